@@ -1,18 +1,20 @@
-// A figure that only stands there, such as behind the login's buttons.
+// A character that stands in the background of a screen and plays an idle animation.
 #include "engine/animation/animator.h"
 #include "engine/scene/class_info.h"
 
 class IdleFigure : public engine::Component {
 public:
-    std::string state = "lobby_idle_1";
-    float start = 0;  // so that two don't breathe alike: a share of the clip
+    std::string state = "lobby_idle_1";  // the animator's state that plays
+    float start = 0;  // where the clip begins, 0 to 1: characters that stand together breathe out of step
     HAS_FIELDS(IdleFigure)
 
 private:
     void OnStart() override {
+        constexpr int kBodyLayer = 0;
+        constexpr int kUpperLayer = 1;  // arms that aim, fire and reload
         const auto animator = Owner().FindInDescendants<engine::Animator>();
-        animator->SetLayerWeight(1, 0);  // its hands are free of the weapon's own motions
-        animator->Play(state, 0, start);
+        animator->SetLayerWeight(kUpperLayer, 0);  // the idle animation moves the arms as well
+        animator->Play(state, kBodyLayer, start);
     }
 };
 

@@ -16,27 +16,33 @@ using namespace engine;
 
 namespace {
 
-// Where the app's newer versions are.
+constexpr int kQuitQuestion = 100761;
+constexpr int kNewVersionTitle = 100918;
+constexpr int kUpdateQuestion = 100919;  // "A newer version is out. Get it now?"
+constexpr int kUpdateRequired = 100939;  // "This version is too old to play. Please update."
+
 constexpr const char* kPlayStorePage = "https://play.google.com/store/apps/details?id=com.qiv.client";
 constexpr const char* kOneStorePage = "https://m.onestore.co.kr/mobilepoc/apps/appsDetail.omp?prodId=qiv";
 
+// Opens the app's page in the store that it was installed from, and quits so that it can be updated.
 void OpenStoreAndQuit() {
     const auto* device = PlatformDependency::Elements::nativeProxy();
-    const std::string store = device ? device->GetStoreName() : "";
-    Application::Instance().OpenUrl(store == "playstore" ? kPlayStorePage : kOneStorePage);
+    const std::string storeName = device ? device->GetStoreName() : "";
+    Application::Instance().OpenUrl(storeName == "playstore" ? kPlayStorePage : kOneStorePage);
     LoginChecks::QuitGame();
 }
 
-// Major, minor, patch; what is missing or no number counts as 0.
-std::array<int, 3> VersionOf(const std::string& text) {
-    std::array<int, 3> parts{};
-    const char* at = text.data();
-    const char* const end = at + text.size();
-    for (int& part : parts) {
-        at = std::from_chars(at, end, part).ptr;
-        if (at == end || *at++ != '.') break;
+// Reads the major, minor and patch number of a version like "1.3.0". Missing or unreadable numbers are 0.
+std::array<int, 3> ParseVersion(const std::string& text) {
+    std::array<int, 3> numbers{};
+    const char* position = text.data();
+    const char* const end = position + text.size();
+    for (int& number : numbers) {
+        position = std::from_chars(position, end, number).ptr;
+        if (position == end || *position != '.') break;
+        ++position;
     }
-    return parts;
+    return numbers;
 }
 
 }  // namespace
@@ -45,20 +51,28 @@ void LoginChecks::QuitGame() {
     if (const auto client = Define::QivClient()) client->QuitGame();
 }
 
+// Asks whether to quit the game when the back key is pressed. Popups and blocked input take precedence.
 void LoginChecks::UpdateEscapeKeyDown() {
-    const bool isBusy = PopupManager::IsActiveIssueToken() || (Ui::current && Ui::current->blocked);
-    if (!isBusy && Controls::Instance().Pressed(keys::Escape))
-        PopupManager::ShowCommonPopup(ePopupType::TwoButton, 100761, &QuitGame, {});
+    const bool hasOpenPopup = PopupManager::IsActiveIssueToken();
+    const bool isInputBlocked = Ui::current && Ui::current->blocked;
+    if (hasOpenPopup || isInputBlocked) return;
+    if (Controls::Instance().Pressed(keys::Escape))
+        PopupManager::ShowCommonPopup(ePopupType::TwoButton, kQuitQuestion, &QuitGame, {});
 }
 
-bool LoginChecks::ShowUpdatePopupIfOutdated(Handler<> next) {
-    const auto mine = VersionOf(Application::Instance().version);
-    const auto newest = VersionOf(ServiceManager::Instance().platformConfig.BuildVersion);
-    if (mine >= newest) return false;
-    if (mine[0] < newest[0])
-        PopupManager::ShowCommonPopup(ePopupType::OneButton, 100918, 100939, &OpenStoreAndQuit, {});
+// Shows a popup if a newer version of the app is out, and returns whether it did. A new major version is
+// required; other updates can be declined.
+bool LoginChecks::ShowUpdatePopupIfOutdated(Handler<> onDeclined) {
+    const auto installed = ParseVersion(Application::Instance().version);
+    const auto newest = ParseVersion(ServiceManager::Instance().platformConfig.BuildVersion);
+    if (installed >= newest) return false;
+
+    const bool isUpdateRequired = installed[0] < newest[0];  // another major version
+    if (isUpdateRequired)
+        PopupManager::ShowCommonPopup(ePopupType::OneButton, kNewVersionTitle, kUpdateRequired,
+                                      &OpenStoreAndQuit, {});
     else
-        PopupManager::ShowCommonPopup(ePopupType::TwoButton, 100918, 100919, &OpenStoreAndQuit,
-                                      std::move(next));
+        PopupManager::ShowCommonPopup(ePopupType::TwoButton, kNewVersionTitle, kUpdateQuestion,
+                                      &OpenStoreAndQuit, std::move(onDeclined));
     return true;
 }

@@ -1,14 +1,14 @@
-// What a login scene asks before the player may sign in.
+// Checks that every login scene makes before the player signs in.
 #pragma once
 
 #include "engine/core/signal.h"
 
 struct LoginChecks {
-    // Whether a popup says that there is a newer app. If the player can do without, `next` runs when he says
-    // so; otherwise the only way leads to the store.
-    static bool ShowUpdatePopupIfOutdated(engine::Handler<> next);
+    // Shows a popup if a newer version of the app is out, and returns whether it did. If the installed
+    // version can still play, the player may decline the update, and `onDeclined` runs.
+    static bool ShowUpdatePopupIfOutdated(engine::Handler<> onDeclined);
 
     static void QuitGame();
 
-    static void UpdateEscapeKeyDown();  // in each frame: the back key asks whether to end the game
+    static void UpdateEscapeKeyDown();  // called in each frame: the back key asks whether to quit the game
 };

@@ -7,27 +7,28 @@
 
 using namespace engine;
 
+// Finds the nickname popup, and binds and shows the buttons that this platform offers.
 void LoginUIImpl::Init(const Ref<Component>& component, const Ref<SceneObject>& root) {
     _uiRoot = root;
     _owner = dynamic_cast<XJLoginScene*>(component.Get());
     _nickNamePopup = World::current->Find<NickNamePopup>();
     if (_nickNamePopup) _nickNamePopup->Hide();
 
-    const auto platform = ServiceManager::Instance().servicePlatform;
-    const auto bind = [&](const char* name, bool shown, void (LoginUIImpl::*click)()) {
+    const auto bindButton = [&](const char* name, bool isShown, void (LoginUIImpl::*onClick)()) {
         const auto object = root->Child(name);
         if (!object) return Ref<Button>();
         const auto button = object->Get<Button>();
-        button->onClick.Set({this, click});
-        object->SetActive(shown);
+        button->onClick.Set({this, onClick});
+        object->SetActive(isShown);
         return button;
     };
-    _btnFacebookLogin = bind("FacebookBTN", true, &LoginUIImpl::OnClickFacebookLogin);
-    _btnXJLogin = bind("XJLoginBTN", true, &LoginUIImpl::OnClickXJLogin);
-    _btnGuestLogin =
-        bind("GuestloginBTN", platform != eServicePlatform::webgl, &LoginUIImpl::OnClickGuestLogin);
-    _btnAppleLogin =
-        bind("AppleBTN", platform == eServicePlatform::mobile_ios, &LoginUIImpl::OnClickAppleLogin);
+    const auto platform = ServiceManager::Instance().servicePlatform;
+    const bool hasGuests = platform != eServicePlatform::webgl;
+    const bool hasAppleLogin = platform == eServicePlatform::mobile_ios;
+    _btnFacebookLogin = bindButton("FacebookBTN", true, &LoginUIImpl::OnClickFacebookLogin);
+    _btnXJLogin = bindButton("XJLoginBTN", true, &LoginUIImpl::OnClickXJLogin);
+    _btnGuestLogin = bindButton("GuestloginBTN", hasGuests, &LoginUIImpl::OnClickGuestLogin);
+    _btnAppleLogin = bindButton("AppleBTN", hasAppleLogin, &LoginUIImpl::OnClickAppleLogin);
 }
 
 void LoginUIImpl::SetInteractable(bool interactable) {
@@ -37,28 +38,34 @@ void LoginUIImpl::SetInteractable(bool interactable) {
 
 // ---- clicks ----
 
-void LoginUIImpl::Forward(void (XJLoginScene::*click)(), const char* handler) {
-    if (_owner) return (*_owner.*click)();
-    QivLog::LogError("[ LoginUIImpl::" + std::string(handler) + " ] owner object is null.");
+// Calls a method of the login scene. `caller` is the click handler's name for the log.
+void LoginUIImpl::CallLoginScene(void (XJLoginScene::*method)(), const char* caller) {
+    if (_owner) return (*_owner.*method)();
+    QivLog::LogError("[ LoginUIImpl::" + std::string(caller) + " ] owner object is null.");
 }
 
 void LoginUIImpl::OnClickFacebookLogin() {
-    Forward(&XJLoginScene::OnClickFacebookLogin, "OnClickFacebookLogin");
+    CallLoginScene(&XJLoginScene::OnClickFacebookLogin, "OnClickFacebookLogin");
 }
-void LoginUIImpl::OnClickGoogleLogin() { Forward(&XJLoginScene::OnClickGoogleLogin, "OnClickGoogleLogin"); }
-void LoginUIImpl::OnClickXJLogin() { Forward(&XJLoginScene::OnClickXJLogin, "OnClickXJLogin"); }
-void LoginUIImpl::OnClickAppleLogin() { Forward(&XJLoginScene::OnClickAppleLogin, "OnClickAppleLogin"); }
-void LoginUIImpl::OnClickGuestLogin() { Forward(&XJLoginScene::OnGuestLogin, "OnClickGuestLogin"); }
+void LoginUIImpl::OnClickGoogleLogin() {
+    CallLoginScene(&XJLoginScene::OnClickGoogleLogin, "OnClickGoogleLogin");
+}
+void LoginUIImpl::OnClickXJLogin() { CallLoginScene(&XJLoginScene::OnClickXJLogin, "OnClickXJLogin"); }
+void LoginUIImpl::OnClickAppleLogin() {
+    CallLoginScene(&XJLoginScene::OnClickAppleLogin, "OnClickAppleLogin");
+}
+void LoginUIImpl::OnClickGuestLogin() { CallLoginScene(&XJLoginScene::OnGuestLogin, "OnClickGuestLogin"); }
 
-// ---- the name ----
+// ---- the nickname ----
 
+// Asks a new player for a nickname. The callback receives it and has to close the popup or report a failure.
 void LoginUIImpl::SpawnNickNameUI(Handler<const std::string&> callback) {
     _nickNamePopup->ShowCreatePopup(std::move(callback));
     _nickNamePopup->SetInteractable(true);
     _nickNamePopup->closeBtn->onClick.Add({this, &LoginUIImpl::OnNicknameClosed});
 }
 
-// The player would rather sign in otherwise.
+// Brings the login buttons back, so that a player who chose no nickname can sign in with another account.
 void LoginUIImpl::OnNicknameClosed() {
     Show();
     SetInteractable(true);

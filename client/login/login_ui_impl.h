@@ -1,4 +1,4 @@
-// The login scene's buttons, and its handle on the popup that asks for a name.
+// The login scene's buttons, one for each kind of account, and its popup for the nickname of new players.
 #pragma once
 
 #include "client/login/nickname_popup.h"
@@ -7,6 +7,7 @@ class XJLoginScene;
 
 class LoginUIImpl : public engine::Object {
 public:
+    // `component` is the login scene that handles the clicks, `root` the object above the buttons.
     void Init(const engine::Ref<engine::Component>& component, const engine::Ref<engine::SceneObject>& root);
     void Show() { _uiRoot->SetActive(true); }
     void Hide() { _uiRoot->SetActive(false); }
@@ -22,7 +23,7 @@ private:
     void OnClickXJLogin();
     void OnClickAppleLogin();
     void OnClickGuestLogin();
-    void Forward(void (XJLoginScene::*click)(), const char* handler);
+    void CallLoginScene(void (XJLoginScene::*method)(), const char* caller);
     void OnNicknameClosed();
 
     engine::Ref<engine::SceneObject> _uiRoot;

@@ -26,15 +26,18 @@ const QivData::ExpInfoTable::Info* LevelOf(int exp) {
     return table ? table->LevelOf(exp) : nullptr;
 }
 
-struct BoxStacks {
-    std::unordered_map<int, int> byBox;
-    bool isRecived = false;
+// How many random boxes of each kind were opened since the last rare reward. After a certain number, the next
+// reward is a rare one.
+struct RandomBoxStacks {
+    std::unordered_map<int, int> countByBox;  // by the box's id
+    bool isReceived = false;                  // whether the server has sent the numbers
 
-    static BoxStacks& Instance() { return AccountState::Of<BoxStacks>(); }
+    static RandomBoxStacks& Instance() { return AccountState::Of<RandomBoxStacks>(); }
 };
 
 }  // namespace
 
+// Clears the player's data, and everything else that the client stores for an account.
 void MyInfo::Initialize() {
     CurExp = 0;
     NickName.clear();
@@ -58,24 +61,25 @@ int MyInfo::Level() const {
 }
 
 void MyInfo::SetExp(int exp) {
-    const int before = Level();
+    const int previousLevel = Level();
     CurExp = exp;
-    if (Level() > before) LevelUp();
+    if (Level() > previousLevel) LevelUp();
     UpdateRankUI();
 }
 
+// Shows a message with the rank that belongs to the player's level.
 void MyInfo::LevelUp() {
+    constexpr float kMessageSeconds = 2;
     const auto* level = LevelOf(CurExp);
     if (!level) return;
-    MessageManager::AddMessage(
-        MessageManager::LevelUp,
+    const std::string message =
         engine::Format(UILabelEx::GetString(text_id::kPromoted), UILabelEx::GetString(level->RankStringID),
-                       UILabelEx::GetString(level->StepStringID)),
-        2);
+                       UILabelEx::GetString(level->StepStringID));
+    MessageManager::AddMessage(MessageManager::LevelUp, message, kMessageSeconds);
 }
 
 void MyInfo::AddRankUI(const engine::Ref<RankUI>& badge) {
-    std::erase_if(RankUIs, [](auto& known) { return !known; });
+    std::erase_if(RankUIs, [](auto& existing) { return !existing; });  // badges that were destroyed
     RankUIs.push_back(badge);
     badge->UpdateUI(CurExp);
 }
@@ -98,41 +102,53 @@ void MyInfo::SetIncompletePackageInfo(std::vector<PackageInfo> infos) {
     incompletePackageList = std::move(infos);
 }
 
+// Updates the list of packages that still have rewards, after the player has bought one or collected a
+// reward. `package` holds only the levels whose rewards were collected now.
 void MyInfo::UpdatePackage(const PackageInfo& package) {
-    const auto known = std::ranges::find(incompletePackageList, package.GID, &PackageInfo::GID);
-    const bool isOpen = known != incompletePackageList.end();
-    if (package.IC) {
-        if (isOpen) incompletePackageList.erase(known);
-    } else if (isOpen) {
-        known->LD = package.LD;
-        known->LSL.insert(known->LSL.end(), package.LSL.begin(), package.LSL.end());
-    } else if (package.GID != 0) {  // without a group it is none
+    const int group = package.GID;
+    const bool isComplete = package.IC;
+    const std::vector<int>& newLevels = package.LSL;
+    const auto listed = std::ranges::find(incompletePackageList, group, &PackageInfo::GID);
+    const bool isListed = listed != incompletePackageList.end();
+
+    if (isComplete) {
+        if (isListed) incompletePackageList.erase(listed);
+    } else if (isListed) {
+        listed->LD = package.LD;
+        listed->LSL.insert(listed->LSL.end(), newLevels.begin(), newLevels.end());
+    } else if (group != 0) {  // 0: the answer contains no package
         incompletePackageList.push_back(package);
     }
 }
 
+// Stores the server's numbers of random boxes that were opened since the last rare reward.
 void MyInfo::OnReciveUserRandomBoxStackInfo(const std::vector<RandomboxStackInfo>& recived) {
-    auto& [stacks, isRecived] = BoxStacks::Instance();
-    stacks.clear();
-    for (const auto& box : recived)
-        if (!stacks.emplace(box.BID, box.SPC).second)
+    auto& stacks = RandomBoxStacks::Instance();
+    stacks.countByBox.clear();
+    for (const auto& box : recived) {
+        const bool isNew = stacks.countByBox.emplace(box.BID, box.SPC).second;
+        if (!isNew)
             QivLog::LogError(" *** [MyInfo.OnReciveUserRandomBoxStackInfo] multi key Error Check Multi : " +
                              std::to_string(box.BID));
-    isRecived = true;
+    }
+    stacks.isReceived = true;
 }
 
-bool MyInfo::isStackInfoRecived() const { return BoxStacks::Instance().isRecived; }
+bool MyInfo::isStackInfoRecived() const { return RandomBoxStacks::Instance().isReceived; }
 
 int MyInfo::GetRandomBoxStack(int boxIndex) const {
-    const auto& stacks = BoxStacks::Instance().byBox;
-    const auto found = stacks.find(boxIndex);
-    return found == stacks.end() ? 0 : found->second;
+    const auto& countByBox = RandomBoxStacks::Instance().countByBox;
+    const auto found = countByBox.find(boxIndex);
+    return found == countByBox.end() ? 0 : found->second;
 }
 
-void MyInfo::SetRandomBoxStack(int boxIndex, int stack) { BoxStacks::Instance().byBox[boxIndex] = stack; }
+void MyInfo::SetRandomBoxStack(int boxIndex, int stack) {
+    RandomBoxStacks::Instance().countByBox[boxIndex] = stack;
+}
 
-// ---- the token ----
+// ---- the publisher's access token ----
 
+// Handles the server's message that the access token of the publisher's account was renewed.
 REGISTER_PUSH_HANDLER("SYNC_XJ_REFRESH_TOKEN", &MyInfo::FUNC_SYNC_XJ_REFRESH_TOKEN, lobby)
 void MyInfo::FUNC_SYNC_XJ_REFRESH_TOKEN(engine::HubProxy&, const engine::HubMessage& push) {
     const auto refresh = QivSignalR::ReadPush<SYNC_XJ_REFRESH_TOKEN>(push);
@@ -141,7 +157,7 @@ void MyInfo::FUNC_SYNC_XJ_REFRESH_TOKEN(engine::HubProxy&, const engine::HubMess
     Instance().XjToken = refresh.XjToken;
 }
 
-// ---- fixed slots ----
+// ---- counters such as money ----
 
 void MyInfo::SetFixedItemByIdx(int idx, int value) {
     ItemManager::Instance().SetFixedItemCountByIdx(idx, value);
@@ -154,6 +170,7 @@ void MyInfo::SetFixedItemByUID(std::int64_t uid, int value) {
 
 void MyInfo::AddFixedItemByIndex(int idx, int value) {
     if (idx < 0 || idx >= static_cast<int>(eFixedItem::Max)) return;
-    const auto item = ItemManager::Instance().GetFixedItemBaseByIdx(idx);
-    SetFixedItemByIdx(idx, (item ? item->ItemCount : 0) + value);
+    const auto counter = ItemManager::Instance().GetFixedItemBaseByIdx(idx);
+    const int currentValue = counter ? counter->ItemCount : 0;
+    SetFixedItemByIdx(idx, currentValue + value);
 }

@@ -1,4 +1,4 @@
-// The player's account and session. It is filled by the login and again whenever he enters the lobby.
+// The player's account and session. The login fills it, and entering the lobby updates it.
 #pragma once
 
 #include <string>
@@ -12,29 +12,31 @@
 
 class MyInfo : public Singleton<MyInfo> {
 public:
-    static constexpr int kReconnectAuthHub =
-        2147483647;  // in channelNum: the auth hub has to be connected first
+    // A value of channelNum: the player left a channel, and the auth hub has to be connected again.
+    static constexpr int kReconnectAuthHub = 2147483647;
 
     std::string NickName, ClanName;
-    std::string UKey;  // in every message to the servers
-    std::string SKey, DecKey, HashKey;
-    std::string XjToken;  // of the publisher's account
-    int XjExpireIn = 0;
-    int CurExp = 0;
-    int channelNum = -1;
-    bool IsMakeAccountReward = false;
-    engine::Date LastPayDate;             // local time
-    std::vector<int> CurrentPackageList;  // groups of the packages bought
-    std::vector<QivServerCommon::LobbyProtocol::PackageInfo> incompletePackageList;  // with more to come
+    std::string UKey;  // identifies the account in every message to the servers
+    std::string SKey;  // session key
+    std::string DecKey, HashKey;
+    std::string XjToken;                  // access token of the publisher's account
+    int XjExpireIn = 0;                   // seconds that XjToken is valid
+    int CurExp = 0;                       // experience points
+    int channelNum = -1;                  // number of the channel that the player has entered; -1: none
+    bool IsMakeAccountReward = false;     // whether a reward for creating the account is waiting
+    engine::Date LastPayDate;             // time of the last payment, in local time
+    std::vector<int> CurrentPackageList;  // package groups that the player has bought
+    // Bought packages that still have rewards to collect.
+    std::vector<QivServerCommon::LobbyProtocol::PackageInfo> incompletePackageList;
 
-    void Initialize();  // forgets the session, but for its keys
+    void Initialize();  // clears the player's data before the next login
     void SetInfo(const std::string& uid, const std::string& nickName, int curExp,
                  const std::string& SessionKey);
-    int Level() const;  // follows from the experience, as badges do
+    int Level() const;  // the level that CurExp is enough for
     void SetExp(int exp);
-    void LevelUp();  // tells the player
+    void LevelUp();  // shows the player the new rank
 
-    // Badges follow the player's experience as long as they live.
+    // Adds a rank badge that is updated whenever the player's experience changes.
     void AddRankUI(const engine::Ref<RankUI>& badge);
     void UpdateRankUI();
 
@@ -44,14 +46,17 @@ public:
     void SetCurrentPackages(
         const std::vector<QivServerCommon::LobbyProtocol::PurchasedPackageInfo>& packages);
     void SetIncompletePackageInfo(std::vector<QivServerCommon::LobbyProtocol::PackageInfo> infos);
-    void UpdatePackage(const QivServerCommon::LobbyProtocol::PackageInfo& package);  // with further rewards
+    void UpdatePackage(const QivServerCommon::LobbyProtocol::PackageInfo& package);
+
+    // ---- random boxes: how many of a kind were opened since the last rare reward ----
+
     void OnReciveUserRandomBoxStackInfo(
         const std::vector<QivServerCommon::LobbyProtocol::RandomboxStackInfo>& recived);
-    bool isStackInfoRecived() const;  // since he has signed in
+    bool isStackInfoRecived() const;  // whether the server has sent the numbers since the login
     int GetRandomBoxStack(int boxIndex) const;
     void SetRandomBoxStack(int boxIndex, int stack);
 
-    // ---- what is counted by fixed slots, such as money ----
+    // ---- counters such as money; indices are those of eFixedItem ----
 
     void SetFixedItemByIdx(int idx, int value);
     void SetFixedItemByUID(std::int64_t uid, int value);

@@ -35,17 +35,20 @@ void NaverPlug::SyncGameUserId(const std::string& userNickName) {
     if (auto* forum = Elements::naverCafe()) forum->SyncGameUserID(userNickName);
 }
 
+// Starts the screenshot anew if the previous one isn't posted yet.
 void NaverPlug::OnClickScreenShotButton() {
     if (!Elements::naverCafe()) return;
     _coScreenShot.Stop();
     _coScreenShot = RunCoroutine(SaveScreenShot());
 }
 
+// Takes a screenshot once the frame is drawn, stores it as a file, and posts it in the forum.
 Coroutine NaverPlug::SaveScreenShot() {
     co_await EndOfFrame();
-    const auto picture = Window::instance ? Window::instance->Screenshot() : nullptr;
+    const auto screenshot = Window::instance ? Window::instance->Screenshot() : nullptr;
     co_await NextFrame();
-    const auto file = Application::Instance().dataFolder / "GLShareImage.png";
+    const auto path = Application::Instance().dataFolder / "GLShareImage.png";
     auto* forum = Elements::naverCafe();
-    if (forum && picture && WriteFile(file, picture->ToPng())) forum->ArticlePostWithImage(file.string());
+    if (!forum || !screenshot) co_return;
+    if (WriteFile(path, screenshot->ToPng())) forum->ArticlePostWithImage(path.string());
 }

@@ -1,21 +1,20 @@
-// Where the client meets what lies outside it: a community forum, and messages from the phone's side of the
-// app.
+// Components that connect the client to a community forum, and to the native part of the app on a phone.
 #pragma once
 
 #include <string>
 
 #include "engine/scene/component.h"
 
-// What the lobby offers of the forum. Without one its object hides, and nothing of it does anything.
+// The forum's buttons in the lobby. They are hidden, and do nothing, without a forum service.
 class NaverPlug : public engine::Component {
 public:
     HAS_FIELDS(NaverPlug)
 
-    void OnClickGlinkButton();  // opens it
+    void OnClickGlinkButton();  // opens the forum
     void OnLogin();
     void OnLogout();
     void SyncGameUserId(const std::string& userNickName);
-    void OnClickScreenShotButton();  // shares a picture of the screen there
+    void OnClickScreenShotButton();  // takes a screenshot and posts it in the forum
 
 private:
     void OnCreated() override;
@@ -24,6 +23,7 @@ private:
     engine::CoroutineHandle _coScreenShot;
 };
 
+// Receives calls from the native part of the app, by the names of its methods, and passes them on.
 class NativeMessageReceiver : public engine::Component {
 public:
     HAS_FIELDS(NativeMessageReceiver)

@@ -19,36 +19,47 @@ REGISTER_COMPONENT(NickNamePopup)
 
 namespace {
 
-struct Asker {
+constexpr int kSpacesNotAllowed = 100714;
+constexpr int kNameTooShort = 100715;
+constexpr int kNameTooLong = 100716;
+constexpr int kLettersAndDigitsOnly = 100718;
+
+// The handler that receives the nickname. It is stored outside the popup, because the lobby creates its popup
+// only after ShowChangePopup() was called.
+struct NameRequest {
     NickNamePopup::OnNameChosen _nextSequence;
-    static Asker& Instance() { return ProcessState::Of<Asker>(); }
+    static NameRequest& Instance() { return ProcessState::Of<NameRequest>(); }
 };
 
-// The text that says what is wrong with a name; 0 if it will do.
-int FaultOf(const std::string& name) {
+// Returns the text id of the rule that a nickname breaks, or 0 if the nickname is allowed.
+int FindNicknameError(const std::string& name) {
     using TextFilter::SlangFilter;
     const auto& filter = SlangFilter::Instance();
     const int length = SlangFilter::GetStringLength(name);
-    if (name.find(' ') != name.npos) return 100714;
-    if (length < SlangFilter::MIN_NICKNAME_LENGTH) return 100715;
-    if (length > SlangFilter::MAX_NICKNAME_LENGTH) return 100716;
-    if (filter.HasUnvalidatedCharacters(name)) return 100718;
-    return filter.IsVaildWord(name) ? 0 : text_id::kNicknameNotAllowed;
+    if (name.find(' ') != std::string::npos) return kSpacesNotAllowed;
+    if (length < SlangFilter::MIN_NICKNAME_LENGTH) return kNameTooShort;
+    if (length > SlangFilter::MAX_NICKNAME_LENGTH) return kNameTooLong;
+    if (filter.HasUnvalidatedCharacters(name)) return kLettersAndDigitsOnly;
+    if (!filter.IsVaildWord(name)) return text_id::kNicknameNotAllowed;
+    return 0;
 }
 
 }  // namespace
 
+// Asks a new player for the first nickname. `action` receives it.
 void NickNamePopup::ShowCreatePopup(OnNameChosen action) {
-    Asker::Instance()._nextSequence = std::move(action);
+    NameRequest::Instance()._nextSequence = std::move(action);
     Enter(nullptr, {});
 }
 
+// Lets the lobby open its nickname popup. `action` receives the name once the player has confirmed it.
 void NickNamePopup::ShowChangePopup(OnNameChosen action) {
-    Asker::Instance()._nextSequence = std::move(action);
+    NameRequest::Instance()._nextSequence = std::move(action);
     if (const auto lobby = LobbyScene::instance())
         lobby->LoadContents_popup(eLoadContents::changeNickNamePopup, "");
 }
 
+// Binds the buttons and begins with an empty input field. Returns false if the popup is already open.
 bool NickNamePopup::Show() {
     if (!UiContents::Show()) return false;
     createNickNameInput->limit = changeNickNameInput->limit = MAX_STRING_LIMIT;
@@ -61,16 +72,19 @@ bool NickNamePopup::Show() {
         {recheckCancelBtn, &NickNamePopup::BackToInput},
         {closeBtn, &NickNamePopup::OnClose},
     };
-    for (const auto& [button, click] : buttons)
-        if (button) button->onClick.Set({this, click});
-    const auto back = [this] {  // others listen to that button, too
+    for (const auto& [button, onClick] : buttons)
+        if (button) button->onClick.Set({this, onClick});
+
+    // The back key clicks the close button, so that other listeners of this button are notified as well.
+    const auto onBackKey = [this] {
         if (closeBtn && closeBtn->IsEnabled()) closeBtn->onClick();
     };
-    if (const auto popup = contentsRoot->Owner().Get<PagePopup>()) popup->onBack.Set({this, back});
+    if (const auto popup = contentsRoot->Owner().Get<PagePopup>()) popup->onBack.Set({this, onBackKey});
     BackToInput();
     return true;
 }
 
+// Shows one of the popup's four views, and hides the others.
 void NickNamePopup::ShowCurrView(const std::string& key) {
     createNickNameParent->SetActive(key == "create");
     changeNickNameParent->SetActive(key == "change");
@@ -89,7 +103,7 @@ void NickNamePopup::ShowFailure(int stringID) {
     SetInteractable(true);
 }
 
-// The lobby keeps count of its open pages.
+// Closes the popup. In the lobby, the lobby has to do it, because it keeps a list of its open pages.
 void NickNamePopup::OnClose() {
     if (const auto lobby = LobbyScene::instance())
         lobby->CloseContentsByContentsKey(contentsKey);
@@ -101,7 +115,7 @@ const Ref<TextInput>& NickNamePopup::CurrentInput() const {
     return _currState == Create ? createNickNameInput : changeNickNameInput;
 }
 
-// Phones add a space behind a word that they suggest.
+// The entered name without spaces around it: phones add a space after a word that they suggest.
 std::string NickNamePopup::NickName() const { return Trim(CurrentInput()->text); }
 
 void NickNamePopup::BackToInput() {
@@ -110,25 +124,29 @@ void NickNamePopup::BackToInput() {
     CurrentInput()->Focus();
 }
 
-bool NickNamePopup::Check() {
-    const int fault = FaultOf(NickName());
-    if (fault == 0) return true;
+// Returns whether the entered nickname is allowed. Otherwise the popup shows which rule the name breaks.
+bool NickNamePopup::CheckNickName() {
+    const int errorText = FindNicknameError(NickName());
+    if (errorText == 0) return true;
     CurrentInput()->text = "";
     ShowCurrView("fail");
-    SetFailLabel(fault);
+    SetFailLabel(errorText);
     return false;
 }
 
+// Passes the new player's nickname to the caller, and disables the popup until the caller has an answer.
 void NickNamePopup::OnCreateConfirm() {
-    if (!Check() || !Asker::Instance()._nextSequence.Alive()) return;
+    const auto& onNameChosen = NameRequest::Instance()._nextSequence;
+    if (!CheckNickName() || !onNameChosen.Alive()) return;
     SetInteractable(false);
-    Asker::Instance()._nextSequence(NickName());
+    onNameChosen(NickName());
 }
 
+// Asks the player to confirm the new nickname.
 void NickNamePopup::OnChangeConfirm() {
-    if (!Check()) return;
+    if (!CheckNickName()) return;
     if (recheckLabel) recheckLabel->text = NickName();
     ShowCurrView("recheck");
 }
 
-void NickNamePopup::OnRecheckConfirm() { Asker::Instance()._nextSequence(NickName()); }
+void NickNamePopup::OnRecheckConfirm() { NameRequest::Instance()._nextSequence(NickName()); }

@@ -1,4 +1,7 @@
-// Asks for a name and checks it. What is done with it is up to whoever asked.
+// Asks the player for a nickname: for the first one in a login scene, and for another one in the lobby.
+//
+// The popup checks the name's spelling and passes it to the caller's handler. The handler asks the server,
+// and closes the popup or reports a failure with ShowFailure().
 #pragma once
 
 #include <string>
@@ -10,7 +13,7 @@
 
 class NickNamePopup : public UiContents {
 public:
-    enum eCurrState : int { Create, Change };  // Change asks again before it takes the name
+    enum eCurrState : int { Create, Change };  // Change asks the player to confirm the new name
     using OnNameChosen = engine::Handler<const std::string&>;
 
     eCurrState _currState = Create;
@@ -19,27 +22,27 @@ public:
     engine::Ref<engine::Label> createNickNameLabel, changeNickNameLabel;
     engine::Ref<engine::Button> createNickNameConfirmBtn, changeNickNameConfirmBtn, changeNickNameCancelBtn;
     engine::Ref<UILabelEx> failLabel;
-    engine::Ref<engine::Label> recheckLabel;  // the name that is asked about
+    engine::Ref<engine::Label> recheckLabel;  // the new name that the player has to confirm
     engine::Ref<engine::Button> failConfirmBtn, recheckConfirmBtn, recheckCancelBtn, closeBtn;
     HAS_FIELDS(NickNamePopup)
 
     void ShowCreatePopup(OnNameChosen action);
-    static void ShowChangePopup(OnNameChosen action);  // in the lobby
+    static void ShowChangePopup(OnNameChosen action);  // only in the lobby
 
     bool Show() override;
-    void ShowCurrView(const std::string& key);  // "create", "change", "fail", "recheck"; none for others
+    void ShowCurrView(const std::string& key);  // "create", "change", "fail" or "recheck"
     void SetFailLabel(int stringID) { failLabel->SetStringID(stringID); }
     void SetInteractable(bool interactable);
-    void ShowFailure(int stringID);  // the player can try another name
-    void BackToInput();
+    void ShowFailure(int stringID);  // shows why the server refused the name
+    void BackToInput();              // lets the player enter another name
     void OnClose();
 
 private:
-    static constexpr int MAX_STRING_LIMIT = 16;
+    static constexpr int MAX_STRING_LIMIT = 16;  // characters that the input fields accept
 
     const engine::Ref<engine::TextInput>& CurrentInput() const;
     std::string NickName() const;
-    bool Check();  // shows what is wrong
+    bool CheckNickName();
     void OnCreateConfirm();
     void OnChangeConfirm();
     void OnRecheckConfirm();

@@ -6,11 +6,13 @@ using namespace engine;
 
 namespace {
 
-template <class Entry>
-std::vector<UIDropDown::DropDownValue> Lines(const std::vector<Entry>& entries) {
-    std::vector<UIDropDown::DropDownValue> lines;
-    for (const auto& entry : entries) lines.emplace_back().spriteName = entry.SpriteName;
-    return lines;
+// Makes the entries of a drop-down list from regions or languages. Sprites show their names,
+// because the texts of the game are not downloaded yet.
+template <class Option>
+std::vector<UIDropDown::DropDownValue> DropDownEntries(const std::vector<Option>& options) {
+    std::vector<UIDropDown::DropDownValue> entries;
+    for (const auto& option : options) entries.emplace_back().spriteName = option.SpriteName;
+    return entries;
 }
 
 }  // namespace
@@ -21,15 +23,16 @@ RegionSelectPopupUiImpl::RegionSelectPopupUiImpl(OnConfirm confirm, const Ref<Sc
       _regionDropdown(uiRoot->Find("db_server")->Get<UIDropDown>()),
       _languageDropdown(uiRoot->Find("db_language")->Get<UIDropDown>()) {
     uiRoot->Find("BTNOkay")->Get<Button>()->onClick.Set({this, &RegionSelectPopupUiImpl::OnClickConfirm});
-    _regionDropdown->SetLine(Lines(ServiceManager::GetRegionInfoList()));
+    _regionDropdown->SetLine(DropDownEntries(ServiceManager::GetRegionInfoList()));
     _regionDropdown->ChangeIndex(0);
     _regionDropdown->OnValueChange.Add({this, &RegionSelectPopupUiImpl::OnRegionDropdownChange});
-    _languageDropdown->SetLine(Lines(LocalizingSystemManager::SelectableLanguages()));
+    _languageDropdown->SetLine(DropDownEntries(LocalizingSystemManager::SelectableLanguages()));
     _languageDropdown->ChangeIndex(0);
     _languageDropdown->OnValueChange.Add({this, &RegionSelectPopupUiImpl::OnLanguageDropdownChange});
 }
 
 void RegionSelectPopupUiImpl::OnClickConfirm() {
-    _confirm(LocalizingSystemManager::SelectableLanguages().at(_selectedLanguage).LocalizingType,
-             ServiceManager::GetRegionInfoList().at(_selectedRegion).CC);
+    const auto& language = LocalizingSystemManager::SelectableLanguages().at(_selectedLanguage);
+    const std::string regionCode = ServiceManager::GetRegionInfoList().at(_selectedRegion).CC;
+    _confirm(language.LocalizingType, regionCode);
 }

@@ -1,4 +1,4 @@
-// Asks for region and language when the client runs for the first time.
+// Asks for the player's region and language when the client runs for the first time.
 #pragma once
 
 #include <string>
@@ -22,5 +22,5 @@ private:
     OnConfirm _confirm;
     engine::Ref<engine::SceneObject> _uiRoot;
     engine::Ref<UIDropDown> _regionDropdown, _languageDropdown;
-    int _selectedLanguage = 0, _selectedRegion = 0;
+    int _selectedLanguage = 0, _selectedRegion = 0;  // entries of the two lists
 };

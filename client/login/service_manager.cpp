@@ -14,13 +14,16 @@ using namespace engine;
 
 namespace {
 
-constexpr const char* PLAYER_PREFS_KEY = "USER_REGION";
+constexpr const char* PLAYER_PREFS_KEY = "USER_REGION";  // setting that stores the code of the region
 
-struct Host {
+constexpr int kNorthAmerica = 101165, kSouthAmerica = 101166;
+
+struct ServiceUrls {
     std::string config = "http://127.0.0.1:8400/";
-    std::string location;
+    std::string geoLocation;
 };
 
+// Answer of the web service that locates the device by its IP address.
 struct IPLocation {
     std::string ip, country, cc;
     HAS_FIELDS(IPLocation)
@@ -29,7 +32,7 @@ FIELDS(IPLocation, void, ip, country, cc)
 
 }  // namespace
 
-std::string& ServiceManager::ConfigHost() { return ProcessState::Persistent<Host>().config; }
+std::string& ServiceManager::ConfigHost() { return ProcessState::Persistent<ServiceUrls>().config; }
 
 void ServiceManager::Init() {
     QivSignalR::Manager::AddConnectAddress(QivSignalR::eConnectAddressType::auth, "auth_server",
@@ -37,9 +40,9 @@ void ServiceManager::Init() {
 }
 
 std::string ServiceManager::ConfigValue(const std::string& json, const char* key) const {
-    const auto found = ValueAt(json, {"AOS", _region, "production", key});
-    if (!found) throw JsonError(std::string("the configuration lacks ") + key + " for " + _region);
-    return *found;
+    const auto value = ValueAt(json, {"AOS", _region, "production", key});
+    if (!value) throw JsonError(std::string("the configuration lacks ") + key + " for " + _region);
+    return *value;
 }
 
 ServiceManager::PlatformConfig ServiceManager::ParsePlatformConfig(const std::string& json) const {
@@ -52,19 +55,21 @@ ServiceManager::PlatformConfig ServiceManager::ParsePlatformConfig(const std::st
 }
 
 std::vector<RegionInfomation> ServiceManager::GetRegionInfoList() {
-    return {{"US", eLocalizing::en, ConfigHost(), 101165, "label_northA"},
-            {"BR", eLocalizing::br, ConfigHost(), 101166, "label_southA"}};
+    return {{"US", eLocalizing::en, ConfigHost(), kNorthAmerica, "label_northA"},
+            {"BR", eLocalizing::br, ConfigHost(), kSouthAmerica, "label_southA"}};
 }
 
 const RegionInfomation* ServiceManager::CurrentServiceRegion() const {
     return _current ? &*_current : nullptr;
 }
 
+// Whether the player has chosen a region, now or when the client ran before.
 bool ServiceManager::IsRegionSelected() const {
     if (!_region.empty()) return true;
+    const std::string savedCode = Settings::Instance().GetString(PLAYER_PREFS_KEY);
+    if (IsBlank(savedCode)) return false;
     const auto regions = GetRegionInfoList();
-    const std::string stored = Settings::Instance().GetString(PLAYER_PREFS_KEY);
-    return !IsBlank(stored) && std::ranges::count(regions, stored, &RegionInfomation::CC) > 0;
+    return std::ranges::count(regions, savedCode, &RegionInfomation::CC) > 0;
 }
 
 void ServiceManager::SetServiceRegion(const std::string& cc) {
@@ -75,8 +80,8 @@ void ServiceManager::SetServiceRegion(const std::string& cc) {
 }
 
 void ServiceManager::SetupRegion() {
-    const std::string stored = Settings::Instance().GetString(PLAYER_PREFS_KEY);
-    if (IsBlank(_region) && !IsBlank(stored)) SetServiceRegion(stored);
+    const std::string savedCode = Settings::Instance().GetString(PLAYER_PREFS_KEY);
+    if (IsBlank(_region) && !IsBlank(savedCode)) SetServiceRegion(savedCode);
 }
 
 void ServiceManager::SaveRegionData() const {
@@ -89,24 +94,29 @@ void ServiceManager::ClearRegionData() {
     Settings::Instance().Save();
 }
 
-std::string& ServiceManager::GeoLocationUrl() { return ProcessState::Persistent<Host>().location; }
+std::string& ServiceManager::GeoLocationUrl() { return ProcessState::Persistent<ServiceUrls>().geoLocation; }
 
 std::string ServiceManager::GetServiceRegionWithCC(const std::string& cc) {
-    return cc == "PT" || cc == "BR" ? "BR" : cc == "KR" ? "KR" : "US";
+    if (cc == "PT" || cc == "BR") return "BR";
+    if (cc == "KR") return "KR";
+    return "US";
 }
 
+// Asks a web service where the device is, and selects the region that serves this country. If the answer
+// can't be read, the device's language decides. Without any answer the region stays as it is.
 Coroutine ServiceManager::GetIPInfo() {
-    const auto answer = std::make_shared<std::optional<HttpResponse>>();
-    Http::Get({.url = GeoLocationUrl()}, {this, [answer](const HttpResponse& came) { *answer = came; }});
-    while (!*answer) co_await NextFrame();
-    if (!(*answer)->Ok()) {
-        QivLog::LogError("[ FirstScene::GetIPInfo ] error : " + (*answer)->error);
+    const auto response = std::make_shared<std::optional<HttpResponse>>();
+    const auto onResponse = [response](const HttpResponse& received) { *response = received; };
+    Http::Get({.url = GeoLocationUrl()}, {this, onResponse});
+    while (!*response) co_await NextFrame();
+    if (!(*response)->Ok()) {
+        QivLog::LogError("[ FirstScene::GetIPInfo ] error : " + (*response)->error);
         co_return;
     }
     try {
-        _region = GetServiceRegionWithCC(FromJson<IPLocation>((*answer)->body).cc);
+        _region = GetServiceRegionWithCC(FromJson<IPLocation>((*response)->body).cc);
     } catch (const JsonError&) {
         const std::string language = Application::Instance().Language();
-        _region = GetServiceRegionWithCC(language == "ko" ? "KR" : language == "pt" ? "BR" : "US");
+        _region = language == "ko" ? "KR" : language == "pt" ? "BR" : "US";
     }
 }

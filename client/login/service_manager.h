@@ -1,4 +1,4 @@
-// What the client knows of the service it talks to: its addresses and versions, the region, the language.
+// The game service that the client uses: server addresses, versions, region and language.
 #pragma once
 
 #include <optional>
@@ -12,24 +12,24 @@
 enum class eServicePlatform : int { mobile_aos, mobile_ios, webgl };
 
 struct RegionInfomation {
-    std::string CC;  // its code
+    std::string CC;  // code of the region, like "BR"
     eLocalizing DefaultLanguage;
-    std::string ConfigPath;  // where its configuration is fetched; ends in a slash
-    int NameID = -1;
-    std::string SpriteName;  // shows its name
+    std::string ConfigPath;  // URL of the folder that holds config.json; ends in a slash
+    int NameID = -1;         // text id of the region's name
+    std::string SpriteName;  // sprite that shows the region's name
 };
 
 class ServiceManager : public Singleton<ServiceManager> {
 public:
     struct ServerURL {
-        std::string AssetURL;  // the content host; ends in a slash
-        std::string AuthHOST;
+        std::string AssetURL;  // where content is downloaded from; ends in a slash
+        std::string AuthHOST;  // the auth server
     };
     struct PlatformConfig {
-        std::string Version;  // with the region's code
+        std::string Version;  // version of the content, followed by the region's code: "1.0.3_US"
         std::string AIPlayerCount, HeadAssistRadius, BodyAssistRadius;
-        std::string BuildVersion;  // what the app should at least be
-        std::string TableVersion;
+        std::string BuildVersion;  // newest version of the app
+        std::string TableVersion;  // version of the data tables
     };
 
     eServicePlatform servicePlatform = eServicePlatform::mobile_aos;
@@ -37,29 +37,29 @@ public:
     PlatformConfig platformConfig;
     LocalizingSystemManager localizing;
 
-    // Where the configuration of all regions lies, unless the settings name another place.
+    // URL of the folder that holds the configuration of all regions. Set it before the first scene starts.
     static std::string& ConfigHost();
 
-    void Init();  // once the configuration is read: tells the hubs where the auth server is
+    void Init();  // called after the configuration is read: registers the auth server's address
 
-    // What config.json says for the current region. They throw if it lacks something.
+    // Read the current region's values from the text of config.json. A missing value throws a JsonError.
     std::string ConfigValue(const std::string& json, const char* key) const;
     PlatformConfig ParsePlatformConfig(const std::string& json) const;
 
-    // ---- the region; choosing one stores nothing ----
+    // ---- the region ----
 
     static std::vector<RegionInfomation> GetRegionInfoList();
-    const RegionInfomation* CurrentServiceRegion() const;  // none for a code without a region
+    const RegionInfomation* CurrentServiceRegion() const;  // null if no region has the current code
     bool IsRegionSelected() const;
-    void SetServiceRegion(const std::string& cc);
-    void SetupRegion();  // takes the one chosen on this machine before
+    void SetServiceRegion(const std::string& cc);  // until the client quits, unless SaveRegionData() follows
+    void SetupRegion();                            // restores the region that was saved on this device
     void SaveRegionData() const;
     static void ClearRegionData();
 
-    // Guesses it by where this machine is on the net, or by its language.
-    static std::string& GeoLocationUrl();  // answers {"ip":"","country":"","cc":"BR"}; none asks nobody
-    engine::Coroutine GetIPInfo();
-    static std::string GetServiceRegionWithCC(const std::string& cc);
+    // A web service that locates the device by its IP address and answers {"ip":"","country":"","cc":"BR"}.
+    static std::string& GeoLocationUrl();
+    engine::Coroutine GetIPInfo();  // guesses the region from the device's location, or from its language
+    static std::string GetServiceRegionWithCC(const std::string& cc);  // the region that serves a country
 
     // ---- the language ----
 
@@ -67,6 +67,6 @@ public:
     std::string GetStringTableSuffix() const { return localizing.GetStringTableSuffix(); }
 
 private:
-    std::string _region;
-    std::optional<RegionInfomation> _current;  // the region's row
+    std::string _region;                       // code of the current region; empty until one is chosen
+    std::optional<RegionInfomation> _current;  // the region with that code
 };

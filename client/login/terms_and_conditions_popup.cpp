@@ -18,24 +18,27 @@ REGISTER_COMPONENT(TermsAndConditionsPopUp)
 
 namespace {
 
-constexpr const char* kAccepted[] = {Define::KEY_PRIVACY_POLICY, Define::KEY_TERMS_OF_SERVICE};
+// Settings that are 1 after the player has accepted the texts.
+constexpr const char* kAcceptedKeys[] = {Define::KEY_PRIVACY_POLICY, Define::KEY_TERMS_OF_SERVICE};
 
 }  // namespace
 
 bool TermsAndConditionsPopUp::IsAccepted() {
-    return std::ranges::all_of(kAccepted, [](auto* key) { return Settings::Instance().GetInt(key) != 0; });
+    const auto isAccepted = [](const char* key) { return Settings::Instance().GetInt(key) != 0; };
+    return std::ranges::all_of(kAcceptedKeys, isAccepted);
 }
 
+// Binds the buttons, and shows which boxes are ticked. The player can't confirm until the required ones are.
 void TermsAndConditionsPopUp::OnCreated() {
-    using Click = void (TermsAndConditionsPopUp::*)();
-    const std::pair<Ref<Button>, Click> buttons[] = {
+    using ClickHandler = void (TermsAndConditionsPopUp::*)();
+    const std::pair<Ref<Button>, ClickHandler> buttons[] = {
         {_showTermsWebview, &TermsAndConditionsPopUp::OnClickShowTermsOfServices},
         {_showPrivacyWebview, &TermsAndConditionsPopUp::OnClickShowPrivacyPolicy},
         {_termsCheckBtn, &TermsAndConditionsPopUp::OnClickTermsCheckBox},
         {_privacyCheckBtn, &TermsAndConditionsPopUp::OnClickPrivacyCheckBox},
         {_pushAcceptCheckBtn, &TermsAndConditionsPopUp::OnClickPushAcceptCheckBox},
     };
-    for (const auto& [button, click] : buttons) button->onClick.Set({this, click});
+    for (const auto& [button, onClick] : buttons) button->onClick.Set({this, onClick});
     _confirmBtn->_OnClickEvent.Add({this, &TermsAndConditionsPopUp::Confirm});
     _termsCheckIcon->SetActive(_isCheckedTerms);
     _privacyCheckIcon->SetActive(_isCheckedPrivacy);
@@ -44,17 +47,18 @@ void TermsAndConditionsPopUp::OnCreated() {
 }
 
 void TermsAndConditionsPopUp::OnStart() {
-    if (auto* page = Elements::webView()) page->Init();
+    if (auto* webView = Elements::webView()) webView->Init();
 }
 
+// Enables the confirm button while both required boxes are ticked.
 void TermsAndConditionsPopUp::OnFrame() {
-    const bool mayConfirm = _isCheckedTerms && _isCheckedPrivacy;
-    if (_confirmBtn->_enable != mayConfirm) _confirmBtn->SetEnable(mayConfirm, false);
+    const bool canConfirm = _isCheckedTerms && _isCheckedPrivacy;
+    if (_confirmBtn->_enable != canConfirm) _confirmBtn->SetEnable(canConfirm, false);
     WebPages::CloseOnTouch();
 }
 
 void TermsAndConditionsPopUp::OnDestroyed() {
-    if (auto* page = Elements::webView()) page->OnDestroy();
+    if (auto* webView = Elements::webView()) webView->OnDestroy();
 }
 
 void TermsAndConditionsPopUp::Show(Handler<> action) {
@@ -62,19 +66,22 @@ void TermsAndConditionsPopUp::Show(Handler<> action) {
     _uiRoot->SetActive(true);
 }
 
+// Stores that the player has accepted the terms, and continues with the login. Clicks don't count while one
+// of the texts is open above the button.
 void TermsAndConditionsPopUp::Confirm() {
     if (WebPages::IsRunning() || PopupManager::IsActiveIssueToken()) return;
-    for (const char* key : kAccepted) Settings::Instance().Set(key, 1);
+    for (const char* key : kAcceptedKeys) Settings::Instance().Set(key, 1);
     Settings::Instance().Save();
     if (auto* push = Elements::pushMessage()) {
         push->SetAgreeToProvide(_isCheckedPushAccept);
         push->SetNightAgreeToProvide(_isCheckedNightPushaccept);
     }
     Hide();
-    std::exchange(OnAuthHubConnected, {})();
+    const Handler<> onAccepted = std::exchange(OnAuthHubConnected, {});  // runs only once
+    onAccepted();
 }
 
-// ---- ticks ----
+// ---- check boxes ----
 
 void TermsAndConditionsPopUp::OnClickTermsCheckBox() {
     _isCheckedTerms = !_isCheckedTerms;
@@ -86,6 +93,7 @@ void TermsAndConditionsPopUp::OnClickPrivacyCheckBox() {
     _privacyCheckIcon->SetActive(_isCheckedPrivacy);
 }
 
+// Ticks or clears the box for push messages. Without push messages there are none at night either.
 void TermsAndConditionsPopUp::OnClickPushAcceptCheckBox() {
     _isCheckedPushAccept = !_isCheckedPushAccept;
     _pushCheckIcon->SetActive(_isCheckedPushAccept);
@@ -93,6 +101,7 @@ void TermsAndConditionsPopUp::OnClickPushAcceptCheckBox() {
     if (!_isCheckedPushAccept && _isCheckedNightPushaccept) OnClickNightPushAcceptCheckBox();
 }
 
+// Ticks or clears the box for push messages at night. They need push messages to be accepted at all.
 void TermsAndConditionsPopUp::OnClickNightPushAcceptCheckBox() {
     _isCheckedNightPushaccept = !_isCheckedNightPushaccept;
     _nightPushCheckIcon->SetActive(_isCheckedNightPushaccept);
@@ -100,7 +109,7 @@ void TermsAndConditionsPopUp::OnClickNightPushAcceptCheckBox() {
     if (_isCheckedNightPushaccept && !_isCheckedPushAccept) OnClickPushAcceptCheckBox();
 }
 
-// ---- the texts ----
+// ---- the texts to accept ----
 
 void TermsAndConditionsPopUp::OnClickShowTermsOfServices() { PopupManager::ShowTermsOfServicePopup(); }
 void TermsAndConditionsPopUp::OnClickShowPrivacyPolicy() { PopupManager::ShowPrivacyPolicyPopup(); }

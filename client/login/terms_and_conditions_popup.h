@@ -1,4 +1,5 @@
-// Asks, once on each device, whether the player accepts the terms, and whether he wants news.
+// Asks the player, once on each device, to accept the terms of service and the privacy policy. Push messages
+// with news are optional.
 #pragma once
 
 #include "client/core/ui/ui_button_container.h"
@@ -6,8 +7,10 @@
 
 class TermsAndConditionsPopUp : public engine::Component {
 public:
+    // The check boxes that are ticked.
     bool _isCheckedTerms = false, _isCheckedPrivacy = false;
-    bool _isCheckedPushAccept = false, _isCheckedNightPushaccept = false;  // by night, too
+    bool _isCheckedPushAccept = false;       // push messages
+    bool _isCheckedNightPushaccept = false;  // push messages at night
     engine::Ref<engine::SceneObject> _uiRoot;
     engine::Ref<engine::SceneObject> _termsCheckIcon, _privacyCheckIcon, _pushCheckIcon, _nightPushCheckIcon;
     engine::Ref<UIButtonContainer> _confirmBtn;
@@ -15,9 +18,9 @@ public:
     engine::Ref<engine::Button> _termsCheckBtn, _privacyCheckBtn, _pushAcceptCheckBtn;
     HAS_FIELDS(TermsAndConditionsPopUp)
 
-    static bool IsAccepted();  // on this device
+    static bool IsAccepted();  // whether a player has accepted the terms on this device
 
-    void Show(engine::Handler<> action);  // runs once the player has accepted
+    void Show(engine::Handler<> action);  // `action` runs after the player has accepted the terms
     void Hide() { _uiRoot->SetActive(false); }
     void Confirm();
 
@@ -27,8 +30,8 @@ public:
     void OnClickNightPushAcceptCheckBox();
     void OnClickShowTermsOfServices();
     void OnClickShowPrivacyPolicy();
-    void OpenTermsOfService();  // these two in the web view, if there is one
-    void OpenPrivacyPolicy();
+    void OpenTermsOfService();  // as a web page, on platforms with a web view
+    void OpenPrivacyPolicy();   // as a web page, too
 
 private:
     void OnCreated() override;
@@ -36,5 +39,5 @@ private:
     void OnFrame() override;
     void OnDestroyed() override;
 
-    engine::Handler<> OnAuthHubConnected;
+    engine::Handler<> OnAuthHubConnected;  // runs after the player has accepted the terms
 };

@@ -7,17 +7,18 @@ using PlatformDependency::Elements;
 
 bool WebPages::IsRunning() { return Elements::webView() && Elements::webView()->IsRunning(); }
 
-void WebPages::Open(void (PlatformDependency::IWebView::*page)()) {
-    auto* view = Elements::webView();
-    if (!view || view->IsRunning()) return;
-    (view->*page)();
-    view->SetMargins(100, 0, 100, 200);
+void WebPages::Open(void (PlatformDependency::IWebView::*openPage)()) {
+    auto* webView = Elements::webView();
+    if (!webView || webView->IsRunning()) return;
+    constexpr int kSideMargin = 100, kBottomMargin = 200;  // pixels
+    (webView->*openPage)();
+    webView->SetMargins(kSideMargin, 0, kSideMargin, kBottomMargin);
 }
 
 void WebPages::CloseOnTouch() {
     if (!IsRunning()) return;
     const auto& controls = Controls::Instance();
-    const auto& fingers = controls.Fingers();
-    const bool tapped = !fingers.empty() && fingers[0].phase == Touch::Phase::Up;
-    if (controls.Released(keys::Escape) || tapped) Elements::webView()->CloseWebView();
+    const auto& touches = controls.Fingers();
+    const bool wasTapped = !touches.empty() && touches[0].phase == Touch::Phase::Up;
+    if (wasTapped || controls.Released(keys::Escape)) Elements::webView()->CloseWebView();
 }

@@ -1,10 +1,13 @@
-// The agreements as web pages, on platforms that can show some.
+// Shows the terms of service and the privacy policy as web pages, on platforms that have a web view.
 #pragma once
 
 #include "client/login/platform/platform_dependency.h"
 
 struct WebPages {
-    static bool IsRunning();
-    static void Open(void (PlatformDependency::IWebView::*page)());  // unless one is open
-    static void CloseOnTouch();                                      // or when the back key goes up
+    static bool IsRunning();  // whether a page is open
+
+    // Opens a page, like &IWebView::OpenPrivacyPolicy. Does nothing while another page is open.
+    static void Open(void (PlatformDependency::IWebView::*openPage)());
+
+    static void CloseOnTouch();  // called in each frame: a tap or the back key closes the page
 };

@@ -8,16 +8,17 @@
 using namespace engine;
 
 namespace {
-constexpr const char* kLastMail = "lastMail";
+constexpr const char* kLastEmailKey = "lastMail";  // setting with the address of the last login
 }
 
+// Finds and binds the inputs and buttons. On iOS the button for a new account is hidden.
 void XJLoginPopupImpl::Init(const Ref<XJLoginScene>& owner, const Ref<SceneObject>& root) {
     _owner = owner;
     _uiRoot = root;
     _emailInput = root->Find("EmailInput")->Get<TextInput>();
     _passwordInput = root->Find("PasswordInput")->Get<TextInput>();
     _passwordInput->filter = &PasswordValidation;
-    _passwordInput->selectAll = true;  // a second try replaces the first
+    _passwordInput->selectAll = true;  // after a wrong password, typing replaces all of it
     _loginBtn = root->Find("LoginBtn")->Get<Button>();
     _registerBtn = root->Find("RegisterBtn")->Get<Button>();
     _focusController.Add(_emailInput);
@@ -26,23 +27,33 @@ void XJLoginPopupImpl::Init(const Ref<XJLoginScene>& owner, const Ref<SceneObjec
     _loginBtn->onClick.Set({this, &XJLoginPopupImpl::OnClickLogin});
     _registerBtn->onClick.Set({owner.Get(), &XJLoginScene::OnClickXJRegister});
     root->Find("ExitBTN")->Get<Button>()->onClick.Set({this, &XJLoginPopupImpl::OnClickExit});
-    if (ServiceManager::Instance().servicePlatform != eServicePlatform::mobile_ios) return;
-    _registerBtn->Owner().SetActive(false);
-    root->Find("ButtonGrid")->Get<Grid>()->LayOutLater();
+
+    if (ServiceManager::Instance().servicePlatform == eServicePlatform::mobile_ios) {
+        _registerBtn->Owner().SetActive(false);
+        root->Find("ButtonGrid")->Get<Grid>()->LayOutLater();
+    }
 }
 
+// Opens or closes the popup. The address of the last login is filled in when it opens.
 void XJLoginPopupImpl::SetActive(bool active) {
     _uiRoot->SetActive(active);
     if (!active) return;
-    SetInputValue(LastEmail(), "");
-    (LastEmail().empty() ? _emailInput : _passwordInput)->Focus();
+    const std::string lastEmail = LastEmail();
+    SetInputValue(lastEmail, "");
+    const auto& firstEmptyInput = lastEmail.empty() ? _emailInput : _passwordInput;
+    firstEmptyInput->Focus();
 }
 
-std::string XJLoginPopupImpl::LastEmail() { return Settings::Instance().GetString(kLastMail); }
-void XJLoginPopupImpl::SaveLastEmail(const std::string& mail) {
-    if (mail == LastEmail()) return;
-    mail.empty() ? Settings::Instance().Remove(kLastMail) : Settings::Instance().Set(kLastMail, mail);
-    Settings::Instance().Save();
+std::string XJLoginPopupImpl::LastEmail() { return Settings::Instance().GetString(kLastEmailKey); }
+
+void XJLoginPopupImpl::SaveLastEmail(const std::string& email) {
+    if (email == LastEmail()) return;
+    auto& settings = Settings::Instance();
+    if (email.empty())
+        settings.Remove(kLastEmailKey);
+    else
+        settings.Set(kLastEmailKey, email);
+    settings.Save();
 }
 
 void XJLoginPopupImpl::SetInteractable(bool interactable) {
@@ -58,17 +69,19 @@ void XJLoginPopupImpl::SetInputValue(const std::string& email, const std::string
 }
 
 std::string XJLoginPopupImpl::NewEmail() const {
-    const std::string mail = Trim(_emailInput->text);
-    return mail == LastEmail() ? "" : mail;
+    const std::string email = Trim(_emailInput->text);
+    return email == LastEmail() ? "" : email;
 }
 
 void XJLoginPopupImpl::FocusPassword() { _passwordInput->Focus(); }
 
+// Lets the Tab key switch between the inputs while the popup is open and accepts input.
 void XJLoginPopupImpl::Update() {
-    if (!_canInteract || !_uiRoot || !_uiRoot->IsActive()) return;
-    _focusController.UpdateInput();
+    const bool isOpen = _uiRoot && _uiRoot->IsActive();
+    if (isOpen && _canInteract) _focusController.UpdateInput();
 }
 
+// Sends the address and password to the server. If one of them is missing, the player is led to its input.
 void XJLoginPopupImpl::OnClickLogin() {
     for (const auto& input : {_emailInput, _passwordInput})
         if (IsBlank(input->text)) return input->Focus();
@@ -76,6 +89,9 @@ void XJLoginPopupImpl::OnClickLogin() {
     _owner->ReqXjAuth(Trim(_emailInput->text), _passwordInput->text);
 }
 
+// Accepts the printable characters of ASCII, without the space.
 char32_t XJLoginPopupImpl::PasswordValidation(const std::string&, std::size_t, char32_t ch) {
-    return ch > ' ' && ch < 0x7F ? ch : 0;
+    constexpr char32_t kDelete = 0x7F;
+    const bool isAllowed = ch > ' ' && ch < kDelete;
+    return isAllowed ? ch : 0;
 }

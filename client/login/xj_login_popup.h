@@ -1,4 +1,4 @@
-// Signs in to the publisher's account by e-mail and password.
+// Asks for the e-mail address and password of the publisher's account.
 #pragma once
 
 #include "client/core/ui/ui_widgets.h"
@@ -9,18 +9,18 @@ class XJLoginScene;
 class XJLoginPopupImpl : public engine::Object {
 public:
     void Init(const engine::Ref<XJLoginScene>& owner, const engine::Ref<engine::SceneObject>& root);
-    void SetActive(bool active);  // with the address that was used last
+    void SetActive(bool active);  // opens or closes the popup
     void SetInteractable(bool interactable);
-    void FocusPassword();  // for the password
+    void FocusPassword();
     void SetInputValue(const std::string& email, const std::string& password);
-    std::string NewEmail() const;  // that he has written; none if it is the one used last
-    void Update();                 // in each frame
+    std::string NewEmail() const;  // the entered address; empty if it is that of the last login
+    void Update();                 // called in each frame
 
-    // Of who signed in last on this device; none if he came another way.
+    // The address of the last login on this device. It is empty if the player used another kind of account.
     static std::string LastEmail();
-    static void SaveLastEmail(const std::string& mail);
+    static void SaveLastEmail(const std::string& email);
 
-    // What can stand in a password; 0 for what can't.
+    // Filters the characters of a password input: returns `ch` if it is allowed, otherwise 0.
     static char32_t PasswordValidation(const std::string& text, std::size_t pos, char32_t ch);
 
 private:

@@ -34,6 +34,10 @@ REGISTER_COMPONENT(XJLoginScene)
 
 namespace {
 
+constexpr int kNewAccountWarning = 110143;  // "A new account begins from zero, with a new name. …"
+constexpr float kErrorSeconds = 2;          // how long an error message is shown
+
+// Makes a request that identifies the player by the device.
 template <class Request>
 Request DeviceRequest() {
     Request request;
@@ -55,6 +59,7 @@ void XJLoginScene::OnStart() {
     if (!LoginChecks::ShowUpdatePopupIfOutdated({this, &XJLoginScene::CheckTerms})) CheckTerms();
 }
 
+// Asks the player to accept the terms, unless they were accepted on this device before.
 void XJLoginScene::CheckTerms() {
     _termsAndConditionsPopUp = World::current->Find<TermsAndConditionsPopUp>();
     if (TermsAndConditionsPopUp::IsAccepted() || !_termsAndConditionsPopUp) return ConnectAuthHub();
@@ -62,32 +67,43 @@ void XJLoginScene::CheckTerms() {
     _termsAndConditionsPopUp->Show({this, &XJLoginScene::ConnectAuthHub});
 }
 
+// Connects to the auth server. A connection that is left from an earlier session is closed first.
 void XJLoginScene::ConnectAuthHub() {
+    using QivSignalR::Manager;
+    constexpr auto kAuthServer = QivSignalR::eConnectAddressType::auth;
     ShowLoadingUI(true, false);
-    if (QivSignalR::Manager::IsAlive(QivSignalR::eConnectAddressType::auth))
-        QivSignalR::Manager::Close(QivSignalR::eConnectAddressType::auth);  // of another session
-    const auto connected = [this] {
+    if (Manager::IsAlive(kAuthServer)) Manager::Close(kAuthServer);
+    const auto onConnected = [this] {
         BundlePatcher::RestartIfOutdated({this, &XJLoginScene::OnAuthHubConnected});
     };
-    AuthHub::Connecting({this, connected});
+    AuthHub::Connecting({this, onConnected});
 }
 
+// Signs the player in with the Facebook or guest account of this device. A player who has logged out chooses
+// an account instead, and one whose last login was by e-mail has to enter the password.
 void XJLoginScene::OnAuthHubConnected() {
     ShowLoadingUI(false, false);
     MyInfo::Instance().Initialize();
+    CreatePopups();
+
+    const bool hasLoggedOut = Blackboard::Instance().FromOption;
+    const bool usedEmailLogin = !XJLoginPopupImpl::LastEmail().empty();
+    const bool needsInput = hasLoggedOut || usedEmailLogin;
+    SetLoginUIActivate(needsInput);
+    if (usedEmailLogin && !hasLoggedOut) OnClickXJLogin();
+    if (needsInput)
+        ReplaceCoroutine(IninLoginAdap(eSignInAdapterEnum::facebook, false));
+    else
+        ReplaceCoroutine(CheckFacebookSignin({}));
+}
+
+void XJLoginScene::CreatePopups() {
     _loginUIImpl = Owned<LoginUIImpl>(new LoginUIImpl);
     _loginUIImpl->Init(this, _LoginUI);
     _xjLoginPopupUIImpl = Owned<XJLoginPopupImpl>(new XJLoginPopupImpl);
     _xjLoginPopupUIImpl->Init(this, _xjLoginPopup);
     _xjRegisterPopupUIImpl = Owned<XJRegisterPopupImpl>(new XJRegisterPopupImpl);
     _xjRegisterPopupUIImpl->Init(this, _xjRegisterPopup);
-
-    const bool hasLoggedOut = Blackboard::Instance().FromOption;
-    const bool cameByMail = !hasLoggedOut && !XJLoginPopupImpl::LastEmail().empty();
-    const bool chooses = hasLoggedOut || cameByMail;  // a guest's account on this device is another one
-    SetLoginUIActivate(chooses);
-    if (cameByMail) OnClickXJLogin();
-    ReplaceCoroutine(chooses ? IninLoginAdap(eSignInAdapterEnum::facebook, false) : CheckFacebookSignin({}));
 }
 
 void XJLoginScene::OnFrame() {
@@ -96,6 +112,7 @@ void XJLoginScene::OnFrame() {
     LoginChecks::UpdateEscapeKeyDown();
 }
 
+// Shows or hides the loading screen. With `isAutoClose` it disappears once its animation has finished.
 void XJLoginScene::ShowLoadingUI(bool show, bool isAutoClose) {
     _twLoading->SetActive(show);
     if (!show || !_tweenLoading) return;
@@ -104,6 +121,7 @@ void XJLoginScene::ShowLoadingUI(bool show, bool isAutoClose) {
     _tweenLoading->Restart();
 }
 
+// Shows or hides the login buttons.
 void XJLoginScene::SetLoginUIActivate(bool activate) {
     if (!_loginUIImpl) return QivLog::LogError("[ XJLoginScene::SetLoginUIActivate] login ui is null.");
     if (!activate) return _loginUIImpl->Hide();
@@ -111,11 +129,13 @@ void XJLoginScene::SetLoginUIActivate(bool activate) {
     _loginUIImpl->SetInteractable(true);
 }
 
-void XJLoginScene::ShowLoginButtons(bool withMessage) {
+// Lets the player choose again how to sign in, after a login has failed.
+void XJLoginScene::ShowLoginButtons(bool withErrorMessage) {
     SetLoginUIActivate(true);
-    if (withMessage) MessageManager::ShowError(text_id::kConnectionFailed, 2);
+    if (withErrorMessage) MessageManager::ShowError(text_id::kConnectionFailed, kErrorSeconds);
 }
 
+// Starts a coroutine in place of the running one, so that two logins never run at once.
 void XJLoginScene::ReplaceCoroutine(Coroutine routine) {
     _routine.Stop();
     _routine = RunCoroutine(std::move(routine));
@@ -123,103 +143,120 @@ void XJLoginScene::ReplaceCoroutine(Coroutine routine) {
 
 // ---- guests ----
 
+// Plays as a guest, after a warning that a guest account exists only on this device.
 void XJLoginScene::OnGuestLogin() {
     _loginUIImpl->SetInteractable(false);
-    // Whoever logged out, or closed the popup that asks for a name, may have an account on this device.
-    const auto confirmed = [this] {
-        if (Blackboard::Instance().FromOption || !MyInfo::Instance().UKey.empty())
+    const auto onConfirmed = [this] {
+        // A player who has logged out, or has closed the nickname popup, may have a guest account already.
+        const bool mayHaveAccount = Blackboard::Instance().FromOption || !MyInfo::Instance().UKey.empty();
+        if (mayHaveAccount)
             ReqHasGuestAcnt(true);
         else
             ReqCreateGuestAcnt();
     };
-    const auto cancelled = [this] { _loginUIImpl->SetInteractable(true); };
+    const auto onCancelled = [this] { _loginUIImpl->SetInteractable(true); };
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, text_id::kGuestAccountWarning,
-                                  {this, confirmed}, {this, cancelled});
+                                  {this, onConfirmed}, {this, onCancelled});
 }
 
-void XJLoginScene::ReqHasGuestAcnt(bool orCreate) {
-    const auto answered = [this, orCreate](const ANS_CHECK_EXIST_GUEST& answer) {
+// Signs in with the guest account of this device. If there is none, a new account is created or the player
+// gets the login buttons.
+void XJLoginScene::ReqHasGuestAcnt(bool createIfMissing) {
+    const auto onAnswer = [this, createIfMissing](const ANS_CHECK_EXIST_GUEST& answer) {
         if (answer.RS == 0) {
             MyInfo::Instance().UKey = answer.UKey;
             ReqGuestLogin();
-        } else if (answer.RS == eRtn_DB_Failed_Not_Exist_UDID && orCreate) {
+        } else if (answer.RS == eRtn_DB_Failed_Not_Exist_UDID && createIfMissing) {
             ReqCreateGuestAcnt();
         } else {
-            ShowLoginButtons(orCreate || answer.RS == QivSignalR::kNoAnswer);
+            // When the scene starts, it only looks for an account: to find none is no failure.
+            const bool hasFailed = createIfMissing || answer.RS == QivSignalR::kNoAnswer;
+            ShowLoginButtons(hasFailed);
         }
     };
-    AuthHub::Instance().HasGuestAcnt(DeviceRequest<REQ_CHECK_EXIST_GUEST>(), {this, answered});
+    AuthHub::Instance().HasGuestAcnt(DeviceRequest<REQ_CHECK_EXIST_GUEST>(), {this, onAnswer});
 }
 
-// Who has played as a guest hears first that the new account has nothing of that one.
+// Opens the form for a new account. A player with a guest account on this device is warned first that the new
+// account begins from zero. A guest account without a nickname was never played with, so it needs no warning.
 void XJLoginScene::OnClickXJRegister() {
-    constexpr int kBeginsAnew = 110143;
     _xjLoginPopupUIImpl->SetInteractable(false);
-    const auto answered = [this](const ANS_CHECK_EXIST_GUEST& answer) {
+    const auto onAnswer = [this](const ANS_CHECK_EXIST_GUEST& answer) {
         _xjLoginPopupUIImpl->SetInteractable(true);
-        if (!_xjLoginPopup->IsActive()) return;  // he has closed it meanwhile
-        const bool hasNothing = _hasNoName && answer.UKey == MyInfo::Instance().UKey;
-        if (answer.RS != 0 || hasNothing) return ShowRegisterPopup();
-        PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, kBeginsAnew,
+        const bool wasClosedMeanwhile = !_xjLoginPopup->IsActive();
+        if (wasClosedMeanwhile) return;
+
+        const bool hasGuestAccount = answer.RS == 0;
+        const bool isUnused = _hasNoNickname && answer.UKey == MyInfo::Instance().UKey;
+        if (!hasGuestAccount || isUnused) return ShowRegisterPopup();
+        PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, kNewAccountWarning,
                                       {this, &XJLoginScene::ShowRegisterPopup}, {});
     };
-    AuthHub::Instance().HasGuestAcnt(DeviceRequest<REQ_CHECK_EXIST_GUEST>(), {this, answered});
+    AuthHub::Instance().HasGuestAcnt(DeviceRequest<REQ_CHECK_EXIST_GUEST>(), {this, onAnswer});
 }
 
 namespace {
 
+// Tells the player that the server can't be reached or is too busy, and then restarts the login.
 void ShowAccountServerError(int result) {
-    constexpr int kUnreachable = 100951, kInTrouble = 110739;
-    const int why = result == QivSignalR::kNoAnswer ? kUnreachable : kInTrouble;
-    const auto again = [] { Define::QivClient()->ReturnToLogin(); };
-    PopupManager::ShowCommonPopup(ePopupType::OneButton, text_id::kLoginTitle, why,
-                                  {&*Define::QivClient(), again}, {});
+    const int errorText =
+        result == QivSignalR::kNoAnswer ? text_id::kServerUnreachable : text_id::kServerBusy;
+    const auto restartLogin = [] { Define::QivClient()->ReturnToLogin(); };
+    PopupManager::ShowCommonPopup(ePopupType::OneButton, text_id::kLoginTitle, errorText,
+                                  {&*Define::QivClient(), restartLogin}, {});
 }
 
 }  // namespace
 
+// Creates a guest account for this device, and signs in with it.
 void XJLoginScene::ReqCreateGuestAcnt() {
-    const auto answered = [this](const ANS_CREATE_GUEST& answer) {
+    const auto onAnswer = [this](const ANS_CREATE_GUEST& answer) {
         if (answer.RS == eRtn_Server_Closed_For_Check) return Define::QivClient()->MoveToServerCheckScene();
         if (answer.RS != 0) return ShowAccountServerError(answer.RS);
         MyInfo::Instance().UKey = answer.UKey;
         ReqGuestLogin();
     };
-    AuthHub::Instance().CreateGuestAcnt(DeviceRequest<REQ_CREATE_GUEST>(), {this, answered});
+    AuthHub::Instance().CreateGuestAcnt(DeviceRequest<REQ_CREATE_GUEST>(), {this, onAnswer});
 }
 
+// Signs in with the guest account of this device.
 void XJLoginScene::ReqGuestLogin() {
-    const auto answered = [this](const ANS_GUEST_LOGIN& answer) {
+    const auto onAnswer = [this](const ANS_GUEST_LOGIN& answer) {
         if (answer.RS != 0) return ShowAccountServerError(answer.RS);
         MyInfo::Instance().UKey = answer.UKey;
         MyInfo::Instance().XjToken = answer.Token;
         ReqEnterAuth(GUEST);
     };
-    AuthHub::Instance().ReqGuestLogin(DeviceRequest<REQ_GUEST_LOGIN>(), {this, answered});
+    AuthHub::Instance().ReqGuestLogin(DeviceRequest<REQ_GUEST_LOGIN>(), {this, onAnswer});
 }
 
 // ---- signed in ----
 
+// Enters the game with the account that has just signed in. The buttons are disabled until the server
+// answers, so that the player can't sign in twice.
 void XJLoginScene::ReqEnterAuth(eProviderType loginType) {
-    _loginUIImpl->SetInteractable(false);  // nobody signs in twice at once
+    _loginUIImpl->SetInteractable(false);
     _xjLoginPopupUIImpl->SetInteractable(false);
     Blackboard::Instance().LastLoginType = loginType;
     AuthHub::Instance().ReqAuthEnter(REQ_XJ_AUTH_ENTER(), {this, &XJLoginScene::ResEnterAuth});
 }
 
+// Handles the answer to ReqEnterAuth(): a new player chooses a nickname, others get the list of channels.
 void XJLoginScene::ResEnterAuth(const ANS_XJ_AUTH_ENTER& answer) {
     _xjLoginPopupUIImpl->SetInteractable(true);
     MyInfo::Instance().HashKey = answer.HashKey;
-    _hasNoName = answer.RS == eRtn_Account_Has_No_Nick;
-    if (answer.RS == 0 || _hasNoName) {
-        XJLoginPopupImpl::SaveLastEmail(Blackboard::Instance().LastLoginType == XJ ? _email : "");
+    const bool hasNickname = answer.RS == 0;
+    _hasNoNickname = answer.RS == eRtn_Account_Has_No_Nick;
+    if (hasNickname || _hasNoNickname) {
+        const bool usedEmailLogin = Blackboard::Instance().LastLoginType == XJ;
+        XJLoginPopupImpl::SaveLastEmail(usedEmailLogin ? _email : "");
         _xjLoginPopupUIImpl->SetActive(false);
         _xjRegisterPopupUIImpl->SetActive(false);
     }
-    if (answer.RS == 0) {
+    if (hasNickname) {
         MyInfo::Instance().NickName = answer.NN;
         ReqChannelList();
-    } else if (_hasNoName) {
+    } else if (_hasNoNickname) {
         _loginUIImpl->SpawnNickNameUI({this, &XJLoginScene::ReqSetNickName});
     } else {
         QivLog::LogError(Format("[ XJLoginScene::ResEnterAuth] fail code : {0}", answer.RS));
@@ -227,25 +264,29 @@ void XJLoginScene::ResEnterAuth(const ANS_XJ_AUTH_ENTER& answer) {
     }
 }
 
+// Sends a new player's nickname to the server. If it is refused, the player can choose another one.
 void XJLoginScene::ReqSetNickName(const std::string& nickname) {
     REQ_XJ_SET_NICKNAME request;
     request.NN = nickname;
-    const auto answered = [this, nickname](const ANS_XJ_SET_NICKNAME& answer) {
-        if (answer.RS != 0)
-            return _loginUIImpl->SetNicknameFail(
-                QivSignalR::ErrorTextId(answer.RS, text_id::kNicknameRejected));
+    const auto onAnswer = [this, nickname](const ANS_XJ_SET_NICKNAME& answer) {
+        if (answer.RS != 0) {
+            const int errorText = QivSignalR::ErrorTextId(answer.RS, text_id::kNicknameRejected);
+            return _loginUIImpl->SetNicknameFail(errorText);
+        }
         MyInfo::Instance().NickName = nickname;
-        _hasNoName = false;
+        _hasNoNickname = false;
         _loginUIImpl->HideNicknameUI();
         ReqChannelList();
     };
-    AuthHub::Instance().ReqSetNick(request, {this, answered});
+    AuthHub::Instance().ReqSetNick(request, {this, onAnswer});
 }
 
 void XJLoginScene::ReqChannelList() {
     AuthHub::Instance().ReqGameChannelList({this, &XJLoginScene::OnChannelList});
 }
 
+// The login has succeeded: saves the player's language and region, and continues with the channel scene once
+// the content is loaded.
 void XJLoginScene::OnChannelList(const std::vector<ChannelInfo>& list) {
     if (list.empty()) return ShowLoginButtons(true);
     const auto& service = ServiceManager::Instance();
@@ -258,6 +299,7 @@ void XJLoginScene::OnChannelList(const std::vector<ChannelInfo>& list) {
     ReplaceCoroutine(WaitforDownload());
 }
 
+// Waits until all content is downloaded, and continues with the channel scene.
 Coroutine XJLoginScene::WaitforDownload() {
     _lbPercent->text = UILabelEx::GetString(text_id::kLoading);
     while (Define::QivDataLoader()->IsDownloading()) co_await NextFrame();
@@ -265,17 +307,17 @@ Coroutine XJLoginScene::WaitforDownload() {
     Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::channelscene_new);
 }
 
-// ---- the cipher ----
+// ---- encryption ----
 
 namespace {
 
-const std::string kStart(16, '\0');
+const std::string kInitVector(16, '\0');
 
 }  // namespace
 
 std::string XJLoginScene::AES256Enc(const std::string& Input, const std::string& key) {
-    return EncryptAes(Input, key, kStart);
+    return EncryptAes(Input, key, kInitVector);
 }
 std::string XJLoginScene::AES256Dec(const std::string& Input, const std::string& key) {
-    return DecryptAes(FromBase64(Input), key, kStart);
+    return DecryptAes(FromBase64(Input), key, kInitVector);
 }

@@ -1,7 +1,8 @@
-// The login scene: terms, signing in, a name for new players, the list of channels, then on to these.
+// The login scene: the player accepts the terms, signs in and chooses a nickname. Then the client fetches the
+// list of channels and continues with the channel scene.
 //
-// On a device that was signed in before the player has nothing to do. Whatever fails gives him the buttons or
-// the popup back.
+// A guest whose device is known is signed in without any input. After a failure, the login buttons or the
+// login popup are shown again.
 #pragma once
 
 #include <string>
@@ -33,7 +34,7 @@ public:
     void OnClickXJLogin();
     void OnClickFacebookLogin();
     void OnClickAppleLogin();
-    void OnClickGoogleLogin() {}  // there is none
+    void OnClickGoogleLogin() {}  // not offered
 
     // ---- the publisher's accounts ----
 
@@ -44,9 +45,10 @@ public:
     void ShowRegisterPopup();
     void HideRegisterPopup();
 
-    // Only for what was enciphered so before: the start is always the same. They throw a CipherError.
-    static std::string AES256Enc(const std::string& Input, const std::string& key);  // bytes
-    static std::string AES256Dec(const std::string& Input, const std::string& key);  // from Base64
+    // Both throw a CipherError. Use them only for data that older versions have encrypted: the initialisation
+    // vector is always the same, which is not secure.
+    static std::string AES256Enc(const std::string& Input, const std::string& key);  // returns raw bytes
+    static std::string AES256Dec(const std::string& Input, const std::string& key);  // expects Base64
 
 private:
     using eSignInAdapterEnum = PlatformDependency::eSignInAdapterEnum;
@@ -59,16 +61,17 @@ private:
     void CheckTerms();
     void ConnectAuthHub();
     void OnAuthHubConnected();
+    void CreatePopups();
     void ShowLoadingUI(bool show, bool isAutoClose);
 
     // ---- signing in ----
 
-    void ReplaceCoroutine(engine::Coroutine routine);  // in place of the one that runs
+    void ReplaceCoroutine(engine::Coroutine routine);
     engine::Coroutine CheckFacebookSignin(engine::Handler<> next);
     engine::Coroutine AppleSignin();
     engine::Coroutine IninLoginAdap(eSignInAdapterEnum adapterType, bool isReNew);
 
-    void ReqHasGuestAcnt(bool orCreate);
+    void ReqHasGuestAcnt(bool createIfMissing);
     void ReqCreateGuestAcnt();
     void ReqGuestLogin();
 
@@ -85,11 +88,12 @@ private:
     template <class Answer>
     void StoreAccountKeys(const Answer& answer);
     template <class Answer>
-    void OnProviderAnswer(const Answer& answer, eProviderType type, const char* asker);
+    void OnProviderAnswer(const Answer& answer, eProviderType type, const char* caller);
     void ResXjAuth(const QivServerCommon::AuthProtocol::ANS_XJ_AUTH& answer);
     void ResXjRegister(const QivServerCommon::AuthProtocol::ANS_XJ_REGISTER& answer);
+    void OnRegistrationRefused(int result);
 
-    void ShowLoginButtons(bool withMessage);  // the player can choose again
+    void ShowLoginButtons(bool withErrorMessage);
 
     // ---- signed in ----
 
@@ -106,7 +110,7 @@ private:
     engine::Owned<XJLoginPopupImpl> _xjLoginPopupUIImpl;
     engine::Owned<XJRegisterPopupImpl> _xjRegisterPopupUIImpl;
     engine::CoroutineHandle _routine;
-    std::string _email;                // by which he signs in
-    bool _hasNoName = false;           // so the server has said of the account that signed in last
-    eProviderType _bindUserType = {};  // whose account the birthday is for that is on its way
+    std::string _email;                // address of the publisher's account that is signing in
+    bool _hasNoNickname = false;       // whether the account that signed in last has no nickname yet
+    eProviderType _bindUserType = {};  // kind of account that the birthday is being sent for
 };

@@ -1,4 +1,4 @@
-// Signing in with an account of the publisher or of an outside provider.
+// The part of the login scene that signs in with an account of the publisher, of Facebook or of Apple.
 #include "client/core/qiv_log.h"
 #include "client/core/ui/message_manager.h"
 #include "client/core/ui/popup_manager.h"
@@ -19,37 +19,79 @@ using QivSignalR::AuthHub;
 
 namespace {
 
-constexpr int kBadAddress = 110133, kNotHere = 110141, kLongPassword = 110142, kInTrouble = 110739;
+constexpr int kLoginFailed = 101144;
+constexpr int kNoAccountWithEmail = 101145;
+constexpr int kWrongEmailOrPassword = 101146;
+constexpr int kEmailHasAccount = 101148;
+constexpr int kAccountNeedsOtherName = 101149;  // "The account could not be created. Please choose another …"
+constexpr int kPasswordTooLong = 110142;
 
-void Popup(const PopupText& title, const PopupText& text) {
+constexpr float kErrorSeconds = 2;  // how long an error message is shown
+constexpr int kWantsNewsletter = 1;
+
+void ShowPopup(const PopupText& title, const PopupText& text) {
     PopupManager::ShowCommonPopup(ePopupType::OneButton, title, text, {}, {});
+}
+
+// Tells the player why the login to the publisher's account has failed.
+void ShowLoginError(const ANS_XJ_AUTH& answer) {
+    QivLog::LogError(Format("[ XJLoginScene::ResXjAuth] fail code : {0}", answer.RS));
+    const bool wasRefusedByPublisher = answer.RS == eRtn_Velmarsh_Error;
+    if (wasRefusedByPublisher) {
+        if (answer.XjCode == INIT_VALUE) return ShowPopup(kLoginFailed, "Unknown Error");
+        if (answer.XjCode == INVALID_EMAIL_OR_PASSWORD) return ShowPopup(kLoginFailed, kWrongEmailOrPassword);
+        if (answer.XjCode == NOT_EXIST_USER) return ShowPopup(kLoginFailed, kNoAccountWithEmail);
+    }
+    MessageManager::ShowError(text_id::kConnectionFailed, kErrorSeconds);
+}
+
+// Returns the id of the text that says which input of the registration form is wrong, or 0 if none is.
+int RegistrationErrorText(int result) {
+    switch (result) {
+        case eRtn_DB_ALREADY_EXISTED_ACCOUNT:
+            return kEmailHasAccount;
+        case eRtn_DB_NickName_is_Duplicate:
+            return kAccountNeedsOtherName;
+        case eRtn_NameInvalid:
+            return text_id::kNicknameNotAllowed;
+        case eRtn_Req_Not_Exist_Email:
+            return text_id::kInvalidEmail;
+        case eRtn_Req_Invalid_Password:
+            return kPasswordTooLong;
+        default:
+            return 0;
+    }
 }
 
 }  // namespace
 
+// Stores the keys that identify the account in later requests.
 template <class Answer>
 void XJLoginScene::StoreAccountKeys(const Answer& answer) {
-    auto& me = MyInfo::Instance();
-    me.UKey = answer.UKey;
-    me.XjToken = answer.XjToken;
-    me.XjExpireIn = answer.XjExpire;
+    auto& account = MyInfo::Instance();
+    account.UKey = answer.UKey;
+    account.XjToken = answer.XjToken;
+    account.XjExpireIn = answer.XjExpire;
 }
 
-// ---- by e-mail ----
+// ---- the publisher's accounts ----
 
 void XJLoginScene::OnClickXJLogin() { _xjLoginPopupUIImpl->SetActive(true); }
 
+// Opens the form for a new account, with the address that the player has entered in the login popup.
 void XJLoginScene::ShowRegisterPopup() {
     _xjRegisterPopupUIImpl->SetActive(true);
     _xjRegisterPopupUIImpl->SetEmail(_xjLoginPopupUIImpl->NewEmail());
     _xjLoginPopupUIImpl->SetActive(false);
 }
 
+// Closes the form for a new account, and returns to the login popup.
 void XJLoginScene::HideRegisterPopup() {
     _xjRegisterPopupUIImpl->SetActive(false);
     _xjLoginPopupUIImpl->SetActive(true);
 }
 
+// Signs in to the publisher's account.
 void XJLoginScene::ReqXjAuth(const std::string& eMail, const std::string& password) {
     _email = eMail;
     REQ_XJ_AUTH request;
@@ -60,17 +102,13 @@ void XJLoginScene::ReqXjAuth(const std::string& eMail, const std::string& passwo
                                               {this, &XJLoginScene::ResXjAuth}, true);
 }
 
+// Enters the game if the publisher has accepted the address and password. The birthday is sent first if the
+// publisher asks for it.
 void XJLoginScene::ResXjAuth(const ANS_XJ_AUTH& answer) {
     _xjLoginPopupUIImpl->SetInteractable(true);
     if (answer.RS != 0) {
         _xjLoginPopupUIImpl->FocusPassword();
-        QivLog::LogError(Format("[ XJLoginScene::ResXjAuth] fail code : {0}", answer.RS));
-        const bool isPublisher = answer.RS == eRtn_Velmarsh_Error;
-        if (isPublisher && answer.XjCode == INIT_VALUE) return Popup(101144, "Unknown Error");
-        if (isPublisher && answer.XjCode == INVALID_EMAIL_OR_PASSWORD) return Popup(101144, 101146);
-        if (isPublisher && answer.XjCode == NOT_EXIST_USER) return Popup(101144, 101145);
-        MessageManager::ShowError(text_id::kConnectionFailed, 2);
-        return;
+        return ShowLoginError(answer);
     }
     StoreAccountKeys(answer);
     switch (answer.XjCode) {
@@ -87,6 +125,7 @@ void XJLoginScene::ResXjAuth(const ANS_XJ_AUTH& answer) {
     }
 }
 
+// Creates an account at the publisher. `Birthday` is written as "19991231".
 void XJLoginScene::ReqXjRegister(const std::string& eMail, const std::string& Password,
                                  const std::string& NickName, const std::string& Birthday, int Newsletter) {
     _email = eMail;
@@ -101,22 +140,10 @@ void XJLoginScene::ReqXjRegister(const std::string& eMail, const std::string& Pa
                                                   {this, &XJLoginScene::ResXjRegister}, true);
 }
 
+// Enters the game with the new account.
 void XJLoginScene::ResXjRegister(const ANS_XJ_REGISTER& answer) {
     _xjRegisterPopupUIImpl->SetInteractable(true);
-    if (answer.RS != 0) {
-        QivLog::LogError(Format("[ XJLoginScene::ResXjRegister ] fail rs : {0}", answer.RS));
-        if (answer.RS == eRtn_DB_NickName_is_Duplicate) return Popup(text_id::kAccountNotice, 101149);
-        if (answer.RS == eRtn_NameInvalid)
-            return Popup(text_id::kAccountNotice, text_id::kNicknameNotAllowed);
-        if (answer.RS == eRtn_Req_Not_Exist_Email) return Popup(text_id::kAccountNotice, kBadAddress);
-        if (answer.RS == eRtn_Req_Invalid_Password) return Popup(text_id::kAccountNotice, kLongPassword);
-        if (answer.RS != eRtn_DB_ALREADY_EXISTED_ACCOUNT) {
-            MessageManager::ShowError(QivSignalR::ErrorTextId(answer.RS, kInTrouble), 2);
-            return;
-        }
-        HideRegisterPopup();
-        return Popup(text_id::kAccountNotice, 101148);
-    }
+    if (answer.RS != 0) return OnRegistrationRefused(answer.RS);
     StoreAccountKeys(answer);
     if (answer.XjCode == SUCCESS) {
         HideRegisterPopup();
@@ -124,15 +151,31 @@ void XJLoginScene::ResXjRegister(const ANS_XJ_REGISTER& answer) {
     }
     QivLog::LogError(Format("[ XJLoginScene::ResXjRegister] fail code : {0} + reason : {1}", answer.XjCode,
                             answer.DebugMsg));
-    MessageManager::ShowError(text_id::kConnectionFailed, 2);
+    MessageManager::ShowError(text_id::kConnectionFailed, kErrorSeconds);
 }
 
-// ---- outside providers ----
+// Tells the player why the account wasn't created. An address that has one already leads to the login popup.
+void XJLoginScene::OnRegistrationRefused(int result) {
+    QivLog::LogError(Format("[ XJLoginScene::ResXjRegister ] fail rs : {0}", result));
+    const int inputError = RegistrationErrorText(result);
+    if (inputError == 0) {
+        const int errorText = QivSignalR::ErrorTextId(result, text_id::kServerBusy);
+        MessageManager::ShowError(errorText, kErrorSeconds);
+        return;
+    }
+    if (result == eRtn_DB_ALREADY_EXISTED_ACCOUNT) HideRegisterPopup();
+    ShowPopup(text_id::kAccountNotice, inputError);
+}
 
+// ---- Facebook ----
+
+// Prepares the sign-in service of an outside provider. Without `isReNew` an existing one is kept.
 Coroutine XJLoginScene::IninLoginAdap(eSignInAdapterEnum adapterType, bool isReNew) {
     co_await Elements::InitLogin(adapterType, isReNew);
 }
 
+// Signs the player in with Facebook if this device still has a Facebook session. Otherwise `next` runs, or
+// the device's guest account is used if `next` is empty.
 Coroutine XJLoginScene::CheckFacebookSignin(Handler<> next) {
     co_await IninLoginAdap(eSignInAdapterEnum::facebook, true);
     const auto* login = Elements::login();
@@ -153,6 +196,7 @@ void XJLoginScene::OnClickFacebookLogin() {
     FacebookSignin();
 }
 
+// Lets the player sign in on Facebook's own page. A session that still exists is used without asking.
 void XJLoginScene::FacebookSignin() {
     auto* login = Elements::login();
     if (!login) {
@@ -165,14 +209,16 @@ void XJLoginScene::FacebookSignin() {
     ReplaceCoroutine(CheckFacebookSignin({this, signIn}));
 }
 
+// Facebook has signed the player in, or has not. Without Facebook's library it never does.
 void XJLoginScene::OnSignInRes(bool isSignin) {
     _routine.Stop();
     if (isSignin) return ReqSocialAuth(FACEBOOK);
-    const bool isOffered = PlatformDependency::FacebookLibrary::Instance();
-    ShowLoginButtons(isOffered);
-    if (!isOffered) MessageManager::ShowError(kNotHere, 2);
+    const bool isAvailable = PlatformDependency::FacebookLibrary::Instance();
+    ShowLoginButtons(isAvailable);
+    if (!isAvailable) MessageManager::ShowError(text_id::kNotAvailableOnDevice, kErrorSeconds);
 }
 
+// Reads the player's Facebook profile, which holds the e-mail address that the server needs.
 void XJLoginScene::RequestFacebookMe() {
     if (auto* login = Elements::login())
         login->CallME({this, &XJLoginScene::ResponseFacebookMe});
@@ -180,12 +226,14 @@ void XJLoginScene::RequestFacebookMe() {
         QivLog::LogError("[ XJLoginScene::RequestFacebookMe] login elem. init first.");
 }
 
+// Signs in at the game's server once the player's Facebook profile is read.
 void XJLoginScene::ResponseFacebookMe(bool isDone) {
     if (isDone) return ReqSocialAuth(FACEBOOK);
     QivLog::LogError("[ XJLoginScene::ResponseFacebookMe] /me fail.");
     ShowLoginButtons(true);
 }
 
+// Signs in at the game's server with the outside provider's access token.
 void XJLoginScene::ReqSocialAuth(eProviderType type) {
     const auto* login = Elements::login();
     if (!login) return QivLog::LogError("[ XJLoginScene::ReqSocialAuth] login elem is null.");
@@ -194,28 +242,33 @@ void XJLoginScene::ReqSocialAuth(eProviderType type) {
     request.Provider = type;
     request.AccessToken = login->GetAccessToken();
     request.Email = login->GetEmail();
-    const auto answered = [this](const ANS_XJ_SOCIAL_AUTH& answer) {
+    const auto onAnswer = [this](const ANS_XJ_SOCIAL_AUTH& answer) {
         OnProviderAnswer(answer, FACEBOOK, "ResSocialAuth");
     };
-    AuthHub::Instance().ReqXjSocialAuth(request, {this, answered});
+    AuthHub::Instance().ReqXjSocialAuth(request, {this, onAnswer});
 }
 
+// Enters the game with an outside provider's account. An account without a birthday has to send one first,
+// even if the server reports another failure. `caller` is the function's name for the log.
 template <class Answer>
-void XJLoginScene::OnProviderAnswer(const Answer& answer, eProviderType type, const char* asker) {
-    const bool bind = answer.XjCode == BIND_BIRTHDAY;
-    if (bind || answer.RS == 0) StoreAccountKeys(answer);
-    if (bind) return ReqBindUserInfo(type);
+void XJLoginScene::OnProviderAnswer(const Answer& answer, eProviderType type, const char* caller) {
+    const bool needsBirthday = answer.XjCode == BIND_BIRTHDAY;
+    if (needsBirthday || answer.RS == 0) StoreAccountKeys(answer);
+    if (needsBirthday) return ReqBindUserInfo(type);
     if (answer.RS == 0 && answer.XjCode == SUCCESS) return ReqEnterAuth(type);
-    const int code = answer.RS != 0 ? answer.RS : answer.XjCode;
-    QivLog::LogError(Format("[ XJLoginScene::{0}] fail code : {1}", asker, code));
+    const int failCode = answer.RS != 0 ? answer.RS : answer.XjCode;
+    QivLog::LogError(Format("[ XJLoginScene::{0}] fail code : {1}", caller, failCode));
     ShowLoginButtons(true);
 }
+
+// ---- Apple ----
 
 void XJLoginScene::OnClickAppleLogin() {
     SetLoginUIActivate(false);
     ReplaceCoroutine(AppleSignin());
 }
 
+// Prepares Apple's sign-in service, and lets the player sign in there.
 Coroutine XJLoginScene::AppleSignin() {
     co_await IninLoginAdap(eSignInAdapterEnum::apple, true);
     if (auto* login = Elements::login()) {
@@ -230,23 +283,25 @@ void XJLoginScene::OnSignInResApple(bool isSignin) {
     _routine.Stop();
     if (isSignin) return ReqAppleVerify();
     ShowLoginButtons(false);
-    MessageManager::ShowError(kNotHere, 2);
+    MessageManager::ShowError(text_id::kNotAvailableOnDevice, kErrorSeconds);
 }
 
+// Lets the server verify Apple's access token. Its answer contains the e-mail address for the next step.
 void XJLoginScene::ReqAppleVerify() {
     const auto* login = Elements::login();
     if (!login) return;
     REQ_XJ_APPLE_VERIFY request;
     request.AccessToken = login->GetAccessToken();
-    const auto answered = [this](const ANS_XJ_APPLE_VERIFY& answer) {
+    const auto onAnswer = [this](const ANS_XJ_APPLE_VERIFY& answer) {
         auto* login = Elements::login();
         if (answer.RS != 0 || !login) return ShowLoginButtons(true);
         login->SetEmail(answer.Email);
         ReqXjAppleAuth();
     };
-    AuthHub::Instance().ReqAppleVerify(request, {this, answered});
+    AuthHub::Instance().ReqAppleVerify(request, {this, onAnswer});
 }
 
+// Signs in at the game's server with the verified Apple account.
 void XJLoginScene::ReqXjAppleAuth() {
     const auto* login = Elements::login();
     if (!login) return;
@@ -254,13 +309,15 @@ void XJLoginScene::ReqXjAppleAuth() {
     request.Platform = ANDROID;
     request.AppleUid = login->GetAccountUUID();
     request.Email = login->GetEmail();
-    const auto answered = [this](const ANS_XJ_APPLE_AUTH& answer) {
+    const auto onAnswer = [this](const ANS_XJ_APPLE_AUTH& answer) {
         OnProviderAnswer(answer, APPLE, "ResXjAppleAuth");
     };
-    AuthHub::Instance().ReqXjAppleAuth(request, {this, answered});
+    AuthHub::Instance().ReqXjAppleAuth(request, {this, onAnswer});
 }
 
-// The publisher wants a birthday before it lets the account in.
+// ---- the birthday ----
+
+// Sends the player's birthday, which the publisher requires of every account, and then enters the game.
 void XJLoginScene::ReqBindUserInfo(eProviderType loginType) {
     const auto* login = Elements::login();
     if (!login) {
@@ -270,13 +327,13 @@ void XJLoginScene::ReqBindUserInfo(eProviderType loginType) {
     REQ_XJ_BIND_USER_INFO request;
     request.XjToken = MyInfo::Instance().XjToken;
     request.Birthday = login->GetBirthDay();
-    request.Newsletter = 1;
+    request.Newsletter = kWantsNewsletter;
     _bindUserType = loginType;
-    const auto answered = [this](const ANS_XJ_BIND_USER_INFO& answer) {
+    const auto onAnswer = [this](const ANS_XJ_BIND_USER_INFO& answer) {
         if (answer.RS != QivSignalR::kNoAnswer && answer.XjCode == SUCCESS)
             return ReqEnterAuth(_bindUserType);
         QivLog::LogError(Format("[ XJLoginScene::ResBindUserInfo] fail code : {0}", answer.XjCode));
         ShowLoginButtons(true);
     };
-    AuthHub::Instance().ReqBindUserInfo(request, {this, answered});
+    AuthHub::Instance().ReqBindUserInfo(request, {this, onAnswer});
 }

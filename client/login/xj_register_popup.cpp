@@ -20,116 +20,154 @@ using namespace engine;
 
 namespace {
 
-constexpr int kNameRule = 110115, kNoSuchDate = 110131;
+constexpr int kNicknameHint = 110115;           // "4 to 16 letters and digits"
+constexpr int kBirthdayNotInCalendar = 110131;  // "This birthday is not in the calendar."
+constexpr std::size_t kMinPasswordLength = 6, kMinNicknameLength = 4;
 
-const std::string& Chosen(const Ref<UIDropDownScroll>& list) { return list->CurrentHold->NameLable->text; }
-
-std::optional<int> NumberIn(const std::string& text) {
-    int number = 0;
-    const char* const end = text.data() + text.size();
-    const auto [stop, error] = std::from_chars(text.data(), end, number);
-    return error == std::errc() && stop == end ? std::optional(number) : std::nullopt;
-}
-
-std::vector<UIDropDown::DropDownValue> Numbers(int from, int to, const char* pattern) {
-    std::vector<UIDropDown::DropDownValue> lines;
-    for (int number = from; number != to; number += from < to ? 1 : -1)
-        lines.emplace_back().text = Format(pattern, number);
-    return lines;
-}
-
-struct Words {
+// A text of the form, in the player's language. The English one is shown if the text table lacks it.
+struct FormText {
     int id;
-    const char* text;  // until there are texts in the player's language
+    const char* english;
 };
-constexpr Words kNoAddress{110132, "Please enter email"},
-    kBadAddress{text_id::kInvalidEmail, "Please enter a valid email address"},
-    kOtherAddress{110134, "Email does not match"}, kShortPassword{110135, "Password is too short"},
-    kOtherPassword{110136, "Password does not match"}, kShortName{110137, "NickName is too short"},
-    kYear{110138, "Year"}, kMonth{110139, "Month"}, kDay{110140, "Day"};
+constexpr FormText kEmailMissing{110132, "Please enter email"};
+constexpr FormText kEmailInvalid{text_id::kInvalidEmail, "Please enter a valid email address"};
+constexpr FormText kEmailsDiffer{110134, "Email does not match"};
+constexpr FormText kPasswordTooShort{110135, "Password is too short"};
+constexpr FormText kPasswordsDiffer{110136, "Password does not match"};
+constexpr FormText kNicknameTooShort{110137, "NickName is too short"};
+constexpr FormText kYear{110138, "Year"}, kMonth{110139, "Month"}, kDay{110140, "Day"};
 
-std::string Say(const Words& words) {
-    std::string text = words.text;
-    if (const auto* table = QivData::GameData::getStringInfoTable()) table->GetItem(words.id, text);
+std::string GetText(const FormText& formText) {
+    std::string text = formText.english;
+    if (const auto* table = QivData::GameData::getStringInfoTable()) table->GetItem(formText.id, text);
     return text;
 }
 
-bool Judge(const Ref<UILabelEx>& label, bool isRight, const Words& fault) {
-    label->SetText(isRight ? "" : Say(fault));
-    return isRight;
+// Shows an error beside an input, or clears it if the input is valid. Returns `isValid`.
+bool ShowErrorUnless(bool isValid, const Ref<UILabelEx>& errorLabel, const FormText& error) {
+    errorLabel->SetText(isValid ? "" : GetText(error));
+    return isValid;
+}
+
+const std::string& SelectedText(const Ref<UIDropDownScroll>& dropDown) {
+    return dropDown->CurrentHold->NameLable->text;
+}
+
+// Returns nothing if the text isn't a number, like "Month", which a list shows before the player chooses.
+std::optional<int> ParseNumber(const std::string& text) {
+    int number = 0;
+    const char* const end = text.data() + text.size();
+    const auto [parsedEnd, error] = std::from_chars(text.data(), end, number);
+    const bool isNumber = error == std::errc() && parsedEnd == end;
+    return isNumber ? std::optional(number) : std::nullopt;
+}
+
+// Makes drop-down entries for all numbers from `first` to `last`, upwards or downwards.
+std::vector<UIDropDown::DropDownValue> NumberEntries(int first, int last, const char* format) {
+    std::vector<UIDropDown::DropDownValue> entries;
+    const int step = first < last ? 1 : -1;
+    for (int number = first; number != last + step; number += step)
+        entries.emplace_back().text = Format(format, number);
+    return entries;
 }
 
 }  // namespace
 
+// ---- setting up the form ----
+
 void XJRegisterPopupImpl::Init(const Ref<XJLoginScene>& owner, const Ref<SceneObject>& root) {
     _owner = owner;
     _uiRoot = root;
-    const auto field = [&](const char* name, Ref<TextInput>& input, bool (XJRegisterPopupImpl::*check)()) {
-        input = root->Find(name)->Get<TextInput>();
-        const auto changed = [this, check] {
-            (this->*check)();
-            if (!_emailRetypeInput->text.empty()) IsRetypeEmailValid();  // it may match now, or no longer
-            if (!_passwordRetypeInput->text.empty()) IsRetypePasswordValid();
-        };
-        input->onChange.Set({this, changed});
-        _focusController.Add(input);
-    };
-    field("EmailInput", _emailInput, &XJRegisterPopupImpl::IsEmailValid);
-    field("RetypeEmailInput", _emailRetypeInput, &XJRegisterPopupImpl::IsRetypeEmailValid);
-    field("PasswordInput", _passwordInput, &XJRegisterPopupImpl::IsPassworValid);
-    field("RetypePasswordInput", _passwordRetypeInput, &XJRegisterPopupImpl::IsRetypePasswordValid);
-    field("NicknameInput", _nickNameInput, &XJRegisterPopupImpl::IsNicknameValid);
-    _nickNameInput->limit = TextFilter::SlangFilter::MAX_NICKNAME_LENGTH;
-    _nickNameInput->hint = UILabelEx::GetString(kNameRule);
-    _passwordInput->filter = _passwordRetypeInput->filter = &XJLoginPopupImpl::PasswordValidation;
-
-    const auto label = [&](const char* name) { return root->Find(name)->Get<UILabelEx>(); };
-    _emailErrorText = label("EmailError");
-    _emailRetypeErrorText = label("RetypeEmailError");
-    _passwordErrorText = label("PasswordError");
-    _passwordRetypeErrorText = label("RetypePasswordError");
-    _nickNameErrorText = label("NicknameError");
-
-    const auto list = [&](const char* name, std::vector<UIDropDown::DropDownValue> lines) {
-        const auto found = root->Find(name)->Get<UIDropDownScroll>();
-        found->SetLine(std::move(lines));
-        return found;
-    };
-    _yearDropDown = list("db_Year", Numbers(END_YEAR, START_YEAR - 1, "{0}"));
-    _monthDropDown = list("db_Month", Numbers(1, 13, "{0:00}"));
-    _dayDropDown = list("db_Day", Numbers(1, 32, "{0:00}"));
-    SceneObject &year = _yearDropDown->Owner(), &day = _dayDropDown->Owner();
-    const bool isDayFirst = day.Local().position.x < year.Local().position.x;
-    if (isDayFirst != (ServiceManager::Instance().localizingType() == eLocalizing::br)) {
-        const auto place = day.Local().position;  // as the language writes a day
-        day.SetLocalPosition(year.Local().position);
-        year.SetLocalPosition(place);
-    }
-
-    const auto click = [&](const char* name, Handler<> handler) {
-        root->Find(name)->Get<Button>()->onClick.Set(std::move(handler));
-    };
-    click("ButtonOK", {this, &XJRegisterPopupImpl::OnClickConfirm});
-    click("ButtonCancel", {owner.Get(), &XJLoginScene::HideRegisterPopup});
-    if (const auto popup = root->Get<PagePopup>())
-        popup->onBack.Set({owner.Get(), &XJLoginScene::HideRegisterPopup});
-    click("NewslettersBtn", {this, &XJRegisterPopupImpl::OnClickNewsletter});
-    _emailReciveSprite = root->Find("NewsletterCheckicon")->Get<Sprite>();
-    _buttons = root->FindAllInDescendants<Button>();
+    InitInputs();
+    InitErrorLabels();
+    InitBirthdayLists();
+    InitButtons();
     ResetValues();
 }
 
+// Finds the text inputs, and checks each of them whenever the player changes it.
+void XJRegisterPopupImpl::InitInputs() {
+    using InputCheck = bool (XJRegisterPopupImpl::*)();
+    const auto initInput = [this](const char* name, Ref<TextInput>& input, InputCheck checkInput) {
+        input = _uiRoot->Find(name)->Get<TextInput>();
+        input->onChange.Set({this, [this, checkInput] { OnInputChanged(checkInput); }});
+        _focusController.Add(input);
+    };
+    initInput("EmailInput", _emailInput, &XJRegisterPopupImpl::IsEmailValid);
+    initInput("RetypeEmailInput", _emailRetypeInput, &XJRegisterPopupImpl::IsRetypeEmailValid);
+    initInput("PasswordInput", _passwordInput, &XJRegisterPopupImpl::IsPassworValid);
+    initInput("RetypePasswordInput", _passwordRetypeInput, &XJRegisterPopupImpl::IsRetypePasswordValid);
+    initInput("NicknameInput", _nickNameInput, &XJRegisterPopupImpl::IsNicknameValid);
+
+    _nickNameInput->limit = TextFilter::SlangFilter::MAX_NICKNAME_LENGTH;
+    _nickNameInput->hint = UILabelEx::GetString(kNicknameHint);
+    _passwordInput->filter = &XJLoginPopupImpl::PasswordValidation;
+    _passwordRetypeInput->filter = &XJLoginPopupImpl::PasswordValidation;
+}
+
+void XJRegisterPopupImpl::InitErrorLabels() {
+    const auto findLabel = [this](const char* name) { return _uiRoot->Find(name)->Get<UILabelEx>(); };
+    _emailErrorText = findLabel("EmailError");
+    _emailRetypeErrorText = findLabel("RetypeEmailError");
+    _passwordErrorText = findLabel("PasswordError");
+    _passwordRetypeErrorText = findLabel("RetypePasswordError");
+    _nickNameErrorText = findLabel("NicknameError");
+}
+
+// Fills the lists of years, months and days.
+void XJRegisterPopupImpl::InitBirthdayLists() {
+    using Entries = std::vector<UIDropDown::DropDownValue>;
+    const auto initList = [this](const char* name, Entries entries) {
+        const auto dropDown = _uiRoot->Find(name)->Get<UIDropDownScroll>();
+        dropDown->SetLine(std::move(entries));
+        return dropDown;
+    };
+    _yearDropDown = initList("db_Year", NumberEntries(END_YEAR, START_YEAR, "{0}"));
+    _monthDropDown = initList("db_Month", NumberEntries(1, 12, "{0:00}"));
+    _dayDropDown = initList("db_Day", NumberEntries(1, 31, "{0:00}"));
+    ArrangeBirthdayLists();
+}
+
+// Orders the lists by the player's language: Portuguese dates begin with the day, others with the year.
+void XJRegisterPopupImpl::ArrangeBirthdayLists() {
+    SceneObject& year = _yearDropDown->Owner();
+    SceneObject& day = _dayDropDown->Owner();
+    const auto yearPosition = year.Local().position;
+    const auto dayPosition = day.Local().position;
+    const bool isDayFirst = dayPosition.x < yearPosition.x;
+    const bool shouldDayBeFirst = ServiceManager::Instance().localizingType() == eLocalizing::br;
+    if (isDayFirst == shouldDayBeFirst) return;
+    day.SetLocalPosition(yearPosition);
+    year.SetLocalPosition(dayPosition);
+}
+
+void XJRegisterPopupImpl::InitButtons() {
+    const auto bindButton = [this](const char* name, Handler<> onClick) {
+        _uiRoot->Find(name)->Get<Button>()->onClick.Set(std::move(onClick));
+    };
+    const Handler<> close{_owner.Get(), &XJLoginScene::HideRegisterPopup};
+    bindButton("ButtonOK", {this, &XJRegisterPopupImpl::OnClickConfirm});
+    bindButton("ButtonCancel", close);
+    if (const auto popup = _uiRoot->Get<PagePopup>()) popup->onBack.Set(close);
+    bindButton("NewslettersBtn", {this, &XJRegisterPopupImpl::OnClickNewsletter});
+    _emailReciveSprite = _uiRoot->Find("NewsletterCheckicon")->Get<Sprite>();
+    _buttons = _uiRoot->FindAllInDescendants<Button>();
+}
+
+// ---- using the form ----
+
+// Clears all inputs and errors. The choice about the newsletter stays.
 void XJRegisterPopupImpl::ResetValues() {
     for (const auto& input :
          {_emailInput, _emailRetypeInput, _passwordInput, _passwordRetypeInput, _nickNameInput})
         input->text = "";
-    _yearDropDown->CurrentHold->SetValue(Say(kYear));
-    _monthDropDown->CurrentHold->SetValue(Say(kMonth));
-    _dayDropDown->CurrentHold->SetValue(Say(kDay));
-    _emailReciveSprite->Owner().SetActive(_isAcceptEmail);  // his choice stays
-    for (const auto& label : {_emailErrorText, _emailRetypeErrorText, _passwordErrorText,
-                              _passwordRetypeErrorText, _nickNameErrorText})
-        label->SetText("");
+    _yearDropDown->CurrentHold->SetValue(GetText(kYear));
+    _monthDropDown->CurrentHold->SetValue(GetText(kMonth));
+    _dayDropDown->CurrentHold->SetValue(GetText(kDay));
+    _emailReciveSprite->Owner().SetActive(_isAcceptEmail);
+    for (const auto& errorLabel : {_emailErrorText, _emailRetypeErrorText, _passwordErrorText,
+                                   _passwordRetypeErrorText, _nickNameErrorText})
+        errorLabel->SetText("");
 }
 
 void XJRegisterPopupImpl::SetActive(bool active) {
@@ -138,9 +176,10 @@ void XJRegisterPopupImpl::SetActive(bool active) {
     if (active) _emailInput->Focus();
 }
 
-void XJRegisterPopupImpl::SetEmail(const std::string& mail) {
-    if (mail.empty()) return;
-    _emailInput->text = mail;
+// Fills in the address that the player has entered in the login popup, and continues with its repetition.
+void XJRegisterPopupImpl::SetEmail(const std::string& email) {
+    if (email.empty()) return;
+    _emailInput->text = email;
     _emailRetypeInput->Focus();
 }
 
@@ -150,6 +189,7 @@ void XJRegisterPopupImpl::SetInteractable(bool interactable) {
     _focusController.SetEnableInputs(interactable);
 }
 
+// Lets the Tab key switch between the inputs while the form is open.
 void XJRegisterPopupImpl::Update() {
     if (_uiRoot && _uiRoot->IsActive()) _focusController.UpdateInput();
 }
@@ -159,15 +199,18 @@ void XJRegisterPopupImpl::OnClickNewsletter() {
     _emailReciveSprite->Owner().SetActive(_isAcceptEmail);
 }
 
+// Sends the form to the server if all inputs are valid. Otherwise the first invalid one shows its error.
 void XJRegisterPopupImpl::OnClickConfirm() {
-    if (!IsEmailValid() || !IsRetypeEmailValid() || !IsPassworValid() || !IsRetypePasswordValid() ||
-        !IsNicknameValid())
-        return;
+    if (!IsEmailValid() || !IsRetypeEmailValid()) return;
+    if (!IsPassworValid() || !IsRetypePasswordValid()) return;
+    if (!IsNicknameValid()) return;
+
     const std::string birthday = GetBirthDay();
     const auto date = Date::Parse(birthday, "MM/dd/yyyy");
     if (!date) {
+        constexpr float kMessageSeconds = 2;
         QivLog::LogError(Format("{0} is not in the correct format.", birthday));
-        MessageManager::ShowError(kNoSuchDate, 2);
+        MessageManager::ShowError(kBirthdayNotInCalendar, kMessageSeconds);
         return;
     }
     SetInteractable(false);
@@ -177,42 +220,55 @@ void XJRegisterPopupImpl::OnClickConfirm() {
 
 // ---- checks ----
 
+// Checks the input that the player has changed. It also checks the repeated address and password again,
+// because the change can make them match or differ.
+void XJRegisterPopupImpl::OnInputChanged(bool (XJRegisterPopupImpl::*checkInput)()) {
+    (this->*checkInput)();
+    if (!_emailRetypeInput->text.empty()) IsRetypeEmailValid();
+    if (!_passwordRetypeInput->text.empty()) IsRetypePasswordValid();
+}
+
+// Finds typing errors in the address: it needs one "@", and a dot that isn't its last character. The server
+// checks the address more closely.
 bool XJRegisterPopupImpl::IsEmailValid() {
-    const std::string mail = Trim(_emailInput->text);
-    if (mail.empty()) return Judge(_emailErrorText, false, kNoAddress);
-    const auto dot = mail.find('.');
-    const bool isValid =
-        std::ranges::count(mail, '@') == 1 && dot != std::string::npos && dot != mail.size() - 1;
-    return Judge(_emailErrorText, isValid, kBadAddress);
+    const std::string email = Trim(_emailInput->text);
+    if (email.empty()) return ShowErrorUnless(false, _emailErrorText, kEmailMissing);
+    const bool hasOneAt = std::ranges::count(email, '@') == 1;
+    const auto firstDot = email.find('.');
+    const bool hasDomain = firstDot != std::string::npos && firstDot != email.size() - 1;
+    return ShowErrorUnless(hasOneAt && hasDomain, _emailErrorText, kEmailInvalid);
 }
 
 bool XJRegisterPopupImpl::IsRetypeEmailValid() {
-    const bool same = Trim(_emailRetypeInput->text) == Trim(_emailInput->text);
-    return Judge(_emailRetypeErrorText, same, kOtherAddress);
+    const bool isSame = Trim(_emailRetypeInput->text) == Trim(_emailInput->text);
+    return ShowErrorUnless(isSame, _emailRetypeErrorText, kEmailsDiffer);
 }
 
 bool XJRegisterPopupImpl::IsPassworValid() {
-    return Judge(_passwordErrorText, _passwordInput->text.size() > 5, kShortPassword);
+    const bool isLongEnough = _passwordInput->text.size() >= kMinPasswordLength;
+    return ShowErrorUnless(isLongEnough, _passwordErrorText, kPasswordTooShort);
 }
 
 bool XJRegisterPopupImpl::IsRetypePasswordValid() {
-    const bool same = _passwordRetypeInput->text == _passwordInput->text;
-    return Judge(_passwordRetypeErrorText, same, kOtherPassword);
+    const bool isSame = _passwordRetypeInput->text == _passwordInput->text;
+    return ShowErrorUnless(isSame, _passwordRetypeErrorText, kPasswordsDiffer);
 }
 
 bool XJRegisterPopupImpl::IsNicknameValid() {
-    const bool isLong = Utf16Length(Trim(_nickNameInput->text)) > 3;
-    return Judge(_nickNameErrorText, isLong, kShortName);
+    const bool isLongEnough = Utf16Length(Trim(_nickNameInput->text)) >= kMinNicknameLength;
+    return ShowErrorUnless(isLongEnough, _nickNameErrorText, kNicknameTooShort);
 }
 
+// Returns the chosen birthday as "12/31/1999". It is "01/01/1970" until the player has chosen all parts.
 std::string XJRegisterPopupImpl::GetBirthDay() const {
-    const auto year = NumberIn(Chosen(_yearDropDown)), month = NumberIn(Chosen(_monthDropDown)),
-               day = NumberIn(Chosen(_dayDropDown));
+    const auto year = ParseNumber(SelectedText(_yearDropDown));
+    const auto month = ParseNumber(SelectedText(_monthDropDown));
+    const auto day = ParseNumber(SelectedText(_dayDropDown));
     if (!year || !month || !day) return "01/01/1970";
     return Format("{0:00}/{1:00}/{2}", *month, *day, *year);
 }
 
 bool XJRegisterPopupImpl::IsBirthDayValid() const {
-    return !IsBlank(Chosen(_yearDropDown)) && !IsBlank(Chosen(_monthDropDown)) &&
-           !IsBlank(Chosen(_dayDropDown));
+    return !IsBlank(SelectedText(_yearDropDown)) && !IsBlank(SelectedText(_monthDropDown)) &&
+           !IsBlank(SelectedText(_dayDropDown));
 }

@@ -1,4 +1,4 @@
-// Makes a new account with the publisher.
+// The form for a new account at the publisher.
 #pragma once
 
 #include <string>
@@ -13,13 +13,13 @@ class XJLoginScene;
 class XJRegisterPopupImpl : public engine::Object {
 public:
     void Init(const engine::Ref<XJLoginScene>& owner, const engine::Ref<engine::SceneObject>& root);
-    void SetActive(bool active);             // forgets what was written when it closes
-    void SetEmail(const std::string& mail);  // as he has written it elsewhere
+    void SetActive(bool active);              // opens or closes the form; closing it clears the inputs
+    void SetEmail(const std::string& email);  // fills in an address that the player has already entered
     void SetInteractable(bool interactable);
     void ResetValues();
-    void Update();  // in each frame
+    void Update();  // called in each frame
 
-    // ---- each shows beside its field what is wrong ----
+    // ---- checks of one input; they show an error beside it, or clear the error ----
 
     bool IsEmailValid();
     bool IsRetypeEmailValid();
@@ -31,8 +31,14 @@ public:
     bool IsBirthDayValid() const;
 
 private:
-    static constexpr int START_YEAR = 1930, END_YEAR = 2010;
+    static constexpr int START_YEAR = 1930, END_YEAR = 2010;  // years of birth in the list
 
+    void InitInputs();
+    void InitErrorLabels();
+    void InitBirthdayLists();
+    void InitButtons();
+    void ArrangeBirthdayLists();
+    void OnInputChanged(bool (XJRegisterPopupImpl::*checkInput)());
     void OnClickConfirm();
     void OnClickNewsletter();
 
@@ -43,8 +49,8 @@ private:
     engine::Ref<engine::TextInput> _emailInput, _emailRetypeInput, _passwordInput, _passwordRetypeInput,
         _nickNameInput;
     engine::Ref<UIDropDownScroll> _yearDropDown, _monthDropDown, _dayDropDown;
-    engine::Ref<engine::Sprite> _emailReciveSprite;
+    engine::Ref<engine::Sprite> _emailReciveSprite;  // the tick of the newsletter's check box
     std::vector<engine::Ref<engine::Button>> _buttons;
     UIInputFocusController _focusController;
-    bool _isAcceptEmail = true;
+    bool _isAcceptEmail = true;  // whether the player wants the newsletter
 };

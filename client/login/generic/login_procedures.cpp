@@ -1,5 +1,7 @@
 #include "client/login/generic/login_procedures.h"
 
+#include <optional>
+
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/ui/message_manager.h"
@@ -20,49 +22,71 @@ using PlatformDependency::Elements;
 
 namespace {
 
-void SendNewAccountEvent(const char* event) {
+// Reports a new account to the analytics service, if the platform has one.
+void SendNewAccountEvent(const char* eventName) {
     if (auto* analytics = Elements::analytics())
-        analytics->SendEventMessage(event, {{"NickName", MyInfo::Instance().NickName},
-                                            {"Time", Date::LocalNow().Format("yyyy-MM-dd HH:mm:ss")}});
+        analytics->SendEventMessage(eventName, {{"NickName", MyInfo::Instance().NickName},
+                                                {"Time", Date::LocalNow().Format("yyyy-MM-dd HH:mm:ss")}});
 }
 
 }  // namespace
 
-// ---- what all have in common ----
+// ---- steps that all logins share ----
 
+// Signs in at the auth server. The answer goes to the handler of SetLoginResponseCallback().
 void Login::LoginToAuth() { QivSignalR::AuthHub::Instance().ReqLogin(CurrUUID, _onLoginResponse); }
 
+// Would verify the account of an outside provider. Not implemented: it ends without calling the handler.
 Coroutine Login::CertFirebase(Handler<bool, const std::string&>) { co_return; }
 
+// Asks the server whether an account exists, and passes the answer to `result`. If the server can't answer,
+// the player gets an error message and the login screen.
 Coroutine Login::IsExistsAccount(std::string uuid, Handler<eExistsAccount> result) {
+    constexpr float kErrorSeconds = 2;
+    constexpr int kNoAnswerYet = -1;
     struct Answer {
-        int code = -1, existed = 0;
+        int resultCode = kNoAnswerYet;
+        int existed = 0;
     };
     const auto answer = std::make_shared<Answer>();
-    QivSignalR::AuthHub::Instance().RequestIsExistsAccount(
-        uuid, {this, [answer](int code) { answer->code = code; }},
-        {this, [answer](int existed) { answer->existed = existed; }});
-    while (answer->code == -1) co_await NextFrame();
-    if (answer->code == 0) {
+    const auto onResultCode = [answer](int resultCode) { answer->resultCode = resultCode; };
+    const auto onExisted = [answer](int existed) { answer->existed = existed; };
+    QivSignalR::AuthHub::Instance().RequestIsExistsAccount(uuid, {this, onResultCode}, {this, onExisted});
+    while (answer->resultCode == kNoAnswerYet) co_await NextFrame();
+
+    if (answer->resultCode == 0) {
         result(answer->existed ? eExistsAccount::existed : eExistsAccount::notExisted);
     } else {
-        MessageManager::ShowError(text_id::kConnectionFailed, 2);
+        MessageManager::ShowError(text_id::kConnectionFailed, kErrorSeconds);
         if (_loginUI) _loginUI->Show();
     }
 }
 
+// Signs in with the account of an outside provider, once it is verified.
+Coroutine Login::LoginWithProvider(const char* newAccountEvent) {
+    const auto accountId = std::make_shared<std::string>();  // stays empty if the account can't be verified
+    const auto onVerified = [accountId](bool isDone, const std::string& uuid) {
+        *accountId = isDone ? uuid : "";
+    };
+    co_await CertFirebase({this, onVerified});
+    if (!accountId->empty()) co_await LoginOrCreateAccount(*accountId, newAccountEvent);
+}
+
+// Signs in with an account, or creates it if the server doesn't know it yet.
 Coroutine Login::LoginOrCreateAccount(std::string uuid, const char* newAccountEvent) {
-    const auto exists = std::make_shared<int>(-1);
     CurrUUID = uuid;
-    co_await IsExistsAccount(uuid, {this, [exists](eExistsAccount is) { *exists = static_cast<int>(is); }});
-    if (*exists == static_cast<int>(eExistsAccount::existed)) {
+    const auto account =
+        std::make_shared<std::optional<eExistsAccount>>();  // empty if the server can't answer
+    co_await IsExistsAccount(uuid, {this, [account](eExistsAccount exists) { *account = exists; }});
+    if (*account == eExistsAccount::existed) {
         LoginToAuth();
-    } else if (*exists == static_cast<int>(eExistsAccount::notExisted)) {
+    } else if (*account == eExistsAccount::notExisted) {
         if (newAccountEvent) SendNewAccountEvent(newAccountEvent);
         co_await QivSignalR::AuthHub::Instance().CreateAccount(CurrUUID, {this, &Login::OnCreatedAccount});
     }
 }
 
+// Asks the player for a nickname once the account exists. If it couldn't be created, the game ends.
 void Login::OnCreatedAccount(const std::string&, int resultCode) {
     if (resultCode == 0) {
         if (_loginUI) _loginUI->SpawnNickNameUI();
@@ -75,25 +99,28 @@ void Login::OnCreatedAccount(const std::string&, int resultCode) {
     }
 }
 
-// ---- the first time ----
+// ---- the first login on a device ----
 
 Coroutine FirstLogin::StartProcess(std::string UDID) {
-    const auto* login = Elements::login();
-    return login && login->IsSignIn() ? StartProcessSocialLogin() : StartProcessGuestLogin(std::move(UDID));
+    const auto* provider = Elements::login();
+    const bool hasProviderAccount = provider && provider->IsSignIn();
+    return hasProviderAccount ? StartProcessSocialLogin() : StartProcessGuestLogin(std::move(UDID));
 }
 
+// Signs in with the provider's account. If it can't be verified, the login screen signs in there once more.
 Coroutine FirstLogin::StartProcessSocialLogin() {
-    const auto certified = [this](bool isDone, const std::string& uuid) {
+    const auto onVerified = [this](bool isDone, const std::string& uuid) {
         if (!isDone) return _loginUI->FirebaseFaultedResignGoogle();
         CurrUUID = uuid;
         _isGuest = false;
         LoginToAuth();
     };
-    co_await CertFirebase({this, certified});
+    co_await CertFirebase({this, onVerified});
 }
 
+// Signs in with the device's guest account. If there is none, the player chooses which account to create.
 Coroutine FirstLogin::StartProcessGuestLogin(std::string UDID) {
-    const auto known = [this, UDID](eExistsAccount exists) {
+    const auto onAnswer = [this, UDID](eExistsAccount exists) {
         if (exists == eExistsAccount::existed) {
             CurrUUID = UDID;
             LoginToAuth();
@@ -102,7 +129,7 @@ Coroutine FirstLogin::StartProcessGuestLogin(std::string UDID) {
             _isGuest = true;
         }
     };
-    co_await IsExistsAccount(UDID, {this, known});
+    co_await IsExistsAccount(UDID, {this, onAnswer});
 }
 
 Coroutine FirstLogin::CreateAccountAsGuest(std::string UDID) {
@@ -110,15 +137,11 @@ Coroutine FirstLogin::CreateAccountAsGuest(std::string UDID) {
     co_await QivSignalR::AuthHub::Instance().CreateAccount(CurrUUID, {this, &FirstLogin::OnCreatedAccount});
 }
 
-Coroutine FirstLogin::CreateAccountAsSocial() {
-    const auto account = std::make_shared<std::string>();
-    co_await CertFirebase(
-        {this, [account](bool isDone, const std::string& uuid) { *account = isDone ? uuid : ""; }});
-    if (!account->empty()) co_await LoginOrCreateAccount(*account, "NewGoogleAccount");
-}
+Coroutine FirstLogin::CreateAccountAsSocial() { return LoginWithProvider("NewGoogleAccount"); }
 
-// ---- the next times ----
+// ---- later logins ----
 
+// Shows the login screen, where the player chooses an account.
 Coroutine ReturnLogin::StartProcess(std::string) {
     _loginUI->CreateAccountSequence();
     co_await NextFrame();
@@ -129,9 +152,4 @@ Coroutine ReturnLogin::CreateAccountAsGuest(std::string) {
     co_await LoginOrCreateAccount(CurrUUID, nullptr);
 }
 
-Coroutine ReturnLogin::CreateAccountAsSocial() {
-    const auto account = std::make_shared<std::string>();
-    co_await CertFirebase(
-        {this, [account](bool isDone, const std::string& uuid) { *account = isDone ? uuid : ""; }});
-    if (!account->empty()) co_await LoginOrCreateAccount(*account, nullptr);
-}
+Coroutine ReturnLogin::CreateAccountAsSocial() { return LoginWithProvider(nullptr); }

@@ -1,4 +1,5 @@
-// How the generic login scene signs a device in: by its own id as a guest, or with an outside provider.
+// The steps by which the generic login scene signs the player in: as a guest by the device's id, or with the
+// account of an outside provider.
 #pragma once
 
 #include <string>
@@ -14,13 +15,14 @@ class LoginUI;
 
 enum class eExistsAccount : int { notExisted, existed };
 
+// What all kinds of login have in common. It finds or creates the account, and asks `_loginUI` for the rest.
 class Login : public engine::Object {
 public:
     using OnResponse = engine::Handler<const QivServerCommon::AuthProtocol::ANS_LOGIN_AUTH&>;
 
     engine::Ref<LoginUI> _loginUI;
-    std::string CurrUUID;   // the account that signs in
-    bool _isGuest = false;  // it is about to be made for a guest
+    std::string CurrUUID;   // id of the account that signs in
+    bool _isGuest = false;  // whether a new guest account is about to be created
 
     virtual engine::Coroutine StartProcess(std::string UDID) = 0;
     virtual engine::Coroutine CreateAccountAsGuest(std::string UDID) = 0;
@@ -30,12 +32,16 @@ public:
     void LoginToAuth();
 
 protected:
-    // If the server can't say, the player gets the screen back and `result` isn't called.
+    // Asks the server whether an account exists. If the server can't answer, `result` isn't called, and the
+    // login screen is shown again.
     engine::Coroutine IsExistsAccount(std::string uuid, engine::Handler<eExistsAccount> result);
 
-    // Whoever certifies a provider's account calls `next` with it. Nobody does so far.
+    // Would verify the account of an outside provider and pass its id to `next`. Not implemented yet.
     virtual engine::Coroutine CertFirebase(engine::Handler<bool, const std::string&> next);
 
+    // Both functions sign in, and create the account first if it is new. `newAccountEvent` names the event
+    // that the analytics service receives for a new account; null sends none.
+    engine::Coroutine LoginWithProvider(const char* newAccountEvent);
     engine::Coroutine LoginOrCreateAccount(std::string uuid, const char* newAccountEvent);
     void OnCreatedAccount(const std::string& uuid, int resultCode);
 
@@ -43,6 +49,7 @@ private:
     OnResponse _onLoginResponse;
 };
 
+// The login on a device where nobody has signed in yet.
 class FirstLogin : public Login {
 public:
     engine::Coroutine StartProcess(std::string UDID) override;
@@ -54,10 +61,10 @@ private:
     engine::Coroutine StartProcessGuestLogin(std::string UDID);
 };
 
-// For whoever was signed in before.
+// The login of a player who has signed in on this device before.
 class ReturnLogin : public Login {
 public:
     engine::Coroutine StartProcess(std::string UDID) override;
-    engine::Coroutine CreateAccountAsGuest(std::string UDID) override;  // for the current id
+    engine::Coroutine CreateAccountAsGuest(std::string UDID) override;  // ignores UDID, uses CurrUUID
     engine::Coroutine CreateAccountAsSocial() override;
 };

@@ -30,6 +30,7 @@ void LoginScene::OnStart() {
     ConnectingToAuthHub();
 }
 
+// Shows the versions of the client and its content.
 void LoginScene::SetUp() {
     NotificationManager::SetCurrent(_notificationManager);
     _versionText->text = Format("Client : {0}\nRes : {1}", Application::Instance().version,
@@ -37,14 +38,16 @@ void LoginScene::SetUp() {
     _loginUiState->text = "";
 }
 
+// Connects to the auth server, and begins the login unless the client has to restart for newer content.
 void LoginScene::ConnectingToAuthHub() {
     ShowUIwaitForConnectingToAuthHub(false);
-    const auto connected = [this] {
+    const auto onConnected = [this] {
         BundlePatcher::RestartIfOutdated({this, &LoginScene::OnAuthHubConnected});
     };
-    QivSignalR::AuthHub::Connecting({this, connected});
+    QivSignalR::AuthHub::Connecting({this, onConnected});
 }
 
+// Shows the loading screen. With `isAutoClose` it disappears once its animation has finished.
 void LoginScene::ShowUIwaitForConnectingToAuthHub(bool isAutoClose) {
     _waitConnectUi->SetActive(true);
     const auto fade = _waitConnectUi->Get<AlphaTween>();
@@ -54,6 +57,7 @@ void LoginScene::ShowUIwaitForConnectingToAuthHub(bool isAutoClose) {
     fade->Restart();
 }
 
+// Creates the login screen, connects it with the login's steps, and starts the login.
 void LoginScene::OnAuthHubConnected() {
     _coWaitFor.Stop();
     _waitConnectUi->SetActive(false);
@@ -70,9 +74,11 @@ void LoginScene::OnLoginProcessSuccess() {
     QivSignalR::AuthHub::Instance().ReqGameChannelList({this, &LoginScene::ResponseChannelList});
 }
 
+// Continues with the channel scene once the content is loaded. Without channels the player can log in again.
 void LoginScene::ResponseChannelList(const std::vector<ChannelListManager::ChannelInfo>& channelList) {
     if (channelList.empty()) {
-        MessageManager::ShowError(text_id::kConnectionFailed, 2);
+        constexpr float kErrorSeconds = 2;
+        MessageManager::ShowError(text_id::kConnectionFailed, kErrorSeconds);
         return _targetLoginUI->Show();
     }
     ChannelListManager::Instance().SetChannelList(channelList);
@@ -82,6 +88,7 @@ void LoginScene::ResponseChannelList(const std::vector<ChannelListManager::Chann
     _coWaitFor = RunCoroutine(WaitforDownload());
 }
 
+// Waits until all content is downloaded, and continues with the channel scene.
 Coroutine LoginScene::WaitforDownload() {
     _loginUiState->text = UILabelEx::GetString(text_id::kLoading);
     while (Define::QivDataLoader()->IsDownloading()) co_await NextFrame();

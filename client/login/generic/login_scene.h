@@ -1,5 +1,5 @@
-// A login scene without the publisher's accounts: the device signs in by its own id, or with an outside
-// provider.
+// A login scene without the publisher's accounts: the player signs in as a guest by the device's id, or with
+// the account of an outside provider.
 #pragma once
 
 #include "client/login/generic/login_ui.h"
@@ -15,7 +15,7 @@ public:
     engine::Ref<NotificationManager> _notificationManager;
     HAS_FIELDS(LoginScene)
 
-    static Login& LoginObject();  // outlives the scene
+    static Login& LoginObject();  // the login's steps; the object is kept when the scene changes
 
 private:
     void OnStart() override;

@@ -19,21 +19,23 @@ using PlatformDependency::Elements;
 
 namespace {
 
-constexpr const char* kGiftKey = "firstlogingift";  // 1: the first login has happened
+// Setting for the gift of the first login, with one of the values below.
+constexpr const char* kFirstLoginKey = "firstlogingift";
+constexpr int kNewAccount = 0, kExistingAccount = 1;
 
-void StoreGift(int value) {
-    Settings::Instance().Set(kGiftKey, value);
+void StoreFirstLogin(int value) {
+    Settings::Instance().Set(kFirstLoginKey, value);
     Settings::Instance().Save();
 }
 
-std::string ThisDevice() {
+std::string DeviceId() {
     const auto* device = Elements::nativeProxy();
     return device ? device->GetDeviceUDID() : Application::Instance().DeviceId();
 }
 
 }  // namespace
 
-// ---- what all screens do ----
+// ---- all screens ----
 
 LoginUI::LoginUI(const Ref<Login>& login, const Ref<Component>& routineRunner, const Ref<SceneObject>& uiRoot)
     : _login(login),
@@ -55,40 +57,44 @@ void LoginUI::ReplaceCoroutine(Coroutine routine) {
     if (_routineRunner) _coWaitingResponse = _routineRunner->RunCoroutine(std::move(routine));
 }
 
+// Signs the player in. Before that, a newer version of the app is offered, and the terms have to be accepted.
 void LoginUI::StartLoginProcess(Handler<> OnLoginSuccess) {
     _onLoginSuccess = std::move(OnLoginSuccess);
-    const Handler<> next{this, &LoginUI::StartLoginNextProcess};
-    if (LoginChecks::ShowUpdatePopupIfOutdated(next)) return;
+    const Handler<> signIn{this, &LoginUI::StartLoginNextProcess};
+    if (LoginChecks::ShowUpdatePopupIfOutdated(signIn)) return;
     if (TermsAndConditionsPopUp::IsAccepted() || !_termsAndConditionsPopUp)
-        next();
+        signIn();
     else
-        _termsAndConditionsPopUp->Show(next);
+        _termsAndConditionsPopUp->Show(signIn);
 }
 
+// Handles the auth server's answer to the login. A new player chooses a nickname first; after a failure the
+// login screen is shown again.
 void LoginUI::OnLoginResponse(const QivServerCommon::AuthProtocol::ANS_LOGIN_AUTH& res) {
     if (res.RS == eRtn_Account_Has_No_Nick) return SpawnNickNameUI();
     if (res.RS != 0) return Show();
 
-    if (!Settings::Instance().Has(kGiftKey)) StoreGift(1);
-    auto& me = MyInfo::Instance();
-    me.UKey = res.UKey;
-    me.NickName = res.NN;
-    me.SKey = res.SKey;
-    me.DecKey = res.DecKey;
-    me.HashKey = res.HashKey;
+    if (!Settings::Instance().Has(kFirstLoginKey)) StoreFirstLogin(kExistingAccount);
+    auto& account = MyInfo::Instance();
+    account.UKey = res.UKey;
+    account.NickName = res.NN;
+    account.SKey = res.SKey;
+    account.DecKey = res.DecKey;
+    account.HashKey = res.HashKey;
     _onLoginSuccess();
     if (auto* analytics = Elements::analytics())
         analytics->SendEventMessage(_login->_isGuest ? "LoginGuest" : "LoginGoogle",
-                                    {{"NickName", me.NickName}});
+                                    {{"NickName", account.NickName}});
     if (auto* push = Elements::pushMessage()) push->SetupUserData();
 }
 
+// Shows the login screen, where the player chooses which account to create.
 void LoginUI::CreateAccountSequence() {
-    StoreGift(0);
+    StoreFirstLogin(kNewAccount);
     Show();
 }
 
-// ---- the name ----
+// ---- the nickname ----
 
 void LoginUI::SpawnNickNameUI() { _nickNamePopup->ShowCreatePopup({this, &LoginUI::SetupNickName}); }
 
@@ -97,6 +103,7 @@ void LoginUI::SetupNickName(const std::string& nickname) {
                                                        {this, &LoginUI::OnSetupNickName});
 }
 
+// Logs in again once the server has accepted the nickname. Otherwise the player can choose another one.
 void LoginUI::OnSetupNickName(int resultCode) {
     if (resultCode == 0) {
         _nickNamePopup->OnClose();
@@ -115,6 +122,7 @@ MobileLoginUI::MobileLoginUI(const Ref<Login>& login, const Ref<Component>& rout
     uiRoot->Child("guest/Sprite")->Get<Button>()->onClick.Set({this, &MobileLoginUI::OnClickGuestLogin});
 }
 
+// Hides the screen, and starts its animations backwards.
 void MobileLoginUI::Hide() {
     for (const auto& tween : _tweensLogin) {
         tween->finished.Clear();
@@ -123,13 +131,14 @@ void MobileLoginUI::Hide() {
     LoginUI::Hide();
 }
 
-void MobileLoginUI::StartLoginNextProcess() { ReplaceCoroutine(_login->StartProcess(ThisDevice())); }
+void MobileLoginUI::StartLoginNextProcess() { ReplaceCoroutine(_login->StartProcess(DeviceId())); }
 
+// Creates a guest account, after a warning that it exists only on this device.
 void MobileLoginUI::OnClickGuestLogin() {
     LoginUI::Hide();
-    const auto confirmed = [this] { ReplaceCoroutine(_login->CreateAccountAsGuest(ThisDevice())); };
+    const auto onConfirmed = [this] { ReplaceCoroutine(_login->CreateAccountAsGuest(DeviceId())); };
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, text_id::kGuestAccountWarning,
-                                  {this, confirmed}, {this, &MobileLoginUI::Show});
+                                  {this, onConfirmed}, {this, &MobileLoginUI::Show});
 }
 
 void MobileLoginUI::OnClickSocialLogin() {
@@ -142,14 +151,15 @@ void MobileLoginUI::FirebaseFaultedResignGoogle() {
     _coWaitForGoogleLogoutAndRelogin = _routineRunner->RunCoroutine(coWaitForGoogleLogoutAndRelogin());
 }
 
+// Signs out at the provider, and signs in there again if that has succeeded.
 Coroutine MobileLoginUI::coWaitForGoogleLogoutAndRelogin() {
     const auto result = std::make_shared<std::string>();
-    if (auto* login = Elements::login())
-        co_await login->SignOut({this, [result](const std::string& text) { *result = text; }});
+    if (auto* provider = Elements::login())
+        co_await provider->SignOut({this, [result](const std::string& text) { *result = text; }});
     if (*result == "success") ReplaceCoroutine(_login->CreateAccountAsSocial());
 }
 
-// ---- by a name ----
+// ---- desktops ----
 
 PCLoginUI::PCLoginUI(const Ref<Login>& login, const Ref<Component>& routineRunner,
                      const Ref<SceneObject>& uiRoot)

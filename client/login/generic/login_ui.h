@@ -1,6 +1,7 @@
-// The screens of the generic login scene: one for phones, and two that sign in by a name.
+// The screens of the generic login scene: MobileLoginUI for phones, PCLoginUI and WebglLoginUI for desktops.
 //
-// The last two send the name alone. They belong in no scene before the servers check a password.
+// The desktop screens sign in by an account name without a password. Don't use them in a scene before the
+// servers check passwords.
 #pragma once
 
 #include <string>
@@ -14,22 +15,22 @@ class LoginUI : public engine::Object {
 public:
     LoginUI(const engine::Ref<Login>& login, const engine::Ref<engine::Component>& routineRunner,
             const engine::Ref<engine::SceneObject>& uiRoot);
-    ~LoginUI() override;  // ends what it has started
+    ~LoginUI() override;  // stops running coroutines
 
     virtual void Show() { _uiRoot->SetActive(true); }
     virtual void Hide() { _uiRoot->SetActive(false); }
 
-    // Newer app, terms, then the player signs in.
+    // Checks the app's version, asks the player to accept the terms, and then signs in.
     void StartLoginProcess(engine::Handler<> OnLoginSuccess);
     void OnLoginResponse(const QivServerCommon::AuthProtocol::ANS_LOGIN_AUTH& res);
 
     void SpawnNickNameUI();
-    virtual void FirebaseFaultedResignGoogle() {}
-    virtual void CreateAccountSequence();  // the device has no account yet
+    virtual void FirebaseFaultedResignGoogle() {}  // called if a provider's account can't be verified
+    virtual void CreateAccountSequence();          // called if the device has no account yet
 
 protected:
-    virtual void StartLoginNextProcess() {}
-    void ReplaceCoroutine(engine::Coroutine routine);  // in place of the one that runs
+    virtual void StartLoginNextProcess() {}            // signs in, after version and terms are checked
+    void ReplaceCoroutine(engine::Coroutine routine);  // starts a coroutine and stops the previous one
 
     engine::Ref<Login> _login;
     engine::Ref<engine::Component> _routineRunner;
@@ -51,7 +52,7 @@ public:
                   const engine::Ref<engine::SceneObject>& uiRoot);
 
     void Hide() override;
-    void FirebaseFaultedResignGoogle() override;  // signs out there and tries once more
+    void FirebaseFaultedResignGoogle() override;  // signs out at the provider, and signs in again
 
 private:
     void StartLoginNextProcess() override;
@@ -62,6 +63,7 @@ private:
     std::vector<engine::Ref<engine::Tween>> _tweensLogin;
 };
 
+// Signs in by an account name that the player enters.
 class PCLoginUI : public LoginUI {
 public:
     PCLoginUI(const engine::Ref<Login>& login, const engine::Ref<engine::Component>& routineRunner,

@@ -23,124 +23,207 @@ using QivServerCommon::BaseProtocol::OptionData;
 
 namespace {
 
+// Settings that this device stores.
 constexpr const char* AIM_BUTTON_FIX_KEY = "aimButtonFixKey";
 constexpr const char* AIM_AUTO_FIRE = "aimAutoFire";
+constexpr const char* kMusicVolumeKey = "musicVolume";    // percent
+constexpr const char* kEffectVolumeKey = "effectVolume";  // percent
 
-// What each level of quality has, the lowest first.
-struct Level {
-    int samples;          // smooth edges; 2 are made afterwards, from the finished picture
-    int pixels;           // that the world has at most; what lies over it is always sharp
-    int shadows;          // pixels each way
-    bool soft;            // shadows
-    float detail;         // how far away fine edges are drawn
-    float effects;        // the part of all sparks and bits that fly
-    int lamps;            // that light what moves
-    bool flashes;         // shots and explosions light what is around them
-    bool postProcessing;  // until the player chooses otherwise
+constexpr std::uint8_t kNothingSaved = 255;  // value of OptionData::BM for a player without saved options
+
+// What a quality level does to the graphics.
+struct QualityPreset {
+    int antiAliasingSamples;  // 0: none, 2: smooths the finished frame, 4: multisampling
+    int maxWorldPixels;       // resolution limit of the 3D world; widgets are always drawn in full resolution
+    int shadowMapSize;        // width and height in pixels
+    bool hasSoftShadows;
+    float lodDistanceScale;  // scales the distance up to which fine details are drawn
+    float particleDensity;   // fraction of the particles that effects spawn
+    int maxDynamicLights;    // point lights that light moving objects
+    bool hasFlashLights;     // shots and explosions light their surroundings
+    bool hasPostProcessing;  // the default until the player changes the option
 };
-constexpr Level kLevels[] = {{0, 1'000'000, 2048, false, 0.6f, 0.5f, 2, false, false},
-                             {2, 100'000'000, 2048, true, 1, 1, 6, true, true},
-                             {4, 100'000'000, 3072, true, 2, 1, 12, true, true}};
+constexpr QualityPreset kQualityPresets[] = {
+    // by quality level, the lowest first
+    {.antiAliasingSamples = 0,
+     .maxWorldPixels = 1'000'000,
+     .shadowMapSize = 2048,
+     .hasSoftShadows = false,
+     .lodDistanceScale = 0.6f,
+     .particleDensity = 0.5f,
+     .maxDynamicLights = 2,
+     .hasFlashLights = false,
+     .hasPostProcessing = false},
+    {.antiAliasingSamples = 2,
+     .maxWorldPixels = 100'000'000,
+     .shadowMapSize = 2048,
+     .hasSoftShadows = true,
+     .lodDistanceScale = 1,
+     .particleDensity = 1,
+     .maxDynamicLights = 6,
+     .hasFlashLights = true,
+     .hasPostProcessing = true},
+    {.antiAliasingSamples = 4,
+     .maxWorldPixels = 100'000'000,
+     .shadowMapSize = 3072,
+     .hasSoftShadows = true,
+     .lodDistanceScale = 2,
+     .particleDensity = 1,
+     .maxDynamicLights = 12,
+     .hasFlashLights = true,
+     .hasPostProcessing = true},
+};
 
-void Store(const char* key, bool value) {
-    Settings::Instance().Set(key, value ? 1 : 0);
+// The index in kQualityPresets.
+int QualityLevelOf(eGraphicQuality quality) {
+    switch (quality) {
+        case eGraphicQuality::High:
+            return 2;
+        case eGraphicQuality::Low:
+            return 0;
+        default:
+            return 1;
+    }
+}
+
+void SaveSwitch(const char* key, bool isOn) {
+    Settings::Instance().Set(key, isOn ? 1 : 0);
     Settings::Instance().Save();
 }
 
-constexpr const char *kMusic = "musicVolume", *kEffects = "effectVolume";
-constexpr std::uint8_t kNothingSaved = 255;
+float FromPercent(int percent) { return static_cast<float>(percent) / 100; }
 
-float Part(int percent) { return static_cast<float>(percent) / 100; }
+// ---- sensitivity ----
+//
+// Touch and the mouse have a sensitivity of their own, but the server stores only one: that of the input
+// which the player used when the options were saved. This device therefore stores both for each account.
 
 std::string SensitivityKey() { return "Turning " + MyInfo::Instance().UKey; }
 
-// Thumbs and the mouse have their own speeds, and the server has those of the hand that saved last. What this
-// machine remembers holds for both. Until it does, the server's hold for each hand that has played here, or
-// for both if none has. What thumbs begin with is never the mouse's. What the mouse begins with may be that
-// of thumbs that have played: older accounts have it for both.
-void LoadSensitivity(GameOption::ServerOptions& options, const GameOption::Sensitivity& saved) {
-    const std::vector<int> known = DataUtil::SplitValueBy(Settings::Instance().GetString(SensitivityKey()));
-    if (known.size() == 4) {
-        options.touchSensitivity = {Part(known[0]), Part(known[1])};
-        options.mouseSensitivity = {Part(known[2]), Part(known[3])};
-        return;
-    }
-    const GameOption::ServerOptions usual;
-    const bool thumbs = NHUDFirstSteps::HasPlayed(true), mouse = NHUDFirstSteps::HasPlayed(false);
-    if (thumbs || (!mouse && saved != usual.mouseSensitivity)) options.touchSensitivity = saved;
-    if ((mouse || !thumbs) && saved != usual.touchSensitivity) options.mouseSensitivity = saved;
+// Reads both sensitivities from this device's settings. Returns false if none are stored for this account.
+bool LoadStoredSensitivity(GameOption::ServerOptions& options) {
+    const std::string setting = Settings::Instance().GetString(SensitivityKey());
+    const std::vector<int> percentages = DataUtil::SplitValueBy(setting);
+    if (percentages.size() != 4) return false;
+    options.touchSensitivity = {FromPercent(percentages[0]), FromPercent(percentages[1])};
+    options.mouseSensitivity = {FromPercent(percentages[2]), FromPercent(percentages[3])};
+    return true;
 }
 
-void Remember(const GameOption::ServerOptions& options) {
-    const auto percent = [](float part) { return GameOption::ToPercent(part); };
-    const GameOption::Sensitivity &thumb = options.touchSensitivity, &mouse = options.mouseSensitivity;
+// Uses the sensitivity that the server has saved. The server doesn't say whether it is for touch or the
+// mouse. It therefore applies to the input that was used on this device before, or to both on a new device.
+void ApplyServerSensitivity(GameOption::ServerOptions& options, const GameOption::Sensitivity& saved) {
+    const GameOption::ServerOptions defaults;
+    const bool hasUsedTouch = NHUDFirstSteps::HasPlayed(true);
+    const bool hasUsedMouse = NHUDFirstSteps::HasPlayed(false);
+    const bool isNewDevice = !hasUsedTouch && !hasUsedMouse;
+
+    // The default of one input isn't a choice that the player has made for the other one. An exception is the
+    // mouse's default for a player who has used touch, because older accounts had this default for both.
+    const bool isMouseDefault = saved == defaults.mouseSensitivity;
+    const bool isTouchDefault = saved == defaults.touchSensitivity;
+    if (hasUsedTouch || (isNewDevice && !isMouseDefault)) options.touchSensitivity = saved;
+    if ((hasUsedMouse || isNewDevice) && !isTouchDefault) options.mouseSensitivity = saved;
+}
+
+// ---- saving and applying ----
+
+// Stores the volumes, which already apply before the next login, and both sensitivities of the account.
+void SaveOnDevice(const GameOption::ServerOptions& options) {
+    const GameOption::Sensitivity& touch = options.touchSensitivity;
+    const GameOption::Sensitivity& mouse = options.mouseSensitivity;
     auto& settings = Settings::Instance();
-    settings.Set(kMusic, percent(options.BgmSound));
-    settings.Set(kEffects, percent(options.EffectSound));
-    if (!MyInfo::Instance().UKey.empty())
-        settings.Set(SensitivityKey(), Format("{0},{1},{2},{3}", percent(thumb.normal), percent(thumb.scoped),
-                                              percent(mouse.normal), percent(mouse.scoped)));
+    settings.Set(kMusicVolumeKey, GameOption::ToPercent(options.BgmSound));
+    settings.Set(kEffectVolumeKey, GameOption::ToPercent(options.EffectSound));
+    const bool isLoggedIn = !MyInfo::Instance().UKey.empty();
+    if (isLoggedIn)
+        settings.Set(SensitivityKey(),
+                     Format("{0},{1},{2},{3}", GameOption::ToPercent(touch.normal),
+                            GameOption::ToPercent(touch.scoped), GameOption::ToPercent(mouse.normal),
+                            GameOption::ToPercent(mouse.scoped)));
     settings.Save();
 }
 
-// None outside a match.
-engine::Ref<QivWorld> RunningWorld() {
+// Passes the quality level and the option for post-processing on to the renderer.
+void ApplyToGraphics(const GameOption::Values& options) {
+    const QualityPreset& preset = kQualityPresets[options.QualityLevel];
+    engine::Screen::Instance().samples = preset.antiAliasingSamples;
+    engine::Quality::Instance() = {.pixels = preset.maxWorldPixels,
+                                   .shadowMapSize = preset.shadowMapSize,
+                                   .softEdges = preset.hasSoftShadows,
+                                   .lodDistanceScale = preset.lodDistanceScale,
+                                   .particleDensity = preset.particleDensity,
+                                   .maxLamps = preset.maxDynamicLights,
+                                   .ambientOcclusion = options.PostProcessing,
+                                   .colourGrading = options.PostProcessing,
+                                   .rim = options.PostProcessing,
+                                   .flashes = preset.hasFlashLights};
+}
+
+// Switches the lights and effects of the map, if a match is running.
+void ApplyToMatch(const GameOption::Values& options) {
     const auto client = Define::QivClient();
-    return client && client->IsStart ? QivWorld::instance() : nullptr;
+    if (!client || !client->IsStart) return;
+    const auto world = QivWorld::instance();
+    if (!world) return;
+    world->ActiveWorldLights(options.WordlLight);
+    world->ActiveCharacterLight(options.ModelLight);
+    world->ActiveWorldEffect(options.EffectLevel == eEffectLevel::High);
+}
+
+// Whether an effect is a mark that a bullet, a blade or blood leaves on a surface.
+bool IsHitMark(eEventName effect) {
+    using enum eEventName;
+    return (effect >= DirtMark1 && effect <= MeleeMark1) || effect == Zombie_BloodMark1 ||
+           effect == Zombie_BloodMark2;
 }
 
 }  // namespace
 
-int GameOption::ToPercent(float part) { return static_cast<int>(engine::RoundHalfToEven(part * 100)); }
+int GameOption::ToPercent(float fraction) {
+    return static_cast<int>(engine::RoundHalfToEven(fraction * 100));
+}
+
 GameOption::Values& GameOption::Current() { return engine::ProcessState::Of<Values>(); }
 
+// Sets the options for the screens before the lobby: the defaults, and the volumes that were used last.
 void GameOption::Init() {
     InitDefaultOption();
-    Current().BgmSound = Part(Settings::Instance().GetInt(kMusic, 100));
-    Current().EffectSound = Part(Settings::Instance().GetInt(kEffects, 100));
+    Current().BgmSound = FromPercent(Settings::Instance().GetInt(kMusicVolumeKey, 100));
+    Current().EffectSound = FromPercent(Settings::Instance().GetInt(kEffectVolumeKey, 100));
     Apply();
 }
 
 void GameOption::InitDefaultOption() {
     Current() = {};
     SetGraphicQuality(Current().GraphicQuality);
-    IsFireButtonFix();
+    IsFireButtonFix();  // stores the default if nothing is stored yet
 }
 
-// ---- pictures and sounds ----
+// ---- graphics and sound ----
 
 void GameOption::SetGraphicQuality(eGraphicQuality quality) {
     Current().GraphicQuality = quality;
-    SetQualityLevel(quality == eGraphicQuality::High ? 2 : quality == eGraphicQuality::Low ? 0 : 1);
+    SetQualityLevel(QualityLevelOf(quality));
 }
 
+// Changes the level of detail. A new level also resets the option for post-processing to the level's default.
 void GameOption::SetQualityLevel(int idx) {
-    if (idx < 0 || idx >= static_cast<int>(std::size(kLevels))) return;
-    if (std::exchange(Current().QualityLevel, idx) != idx)
-        Current().PostProcessing = kLevels[idx].postProcessing;
+    const int levelCount = static_cast<int>(std::size(kQualityPresets));
+    if (idx < 0 || idx >= levelCount) return;
+    Values& options = Current();
+    if (options.QualityLevel != idx) {
+        options.QualityLevel = idx;
+        options.PostProcessing = kQualityPresets[idx].hasPostProcessing;
+    }
     Apply();
 }
 
 void GameOption::Apply() {
-    const Values& now = Current();
-    const Level& level = kLevels[now.QualityLevel];
-    engine::Screen::Instance().samples = level.samples;
-    engine::Quality::Instance() = {.pixels = level.pixels,
-                                   .shadowMapSize = level.shadows,
-                                   .softEdges = level.soft,
-                                   .lodDistanceScale = level.detail,
-                                   .particleDensity = level.effects,
-                                   .maxLamps = level.lamps,
-                                   .ambientOcclusion = now.PostProcessing,
-                                   .colourGrading = now.PostProcessing,
-                                   .rim = now.PostProcessing,
-                                   .flashes = level.flashes};
+    const Values& options = Current();
+    ApplyToGraphics(options);
     Define::SoundMgr().UpdateSoundObj();
-    const auto world = RunningWorld();
-    if (!world) return;
-    world->ActiveWorldLights(now.WordlLight);
-    world->ActiveCharacterLight(now.ModelLight);
-    world->ActiveWorldEffect(now.EffectLevel == eEffectLevel::High);
+    ApplyToMatch(options);
 }
 
 void GameOption::ActiveSound(bool active) {
@@ -170,45 +253,47 @@ void GameOption::ChangeEffectLevel(eEffectLevel level) {
 
 eEffectLevel GameOption::EffectLevelOf(eEventName effect) {
     using enum eEventName;
-    const Values& now = Current();
-    if (effect == PVMuzzle_Target || effect == GVMuzzle_Target) return now.GunPointFlash;
-    if (effect == BulletTracer) return now.BulletTraceEffect;
-    const bool isMark = (effect >= DirtMark1 && effect <= MeleeMark1) || effect == Zombie_BloodMark1 ||
-                        effect == Zombie_BloodMark2;
-    return isMark ? now.BulletHits : eEffectLevel::High;
+    const Values& options = Current();
+    if (effect == PVMuzzle_Target || effect == GVMuzzle_Target) return options.GunPointFlash;
+    if (effect == BulletTracer) return options.BulletTraceEffect;
+    if (IsHitMark(effect)) return options.BulletHits;
+    return eEffectLevel::High;
 }
 
-// ---- what the server keeps ----
+// ---- options that the server stores ----
 
+// Replaces the options by those that the server has stored, or by the defaults if it has none for the player.
 void GameOption::UpdateOptionData(const OptionData& data) {
-    ServerOptions& now = Current();
-    now = {};
+    ServerOptions& options = Current();
+    options = {};
     if (data.BM != kNothingSaved) {
-        now.GraphicQuality = static_cast<eGraphicQuality>(data.GQ);
-        now.BulletHits = static_cast<eEffectLevel>(data.BM);
-        now.GunPointFlash = static_cast<eEffectLevel>(data.FE);
-        now.BulletTraceEffect = static_cast<eEffectLevel>(data.BT);
-        now.BgmSound = Part(data.GBGM);
-        now.EffectSound = Part(data.GS);
-        LoadSensitivity(now, {Part(data.BMS), Part(data.AMS)});
+        options.GraphicQuality = static_cast<eGraphicQuality>(data.GQ);
+        options.BulletHits = static_cast<eEffectLevel>(data.BM);
+        options.GunPointFlash = static_cast<eEffectLevel>(data.FE);
+        options.BulletTraceEffect = static_cast<eEffectLevel>(data.BT);
+        options.BgmSound = FromPercent(data.GBGM);
+        options.EffectSound = FromPercent(data.GS);
+        const Sensitivity savedSensitivity{FromPercent(data.BMS), FromPercent(data.AMS)};
+        if (!LoadStoredSensitivity(options)) ApplyServerSensitivity(options, savedSensitivity);
     }
-    SetGraphicQuality(now.GraphicQuality);
-    Remember(now);
+    SetGraphicQuality(options.GraphicQuality);
+    SaveOnDevice(options);
 }
 
+// Packs the options for the server. It stores only the sensitivity of the input in use, touch or mouse.
 OptionData GameOption::ToOptionData() {
-    const auto level = [](auto chosen) { return static_cast<std::uint8_t>(chosen); };
-    const auto percent = [](float part) { return static_cast<std::uint8_t>(ToPercent(part)); };
-    const Values& now = Current();
+    const auto toByte = [](auto level) { return static_cast<std::uint8_t>(level); };
+    const auto toPercentByte = [](float fraction) { return static_cast<std::uint8_t>(ToPercent(fraction)); };
+    const Values& options = Current();
     OptionData data;
-    data.GQ = level(now.GraphicQuality);
-    data.BM = level(now.BulletHits);
-    data.FE = level(now.GunPointFlash);
-    data.BT = level(now.BulletTraceEffect);
-    data.GBGM = percent(now.BgmSound);
-    data.GS = percent(now.EffectSound);
-    data.BMS = percent(QivInputManager::MouseSensitivity());
-    data.AMS = percent(QivInputManager::ZoomMouseSensitivity());
+    data.GQ = toByte(options.GraphicQuality);
+    data.BM = toByte(options.BulletHits);
+    data.FE = toByte(options.GunPointFlash);
+    data.BT = toByte(options.BulletTraceEffect);
+    data.GBGM = toPercentByte(options.BgmSound);
+    data.GS = toPercentByte(options.EffectSound);
+    data.BMS = toPercentByte(QivInputManager::MouseSensitivity());
+    data.AMS = toPercentByte(QivInputManager::ZoomMouseSensitivity());
     return data;
 }
 
@@ -216,19 +301,23 @@ void GameOption::Save() {
     QivServerCommon::BaseProtocol::UPDATE_GAME_OPTION update;
     update.OD = ToOptionData();
     QivSignalR::Manager::Notify(QivSignalR::eHubType::lobby, update);
-    Remember(Current());
+    SaveOnDevice(Current());
 }
 
-// ---- what this machine keeps ----
+// ---- options that only this device stores ----
 
+// Whether the fire button stays in its place, instead of following the finger. It does by default.
 bool GameOption::IsFireButtonFix() {
-    if (!Settings::Instance().Has(AIM_BUTTON_FIX_KEY)) Store(AIM_BUTTON_FIX_KEY, true);
+    if (!Settings::Instance().Has(AIM_BUTTON_FIX_KEY)) SaveSwitch(AIM_BUTTON_FIX_KEY, true);
     return Settings::Instance().GetInt(AIM_BUTTON_FIX_KEY) == 1;
 }
 
-void GameOption::SetIsFireButtonFix(bool fix) { Store(AIM_BUTTON_FIX_KEY, fix); }
+void GameOption::SetIsFireButtonFix(bool fix) { SaveSwitch(AIM_BUTTON_FIX_KEY, fix); }
+
+// Always returns false, because matches don't support automatic firing. The option itself is still stored.
 bool GameOption::AimAutoFire() {
-    if (!Settings::Instance().Has(AIM_AUTO_FIRE)) Store(AIM_AUTO_FIRE, true);
+    if (!Settings::Instance().Has(AIM_AUTO_FIRE)) SaveSwitch(AIM_AUTO_FIRE, true);
     return false;
 }
-void GameOption::SetAimAutoFire(bool autoFire) { Store(AIM_AUTO_FIRE, autoFire); }
+
+void GameOption::SetAimAutoFire(bool autoFire) { SaveSwitch(AIM_AUTO_FIRE, autoFire); }

@@ -1,6 +1,8 @@
-// The player's options. Pictures, sounds and turning are kept by the server, the controls by this machine. It
-// also knows how loud it was when he played last, until the server says so, and how fast each hand turns: the
-// server has room for one.
+// The player's options: graphics, sound, sensitivity and controls.
+//
+// The server stores those in ServerOptions, and sends them when the player enters the lobby. This device
+// stores the controls, the volumes for the screens before the lobby, and the sensitivities for touch and for
+// the mouse, because the server has room for only one of them. The other options last until the client quits.
 #pragma once
 
 #include "client/data/tables/movement_constants.h"
@@ -13,59 +15,64 @@ enum class eEventName : int;
 
 class GameOption {
 public:
-    // How fast the view turns, and how fast through a scope, 0 to 1.
+    // How fast the view turns, from 0 to 1.
     struct Sensitivity {
-        float normal, scoped;
+        float normal;
+        float scoped;  // while aiming through a scope
         bool operator==(const Sensitivity&) const = default;
     };
-    // Each begins as it is until the player chooses otherwise.
+    // The options that the server stores, with their default values.
     struct ServerOptions {
         eGraphicQuality GraphicQuality = eGraphicQuality::Medium;
-        eEffectLevel GunPointFlash = eEffectLevel::High;
-        eEffectLevel BulletTraceEffect = eEffectLevel::High;
-        eEffectLevel BulletHits = eEffectLevel::High;
-        float BgmSound = 1, EffectSound = 1;  // 0 to 1
-        // With less than a quarter a thumb turns to the sides as fast as up and down.
+        eEffectLevel GunPointFlash = eEffectLevel::High;      // muzzle flashes
+        eEffectLevel BulletTraceEffect = eEffectLevel::High;  // trails behind bullets
+        eEffectLevel BulletHits = eEffectLevel::High;         // marks where bullets hit
+        float BgmSound = 1, EffectSound = 1;                  // volumes of music and other sounds, 0 to 1
+        // With the default for touch, a finger turns the view sideways about as fast as up and down.
         Sensitivity touchSensitivity{0.2f, 0.2f}, mouseSensitivity{0.5f, 0.5f};
     };
     struct Values : ServerOptions {
         bool PlaySound = true;
-        eEffectLevel EffectLevel = eEffectLevel::High;
-        bool PostProcessing = false;  // dark corners, the tone, bright edges; a new quality brings its own
-        bool WordlLight = false, ModelLight = false;
-        int ShadowResolution = 0, Anisotropic = 0;  // kept, but nothing draws by them
-        float ReloadRateDefault = 1;                // how fast the arms move when a weapon is taken up
+        eEffectLevel EffectLevel = eEffectLevel::High;  // the effects that belong to a map
+        // Ambient occlusion, colour grading and rim light. A change of the quality level sets its default.
+        bool PostProcessing = false;
+        bool WordlLight = false, ModelLight = false;  // lights of the map, and of the characters
+        int ShadowResolution = 0, Anisotropic = 0;    // stored, but without any effect
+        float ReloadRateDefault = 1;                  // animation speed of the arms when the weapon changes
         float ReloadRate = 1;
-        float MoveingRate =
-            QivData::MovementConstants::kAccelerationBonus;  // added to the player's speed on the ground
-        int QualityLevel = 0;                                // what is drawn, see SetQualityLevel
+        // Added to the acceleration of the player on the ground.
+        float MoveingRate = QivData::MovementConstants::kAccelerationBonus;
+        int QualityLevel = 0;  // 0 to 2, the highest quality
 
         Sensitivity& SensitivityOf(bool finger) { return finger ? touchSensitivity : mouseSensitivity; }
     };
     static Values& Current();
-    static int ToPercent(float part);
+    static int ToPercent(float fraction);
 
     static void Init();
     static void InitDefaultOption();
     static void SetGraphicQuality(eGraphicQuality quality);
-    static void SetQualityLevel(int idx);  // 0 is lowest
-    static void Apply();  // all that is seen and heard: after every change, and when a match has its map
+    static void SetQualityLevel(int idx);  // 0 to 2, the highest quality
+    // Passes the current options on to graphics, sound and the running match. It is called after each change,
+    // and when the map of a match is loaded.
+    static void Apply();
     static void UpdateOptionData(const QivServerCommon::BaseProtocol::OptionData& data);  // from the server
     static QivServerCommon::BaseProtocol::OptionData ToOptionData();
-    static void Save();
+    static void Save();  // on the server and on this device
 
     static void ActiveSound(bool active);
     static void ActiveWorldLight(bool active);
     static void ActiveCharLight(bool active);
     static void PostProcessingEnable(bool isPostEnabled);
     static void ChangeEffectLevel(eEffectLevel level);
-    static eEffectLevel EffectLevelOf(
-        eEventName effect);  // of what a shot leaves behind; others are always High
+    // The player's level for a visual effect of shots; High for all other effects.
+    static eEffectLevel EffectLevelOf(eEventName effect);
     static void ChangeShdowResolution(int shadow) { Current().ShadowResolution = shadow; }
     static void ChangeAnisotropic(int filter) { Current().Anisotropic = filter; }
 
+    // Whether the fire button stays in its place, instead of following the finger.
     static bool IsFireButtonFix();
     static void SetIsFireButtonFix(bool fix);
-    static bool AimAutoFire();  // never: matches don't fire by themselves
+    static bool AimAutoFire();  // always false: matches don't support automatic firing
     static void SetAimAutoFire(bool autoFire);
 };

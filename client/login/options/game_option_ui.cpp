@@ -1,8 +1,6 @@
 #include "client/login/options/game_option_ui.h"
 
 #include <algorithm>
-#include <cctype>
-#include <map>
 
 #include "client/core/define.h"
 #include "client/core/ui/message_manager.h"
@@ -34,16 +32,40 @@ METHODS(GameOptionUi, OnTabToggleValueChange, ShowTipBox, HideTipBox, SetHighQua
         SetMouseSens, AddZoomMouseSens, SubZoomMouseSens, SetZoomMouseSens, SaveBtn, DefaultBtn, CloseBtn)
 REGISTER_COMPONENT(GameOptionUi)
 
-// What is set in percent, and the part of 1 that it stands for in the options.
+namespace {
+
+constexpr int kSaveQuestion = 100471;
+constexpr int kSettingsSaved = 100474;
+constexpr int kRestoreDefaultsQuestion = 100476;
+constexpr int kNewQualityAfterSaving = 100911;  // "The new quality applies once you save."
+constexpr int kFirstEffectLevel = 100468;       // "High"; "Low" and "Off" follow
+
+// What the page explains when the player touches the button beside a setting.
+struct Tip {
+    const char* buttonName;
+    int textId;
+};
+constexpr Tip kTips[] = {{"Graphic", 100477},           {"BulletHit", 100478},      {"BulletFlash", 100479},
+                         {"BulletTrace", 100480},       {"BgmSound", 100481},       {"EffectSound", 100482},
+                         {"NormalSensitivity", 100483}, {"ZoomSensitivity", 100484}};
+
+void ShowEffectLevel(eEffectLevel level, const Ref<UILabelEx>& label) {
+    label->SetStringID(kFirstEffectLevel + static_cast<int>(level));
+}
+
+}  // namespace
+
+// The widgets that show a setting in percent, and the option that holds it as a fraction.
 struct GameOptionUi::PercentageControl {
     const Ref<Label>& label;
     const Ref<Slider>& slider;
     float& option;
 };
 
-GameOptionUi::PercentageControl GameOptionUi::ControlOf(Percentage which) const {
+// Returns the widgets and the option that belong to a setting.
+GameOptionUi::PercentageControl GameOptionUi::ControlOf(Percentage setting) const {
     auto& options = GameOption::Current();
-    switch (which) {
+    switch (setting) {
         case Bgm:
             return {BgmVolumLabel, BgmVolumSlider, options.BgmSound};
         case Effect:
@@ -56,12 +78,13 @@ GameOptionUi::PercentageControl GameOptionUi::ControlOf(Percentage which) const 
     }
 }
 
-int GameOptionUi::CurrentPercent(Percentage which) const {
-    const bool isVolume = which == Bgm || which == Effect;
-    return isVolume && !_hasSound ? 0 : GameOption::ToPercent(ControlOf(which).option);
+// Returns the setting as the options hold it, without unsaved changes. Volumes are 0 while the sound is off.
+int GameOptionUi::SavedPercent(Percentage setting) const {
+    const bool isMuted = IsVolume(setting) && !_hasSound;
+    return isMuted ? 0 : GameOption::ToPercent(ControlOf(setting).option);
 }
 
-// ---- coming and going ----
+// ---- opening and closing the page ----
 
 void GameOptionUi::OnStart() {
     InitAccountTab();
@@ -71,21 +94,25 @@ void GameOptionUi::OnStart() {
     InitializeRegionUi();
 }
 
+// Opens the page with the saved options on its first tab. Coupons are not offered on iOS.
 void GameOptionUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
     LoadSetting();
     HideTipBox();
     tab_option->Set(true);
-    if (ServiceManager::Instance().servicePlatform == eServicePlatform::mobile_ios)
-        if (const auto coupons = tab_option->Owner().Parent()->Child("tab_Coupon")) coupons->SetActive(false);
+    if (ServiceManager::Instance().servicePlatform == eServicePlatform::mobile_ios) {
+        const auto couponTab = tab_option->Owner().Parent()->Child("tab_Coupon");
+        if (couponTab) couponTab->SetActive(false);
+    }
     nickName->text = MyInfo::Instance().NickName;
 }
 
 void GameOptionUi::Hide() {
     UiContents::Hide();
-    Define::SoundMgr().UpdateSoundObj();  // what wasn't saved is over
+    Define::SoundMgr().UpdateSoundObj();  // back to the saved volumes, if the player has tried others
 }
 
+// Shows or hides the content of a tab when the tab is selected or another one takes its place.
 void GameOptionUi::OnTabToggleValueChange(Ref<Toggle> caller, Ref<SceneObject> tabTarget,
                                           Ref<UIButtonContainer> callerBtn) {
     tabTarget->SetActive(caller->on);
@@ -94,60 +121,69 @@ void GameOptionUi::OnTabToggleValueChange(Ref<Toggle> caller, Ref<SceneObject> t
     HideTipBox();
 }
 
+// Closes the page. If there are unsaved changes, the player is asked whether to save them.
 void GameOptionUi::CloseBtn() {
     const auto close = [this] { LobbyScene::instance()->CloseContentsByContentsKey(contentsKey); };
     if (!IsOptionChanged()) return close();
-    const auto saveFirst = [this, close] {
+    const auto saveAndClose = [this, close] {
         SaveSetting();
         close();
     };
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, 100471, {this, saveFirst}, {this, close});
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, kSaveQuestion, {this, saveAndClose}, {this, close});
 }
 
 // ---- the working copy ----
 
+// Copies the saved options into the working copy, and shows them.
 void GameOptionUi::LoadSetting() {
+    const auto limitLevel = [](eEffectLevel level) {  // the server may have stored another number
+        return std::clamp(level, eEffectLevel::High, eEffectLevel::Off);
+    };
     const auto& options = GameOption::Current();
-    BulletHits = options.BulletHits;
-    BulletTrace = options.BulletTraceEffect;
-    GunPointFlash = options.GunPointFlash;
+    BulletHits = limitLevel(options.BulletHits);
+    BulletTrace = limitLevel(options.BulletTraceEffect);
+    GunPointFlash = limitLevel(options.GunPointFlash);
     GraphicGrade = options.GraphicQuality;
     _hasSound = options.PlaySound;
     _usesTouch = Controls::Instance().usesTouch;
-    for (int i = 0; i < kPercentageCount; ++i) values[i] = CurrentPercent(Percentage(i));
+    for (int i = 0; i < kPercentageCount; ++i) LoadPercentage(Percentage(i));
     UpdateUi();
 }
 
 void GameOptionUi::UpdateUi() {
-    Grade(GunPointFlash, 0, GunFlashLabel);
-    Grade(BulletHits, 0, BulletHitLabel);
-    Grade(BulletTrace, 0, BulletTraceLabel);
-    for (int i = 0; i < kPercentageCount; ++i) ChangePercentage(Percentage(i), 0);
-    for (std::size_t i = 0; i < QualityButtons.size(); ++i)
-        QualityButtons[i]->SetSelect(static_cast<int>(i) == static_cast<int>(GraphicGrade));
+    ShowEffectLevel(GunPointFlash, GunFlashLabel);
+    ShowEffectLevel(BulletHits, BulletHitLabel);
+    ShowEffectLevel(BulletTrace, BulletTraceLabel);
+    SelectQualityButton();
     UpdateSocialTabUi();
     _couponInput->text = "";
     OnToggleAimFix(GameOption::IsFireButtonFix());
     OnToggleAutoFire(false);
 }
 
+// Whether the working copy contains changes that aren't saved.
 bool GameOptionUi::IsOptionChanged() const {
     const auto& options = GameOption::Current();
     for (int i = 0; i < kPercentageCount; ++i)
-        if (CurrentPercent(Percentage(i)) != values[i]) return true;
-    return _hasSound != options.PlaySound || BulletHits != options.BulletHits ||
-           BulletTrace != options.BulletTraceEffect || GunPointFlash != options.GunPointFlash ||
-           GraphicGrade != options.GraphicQuality;
+        if (SavedPercent(Percentage(i)) != _percentages[i]) return true;
+    const bool areEffectsChanged = BulletHits != options.BulletHits ||
+                                   BulletTrace != options.BulletTraceEffect ||
+                                   GunPointFlash != options.GunPointFlash;
+    return areEffectsChanged || GraphicGrade != options.GraphicQuality || _hasSound != options.PlaySound;
 }
 
+// Applies the working copy and saves it. While the sound is off, the saved volumes are kept.
 void GameOptionUi::SaveSetting() {
     auto& options = GameOption::Current();
     options.BulletHits = BulletHits;
     options.BulletTraceEffect = BulletTrace;
     options.GunPointFlash = GunPointFlash;
     options.PlaySound = _hasSound;
-    for (int i = _hasSound ? Bgm : NormalSens; i < kPercentageCount; ++i)
-        ControlOf(Percentage(i)).option = static_cast<float>(values[i]) / 100;
+    for (int i = 0; i < kPercentageCount; ++i) {
+        const auto setting = Percentage(i);
+        const bool isMuted = IsVolume(setting) && !_hasSound;
+        if (!isMuted) ControlOf(setting).option = static_cast<float>(_percentages[i]) / 100;
+    }
     GameOption::SetGraphicQuality(GraphicGrade);
     GameOption::Save();
 }
@@ -160,63 +196,92 @@ void GameOptionUi::SetDefaultSetting() {
 
 void GameOptionUi::SaveBtn() {
     SaveSetting();
-    PopupManager::ShowCommonPopup(ePopupType::OneButton, 100474, {}, {});
+    PopupManager::ShowCommonPopup(ePopupType::OneButton, kSettingsSaved, {}, {});
 }
+
 void GameOptionUi::DefaultBtn() {
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, 100476, {this, &GameOptionUi::SetDefaultSetting},
-                                  {});
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, kRestoreDefaultsQuestion,
+                                  {this, &GameOptionUi::SetDefaultSetting}, {});
 }
 
-// ---- pictures and sounds ----
+// ---- graphics and sound ----
 
+// Selects a quality, and reminds the player that it applies after saving.
 void GameOptionUi::SetQuality(eGraphicQuality quality) {
+    constexpr float kMessageSeconds = 1;
     GraphicGrade = quality;
+    SelectQualityButton();
+    MessageManager::ReleaseMessage(_messageID_100911);  // the reminder of the previous click
+    _messageID_100911 = MessageManager::AddMessage(kNewQualityAfterSaving, kMessageSeconds);
+}
+
+void GameOptionUi::SelectQualityButton() {
+    const int selected = static_cast<int>(GraphicGrade);
     for (std::size_t i = 0; i < QualityButtons.size(); ++i)
-        QualityButtons[i]->SetSelect(static_cast<int>(i) == static_cast<int>(quality));
-    MessageManager::ReleaseMessage(_messageID_100911);
-    _messageID_100911 = MessageManager::AddMessage(100911, 1);
+        QualityButtons[i]->SetSelect(static_cast<int>(i) == selected);
 }
 
-void GameOptionUi::Grade(eEffectLevel& level, int steps, const Ref<UILabelEx>& label) {
-    level = eEffectLevel(std::clamp(static_cast<int>(level) + steps, 0, static_cast<int>(eEffectLevel::Off)));
-    label->SetStringID(100468 + static_cast<int>(level));
+// Moves an effect's level towards Off, or towards High with negative `steps`, and shows its name.
+void GameOptionUi::ChangeEffectLevel(eEffectLevel& level, int steps, const Ref<UILabelEx>& label) {
+    const int lowest = static_cast<int>(eEffectLevel::Off);
+    level = static_cast<eEffectLevel>(std::clamp(static_cast<int>(level) + steps, 0, lowest));
+    ShowEffectLevel(level, label);
 }
 
-void GameOptionUi::ChangePercentage(Percentage which, int by) {
-    values[which] = std::clamp(values[which] + by, 0, 100);
-    const PercentageControl dial = ControlOf(which);
-    dial.slider->value = static_cast<float>(values[which]) / 100;
-    dial.label->text = std::to_string(values[which]);
-    if (by != 0) PreviewVolume(which);
+// Copies a setting from the options into the working copy, and shows it.
+void GameOptionUi::LoadPercentage(Percentage setting) {
+    _percentages[setting] = std::clamp(SavedPercent(setting), 0, 100);
+    ShowPercentage(setting);
 }
 
-void GameOptionUi::ApplySlider(Percentage which) {
-    const PercentageControl dial = ControlOf(which);
-    values[which] = static_cast<int>(RoundHalfToEven(dial.slider->value * 100));
-    dial.label->text = std::to_string(values[which]);
-    PreviewVolume(which);
+void GameOptionUi::ShowPercentage(Percentage setting) {
+    const PercentageControl control = ControlOf(setting);
+    control.slider->value = static_cast<float>(_percentages[setting]) / 100;
+    control.label->text = std::to_string(_percentages[setting]);
 }
 
-// Whoever turns a volume hears what he does, also before he saves it. If a match was left with its sound off,
-// the other volume comes back, too.
-void GameOptionUi::PreviewVolume(Percentage which) {
-    if (which != Bgm && which != Effect) return;
-    if (values[which] > 0 && !std::exchange(_hasSound, true)) {
-        const Percentage other = which == Bgm ? Effect : Bgm;
-        values[other] = CurrentPercent(other);
-        ChangePercentage(other, 0);
+// Handles the buttons beside a slider, which change the setting by one percent.
+void GameOptionUi::ChangePercentage(Percentage setting, int difference) {
+    _percentages[setting] = std::clamp(_percentages[setting] + difference, 0, 100);
+    ShowPercentage(setting);
+    PreviewVolume(setting);
+}
+
+// Changes a setting to the value of its slider, which the player has moved.
+void GameOptionUi::ApplySlider(Percentage setting) {
+    const PercentageControl control = ControlOf(setting);
+    _percentages[setting] = static_cast<int>(RoundHalfToEven(control.slider->value * 100));
+    control.label->text = std::to_string(_percentages[setting]);
+    PreviewVolume(setting);
+}
+
+// Lets the player hear a changed volume before it is saved. If the sound was off, turning one volume up
+// switches it on again, and the other volume returns to its saved value.
+void GameOptionUi::PreviewVolume(Percentage setting) {
+    if (!IsVolume(setting)) return;
+    if (!_hasSound && _percentages[setting] > 0) {
+        _hasSound = true;
+        LoadPercentage(setting == Bgm ? Effect : Bgm);
     }
-    auto& sounds = Define::SoundMgr();
-    sounds.PreviewVolumes(static_cast<float>(values[Bgm]) / 100, static_cast<float>(values[Effect]) / 100);
-    constexpr double kPause = 0.15;  // seconds between two samples, while he drags
+    const float music = static_cast<float>(_percentages[Bgm]) / 100;
+    const float effects = static_cast<float>(_percentages[Effect]) / 100;
+    Define::SoundMgr().PreviewVolumes(music, effects);
+    if (setting == Effect) PlaySampleSound();
+}
+
+// Plays a sound that demonstrates the volume, but not in every frame while the player drags the slider.
+void GameOptionUi::PlaySampleSound() {
+    constexpr double kPause = 0.15;  // seconds between two sounds
     const double now = World::current->clock.realTime;
-    if (which != Effect || now - lastPreviewTime < kPause) return;
-    lastPreviewTime = now;
-    sounds.PlaySound("ui_click", nullptr, false);
+    if (now - _lastSampleTime < kPause) return;
+    _lastSampleTime = now;
+    Define::SoundMgr().PlaySound("ui_click", nullptr, false);
 }
 
 // ---- controls ----
 
+// Binds the two buttons that fix or release the fire button. Those for automatic firing are hidden, because
+// matches don't support it.
 void GameOptionUi::InitControlTab() {
     _aimFixOnBtn->_OnClickEvent.Add({this, [this] { OnToggleAimFix(true); }});
     _aimFixOffBtn->_OnClickEvent.Add({this, [this] { OnToggleAimFix(false); }});
@@ -224,6 +289,7 @@ void GameOptionUi::InitControlTab() {
         if (button) button->Owner().SetActive(false);
 }
 
+// Saves whether the fire button stays in its place, and selects the matching button.
 void GameOptionUi::OnToggleAimFix(bool isFix) {
     _aimFixOnBtn->SetSelect(isFix);
     _aimFixOffBtn->SetSelect(!isFix);
@@ -238,20 +304,18 @@ void GameOptionUi::OnToggleAutoFire(bool isAutoFire) {
 
 // ---- tips ----
 
+// Explains a setting. `button` is the one that the player touches; the tip appears at its height.
 void GameOptionUi::ShowTipBox(Ref<SceneObject> button) {
-    static constexpr const char* names[] = {"Graphic",           "BulletHit",      "BulletFlash",
-                                            "BulletTrace",       "BgmSound",       "EffectSound",
-                                            "NormalSensitivity", "ZoomSensitivity"};
-    const auto known = std::ranges::find(names, button->name);
-    ToolTipString->Owner().SetActive(known != std::end(names));
-    if (known != std::end(names))
-        ToolTipString->SetStringID(100477 + static_cast<int>(known - std::begin(names)));
+    const auto tip = std::ranges::find(kTips, button->name, &Tip::buttonName);
+    const bool hasText = tip != std::end(kTips);
+    ToolTipString->Owner().SetActive(hasText);
+    if (hasText) ToolTipString->SetStringID(tip->textId);
 
     SceneObject& box = ToolTipBox->Owner();
     box.SetActive(true);
-    glm::vec3 place = box.Global().position;
-    place.y = button->Global().position.y;
-    box.SetPosition(place);
+    glm::vec3 position = box.Global().position;
+    position.y = button->Global().position.y;
+    box.SetPosition(position);
 }
 
 void GameOptionUi::HideTipBox() { ToolTipBox->Owner().SetActive(false); }

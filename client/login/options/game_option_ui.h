@@ -1,6 +1,7 @@
-// The lobby's options: pictures and sounds, controls, the account, language and region, coupons.
+// The options page of the lobby: graphics and sound, controls, account, language and region, coupons.
 //
-// What the first tab shows is a working copy: it counts once the player saves. The rest holds at once.
+// The tab for graphics and sound changes a working copy, which applies after the player has saved it. Changes
+// in the other tabs apply at once.
 #pragma once
 
 #include <string>
@@ -22,11 +23,11 @@ public:
     template <class T>
     using Ref = engine::Ref<T>;
 
-    Ref<engine::Toggle> tab_option;  // beside it stands "tab_Coupon"
+    Ref<engine::Toggle> tab_option;  // the first tab; the coupon tab is its sibling "tab_Coupon"
     Ref<engine::Widget> ToolTipBox;
     Ref<UILabelEx> ToolTipString;
 
-    std::vector<Ref<UIButtonContainer>> QualityButtons;  // by eGraphicQuality
+    std::vector<Ref<UIButtonContainer>> QualityButtons;  // in the order of eGraphicQuality
     Ref<UILabelEx> BulletHitLabel, GunFlashLabel, BulletTraceLabel;
     Ref<engine::Label> BgmVolumLabel, EffectVolumLabel, NormalSensitivityLabel, ZoomSensitivityLabel;
     Ref<engine::Slider> BgmVolumSlider, EffectVolumSlider, NormalSensitivitySlider, ZoomSensitivitySlider;
@@ -53,18 +54,19 @@ public:
     void ShowTipBox(Ref<engine::SceneObject> button);
     void HideTipBox();
 
-    // ---- pictures and sounds ----
+    // ---- graphics and sound ----
 
     void SetHighQuality() { SetQuality(eGraphicQuality::High); }
     void SetMidQuality() { SetQuality(eGraphicQuality::Medium); }
     void SetLowQuality() { SetQuality(eGraphicQuality::Low); }
 
-    void IncreaseGradeGunPointFlash() { Grade(GunPointFlash, -1, GunFlashLabel); }
-    void DecreaseGradeGunPointFlash() { Grade(GunPointFlash, 1, GunFlashLabel); }
-    void IncreaseGradeBulletHits() { Grade(BulletHits, -1, BulletHitLabel); }
-    void DecreaseGradeBulletHits() { Grade(BulletHits, 1, BulletHitLabel); }
-    void IncreaseGradeBulletTrace() { Grade(BulletTrace, -2, BulletTraceLabel); }  // on or off
-    void DecreaseGradeBulletTrace() { Grade(BulletTrace, 2, BulletTraceLabel); }
+    // The levels High, Low and Off are numbered from 0. Bullet trails skip Low: they are only on or off.
+    void IncreaseGradeGunPointFlash() { ChangeEffectLevel(GunPointFlash, -1, GunFlashLabel); }
+    void DecreaseGradeGunPointFlash() { ChangeEffectLevel(GunPointFlash, 1, GunFlashLabel); }
+    void IncreaseGradeBulletHits() { ChangeEffectLevel(BulletHits, -1, BulletHitLabel); }
+    void DecreaseGradeBulletHits() { ChangeEffectLevel(BulletHits, 1, BulletHitLabel); }
+    void IncreaseGradeBulletTrace() { ChangeEffectLevel(BulletTrace, -2, BulletTraceLabel); }
+    void DecreaseGradeBulletTrace() { ChangeEffectLevel(BulletTrace, 2, BulletTraceLabel); }
 
     void AddBgmSound() { ChangePercentage(Bgm, 1); }
     void SubBgmSound() { ChangePercentage(Bgm, -1); }
@@ -93,30 +95,36 @@ public:
 
     void OnTogglePushAccept(bool isOn);
     void OnToggleNightPushAccept(bool isOn);
-    void OpenPrivacyPolicy();  // these two in the web view, if there is one
-    void OpenTermsOfService();
+    void OpenPrivacyPolicy();   // as a web page, on platforms with a web view
+    void OpenTermsOfService();  // as a web page, too
     void OnClickLogout();
     void OnClickLogin();
 
 private:
+    // The settings that are shown in percent: volumes of music and other sounds, and the sensitivities.
     enum Percentage : int { Bgm, Effect, NormalSens, ZoomSens, kPercentageCount };
     struct PercentageControl;
+    static bool IsVolume(Percentage setting) { return setting == Bgm || setting == Effect; }
 
     void OnStart() override;
     void OnFrame() override;
     void OnDestroyed() override;
 
-    PercentageControl ControlOf(Percentage which) const;
-    int CurrentPercent(Percentage which) const;  // as it counts now
+    PercentageControl ControlOf(Percentage setting) const;
+    int SavedPercent(Percentage setting) const;
+    void LoadPercentage(Percentage setting);
+    void ShowPercentage(Percentage setting);
     void LoadSetting();
     void SaveSetting();
     void SetDefaultSetting();
     void UpdateUi();
     void SetQuality(eGraphicQuality quality);
-    void Grade(eEffectLevel& level, int steps, const Ref<UILabelEx>& label);
-    void ChangePercentage(Percentage which, int by);
-    void ApplySlider(Percentage which);
-    void PreviewVolume(Percentage which);
+    void SelectQualityButton();
+    void ChangeEffectLevel(eEffectLevel& level, int steps, const Ref<UILabelEx>& label);
+    void ChangePercentage(Percentage setting, int difference);
+    void ApplySlider(Percentage setting);
+    void PreviewVolume(Percentage setting);
+    void PlaySampleSound();
     void InitControlTab();
 
     void InitAccountTab();
@@ -141,6 +149,7 @@ private:
     void ShowCurrentLanguage();
     void OnLocalizingDropdownValueChange(int index);
     engine::Coroutine ApplyChangeLanguage(eLocalizing languageType);
+    engine::Coroutine LoadLanguageAssets(eLocalizing languageType);
 
     void InitializeRegionUi();
     void ShowCurrentRegion();
@@ -148,12 +157,14 @@ private:
     void LogoutForChangeRegion(const std::string& toRegion);
     void ChangeRegion(const std::string& toRegion);
 
+    // The working copy of the options for graphics and sound.
     eEffectLevel GunPointFlash{}, BulletTrace{}, BulletHits{};
     eGraphicQuality GraphicGrade{};
-    int values[kPercentageCount] = {50, 50, 50, 50};
-    bool _hasSound = true;    // else both volumes are 0 here, and stay what they were
-    bool _usesTouch = false;  // whose turning is shown: that of the hand that opened the page
-    int _messageID_100911 = -1;
-    double lastPreviewTime = 0;  // of how loud sounds are, when
+    int _percentages[kPercentageCount] = {50, 50, 50, 50};
+    bool _hasSound = true;  // false: both volumes are shown as 0, but the saved ones are kept
+
+    bool _usesTouch = false;     // whether the page shows the sensitivity for touch, or for the mouse
+    int _messageID_100911 = -1;  // the last message about a new graphics quality
+    double _lastSampleTime = 0;  // when a sound was played last to demonstrate the volume, in seconds
     engine::CoroutineHandle _changeLanguage, _regionChange, _corotuine;
 };

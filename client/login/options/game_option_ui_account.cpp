@@ -1,4 +1,4 @@
-// The tabs of the options that act on the account, the language and the region.
+// The tabs of the options page for the account, coupons, language and region.
 #include <algorithm>
 
 #include "client/core/blackboard.h"
@@ -33,6 +33,39 @@ using namespace engine;
 using namespace QivServerCommon;
 using PlatformDependency::Elements;
 
+namespace {
+
+constexpr int kLogoutQuestion = 100848;
+constexpr int kLoginQuestion = 100847;         // "Log in with this account?"
+constexpr int kChangeRegionQuestion = 101175;  // "Changing the region logs you out. Go on?"
+constexpr int kNewsSettings = 100834;          // "News by day: {1}. At night: {2}. ({0})"
+constexpr int kYes = 100835, kNo = 100836;     // the values in the text above
+
+constexpr int kCouponTitle = 101017;
+constexpr int kCouponInvalid = 101006;
+constexpr int kCouponExpired = 101008;
+constexpr int kCouponUsed = 101009;
+constexpr int kCouponAccepted = 101010;
+constexpr int kCouponLength = 16;
+
+constexpr float kErrorSeconds = 2;  // how long an error message is shown
+
+// The text that tells the player what has become of a coupon.
+int CouponResultText(int result) {
+    switch (result) {
+        case eRtn_Success:
+            return kCouponAccepted;
+        case eRtn_Already_Used_Coupon:
+            return kCouponUsed;
+        case eRtn_Period_Expired_Coupon:
+            return kCouponExpired;
+        default:
+            return QivSignalR::ErrorTextId(result, kCouponInvalid);
+    }
+}
+
+}  // namespace
+
 // ---- the account ----
 
 void GameOptionUi::InitAccountTab() {
@@ -44,39 +77,45 @@ void GameOptionUi::InitAccountTab() {
     _termsOfServiceBtn->onClick.Set(&PopupManager::ShowTermsOfServicePopup);
     _logoutButton->onClick.Set({this, &GameOptionUi::OnClickLogout});
     if (nickNameChange) nickNameChange->onClick.Set({this, &GameOptionUi::OnClickNickNameChange});
-    if (auto* page = Elements::webView()) page->Init();
+    if (auto* webView = Elements::webView()) webView->Init();
 }
 
 void GameOptionUi::OnFrame() { WebPages::CloseOnTouch(); }
 void GameOptionUi::OnDestroyed() {
-    if (auto* page = Elements::webView()) page->OnDestroy();
+    if (auto* webView = Elements::webView()) webView->OnDestroy();
 }
+
 void GameOptionUi::OpenPrivacyPolicy() { WebPages::Open(&PlatformDependency::IWebView::OpenPrivacyPolicy); }
 void GameOptionUi::OpenTermsOfService() { WebPages::Open(&PlatformDependency::IWebView::OpenTermsOfService); }
 
+// Updates the tab that shows the account.
 void GameOptionUi::UpdateSocialTabUi() {
     CheckPushAccepted();
     SetUserLoginInfomation();
 }
 
+// Selects the buttons that show whether the player accepts push messages, by day and at night.
 void GameOptionUi::CheckPushAccepted() {
     const auto* push = Elements::pushMessage();
-    const bool day = push && push->GetAgreeToProvide(), night = push && push->GetNightAgreeToProvide();
-    _pushAccepBtn->SetSelect(day);
-    _pushDeniedBtn->SetSelect(!day);
-    _nightPushAcceptBtn->SetSelect(night);
-    _nightPushDeniedBtn->SetSelect(!night);
+    const bool isAccepted = push && push->GetAgreeToProvide();
+    const bool isAcceptedAtNight = push && push->GetNightAgreeToProvide();
+    _pushAccepBtn->SetSelect(isAccepted);
+    _pushDeniedBtn->SetSelect(!isAccepted);
+    _nightPushAcceptBtn->SetSelect(isAcceptedAtNight);
+    _nightPushDeniedBtn->SetSelect(!isAcceptedAtNight);
 }
 
+// Accepts or refuses push messages. Refusing them includes those at night.
 void GameOptionUi::OnTogglePushAccept(bool isOn) {
     if (auto* push = Elements::pushMessage()) {
         push->SetAgreeToProvide(isOn);
-        if (!isOn) push->SetNightAgreeToProvide(false);  // there is nothing left to come at night
+        if (!isOn) push->SetNightAgreeToProvide(false);
     }
     CheckPushAccepted();
     ShowPushToastMessage();
 }
 
+// Accepts or refuses push messages at night. Accepting them includes those by day.
 void GameOptionUi::OnToggleNightPushAccept(bool isOn) {
     if (auto* push = Elements::pushMessage()) {
         push->SetNightAgreeToProvide(isOn);
@@ -86,74 +125,88 @@ void GameOptionUi::OnToggleNightPushAccept(bool isOn) {
     ShowPushToastMessage();
 }
 
+// Confirms to the player which push messages are accepted from today on.
 void GameOptionUi::ShowPushToastMessage() {
+    constexpr float kMessageSeconds = 1;
     const auto* push = Elements::pushMessage();
-    const auto word = [](bool agreed) { return UILabelEx::GetString(agreed ? 100835 : 100836); };
-    MessageManager::AddMessage(
-        MessageManager::Normal,
-        Format(UILabelEx::GetString(100834),
-               ServiceManager::Instance().localizing.FormatDate(Date::LocalNow(), "yyyy.MM.dd"),
-               word(push && push->GetAgreeToProvide()), word(push && push->GetNightAgreeToProvide())),
-        1);
+    const bool isAccepted = push && push->GetAgreeToProvide();
+    const bool isAcceptedAtNight = push && push->GetNightAgreeToProvide();
+    const auto yesOrNo = [](bool isYes) { return UILabelEx::GetString(isYes ? kYes : kNo); };
+    const std::string today =
+        ServiceManager::Instance().localizing.FormatDate(Date::LocalNow(), "yyyy.MM.dd");
+    const std::string message =
+        Format(UILabelEx::GetString(kNewsSettings), today, yesOrNo(isAccepted), yesOrNo(isAcceptedAtNight));
+    MessageManager::AddMessage(MessageManager::Normal, message, kMessageSeconds);
 }
 
+// Shows the icon of the account's provider, and the beginning of the account's key. That is enough for the
+// support to find the account. The whole key stays hidden, because the servers identify the player by it.
 void GameOptionUi::SetUserLoginInfomation() {
-    static constexpr const char* sprites[] = {"login_id_icon", "icon_facebook", "", "icon_xj", "icon_apple"};
+    // By eProviderType: guest, Facebook, Google, the publisher, Apple.
+    static constexpr const char* providerIcons[] = {"login_id_icon", "icon_facebook", "", "icon_xj",
+                                                    "icon_apple"};
     const auto provider = static_cast<std::size_t>(Blackboard::Instance().LastLoginType);
-    if (provider >= std::size(sprites))
+    if (provider >= std::size(providerIcons))
         return QivLog::LogError(" *** [ GameOptionUi.socialLogin.CheckSocialLogined ] " +
                                 std::to_string(provider) + " is not contain on Dictonary");
-    _platformIcon->name = sprites[provider];
-    // Enough for the support to find the account by; the servers know its owner by the whole key.
-    const std::string& key = MyInfo::Instance().UKey;
-    _uidText->text = key.substr(0, std::min<std::size_t>(8, key.size() / 4));
+    _platformIcon->name = providerIcons[provider];
+
+    constexpr std::size_t kMaxShownLetters = 8;
+    const std::string& accountKey = MyInfo::Instance().UKey;
+    const std::size_t shownLetters = std::min(kMaxShownLetters, accountKey.size() / 4);
+    _uidText->text = accountKey.substr(0, shownLetters);
 }
 
-// ---- another name ----
+// ---- changing the nickname ----
 
 void GameOptionUi::OnClickNickNameChange() {
     NickNamePopup::ShowChangePopup({this, &GameOptionUi::RequestNickName});
 }
 
+// Sends a new nickname to the server, and shows it on this page and in the lobby once it is accepted.
 void GameOptionUi::RequestNickName(const std::string& name) {
-    const auto answered = [this, name](const AuthProtocol::ANS_XJ_SET_NICKNAME& answer) {
+    const auto onAnswer = [this, name](const AuthProtocol::ANS_XJ_SET_NICKNAME& answer) {
         const auto popup = World::current->Find<NickNamePopup>();
         if (answer.RS != 0) {
             if (popup) popup->ShowFailure(QivSignalR::ErrorTextId(answer.RS, text_id::kNicknameRejected));
             return;
         }
-        MyInfo::Instance().NickName = nickName->text = name;
-        if (const auto home = World::current->Find<LobbyMain>()) home->nickName->text = name;
+        nickName->text = name;
+        MyInfo::Instance().NickName = name;
+        if (const auto lobbyMain = World::current->Find<LobbyMain>()) lobbyMain->nickName->text = name;
         if (popup) popup->OnClose();
     };
     AuthProtocol::REQ_XJ_SET_NICKNAME request;
     request.NN = name;
     QivSignalR::Manager::Request<AuthProtocol::ANS_XJ_SET_NICKNAME>(QivSignalR::eHubType::lobby, request,
-                                                                    {this, answered}, true);
+                                                                    {this, onAnswer}, true);
 }
 
 // ---- logging out ----
 
 void GameOptionUi::OnClickLogout() {
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, 100848,
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, kLogoutQuestion,
                                   {this, &GameOptionUi::LogoutProcess}, {});
 }
 void GameOptionUi::OnClickLogin() {
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, 100847,
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, kLoginQuestion,
                                   {this, &GameOptionUi::LogoutProcess}, {});
 }
 
+// Signs out at the outside provider, if the player uses one, and returns to the login scene.
 void GameOptionUi::LogoutProcess() {
     if (auto* analytics = Elements::analytics())
         analytics->SendEventMessage("LogOut", {{"NickName", MyInfo::Instance().NickName},
                                                {"Time", Date::LocalNow().Format("yyyy-MM-dd HH:mm:ss")}});
-    const auto* login = Elements::login();
-    if (!login || !login->IsSignIn()) return MoveToLoginScene();
+    const auto* provider = Elements::login();
+    const bool isSignedIn = provider && provider->IsSignIn();
+    if (!isSignedIn) return MoveToLoginScene();
     _corotuine.Stop();
     _corotuine = RunCoroutine(
         WaitForLogoutResult({this, &GameOptionUi::MoveToLoginScene}, {this, &GameOptionUi::OnLogoutFail}));
 }
 
+// Clears the account's data, and returns to the login scene, where the player has to choose an account.
 void GameOptionUi::MoveToLoginScene() {
     MyInfo::Instance().Initialize();
     Blackboard::Instance().FromOption = true;
@@ -163,13 +216,14 @@ void GameOptionUi::MoveToLoginScene() {
 }
 
 void GameOptionUi::OnLogoutFail() {
-    MessageManager::AddMessage(MessageManager::Normal, "[ dev ] Social Louout Fail", 2);
+    MessageManager::AddMessage(MessageManager::Normal, "[ dev ] Social Louout Fail", kErrorSeconds);
 }
 
+// Signs out at the outside provider, and calls one of the handlers with the result.
 Coroutine GameOptionUi::WaitForLogoutResult(Handler<> onSuccess, Handler<> onFail) {
     const auto result = std::make_shared<std::string>("success");
-    if (auto* login = Elements::login())
-        co_await login->SignOut({this, [result](const std::string& text) { *result = text; }});
+    if (auto* provider = Elements::login())
+        co_await provider->SignOut({this, [result](const std::string& text) { *result = text; }});
     if (*result == "success")
         onSuccess();
     else
@@ -179,21 +233,23 @@ Coroutine GameOptionUi::WaitForLogoutResult(Handler<> onSuccess, Handler<> onFai
 // ---- coupons ----
 
 void GameOptionUi::InitCouponTab() {
-    _couponInput->limit = 16;
+    _couponInput->limit = kCouponLength;
     _couponInput->accepts = TextInput::Accepts::LettersAndDigits;
     _pasteBtn->onClick.Set({this, &GameOptionUi::OnClickPasteBtn});
     _requestBtn->onClick.Set({this, &GameOptionUi::OnClickRequestBtn});
 }
 
+// Replaces the input by the clipboard's text. The input drops dashes, and all that isn't a letter or digit.
 void GameOptionUi::OnClickPasteBtn() {
     _couponInput->SelectAll();
-    _couponInput->Type(Application::Instance().Clipboard());  // without the dashes between its parts
+    _couponInput->Type(Application::Instance().Clipboard());
 }
 
+// Redeems the entered coupon, and clears the input.
 void GameOptionUi::OnClickRequestBtn() {
     const std::string coupon = std::exchange(_couponInput->text, "");
     if (coupon.empty()) return;
-    if (Utf16Length(coupon) != 16) return PopupManager::ShowError(101017, 101006);
+    if (Utf16Length(coupon) != kCouponLength) return PopupManager::ShowError(kCouponTitle, kCouponInvalid);
     _loadingRoot->SetActive(true);
     requestCouponReward(coupon);
 }
@@ -207,11 +263,7 @@ void GameOptionUi::requestCouponReward(const std::string& couponNumber) {
 
 void GameOptionUi::responseCouponReward(const LobbyProtocol::ANS_COUPON_REWARD& answer) {
     _loadingRoot->SetActive(false);
-    const int text = answer.RS == eRtn_Success                 ? 101010
-                     : answer.RS == eRtn_Already_Used_Coupon   ? 101009
-                     : answer.RS == eRtn_Period_Expired_Coupon ? 101008
-                                                               : QivSignalR::ErrorTextId(answer.RS, 101006);
-    PopupManager::ShowCommonPopup(ePopupType::OneButton, 101017, text, {}, {});
+    PopupManager::ShowCommonPopup(ePopupType::OneButton, kCouponTitle, CouponResultText(answer.RS), {}, {});
     if (answer.RS != 0)
         QivLog::LogError("[ responseCouponReward ] fail request coupon. code : " + std::to_string(answer.RS));
 }
@@ -219,20 +271,21 @@ void GameOptionUi::responseCouponReward(const LobbyProtocol::ANS_COUPON_REWARD& 
 // ---- the language ----
 
 void GameOptionUi::InitializeLanguageUi() {
-    std::vector<UIDropDown::DropDownValue> names;
+    std::vector<UIDropDown::DropDownValue> entries;
     for (const auto& language : LocalizingSystemManager::SelectableLanguages())
-        names.emplace_back().spriteName = language.SpriteName;
-    _localizingDropdown->SetLine(std::move(names));
+        entries.emplace_back().spriteName = language.SpriteName;
+    _localizingDropdown->SetLine(std::move(entries));
     _localizingDropdown->OnValueChange.Add({this, &GameOptionUi::OnLocalizingDropdownValueChange});
     ShowCurrentLanguage();
 }
 
 void GameOptionUi::ShowCurrentLanguage() {
+    using Language = LocalizingSystemManager::LanguageDPInfomation;
     const auto& languages = LocalizingSystemManager::SelectableLanguages();
-    const auto current = std::ranges::find(languages, ServiceManager::Instance().localizingType(),
-                                           &LocalizingSystemManager::LanguageDPInfomation::LocalizingType);
-    _localizingDropdown->ChangeIndex(
-        current == languages.end() ? 0 : static_cast<int>(current - languages.begin()));
+    const auto current =
+        std::ranges::find(languages, ServiceManager::Instance().localizingType(), &Language::LocalizingType);
+    const bool isListed = current != languages.end();
+    _localizingDropdown->ChangeIndex(isListed ? static_cast<int>(current - languages.begin()) : 0);
 }
 
 void GameOptionUi::OnLocalizingDropdownValueChange(int index) {
@@ -242,40 +295,50 @@ void GameOptionUi::OnLocalizingDropdownValueChange(int index) {
     _changeLanguage = RunCoroutine(ApplyChangeLanguage(language));
 }
 
-// All of it comes at once, at the end: whoever is led away meanwhile keeps the language that he had.
+// Loads the texts, fonts and sprites of a language, and then switches to it. The switch comes last, so that a
+// player who leaves the page earlier keeps the previous language completely.
 Coroutine GameOptionUi::ApplyChangeLanguage(eLocalizing languageType) {
-    const auto blocked = IgnoreUiEventManager::BlockInput("waitForChangeLanguage");
+    const auto inputBlock = IgnoreUiEventManager::BlockInput("waitForChangeLanguage");
     auto& localizing = ServiceManager::Instance().localizing;
+
+    co_await LoadLanguageAssets(languageType);
     const auto hasTexts = std::make_shared<bool>(false);
-
-    const auto missing = LocalizingSystemManager::MissingAssets(languageType);
-    const auto toCome = std::make_shared<std::size_t>(missing.size());
-    for (const auto& name : missing)
-        Define::QivDataLoader()->LoadResourceBundle(name, {this, [toCome] { --*toCome; }}, 100);
-    co_await Until([toCome] { return *toCome == 0; });
-    co_await BundlePatcher::Instance()->DownloadLanguageDataFile(
-        static_cast<int>(languageType), {this, [hasTexts](bool are) { *hasTexts = are; }});
-
+    const auto onTextsLoaded = [hasTexts](bool isLoaded) { *hasTexts = isLoaded; };
+    co_await BundlePatcher::Instance()->DownloadLanguageDataFile(static_cast<int>(languageType),
+                                                                 {this, onTextsLoaded});
     if (!*hasTexts) {
         ShowCurrentLanguage();
-        MessageManager::ShowError(text_id::kConnectionFailed, 2);
+        MessageManager::ShowError(text_id::kConnectionFailed, kErrorSeconds);
         co_return;
     }
-    for (const auto& name : localizing.UpdateLocalizing(languageType))
-        QivLog::LogError("GameOptionUi waitForDownloadLocalizingAssets() : !! asset not found : " + name);
+
+    for (const auto& missingAsset : localizing.UpdateLocalizing(languageType))
+        QivLog::LogError("GameOptionUi waitForDownloadLocalizingAssets() : !! asset not found : " +
+                         missingAsset);
     localizing.SaveUserLocalizeInfomation();
-    AuthProtocol::UPDATE_LANGUAGE update;  // mails and news come in it from now on
+    AuthProtocol::UPDATE_LANGUAGE update;  // the server writes mails and news in the new language
     update.lang = ServiceManager::Instance().GetStringTableSuffix();
     QivSignalR::Manager::Notify(QivSignalR::eHubType::lobby, update);
+}
+
+// Loads the assets that differ between languages, and waits until each of them is loaded or has failed.
+Coroutine GameOptionUi::LoadLanguageAssets(eLocalizing languageType) {
+    constexpr int kStaysLoaded = 100;  // priority of bundles that the loader never closes
+    const auto missingAssets = LocalizingSystemManager::MissingAssets(languageType);
+    const auto pendingCount = std::make_shared<std::size_t>(missingAssets.size());
+    const auto onLoaded = [pendingCount] { --*pendingCount; };
+    for (const auto& name : missingAssets)
+        Define::QivDataLoader()->LoadResourceBundle(name, {this, onLoaded}, kStaysLoaded);
+    co_await Until([pendingCount] { return *pendingCount == 0; });
 }
 
 // ---- the region ----
 
 void GameOptionUi::InitializeRegionUi() {
-    std::vector<UIDropDown::DropDownValue> names;
+    std::vector<UIDropDown::DropDownValue> entries;
     for (const auto& region : ServiceManager::GetRegionInfoList())
-        names.emplace_back().TextID = region.NameID;
-    _regionDropdown->SetLine(std::move(names));
+        entries.emplace_back().TextID = region.NameID;
+    _regionDropdown->SetLine(std::move(entries));
     _regionDropdown->OnValueChange.Add({this, &GameOptionUi::OnRegionDropdownValueChange});
     ShowCurrentRegion();
 }
@@ -287,28 +350,34 @@ void GameOptionUi::ShowCurrentRegion() {
         if (current && regions[i].CC == current->CC) _regionDropdown->ChangeIndex(static_cast<int>(i));
 }
 
+// Asks before changing the region, because the player is logged out then. Until that has happened, the list
+// keeps showing the current region.
 void GameOptionUi::OnRegionDropdownValueChange(int index) {
-    const std::string chosen = ServiceManager::GetRegionInfoList().at(index).CC;
+    const std::string newRegion = ServiceManager::GetRegionInfoList().at(index).CC;
     const auto* current = ServiceManager::Instance().CurrentServiceRegion();
-    if (current && current->CC == chosen) return;
-    ShowCurrentRegion();  // that is where the player is until he has left it
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kAccountNotice, 101175,
-                                  {this, [this, chosen] { LogoutForChangeRegion(chosen); }}, {});
+    if (current && current->CC == newRegion) return;
+    ShowCurrentRegion();
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kAccountNotice, kChangeRegionQuestion,
+                                  {this, [this, newRegion] { LogoutForChangeRegion(newRegion); }}, {});
 }
 
+// Signs out at the outside provider, if the player uses one, and changes the region.
 void GameOptionUi::LogoutForChangeRegion(const std::string& toRegion) {
-    const auto* login = Elements::login();
-    if (!login || !login->IsSignIn()) return ChangeRegion(toRegion);
+    const auto* provider = Elements::login();
+    const bool isSignedIn = provider && provider->IsSignIn();
+    if (!isSignedIn) return ChangeRegion(toRegion);
     _regionChange.Stop();
-    _regionChange = RunCoroutine(WaitForLogoutResult({this, [this, toRegion] { ChangeRegion(toRegion); }},
-                                                     {this, &GameOptionUi::OnLogoutFail}));
+    const auto onSignedOut = [this, toRegion] { ChangeRegion(toRegion); };
+    _regionChange =
+        RunCoroutine(WaitForLogoutResult({this, onSignedOut}, {this, &GameOptionUi::OnLogoutFail}));
 }
 
+// Leaves the lobby, and starts the client again in the new region.
 void GameOptionUi::ChangeRegion(const std::string& toRegion) {
-    const auto left = [toRegion] {
+    const auto onLobbyLeft = [toRegion] {
         ServiceManager::Instance().SetServiceRegion(toRegion);
         MyInfo::Instance().Initialize();
         Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::firstScene);
     };
-    LobbyScene::instance()->ExitServer({Define::QivClient().Get(), left});
+    LobbyScene::instance()->ExitServer({Define::QivClient().Get(), onLobbyLeft});
 }

@@ -17,10 +17,11 @@ void OptionNoticePopup::Show(const std::string& conctent, Handler<> callBack) {
     ConfirmmCallBack = std::move(callBack);
 }
 
+// Hides the popup and runs the handler of the clicked button. A second click finds no handler any more.
 void OptionNoticePopup::Close(Handler<>& callBack) {
-    const Handler<> once = std::exchange(callBack, {});
+    const Handler<> onClicked = std::exchange(callBack, {});
     Owner().SetActive(false);
-    once();
+    onClicked();
 }
 
 void OptionConfirmPopup::Show(const std::string& conctent, Handler<> callBack, Handler<> cancelCallBack) {

@@ -1,18 +1,19 @@
-// Waits for layouts that name them; the options ask with `core/ui/popup_manager.h`.
+// Two popups for messages and questions about the options. Layouts bind their buttons.
 //
-// Two small popups for whoever has something to say about the options. Their buttons are bound by layouts.
+// No layout contains them at present: the options page uses the popups of client/core/ui/popup_manager.h.
 #pragma once
 
 #include <string>
 
 #include "engine/ui/label.h"
 
+// Shows a message with one button.
 class OptionNoticePopup : public engine::Component {
 public:
     engine::Ref<engine::Label> notice;
     HAS_FIELDS(OptionNoticePopup)
 
-    engine::Handler<> ConfirmmCallBack;  // called once
+    engine::Handler<> ConfirmmCallBack;  // runs once, when the player clicks the button
 
     void Show(const std::string& conctent, engine::Handler<> callBack);
     void OnClickOk() { Close(ConfirmmCallBack); }
@@ -21,6 +22,7 @@ protected:
     void Close(engine::Handler<>& callBack);
 };
 
+// Shows a question with a button to confirm and one to cancel.
 class OptionConfirmPopup : public OptionNoticePopup {
 public:
     HAS_FIELDS(OptionConfirmPopup)

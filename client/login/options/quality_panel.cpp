@@ -1,4 +1,4 @@
-// For developers: the lobby's layout has a button for each quality level of the pictures, lowest first.
+// A panel for developers in the lobby, with a button for each quality level of the graphics.
 #include "client/login/options/game_option.h"
 #include "engine/scene/class_info.h"
 

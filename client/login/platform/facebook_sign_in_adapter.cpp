@@ -9,25 +9,51 @@ namespace PlatformDependency {
 
 namespace {
 
-struct Library {
-    std::shared_ptr<FacebookLibrary> now;
+struct RegisteredLibrary {
+    std::shared_ptr<FacebookLibrary> library;
 };
 
+// The player's profile, with the field names of Facebook.
 struct Profile {
     std::string first_name, last_name, email, id;
     HAS_FIELDS(Profile)
 };
 FIELDS(Profile, void, first_name, last_name, email, id)
 
-void LogError(const std::string& from, const std::string& text) {
-    QivLog::LogError("[ FacebookAdapter::" + from + " ] " + text);
+void LogError(const std::string& caller, const std::string& text) {
+    QivLog::LogError("[ FacebookAdapter::" + caller + " ] " + text);
+}
+
+// Reads the profile from the answer to a query. Returns nothing, and logs why, if there is none.
+std::optional<Profile> ParseProfile(const std::optional<FacebookLibrary::Result>& result) {
+    if (!result) {
+        LogError("AfterCallMe", "login result is null.");
+        return std::nullopt;
+    }
+    if (!result->error.empty()) {
+        LogError("AfterCallMe", "Error Response : " + result->error);
+        return std::nullopt;
+    }
+    if (result->cancelled || result->json.empty()) return std::nullopt;
+    try {
+        return engine::FromJson<Profile>(result->json);
+    } catch (const engine::JsonError& error) {
+        LogError("AfterCallMe", std::string("Error Response : ") + error.what());
+        return std::nullopt;
+    }
+}
+
+void LogIfEmpty(const std::string& value, const std::string& name) {
+    if (value.empty()) LogError("AfterCallMe", name + " is null.");
 }
 
 }  // namespace
 
-FacebookLibrary* FacebookLibrary::Instance() { return engine::ProcessState::Of<Library>().now.get(); }
+FacebookLibrary* FacebookLibrary::Instance() {
+    return engine::ProcessState::Of<RegisteredLibrary>().library.get();
+}
 void FacebookLibrary::Use(std::shared_ptr<FacebookLibrary> library) {
-    engine::ProcessState::Of<Library>().now = std::move(library);
+    engine::ProcessState::Of<RegisteredLibrary>().library = std::move(library);
 }
 
 void FacebookSignInAdapter::Init() {
@@ -37,12 +63,14 @@ void FacebookSignInAdapter::Init() {
         FacebookLibrary::Instance()->Init({this, &FacebookSignInAdapter::OnInitComplete});
 }
 
+// Reports the start of the app to Facebook. The adapter counts as initialised even after a failure, so that
+// nobody waits for it any longer.
 void FacebookSignInAdapter::OnInitComplete() {
     if (FacebookLibrary::Instance()->IsInitialized())
         FacebookLibrary::Instance()->ActivateApp();
     else
         QivLog::LogError("[ FacebookAdapter::OnInitComplete] Failed to Initialize the Facebook SDK");
-    _isInitialized = true;  // nobody waits for it any longer
+    _isInitialized = true;
 }
 
 bool FacebookSignInAdapter::IsLoggedIn() const {
@@ -55,6 +83,7 @@ std::string FacebookSignInAdapter::Token() const {
 
 void FacebookSignInAdapter::CallLogout() { FacebookLibrary::Instance()->LogOut(); }
 
+// Lets the player sign in on Facebook's page. The callback receives whether that has succeeded.
 void FacebookSignInAdapter::CallLogin(engine::Handler<bool> callback) {
     _callbackByBoolean = std::move(callback);
     FacebookLibrary::Instance()->LogIn({"public_profile", "email"},
@@ -70,6 +99,7 @@ void FacebookSignInAdapter::OnLoginCallback(const std::optional<FacebookLibrary:
     _callbackByBoolean(IsLoggedIn());
 }
 
+// Reads the player's name, id and e-mail address. The callback receives whether that has succeeded.
 void FacebookSignInAdapter::CallMe(engine::Handler<bool> callback) {
     _callbackByBoolean = std::move(callback);
     FacebookLibrary::Instance()->Get("me?fields=first_name,last_name,email",
@@ -77,25 +107,15 @@ void FacebookSignInAdapter::CallMe(engine::Handler<bool> callback) {
 }
 
 void FacebookSignInAdapter::AfterCallMe(const std::optional<FacebookLibrary::Result>& result) {
-    if (!result) LogError("AfterCallMe", "login result is null.");
-    if (result && !result->error.empty()) LogError("AfterCallMe", "Error Response : " + result->error);
-    if (!result || !result->error.empty() || result->cancelled || result->json.empty())
-        return _callbackByBoolean(false);
-
-    Profile me;
-    try {
-        me = engine::FromJson<Profile>(result->json);
-    } catch (const engine::JsonError& error) {
-        LogError("AfterCallMe", std::string("Error Response : ") + error.what());
-        return _callbackByBoolean(false);
-    }
-    const std::pair<const char*, const std::string*> parts[] = {
-        {"first name", &me.first_name}, {"last name", &me.last_name}, {"email", &me.email}, {"id", &me.id}};
-    for (const auto& [what, value] : parts)
-        if (value->empty()) LogError("AfterCallMe", std::string(what) + " is null.");
-    DisplayName = me.first_name;
-    ID = me.id;
-    Mail = me.email;
+    const std::optional<Profile> profile = ParseProfile(result);
+    if (!profile) return _callbackByBoolean(false);
+    LogIfEmpty(profile->first_name, "first name");
+    LogIfEmpty(profile->last_name, "last name");
+    LogIfEmpty(profile->email, "email");
+    LogIfEmpty(profile->id, "id");
+    DisplayName = profile->first_name;
+    ID = profile->id;
+    Mail = profile->email;
     _callbackByBoolean(true);
 }
 

@@ -1,5 +1,7 @@
-// Signs in with Facebook, over Facebook's own client library. That is no part of this program: whoever builds
-// it in says so with FacebookLibrary::Use. Without it nobody is signed in.
+// Signs the player in with Facebook, through Facebook's client library.
+//
+// The library is not part of this program. A build that contains it implements the interface FacebookLibrary,
+// and registers the object with FacebookLibrary::Use(). Without it, Facebook logins are not offered.
 #pragma once
 
 #include <optional>
@@ -11,13 +13,13 @@ namespace PlatformDependency {
 class FacebookLibrary {
 public:
     struct Result {
-        std::string error = {};  // empty is none
-        bool cancelled = false;
-        std::string json = {};  // of a query
+        std::string error = {};  // empty on success
+        bool cancelled = false;  // by the player
+        std::string json = {};   // answer to a query
     };
-    using OnResult = engine::Handler<const std::optional<Result>&>;  // none: it had nothing to say
+    using OnResult = engine::Handler<const std::optional<Result>&>;  // nullopt: the library gave no result
 
-    static FacebookLibrary* Instance();
+    static FacebookLibrary* Instance();  // null if no library is registered
     static void Use(std::shared_ptr<FacebookLibrary> library);
 
     virtual ~FacebookLibrary() = default;
@@ -47,7 +49,7 @@ private:
     void AfterCallMe(const std::optional<FacebookLibrary::Result>& result);
 
     bool _isInitialized = false;
-    engine::Handler<bool> _callbackByBoolean;  // of the last call
+    engine::Handler<bool> _callbackByBoolean;  // receives whether the last call has succeeded
 };
 
 }  // namespace PlatformDependency

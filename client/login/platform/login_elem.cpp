@@ -7,35 +7,38 @@ namespace PlatformDependency {
 
 namespace {
 
-constexpr int kProviderTimeout = 10;  // seconds until a provider is given up
+// How long to wait for a provider that doesn't answer: 10 seconds.
+constexpr double kPollInterval = 0.1;  // seconds
+constexpr int kMaxPolls = 100;
 
 }  // namespace
 
 std::unique_ptr<abSocialSignInAdapter> SignInAdapterFactory::Create(eSignInAdapterEnum type) {
     if (type == eSignInAdapterEnum::google || type == eSignInAdapterEnum::none)
         QivLog::LogError("[ LoginElem::Init ] invalid adapter type.");
-    const bool known = type == eSignInAdapterEnum::facebook && FacebookLibrary::Instance();
-    return known ? std::make_unique<FacebookSignInAdapter>() : nullptr;
+    const bool isSupported = type == eSignInAdapterEnum::facebook && FacebookLibrary::Instance();
+    return isSupported ? std::make_unique<FacebookSignInAdapter>() : nullptr;
 }
 
+// Creates the provider's adapter, and waits until it is ready or the timeout has passed.
 engine::Coroutine LoginElem::Init(eSignInAdapterEnum adapterType) {
     _adapterType = adapterType;
     _adapter = SignInAdapterFactory::Create(adapterType);
     if (!_adapter) co_return;
     _adapter->Init();
-    for (int tries = 0; !_adapter->IsInitialized() && tries < kProviderTimeout * 10; ++tries)
-        co_await engine::Seconds(0.1);
+    for (int polls = 0; !_adapter->IsInitialized() && polls < kMaxPolls; ++polls)
+        co_await engine::Seconds(kPollInterval);
 }
 
 void LoginElem::SignIn(engine::Handler<bool> callback) {
     if (!_adapter) return callback(false);
-    const auto signedIn = [this, callback](bool isSignin) {
+    const auto onSignedIn = [this, callback](bool isSignin) {
         if (isSignin)
             _adapter->CallMe(callback);
         else
             callback(false);
     };
-    _adapter->CallLogin({this, signedIn});
+    _adapter->CallLogin({this, onSignedIn});
 }
 
 void LoginElem::CallME(engine::Handler<bool> callback) {
@@ -45,9 +48,10 @@ void LoginElem::CallME(engine::Handler<bool> callback) {
         callback(false);
 }
 
+// Signs out at the provider, and waits until that has happened or the timeout has passed.
 engine::Coroutine LoginElem::SignOut(engine::Handler<const std::string&> onResult) {
     if (_adapter) _adapter->CallLogout();
-    for (int tries = 0; IsSignIn() && tries < kProviderTimeout * 10; ++tries) co_await engine::Seconds(0.1);
+    for (int polls = 0; IsSignIn() && polls < kMaxPolls; ++polls) co_await engine::Seconds(kPollInterval);
     onResult(IsSignIn() ? "still signed in" : "success");
 }
 

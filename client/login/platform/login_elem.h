@@ -1,27 +1,29 @@
-// Signing in through an outside provider: an adapter for each does the talking.
+// Signs the player in with an outside provider. There is an adapter for each supported provider.
 //
-// Without one nobody is signed in, and signing in fails at once.
+// For other providers the player is never signed in, and SignIn() fails at once.
 #pragma once
 
 #include "client/login/platform/platform_dependency.h"
 
 namespace PlatformDependency {
 
+// Signs in with one provider's client library.
 class abSocialSignInAdapter {
 public:
     virtual ~abSocialSignInAdapter() = default;
-    std::string DisplayName, ID, Mail;
-    virtual std::string Token() const = 0;  // empty while nobody is signed in
+    std::string DisplayName, ID, Mail;      // the player's profile
+    virtual std::string Token() const = 0;  // access token; empty while the player isn't signed in
     virtual bool IsInitialized() const = 0;
     virtual bool IsLoggedIn() const = 0;
     virtual void Init() = 0;
     virtual void CallLogout() = 0;
     virtual void CallLogin(engine::Handler<bool> result) = 0;
-    virtual void CallMe(engine::Handler<bool> result) = 0;  // fills in name, id and mail
+    virtual void CallMe(engine::Handler<bool> result) = 0;  // reads the player's profile
 };
 
 struct SignInAdapterFactory {
-    static std::unique_ptr<abSocialSignInAdapter> Create(eSignInAdapterEnum type);  // none if there is none
+    // Returns null if the provider isn't supported on this platform.
+    static std::unique_ptr<abSocialSignInAdapter> Create(eSignInAdapterEnum type);
 };
 
 class LoginElem : public ILogin, public engine::Object {
@@ -37,11 +39,11 @@ public:
     std::string GetEmail() const override { return _adapter ? _adapter->Mail : ""; }
     void SetEmail(const std::string& email) override;
     std::string GetAccessToken() const override { return _adapter ? _adapter->Token() : ""; }
-    std::string GetBirthDay() const override { return "19700101"; }
+    std::string GetBirthDay() const override { return "19700101"; }  // providers don't tell the real one
 
 private:
     eSignInAdapterEnum _adapterType = eSignInAdapterEnum::none;
-    std::unique_ptr<abSocialSignInAdapter> _adapter;
+    std::unique_ptr<abSocialSignInAdapter> _adapter;  // null if the provider isn't supported
 };
 
 }  // namespace PlatformDependency

@@ -40,6 +40,7 @@ void Elements::Set(std::shared_ptr<IPushMessage> service) {
 void Elements::Set(std::shared_ptr<IWebView> service) { Slots::Instance().webView = std::move(service); }
 void Elements::Set(std::shared_ptr<NaverCafe> service) { Slots::Instance().naverCafe = std::move(service); }
 
+// Keeps the phone's screen on while the game runs.
 engine::Coroutine Elements::Init() {
     engine::Application::Instance().keepsScreenOn = true;
     co_await engine::EndOfFrame();
@@ -47,9 +48,9 @@ engine::Coroutine Elements::Init() {
 
 engine::Coroutine Elements::InitLogin(eSignInAdapterEnum adapterType, bool isReNew) {
     if (!isReNew && login()) co_return;
-    const auto element = std::make_shared<LoginElem>();
-    Set(std::shared_ptr<ILogin>(element));
-    co_await element->Init(adapterType);
+    const auto loginService = std::make_shared<LoginElem>();
+    Set(std::shared_ptr<ILogin>(loginService));
+    co_await loginService->Init(adapterType);
 }
 
 }  // namespace PlatformDependency

@@ -1,5 +1,5 @@
-// Services that a phone or an outside provider has and this program has not. Each may be missing: whoever
-// wants one asks first.
+// Interfaces of services that a phone or an outside provider offers: push messages, purchases, web pages and
+// so on. On a platform without a service, its function in Elements returns null.
 #pragma once
 
 #include <memory>
@@ -16,6 +16,7 @@ using EventParameters = std::vector<std::pair<std::string, std::string>>;
 
 enum class eSignInAdapterEnum : int { guest, facebook, google, xj, apple, none };
 
+// The operating system of the phone.
 class INativeProxy {
 public:
     virtual ~INativeProxy() = default;
@@ -23,20 +24,24 @@ public:
     virtual std::string GetDeviceUDID() const = 0;
     virtual std::string GetStoreName() const = 0;       // "playstore", "onestore"
     virtual std::string GetDeviceDataJson() const = 0;  // {"deviceSpec":{...}}
-    virtual void LoadNetworkState(std::string& networkType, int& signalLevel) const = 0;  // -1: no level
+    // Writes the kind of network and the signal's strength, or -1 if it is unknown.
+    virtual void LoadNetworkState(std::string& networkType, int& signalLevel) const = 0;
     virtual bool IsDeviceNetworkAvailable() const = 0;
     virtual void Quit() = 0;
 };
 
+// Signing in with the account of an outside provider.
 class ILogin {
 public:
     virtual ~ILogin() = default;
     virtual engine::Coroutine Init(eSignInAdapterEnum adapterType) = 0;
     virtual eSignInAdapterEnum GetAdapterType() const = 0;
     virtual bool IsSignIn() const = 0;
-    virtual void SignIn(engine::Handler<bool> callback) = 0;  // true once the profile is read, too
-    virtual void CallME(engine::Handler<bool> callback) = 0;  // reads the profile
-    virtual engine::Coroutine SignOut(engine::Handler<const std::string&> onResult) = 0;  // "success" or not
+    // Signs in and reads the player's profile. The callback receives whether both have succeeded.
+    virtual void SignIn(engine::Handler<bool> callback) = 0;
+    virtual void CallME(engine::Handler<bool> callback) = 0;  // reads the player's profile
+    // The handler receives "success", or another text if the player is still signed in.
+    virtual engine::Coroutine SignOut(engine::Handler<const std::string&> onResult) = 0;
     virtual std::string GetAccountUUID() const = 0;
     virtual std::string GetUserName() const = 0;
     virtual std::string GetEmail() const = 0;
@@ -51,24 +56,26 @@ public:
     virtual void SendEventMessage(const std::string& eventName, const EventParameters& parameters) = 0;
 };
 
+// Purchases for real money in the phone's app store.
 class IIAP {
 public:
     virtual ~IIAP() = default;
     virtual engine::Coroutine Init() = 0;
-    virtual std::string priceReady() const = 0;  // shown until the prices have come
+    virtual std::string priceReady() const = 0;  // text that is shown until the prices are loaded
     virtual std::string GetMarketPrice(int shopItemID) const = 0;
     virtual std::string GetProductName(const std::string& productID) const = 0;
     virtual int GetProductSale(const std::string& productID) const = 0;
     virtual void StartPurchase(bool isGuest, int shopItemID, engine::Handler<int> success,
                                engine::Handler<int> failure) = 0;
     virtual void StoreInit(engine::Handler<> success, engine::Handler<> failure) = 0;
-    virtual void GetMarketProducts() = 0;  // fetches what is sold and the prices, once it is set up
+    virtual void GetMarketProducts() = 0;  // loads the products and prices; call it after StoreInit()
     virtual bool hasConsumeList() const = 0;
     virtual void ConsumeProcess() = 0;
     virtual bool IsConnect() const = 0;
     virtual void IapConnect(engine::Handler<> success) = 0;
 };
 
+// Push messages with news, and the player's consent to them.
 class IPushMessage {
 public:
     virtual ~IPushMessage() = default;
@@ -80,19 +87,20 @@ public:
     virtual void SendPushReward() = 0;
 };
 
+// Shows web pages above the game.
 class IWebView {
 public:
     virtual ~IWebView() = default;
     virtual void Init() = 0;
     virtual bool IsRunning() const = 0;
-    virtual void SetMargins(int left, int top, int right, int bottom) = 0;
+    virtual void SetMargins(int left, int top, int right, int bottom) = 0;  // pixels
     virtual void CloseWebView() = 0;
     virtual void OpenTermsOfService() = 0;
     virtual void OpenPrivacyPolicy() = 0;
     virtual void OnDestroy() = 0;
 };
 
-// A community forum.
+// A community forum of the game.
 class NaverCafe {
 public:
     virtual ~NaverCafe() = default;
@@ -104,7 +112,7 @@ public:
     virtual void ArticlePostWithImage(const std::string& filePath) = 0;
 };
 
-// Who offers which. A slot is filled by Set and empty before.
+// The services of this platform. Each function returns null until Set() has registered the service.
 class Elements {
 public:
     static INativeProxy* nativeProxy();
@@ -123,9 +131,9 @@ public:
     static void Set(std::shared_ptr<IWebView> service);
     static void Set(std::shared_ptr<NaverCafe> service);
 
-    static engine::Coroutine Init();  // before anything else of the client runs
+    static engine::Coroutine Init();  // called when the client starts
 
-    // Signing in through an outside provider; again with `isReNew`.
+    // Prepares login() for an outside provider. An existing service is replaced only with `isReNew`.
     static engine::Coroutine InitLogin(eSignInAdapterEnum adapterType, bool isReNew);
 
 private:
