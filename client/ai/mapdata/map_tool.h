@@ -118,7 +118,7 @@ enum class eMode : int { none, camMove, spawnPoint, max };
 enum class eItemType : int { none, box, drop };
 enum class eStagePlayingState : int { eDontReachedClear, eSuccessClear, eFailClear };
 
-// One editing mode, like moving the camera or placing spawn points.
+// An editing mode, like moving the camera or placing spawn points.
 class IMode {
 public:
     virtual ~IMode() = default;
