@@ -128,6 +128,7 @@ void AIBotController::LeaveState() {
     _strafeCoroutine.Stop();
 }
 
+// Starts the coroutines of the new state, and lets the navigation agent move only if the state needs it.
 void AIBotController::EnterState() {
     const bool canMove = _curState == eAIBotState::Move || _curState == eAIBotState::Attack;
     if (_navAgent->IsEnabled() != canMove) _navAgent->SetEnabled(canMove);
@@ -188,8 +189,8 @@ void AIBotController::MovePlayer() {
     gamePlayer->SetGoalPos(position, _navAgent->velocity);
 }
 
-// Returns true if the bot has hardly moved for a while, and then again after the same time. Bots that block
-// each other in a narrow passage get new destinations by this.
+// Returns whether the bot has hardly moved for a while, for example because two bots block each other in a
+// narrow passage. After it has returned true, the time starts again.
 bool AIBotController::IsStuck() {
     constexpr float kMinMovement = 1;
     constexpr double kMaxStuckTime = 1.5;
@@ -436,8 +437,8 @@ void AIBotController::OnFire(bool checkTarget) {
     botGameMode->SendProcFire(gamePlayer->playerIndex, gamePlayer->curWeaponItemID, bullets);
 }
 
-// Returns the sideways direction in which a bot has to step if it stands in the local player's line of fire,
-// and zero if it doesn't. Only bots of the local player's team step aside.
+// Returns the sideways direction in which the bot has to step out of the local player's line of fire, or zero
+// if it isn't in the way. Only bots of the local player's team step aside.
 glm::vec3 AIBotController::DirectionOutOfLineOfFire() const {
     constexpr float kMaxDistance = 16;
     constexpr float kBodyWidth = 1.6f;

@@ -131,9 +131,9 @@ void AIBotLocalServer::HitGrenade(const Player& attacker, const Player& victim, 
     Damage(victim, attacker, WeaponButeManager::GetDamage(*weapon, distance, kBody), weaponIndex, kBody);
 }
 
-// Takes health and armour from a player who was hit, and kills the player if no health is left. Teammates
-// take reduced damage. Players who have just respawned are protected, and nobody is hurt after the end of a
-// round.
+// Takes health and armour from a player who was hit, and kills the player if no health is left. Teammates do
+// little or no damage to each other. Players who have just respawned are protected, and nobody is hurt after
+// the end of a round.
 void AIBotLocalServer::Damage(const Player& victim, const Player& attacker, double damage, int weaponIndex,
                               int hitNode) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponIndex);
@@ -244,8 +244,8 @@ void AIBotLocalServer::SendScore(const Game3rdPlayer& player) {
     SendPlayerValue(player, Score, DamageRules::Score(data._kill, data._assist));
 }
 
-// Counts a kill, assist and death, and gives the victim full health for the next life. Killing a teammate or
-// oneself doesn't count as a kill.
+// Sends the new numbers of kills, assists and deaths after a player's death, and gives the victim full health
+// for the respawn. Killing a teammate or oneself doesn't count as a kill.
 void AIBotLocalServer::UpdateStatistics(const Player& victim, const Player& killer) {
     if (killer != victim && !_gameMode->IsSameTeam(*killer, *victim))
         SendPlayerValue(*killer, Kill, killer->replicationData._kill + 1);

@@ -46,6 +46,13 @@ bool CanHitBody(const glm::vec3& arm, const glm::vec3& playerPosition) {
     });
 }
 
+// Returns where a monster lands that leaps from the end of a path to the separate ground around a position:
+// as near as possible to the path's end.
+glm::vec3 FindLanding(const glm::vec3& position, const glm::vec3& pathEnd) {
+    const NavPath pathBack = FindPath(position, pathEnd);
+    return pathBack.status == NavPath::None ? pathEnd : pathBack.corners.back();
+}
+
 // Returns whether a leap would carry a monster through the player, who would see only the inside of its body.
 bool PassesThroughPlayer(const glm::vec3& from, const glm::vec3& to, const glm::vec3& playerPosition) {
     constexpr float kMinDistance = 2;  // from the player, so that the bodies don't overlap
@@ -65,11 +72,13 @@ constexpr glm::vec3 kAttackOffsets[] = {
 
 }  // namespace
 
+// Returns whether a monster's arm reaches a player without touching walls. The monster stretches, hops or
+// bends down to players who stand higher or lower, so that only larger height differences add to the
+// distance.
 bool IsInMeleeRange(const glm::vec3& playerPosition, float range, const glm::vec3& monsterPosition) {
     constexpr float kMaxHeightAbove = 9.3f;
     constexpr float kMaxHeightBelow = kHeadHeight;
     const glm::vec3 toPlayer = playerPosition - monsterPosition;
-    // The range counts from the height to which the monster can stretch, hop or bend down.
     const float reachedHeight = std::clamp(toPlayer.y, -kMaxHeightBelow, kMaxHeightAbove);
     if (glm::length(toPlayer - glm::vec3(0, reachedHeight, 0)) >= range) return false;
 
@@ -79,19 +88,22 @@ bool IsInMeleeRange(const glm::vec3& playerPosition, float range, const glm::vec
     return CanHitBody(chest + hop, playerPosition);
 }
 
+// Returns whether a strike hits the player at the moment when it lands.
 bool DoesMeleeHit(const MonsterRow& row, const glm::vec3& playerPosition, const glm::vec3& monsterPosition) {
     return IsInMeleeRange(playerPosition, row.MaxHitDistance(), monsterPosition);
 }
 
+// Returns whether the player is near enough for an attack, and the strike would hit after the monster's
+// lunge.
 bool CanAttack(const MonsterRow& row, const glm::vec3& playerPosition, const glm::vec3& monsterPosition) {
     const auto attackRange = static_cast<float>(row.Attack_Range);
     return IsInMeleeRange(playerPosition, attackRange, monsterPosition) &&
            DoesMeleeHit(row, playerPosition, LungeDestination(row, playerPosition, monsterPosition));
 }
 
-// The monster lunges to where its arm just reaches the player, so that the player sees all of it. If it is
-// too near, it steps back, unless its strike would miss from there. The lunge is short, so that players can
-// dodge by stepping back in time.
+// Returns where the monster moves during an attack: to where its arm just reaches the player, so that the
+// player sees all of it. If it is too near, it steps back, unless its strike would miss from there. The lunge
+// is short, so that players can dodge by stepping back in time.
 glm::vec3 LungeDestination(const MonsterRow& row, const glm::vec3& playerPosition,
                            const glm::vec3& monsterPosition) {
     const glm::vec3 toPlayer(playerPosition.x - monsterPosition.x, 0, playerPosition.z - monsterPosition.z);
@@ -104,6 +116,8 @@ glm::vec3 LungeDestination(const MonsterRow& row, const glm::vec3& playerPositio
     return movesForward || DoesMeleeHit(row, playerPosition, destination) ? destination : monsterPosition;
 }
 
+// Returns where the monster has to go next to attack the player, or nothing if it can't reach the player.
+//
 // Players can stand in narrow corners and on objects where monsters can't walk. The monster then attacks from
 // a position beside or below the player. If no path leads there, it walks to the end of the path and leaps to
 // the other level. Leaps through the player are the last resort.
@@ -124,9 +138,7 @@ std::optional<glm::vec3> FindAttackPosition(const MonsterRow& row, const glm::ve
         const bool isAtPathEnd = IsSamePosition(pathEnd, monsterPosition);
         if (!isAtPathEnd && CanAttack(row, playerPosition, pathEnd)) return pathEnd;
 
-        // The leap lands on the ground of the attack position, as near as possible to the path's end.
-        const NavPath pathBack = FindPath(*position, pathEnd);
-        const glm::vec3 landing = pathBack.status == NavPath::None ? pathEnd : pathBack.corners.back();
+        const glm::vec3 landing = FindLanding(*position, pathEnd);
         if (CanLeap(monsterPosition, landing, kMaxLeap)) {
             if (!PassesThroughPlayer(monsterPosition, landing, playerPosition)) return landing;
             if (!leapThroughPlayer) leapThroughPlayer = landing;
@@ -137,7 +149,8 @@ std::optional<glm::vec3> FindAttackPosition(const MonsterRow& row, const glm::ve
     return leapThroughPlayer;
 }
 
-// Monsters leap only up or down to another level, not over fences or through gates on the same level.
+// Returns whether a monster can leap from one position to another. Monsters leap only up or down to another
+// level, not over fences or through gates on the same level.
 bool CanLeap(const glm::vec3& from, const glm::vec3& to, float maxDistance) {
     constexpr float kMinHeightDifference = 1.5f;
     constexpr float kHeightAboveGround = 3;
@@ -149,6 +162,9 @@ bool CanLeap(const glm::vec3& from, const glm::vec3& to, float maxDistance) {
     return glm::length(leap) < maxDistance && !IsBlocked(start, leap);
 }
 
+// Returns where the monster moves next during a whirlwind attack: to the player, and then in a circle around
+// the player.
+//
 // The monster circles because directly in front of the player it would fill the screen, and would block the
 // player's way out of a corner. It turns left, or right if it gets farther there.
 std::optional<glm::vec3> FindWhirlwindPosition(const MonsterRow& row, const glm::vec3& playerPosition,

@@ -89,27 +89,37 @@ void NPC::Update(const PlayerList& playerList, float dt) {
 
 glm::vec3 NPC::GetPos() const { return _navMeshAgent ? _navMeshAgent->NextPosition() : _pos; }
 
-// Puts the monster into the stage at its start position: configures its agent, and attaches the model to it.
+// Puts the monster into the stage at its start position, with a navigation agent that is lent to it.
 void NPC::LinkModelToAgent(const Ref<NavAgent>& agent) {
     _navMeshAgent = agent;
-    agent->acceleration = static_cast<float>(_monsterData->Acceleration);
-    agent->speed = static_cast<float>(_monsterData->MoveSpeed);
-    agent->stoppingDistance = StoppingDistance();
-    agent->stopped = false;
-    agent->cornerClearance = std::max(BodyRadius() - agent->radius, 0.0f);
-    SceneObject& object = agent->Owner();
-    object.SetGlobal({_pos, FromEuler(_rot)});
-    object.SetActive(true);
-    agent->SetEnabled(true);
-    agent->Warp(_pos);
+    PlaceAgent();
+    Define::SoundMgr().PlaySound(_monsterData->SpawnSound, _pos);
+    if (_modelObj) ShowModel();
+}
+
+// Gives the agent the monster's speed and size, and moves it to the monster's start position.
+void NPC::PlaceAgent() {
+    _navMeshAgent->acceleration = static_cast<float>(_monsterData->Acceleration);
+    _navMeshAgent->speed = static_cast<float>(_monsterData->MoveSpeed);
+    _navMeshAgent->stoppingDistance = StoppingDistance();
+    _navMeshAgent->stopped = false;
+    _navMeshAgent->cornerClearance = std::max(BodyRadius() - _navMeshAgent->radius, 0.0f);
+    SceneObject& agentObject = _navMeshAgent->Owner();
+    agentObject.SetGlobal({_pos, FromEuler(_rot)});
+    agentObject.SetActive(true);
+    _navMeshAgent->SetEnabled(true);
+    _navMeshAgent->Warp(_pos);
     _modelOffset = {0, 0, 0};
     _leapLength = _attackHopHeight = _modelHeight = 0;
     _isInAir = false;
-    Define::SoundMgr().PlaySound(_monsterData->SpawnSound, _pos);
-    if (!_modelObj) return;
-    _modelObj->Owner().SetParent(&object, false);
-    _modelObj->Owner().SetLocal({});
-    _modelObj->Owner().SetActive(true);
+}
+
+// Attaches the model to the agent, and lets it rise out of the ground.
+void NPC::ShowModel() {
+    SceneObject& model = _modelObj->Owner();
+    model.SetParent(&_navMeshAgent->Owner(), false);
+    model.SetLocal({});
+    model.SetActive(true);
     _modelObj->PlayAirAnimation("");
     _modelObj->SetOpacity(1);
     SetEyesGlowing(true);
@@ -347,7 +357,7 @@ void NormalZombieSyncObject::Hit(int index, int /*damage*/, const std::vector<st
     Player* const player = Manager::Instance().GetPlayer(index);
     if (!player) return;
     attacker = index;
-    player->_unseenUntil = 0;
+    player->_unseenUntil = 0;  // Players lose their protection after a respawn as soon as they attack.
     if (IsLocalPlayer(index)) return;
     for (const std::uint8_t hitBox : hitList)
         SpawnBloodEffect(player->GetPos(), static_cast<eHitBoxType>(hitBox));

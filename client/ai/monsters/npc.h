@@ -81,6 +81,8 @@ public:
     float _attackHopHeight = 0;  // how high it hops during the current attack
 
 private:
+    void PlaceAgent();
+    void ShowModel();
     void MoveModelToAgent(float deltaTime);
     void UpdateAirAnimation();
 

@@ -235,7 +235,7 @@ void MoveZomebieState::Enter(NPC& npc, const Sync& sync) {
     HostDecisionState::Enter(npc, sync);
     const auto* move = dynamic_cast<const SyncMove*>(sync.get());
     if (!move) return;
-    delta = Now();
+    delta = Now();  // The next decision is due after updateInterval.
     _subject->MoveStart();
     const float stoppingDistance = _subject->StoppingDistance();
     const bool isShort = glm::distance(move->_start, move->_goal) < stoppingDistance + 1;
@@ -328,8 +328,8 @@ void MoveAssaultZomebieState::Decide(const PlayerList& playerList) {
 
 // ---- attacking and dying ----
 
-// Starts an attack. Only the host's client knows the target; on other clients the monster attacks the nearest
-// player.
+// Starts an attack with a lunge at the target, and with a hop if the target stands higher. Only the host's
+// client knows the target; on other clients the monster attacks the nearest player.
 void AttackZomebieState::Enter(NPC& npc, const Sync& sync) {
     BaseZombieState::Enter(npc, sync);
     _subject->Attack();
