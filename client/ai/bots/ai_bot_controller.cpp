@@ -22,16 +22,58 @@ using namespace engine;
 
 namespace {
 
-// What hides a person hides him from bots, too.
-glm::vec3 EyesOf(const Game3rdPlayer& player) {
-    const bool ducks = player.PoseState == CharPoseState::Pose_Sit;
+constexpr glm::vec3 kForward{0, 0, 1};
+constexpr float kArrivalDistance = 3;  // A bot that is so near to its destination has arrived.
+
+double GameTime() { return World::current->clock.gameTime; }
+
+// Returns where the eyes of a standing or crouching player are. Bots test their line of sight between eyes,
+// so that a player who crouches behind cover is hidden from them.
+glm::vec3 EyePosition(const Game3rdPlayer& player) {
+    const bool isCrouching = player.PoseState == CharPoseState::Pose_Sit;
     return player.GetPos() +
-           (ducks ? GameCameraManager::PV_SIT_POSITION : GameCameraManager::PV_STAND_POSITION);
+           (isCrouching ? GameCameraManager::PV_SIT_POSITION : GameCameraManager::PV_STAND_POSITION);
 }
 
-Ref<StrategicPoint> StartOf(int team) {
+// Returns whether a wall of the map stands between two points.
+bool IsWallBetween(const glm::vec3& from, const glm::vec3& to) {
+    const LayerMask walls = World::current->layers.Mask({"WorldModel"});
+    const glm::vec3 direction = to - from;
+    return bool(CastRay(from, direction, glm::length(direction), walls));
+}
+
+// Returns one of the waypoints where the bots of a team start, or null if the map has none.
+Ref<StrategicPoint> StartWaypoint(int team) {
     const auto& world = Define::QivClient()->QivSceneManager().qivWorld;
     return world ? world->GetStartMoveTarget(team) : nullptr;
+}
+
+// Returns the distance from a point to the line from `start` to `end`. Heights are ignored.
+float HorizontalDistanceToLine(const glm::vec3& point, const glm::vec3& start, const glm::vec3& end) {
+    const glm::vec2 origin(start.x, start.z);
+    const glm::vec2 line = glm::vec2(end.x, end.z) - origin;
+    const glm::vec2 toPoint = glm::vec2(point.x, point.z) - origin;
+    const float fraction = glm::dot(toPoint, line) / std::max(glm::dot(line, line), 0.01f);
+    return glm::distance(toPoint, line * std::clamp(fraction, 0.0f, 1.0f));
+}
+
+// Returns whether a path passes close to a position.
+bool PassesNear(const NavPath& path, const glm::vec3& position) {
+    constexpr float kNearDistance = 7;
+    for (std::size_t i = 1; i < path.corners.size(); ++i)
+        if (HorizontalDistanceToLine(position, path.corners[i - 1], path.corners[i]) < kNearDistance)
+            return true;
+    return false;
+}
+
+// Returns the direction in which one bullet or pellet flies. Shotguns scatter their pellets.
+glm::vec3 BulletDirection(const WEAPONINFO& weapon, const glm::vec3& aim) {
+    if (weapon.nWeaponClass != WEAPON_CLASS_SHOTGUN) return aim;
+    constexpr float kSpread = 0.5f;
+    const auto scatter = [](float value) {
+        return Random::Instance().NextFloat(value - kSpread, value + kSpread);
+    };
+    return {scatter(aim.x), scatter(aim.y), scatter(aim.z)};
 }
 
 }  // namespace
@@ -51,191 +93,254 @@ void AIBotController::Initialize(AIBotGame3rdPlayer& player, GameMode_AI_TD& mod
 void AIBotController::OnRespawn(const glm::vec3& pos) {
     _navAgent->SetEnabled(false);
     Owner().SetPosition(pos);
-    curTargetPoint = StartOf(gamePlayer->team);
-    _lastContactTime = World::current->clock.gameTime;
+    curTargetPoint = StartWaypoint(gamePlayer->team);
+    _lastContactTime = GameTime();
     _nextState = eAIBotState::Idle;
 }
 
-// The dead stay dead until they are back, whatever they still had in mind.
+// Requests a state for the next frame. A dead bot stays dead until OnRespawn(), so that what it had planned
+// before its death doesn't revive it.
 void AIBotController::ChangeState(eAIBotState state) {
     if (_nextState != eAIBotState::Dead) _nextState = state;
 }
 
-// The figure follows its agent as others follow what the server tells of them.
+// Runs the bot's AI for one frame. After the end of a round, the bots that are still alive stop fighting.
 void AIBotController::OnUpdate() {
-    if (IsRoundOver(botGameMode->phase) && !gamePlayer->IsDead)
-        ChangeState(eAIBotState::Dead);  // nobody fights on
-    const bool getsOffFirst = _nextState == eAIBotState::Attack && IsClimbing();
-    if (_nextState != _curState && !getsOffFirst) {
-        LeaveState();
-        _curState = _nextState;
-        EnterState();
+    if (IsRoundOver(botGameMode->phase) && !gamePlayer->IsDead) ChangeState(eAIBotState::Dead);
+    SwitchState();
+    UpdateState();
+    MovePlayer();
+}
+
+// ---- states ----
+
+// Enters the requested state. A bot on a ladder finishes the climb before it starts to fight.
+void AIBotController::SwitchState() {
+    const bool mustLeaveLadder = _nextState == eAIBotState::Attack && IsClimbing();
+    if (_nextState == _curState || mustLeaveLadder) return;
+    LeaveState();
+    _curState = _nextState;
+    EnterState();
+}
+
+void AIBotController::LeaveState() {
+    _stateCoroutine.Stop();
+    _strafeCoroutine.Stop();
+}
+
+// Starts the coroutines of the new state, and lets the navigation agent move only if the state needs it.
+void AIBotController::EnterState() {
+    const bool canMove = _curState == eAIBotState::Move || _curState == eAIBotState::Attack;
+    if (_navAgent->IsEnabled() != canMove) _navAgent->SetEnabled(canMove);
+    _navAgent->crossesLinks = _curState != eAIBotState::Attack;  // Bots don't use ladders while they fight.
+    switch (_curState) {
+        case eAIBotState::Idle:
+            if (!curTargetPoint) curTargetPoint = StartWaypoint(gamePlayer->team);
+            _stateCoroutine = RunCoroutine(Rest());
+            break;
+        case eAIBotState::Move:
+            if (!curTargetPoint) return ChangeState(eAIBotState::Idle);
+            _navAgent->SetDestination(curTargetPoint->Pos());
+            _stuckSince = GameTime();
+            _stateCoroutine = RunCoroutine(LookAround());
+            break;
+        case eAIBotState::Attack:
+            _lastContactTime = GameTime();
+            _stateCoroutine = RunCoroutine(Fight());
+            _strafeCoroutine = RunCoroutine(Strafe());
+            break;
+        case eAIBotState::Dead:
+            if (gamePlayer->IsDead) {  // Bots also enter this state alive, when the round is over.
+                _deathTime = GameTime();
+                _deathPosition = gamePlayer->GetPos();
+            }
+            gamePlayer->SetGoalPos(gamePlayer->GetPos(), {0, 0, 0});
+            break;
     }
-    if (_curState == eAIBotState::Move && !IsClimbing() && (_navAgent->RemainingDistance() <= 3 || IsStuck()))
-        FindNextMoveTarget();
+}
+
+// Chooses a new destination when a walking bot has arrived or is stuck, and keeps a fighting bot aimed at its
+// target.
+void AIBotController::UpdateState() {
+    if (_curState == eAIBotState::Move && !IsClimbing()) {
+        const bool hasArrived = _navAgent->RemainingDistance() <= kArrivalDistance;
+        if (hasArrived || IsStuck()) FindNextMoveTarget();
+    }
     if (_curState == eAIBotState::Attack && attackTarget) LookAt(attackTarget->GetEyePos());
+}
+
+// Waits for a moment before the bot starts to walk; the first time in a match for longer.
+Coroutine AIBotController::Rest() {
+    constexpr float kFirstRestTime = 5;
+    const float restTime = isFirstRespawn ? kFirstRestTime : Random::Instance().NextFloat(1, 4);
+    isFirstRespawn = false;
+    co_await Seconds(restTime);
+    ChangeState(eAIBotState::Move);
+}
+
+// ---- movement ----
+
+// Moves the bot's player to where its navigation agent is, in the same way as messages from a server move
+// other players.
+void AIBotController::MovePlayer() {
     if (!_navAgent->IsEnabled()) return;
     _navAgent->speed = levelTable.RunMoveSpeed;
-    gamePlayer->SetGoalPos(IsClimbing() ? LadderPosition() : _navAgent->NextPosition(), _navAgent->velocity);
+    const glm::vec3 position = IsClimbing() ? ClimbLadder() : _navAgent->NextPosition();
+    gamePlayer->SetGoalPos(position, _navAgent->velocity);
+}
+
+// Returns whether the bot has hardly moved for a while, for example because two bots block each other in a
+// narrow passage. After it has returned true, the time starts again.
+bool AIBotController::IsStuck() {
+    constexpr float kMinMovement = 1;
+    constexpr double kMaxStuckTime = 1.5;
+    const glm::vec3 position = _navAgent->NextPosition();
+    const double now = GameTime();
+    if (glm::distance(position, _stuckPosition) > kMinMovement) {
+        _stuckPosition = position;
+        _stuckSince = now;
+    }
+    if (now - _stuckSince < kMaxStuckTime) return false;
+    _stuckSince = now;
+    return true;
+}
+
+// Sends the bot to the nearest enemy if it hasn't fought for long, otherwise to a random waypoint that
+// follows the current one. Dangerous paths are avoided if a few tries find a safe one.
+void AIBotController::FindNextMoveTarget() {
+    if (GoToNearestEnemy()) return;
+    constexpr int kMaxTries = 4;
+    const auto currentPoint = curTargetPoint;
+    for (int i = 0; i < kMaxTries; ++i) {
+        const auto nextPoint = currentPoint ? currentPoint->GetNextPoint() : nullptr;
+        curTargetPoint = nextPoint ? nextPoint : StartWaypoint(gamePlayer->team);
+        if (!curTargetPoint) return ChangeState(eAIBotState::Idle);
+        const bool isReachable = _navAgent->SetDestination(curTargetPoint->Pos());
+        if (isReachable && !IsDangerous(_navAgent->Path())) return;
+    }
+}
+
+// Sends a bot that hasn't fought for a while to the nearest enemy, so that players can't hide for long.
+// Returns false if the bot should walk to its next waypoint instead.
+bool AIBotController::GoToNearestEnemy() {
+    constexpr double kMaxTimeWithoutContact = 12;
+    if (GameTime() - _lastContactTime < kMaxTimeWithoutContact) return false;
+    const Player enemy = FindNearestEnemy();
+    if (!enemy) return false;
+    const glm::vec3 enemyPosition = enemy->GetPos();
+    if (IsDangerous(_navAgent->PathTo(enemyPosition))) return GoToWaypointNear(enemyPosition);
+    return _navAgent->SetDestination(enemyPosition) && _navAgent->RemainingDistance() > kArrivalDistance;
+}
+
+// Sends the bot to a random waypoint near a position, so that the bot approaches an enemy from another side.
+// Returns false if there is none that can be reached on a safe path.
+bool AIBotController::GoToWaypointNear(const glm::vec3& position) {
+    constexpr float kMaxDistance = 35;
+    std::vector<Ref<StrategicPoint>> candidates;
+    for (const auto& point : World::current->FindAll<StrategicPoint>()) {
+        const bool isNear = glm::distance(point->Pos(), position) < kMaxDistance;
+        const bool isElsewhere = glm::distance(point->Pos(), gamePlayer->GetPos()) > kArrivalDistance;
+        if (isNear && isElsewhere && !IsDangerous(_navAgent->PathTo(point->Pos())))
+            candidates.push_back(point);
+    }
+    if (candidates.empty()) return false;
+    const int index = Random::Instance().NextInt(0, static_cast<int>(candidates.size()));
+    curTargetPoint = candidates[static_cast<std::size_t>(index)];
+    return _navAgent->SetDestination(curTargetPoint->Pos());
+}
+
+AIBotController::Player AIBotController::FindNearestEnemy() const {
+    Player nearest;
+    float nearestDistance = 0;
+    for (const Player& enemy : gamePlayer->enemyPlayerList) {
+        if (!enemy || enemy->IsDead || enemy->team == Game3rdPlayer::OBSERVER_TEAM) continue;
+        const float distance = glm::distance(enemy->GetPos(), gamePlayer->GetPos());
+        if (nearest && distance >= nearestDistance) continue;
+        nearest = enemy;
+        nearestDistance = distance;
+    }
+    return nearest;
+}
+
+// Returns whether a path passes a place where this bot or another bot of its team has just died, because the
+// enemy who shot them probably still aims there.
+bool AIBotController::IsDangerous(const NavPath& path) const {
+    constexpr double kDangerTime = 20;  // seconds after a death
+    for (const auto& [index, player] : botGameMode->Get3rdPlayerDictionary()) {
+        const auto* bot = dynamic_cast<AIBotGame3rdPlayer*>(player.Get());
+        const bool isTeammate = bot && bot->team == gamePlayer->team;
+        const auto controller = isTeammate ? bot->AIController : nullptr;
+        if (!controller || GameTime() - controller->_deathTime > kDangerTime) continue;
+        if (PassesNear(path, controller->_deathPosition)) return true;
+    }
+    return false;
 }
 
 // ---- ladders ----
 
 bool AIBotController::IsClimbing() const { return _navAgent->crossesLinks && _navAgent->OnLink(); }
 
-AIBotController::Ladder AIBotController::LadderAhead() const {
+// Returns the ladder that the bot climbs or will reach next. Without one, both ends are the bot's position.
+AIBotController::Ladder AIBotController::NextLadder() const {
     const auto link = _navAgent->NextLink();
     if (!link || !link->end) return {_navAgent->NextPosition(), _navAgent->NextPosition()};
-    const glm::vec3 &one = link->Owner().Global().position, &other = link->end->Global().position;
-    return one.y < other.y ? Ladder{one, other} : Ladder{other, one};
+    const glm::vec3& start = link->Owner().Global().position;
+    const glm::vec3& end = link->end->Global().position;
+    return start.y < end.y ? Ladder{start, end} : Ladder{end, start};
 }
 
-// His agent goes straight from one end to the other; he goes up along the rungs and then over the edge.
-glm::vec3 AIBotController::LadderPosition() {
-    constexpr float kArm = 0.2f;  // of the way
-    const auto [foot, top] = LadderAhead();
+// Returns the player's position on a ladder. The navigation agent crosses the ladder in a straight line from
+// one end to the other, but players climb vertically along the rungs and then step over the upper edge. The
+// agent's speed is set so that the player moves at climbing speed on this longer path.
+glm::vec3 AIBotController::ClimbLadder() {
+    constexpr float kRungsOffset = 0.2f;  // where the rungs are, as a fraction of the way from foot to top
+    const glm::vec3 agentPosition = _navAgent->NextPosition();
+    const auto [foot, top] = NextLadder();
     const float height = top.y - foot.y;
-    if (height < 0.1f) return _navAgent->NextPosition();
-    const float part = Clamp01((_navAgent->NextPosition().y - foot.y) / height);
-    const glm::vec3 rungs = Lerp(foot, {top.x, foot.y, top.z}, kArm), edge(rungs.x, top.y, rungs.z);
-    const float over = glm::distance(edge, top), whole = height + over, way = part * whole;
-    _navAgent->speed = QivData::MovementConstants::kClimbSpeed * glm::distance(foot, top) / whole;
-    return way < height ? Lerp(rungs, edge, way / height) : Lerp(edge, top, (way - height) / over);
+    if (height < 0.1f) return agentPosition;
+
+    const glm::vec3 lowestRung = Lerp(foot, {top.x, foot.y, top.z}, kRungsOffset);
+    const glm::vec3 highestRung(lowestRung.x, top.y, lowestRung.z);
+    const float stepLength = glm::distance(highestRung, top);
+    const float pathLength = height + stepLength;
+    _navAgent->speed = QivData::MovementConstants::kClimbSpeed * glm::distance(foot, top) / pathLength;
+
+    const float progress = Clamp01((agentPosition.y - foot.y) / height);
+    const float climbed = progress * pathLength;
+    if (climbed < height) return Lerp(lowestRung, highestRung, climbed / height);
+    return Lerp(highestRung, top, (climbed - height) / stepLength);
 }
 
-// Before he gets on and while he climbs he looks around for those who are near. Else he faces the rungs.
-void AIBotController::LookAroundOnLadder() {
-    constexpr float kNear = 30;
+// Returns the first living enemy near the bot that no wall hides, in whatever direction the bot looks.
+AIBotController::Player AIBotController::FindEnemyNearLadder() const {
+    constexpr float kMaxDistance = 30;
+    const glm::vec3 eye = EyePosition(*gamePlayer);
     for (const Player& enemy : gamePlayer->enemyPlayerList) {
-        const glm::vec3 eye = EyesOf(*gamePlayer), way = enemy ? EyesOf(*enemy) - eye : glm::vec3(0);
-        if (!enemy || enemy->IsDead || glm::length(way) > kNear ||
-            CastRay(eye, way, glm::length(way), World::current->layers.Mask({"WorldModel"})))
-            continue;
+        if (!enemy || enemy->IsDead) continue;
+        const glm::vec3 enemyEye = EyePosition(*enemy);
+        if (glm::distance(eye, enemyEye) <= kMaxDistance && !IsWallBetween(eye, enemyEye)) return enemy;
+    }
+    return nullptr;
+}
+
+// Turns a bot that climbs a ladder, or waits in front of it, to an enemy near it, and otherwise to the rungs.
+void AIBotController::LookAroundOnLadder() {
+    if (const Player enemy = FindEnemyNearLadder()) {
         LookAt(enemy->GetEyePos());
-        CanAttackTaget(enemy);  // from the next look on, when he has turned
+        CanAttackTaget(enemy);  // succeeds in one of the next calls, when the bot has turned to the enemy
         return;
     }
-    const auto [foot, top] = LadderAhead();
+    const auto [foot, top] = NextLadder();
     if (foot != top) gamePlayer->SetLookRot(RotationFacing({top.x - foot.x, 0, top.z - foot.z}), false);
 }
 
-// ---- states ----
+// ---- looking for enemies ----
 
-void AIBotController::LeaveState() {
-    _stateCoroutine.Stop();
-    _dodging.Stop();
+void AIBotController::LookAt(const glm::vec3& position) {
+    gamePlayer->SetLookRot(RotationFacing(position - gamePlayer->GetEyePos()), false);
 }
 
-void AIBotController::EnterState() {
-    const bool walks = _curState == eAIBotState::Move || _curState == eAIBotState::Attack;
-    if (_navAgent->IsEnabled() != walks) _navAgent->SetEnabled(walks);
-    _navAgent->crossesLinks = _curState != eAIBotState::Attack;  // who fights stays on his ground
-    switch (_curState) {
-        case eAIBotState::Idle:
-            if (!curTargetPoint) curTargetPoint = StartOf(gamePlayer->team);
-            _stateCoroutine = RunCoroutine(Rest());
-            break;
-        case eAIBotState::Move:
-            if (!curTargetPoint) return ChangeState(eAIBotState::Idle);
-            _navAgent->SetDestination(curTargetPoint->Pos());
-            _stuckSince = World::current->clock.gameTime;
-            _stateCoroutine = RunCoroutine(LookAround());
-            break;
-        case eAIBotState::Attack:
-            _lastContactTime = World::current->clock.gameTime;
-            _stateCoroutine = RunCoroutine(Fight());
-            _dodging = RunCoroutine(Dodge());
-            break;
-        case eAIBotState::Dead:
-            if (gamePlayer->IsDead)
-                _deathTime = World::current->clock.gameTime, _deathPosition = gamePlayer->GetPos();
-            gamePlayer->SetGoalPos(gamePlayer->GetPos(), {0, 0, 0});
-            break;
-    }
-}
-
-Coroutine AIBotController::Rest() {
-    co_await Seconds(std::exchange(isFirstRespawn, false) ? 5 : Random::Instance().NextFloat(1, 4));
-    ChangeState(eAIBotState::Move);
-}
-
-// Two who meet in a narrow place don't push each other for long.
-bool AIBotController::IsStuck() {
-    constexpr float kStep = 1;
-    constexpr double kPatience = 1.5;
-    const glm::vec3 place = _navAgent->NextPosition();
-    const double now = World::current->clock.gameTime;
-    if (glm::distance(place, _stuckPosition) > kStep) _stuckPosition = place, _stuckSince = now;
-    if (now - _stuckSince < kPatience) return false;
-    _stuckSince = now;
-    return true;
-}
-
-// Where he or a mate has just fallen, somebody waits for the next one.
-bool AIBotController::IsDangerous(const NavPath& way) const {
-    constexpr float kNear = 7;
-    constexpr double kJust = 20;
-    const auto level = [](const glm::vec3& place) { return glm::vec2(place.x, place.z); };
-    for (const auto& [index, player] : botGameMode->Get3rdPlayerDictionary()) {
-        const auto* mate = dynamic_cast<AIBotGame3rdPlayer*>(player.Get());
-        const auto mind = mate && mate->team == gamePlayer->team ? mate->AIController : nullptr;
-        if (!mind || World::current->clock.gameTime - mind->_deathTime > kJust) continue;
-        for (std::size_t i = 1; i < way.corners.size(); ++i) {
-            const glm::vec2 from = level(way.corners[i - 1]), along = level(way.corners[i]) - from;
-            const glm::vec2 fallen = level(mind->_deathPosition) - from;
-            const float part = glm::dot(fallen, along) / std::max(glm::dot(along, along), 0.01f);
-            if (glm::distance(fallen, along * std::clamp(part, 0.0f, 1.0f)) < kNear) return true;
-        }
-    }
-    return false;
-}
-
-// Who has met nobody for a while goes where somebody is: hiding helps for a moment only.
-bool AIBotController::GoToNearestEnemy() {
-    constexpr double kPatience = 12;
-    if (World::current->clock.gameTime - _lastContactTime < kPatience) return false;
-    Player nearest;
-    for (const Player& enemy : gamePlayer->enemyPlayerList)
-        if (enemy && !enemy->IsDead && enemy->team != Game3rdPlayer::OBSERVER_TEAM &&
-            (!nearest || glm::distance(enemy->GetPos(), gamePlayer->GetPos()) <
-                             glm::distance(nearest->GetPos(), gamePlayer->GetPos())))
-            nearest = enemy;
-    if (!nearest) return false;
-    const glm::vec3 there = nearest->GetPos();
-    if (!IsDangerous(_navAgent->PathTo(there)))
-        return _navAgent->SetDestination(there) && _navAgent->RemainingDistance() > 3;
-
-    // Round the side: over some other place that is near him.
-    constexpr float kBeside = 35;
-    std::vector<Ref<StrategicPoint>> ways;
-    for (const auto& point : World::current->FindAll<StrategicPoint>())
-        if (glm::distance(point->Pos(), there) < kBeside &&
-            glm::distance(point->Pos(), gamePlayer->GetPos()) > 3 &&
-            !IsDangerous(_navAgent->PathTo(point->Pos())))
-            ways.push_back(point);
-    if (ways.empty()) return false;
-    curTargetPoint =
-        ways[static_cast<std::size_t>(Random::Instance().NextInt(0, static_cast<int>(ways.size())))];
-    return _navAgent->SetDestination(curTargetPoint->Pos());
-}
-
-void AIBotController::FindNextMoveTarget() {
-    if (GoToNearestEnemy()) return;
-    const auto from = curTargetPoint;
-    for (int tries = 4; tries > 0; --tries) {
-        const auto next = from ? from->GetNextPoint() : nullptr;
-        curTargetPoint = next ? next : StartOf(gamePlayer->team);
-        if (!curTargetPoint) return ChangeState(eAIBotState::Idle);
-        if (_navAgent->SetDestination(curTargetPoint->Pos()) && !IsDangerous(_navAgent->Path())) return;
-    }
-}
-
-// ---- eyes ----
-
-void AIBotController::LookAt(const glm::vec3& place) {
-    gamePlayer->SetLookRot(RotationFacing(place - gamePlayer->GetEyePos()), false);
-}
-
+// Turns a walking bot to its destination and looks for enemies, twice per second.
 Coroutine AIBotController::LookAround() {
     for (;;) {
         co_await Seconds(0.5);
@@ -243,117 +348,145 @@ Coroutine AIBotController::LookAround() {
             LookAroundOnLadder();
             continue;
         }
-        const glm::vec3 ahead = _navAgent->Destination() - gamePlayer->GetPos();
-        gamePlayer->SetLookRot(RotationFacing({ahead.x, 0, ahead.z}), false);
+        const glm::vec3 toDestination = _navAgent->Destination() - gamePlayer->GetPos();
+        gamePlayer->SetLookRot(RotationFacing({toDestination.x, 0, toDestination.z}), false);
         SearchTarget();
     }
 }
 
+// Returns whether the bot sees an enemy within its range and field of view. If so, the enemy becomes the
+// attack target, and the bot starts to fight in the next frame.
 bool AIBotController::CanAttackTaget(const Player& enemy) {
     if (!enemy || enemy->IsDead || enemy->team == Game3rdPlayer::OBSERVER_TEAM) return false;
-    const glm::vec3 eye = EyesOf(*gamePlayer), way = EyesOf(*enemy) - eye;
-    const float distance = glm::length(way);
-    if (distance > levelTable.AttackRange) return false;
-    if (AngleBetween(gamePlayer->Gv_LookRot() * glm::vec3(0, 0, 1), way) > levelTable.ViewAngle) return false;
-    if (CastRay(eye, way, distance, World::current->layers.Mask({"WorldModel"}))) return false;
+    const glm::vec3 eye = EyePosition(*gamePlayer);
+    const glm::vec3 enemyEye = EyePosition(*enemy);
+    const glm::vec3 toEnemy = enemyEye - eye;
+    if (glm::length(toEnemy) > levelTable.AttackRange) return false;
+    if (AngleBetween(gamePlayer->Gv_LookRot() * kForward, toEnemy) > levelTable.ViewAngle) return false;
+    if (IsWallBetween(eye, enemyEye)) return false;
     attackTarget = enemy;
     ChangeState(eAIBotState::Attack);
     return true;
 }
 
+// Makes the nearest enemy that the bot sees its attack target, or clears the target if it sees none.
 void AIBotController::SearchTarget() {
     Player nearest;
-    float least = 0;
+    float nearestDistance = 0;
     for (const Player& enemy : gamePlayer->enemyPlayerList) {
         if (!CanAttackTaget(enemy)) continue;
         const float distance = glm::distance(enemy->GetPos(), gamePlayer->GetPos());
-        if (nearest && distance >= least) continue;
+        if (nearest && distance >= nearestDistance) continue;
         nearest = enemy;
-        least = distance;
+        nearestDistance = distance;
     }
     attackTarget = nearest;
 }
 
 // ---- fighting ----
 
+// Fires bursts until the bot sees no more enemies, and then lets it walk on.
 Coroutine AIBotController::Fight() {
     co_await Seconds(levelTable.GetRandReactionRate());
-    const float buffed = gamePlayer->GetBuffedValue(ItemFuncType::AddFirerate_Percent) - 1;
-    const float interval = buffed > 0 ? buffed / 1000 : 0.1f;
+    const float shotInterval = ShotInterval();
     do {
-        const int count = imReload ? 0 : levelTable.GetRandShootCount();
+        const int shotCount = imReload ? 0 : levelTable.GetRandShootCount();
         const Clock& clock = World::current->clock;
-        double due = clock.gameTime;
-        for (int shot = 1; shot <= count; ++shot) {
-            due += interval;  // in the nearest frame, as players shoot
-            co_await Seconds(due - clock.gameTime - clock.delta / 2);
-            OnFire(shot == 1);
+        double nextShotTime = clock.gameTime;
+        for (int shot = 1; shot <= shotCount; ++shot) {
+            // Half a frame is subtracted so that the shot falls into the nearest frame, like players' shots.
+            nextShotTime += shotInterval;
+            co_await Seconds(nextShotTime - clock.gameTime - clock.delta / 2);
+            const bool canHit = shot == 1;
+            OnFire(canHit);
         }
         co_await Seconds(levelTable.GetRandAttackSpeed());
         SearchTarget();
     } while (attackTarget);
-    if (Mag < kMagazine / 2) StartReload();
+    if (Mag < kMagazineSize / 2) StartReload();
     ChangeState(eAIBotState::Move);
 }
 
-// Only the first shot of a burst can hit.
+// Returns the seconds between two shots of a burst.
+float AIBotController::ShotInterval() const {
+    constexpr float kDefaultInterval = 0.1f;
+    // GetBuffedValue() returns the weapon's milliseconds per shot, or -1 if the character has no passive
+    // effects.
+    const float milliseconds = gamePlayer->GetBuffedValue(ItemFuncType::AddFirerate_Percent) - 1;
+    return milliseconds > 0 ? milliseconds / 1000 : kDefaultInterval;
+}
+
+// Fires one shot. Only with `checkTarget` can the shot hit the attack target: the bot has to see the target,
+// and the accuracy of its level decides by chance.
 void AIBotController::OnFire(bool checkTarget) {
     const WEAPONINFO* weapon = gamePlayer->curWeaponInfo;
     if (!weapon) return;
     if (Mag == 0) StartReload();
     Mag = std::max(Mag - 1, 0);
+
     QivServerCommon::GameProtocol::FIREBULLETINFO bullet;
     bullet.hitCharIndex = AttackRayResult::NOBODY;
     bullet.hitNodeType = static_cast<std::int16_t>(eHitBoxType::Body);
-    if (checkTarget && attackTarget && levelTable.RandAttackSuccess() && CanAttackTaget(attackTarget))
+    const bool isAccurate = checkTarget && attackTarget && levelTable.RandAttackSuccess();
+    if (isAccurate && CanAttackTaget(attackTarget))
         bullet.hitCharIndex = static_cast<std::int16_t>(attackTarget->playerIndex);
-    const glm::vec3 aim = gamePlayer->Gv_LookRot() * glm::vec3(0, 0, 1);
-    const auto spread = [&] {
-        const auto near = [](float part) { return Random::Instance().NextFloat(part - 0.5f, part + 0.5f); };
-        return weapon->nWeaponClass == WEAPON_CLASS_SHOTGUN ? glm::vec3(near(aim.x), near(aim.y), near(aim.z))
-                                                            : aim;
-    };
+
+    const glm::vec3 aim = gamePlayer->Gv_LookRot() * kForward;
     std::vector bullets(std::max<std::size_t>(weapon->shotsPerAmmo, 1), bullet);
-    for (auto& each : bullets) each.shotDir = spread();
+    for (auto& pellet : bullets) pellet.shotDir = BulletDirection(*weapon, aim);
     botGameMode->SendProcFire(gamePlayer->playerIndex, gamePlayer->curWeaponItemID, bullets);
 }
 
-// Aside, where he stands before the muzzle of the player whose mate he is; else zero.
-glm::vec3 AIBotController::DirectionOutOfFire() const {
-    constexpr float kFar = 16, kBody = 1.6f;
-    const auto me = botGameMode->GetGamePlayer();
-    if (!me || me->GetDeadState() || me->team != gamePlayer->team || !me->GetMy3rdPlayer()) return {0, 0, 0};
-    const glm::vec3 right = me->cameraLookRotation * glm::vec3(1, 0, 0), ahead(-right.z, 0, right.x);
-    const glm::vec3 way = gamePlayer->GetPos() - me->GetMy3rdPlayer()->GetPos();
-    const float along = glm::dot(way, ahead), aside = glm::dot(way, right);
-    if (along <= 0 || along > kFar || std::abs(aside) > kBody) return {0, 0, 0};
-    return aside < 0 ? -right : right;
+// Returns the sideways direction in which the bot has to step out of the local player's line of fire, or zero
+// if it isn't in the way. Only bots of the local player's team step aside.
+glm::vec3 AIBotController::DirectionOutOfLineOfFire() const {
+    constexpr float kMaxDistance = 16;
+    constexpr float kBodyWidth = 1.6f;
+    const auto localPlayer = botGameMode->GetGamePlayer();
+    if (!localPlayer || localPlayer->GetDeadState() || !localPlayer->GetMy3rdPlayer()) return {0, 0, 0};
+    if (localPlayer->team != gamePlayer->team) return {0, 0, 0};
+
+    const glm::vec3 right = localPlayer->cameraLookRotation * glm::vec3(1, 0, 0);
+    const glm::vec3 forward(-right.z, 0, right.x);
+    const glm::vec3 toBot = gamePlayer->GetPos() - localPlayer->GetMy3rdPlayer()->GetPos();
+    const float distanceAhead = glm::dot(toBot, forward);
+    const float distanceAside = glm::dot(toBot, right);
+    const bool isInLineOfFire =
+        distanceAhead > 0 && distanceAhead <= kMaxDistance && std::abs(distanceAside) <= kBodyWidth;
+    if (!isInLineOfFire) return {0, 0, 0};
+    return distanceAside < 0 ? -right : right;
 }
 
-Coroutine AIBotController::Dodge() {
-    constexpr float kStep = 3;
-    constexpr int kLooks = 5;  // a second
-    static constexpr glm::vec3 kWays[] = {{0, 0, 0}, {-1, 0, 0}, {1, 0, 0}, {0, 0, 1}, {0, 0, -1}};
-    for (int look = 1;; ++look) {
-        co_await Seconds(1.0 / kLooks);
-        const glm::vec3 aside = DirectionOutOfFire();
-        if (aside != glm::vec3(0))
-            _navAgent->SetDestination(gamePlayer->GetPos() + aside * kStep);
-        else if (look % kLooks == 0)
-            _navAgent->SetDestination(gamePlayer->GetPos() + gamePlayer->Gv_Rotation() *
-                                                                 kWays[Random::Instance().NextInt(0, 5)] *
-                                                                 kStep);
+// Moves a fighting bot: immediately out of the local player's line of fire, and otherwise once per second in
+// a random direction, so that it is harder to hit.
+Coroutine AIBotController::Strafe() {
+    constexpr float kStepLength = 3;
+    constexpr int kChecksPerSecond = 5;
+    static constexpr glm::vec3 kDirections[] = {{0, 0, 0}, {-1, 0, 0}, {1, 0, 0}, {0, 0, 1}, {0, 0, -1}};
+    for (int check = 1;; ++check) {
+        co_await Seconds(1.0 / kChecksPerSecond);
+        const glm::vec3 outOfFire = DirectionOutOfLineOfFire();
+        if (outOfFire != glm::vec3(0)) {
+            _navAgent->SetDestination(gamePlayer->GetPos() + outOfFire * kStepLength);
+        } else if (check % kChecksPerSecond == 0) {
+            const glm::vec3 direction = kDirections[Random::Instance().NextInt(0, std::size(kDirections))];
+            _navAgent->SetDestination(gamePlayer->GetPos() +
+                                      gamePlayer->Gv_Rotation() * direction * kStepLength);
+        }
     }
 }
 
 void AIBotController::StartReload() {
-    if (!std::exchange(imReload, true)) RunCoroutine(Reload());
+    if (imReload) return;
+    imReload = true;
+    RunCoroutine(Reload());
 }
 
 Coroutine AIBotController::Reload() {
+    constexpr double kReloadTime = 2;
     gamePlayer->OnReload();
     botGameMode->PlayVoiceSound(gamePlayer->playerIndex, PlayerVoiceType::Reload);
-    co_await Seconds(2);
-    Mag = kMagazine;
+    co_await Seconds(kReloadTime);
+    Mag = kMagazineSize;
     imReload = false;
 }

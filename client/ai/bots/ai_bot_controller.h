@@ -1,4 +1,4 @@
-// A bot's mind: it walks from way point to way point, and fights whom it sees.
+// The AI of one bot. The bot walks from waypoint to waypoint, and fights enemies that it sees.
 #pragma once
 
 #include "client/ai/bots/ai_bot_players.h"
@@ -15,56 +15,81 @@ public:
     using Player = engine::Ref<AIBotGame3rdPlayer>;
 
     void Initialize(AIBotGame3rdPlayer& player, GameMode_AI_TD& mode);
-    void OnUpdate();                      // once a frame
-    void ChangeState(eAIBotState state);  // from the next frame on
+    void OnUpdate();                      // called once per frame
+    void ChangeState(eAIBotState state);  // takes effect in the next OnUpdate()
     void OnRespawn(const glm::vec3& pos);
     bool IsMoving() const { return _curState == eAIBotState::Move; }
 
-    bool CanAttackTaget(const Player& enemy);  // sees it, and then it is the target
-    void SearchTarget();                       // the nearest one in sight
+    bool CanAttackTaget(const Player& enemy);  // also makes a visible enemy the attack target
+    void SearchTarget();                       // makes the nearest visible enemy the attack target
 
 private:
+    // ---- states ----
+
+    void SwitchState();
     void EnterState();
     void LeaveState();
+    void UpdateState();
+
+    // ---- movement ----
+
+    void MovePlayer();
     bool IsStuck();
-    bool IsDangerous(const engine::NavPath& way) const;
-    bool GoToNearestEnemy();
     void FindNextMoveTarget();
-    void LookAt(const glm::vec3& place);
+    bool GoToNearestEnemy();
+    bool GoToWaypointNear(const glm::vec3& position);
+    Player FindNearestEnemy() const;
+    bool IsDangerous(const engine::NavPath& path) const;
+
+    // ---- ladders ----
 
     struct Ladder {
         glm::vec3 foot, top;
     };
-    Ladder LadderAhead() const;
+    Ladder NextLadder() const;
     bool IsClimbing() const;
-    glm::vec3 LadderPosition();
+    glm::vec3 ClimbLadder();
+    Player FindEnemyNearLadder() const;
     void LookAroundOnLadder();
 
+    // ---- fighting ----
+
+    void LookAt(const glm::vec3& position);
+    float ShotInterval() const;
     void OnFire(bool checkTarget);
     void StartReload();
-    glm::vec3 DirectionOutOfFire() const;
+    glm::vec3 DirectionOutOfLineOfFire() const;
+
+    // ---- coroutines ----
 
     engine::Coroutine Rest();
     engine::Coroutine LookAround();
     engine::Coroutine Fight();
-    engine::Coroutine Dodge();
+    engine::Coroutine Strafe();
     engine::Coroutine Reload();
 
-    static constexpr int kMagazine = 30;
+    static constexpr int kMagazineSize = 30;
 
-    Player gamePlayer, attackTarget;
+    Player gamePlayer;    // the player that this bot controls
+    Player attackTarget;  // the enemy that the bot fights, or null
     engine::Ref<GameMode_AI_TD> botGameMode;
     engine::Ref<engine::NavAgent> _navAgent;
-    engine::Ref<StrategicPoint> curTargetPoint;
+    engine::Ref<StrategicPoint> curTargetPoint;  // the waypoint that the bot walks to
     BotLevelTable levelTable;
-    eAIBotState _curState = eAIBotState::Dead, _nextState = eAIBotState::Dead;
-    engine::CoroutineHandle _stateCoroutine, _dodging;  // end with the state
-    double _lastContactTime = 0;                        // an enemy, in game time
-    double _deathTime = -1e9;                           // the last time, and there
-    glm::vec3 _deathPosition{0};
-    double _stuckSince = 0;  // within a step of there, though he walks
-    glm::vec3 _stuckPosition{0};
-    bool isFirstRespawn = true;
-    int Mag = kMagazine;
-    bool imReload = false;
+
+    eAIBotState _curState = eAIBotState::Dead;
+    eAIBotState _nextState = eAIBotState::Dead;  // the state that ChangeState() has requested
+    engine::CoroutineHandle _stateCoroutine;     // runs until the bot leaves the current state
+    engine::CoroutineHandle _strafeCoroutine;    // runs while the bot fights
+
+    // All times are game time in seconds.
+    double _lastContactTime = 0;  // when the bot last fought an enemy, or respawned
+    double _deathTime = -1e9;     // when the bot last died
+    glm::vec3 _deathPosition{0};  // where the bot last died
+    glm::vec3 _stuckPosition{0};  // the position that IsStuck() compares with
+    double _stuckSince = 0;       // since when the bot has been near _stuckPosition
+
+    bool isFirstRespawn = true;  // the bot hasn't rested yet
+    int Mag = kMagazineSize;     // rounds left in the magazine
+    bool imReload = false;       // the bot is reloading
 };

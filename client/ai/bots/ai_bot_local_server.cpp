@@ -21,11 +21,18 @@
 using namespace engine;
 using namespace QivServerCommon::GameProtocol;
 using QivData::GameData;
-namespace MaliciousClients = QivData::DamageRules;
+namespace DamageRules = QivData::DamageRules;
 
 namespace {
 
-std::int16_t Short(int number) { return static_cast<std::int16_t>(number); }
+constexpr int kFullHealth = 100;
+
+std::int16_t ToInt16(int number) { return static_cast<std::int16_t>(number); }
+
+int ItemIdInSlot(const Game3rdPlayer& player, eEquipSlot slot) {
+    const auto weapon = player.weaponSlotMgr->GetPlayerWeapon(slot);
+    return weapon ? weapon->weaponItemID : 0;
+}
 
 }  // namespace
 
@@ -36,8 +43,9 @@ void AIBotLocalServer::Initialize(GameMode& mode) {
     if (const auto world = Define::QivClient()->QivSceneManager().qivWorld)
         for (const int team : {0, 1})
             for (const auto& point : team == 0 ? world->StartPointTeamA : world->StartPointTeamB)
-                if (point) _spawnPlaces[team].push_back(point->Global().position);
-    GoalKill = GameRoom::currentRoomInfo().RO.GK;
+                if (point) _spawnPositions[team].push_back(point->Global().position);
+    const auto& roomOptions = GameRoom::currentRoomInfo().RO;
+    GoalKill = roomOptions.GK;
 }
 
 void AIBotLocalServer::GameStart(float gameTime, Handler<> onGameEnd) {
@@ -48,12 +56,16 @@ void AIBotLocalServer::GameStart(float gameTime, Handler<> onGameEnd) {
 
 double AIBotLocalServer::MatchTime() const { return World::current->clock.realTime - _startTime; }
 
+// Returns the team's next spawn point, and starts again with the first one after the last.
 glm::vec3 AIBotLocalServer::GetSpawnPos(int team) {
-    const int side = team == 0 ? 0 : 1;
-    const auto& places = _spawnPlaces[side];
-    return places.empty() ? glm::vec3(0) : places[_nextSpawn[side]++ % places.size()];
+    const int teamIndex = team == 0 ? 0 : 1;
+    const auto& positions = _spawnPositions[teamIndex];
+    if (positions.empty()) return glm::vec3(0);
+    const std::size_t spawnIndex = _nextSpawnIndex[teamIndex]++;
+    return positions[spawnIndex % positions.size()];
 }
 
+// Ends the match when its time is over, and sends the delayed messages that are due.
 void AIBotLocalServer::OnPhysicsStep() {
     const double now = World::current->clock.realTime;
     if (_gameEndTime && *_gameEndTime <= now) {
@@ -61,19 +73,20 @@ void AIBotLocalServer::OnPhysicsStep() {
         _onGameTimeOver();
     }
     while (!sendEventList.empty() && sendEventList.begin()->first <= now) {
-        auto [key, json] = std::move(sendEventList.extract(sendEventList.begin()).mapped());
-        SendNow(key, std::move(json));
+        auto [messageName, json] = std::move(sendEventList.extract(sendEventList.begin()).mapped());
+        SendNow(messageName, std::move(json));
     }
 }
 
-// All its handlers have run when this returns: the rules go by what they have changed.
-void AIBotLocalServer::SendNow(const std::string& key, std::string json) {
-    QivSignalR::Manager::PushFakeMessage(QivSignalR::eHubType::game, key, std::move(json));
+// Delivers a message to the client as if the game server had sent it. The client has handled it when this
+// returns, so that the rules can continue with the changed health and scores.
+void AIBotLocalServer::SendNow(const std::string& messageName, std::string json) {
+    QivSignalR::Manager::PushFakeMessage(QivSignalR::eHubType::game, messageName, std::move(json));
 }
 
-void AIBotLocalServer::SendLater(double waitTime, std::string key, std::string json) {
+void AIBotLocalServer::SendLater(double waitTime, std::string messageName, std::string json) {
     sendEventList.emplace(World::current->clock.realTime + waitTime,
-                          std::pair(std::move(key), std::move(json)));
+                          std::pair(std::move(messageName), std::move(json)));
 }
 
 AIBotLocalServer::Player AIBotLocalServer::FindPlayer(int charIndex) const {
@@ -82,6 +95,7 @@ AIBotLocalServer::Player AIBotLocalServer::FindPlayer(int charIndex) const {
 
 // ---- hits ----
 
+// Applies the damage of a bullet, which depends on the distance and on the body part that it hits.
 void AIBotLocalServer::HitCharacter(const Player& attacker, const Player& victim, int weaponIndex,
                                     int hitNode) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponIndex);
@@ -90,21 +104,24 @@ void AIBotLocalServer::HitCharacter(const Player& attacker, const Player& victim
     Damage(victim, attacker, WeaponButeManager::GetDamage(*weapon, distance, hitNode), weaponIndex, hitNode);
 }
 
+// Shows a player's attack with a melee weapon, and applies its damage if it hits somebody.
 void AIBotLocalServer::HitKnife(const Game3rdPlayer& sender, int attackType, int weaponIndex,
                                 int hitCharIndex, int hitNode) {
     SYNC_KNIFE_ATTACK attack;
-    attack.charIndex = Short(sender.playerIndex);
-    attack.attackType = Short(attackType);
+    attack.charIndex = ToInt16(sender.playerIndex);
+    attack.attackType = ToInt16(attackType);
     attack.weaponIndex = weaponIndex;
     Send(attack);
 
-    const Player attacker = FindPlayer(sender.playerIndex), victim = FindPlayer(hitCharIndex);
+    const Player attacker = FindPlayer(sender.playerIndex);
+    const Player victim = FindPlayer(hitCharIndex);
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponIndex);
     if (!weapon || !attacker || !victim) return;
-    Damage(victim, attacker, WeaponButeManager::GetKnifeDamage(*weapon, attackType, hitNode), weaponIndex,
-           hitNode);
+    const double damage = WeaponButeManager::GetKnifeDamage(*weapon, attackType, hitNode);
+    Damage(victim, attacker, damage, weaponIndex, hitNode);
 }
 
+// Applies the damage of an explosion, which depends on the victim's distance from it.
 void AIBotLocalServer::HitGrenade(const Player& attacker, const Player& victim, const glm::vec3& boomPos,
                                   int weaponIndex) {
     constexpr int kBody = static_cast<int>(eHitBoxType::Body);
@@ -114,124 +131,163 @@ void AIBotLocalServer::HitGrenade(const Player& attacker, const Player& victim, 
     Damage(victim, attacker, WeaponButeManager::GetDamage(*weapon, distance, kBody), weaponIndex, kBody);
 }
 
+// Takes health and armour from a player who was hit, and kills the player if no health is left. Teammates do
+// little or no damage to each other. Players who have just respawned are protected, and nobody is hurt after
+// the end of a round.
 void AIBotLocalServer::Damage(const Player& victim, const Player& attacker, double damage, int weaponIndex,
                               int hitNode) {
-    const auto kind =
-        MaliciousClients::AttackKindOf(WeaponButeManager::GetWeaponInfo(weaponIndex)->nWeaponClass);
-    if (_gameMode->IsSameTeam(*attacker, *victim)) damage *= MaliciousClients::FriendlyFireFactor(kind);
-    if (damage <= 0 || victim->IsDead || victim->IsSuperMode() || IsRoundOver(_gameMode->phase)) return;
-    const Player& before = victim->LastAttacker;
-    if (before && !_gameMode->IsSameTeam(*before, *victim))  // neither a mate nor he himself helps an enemy
-        victim->SetAssistant(before);
-    victim->LastAttacker = attacker;
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponIndex);
+    const auto attackKind = DamageRules::AttackKindOf(weapon->nWeaponClass);
+    if (_gameMode->IsSameTeam(*attacker, *victim)) damage *= DamageRules::FriendlyFireFactor(attackKind);
+    const bool isVulnerable = !victim->IsDead && !victim->IsSuperMode();
+    if (damage <= 0 || !isVulnerable || IsRoundOver(_gameMode->phase)) return;
+    RememberAttacker(*victim, attacker);
+
+    const eEquipSlot armourSlot = DamageRules::ArmourSlotFor(hitNode);
+    const int armourItemId = GameMode::playerDatas()[victim->ukey].GetCostumeItemID(armourSlot);
+    const auto* armourItem = GameData::CostumeOf(armourItemId);
+    const DamageRules::DamageResult result =
+        DamageRules::ApplyArmour(armourItem, victim->replicationData._ap, attackKind, damage);
     const int health = victim->replicationData._hp;
-    const int worn =
-        GameMode::playerDatas()[victim->ukey].GetCostumeItemID(MaliciousClients::ArmourSlotFor(hitNode));
-    const MaliciousClients::DamageResult wound =
-        MaliciousClients::ApplyArmour(GameData::CostumeOf(worn), victim->replicationData._ap, kind, damage);
-    const int dealt = std::min(health, static_cast<int>(wound.damage));
-    SYNC_DAMAGE push;
-    push.victimCharIndex = Short(victim->playerIndex);
-    push.attackerIndex = Short(attacker->playerIndex);
-    push.damage = Short(dealt);
-    push.hitNodeType = Short(hitNode);  // it is heard where he was hit
-    push.health = Short(std::max(0, health - dealt));
-    push.WID = weaponIndex;
-    push.AC = static_cast<std::uint8_t>(std::clamp(wound.armour, 0, 255));
-    Send(push);
+    const int lostHealth = std::min(health, static_cast<int>(result.damage));
+
+    SYNC_DAMAGE message;
+    message.victimCharIndex = ToInt16(victim->playerIndex);
+    message.attackerIndex = ToInt16(attacker->playerIndex);
+    message.damage = ToInt16(lostHealth);
+    message.hitNodeType = ToInt16(hitNode);  // The client plays the sound of this body part.
+    message.health = ToInt16(std::max(0, health - lostHealth));
+    message.WID = weaponIndex;
+    message.AC = static_cast<std::uint8_t>(std::clamp(result.armour, 0, 255));
+    Send(message);
     if (victim && attacker && victim->replicationData._hp <= 0) Die(victim, attacker, weaponIndex, hitNode);
+}
+
+// Stores who hit the victim last. If an enemy had hit the victim before, that enemy may get an assist;
+// teammates, and the victim itself, never do.
+void AIBotLocalServer::RememberAttacker(AIBotGame3rdPlayer& victim, const Player& attacker) {
+    const Player& previousAttacker = victim.LastAttacker;
+    if (previousAttacker && !_gameMode->IsSameTeam(*previousAttacker, victim))
+        victim.SetAssistant(previousAttacker);
+    victim.LastAttacker = attacker;
 }
 
 // ---- death and score ----
 
+// Kills the local player, who has fallen out of the map or given up.
 void AIBotLocalServer::Suicide() {
-    const auto local = _gameMode ? _gameMode->GetGamePlayer() : nullptr;
-    if (const Player mine = local ? FindPlayer(local->GetPlayerIndex()) : nullptr)
-        Die(mine, mine, 0, static_cast<int>(eHitBoxType::Body));
+    const auto localPlayer = _gameMode ? _gameMode->GetGamePlayer() : nullptr;
+    const Player player = localPlayer ? FindPlayer(localPlayer->GetPlayerIndex()) : nullptr;
+    constexpr int kNoWeapon = 0;
+    if (player) Die(player, player, kNoWeapon, static_cast<int>(eHitBoxType::Body));
 }
 
+// Creates a weapon that lies on the ground for some seconds.
 DropItem AIBotLocalServer::CreateDropItem(int itemID, int seconds, const glm::vec3& pos, const glm::vec3& vel,
                                           const glm::quat& rot) {
-    DropItem drop;
-    drop.GUID = dropGUID++;
-    drop.ID = itemID;
-    drop.RM = seconds;
-    drop.pos.vP = pos;
-    drop.pos.vVel = vel;
-    drop.pos.rot = rot;
-    _drops[drop.GUID] = itemID;
-    return drop;
+    DropItem item;
+    item.GUID = dropGUID++;
+    item.ID = itemID;
+    item.RM = seconds;
+    item.pos.vP = pos;
+    item.pos.vVel = vel;
+    item.pos.rot = rot;
+    _droppedItems[item.GUID] = itemID;
+    return item;
 }
 
+// Kills a player: the victim drops its first weapon, the other team gets a point, and the victim respawns
+// later.
 void AIBotLocalServer::Die(const Player& victim, const Player& attacker, int weaponIndex, int hitNode) {
+    constexpr int kDroppedWeaponLifetime = 20;  // seconds
     if (victim->IsDead) return;
-    Player helper = victim->PriveusAttacker ? victim->PriveusAttacker : victim->LastAttacker;
-    if (!helper) helper = attacker;
-    SYNC_DIE die;
-    die.charIndex = Short(victim->playerIndex);
-    die.killerIndex = Short(attacker->playerIndex);
-    die.killWeaponIndex = weaponIndex;
-    die.hitNode = Short(hitNode);
-    die.assistCharIndex = Short(helper->playerIndex);
-    const auto& slots = *victim->weaponSlotMgr;
-    const auto weapon = slots.GetPlayerWeapon(slots.GetFirstEquipSlot());
-    die.dp = CreateDropItem(weapon ? weapon->weaponItemID : 0, 20, victim->GetPos(), {0, -1, 0},
-                            victim->Gv_LookRot());
-    Send(die);
+    Player assistant = victim->PriveusAttacker ? victim->PriveusAttacker : victim->LastAttacker;
+    if (!assistant) assistant = attacker;
 
-    SYNC_GAME_REPLICATION_INFO score;  // for the other team, whoever did it
-    score.type = victim->team != 0 ? 0 : 1;
-    score.value1 = (victim->team != 0 ? _gameMode->RedTeamScore : _gameMode->BlueTeamScore) + 1;
-    Send(score);
-    if (victim && attacker) Count(victim, attacker);
+    SYNC_DIE message;
+    message.charIndex = ToInt16(victim->playerIndex);
+    message.killerIndex = ToInt16(attacker->playerIndex);
+    message.killWeaponIndex = weaponIndex;
+    message.hitNode = ToInt16(hitNode);
+    message.assistCharIndex = ToInt16(assistant->playerIndex);
+    const int droppedWeapon = ItemIdInSlot(*victim, victim->weaponSlotMgr->GetFirstEquipSlot());
+    message.dp = CreateDropItem(droppedWeapon, kDroppedWeaponLifetime, victim->GetPos(), {0, -1, 0},
+                                victim->Gv_LookRot());
+    Send(message);
+
+    AddTeamPoint(victim->team);
+    if (!victim || !attacker) return;
+    UpdateStatistics(victim, attacker);
+    ScheduleRespawn(*victim);
 }
 
-void AIBotLocalServer::SendReplicationInfo(const Game3rdPlayer& player, int type, int value) {
+// Gives a point to the opponents of the victim's team, even if the victim was killed by a teammate.
+void AIBotLocalServer::AddTeamPoint(int victimTeam) {
+    const bool blueScores = victimTeam == 0;
+    SYNC_GAME_REPLICATION_INFO score;
+    score.type = blueScores ? eChangeBTeamScore : eChangeATeamScore;
+    score.value1 = (blueScores ? _gameMode->BlueTeamScore : _gameMode->RedTeamScore) + 1;
+    Send(score);
+}
+
+// Tells the client a new value of a player, like the number of kills.
+void AIBotLocalServer::SendPlayerValue(const Game3rdPlayer& player, int type, int value) {
     SYNC_USER_REPLICATION_INFO info;
-    info.charIndex = Short(player.playerIndex);
-    info.type = Short(type);
+    info.charIndex = ToInt16(player.playerIndex);
+    info.type = ToInt16(type);
     info.value = value;
     Send(info);
 }
 
-void AIBotLocalServer::Count(const Player& victim, const Player& killer) {
-    const auto tellScore = [this](const Player& player) {
-        const ReplicationData& data = player->replicationData;
-        SendReplicationInfo(*player, Score, MaliciousClients::Score(data._kill, data._assist));
-    };
-    if (killer != victim && !_gameMode->IsSameTeam(*killer, *victim))  // a mate's death is no feat
-        SendReplicationInfo(*killer, Kill, killer->replicationData._kill + 1);
-    if (const Player helper = victim->PriveusAttacker; helper && helper != killer) {
-        SendReplicationInfo(*helper, Assist, helper->replicationData._assist + 1);
-        tellScore(helper);
-    }
-    tellScore(killer);
-    SendReplicationInfo(*victim, Health, 0);
-    SendReplicationInfo(*victim, Death, victim->replicationData._death + 1);
-    SendReplicationInfo(*victim, DeadState, 1);
-    SendReplicationInfo(*victim, Health, 100);
-    SendReplicationInfo(*victim, DeadState, 0);
+void AIBotLocalServer::SendScore(const Game3rdPlayer& player) {
+    const ReplicationData& data = player.replicationData;
+    SendPlayerValue(player, Score, DamageRules::Score(data._kill, data._assist));
+}
 
+// Sends the new numbers of kills, assists and deaths after a player's death, and gives the victim full health
+// for the respawn. Killing a teammate or oneself doesn't count as a kill.
+void AIBotLocalServer::UpdateStatistics(const Player& victim, const Player& killer) {
+    if (killer != victim && !_gameMode->IsSameTeam(*killer, *victim))
+        SendPlayerValue(*killer, Kill, killer->replicationData._kill + 1);
+    const Player assistant = victim->PriveusAttacker;
+    if (assistant && assistant != killer) {
+        SendPlayerValue(*assistant, Assist, assistant->replicationData._assist + 1);
+        SendScore(*assistant);
+    }
+    SendScore(*killer);
+    SendPlayerValue(*victim, Health, 0);
+    SendPlayerValue(*victim, Death, victim->replicationData._death + 1);
+    SendPlayerValue(*victim, DeadState, 1);
+    SendPlayerValue(*victim, Health, kFullHealth);
+    SendPlayerValue(*victim, DeadState, 0);
+}
+
+void AIBotLocalServer::ScheduleRespawn(const AIBotGame3rdPlayer& player) {
+    constexpr double kRespawnDelay = 2;        // seconds
+    constexpr float kSpawnProtectionTime = 3;  // seconds
     SYNC_RESPAWN respawn;
-    respawn.charIndex = Short(victim->playerIndex);
-    respawn.vPos = victim->mySpawnPos;
-    respawn.superModeTime = 3;
-    PacketSendTimer(2, respawn);
+    respawn.charIndex = ToInt16(player.playerIndex);
+    respawn.vPos = player.mySpawnPos;
+    respawn.superModeTime = kSpawnProtectionTime;
+    PacketSendTimer(kRespawnDelay, respawn);
 }
 
 // ---- weapons ----
 
+// Shows a bot's shot on the screen, and applies its damage.
 void AIBotLocalServer::Fire(int charIndex, int weaponIndex, const Bullets& bulletList) {
     SYNC_FIRE fire;
-    fire.charIndex = Short(charIndex);
+    fire.charIndex = ToInt16(charIndex);
     fire.weaponIndex = weaponIndex;
     for (const FIREBULLETINFO& bullet : bulletList) fire.shotDirList.push_back(bullet.shotDir);
     Send(fire);
     Fire2(charIndex, weaponIndex, bulletList);
 }
 
+// Applies the damage of a shot. The local player's shots need no more than this, because the client has
+// already shown them.
 void AIBotLocalServer::Fire2(int charIndex, int weaponIndex, const Bullets& bulletList) {
-    for (const FIREBULLETINFO& bullet : Bullets(bulletList))
+    for (const FIREBULLETINFO& bullet : bulletList)
         HitCharacter(FindPlayer(charIndex), FindPlayer(bullet.hitCharIndex), weaponIndex, bullet.hitNodeType);
 }
 
@@ -239,36 +295,37 @@ void AIBotLocalServer::ChangeWeapon(const Game3rdPlayer& sender, eEquipSlot slot
     const auto weapon = sender.weaponSlotMgr->GetPlayerWeapon(slot);
     if (!weapon) return;
     SYNC_WEAPON_INFO info;
-    info.charIndex = Short(sender.playerIndex);
+    info.charIndex = ToInt16(sender.playerIndex);
     info.weaponIndex = weapon->weaponItemID;
     info.WS = static_cast<int>(slot);
     Send(info);
 }
 
+// Drops the weapon of one slot on the ground, and selects that of another.
 void AIBotLocalServer::SendDropItem(const Game3rdPlayer& sender, eEquipSlot next, eEquipSlot drop,
                                     const glm::vec3& pos, const glm::vec3& vel, const glm::quat& rot) {
-    const auto itemIn = [&](eEquipSlot slot) {
-        const auto weapon = sender.weaponSlotMgr->GetPlayerWeapon(slot);
-        return weapon ? weapon->weaponItemID : 0;
-    };
-    SYNC_DROP_ITEM push;
-    push.charIndex = Short(sender.playerIndex);
-    push.WID = itemIn(next);
-    push.NEWSI = static_cast<int>(next);
-    push.dropWSI = static_cast<int>(drop);
-    push.dp = CreateDropItem(itemIn(drop), 1000, pos, vel, rot);
-    Send(push);
+    constexpr int kDroppedWeaponLifetime = 1000;  // seconds
+    SYNC_DROP_ITEM message;
+    message.charIndex = ToInt16(sender.playerIndex);
+    message.WID = ItemIdInSlot(sender, next);
+    message.NEWSI = static_cast<int>(next);
+    message.dropWSI = static_cast<int>(drop);
+    message.dp = CreateDropItem(ItemIdInSlot(sender, drop), kDroppedWeaponLifetime, pos, vel, rot);
+    Send(message);
 }
 
+// Gives the local player a weapon from the ground with full ammunition, and removes it from the ground.
 void AIBotLocalServer::SendGetDropItem(int guid, eEquipSlot slot, bool change,
                                        const OnGetDropItem& onResult) {
-    const auto drop = _drops.find(guid);
-    const int item = drop == _drops.end() ? 0 : drop->second;
-    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(item);
+    const auto dropped = _droppedItems.find(guid);
+    if (dropped == _droppedItems.end()) return;
+    const int itemId = dropped->second;
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(itemId);
     if (!weapon) return;
-    _drops.erase(drop);
+    _droppedItems.erase(dropped);
+    constexpr int kSuccess = 0;
     PlayerWeapon::SetAmmoByLocalData(*weapon, [&](int maxAmmo, int curAmmo, int magazine) {
-        onResult(0, guid, item, static_cast<int>(slot), maxAmmo, curAmmo, magazine, change);
+        onResult(kSuccess, guid, itemId, static_cast<int>(slot), maxAmmo, curAmmo, magazine, change);
     });
     SYNC_REMOVE_DROP_ITEM removed;
     removed.GUID = guid;

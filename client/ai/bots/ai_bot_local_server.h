@@ -1,5 +1,5 @@
-// Plays the game server for the training room: keeps the match's clock and rules, and answers what players do
-// with the pushes that a server would send.
+// Replaces the game server in training matches. It keeps the time and the rules of the match, and answers the
+// actions of players with the messages that a server would send.
 #pragma once
 
 #include <functional>
@@ -31,58 +31,65 @@ public:
                                              int maxAmmo, int currAmmo, int magazine, bool change)>;
 
     void Initialize(GameMode& mode);
-    void GameStart(float gameTime, engine::Handler<> onGameEnd);  // in seconds
-    glm::vec3 GetSpawnPos(int team);                              // the team's next place
+    void GameStart(float gameTime, engine::Handler<> onGameEnd);  // `gameTime` in seconds
+    glm::vec3 GetSpawnPos(int team);                              // cycles through the team's spawn points
 
-    // ---- what players do ----
+    // ---- actions of players ----
 
     void ChangeWeapon(const Game3rdPlayer& sender, eEquipSlot slot);
-    void Fire(int charIndex, int weaponIndex, const Bullets& bulletList);   // a bot
-    void Fire2(int charIndex, int weaponIndex, const Bullets& bulletList);  // the player: he has seen it
+    void Fire(int charIndex, int weaponIndex, const Bullets& bulletList);   // shots of bots
+    void Fire2(int charIndex, int weaponIndex, const Bullets& bulletList);  // shots of the local player
     void HitKnife(const Game3rdPlayer& sender, int attackType, int weaponIndex, int hitCharIndex,
                   int hitNode);
     void HitGrenade(const Player& attacker, const Player& victim, const glm::vec3& boomPos, int weaponIndex);
-    void Suicide();  // the player has fallen out of the map, or given up
+    void Suicide();  // kills the local player
     void SendDropItem(const Game3rdPlayer& sender, eEquipSlot next, eEquipSlot drop, const glm::vec3& pos,
                       const glm::vec3& vel, const glm::quat& rot);
     void SendGetDropItem(int guid, eEquipSlot slot, bool change, const OnGetDropItem& onResult);
 
-    // ---- pushes: now, or after so many seconds ----
+    // ---- messages to the client ----
 
     template <engine::HasFields Push>
     void Send(const Push& push) {
         SendNow(std::string(Push::Fields().name), engine::ToJson(push));
     }
+    // Sends the message after `waitTime` seconds.
     template <engine::HasFields Push>
     void PacketSendTimer(double waitTime, const Push& push) {
         SendLater(waitTime, std::string(Push::Fields().name), engine::ToJson(push));
     }
 
-    double MatchTime() const;  // seconds
+    double MatchTime() const;  // seconds since GameStart()
 
-    int GoalKill = 0;
+    int GoalKill = 0;  // the number of kills with which a team wins
 
 private:
     void OnPhysicsStep() override;
-    void SendNow(const std::string& key, std::string json);
-    void SendLater(double waitTime, std::string key, std::string json);
+    void SendNow(const std::string& messageName, std::string json);
+    void SendLater(double waitTime, std::string messageName, std::string json);
 
     Player FindPlayer(int charIndex) const;
     void HitCharacter(const Player& attacker, const Player& victim, int weaponIndex, int hitNode);
     void Damage(const Player& victim, const Player& attacker, double damage, int weaponIndex, int hitNode);
+    void RememberAttacker(AIBotGame3rdPlayer& victim, const Player& attacker);
     void Die(const Player& victim, const Player& attacker, int weaponIndex, int hitNode);
-    void Count(const Player& victim, const Player& killer);
-    void SendReplicationInfo(const Game3rdPlayer& player, int type, int value);
+    void AddTeamPoint(int victimTeam);
+    void UpdateStatistics(const Player& victim, const Player& killer);
+    void ScheduleRespawn(const AIBotGame3rdPlayer& player);
+    void SendPlayerValue(const Game3rdPlayer& player, int type, int value);
+    void SendScore(const Game3rdPlayer& player);
     QivServerCommon::GameProtocol::DropItem CreateDropItem(int itemID, int seconds, const glm::vec3& pos,
                                                            const glm::vec3& vel, const glm::quat& rot);
 
     engine::Ref<GameMode> _gameMode;
-    std::vector<glm::vec3> _spawnPlaces[2];
-    std::size_t _nextSpawn[2]{};
-    std::map<int, int> _drops;  // what lies on the ground: items by number
-    int dropGUID = 1;
-    double _startTime = 0;  // real time, as below
+    std::vector<glm::vec3> _spawnPositions[2];  // by team
+    std::size_t _nextSpawnIndex[2]{};           // by team
+    std::map<int, int> _droppedItems;           // the item ids of the dropped weapons, by GUID
+    int dropGUID = 1;                           // the GUID of the next dropped weapon
+
+    // All times are real time in seconds.
+    double _startTime = 0;
     std::optional<double> _gameEndTime;
     engine::Handler<> _onGameTimeOver;
-    std::multimap<double, std::pair<std::string, std::string>> sendEventList;
+    std::multimap<double, std::pair<std::string, std::string>> sendEventList;  // name and JSON, by send time
 };

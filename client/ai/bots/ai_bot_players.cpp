@@ -11,19 +11,20 @@
 
 using namespace engine;
 
-// ---- everybody ----
+// ---- players as others see them ----
 
 AIBotGame3rdPlayer::~AIBotGame3rdPlayer() {
     if (AIController) Destroy(&AIController->Owner());
 }
 
+// Creates the player's model, and a controller unless this is the local player.
 void AIBotGame3rdPlayer::CreateModel(bool checkCreatingList) {
     Game3rdPlayer::CreateModel(checkCreatingList);
-    const auto local = _gameMode.GetGamePlayer();
-    auto* const training = dynamic_cast<GameMode_AI_TD*>(&_gameMode);
-    if (AIController || !training || !local || local->IsPlayer(playerIndex)) return;
+    const auto localPlayer = _gameMode.GetGamePlayer();
+    auto* const trainingMode = dynamic_cast<GameMode_AI_TD*>(&_gameMode);
+    if (AIController || !trainingMode || !localPlayer || localPlayer->IsPlayer(playerIndex)) return;
     AIController = Create("Bot_" + strUserName)->Add<AIBotController>();
-    AIController->Initialize(*this, *training);
+    AIController->Initialize(*this, *trainingMode);
 }
 
 void AIBotGame3rdPlayer::AddEnemyPlayer(const Player& player) {
@@ -31,7 +32,8 @@ void AIBotGame3rdPlayer::AddEnemyPlayer(const Player& player) {
 }
 
 void AIBotGame3rdPlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
-    if (mySpawnPos == glm::vec3(0)) mySpawnPos = pos;
+    const bool isFirstSpawn = mySpawnPos == glm::vec3(0);
+    if (isFirstSpawn) mySpawnPos = pos;
     Game3rdPlayer::OnRespawn(pos, rot);
     if (AIController) AIController->OnRespawn(pos);
 }
@@ -41,41 +43,52 @@ void AIBotGame3rdPlayer::OnDie(const glm::vec3& attackPos, int attackWeaponIndex
     if (AIController) AIController->ChangeState(eAIBotState::Dead);
 }
 
+void AIBotGame3rdPlayer::SetAssistant(const Player& attacker) {
+    PriveusAttacker = attacker;
+    AssistTime = 0;
+}
+
+// Updates the bot's AI and its body, and forgets the attacker who could get an assist after a while.
 void AIBotGame3rdPlayer::Update(float deltaTime) {
-    constexpr float kRemembered = 10;  // seconds
+    constexpr float kMaxAssistTime = 10;  // seconds
     if (AIController) AIController->OnUpdate();
     Game3rdPlayer::Update(deltaTime);
-    if (PriveusAttacker && (AssistTime += deltaTime) > kRemembered) PriveusAttacker = nullptr;
+    if (!PriveusAttacker) return;
+    AssistTime += deltaTime;
+    if (AssistTime > kMaxAssistTime) PriveusAttacker = nullptr;
 }
 
 // ---- the local player ----
 
 namespace {
 
-GameMode_AI_TD& Training(GameMode& mode) { return dynamic_cast<GameMode_AI_TD&>(mode); }
+GameMode_AI_TD& TrainingMode(GameMode& mode) { return dynamic_cast<GameMode_AI_TD&>(mode); }
 
 }  // namespace
 
+// Also adds a navigation agent to the local player, so that bots walk around the player.
 void AIBotGamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     GamePlayer::OnRespawn(pos, rot);
     movement.SetInAirState(PLAYER_JUMPFALL_STATE);
     if (Owner().Get<NavAgent>()) return;
-    const auto room = Owner().Add<NavAgent>();  // the bots go around him
-    room->radius = 1;
-    room->updatesRotation = false;
+    const auto agent = Owner().Add<NavAgent>();
+    agent->radius = 1;
+    agent->updatesRotation = false;
 }
 
+// Finishes reloading at once, because no server has to confirm it.
 void AIBotGamePlayer::SendReloadFinish() { OnMessageReloadFinish(); }
 
 void AIBotGamePlayer::SendFire(int weaponIndex, const Bullets& bulletList) {
-    Training(Mode()).SendProcFire2(m_nPlayerIndex, weaponIndex, bulletList);
+    TrainingMode(Mode()).SendProcFire2(m_nPlayerIndex, weaponIndex, bulletList);
 }
 
+// Shows the thrown grenade by the message that a server would send to all players.
 void AIBotGamePlayer::SendThrowGrenade(int weaponItemID, const glm::vec3& pos, const glm::vec3& vel) {
-    QivServerCommon::GameProtocol::SYNC_THROW_GRENADE push;
-    push.charIndex = m_nPlayerIndex;
-    push.weaponIndex = weaponItemID;
-    push.shotPos = pos;
-    push.shotVel = vel;
-    QivSignalR::Manager::PushFakeMessage(QivSignalR::eHubType::game, "SYNC_THROW_GRENADE", ToJson(push));
+    QivServerCommon::GameProtocol::SYNC_THROW_GRENADE message;
+    message.charIndex = m_nPlayerIndex;
+    message.weaponIndex = weaponItemID;
+    message.shotPos = pos;
+    message.shotVel = vel;
+    QivSignalR::Manager::PushFakeMessage(QivSignalR::eHubType::game, "SYNC_THROW_GRENADE", ToJson(message));
 }

@@ -1,4 +1,4 @@
-// The players of a training match. Each of them but the local player is a bot and has a controller.
+// The players of a training match.
 #pragma once
 
 #include "client/player/game_player.h"
@@ -6,6 +6,7 @@
 
 class AIBotController;
 
+// A player as others see it. All players except the local one are bots, which an AIBotController moves.
 class AIBotGame3rdPlayer : public Game3rdPlayer {
 public:
     using Player = engine::Ref<AIBotGame3rdPlayer>;
@@ -20,19 +21,20 @@ public:
 
     void AddEnemyPlayer(const Player& player);
 
-    // Whoever hit him before the last one has helped to kill him, if it was not long ago.
-    void SetAssistant(const Player& attacker) { PriveusAttacker = attacker, AssistTime = 0; }
+    // Remembers for some seconds who gets an assist if another attacker kills this player.
+    void SetAssistant(const Player& attacker);
 
-    engine::Ref<AIBotController> AIController;
-    glm::vec3 mySpawnPos{0};  // he always comes back there
+    engine::Ref<AIBotController> AIController;  // null for the local player
+    glm::vec3 mySpawnPos{0};                    // where this player respawns: its first spawn position
     std::vector<Player> enemyPlayerList;
-    Player LastAttacker, PriveusAttacker;
+    Player LastAttacker;
+    Player PriveusAttacker;  // gets the assist if LastAttacker kills this player; null if the hit is long ago
 
 private:
-    float AssistTime = 0;
+    float AssistTime = 0;  // seconds since SetAssistant()
 };
 
-// The local player: what he does goes to the local server.
+// The local player. Sends its actions to the local server instead of a real one.
 class AIBotGamePlayer : public GamePlayer {
 public:
     void OnRespawn(const glm::vec3& pos, const glm::quat& rot) override;

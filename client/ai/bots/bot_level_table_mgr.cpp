@@ -11,13 +11,15 @@ using engine::Random;
 
 namespace {
 
-using Levels = std::map<int, BotLevelInfo>;
-Levels& All() { return engine::ProcessState::Of<Levels>(); }
+using LevelMap = std::map<int, BotLevelInfo>;  // by level number
+
+LevelMap& LoadedLevels() { return engine::ProcessState::Of<LevelMap>(); }
 
 }  // namespace
 
+// Replaces the loaded levels by the rows of the bot level table.
 void BotLevelTableMgr::LoadDataFromJson() {
-    All().clear();
+    LoadedLevels().clear();
     const auto* table = QivData::GameData::getBotLevelInfoTable();
     if (!table) return;
     for (const auto& row : table->Infos.Info) {
@@ -30,17 +32,18 @@ void BotLevelTableMgr::LoadDataFromJson() {
         JsonLoader::SetArrData(row.ReactionRate, level.ReactionRate);
         JsonLoader::SetArrData(row.AttackSpeed, level.AttackSpeed);
         JsonLoader::SetArrData(row.ShootCount, level.ShootCount);
-        All()[row.Level] = level;
+        LoadedLevels()[row.Level] = level;
     }
 }
 
 const BotLevelInfo* BotLevelTableMgr::GetBotLevelInfo(int level) {
-    const auto found = All().find(level);
-    return found == All().end() ? nullptr : &found->second;
+    const auto found = LoadedLevels().find(level);
+    return found == LoadedLevels().end() ? nullptr : &found->second;
 }
 
 void BotLevelTable::SetLevel(int level) {
-    if (const BotLevelInfo* info = BotLevelTableMgr::GetBotLevelInfo(level)) BotLevelInfo::operator=(*info);
+    const BotLevelInfo* info = BotLevelTableMgr::GetBotLevelInfo(level);
+    if (info) static_cast<BotLevelInfo&>(*this) = *info;
 }
 
 float BotLevelTable::GetRandReactionRate() const {
@@ -53,5 +56,6 @@ int BotLevelTable::GetRandShootCount() const {
     return Random::Instance().NextInt(static_cast<int>(ShootCount[0]), static_cast<int>(ShootCount[1]));
 }
 bool BotLevelTable::RandAttackSuccess() const {
-    return static_cast<float>(Random::Instance().NextInt(0, 100)) < Accuracy;
+    const int percent = Random::Instance().NextInt(0, 100);
+    return static_cast<float>(percent) < Accuracy;
 }

@@ -12,14 +12,12 @@ FIELDS(StrategicPoint, void, NodeList)
 FIELDS(AIBotField, void, RedMoveStartTarget, BlueMoveStartTarget)
 REGISTER_COMPONENT(StrategicPoint)
 
-// It is a place only.
 void StrategicPoint::OnStart() { Owner().SetActive(false); }
 
 Ref<StrategicPoint> StrategicPoint::GetNextPoint() const {
     if (NodeList.empty()) return {};
-    return NodeList[static_cast<std::size_t>(
-                        Random::Instance().NextInt(0, static_cast<int>(NodeList.size())))]
-        .point;
+    const int index = Random::Instance().NextInt(0, static_cast<int>(NodeList.size()));
+    return NodeList[static_cast<std::size_t>(index)].point;
 }
 
 glm::vec3 StrategicPoint::Pos() const { return Owner().Global().position; }

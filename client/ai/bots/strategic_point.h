@@ -1,4 +1,4 @@
-// The way points of a map: where its bots may walk, and where they can go on to from there.
+// The waypoints of a map, between which bots walk.
 #pragma once
 
 #include <glm/vec3.hpp>
@@ -6,24 +6,25 @@
 
 #include "engine/scene/component.h"
 
+// A waypoint. Its object's position is the only thing that counts, so the object is inactive during a match.
 class StrategicPoint : public engine::Component {
 public:
-    struct NodeInfo {
+    struct NodeInfo {  // a connection to another waypoint
         engine::Ref<StrategicPoint> point;
         HAS_FIELDS(NodeInfo)
     };
 
-    std::vector<NodeInfo> NodeList;
+    std::vector<NodeInfo> NodeList;  // where bots can go next
     HAS_FIELDS(StrategicPoint)
 
-    engine::Ref<StrategicPoint> GetNextPoint() const;  // any of those; none where the way ends
+    engine::Ref<StrategicPoint> GetNextPoint() const;  // a random one from NodeList, or null if it is empty
     glm::vec3 Pos() const;
 
 private:
     void OnStart() override;
 };
 
-// Where the bots of each team begin.
+// The waypoints where the bots of each team start.
 struct AIBotField {
     std::vector<engine::Ref<StrategicPoint>> RedMoveStartTarget, BlueMoveStartTarget;
     HAS_FIELDS(AIBotField)

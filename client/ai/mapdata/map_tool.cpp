@@ -27,37 +27,58 @@ REGISTER_COMPONENT(CamController)
 
 namespace {
 
-constexpr const char* kLoader = "MapTool.DataV1.StageDataLoader";
+constexpr const char* kLoaderName = "MapTool.DataV1.StageDataLoader";  // for log messages
 
-fs::path Folder() { return fs::current_path() / "Assets/MapData/PVE"; }
+fs::path RaidMapFolder() { return fs::current_path() / "Assets/MapData/PVE"; }
 
-std::string TextOf(const std::string& asset, const std::string& bundle) {
+// Returns the contents of a text file in an asset bundle, or an empty text if the bundle doesn't have it.
+std::string ReadTextAsset(const std::string& asset, const std::string& bundle) {
     const auto file = std::dynamic_pointer_cast<TextFile>(Define::QivDataLoader()->GetAsset(asset, bundle));
     return file ? file->text : "";
 }
 
-// For people to read.
-std::string Indented(const std::string& json) {
+// Adds line breaks and indentation to JSON, so that people can read it.
+std::string IndentJson(const std::string& json) {
+    constexpr std::size_t kIndentation = 4;
     std::string out;
-    int depth = 0;
-    bool isText = false;
-    const auto line = [&] { out += '\n' + std::string(static_cast<std::size_t>(depth) * 4, ' '); };
+    std::size_t depth = 0;
+    bool isInString = false;
+    const auto startNewLine = [&] { out += '\n' + std::string(depth * kIndentation, ' '); };
     for (std::size_t i = 0; i < json.size(); ++i) {
-        const char letter = json[i];
-        if (isText && letter == '\\') {
-            out += letter;
+        const char character = json[i];
+        if (isInString && character == '\\') {  // An escaped quotation mark doesn't end the string.
+            out += character;
             out += json[++i];
             continue;
         }
-        if (letter == '"') isText = !isText;
-        const bool opens = !isText && (letter == '{' || letter == '[');
-        const bool closes = !isText && (letter == '}' || letter == ']');
-        const bool isEmpty = closes && (json[i - 1] == '{' || json[i - 1] == '[');
-        depth += opens - closes;
-        if (closes && !isEmpty) line();
-        out += letter;
-        if (!isText && letter == ':') out += ' ';
-        if ((opens && json[i + 1] != '}' && json[i + 1] != ']') || (!isText && letter == ',')) line();
+        if (character == '"') isInString = !isInString;
+        if (isInString) {
+            out += character;
+            continue;
+        }
+        switch (character) {
+            case '{':
+            case '[':
+                ++depth;
+                out += character;
+                if (json[i + 1] != '}' && json[i + 1] != ']') startNewLine();
+                break;
+            case '}':
+            case ']':
+                --depth;
+                if (json[i - 1] != '{' && json[i - 1] != '[') startNewLine();
+                out += character;
+                break;
+            case ':':
+                out += ": ";
+                break;
+            case ',':
+                out += character;
+                startNewLine();
+                break;
+            default:
+                out += character;
+        }
     }
     return out;
 }
@@ -70,7 +91,7 @@ T ReadOrEmpty(const fs::path& file) {
 
 }  // namespace
 
-// ---- the older form ----
+// ---- the old file format ----
 
 namespace DataV1 {
 
@@ -80,19 +101,22 @@ FIELDS(StageData, void, _id, _sn, _bs, _sccl, _spdl, _ssa, _dil, _fixedBoxCount,
 MapDataManager MapDataManager::LoadFile(const fs::path& filename) {
     return ReadOrEmpty<MapDataManager>(filename);
 }
+
+// Compares everything except the stage type.
 bool StageData::operator==(const StageData& other) const {
-    const auto all = [](const StageData& stage) {
+    const auto comparedFields = [](const StageData& stage) {
         return std::tie(stage._id, stage._sn, stage._sccl, stage._spdl, stage._ssa, stage._dil,
                         stage._fixedBoxCount, stage._spawnBoxCount);
     };
-    return all(*this) == all(other);
+    return comparedFields(*this) == comparedFields(other);
 }
 
 StageData StageData::LoadFile(const fs::path& filename) { return ReadOrEmpty<StageData>(filename); }
 std::string StageData::ExportToJson(const StageData& stageData) {
-    return Indented(engine::ToJson(stageData));
+    return IndentJson(engine::ToJson(stageData));
 }
 
+// Loads all stages of a folder and its subfolders.
 void StageDataLoader::Load(const fs::path& root, bool foldState, const std::string& exceptName) {
     _workingDirectory = root;
     _foldout = foldState;
@@ -104,29 +128,34 @@ void StageDataLoader::Load(const fs::path& root, bool foldState, const std::stri
             _dirs.emplace_back().Load(path, foldState, exceptName);
         } else if (path.extension() == ".json" && path.string().find(exceptName) == std::string::npos) {
             StageData stage = StageData::LoadFile(path);
-            if (stage._sccl.empty()) stage._sccl.emplace_back();
+            auto& clearConditions = stage._sccl;
+            if (clearConditions.empty()) clearConditions.emplace_back();
             _files.emplace_back(path.filename().string(), std::move(stage));
         }
     }
 }
 
+// Loads all stages that the bundle's map file lists in any variation of the map.
 void StageDataLoader::LoadFromBundle(const std::string& mapDataABName) {
     _files.clear();
-    const std::string map = TextOf("map", mapDataABName);
-    if (map.empty()) return QivLog::LogError(std::string(kLoader) + ".LoadFromBundle() mapJsonOri is null");
-    for (const auto& variation : FromJson<MapDataManager>(map)._mdel)
-        for (const int id : variation._sl) {
-            const std::string name = "stagedata_" + std::to_string(id);
-            if (std::ranges::count(_files, name, &Files::value_type::first) > 0) continue;
-            const std::string stage = TextOf(name, mapDataABName);
-            if (stage.empty())
-                QivLog::LogError(Format("{0}.LoadFromBundle() stageJsonOri is null [ {1} - {2}]", kLoader,
+    const std::string mapJson = ReadTextAsset("map", mapDataABName);
+    if (mapJson.empty())
+        return QivLog::LogError(std::string(kLoaderName) + ".LoadFromBundle() mapJsonOri is null");
+    for (const auto& variation : FromJson<MapDataManager>(mapJson)._mdel)
+        for (const int stageId : variation._sl) {
+            const std::string name = "stagedata_" + std::to_string(stageId);
+            const bool isLoaded = std::ranges::count(_files, name, &Files::value_type::first) > 0;
+            if (isLoaded) continue;
+            const std::string stageJson = ReadTextAsset(name, mapDataABName);
+            if (stageJson.empty())
+                QivLog::LogError(Format("{0}.LoadFromBundle() stageJsonOri is null [ {1} - {2}]", kLoaderName,
                                         name, mapDataABName));
             else
-                _files.emplace_back(name, FromJson<StageData>(stage));
+                _files.emplace_back(name, FromJson<StageData>(stageJson));
         }
 }
 
+// Writes a stage to the folder, and loads the folder again.
 void StageDataLoader::Save(const fs::path& root, const StageData& stageData) {
     ToJson(root, stageData);
     Load(root, _foldout, etc::fileName_map);
@@ -136,12 +165,12 @@ void StageDataLoader::ToJson(const fs::path& rootPath, const StageData& stageDat
     WriteFile(rootPath / Format(etc::fileName_Stage, stageData._id), StageData::ExportToJson(stageData));
 }
 
+// Searches the folder first, then its subfolders.
 const StageData* StageDataLoader::FindStage(int id) const {
-    const auto own =
-        std::ranges::find(_files, id, [](const Files::value_type& file) { return file.second._id; });
-    if (own != _files.end()) return &own->second;
-    for (const StageDataLoader& dir : _dirs)
-        if (const StageData* found = dir.FindStage(id)) return found;
+    for (const auto& [name, stage] : _files)
+        if (stage._id == id) return &stage;
+    for (const StageDataLoader& subfolder : _dirs)
+        if (const StageData* stage = subfolder.FindStage(id)) return stage;
     if (_dirs.empty()) QivLog::LogError("Not Found Stage ID : " + std::to_string(id));
     return nullptr;
 }
@@ -153,13 +182,15 @@ void StageDataLoader::Release() {
 
 }  // namespace DataV1
 
-// ---- the file of today, and the conversion ----
+// ---- the new file format ----
 
 namespace DataV2 {
 
 std::string GetSceneName() { return World::current->Scene().name; }
 
+// Empties the record, and gives it the id of the current scene's map if the map table has one.
 void Clear(MapDataElement& map) {
+    constexpr int kAllMonsters = 100;  // percent
     if (const auto* table = QivData::GameData::getMapInfoTable()) {
         const auto& rows = table->Infos.Info;
         const auto row = std::ranges::find(rows, GetSceneName(), &QivData::MapInfoTable::Info::MapData);
@@ -167,19 +198,21 @@ void Clear(MapDataElement& map) {
     }
     map._stageDataList.clear();
     map._mapVariation.clear();
-    std::ranges::fill(map._ratio, 100);
+    std::ranges::fill(map._ratio, kAllMonsters);
 }
+
 void Clear(MapDataManager& maps) {
     for (MapDataElement& map : maps._dataList) Clear(map);
 }
 
 std::string GetFileName() { return "PVEMapData.json"; }
-fs::path GetFilePath() { return Folder() / GetFileName(); }
+fs::path GetFilePath() { return RaidMapFolder() / GetFileName(); }
 MapDataManager Load() { return ReadOrEmpty<MapDataManager>(GetFilePath()); }
-void Save(const MapDataManager& maps) { WriteFile(GetFilePath(), Indented(ToJson(maps))); }
+void Save(const MapDataManager& maps) { WriteFile(GetFilePath(), IndentJson(ToJson(maps))); }
 
+// Converts a stage from the old file format to the new one.
 StageData Upgrade(const DataV1::StageData& old) {
-    constexpr int kRate = 30;
+    constexpr int kDropRate = 30;  // The old format doesn't have drop rates.
     StageData stage;
     stage._id = old._id;
     stage._stageNumber = old._sn;
@@ -187,21 +220,22 @@ StageData Upgrade(const DataV1::StageData& old) {
     stage._stageClearCondList = old._sccl;
     stage._spawnPointDataList = old._spdl;
     stage._stageStartAnimation = old._ssa;
-    for (const int item : old._dil) stage._dropItemInfoList.push_back({item, kRate});
+    for (const int itemId : old._dil) stage._dropItemInfoList.push_back({itemId, kDropRate});
     stage._fixedBoxCount = old._fixedBoxCount;
     stage._spawnBoxCount = old._spawnBoxCount;
     return stage;
 }
 
+// Converts the only map that exists in the old file format, and saves the result as the file of all maps.
 MapDataManager Upgrade() {
-    constexpr int kMap = 75;
-    const fs::path folder = Folder() / "Isolation_Area";
+    constexpr int kIsolationAreaMapId = 75;
+    const fs::path folder = RaidMapFolder() / "Isolation_Area";
     MapDataManager maps;
-    MapDataElement& map = maps.Add(kMap);
+    MapDataElement& map = maps.Add(kIsolationAreaMapId);
     map._mapVariation = DataV1::MapDataManager::LoadFile(folder / etc::fileName_map)._mdel;
-    DataV1::StageDataLoader old;
-    old.Load(folder, false, etc::fileName_map);
-    for (const auto& [name, stage] : old._files) map._stageDataList.push_back(Upgrade(stage));
+    DataV1::StageDataLoader oldStages;
+    oldStages.Load(folder, false, etc::fileName_map);
+    for (const auto& [name, stage] : oldStages._files) map._stageDataList.push_back(Upgrade(stage));
     Save(maps);
     return maps;
 }
@@ -212,26 +246,29 @@ MapDataManager Upgrade() {
 
 void CamController::OnCreated() { _camera = Owner().Get<Camera>(); }
 
+// Turns the camera with the mouse, and moves it with the keys.
 void CamController::myUpdate() {
     const Controls& controls = Controls::Instance();
     if (!controls.isCursorLocked || !_camera) return;
-    const auto seconds = static_cast<float>(World::current->clock.delta);
-    yaw += controls.Axis("Mouse X") * mouseSensitivity * seconds;
-    pitch -= controls.Axis("Mouse Y") * mouseSensitivity * seconds;
+    const auto deltaTime = static_cast<float>(World::current->clock.delta);
+    yaw += controls.Axis("Mouse X") * mouseSensitivity * deltaTime;
+    pitch -= controls.Axis("Mouse Y") * mouseSensitivity * deltaTime;
     SceneObject& camera = _camera->Owner();
     camera.SetRotation(FromEuler({pitch, yaw, 0}));
-    const float way = speedKey * seconds * (controls.Held(keys::LeftShift) ? 3.0f : 1.0f);
-    const glm::quat turn = camera.Global().rotation;
-    const std::pair<int, glm::vec3> directions[] = {{'w', turn * glm::vec3(0, 0, 1)},
-                                                    {'s', turn * glm::vec3(0, 0, -1)},
-                                                    {'d', turn * glm::vec3(1, 0, 0)},
-                                                    {'a', turn * glm::vec3(-1, 0, 0)},
-                                                    {'e', {0, 1, 0}},
-                                                    {'q', {0, -1, 0}}};
-    glm::vec3 place = camera.Global().position;
-    for (const auto& [key, direction] : directions)
-        if (controls.Held(key)) place += direction * way;
-    camera.SetPosition(place);
+
+    const float speedFactor = controls.Held(keys::LeftShift) ? 3.0f : 1.0f;
+    const float distance = speedKey * deltaTime * speedFactor;
+    const glm::quat rotation = camera.Global().rotation;
+    const std::pair<int, glm::vec3> directionByKey[] = {{'w', rotation * glm::vec3(0, 0, 1)},
+                                                        {'s', rotation * glm::vec3(0, 0, -1)},
+                                                        {'d', rotation * glm::vec3(1, 0, 0)},
+                                                        {'a', rotation * glm::vec3(-1, 0, 0)},
+                                                        {'e', {0, 1, 0}},
+                                                        {'q', {0, -1, 0}}};
+    glm::vec3 position = camera.Global().position;
+    for (const auto& [key, direction] : directionByKey)
+        if (controls.Held(key)) position += direction * distance;
+    camera.SetPosition(position);
 }
 
 }  // namespace MapTool

@@ -1,7 +1,7 @@
-// Waits for an editor of raid maps; the game reads `content/tables/raid_maps.json`.
+// Tools for the designers of raid maps, to be used by a future map editor. The game itself doesn't need them.
 //
-// For the makers of raid maps: the older form of their stages, a folder for each map and a file for each
-// stage, and its conversion into the one file that the game reads; and a camera that flies over the map.
+// The old file format (DataV1) has a folder for each map and a file for each stage. It can be converted into
+// the new format (DataV2), one file for all maps. CamController is a camera that flies over the map.
 #pragma once
 
 #include <filesystem>
@@ -29,6 +29,7 @@ namespace PVE {
 class IMapLoader {
 public:
     virtual ~IMapLoader() = default;
+    // Returns null if there is no such stage.
     virtual const MapTool::DataV1::StageData* FindStage(int id) const = 0;
     virtual void Release() = 0;
 };
@@ -42,38 +43,43 @@ inline constexpr const char* fileName_map = "map.json";
 inline constexpr const char* fileName_Stage = "StageData_{0}.json";
 }  // namespace etc
 
-// ---- the older form ----
+// ---- the old file format ----
 
 namespace DataV1 {
 
+// The file map.json, which lists the stages of a map.
 struct MapDataManager {
-    std::vector<MapVariationElement> _mdel;
+    std::vector<MapVariationElement> _mdel;  // the variations of the map
     HAS_FIELDS(MapDataManager)
     bool operator==(const MapDataManager&) const = default;
 
-    static MapDataManager LoadFile(const std::filesystem::path& filename);  // empty without the file
+    // Returns an empty record if the file doesn't exist.
+    static MapDataManager LoadFile(const std::filesystem::path& filename);
 };
 
 struct StageData {
-    int _id = 0, _sn = 0;
-    int _bs = 0;  // 1: with a boss
-    std::vector<StageClearConditionInfo> _sccl;
-    std::vector<SpawnPointData> _spdl;
-    std::string _ssa;
-    std::vector<int> _dil;
-    int _fixedBoxCount = 0, _spawnBoxCount = 0;
+    int _id = 0;
+    int _sn = 0;                                 // stage number within the map, from 0
+    int _bs = 0;                                 // stage type: 1 with a boss, otherwise 0
+    std::vector<StageClearConditionInfo> _sccl;  // what players have to do to clear the stage
+    std::vector<SpawnPointData> _spdl;           // spawn points
+    std::string _ssa;       // animations that play when the stage starts, as a comma list
+    std::vector<int> _dil;  // ids of items that can drop
+    int _fixedBoxCount = 0, _spawnBoxCount = 0;  // notes of the designers
     HAS_FIELDS(StageData)
-    bool operator==(const StageData& other) const;  // with a boss or without
+    bool operator==(const StageData& other) const;  // ignores the stage type
 
+    // Returns an empty record if the file doesn't exist.
     static StageData LoadFile(const std::filesystem::path& filename);
     static std::string ExportToJson(const StageData& stageData);
 };
 
-// The stages of a folder and of the folders in it, or those of a bundle.
+// Loads and saves stages: those of a folder and its subfolders, or those of an asset bundle.
 class StageDataLoader : public PVE::IMapLoader {
 public:
-    using Files = std::vector<std::pair<std::string, StageData>>;  // by name, as they were found
+    using Files = std::vector<std::pair<std::string, StageData>>;  // file names and their stages
 
+    // Skips files whose path contains `exceptName`.
     void Load(const std::filesystem::path& root, bool foldState, const std::string& exceptName);
     void LoadFromBundle(const std::string& mapDataABName);
     void Save(const std::filesystem::path& root, const StageData& stageData);
@@ -81,35 +87,38 @@ public:
     const StageData* FindStage(int id) const override;
     void Release() override;
 
-    bool _foldout = false;
+    bool _foldout = false;  // whether an editor shows the folder unfolded
     std::filesystem::path _workingDirectory;
-    std::vector<StageDataLoader> _dirs;
+    std::vector<StageDataLoader> _dirs;  // the subfolders
     Files _files;
 };
 
 }  // namespace DataV1
 
+// ---- the new file format ----
+
 namespace DataV2 {
 
-std::string GetSceneName();       // of the map that is open
-void Clear(MapDataElement& map);  // becomes that one, and empty
+std::string GetSceneName();       // the name of the current scene
+void Clear(MapDataElement& map);  // makes it an empty record of the current scene's map
 void Clear(MapDataManager& maps);
 
 std::string GetFileName();
-std::filesystem::path GetFilePath();  // where the makers keep the game's file
+std::filesystem::path GetFilePath();
 MapDataManager Load();
 void Save(const MapDataManager& maps);
 StageData Upgrade(const DataV1::StageData& old);
-MapDataManager Upgrade();  // the one map that has the older form; saved, too
+MapDataManager Upgrade();  // converts the only map in the old format, and saves the result
 
 }  // namespace DataV2
 
-// ---- the tool ----
+// ---- the editor ----
 
 enum class eMode : int { none, camMove, spawnPoint, max };
 enum class eItemType : int { none, box, drop };
 enum class eStagePlayingState : int { eDontReachedClear, eSuccessClear, eFailClear };
 
+// An editing mode, like moving the camera or placing spawn points.
 class IMode {
 public:
     virtual ~IMode() = default;
@@ -126,11 +135,13 @@ public:
     virtual void Clear() = 0;
 };
 
-// Flies by W, A, S, D, E and Q while the cursor is locked; faster with Shift.
+// A free camera, controlled with the mouse and the keys W, A, S, D, E (up) and Q (down) while the cursor is
+// locked. Shift makes it faster.
 class CamController : public engine::Component {
 public:
-    float speedKey = 10, mouseSensitivity = 100;
-    float yaw = 0, pitch = 0;
+    float speedKey = 10;           // metres per second
+    float mouseSensitivity = 100;  // degrees per second and unit of mouse movement
+    float yaw = 0, pitch = 0;      // degrees
     HAS_FIELDS(CamController)
 
     const engine::Ref<engine::Camera>& GetCam() const { return _camera; }

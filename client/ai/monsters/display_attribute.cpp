@@ -30,28 +30,31 @@ void DisplayAttribute::Init() {
     _currentPlayAniName.clear();
     if (!_Animator) return;
     SetBlocksPlayers(true);
-    _Animator->animateUnseen = true;  // it can be hit
+    _Animator->animateUnseen = true;  // Shots can hit a monster that the local player doesn't see.
     if (const auto events = _Animator->Owner().Get<DummyAniEvent>()) events->_model = this;
 }
 
+// Sets up the hit boxes and the aim assist. The monster belongs to the team that the local player fights.
 void DisplayAttribute::InitHitBox(int id) {
     const auto client = Define::QivClient();
-    const auto* player = client ? client->GetGamePlayer() : nullptr;
-    const int team = player && player->team != 0 ? 0 : 1;
+    const auto* localPlayer = client ? client->GetGamePlayer() : nullptr;
+    const int enemyTeam = localPlayer && localPlayer->team != 0 ? 0 : 1;
+    constexpr int kNoPlayerIndex = -1;
     _uid = id;
-    _hitManager.Init(&Owner(), id, team, -1);
+    _hitManager.Init(&Owner(), id, enemyTeam, kNoPlayerIndex);
     _npc_AssistColMgr.ClearAssistCollider();
     _npc_AssistColMgr.Init(id, _hitManager);
 }
 
-// Of players, as wide as one of them in its size.
-void DisplayAttribute::SetBlocksPlayers(bool does) {
-    const auto known = Owner().Get<BoxCollider>();
-    const auto body = known ? known : Owner().Add<BoxCollider>();
-    const float size = _Animator->Owner().Local().scale.x;
-    body->centre = size * glm::vec3(0, 0.89f, 0);
-    body->size = size * glm::vec3(0.58f, 1.69f, 0.58f);
-    body->SetEnabled(does);
+// Adds a collider that players can't walk through, or switches it off. It has the size of a player's body,
+// scaled like the model.
+void DisplayAttribute::SetBlocksPlayers(bool blocks) {
+    const auto existingCollider = Owner().Get<BoxCollider>();
+    const auto collider = existingCollider ? existingCollider : Owner().Add<BoxCollider>();
+    const float scale = _Animator->Owner().Local().scale.x;
+    collider->centre = scale * glm::vec3(0, 0.89f, 0);
+    collider->size = scale * glm::vec3(0.58f, 1.69f, 0.58f);
+    collider->SetEnabled(blocks);
 }
 
 void DisplayAttribute::PlayAnimation(const std::string& AnimName, float speed) {
@@ -65,25 +68,28 @@ bool DisplayAttribute::IsPlayAnimationClip(const std::string& aniName) const {
     return _Animator && _Animator->CurrentState().Is(aniName);
 }
 
+// Plays the clip of a leap or hop on a second animation layer, which hides the normal animation until this is
+// called with an empty name.
 void DisplayAttribute::PlayAirAnimation(const std::string& clip) {
-    constexpr int kAir = 1;  // a layer
-    if (clip == _inAir || !_Animator) return;
-    _inAir = clip;
-    _Animator->SetLayerWeight(kAir, clip.empty() ? 0 : 1);
-    if (!clip.empty()) _Animator->Play(clip, kAir);
+    constexpr int kAirLayer = 1;
+    if (clip == _airAnimation || !_Animator) return;
+    _airAnimation = clip;
+    _Animator->SetLayerWeight(kAirLayer, clip.empty() ? 0 : 1);
+    if (!clip.empty()) _Animator->Play(clip, kAirLayer);
 }
 
-void DisplayAttribute::SetOpacity(float part) {
-    if (std::exchange(_opacity, part) == part) return;
+void DisplayAttribute::SetOpacity(float opacity) {
+    if (_opacity == opacity) return;
+    _opacity = opacity;
     for (const auto& renderer : Owner().FindAllInDescendants<Renderer>())
         for (std::size_t i = 0; i < renderer->materials.size(); ++i)
-            if (const auto material = renderer->OwnMaterial(i)) material->colour.a = part;
+            if (const auto material = renderer->OwnMaterial(i)) material->colour.a = opacity;
 }
 
+// Returns 0 if the last animation hasn't started yet or was replaced by the animator.
 float DisplayAttribute::AnimationProgress() const {
-    return IsPlayAnimationClip(_currentPlayAniName)
-               ? std::min(static_cast<float>(_Animator->CurrentState().time), 1.0f)
-               : 0;
+    if (!IsPlayAnimationClip(_currentPlayAniName)) return 0;
+    return std::min(static_cast<float>(_Animator->CurrentState().time), 1.0f);
 }
 
 void DisplayAttribute::OnAniEvent(eEffectEvent eventType) {
@@ -97,22 +103,26 @@ void DisplayAttribute::Release() {
     if (_Animator) SetBlocksPlayers(false);
 }
 
-// ---- what its clips say ----
+// ---- events of animation clips ----
 
-PVE::NormalZombieSyncObject* DummyAniEvent::Monster() const {
+// Returns the monster that the model belongs to, or null if it isn't in the current stage.
+PVE::NormalZombieSyncObject* DummyAniEvent::FindMonster() const {
     const auto monster = _model ? PVE::Manager::Instance().GetLiveNpc(_model->_uid) : nullptr;
     return dynamic_cast<PVE::NormalZombieSyncObject*>(monster.Get());
 }
 
 void DummyAniEvent::AttackOff() {
-    if (const auto* monster = Monster()) monster->_curState->OnAttackLanded();
+    if (const auto* monster = FindMonster()) monster->_curState->OnAttackLanded();
 }
 
-// Nobody walks in the air.
+// Plays a sound of the current clip, like a step. A leaping monster is silent, because its walk clip
+// continues unseen below the leap.
 void DummyAniEvent::PlaySound(const std::string& name) {
-    const auto* monster = Monster();
-    if (!monster || !monster->IsLeaping()) Define::SoundMgr().PlaySound(name, &Owner(), true);
+    const auto* monster = FindMonster();
+    const bool isLeaping = monster && monster->IsLeaping();
+    if (!isLeaping) Define::SoundMgr().PlaySound(name, &Owner(), true);
 }
+
 void DummyAniEvent::Shout() { Define::SoundMgr().PlaySound("boss_open", nullptr, false); }
 void DummyAniEvent::SpecialAttackOn() { Define::SoundMgr().PlaySound("bossskill", &Owner(), true); }
 
@@ -121,6 +131,6 @@ void DummyAniEvent::PlayEffectEvent(eEffectEvent effectKey) {
 }
 
 void DummyAniEvent::PlayZombieSpawnSound() {
-    if (const auto* monster = Monster())
+    if (const auto* monster = FindMonster())
         Define::SoundMgr().PlaySound(monster->_monsterData->SpawnSound, nullptr, false);
 }

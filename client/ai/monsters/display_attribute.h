@@ -1,4 +1,4 @@
-// What a monster looks like, and the events of its clips.
+// The visible model of a monster, and the events of its animation clips.
 #pragma once
 
 #include <string>
@@ -11,41 +11,45 @@ namespace engine {
 class Animator;
 }
 
+// The root of a monster's model. Plays its animations and owns its hit boxes.
 class DisplayAttribute : public engine::Component {
 public:
     engine::Ref<engine::Animator> _Animator;
     HAS_FIELDS(DisplayAttribute)
 
     void Init();
-    void InitHitBox(int id);  // it stands against the local player, whatever his team
-    void PlayAnimation(const std::string& AnimName, float speed);  // not again, if it was the last one
+    void InitHitBox(int id);  // `id` is the monster's uid
+    void PlayAnimation(const std::string& AnimName,
+                       float speed);  // does nothing if it was the last one played
     bool IsPlayAnimationClip(const std::string& aniName) const;
-    void PlayAirAnimation(const std::string& clip);  // over what it plays; "": it is on the ground
-    void SetOpacity(float part);
-    float AnimationProgress() const;  // the part of its last animation, up to 1
+    void PlayAirAnimation(const std::string& clip);  // covers the normal animation; "" ends it
+    void SetOpacity(float opacity);
+    float AnimationProgress() const;  // progress of the last PlayAnimation(), from 0 to 1
     void SetAniEvent(PVE::NPCModelEvent eventFunc) { _OnModelEvent = std::move(eventFunc); }
     void OnAniEvent(eEffectEvent eventType);
     engine::Ref<HitBox> GetHitBox(eHitBoxType type) const { return _hitManager.GetHitBox(type); }
-    void Release();  // nothing hits it any more
+    void Release();  // lets shots and players pass through the model of a dead monster
 
-    int _uid = 0;
+    int _uid = 0;  // the monster's
     AssistColliderManager _npc_AssistColMgr;
 
 private:
-    void SetBlocksPlayers(bool does);
+    void SetBlocksPlayers(bool blocks);
 
     HitBoxManager _hitManager;
     PVE::NPCModelEvent _OnModelEvent;
-    std::string _currentPlayAniName, _inAir;
+    std::string _currentPlayAniName;
+    std::string _airAnimation;  // empty while the monster is on the ground
     float _opacity = 1;
 };
 
-// Sits beside the animator; clips call these by name.
+// Receives the events of animation clips, which call these functions by name. The component is on the
+// animator's object.
 class DummyAniEvent : public engine::Component {
 public:
-    void PlaySound(const std::string& name);  // from where it stands
+    void PlaySound(const std::string& name);
     void AttackOn() {}
-    void AttackOff();  // the blow lands
+    void AttackOff();  // called at the moment when a strike lands
     void Shout();
     void SpecialAttackOn();
     void PlayEffectEvent(eEffectEvent effectKey);
@@ -55,5 +59,5 @@ public:
     HAS_FIELDS(DummyAniEvent)
 
 private:
-    PVE::NormalZombieSyncObject* Monster() const;  // whose model it is; none unless it takes part
+    PVE::NormalZombieSyncObject* FindMonster() const;
 };

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <initializer_list>
 
 #include "client/data/tables/raid_tables.h"
 #include "engine/core/maths.h"
@@ -16,113 +15,176 @@ namespace PVE {
 
 namespace {
 
-LayerMask Walls() { return World::current->layers.Mask({"WorldModel"}); }
-
-// Whether who leaps there meets him on its way, and all he sees is its belly.
-bool LeadsThrough(const glm::vec3& from, const glm::vec3& to, const glm::vec3& player) {
-    constexpr float kBodies = 2;  // as wide as both
-    const glm::vec2 way(to.x - from.x, to.z - from.z), his(player.x - from.x, player.z - from.z);
-    const float part = Clamp01(glm::dot(way, his) / std::max(glm::dot(way, way), 0.01f));
-    return glm::distance(his, way * part) < kBodies;
+// Returns whether a wall, floor or ceiling of the map is between `start` and `start + offset`.
+bool IsBlocked(const glm::vec3& start, const glm::vec3& offset) {
+    const LayerMask walls = World::current->layers.Mask({"WorldModel"});
+    return bool(CastRay(start, offset, glm::length(offset), walls));
 }
+
+bool IsSamePosition(const glm::vec3& a, const glm::vec3& b) {
+    constexpr float kTolerance = 0.2f;
+    return glm::distance(a, b) < kTolerance;
+}
+
+constexpr float kChestHeight = 3;
+constexpr float kHeadHeight = 3.9f;
+
+// Returns whether a monster's arm can hit the player's chest, head, knees or one of the shoulders without
+// touching a wall.
+bool CanHitBody(const glm::vec3& arm, const glm::vec3& playerPosition) {
+    constexpr float kKneeHeight = 1;
+    constexpr float kShoulderWidth = 0.7f;
+    const glm::vec3 toPlayer = playerPosition - arm;
+    const glm::vec3 shoulder = kShoulderWidth * Normalised(glm::vec3(toPlayer.z, 0, -toPlayer.x));
+    const glm::vec3 bodyParts[] = {{0, kChestHeight, 0},
+                                   {0, kHeadHeight, 0},
+                                   {0, kKneeHeight, 0},
+                                   {shoulder.x, kChestHeight, shoulder.z},
+                                   {-shoulder.x, kChestHeight, -shoulder.z}};
+    return std::ranges::any_of(bodyParts, [&](const glm::vec3& bodyPart) {
+        return !IsBlocked(arm, playerPosition + bodyPart - arm);
+    });
+}
+
+// Returns where a monster lands that leaps from the end of a path to the separate ground around a position:
+// as near as possible to the path's end.
+glm::vec3 FindLanding(const glm::vec3& position, const glm::vec3& pathEnd) {
+    const NavPath pathBack = FindPath(position, pathEnd);
+    return pathBack.status == NavPath::None ? pathEnd : pathBack.corners.back();
+}
+
+// Returns whether a leap would carry a monster through the player, who would see only the inside of its body.
+bool PassesThroughPlayer(const glm::vec3& from, const glm::vec3& to, const glm::vec3& playerPosition) {
+    constexpr float kMinDistance = 2;  // from the player, so that the bodies don't overlap
+    const glm::vec2 leap(to.x - from.x, to.z - from.z);
+    const glm::vec2 toPlayer(playerPosition.x - from.x, playerPosition.z - from.z);
+    const float fraction = Clamp01(glm::dot(leap, toPlayer) / std::max(glm::dot(leap, leap), 0.01f));
+    return glm::distance(toPlayer, leap * fraction) < kMinDistance;
+}
+
+// Where monsters look for ground from which they can attack a player: at the player's position, around it,
+// and the same again on the level below.
+constexpr float kAround = 3.5f;
+constexpr float kBelow = -9;
+constexpr glm::vec3 kAttackOffsets[] = {
+    {0, 0, 0},      {kAround, 0, 0},      {-kAround, 0, 0},      {0, 0, kAround},      {0, 0, -kAround},
+    {0, kBelow, 0}, {kAround, kBelow, 0}, {-kAround, kBelow, 0}, {0, kBelow, kAround}, {0, kBelow, -kAround}};
 
 }  // namespace
 
-bool IsInMeleeRange(const glm::vec3& player, float range, const glm::vec3& from) {
-    constexpr float kChest = 3, kHead = 3.9f, kKnees = 1, kShoulder = 0.7f, kHighest = 9.3f;
-    const glm::vec3 way = player - from;
-    const float up = std::clamp(way.y, -kHead, kHighest);
-    if (glm::length(way - glm::vec3(0, up, 0)) >= range) return false;
-    const glm::vec3 chest = from + glm::vec3(0, kChest, 0), rises(0, std::max(up - kChest, 0.0f), 0);
-    if (rises.y > 0 && CastRay(chest, rises, rises.y, Walls())) return false;
-    const glm::vec3 arm = chest + rises;
-    const glm::vec3 aside = kShoulder * Normalised(glm::vec3(way.z, 0, -way.x));
-    return std::ranges::any_of(std::initializer_list<glm::vec3>{{0, kChest, 0},
-                                                                {0, kHead, 0},
-                                                                {0, kKnees, 0},
-                                                                {aside.x, kChest, aside.z},
-                                                                {-aside.x, kChest, -aside.z}},
-                               [&](const glm::vec3& part) {
-                                   const glm::vec3 blow = player + part - arm;
-                                   return !CastRay(arm, blow, glm::length(blow), Walls());
-                               });
+// Returns whether a monster's arm reaches a player without touching walls. The monster stretches, hops or
+// bends down to players who stand higher or lower, so that only larger height differences add to the
+// distance.
+bool IsInMeleeRange(const glm::vec3& playerPosition, float range, const glm::vec3& monsterPosition) {
+    constexpr float kMaxHeightAbove = 9.3f;
+    constexpr float kMaxHeightBelow = kHeadHeight;
+    const glm::vec3 toPlayer = playerPosition - monsterPosition;
+    const float reachedHeight = std::clamp(toPlayer.y, -kMaxHeightBelow, kMaxHeightAbove);
+    if (glm::length(toPlayer - glm::vec3(0, reachedHeight, 0)) >= range) return false;
+
+    const glm::vec3 chest = monsterPosition + glm::vec3(0, kChestHeight, 0);
+    const glm::vec3 hop(0, std::max(reachedHeight - kChestHeight, 0.0f), 0);
+    if (hop.y > 0 && IsBlocked(chest, hop)) return false;
+    return CanHitBody(chest + hop, playerPosition);
 }
 
-bool DoesMeleeHit(const MonsterRow& row, const glm::vec3& player, const glm::vec3& from) {
-    return IsInMeleeRange(player, row.MaxHitDistance(), from);
+// Returns whether a strike hits the player at the moment when it lands.
+bool DoesMeleeHit(const MonsterRow& row, const glm::vec3& playerPosition, const glm::vec3& monsterPosition) {
+    return IsInMeleeRange(playerPosition, row.MaxHitDistance(), monsterPosition);
 }
 
-bool CanAttack(const MonsterRow& row, const glm::vec3& player, const glm::vec3& from) {
-    return IsInMeleeRange(player, static_cast<float>(row.Attack_Range), from) &&
-           DoesMeleeHit(row, player, LungeDestination(row, player, from));
+// Returns whether the player is near enough for an attack, and the strike would hit after the monster's
+// lunge.
+bool CanAttack(const MonsterRow& row, const glm::vec3& playerPosition, const glm::vec3& monsterPosition) {
+    const auto attackRange = static_cast<float>(row.Attack_Range);
+    return IsInMeleeRange(playerPosition, attackRange, monsterPosition) &&
+           DoesMeleeHit(row, playerPosition, LungeDestination(row, playerPosition, monsterPosition));
 }
 
-// As far from him as its arm gets, or he wouldn't see who strikes him: it steps back if it still gets at him
-// from there. Who steps back in time gets away: it doesn't follow him any farther.
-glm::vec3 LungeDestination(const MonsterRow& row, const glm::vec3& player, const glm::vec3& from) {
-    const glm::vec3 way(player.x - from.x, 0, player.z - from.z);
-    const float length = glm::length(way);
-    if (length == 0) return from;
-    const float left = std::clamp(length - row.StrikeRange(), -kMaxLunge, kMaxLunge);
-    const glm::vec3 end = MoveAlongGround(from, from + way * (left / length));
-    return left > 0 || DoesMeleeHit(row, player, end) ? end : from;
+// Returns where the monster moves during an attack: to where its arm just reaches the player, so that the
+// player sees all of it. If it is too near, it steps back, unless its strike would miss from there. The lunge
+// is short, so that players can dodge by stepping back in time.
+glm::vec3 LungeDestination(const MonsterRow& row, const glm::vec3& playerPosition,
+                           const glm::vec3& monsterPosition) {
+    const glm::vec3 toPlayer(playerPosition.x - monsterPosition.x, 0, playerPosition.z - monsterPosition.z);
+    const float distance = glm::length(toPlayer);
+    if (distance == 0) return monsterPosition;
+    const float lunge = std::clamp(distance - row.StrikeRange(), -kMaxLunge, kMaxLunge);
+    const glm::vec3 destination =
+        MoveAlongGround(monsterPosition, monsterPosition + toPlayer * (lunge / distance));
+    const bool movesForward = lunge > 0;
+    return movesForward || DoesMeleeHit(row, playerPosition, destination) ? destination : monsterPosition;
 }
 
-// Players squeeze into corners that are too narrow for monsters, and stand on what holds none: it goes where
-// it gets at them from, beside them, around or below. Where no way leads up to him, or down, it leaps from
-// there.
-std::optional<glm::vec3> FindAttackPosition(const MonsterRow& row, const glm::vec3& player,
-                                            const glm::vec3& from) {
-    constexpr float kAside = 8, kFar = 8, kHere = 0.2f, kAround = 3.5f, kBelow = 9;
-    std::optional<glm::vec3> through;  // him, if no other leap leads there
-    for (const float below : {0.0f, kBelow})
-        for (const glm::vec3& aside : {glm::vec3(0, -below, 0),
-                                       {kAround, -below, 0},
-                                       {-kAround, -below, 0},
-                                       {0, -below, kAround},
-                                       {0, -below, -kAround}}) {
-            const auto place = NearestGround(player + aside, kAside);
-            if (!place || glm::distance(*place, from) < kHere || !CanAttack(row, player, *place)) continue;
-            const NavPath way = FindPath(from, *place);
-            if (way.status == NavPath::Complete) return place;
-            if (way.status == NavPath::None) continue;
-            const glm::vec3 end = way.corners.back();
-            const bool isThere = glm::distance(end, from) < kHere;
-            if (!isThere && CanAttack(row, player, end)) return end;
-            const NavPath back = FindPath(*place, end);
-            const glm::vec3 landing = back.status == NavPath::None ? end : back.corners.back();
-            if (CanLeap(from, landing, kFar)) {
-                if (!LeadsThrough(from, landing, player)) return landing;
-                if (!through) through = landing;
-            } else if (!isThere && !through && CanLeap(end, landing, kFar)) {
-                return end;
-            }
+// Returns where the monster has to go next to attack the player, or nothing if it can't reach the player.
+//
+// Players can stand in narrow corners and on objects where monsters can't walk. The monster then attacks from
+// a position beside or below the player. If no path leads there, it walks to the end of the path and leaps to
+// the other level. Leaps through the player are the last resort.
+std::optional<glm::vec3> FindAttackPosition(const MonsterRow& row, const glm::vec3& playerPosition,
+                                            const glm::vec3& monsterPosition) {
+    constexpr float kGroundSearchRadius = 8;
+    constexpr float kMaxLeap = 8;
+    std::optional<glm::vec3> leapThroughPlayer;
+    for (const glm::vec3& offset : kAttackOffsets) {
+        const auto position = NearestGround(playerPosition + offset, kGroundSearchRadius);
+        if (!position || IsSamePosition(*position, monsterPosition)) continue;
+        if (!CanAttack(row, playerPosition, *position)) continue;
+
+        const NavPath path = FindPath(monsterPosition, *position);
+        if (path.status == NavPath::Complete) return position;
+        if (path.status == NavPath::None) continue;
+        const glm::vec3 pathEnd = path.corners.back();
+        const bool isAtPathEnd = IsSamePosition(pathEnd, monsterPosition);
+        if (!isAtPathEnd && CanAttack(row, playerPosition, pathEnd)) return pathEnd;
+
+        const glm::vec3 landing = FindLanding(*position, pathEnd);
+        if (CanLeap(monsterPosition, landing, kMaxLeap)) {
+            if (!PassesThroughPlayer(monsterPosition, landing, playerPosition)) return landing;
+            if (!leapThroughPlayer) leapThroughPlayer = landing;
+        } else if (!isAtPathEnd && !leapThroughPlayer && CanLeap(pathEnd, landing, kMaxLeap)) {
+            return pathEnd;
         }
-    return through;
+    }
+    return leapThroughPlayer;
 }
 
-// Up to another level, or down; over fences and through gates it doesn't.
-bool CanLeap(const glm::vec3& from, const glm::vec3& to, float farthest) {
-    constexpr float kLevel = 1.5f, kAbove = 3;
-    const float rise = std::abs(to.y - from.y), top = std::max(from.y, to.y) + kAbove;
-    const glm::vec3 start(from.x, top, from.z), way = glm::vec3(to.x, top, to.z) - start;
-    return rise > kLevel && rise < farthest && glm::length(way) < farthest &&
-           !CastRay(start, way, glm::length(way), Walls());
+// Returns whether a monster can leap from one position to another. Monsters leap only up or down to another
+// level, not over fences or through gates on the same level.
+bool CanLeap(const glm::vec3& from, const glm::vec3& to, float maxDistance) {
+    constexpr float kMinHeightDifference = 1.5f;
+    constexpr float kHeightAboveGround = 3;
+    const float heightDifference = std::abs(to.y - from.y);
+    const float leapHeight = std::max(from.y, to.y) + kHeightAboveGround;
+    const glm::vec3 start(from.x, leapHeight, from.z);
+    const glm::vec3 leap = glm::vec3(to.x, leapHeight, to.z) - start;
+    if (heightDifference <= kMinHeightDifference || heightDifference >= maxDistance) return false;
+    return glm::length(leap) < maxDistance && !IsBlocked(start, leap);
 }
 
-// On his nose he would see nothing but its belly; in front of him it would hold him in his corner.
-std::optional<glm::vec3> FindWhirlwindPosition(const MonsterRow& row, const glm::vec3& player,
-                                               const glm::vec3& from, float room) {
-    constexpr float kTurn = 50;  // degrees
-    const auto way = FindAttackPosition(row, player, from);
-    const glm::vec3 off(from.x - player.x, 0, from.z - player.z);
-    if (!way || glm::length(off) > room + 1) return way;
-    const auto round = [&](float turn) {
-        const glm::vec3 side = FromEuler({0, turn, 0}) * Normalised(off) * room;
-        return MoveAlongGround(from, glm::vec3(player.x, from.y, player.z) + side);
+// Returns where the monster moves next during a whirlwind attack: to the player, and then in a circle around
+// the player.
+//
+// The monster circles because directly in front of the player it would fill the screen, and would block the
+// player's way out of a corner. It turns left, or right if it gets farther there.
+std::optional<glm::vec3> FindWhirlwindPosition(const MonsterRow& row, const glm::vec3& playerPosition,
+                                               const glm::vec3& monsterPosition, float distanceToKeep) {
+    constexpr float kCircleStep = 50;  // degrees
+    const auto attackPosition = FindAttackPosition(row, playerPosition, monsterPosition);
+    const glm::vec3 fromPlayer(monsterPosition.x - playerPosition.x, 0, monsterPosition.z - playerPosition.z);
+    const bool isNearPlayer = glm::length(fromPlayer) <= distanceToKeep + 1;
+    if (!attackPosition || !isNearPlayer) return attackPosition;
+
+    const glm::vec3 circleCentre(playerPosition.x, monsterPosition.y, playerPosition.z);
+    const auto moveOnCircle = [&](float angle) {
+        const glm::vec3 offset = FromEuler({0, angle, 0}) * Normalised(fromPlayer) * distanceToKeep;
+        return MoveAlongGround(monsterPosition, circleCentre + offset);
     };
-    const glm::vec3 left = round(kTurn), right = round(-kTurn);
-    return glm::distance(from, right) > glm::distance(from, left) + 1 ? right : left;
+    const glm::vec3 left = moveOnCircle(kCircleStep);
+    const glm::vec3 right = moveOnCircle(-kCircleStep);
+    const bool isLeftBlocked =
+        glm::distance(monsterPosition, right) > glm::distance(monsterPosition, left) + 1;
+    return isLeftBlocked ? right : left;
 }
 
 }  // namespace PVE

@@ -1,4 +1,5 @@
-// Where monsters get at players. All places are feet.
+// Finds out whether monsters can reach players with their melee attacks, and from where. All positions are
+// those of the feet.
 #pragma once
 
 #include <glm/vec3.hpp>
@@ -12,23 +13,33 @@ namespace PVE {
 
 using MonsterRow = QivData::ZombieInfoTable::Info;
 
-// Not through walls or floors. It stretches and hops up to who stands higher, and gets at whatever of him it
-// sees.
-bool IsInMeleeRange(const glm::vec3& player, float range, const glm::vec3& from);
-bool DoesMeleeHit(const MonsterRow& row, const glm::vec3& player, const glm::vec3& from);  // as its arm lands
+// Returns whether the monster's arm reaches a part of the player's body without touching walls or floors. To
+// hit a player who stands higher, the monster stretches or hops.
+bool IsInMeleeRange(const glm::vec3& playerPosition, float range, const glm::vec3& monsterPosition);
 
-// Whether it lifts its arm for him, and where it lunges meanwhile.
-bool CanAttack(const MonsterRow& row, const glm::vec3& player, const glm::vec3& from);
-glm::vec3 LungeDestination(const MonsterRow& row, const glm::vec3& player, const glm::vec3& from);
-inline constexpr float kMaxLunge = 2.3f;  // the farthest
+// Returns whether a strike hits the player at the moment when it lands.
+bool DoesMeleeHit(const MonsterRow& row, const glm::vec3& playerPosition, const glm::vec3& monsterPosition);
 
-// Where to go next to strike him; none if it can't get at him. CanLeap says whether it leaps there.
-std::optional<glm::vec3> FindAttackPosition(const MonsterRow& row, const glm::vec3& player,
-                                            const glm::vec3& from);
-bool CanLeap(const glm::vec3& from, const glm::vec3& to, float farthest);
+// Returns whether the monster can start an attack: the player is near enough, and the strike hits after the
+// lunge.
+bool CanAttack(const MonsterRow& row, const glm::vec3& playerPosition, const glm::vec3& monsterPosition);
 
-// The same for who strikes all around: near him it goes on round him, with so much room between them.
-std::optional<glm::vec3> FindWhirlwindPosition(const MonsterRow& row, const glm::vec3& player,
-                                               const glm::vec3& from, float room);
+// Returns where the monster moves while it attacks, which is at most kMaxLunge away.
+glm::vec3 LungeDestination(const MonsterRow& row, const glm::vec3& playerPosition,
+                           const glm::vec3& monsterPosition);
+inline constexpr float kMaxLunge = 2.3f;
+
+// Returns where the monster has to go next to attack the player, or nothing if it can't get near enough. If
+// CanLeap() is true for that position, the monster leaps there.
+std::optional<glm::vec3> FindAttackPosition(const MonsterRow& row, const glm::vec3& playerPosition,
+                                            const glm::vec3& monsterPosition);
+
+// Returns whether a monster can leap between two levels of the map that are at most `maxDistance` apart.
+bool CanLeap(const glm::vec3& from, const glm::vec3& to, float maxDistance);
+
+// Like FindAttackPosition(), for a whirlwind attack: near the player, the monster circles around the player
+// at `distanceToKeep`.
+std::optional<glm::vec3> FindWhirlwindPosition(const MonsterRow& row, const glm::vec3& playerPosition,
+                                               const glm::vec3& monsterPosition, float distanceToKeep);
 
 }  // namespace PVE

@@ -32,34 +32,35 @@ namespace PVE {
 
 namespace {
 
-constexpr glm::vec3 kFarBelow{0, -1000, 0};  // where models wait
-constexpr float kTall = 1.9f;                // a figure of size 1
+constexpr glm::vec3 kUnusedModelPosition{0, -1000, 0};
 
-float Arc(float part) { return 4 * part * (1 - part); }  // of a throw's height, by the part of its way
+// The height of a jump: 0 at its start (progress 0) and end (progress 1), and 1 in the middle.
+float JumpCurve(float progress) { return 4 * progress * (1 - progress); }
 
 template <class T>
-Owned<NPC> MakeOne() {
+Owned<NPC> CreateMonster() {
     return Owned<NPC>(new T);
 }
 
-bool IsLocal(int playerIndex) {
+bool IsLocalPlayer(int playerIndex) {
     const auto client = Define::QivClient();
-    const auto* player = client ? client->GetGamePlayer() : nullptr;
-    const auto mine = player ? player->GetMy3rdPlayer() : nullptr;
-    return mine && mine->playerIndex == playerIndex;
+    const auto* gamePlayer = client ? client->GetGamePlayer() : nullptr;
+    const auto localPlayer = gamePlayer ? gamePlayer->GetMy3rdPlayer() : nullptr;
+    return localPlayer && localPlayer->playerIndex == playerIndex;
 }
 
 }  // namespace
 
+// Creates a monster of the class that a row of the zombie table names.
 Owned<NPC> NPC::Make(std::string_view scriptName) {
-    static constexpr std::pair<std::string_view, Owned<NPC> (*)()> kKinds[] = {
-        {"NormalZombieSyncObject", &MakeOne<NormalZombieSyncObject>},
-        {"ScoutZombieSyncObject", &MakeOne<ScoutZombieSyncObject>},
-        {"AssaultZombieSyncObject", &MakeOne<AssaultZombieSyncObject>},
-        {"TitanBossAi", &MakeOne<TitanBossAi>},
+    static constexpr std::pair<std::string_view, Owned<NPC> (*)()> kClasses[] = {
+        {"NormalZombieSyncObject", &CreateMonster<NormalZombieSyncObject>},
+        {"ScoutZombieSyncObject", &CreateMonster<ScoutZombieSyncObject>},
+        {"AssaultZombieSyncObject", &CreateMonster<AssaultZombieSyncObject>},
+        {"TitanBossAi", &CreateMonster<TitanBossAi>},
     };
-    for (const auto& [name, make] : kKinds)
-        if (name == scriptName) return make();
+    for (const auto& [className, create] : kClasses)
+        if (className == scriptName) return create();
     return nullptr;
 }
 
@@ -72,11 +73,11 @@ NPC::~NPC() {
 
 void NPC::Init() {
     const auto* table = QivData::GameData::getZombieInfoTable();
-    if (const auto* row = table ? table->GetItem(_id) : nullptr) {
-        _monsterData = row;
-        if (_fullHp <= 0) _fullHp = row->HP;
-        _hp = _fullHp;
-    }
+    const auto* row = table ? table->GetItem(_id) : nullptr;
+    if (!row) return;
+    _monsterData = row;
+    if (_fullHp <= 0) _fullHp = row->HP;
+    _hp = _fullHp;
 }
 
 void NPC::Update(const PlayerList& playerList, float dt) {
@@ -84,105 +85,135 @@ void NPC::Update(const PlayerList& playerList, float dt) {
     MoveModelToAgent(dt);
 }
 
-// ---- on the ground ----
+// ---- the navigation agent and the model ----
 
 glm::vec3 NPC::GetPos() const { return _navMeshAgent ? _navMeshAgent->NextPosition() : _pos; }
 
+// Puts the monster into the stage at its start position, with a navigation agent that is lent to it.
 void NPC::LinkModelToAgent(const Ref<NavAgent>& agent) {
     _navMeshAgent = agent;
-    agent->acceleration = static_cast<float>(_monsterData->Acceleration);
-    agent->speed = static_cast<float>(_monsterData->MoveSpeed);
-    agent->stoppingDistance = StoppingDistance();
-    agent->stopped = false;
-    agent->cornerClearance = std::max(BodyRadius() - agent->radius, 0.0f);
-    SceneObject& object = agent->Owner();
-    object.SetGlobal({_pos, FromEuler(_rot)});
-    object.SetActive(true);
-    agent->SetEnabled(true);
-    agent->Warp(_pos);
-    _modelOffset = {0, 0, 0};
-    _leapLength = _attackHopHeight = _up = 0;
-    _isInAir = false;
+    PlaceAgent();
     Define::SoundMgr().PlaySound(_monsterData->SpawnSound, _pos);
-    if (!_modelObj) return;
-    _modelObj->Owner().SetParent(&object, false);
-    _modelObj->Owner().SetLocal({});
-    _modelObj->Owner().SetActive(true);
+    if (_modelObj) ShowModel();
+}
+
+// Gives the agent the monster's speed and size, and moves it to the monster's start position.
+void NPC::PlaceAgent() {
+    _navMeshAgent->acceleration = static_cast<float>(_monsterData->Acceleration);
+    _navMeshAgent->speed = static_cast<float>(_monsterData->MoveSpeed);
+    _navMeshAgent->stoppingDistance = StoppingDistance();
+    _navMeshAgent->stopped = false;
+    _navMeshAgent->cornerClearance = std::max(BodyRadius() - _navMeshAgent->radius, 0.0f);
+    SceneObject& agentObject = _navMeshAgent->Owner();
+    agentObject.SetGlobal({_pos, FromEuler(_rot)});
+    agentObject.SetActive(true);
+    _navMeshAgent->SetEnabled(true);
+    _navMeshAgent->Warp(_pos);
+    _modelOffset = {0, 0, 0};
+    _leapLength = _attackHopHeight = _modelHeight = 0;
+    _isInAir = false;
+}
+
+// Attaches the model to the agent, and lets it rise out of the ground.
+void NPC::ShowModel() {
+    SceneObject& model = _modelObj->Owner();
+    model.SetParent(&_navMeshAgent->Owner(), false);
+    model.SetLocal({});
+    model.SetActive(true);
     _modelObj->PlayAirAnimation("");
     _modelObj->SetOpacity(1);
     SetEyesGlowing(true);
     PlaySpawnRise();
 }
 
-void NPC::SetEyesGlowing(bool areOpen) {
-    if (const auto eyes = _modelObj ? _modelObj->Owner().Find("eyes") : nullptr) eyes->SetActive(areOpen);
+void NPC::SetEyesGlowing(bool areGlowing) {
+    const auto eyes = _modelObj ? _modelObj->Owner().Find("eyes") : nullptr;
+    if (eyes) eyes->SetActive(areGlowing);
 }
 
-// Out of the ground.
+// Moves the model up from below the ground.
 void NPC::PlaySpawnRise() {
+    constexpr float kUnscaledModelHeight = 1.9f;
     SceneObject& model = _modelObj->Owner();
-    const auto known = model.Get<PositionTween>();
-    const auto way = known ? known : model.Add<PositionTween>();
-    way->from = {0, -kTall * ModelScale(), 0};
-    way->duration = 0.8f;
-    way->Restart();
+    const auto existingTween = model.Get<PositionTween>();
+    const auto tween = existingTween ? existingTween : model.Add<PositionTween>();
+    tween->from = {0, -kUnscaledModelHeight * ModelScale(), 0};
+    tween->duration = 0.8f;
+    tween->Restart();
 }
 
+// Takes the monster out of the stage, and keeps its model out of sight. The model becomes inactive, because
+// otherwise the hit boxes of all unused models would collide there.
 void NPC::UnLinkModelToAgent() {
     _navMeshAgent = nullptr;
     if (!_modelObj) return;
-    _modelObj->Owner().SetParent(nullptr);
-    _modelObj->Owner().SetLocal({kFarBelow});
-    _modelObj->Owner().SetActive(false);  // or the hit boxes of all that wait there would meet
+    SceneObject& model = _modelObj->Owner();
+    model.SetParent(nullptr);
+    model.SetLocal({kUnusedModelPosition});
+    model.SetActive(false);
 }
 
-void NPC::WarpAgent(const glm::vec3& place) {
-    const SceneObject& object = _navMeshAgent->Owner();
-    const glm::vec3 seen = object.Global().position + _modelOffset;
-    _navMeshAgent->Warp(place);
-    _modelOffset = seen - object.Global().position;
+// Moves the agent at once, but leaves the model where it is. MoveModelToAgent() lets it catch up.
+void NPC::WarpAgent(const glm::vec3& position) {
+    const SceneObject& agentObject = _navMeshAgent->Owner();
+    const glm::vec3 modelPosition = agentObject.Global().position + _modelOffset;
+    _navMeshAgent->Warp(position);
+    _modelOffset = modelPosition - agentObject.Global().position;
 }
 
-void NPC::Leap(const glm::vec3& place) {
-    const glm::vec3 way = place - GetPos();
-    _navMeshAgent->Owner().SetRotation(RotationFacing({way.x, 0, way.z}));
+// Starts a leap to a position on another level.
+void NPC::Leap(const glm::vec3& position) {
+    const glm::vec3 direction = position - GetPos();
+    _navMeshAgent->Owner().SetRotation(RotationFacing({direction.x, 0, direction.z}));
     Define::SoundMgr().PlaySound(_monsterData->JumpSound, GetPos());
-    WarpAgent(place);
+    WarpAgent(position);
     _leapLength = glm::length(_modelOffset);
-    _leapHeight = 3 + 0.4f * std::abs(_modelOffset.y);  // over the edge, not through it
+    _leapHeight =
+        3 + 0.4f * std::abs(_modelOffset.y);  // high enough to pass over the edge of the upper level
 }
 
-void NPC::MoveBy(const glm::vec3& way) {
-    const glm::vec3 place = _navMeshAgent->NextPosition();
-    _navMeshAgent->Owner().SetPosition(MoveAlongGround(place, place + way));
+void NPC::MoveBy(const glm::vec3& offset) {
+    const glm::vec3 position = _navMeshAgent->NextPosition();
+    _navMeshAgent->Owner().SetPosition(MoveAlongGround(position, position + offset));
 }
 
-// It only hurries or slows down: unless it leaps, nobody sees it fly, or walk backwards. The dead lie where
-// they fell.
-void NPC::MoveModelToAgent(float dt) {
-    constexpr float kHaste = 0.8f;  // of its speed
-    constexpr float kFlies = 12, kFalls = 30;
-    const float left = glm::length(_modelOffset);
-    if (!_modelObj || !_navMeshAgent || (left == 0 && _attackHopHeight == 0 && _up == 0)) return;
-    float up = _attackHopHeight * Arc(_modelObj->AnimationProgress());
-    if (left > 0 && (IsLeaping() || !_isDead)) {
-        const float step = (IsLeaping() ? kFlies : kHaste * static_cast<float>(_monsterData->MoveSpeed)) * dt;
-        const float part = std::max(1 - step / left, 0.0f);
-        _modelOffset *= part;
-        if (IsLeaping()) up = _leapHeight * Arc(std::min(left * part / _leapLength, 1.0f));
-        if (part == 0) _leapLength = 0;
+// Moves the model closer to its agent when the agent has been warped or has started a leap. The model catches
+// up slower than the monster walks, so that it never seems to walk backwards or to slide. Dead monsters stay
+// where they fell.
+void NPC::MoveModelToAgent(float deltaTime) {
+    constexpr float kCatchUpFactor = 0.8f;  // relative to the walking speed
+    constexpr float kLeapSpeed = 12;
+    constexpr float kFallSpeed = 30;
+    const float distance = glm::length(_modelOffset);
+    const bool isAtAgent = distance == 0 && _attackHopHeight == 0 && _modelHeight == 0;
+    if (!_modelObj || !_navMeshAgent || isAtAgent) return;
+
+    float height = _attackHopHeight * JumpCurve(_modelObj->AnimationProgress());
+    const bool canMove = IsLeaping() || !_isDead;
+    if (distance > 0 && canMove) {
+        const float walkSpeed = static_cast<float>(_monsterData->MoveSpeed);
+        const float speed = IsLeaping() ? kLeapSpeed : kCatchUpFactor * walkSpeed;
+        const float remaining = std::max(1 - speed * deltaTime / distance, 0.0f);  // fraction of the distance
+        _modelOffset *= remaining;
+        if (IsLeaping()) height = _leapHeight * JumpCurve(std::min(distance * remaining / _leapLength, 1.0f));
+        if (remaining == 0) _leapLength = 0;
     }
-    _up = std::max({up, _up - kFalls * dt, 0.0f});
+    _modelHeight = std::max({height, _modelHeight - kFallSpeed * deltaTime, 0.0f});
     UpdateAirAnimation();
     _modelObj->Owner().SetPosition(_navMeshAgent->Owner().Global().position + _modelOffset +
-                                   glm::vec3(0, _up, 0));
+                                   glm::vec3(0, _modelHeight, 0));
 }
 
+// Plays the animation of a leap or hop, and the sound when the monster lands.
 void NPC::UpdateAirAnimation() {
-    constexpr float kHops = 0.4f;  // less is a stretch
-    const bool isInAir = IsLeaping() || _up > kHops;
-    _modelObj->PlayAirAnimation(!isInAir || _isDead ? "" : IsLeaping() ? "Leap" : "Hop");
-    if (std::exchange(_isInAir, isInAir) && !isInAir) Define::SoundMgr().PlaySound("monster_lands", GetPos());
+    constexpr float kMinHopHeight = 0.4f;  // The monster only stretches if the model is lower.
+    const bool isInAir = IsLeaping() || _modelHeight > kMinHopHeight;
+    std::string clip;
+    if (isInAir && !_isDead) clip = IsLeaping() ? "Leap" : "Hop";
+    _modelObj->PlayAirAnimation(clip);
+    const bool hasLanded = _isInAir && !isInAir;
+    _isInAir = isInAir;
+    if (hasLanded) Define::SoundMgr().PlaySound("monster_lands", GetPos());
 }
 
 void NPC::SetEnalbeNaveMeshAgent(bool isEnable) {
@@ -190,19 +221,23 @@ void NPC::SetEnalbeNaveMeshAgent(bool isEnable) {
 }
 
 float NPC::ModelScale() const {
-    const auto body = _modelObj ? _modelObj->_Animator : nullptr;
-    return body ? body->Owner().Local().scale.x : 1;
-}
-float NPC::BodyRadius() const {
-    constexpr float kShoulder = 0.55f;  // of a figure of size 1
-    return kShoulder * ModelScale();
+    const auto animator = _modelObj ? _modelObj->_Animator : nullptr;
+    return animator ? animator->Owner().Local().scale.x : 1;
 }
 
+float NPC::BodyRadius() const {
+    constexpr float kUnscaledBodyRadius = 0.55f;
+    return kUnscaledBodyRadius * ModelScale();
+}
+
+// Returns the distance at which the monster can still strike a player, who sees all of it from there.
 float NPC::DistanceToKeep() const { return 0.94f * _monsterData->StrikeRange(); }
+
 float NPC::StoppingDistance() const { return 2 * _navMeshAgent->radius; }
 
-// ---- what all kinds share ----
+// ---- all monsters ----
 
+// Creates the monster's own state objects. All monsters die in the same way.
 template <class Search, class Move, class Attack, class Idle>
 void NormalZombieSyncObject::SetStates() {
     _stateList = {{eAiState::idle, std::make_shared<Idle>()},
@@ -230,6 +265,7 @@ void NormalZombieSyncObject::Init() {
     ModelResourceLoad();
 }
 
+// Takes a model from the model factory, and keeps it inactive until the monster enters its stage.
 void NormalZombieSyncObject::ModelResourceLoad() {
     if (!_monsterData) return QivLog::LogError("data is null");
     const auto model = Define::QivGVModelFactory().CreateAndGetZombie(_monsterData->BundleName);
@@ -240,9 +276,10 @@ void NormalZombieSyncObject::ModelResourceLoad() {
     _modelObj->Init();
     _modelObj->InitHitBox(_uid);
     _modelObj->SetAniEvent(_OnModelEvent);
-    _modelObj->Owner().SetActive(false);  // until it is met
+    _modelObj->Owner().SetActive(false);
 }
 
+// Leaves the current state and enters another one. `sync` is the server's order that caused this, or null.
 void NormalZombieSyncObject::ChangeState(eAiState aiState, const Sync& sync) {
     const auto next = std::ranges::find(_stateList, aiState, &ZombieStateInfo::stateFlag);
     if (next == _stateList.end()) return;
@@ -251,31 +288,39 @@ void NormalZombieSyncObject::ChangeState(eAiState aiState, const Sync& sync) {
     _curState->Enter(*this, sync);
 }
 
+// Executes an order to move, attack or die, which all clients receive from the server.
 void NormalZombieSyncObject::SyncFrameState(eSyncFrameEvent event, const Sync& sync) {
     if (_isDead) return;
-    if (event == eSyncFrameEvent::move && !_curState->HandleMove(static_cast<const SyncMove&>(*sync)))
-        ChangeState(eAiState::move, sync);
+    if (event == eSyncFrameEvent::move) {
+        const bool isHandled = _curState->HandleMove(static_cast<const SyncMove&>(*sync));
+        if (!isHandled) ChangeState(eAiState::move, sync);
+    }
     if (event == eSyncFrameEvent::attack) ChangeState(eAiState::attack, sync);
     if (event == eSyncFrameEvent::dead) ChangeState(eAiState::dead, sync);
 }
 
+// Executes the host's decision to attack.
 void NormalZombieSyncObject::SetState(const Sync& sync) {
-    const auto* change = dynamic_cast<const SyncState*>(sync.get());
-    if (change &&
-        (change->_state == MonsterAction::kStrike || change->_state == MonsterAction::kStrikeInPassing))
-        QueueAttack();
+    const auto* decision = dynamic_cast<const SyncState*>(sync.get());
+    if (!decision) return;
+    const bool isAttack =
+        decision->_state == MonsterAction::kStrike || decision->_state == MonsterAction::kStrikeInPassing;
+    if (isAttack) QueueAttack();
 }
 
+// Orders an attack on the monster's target for the current frame. Without a further delay, the strike lands
+// equally long after the host's decision on all clients.
 void NormalZombieSyncObject::QueueAttack() {
     auto& manager = Manager::Instance();
     manager.AddSyncInfo(std::make_shared<SyncAttack>(_uid, manager._gameFrame, targetIndex));
 }
 
-void NormalZombieSyncObject::Play(int ani, float speed) {
-    if (_modelObj) _modelObj->PlayAnimation(_zombieAniname[ani], speed);
+void NormalZombieSyncObject::Play(int animation, float speed) {
+    if (_modelObj) _modelObj->PlayAnimation(_zombieAniname[animation], speed);
 }
-bool NormalZombieSyncObject::IsPlaying(int ani) const {
-    return _modelObj && _modelObj->IsPlayAnimationClip(_zombieAniname[ani]);
+
+bool NormalZombieSyncObject::IsPlaying(int animation) const {
+    return _modelObj && _modelObj->IsPlayAnimationClip(_zombieAniname[animation]);
 }
 
 void NormalZombieSyncObject::MoveStart() {
@@ -288,10 +333,11 @@ void NormalZombieSyncObject::Attack() {
     Play(kAttack);
 }
 
+// Lets the monster fall. Its eyes stop glowing, so that players notice that it is dead and stop shooting.
 void NormalZombieSyncObject::Dead() {
     Define::SoundMgr().PlaySound(_monsterData->DieSound, GetPos());
     Play(kDeath);
-    SetEyesGlowing(false);  // or one shoots on
+    SetEyesGlowing(false);
     if (_modelObj) _modelObj->Release();
     _isDead = true;
 }
@@ -300,48 +346,60 @@ void NormalZombieSyncObject::Destroy() { Manager::Instance().DeactiveNPC(_uid); 
 
 // ---- being hit ----
 
+// Shows a hit that the server reports. The blood of the local player's hits isn't shown again, because it was
+// shown when the shot was fired.
 void NormalZombieSyncObject::Hit(int index, int /*damage*/, const std::vector<std::uint8_t>& hitList) {
     const auto sounds = DataUtil::StringToList(_monsterData->HitSound);
-    if (!sounds.empty())
-        Define::SoundMgr().PlaySound(sounds[Random::Instance().NextInt(0, static_cast<int>(sounds.size()))],
-                                     GetPos());
+    if (!sounds.empty()) {
+        const int soundIndex = Random::Instance().NextInt(0, static_cast<int>(sounds.size()));
+        Define::SoundMgr().PlaySound(sounds[soundIndex], GetPos());
+    }
     Player* const player = Manager::Instance().GetPlayer(index);
     if (!player) return;
     attacker = index;
-    player->_unseenUntil = 0;
-    if (IsLocal(index)) return;  // one's own shots have drawn blood already
-    for (const std::uint8_t hit : hitList) SpawnBloodEffect(player->GetPos(), static_cast<eHitBoxType>(hit));
+    player->_unseenUntil = 0;  // Players lose their protection after a respawn as soon as they attack.
+    if (IsLocalPlayer(index)) return;
+    for (const std::uint8_t hitBox : hitList)
+        SpawnBloodEffect(player->GetPos(), static_cast<eHitBoxType>(hitBox));
 }
 
 void NormalZombieSyncObject::SpawnBloodEffect(const glm::vec3& attackPos, eHitBoxType hitBox) {
     if (!_modelObj) return;
-    const auto box = _modelObj->GetHitBox(hitBox);
-    const glm::vec3 hitPos = (box ? box->Owner() : _modelObj->Owner()).Global().position;
+    const auto hitBoxComponent = _modelObj->GetHitBox(hitBox);
+    const SceneObject& hitObject = hitBoxComponent ? hitBoxComponent->Owner() : _modelObj->Owner();
+    const glm::vec3 hitPos = hitObject.Global().position;
     SpawnBlood(hitPos, hitPos - attackPos, hitBox == eHitBoxType::Body);
 }
+
 void NormalZombieSyncObject::SpawnBloodEffect(const glm::vec3& attackPos, const glm::vec3& hitPos) {
     SpawnBlood(hitPos, hitPos - attackPos, false);
 }
 
-// On what stands behind it, else on the ground.
+// Shows blood that sprays from a hit, and a decal on the wall behind the monster, or on the ground if no wall
+// is near. From hits in the body, the blood on the ground falls towards the attacker.
 void NormalZombieSyncObject::SpawnBlood(const glm::vec3& hitPos, const glm::vec3& dir, bool isBody) {
-    constexpr float kReach = 4.5f;
-    Define::EffectManager().Spawn(eEventName::Zombie_BloodImpact, hitPos, RotationFacing(dir), 3);
-    if (SpawnBloodDecal(hitPos, dir, kReach)) return;
-    const glm::vec3 aside =
-        Normalised(dir) * (isBody ? -1.0f : 1.0f) * Random::Instance().NextFloat(0.1f, 0.7f);
-    SpawnBloodDecal(hitPos, glm::vec3(0, -1, 0) + aside, kReach);
+    constexpr float kEffectTime = 3;
+    constexpr float kMaxDecalDistance = 4.5f;
+    Define::EffectManager().Spawn(eEventName::Zombie_BloodImpact, hitPos, RotationFacing(dir), kEffectTime);
+    if (SpawnBloodDecal(hitPos, dir, kMaxDecalDistance)) return;
+    const float side = isBody ? -1.0f : 1.0f;
+    const glm::vec3 sideways = Normalised(dir) * side * Random::Instance().NextFloat(0.1f, 0.7f);
+    SpawnBloodDecal(hitPos, glm::vec3(0, -1, 0) + sideways, kMaxDecalDistance);
 }
 
+// Puts a blood decal of random kind, rotation and size on the first wall or floor in a direction. Returns
+// false if there is none within the distance.
 bool NormalZombieSyncObject::SpawnBloodDecal(const glm::vec3& hitPos, const glm::vec3& dir, float dist) {
+    constexpr float kDecalTime = 8;
+    constexpr float kDistanceToWall = 0.01f;  // keeps the decal visible in front of the wall
     const engine::Hit wall = CastRay(hitPos, dir, dist, World::current->layers.Mask({"WorldModel"}));
     if (!wall) return false;
     Random& random = Random::Instance();
-    Define::EffectManager().Spawn(
-        random.NextInt(0, 2) ? eEventName::Zombie_BloodMark1 : eEventName::Zombie_BloodMark2,
-        wall.point + wall.normal * 0.01f,
-        RotationFacing(wall.normal) * AxisAngle({0, 0, 1}, random.NextFloat(0, 360)), 8,
-        glm::vec3(random.NextFloat(1, 2.5f)));
+    const auto decal = random.NextInt(0, 2) ? eEventName::Zombie_BloodMark1 : eEventName::Zombie_BloodMark2;
+    const glm::vec3 position = wall.point + wall.normal * kDistanceToWall;
+    const glm::quat rotation = RotationFacing(wall.normal) * AxisAngle({0, 0, 1}, random.NextFloat(0, 360));
+    const glm::vec3 scale(random.NextFloat(1, 2.5f));
+    Define::EffectManager().Spawn(decal, position, rotation, kDecalTime, scale);
     return true;
 }
 
@@ -365,30 +423,42 @@ void AssaultZombieSyncObject::Init() {
               IdleScoutZombieState>();
     _damageMeter = {{0, 0}, {1, 0}, {2, 0}, {3, 0}};
     _damageStack.clear();
-    const int step = std::clamp(_fullHp / 5, 1, 3000);  // the weak look around, too, before they fall
-    for (int i = 1; i <= 30; ++i) _damageStack.push_back(i * step);
+    // Weak monsters have lower thresholds, so that they also change their target before they die.
+    constexpr int kThresholdCount = 30;
+    const int damagePerStep = std::clamp(_fullHp / 5, 1, 3000);
+    for (int i = 1; i <= kThresholdCount; ++i) _damageStack.push_back(i * damagePerStep);
     _totalDamage = _curStep = 0;
 }
 
+// Also counts the damage of each player, who may become the monster's next target.
 void AssaultZombieSyncObject::Hit(int index, int damage, const std::vector<std::uint8_t>& hitList) {
     NormalZombieSyncObject::Hit(index, damage, hitList);
-    const auto dealt = _damageMeter.find(index);
-    if (dealt == _damageMeter.end() || !Manager::Instance().GetPlayer(index)) return;
-    dealt->second += damage;
+    const auto playerDamage = _damageMeter.find(index);
+    if (playerDamage == _damageMeter.end() || !Manager::Instance().GetPlayer(index)) return;
+    playerDamage->second += damage;
     _totalDamage += damage;
 }
 
+// Returns the index of the player who has dealt the most damage to the monster, or -1 before the first hit.
 int AssaultZombieSyncObject::GetTopDamagePlayer() const {
-    int top = -1, most = 0;
-    for (const auto& [player, damage] : _damageMeter)
-        if (damage > most) top = player, most = damage;
-    return top;
+    int topPlayer = -1;
+    int topDamage = 0;
+    for (const auto& [playerIndex, damage] : _damageMeter) {
+        if (damage <= topDamage) continue;
+        topPlayer = playerIndex;
+        topDamage = damage;
+    }
+    return topPlayer;
 }
 
+// Finds the highest threshold that the total damage exceeds. Returns whether it is another one than before.
 bool AssaultZombieSyncObject::UpdateStep() {
-    const auto passed = std::ranges::lower_bound(_damageStack, _totalDamage) - _damageStack.begin();
-    const int step = std::max(static_cast<int>(passed) - 1, 0);
-    return std::exchange(_curStep, step) != step;
+    const auto firstNotExceeded = std::ranges::lower_bound(_damageStack, _totalDamage);
+    const auto exceededCount = static_cast<int>(firstNotExceeded - _damageStack.begin());
+    const int step = std::max(exceededCount - 1, 0);
+    const bool hasChanged = step != _curStep;
+    _curStep = step;
+    return hasChanged;
 }
 
 // ---- the boss ----
@@ -397,32 +467,35 @@ void TitanBossAi::Init() {
     AssaultZombieSyncObject::Init();
     SetStates<TitanSearchState, TitanMoveState, AttackZomebieState, IdleScoutZombieState>();
     _zombieAniname[kWalk] = "Walk1";
-    _damageStack = {60, 40};
+    _damageStack = {60, 40};  // percent of full health
     _movingAttackRatio = {20, 40, 80};
     _bossState = eBossState::normal;
     _OnModelEvent = [this](DisplayAttribute& model, eEffectEvent type) { PlayEffectEvnet(model, type); };
     if (_modelObj) _modelObj->SetAniEvent(_OnModelEvent);
 }
 
+// Ignores orders to strike during a whirlwind.
 void TitanBossAi::SyncFrameState(eSyncFrameEvent event, const Sync& sync) {
-    if (event == eSyncFrameEvent::attack && _bossState == eBossState::moveingAttack) return;
+    if (event == eSyncFrameEvent::attack && IsWhirling()) return;
     AssaultZombieSyncObject::SyncFrameState(event, sync);
 }
 
+// Executes the host's decision to strike, or to start or end a whirlwind.
 void TitanBossAi::SetState(const Sync& sync) {
-    const auto* change = dynamic_cast<const SyncState*>(sync.get());
-    if (!change) return;
-    if (change->_state == MonsterAction::kStrike) return QueueAttack();
-    SyncMonsterState(change->_state);
+    const auto* decision = dynamic_cast<const SyncState*>(sync.get());
+    if (!decision) return;
+    if (decision->_state == MonsterAction::kStrike) return QueueAttack();
+    SyncMonsterState(decision->_state);
 }
 
 void TitanBossAi::SyncMonsterState(std::int16_t state) {
-    const auto next = static_cast<eBossState>(state);
-    if (_bossState == eBossState::moveingAttack && next == eBossState::normal) {
+    const auto newState = static_cast<eBossState>(state);
+    const bool endsWhirlwind = IsWhirling() && newState == eBossState::normal;
+    if (endsWhirlwind) {
         EndWhirlwind();
         Play(movingEnd);
     }
-    _bossState = next;
+    _bossState = newState;
 }
 
 void TitanBossAi::Dead() {
@@ -430,14 +503,18 @@ void TitanBossAi::Dead() {
     EndWhirlwind();
 }
 
-// It whirls a little nearer, or one step back saved him from all of it.
+// Returns a shorter distance during a whirlwind, so that players can't escape it with a single step back.
 float TitanBossAi::DistanceToKeep() const {
-    return (_bossState == eBossState::moveingAttack ? 0.9f : 1) * AssaultZombieSyncObject::DistanceToKeep();
+    const float factor = IsWhirling() ? 0.9f : 1;
+    return factor * AssaultZombieSyncObject::DistanceToKeep();
 }
 
+// Starts the whirlwind's animation if one was decided, and otherwise walks. The animator continues from
+// movingStart to movingAttack by itself.
 void TitanBossAi::MoveStart() {
-    if (_bossState != eBossState::moveingAttack) return AssaultZombieSyncObject::MoveStart();
-    if (!IsPlaying(movingAttack)) Play(movingStart, 2);  // which leads on to it
+    constexpr float kStartAnimationSpeed = 2;
+    if (!IsWhirling()) return AssaultZombieSyncObject::MoveStart();
+    if (!IsPlaying(movingAttack)) Play(movingStart, kStartAnimationSpeed);
 }
 
 void TitanBossAi::Hit(int index, int damage, const std::vector<std::uint8_t>& hitList) {
@@ -445,36 +522,43 @@ void TitanBossAi::Hit(int index, int damage, const std::vector<std::uint8_t>& hi
     UpdateStep();
 }
 
+// Chooses the whirlwind's chance by the boss's health: that of the last threshold below the health. The boss
+// doesn't change its target by damage, so this always returns false.
 bool TitanBossAi::UpdateStep() {
-    const double percent = RoundHalfToEven(_hp * 100.0 / std::max(_fullHp, 1) * 100) / 100;
+    const double healthPercent = RoundHalfToEven(_hp * 100.0 / std::max(_fullHp, 1) * 100) / 100;
     _curStep = 0;
     for (std::size_t step = 0; step < _damageStack.size(); ++step)
-        if (_damageStack[step] < percent) _curStep = static_cast<int>(step);
+        if (_damageStack[step] < healthPercent) _curStep = static_cast<int>(step);
     return false;
 }
 
 bool TitanBossAi::IsMovingAttack() const {
-    return Random::Instance().NextInt(0, 100) < _movingAttackRatio[_curStep];
+    const int percent = Random::Instance().NextInt(0, 100);
+    return percent < _movingAttackRatio[_curStep];
 }
 
-// The clips say when the wind rises, blows and ends.
+// Shows the whirlwind's effects when the events of the animation clips ask for them.
 void TitanBossAi::PlayEffectEvnet(DisplayAttribute& model, eEffectEvent type) {
+    constexpr float kStartEffectTime = 999;  // seconds; the next event ends it earlier
+    constexpr float kUntilDespawned = -1;
     const Ref<SceneObject> body = &model._Animator->Owner();
-    const auto blow = [&](eEventName effect, float seconds) {
+    const auto replaceEffect = [&](eEventName effect, float seconds) {
         EndWhirlwind();
         _currentEffectKey = Define::EffectManager().Spawn(effect, body, seconds);
         _curEffectEvent = type;
     };
     if (type == eEffectEvent::Elite_Whirlwind_start) {
-        blow(eEventName::Elite_Whirlwind_start, 999);
+        replaceEffect(eEventName::Elite_Whirlwind_start, kStartEffectTime);
         Define::SoundMgr().PlaySound("bossskill_ready", body, true);
     } else if (type == eEffectEvent::Elite_Whirlwind_play) {
-        if (_curEffectEvent != type) blow(eEventName::Elite_Whirlwind_play, -1);
+        const bool isPlaying = _curEffectEvent == type;  // The clip is a loop, and repeats its event.
+        if (!isPlaying) replaceEffect(eEventName::Elite_Whirlwind_play, kUntilDespawned);
     } else if (type == eEffectEvent::Elite_Whirlwind_stop) {
         EndWhirlwind();
     }
 }
 
+// Removes the whirlwind's visible effect.
 void TitanBossAi::EndWhirlwind() {
     if (_currentEffectKey != -1) Define::EffectManager().Despawn(_currentEffectKey, true);
     _currentEffectKey = -1;

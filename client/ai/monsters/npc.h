@@ -1,4 +1,4 @@
-// The monsters of a raid. A row of the zombie table names the class of each.
+// The monsters of a raid. The zombie table names the class of each kind in its column ScriptName.
 #pragma once
 
 #include <array>
@@ -21,6 +21,8 @@ namespace QivData::ZombieInfoTable {
 struct Info;
 }
 class DisplayAttribute;
+
+// Effects that animation clips start and stop. All of them belong to the boss's whirlwind attack.
 enum class eEffectEvent : int {
     None = -1,
     Elite_Whirlwind_start,
@@ -35,12 +37,13 @@ enum class eAiState : int { none = -1, idle, search, move, attack, hit, dead };
 
 using NPCModelEvent = std::function<void(DisplayAttribute& model, eEffectEvent type)>;
 
+// A monster. While it takes part in a stage, it has a navigation agent, which its visible model follows.
 class NPC : public SyncObject {
 public:
     NPC();
     ~NPC() override;
 
-    static engine::Owned<NPC> Make(std::string_view scriptName);  // none if there is no such class
+    static engine::Owned<NPC> Make(std::string_view scriptName);  // null for an unknown class name
 
     void Init() override;
     void Update(const PlayerList& playerList, float dt) override;
@@ -52,43 +55,48 @@ public:
     void LinkModelToAgent(const engine::Ref<engine::NavAgent>& agent);
     void UnLinkModelToAgent();
     void SetEnalbeNaveMeshAgent(bool isEnable);
-    void WarpAgent(const glm::vec3& place);  // at once; one sees it get there on its feet
-    void Leap(const glm::vec3& place);       // one sees it fly there
+    void WarpAgent(const glm::vec3& position);  // moves the agent at once; the model walks after it
+    void Leap(const glm::vec3& position);       // moves the agent at once; the model flies after it
     bool IsLeaping() const { return _leapLength > 0; }
-    void MoveBy(const glm::vec3& way);  // as far as there is ground
-    void PlaySpawnRise();
-    void SetEyesGlowing(bool areOpen);       // they glow
-    float ModelScale() const;                // of its figure
-    float BodyRadius() const;                // from its middle to where others may stand
-    virtual float DistanceToKeep() const;    // its arm gets there, and he sees all of it
-    virtual float StoppingDistance() const;  // of whom it goes to
+    void MoveBy(const glm::vec3& offset);  // stops where the ground ends
+    void PlaySpawnRise();                  // shows the monster rising out of the ground
+    void SetEyesGlowing(bool areGlowing);
+    float ModelScale() const;
+    float BodyRadius() const;
+    virtual float DistanceToKeep() const;    // from players, so that they see the whole monster
+    virtual float StoppingDistance() const;  // from the destination of a long walk
 
-    engine::Ref<engine::NavAgent> _navMeshAgent;  // lent while it takes part
-    int _id = 0;                                  // its row
+    engine::Ref<engine::NavAgent> _navMeshAgent;  // null while the monster takes no part in a stage
+    int _id = 0;                                  // the id of its row in the zombie table
     bool _isDead = false;
     engine::Ref<DisplayAttribute> _modelObj;
     std::shared_ptr<BaseAiState> _curState;
-    const QivData::ZombieInfoTable::Info* _monsterData = nullptr;
-    int _hp = -1, _fullHp = -1;  // as the server says; else as its row does
-    int _stageIndex = 0, _spawnIndex = 0;
+    const QivData::ZombieInfoTable::Info* _monsterData = nullptr;  // the row _id of the zombie table
+    int _hp = -1;
+    int _fullHp = -1;  // set by the server; otherwise Init() takes it from the zombie table
+    int _stageIndex = 0;
+    int _spawnIndex = 0;  // the spawn point's number
     NPCModelEvent _OnModelEvent;
-    bool _isAttacking = false;   // so long it doesn't keep its distance
-    float _attackHopHeight = 0;  // so high as it strikes
+    bool _isAttacking = false;   // the monster may come nearer to players than DistanceToKeep()
+    float _attackHopHeight = 0;  // how high it hops during the current attack
 
 private:
-    void MoveModelToAgent(float dt);
+    void PlaceAgent();
+    void ShowModel();
+    void MoveModelToAgent(float deltaTime);
     void UpdateAirAnimation();
 
-    glm::vec3 _modelOffset{0};  // from where it is to where one sees it
-    float _leapLength = 0;      // how far it leaps; 0 on the ground
-    float _leapHeight = 0;      // so high above the straight way
-    float _up = 0;              // so high one sees it above its way
-    bool _isInAir = false;      // it leaps, or hops as it strikes
+    glm::vec3 _modelOffset{0};  // from the agent to the model; shrinks until the model has caught up
+    float _modelHeight = 0;     // how far a leap or hop has lifted the model
+    float _leapLength = 0;      // 0 if the monster isn't leaping
+    float _leapHeight = 0;      // at the highest point of the leap
+    bool _isInAir = false;
 };
 
+// The common features of all monsters. Monsters of this class attack any player they meet.
 class NormalZombieSyncObject : public NPC {
 public:
-    enum eAni : int { kIdle, kSearch, kWalk, kAttack, kHit, kDeath, kAnis = 9 };
+    enum eAni : int { kIdle, kSearch, kWalk, kAttack, kHit, kDeath, kAnimationCount = 9 };  // see eBossAni
     struct ZombieStateInfo {
         eAiState stateFlag = eAiState::none;
         std::shared_ptr<BaseAiState> state;
@@ -100,13 +108,14 @@ public:
     void InitState() override { ChangeState(eAiState::idle, nullptr); }
     void SyncFrameState(eSyncFrameEvent event, const Sync& sync) override;
     virtual void MoveStart();
+    // `index` is the attacker's, and `hitList` holds an eHitBoxType for each bullet that hit.
     virtual void Hit(int index, int damage, const std::vector<std::uint8_t>& hitList);
     virtual void SyncMonsterState(std::int16_t) {}
     void SetState(const Sync& sync) override;
 
     void ChangeState(eAiState aiState, const Sync& sync);
-    void Play(int ani, float speed = 1);
-    bool IsPlaying(int ani) const;
+    void Play(int animation, float speed = 1);  // an eAni or eBossAni
+    bool IsPlaying(int animation) const;
     void SetIdle() { Play(kIdle); }
     void Attack();
     void UpdateDead() { ChangeState(eAiState::dead, nullptr); }
@@ -115,51 +124,55 @@ public:
     void SpawnBloodEffect(const glm::vec3& attackPos, eHitBoxType hitBox);
     void SpawnBloodEffect(const glm::vec3& attackPos, const glm::vec3& hitPos);
 
-    int targetIndex = -1;  // the player it is after
-    int attacker = -1;     // who hurt it last
+    int targetIndex = -1;  // the index of the player whom the monster chases, or -1
+    int attacker = -1;     // the index of the player who hit the monster last, or -1
 
 protected:
     template <class Search, class Move, class Attack, class Idle>
     void SetStates();
     void ModelResourceLoad();
-    void QueueAttack();  // on its target, at once: so it lands on all screens as long after the order
+    void QueueAttack();
     void SpawnBlood(const glm::vec3& hitPos, const glm::vec3& dir, bool isBody);
     bool SpawnBloodDecal(const glm::vec3& hitPos, const glm::vec3& dir, float dist);
 
     std::vector<ZombieStateInfo> _stateList;
-    std::array<std::string, kAnis> _zombieAniname;
+    std::array<std::string, kAnimationCount> _zombieAniname;  // animator states, by eAni and eBossAni
 };
 
-class ScoutZombieSyncObject : public NormalZombieSyncObject {  // turns on whoever hurt it last
+// Chases the player who hit it last.
+class ScoutZombieSyncObject : public NormalZombieSyncObject {
 public:
     void Init() override;
     void Hit(int index, int damage, const std::vector<std::uint8_t>& hitList) override;
 };
 
-class AssaultZombieSyncObject : public NormalZombieSyncObject {  // turns on whoever hurt it most
+// Chases the player who has dealt the most damage to it.
+class AssaultZombieSyncObject : public NormalZombieSyncObject {
 public:
     void Init() override;
     void Hit(int index, int damage, const std::vector<std::uint8_t>& hitList) override;
-    virtual bool UpdateStep();  // whether it has taken so much more that it looks around again
+    virtual bool UpdateStep();  // returns true if enough damage was dealt to choose a new target
     int GetTopDamagePlayer() const;
 
 protected:
-    std::map<int, int> _damageMeter;  // by player
-    std::vector<int> _damageStack;
-    int _totalDamage = 0, _curStep = 0;
+    std::map<int, int> _damageMeter;  // damage dealt, by player index
+    std::vector<int> _damageStack;    // thresholds of total damage at which the monster chooses a new target
+    int _totalDamage = 0;
+    int _curStep = 0;  // an index into _damageStack
 };
 
-class TitanBossAi : public AssaultZombieSyncObject {  // now and then it whirls, and hits all around it
+// The boss. Sometimes it starts a whirlwind attack, which hits all players near it again and again.
+class TitanBossAi : public AssaultZombieSyncObject {
 public:
     enum class eBossState : int {
         none = -1,
         normal,
         normalAttack,
-        moveingAttack,
+        moveingAttack,  // the whirlwind
         missileReady,
         missileAttack
     };
-    enum eBossAni : int { movingStart = kDeath + 1, movingAttack, movingEnd };
+    enum eBossAni : int { movingStart = kDeath + 1, movingAttack, movingEnd };  // for the whirlwind
 
     void Init() override;
     void SyncFrameState(eSyncFrameEvent event, const Sync& sync) override;
@@ -171,7 +184,8 @@ public:
     float DistanceToKeep() const override;
     float StoppingDistance() const override { return DistanceToKeep(); }
     bool UpdateStep() override;
-    bool IsMovingAttack() const;  // chance decides; what it has left of its health weighs in
+    bool IsWhirling() const { return _bossState == eBossState::moveingAttack; }
+    bool IsMovingAttack() const;  // decides by chance whether the next attack is a whirlwind
     void PlayEffectEvnet(DisplayAttribute& model, eEffectEvent type);
 
     eBossState _bossState = eBossState::none;
@@ -179,8 +193,8 @@ public:
 private:
     void EndWhirlwind();
 
-    std::vector<int> _movingAttackRatio;  // percent, by step
-    int _currentEffectKey = -1;
+    std::vector<int> _movingAttackRatio;  // the whirlwind's chance in percent, by _curStep
+    int _currentEffectKey = -1;           // the id of the whirlwind's visible effect, or -1
     eEffectEvent _curEffectEvent = eEffectEvent::None;
 };
 

@@ -23,68 +23,87 @@ namespace PVE {
 
 namespace {
 
-constexpr float kStray = 2;  // a target may go so far before its follower turns after it
+constexpr float kMaxTargetMovement = 2;  // If the target has moved farther, its pursuer needs a new path.
 
 double Now() { return World::current->clock.gameTime; }
 
-// Figures walk a little behind their players. Where one is oneself one knows better.
-glm::vec3 PlaceOf(const Game3rdPlayer& player) {
-    const auto me = PVEMode::Current()->GetGamePlayer();
-    return me->GetPlayerIndex() == player.playerIndex ? me->Owner().Global().position : player.GetPos();
+// Returns where a player is. Other players' models follow their real positions with a delay, but the position
+// of the local player is exact.
+glm::vec3 PositionOf(const Game3rdPlayer& player) {
+    const auto localPlayer = PVEMode::Current()->GetGamePlayer();
+    const bool isLocal = localPlayer->GetPlayerIndex() == player.playerIndex;
+    return isLocal ? localPlayer->Owner().Global().position : player.GetPos();
 }
 
 }  // namespace
 
 void BaseZombieState::Enter(NPC& npc, const Sync& /*sync*/) {
     _subject = dynamic_cast<NormalZombieSyncObject*>(&npc);
-    _enteredAt = Now();
+    _enterTime = Now();
 }
 
 NavAgent& BaseZombieState::Agent() const { return *_subject->_navMeshAgent; }
-double BaseZombieState::TimeInState() const { return Now() - _enteredAt; }
+double BaseZombieState::TimeInState() const { return Now() - _enterTime; }
 
+// Returns a player whom monsters can attack. Returns null for an invalid index, for players who are dead or
+// have left, and for players who are protected because they have just respawned.
 Game3rdPlayer* BaseZombieState::FindAlivePlayer(const PlayerList& playerList, int index) {
     if (index < 0 || index >= static_cast<int>(playerList.size())) return nullptr;
-    const auto& figure = playerList[index]->_g3p;
-    return figure && !figure->IsDead && Now() >= playerList[index]->_unseenUntil ? figure.Get() : nullptr;
+    const auto& player = playerList[index]->_g3p;
+    const bool isProtected = Now() < playerList[index]->_unseenUntil;
+    return player && !player->IsDead && !isProtected ? player.Get() : nullptr;
 }
 
 bool BaseZombieState::IsNear(const Game3rdPlayer& player, float range) const {
     return glm::distance(player.GetPos(), Agent().NextPosition()) < range;
 }
+
 bool BaseZombieState::CanAttack(const Game3rdPlayer& player) const {
-    return PVE::CanAttack(Row(), PlaceOf(player), Agent().NextPosition());
-}
-glm::vec3 BaseZombieState::LungeDestination(const Game3rdPlayer& player) const {
-    return PVE::LungeDestination(Row(), PlaceOf(player), Agent().NextPosition());
-}
-std::optional<glm::vec3> BaseZombieState::FindAttackPosition(const Game3rdPlayer& player) const {
-    return PVE::FindAttackPosition(Row(), PlaceOf(player), Agent().NextPosition());
-}
-std::optional<glm::vec3> BaseZombieState::FindWhirlwindPosition(const Game3rdPlayer& player) const {
-    return PVE::FindWhirlwindPosition(Row(), PlaceOf(player), Agent().NextPosition(),
-                                      _subject->DistanceToKeep());
-}
-float BaseZombieState::SightRange() const {
-    return static_cast<float>(Row().Serch_Range) + Manager::Instance().ExtraSightRange();
+    return PVE::CanAttack(MonsterData(), PositionOf(player), Agent().NextPosition());
 }
 
-// Whoever stands in the very same place counts less than all others.
+// Returns whether the monster can attack the player from here, or from a position to which it can go.
+bool BaseZombieState::CanReach(const Game3rdPlayer& player) const {
+    return CanAttack(player) || FindAttackPosition(player);
+}
+
+glm::vec3 BaseZombieState::LungeDestination(const Game3rdPlayer& player) const {
+    return PVE::LungeDestination(MonsterData(), PositionOf(player), Agent().NextPosition());
+}
+
+std::optional<glm::vec3> BaseZombieState::FindAttackPosition(const Game3rdPlayer& player) const {
+    return PVE::FindAttackPosition(MonsterData(), PositionOf(player), Agent().NextPosition());
+}
+
+std::optional<glm::vec3> BaseZombieState::FindWhirlwindPosition(const Game3rdPlayer& player) const {
+    return PVE::FindWhirlwindPosition(MonsterData(), PositionOf(player), Agent().NextPosition(),
+                                      _subject->DistanceToKeep());
+}
+
+// Returns how far the monster sees players.
+float BaseZombieState::SightRange() const {
+    return static_cast<float>(MonsterData().Serch_Range) + Manager::Instance().ExtraSightRange();
+}
+
+// Returns the index of the nearest player whom the monster sees and can reach, or -1. A player at exactly the
+// monster's position counts less than all others.
 int BaseZombieState::FindNearestPlayer(const PlayerList& playerList) const {
     int nearest = -1;
-    float least = 0;
+    float nearestDistance = 0;
     for (int i = 0; i < static_cast<int>(playerList.size()); ++i) {
         const auto* player = FindAlivePlayer(playerList, i);
-        const float distance = player ? glm::distance(player->GetPos(), Agent().NextPosition()) : 0;
-        if (!player || distance > SightRange() || !CanReach(*player)) continue;
-        if (nearest >= 0 && least > 0 && distance >= least) continue;
+        if (!player) continue;
+        const float distance = glm::distance(player->GetPos(), Agent().NextPosition());
+        if (distance > SightRange() || !CanReach(*player)) continue;
+        const bool isNearer = nearest < 0 || nearestDistance <= 0 || distance < nearestDistance;
+        if (!isNearer) continue;
         nearest = i;
-        least = distance;
+        nearestDistance = distance;
     }
     return nearest;
 }
 
-// ---- standing about ----
+// ---- idle ----
 
 void IdleZombieState::Enter(NPC& npc, const Sync& sync) {
     BaseZombieState::Enter(npc, sync);
@@ -94,10 +113,10 @@ void IdleZombieState::Enter(NPC& npc, const Sync& sync) {
 }
 
 void IdleZombieState::Update(const PlayerList& /*playerList*/) {
-    if (TimeInState() >= _rest) ChangeTo(eAiState::search);
+    if (TimeInState() >= _duration) ChangeTo(eAiState::search);
 }
 
-// ---- deciding ----
+// ---- decisions of the host ----
 
 bool HostDecisionState::IsHost() {
     const auto* mode = PVEMode::Current();
@@ -113,45 +132,55 @@ void HostDecisionState::Update(const PlayerList& playerList) {
     if (!IsWaitingForServer() && IsHost() && Now() >= _nextSearchTime) Decide(playerList);
 }
 
+// Returns whether the server hasn't answered the last decision yet. After a timeout, the monster decides
+// again, because a broken connection can lose messages.
 bool HostDecisionState::IsWaitingForServer() const {
-    constexpr double kPatience = 3;  // in seconds
-    return isSyncSend && Now() - _sentAt < kPatience;
+    constexpr double kTimeout = 3;  // in seconds
+    return isSyncSend && Now() - _sendTime < kTimeout;
 }
 
+// Sends what the monster does now, as one of the values in MonsterAction.
 void HostDecisionState::SendState(std::int16_t state) {
     isSyncSend = true;
-    _sentAt = Now();
+    _sendTime = Now();
     PVEMode::Current()->SendMonsterState(_subject->_uid, state);
 }
-void HostDecisionState::SendMove(const glm::vec3& to) {
+
+void HostDecisionState::SendMove(const glm::vec3& destination) {
     isSyncSend = true;
-    _sentAt = Now();
-    PVEMode::Current()->SendMoveMonster(_subject->_uid, Agent().NextPosition(), to);
+    _sendTime = Now();
+    PVEMode::Current()->SendMoveMonster(_subject->_uid, Agent().NextPosition(), destination);
 }
 
-// It ends there on all clients, and the server judges from there whom the blow may hurt.
-void HostDecisionState::SendAttack(std::int16_t how, const Game3rdPlayer& player) {
+// Sends where the lunge ends, and then the attack. The lunge ends there on all clients, and the server checks
+// from there whom the strike can hit.
+void HostDecisionState::SendAttack(std::int16_t attackType, const Game3rdPlayer& player) {
     SendMove(LungeDestination(player));
-    SendState(how);
+    SendState(attackType);
 }
 
-// None stands there to be shot from farther away than it can see.
-int HostDecisionState::Shooter(const PlayerList& playerList) const {
+// Returns the index of the player who hit the monster last, or -1 if it can't reach that player. Monsters
+// chase shooters whom they don't see, so that nobody can kill them safely from far away.
+int HostDecisionState::FindShooter(const PlayerList& playerList) const {
     const auto* player = FindAlivePlayer(playerList, _subject->attacker);
     return player && CanReach(*player) ? _subject->attacker : -1;
 }
 
+// Attacks a player, or walks to a position from where this is possible. If `index` is -1, the monster turns
+// to the player who shot it. Without a target that it can reach, it becomes idle.
 void HostDecisionState::AttackOrApproach(const PlayerList& playerList, int index) {
-    if (index < 0) index = Shooter(playerList);
+    if (index < 0) index = FindShooter(playerList);
     _subject->targetIndex = index;
     const auto* player = FindAlivePlayer(playerList, index);
     if (player && CanAttack(*player)) return SendAttack(MonsterAction::kStrike, *player);
-    if (const auto way = player ? FindAttackPosition(*player) : std::nullopt) return SendMove(*way);
-    _nextSearchTime =
-        Now() + Random::Instance().NextFloat(0.3f, 0.6f);  // not all at once: it takes long to find no way
+    const auto attackPosition = player ? FindAttackPosition(*player) : std::nullopt;
+    if (attackPosition) return SendMove(*attackPosition);
+    // Failed searches are slow. The random pause keeps the monsters from searching all in the same frame.
+    _nextSearchTime = Now() + Random::Instance().NextFloat(0.3f, 0.6f);
     ChangeTo(eAiState::idle);
 }
 
+// Returns the index of the first player whom the monster sees and can reach, or -1.
 int HostDecisionState::FindFirstPlayerInSight(const PlayerList& playerList) const {
     for (int i = 0; i < static_cast<int>(playerList.size()); ++i) {
         const auto* player = FindAlivePlayer(playerList, i);
@@ -164,61 +193,82 @@ void SearchZomebieState::Decide(const PlayerList& playerList) {
     AttackOrApproach(playerList, FindFirstPlayerInSight(playerList));
 }
 
+// Chases the nearest player or the last shooter. If there is neither, the monster walks to a random position.
 void RamdomMoveState::Decide(const PlayerList& playerList) {
-    constexpr int kTries = 30;
-    const int nearest = FindNearestPlayer(playerList), next = nearest >= 0 ? nearest : Shooter(playerList);
-    if (next >= 0) return AttackOrApproach(playerList, next);
-    const float reach = static_cast<float>(Row().Serch_Range) / 1.5f;
-    for (int i = 0; i < kTries; ++i)
-        if (const auto place =
-                NearestGround(Agent().NextPosition() + Random::Instance().InSphere() * reach, 1);
-            place && Agent().PathTo(*place).status == NavPath::Complete)
-            return SendMove(*place);
+    const int nearestPlayer = FindNearestPlayer(playerList);
+    const int target = nearestPlayer >= 0 ? nearestPlayer : FindShooter(playerList);
+    if (target >= 0) return AttackOrApproach(playerList, target);
+    if (const auto position = FindRandomPosition()) return SendMove(*position);
     ChangeTo(eAiState::idle);
 }
 
+// Returns a random position near the monster to which it can walk, or nothing if it found none in several
+// tries.
+std::optional<glm::vec3> RamdomMoveState::FindRandomPosition() const {
+    constexpr int kMaxTries = 30;
+    constexpr float kGroundSearchRadius = 1;
+    const float maxDistance = static_cast<float>(MonsterData().Serch_Range) / 1.5f;
+    for (int i = 0; i < kMaxTries; ++i) {
+        const glm::vec3 offset = Random::Instance().InSphere() * maxDistance;
+        const auto position = NearestGround(Agent().NextPosition() + offset, kGroundSearchRadius);
+        if (position && Agent().PathTo(*position).status == NavPath::Complete) return position;
+    }
+    return std::nullopt;
+}
+
+// Stays with the current target. After enough damage, the player who has dealt the most becomes the target.
 void SearchAssaultZomebieState::Decide(const PlayerList& playerList) {
     auto& monster = static_cast<AssaultZombieSyncObject&>(*_subject);
     int target = monster.targetIndex;
     if (FindAlivePlayer(playerList, target) && monster.UpdateStep()) target = monster.GetTopDamagePlayer();
-    AttackOrApproach(playerList,
-                     FindAlivePlayer(playerList, target) ? target : FindNearestPlayer(playerList));
+    if (!FindAlivePlayer(playerList, target)) target = FindNearestPlayer(playerList);
+    AttackOrApproach(playerList, target);
 }
 
-// ---- walking ----
+// ---- moving ----
 
+// Starts a move that the server has ordered: a leap if the destination is on another level to which no path
+// leads, otherwise a walk. After a short walk the monster stops exactly at the destination, because it may be
+// unable to attack from its normal stopping distance.
 void MoveZomebieState::Enter(NPC& npc, const Sync& sync) {
+    constexpr float kMaxLeap = 20;
     HostDecisionState::Enter(npc, sync);
     const auto* move = dynamic_cast<const SyncMove*>(sync.get());
     if (!move) return;
-    delta = Now();
+    delta = Now();  // The next decision is due after updateInterval.
     _subject->MoveStart();
-    const float before = _subject->StoppingDistance();  // if it couldn't strike him from there, it goes on
-    Agent().stoppingDistance = glm::distance(move->_start, move->_goal) < before + 1 ? 0 : before;
+    const float stoppingDistance = _subject->StoppingDistance();
+    const bool isShort = glm::distance(move->_start, move->_goal) < stoppingDistance + 1;
+    Agent().stoppingDistance = isShort ? 0 : stoppingDistance;
     CorrectPosition(*move);
-    constexpr float kFar = 20;
-    if (CanLeap(move->_start, move->_goal, kFar) &&
-        FindPath(move->_start, move->_goal).status == NavPath::Partial)
-        return _subject->Leap(move->_goal);
+    const bool mustLeap = CanLeap(move->_start, move->_goal, kMaxLeap) &&
+                          FindPath(move->_start, move->_goal).status == NavPath::Partial;
+    if (mustLeap) return _subject->Leap(move->_goal);
     Agent().SetDestination(move->_goal, move->_start);
 }
 
+// Moves the monster to where it is on the host's client, if the difference is too large.
 void MoveZomebieState::CorrectPosition(const SyncMove& move) {
-    constexpr float kLimit = 4;
-    if (glm::distance(Agent().NextPosition(), move._start) > kLimit) _subject->WarpAgent(move._start);
+    constexpr float kMaxDifference = 4;
+    if (glm::distance(Agent().NextPosition(), move._start) > kMaxDifference) _subject->WarpAgent(move._start);
 }
 
-void MoveZomebieState::WarpIfPathIsShorter(const SyncMove& move, float limit) {
-    if (glm::distance(Agent().NextPosition(), move._start) > limit &&
-        Agent().PathTo(move._goal).Length() > FindPath(move._start, move._goal).Length())
-        _subject->WarpAgent(move._start);
+// Moves the monster to where it is on the host's client, if the difference is too large and the monster is
+// behind.
+void MoveZomebieState::WarpIfPathIsShorter(const SyncMove& move, float maxDistance) {
+    if (glm::distance(Agent().NextPosition(), move._start) <= maxDistance) return;
+    const float localPathLength = Agent().PathTo(move._goal).Length();
+    const float hostPathLength = FindPath(move._start, move._goal).Length();
+    if (localPathLength > hostPathLength) _subject->WarpAgent(move._start);
 }
 
-// It arrives on all clients, or it would walk on the spot where nobody decides.
+// Makes the host's next decision when it is due. On all clients, the monster becomes idle when it has
+// arrived, so that it doesn't walk on the spot.
 void MoveZomebieState::Update(const PlayerList& playerList) {
     if (_subject->IsPlaying(NormalZombieSyncObject::kIdle)) _subject->MoveStart();
     if (IsWaitingForServer() || _subject->IsLeaping()) return;
-    if (IsHost() && Now() - delta >= updateInterval) {
+    const bool isDecisionDue = IsHost() && Now() - delta >= updateInterval;
+    if (isDecisionDue) {
         delta = Now();
         Decide(playerList);
     } else if (HasArrived()) {
@@ -227,25 +277,30 @@ void MoveZomebieState::Update(const PlayerList& playerList) {
 }
 
 bool MoveZomebieState::HasArrived() const {
-    constexpr float kNearly = 0.1f;  // the agent stops right at its distance
+    constexpr float kTolerance = 0.1f;  // The agent stops right at its stopping distance.
     const NavAgent& agent = Agent();
-    return agent.stopped || !agent.HasPath() || agent.RemainingDistance() < agent.stoppingDistance + kNearly;
+    if (agent.stopped || !agent.HasPath()) return true;
+    return agent.RemainingDistance() < agent.stoppingDistance + kTolerance;
 }
 
-// On a long way others hold it up, not everywhere the same: now and then all hear again where it is.
+// Attacks the target or follows it, and stops the monster on all clients if it can't reach the target any
+// more. On a long walk, the move is sent again from time to time: obstacles delay the monster differently on
+// each client, and every move corrects its position.
 void MoveZomebieState::ChaseTarget(const PlayerList& playerList) {
-    constexpr double kTellsAgain = 2;  // seconds
+    constexpr double kResendInterval = 2;  // in seconds
     const auto* player = FindAlivePlayer(playerList, _subject->targetIndex);
     if (player && CanAttack(*player)) return SendAttack(MonsterAction::kStrike, *player);
-    const auto way = player ? FindAttackPosition(*player) : std::nullopt;
-    if (!way) {
+    const auto attackPosition = player ? FindAttackPosition(*player) : std::nullopt;
+    if (!attackPosition) {
         _subject->targetIndex = -1;
-        SendMove(Agent().NextPosition());  // it stops, on all clients
-    } else if (glm::distance(Agent().Destination(), *way) > kStray || TimeInState() > kTellsAgain) {
-        SendMove(*way);
+        SendMove(Agent().NextPosition());
+        return;
     }
+    const bool hasTargetMoved = glm::distance(Agent().Destination(), *attackPosition) > kMaxTargetMovement;
+    if (hasTargetMoved || TimeInState() > kResendInterval) SendMove(*attackPosition);
 }
 
+// Attacks any player within reach, and otherwise follows the target.
 void MoveZomebieState::Decide(const PlayerList& playerList) {
     for (int i = 0; i < static_cast<int>(playerList.size()); ++i) {
         const auto* player = FindAlivePlayer(playerList, i);
@@ -256,36 +311,42 @@ void MoveZomebieState::Decide(const PlayerList& playerList) {
     ChaseTarget(playerList);
 }
 
+// Follows the target. A monster that only walks to a random position looks for a player on the way.
 void MoveScoutZomebieState::Decide(const PlayerList& playerList) {
     if (_subject->targetIndex >= 0) return ChaseTarget(playerList);
-    if (const int seen = FindFirstPlayerInSight(playerList); seen >= 0) AttackOrApproach(playerList, seen);
+    const int visiblePlayer = FindFirstPlayerInSight(playerList);
+    if (visiblePlayer >= 0) AttackOrApproach(playerList, visiblePlayer);
 }
+
 void MoveScoutZomebieState::CorrectPosition(const SyncMove& move) {
-    WarpIfPathIsShorter(move, static_cast<float>(Row().MoveSpeed) * 1.1f);
+    WarpIfPathIsShorter(move, static_cast<float>(MonsterData().MoveSpeed) * 1.1f);
 }
 
 void MoveAssaultZomebieState::Decide(const PlayerList& playerList) {
     if (_subject->targetIndex >= 0) ChaseTarget(playerList);
 }
 
-// ---- striking, dying ----
+// ---- attacking and dying ----
 
+// Starts an attack with a lunge at the target, and with a hop if the target stands higher. Only the host's
+// client knows the target; on other clients the monster attacks the nearest player.
 void AttackZomebieState::Enter(NPC& npc, const Sync& sync) {
     BaseZombieState::Enter(npc, sync);
     _subject->Attack();
     Agent().stopped = true;
     Agent().velocity = {0, 0, 0};
     const auto* attack = dynamic_cast<const SyncAttack*>(sync.get());
-    _targetIndex = attack ? attack->_targetIdx : -1;
-    // Only the host's client knows whom it is after; on all others it turns to who stands there.
     const PlayerList& players = Manager::Instance().Players();
+    _targetIndex = attack ? attack->_targetIdx : -1;
     if (_targetIndex < 0) _targetIndex = FindNearestPlayer(players);
+
     const auto* player = FindAlivePlayer(players, _targetIndex);
-    _goal = player ? LungeDestination(*player) : Agent().NextPosition();
-    _landedAt = 0;
-    _lunges = _subject->_isAttacking = true;
-    _subject->_attackHopHeight =
-        player ? std::max(player->GetPos().y - _goal.y - _subject->ModelScale(), 0.0f) : 0;
+    _strikePosition = player ? LungeDestination(*player) : Agent().NextPosition();
+    _strikeTime = 0;
+    _isLunging = true;
+    _subject->_isAttacking = true;
+    const float heightToPlayer = player ? player->GetPos().y - _strikePosition.y : 0;
+    _subject->_attackHopHeight = std::max(heightToPlayer - _subject->ModelScale(), 0.0f);
 }
 
 void AttackZomebieState::Exit() {
@@ -293,84 +354,102 @@ void AttackZomebieState::Exit() {
     _subject->_isAttacking = false;
     _subject->_attackHopHeight = 0;
 }
+
 void AttackAssaultZomebieState::Exit() {
     const int target = _subject->targetIndex;
     AttackZomebieState::Exit();
     _subject->targetIndex = target;
 }
 
+// Lunges at the target, tests whether the strike has hit it, and becomes idle after the monster's attack
+// time.
 void AttackZomebieState::Update(const PlayerList& playerList) {
     const auto* player = FindAlivePlayer(playerList, _targetIndex);
     if (!player) _targetIndex = -1;
-    if (_lunges) Lunge();
+    if (_isLunging) Lunge();
     if (player) TurnTo(*player);
-    if (player && _landedAt > 0) SendHitIfReached(*player);
-    const bool isArmUp = _lunges && _subject->IsPlaying(NormalZombieSyncObject::kAttack);
-    const bool isUndecided = player && _landedAt > 0;
-    if (TimeInState() >= Row().Attack_rate && !isArmUp && !isUndecided) ChangeTo(eAiState::idle);
+    if (player && _strikeTime > 0) SendHitIfReached(*player);
+
+    const bool isStrikePending = _isLunging && _subject->IsPlaying(NormalZombieSyncObject::kAttack);
+    const bool isHitTestPending = player && _strikeTime > 0;
+    const bool isAttackTimeOver = TimeInState() >= MonsterData().Attack_rate;
+    if (isAttackTimeOver && !isStrikePending && !isHitTestPending) ChangeTo(eAiState::idle);
 }
 
 void AttackZomebieState::OnAttackLanded() {
-    _lunges = false;
-    _landedAt = Now();
-    _goal = Agent().NextPosition();
+    _isLunging = false;
+    _strikeTime = Now();
+    _strikePosition = Agent().NextPosition();
 }
 
-// Others see it land later, and their steps are seen here later: who has got away by then has got away.
+// Tells the server if the strike has hit the player. The local player is tested at once. For others the test
+// waits a moment, because this client receives their movements late: who has already stepped back must not be
+// hit.
 void AttackZomebieState::SendHitIfReached(const Game3rdPlayer& player) {
-    constexpr double kLate = 0.2;  // in seconds
+    constexpr double kNetworkDelay = 0.2;  // in seconds
     auto& mode = *PVEMode::Current();
-    const bool isMine = mode.GetGamePlayer()->GetPlayerIndex() == player.playerIndex;
-    if (!isMine && Now() < _landedAt + kLate) return;
-    _landedAt = 0;
-    if (DoesMeleeHit(Row(), PlaceOf(player), _goal)) mode.SendMonsterAttack(_subject->_uid, player.ukey);
+    const bool isLocal = mode.GetGamePlayer()->GetPlayerIndex() == player.playerIndex;
+    if (!isLocal && Now() < _strikeTime + kNetworkDelay) return;
+    _strikeTime = 0;
+    if (DoesMeleeHit(MonsterData(), PositionOf(player), _strikePosition))
+        mode.SendMonsterAttack(_subject->_uid, player.ukey);
 }
 
+// Moves the monster one step towards the end of its lunge.
 void AttackZomebieState::Lunge() {
-    glm::vec3 way = _goal - Agent().NextPosition();
-    way.y = 0;
-    const float left = glm::length(way);
-    const float step = static_cast<float>(Row().MoveSpeed * World::current->clock.delta);
-    if (left > 0.01f) _subject->MoveBy(way * std::min(step / left, 1.0f));
+    glm::vec3 toDestination = _strikePosition - Agent().NextPosition();
+    toDestination.y = 0;
+    const float distance = glm::length(toDestination);
+    const float step = static_cast<float>(MonsterData().MoveSpeed * World::current->clock.delta);
+    if (distance > 0.01f) _subject->MoveBy(toDestination * std::min(step / distance, 1.0f));
 }
 
+// Turns the monster smoothly to a player.
 void AttackZomebieState::TurnTo(const Game3rdPlayer& player) {
-    constexpr float kTurns = 10;  // a second, of what is left of the way
+    constexpr float kTurnRate = 10;  // The fraction of the remaining angle per second.
     SceneObject& object = Agent().Owner();
-    glm::vec3 ahead = player.GetPos() - Agent().NextPosition();
-    ahead.y = 0;
-    const float part = static_cast<float>(World::current->clock.delta) * kTurns;
-    if (glm::length(ahead) > 0.01f)
-        object.SetRotation(Slerp(object.Global().rotation, RotationFacing(ahead), Clamp01(part)));
+    glm::vec3 toPlayer = player.GetPos() - Agent().NextPosition();
+    toPlayer.y = 0;
+    if (glm::length(toPlayer) <= 0.01f) return;
+    const float fraction = static_cast<float>(World::current->clock.delta) * kTurnRate;
+    object.SetRotation(Slerp(object.Global().rotation, RotationFacing(toPlayer), Clamp01(fraction)));
 }
 
-// A short one tells where the lunge ends that the host's client has decided on.
+// Takes a short move as the lunge's destination, which the host's client has chosen. A longer move ends the
+// attack.
 bool AttackZomebieState::HandleMove(const SyncMove& move) {
-    constexpr float kUphill = 0.3f;
-    if (glm::distance(move._start, move._goal) > kMaxLunge + kUphill) return false;
-    _goal = move._goal;
+    constexpr float kSlopeTolerance = 0.3f;  // Lunges are measured horizontally.
+    if (glm::distance(move._start, move._goal) > kMaxLunge + kSlopeTolerance) return false;
+    _strikePosition = move._goal;
     return true;
 }
 
+// Lets the monster fall, and finds out how steep the ground is, so that the corpse doesn't sink into stairs.
 void DeadZomebieState::Enter(NPC& npc, const Sync& sync) {
     BaseZombieState::Enter(npc, sync);
     Agent().stopped = true;
     _subject->SetEnalbeNaveMeshAgent(false);
     _subject->Dead();
     constexpr glm::vec3 kUp(0, 1, 0);
-    const engine::Hit ground =
-        CastRay(_subject->GetPos() + kUp, -kUp, 3, World::current->layers.Mask({"Character_Collider"}));
-    _corpseRotation = RotationBetween(kUp, ground ? ground.normal : kUp) * Agent().Owner().Global().rotation;
+    constexpr float kRayLength = 3;
+    const LayerMask groundLayer = World::current->layers.Mask({"Character_Collider"});
+    const engine::Hit ground = CastRay(_subject->GetPos() + kUp, -kUp, kRayLength, groundLayer);
+    const glm::vec3 groundNormal = ground ? ground.normal : kUp;
+    _corpseRotation = RotationBetween(kUp, groundNormal) * Agent().Owner().Global().rotation;
 }
 
+// Tilts the falling corpse to the slope of the ground, fades it out after a while, and removes it.
 void DeadZomebieState::Update(const PlayerList& /*playerList*/) {
-    constexpr double kFalls = 0.9, kLies = 4, kFades = 0.8;  // in seconds
+    constexpr double kFallTime = 0.9;  // all in seconds
+    constexpr double kCorpseTime = 4;
+    constexpr double kFadeTime = 0.8;
     if (const auto model = _subject->_modelObj) {
-        const auto part = static_cast<float>(TimeInState() / kFalls);
-        model->Owner().SetRotation(Slerp(Agent().Owner().Global().rotation, _corpseRotation, Clamp01(part)));
-        model->SetOpacity(Clamp01(static_cast<float>((kLies - TimeInState()) / kFades)));
+        const auto fallProgress = static_cast<float>(TimeInState() / kFallTime);
+        const glm::quat standingRotation = Agent().Owner().Global().rotation;
+        model->Owner().SetRotation(Slerp(standingRotation, _corpseRotation, Clamp01(fallProgress)));
+        model->SetOpacity(Clamp01(static_cast<float>((kCorpseTime - TimeInState()) / kFadeTime)));
     }
-    if (TimeInState() > kLies) _subject->Destroy();
+    if (TimeInState() > kCorpseTime) _subject->Destroy();
 }
 
 // ---- the boss ----
@@ -380,61 +459,79 @@ void TitanSearchState::Enter(NPC& npc, const Sync& sync) {
     _subject->targetIndex = -1;
 }
 
+// Starts a whirlwind attack on the nearest player if chance decides so, and otherwise strikes or chases the
+// player. If a whirlwind has been ordered already, but the monster hasn't moved, only the move is sent again.
 void TitanSearchState::Decide(const PlayerList& playerList) {
     const int nearest = FindNearestPlayer(playerList);
     const auto* player = FindAlivePlayer(playerList, nearest);
     const auto& titan = static_cast<TitanBossAi&>(*_subject);
-    const bool whirls = titan._bossState == TitanBossAi::eBossState::moveingAttack;  // but didn't get away
-    const auto way = player ? FindWhirlwindPosition(*player) : std::nullopt;
-    if (!way || !(whirls || titan.IsMovingAttack())) return AttackOrApproach(playerList, nearest);
+    const bool isWhirling = titan.IsWhirling();
+    const auto destination = player ? FindWhirlwindPosition(*player) : std::nullopt;
+    const bool canWhirl = destination && (isWhirling || titan.IsMovingAttack());
+    if (!canWhirl) return AttackOrApproach(playerList, nearest);
     _subject->targetIndex = nearest;
-    if (!whirls) SendState(MonsterAction::kWhirl);
-    SendMove(*way);
+    if (!isWhirling) SendState(MonsterAction::kWhirl);
+    SendMove(*destination);
 }
 
+// Also sets the boss's speed for the new move, and starts the times of the whirlwind or chase. At the start
+// of a whirlwind the boss stands still until its animation spins.
 void TitanMoveState::CorrectPosition(const SyncMove& move) {
-    const bool whirls = Titan()._bossState == TitanBossAi::eBossState::moveingAttack;
-    const float speed = static_cast<float>(Row().MoveSpeed);
-    Agent().speed = speed * (whirls ? Row().kWhirlSpeedFactor : 1);
-    if (whirls) {
-        Agent().stopped = true;  // until it spins
+    const float speed = static_cast<float>(MonsterData().MoveSpeed);
+    if (Titan().IsWhirling()) {
+        Agent().speed = speed * MonsterData().kWhirlSpeedFactor;
+        Agent().stopped = true;
         if (startTime == 0) startTime = hitTime = Now();
-    } else if (followTargetTime == 0) {
-        followTargetTime = Now();
+        WarpIfPathIsShorter(move, speed * 2.0f);
+    } else {
+        Agent().speed = speed;
+        if (followTargetTime == 0) followTargetTime = Now();
+        WarpIfPathIsShorter(move, speed * 1.1f);
     }
-    WarpIfPathIsShorter(move, speed * (whirls ? 2.0f : 1.1f));
 }
 
+// Continues a whirlwind or a chase. After some seconds the boss ends the chase, and decides again whom to
+// attack.
 void TitanMoveState::Update(const PlayerList& playerList) {
-    constexpr double kPatience = 5;  // in seconds: then it thinks again
-    if (Titan()._bossState == TitanBossAi::eBossState::moveingAttack) return UpdateWhirlwind(playerList);
+    constexpr double kMaxChaseTime = 5;  // in seconds
+    if (Titan().IsWhirling()) return UpdateWhirlwind(playerList);
     startTime = hitTime = 0;
     if (Titan()._bossState != TitanBossAi::eBossState::normal) return;
     MoveAssaultZomebieState::Update(playerList);
-    if (IsWaitingForServer() || Now() - followTargetTime <= kPatience) return;
+    if (IsWaitingForServer() || Now() - followTargetTime <= kMaxChaseTime) return;
     followTargetTime = 0;
     ChangeTo(eAiState::idle);
 }
 
+// Moves the boss once it spins. The host's client also hits the players around it, and chooses a new
+// destination when the target has moved, the boss has arrived, or something has held it up for too long.
 void TitanMoveState::UpdateWhirlwind(const PlayerList& playerList) {
-    constexpr double kGoesOn = 1.5;  // seconds: others may hold it up
-    const bool spins = _subject->IsPlaying(TitanBossAi::movingAttack);
-    if (spins) Agent().stopped = false;
+    constexpr double kMaxMoveTime = 1.5;  // in seconds
+    const bool isSpinning = _subject->IsPlaying(TitanBossAi::movingAttack);
+    if (isSpinning) Agent().stopped = false;
     if (!IsHost()) return;
     const auto* target = FindAlivePlayer(playerList, _subject->targetIndex);
     if (!target || Now() - startTime > attackTime) return EndWhirlwind();
-    if (Now() - hitTime > Row().kWhirlInterval)
-        for (int i = 0; i < static_cast<int>(playerList.size()); ++i) {
-            const auto* player = FindAlivePlayer(playerList, i);
-            if (!player || !IsInMeleeRange(PlaceOf(*player), Row().StrikeRange(), Agent().NextPosition()))
-                continue;
-            hitTime = Now();
-            PVEMode::Current()->SendMonsterAttack(_subject->_uid, player->ukey);
-        }
-    const bool strays = glm::distance(PlaceOf(*target), _targetPosition) > kStray;
-    if (!spins || IsWaitingForServer() || !(strays || HasArrived() || TimeInState() > kGoesOn)) return;
-    _targetPosition = PlaceOf(*target);
-    if (const auto way = FindWhirlwindPosition(*target)) SendMove(*way);
+    if (Now() - hitTime > MonsterData().kWhirlInterval) HitPlayersAround(playerList);
+
+    if (!isSpinning || IsWaitingForServer()) return;
+    const bool hasTargetMoved = glm::distance(PositionOf(*target), _targetPosition) > kMaxTargetMovement;
+    const bool needsDestination = hasTargetMoved || HasArrived() || TimeInState() > kMaxMoveTime;
+    if (!needsDestination) return;
+    _targetPosition = PositionOf(*target);
+    if (const auto destination = FindWhirlwindPosition(*target)) SendMove(*destination);
+}
+
+// Tells the server which players the whirlwind hits.
+void TitanMoveState::HitPlayersAround(const PlayerList& playerList) {
+    for (int i = 0; i < static_cast<int>(playerList.size()); ++i) {
+        const auto* player = FindAlivePlayer(playerList, i);
+        if (!player) continue;
+        if (!IsInMeleeRange(PositionOf(*player), MonsterData().StrikeRange(), Agent().NextPosition()))
+            continue;
+        hitTime = Now();
+        PVEMode::Current()->SendMonsterAttack(_subject->_uid, player->ukey);
+    }
 }
 
 void TitanMoveState::EndWhirlwind() {

@@ -1,7 +1,8 @@
-// What a monster does, a class for each state.
+// The behaviour of monsters: each state of a monster is an object of one of these classes.
 //
-// All clients carry out what records tell of: moves, blows, deaths. What to do next only the host's client
-// decides; its decision comes back to it as a record, and until then the state waits.
+// Only the host's client decides what monsters do next. It sends its decisions to the server, which sends
+// them to all clients as orders. Every client, including the host's, executes these orders: moves, attacks
+// and deaths.
 #pragma once
 
 #include <glm/gtc/quaternion.hpp>
@@ -15,11 +16,12 @@ namespace PVE {
 class BaseAiState {
 public:
     virtual ~BaseAiState() = default;
-    virtual void Enter(NPC& npc, const Sync& sync) = 0;
+    virtual void Enter(NPC& npc, const Sync& sync) = 0;  // `sync` is the order that caused the state, or null
     virtual void Update(const PlayerList& playerList) = 0;
     virtual void Exit() = 0;
-    virtual bool HandleMove(const SyncMove& /*move*/) { return false; }  // and goes on meanwhile
-    virtual void OnAttackLanded() {}                                     // its blow: the clip says so
+    // Returns true if the state executes the move itself. Otherwise the monster changes to the move state.
+    virtual bool HandleMove(const SyncMove& /*move*/) { return false; }
+    virtual void OnAttackLanded() {}  // called when the strike of the attack animation lands
 };
 
 class BaseZombieState : public BaseAiState {
@@ -30,50 +32,51 @@ public:
 
 protected:
     engine::NavAgent& Agent() const;
-    const QivData::ZombieInfoTable::Info& Row() const { return *_subject->_monsterData; }
+    const QivData::ZombieInfoTable::Info& MonsterData() const { return *_subject->_monsterData; }
     double TimeInState() const;  // in seconds
     void ChangeTo(eAiState state) { _subject->ChangeState(state, nullptr); }
 
-    // ---- players: none for who is dead or gone, -1 for nobody ----
+    // ---- players ----
 
     static Game3rdPlayer* FindAlivePlayer(const PlayerList& playerList, int index);
+    int FindNearestPlayer(const PlayerList& playerList) const;
     bool IsNear(const Game3rdPlayer& player, float range) const;
+    float SightRange() const;
     bool CanAttack(const Game3rdPlayer& player) const;
+    bool CanReach(const Game3rdPlayer& player) const;
+    // Functions of the same names in melee_range.h do the work for the following three.
     glm::vec3 LungeDestination(const Game3rdPlayer& player) const;
-    float SightRange() const;  // how far it finds players
-    std::optional<glm::vec3> FindAttackPosition(
-        const Game3rdPlayer& player) const;  // where to go next; none if it can't
+    std::optional<glm::vec3> FindAttackPosition(const Game3rdPlayer& player) const;
     std::optional<glm::vec3> FindWhirlwindPosition(const Game3rdPlayer& player) const;
-    bool CanReach(const Game3rdPlayer& player) const {
-        return CanAttack(player) || FindAttackPosition(player);
-    }
-    int FindNearestPlayer(const PlayerList& playerList) const;  // of those it sees and can reach
 
-    NormalZombieSyncObject* _subject = nullptr;  // which owns this
+    NormalZombieSyncObject* _subject = nullptr;  // the monster that owns this state
 
 private:
-    double _enteredAt = 0;
+    double _enterTime = 0;  // game time in seconds
 };
 
-// ---- standing about ----
+// ---- idle ----
 
+// Stands still for a moment, and then searches for a player.
 class IdleZombieState : public BaseZombieState {
 public:
-    explicit IdleZombieState(float rest = 0.25f) : _rest(rest) {}
+    explicit IdleZombieState(float duration = 0.25f) : _duration(duration) {}
     void Enter(NPC& npc, const Sync& sync) override;
     void Update(const PlayerList& playerList) override;
 
 private:
-    const float _rest;  // in seconds
+    const float _duration;  // in seconds
 };
 
-class IdleScoutZombieState : public IdleZombieState {  // looks around again at once
+// Searches for a player immediately.
+class IdleScoutZombieState : public IdleZombieState {
 public:
     IdleScoutZombieState() : IdleZombieState(0) {}
 };
 
-// ---- deciding ----
+// ---- decisions of the host ----
 
+// The base of all states in which the host's client decides what the monster does next.
 class HostDecisionState : public BaseZombieState {
 public:
     void Enter(NPC& npc, const Sync& sync) override;
@@ -83,34 +86,39 @@ protected:
     static bool IsHost();
     virtual void Decide(const PlayerList& playerList) = 0;
     void SendState(std::int16_t state);
-    void SendMove(const glm::vec3& to);
-    void SendAttack(std::int16_t how, const Game3rdPlayer& player);
-    void AttackOrApproach(const PlayerList& playerList,
-                          int index);  // strikes him if he is near enough; -1: rests
+    void SendMove(const glm::vec3& destination);
+    void SendAttack(std::int16_t attackType, const Game3rdPlayer& player);
+    void AttackOrApproach(const PlayerList& playerList, int index);
     int FindFirstPlayerInSight(const PlayerList& playerList) const;
-    int Shooter(const PlayerList& playerList) const;  // who hurt it last, from wherever
-    bool IsWaitingForServer()
-        const;  // for what it has decided; not for ever, as a broken connection loses things
+    int FindShooter(const PlayerList& playerList) const;
+    bool IsWaitingForServer() const;
 
 private:
-    bool isSyncSend = false;
-    double _sentAt = 0;
-    double _nextSearchTime = 0;  // in game time: it has found nobody
+    bool isSyncSend = false;     // a decision was sent in this state
+    double _sendTime = 0;        // when the last decision was sent, as game time in seconds
+    double _nextSearchTime = 0;  // when the monster searches again after it found no player
 };
 
-class SearchZomebieState : public HostDecisionState {  // takes the first player it sees
-    void Decide(const PlayerList& playerList) override;
-};
-class RamdomMoveState : public HostDecisionState {  // takes the nearest, or strolls about
-    void Decide(const PlayerList& playerList) override;
-};
-class SearchAssaultZomebieState : public HostDecisionState {  // stays with one, but for who hurts it most
+// Chases the first player that the monster sees.
+class SearchZomebieState : public HostDecisionState {
     void Decide(const PlayerList& playerList) override;
 };
 
-// ---- walking ----
+// Chases the nearest player, or walks to a random position.
+class RamdomMoveState : public HostDecisionState {
+    void Decide(const PlayerList& playerList) override;
+    std::optional<glm::vec3> FindRandomPosition() const;
+};
 
-class MoveZomebieState : public HostDecisionState {  // strikes everybody it passes
+// Keeps chasing the same player, until another one has dealt more damage.
+class SearchAssaultZomebieState : public HostDecisionState {
+    void Decide(const PlayerList& playerList) override;
+};
+
+// ---- moving ----
+
+// Walks to a destination, and attacks every player whom the monster passes.
+class MoveZomebieState : public HostDecisionState {
 public:
     explicit MoveZomebieState(double updateInterval = 0.5) : updateInterval(updateInterval) {}
     void Enter(NPC& npc, const Sync& sync) override;
@@ -118,17 +126,18 @@ public:
 
 protected:
     void Decide(const PlayerList& playerList) override;
-    virtual void CorrectPosition(const SyncMove& move);  // with where the host's client has it
-    void WarpIfPathIsShorter(const SyncMove& move, float limit);
-    void ChaseTarget(const PlayerList& playerList);  // its target
+    virtual void CorrectPosition(const SyncMove& move);
+    void WarpIfPathIsShorter(const SyncMove& move, float maxDistance);
+    void ChaseTarget(const PlayerList& playerList);
     bool HasArrived() const;
 
 private:
-    const double updateInterval;  // between two looks around, in seconds
-    double delta = 0;             // the last one
+    const double updateInterval;  // seconds between two decisions
+    double delta = 0;             // when the last decision was made, as game time in seconds
 };
 
-class MoveScoutZomebieState : public MoveZomebieState {  // sees whom it passes while it strolls
+// Follows the target, or looks for one while the monster walks to a random position.
+class MoveScoutZomebieState : public MoveZomebieState {
 public:
     MoveScoutZomebieState() : MoveZomebieState(0.25) {}
 
@@ -137,12 +146,14 @@ private:
     void CorrectPosition(const SyncMove& move) override;
 };
 
-class MoveAssaultZomebieState : public MoveZomebieState {  // has eyes for its target only
+// Attacks only the player whom the monster chases.
+class MoveAssaultZomebieState : public MoveZomebieState {
     void Decide(const PlayerList& playerList) override;
 };
 
-// ---- striking, dying ----
+// ---- attacking and dying ----
 
+// Lunges at a player, and strikes.
 class AttackZomebieState : public BaseZombieState {
 public:
     void Enter(NPC& npc, const Sync& sync) override;
@@ -157,11 +168,14 @@ private:
     void TurnTo(const Game3rdPlayer& player);
 
     int _targetIndex = -1;
-    glm::vec3 _goal{0};    // of its lunge; then where that ended
-    bool _lunges = false;  // until its arm lands
-    double _landedAt = 0;  // game time; 0 before, and once it's known whom it has hurt
+    glm::vec3 _strikePosition{
+        0};                   // where the monster lunges to, and later where it was when the strike landed
+    bool _isLunging = false;  // until the strike lands
+    double _strikeTime = 0;   // when the strike landed; 0 before that, and after the hit test
 };
-class AttackAssaultZomebieState : public AttackZomebieState {  // and is not done with him
+
+// Keeps chasing the same player after the attack.
+class AttackAssaultZomebieState : public AttackZomebieState {
     void Exit() override;
 };
 
@@ -171,7 +185,7 @@ public:
     void Update(const PlayerList& playerList) override;
 
 private:
-    glm::quat _corpseRotation{1, 0, 0, 0};  // along the ground, or half of it would be inside the stairs
+    glm::quat _corpseRotation{1, 0, 0, 0};  // parallel to the ground
 };
 
 // ---- the boss ----
@@ -184,6 +198,7 @@ private:
     void Decide(const PlayerList& playerList) override;
 };
 
+// Chases a player, or moves around players during a whirlwind attack.
 class TitanMoveState : public MoveAssaultZomebieState {
 public:
     void Update(const PlayerList& playerList) override;
@@ -191,16 +206,17 @@ public:
 private:
     void CorrectPosition(const SyncMove& move) override;
     void UpdateWhirlwind(const PlayerList& playerList);
+    void HitPlayersAround(const PlayerList& playerList);
     void EndWhirlwind();
     TitanBossAi& Titan() const { return static_cast<TitanBossAi&>(*_subject); }
 
-    static constexpr double attackTime = 5;  // in seconds
+    static constexpr double attackTime = 5;  // the length of a whirlwind in seconds
 
-    // Game time; 0 while there is none.
-    double startTime = 0;          // since when it whirls
-    double hitTime = 0;            // when it last hit all around it
-    double followTargetTime = 0;   // since when it follows somebody
-    glm::vec3 _targetPosition{0};  // its target, when it chose its way
+    // Game time in seconds, or 0 if it doesn't apply.
+    double startTime = 0;          // when the whirlwind started
+    double hitTime = 0;            // when the whirlwind last hit players
+    double followTargetTime = 0;   // when the boss started to chase a player
+    glm::vec3 _targetPosition{0};  // where the target was when the whirlwind's path was chosen
 };
 
 }  // namespace PVE
