@@ -166,8 +166,8 @@ std::vector<DownloadFileSettingInfo> DataTables() {
 // The terms of service and the privacy policy, in English and in the player's language. The English ones come
 // first, so that they remain if the server doesn't have the others.
 std::vector<DownloadFileSettingInfo> Agreements(int language) {
-    static constexpr const char* kLanguageCodes[] = {"ko", "en", "cn",
-                                                     "br"};  // by eLocalizing, which begins with 1
+    // The codes of the languages ko to br of eLocalizing, which counts from 1.
+    static constexpr const char* kLanguageCodes[] = {"ko", "en", "cn", "br"};
     if (language < 1 || language > 4) {
         QivLog::LogError(" *** [ BundlePatcher.DownloadAgreements ] Localize System Not Initialized");
         return {};

@@ -105,23 +105,24 @@ QivDataLoader::AssetLoadInfo* QivDataLoader::FindOrCreateDependency(const std::s
 }
 
 // Queues all bundles that the requested one depends on, and makes each bundle wait for its own dependencies.
-// The manifest's list of dependencies includes indirect ones, so the requested bundle already queues all that
-// are new.
+// Dependencies get lower priorities than the requested bundle. The manifest also lists indirect ones, so they
+// are all known after the first pass; the later ones only connect them with each other.
 void QivDataLoader::LoadResourceBundleByDependencies(AssetLoadInfo& requested) {
     std::vector<AssetLoadInfo*> newLoads{&requested};
     for (std::size_t i = 0; i < newLoads.size(); ++i) {
-        AssetLoadInfo& info = *newLoads[i];
-        int priority = info.priority;
-        for (const std::string& name : AssetBundleManager::GetAssetbundleDependencies(info.bundle)) {
+        AssetLoadInfo& load = *newLoads[i];
+        int priority = load.priority;
+        for (const std::string& name : AssetBundleManager::GetAssetbundleDependencies(load.bundle)) {
             --priority;
             const bool isNew = !_infos.contains(name);
             AssetLoadInfo* const dependency = FindOrCreateDependency(name, priority);
             if (!dependency) continue;
             if (isNew) newLoads.push_back(dependency);
-            if (&info == &requested) dependency->priority = priority;
-            if (dependency->isOpenedOrFailed || dependency == &info) continue;
-            dependency->dependants.push_back(&info);
-            ++info.missing;
+            if (&load == &requested) dependency->priority = priority;
+            const bool mustWait = !dependency->isOpenedOrFailed && dependency != &load;
+            if (!mustWait) continue;
+            dependency->dependants.push_back(&load);
+            ++load.missing;
         }
     }
 }

@@ -74,7 +74,8 @@ void AttendanceEventDataHandler::SendCheckEvent(eAttendanceReqType type, int eve
             MessageManager::ShowError(QivSignalR::ErrorTextId(answer.RS, text_id::kConnectionFailed), 2);
             return;
         }
-        const int currency = answer.GI, balance = answer.C;  // what is left after paying for a late claim
+        const int currency = answer.GI,
+                  balance = answer.C;  // only set if the player has paid for a late claim
         if (currency == static_cast<int>(eFixedItem::Point1) ||
             currency == static_cast<int>(eFixedItem::Point2))
             ItemManager::Instance().SetFixedItemCountByIdx(currency, balance);

@@ -173,7 +173,8 @@ void MissionUI::ans_mission_reward(const ANS_MISSION_REWARD& answer) {
     if (!isAccepted) return;
     Define::SoundMgr().PlaySound("ui_buy", {}, false);
     UpdateRewardIndicator();
-    UpdateReceiveItem(answer.GI, answer.C);
+    const int rewardItem = answer.GI, newCount = answer.C;
+    UpdateReceiveItem(rewardItem, newCount);
 }
 
 // Updates the player's count of an item, which is an eFixedItem such as gold, and shows how much was

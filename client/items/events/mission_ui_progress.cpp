@@ -89,7 +89,8 @@ void MissionUI::InitDatas(const std::vector<MissionData>& data) {
             mission->_id = row.ID;
             mission->_tableInfo = row;
         }
-    for (int condition = 0; condition < kCountedConditions; ++condition) lists._syncInfo[condition];
+    for (int condition = 0; condition < kCountedConditions; ++condition)
+        lists._syncInfo.emplace(condition, MissionList());
 
     for (const MissionData& progress : data) {
         const MissionRef mission = FindMissionInfoByID(progress.ID);

@@ -113,7 +113,8 @@ void NoticeMessageLineElement::Show(const std::string& message, float pauseSecon
     flowCoroutine = RunCoroutine(Flow(pauseSeconds, passSeconds));
 }
 
-// Makes urgent notices larger and orange.
+// Shows urgent notices in large orange letters. Other notices fit into the strip at the bottom of the screen
+// that some scenes keep free for them.
 void NoticeMessageLineElement::SetTextStyle() {
     static constexpr Colour NORMAL_COLOR{1, 1, 1, 1}, EMERGENCY_COLOR{0.96f, 0.525f, 0.011f, 1};
     constexpr int kUrgentFontSize = 42, kNormalFontSize = 20;
@@ -121,13 +122,14 @@ void NoticeMessageLineElement::SetTextStyle() {
     const auto type = Notification::CurrentState().currentNotificationType;
     const bool isUrgent = type == eNoticeType::ServerCheck || type == eNoticeType::ServerClose ||
                           type == eNoticeType::Emergency;
-    const bool hasFreeStrip = strip > 0;
+    const float freeStripHeight = strip;
+    const bool hasFreeStrip = freeStripHeight > 0;
     flowText->colour = isUrgent ? EMERGENCY_COLOR : NORMAL_COLOR;
     flowText->fontSize = isUrgent ? kUrgentFontSize : kNormalFontSize;
     if (isUrgent)
         lineWidget->size.y = kUrgentLineHeight;
     else
-        lineWidget->size.y = hasFreeStrip ? strip : kNormalLineHeight;
+        lineWidget->size.y = hasFreeStrip ? freeStripHeight : kNormalLineHeight;
     if (hasFreeStrip) PlaceInFreeStrip();
 }
 
@@ -135,14 +137,15 @@ void NoticeMessageLineElement::SetTextStyle() {
 // extends upwards. If the phone's navigation bar covers the strip, the line runs below the page's header
 // instead.
 void NoticeMessageLineElement::PlaceInFreeStrip() {
+    const float stripHeight = strip, pageHeaderHeight = head;
     const auto widget = Owner().Get<Widget>();
     const bool isStripCovered = Screen::Instance().safeInsetLow.y > 0;
     if (isStripCovered) {
-        widget->top = Anchor(1, -head);
+        widget->top = Anchor(1, -pageHeaderHeight);
         lineWidget->top.offset = 0;
     } else {
-        widget->top = Anchor(0, strip);
-        lineWidget->top.offset = lineWidget->size.y - strip;
+        widget->top = Anchor(0, stripHeight);
+        lineWidget->top.offset = lineWidget->size.y - stripHeight;
     }
 }
 

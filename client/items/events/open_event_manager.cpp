@@ -111,9 +111,10 @@ class NaverPlugin : public ILobbyEvent {
     }
 };
 
-// Asks the server whether the player is a customer of the partner's mobile network. Such players see the
-// partner's objects in maps.
+// Rewards customers of a partner's mobile network: they see the partner's objects in maps.
 class KTRewardPlugin : public ILobbyEvent {
+    // Sends the phone's model and mobile network to the server, which answers whether the player gets the
+    // reward.
     void OpenEvent() override {
         REQ_KT_REWARD request;
         if (const auto* device = PlatformDependency::Elements::nativeProxy()) {
