@@ -17,15 +17,16 @@ namespace AssetBundles {
 
 namespace {
 
-using Bundles = std::unordered_map<std::string, std::shared_ptr<engine::Bundle>>;
-constexpr int kMaxKeptPriority = 100;  // priority up to which a bundle is kept
-constexpr int kMaxTries = 4;
+using BundlesByName = std::unordered_map<std::string, std::shared_ptr<engine::Bundle>>;
+constexpr int kMaxKeptPriority = 100;  // bundles up to this priority stay open
+constexpr int kMaxTries = 4;           // for a bundle that the server doesn't have
 
-void FetchFromHost(const std::string& bundle, const std::string& hash, int priority,
-                   engine::BundleCache::Answer answer);
+void DownloadBundle(const std::string& bundle, const std::string& hash, int priority,
+                    engine::BundleCache::Answer answer);
 
-// Names come from a downloaded table: they must stay below the host's address.
-bool IsBelowHost(const std::string& name) {
+// Tells whether a bundle's name is safe to append to the server's address. Names come from a downloaded
+// table, and must not lead to another folder or server.
+bool IsSafeName(const std::string& name) {
     return !name.empty() && name.front() != '/' && name.find("..") == name.npos &&
            name.find_first_of("\\:?#%") == name.npos;
 }
@@ -33,16 +34,21 @@ bool IsBelowHost(const std::string& name) {
 }  // namespace
 
 struct AssetBundleManager::State : engine::Object {
-    engine::BundleCache cache{engine::Application::Instance().dataFolder / "bundles", &FetchFromHost};
+    engine::BundleCache cache{engine::Application::Instance().dataFolder / "bundles", &DownloadBundle};
     std::shared_ptr<const engine::Manifest> manifest;
-    Bundles keepingAssetBundles, loadedAssetBundles;
-    std::unordered_set<std::string> downloadErrorList;
-    std::unordered_set<std::string> unansweredBundles;  // the host could not be asked for them
-    std::unordered_map<std::string, int> failedTries;
+    BundlesByName keepingAssetBundles;                  // open bundles that are only closed by name
+    BundlesByName loadedAssetBundles;                   // open bundles that are closed all at once
+    std::unordered_set<std::string> downloadErrorList;  // bundles that have failed
+    // Bundles whose last request the server hasn't answered.
+    std::unordered_set<std::string> unreachableBundles;
+    std::unordered_map<std::string, int> failedTries;  // by bundle; only tries that the server has answered
 
-    engine::Bundle* Find(const std::string& name) const {
-        for (const Bundles* set : {&keepingAssetBundles, &loadedAssetBundles})
-            if (const auto found = set->find(name); found != set->end()) return found->second.get();
+    // Returns an open bundle, or null.
+    engine::Bundle* FindOpenBundle(const std::string& name) const {
+        for (const BundlesByName* bundles : {&keepingAssetBundles, &loadedAssetBundles}) {
+            const auto found = bundles->find(name);
+            if (found != bundles->end()) return found->second.get();
+        }
         return nullptr;
     }
 };
@@ -51,19 +57,21 @@ namespace {
 
 AssetBundleManager::State& ManagerState() { return engine::ProcessState::Of<AssetBundleManager::State>(); }
 
-void FetchFromHost(const std::string& bundle, const std::string& hash, int priority,
-                   engine::BundleCache::Answer answer) {
+// Downloads one version of a bundle for the cache, and remembers whether the server could be reached.
+void DownloadBundle(const std::string& bundle, const std::string& hash, int priority,
+                    engine::BundleCache::Answer answer) {
     const std::string url = ServiceManager::Instance().serverURL.AssetURL + bundle + "?version=" + hash;
-    const auto fetched = [bundle, answer = std::move(answer)](const engine::HttpResponse& file) {
-        if (file.IsFile() || file.IsNotFound())
-            ManagerState().unansweredBundles.erase(bundle);
+    const auto onResponse = [bundle, answer = std::move(answer)](const engine::HttpResponse& response) {
+        const bool hasServerAnswered = response.IsFile() || response.IsNotFound();
+        if (hasServerAnswered)
+            ManagerState().unreachableBundles.erase(bundle);
         else
-            ManagerState().unansweredBundles.insert(bundle);
+            ManagerState().unreachableBundles.insert(bundle);
         using Fetched = engine::BundleCache::Fetched;
-        answer(file.Ok() ? std::optional(Fetched(file.body, file.isValid)) : std::nullopt);
+        answer(response.Ok() ? std::optional(Fetched(response.body, response.isValid)) : std::nullopt);
     };
     engine::Http::Get({.url = url, .priority = priority, .validate = &engine::Bundle::IsIntact},
-                      {&ManagerState(), fetched});
+                      {&ManagerState(), onResponse});
 }
 
 }  // namespace
@@ -79,18 +87,20 @@ std::vector<std::string> AssetBundleManager::GetAssetbundleDependencies(const st
     return manifest ? manifest->Dependencies(abPath) : std::vector<std::string>();
 }
 
-void AssetBundleManager::Fetch(const std::string& abName, const std::string& hash, int priority,
-                               engine::Handler<bool> answer) {
-    if (!IsBelowHost(abName)) return answer(false);
+void AssetBundleManager::PrefetchBundle(const std::string& abName, const std::string& hash, int priority,
+                                        engine::Handler<bool> answer) {
+    if (!IsSafeName(abName)) return answer(false);
     ManagerState().cache.Prefetch(abName, hash, priority, std::move(answer));
 }
 
-void AssetBundleManager::Open(const std::string& abName, const std::string& hash, int priority,
-                              engine::Handler<std::shared_ptr<engine::Bundle>> answer) {
-    if (!IsBelowHost(abName)) return answer(nullptr);
+void AssetBundleManager::OpenBundle(const std::string& abName, const std::string& hash, int priority,
+                                    engine::Handler<std::shared_ptr<engine::Bundle>> answer) {
+    if (!IsSafeName(abName)) return answer(nullptr);
     ManagerState().cache.Open(abName, hash, priority, std::move(answer));
 }
 
+// Adds an open bundle, so that its assets can be found. If it couldn't be opened (null), adds it to the
+// errors instead. Returns whether the bundle is open now and wasn't before.
 bool AssetBundleManager::AddLoadedAssetBundle(const std::string& key, int priority,
                                               std::shared_ptr<engine::Bundle> ab) {
     if (!ab) {
@@ -99,18 +109,18 @@ bool AssetBundleManager::AddLoadedAssetBundle(const std::string& key, int priori
         return false;
     }
     ManagerState().downloadErrorList.erase(key);
-    auto& set =
-        priority > kMaxKeptPriority ? ManagerState().loadedAssetBundles : ManagerState().keepingAssetBundles;
-    return set.emplace(key, std::move(ab)).second;
+    const bool staysOpen = priority <= kMaxKeptPriority;
+    auto& bundles = staysOpen ? ManagerState().keepingAssetBundles : ManagerState().loadedAssetBundles;
+    return bundles.emplace(key, std::move(ab)).second;
 }
 
 bool AssetBundleManager::IsLoaded(const std::string& _abName) {
-    return ManagerState().Find(_abName) != nullptr;
+    return ManagerState().FindOpenBundle(_abName) != nullptr;
 }
 
 std::shared_ptr<engine::Asset> AssetBundleManager::GetAsset(const std::string& abName,
                                                             const std::string& assetName) {
-    const engine::Bundle* bundle = ManagerState().Find(abName);
+    const engine::Bundle* bundle = ManagerState().FindOpenBundle(abName);
     return bundle ? bundle->Find(assetName) : nullptr;
 }
 
@@ -118,30 +128,39 @@ int AssetBundleManager::GetErrorKey() { return static_cast<int>(ManagerState().d
 void AssetBundleManager::ClearErrors() { ManagerState().downloadErrorList.clear(); }
 
 bool AssetBundleManager::HasHostAnswered(const std::string& abName) {
-    return !ManagerState().unansweredBundles.contains(abName);
+    return !ManagerState().unreachableBundles.contains(abName);
 }
 
+// Counts a failed try, and returns whether another one makes sense. While the server can't be reached, it
+// does. If the server doesn't have the bundle, the game gives up after some tries.
 bool AssetBundleManager::ShouldRetry(const std::string& abName) {
-    if (!HasHostAnswered(abName) || ++ManagerState().failedTries[abName] < kMaxTries) return true;
+    if (!HasHostAnswered(abName)) return true;
+    const int failedTries = ++ManagerState().failedTries[abName];
+    if (failedTries < kMaxTries) return true;
     QivLog::LogError("the host doesn't have the bundle " + abName);
     return false;
 }
 
+// Returns whether any of the failed bundles may still come. Calls ShouldRetry for all of them, because it
+// counts their tries.
 bool AssetBundleManager::ShouldRetryErrors() {
-    return std::ranges::count_if(ManagerState().downloadErrorList, &ShouldRetry) > 0;  // asks for each
+    return std::ranges::count_if(ManagerState().downloadErrorList, &ShouldRetry) > 0;
 }
 
+// Closes a bundle and returns whether it was open. Bundles that are all loaded before the game starts stay
+// open.
 bool AssetBundleManager::Unload(const std::string& abName) {
     if (::Define::DataLoaderType() != eDataLoaderType::Streaming) return false;
     return ManagerState().loadedAssetBundles.erase(abName) ||
            ManagerState().keepingAssetBundles.erase(abName);
 }
 
+// Closes all bundles with ordinary content, except for those in the list.
 void AssetBundleManager::UnloadByList(const std::vector<std::string>& execeptionList) {
-    std::vector<std::string> names;
+    std::vector<std::string> unneededBundles;  // collected first, because Unload changes the map
     for (const auto& [name, bundle] : ManagerState().loadedAssetBundles)
-        if (std::ranges::find(execeptionList, name) == execeptionList.end()) names.push_back(name);
-    for (const auto& name : names) Unload(name);
+        if (std::ranges::find(execeptionList, name) == execeptionList.end()) unneededBundles.push_back(name);
+    for (const auto& name : unneededBundles) Unload(name);
 }
 
 }  // namespace AssetBundles

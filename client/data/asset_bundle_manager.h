@@ -1,4 +1,4 @@
-// All open bundles, and the manifest that tells which need which others.
+// Downloads, opens and closes asset bundles, and knows which other bundles each one needs.
 #pragma once
 
 #include <memory>
@@ -16,7 +16,7 @@ class Manifest;
 namespace AssetBundles {
 
 struct Utility {
-    static std::string GetPlatformName();  // the folder of its bundles
+    static std::string GetPlatformName();  // the name of the manifest's file on the server
 };
 
 class AssetBundleManager {
@@ -24,36 +24,41 @@ public:
     struct State;
 
     static void SetManifest(std::shared_ptr<const engine::Manifest> manifest);
-    // Also indirect ones.
+    // Returns all bundles that have to be open for this one, including the dependencies of its dependencies.
     static std::vector<std::string> GetAssetbundleDependencies(const std::string& abPath);
 
-    // Fetches one version of a bundle into the cache, where it takes the place of older ones; or opens it
-    // from there. Both answer in the end, perhaps inside the call: false or none when it can't be had.
-    static void Fetch(const std::string& abName, const std::string& hash, int priority,
-                      engine::Handler<bool> answer);
-    static void Open(const std::string& abName, const std::string& hash, int priority,
-                     engine::Handler<std::shared_ptr<engine::Bundle>> answer);
+    // Downloads a bundle into the cache, if the cache doesn't have it yet. The hash is the bundle's version;
+    // older versions are deleted. The handler always runs, perhaps immediately, and is told whether the
+    // bundle is there.
+    static void PrefetchBundle(const std::string& abName, const std::string& hash, int priority,
+                               engine::Handler<bool> answer);
+    // Does the same and opens the bundle. The handler gets null if the bundle can't be downloaded.
+    static void OpenBundle(const std::string& abName, const std::string& hash, int priority,
+                           engine::Handler<std::shared_ptr<engine::Bundle>> answer);
 
-    // Takes over what Open answered. Up to priority 100 a bundle is kept; ordinary content above that can be
-    // closed in one go.
+    // Adds a bundle that OpenBundle has opened, so that its assets can be found. Null marks the bundle as
+    // failed. Bundles with a priority up to 100 stay open until they are closed by name; UnloadByList closes
+    // the others.
     static bool AddLoadedAssetBundle(const std::string& key, int priority,
                                      std::shared_ptr<engine::Bundle> ab);
     static bool IsLoaded(const std::string& _abName);
     static std::shared_ptr<engine::Asset> GetAsset(const std::string& abName, const std::string& assetName);
 
-    // How many bundles could not be had since errors were last cleared, and have not come yet.
+    // Returns the number of bundles that have failed since the last ClearErrors() and haven't been opened
+    // since.
     static int GetErrorKey();
     static void ClearErrors();
 
-    // After a failure: whether a bundle may still come. One that the map names but the host lacks doesn't,
-    // however often it is asked for; as long as the host can't be reached, any may.
-    static bool HasHostAnswered(const std::string& abName);  // the host has answered, with the bundle or not
+    // Whether the server has answered the last request for the bundle, even if only that it doesn't have it.
+    static bool HasHostAnswered(const std::string& abName);
+    // Call this once after each failure. Returns whether another try makes sense: always while the server
+    // can't be reached, but only a few times if it says that it doesn't have the bundle.
     static bool ShouldRetry(const std::string& abName);
-    static bool ShouldRetryErrors();
+    static bool ShouldRetryErrors();  // the same for all failed bundles; true if any can still come
 
-    // Only the streaming loader closes bundles.
+    // Closes bundles. Does nothing unless the game streams its bundles (eDataLoaderType::Streaming).
     static bool Unload(const std::string& abName);
-    static void UnloadByList(const std::vector<std::string>& execeptionList);
+    static void UnloadByList(const std::vector<std::string>& execeptionList);  // all but these
 };
 
 }  // namespace AssetBundles

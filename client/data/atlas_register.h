@@ -1,13 +1,12 @@
-// Waits for content that names it; `core/ui/atlas_manager.h` knows those that are downloaded.
-//
-// Puts the atlas beside it into the register of atlases, for as long as the program runs.
+// Registers the atlas of the same scene object with the AtlasManager, so that sprites find it by name until
+// the program ends. No content uses this component at present.
 #pragma once
 
 #include "engine/scene/component.h"
 
 class AtlasRegister : public engine::Component {
 public:
-    std::string InsertKey;
+    std::string InsertKey;  // the name under which sprites find the atlas
     HAS_FIELDS(AtlasRegister)
 
     void OnCreated() override { Init(); }

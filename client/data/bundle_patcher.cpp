@@ -29,153 +29,175 @@ using QivData::GameData;
 
 namespace {
 
-constexpr int kMaxRetryDelay = 30;                          // seconds between two tries
-constexpr int kMostTries = 3;                               // of a host that lacks what isn't needed
-constexpr std::chrono::seconds kGlance{4};                  // for what one can do without
-constexpr int kFilePriority = 1000, kBundlePriority = 256;  // all are asked for at once
-// Of the 10 that the patch scene shows.
-constexpr float kAfterTables = 1, kAfterAgreements = 2, kAfterBundles = 7;
+constexpr int kMaxRetryDelay = 30;          // seconds
+constexpr int kMaxTriesOfOptionalFile = 3;  // while the server says that it doesn't have the file
+constexpr std::chrono::seconds kVersionCheckTimeout{4};
+// All downloads are queued at once. Those of higher priority come first.
+constexpr int kFilePriority = 1000, kBundlePriority = 256;
+// The progress after each step of the patch scene, of 10.
+constexpr float kProgressAfterTables = 1, kProgressAfterAgreements = 2, kProgressAfterBundles = 7;
 
 struct PatcherInstance {
     engine::Owned<BundlePatcher> patcher;
 };
 
-using Fetched = std::shared_ptr<std::optional<engine::HttpResponse>>;  // none while it is on its way
+using PendingResponse = std::shared_ptr<std::optional<engine::HttpResponse>>;
 
-Fetched Fetch(const engine::Object* owner, const std::string& url) {
-    const auto fetched = std::make_shared<std::optional<engine::HttpResponse>>();
+// Requests a file. The result is null until the server's answer arrives, or until the request has failed.
+PendingResponse StartDownload(const engine::Object* owner, const std::string& url) {
+    const auto pending = std::make_shared<std::optional<engine::HttpResponse>>();
     engine::Http::Get({.url = url, .priority = kFilePriority},
-                      {owner, [fetched](const engine::HttpResponse& answer) { *fetched = answer; }});
-    return fetched;
+                      {owner, [pending](const engine::HttpResponse& response) { *pending = response; }});
+    return pending;
 }
 
-// None if it isn't known whether the host has it.
-std::string FileMissingOnHost(const std::string& file, const engine::HttpResponse& answer) {
-    return answer.IsFile() || answer.IsNotFound() ? file : "";
+// Returns the name of a file that the server doesn't have, or has only in a damaged form. The name is empty
+// if the server couldn't be reached, so that nobody knows.
+std::string FileMissingOnHost(const std::string& fileName, const engine::HttpResponse& response) {
+    const bool hasServerAnswered = response.IsFile() || response.IsNotFound();
+    return hasServerAnswered ? fileName : "";
 }
 
-bool Take(const DownloadFileSettingInfo& file, const engine::HttpResponse& answer) {
-    if (answer.IsFile()) return file.DecryptAndApply(answer.body);
-    QivLog::LogError("not fetched: " + file.FileName + " " + std::to_string(answer.status) + " " +
-                     answer.error);
+// Reads a downloaded file into the game. Returns false if the download has failed, or if the file is damaged.
+bool ApplyDownload(const DownloadFileSettingInfo& file, const engine::HttpResponse& response) {
+    if (response.IsFile()) return file.DecryptAndApply(response.body);
+    QivLog::LogError("not fetched: " + file.FileName + " " + std::to_string(response.status) + " " +
+                     response.error);
     return false;
 }
 
-// Answers whether the game goes on without it, after the host has said so often that it hasn't got it.
-bool TrySkipFile(const DownloadFileSettingInfo& file, int absences) {
-    if (file.IsRequired || absences < (file.FallbackText.empty() ? 1 : kMostTries)) return false;
-    if (file.FallbackText.empty()) return true;
-    QivLog::LogError("the host doesn't have " + file.FileName);
-    file.OnHandleDownloadData(file.FallbackText);
+// Decides whether the game starts without a file that the server doesn't have. Uses the file's fallback text,
+// if it has one.
+bool TrySkipFile(const DownloadFileSettingInfo& file, int notFoundCount) {
+    if (file.IsRequired) return false;
+    const bool hasFallback = !file.FallbackText.empty();
+    const int maxTries = hasFallback ? kMaxTriesOfOptionalFile : 1;
+    if (notFoundCount < maxTries) return false;
+    if (hasFallback) {
+        QivLog::LogError("the host doesn't have " + file.FileName);
+        file.OnHandleDownloadData(file.FallbackText);
+    }
     return true;
 }
 
-// ---- what there is to fetch ----
+// ---- the files to download ----
 
-DownloadFileSettingInfo ConfigFile(const std::string& host, DownloadFileSettingInfo::OnText set) {
-    const std::string now =
-        engine::Date::UtcNow().Format("MM/dd/yyyy HH:mm:ss");  // so no copy on the way will do
-    return {host, "config.json", now, std::move(set), false};
+// The time in the address keeps caches between server and client from answering with an old configuration.
+DownloadFileSettingInfo ConfigFile(const std::string& host, DownloadFileSettingInfo::TextHandler apply) {
+    const std::string now = engine::Date::UtcNow().Format("MM/dd/yyyy HH:mm:ss");
+    return {host, "config.json", now, std::move(apply), false};
 }
 
-DownloadFileSettingInfo Table(const std::string& name, DownloadFileSettingInfo::OnText set) {
+// A data table that the game needs.
+DownloadFileSettingInfo TableFile(const std::string& name, DownloadFileSettingInfo::TextHandler apply) {
     const auto& service = ServiceManager::Instance();
-    return {service.serverURL.AssetURL, name, service.platformConfig.TableVersion, std::move(set), true};
+    return {service.serverURL.AssetURL, name, service.platformConfig.TableVersion, std::move(apply), true};
 }
 
-// Without it the pages that it fills are empty.
-DownloadFileSettingInfo OptionalTable(const std::string& name, DownloadFileSettingInfo::OnText set,
-                                      const std::string& empty = "[]") {
-    DownloadFileSettingInfo file = Table(name, std::move(set));
+// A data table that the game works without: some pages are empty then.
+DownloadFileSettingInfo OptionalTableFile(const std::string& name, DownloadFileSettingInfo::TextHandler apply,
+                                          const std::string& emptyTable = "[]") {
+    DownloadFileSettingInfo file = TableFile(name, std::move(apply));
     file.IsRequired = false;
-    file.FallbackText = empty;
+    file.FallbackText = emptyTable;
     return file;
 }
 
 int CurrentLanguage() { return static_cast<int>(ServiceManager::Instance().localizingType()); }
 
+// The game's texts in one language, which is an eLocalizing.
 DownloadFileSettingInfo LanguageFile(int language) {
     const std::string suffix = LocalizingSystemManager::SuffixOf(static_cast<eLocalizing>(language));
-    return Table("json/StringInfoTable_Client_" + suffix + ".json", &GameData::SetStringInfoTable);
+    return TableFile("json/StringInfoTable_Client_" + suffix + ".json", &GameData::SetStringInfoTable);
 }
 
+// The list of all assets and the bundles that hold them. Its version is that of the assets, not that of the
+// tables.
 DownloadFileSettingInfo ResourcesMapFile() {
-    DownloadFileSettingInfo file = Table("QivDataTable_Client.json", &GameData::SetDataInfoTable);
     const auto& service = ServiceManager::Instance();
-    return {service.serverURL.AssetURL, file.FileName, service.platformConfig.Version,
-            file.OnHandleDownloadData, true};
+    return {service.serverURL.AssetURL, "QivDataTable_Client.json", service.platformConfig.Version,
+            &GameData::SetDataInfoTable, true};
 }
 
-// It is read when the first effect shows; a damaged one must not get that far.
+// Sets the table of effects. It is only read when the first effect is shown, so a damaged file has to be
+// found here: ValueAt throws an exception for it.
 void SetEffects(const std::string& json) {
     engine::ValueAt(json, {});
     EffectManager::SetEffectData(json);
 }
 
-// Nobody can play without weapons, figures, maps, modes and items.
+// All data tables. The game can't be played without weapons, characters, maps, modes and items.
 std::vector<DownloadFileSettingInfo> DataTables() {
     return {
-        Table("json/WeaponProperties_Client.json", &GameData::SetWeaponInfo),
-        OptionalTable("json/BotLevelTable_Client.json", &GameData::SetBotLevelInfo),
-        Table("json/CharacaterInfoTable_Client.json", &GameData::SetCharacterInfoTable),
-        Table("json/MapInfoTable_Client.json", &GameData::SetMapInfoTable),
-        Table("json/ModeInfoTable_Client.json", &GameData::SetModeInfoTable),
-        OptionalTable("json/SoundTable_Client.json", &GameData::SetSoundTableInfo),
-        OptionalTable("json/ExpInfoTable_Client.json", &GameData::SetExpInfoTable),
-        OptionalTable("json/SlangTable_Client.json", &GameData::SetSlangChatTable),
-        OptionalTable("json/CreateCheckWordsTable_Client.json", &GameData::SetSlangNameTable),
-        OptionalTable("json/WeaponSpawnNumTable_Client.json", &GameData::SetWeaponSpawnNumTable),
-        OptionalTable("json/CostumeTable_Client.json", &GameData::SetCostumeTable),
-        OptionalTable("json/ServiceItemTable_Client.json", &GameData::SetServiceItemTable),
-        OptionalTable("json/ItemCategoryTable_Client.json", &GameData::SetItemCategoryTable),
-        OptionalTable("json/ShopTable_Client.json", &GameData::SetShopItemTable),
-        OptionalTable("json/ZombieInfo_Client.json", &GameData::SetZombieTable),
-        OptionalTable("json/ZombieRoundInfo_Client.json", &GameData::SetZombieRoundInfoTable),
-        OptionalTable("json/BuffSkillTable_Client.json", &GameData::SetBuffSkillTable),
-        OptionalTable("json/ClanMarkTable_Client.json", &GameData::SetClanMarkTable),
-        OptionalTable("json/MissionInfoTable_Client.json", &GameData::SetMissionInfoTable),
-        Table("json/ItemInfoTable_Client.json", &GameData::SetItemInfoTable),
-        OptionalTable("json/RandomboxTable_Client.json", &GameData::SetRandomBoxInfoTable),
-        OptionalTable("json/ConsumableItemTable_Client.json", &GameData::SetConsumableInfo),
-        OptionalTable("json/FixedItemTable_Client.json", &GameData::SetFixedItemTable),
-        OptionalTable("json/Eventdata_Client.json", &GameData::SetEventDataTable),
-        OptionalTable("json/AttendanceRewardItemTable_Client.json", &GameData::SetAttendanceRewardTable),
-        OptionalTable("json/PackageTable_Client.json", &GameData::SetPackageInfoTable),
-        OptionalTable("json/EffectDataTable.json", &SetEffects),
-        OptionalTable("json/ItemPieceTable_Client.json", &GameData::SetItemPieceInfoTable),
-        OptionalTable("json/RewardInfoTable_Client.json", &GameData::SetRewardInfoTable),
-        OptionalTable("json/ZombieRewardTable_Client.json", &GameData::SetZombieRewordInfoTable),
-        OptionalTable("json/PVEMapData.json", &MapTool::DataV2::MapDataManager::LoadDone, "{}"),
+        TableFile("json/WeaponProperties_Client.json", &GameData::SetWeaponInfo),
+        OptionalTableFile("json/BotLevelTable_Client.json", &GameData::SetBotLevelInfo),
+        TableFile("json/CharacaterInfoTable_Client.json", &GameData::SetCharacterInfoTable),
+        TableFile("json/MapInfoTable_Client.json", &GameData::SetMapInfoTable),
+        TableFile("json/ModeInfoTable_Client.json", &GameData::SetModeInfoTable),
+        OptionalTableFile("json/SoundTable_Client.json", &GameData::SetSoundTableInfo),
+        OptionalTableFile("json/ExpInfoTable_Client.json", &GameData::SetExpInfoTable),
+        OptionalTableFile("json/SlangTable_Client.json", &GameData::SetSlangChatTable),
+        OptionalTableFile("json/CreateCheckWordsTable_Client.json", &GameData::SetSlangNameTable),
+        OptionalTableFile("json/WeaponSpawnNumTable_Client.json", &GameData::SetWeaponSpawnNumTable),
+        OptionalTableFile("json/CostumeTable_Client.json", &GameData::SetCostumeTable),
+        OptionalTableFile("json/ServiceItemTable_Client.json", &GameData::SetServiceItemTable),
+        OptionalTableFile("json/ItemCategoryTable_Client.json", &GameData::SetItemCategoryTable),
+        OptionalTableFile("json/ShopTable_Client.json", &GameData::SetShopItemTable),
+        OptionalTableFile("json/ZombieInfo_Client.json", &GameData::SetZombieTable),
+        OptionalTableFile("json/ZombieRoundInfo_Client.json", &GameData::SetZombieRoundInfoTable),
+        OptionalTableFile("json/BuffSkillTable_Client.json", &GameData::SetBuffSkillTable),
+        OptionalTableFile("json/ClanMarkTable_Client.json", &GameData::SetClanMarkTable),
+        OptionalTableFile("json/MissionInfoTable_Client.json", &GameData::SetMissionInfoTable),
+        TableFile("json/ItemInfoTable_Client.json", &GameData::SetItemInfoTable),
+        OptionalTableFile("json/RandomboxTable_Client.json", &GameData::SetRandomBoxInfoTable),
+        OptionalTableFile("json/ConsumableItemTable_Client.json", &GameData::SetConsumableInfo),
+        OptionalTableFile("json/FixedItemTable_Client.json", &GameData::SetFixedItemTable),
+        OptionalTableFile("json/Eventdata_Client.json", &GameData::SetEventDataTable),
+        OptionalTableFile("json/AttendanceRewardItemTable_Client.json", &GameData::SetAttendanceRewardTable),
+        OptionalTableFile("json/PackageTable_Client.json", &GameData::SetPackageInfoTable),
+        OptionalTableFile("json/EffectDataTable.json", &SetEffects),
+        OptionalTableFile("json/ItemPieceTable_Client.json", &GameData::SetItemPieceInfoTable),
+        OptionalTableFile("json/RewardInfoTable_Client.json", &GameData::SetRewardInfoTable),
+        OptionalTableFile("json/ZombieRewardTable_Client.json", &GameData::SetZombieRewordInfoTable),
+        OptionalTableFile("json/PVEMapData.json", &MapTool::DataV2::MapDataManager::LoadDone, "{}"),
     };
 }
 
+// The terms of service and the privacy policy, in English and in the player's language. The English ones come
+// first, so that they remain if the server doesn't have the others.
 std::vector<DownloadFileSettingInfo> Agreements(int language) {
-    static constexpr const char* kLanguages[] = {"ko", "en", "cn", "br"};
+    // The codes of the languages ko to br of eLocalizing, which counts from 1.
+    static constexpr const char* kLanguageCodes[] = {"ko", "en", "cn", "br"};
     if (language < 1 || language > 4) {
         QivLog::LogError(" *** [ BundlePatcher.DownloadAgreements ] Localize System Not Initialized");
         return {};
     }
     std::vector<DownloadFileSettingInfo> files;
-    const auto add = [&](const std::string& in) {
-        files.push_back(Table("agreements/ToS_" + in + ".txt", &PopupManager::SetTermsOfService));
-        files.push_back(Table("agreements/PP_" + in + ".txt", &PopupManager::SetPrivacyPolicy));
+    const auto addAgreements = [&files](const std::string& languageCode) {
+        files.push_back(
+            TableFile("agreements/ToS_" + languageCode + ".txt", &PopupManager::SetTermsOfService));
+        files.push_back(TableFile("agreements/PP_" + languageCode + ".txt", &PopupManager::SetPrivacyPolicy));
     };
-    add("en");  // they stay where the host has none in the player's language
-    if (language != static_cast<int>(eLocalizing::en)) add(kLanguages[language - 1]);
-    for (auto& file : files) file.IsEncrypt = file.IsRequired = false;
+    addAgreements("en");
+    if (language != static_cast<int>(eLocalizing::en)) addAgreements(kLanguageCodes[language - 1]);
+    for (auto& file : files) {
+        file.IsEncrypt = false;
+        file.IsRequired = false;
+    }
     return files;
 }
 
+// The manifest tells which other bundles a bundle needs.
 DownloadFileSettingInfo ManifestFile() {
     const auto& service = ServiceManager::Instance();
-    const auto take = [](const std::string& bytes) {
+    const auto readManifest = [](const std::string& bytes) {
         const auto bundle = engine::Bundle::Open("manifest", bytes);
         const auto manifest = bundle ? bundle->Find<engine::Manifest>("AssetBundleManifest") : nullptr;
-        if (!manifest) throw std::runtime_error("no manifest in it");
+        if (!manifest) throw std::runtime_error("the bundle contains no manifest");
         AssetBundles::AssetBundleManager::SetManifest(manifest);
     };
     return {service.serverURL.AssetURL, AssetBundles::Utility::GetPlatformName(),
-            service.platformConfig.Version, take, false};
+            service.platformConfig.Version, readManifest, false};
 }
 
 }  // namespace
@@ -183,8 +205,8 @@ DownloadFileSettingInfo ManifestFile() {
 BundlePatcher::Files BundlePatcher::AllFiles() {
     const int language = CurrentLanguage();
     Files files{LanguageFile(language), ResourcesMapFile()};
-    for (const auto& more : {DataTables(), Agreements(language)})
-        files.insert(files.end(), more.begin(), more.end());
+    for (const auto& group : {DataTables(), Agreements(language)})
+        files.insert(files.end(), group.begin(), group.end());
     return files;
 }
 
@@ -196,63 +218,84 @@ void BundlePatcher::CreateBundlePatcher(eDataLoaderType type) {
 
 BundlePatcher* BundlePatcher::Instance() { return engine::ProcessState::Of<PatcherInstance>().patcher.get(); }
 
+// Shows the progress of the patch scene. The progress bar never moves back.
 void BundlePatcher::ReportProgress(float progress) {
     _progress = std::max(_progress, progress);
     _progressCallback(_progress);
 }
 
-// ---- one file, or many ----
+// ---- downloads and retries ----
 
-engine::Coroutine BundlePatcher::WaitBeforeRetry(int failures, std::string missing) {
-    for (int left = std::min(1 << std::min(failures - 1, 5), kMaxRetryDelay); left > 0; --left) {
-        onRetryCountdown(left, missing);
+// Waits 1, 2, 4, ... 30 seconds, depending on the number of failures. Then checks whether the server has new
+// versions by now, which could be the reason for the failures.
+engine::Coroutine BundlePatcher::WaitBeforeRetry(int failures, std::string missingFile) {
+    const int delay = std::min(1 << std::min(failures - 1, 5), kMaxRetryDelay);
+    for (int seconds = delay; seconds > 0; --seconds) {
+        onRetryCountdown(seconds, missingFile);
         co_await engine::Seconds(1);
     }
-    onRetryCountdown(0, missing);
-    RestartIfOutdated({});  // the host may have something else by now
+    onRetryCountdown(0, missingFile);
+    RestartIfOutdated({});
 }
 
+// Requests files from the server. A file that the program contains in the same version is read from there
+// instead.
 BundlePatcher::Requests BundlePatcher::StartDownloads(Files files) {
     Requests requests;
     for (auto& file : files) {
-        const auto copy = file.LoadByResources();
-        const bool isHere = copy && file.DecryptAndApply(*copy);
-        auto answer = isHere ? nullptr : Fetch(this, file.Url);
-        requests.push_back({std::move(file), std::move(answer)});
+        const auto builtInCopy = file.LoadByResources();
+        const bool isAvailable = builtInCopy && file.DecryptAndApply(*builtInCopy);
+        auto response = isAvailable ? nullptr : StartDownload(this, file.Url);
+        requests.push_back({std::move(file), std::move(response)});
     }
     return requests;
 }
 
-// For the one that was waited for, and for all after it that haven't come either: they don't wait one by one.
-void BundlePatcher::RetryDownloads(Requests& requests, std::size_t first) {
-    for (std::size_t i = first; i < requests.size(); ++i) {
-        auto& [file, answer, absences] = requests[i];
-        if (!answer || !*answer || ((*answer)->IsFile() && i != first)) continue;
-        absences += (*answer)->IsNotFound();
-        answer = Fetch(this, file.Url);
+// Requests a file again that couldn't be downloaded or read, together with all later ones that couldn't be
+// downloaded. Otherwise the player would have to wait for the retries of each file, one after the other.
+void BundlePatcher::RetryDownloads(Requests& requests, std::size_t failedIndex) {
+    for (std::size_t i = failedIndex; i < requests.size(); ++i) {
+        Request& request = requests[i];
+        const bool hasResponse = request.response && *request.response;
+        if (!hasResponse) continue;
+        const engine::HttpResponse& response = **request.response;
+        const bool isDownloaded = response.IsFile() && i != failedIndex;
+        if (isDownloaded) continue;
+        if (response.IsNotFound()) ++request.notFoundCount;
+        request.response = StartDownload(this, request.file.Url);
     }
 }
 
-engine::Coroutine BundlePatcher::Download(Requests requests, float progressUntil) {
-    const float from = _progress, step = (progressUntil - from) / static_cast<float>(requests.size());
+// Waits for the requested files, and reads each into the game. Tries again until a file is there, unless the
+// game works without it.
+engine::Coroutine BundlePatcher::Download(Requests requests, float progressAtEnd) {
+    const float progressAtStart = _progress;
+    const float progressPerFile = (progressAtEnd - progressAtStart) / static_cast<float>(requests.size());
     FrameBudget budget;
     for (std::size_t i = 0; i < requests.size(); ++i) {
-        auto& [file, answer, absences] = requests[i];
-        ReportProgress(from + step * static_cast<float>(i));
-        for (int failures = 0; answer;) {
-            for (; !*answer; co_await engine::NextFrame()) ReportBundleProgress();
-            if (Take(file, **answer)) break;
-            if ((*answer)->IsNotFound() && TrySkipFile(file, absences + 1)) break;
-            hasCertificateDateError = (*answer)->hasCertificateDateError;
-            co_await WaitBeforeRetry(++failures, FileMissingOnHost(file.FileName, **answer));
+        Request& request = requests[i];
+        ReportProgress(progressAtStart + progressPerFile * static_cast<float>(i));
+        int failures = 0;
+        while (request.response) {
+            while (!*request.response) {
+                ReportBundleProgress();
+                co_await engine::NextFrame();
+            }
+            const engine::HttpResponse& response = **request.response;
+            if (ApplyDownload(request.file, response)) break;
+            if (response.IsNotFound() && TrySkipFile(request.file, request.notFoundCount + 1)) break;
+            hasCertificateDateError = response.hasCertificateDateError;
+            ++failures;
+            co_await WaitBeforeRetry(failures, FileMissingOnHost(request.file.FileName, response));
             RetryDownloads(requests, i);
         }
-        answer = nullptr;
-        if (!budget.IsSpent()) continue;
-        co_await engine::NextFrame();
-        budget = {};
+        request.response = nullptr;
+        if (budget.IsSpent()) {
+            co_await engine::NextFrame();
+            budget = {};
+        }
     }
-    ReportProgress(progressUntil);
+    ReportProgress(progressAtEnd);
 }
 
 // ---- the boot scene ----
@@ -263,6 +306,7 @@ void BundlePatcher::StartDownloadConfig(engine::Ref<engine::Component> routineHo
     routineHost->RunCoroutine(DownloadConfig(std::move(onFinishDownloadConfig), std::move(moveToPatchScene)));
 }
 
+// Downloads the configuration first, because it holds the addresses and versions of all other files.
 engine::Coroutine BundlePatcher::DownloadConfig(
     std::function<void(const std::string&)> onFinishDownloadConfig, engine::Handler<> moveToPatchScene) {
     co_await Download(StartDownloads({ConfigFile(_configAssetPath, std::move(onFinishDownloadConfig))}), 0);
@@ -270,93 +314,117 @@ engine::Coroutine BundlePatcher::DownloadConfig(
     moveToPatchScene();
 }
 
+// Downloads the configuration again and compares its versions with those that the game has started with. If
+// they differ, the game starts again from its first scene. Otherwise `otherwise` runs.
 void BundlePatcher::RestartIfOutdated(engine::Handler<> otherwise) {
     BundlePatcher* const patcher = Instance();
-    if (!patcher || ServiceManager::Instance().platformConfig.Version.empty()) return otherwise();
-    const auto isNew = std::make_shared<bool>(false);
-    const auto compare = [isNew](const std::string& json) {
+    const bool hasConfig = !ServiceManager::Instance().platformConfig.Version.empty();
+    if (!patcher || !hasConfig) return otherwise();
+
+    const auto isOutdated = std::make_shared<bool>(false);
+    const auto compareVersions = [isOutdated](const std::string& json) {
         const auto& service = ServiceManager::Instance();
-        const auto there = service.ParsePlatformConfig(json), &here = service.platformConfig;
-        *isNew = there.Version != here.Version || there.TableVersion != here.TableVersion;
+        const auto latest = service.ParsePlatformConfig(json);
+        const auto& current = service.platformConfig;
+        *isOutdated = latest.Version != current.Version || latest.TableVersion != current.TableVersion;
     };
-    const auto config = ConfigFile(patcher->_configAssetPath, compare);
-    const auto answered = [config, isNew, otherwise](const engine::HttpResponse& answer) {
-        if (answer.IsFile()) config.DecryptAndApply(answer.body);
-        if (!*isNew) return otherwise();
+    const auto config = ConfigFile(patcher->_configAssetPath, compareVersions);
+    const auto onResponse = [config, isOutdated, otherwise](const engine::HttpResponse& response) {
+        if (response.IsFile()) config.DecryptAndApply(response.body);
+        if (!*isOutdated) return otherwise();
         Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::firstScene);
     };
-    engine::Http::Get({.url = config.Url, .priority = kFilePriority, .timeout = kGlance},
-                      {patcher, answered});
+    engine::Http::Get({.url = config.Url, .priority = kFilePriority, .timeout = kVersionCheckTimeout},
+                      {patcher, onResponse});
 }
 
 // ---- the patch scene ----
 
-void BundlePatcher::StartBundlePreDownload(engine::Ref<engine::Component> routineHost, engine::Handler<> next,
-                                           OnProgress progress) {
+void BundlePatcher::StartBundlePreDownload(engine::Ref<engine::Component> routineHost,
+                                           engine::Handler<> onFinished, OnProgress progress) {
     _progressCallback = std::move(progress);
     _progress = 0;
-    routineHost->RunCoroutine(RunPreDownload(std::move(next)));
+    routineHost->RunCoroutine(RunPreDownload(std::move(onFinished)));
 }
 
-engine::Coroutine BundlePatcher::RunPreDownload(engine::Handler<> next) {
+engine::Coroutine BundlePatcher::RunPreDownload(engine::Handler<> onFinished) {
     co_await PreDownload();
     _progressCallback = {};
-    next();
+    onFinished();
 }
 
+// Downloads data tables and agreements. Also requests the manifest, which DownloadAssetBundleManifest() waits
+// for later.
 engine::Coroutine BundlePatcher::PreDownload() {
-    Requests tables = StartDownloads(DataTables()),
-             agreements = StartDownloads(Agreements(CurrentLanguage()));
-    _manifest = StartDownloads({ManifestFile()});
-    co_await Download(std::move(tables), kAfterTables);
-    if (!agreements.empty()) co_await Download(std::move(agreements), kAfterAgreements);
+    Requests tables = StartDownloads(DataTables());
+    Requests agreements = StartDownloads(Agreements(CurrentLanguage()));
+    _manifestRequest = StartDownloads({ManifestFile()});
+    co_await Download(std::move(tables), kProgressAfterTables);
+    if (!agreements.empty()) co_await Download(std::move(agreements), kProgressAfterAgreements);
 }
 
-struct DownloadedBundlePatcher::Bundles {
-    std::vector<const QivData::ResourcesMap::Info*> missing;
-    std::size_t total = 0, asked = 0, done = 0;
+struct DownloadedBundlePatcher::BundleDownloads {
+    std::vector<const QivData::ResourcesMap::Info*> missing;  // an asset of each bundle still to be requested
+    std::size_t total = 0;                                    // how many bundles there are
+    std::size_t running = 0;                                  // how many have been requested and not answered
+    std::size_t finished = 0;  // how many are in the cache, or can't be downloaded at all
 };
 
-void DownloadedBundlePatcher::Fetch() {
-    const auto files = std::exchange(_bundles->missing, {});
-    _bundles->asked = files.size();
-    for (const auto* file : files) {
-        const auto answer = [bundles = _bundles, file](bool isHere) {
-            --bundles->asked;
-            if (isHere || !AssetBundles::AssetBundleManager::ShouldRetry(file->QivABData))
-                ++bundles->done;
+// Lists each bundle once, although many assets can share one.
+std::shared_ptr<DownloadedBundlePatcher::BundleDownloads> DownloadedBundlePatcher::ListBundles() {
+    const auto bundles = std::make_shared<BundleDownloads>();
+    std::unordered_set<std::string> bundleNames;
+    for (const auto& asset : GameData::getResourcesTable()->GetDataList()) {
+        const bool isNew = bundleNames.insert(asset.QivABData).second;
+        if (isNew) bundles->missing.push_back(&asset);
+    }
+    bundles->total = bundles->missing.size();
+    return bundles;
+}
+
+// Requests all missing bundles. Those that fail, and may succeed later, are missing again afterwards.
+void DownloadedBundlePatcher::StartBundleDownloads() {
+    const auto assets = std::exchange(_bundles->missing, {});
+    _bundles->running = assets.size();
+    for (const auto* asset : assets) {
+        const auto onDownloaded = [bundles = _bundles, asset](bool isAvailable) {
+            --bundles->running;
+            if (isAvailable || !AssetBundles::AssetBundleManager::ShouldRetry(asset->QivABData))
+                ++bundles->finished;
             else
-                bundles->missing.push_back(file);
+                bundles->missing.push_back(asset);
         };
-        AssetBundles::AssetBundleManager::Fetch(file->QivABData, file->Manifest, kBundlePriority,
-                                                {this, answer});
+        AssetBundles::AssetBundleManager::PrefetchBundle(asset->QivABData, asset->Manifest, kBundlePriority,
+                                                         {this, onDownloaded});
     }
 }
 
+// Adds up finished and running downloads. Other files are among the running ones, so the sum is limited: the
+// progress must not look complete while a bundle is missing.
 void DownloadedBundlePatcher::ReportBundleProgress() {
     if (!_bundles || _bundles->total == 0) return;
     const auto total = static_cast<float>(_bundles->total);
-    const float done = static_cast<float>(_bundles->done) + engine::Http::ProgressOfRunningDownloads();
-    ReportProgress(kAfterBundles * std::min(done, total - 1) / total);
+    const float finished =
+        static_cast<float>(_bundles->finished) + engine::Http::ProgressOfRunningDownloads();
+    ReportProgress(kProgressAfterBundles * std::min(finished, total - 1) / total);
 }
 
-// They are on their way while the tables are read.
+// Downloads all bundles, and meanwhile reads the data tables. Requests failed bundles again until all are
+// there.
 engine::Coroutine DownloadedBundlePatcher::PreDownload() {
-    _bundles = std::make_shared<Bundles>();
-    std::unordered_set<std::string> seen;  // several assets share a bundle
-    for (const auto& record : GameData::getResourcesTable()->GetDataList())
-        if (seen.insert(record.QivABData).second) _bundles->missing.push_back(&record);
-    _bundles->total = _bundles->missing.size();
-    Fetch();
+    _bundles = ListBundles();
+    StartBundleDownloads();
     co_await BundlePatcher::PreDownload();
 
-    for (int failures = 0; _bundles->done < _bundles->total;) {
+    int failures = 0;
+    while (_bundles->finished < _bundles->total) {
         ReportBundleProgress();
-        if (_bundles->asked == 0) {
-            const std::string& first = _bundles->missing.front()->QivABData;
-            const bool isReached = AssetBundles::AssetBundleManager::HasHostAnswered(first);
-            co_await WaitBeforeRetry(++failures, isReached ? first : "");
-            Fetch();
+        if (_bundles->running == 0) {
+            const std::string& bundle = _bundles->missing.front()->QivABData;
+            const bool hasHostAnswered = AssetBundles::AssetBundleManager::HasHostAnswered(bundle);
+            ++failures;
+            co_await WaitBeforeRetry(failures, hasHostAnswered ? bundle : "");
+            StartBundleDownloads();
         }
         co_await engine::NextFrame();
     }
@@ -364,24 +432,30 @@ engine::Coroutine DownloadedBundlePatcher::PreDownload() {
     _bundles = nullptr;
 }
 
+// Waits for the manifest, which PreDownload() has requested. Requests it now if it hasn't.
 engine::Coroutine BundlePatcher::DownloadAssetBundleManifest() {
-    Requests manifest = std::exchange(_manifest, {});
-    co_await Download(manifest.empty() ? StartDownloads({ManifestFile()}) : std::move(manifest), _progress);
+    Requests manifest = std::exchange(_manifestRequest, {});
+    if (manifest.empty()) manifest = StartDownloads({ManifestFile()});
+    co_await Download(std::move(manifest), _progress);
 }
 
-// ---- a change of language ----
+// ---- changing the language ----
 
+// Downloads the texts and the agreements of a language. If the texts can't be had, the agreements stay as
+// they are, too.
 engine::Coroutine BundlePatcher::DownloadLanguageDataFile(int languageType, engine::Handler<bool> answer) {
-    Files files = Agreements(languageType);
-    files.insert(files.begin(), LanguageFile(languageType));
-    Requests requests = StartDownloads(std::move(files));
-    for (auto& [file, fetched, absences] : requests)
-        while (fetched && !*fetched) co_await engine::NextFrame();
-    bool hasTexts = false;
-    for (auto& [file, fetched, absences] : requests) {
-        const bool isHere = !fetched || Take(file, **fetched);
-        if (&file == &requests.front().file) hasTexts = isHere;
-        if (!hasTexts) break;  // the agreements, too, stay as they are
-    }
+    Files files{LanguageFile(languageType)};
+    for (auto& agreement : Agreements(languageType)) files.push_back(std::move(agreement));
+    const Requests requests = StartDownloads(std::move(files));
+    for (const Request& request : requests)
+        while (request.response && !*request.response) co_await engine::NextFrame();
+
+    const auto apply = [](const Request& request) {
+        const bool isBuiltIn = !request.response;
+        return isBuiltIn || ApplyDownload(request.file, **request.response);
+    };
+    const bool hasTexts = apply(requests.front());
+    if (hasTexts)
+        for (std::size_t i = 1; i < requests.size(); ++i) apply(requests[i]);
     answer(hasTexts);
 }

@@ -1,8 +1,9 @@
-// Fetches what the client can't start without: configuration, texts, tables, agreements, bundles.
+// Downloads everything that the game needs before it can start: configuration, texts, data tables,
+// agreements, and the asset bundles.
 //
-// What can't be fetched or read is tried again, after 1, 2, 4, ... 30 seconds, until it is there: nothing
-// goes on with half the data, but for what one can play without and the host turns out not to have. `waiting`
-// tells who shows it to the player.
+// A file that can't be downloaded or read is requested again after 1, 2, 4, ... 30 seconds, so that the game
+// never starts with incomplete data. Only files that the game works without are skipped, if the server
+// doesn't have them. `onRetryCountdown` lets a scene show the player what is going on.
 #pragma once
 
 #include <functional>
@@ -21,78 +22,85 @@ struct HttpResponse;
 
 class BundlePatcher : public engine::Object {
 public:
-    using OnProgress = engine::Handler<float>;  // 0 to 10 over the whole patch scene
+    using OnProgress = engine::Handler<float>;  // from 0 to 10, which is the end of the patch scene
 
-    // One at a time; a new one ends what the old one was doing.
+    // Replaces the current patcher, which stops its downloads.
     static void CreateBundlePatcher(eDataLoaderType type);
     static BundlePatcher* Instance();
 
     void Init(std::string configAssetPath) { _configAssetPath = std::move(configAssetPath); }
 
-    // In the boot scene: the configuration, texts and the map of all assets; then on to the patch scene.
-    // `onFinishDownloadConfig` gets the configuration as JSON. If it throws, the file is fetched again.
+    // For the boot scene: downloads the configuration, the texts and the list of all assets, and then calls
+    // `moveToPatchScene`. `onFinishDownloadConfig` gets the configuration as JSON. If it throws an exception,
+    // the file is downloaded again.
     void StartDownloadConfig(engine::Ref<engine::Component> routineHost, engine::Handler<> moveToPatchScene,
                              std::function<void(const std::string&)> onFinishDownloadConfig);
 
-    // In the patch scene: tables, agreements and, for the loader that wants them all, bundles.
-    void StartBundlePreDownload(engine::Ref<engine::Component> routineHost, engine::Handler<> next,
+    // For the patch scene: downloads data tables and agreements. The patcher for eDataLoaderType::Predownload
+    // also downloads all bundles.
+    void StartBundlePreDownload(engine::Ref<engine::Component> routineHost, engine::Handler<> onFinished,
                                 OnProgress progress);
     engine::Coroutine DownloadAssetBundleManifest();
 
-    // Begins anew with the configuration if it names other versions by now: old files and new ones don't go
-    // together. Goes on otherwise, also if it can't be had.
+    // Restarts the game from its first scene if the server has new versions of the data, because old and new
+    // files don't fit together. Otherwise, or if the server doesn't answer in time, calls `otherwise`.
     static void RestartIfOutdated(engine::Handler<> otherwise);
 
-    // When the player changes the language. Tries once; answers whether its texts are there.
+    // Downloads the texts of a language that the player has chosen. Tries it once, and answers whether it
+    // succeeded.
     engine::Coroutine DownloadLanguageDataFile(int languageType, engine::Handler<bool> answer);
 
-    // The longer, the more failures there were.
-    engine::Coroutine WaitBeforeRetry(int failures, std::string missing);
-    // Seconds until the next try, 0 while it lasts, and the file that the host has not, or only damaged; none
-    // if it doesn't answer.
+    // Waits longer after each failure. `missingFile` is passed on to onRetryCountdown.
+    engine::Coroutine WaitBeforeRetry(int failures, std::string missingFile);
+    // Sent every second while the patcher waits for a retry, with the remaining seconds; 0 when the retry
+    // begins. The text names the file that the server doesn't have or has in a damaged form; it is empty if
+    // the server doesn't answer.
     engine::Signal<int, const std::string&> onRetryCountdown;
-    bool hasCertificateDateError = false;  // because this device's date is wrong
+    bool hasCertificateDateError = false;  // the last download failed because this device's date is wrong
 
     using Files = std::vector<DownloadFileSettingInfo>;
-    static Files AllFiles();  // what a start fetches besides bundles, in the chosen language
+    static Files AllFiles();  // all files that a start downloads besides bundles, in the current language
 
 protected:
     virtual engine::Coroutine PreDownload();
 
-    // Files on their way, side by side. Download waits for them and hands them over in order.
     struct Request {
         DownloadFileSettingInfo file;
-        std::shared_ptr<std::optional<engine::HttpResponse>> answer;  // none while it is to come
-        int notFoundCount = 0;                                        // so often the host hadn't got it
+        // The server's answer. The optional is null until it arrives. The pointer is null if no answer is
+        // needed (any more), for example because the program contains the file.
+        std::shared_ptr<std::optional<engine::HttpResponse>> response;
+        int notFoundCount = 0;  // how often the server has answered that it doesn't have the file
     };
     using Requests = std::vector<Request>;
+    // All files are requested at once. Download() then waits for them, and applies them in order.
     Requests StartDownloads(Files files);
-    void RetryDownloads(Requests& requests, std::size_t first);
-    engine::Coroutine Download(Requests requests, float progressUntil);
-    void ReportProgress(float progress);    // never goes back
-    virtual void ReportBundleProgress() {}  // what else is on its way meanwhile
+    void RetryDownloads(Requests& requests, std::size_t failedIndex);
+    engine::Coroutine Download(Requests requests, float progressAtEnd);
+    void ReportProgress(float progress);
+    virtual void ReportBundleProgress() {}  // called each frame while Download() waits
 
     float _progress = 0;
 
 private:
     engine::Coroutine DownloadConfig(std::function<void(const std::string&)> onFinishDownloadConfig,
                                      engine::Handler<> moveToPatchScene);
-    engine::Coroutine RunPreDownload(engine::Handler<> next);
+    engine::Coroutine RunPreDownload(engine::Handler<> onFinished);
 
-    std::string _configAssetPath;
+    std::string _configAssetPath;  // the address of the server's folder with the configuration
     OnProgress _progressCallback;
-    Requests _manifest;  // asked for early
+    Requests _manifestRequest;  // requested early, together with the tables
 };
 
-// Fetches all bundles into the cache before anything opens one.
+// Also downloads all bundles into the cache, before the game opens any.
 class DownloadedBundlePatcher : public BundlePatcher {
 protected:
     engine::Coroutine PreDownload() override;
     void ReportBundleProgress() override;
 
 private:
-    struct Bundles;
-    void Fetch();
+    struct BundleDownloads;
+    static std::shared_ptr<BundleDownloads> ListBundles();
+    void StartBundleDownloads();
 
-    std::shared_ptr<Bundles> _bundles;
+    std::shared_ptr<BundleDownloads> _bundles;  // null unless PreDownload runs
 };

@@ -7,20 +7,24 @@
 #include "engine/assets/text_file.h"
 
 DownloadFileSettingInfo::DownloadFileSettingInfo(const std::string& url, std::string fileName,
-                                                 std::string version, OnText setDataTable, bool isEncrypt)
+                                                 std::string version, TextHandler setDataTable,
+                                                 bool isEncrypt)
     : Url(url + fileName + "?version=" + version),
       FileName(std::move(fileName)),
       TableVersion(std::move(version)),
       IsEncrypt(isEncrypt),
       OnHandleDownloadData(std::move(setDataTable)) {}
 
+// Returns the copy that came with the program. It can only be used if the server names the program's own
+// version.
 std::optional<std::string> DownloadFileSettingInfo::LoadByResources() const {
     if (TableVersion != engine::Application::Instance().version) return std::nullopt;
-    const std::string path = FileName.substr(0, FileName.rfind('.'));
-    const auto copy = engine::Bundle::BuiltIn().Find<engine::TextFile>(path);
-    return copy ? std::optional(copy->text) : std::nullopt;
+    const std::string assetName = FileName.substr(0, FileName.rfind('.'));
+    const auto builtInCopy = engine::Bundle::BuiltIn().Find<engine::TextFile>(assetName);
+    return builtInCopy ? std::optional(builtInCopy->text) : std::nullopt;
 }
 
+// Decrypts the text if necessary and reads it into the game. Returns false if the text is damaged.
 bool DownloadFileSettingInfo::DecryptAndApply(std::string text) const {
     try {
         if (IsEncrypt) Utils::AES::Decrypt(text);

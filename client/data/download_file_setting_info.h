@@ -1,4 +1,4 @@
-// One remote file: where it lies, and who gets its text.
+// A file on the server: its address, how it is stored, and the function that reads its text into the game.
 #pragma once
 
 #include <functional>
@@ -6,22 +6,23 @@
 #include <string>
 
 struct DownloadFileSettingInfo {
-    // Throws if the text is of no use.
-    using OnText = std::function<void(const std::string&)>;
+    // Reads the text into the game. Throws an exception if the text is damaged.
+    using TextHandler = std::function<void(const std::string&)>;
 
     DownloadFileSettingInfo(const std::string& url, std::string fileName, std::string version,
-                            OnText setDataTable, bool isEncrypt);
+                            TextHandler setDataTable, bool isEncrypt);
 
     std::string Url;
-    std::string FileName;      // below the host's address: "json/ShopTable_Client.json"
-    std::string TableVersion;  // the program's own version: the copy shipped with it is used, if there is one
+    std::string FileName;  // the path below the server's address, like "json/ShopTable_Client.json"
+    std::string TableVersion;
     bool IsEncrypt;
-    bool IsRequired = true;    // the game can't do without
-    std::string FallbackText;  // goes on with this then; none: asks once, and what was there stays
-    OnText OnHandleDownloadData;
+    bool IsRequired = true;    // the game can't start without this file
+    std::string FallbackText;  // used if the server doesn't have an optional file; empty: the old data stay
+    TextHandler OnHandleDownloadData;
 
-    std::optional<std::string> LoadByResources() const;  // that copy
+    // Returns the copy that came with the program, or null if it has none of this version.
+    std::optional<std::string> LoadByResources() const;
 
-    // Deciphers the text and hands it over. Answers false, and logs why, if it is of no use.
+    // Decrypts the text and reads it into the game. If the text is damaged, logs an error and returns false.
     bool DecryptAndApply(std::string text) const;
 };

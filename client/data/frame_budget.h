@@ -1,7 +1,12 @@
-// Long work in slices that no frame suffers from.
+// Splits long work over several frames, so that the game doesn't stutter.
 //
-//     for (FrameBudget budget; More(); Next())
-//         if (budget.Spent()) { co_await engine::NextFrame(); budget = {}; }
+//     FrameBudget budget;
+//     for (Item& item : items) {
+//         Process(item);
+//         if (!budget.IsSpent()) continue;
+//         co_await engine::NextFrame();
+//         budget = {};
+//     }
 #pragma once
 
 #include <chrono>
@@ -11,6 +16,7 @@ public:
     bool IsSpent() const { return std::chrono::steady_clock::now() > _end; }
 
 private:
-    std::chrono::steady_clock::time_point _end =
-        std::chrono::steady_clock::now() + std::chrono::milliseconds(10);
+    static constexpr std::chrono::milliseconds kTimePerFrame{10};
+
+    std::chrono::steady_clock::time_point _end = std::chrono::steady_clock::now() + kTimePerFrame;
 };

@@ -7,17 +7,20 @@
 
 namespace {
 
+// A word that data tables write for an ability of a weapon, and the flag for it.
 struct Ability {
     std::string_view word;
     int flag;
 };
 
-void Add(int& flags, std::string_view words, std::span<const Ability> abilities) {
-    constexpr int kUsual = 1;
-    for (const std::string& word : DataUtil::StringToList(words)) {
+// Sets the flags for the abilities in a comma-separated list. Words that aren't among the known abilities set
+// the flag for the normal behaviour.
+void AddAbilityFlags(int& flags, std::string_view commaList, std::span<const Ability> knownAbilities) {
+    constexpr int kNormalBehaviour = 1;  // like GUN_LEFTCLICK::eSingleFire and GUN_ZOOM::eNoZoom
+    for (const std::string& word : DataUtil::StringToList(commaList)) {
         if (word.empty()) continue;
-        const auto ability = std::ranges::find(abilities, word, &Ability::word);
-        flags |= ability == abilities.end() ? kUsual : ability->flag;
+        const auto ability = std::ranges::find(knownAbilities, word, &Ability::word);
+        flags |= ability == knownAbilities.end() ? kNormalBehaviour : ability->flag;
     }
 }
 
@@ -40,8 +43,8 @@ constexpr Ability kGunZoom[] = {{"fullzoom", GUN_ZOOM::eFullZoom},
                                 {"repeatfireinzoom", GUN_ZOOM::eRepeatFireInZoom},
                                 {"backupzoom", GUN_ZOOM::eBackUpZoom},
                                 {"singlefireinzoom", GUN_ZOOM::eSingleFireInZoom}};
-// Tables write "halfreloadnoimage" for a weapon with a motion after reloading, and "haspostreload" for the
-// one before it.
+// Two words mean something else than they say: tables write "halfreloadnoimage" for a weapon that has an
+// animation after reloading, and "haspostreload" for one before reloading.
 constexpr Ability kGunReload[] = {{"hasprereload", GUN_RELOAD::eHasPreReload},
                                   {"haspostreload", GUN_RELOAD::eHasPreReload},
                                   {"halfreloadnoimage", GUN_RELOAD::eHasPostReload},
@@ -65,27 +68,31 @@ constexpr Ability kKnifeRightClick[] = {{"knifespecialattack", KNIFE_RIGHTCLICK:
 void JsonLoader::SetGunAttributeType(tGunAttributeChunk& attriBute, std::string_view leftClick,
                                      std::string_view rightClick, std::string_view zoom,
                                      std::string_view reload) {
-    Add(attriBute.iLeftClickAttr, leftClick, kGunLeftClick);
-    Add(attriBute.iRightClickAttr, rightClick, kGunRightClick);
-    Add(attriBute.iZoomAttr, zoom, kGunZoom);
-    Add(attriBute.iReloadAttr, reload, kGunReload);
+    AddAbilityFlags(attriBute.iLeftClickAttr, leftClick, kGunLeftClick);
+    AddAbilityFlags(attriBute.iRightClickAttr, rightClick, kGunRightClick);
+    AddAbilityFlags(attriBute.iZoomAttr, zoom, kGunZoom);
+    AddAbilityFlags(attriBute.iReloadAttr, reload, kGunReload);
 }
 
 void JsonLoader::SetKnifeAttributeType(tKnifeAttributeChunk& attriBute, std::string_view leftClick,
                                        std::string_view rightClick) {
-    Add(attriBute.iLeftClickAttr, leftClick, kKnifeLeftClick);
-    Add(attriBute.iRightClickAttr, rightClick, kKnifeRightClick);
+    AddAbilityFlags(attriBute.iLeftClickAttr, leftClick, kKnifeLeftClick);
+    AddAbilityFlags(attriBute.iRightClickAttr, rightClick, kKnifeRightClick);
 }
 
-std::vector<double> JsonLoader::ParseNumbers(std::string_view data, std::size_t most) {
+// Reads the first entries of a comma-separated list as numbers. Entries that aren't numbers become 0; blank
+// ones are left out.
+std::vector<double> JsonLoader::ParseNumbers(std::string_view data, std::size_t maxEntries) {
     std::vector<double> numbers;
-    const auto pieces = DataUtil::StringToList(data);
-    for (std::size_t i = 0; i < std::min(pieces.size(), most); ++i) {
-        std::string_view piece = pieces[i];
-        piece.remove_prefix(std::min(piece.find_first_not_of(" \t\r\n"), piece.size()));
-        double number = 0;  // also for what is none
-        std::from_chars(piece.data(), piece.data() + piece.size(), number);
-        if (!piece.empty()) numbers.push_back(number);
+    const auto entries = DataUtil::StringToList(data);
+    for (std::size_t i = 0; i < std::min(entries.size(), maxEntries); ++i) {
+        std::string_view entry = entries[i];
+        const std::size_t leadingSpaces = std::min(entry.find_first_not_of(" \t\r\n"), entry.size());
+        entry.remove_prefix(leadingSpaces);
+        if (entry.empty()) continue;
+        double number = 0;
+        std::from_chars(entry.data(), entry.data() + entry.size(), number);
+        numbers.push_back(number);
     }
     return numbers;
 }

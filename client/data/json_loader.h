@@ -1,4 +1,5 @@
-// Columns that hold several values in one text: numbers, and words that switch a weapon's abilities on.
+// Reads columns of data tables that hold several values in one text: lists of numbers, and lists of words
+// that name a weapon's abilities. The enumerations contain the flags for these abilities.
 #pragma once
 
 #include <algorithm>
@@ -12,9 +13,11 @@
 struct tGunAttributeChunk;
 struct tKnifeAttributeChunk;
 
+// What a gun does when the player presses the left mouse button.
 struct GUN_LEFTCLICK {
     enum : int { eSingleFire = 1, eRepeatFire = 2, eShrapnelFire = 4, eDelayFire = 8, eAlternateFire = 16 };
 };
+// What a gun does when the player presses the right mouse button.
 struct GUN_RIGHTCLICK {
     enum : int {
         eNoMode = 1,
@@ -29,6 +32,7 @@ struct GUN_RIGHTCLICK {
         eChargeShot = 512
     };
 };
+// How a gun zooms, and whether it can fire while zoomed in.
 struct GUN_ZOOM {
     enum : int {
         eNoZoom = 1,
@@ -37,10 +41,11 @@ struct GUN_ZOOM {
         eHalfZoomNoImage = 8,
         eRepeatFireInZoom = 16,
         eBackUpZoom = 32,
-        eVariableScope = 64,  // no word sets it
+        eVariableScope = 64,  // no table can set it
         eSingleFireInZoom = 128
     };
 };
+// How a gun is reloaded, and when the player can interrupt it.
 struct GUN_RELOAD {
     enum : int {
         eNoRepeatReload = 1,
@@ -55,9 +60,11 @@ struct GUN_RELOAD {
         eDualMag = 512
     };
 };
+// What a melee weapon does when the player presses the left mouse button.
 struct KNIFE_LEFTCLICK {
     enum : int { eKnifeNormalAttack = 1, eKnifeEnableComboAttack = 2, eKnifeThrowingAttack = 4 };
 };
+// What a melee weapon does when the player presses the right mouse button.
 struct KNIFE_RIGHTCLICK {
     enum : int {
         eKnifeNoRightclickAction = 1,
@@ -70,15 +77,17 @@ struct KNIFE_RIGHTCLICK {
 };
 
 struct JsonLoader {
-    // Add the abilities that comma lists of words name. A word that none knows is the list's first one.
+    // Set the flags for the abilities in each comma-separated list. An unknown word sets the list's first
+    // flag, which stands for the weapon's normal behaviour.
     static void SetGunAttributeType(tGunAttributeChunk& attriBute, std::string_view leftClick,
                                     std::string_view rightClick, std::string_view zoom,
                                     std::string_view reload);
     static void SetKnifeAttributeType(tKnifeAttributeChunk& attriBute, std::string_view leftClick,
                                       std::string_view rightClick);
 
-    // Fills an array with a comma list, and what is left of it with zeros. Answers false for a blank text.
-    // Empty pieces are left out, but count when it comes to how many fit: tables rely on it.
+    // Reads a comma-separated list of numbers into an array, and fills the rest of the array with zeros.
+    // Returns false if the text is blank. Reads only as many entries as the array has elements. Empty entries
+    // are skipped, but count as read: "1,,3" fills an array of two with 1 and 0. Some tables rely on this.
     template <class Array>
     static bool SetArrData(std::string_view data, Array& arrData) {
         using T = std::remove_cvref_t<decltype(arrData[0])>;
@@ -91,10 +100,12 @@ struct JsonLoader {
                 return static_cast<T>(
                     std::clamp<double>(number, std::numeric_limits<T>::min(), std::numeric_limits<T>::max()));
         });
-        return data.find_first_not_of(" \t\r\n") != data.npos;
+        const bool isBlank = data.find_first_not_of(" \t\r\n") == data.npos;
+        return !isBlank;
     }
 
-    // Into row `constInt`, or into that column; what has no place there is left out.
+    // Copies values into one row of a two-dimensional array, or into one column if `isFrontPush` is set.
+    // `constInt` is the index of that row or column. Values that don't fit are left out.
     template <class T, std::size_t kRows, std::size_t kColumns>
     static void SetTwoArrLineData(std::span<const std::type_identity_t<T>> data,
                                   std::array<std::array<T, kColumns>, kRows>& arrData, std::size_t constInt,
@@ -105,11 +116,12 @@ struct JsonLoader {
         }
     }
 
+    // Copies as many values as fit into the other array.
     template <class To, class From>
     static void ArrValueCopy(To& copy, const From& value) {
         std::copy_n(std::begin(value), std::min(std::size(copy), std::size(value)), std::begin(copy));
     }
 
 private:
-    static std::vector<double> ParseNumbers(std::string_view data, std::size_t most);
+    static std::vector<double> ParseNumbers(std::string_view data, std::size_t maxEntries);
 };

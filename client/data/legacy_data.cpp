@@ -14,18 +14,21 @@ REGISTER_COMPONENT(QivBundleDataMgr)
 
 namespace {
 
-std::string Text(const CSVData::Record& record, const char* column) {
+// Returns the value of a column; empty if the row doesn't have the column.
+std::string ColumnText(const CSVData::Record& record, const char* column) {
     const auto value = record.find(column);
     return value == record.end() ? "" : value->second;
 }
-int Number(const CSVData::Record& record, const char* column) {
-    const std::string text = Text(record, column);
+
+// Returns the value of a column as a number; 0 if the column has none.
+int ColumnAsNumber(const CSVData::Record& record, const char* column) {
+    const std::string text = ColumnText(record, column);
     int number = 0;
     std::from_chars(text.data(), text.data() + text.size(), number);
     return number;
 }
 
-auto Icon(const std::string& name) { return Bundle::BuiltIn().Find<Texture>(name); }
+std::shared_ptr<Texture> FindIcon(const std::string& name) { return Bundle::BuiltIn().Find<Texture>(name); }
 
 }  // namespace
 
@@ -34,41 +37,43 @@ auto Icon(const std::string& name) { return Bundle::BuiltIn().Find<Texture>(name
 CSVData& CSVData::Instance() { return ProcessState::Of<CSVData>(); }
 
 void CSVData::InitShopList() {
-    std::erase_if(FakeShopList, [](const Record& record) { return Number(record, "Use") == 0; });
+    std::erase_if(FakeShopList, [](const Record& record) { return ColumnAsNumber(record, "Use") == 0; });
 }
 void CSVData::InitMapList() {
-    std::erase_if(FakeMapInfo, [](const Record& record) { return Number(record, "Using") == 0; });
+    std::erase_if(FakeMapInfo, [](const Record& record) { return ColumnAsNumber(record, "Using") == 0; });
 }
 
 void CSVData::InitWeaponList() {
     for (const Record& record : FakeWeaponList) {
-        const int weapon = Number(record, "WeaponIndex");
-        FakeWeapons[weapon] = {weapon, Icon(Text(record, "HUDIcon")), Icon(Text(record, "HUDKillMsgIcon")),
-                               Text(record, "ShopIcon")};
+        const int weapon = ColumnAsNumber(record, "WeaponIndex");
+        FakeWeapons[weapon] = {weapon, FindIcon(ColumnText(record, "HUDIcon")),
+                               FindIcon(ColumnText(record, "HUDKillMsgIcon")),
+                               ColumnText(record, "ShopIcon")};
     }
-    KillIcon = {Icon("QIV_HUD/WeaponIcon/SHOT_HEAD"), Icon("QIV_HUD/WeaponIcon/SHOT_MULTIKILL2")};
+    KillIcon = {FindIcon("QIV_HUD/WeaponIcon/SHOT_HEAD"), FindIcon("QIV_HUD/WeaponIcon/SHOT_MULTIKILL2")};
 }
 
 const CSVData::Record* CSVData::GetWeaponInfo(int WeaponIndex) const {
-    const auto found = std::ranges::find(FakeWeaponList, WeaponIndex,
-                                         [](const Record& record) { return Number(record, "WeaponIndex"); });
+    const auto found = std::ranges::find(FakeWeaponList, WeaponIndex, [](const Record& record) {
+        return ColumnAsNumber(record, "WeaponIndex");
+    });
     return found == FakeWeaponList.end() ? nullptr : &*found;
 }
 
-const FakeWeaponInfo* CSVData::Find(int WeaponIndex) const {
+const FakeWeaponInfo* CSVData::FindWeapon(int WeaponIndex) const {
     const auto found = FakeWeapons.find(WeaponIndex);
     return found == FakeWeapons.end() ? nullptr : &found->second;
 }
 std::shared_ptr<Texture> CSVData::GetWeaponHUDIcon(int WeaponIndex) const {
-    const auto* weapon = Find(WeaponIndex);
+    const auto* weapon = FindWeapon(WeaponIndex);
     return weapon ? weapon->HUDIcon : nullptr;
 }
 std::shared_ptr<Texture> CSVData::GetWeaponHUDKillMsgIcon(int WeaponIndex) const {
-    const auto* weapon = Find(WeaponIndex);
+    const auto* weapon = FindWeapon(WeaponIndex);
     return weapon ? weapon->HUDKillMsgIcon : nullptr;
 }
 std::string CSVData::GetLobbyWeaponIcon(int WeaponIndex) const {
-    const auto* weapon = Find(WeaponIndex);
+    const auto* weapon = FindWeapon(WeaponIndex);
     return weapon ? weapon->LobbyWeaponIcon : "";
 }
 
@@ -77,14 +82,17 @@ std::string CSVData::GetLobbyWeaponIcon(int WeaponIndex) const {
 const CSVBundleInfo::RootObject& CSVBundleInfo::BundleInfo() { return ProcessState::Of<RootObject>(); }
 
 const CSVBundleInfo::RootObject& CSVBundleInfo::GetBundleInfo(std::string_view text) {
-    RootObject read;
-    read.Read(text);
-    return ProcessState::Of<RootObject>() = std::move(read);
+    RootObject bundles;
+    bundles.Read(text);  // throws an exception if the text is damaged; then the old data stay
+    RootObject& current = ProcessState::Of<RootObject>();
+    current = std::move(bundles);
+    return current;
 }
 
+// Adds an entry for each of the two versions ("bl" and "gr") of each weapon's first-person model.
 void QivBundleDataMgr::InitBundleDataList() {
     for (const char* weapon : {"ak47", "hgrenade", "kucri", "pistol92"})
-        for (const char* side : {"bl", "gr"}) BundleDatas[std::string("qiv_pv-") + weapon + "_" + side];
+        for (const char* version : {"bl", "gr"}) BundleDatas[std::string("qiv_pv-") + weapon + "_" + version];
 }
 
 Ref<SceneObject> QivBundleDataMgr::GetData(const std::string& BundleName) const {
@@ -96,14 +104,14 @@ Ref<SceneObject> QivBundleDataMgr::GetData(const std::string& BundleName) const 
 
 namespace {
 
-struct Characters {
-    std::map<int, CharacterProperties> known;
+struct CharacterTable {
+    std::map<int, CharacterProperties> characters;  // by index
 };
 
 }  // namespace
 
 std::map<int, CharacterProperties>& CharacterPropertieMgr::_characterProperMap() {
-    return ProcessState::Of<Characters>().known;
+    return ProcessState::Of<CharacterTable>().characters;
 }
 
 const CharacterProperties* CharacterPropertieMgr::GetCharacterProper(int index) {

@@ -1,6 +1,5 @@
-// Waits for somebody to fill it; today's data are in `data/tables/`.
-//
-// Records and holders of an older data scheme: whoever asks gets none.
+// Tables of an older data format. Nothing fills them, so they contain no records. The current tables are in
+// data/tables/.
 #pragma once
 
 #include <map>
@@ -28,17 +27,17 @@ struct HudKillMsgIcon {
 
 class CSVData {
 public:
-    using Record = std::map<std::string, std::string>;  // value by column
+    using Record = std::map<std::string, std::string>;  // the values of a row, by column
 
     std::vector<Record> FakeShopList, FakeMapInfo, FakeSackInfo, FakeWeaponList;
-    std::map<int, FakeWeaponInfo> FakeWeapons;  // by weapon
+    std::map<int, FakeWeaponInfo> FakeWeapons;  // by WeaponIndex
     HudKillMsgIcon KillIcon;
 
     static CSVData& Instance();
 
-    void InitShopList();  // these two drop what is not in use
-    void InitMapList();
-    void InitWeaponList();  // looks for the weapons' icons
+    void InitShopList();    // removes the goods that are not in use
+    void InitMapList();     // removes the maps that are not in use
+    void InitWeaponList();  // finds the weapons' icons
 
     const Record* GetWeaponInfo(int WeaponIndex) const;
     std::shared_ptr<engine::Texture> GetWeaponHUDIcon(int WeaponIndex) const;
@@ -46,7 +45,7 @@ public:
     std::string GetLobbyWeaponIcon(int WeaponIndex) const;
 
 private:
-    const FakeWeaponInfo* Find(int WeaponIndex) const;
+    const FakeWeaponInfo* FindWeapon(int WeaponIndex) const;
 };
 
 // ---- maps ----
@@ -74,7 +73,8 @@ struct CSVBundleInfo {
     using RootObject = QivData::Records<Info>;
 
     static const RootObject& BundleInfo();
-    static const RootObject& GetBundleInfo(std::string_view text);  // reads it; throws if it is damaged
+    // Reads the list of bundles from a text. Throws an exception if the text is damaged.
+    static const RootObject& GetBundleInfo(std::string_view text);
 };
 
 namespace QivEngine {
@@ -87,14 +87,15 @@ struct QivData {
     bool EqualName(const std::string& name) const { return Name == name; }
 };
 
-// While the list was written by hand: counts names that stood there twice.
+// A row of the asset list that is checked for duplicate names, which are easy to overlook in a list written
+// by hand.
 struct QivDataDev : QivData {
     std::string Type;
     int DuplicationCount = 0;
 
     bool EqualName(const QivDataDev& data) const { return Name == data.Name; }
     void AddDuplicationName(const QivDataDev& data) { DuplicationCount += EqualName(data); }
-    std::string CheckDuplication() const {  // what to say about it
+    std::string CheckDuplication() const {  // returns a message if there are duplicates
         return DuplicationCount < 2 ? "" : Name + " " + std::to_string(DuplicationCount) + "\n";
     }
 };

@@ -23,8 +23,10 @@ FIELDS(PatchScene, void, versionLabel, percentageLabel, progressbar)
 REGISTER_COMPONENT(PatchScene)
 
 namespace {
-constexpr int kNoAnswerYet = 110003, kMissingThere = 110009;  // with the seconds until the next try
-}
+constexpr int kLanguageAssetPriority = 100;  // keeps the bundles open
+constexpr int kServerDoesntAnswer = 110003;  // "The server doesn't answer. Next try in {0} s"
+constexpr int kServerLacksFile = 110009;     // "The server lacks {1}. Next try in {0} s"
+}  // namespace
 
 void PatchScene::OnStart() {
     const auto& config = ServiceManager::Instance().platformConfig;
@@ -32,24 +34,29 @@ void PatchScene::OnStart() {
     SetProgressValue(0);
 
     BundlePatcher* patcher = BundlePatcher::Instance();
-    if (!patcher) return;  // somebody only looks at the scene
+    if (!patcher) return;  // the scene was opened on its own, to look at it
     patcher->onRetryCountdown.Add({this, &PatchScene::OnRetryCountdown});
-    const auto next = [this] { RunCoroutine(Initialize()); };
-    patcher->StartBundlePreDownload(this, {this, next}, {this, &PatchScene::SetProgressValue});
+    const auto onFinished = [this] { RunCoroutine(Initialize()); };
+    patcher->StartBundlePreDownload(this, {this, onFinished}, {this, &PatchScene::SetProgressValue});
 }
 
-void PatchScene::SetProgressValue(float value) {
-    this->value = value;
-    if (percentageLabel) percentageLabel->text = engine::Format("{0:F2}%", value * 10);
-    if (progressbar) progressbar->value = value / 10;
+// Shows the progress, which goes from 0 to 10.
+void PatchScene::SetProgressValue(float progress) {
+    value = progress;
+    if (percentageLabel) percentageLabel->text = engine::Format("{0:F2}%", progress * 10);
+    if (progressbar) progressbar->value = progress / 10;
 }
 
-void PatchScene::OnRetryCountdown(int seconds, const std::string& missing) {
+// Tells the player why the download waits, and how long. After the countdown the progress is shown again.
+void PatchScene::OnRetryCountdown(int seconds, const std::string& missingFile) {
     if (seconds == 0) return SetProgressValue(value);
-    const std::string text = UILabelEx::GetString(missing.empty() ? kNoAnswerYet : kMissingThere);
-    if (percentageLabel) percentageLabel->text = engine::Format(text, seconds, missing);
+    const int textId = missingFile.empty() ? kServerDoesntAnswer : kServerLacksFile;
+    if (percentageLabel)
+        percentageLabel->text = engine::Format(UILabelEx::GetString(textId), seconds, missingFile);
 }
 
+// Loads what the login and the lobby need, after the tables have been downloaded: the first bundles, the
+// assets of the player's language, the in-app shop, the atlases and the sounds. Then opens the login.
 engine::Coroutine PatchScene::Initialize() {
     WeaponButeManager::Initialize();
     co_await BundlePatcher::Instance()->DownloadAssetBundleManifest();
@@ -57,20 +64,24 @@ engine::Coroutine PatchScene::Initialize() {
 
     auto& loader = *Define::QivDataLoader();
     auto& service = ServiceManager::Instance();
-    const float progress = value;
-    for (int failures = 0;; co_await BundlePatcher::Instance()->WaitBeforeRetry(++failures, "")) {
+    const float progressBeforeBundles = value;
+    int failures = 0;
+    while (true) {
         AssetBundleManager::ClearErrors();
         loader.PreLoadBundle();
         for (const auto& asset : service.localizing.UpdateLocalizing(service.localizingType()))
-            loader.LoadResourceBundle(asset, {}, 100);
-        SetProgressValue(progress + 1);
+            loader.LoadResourceBundle(asset, {}, kLanguageAssetPriority);
+        SetProgressValue(progressBeforeBundles + 1);
         while (loader.IsDownloading()) co_await engine::EndOfFrame();
         if (!AssetBundleManager::ShouldRetryErrors()) break;
+        ++failures;
+        co_await BundlePatcher::Instance()->WaitBeforeRetry(failures, "");
     }
 
     if (auto* store = PlatformDependency::Elements::iap()) co_await store->Init();
     AtlasManager::AddDownloadedAtlases();
     Define::SoundMgr().PreloadUiSound();
+    // The player's language takes effect now, because its assets are loaded.
     service.localizing.UpdateLocalizing(service.localizingType());
     SetProgressValue(10);
     Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::mobileloginscene_new);

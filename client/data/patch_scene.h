@@ -1,4 +1,4 @@
-// The second scene of a run: shows how far the downloads are, then goes to the login.
+// The second scene of the game: shows the progress of the downloads, and then opens the login.
 #pragma once
 
 #include "engine/scene/component.h"
@@ -18,8 +18,8 @@ public:
 
 private:
     engine::Coroutine Initialize();
-    void SetProgressValue(float value);  // 0 to 10
-    void OnRetryCountdown(int seconds, const std::string& missing);
+    void SetProgressValue(float progress);
+    void OnRetryCountdown(int seconds, const std::string& missingFile);
 
-    float value = 0;
+    float value = 0;  // the progress, from 0 to 10
 };

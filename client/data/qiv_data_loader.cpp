@@ -21,12 +21,19 @@ using QivData::GameData;
 
 namespace {
 
-constexpr int kKeptPriority = 100, kContentPriority = 256;
+constexpr int kKeptPriority = 100;     // bundles up to this priority stay open
+constexpr int kContentPriority = 256;  // the streaming loader closes bundles from this priority on after use
 
-// By the name of an asset, none if there is no such.
-const QivData::ResourcesMap::Info* RecordOf(const std::string& asset) {
-    const auto* map = GameData::getResourcesTable();
-    return map ? map->GetData(asset) : nullptr;
+// Returns the asset's row in the list of all assets, which names its bundle. Null if there is no such asset.
+const QivData::ResourcesMap::Info* FindAssetRow(const std::string& assetName) {
+    const auto* resources = GameData::getResourcesTable();
+    return resources ? resources->GetData(assetName) : nullptr;
+}
+
+// Returns the row of any asset in a bundle. Null if there is no such bundle.
+const QivData::ResourcesMap::Info* FindBundleRow(const std::string& bundleName) {
+    const auto* resources = GameData::getResourcesTable();
+    return resources ? resources->GetBundleData(bundleName) : nullptr;
 }
 
 }  // namespace
@@ -38,25 +45,26 @@ void QivDataLoader::LoadResourceBundle(const std::string& assetName, engine::Han
     LoadBundle(assetName, std::move(onloadFinished), false, priority);
 }
 
+// Opens the bundle that holds a scene. It stays open.
 void QivDataLoader::LoadSceneBundle(const std::string& assetName, engine::Handler<> onloadFinished) {
-    const auto* record = RecordOf(assetName);
-    LoadBundle(record ? record->QivABData : assetName, std::move(onloadFinished), true, kKeptPriority);
+    const auto* assetRow = FindAssetRow(assetName);
+    LoadBundle(assetRow ? assetRow->QivABData : assetName, std::move(onloadFinished), true, kKeptPriority);
 }
 
+// Opens a bundle and all bundles that it depends on. The name can be that of the bundle or of an asset in it.
+// If the bundle is already loading, only adds the handler.
 void QivDataLoader::LoadBundle(const std::string& bundleName, engine::Handler<> onloadFinished, bool isScene,
                                int priority) {
-    const auto* map = GameData::getResourcesTable();
-    const auto* record = map ? map->GetBundleData(bundleName) : nullptr;
-    if (!record) record = RecordOf(bundleName);
-    if (!record) {
+    const auto* assetRow = FindBundleRow(bundleName);
+    if (!assetRow) assetRow = FindAssetRow(bundleName);
+    if (!assetRow) {
         QivLog::LogError("not found asset : " + bundleName);
         return onloadFinished();
     }
-    const std::string& bundle = record->QivABData;
-    const auto known = _infos.find(bundle);
-    if (known != _infos.end()) {
-        known->second->priority = priority;
-        known->second->onLoadDone.push_back(std::move(onloadFinished));
+    const std::string& bundle = assetRow->QivABData;
+    if (AssetLoadInfo* const running = FindLoadInfo(bundle)) {
+        running->priority = priority;
+        running->onLoadDone.push_back(std::move(onloadFinished));
         return;
     }
     if (AssetBundleManager::IsLoaded(bundle)) return onloadFinished();
@@ -65,45 +73,56 @@ void QivDataLoader::LoadBundle(const std::string& bundleName, engine::Handler<> 
     LoadResourceBundleByDependencies(info);
 }
 
+// Queues the loading of a bundle, before all others. Returns null if there is no such bundle.
 QivDataLoader::AssetLoadInfo* QivDataLoader::CreateLoadInfo(const std::string& bundle, bool isScene,
                                                             int priority) {
-    const auto* record = GameData::getResourcesTable()->GetBundleData(bundle);
-    if (!record) return nullptr;
+    const auto* assetRow = FindBundleRow(bundle);
+    if (!assetRow) return nullptr;
     auto& info = _infos[bundle];
     info = std::make_unique<AssetLoadInfo>();
     info->bundle = bundle;
-    info->hash = record->Manifest;
+    info->hash = assetRow->Manifest;
     info->isScene = isScene;
     info->priority = priority;
     _waitingList.push_front(info.get());
     return info.get();
 }
 
-// What is new among them has dependencies of its own, which this list names already: they only have to be
-// linked.
+// Returns the running load of a bundle, or null.
+QivDataLoader::AssetLoadInfo* QivDataLoader::FindLoadInfo(const std::string& bundle) const {
+    const auto found = _infos.find(bundle);
+    return found == _infos.end() ? nullptr : found->second.get();
+}
+
+// Returns the load of a bundle that another one depends on, and queues it if it doesn't run yet. Returns null
+// if there is nothing to wait for: the bundle is open, or doesn't exist. The latter is recorded as an error.
+QivDataLoader::AssetLoadInfo* QivDataLoader::FindOrCreateDependency(const std::string& bundle, int priority) {
+    if (AssetLoadInfo* const running = FindLoadInfo(bundle)) return running;
+    if (AssetBundleManager::IsLoaded(bundle)) return nullptr;
+    AssetLoadInfo* const created = CreateLoadInfo(bundle, false, priority);
+    if (!created) AssetBundleManager::AddLoadedAssetBundle(bundle, priority, nullptr);
+    return created;
+}
+
+// Queues all bundles that the requested one depends on, and makes each bundle wait for its own dependencies.
+// Dependencies get lower priorities than the requested bundle. The manifest also lists indirect ones, so they
+// are all known after the first pass; the later ones only connect them with each other.
 void QivDataLoader::LoadResourceBundleByDependencies(AssetLoadInfo& requested) {
-    std::vector<AssetLoadInfo*> fresh{&requested};
-    for (std::size_t i = 0; i < fresh.size(); ++i) {
-        AssetLoadInfo& info = *fresh[i];
-        int priority = info.priority;
-        for (const std::string& name : AssetBundleManager::GetAssetbundleDependencies(info.bundle)) {
+    std::vector<AssetLoadInfo*> newLoads{&requested};
+    for (std::size_t i = 0; i < newLoads.size(); ++i) {
+        AssetLoadInfo& load = *newLoads[i];
+        int priority = load.priority;
+        for (const std::string& name : AssetBundleManager::GetAssetbundleDependencies(load.bundle)) {
             --priority;
-            const auto known = _infos.find(name);
-            AssetLoadInfo* dependency = known == _infos.end() ? nullptr : known->second.get();
-            if (!dependency) {
-                if (AssetBundleManager::IsLoaded(name)) continue;
-                dependency = CreateLoadInfo(name, false, priority);
-                if (!dependency) {
-                    AssetBundleManager::AddLoadedAssetBundle(name, priority, nullptr);
-                    continue;
-                }
-                fresh.push_back(dependency);
-            } else if (i == 0) {
-                dependency->priority = priority;
-            }
-            if (dependency->isOpenedOrFailed || dependency == &info) continue;
-            dependency->dependants.push_back(&info);
-            ++info.missing;
+            const bool isNew = !_infos.contains(name);
+            AssetLoadInfo* const dependency = FindOrCreateDependency(name, priority);
+            if (!dependency) continue;
+            if (isNew) newLoads.push_back(dependency);
+            if (&load == &requested) dependency->priority = priority;
+            const bool mustWait = !dependency->isOpenedOrFailed && dependency != &load;
+            if (!mustWait) continue;
+            dependency->dependants.push_back(&load);
+            ++load.missing;
         }
     }
 }
@@ -115,32 +134,37 @@ void QivDataLoader::StartLoadCoroutine(int loaderCount) {
     engine::World::current->onInput.Add({this, &QivDataLoader::StartQueuedLoads});
 }
 
+// Starts queued loads in each frame, as long as few enough run and the frame has time left.
 void QivDataLoader::StartQueuedLoads() {
-    for (FrameBudget budget;
-         _activeLoads < _maxParallelLoads && !_waitingList.empty() && !budget.IsSpent();) {
+    const FrameBudget budget;
+    while (_activeLoads < _maxParallelLoads && !_waitingList.empty() && !budget.IsSpent()) {
         AssetLoadInfo& info = *_waitingList.front();
         _waitingList.pop_front();
         ++_activeLoads;
-        const auto opened = [this, &info](std::shared_ptr<engine::Bundle> bundle) {
+        const auto onOpened = [this, &info](std::shared_ptr<engine::Bundle> bundle) {
             --_activeLoads;
             OnBundleOpened(info, std::move(bundle));
         };
-        AssetBundleManager::Open(info.bundle, info.hash, info.priority, {this, opened});
+        AssetBundleManager::OpenBundle(info.bundle, info.hash, info.priority, {this, onOpened});
     }
 }
 
+// Handles an opened bundle, or null if it couldn't be opened. This can complete its load, and those that wait
+// for it.
 void QivDataLoader::OnBundleOpened(AssetLoadInfo& info, std::shared_ptr<engine::Bundle> bundle) {
     AssetBundleManager::AddLoadedAssetBundle(info.bundle, info.priority, std::move(bundle));
     info.isOpenedOrFailed = true;
     const auto dependants = std::move(info.dependants);
     for (AssetLoadInfo* dependant : dependants) --dependant->missing;
-    FinishIfComplete(info);  // it may be gone now; the others can't be before they are looked at
+    FinishIfComplete(info);  // can delete `info`
     for (AssetLoadInfo* dependant : dependants) FinishIfComplete(*dependant);
 }
 
+// Calls the handlers of a load if nothing is missing any more, and deletes the load.
 void QivDataLoader::FinishIfComplete(AssetLoadInfo& info) {
-    if (!info.isOpenedOrFailed || info.missing > 0) return;
-    const auto ended = _infos.extract(info.bundle);
+    const bool isComplete = info.isOpenedOrFailed && info.missing == 0;
+    if (!isComplete) return;
+    const auto finishedLoad = _infos.extract(info.bundle);  // `info` lives until the end of this function
     for (const auto& handler : info.onLoadDone) handler();
     OnLoaded(info);
 }
@@ -148,7 +172,7 @@ void QivDataLoader::FinishIfComplete(AssetLoadInfo& info) {
 // ---- assets ----
 
 std::shared_ptr<engine::Asset> QivDataLoader::GetAsset(const std::string& assetName) const {
-    if (const auto* record = RecordOf(assetName)) return GetAsset(record->Name, record->QivABData);
+    if (const auto* assetRow = FindAssetRow(assetName)) return GetAsset(assetRow->Name, assetRow->QivABData);
     QivLog::LogError("##### GetAsset. " + assetName + " resource info is invalid.");
     return nullptr;
 }
@@ -159,24 +183,30 @@ std::shared_ptr<engine::Asset> QivDataLoader::GetAsset(const std::string& assetN
 }
 
 bool QivDataLoader::IsLoaded(const std::string& _assetName) const {
-    const auto* record = RecordOf(_assetName);
-    return record && AssetBundleManager::IsLoaded(record->QivABData);
+    const auto* assetRow = FindAssetRow(_assetName);
+    return assetRow && AssetBundleManager::IsLoaded(assetRow->QivABData);
 }
 
-// ---- releasing ----
+// ---- closing ----
 
+// Closes a bundle after use. Bundles with sounds are only put on a list and closed later.
 void QivDataLoader::UnLoadAsset(const AssetLoadInfo& _assetLoadInfo) {
-    const std::string& name = _assetLoadInfo.bundle;
-    if (name.find("sound") == name.npos)
-        AssetBundleManager::Unload(name);
-    else if (std::ranges::find(_soundUnloadList, name) == _soundUnloadList.end())
-        _soundUnloadList.push_back(name);
+    const std::string& bundle = _assetLoadInfo.bundle;
+    const bool hasSounds = bundle.find("sound") != bundle.npos;
+    if (!hasSounds) {
+        AssetBundleManager::Unload(bundle);
+        return;
+    }
+    const bool isListed = std::ranges::find(_soundUnloadList, bundle) != _soundUnloadList.end();
+    if (!isListed) _soundUnloadList.push_back(bundle);
 }
 
+// Closes the bundle of the map that has been entered, and all bundles with ordinary content except for
+// sounds.
 void QivDataLoader::UnLoadGameMapAssets() {
     const auto client = Define::QivClient();
-    if (const auto* map = client ? RecordOf(client->QivSceneManager().curMapName) : nullptr)
-        AssetBundleManager::Unload(map->QivABData);
+    const auto* mapRow = client ? FindAssetRow(client->QivSceneManager().curMapName) : nullptr;
+    if (mapRow) AssetBundleManager::Unload(mapRow->QivABData);
     AssetBundleManager::UnloadByList(_soundUnloadList);
 }
 
@@ -186,6 +216,7 @@ void QivDataLoader::UnLoadAllAssets() {
     DisposeAllData();
 }
 
+// Forgets the models, sounds, effects and textures that have been loaded from bundles.
 void QivDataLoader::DisposeAllData() {
     Define::QivGVModelFactory().DisposePool();
     Define::QivPVModelFactory().DisposePool();
@@ -194,20 +225,24 @@ void QivDataLoader::DisposeAllData() {
     Define::TextureMgr().DisposePool();
 }
 
-// ---- the two kinds ----
+// ---- QivDownloadedDataLoader and QivStreamingDataLoader ----
 
 void QivDownloadedDataLoader::PreLoadBundle() {
-    if (const auto* map = GameData::getResourcesTable())
-        for (const auto& record : map->GetDataList()) LoadResourceBundle(record.Name, {}, kKeptPriority);
-    StartLoadCoroutine(50);
+    constexpr int kParallelLoads = 50;
+    if (const auto* resources = GameData::getResourcesTable())
+        for (const auto& asset : resources->GetDataList()) LoadResourceBundle(asset.Name, {}, kKeptPriority);
+    StartLoadCoroutine(kParallelLoads);
 }
 
+// Opens the bundles that every screen needs.
 void QivStreamingDataLoader::PreLoadBundle() {
-    StartLoadCoroutine(10);
+    constexpr int kParallelLoads = 10;
+    StartLoadCoroutine(kParallelLoads);
     for (const char* asset : {"dynamicfonttype2", "dynamicfonttype1", "commonpopup", "textviewpopup"})
         LoadResourceBundle(asset, {}, kKeptPriority);
 }
 
 void QivStreamingDataLoader::OnLoaded(const AssetLoadInfo& info) {
-    if (!info.isScene && info.priority >= kContentPriority) UnLoadAsset(info);
+    const bool isOrdinaryContent = !info.isScene && info.priority >= kContentPriority;
+    if (isOrdinaryContent) UnLoadAsset(info);
 }

@@ -1,10 +1,12 @@
-// Opens the bundles that hold the client's assets.
+// Opens the asset bundles that the game needs, and finds assets in them.
 //
 //     Define::QivDataLoader()->LoadResourceBundle("mailpage", {this, &Lobby::OnMailPage}, 256);
-//     // then: Define::QivDataLoader()->GetAsset<engine::Template>("mailpage")
+//     // In OnMailPage():
+//     Define::QivDataLoader()->GetAsset<engine::Template>("mailpage")
 //
-// Bundles come with all they depend on, the latest request first. Every request ends: the handler is called
-// once, also when the bundle can't be had (GetAsset then answers none), and at once when it is open already.
+// A bundle is opened together with all bundles that it depends on. The latest request comes first. The
+// handler of a request always runs once: immediately if the bundle is open already, and also if the bundle
+// can't be opened (GetAsset returns null then).
 #pragma once
 
 #include <deque>
@@ -22,14 +24,14 @@ class Bundle;
 
 class QivDataLoader : public engine::Object {
 public:
-    // By the name of an asset, or of a bundle. Bundles of priority 256 and more are ordinary content, which
-    // the streaming loader closes after use; those up to 100 stay open whatever happens.
+    // `assetName` is the name of an asset or of a bundle. The streaming loader closes bundles with a priority
+    // of 256 or more after use. Those with a priority up to 100 always stay open.
     void LoadResourceBundle(const std::string& assetName, engine::Handler<> onloadFinished, int priority);
     void LoadSceneBundle(const std::string& assetName, engine::Handler<> onloadFinished);
     void LoadBundle(const std::string& bundleName, engine::Handler<> onloadFinished, bool isScene,
                     int priority);
 
-    // Out of an open bundle; none otherwise.
+    // Return null if the asset's bundle isn't open.
     std::shared_ptr<engine::Asset> GetAsset(const std::string& assetName) const;
     std::shared_ptr<engine::Asset> GetAsset(const std::string& assetName,
                                             const std::string& bundleName) const;
@@ -40,51 +42,55 @@ public:
     bool IsLoaded(const std::string& _assetName) const;
     bool IsDownloading() const { return !_infos.empty(); }
 
-    void StartLoadCoroutine(int loaderCount);  // from now on at least so many bundles load side by side
-    void StopLoadCoroutine() { _maxParallelLoads = 0; }  // what has begun still ends; the rest waits
+    // Lets at least `loaderCount` bundles load in parallel. Without this call, nothing loads.
+    void StartLoadCoroutine(int loaderCount);
+    void StopLoadCoroutine() { _maxParallelLoads = 0; }  // running loads go on, but no new ones start
 
-    virtual void PreLoadBundle() = 0;  // at the end of the patch scene
+    virtual void PreLoadBundle() = 0;  // called at the end of the patch scene
 
-    void UnLoadGameMapAssets();  // after a map has been entered
-    void UnLoadAllAssets();      // at the borders between login, lobby and match
+    void UnLoadGameMapAssets();  // called after a map has been entered
+    void UnLoadAllAssets();      // called between login, lobby and match
     void DisposeAllData();
 
 protected:
-    // A bundle on its way. It has ended when it and all it depends on are open, or can't be had.
+    // The loading of a bundle. It is complete when the bundle and all bundles that it depends on have been
+    // opened or have failed.
     struct AssetLoadInfo {
         std::string bundle, hash;
         bool isScene;
         int priority;
         std::vector<engine::Handler<>> onLoadDone;
 
-        bool isOpenedOrFailed = false;           // open, or known not to come
-        std::size_t missing = 0;                 // how many of its dependencies are not settled
-        std::vector<AssetLoadInfo*> dependants;  // who waits for this one; they all live longer
+        bool isOpenedOrFailed = false;           // about the bundle itself, without its dependencies
+        std::size_t missing = 0;                 // how many dependencies are neither opened nor failed
+        std::vector<AssetLoadInfo*> dependants;  // loads that wait for this one; they always end later
     };
 
-    virtual void OnLoaded(const AssetLoadInfo& /*info*/) {}  // after its handlers have run
+    virtual void OnLoaded(const AssetLoadInfo& /*info*/) {}  // called after the load's handlers
     void UnLoadAsset(const AssetLoadInfo& _assetLoadInfo);
 
 private:
     AssetLoadInfo* CreateLoadInfo(const std::string& bundle, bool isScene, int priority);
-    void LoadResourceBundleByDependencies(AssetLoadInfo& info);
+    AssetLoadInfo* FindLoadInfo(const std::string& bundle) const;
+    AssetLoadInfo* FindOrCreateDependency(const std::string& bundle, int priority);
+    void LoadResourceBundleByDependencies(AssetLoadInfo& requested);
     void StartQueuedLoads();
     void OnBundleOpened(AssetLoadInfo& info, std::shared_ptr<engine::Bundle> bundle);
     void FinishIfComplete(AssetLoadInfo& info);
 
-    std::unordered_map<std::string, std::unique_ptr<AssetLoadInfo>> _infos;  // all that have not ended
-    std::deque<AssetLoadInfo*> _waitingList;                                 // the next one in front
-    std::vector<std::string> _soundUnloadList;                               // their release is put off
+    std::unordered_map<std::string, std::unique_ptr<AssetLoadInfo>> _infos;  // incomplete loads, by bundle
+    std::deque<AssetLoadInfo*> _waitingList;    // loads that haven't started; the first one starts next
+    std::vector<std::string> _soundUnloadList;  // sound bundles that aren't needed, but stay open for now
     int _maxParallelLoads = 0, _activeLoads = 0;
 };
 
-// Opens everything in the patch scene and keeps it open.
+// Opens all bundles in the patch scene and keeps them open.
 class QivDownloadedDataLoader : public QivDataLoader {
 public:
     void PreLoadBundle() override;
 };
 
-// Opens what is needed when it is needed, and closes ordinary content after use.
+// Opens bundles when they are needed, and closes those with ordinary content after use.
 class QivStreamingDataLoader : public QivDataLoader {
 public:
     void PreLoadBundle() override;

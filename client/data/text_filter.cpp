@@ -12,26 +12,28 @@ SlangFilter::SlangFilter() : _charactorValidateRangeDataList{{'0', '9'}, {'a', '
 
 SlangFilter& SlangFilter::Instance() { return engine::ProcessState::Of<SlangFilter>(); }
 
+// Replaces each character of a banned word by an asterisk.
 std::string SlangFilter::ChatFiltering(const std::string& original) const {
-    std::u16string shown = engine::ToUtf16(original);
+    std::u16string filtered = engine::ToUtf16(original);
     const SearchedText text(original);
-    const SlangContainer& words = SlangWords::Instance()._chatRootNode;
-    for (std::size_t start = 0; start < shown.size();) {
-        const std::size_t count = words.Match(text, start);
-        std::fill_n(shown.begin() + start, count, u'*');
-        start += std::max<std::size_t>(count, 1);
+    const SlangContainer& bannedWords = SlangWords::Instance()._chatRootNode;
+    for (std::size_t position = 0; position < filtered.size();) {
+        const std::size_t wordLength = bannedWords.Match(text, position);  // 0: no banned word begins here
+        std::fill_n(filtered.begin() + position, wordLength, u'*');
+        position += std::max<std::size_t>(wordLength, 1);
     }
-    return engine::ToUtf8(shown);
+    return engine::ToUtf8(filtered);
 }
 
+// Tells whether a name consists of letters and digits only, and contains no banned word.
 bool SlangFilter::IsVaildWord(const std::string& original) const {
     if (engine::IsBlank(original)) return false;
     const SearchedText text(original);
-    const SlangContainer& words = SlangWords::Instance()._nameRootNode;
-    for (std::size_t start = 0; start < text.letters.size(); ++start)
-        if (engine::ClassOf(text.letters[start]) == engine::LetterClass::Other ||
-            words.Match(text, start) > 0)
-            return false;
+    const SlangContainer& bannedWords = SlangWords::Instance()._nameRootNode;
+    for (std::size_t i = 0; i < text.letters.size(); ++i) {
+        const bool isLetterOrDigit = engine::ClassOf(text.letters[i]) != engine::LetterClass::Other;
+        if (!isLetterOrDigit || bannedWords.Match(text, i) > 0) return false;
+    }
     return true;
 }
 
@@ -41,24 +43,30 @@ bool SlangFilter::IsValidateCharacter(int charNum) const {
     });
 }
 
+// Tells whether a text has characters that aren't allowed.
 bool SlangFilter::HasUnvalidatedCharacters(const std::string& str) const {
-    for (std::size_t at = 0; at < str.size();)
-        if (!IsValidateCharacter(static_cast<int>(engine::NextLetter(str, at)))) return true;
+    for (std::size_t position = 0; position < str.size();) {
+        const char32_t character = engine::NextLetter(str, position);  // moves the position on
+        if (!IsValidateCharacter(static_cast<int>(character))) return true;
+    }
     return false;
 }
 
 std::string SlangFilter::RemoveUnvalidatedCharacters(const std::string& str) const {
-    std::string kept;
-    for (std::size_t at = 0; at < str.size();)
-        if (const char32_t letter = engine::NextLetter(str, at);
-            IsValidateCharacter(static_cast<int>(letter)))
-            engine::AddLetter(kept, letter);
-    return kept;
+    std::string allowedText;
+    for (std::size_t position = 0; position < str.size();) {
+        const char32_t character = engine::NextLetter(str, position);  // moves the position on
+        if (IsValidateCharacter(static_cast<int>(character))) engine::AddLetter(allowedText, character);
+    }
+    return allowedText;
 }
 
+// Measures how wide a text is. Characters beyond Latin ones, such as Hangul, are as wide as two letters.
 int SlangFilter::GetStringLength(const std::string& keyword) {
+    constexpr char16_t kLastLatinCharacter = 255;
     int length = 0;
-    for (char16_t unit : engine::ToUtf16(keyword)) length += unit > 255 ? 2 : 1;
+    for (const char16_t character : engine::ToUtf16(keyword))
+        length += character > kLastLatinCharacter ? 2 : 1;
     return length;
 }
 

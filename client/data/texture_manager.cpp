@@ -6,7 +6,7 @@
 #include "engine/core/text.h"
 
 namespace {
-constexpr int kPriority = 256;
+constexpr int kContentPriority = 256;  // the loader may close the bundles after use
 }
 
 TextureManager::Texture TextureManager::GetTexture(const std::string& _fileName) const {
@@ -14,42 +14,46 @@ TextureManager::Texture TextureManager::GetTexture(const std::string& _fileName)
     return found == TexturePool.end() ? nullptr : found->second;
 }
 
-TextureManager::Texture TextureManager::Add(const std::string& name,
-                                            const std::shared_ptr<engine::Asset>& asset) {
+// Keeps an asset if it is a texture. Returns null otherwise.
+TextureManager::Texture TextureManager::AddAsset(const std::string& name,
+                                                 const std::shared_ptr<engine::Asset>& asset) {
     auto texture = std::dynamic_pointer_cast<engine::Texture>(asset);
     if (texture) TexturePool[name] = texture;
     return texture;
 }
 
 TextureManager::Texture TextureManager::AddTexture(const std::string& _fileName) {
-    return IsExist(_fileName) ? nullptr : Add(_fileName, Define::QivDataLoader()->GetAsset(_fileName));
+    if (IsExist(_fileName)) return nullptr;
+    return AddAsset(_fileName, Define::QivDataLoader()->GetAsset(_fileName));
 }
 
 TextureManager::Texture TextureManager::AddTexture(const std::string& _fileName,
                                                    const std::string& _bundleName) {
-    return IsExist(_fileName) ? nullptr
-                              : Add(_fileName, Define::QivDataLoader()->GetAsset(_fileName, _bundleName));
+    if (IsExist(_fileName)) return nullptr;
+    return AddAsset(_fileName, Define::QivDataLoader()->GetAsset(_fileName, _bundleName));
 }
 
+// Loads a texture by its name in the list of assets, and then calls the handler.
 void TextureManager::Download(const std::string& _key, engine::Handler<> _action) {
     const std::string name = engine::ToLower(_key);
     if (name.empty() || IsExist(name)) return _action();
-    const auto arrived = [this, name, _action] {
+    const auto onBundleOpened = [this, name, _action] {
         AddTexture(name);
         _action();
     };
-    Define::QivDataLoader()->LoadResourceBundle(name, {this, arrived}, kPriority);
+    Define::QivDataLoader()->LoadResourceBundle(name, {this, onBundleOpened}, kContentPriority);
 }
 
+// Loads a texture from a certain bundle, and then calls the handler.
 void TextureManager::DownloadBundle(const std::string& _bundleName, const std::string& _texName,
                                     engine::Handler<> _action) {
     const std::string name = engine::ToLower(_texName);
     if (_bundleName.empty() || IsExist(name)) return _action();
-    const auto arrived = [this, name, _bundleName, _action] {
+    const auto onBundleOpened = [this, name, _bundleName, _action] {
         AddTexture(name, _bundleName);
         _action();
     };
-    Define::QivDataLoader()->LoadResourceBundle(_bundleName, {this, arrived}, kPriority);
+    Define::QivDataLoader()->LoadResourceBundle(_bundleName, {this, onBundleOpened}, kContentPriority);
 }
 
 TextureManager::Texture TextureManager::DuplicateTexture(const Texture& source) {

@@ -1,6 +1,8 @@
-// Icons and pictures that lie one by one in bundles, kept by name once they have come.
+// Keeps the textures of icons and other images that have been loaded from asset bundles, by their names.
 //
-//     Define::TextureMgr().Download(icon, {this, &Cell::ShowIcon});   // then GetTexture(lower-case name)
+//     Define::TextureMgr().Download(icon, {this, &Cell::ShowIcon});
+//     // In ShowIcon():
+//     texture = Define::TextureMgr().GetTexture(engine::ToLower(icon));
 #pragma once
 
 #include <memory>
@@ -18,25 +20,26 @@ class TextureManager : public engine::Object {
 public:
     using Texture = std::shared_ptr<engine::Texture>;
 
-    // These two compare the name as it is; the downloads keep it in lower case.
+    // Both need the name in lower case for textures that Download() or DownloadBundle() has loaded.
     bool IsExist(const std::string& _fileName) const { return TexturePool.contains(_fileName); }
     Texture GetTexture(const std::string& _fileName) const;
 
-    // Take it out of an open bundle. None if it is there already, or no such texture is.
+    // Loads a texture from an open bundle. Returns null if the texture is loaded already or doesn't exist.
     Texture AddTexture(const std::string& _fileName);
     Texture AddTexture(const std::string& _fileName, const std::string& _bundleName);
 
-    // The handler is called in the end, also when the texture can't be had; at once if it is here.
+    // Opens the texture's bundle, downloading it if necessary, and loads the texture. The handler always
+    // runs, even if that fails: immediately if the texture is loaded already.
     void Download(const std::string& _key, engine::Handler<> _action);
     void DownloadBundle(const std::string& _bundleName, const std::string& _texName,
                         engine::Handler<> _action);
 
     void DisposePool() { TexturePool.clear(); }
 
-    static Texture DuplicateTexture(const Texture& source);  // to be changed without changing the other
+    static Texture DuplicateTexture(const Texture& source);  // a copy that can be modified
 
 private:
-    Texture Add(const std::string& name, const std::shared_ptr<engine::Asset>& asset);
+    Texture AddAsset(const std::string& name, const std::shared_ptr<engine::Asset>& asset);
 
     std::unordered_map<std::string, Texture> TexturePool;
 };

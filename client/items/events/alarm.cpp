@@ -13,28 +13,36 @@ using namespace QivServerCommon;
 FIELDS(Alarm, void)
 REGISTER_COMPONENT(Alarm)
 
+// Returns the only Alarm, and creates it on the first call.
 Alarm& Alarm::instance() {
-    if (const auto known = World::current->Find<Alarm>()) return *known;
+    if (const auto existing = World::current->Find<Alarm>()) return *existing;
     return *Create("Alarm")->Add<Alarm>();
 }
 
 void Alarm::OnCreated() { KeepAcrossScenes(&Owner()); }
 
+// Asks the server for its time and remembers the difference to the local clock. The difference is rounded to
+// quarters of an hour, as time zones are: the rest is only an inaccurate clock, and would make the game show
+// reset times like 00:03.
 void Alarm::Request_ServerTime(Handler<> onRecevieSuccess) {
-    const auto answered = [this, onRecevieSuccess](const LobbyProtocol::ANS_SERVER_TIME& answer) {
-        // Zones differ by quarters of an hour, the rest is how wrong clocks are: nobody wants to read 00:03.
-        constexpr std::int64_t kQuarter = 900 * Date::kSecond;
-        if (const auto there = Date::Parse(answer.dt, "yyyy-MM-dd HH:mm:ss")) {
-            const double quarters = static_cast<double>(there->ticks - Date::LocalNow().ticks) / kQuarter;
-            _serverTimeOffset = std::llround(quarters) * kQuarter;
+    const auto onAnswer = [this, onRecevieSuccess](const LobbyProtocol::ANS_SERVER_TIME& answer) {
+        constexpr std::int64_t kQuarterHour = 900 * Date::kSecond;
+        if (const auto serverTime = Date::Parse(answer.dt, "yyyy-MM-dd HH:mm:ss")) {
+            const double quarterHours =
+                static_cast<double>(serverTime->ticks - Date::LocalNow().ticks) / kQuarterHour;
+            _serverTimeOffset = std::llround(quarterHours) * kQuarterHour;
         }
         onRecevieSuccess();
     };
     QivSignalR::Manager::Request<LobbyProtocol::ANS_SERVER_TIME>(
-        QivSignalR::eHubType::lobby, LobbyProtocol::REQ_SERVER_TIME(), {this, answered}, true);
+        QivSignalR::eHubType::lobby, LobbyProtocol::REQ_SERVER_TIME(), {this, onAnswer}, true);
 }
 
-Date Alarm::NextResetTime(int days) const {
-    const std::int64_t turn = days * Date::kDay, there = Date::LocalNow().ticks + _serverTimeOffset;
-    return {(there / turn + 1) * turn - _serverTimeOffset};
+// Missions are renewed at midnight by the server's clock. Ticks count from a Monday, so that a period of
+// seven days ends in the night to Monday.
+Date Alarm::NextResetTime(int periodDays) const {
+    const std::int64_t period = periodDays * Date::kDay;
+    const std::int64_t serverNow = Date::LocalNow().ticks + _serverTimeOffset;
+    const std::int64_t nextReset = (serverNow / period + 1) * period;  // by the server's clock
+    return {nextReset - _serverTimeOffset};
 }

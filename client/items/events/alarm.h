@@ -1,4 +1,5 @@
-// Asks the lobby for the time, and knows when the servers' days end. It outlives all scenes.
+// Knows how much the server's clock differs from this device's, and so when daily and weekly missions are
+// renewed. The object survives changes of scene.
 #pragma once
 
 #include "engine/core/date.h"
@@ -10,15 +11,15 @@ public:
 
     static Alarm& instance();
 
-    // The handler runs whatever comes of it: the way into the lobby goes on from there.
+    // Asks the lobby server for its time. The handler is called even if the request fails, because the player
+    // enters the lobby from there.
     void Request_ServerTime(engine::Handler<> onRecevieSuccess);
 
-    // Of a turn of so many days, as the clock on the wall will show it here. The calendar begins with a
-    // Monday.
-    engine::Date NextResetTime(int days) const;
+    // When the missions that change every `periodDays` days are renewed next, in this device's local time.
+    engine::Date NextResetTime(int periodDays) const;
 
 private:
     void OnCreated() override;
 
-    std::int64_t _serverTimeOffset = 0;  // the servers' clock, of the one on the wall
+    std::int64_t _serverTimeOffset = 0;  // server time minus local time, in ticks
 };

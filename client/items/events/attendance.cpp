@@ -27,51 +27,65 @@ void AttendanceEventDataHandler::Init() {
     _listDay = -1;
 }
 
+// Requests the attendance events, unless they were already requested today. "Today" is the server's day, so
+// its time is requested first.
 void AttendanceEventDataHandler::SendEventList(Handler<> callback) {
-    const auto listed = [this, callback](const ANS_ATTENDANCE_EVENT_LIST& answer) {
-        const bool good = answer.RS == 0;
-        if (!good) _listDay = -1;
-        dataList = good ? answer.al : std::vector<AttendanceData>();
-        checkList = good ? answer.cal : std::vector<CheckAttendanceData>();
-        callback();
+    const auto onServerTime = [this, callback](const ANS_SERVER_TIME& answer) {
+        const auto serverTime = Date::Parse(answer.dt, "yyyy-MM-dd HH:mm:ss");
+        if (answer.RS != eRtn_Success || !serverTime) return callback();
+        const std::int64_t today = serverTime->ticks / Date::kDay;
+        if (_listDay == today) return callback();
+        _listDay = today;
+        RequestEventList(callback);
     };
-    const auto timeKnown = [this, callback, listed](const ANS_SERVER_TIME& answer) {
-        const auto time = Date::Parse(answer.dt, "yyyy-MM-dd HH:mm:ss");
-        if (answer.RS != 0 || !time) return callback();
-        const std::int64_t day = time->ticks / Date::kDay;
-        if (std::exchange(_listDay, day) == day) return callback();
-        Manager::Request<ANS_ATTENDANCE_EVENT_LIST>(eHubType::lobby, REQ_ATTENDANCE_EVENT_LIST(),
-                                                    {this, listed}, true);
-    };
-    Manager::Request<ANS_SERVER_TIME>(eHubType::lobby, REQ_SERVER_TIME(), {this, timeKnown}, true);
+    Manager::Request<ANS_SERVER_TIME>(eHubType::lobby, REQ_SERVER_TIME(), {this, onServerTime}, true);
 }
 
+// Replaces the known events by those that the server sends, or by none if the request fails.
+void AttendanceEventDataHandler::RequestEventList(Handler<> callback) {
+    const auto onEventList = [this, callback](const ANS_ATTENDANCE_EVENT_LIST& answer) {
+        if (answer.RS == eRtn_Success) {
+            dataList = answer.al;
+            checkList = answer.cal;
+        } else {
+            Init();
+        }
+        callback();
+    };
+    Manager::Request<ANS_ATTENDANCE_EVENT_LIST>(eHubType::lobby, REQ_ATTENDANCE_EVENT_LIST(),
+                                                {this, onEventList}, true);
+}
+
+// Claims the reward for one day of an event.
 void AttendanceEventDataHandler::SendCheckEvent(eAttendanceReqType type, int eventID, int attendanceTurn,
-                                                Handler<> ansEvent) {
+                                                Handler<> onClaimed) {
     REQ_CHECK_ATTENDANCE_EVENT request;
     request.ReqType = static_cast<std::uint8_t>(type);
     request.EventID = eventID;
     request.AttendanceTurn = attendanceTurn;
-    const auto answered = [this, eventID, attendanceTurn,
-                           ansEvent](const ANS_CHECK_ATTENDANCE_EVENT& answer) {
-        if (answer.RS == eRtn_User_AttendanceTurn_Not_Match) {
+    const auto onAnswer = [this, eventID, attendanceTurn,
+                           onClaimed](const ANS_CHECK_ATTENDANCE_EVENT& answer) {
+        if (answer.RS == eRtn_User_AttendanceTurn_Not_Match) {  // the server's day has changed
             _listDay = -1;
             return SendEventList(onNewDay);
         }
-        if (answer.RS != 0) {
+        if (answer.RS != eRtn_Success) {
             QivLog::LogError("ANS_CHECK_ATTENDANCE_EVENT Error: " + std::to_string(answer.RS));
             MessageManager::ShowError(QivSignalR::ErrorTextId(answer.RS, text_id::kConnectionFailed), 2);
             return;
         }
-        if (answer.GI == static_cast<int>(eFixedItem::Point1) ||
-            answer.GI == static_cast<int>(eFixedItem::Point2))
-            ItemManager::Instance().SetFixedItemCountByIdx(answer.GI, answer.C);
+        const int currency = answer.GI,
+                  balance = answer.C;  // only set if the player has paid for a late claim
+        if (currency == static_cast<int>(eFixedItem::Point1) ||
+            currency == static_cast<int>(eFixedItem::Point2))
+            ItemManager::Instance().SetFixedItemCountByIdx(currency, balance);
         checkList.push_back({.EventID = eventID, .AttendanceTurn = attendanceTurn});
-        ansEvent();
+        onClaimed();
     };
-    Manager::Request<ANS_CHECK_ATTENDANCE_EVENT>(eHubType::lobby, request, {this, answered}, true);
+    Manager::Request<ANS_CHECK_ATTENDANCE_EVENT>(eHubType::lobby, request, {this, onAnswer}, true);
 }
 
+// Tells whether today's reward of any event can still be claimed.
 bool AttendanceEventDataHandler::isCollectibleEvent() const {
     return std::ranges::any_of(dataList, [this](const AttendanceData& event) {
         return !IsClaimed(event.EventID, event.CurAttendanceTurn);
@@ -84,17 +98,20 @@ bool AttendanceEventDataHandler::IsClaimed(int eventID, int turn) const {
     });
 }
 
+// Returns which day of the event is today, counted from 0, or null if the event doesn't run.
 std::optional<int> AttendanceEventDataHandler::CurrentTurn(int eventID) const {
     const auto event = std::ranges::find(dataList, eventID, &AttendanceData::EventID);
     if (event == dataList.end()) return std::nullopt;
     return event->CurAttendanceTurn;
 }
 
-std::vector<AttendanceProductInfo> AttendanceEventDataHandler::EventData(std::size_t place) const {
-    return place < dataList.size() ? MakeEventData(dataList[place].EventID)
-                                   : std::vector<AttendanceProductInfo>();
+std::vector<AttendanceProductInfo> AttendanceEventDataHandler::RewardsOfEvent(std::size_t index) const {
+    if (index >= dataList.size()) return {};
+    return MakeEventData(dataList[index].EventID);
 }
 
+// Returns the reward of each day of an event, as the data tables define them. The list is empty if the tables
+// don't have the event.
 std::vector<AttendanceProductInfo> AttendanceEventDataHandler::MakeEventData(int eventId) {
     std::vector<AttendanceProductInfo> products;
     const auto* events = GameData::getEventDataTable();

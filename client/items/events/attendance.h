@@ -1,4 +1,7 @@
-// Rewards for coming every day: what the server says of the events that run, and how a day is claimed.
+// Attendance events: rewards for logging in every day. Holds what the server reports about the running
+// events, and claims the reward of a day.
+//
+// A "turn" is one day of an event, counted from 0.
 #pragma once
 
 #include <optional>
@@ -9,49 +12,58 @@
 #include "engine/core/signal.h"
 
 enum class eAttendanceReqType : std::uint8_t {
-    Normal_Attendance = 1,
-    Extra_Attendance
-};                                                                                     // later, for a price
-enum class eAttendanceCheckType : int { Day_Starting_Type = 1, Day_Accumulate_Type };  // waits for the player
+    Normal_Attendance = 1,  // today's reward
+    Extra_Attendance        // the reward of a missed day, which can cost something
+};
 
-// What one day brings.
+enum class eAttendanceCheckType : int {
+    Day_Starting_Type = 1,  // days pass by the calendar, and a missed one can be claimed later
+    Day_Accumulate_Type     // the next day begins only after the player has claimed one, so none is missed
+};
+
+// The reward for one day of an event.
 struct AttendanceProductInfo {
     eAttendanceCheckType type = eAttendanceCheckType::Day_Starting_Type;
-    int eventID = 0, turn = 0;  // turns count from 0
+    int eventID = 0;
+    int turn = 0;  // the day of the event, from 0
     int ItemID = 0, ItemCount = 0;
-    int ramainTime = -1;                    // seconds; -1 lasts
-    int demandItemID = 0, demandPrice = 0;  // to claim it late; no item: it costs nothing
+    int ramainTime = -1;   // how long the item can be used, in seconds; -1: forever
+    int demandItemID = 0;  // the currency in which a late claim is paid; 0: late claims are free
+    int demandPrice = 0;   // what a late claim costs
 };
 
 class AttendanceEventDataHandler : public AccountSingleton<AttendanceEventDataHandler> {
 public:
-    std::vector<QivServerCommon::LobbyProtocol::AttendanceData> dataList;        // with the turn of today
-    std::vector<QivServerCommon::LobbyProtocol::CheckAttendanceData> checkList;  // claimed
+    std::vector<QivServerCommon::LobbyProtocol::AttendanceData> dataList;        // running events
+    std::vector<QivServerCommon::LobbyProtocol::CheckAttendanceData> checkList;  // days already claimed
 
-    engine::Handler<> onNewDay;  // has begun while the player looked at the last one
+    engine::Handler<> onNewDay;  // called when the server's day changed while the page showed the old one
 
-    void Init();  // forgets all
+    void Init();  // forgets the events, so that they are requested again
 
-    // Called in any case. The list is asked for once a day.
+    // Requests the events from the server, at most once per day. The callback always runs.
     void SendEventList(engine::Handler<> callback);
-    // Called once the server has agreed; otherwise the player is told, or sees the new day.
-    void SendCheckEvent(eAttendanceReqType type, int eventID, int attendanceTurn, engine::Handler<> ansEvent);
+    // Claims the reward of one day. `onClaimed` runs only if the server accepts the claim. Otherwise the
+    // player sees an error, or the new day if the server's day has changed.
+    void SendCheckEvent(eAttendanceReqType type, int eventID, int attendanceTurn,
+                        engine::Handler<> onClaimed);
 
-    bool isCollectibleEvent() const;  // whether there is something to claim today
+    bool isCollectibleEvent() const;  // whether any of today's rewards can still be claimed
     void MarkSeen() { _lastSeenDay = _listDay; }
-    bool HasUnseenReward() const {
-        return isCollectibleEvent() && _lastSeenDay != _listDay;
-    }  // which he hasn't looked at yet
+    // Whether there is a reward for today, and the player hasn't opened the page today.
+    bool HasUnseenReward() const { return isCollectibleEvent() && _lastSeenDay != _listDay; }
     bool IsClaimed(int eventID, int turn) const;
-    std::optional<int> CurrentTurn(int eventID) const;
+    std::optional<int> CurrentTurn(int eventID) const;  // null if the event doesn't run
 
-    std::vector<AttendanceProductInfo> GetweeklyEventData() const { return EventData(0); }
-    std::vector<AttendanceProductInfo> GetAccumulateEventData() const { return EventData(1); }
+    std::vector<AttendanceProductInfo> GetweeklyEventData() const { return RewardsOfEvent(0); }
+    std::vector<AttendanceProductInfo> GetAccumulateEventData() const { return RewardsOfEvent(1); }
     static std::vector<AttendanceProductInfo> MakeEventData(int eventId);
 
 private:
-    std::vector<AttendanceProductInfo> EventData(std::size_t place) const;
+    void RequestEventList(engine::Handler<> callback);
+    std::vector<AttendanceProductInfo> RewardsOfEvent(std::size_t index) const;  // index in dataList
 
-    std::int64_t _listDay = -1;   // of the list
-    std::int64_t _lastSeenDay = -1;  // the last one that he has looked at
+    // Days of the server's calendar, counted from the year 1.
+    std::int64_t _listDay = -1;      // when dataList was requested; -1: it has to be requested again
+    std::int64_t _lastSeenDay = -1;  // the last day whose rewards the player has seen
 };

@@ -28,118 +28,144 @@ REGISTER_COMPONENT(AttendanceEventUI)
 
 namespace {
 
-constexpr int kDay = 110901, kClaim = 110902;
-constexpr int kMissed = 200161, kToday = 200163, kClaimed = 200165;
+constexpr int kDayNumber = 110901;  // "Day {0}"
+constexpr int kToday = 200163;
+constexpr int kClaim = 110902;
+constexpr int kMissed = 200161;
+constexpr int kRewardSentByMail = 200165;  // "You have checked in. Your reward is in the mail."
 
-AttendanceEventDataHandler& Data() { return AttendanceEventDataHandler::Instance(); }
+AttendanceEventDataHandler& Attendance() { return AttendanceEventDataHandler::Instance(); }
 
-const char* CoinOf(int counter) { return counter == static_cast<int>(eFixedItem::Point2) ? "cash" : "coin"; }
+// Returns the name of the sprite for a currency, which is an eFixedItem.
+const char* CurrencyIcon(int currency) {
+    return currency == static_cast<int>(eFixedItem::Point2) ? "cash" : "coin";
+}
 
 }  // namespace
 
-// ---- a day that was missed ----
+// ---- AttendanceExtraCheckPopup ----
 
-void AttendanceExtraCheckPopup::ShowPopUp(int valueType, int require, Handler<> clickEvent) {
-    const int cur = ItemManager::Instance().GetFixedItemCountByIdx(valueType);
-    _onClickEvent = std::move(clickEvent);
-    _valueType = valueType;
-    _canAfford = cur >= require;
-    _curValue->text = Format("{0:N0}", cur);
-    _requireValue->text = Format("{0:N0}", require);
-    _afterValue->text = Format("{0:N0}", cur - require);
-    if (_priceIcon) _priceIcon->name = CoinOf(valueType);
+// Asks whether the player wants to pay for a missed day, and shows what would be left of the player's money.
+void AttendanceExtraCheckPopup::ShowPopUp(int currency, int price, Handler<> onConfirm) {
+    const int balance = ItemManager::Instance().GetFixedItemCountByIdx(currency);
+    _onClickEvent = std::move(onConfirm);
+    _currency = currency;
+    _canAfford = balance >= price;
+    _curValue->text = Format("{0:N0}", balance);
+    _requireValue->text = Format("{0:N0}", price);
+    _afterValue->text = Format("{0:N0}", balance - price);
+    if (_priceIcon) _priceIcon->name = CurrencyIcon(currency);
     Owner().SetActive(true);
 }
 
+// Claims the missed day if the player can pay for it. Otherwise offers to open the shop that sells the
+// currency.
 void AttendanceExtraCheckPopup::OnClickConfirm() {
     Owner().SetActive(false);
-    const auto confirmed = std::exchange(_onClickEvent, {});
-    if (_canAfford) return confirmed();
-    const auto money = static_cast<eFixedItem>(_valueType);
-    const auto shop =
-        money == eFixedItem::Point1 ? &LobbyScene::OnClickUiBtn_store_GP : &LobbyScene::OnClickUiBtn_store_CP;
-    const auto [title, text] = Shop::GetInsufficientFundsText(ItemManager::GetFixedItemID(money));
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, title, text, {LobbyScene::instance().Get(), shop},
-                                  {});
+    const auto onConfirm = std::exchange(_onClickEvent, {});
+    if (_canAfford) return onConfirm();
+    const auto currency = static_cast<eFixedItem>(_currency);
+    const auto openShop = currency == eFixedItem::Point1 ? &LobbyScene::OnClickUiBtn_store_GP
+                                                         : &LobbyScene::OnClickUiBtn_store_CP;
+    const auto [title, text] = Shop::GetInsufficientFundsText(ItemManager::GetFixedItemID(currency));
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, title, text,
+                                  {LobbyScene::instance().Get(), openShop}, {});
 }
 
-// ---- a day ----
+// ---- AttendanceProductObject ----
 
+// Shows the reward for one day of an event. `onClaimed` runs after the player has claimed it.
 void AttendanceProductObject::SetProductInfo(const AttendanceProductInfo& info,
-                                             const Ref<AttendanceExtraCheckPopup>& late,
+                                             const Ref<AttendanceExtraCheckPopup>& latePaymentPopup,
                                              Handler<> onClaimed) {
     _productInfo = info;
     _onClaimed = std::move(onClaimed);
-    _checkPopup = late;
+    _checkPopup = latePaymentPopup;
     const auto* item = QivData::GameData::ItemOf(info.ItemID);
-    if (item) _itemName->SetStringID(item->NameStringID);
-    if (item) _texture->SetTextureInBundle(item->LobbyIcon);
-    const bool counts = ItemManager::GetFixedItemIndexByItemID(info.ItemID) >= 0;
-    _timeAndCount->text = counts ? Format("{0:N0}", info.ItemCount) : Etc::GetRemainTime(info.ramainTime);
+    if (item) {
+        _itemName->SetStringID(item->NameStringID);
+        _texture->SetTextureInBundle(item->LobbyIcon);
+    }
+    const bool isCounted = ItemManager::GetFixedItemIndexByItemID(info.ItemID) >= 0;  // such as money
+    _timeAndCount->text = isCounted ? Format("{0:N0}", info.ItemCount) : Etc::GetRemainTime(info.ramainTime);
     UpdateInfo();
 }
 
+// Shows whether the day's reward is claimed, can be claimed today, or was missed. The button for a missed day
+// shows its price, or "Missed" if claiming it late is free.
 void AttendanceProductObject::UpdateInfo() {
-    const AttendanceProductInfo& day = _productInfo;
-    const int today = Data().CurrentTurn(day.eventID).value_or(-1);
-    const bool claimed = Data().IsClaimed(day.eventID, day.turn);
-    const bool isToday = day.turn == today;
-    const bool isLate = day.turn < today && day.type == eAttendanceCheckType::Day_Starting_Type;
-    const bool costs = isLate && !claimed && day.demandItemID != 0;
+    const AttendanceProductInfo& reward = _productInfo;
+    const int today = Attendance().CurrentTurn(reward.eventID).value_or(-1);
+    const bool isClaimed = Attendance().IsClaimed(reward.eventID, reward.turn);
+    const bool isToday = reward.turn == today;
+    const bool isMissed = reward.turn < today && reward.type == eAttendanceCheckType::Day_Starting_Type;
+    const bool showsPrice = isMissed && !isClaimed && reward.demandItemID != 0;
+
     _productTitleLabel->text =
-        isToday ? UILabelEx::GetString(kToday) : Format(UILabelEx::GetString(kDay), day.turn + 1);
-    _closeObj->SetActive(claimed);
+        isToday ? UILabelEx::GetString(kToday) : Format(UILabelEx::GetString(kDayNumber), reward.turn + 1);
+    _closeObj->SetActive(isClaimed);
     _selectObj->SetActive(isToday);
-    _checkBtn->Owner().SetActive(!claimed && (isToday || isLate));
-    _demandPriceType->Owner().SetActive(costs);
-    _demandPriceLabel->Owner().SetActive(costs);
-    _demandPriceType->name = CoinOf(ItemManager::GetFixedItemIndexByItemID(day.demandItemID));
-    _demandPriceLabel->text = Format("{0:N0}", day.demandPrice);
+    _checkBtn->Owner().SetActive(!isClaimed && (isToday || isMissed));
+    _demandPriceType->Owner().SetActive(showsPrice);
+    _demandPriceLabel->Owner().SetActive(showsPrice);
+    _demandPriceType->name = CurrencyIcon(ItemManager::GetFixedItemIndexByItemID(reward.demandItemID));
+    _demandPriceLabel->text = Format("{0:N0}", reward.demandPrice);
     _buttonLabel->text = UILabelEx::GetString(isToday ? kClaim : kMissed);
-    _buttonLabel->Owner().SetActive(!costs);
+    _buttonLabel->Owner().SetActive(!showsPrice);
 }
 
+// Claims the reward of today or of a missed day; asks first if the missed day has a price. The reward of a
+// day to come can only be looked at.
 void AttendanceProductObject::OnClickEvent() {
-    const int today = Data().CurrentTurn(_productInfo.eventID).value_or(-1);
-    if (today < _productInfo.turn) return ShowItemInfo();
-    const bool isToday = today == _productInfo.turn;
-    const auto claimed = [this] {
-        UpdateInfo();
-        _onClaimed();
-        PopupManager::ShowReward(text_id::kNotice, kClaimed);
-    };
-    const auto claim = [this, isToday, claimed] {
-        const auto type =
-            isToday ? eAttendanceReqType::Normal_Attendance : eAttendanceReqType::Extra_Attendance;
-        Data().SendCheckEvent(type, _productInfo.eventID, _productInfo.turn, {this, claimed});
-    };
-    if (isToday || _productInfo.demandItemID == 0) return claim();
+    const int today = Attendance().CurrentTurn(_productInfo.eventID).value_or(-1);
+    if (_productInfo.turn > today) return ShowItemInfo();
+    if (_productInfo.turn == today) return ClaimReward(eAttendanceReqType::Normal_Attendance);
+    const auto claimLate = [this] { ClaimReward(eAttendanceReqType::Extra_Attendance); };
+    if (_productInfo.demandItemID == 0) return claimLate();
     _checkPopup->ShowPopUp(ItemManager::GetFixedItemIndexByItemID(_productInfo.demandItemID),
-                           _productInfo.demandPrice, {this, claim});
+                           _productInfo.demandPrice, {this, claimLate});
 }
 
+void AttendanceProductObject::ClaimReward(eAttendanceReqType type) {
+    Attendance().SendCheckEvent(type, _productInfo.eventID, _productInfo.turn,
+                                {this, &AttendanceProductObject::OnRewardClaimed});
+}
+
+void AttendanceProductObject::OnRewardClaimed() {
+    UpdateInfo();
+    _onClaimed();
+    PopupManager::ShowReward(text_id::kNotice, kRewardSentByMail);
+}
+
+// Opens the popup that describes the reward's item.
 void AttendanceProductObject::ShowItemInfo() {
-    const int time = _productInfo.ramainTime;
-    _item = ItemManager::CreatePreviewItem(_productInfo.ItemID, time, false, time == -1 ? -1 : time / 3600,
-                                           _productInfo.ItemCount);
+    const int seconds = _productInfo.ramainTime;
+    const int hours = seconds == -1 ? -1 : seconds / 3600;  // -1: forever
+    _item =
+        ItemManager::CreatePreviewItem(_productInfo.ItemID, seconds, false, hours, _productInfo.ItemCount);
     if (_item) InventoryEquipPopup::ShowPopup(_item.get(), InventoryUiItem::eItemLocate::attendance);
 }
 
-// ---- an event ----
+// ---- AttendanceEventTabUi ----
 
+// Fills the cells with the rewards of an event. Without rewards the event's tab is hidden.
 void AttendanceEventTabUi::InitProduct(const std::vector<AttendanceProductInfo>& products,
-                                       const Ref<AttendanceExtraCheckPopup>& late) {
+                                       const Ref<AttendanceExtraCheckPopup>& latePaymentPopup) {
     _tabButtonUI->Owner().SetActive(!products.empty());
     for (std::size_t i = 0; i < _eventProductList.size(); ++i) {
         _eventProductList[i]->Owner().SetActive(i < products.size());
         if (i < products.size())
-            _eventProductList[i]->SetProductInfo(products[i], late,
+            _eventProductList[i]->SetProductInfo(products[i], latePaymentPopup,
                                                  {this, &AttendanceEventTabUi::UpdateNewIndicator});
     }
     _eventID = products.empty() ? 0 : products[0].eventID;
     UpdateNewIndicator();
+    if (!products.empty()) ShowTitleAndBanner();
+}
+
+void AttendanceEventTabUi::ShowTitleAndBanner() {
     const auto* events = QivData::GameData::getEventDataTable();
-    const auto* event = events && !products.empty() ? events->GetItem(products[0].eventID) : nullptr;
+    const auto* event = events ? events->GetItem(_eventID) : nullptr;
     if (!event) return;
     _tabButtonUI->SetText(event->EventTitleStringID);
     if (_bannerTexture && !event->EventImage.empty()) _bannerTexture->SetTextureInBundle(event->EventImage);
@@ -151,30 +177,34 @@ void AttendanceEventTabUi::ShowTab(bool show) {
 }
 
 bool AttendanceEventTabUi::IsCollectible() const {
-    const auto today = Data().CurrentTurn(_eventID);
-    return today && !Data().IsClaimed(_eventID, *today);
+    const auto today = Attendance().CurrentTurn(_eventID);
+    return today && !Attendance().IsClaimed(_eventID, *today);
 }
 
 void AttendanceEventTabUi::UpdateNewIndicator() {
     if (_news) _news->SetActive(IsCollectible());
 }
 
-// ---- the page ----
+// ---- AttendanceEventUI ----
 
 bool AttendanceEventUI::Show() {
-    const bool begins = UiContents::Show();
-    Data().onNewDay = {this, &AttendanceEventUI::ShowDays};
-    ShowDays();
-    return begins;
+    const bool wasHidden = UiContents::Show();
+    Attendance().onNewDay = {this, &AttendanceEventUI::ShowEvents};
+    ShowEvents();
+    return wasHidden;
 }
 
-void AttendanceEventUI::ShowDays() {
-    Data().MarkSeen();
-    const auto weekly = Data().GetweeklyEventData();
-    _tabUIList[0]->InitProduct(weekly, _checkPopup);
-    _tabUIList[1]->InitProduct(Data().GetAccumulateEventData(), _checkPopup);
-    const bool onlyOther = !_tabUIList[0]->IsCollectible() && _tabUIList[1]->IsCollectible();
-    ShowEventTab(weekly.empty() || onlyOther ? eEventType::ACCUMULATE_EVENT : eEventType::WEEKLY_EVENT);
+// Fills both tabs, and opens the weekly one unless only the other one has a reward for today.
+void AttendanceEventUI::ShowEvents() {
+    Attendance().MarkSeen();
+    const auto weeklyRewards = Attendance().GetweeklyEventData();
+    const auto& weeklyTab = _tabUIList[0];
+    const auto& accumulateTab = _tabUIList[1];
+    weeklyTab->InitProduct(weeklyRewards, _checkPopup);
+    accumulateTab->InitProduct(Attendance().GetAccumulateEventData(), _checkPopup);
+    const bool hasOnlyAccumulateReward = !weeklyTab->IsCollectible() && accumulateTab->IsCollectible();
+    ShowEventTab(weeklyRewards.empty() || hasOnlyAccumulateReward ? eEventType::ACCUMULATE_EVENT
+                                                                  : eEventType::WEEKLY_EVENT);
 }
 
 void AttendanceEventUI::ShowEventTab(eEventType type) {
@@ -182,11 +212,15 @@ void AttendanceEventUI::ShowEventTab(eEventType type) {
         _tabUIList[i]->ShowTab(i == static_cast<std::size_t>(type));
 }
 
+// Closes the page and updates the mark on the lobby button that opens it, because the player may have claimed
+// the last reward, or a new day may have begun.
 void AttendanceEventUI::Exit() {
     UiContents::Exit();
-    constexpr const char* kButton = "attendanceeventui";  // it may still tell of yesterday
-    Data().isCollectibleEvent() ? LobbyScene::AddNewEventIndicator(kButton)
-                                : LobbyScene::RemoveNewEventIndicator(kButton);
+    constexpr const char* kLobbyButton = "attendanceeventui";
+    if (Attendance().isCollectibleEvent())
+        LobbyScene::AddNewEventIndicator(kLobbyButton);
+    else
+        LobbyScene::RemoveNewEventIndicator(kLobbyButton);
 }
 
 void AttendanceEventUI::OnCloseEvent() { LobbyScene::instance()->CloseContentsByContentsKey(contentsKey); }

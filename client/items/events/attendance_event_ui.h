@@ -1,4 +1,4 @@
-// The page of the daily rewards: two events, and a cell for each of their days.
+// The page of the attendance rewards: a tab for each of two events, with a cell for each day of the event.
 #pragma once
 
 #include <vector>
@@ -11,62 +11,73 @@
 #include "engine/ui/button.h"
 #include "engine/ui/sprite.h"
 
-// Asks before a day that was missed is paid for.
+// Asks whether the player wants to pay for the reward of a missed day.
 class AttendanceExtraCheckPopup : public engine::Component {
 public:
-    engine::Ref<engine::Label> _curValue, _requireValue, _afterValue;
+    engine::Ref<engine::Label> _curValue, _requireValue, _afterValue;  // balance, price, balance after paying
     engine::Ref<engine::Sprite> _priceIcon;
     HAS_FIELDS(AttendanceExtraCheckPopup)
 
-    void ShowPopUp(int valueType, int require, engine::Handler<> clickEvent);  // a counter; how much of it
+    // `currency` is an eFixedItem. `onConfirm` runs if the player agrees and can afford the price.
+    void ShowPopUp(int currency, int price, engine::Handler<> onConfirm);
     void OnClickCancel() { Owner().SetActive(false); }
     void OnClickConfirm();
 
 private:
     engine::Handler<> _onClickEvent;
-    int _valueType = 0;
+    int _currency = 0;  // an eFixedItem
     bool _canAfford = false;
 };
 
+// The cell for one day of an event: its reward, and the button that claims it.
 class AttendanceProductObject : public engine::Component {
 public:
-    engine::Ref<engine::SceneObject> _closeObj;   // it has been claimed
-    engine::Ref<engine::SceneObject> _selectObj;  // it is today's
+    engine::Ref<engine::SceneObject> _closeObj;   // marks a claimed reward
+    engine::Ref<engine::SceneObject> _selectObj;  // highlights today's cell
     engine::Ref<engine::Button> _checkBtn;
-    engine::Ref<engine::Sprite> _demandPriceType;
-    engine::Ref<engine::Label> _demandPriceLabel, _productTitleLabel, _timeAndCount, _buttonLabel;
+    engine::Ref<engine::Sprite> _demandPriceType;   // the currency's icon
+    engine::Ref<engine::Label> _demandPriceLabel;   // what a late claim costs
+    engine::Ref<engine::Label> _productTitleLabel;  // "Today" or "Day 3"
+    engine::Ref<engine::Label> _timeAndCount;       // how many items, or how long they can be used
+    engine::Ref<engine::Label> _buttonLabel;
     engine::Ref<UILabelEx> _itemName;
     engine::Ref<UITextureLoader> _texture;
     HAS_FIELDS(AttendanceProductObject)
 
-    void SetProductInfo(const AttendanceProductInfo& info, const engine::Ref<AttendanceExtraCheckPopup>& late,
+    void SetProductInfo(const AttendanceProductInfo& info,
+                        const engine::Ref<AttendanceExtraCheckPopup>& latePaymentPopup,
                         engine::Handler<> onClaimed);
     void UpdateInfo();
-    void OnClickEvent();  // claims it
+    void OnClickEvent();
     void ShowItemInfo();
 
 private:
+    void ClaimReward(eAttendanceReqType type);
+    void OnRewardClaimed();
+
     AttendanceProductInfo _productInfo;
     engine::Ref<AttendanceExtraCheckPopup> _checkPopup;
     engine::Handler<> _onClaimed;
-    engine::Owned<ItemBase> _item;  // while the player looks at it
+    engine::Owned<ItemBase> _item;  // the item that ShowItemInfo shows
 };
 
+// The tab for one event: the button that opens it, and the cells for the event's days.
 class AttendanceEventTabUi : public engine::Component {
 public:
     engine::Ref<UIButtonContainer> _tabButtonUI;
     engine::Ref<engine::SceneObject> _eventTabUIRoot;
-    engine::Ref<engine::SceneObject> _news;       // marks a tab with something to claim
-    engine::Ref<UITextureLoader> _bannerTexture;  // if there is room for one
-    std::vector<engine::Ref<AttendanceProductObject>> _eventProductList;
+    engine::Ref<engine::SceneObject> _news;       // the mark on the tab while today's reward can be claimed
+    engine::Ref<UITextureLoader> _bannerTexture;  // optional
+    std::vector<engine::Ref<AttendanceProductObject>> _eventProductList;  // a cell for each day
     HAS_FIELDS(AttendanceEventTabUi)
 
     void InitProduct(const std::vector<AttendanceProductInfo>& products,
-                     const engine::Ref<AttendanceExtraCheckPopup>& late);
+                     const engine::Ref<AttendanceExtraCheckPopup>& latePaymentPopup);
     void ShowTab(bool show);
-    bool IsCollectible() const;
+    bool IsCollectible() const;  // whether today's reward can be claimed
 
 private:
+    void ShowTitleAndBanner();
     void UpdateNewIndicator();
 
     int _eventID = 0;
@@ -82,7 +93,9 @@ public:
 
     bool Show() override;
     void Exit() override;
-    void ShowDays();
     void ShowEventTab(eEventType type);
     void OnCloseEvent();
+
+private:
+    void ShowEvents();
 };

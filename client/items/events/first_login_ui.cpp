@@ -3,12 +3,14 @@
 #include "client/core/etc.h"
 #include "client/core/ui/contents_info.h"
 #include "client/core/ui/load_contents.h"
+#include "client/items/events/open_event_manager.h"
 #include "client/items/model/item_manager.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/belongings.h"
 #include "client/net/protocol/item_protocol.h"
 #include "client/net/protocol/lobby_protocol.h"
+#include "client/net/protocol/return_type.h"
 #include "client/net/protocol/reward_protocol.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
@@ -28,75 +30,86 @@ REGISTER_COMPONENT(FirstLoginUiItem)
 REGISTER_COMPONENT(FirstLoginUi)
 REGISTER_COMPONENT(LobbyRewardItemListUI)
 
+// Shows an item with its name and icon. Items that are counted, like money, show their number; the others
+// show how long they can be used.
 void FirstLoginUiItem::SetInfo(const ItemBase& item) {
-    const int counter = ItemManager::GetFixedItemIndexByItemID(item.itemID);
-    const bool counts = counter >= 0 && counter <= static_cast<int>(eFixedItem::Syringe);
+    const int fixedItem = ItemManager::GetFixedItemIndexByItemID(item.itemID);
+    const bool isCounted = fixedItem >= 0 && fixedItem <= static_cast<int>(eFixedItem::Syringe);
     _itemName->SetStringID(item.nameStringID());
-    _remainDay->text = counts ? Format("{0:n0}", item.ItemCount) : Utils::Etc::GetRemainTime(item.remainTime);
+    _remainDay->text =
+        isCounted ? Format("{0:n0}", item.ItemCount) : Utils::Etc::GetRemainTime(item.remainTime);
     _texture->SetTextureInBundle(item.lobbyIcon());
     Owner().SetActive(true);
 }
 
-// ---- any such page ----
+// ---- GiftPage ----
 
+// Opens the page without items, and asks the server for those that belong to it.
 void GiftPage::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
     ShowGifts({});
     RequestGifts(contentsInfo->openEvent);
 }
 
+// Asks the server which items and how much money a new account gets, and shows them.
 void GiftPage::RequestDefaultItem() {
-    const auto answered = [this](const ANS_PLAYER_DEFAULT_ITEM& answer) {
-        if (answer.RS == 0) ShowGifts(answer.IL, answer.GD);
+    const auto onAnswer = [this](const ANS_PLAYER_DEFAULT_ITEM& answer) {
+        const std::vector<InventoryItem>& items = answer.IL;
+        const std::vector<int>& fixedItemCounts = answer.GD;
+        if (answer.RS == eRtn_Success) ShowGifts(items, fixedItemCounts);
     };
-    Manager::Request<ANS_PLAYER_DEFAULT_ITEM>(eHubType::lobby, REQ_PLAYER_DEFAULT_ITEM(), {this, answered},
+    Manager::Request<ANS_PLAYER_DEFAULT_ITEM>(eHubType::lobby, REQ_PLAYER_DEFAULT_ITEM(), {this, onAnswer},
                                               true);
 }
 
-void GiftPage::ShowGifts(const std::vector<InventoryItem>& items, const std::vector<int>& counts) {
-    if (!contentsRoot->Owner().IsActive()) return;  // closed meanwhile
-    Clear();
-    const auto add = [this](const Owned<ItemBase>& item) {
-        if (item) Add(*item);
+// Shows a cell for each item, and for each count that isn't 0. The counts are ordered like eFixedItem. The
+// answer can arrive after the player has closed the page; then nothing happens.
+void GiftPage::ShowGifts(const std::vector<InventoryItem>& items, const std::vector<int>& fixedItemCounts) {
+    if (!contentsRoot->Owner().IsActive()) return;
+    HideCells();
+    const auto addCell = [this](const Owned<ItemBase>& item) {
+        if (item) AddCell(*item);
     };
     for (const InventoryItem& item : items)
-        add(ItemManager::CreatePreviewItem(item.ID, item.RemainTime, item.IA, item.EH, item.C));
-    for (std::size_t i = 0; i < counts.size(); ++i)
-        if (counts[i] != 0)
-            add(ItemManager::CreatePreviewItem(ItemManager::GetFixedItemID(static_cast<eFixedItem>(i)), -1,
-                                               true, -1, counts[i]));
+        addCell(ItemManager::CreatePreviewItem(item.ID, item.RemainTime, item.IA, item.EH, item.C));
+    for (std::size_t i = 0; i < fixedItemCounts.size(); ++i) {
+        if (fixedItemCounts[i] == 0) continue;
+        const int itemID = ItemManager::GetFixedItemID(static_cast<eFixedItem>(i));
+        addCell(ItemManager::CreatePreviewItem(itemID, -1, true, -1, fixedItemCounts[i]));
+    }
 }
 
+// Tells the server that the player has claimed the gift, so that the page doesn't open again, and closes it.
 void GiftPage::OnClick_OkBtn() {
     REQ_CHANGE_USER_BLOB_DATA request;
-    request.blobIndex = 0;  // the gift has been taken
+    request.blobIndex = kFirstGiftClaimedBit;
     Manager::Request<ANS_CHANGE_USER_BLOB_DATA>(eHubType::lobby, request, {}, true);
     LobbyScene::instance()->CloseContentsByContentsKey(contentsKey);
 }
 
-// ---- weapons here, characters there ----
+// ---- FirstLoginUi ----
 
 void FirstLoginUi::OnCreated() {
-    _characters.InitPool(&_characterGrid->Owner());
-    _weapons.InitPool(&_weaponGrid->Owner());
+    _characterCells.InitPool(&_characterGrid->Owner());
+    _weaponCells.InitPool(&_weaponGrid->Owner());
 }
 
-void FirstLoginUi::Clear() {
-    _characters.DisableObjects();
-    _weapons.DisableObjects();
+void FirstLoginUi::HideCells() {
+    _characterCells.DisableObjects();
+    _weaponCells.DisableObjects();
 }
 
-void FirstLoginUi::Add(const ItemBase& item) {
-    const auto kind = QivData::Table::GetCode(item.itemID);
-    if (kind == eItemCode::weapon) _weapons.GetPoolElement()->SetInfo(item);
-    if (kind == eItemCode::character) _characters.GetPoolElement()->SetInfo(item);
+void FirstLoginUi::AddCell(const ItemBase& item) {
+    const auto itemCode = QivData::Table::GetCode(item.itemID);
+    if (itemCode == eItemCode::weapon) _weaponCells.GetPoolElement()->SetInfo(item);
+    if (itemCode == eItemCode::character) _characterCells.GetPoolElement()->SetInfo(item);
 }
 
-// ---- all of them ----
+// ---- LobbyRewardItemListUI ----
 
 void LobbyRewardItemListUI::OnCreated() { _pool.InitPool(&_itemGrid->Owner()); }
-void LobbyRewardItemListUI::Clear() { _pool.DisableObjects(); }
-void LobbyRewardItemListUI::Add(const ItemBase& item) { _pool.GetPoolElement()->SetInfo(item); }
+void LobbyRewardItemListUI::HideCells() { _pool.DisableObjects(); }
+void LobbyRewardItemListUI::AddCell(const ItemBase& item) { _pool.GetPoolElement()->SetInfo(item); }
 
 void LobbyRewardItemListUI::RequestGifts(eLoadContents page) {
     if (page == eLoadContents::preResisterRewardPopup)
@@ -105,10 +118,11 @@ void LobbyRewardItemListUI::RequestGifts(eLoadContents page) {
         RequestDefaultItem();
 }
 
+// Asks the server for the reward of players who registered before the game's release, and shows it.
 void LobbyRewardItemListUI::RequestPreRegisterItem() {
-    const auto answered = [this](const ANS_PRE_REGISTER_REWARD& answer) {
-        if (answer.RS == 0) ShowGifts(answer.rewardList);
+    const auto onAnswer = [this](const ANS_PRE_REGISTER_REWARD& answer) {
+        if (answer.RS == eRtn_Success) ShowGifts(answer.rewardList);
     };
-    Manager::Request<ANS_PRE_REGISTER_REWARD>(eHubType::lobby, REQ_PRE_REGISTER_REWARD(), {this, answered},
+    Manager::Request<ANS_PRE_REGISTER_REWARD>(eHubType::lobby, REQ_PRE_REGISTER_REWARD(), {this, onAnswer},
                                               true);
 }

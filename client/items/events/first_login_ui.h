@@ -1,5 +1,5 @@
-// What a new account begins with, and what those get who signed up before the game came out: pages with
-// gifts, and a button that takes them.
+// Pages that show a gift and a button that claims it: the first items of a new account, and the reward for
+// players who registered before the game's release.
 #pragma once
 
 #include <vector>
@@ -13,17 +13,19 @@
 #include "client/net/protocol/belongings.h"
 #include "engine/ui/grid.h"
 
+// The cell that shows one item of a gift.
 class FirstLoginUiItem : public engine::Component {
 public:
     engine::Ref<UILabelEx> _itemName;
-    engine::Ref<engine::Label> _remainDay;
+    engine::Ref<engine::Label> _remainDay;  // how long the item can be used, or the amount of money
     engine::Ref<UITextureLoader> _texture;
     HAS_FIELDS(FirstLoginUiItem)
 
     void SetInfo(const ItemBase& item);
 };
 
-// Each grid of such a page has one cell at least; the others are its copies.
+// The base of these pages. The layout of each grid needs at least one cell, because the others are copied
+// from it.
 class GiftPage : public UiContents {
 public:
     HAS_FIELDS(GiftPage)
@@ -35,14 +37,14 @@ protected:
     using InventoryItem = QivServerCommon::LobbyProtocol::InventoryItem;
 
     virtual void RequestGifts(eLoadContents /*page*/) { RequestDefaultItem(); }
-    virtual void Clear() = 0;
-    virtual void Add(const ItemBase& item) = 0;
+    virtual void HideCells() = 0;
+    virtual void AddCell(const ItemBase& item) = 0;
 
     void RequestDefaultItem();
-    void ShowGifts(const std::vector<InventoryItem>& items, const std::vector<int>& counts = {});
+    void ShowGifts(const std::vector<InventoryItem>& items, const std::vector<int>& fixedItemCounts = {});
 };
 
-// Weapons and characters stand apart, and nothing else is shown.
+// Shows the weapons and characters of a new account in separate grids, and leaves out everything else.
 class FirstLoginUi : public GiftPage {
 public:
     engine::Ref<engine::Grid> _characterGrid, _weaponGrid;
@@ -50,13 +52,13 @@ public:
 
 private:
     void OnCreated() override;
-    void Clear() override;
-    void Add(const ItemBase& item) override;
+    void HideCells() override;
+    void AddCell(const ItemBase& item) override;
 
-    UiElementPool<FirstLoginUiItem> _characters, _weapons;
+    UiElementPool<FirstLoginUiItem> _characterCells, _weaponCells;
 };
 
-// All of them together, money too.
+// Shows all items of a gift in one grid, including money.
 class LobbyRewardItemListUI : public GiftPage {
 public:
     engine::Ref<engine::Grid> _itemGrid;
@@ -66,8 +68,8 @@ private:
     void OnCreated() override;
     void RequestGifts(eLoadContents page) override;
     void RequestPreRegisterItem();
-    void Clear() override;
-    void Add(const ItemBase& item) override;
+    void HideCells() override;
+    void AddCell(const ItemBase& item) override;
 
     UiElementPool<FirstLoginUiItem> _pool;
 };

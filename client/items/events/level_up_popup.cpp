@@ -24,24 +24,39 @@ REGISTER_COMPONENT(LevelUpUIItem)
 REGISTER_COMPONENT(RewardUIItem)
 REGISTER_COMPONENT(LevelUpPopupUI)
 
+namespace {
+
+constexpr int kRankAndStep = 800;                // "{0} {1}", the names of a rank and of a step within it
+constexpr int kLevelRewardsSentByMail = 100841;  // "Your level-up rewards are in the mail."
+
+// Returns the name of a level's rank, in a text that has room for the rank and for the step within it.
+std::string FormatRank(int formatTextId, const QivData::ExpInfoTable::Info& level) {
+    return Format(UILabelEx::GetString(formatTextId), UILabelEx::GetString(level.RankStringID),
+                  UILabelEx::GetString(level.StepStringID));
+}
+
+}  // namespace
+
+// Shows a reward, or hides the cell if there is none. Money and other counted items show how many there are.
 void LevelUpUIItem::Show(const InventoryItem* item) {
-    const auto shown =
+    const auto preview =
         item ? ItemManager::CreatePreviewItem(item->ID, item->RemainTime, item->IA, item->EH, item->C)
              : nullptr;
-    Owner().SetActive(bool(shown));
-    if (!shown) return;
+    Owner().SetActive(preview != nullptr);
+    if (!preview) return;
     if (!_itemUi) SetItemUi(new ItemUI::Base);
-    _itemUi->UpdateUi(*this, *shown);
-    if (shown->kind == ItemBase::Kind::fixedItem && item->RemainTime == -1 && _remainText)
-        _remainText->SetText(Format("{0:N0}", item->C));
+    _itemUi->UpdateUi(*this, *preview);
+    const bool isCounted = preview->kind == ItemBase::Kind::fixedItem && item->RemainTime == -1;
+    if (isCounted && _remainText) _remainText->SetText(Format("{0:N0}", item->C));
 }
 
 bool LevelUpPopupUI::Show() {
-    const bool begins = UiContents::Show();
-    if (const auto next = RewardManager::Instance().GetLevepUpReward()) OpenRewardPopup(*next);
-    return begins;
+    const bool wasHidden = UiContents::Show();
+    if (const auto reward = RewardManager::Instance().GetLevepUpReward()) OpenRewardPopup(*reward);
+    return wasHidden;
 }
 
+// Shows one level that the player has reached, with its rewards, and reports it to analytics.
 void LevelUpPopupUI::OpenRewardPopup(const RewardManager::LevelReward& reward) {
     Define::SoundMgr().PlaySound("ui_level", {}, false);
     SetRankData(reward.Level);
@@ -51,37 +66,41 @@ void LevelUpPopupUI::OpenRewardPopup(const RewardManager::LevelReward& reward) {
             "LevelUP", {{"level", std::to_string(reward.Level)}, {"NickName", MyInfo::Instance().NickName}});
 }
 
-void LevelUpPopupUI::SetRankData(int nextLevel) {
+// Shows the badges and names of the rank that the player had, and of the one just reached.
+void LevelUpPopupUI::SetRankData(int reachedLevel) {
     const auto* table = QivData::GameData::getExpInfoTable();
     if (!table) return;
     const auto& levels = table->Infos.Info;
-    const auto next = std::ranges::find(levels, nextLevel, &QivData::ExpInfoTable::Info::Level);
-    if (next == levels.end()) return;
-    const auto& before = next == levels.begin() ? *next : *std::prev(next);
-    const auto name = [](int format, const QivData::ExpInfoTable::Info& level) {
-        return Format(UILabelEx::GetString(format), UILabelEx::GetString(level.RankStringID),
-                      UILabelEx::GetString(level.StepStringID));
-    };
+    const auto reached = std::ranges::find(levels, reachedLevel, &QivData::ExpInfoTable::Info::Level);
+    if (reached == levels.end()) return;
+    const auto& before = reached == levels.begin() ? *reached : *std::prev(reached);
+    // A badge is chosen by experience. Max_Value is where the next level begins, so one less is still this
+    // level.
     _beforeRankUI->UpdateUI(before.Max_Value - 1);
-    _nextRankUI->UpdateUI(next->Max_Value - 1);
-    _beforeRankLabel->text = name(800, before);
-    _nextRankLabel->text = name(800, *next);
-    _titleLabel->text = name(text_id::kPromoted, *next);
+    _nextRankUI->UpdateUI(reached->Max_Value - 1);
+    _beforeRankLabel->text = FormatRank(kRankAndStep, before);
+    _nextRankLabel->text = FormatRank(kRankAndStep, *reached);
+    _titleLabel->text = FormatRank(text_id::kPromoted, *reached);
 }
 
+// Shows the rewards in the three cells. A single reward goes into the middle cell.
 void LevelUpPopupUI::SetRewardData(const std::vector<InventoryItem>& items) {
-    const std::size_t first = items.size() == 1 ? 1 : 0;
-    for (std::size_t i = 0; i < _itemList.size(); ++i)
-        _itemList[i]->Show(i >= first && i - first < items.size() ? &items[i - first] : nullptr);
+    const std::size_t firstCell = items.size() == 1 ? 1 : 0;
+    for (std::size_t cell = 0; cell < _itemList.size(); ++cell) {
+        const bool hasItem = cell >= firstCell && cell - firstCell < items.size();
+        _itemList[cell]->Show(hasItem ? &items[cell - firstCell] : nullptr);
+    }
     if (const auto lobby = LobbyScene::instance()) lobby->SetLobbyMainIndicator();
 }
 
+// Shows the next level that the player has reached. After the last one, says that the rewards came by mail,
+// and returns to the lobby's main page.
 void LevelUpPopupUI::onClickConfirmButton() {
-    if (const auto next = RewardManager::Instance().GetLevepUpReward()) return OpenRewardPopup(*next);
-    const auto toLobby = [] {
+    if (const auto reward = RewardManager::Instance().GetLevepUpReward()) return OpenRewardPopup(*reward);
+    const auto returnToLobby = [] {
         if (const auto lobby = LobbyScene::instance()) lobby->LoadContents(eLoadContents::lobbymain, "");
         OpenEventManager::Instance().CheckIsOpenEvent();
     };
-    PopupManager::ShowCommonPopup(ePopupType::OneButton, text_id::kNotice, 100841,
-                                  {LobbyScene::instance().Get(), toLobby}, {});
+    PopupManager::ShowCommonPopup(ePopupType::OneButton, text_id::kNotice, kLevelRewardsSentByMail,
+                                  {LobbyScene::instance().Get(), returnToLobby}, {});
 }

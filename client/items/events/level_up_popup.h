@@ -1,4 +1,5 @@
-// The page of a new level: the badge before and after, and what it brings. One level after the other.
+// The page that shows each level that the player has reached: the rank badge before and after, and the
+// rewards. Several levels are shown one after the other.
 #pragma once
 
 #include <vector>
@@ -8,15 +9,16 @@
 #include "client/items/events/reward_manager.h"
 #include "client/items/inventory/inventory_ui_item.h"
 
-// An item that the player gets.
+// The cell for one of the rewards.
 class LevelUpUIItem : public InventoryUiItem {
 public:
     HAS_FIELDS(LevelUpUIItem)
 
-    void Show(const QivServerCommon::LobbyProtocol::InventoryItem* item);  // none hides it
+    void Show(const QivServerCommon::LobbyProtocol::InventoryItem* item);  // null hides the cell
 };
 
-class RewardUIItem : public LevelUpUIItem {  // the same, where a raid's rewards are shown
+// The same cell in the results of a raid.
+class RewardUIItem : public LevelUpUIItem {
 public:
     HAS_FIELDS(RewardUIItem)
 };
@@ -25,7 +27,7 @@ class LevelUpPopupUI : public UiContents {
 public:
     engine::Ref<engine::Label> _titleLabel, _beforeRankLabel, _nextRankLabel;
     engine::Ref<RankUI> _beforeRankUI, _nextRankUI;
-    std::vector<engine::Ref<LevelUpUIItem>> _itemList;  // three: a single reward stands in the middle
+    std::vector<engine::Ref<LevelUpUIItem>> _itemList;  // three cells
     HAS_FIELDS(LevelUpPopupUI)
 
     bool Show() override;
@@ -33,6 +35,6 @@ public:
 
 private:
     void OpenRewardPopup(const RewardManager::LevelReward& reward);
-    void SetRankData(int nextLevel);
+    void SetRankData(int reachedLevel);
     void SetRewardData(const std::vector<QivServerCommon::LobbyProtocol::InventoryItem>& items);
 };

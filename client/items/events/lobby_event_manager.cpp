@@ -18,67 +18,87 @@ REGISTER_COMPONENT(LobbyEventUI)
 
 namespace {
 
-struct Running {
+constexpr int kBonusTime = 100955;
+constexpr int kUntil = 100956;             // "Until {0}"
+constexpr int kExtraInEachMatch = 100957;  // "Extra in each match: {0}"
+constexpr int kGold = 200027;
+constexpr int kExperience = 300080;
+
+struct ServerEvents {
     std::vector<EventInfo> events;
-    static Running& Now() { return ProcessState::Of<Running>(); }
 };
+
+// The events that the server has sent: those that run, and those that begin later.
+std::vector<EventInfo>& KnownEvents() { return ProcessState::Of<ServerEvents>().events; }
+
+// Adds those of `events` whose id isn't in the list yet.
+void AddMissingEvents(std::vector<EventInfo>& list, const std::vector<EventInfo>& events) {
+    for (const EventInfo& event : events)
+        if (std::ranges::count(list, event.ID, &EventInfo::ID) == 0) list.push_back(event);
+}
+
+// Returns the text id for what a bonus increases, or 0 if this version of the game doesn't know it.
+int BonusTextId(LobbyEventManager::eEventValueType valueType) {
+    switch (valueType) {
+        case LobbyEventManager::eEventValueType::AddGoldByRate:
+            return kGold;
+        case LobbyEventManager::eEventValueType::AddExpByRate:
+            return kExperience;
+        default:
+            return 0;
+    }
+}
 
 }  // namespace
 
-// ---- what runs ----
+// ---- known events ----
 
 void LobbyEventManager::SetGameEventInfo(const std::vector<EventInfo>& infos) {
-    Running::Now().events.clear();
-    SetEventInfo(Running::Now().events, infos);
+    KnownEvents().clear();
+    AddMissingEvents(KnownEvents(), infos);
 }
 
-// The server also names those that come next.
+// Returns the events that run now. The server also sends events that begin later.
 std::vector<EventInfo> LobbyEventManager::ActiveEvents() {
-    auto events = Running::Now().events;
+    auto events = KnownEvents();
     const std::int64_t now = Date::UtcNow().ticks;
-    std::erase_if(events, [now](const EventInfo& event) { return now < event.TS || event.TE <= now; });
+    std::erase_if(events, [now](const EventInfo& event) {
+        const std::int64_t start = event.TS, end = event.TE;
+        return now < start || now >= end;
+    });
     return events;
 }
 
-void LobbyEventManager::SetEventInfo(std::vector<EventInfo>& list) {
-    SetEventInfo(list, Running::Now().events);
-}
-
-void LobbyEventManager::SetEventInfo(std::vector<EventInfo>& list, const std::vector<EventInfo>& more) {
-    for (const EventInfo& event : more)
-        if (std::ranges::count(list, event.ID, &EventInfo::ID) == 0) list.push_back(event);
-}
+// Adds the events that the server has sent to the list, without those that it already contains.
+void LobbyEventManager::SetEventInfo(std::vector<EventInfo>& list) { AddMissingEvents(list, KnownEvents()); }
 
 bool LobbyEventManager::CheckBurningEvent(eEventType type) {
     return std::ranges::count(ActiveEvents(), static_cast<std::uint8_t>(type), &EventInfo::T) > 0;
 }
 
-// ---- in words ----
+// ---- texts ----
 
 std::string LobbyEventManager::GetEventTitleString(const EventInfo& event) {
-    constexpr int kBurning = 100955;
-    return event.T == static_cast<std::uint8_t>(eEventType::Burnning) ? UILabelEx::GetString(kBurning) : "";
+    const auto type = static_cast<eEventType>(event.T);
+    return type == eEventType::Burnning ? UILabelEx::GetString(kBonusTime) : "";
 }
 
 std::string LobbyEventManager::GetEventEndDateString(const EventInfo& event) {
-    constexpr int kUntil = 100956;
+    const Date localEnd = Date{event.TE}.ToLocal();
     return Format(UILabelEx::GetString(kUntil),
-                  ServiceManager::Instance().localizing.FormatDateTime(Date{event.TE}.ToLocal()));
+                  ServiceManager::Instance().localizing.FormatDateTime(localEnd));
 }
 
+// Lists what an event adds to the rewards of each match, like "Gold +50% / Experience +100%".
 std::string LobbyEventManager::GetEventContentsString(const EventInfo& event) {
-    constexpr int kContents = 100957;
-    std::string all;
-    for (const auto& content : event.contents) {
-        if (!all.empty() || &content != event.contents.data()) all += " / ";
-        const auto key = static_cast<eEventValueType>(content.Key);
-        constexpr int kGold = 200027, kExperience = 300080;
-        const int what = key == eEventValueType::AddGoldByRate  ? kGold
-                         : key == eEventValueType::AddExpByRate ? kExperience
-                                                                : 0;
-        if (what) all += Format("{0} +{1}%", UILabelEx::GetString(what), content.Value);
+    std::string bonuses;
+    for (std::size_t i = 0; i < event.contents.size(); ++i) {
+        if (i > 0) bonuses += " / ";
+        const int percent = event.contents[i].Value;
+        const int textId = BonusTextId(static_cast<eEventValueType>(event.contents[i].Key));
+        if (textId != 0) bonuses += Format("{0} +{1}%", UILabelEx::GetString(textId), percent);
     }
-    return Format(UILabelEx::GetString(kContents), all);
+    return Format(UILabelEx::GetString(kExtraInEachMatch), bonuses);
 }
 
 // ---- the banner ----
@@ -95,13 +115,14 @@ void LobbyEventUI::Hide() {
     Owner().SetActive(false);
 }
 
+// Shows the running events in turn, and hides the banner when none runs any more.
 Coroutine LobbyEventUI::Loop() {
-    constexpr float loopDelay = 10;
-    for (std::size_t next = 0;; ++next) {
+    constexpr float kSecondsPerEvent = 10;
+    for (std::size_t shownCount = 0;; ++shownCount) {
         const auto events = LobbyEventManager::ActiveEvents();
         if (events.empty()) co_return Hide();
-        SetEventInfo(events[next % events.size()]);
-        co_await Seconds(loopDelay);
+        SetEventInfo(events[shownCount % events.size()]);
+        co_await Seconds(kSecondsPerEvent);
     }
 }
 

@@ -1,4 +1,4 @@
-// The game events that run now, such as hours with more gold, and the banner that shows them in the lobby.
+// Bonus events, such as hours with more gold or experience, and the banner that shows them in the lobby.
 #pragma once
 
 #include <string>
@@ -11,32 +11,30 @@
 class LobbyEventManager {
 public:
     using EventInfo = QivServerCommon::BaseProtocol::EventInfo;
-    enum class eEventType : int { None, Burnning };
-    enum class eEventValueType : int { None, AddGoldByRate, AddExpByRate };
+    enum class eEventType : int { None, Burnning };                          // Burnning: bonus time
+    enum class eEventValueType : int { None, AddGoldByRate, AddExpByRate };  // what a bonus increases
 
-    static void SetGameEventInfo(const std::vector<EventInfo>& infos);  // in place of the ones before
-    static std::vector<EventInfo> ActiveEvents();                       // that run now, in the server's order
+    static void SetGameEventInfo(const std::vector<EventInfo>& infos);  // replaces the known events
+    static std::vector<EventInfo> ActiveEvents();                       // the known events that run now
 
-    static void SetEventInfo(std::vector<EventInfo>& list);  // adds those it lacks
-    static bool CheckBurningEvent(eEventType type);
+    static void SetEventInfo(std::vector<EventInfo>& list);  // adds the known events that the list lacks
+    static bool CheckBurningEvent(eEventType type);          // whether an event of that type runs now
 
     static std::string GetEventTitleString(const EventInfo& event);
     static std::string GetEventEndDateString(const EventInfo& event);
-    static std::string GetEventContentsString(const EventInfo& event);  // "GP 50% / EXP 100%"
-
-private:
-    static void SetEventInfo(std::vector<EventInfo>& list, const std::vector<EventInfo>& more);
+    static std::string GetEventContentsString(const EventInfo& event);  // "Gold +50% / Experience +100%"
 };
 
+// The banner. It shows the running events in turn.
 class LobbyEventUI : public engine::Component {
 public:
     engine::Ref<engine::Label> eventTitleTxt, eventEndDateTxt, eventDetailTxt;
     engine::Ref<engine::SceneObject> eventDetailObj;
     HAS_FIELDS(LobbyEventUI)
 
-    void Show();  // one event after the other; nothing if none runs
+    void Show();  // stays hidden if no event runs
     void Hide();
-    void ShowEventDetail() { eventDetailObj->SetActive(!eventDetailObj->IsLocallyActive()); }
+    void ShowEventDetail() { eventDetailObj->SetActive(!eventDetailObj->IsLocallyActive()); }  // or hides it
 
 private:
     engine::Coroutine Loop();

@@ -24,45 +24,56 @@ REGISTER_COMPONENT(MailBoxUISignal)
 
 namespace {
 
-void ShowState(const std::vector<Ref<SceneObject>>& objects, int state) {
-    for (std::size_t i = 0; i < objects.size(); ++i)
-        if (objects[i]) objects[i]->SetActive(i == static_cast<std::size_t>(state));
+// Shows the object for the mission's state and hides the others.
+void ShowMissionState(const std::vector<Ref<SceneObject>>& stateObjects, MissionInfo::eState state) {
+    for (std::size_t i = 0; i < stateObjects.size(); ++i)
+        if (stateObjects[i]) stateObjects[i]->SetActive(i == static_cast<std::size_t>(state));
 }
+
+struct LastClickedGoods {
+    Ref<MissionUIGoods> cell;
+};
 
 }  // namespace
 
 // ---- rewards ----
 
-void MissionUIItem::Show(const MissionInfo& mission, const Handler<>& getItem) {
-    const auto& row = mission._tableInfo;
-    const auto item = ItemManager::CreatePreviewItem(row.RewardItem, -1, false, -1, row.RewardValue);
-    Owner().SetActive(bool(item));
+// Shows the mission's reward. A click calls `claimReward` if the goal is reached and the reward isn't claimed
+// yet.
+void MissionUIItem::Show(const MissionInfo& mission, const Handler<>& claimReward) {
+    const int itemID = mission._tableInfo.RewardItem, itemCount = mission._tableInfo.RewardValue;
+    const auto item = ItemManager::CreatePreviewItem(itemID, -1, false, -1, itemCount);
+    Owner().SetActive(item != nullptr);
     if (!item) return;
     auto* itemUi = new ItemUI::MailItem;
-    if (mission._state == MissionInfo::RewardAvailable) itemUi->_getItem = getItem;
+    if (mission._state == MissionInfo::RewardAvailable) itemUi->_getItem = claimReward;
     SetItemUi(itemUi);
     itemUi->UpdateUi(*this, *item);
-    ShowState(_missionItemState, mission._state);
+    ShowMissionState(_missionItemState, mission._state);
 }
 
 void MissionUIGoods::Init(const MissionInfo& mission) {
-    const auto* item = QivData::GameData::ItemOf(mission._tableInfo.RewardItem);
-    if (item) _name->SetStringID(item->NameStringID);
-    if (item) _icon->name = item->LobbyIcon;
+    if (const auto* item = QivData::GameData::ItemOf(mission._tableInfo.RewardItem)) {
+        _name->SetStringID(item->NameStringID);
+        _icon->name = item->LobbyIcon;
+    }
     _value->text = std::to_string(mission._tableInfo.RewardValue);
-    ShowState(_missionItemState, mission._state);
+    ShowMissionState(_missionItemState, mission._state);
 }
 
+// Detects double clicks: two clicks within a short time, without a click on another cell between them.
 void MissionUIGoods::OnClick() {
-    constexpr double kDoubleClick = 0.2;
-    struct Last {
-        Ref<MissionUIGoods> clicked;  // of all cells
-    };
-    const bool isSame = std::exchange(ProcessState::Of<Last>().clicked, this) == this;
+    constexpr double kDoubleClickTime = 0.2;  // seconds
+    Ref<MissionUIGoods>& lastClicked = ProcessState::Of<LastClickedGoods>().cell;
+    const bool isSameCell = lastClicked == this;
+    lastClicked = this;
+
     const double now = World::current->clock.realTime;
-    const bool isDouble = isSame && now - _lastClickTime < kDoubleClick;
-    _lastClickTime = isDouble ? now - kDoubleClick : now;  // a third click begins anew
-    if (isDouble) OnDoubleClick();
+    const bool isDoubleClick = isSameCell && now - _lastClickTime < kDoubleClickTime;
+    // After a double click the last click counts as too old, so that a third one doesn't make another double
+    // click.
+    _lastClickTime = isDoubleClick ? now - kDoubleClickTime : now;
+    if (isDoubleClick) OnDoubleClick();
 }
 
 // ---- rows ----
@@ -72,13 +83,15 @@ void MissionUIElement::SetEnable(bool enable) {
     if (_disable) _disable->SetActive(!enable);
 }
 
-void MissionUIElement::UpdateInfo(const MissionInfo& mission, const Handler<>& getItem) {
+// Shows a mission. Once its goal is reached, the progress bar stays full.
+void MissionUIElement::UpdateInfo(const MissionInfo& mission, const Handler<>& claimReward) {
     SetEnable(true);
     _title->SetStringID(mission._tableInfo.TitleID);
     _subTitle->SetStringID(mission._tableInfo.SubTitleID);
-    _uiItem->Show(mission, getItem);
+    _uiItem->Show(mission, claimReward);
     const int goal = mission._tableInfo.Value;
-    SetProgressBar(mission._state == MissionInfo::InProgress ? mission._data.V : goal, goal);
+    const int progress = mission._state == MissionInfo::InProgress ? mission._data.V : goal;
+    SetProgressBar(progress, goal);
 }
 
 void MissionUIElement::SetProgressBar(double currentValue, double maxValue) {
@@ -87,15 +100,18 @@ void MissionUIElement::SetProgressBar(double currentValue, double maxValue) {
     _progressCurValue->text = ::FormatNumber(currentValue);
 }
 
-// ---- what was received ----
+// ---- the received reward ----
 
-void MailBoxUISignal::Show(const std::string& signalText, Handler<> callback) {
-    _closeCallBack = std::move(callback);
+// Shows the text. `onConfirmed` runs when the player presses OK.
+void MailBoxUISignal::Show(const std::string& signalText, Handler<> onConfirmed) {
+    _closeCallBack = std::move(onConfirmed);
     _signal->text = signalText;
     Owner().SetActive(true);
 }
 
+// Runs the callback once and closes the box.
 void MailBoxUISignal::OnClickOKBtn() {
-    std::exchange(_closeCallBack, {})();
+    const auto onConfirmed = std::exchange(_closeCallBack, {});
+    onConfirmed();
     Hide();
 }

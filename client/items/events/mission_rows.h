@@ -1,4 +1,5 @@
-// What the page of missions is made of: its rows, their rewards, and the box that says what was received.
+// The parts of the mission page: a row for each mission, its reward, and the box that shows a received
+// reward.
 #pragma once
 
 #include <string>
@@ -11,38 +12,39 @@
 
 struct MissionInfo;
 
-// The reward of a mission. It can be taken once the goal is reached.
+// The reward in a mission's row. A click claims it once the mission's goal is reached.
 class MissionUIItem : public InventoryUiItem {
 public:
-    std::vector<engine::Ref<engine::SceneObject>> _missionItemState;  // by MissionInfo::eState
+    std::vector<engine::Ref<engine::SceneObject>> _missionItemState;  // by MissionInfo::eState; one is shown
     HAS_FIELDS(MissionUIItem)
 
-    void Show(const MissionInfo& mission, const engine::Handler<>& getItem);
+    void Show(const MissionInfo& mission, const engine::Handler<>& claimReward);
 };
 
+// The row of a mission: its title, progress and reward.
 class MissionUIElement : public engine::Component {
 public:
-    engine::Ref<engine::SceneObject> _enable, _disable;  // shown with and without a mission
+    engine::Ref<engine::SceneObject> _enable, _disable;  // shown if the row has a mission, or if it has none
     engine::Ref<UILabelEx> _title, _subTitle;
     engine::Ref<engine::ProgressBar> _progressBar;
     engine::Ref<engine::Label> _progressMaxValue, _progressCurValue;
     engine::Ref<MissionUIItem> _uiItem;
     HAS_FIELDS(MissionUIElement)
 
-    void UpdateInfo(const MissionInfo& mission, const engine::Handler<>& getItem);
+    void UpdateInfo(const MissionInfo& mission, const engine::Handler<>& claimReward);
     void SetEnable(bool enable);
 
 private:
     void SetProgressBar(double currentValue, double maxValue);
 };
 
-// A reward without its item's cell: an icon that does something when it is touched twice.
+// A simpler cell for a mission's reward. It reacts to double clicks.
 class MissionUIGoods : public engine::Component {
 public:
-    std::vector<engine::Ref<engine::SceneObject>> _missionItemState;  // by MissionInfo::eState
+    std::vector<engine::Ref<engine::SceneObject>> _missionItemState;  // by MissionInfo::eState; one is shown
     engine::Ref<engine::Sprite> _icon;
     engine::Ref<UILabelEx> _name;
-    engine::Ref<engine::Label> _value;
+    engine::Ref<engine::Label> _value;  // how many of the item the player gets
     engine::Event _doubleClickEvent;
     HAS_FIELDS(MissionUIGoods)
 
@@ -51,15 +53,16 @@ public:
     void OnDoubleClick() { _doubleClickEvent(); }
 
 private:
-    double _lastClickTime = 0;
+    double _lastClickTime = 0;  // in seconds of real time
 };
 
+// The box that shows which reward the player has received.
 class MailBoxUISignal : public engine::Component {
 public:
     engine::Ref<engine::Label> _signal;
     HAS_FIELDS(MailBoxUISignal)
 
-    void Show(const std::string& signalText, engine::Handler<> callback);  // once the player has closed it
+    void Show(const std::string& signalText, engine::Handler<> onConfirmed);
     void Hide() { Owner().SetActive(false); }
     void OnClickOKBtn();
     void OnClickCancelBtn() { Hide(); }

@@ -12,6 +12,7 @@
 #include "client/login/my_info.h"
 #include "client/login/service_manager.h"
 #include "client/net/manager.h"
+#include "client/net/protocol/return_type.h"
 #include "client/net/protocol/reward_protocol.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/core/text.h"
@@ -28,52 +29,61 @@ REGISTER_COMPONENT(MissionUI)
 
 namespace {
 
-constexpr int kReceived = 200021, kRenewed = 200023;
+constexpr int kReceivedItem = 200021;   // "You received: {0}."
+constexpr int kNewMissionsOn = 200023;  // "New missions on {1}"; {0} is a number of hours
 
-struct Page {
-    Ref<MissionUI> open;
+struct MissionPage {
+    Ref<MissionUI> page;
 };
+
+// Returns the first tab that has a reward to claim, or the daily missions if there is none.
+MissionUI::MissionType FirstTabWithReward() {
+    for (const auto type : {MissionUI::Daily, MissionUI::Weekly, MissionUI::Special})
+        if (MissionUI::IsRemainReward(type)) return type;
+    return MissionUI::Daily;
+}
 
 }  // namespace
 
-Ref<MissionUI> MissionUI::instance() { return ProcessState::Of<Page>().open; }
+Ref<MissionUI> MissionUI::instance() { return ProcessState::Of<MissionPage>().page; }
 
 void MissionUI::OnCreated() {
-    ProcessState::Of<Page>().open = this;
+    ProcessState::Of<MissionPage>().page = this;
     _pages->onPage = {this, [this](int page) { UpdateView(_currentType, page); }};
 }
 
 void MissionUI::Exit() {
     UiContents::Exit();
-    UpdateRewardIndicator();  // what he has left there still waits
+    UpdateRewardIndicator();  // the player may have left a reward unclaimed
 }
 
 bool MissionUI::Show() {
-    const bool begins = UiContents::Show();
+    const bool wasHidden = UiContents::Show();
     _signalBox->Hide();
-    constexpr MissionType kAll[] = {Daily, Weekly, Special};
-    const auto waits = std::ranges::find_if(kAll, [](MissionType type) { return IsRemainReward(type); });
-    OnClickMissionType(waits == std::end(kAll) ? Daily : *waits);
-    return begins;
+    OnClickMissionType(FirstTabWithReward());
+    return wasHidden;
 }
 
+// Makes the tab open on the page that lists the first mission with a reward to claim, if there is one.
 void MissionUI::SelectPageWithReward(MissionType type) {
-    const Missions& missions = DisplayedMissions(type);
-    const auto waits = std::ranges::find(missions, MissionInfo::RewardAvailable, &MissionInfo::_state);
-    const auto rows = static_cast<int>(_typeRoot[type]->FindAllInDescendants<MissionUIElement>().size());
-    if (waits != missions.end())
-        _pageSave[type] = static_cast<int>(waits - missions.begin()) / std::max(rows, 1);
+    const MissionList& missions = DisplayedMissions(type);
+    const auto withReward = std::ranges::find(missions, MissionInfo::RewardAvailable, &MissionInfo::_state);
+    if (withReward == missions.end()) return;
+    const auto rowsPerPage =
+        static_cast<int>(_typeRoot[type]->FindAllInDescendants<MissionUIElement>().size());
+    _pageSave[type] = static_cast<int>(withReward - missions.begin()) / std::max(rowsPerPage, 1);
 }
 
 void MissionUI::OnClickCloseBtn() { LobbyScene::instance()->CloseContentsByContentsKey(contentsKey); }
 
+// Shows the missions' current progress if the page is open.
 void MissionUI::SyncMissionUI() {
     const auto page = instance();
-    if (page && page->_currentType != Max && page->contentsRoot->Owner().IsLocallyActive())
-        page->UpdateView(page->_currentType, page->_pageSave[page->_currentType]);
+    const bool isOpen = page && page->_currentType != Max && page->contentsRoot->Owner().IsLocallyActive();
+    if (isOpen) page->UpdateView(page->_currentType, page->_pageSave[page->_currentType]);
 }
 
-// ---- lists and pages ----
+// ---- tabs and rows ----
 
 void MissionUI::OnClickMissionType(MissionType _type) {
     SelectPageWithReward(_type);
@@ -81,68 +91,99 @@ void MissionUI::OnClickMissionType(MissionType _type) {
     UpdateView(_type, _pageSave.at(_type));
 }
 
+// Shows one page of the missions of a type.
 void MissionUI::UpdateView(MissionType _type, int _page) {
-    constexpr int kHours = 24;
     _currentType = _type;
-    const std::string end = ServiceManager::Instance().localizing.FormatDateTime(
-        Alarm::instance().NextResetTime(_type == Weekly ? 7 : 1));
-    _tipText->text = _type == Special ? "" : Format(UILabelEx::GetString(kRenewed), kHours, end);
-    for (std::size_t i = 0; i < _typeRoot.size(); ++i) _typeRoot[i]->SetActive(i == std::size_t(_type));
+    ShowResetTime(_type);
+    ShowTabs(_type);
+    ShowRows(_type, _page);
+}
+
+// Says when the missions of a type are replaced by new ones. Special missions stay.
+void MissionUI::ShowResetTime(MissionType type) {
+    if (type == Special) {
+        _tipText->text = "";
+        return;
+    }
+    constexpr int kHoursPerDay = 24;
+    const int periodDays = type == Weekly ? 7 : 1;
+    const std::string resetTime =
+        ServiceManager::Instance().localizing.FormatDateTime(Alarm::instance().NextResetTime(periodDays));
+    _tipText->text = Format(UILabelEx::GetString(kNewMissionsOn), kHoursPerDay, resetTime);
+}
+
+// Shows the rows of the selected tab, and marks all tabs that have a reward to claim.
+void MissionUI::ShowTabs(MissionType selected) {
+    for (std::size_t i = 0; i < _typeRoot.size(); ++i) _typeRoot[i]->SetActive(i == std::size_t(selected));
     for (std::size_t i = 0; i < _tapNews.size(); ++i)
         _tapNews[i]->SetActive(IsRemainReward(static_cast<MissionType>(i)));
-    const Missions& missions = DisplayedMissions(_type);
-    const auto rows = _typeRoot[_type]->FindAllInDescendants<MissionUIElement>();
-    const int perPage = static_cast<int>(rows.size());
-    const int pages = PageButtons::PageCountFor(static_cast<int>(missions.size()), perPage);
-    const int page = _pageSave[_type] = std::clamp(_page, 0, std::max(pages - 1, 0));
-    _pages->Show(page, pages);
+}
 
-    auto next = static_cast<std::size_t>(page * perPage);
-    for (const auto& row : rows) {
-        const Mission mission = next < missions.size() ? missions[next] : nullptr;
-        ++next;
+// Fills the rows with one page of missions: the wanted one, or the last if there are fewer pages by now.
+void MissionUI::ShowRows(MissionType type, int wantedPage) {
+    const MissionList& missions = DisplayedMissions(type);
+    const auto rows = _typeRoot[type]->FindAllInDescendants<MissionUIElement>();
+    const int rowsPerPage = static_cast<int>(rows.size());
+    const int pageCount = PageButtons::PageCountFor(static_cast<int>(missions.size()), rowsPerPage);
+    const int page = std::clamp(wantedPage, 0, std::max(pageCount - 1, 0));
+    _pageSave[type] = page;
+    _pages->Show(page, pageCount);
+
+    const auto firstMission = static_cast<std::size_t>(page * rowsPerPage);
+    for (std::size_t i = 0; i < rows.size(); ++i) {
+        const std::size_t index = firstMission + i;
+        const MissionRef mission = index < missions.size() ? missions[index] : nullptr;
         if (mission)
-            row->UpdateInfo(*mission, {this, [this, id = mission->_id] { req_mission_reward(id); }});
+            rows[i]->UpdateInfo(*mission, {this, [this, id = mission->_id] { req_mission_reward(id); }});
         else
-            row->SetEnable(false);
+            rows[i]->SetEnable(false);
     }
 }
 
 // ---- rewards ----
 
-void MissionUI::req_mission_reward(int missionNum) {
+// Claims the reward of a mission. Only one claim runs at a time.
+void MissionUI::req_mission_reward(int missionID) {
     _waitingPage->SetActive(true);
-    if (std::exchange(_req_mission_reward_sendinig, true)) return;
-    requestMissionNum = missionNum;
+    if (_req_mission_reward_sendinig) return;
+    _req_mission_reward_sendinig = true;
+    requestMissionNum = missionID;
     REQ_MISSION_REWARD request;
-    request.MI = missionNum;
+    request.MI = missionID;
     Manager::Request<ANS_MISSION_REWARD>(eHubType::lobby, request, {this, &MissionUI::ans_mission_reward},
                                          true);
 }
 
-// It brings the mission as it is now, or the one that follows it.
+// Handles the answer to a claim. If the server accepts the claim, the answer can bring the mission that
+// follows the completed one. If it refuses, the answer brings the mission's real progress.
 void MissionUI::ans_mission_reward(const ANS_MISSION_REWARD& answer) {
+    const bool isAccepted = answer.RS == eRtn_Success;
+    const MissionData& mission = answer.MI;
+    const bool hasMission = mission.ID != 0;
     _waitingPage->SetActive(false);
     _req_mission_reward_sendinig = false;
-    if (answer.RS == 0) UpdateCompleteMission(requestMissionNum);
-    if (answer.MI.ID != 0) UpdateMissionData(answer.MI);
-    if (answer.RS == 0 && answer.MI.ID != 0) {
-        AddDisplayData(answer.MI);
-        AddSyncData(answer.MI);
+    if (isAccepted) UpdateCompleteMission(requestMissionNum);
+    if (hasMission) UpdateMissionData(mission);
+    if (isAccepted && hasMission) {
+        AddDisplayData(mission);
+        AddSyncData(mission);
     }
     SortDisplayData();
     SyncMissionUI();
-    if (answer.RS != 0) return;
+    if (!isAccepted) return;
     Define::SoundMgr().PlaySound("ui_buy", {}, false);
     UpdateRewardIndicator();
-    UpdateReceiveItem(answer.GI, answer.C);
+    const int rewardItem = answer.GI, newCount = answer.C;
+    UpdateReceiveItem(rewardItem, newCount);
 }
 
-void MissionUI::UpdateReceiveItem(int _fixedItemIdx, int _count) {
-    const int before = ItemManager::Instance().GetFixedItemCountByIdx(_fixedItemIdx);
-    MyInfo::Instance().SetFixedItemByIdx(_fixedItemIdx, _count);
-    const int id = ItemManager::GetFixedItemID(static_cast<eFixedItem>(_fixedItemIdx));
-    _signalBox->Show(
-        Format(UILabelEx::GetString(kReceived), ItemManager::FormatItemCount(id, _count - before)),
-        {this, [this] { OnClickMissionType(_currentType); }});
+// Updates the player's count of an item, which is an eFixedItem such as gold, and shows how much was
+// received. The server sends the new total.
+void MissionUI::UpdateReceiveItem(int fixedItem, int newCount) {
+    const int oldCount = ItemManager::Instance().GetFixedItemCountByIdx(fixedItem);
+    MyInfo::Instance().SetFixedItemByIdx(fixedItem, newCount);
+    const int itemID = ItemManager::GetFixedItemID(static_cast<eFixedItem>(fixedItem));
+    const std::string received = ItemManager::FormatItemCount(itemID, newCount - oldCount);
+    _signalBox->Show(Format(UILabelEx::GetString(kReceivedItem), received),
+                     {this, [this] { OnClickMissionType(_currentType); }});
 }

@@ -1,6 +1,7 @@
-// Missions: how far the player is with each, and the page that lists them and pays their rewards.
+// Missions: goals with a reward, such as playing three matches in a day. This class keeps the player's
+// progress, and is the page that lists the missions and hands out the rewards.
 //
-//     MissionUI::PlayGameSync(11);    // he has played a match against bots
+//     MissionUI::PlayGameSync(11);    // counts a match against bots
 #pragma once
 
 #include <array>
@@ -21,44 +22,45 @@ struct ANS_MISSION_REWARD;
 }
 
 struct MissionInfo : engine::Object {
-    enum eState : int { InProgress, RewardAvailable, Completed };
+    enum eState : int { InProgress, RewardAvailable, Completed };  // Completed: the reward has been claimed
 
     int _id = 0;
     eState _state = InProgress;
-    QivData::MissionInfoTable::Info _tableInfo;
-    QivServerCommon::BaseProtocol::MissionData _data;
+    QivData::MissionInfoTable::Info _tableInfo;        // the mission's goal, reward and texts
+    QivServerCommon::BaseProtocol::MissionData _data;  // the player's progress
 
-    void SetState();  // as the data says; what is completed stays so
+    void SetState();  // updates the state after the progress has changed
 };
 
 class MissionUI : public UiContents {
 public:
     using MissionData = QivServerCommon::BaseProtocol::MissionData;
-    using Mission = engine::Ref<MissionInfo>;
-    using Missions = std::vector<Mission>;
-    enum MissionType : int { Daily, Weekly, Special, Max };
+    using MissionRef = engine::Ref<MissionInfo>;
+    using MissionList = std::vector<MissionRef>;
+    enum MissionType : int { Daily, Weekly, Special, Max };  // Special: can be completed once
 
-    // ---- the page ----
+    // ---- the page (mission_ui.cpp) ----
 
-    std::vector<engine::Ref<UIButtonContainer>> _taps;        // by MissionType
-    std::vector<engine::Ref<engine::SceneObject>> _tapNews;   // the same: shown while a reward waits there
-    std::vector<engine::Ref<engine::SceneObject>> _typeRoot;  // the same: as many rows as a page has
+    std::vector<engine::Ref<UIButtonContainer>> _taps;        // the tab of each MissionType
+    std::vector<engine::Ref<engine::SceneObject>> _tapNews;   // the mark on each tab while it has a reward
+    std::vector<engine::Ref<engine::SceneObject>> _typeRoot;  // the rows of each MissionType
     engine::Ref<PageButtons> _pages;
-    engine::Ref<engine::Label> _tipText;
-    engine::Ref<engine::SceneObject> _waitingPage;
-    engine::Ref<MailBoxUISignal> _signalBox;
+    engine::Ref<engine::Label> _tipText;            // when new missions come
+    engine::Ref<engine::SceneObject> _waitingPage;  // shown until the server has answered a claim
+    engine::Ref<MailBoxUISignal> _signalBox;        // shows the received reward
     HAS_FIELDS(MissionUI)
 
-    static engine::Ref<MissionUI> instance();
+    static engine::Ref<MissionUI> instance();  // null until the page is opened for the first time
 
     bool Show() override;
     void Exit() override;
     void OnClickMissionType(MissionType _type);
     void OnClickCloseBtn();
 
-    // ---- mission_ui_progress.cpp: what is known of all missions, whether the page is open or not ----
+    // ---- the player's progress, also while the page is closed (mission_ui_progress.cpp) ----
 
-    // What the server says when the player comes into the lobby. Before it nothing is known.
+    // Takes the progress that the server sends when the player enters the lobby. `completeMission` has the
+    // ids of missions whose reward has been claimed.
     static void Login(std::vector<MissionData> missionData, const std::vector<int>& completeMission);
     static void InitDatas(const std::vector<MissionData>& data);
 
@@ -67,40 +69,46 @@ public:
     static void UpdateMissionData(const std::vector<MissionData>& list);
     static void UpdateMissionData(const MissionData& data);
     static void UpdateCompleteMission(int id);
-    static void AddDisplayData(const MissionData& data);
-    static void AddSyncData(const MissionData& data);
+    static void AddDisplayData(const MissionData& data);  // lists the mission on the page
+    static void AddSyncData(const MissionData& data);     // lets the client count the mission's progress
     static void SortDisplayData();
-    static void SyncMissionUI();  // draws the open page anew
+    static void SyncMissionUI();  // updates the page if it is open
 
-    static Mission FindMissionInfoByID(int id);
-    static const Missions& DisplayedMissions(MissionType type);  // in the order in which they are shown
-    static Missions GetMissionDataByConditionType(eMissionConditionType conditionType);  // still to be done
-    static bool IsRemainReward();
+    static MissionRef FindMissionInfoByID(int id);
+    static const MissionList& DisplayedMissions(MissionType type);  // in the order on the page
+    // The missions that count a condition and aren't completed yet.
+    static MissionList GetMissionDataByConditionType(eMissionConditionType conditionType);
+    static bool IsRemainReward();  // whether the player can claim a reward
     static bool IsRemainReward(MissionType type);
 
-    // What the client sees of matches. It counts those against bots, of which the server knows nothing.
+    // Matches that the player starts and ends. The client itself counts those against bots, because the
+    // server doesn't see them.
     static void GameStartSync(eModeIndex modeIdx);
     static void GameEndSync(eModeIndex modeIdx);
     static void PlayGameSync(int misisonDetailType);
     static void IncreaseProgressValue(eMissionConditionType conditionType, int count, int detailType1,
                                       int detailType2);
-    static void SendMissionData(eMissionConditionType conditionType, int count, int data1, int data2);
+    static void SendMissionData(eMissionConditionType conditionType, int count, int detailType1,
+                                int detailType2);
 
 private:
     void OnCreated() override;
     void UpdateView(MissionType _type, int _page);
-    void SelectPageWithReward(MissionType type);  // where something waits, one looks first
-    void req_mission_reward(int missionNum);
+    void ShowResetTime(MissionType type);
+    void ShowTabs(MissionType selected);
+    void ShowRows(MissionType type, int wantedPage);
+    void SelectPageWithReward(MissionType type);
+    void req_mission_reward(int missionID);
     void ans_mission_reward(const QivServerCommon::LobbyProtocol::ANS_MISSION_REWARD& answer);
-    void UpdateReceiveItem(int _fixedItemIdx, int _count);
+    void UpdateReceiveItem(int fixedItem, int newCount);
 
-    static void AddDisplayInfo(const Mission& mission);
-    static void AddSyncInfo(const Mission& mission);
-    static void ReplaceMissions(MissionType type, const Missions& missions);
-    static void UpdateRewardIndicator();  // at the lobby's button, while one waits
+    static void AddDisplayInfo(const MissionRef& mission);
+    static void AddSyncInfo(const MissionRef& mission);
+    static void ReplaceMissions(MissionType type, const MissionList& missions);
+    static void UpdateRewardIndicator();  // the mark on the lobby's mission button while there is a reward
 
-    std::array<int, Max> _pageSave{};
-    MissionType _currentType = Max;
+    std::array<int, Max> _pageSave{};  // the page last shown, by MissionType
+    MissionType _currentType = Max;    // Max until the page is shown for the first time
     bool _req_mission_reward_sendinig = false;
-    int requestMissionNum = 0;
+    int requestMissionNum = 0;  // the id of the mission whose reward is being claimed
 };

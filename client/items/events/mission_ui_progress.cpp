@@ -1,5 +1,5 @@
-// What is known of all missions. Servers say how far the player is; matches against bots are counted here
-// first, and then reported.
+// The player's progress with all missions. The server sends it. The client itself counts matches against
+// bots, and reports them to the server.
 #include <algorithm>
 
 #include "client/core/account_state.h"
@@ -22,56 +22,83 @@ using QivSignalR::ReadPush;
 namespace {
 
 struct MissionLists {
-    std::vector<Owned<MissionInfo>> _allInfo;                      // one for each row of the table
-    std::array<MissionUI::Missions, MissionUI::Max> _displayInfo;  // by kind
-    std::map<int, MissionUI::Missions> _syncInfo;                  // to be done, by what they count
+    std::vector<Owned<MissionInfo>> _allInfo;  // a mission for each row of the mission table
+    // What the page lists, by MissionType.
+    std::array<MissionUI::MissionList, MissionUI::Max> _displayInfo;
+    // The missions whose progress the client can count, by eMissionConditionType.
+    std::map<int, MissionUI::MissionList> _syncInfo;
 
     static MissionLists& Instance() { return AccountState::Of<MissionLists>(); }
 };
 
-constexpr int kConditions = 17;  // those that can be counted
+// The client can count all conditions before this one.
+constexpr int kCountedConditions = static_cast<int>(eMissionConditionType::eChangNickName);
 
-bool IsClosed() { return DialogPopup::IsCloseContents(eLoadContents::mission); }
+// Tells whether the game's configuration has switched missions off.
+bool AreMissionsDisabled() { return DialogPopup::IsCloseContents(eLoadContents::mission); }
 
-void AddOnce(MissionUI::Missions& list, const MissionUI::Mission& mission) {
+void AddIfMissing(MissionUI::MissionList& list, const MissionUI::MissionRef& mission) {
     if (std::ranges::count(list, mission) == 0) list.push_back(mission);
+}
+
+// Returns the missions that count something, for example playing a match (eMatchGame) against bots
+// (eTraining). The meaning of the details depends on the condition; see eMissionConditionDetailType.
+MissionUI::MissionList FindMissionsThatCount(eMissionConditionType conditionType, int detailType1,
+                                             int detailType2) {
+    auto missions = MissionUI::GetMissionDataByConditionType(conditionType);
+    std::erase_if(missions, [=](const MissionUI::MissionRef& mission) {
+        return mission->_tableInfo.Data1 != detailType1 || mission->_tableInfo.Data2 != detailType2;
+    });
+    return missions;
 }
 
 }  // namespace
 
+// Updates the mission's state from its progress. Once the reward is claimed, the mission stays completed, and
+// its progress is shown as full.
 void MissionInfo::SetState() {
-    if (_data.IC || _state == Completed) {
+    const int goal = _tableInfo.Value;
+    const bool isRewardClaimed = _data.IC || _state == Completed;
+    if (isRewardClaimed) {
         _data.IC = true;
-        _data.V = _tableInfo.Value;
+        _data.V = goal;
         _state = Completed;
     } else {
-        _state = _data.V >= _tableInfo.Value ? RewardAvailable : InProgress;
+        _state = _data.V >= goal ? RewardAvailable : InProgress;
     }
 }
 
-// ---- what the server says ----
+// ---- progress that the server sends ----
 
+// Takes the progress that the server sends when the player enters the lobby. Completed missions come as ids
+// only.
 void MissionUI::Login(std::vector<MissionData> missionData, const std::vector<int>& completeMission) {
     for (const int id : completeMission) missionData.push_back({.ID = id, .IC = true});
     InitDatas(missionData);
     UpdateRewardIndicator();
 }
 
+// Forgets all progress and creates the missions anew: one for each row of the mission table. Only those that
+// the server has sent progress for are listed on the page.
 void MissionUI::InitDatas(const std::vector<MissionData>& data) {
-    MissionLists& known = MissionLists::Instance() = {};
+    MissionLists& lists = MissionLists::Instance();
+    lists = {};
     if (const auto* table = QivData::GameData::GetMissionInfoTable())
         for (const auto& row : table->Infos.Info) {
-            auto& mission = known._allInfo.emplace_back(new MissionInfo);
+            auto& mission = lists._allInfo.emplace_back(new MissionInfo);
             mission->_id = row.ID;
             mission->_tableInfo = row;
         }
-    for (int condition = 0; condition < kConditions; ++condition) known._syncInfo[condition];
-    for (const MissionData& each : data) {
-        const Mission mission = FindMissionInfoByID(each.ID);
-        if (!mission) continue;  // it belongs to another version of the tables
-        mission->_data = each;
+    for (int condition = 0; condition < kCountedConditions; ++condition)
+        lists._syncInfo.emplace(condition, MissionList());
+
+    for (const MissionData& progress : data) {
+        const MissionRef mission = FindMissionInfoByID(progress.ID);
+        if (!mission) continue;  // the server has another version of the table
+        mission->_data = progress;
         mission->SetState();
-        if (!each.IC) AddSyncInfo(mission);
+        const bool isRewardClaimed = progress.IC;
+        if (!isRewardClaimed) AddSyncInfo(mission);
         AddDisplayInfo(mission);
     }
     SortDisplayData();
@@ -79,6 +106,8 @@ void MissionUI::InitDatas(const std::vector<MissionData>& data) {
 
 REGISTER_PUSH_HANDLER("SYNC_MISSION_DATA", &MissionUI::FUNC_SYNC_MISSION_DATA, lobby, chatLobby, chatGame,
                       buddy, clan)
+
+// Handles the server's message that the player has made progress.
 void MissionUI::FUNC_SYNC_MISSION_DATA(HubProxy&, const HubMessage& push) {
     UpdateMissionData(ReadPush<SYNC_MISSION_DATA>(push).MD);
     SortDisplayData();
@@ -87,162 +116,184 @@ void MissionUI::FUNC_SYNC_MISSION_DATA(HubProxy&, const HubMessage& push) {
 }
 
 REGISTER_PUSH_HANDLER("SYNC_NEW_MISSION_DATA", &MissionUI::FUNC_SYNC_NEW_MISSION_DATA, lobby)
-// A new day or week has begun: its missions take the place of the ones before.
+
+// Handles the server's message that a new day or week has begun: the new daily or weekly missions replace the
+// old ones.
 void MissionUI::FUNC_SYNC_NEW_MISSION_DATA(HubProxy&, const HubMessage& push) {
-    std::array<Missions, Max> renewed;
-    for (const MissionData& data : ReadPush<SYNC_NEW_MISSION_DATA>(push).MD) {
-        const Mission mission = FindMissionInfoByID(data.ID);
+    std::array<MissionList, Max> newMissions;  // by MissionType
+    for (const MissionData& progress : ReadPush<SYNC_NEW_MISSION_DATA>(push).MD) {
+        const MissionRef mission = FindMissionInfoByID(progress.ID);
         if (!mission) continue;
-        mission->_data = data;
-        mission->_state = MissionInfo::InProgress;  // it may have been completed the last time
+        mission->_data = progress;
+        mission->_state = MissionInfo::InProgress;  // the player may have completed it on an earlier day
         mission->SetState();
-        const int kind = mission->_tableInfo.Class;
-        if (kind == Daily || kind == Weekly)
-            renewed[kind].push_back(mission);
+        const int type = mission->_tableInfo.Class;
+        if (type == Daily || type == Weekly)
+            newMissions[type].push_back(mission);
         else
-            QivLog::LogError("미션 타입 에러, errerNum = " + std::to_string(kind));
+            QivLog::LogError("미션 타입 에러, errerNum = " + std::to_string(type));
     }
     for (const MissionType type : {Daily, Weekly})
-        if (!renewed[type].empty()) ReplaceMissions(type, renewed[type]);
+        if (!newMissions[type].empty()) ReplaceMissions(type, newMissions[type]);
     SortDisplayData();
     SyncMissionUI();
     UpdateRewardIndicator();
 }
 
-void MissionUI::ReplaceMissions(MissionType type, const Missions& missions) {
-    MissionLists& known = MissionLists::Instance();
-    for (auto& [condition, list] : known._syncInfo)
-        std::erase_if(list, [&](const Mission& old) { return old->_tableInfo.Class == type; });
-    known._displayInfo[type] = missions;
-    for (const Mission& mission : missions) AddSyncInfo(mission);
+// Replaces all daily or all weekly missions, on the page and among those that the client counts.
+void MissionUI::ReplaceMissions(MissionType type, const MissionList& missions) {
+    MissionLists& lists = MissionLists::Instance();
+    for (auto& [condition, countedMissions] : lists._syncInfo)
+        std::erase_if(countedMissions,
+                      [type](const MissionRef& mission) { return mission->_tableInfo.Class == type; });
+    lists._displayInfo[type] = missions;
+    for (const MissionRef& mission : missions) AddSyncInfo(mission);
 }
 
 void MissionUI::UpdateMissionData(const std::vector<MissionData>& list) {
     for (const MissionData& data : list) UpdateMissionData(data);
 }
 
+// Sets the progress of one mission.
 void MissionUI::UpdateMissionData(const MissionData& data) {
-    const Mission mission = FindMissionInfoByID(data.ID);
+    const MissionRef mission = FindMissionInfoByID(data.ID);
     if (!mission) return;
     mission->_data = data;
     mission->SetState();
 }
 
 void MissionUI::UpdateCompleteMission(int id) {
-    if (const Mission mission = FindMissionInfoByID(id)) mission->_state = MissionInfo::Completed;
+    if (const MissionRef mission = FindMissionInfoByID(id)) mission->_state = MissionInfo::Completed;
 }
+
+// ---- lists of missions ----
 
 void MissionUI::AddDisplayData(const MissionData& data) {
-    if (const Mission mission = FindMissionInfoByID(data.ID)) AddDisplayInfo(mission);
+    if (const MissionRef mission = FindMissionInfoByID(data.ID)) AddDisplayInfo(mission);
 }
+
 void MissionUI::AddSyncData(const MissionData& data) {
-    if (const Mission mission = FindMissionInfoByID(data.ID)) AddSyncInfo(mission);
+    if (const MissionRef mission = FindMissionInfoByID(data.ID)) AddSyncInfo(mission);
 }
 
-void MissionUI::AddDisplayInfo(const Mission& mission) {
-    const int kind = mission->_tableInfo.Class;
-    if (kind >= 0 && kind < Max) AddOnce(MissionLists::Instance()._displayInfo[kind], mission);
-}
-void MissionUI::AddSyncInfo(const Mission& mission) {
-    const auto list = MissionLists::Instance()._syncInfo.find(mission->_tableInfo.Condition);
-    if (list != MissionLists::Instance()._syncInfo.end()) AddOnce(list->second, mission);
+// Lists a mission on the page.
+void MissionUI::AddDisplayInfo(const MissionRef& mission) {
+    const int type = mission->_tableInfo.Class;
+    if (type >= 0 && type < Max) AddIfMissing(MissionLists::Instance()._displayInfo[type], mission);
 }
 
-// What is easiest comes first, and what was done once and for all comes last.
+// Lets the client count the mission's progress, if it can count the mission's condition.
+void MissionUI::AddSyncInfo(const MissionRef& mission) {
+    auto& missionsByCondition = MissionLists::Instance()._syncInfo;
+    const auto found = missionsByCondition.find(mission->_tableInfo.Condition);
+    if (found != missionsByCondition.end()) AddIfMissing(found->second, mission);
+}
+
+// Sorts the missions as the page shows them. Daily and weekly missions begin with the lowest goal. Special
+// missions keep their order, but completed ones move to the end.
 void MissionUI::SortDisplayData() {
-    auto& shown = MissionLists::Instance()._displayInfo;
+    auto& missionsByType = MissionLists::Instance()._displayInfo;
     for (const MissionType type : {Daily, Weekly})
-        std::ranges::sort(shown[type], {},
-                          [](const Mission& one) { return std::pair(one->_tableInfo.Value, one->_id); });
-    Missions open, completed;
-    for (const Mission& mission : shown[Special])
-        (mission->_state == MissionInfo::Completed ? completed : open).push_back(mission);
-    std::ranges::sort(completed, {}, [](const Mission& one) { return one->_id; });
-    open.insert(open.end(), completed.begin(), completed.end());
-    shown[Special] = std::move(open);
+        std::ranges::sort(missionsByType[type], {}, [](const MissionRef& mission) {
+            return std::pair(mission->_tableInfo.Value, mission->_id);
+        });
+
+    const auto isCompleted = [](const MissionRef& mission) {
+        return mission->_state == MissionInfo::Completed;
+    };
+    MissionList& special = missionsByType[Special];
+    MissionList completed;
+    std::ranges::copy_if(special, std::back_inserter(completed), isCompleted);
+    std::ranges::sort(completed, {}, [](const MissionRef& mission) { return mission->_id; });
+    std::erase_if(special, isCompleted);
+    special.insert(special.end(), completed.begin(), completed.end());
 }
 
-// ---- who asks ----
-
-MissionUI::Mission MissionUI::FindMissionInfoByID(int id) {
-    const auto& all = MissionLists::Instance()._allInfo;
-    const auto found = std::ranges::find(all, id, [](const auto& mission) { return mission->_id; });
-    if (found != all.end()) return found->get();
+// Returns the mission of that id. If the mission table doesn't have it, logs an error and returns null.
+MissionUI::MissionRef MissionUI::FindMissionInfoByID(int id) {
+    const auto& missions = MissionLists::Instance()._allInfo;
+    const auto found = std::ranges::find(missions, id, [](const auto& mission) { return mission->_id; });
+    if (found != missions.end()) return found->get();
     QivLog::LogError("Find missionData is null, missionID = " + std::to_string(id));
     return {};
 }
 
-const MissionUI::Missions& MissionUI::DisplayedMissions(MissionType type) {
+const MissionUI::MissionList& MissionUI::DisplayedMissions(MissionType type) {
     return MissionLists::Instance()._displayInfo.at(type);
 }
 
-MissionUI::Missions MissionUI::GetMissionDataByConditionType(eMissionConditionType conditionType) {
-    const auto& lists = MissionLists::Instance()._syncInfo;
-    const auto found = lists.find(static_cast<int>(conditionType));
-    return IsClosed() || found == lists.end() ? Missions() : found->second;
+// Returns the missions that count a condition, such as won matches. The list is empty while missions are
+// disabled.
+MissionUI::MissionList MissionUI::GetMissionDataByConditionType(eMissionConditionType conditionType) {
+    if (AreMissionsDisabled()) return {};
+    const auto& missionsByCondition = MissionLists::Instance()._syncInfo;
+    const auto found = missionsByCondition.find(static_cast<int>(conditionType));
+    return found == missionsByCondition.end() ? MissionList() : found->second;
 }
+
+// ---- rewards ----
 
 bool MissionUI::IsRemainReward() {
     return IsRemainReward(Daily) || IsRemainReward(Weekly) || IsRemainReward(Special);
 }
 
+// Tells whether the player can claim the reward of any mission of that type.
 bool MissionUI::IsRemainReward(MissionType type) {
-    return std::ranges::any_of(MissionLists::Instance()._displayInfo.at(type), [](const Mission& one) {
-        return one->_state == MissionInfo::RewardAvailable;
+    return std::ranges::any_of(DisplayedMissions(type), [](const MissionRef& mission) {
+        return mission->_state == MissionInfo::RewardAvailable;
     });
 }
 
+// Marks the lobby's mission button while the player can claim a reward.
 void MissionUI::UpdateRewardIndicator() {
-    IsRemainReward() ? LobbyScene::AddNewEventIndicator("mission")
-                     : LobbyScene::RemoveNewEventIndicator("mission");
+    constexpr const char* kLobbyButton = "mission";
+    if (IsRemainReward())
+        LobbyScene::AddNewEventIndicator(kLobbyButton);
+    else
+        LobbyScene::RemoveNewEventIndicator(kLobbyButton);
 }
 
-// ---- matches ----
+// ---- progress that the client counts ----
 
 void MissionUI::GameStartSync(eModeIndex modeIdx) {
-    if (!IsClosed()) GameRoom::update_training_mode(eStartType::eGameStart, modeIdx);
+    if (!AreMissionsDisabled()) GameRoom::update_training_mode(eStartType::eGameStart, modeIdx);
 }
 
+// Called when the player has finished a match. Only matches against bots count here: the server counts the
+// others.
 void MissionUI::GameEndSync(eModeIndex modeIdx) {
-    if (IsClosed()) return;
+    if (AreMissionsDisabled()) return;
     GameRoom::update_training_mode(eStartType::eGameEnd, modeIdx);
-    if (modeIdx == ModeIndex_BotMode_TD || modeIdx == ModeIndex_BotMode_DM ||
-        modeIdx == ModeIndex_BotMode_Server_TD)
-        PlayGameSync(static_cast<int>(eMissionConditionDetailType::eTraining));
+    const bool isAgainstBots = modeIdx == ModeIndex_BotMode_TD || modeIdx == ModeIndex_BotMode_DM ||
+                               modeIdx == ModeIndex_BotMode_Server_TD;
+    if (isAgainstBots) PlayGameSync(static_cast<int>(eMissionConditionDetailType::eTraining));
 }
 
+// Counts one match of a kind (an eMissionConditionDetailType), and reports it to the server.
 void MissionUI::PlayGameSync(int misisonDetailType) {
     IncreaseProgressValue(eMissionConditionType::eMatchGame, 1, misisonDetailType, 0);
     SendMissionData(eMissionConditionType::eMatchGame, 1, misisonDetailType, 0);
 }
 
-namespace {
-
-MissionUI::Missions Counting(eMissionConditionType conditionType, int data1, int data2) {
-    auto missions = MissionUI::GetMissionDataByConditionType(conditionType);
-    std::erase_if(missions, [=](const MissionUI::Mission& mission) {
-        return mission->_tableInfo.Data1 != data1 || mission->_tableInfo.Data2 != data2;
-    });
-    return missions;
-}
-
-}  // namespace
-
+// Adds `count` to the progress of all missions that count this condition with these details.
 void MissionUI::IncreaseProgressValue(eMissionConditionType conditionType, int count, int detailType1,
                                       int detailType2) {
-    if (IsClosed()) return;
-    for (const Mission& mission : Counting(conditionType, detailType1, detailType2)) {
+    if (AreMissionsDisabled()) return;
+    for (const MissionRef& mission : FindMissionsThatCount(conditionType, detailType1, detailType2)) {
         if (mission->_state != MissionInfo::InProgress) continue;
-        mission->_data.V = std::min(mission->_data.V + count, mission->_tableInfo.Value);
+        const int goal = mission->_tableInfo.Value;
+        mission->_data.V = std::min(mission->_data.V + count, goal);
         mission->SetState();
     }
     UpdateRewardIndicator();
     SyncMissionUI();
 }
 
-void MissionUI::SendMissionData(eMissionConditionType conditionType, int count, int data1, int data2) {
-    UPDATE_MISSION_DATA news;
-    for (const Mission& mission : Counting(conditionType, data1, data2))
-        news.MD.push_back({.ID = mission->_id, .V = count});
-    if (!news.MD.empty()) QivSignalR::Manager::Notify(QivSignalR::eHubType::lobby, news);
+// Reports progress that the client has counted to the server.
+void MissionUI::SendMissionData(eMissionConditionType conditionType, int count, int detailType1,
+                                int detailType2) {
+    UPDATE_MISSION_DATA update;
+    for (const MissionRef& mission : FindMissionsThatCount(conditionType, detailType1, detailType2))
+        update.MD.push_back({.ID = mission->_id, .V = count});
+    if (!update.MD.empty()) QivSignalR::Manager::Notify(QivSignalR::eHubType::lobby, update);
 }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
@@ -19,36 +18,36 @@ using QivSignalR::ReadPush;
 
 Notification::State& Notification::CurrentState() { return ProcessState::Of<State>(); }
 
-// ---- pushes ----
+// ---- messages from the servers ----
 
 REGISTER_PUSH_HANDLER("SYNC_NOTICE", &Notification::FUNC_SYNC_NOTICE, auth, lobby)
+
+// Handles a notice to all players: shows its text and does what its type demands. If the servers close now,
+// the player leaves for the maintenance screen at once.
 void Notification::FUNC_SYNC_NOTICE(HubProxy&, const HubMessage& push) {
     const auto notice = ReadPush<BaseProtocol::SYNC_NOTICE>(push);
-    State& now = CurrentState();
-    now.currentNotificationType = static_cast<eNoticeType>(notice.NT);
-    now.notificationLineText = notice.M;
-    now.notificationLineTiming = static_cast<float>(notice.I);
-    now.notificationLinePlayCount = notice.PlayCnt;
-    now.serverCloseRemainTime = notice.ClosingRemain;
-    if (now.currentNotificationType == eNoticeType::ServerCheck && notice.ClosingRemain == 0) {
+    const std::string& text = notice.M;
+    const int pauseSeconds = notice.I;
+    State& state = CurrentState();
+    state.currentNotificationType = static_cast<eNoticeType>(notice.NT);
+    state.notificationLineText = text;
+    state.notificationLineTiming = static_cast<float>(pauseSeconds);
+    state.notificationLinePlayCount = notice.PlayCnt;
+    state.secondsUntilServerClose = notice.ClosingRemain;
+    if (state.currentNotificationType == eNoticeType::ServerCheck && notice.ClosingRemain == 0) {
         Reset();
         if (const auto client = Define::QivClient()) client->MoveToServerCheckScene();
         return;
     }
-    now.onNotificationLine(notice.M, notice.I, notice.PlayCnt);
+    state.onNotificationLine(text, pauseSeconds, notice.PlayCnt);
     DoFunctionByType();
 }
 
+// Starts or cancels the count-down to the maintenance, as the current notice demands.
 void Notification::DoFunctionByType() {
-    State& now = CurrentState();
-    switch (now.currentNotificationType) {
+    switch (CurrentState().currentNotificationType) {
         case eNoticeType::ServerCheck:
-            if (now.isServerClosing) return;
-            now.isServerClosing = true;
-            if (const auto client = Define::QivClient(); client && !now.coQuitClient.IsRunning())
-                now.coQuitClient = client->RunCoroutine(QuitClientTimer());
-            now.onSetActiveCountDown(true);
-            return now.onChangeCloseTime(GetCurrentServerCloseTime());
+            return StartCloseCountdown();
         case eNoticeType::ServerCloseCancel:
         case eNoticeType::Cancel:
             return Reset();
@@ -57,34 +56,57 @@ void Notification::DoFunctionByType() {
     }
 }
 
+// Starts the count-down to the maintenance. If it already runs, it goes on with the time of the latest
+// notice.
+void Notification::StartCloseCountdown() {
+    State& state = CurrentState();
+    if (state.isServerClosing) return;
+    state.isServerClosing = true;
+    if (const auto client = Define::QivClient(); client && !state.closeCountdown.IsRunning())
+        state.closeCountdown = client->RunCoroutine(QuitClientTimer());
+    state.onSetActiveCountDown(true);
+    state.onChangeCloseTime(GetCurrentServerCloseTime());
+}
+
 REGISTER_PUSH_HANDLER("SYNC_EMERGENCY_NOTICE", &Notification::FUNC_SYNC_EMERGENCY_NOTICE, chatLobby, chatGame)
+
+// Handles an urgent notice from the chat servers. It changes the type of an ordinary notice to Emergency,
+// because ordinary notices aren't shown during a match. The more important types stay.
 void Notification::FUNC_SYNC_EMERGENCY_NOTICE(HubProxy&, const HubMessage& push) {
     const auto notice = ReadPush<ChatProtocol::SYNC_EMERGENCY_NOTICE>(push);
-    eNoticeType& type = CurrentState().currentNotificationType;
-    if (type == eNoticeType::Normal) type = eNoticeType::Emergency;  // news don't reach who is in a match
-    CurrentState().notificationLineText = notice.M;
-    CurrentState().notificationLineTiming = static_cast<float>(notice.I);
-    CurrentState().onNotificationLine(notice.M, notice.I, 1);
+    const std::string& text = notice.M;
+    const int pauseSeconds = notice.I;
+    State& state = CurrentState();
+    if (state.currentNotificationType == eNoticeType::Normal)
+        state.currentNotificationType = eNoticeType::Emergency;
+    state.notificationLineText = text;
+    state.notificationLineTiming = static_cast<float>(pauseSeconds);
+    state.onNotificationLine(text, pauseSeconds, 1);
 }
 
 REGISTER_PUSH_HANDLER("SYNC_CANCEL_EMERGENCY_NOTICE", &Notification::FUNC_SYNC_CANCEL_EMERGENCY_NOTICE,
                       chatLobby, chatGame)
+
+// Withdraws an urgent notice. A count-down to the maintenance goes on.
 void Notification::FUNC_SYNC_CANCEL_EMERGENCY_NOTICE(HubProxy&, const HubMessage&) {
-    eNoticeType& type = CurrentState().currentNotificationType;
-    if (type == eNoticeType::Emergency) type = eNoticeType::Normal;
-    CurrentState().notificationLineText.clear();
-    CurrentState().onNotificationLineCancel();
+    State& state = CurrentState();
+    if (state.currentNotificationType == eNoticeType::Emergency)
+        state.currentNotificationType = eNoticeType::Normal;
+    state.notificationLineText.clear();
+    state.onNotificationLineCancel();
 }
 
-// ---- until the servers close ----
+// ---- the count-down to the maintenance ----
 
-// Later notices change the time that it counts down. The servers don't wait for who draws slowly.
+// Counts the seconds until the servers close, and then moves the player to the maintenance screen. Measures
+// the real time that has passed, because the game's clock falls behind when frames are slow.
 Coroutine Notification::QuitClientTimer() {
-    double counted = World::current->clock.realTime;
-    while (CurrentState().serverCloseRemainTime > 0.5) {
+    double lastUpdate = World::current->clock.realTime;
+    while (CurrentState().secondsUntilServerClose > 0.5) {  // less is shown as 00:00
         co_await Seconds(1);
-        CurrentState().serverCloseRemainTime -=
-            World::current->clock.realTime - std::exchange(counted, World::current->clock.realTime);
+        const double now = World::current->clock.realTime;
+        CurrentState().secondsUntilServerClose -= now - lastUpdate;  // a new notice may have changed it, too
+        lastUpdate = now;
         CurrentState().onChangeCloseTime(GetCurrentServerCloseTime());
     }
     co_await EndOfFrame();
@@ -93,23 +115,25 @@ Coroutine Notification::QuitClientTimer() {
 }
 
 void Notification::Reset() {
-    State& now = CurrentState();
-    now.coQuitClient.Stop();
-    now.onNotificationLineCancel();
-    now.onSetActiveCountDown(false);
-    now.notificationLineText.clear();
-    now.notificationLineTiming = 0;
-    now.isServerClosing = false;
-    now.serverCloseRemainTime = 0;
-    now.currentNotificationType = eNoticeType::Normal;
+    State& state = CurrentState();
+    state.closeCountdown.Stop();
+    state.onNotificationLineCancel();
+    state.onSetActiveCountDown(false);
+    state.notificationLineText.clear();
+    state.notificationLineTiming = 0;
+    state.isServerClosing = false;
+    state.secondsUntilServerClose = 0;
+    state.currentNotificationType = eNoticeType::Normal;
 }
 
 std::string Notification::GetCurrentServerCloseTime() {
-    const int seconds = static_cast<int>(std::lround(std::max(CurrentState().serverCloseRemainTime, 0.0)));
+    const double remaining = std::max(CurrentState().secondsUntilServerClose, 0.0);
+    const int seconds = static_cast<int>(std::lround(remaining));
     return Format("{0:00}:{1:00}", seconds / 60 % 60, seconds % 60);
 }
 
+// Tells whether the servers are about to close, and the player should see the remaining time.
 bool Notification::IsServerCloseCountDown() {
     return CurrentState().currentNotificationType == eNoticeType::ServerCheck &&
-           CurrentState().serverCloseRemainTime != 0;
+           CurrentState().secondsUntilServerClose != 0;
 }

@@ -1,6 +1,7 @@
-// What the servers have to say to everybody: news, and when they close.
+// Notices that the servers send to all players: news, and when the servers close for maintenance.
 //
-// Whichever scene is up shows it; see NotificationManager. What is said last is kept for the next scene.
+// The current notice is kept here, so that it goes on after a change of scene. The NotificationManager of
+// each scene shows it.
 #pragma once
 
 #include <string>
@@ -8,23 +9,30 @@
 #include "engine/core/coroutine.h"
 #include "engine/net/hub_client.h"
 
-enum class eNoticeType : int { Normal, ServerCheck, ServerClose, ServerCloseCancel, Emergency, Cancel };
+enum class eNoticeType : int {
+    Normal,             // news
+    ServerCheck,        // the servers close for maintenance
+    ServerClose,        // shown like an emergency
+    ServerCloseCancel,  // the servers stay open after all
+    Emergency,          // also shown during a match
+    Cancel              // withdraws the current notice
+};
 
 class Notification {
 public:
     struct State : engine::Object {
-        ~State() override { coQuitClient.Stop(); }  // other servers say themselves when they close
+        ~State() override { closeCountdown.Stop(); }  // the player has left these servers
 
-        std::string notificationLineText;  // "" shows none
-        float notificationLineTiming = 0;  // seconds between two passes
-        int notificationLinePlayCount = 0;
+        std::string notificationLineText;   // empty: there is no notice
+        float notificationLineTiming = 0;   // pause before the text runs across the screen again, in seconds
+        int notificationLinePlayCount = 0;  // how often the text still runs across the screen
         eNoticeType currentNotificationType = eNoticeType::Normal;
-        double serverCloseRemainTime = 300;  // seconds
-        bool isServerClosing = false;        // they are counted down
-        engine::CoroutineHandle coQuitClient;
+        double secondsUntilServerClose = 300;
+        bool isServerClosing = false;  // whether the count-down to the maintenance runs
+        engine::CoroutineHandle closeCountdown;
 
-        // The scene that shows notices takes these over.
-        engine::Handler<const std::string&, int /*timing*/, int /*play count*/> onNotificationLine;
+        // The NotificationManager of the current scene sets these.
+        engine::Handler<const std::string&, int /*pause in seconds*/, int /*play count*/> onNotificationLine;
         engine::Handler<> onNotificationLineCancel;
         engine::Handler<const std::string&> onChangeCloseTime;
         engine::Handler<bool> onSetActiveCountDown;
@@ -35,11 +43,12 @@ public:
     static void FUNC_SYNC_EMERGENCY_NOTICE(engine::HubProxy& hub, const engine::HubMessage& push);
     static void FUNC_SYNC_CANCEL_EMERGENCY_NOTICE(engine::HubProxy& hub, const engine::HubMessage& push);
 
-    static void Reset();
-    static std::string GetCurrentServerCloseTime();  // "04:59"
+    static void Reset();                             // hides the notice and stops the count-down
+    static std::string GetCurrentServerCloseTime();  // minutes and seconds, like "04:59"
     static bool IsServerCloseCountDown();
 
 private:
     static void DoFunctionByType();
+    static void StartCloseCountdown();
     static engine::Coroutine QuitClientTimer();
 };

@@ -23,41 +23,64 @@ REGISTER_COMPONENT(NoticeCountDownElement)
 REGISTER_COMPONENT(NoticePopupElement)
 REGISTER_COMPONENT(NotificationManager)
 
+namespace {
+
+// Counts the lines of a text, without empty ones.
+int CountLines(const std::string& text) {
+    constexpr std::string_view kLineBreak = "\r\n";
+    int lineCount = 0;
+    for (std::size_t lineStart = 0; lineStart < text.size();) {
+        const std::size_t lineEnd = std::min(text.find(kLineBreak, lineStart), text.size());
+        if (lineEnd > lineStart) ++lineCount;
+        lineStart = lineEnd + kLineBreak.size();
+    }
+    return lineCount;
+}
+
+}  // namespace
+
+// ---- NotificationManager ----
+
+// Connects the manager of the current scene with the notices that the servers send, and shows the current
+// notice.
 void NotificationManager::SetCurrent(const Ref<NotificationManager>& manager) {
-    auto& now = Notification::CurrentState();
-    now.onNotificationLine = {};
-    now.onNotificationLineCancel = {};
-    now.onChangeCloseTime = {};
-    now.onSetActiveCountDown = {};
+    auto& notification = Notification::CurrentState();
+    notification.onNotificationLine = {};
+    notification.onNotificationLineCancel = {};
+    notification.onChangeCloseTime = {};
+    notification.onSetActiveCountDown = {};
     if (!manager) return;
-    NotificationManager* const shows = manager.Get();
-    now.onNotificationLine = {shows, [shows](const std::string& message, int timing, int) {
-                                  shows->ShowNotification_Line(message, static_cast<float>(timing));
-                              }};
-    now.onNotificationLineCancel = {shows, &NotificationManager::HideLine};
-    now.onChangeCloseTime = {shows, &NotificationManager::SetCountDownText};
-    now.onSetActiveCountDown = {shows, &NotificationManager::SetCountDownActive};
-    shows->CheckNotifications();
+    NotificationManager* const current = manager.Get();
+    const auto showLine = [current](const std::string& message, int pauseSeconds, int /*playCount*/) {
+        current->ShowNotification_Line(message, static_cast<float>(pauseSeconds));
+    };
+    notification.onNotificationLine = {current, showLine};
+    notification.onNotificationLineCancel = {current, &NotificationManager::HideLine};
+    notification.onChangeCloseTime = {current, &NotificationManager::SetCountDownText};
+    notification.onSetActiveCountDown = {current, &NotificationManager::SetCountDownActive};
+    current->CheckNotifications();
 }
 
+// Shows the current notice, and the time until the servers close if they are about to.
 void NotificationManager::CheckNotifications() {
-    const auto& now = Notification::CurrentState();
-    if (!now.notificationLineText.empty())
-        ShowNotification_Line(now.notificationLineText, now.notificationLineTiming);
-    const bool counts = Notification::IsServerCloseCountDown();
-    SetCountDownActive(counts);
-    if (counts) SetCountDownText(Notification::GetCurrentServerCloseTime());
+    const auto& notification = Notification::CurrentState();
+    if (!notification.notificationLineText.empty())
+        ShowNotification_Line(notification.notificationLineText, notification.notificationLineTiming);
+    const bool isServerClosing = Notification::IsServerCloseCountDown();
+    SetCountDownActive(isServerClosing);
+    if (isServerClosing) SetCountDownText(Notification::GetCurrentServerCloseTime());
 }
 
-void NotificationManager::ShowNotification_Line(const std::string& message, float timing) {
-    constexpr float kPass = 12;  // seconds
+// Lets the text of a notice run across the screen. Ordinary news don't disturb a match: they wait until the
+// next scene.
+void NotificationManager::ShowNotification_Line(const std::string& message, float pauseSeconds) {
+    constexpr float kPassSeconds = 12;  // how long the text takes to cross the screen
     const auto client = Define::QivClient();
-    const bool plays =
-        client && (client->UserSceneStays == QivClient::eGame ||
-                   client->UserSceneStays == QivClient::eLoading);  // the match's screen is made
-    if (plays && Notification::CurrentState().currentNotificationType == eNoticeType::Normal)
-        return;  // it can wait
-    if (messageLineElement) messageLineElement->Show(message, timing, kPass);
+    const bool isInMatch = client && (client->UserSceneStays == QivClient::eGame ||
+                                      client->UserSceneStays == QivClient::eLoading);
+    const bool isNews = Notification::CurrentState().currentNotificationType == eNoticeType::Normal;
+    if (isInMatch && isNews) return;
+    if (messageLineElement) messageLineElement->Show(message, pauseSeconds, kPassSeconds);
 }
 
 void NotificationManager::HideLine() {
@@ -75,46 +98,75 @@ void NotificationManager::SetCountDownActive(bool isShow) {
     if (countDownElement) countDownElement->SetCountDownShow(isShow);
 }
 
-// ---- the line of news ----
+// ---- NoticeMessageLineElement ----
 
-void NoticeMessageLineElement::Show(const std::string& message, float timing, float speed) {
+// Lets a text run across the screen. Everything but ordinary news is bold.
+void NoticeMessageLineElement::Show(const std::string& message, float pauseSeconds, float passSeconds) {
     const bool isNews = Notification::CurrentState().currentNotificationType == eNoticeType::Normal;
     flowText->text = isNews ? message : "[b]" + message + "[/b]";
     SetTextStyle();
     Owner().SetActive(true);
     flowCoroutine.Stop();
-    if (!Owner().IsActive()) return;  // a match still loads: once it shows, its manager looks again
-    flowCoroutine = RunCoroutine(Flow(timing, speed));
+    // While a match loads, its whole screen is hidden. Once it appears, the NotificationManager shows the
+    // notice again.
+    if (!Owner().IsActive()) return;
+    flowCoroutine = RunCoroutine(Flow(pauseSeconds, passSeconds));
 }
 
+// Shows urgent notices in large orange letters. Other notices fit into the strip at the bottom of the screen
+// that some scenes keep free for them.
 void NoticeMessageLineElement::SetTextStyle() {
     static constexpr Colour NORMAL_COLOR{1, 1, 1, 1}, EMERGENCY_COLOR{0.96f, 0.525f, 0.011f, 1};
+    constexpr int kUrgentFontSize = 42, kNormalFontSize = 20;
+    constexpr float kUrgentLineHeight = 66, kNormalLineHeight = 45;
     const auto type = Notification::CurrentState().currentNotificationType;
     const bool isUrgent = type == eNoticeType::ServerCheck || type == eNoticeType::ServerClose ||
                           type == eNoticeType::Emergency;
+    const float freeStripHeight = strip;
+    const bool hasFreeStrip = freeStripHeight > 0;
     flowText->colour = isUrgent ? EMERGENCY_COLOR : NORMAL_COLOR;
-    flowText->fontSize = isUrgent ? 42 : 20;
-    lineWidget->size.y = isUrgent ? 66 : strip > 0 ? strip : 45;
-    if (strip == 0) return;
-    const auto place = Owner().Get<Widget>();
-    const bool isFootHidden = Screen::Instance().safeInsetLow.y > 0;  // by a phone's own bar
-    place->top = isFootHidden ? Anchor(1, -head) : Anchor(0, strip);
-    lineWidget->top.offset = isFootHidden ? 0 : lineWidget->size.y - strip;
+    flowText->fontSize = isUrgent ? kUrgentFontSize : kNormalFontSize;
+    if (isUrgent)
+        lineWidget->size.y = kUrgentLineHeight;
+    else
+        lineWidget->size.y = hasFreeStrip ? freeStripHeight : kNormalLineHeight;
+    if (hasFreeStrip) PlaceInFreeStrip();
 }
 
-Coroutine NoticeMessageLineElement::Flow(float timing, float speed) {
-    const float half = lineWidget->UpdateSize().x / 2;
-    flowText_Tween->from = {half, 0, 0};
-    flowText_Tween->to = {-half - flowText->UpdateSize().x - 20, 0, 0};
-    flowText_Tween->duration = speed;
+// Moves the line into the free strip at the bottom of the screen. A line that is higher than the strip
+// extends upwards. If the phone's navigation bar covers the strip, the line runs below the page's header
+// instead.
+void NoticeMessageLineElement::PlaceInFreeStrip() {
+    const float stripHeight = strip, pageHeaderHeight = head;
+    const auto widget = Owner().Get<Widget>();
+    const bool isStripCovered = Screen::Instance().safeInsetLow.y > 0;
+    if (isStripCovered) {
+        widget->top = Anchor(1, -pageHeaderHeight);
+        lineWidget->top.offset = 0;
+    } else {
+        widget->top = Anchor(0, stripHeight);
+        lineWidget->top.offset = lineWidget->size.y - stripHeight;
+    }
+}
+
+// Moves the text from the right edge of the line to beyond the left one, as often as the notice demands, with
+// a pause after each pass.
+Coroutine NoticeMessageLineElement::Flow(float pauseSeconds, float passSeconds) {
+    constexpr float kMargin = 20;  // how far the text moves beyond the left edge
+    const float halfLineWidth = lineWidget->UpdateSize().x / 2;
+    const float textWidth = flowText->UpdateSize().x;
+    flowText_Tween->from = {halfLineWidth, 0, 0};
+    flowText_Tween->to = {-halfLineWidth - textWidth - kMargin, 0, 0};
+    flowText_Tween->duration = passSeconds;
     flowText_Tween->curve = Tween::Curve::Linear;
     do {
         lineWidget->Owner().SetActive(true);
         flowText_Tween->Restart();
-        co_await Seconds(speed);
+        co_await Seconds(passSeconds);
         lineWidget->Owner().SetActive(false);
-        co_await Seconds(timing);
-    } while (--Notification::CurrentState().notificationLinePlayCount > 0);
+        co_await Seconds(pauseSeconds);
+        --Notification::CurrentState().notificationLinePlayCount;
+    } while (Notification::CurrentState().notificationLinePlayCount > 0);
     Hide();
 }
 
@@ -124,29 +176,28 @@ void NoticeMessageLineElement::Hide() {
     flowText->text.clear();
 }
 
-// ---- the count-down and the popup ----
+// ---- NoticeCountDownElement and NoticePopupElement ----
 
 void NoticeCountDownElement::SetTimeText(const std::string& text) {
     if (Owner().IsActive()) _timeLabel->text = text;
 }
 
+// Shows a notice in the small view, or in the large one if the text has many lines. An empty title keeps the
+// layout's.
 void NoticePopupElement::Show(const std::string& message, const std::string& title) {
-    int lines = 0;
-    for (std::size_t from = 0; from < message.size();) {
-        const std::size_t end = std::min(message.find("\r\n", from), message.size());
-        lines += end > from;
-        from = end + 2;
-    }
-    isLargeView = lines > viewChange_MaxLine;
+    isLargeView = CountLines(message) > viewChange_MaxLine;
+    const auto& titleLabel = isLargeView ? lage_title : small_title;
+    const auto& messageLabel = isLargeView ? lage_Message : small_Message;
     lageView->SetActive(isLargeView);
     smallView->SetActive(!isLargeView);
-    if (!title.empty()) (isLargeView ? lage_title : small_title)->text = title;
+    if (!title.empty()) titleLabel->text = title;
     Owner().SetActive(true);
-    (isLargeView ? lage_Message : small_Message)->text = message;
+    messageLabel->text = message;
 }
 
+// Opens the link in the text that the player has clicked, if there is one.
 void NoticePopupElement::OnClick_Label() {
-    const std::string link =
-        (isLargeView ? lage_Message : small_Message)->LinkAt(Controls::Instance().Pointer());
+    const auto& messageLabel = isLargeView ? lage_Message : small_Message;
+    const std::string link = messageLabel->LinkAt(Controls::Instance().Pointer());
     if (!link.empty()) Application::Instance().OpenUrl(link);
 }

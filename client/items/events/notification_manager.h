@@ -1,4 +1,5 @@
-// Shows notices in a scene: a line of news that runs across the screen, and the time until the servers close.
+// Shows the notices of the servers in a scene: a line of text that runs across the screen, and the time until
+// the servers close. See Notification.
 #pragma once
 
 #include <string>
@@ -6,35 +7,42 @@
 #include "client/core/ui/ui_label_ex.h"
 #include "engine/ui/tweens.h"
 
+// A text that runs across the screen from right to left.
 class NoticeMessageLineElement : public engine::Component {
 public:
     engine::Ref<engine::Label> flowText;
-    engine::Ref<engine::Widget> lineWidget;  // the bar it runs across; hidden between two passes
+    engine::Ref<engine::Widget> lineWidget;  // the bar behind the text; hidden between two passes
     engine::Ref<engine::PositionTween> flowText_Tween;
-    float strip = 0;  // the height of the free strip at the screen's foot that news keep to; 0: there is none
-    float head = 0;   // where it is hidden they run below the head of the page, which is so high
+    // The height of the strip at the bottom of the screen that the scene keeps free for this line; 0 if the
+    // layout places the line itself.
+    float strip = 0;
+    // The height of the page's header. If the phone's navigation bar covers the strip, the line runs below
+    // the header.
+    float head = 0;
     HAS_FIELDS(NoticeMessageLineElement)
 
-    void Show(const std::string& message, float timing, float speed);  // both in seconds
+    void Show(const std::string& message, float pauseSeconds, float passSeconds);
     void Hide();
 
 private:
     void SetTextStyle();
-    engine::Coroutine Flow(float timing, float speed);
+    void PlaceInFreeStrip();
+    engine::Coroutine Flow(float pauseSeconds, float passSeconds);
 
     engine::CoroutineHandle flowCoroutine;
 };
 
+// The time until the servers close.
 class NoticeCountDownElement : public engine::Component {
 public:
     engine::Ref<engine::Label> _timeLabel;
     HAS_FIELDS(NoticeCountDownElement)
 
     void SetCountDownShow(bool isShow) { Owner().SetActive(isShow); }
-    void SetTimeText(const std::string& text);  // only while it shows
+    void SetTimeText(const std::string& text);  // ignored while the element is hidden
 };
 
-// A longer text, with more room if it has many lines.
+// A popup for a longer notice. It has a small and a large view; the large one is for texts of many lines.
 class NoticePopupElement : public engine::Component {
 public:
     engine::Ref<engine::Label> lage_title, small_title, lage_Message, small_Message;
@@ -43,7 +51,7 @@ public:
 
     void Show(const std::string& message, const std::string& title);
     void Hide() { Owner().SetActive(false); }
-    void OnClick_Label();  // opens the link that was touched
+    void OnClick_Label();  // opens the clicked link
 
 private:
     static constexpr int viewChange_MaxLine = 7;
@@ -57,11 +65,11 @@ public:
     engine::Ref<NoticeCountDownElement> countDownElement;
     HAS_FIELDS(NotificationManager)
 
-    // From now on notices come here. A scene without a manager hides them: none.
+    // Makes this manager show all notices from now on. Null: the scene shows none.
     static void SetCurrent(const engine::Ref<NotificationManager>& manager);
 
-    void CheckNotifications();  // what is pending
-    void ShowNotification_Line(const std::string& message, float timing);
+    void CheckNotifications();
+    void ShowNotification_Line(const std::string& message, float pauseSeconds);
     void HideLine();
     void SetCountDownText(const std::string& text);
     void SetCountDownActive(bool isShow);

@@ -25,59 +25,66 @@ using namespace QivServerCommon::LobbyProtocol;
 using QivSignalR::eHubType;
 using QivSignalR::Manager;
 
-// ---- events ----
+// ---- ILobbyEvent ----
 
 void ILobbyEvent::CloseEvent() {
     isOpen = true;
     OpenEventManager::Instance().CheckIsOpenEvent();
 }
 
+// Opens a popup over the lobby. If the game doesn't have that popup, or its configuration has switched it
+// off, the event finishes at once.
 void ILobbyEvent::OpenPopup(eLoadContents page) {
     const auto lobby = LobbyScene::instance();
     const ContentsInfo* const info = LobbyScene::GetContentStaticInfo(page);
-    if (!lobby || !info || !LobbyScene::HasPage(info->contentsKey) || DialogPopup::IsCloseContents(page))
-        return CloseEvent();
+    const bool isAvailable =
+        lobby && info && LobbyScene::HasPage(info->contentsKey) && !DialogPopup::IsCloseContents(page);
+    if (!isAvailable) return CloseEvent();
     lobby->LoadContents_popup(page, "", {this, &ILobbyEvent::CloseEvent});
 }
 
 void ILobbyEvent::OpenPage(eLoadContents page) {
-    if (const auto lobby = LobbyScene::instance())
-        lobby->LoadContents(page, "", {this, [this] { isOpen = true; }});
+    const auto onClosed = [this] { isOpen = true; };
+    if (const auto lobby = LobbyScene::instance()) lobby->LoadContents(page, "", {this, onClosed});
 }
+
+// ---- the events ----
 
 namespace {
 
-// What a new account begins with.
+// Shows the first items of a new account.
 class AccountMakeEvent : public ILobbyEvent {
     void OpenEvent() override { OpenPopup(eLoadContents::firstLoginrewardPopup); }
 };
 
+// Shows today's attendance rewards, unless the player has claimed or seen them.
 class AttendanceEvent : public ILobbyEvent {
     void OpenEvent() override {
         auto& attendance = AttendanceEventDataHandler::Instance();
-        const auto known = [this, &attendance] {
+        const auto onEventList = [this, &attendance] {
             if (attendance.HasUnseenReward())
                 OpenPopup(eLoadContents::attendanceEventPopup);
             else
                 CloseEvent();
         };
-        attendance.SendEventList({this, known});
+        attendance.SendEventList({this, onEventList});
     }
 };
 
+// Shows the levels that the player has reached, with their rewards.
 class LevelUpEvent : public ILobbyEvent {
     void OpenEvent() override {
-        const auto known = [this] {
+        const auto onRewards = [this] {
             if (RewardManager::Instance().GetLevelUpRewardList().empty())
                 CloseEvent();
             else
                 OpenPage(eLoadContents::levelUpRewardPopup);
         };
-        RewardManager::Instance().SendLevelUpReward({this, known});
+        RewardManager::Instance().SendLevelUpReward({this, onRewards});
     }
 };
 
-// What a growing player may buy, for accounts that are rewarded for being made.
+// Offers packages to buy, to accounts that got a reward when they were created.
 class LevelUpPackageEvent : public ILobbyEvent {
     void OpenEvent() override {
         if (MyInfo::Instance().IsMakeAccountReward)
@@ -87,7 +94,7 @@ class LevelUpPackageEvent : public ILobbyEvent {
     }
 };
 
-// What monthly packages bring today. Nobody waits for the answers.
+// Claims today's rewards of the monthly packages that the player has bought. Doesn't wait for the answers.
 class DailyPackageEvent : public ILobbyEvent {
     void OpenEvent() override {
         EventPackageShop::Request_MonthlyPackageReward();
@@ -95,7 +102,8 @@ class DailyPackageEvent : public ILobbyEvent {
     }
 };
 
-// The community's forum comes up over the lobby. It doesn't say when it closes.
+// Opens the community's forum over the lobby. The forum doesn't report when the player closes it, so the
+// event finishes at once.
 class NaverPlugin : public ILobbyEvent {
     void OpenEvent() override {
         if (auto* forum = PlatformDependency::Elements::naverCafe()) forum->OnClickGlinkButton();
@@ -103,109 +111,125 @@ class NaverPlugin : public ILobbyEvent {
     }
 };
 
-// Who has a SIM card of the partner's sees what the partner shows on maps.
+// Rewards customers of a partner's mobile network: they see the partner's objects in maps.
 class KTRewardPlugin : public ILobbyEvent {
+    // Sends the phone's model and mobile network to the server, which answers whether the player gets the
+    // reward.
     void OpenEvent() override {
         REQ_KT_REWARD request;
         if (const auto* device = PlatformDependency::Elements::nativeProxy()) {
-            const std::string data = device->GetDeviceDataJson();
-            request.modelID = ValueAt(data, {"deviceSpec", "MODEL"}).value_or("");
-            request.simOP = ValueAt(data, {"deviceSpec", "UsimOperator"}).value_or("");
+            const std::string deviceData = device->GetDeviceDataJson();
+            request.modelID = ValueAt(deviceData, {"deviceSpec", "MODEL"}).value_or("");
+            request.simOP = ValueAt(deviceData, {"deviceSpec", "UsimOperator"}).value_or("");
         }
-        const auto answered = [this](const ANS_KT_REWARD& answer) {
-            const bool isKnown = answer.RS == eRtn_Success || answer.RS == eRtn_KT_Already_Receive;
-            if (isKnown && answer.receiveReward)
+        const auto onAnswer = [this](const ANS_KT_REWARD& answer) {
+            const bool isCustomer = answer.RS == eRtn_Success || answer.RS == eRtn_KT_Already_Receive;
+            if (isCustomer && answer.receiveReward)
                 EventObjectManager::SetShowEvent(EventObjectManager::eEventType::ktUser);
             CloseEvent();
         };
-        Manager::Request<ANS_KT_REWARD>(eHubType::lobby, request, {this, answered}, true);
+        Manager::Request<ANS_KT_REWARD>(eHubType::lobby, request, {this, onAnswer}, true);
     }
 };
 
-template <class T>
-Owned<ILobbyEvent> Make() {
-    return Owned<ILobbyEvent>(new T);
+template <class Event>
+Owned<ILobbyEvent> CreateEvent() {
+    return Owned<ILobbyEvent>(new Event);
 }
 
 }  // namespace
 
-// ---- one after the other ----
+// ---- OpenEventManager ----
 
 OpenEventManager::OpenEventManager() {
-    openEventInfoList.push_back({eLobbyEvent::accountMake, Make<AccountMakeEvent>(), 1});
-    openEventInfoList.push_back({eLobbyEvent::attendanceEvent, Make<AttendanceEvent>()});
-    openEventInfoList.push_back({eLobbyEvent::levelup, Make<LevelUpEvent>()});
-    openEventInfoList.push_back({eLobbyEvent::levelupPackage, Make<LevelUpPackageEvent>()});
-    openEventInfoList.push_back({eLobbyEvent::dailyPackage, Make<DailyPackageEvent>()});
-    openEventInfoList.push_back({eLobbyEvent::naverPlugin, Make<NaverPlugin>()});
-    openEventInfoList.push_back({eLobbyEvent::ktReward, Make<KTRewardPlugin>()});
+    openEventInfoList.push_back({eLobbyEvent::accountMake, CreateEvent<AccountMakeEvent>(), 1});
+    openEventInfoList.push_back({eLobbyEvent::attendanceEvent, CreateEvent<AttendanceEvent>()});
+    openEventInfoList.push_back({eLobbyEvent::levelup, CreateEvent<LevelUpEvent>()});
+    openEventInfoList.push_back({eLobbyEvent::levelupPackage, CreateEvent<LevelUpPackageEvent>()});
+    openEventInfoList.push_back({eLobbyEvent::dailyPackage, CreateEvent<DailyPackageEvent>()});
+    openEventInfoList.push_back({eLobbyEvent::naverPlugin, CreateEvent<NaverPlugin>()});
+    openEventInfoList.push_back({eLobbyEvent::ktReward, CreateEvent<KTRewardPlugin>()});
 }
 
-// The servers' days count, whatever the clock says here: new missions come when one begins.
 REGISTER_PUSH_HANDLER("SYNC_NEW_MISSION_DATA", &OpenEventManager::FUNC_SYNC_NEW_MISSION_DATA, lobby)
+
+// Notices that a new day has begun: the server sends new missions at its midnight. This device's clock
+// doesn't matter.
 void OpenEventManager::FUNC_SYNC_NEW_MISSION_DATA(HubProxy&, const HubMessage&) {
     Instance().isNewDay = true;
 }
 
+// Opens the pending events, one after the other. On the first visit of the day the server has to tell which
+// are pending; later only new levels are checked.
 void OpenEventManager::InitOpenEvent() {
     while (!openEventList.empty() && openEventList.front()->isOpen) openEventList.pop_front();
-    if (std::exchange(isNewDay, false)) isLobbyFirst = true;
+    if (isNewDay) isLobbyFirst = true;
+    isNewDay = false;
     if (isLobbyFirst) return RequestUserBlobData();
     AddEvent(eLobbyEvent::levelup);
     StartOpenEvent();
 }
 
+// Asks the server which events are pending, and opens the first one. If the request fails, it is repeated
+// when the main page is shown the next time.
 void OpenEventManager::RequestUserBlobData() {
-    const auto answered = [this](const ANS_USER_BLOB_DATA& answer) {
-        if (answer.RS != 0) return;  // asked again when the page shows the next time
+    const auto onAnswer = [this](const ANS_USER_BLOB_DATA& answer) {
+        if (answer.RS != eRtn_Success) return;
         isLobbyFirst = false;
         ParseEventBlobData(answer.BSB, answer.BPB);
         StartOpenEvent();
     };
-    Manager::Request<ANS_USER_BLOB_DATA>(eHubType::lobby, REQ_USER_BLOB_DATA(), {this, answered}, true);
+    Manager::Request<ANS_USER_BLOB_DATA>(eHubType::lobby, REQ_USER_BLOB_DATA(), {this, onAnswer}, true);
 }
 
-void OpenEventManager::ParseEventBlobData(std::span<const std::uint8_t> state,
-                                          std::span<const std::uint8_t> event) {
-    using Utils::GetBinaryStatusBlob;
-    if (!GetBinaryStatusBlob(0, state)) AddEvent(eLobbyEvent::accountMake);
-    if (GetBinaryStatusBlob(2, state)) AddEvent(eLobbyEvent::ktReward);
-    if (GetBinaryStatusBlob(1, event)) {
+// Queues the events that the server reports as pending. Both parameters are bit fields.
+void OpenEventManager::ParseEventBlobData(std::span<const std::uint8_t> accountState,
+                                          std::span<const std::uint8_t> pendingEvents) {
+    constexpr int kAttendanceBit = 0, kLevelUpBit = 1, kDailyPackageBit = 3;  // in pendingEvents
+    const auto isSet = [](int bit, std::span<const std::uint8_t> bits) {
+        return Utils::GetBinaryStatusBlob(bit, bits);
+    };
+    if (!isSet(kFirstGiftClaimedBit, accountState)) AddEvent(eLobbyEvent::accountMake);
+    if (isSet(kPartnerRewardBit, accountState)) AddEvent(eLobbyEvent::ktReward);
+    if (isSet(kLevelUpBit, pendingEvents)) {
         RewardManager::Instance().LevelUpRewardExist();
         AddEvent(eLobbyEvent::levelup);
     }
-    if (GetBinaryStatusBlob(0, event))
+    if (isSet(kAttendanceBit, pendingEvents))
         AddEvent(eLobbyEvent::attendanceEvent);
     else
         UpdateAttendanceIndicator();
-    if (GetBinaryStatusBlob(3, event)) AddEvent(eLobbyEvent::dailyPackage);
+    if (isSet(kDailyPackageBit, pendingEvents)) AddEvent(eLobbyEvent::dailyPackage);
 }
 
-// They don't open by themselves today, but their button tells of them.
+// Marks the lobby's attendance button if the player can claim a reward. This is needed when the attendance
+// page doesn't open by itself.
 void OpenEventManager::UpdateAttendanceIndicator() {
     auto& attendance = AttendanceEventDataHandler::Instance();
-    attendance.SendEventList({this, [&attendance] {
-                                  if (attendance.isCollectibleEvent())
-                                      LobbyScene::AddNewEventIndicator("attendanceeventui");
-                              }});
+    const auto onEventList = [&attendance] {
+        if (attendance.isCollectibleEvent()) LobbyScene::AddNewEventIndicator("attendanceeventui");
+    };
+    attendance.SendEventList({this, onEventList});
 }
 
+// Queues an event, unless it is queued already or has been queued as often as allowed.
 void OpenEventManager::AddEvent(eLobbyEvent lobbyEvent) {
-    const auto found = std::ranges::find(openEventInfoList, lobbyEvent, &OpenEventInfo::lobbyEvent);
-    if (found == openEventInfoList.end() || found->openCount == 0) return;
-    ILobbyEvent* const event = found->OpenCallBackEvent.get();
+    const auto info = std::ranges::find(openEventInfoList, lobbyEvent, &OpenEventInfo::lobbyEvent);
+    if (info == openEventInfoList.end() || info->openCount == 0) return;
+    ILobbyEvent* const event = info->OpenCallBackEvent.get();
     if (std::ranges::count(openEventList, event) > 0) return;
-    if (found->openCount > 0) --found->openCount;
+    if (info->openCount > 0) --info->openCount;
     event->isOpen = false;
     openEventList.push_back(event);
 }
 
 void OpenEventManager::AddAndOpenEvent(eLobbyEvent lobbyEvent) {
-    const bool isFree = openEventList.empty();
+    const bool wasQueueEmpty = openEventList.empty();
     AddEvent(lobbyEvent);
-    if (isFree) StartOpenEvent();
+    if (wasQueueEmpty) StartOpenEvent();
 }
 
+// Opens the first event of the queue.
 void OpenEventManager::StartOpenEvent() {
     if (!openEventList.empty()) openEventList.front()->OpenEvent();
 }

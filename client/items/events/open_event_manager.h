@@ -1,5 +1,5 @@
-// What the lobby opens by itself when a player comes to its first page: gifts, rewards, today's attendance.
-// One waits for the other to finish.
+// Opens pages and popups by itself when the player comes to the lobby's main page: gifts, level-up rewards,
+// today's attendance reward. Each waits until the one before it has finished.
 #pragma once
 
 #include <cstdint>
@@ -24,43 +24,50 @@ enum class eLobbyEvent : int {
     firstLogin
 };
 
+// Bits of the account's state that the server keeps.
+inline constexpr std::uint8_t kFirstGiftClaimedBit = 0;
+inline constexpr std::uint8_t kPartnerRewardBit = 2;  // whether to ask for the mobile network's reward
+
 class ILobbyEvent : public engine::Object {
 public:
     virtual void OpenEvent() = 0;
-    void CloseEvent();  // it has finished: the next one may open
+    void CloseEvent();  // marks the event as finished and opens the next one
 
-    bool isOpen = false;  // it has been, and is over
+    bool isOpen = false;  // true once the event has finished
 
 protected:
-    void OpenPopup(eLoadContents page);  // closing the page ends the event
-    void OpenPage(eLoadContents page);   // in place of the lobby's first one, which goes on once it is back
+    void OpenPopup(eLoadContents page);  // the event finishes when the player closes the popup
+    // Opens a page in place of the lobby's main page. The event finishes when the player closes the page; the
+    // next one opens once the main page shows again.
+    void OpenPage(eLoadContents page);
 };
 
 class OpenEventManager : public AccountSingleton<OpenEventManager> {
 public:
     OpenEventManager();
 
-    void InitOpenEvent();  // the lobby's first page shows
+    void InitOpenEvent();  // called whenever the lobby's main page is shown
     void AddEvent(eLobbyEvent lobbyEvent);
-    void AddAndOpenEvent(eLobbyEvent lobbyEvent);  // at once, if none is open
+    void AddAndOpenEvent(eLobbyEvent lobbyEvent);  // opens the event at once if no other one is open
     void StartOpenEvent();
-    void CheckIsOpenEvent();  // opens the next one if the present one is over
+    void CheckIsOpenEvent();  // opens the next event if the current one has finished
 
     static void FUNC_SYNC_NEW_MISSION_DATA(engine::HubProxy& hub, const engine::HubMessage& push);
-    bool isNewDay = false;  // one has begun there since then, and brings something, too
+    bool isNewDay = false;  // a new day has begun on the server since the main page was last shown
 
 private:
     struct OpenEventInfo {
         eLobbyEvent lobbyEvent;
         engine::Owned<ILobbyEvent> OpenCallBackEvent;
-        int openCount = -1;  // how often it may still be queued; -1 is always
+        int openCount = -1;  // how often the event may still be queued; -1: without limit
     };
 
     void RequestUserBlobData();
-    void ParseEventBlobData(std::span<const std::uint8_t> state, std::span<const std::uint8_t> event);
+    void ParseEventBlobData(std::span<const std::uint8_t> accountState,
+                            std::span<const std::uint8_t> pendingEvents);
     void UpdateAttendanceIndicator();
 
-    std::vector<OpenEventInfo> openEventInfoList;
-    std::deque<ILobbyEvent*> openEventList;  // the first one is open
-    bool isLobbyFirst = true;                // until the server has said what waits for the player
+    std::vector<OpenEventInfo> openEventInfoList;  // all events that can be queued
+    std::deque<ILobbyEvent*> openEventList;        // the queue; its first event is open
+    bool isLobbyFirst = true;                      // the server has to be asked which events are pending
 };

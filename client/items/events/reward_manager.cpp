@@ -3,33 +3,42 @@
 #include <utility>
 
 #include "client/net/manager.h"
+#include "client/net/protocol/return_type.h"
 
 using namespace engine;
 using namespace QivServerCommon::LobbyProtocol;
 using QivSignalR::eHubType;
 using QivSignalR::Manager;
 
-void RewardManager::SendLevelUpReward(Handler<> callback) {
-    if (!std::exchange(isLevelUpReward, false)) return callback();
-    _levelUpRewardList.clear();
-    const auto answered = [this, callback](const ANS_REFERRAL_REWARD& answer) {
-        if (answer.RS == 0) _levelUpRewardList = answer.LUR;
-        callback();
-    };
-    Manager::Request<ANS_REFERRAL_REWARD>(eHubType::lobby, REQ_REFERRAL_REWARD(), {this, answered}, true);
+namespace {
+constexpr int kPushMessage = 1;  // REQ_REFERRAL_REWARD::ReferralType; 0 requests level-up rewards
 }
 
+// Requests the level-up rewards from the server. If the server has none, the callback runs at once.
+void RewardManager::SendLevelUpReward(Handler<> callback) {
+    if (!isLevelUpReward) return callback();
+    isLevelUpReward = false;
+    _levelUpRewardList.clear();
+    const auto onAnswer = [this, callback](const ANS_REFERRAL_REWARD& answer) {
+        if (answer.RS == eRtn_Success) _levelUpRewardList = answer.LUR;
+        callback();
+    };
+    Manager::Request<ANS_REFERRAL_REWARD>(eHubType::lobby, REQ_REFERRAL_REWARD(), {this, onAnswer}, true);
+}
+
+// Requests the reward for opening a push message.
 void RewardManager::SendPushReward(const std::string& msg, Handler<> callback) {
     if (msg.empty()) return;
     REQ_REFERRAL_REWARD request;
-    request.ReferralType = 1;
+    request.ReferralType = kPushMessage;
     request.ReferralStr = msg;
-    const auto answered = [callback](const ANS_REFERRAL_REWARD& answer) {
-        if (answer.RS == 0) callback();
+    const auto onAnswer = [callback](const ANS_REFERRAL_REWARD& answer) {
+        if (answer.RS == eRtn_Success) callback();
     };
-    Manager::Request<ANS_REFERRAL_REWARD>(eHubType::lobby, request, {this, answered}, true);
+    Manager::Request<ANS_REFERRAL_REWARD>(eHubType::lobby, request, {this, onAnswer}, true);
 }
 
+// Removes the next level-up reward from the list and returns it, or null if there is none.
 std::optional<RewardManager::LevelReward> RewardManager::GetLevepUpReward() {
     if (_levelUpRewardList.empty()) return std::nullopt;
     LevelReward next = std::move(_levelUpRewardList.front());

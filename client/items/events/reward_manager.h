@@ -1,4 +1,5 @@
-// Rewards for reaching a level. They wait on the server until the lobby asks for them.
+// Rewards for reaching a new level, and for opening messages that the phone has shown. The server keeps
+// level-up rewards until the lobby requests them.
 #pragma once
 
 #include <optional>
@@ -13,18 +14,19 @@ class RewardManager : public AccountSingleton<RewardManager> {
 public:
     using LevelReward = QivServerCommon::LobbyProtocol::LevelUp_Reward;
 
-    void LevelUpRewardExist() { isLevelUpReward = true; }  // some wait on the server
+    void LevelUpRewardExist() { isLevelUpReward = true; }
 
-    // Called in any case, at once if none wait. What has come is shown level by level.
+    // Requests the level-up rewards if the server has any. The callback always runs.
     void SendLevelUpReward(engine::Handler<> callback);
     const std::vector<LevelReward>& GetLevelUpRewardList() const { return _levelUpRewardList; }
-    std::optional<LevelReward> GetLevepUpReward();  // takes the next one
+    std::optional<LevelReward> GetLevepUpReward();  // removes the next reward from the list and returns it
 
-    // For a message that the phone has shown, with what that says of it. Called once it is given.
+    // Requests the reward for opening a push message. `msg` is the text that came with the message. The
+    // callback runs only if the server grants the reward.
     void SendPushReward(const std::string& msg, engine::Handler<> callback);
 
-    bool isLevelUpReward = false;
+    bool isLevelUpReward = false;  // whether the server has level-up rewards for the player
 
 private:
-    std::vector<LevelReward> _levelUpRewardList;
+    std::vector<LevelReward> _levelUpRewardList;  // the requested rewards that the player hasn't seen yet
 };
