@@ -5,6 +5,7 @@
 
 using namespace engine;
 
+// Follows a line to the first wall and, reflected there, to a second wall close by.
 std::vector<EffectPosDir> Decal::GetArrEffectPosDir(const glm::vec3& pos, const glm::vec3& dir,
                                                     float distance) {
     constexpr float kReflectedDistance = 1;

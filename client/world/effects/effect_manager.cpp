@@ -42,8 +42,8 @@ struct Effect {
 };
 
 struct Pool {
-    std::string
-        attachTarget;  // name of the object to which the effect is attached; empty if it isn't attached
+    // The name of the object to which the effect is attached; empty if it isn't attached.
+    std::string attachTarget;
     std::deque<Effect> unused;
     std::deque<Effect> playing;  // the oldest first
 };
@@ -58,6 +58,8 @@ void StopParticles(const Ref<SceneObject>& object, Particles::StopMode mode) {
     for (const auto& particles : object->FindAllInDescendants<Particles>()) particles->Stop(mode);
 }
 
+// Restarts the particles, lights and decals of an effect. With a negative duration, it plays until it is
+// stopped.
 void PlayFromStart(SceneObject& object, eEventName name, float duration) {
     const bool isEndless = duration < 0;
     for (const auto& particles : object.FindAllInDescendants<Particles>()) {
@@ -114,6 +116,7 @@ void EffectManager::SetUp() {
     Define::QivDataLoader()->LoadResourceBundle(kBundle, {this, onLoaded}, kBundlePriority);
 }
 
+// Creates the pools of all effects in the effect table. Called when their assets are loaded.
 void EffectManager::Pools::CreateFromTable() {
     if (!byName.empty()) return;
     unusedRoot = Create("effectParent");
@@ -208,6 +211,8 @@ Effect EffectManager::Pools::TakeUnused(Pool& pool) {
     return effect;
 }
 
+// Plays an effect. `pose` is relative to the object to which the effect is attached, or global without one.
+// Returns the index of the effect, or kNoEffect if it doesn't exist.
 int EffectManager::Pools::Start(eEventName name, bool isAttached, const Ref<SceneObject>& parent,
                                 const Pose& pose, float duration) {
     Pool* const pool = FindPool(name, isAttached);
@@ -229,6 +234,7 @@ int EffectManager::Pools::Start(eEventName name, bool isAttached, const Ref<Scen
     return effect.index;
 }
 
+// At the low effect level, effects end after a third of their time.
 int EffectManager::Spawn(eEventName eventName, const glm::vec3& pos, const glm::quat& rot, float duration,
                          const glm::vec3& scale) {
     const eEffectLevel level = GameOption::EffectLevelOf(eventName);

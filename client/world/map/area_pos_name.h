@@ -21,6 +21,6 @@ public:
 private:
     void OnDeactivated() override;
 
-    engine::Ref<engine::Collider>
-        _inside;  // the local player's collider while inside the area, otherwise null
+    // The local player's collider while he is inside the area, otherwise null.
+    engine::Ref<engine::Collider> _inside;
 };

@@ -98,6 +98,7 @@ void QivBreakableObject::Breake() {
     RemoveForEveryone();
 }
 
+// Finds an object of the map by the number that messages use. Returns null if it is broken.
 Ref<QivBreakableObject> QivBreakableObject::FindIntact(int number) {
     const auto breakables = BreakablesOfMap();
     if (number < 0 || number >= std::ssize(breakables)) return nullptr;
@@ -110,6 +111,7 @@ void QivBreakableObject::HideBroken(int number) {
     if (const auto object = FindIntact(number)) object->Owner().SetActive(false);
 }
 
+// Hits the breakable objects near an explosion, unless a wall or another object is in between.
 void QivBreakableObject::ApplyExplosion(const WEAPONINFO& weapon, const glm::vec3& position) {
     const bool isGrenade = weapon.nWeaponClass == WEAPON_CLASS_THROWN;
     const LayerMask obstacles = ExplosionObstacles();
@@ -125,6 +127,7 @@ void QivBreakableObject::ApplyExplosion(const WEAPONINFO& weapon, const glm::vec
     }
 }
 
+// Hides the object on this client, and tells the other clients its number, so that they hide it, too.
 void QivBreakableObject::RemoveForEveryone() {
     Owner().SetActive(false);
     const auto breakables = BreakablesOfMap();
@@ -152,6 +155,7 @@ void QivExplosionObject::GetHit(const WEAPONINFO& info, const glm::vec3& AttackD
     RunCoroutine(BurnFuse());
 }
 
+// Counts down to the explosion. The barrel loses health every second, so that hits blow it up sooner.
 Coroutine QivExplosionObject::BurnFuse() {
     for (; CountTime > 0; --CountTime) {
         co_await Seconds(1);

@@ -31,8 +31,8 @@ public:
     bool isBreakable = false;  // if false, hits only push the object
     float Health = 50;
     engine::Ref<engine::AudioSource> MyAudioSource;
-    std::vector<engine::Ref<engine::AudioSource>>
-        PlayList;  // a random one of them plays when the object breaks
+    // A random one of these sounds plays when the object breaks.
+    std::vector<engine::Ref<engine::AudioSource>> PlayList;
     HAS_FIELDS(QivBreakableObject)
 
     virtual void GetHit(const WEAPONINFO& info, const glm::vec3& AttackDir);

@@ -46,6 +46,7 @@ void DropItemElement::Create(const DropItem& dropItem) {
     element->Init(dropItem);
 }
 
+// Shows the item's model. If its assets aren't loaded yet, this is called again when they are.
 void DropItemElement::CreateModel() {
     if (_object) return;
     auto& models = Define::QivGVModelFactory();

@@ -51,8 +51,8 @@ bool EventObjectManager::IsActiveEvent(eEventType eventType) {
 }
 
 void EventObjectManager::SetEventObjectActive(eEventType eventType, bool active) {
-    const auto objects =
-        EventState::Instance()._eventObjects[eventType];  // a copy: showing one can add others
+    // This is a copy, because showing an object can add others.
+    const auto objects = EventState::Instance()._eventObjects[eventType];
     for (const auto& object : objects)
         if (object) object->ShowEventObject(active);
 }

@@ -71,6 +71,7 @@ void InteractItemElement::Create(int stageID, int spawnIndex, const glm::vec3& p
     box->Init(model, pos, rot);
 }
 
+// Puts the box's model in its place, and prepares the area that notices players. The box can't be opened yet.
 void InteractItemElement::Init(const Ref<QivModelObject>& model, const glm::vec3& pos, const glm::quat& rot) {
     constexpr float kDefaultRadius = 3;
     _targetModel = model;
@@ -139,6 +140,7 @@ void InteractItemElement::DeactivateStageItem(int stageID) {
         if (box && box->_stageID == stageID) box->DeactivateInteraction();
 }
 
+// Removes all boxes, and returns their models to the pool.
 void InteractItemElement::RemoveAll() {
     const auto boxes = std::exchange(AllBoxes(), {});
     for (const auto& box : boxes) {
@@ -172,6 +174,7 @@ void InteractItemElement::DeactivateInteraction() {
 
 // ---- picking up ----
 
+// Opens the box for a player with this many points to spend, and shows him what he can take out of it.
 bool InteractItemElement::OnInteraction(OnPick onInteractSuccess, int playerCost) {
     if (!_dropItem || playerCost < _getCost) return false;
     OpenLid();

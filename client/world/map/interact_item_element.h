@@ -45,8 +45,8 @@ public:
     static void DeactivateStageItem(int stageID);
     static void RemoveAll();  // at the end of the match
     static std::vector<glm::vec3> FilledBoxPositions();
-    static void OpenBoxesNear(
-        const glm::vec3& teammate);  // boxes that a teammate opens are open for everyone
+    // Opens boxes for a teammate. Everyone sees them open.
+    static void OpenBoxesNear(const glm::vec3& teammate);
 
 private:
     void Init(const engine::Ref<QivModelObject>& model, const glm::vec3& pos, const glm::quat& rot);

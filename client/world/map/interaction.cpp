@@ -37,6 +37,7 @@ struct InteractionState {
 
 }  // namespace
 
+// Lets the player use an object, and tells him how. Nothing happens if that is already offered.
 void Interaction::Offer(const Component& object, int prompt) {
     const auto client = Define::QivClient();
     const GamePlayer* player = client ? client->GetGamePlayer() : nullptr;

@@ -44,9 +44,11 @@ bool IsVisitor(const Collider& other) { return !other.fixed && !other.trigger; }
 
 // ---- doors ----
 
+// Opens the door for a character nearby. The door swings away from him.
 void ServiceDoor::OnTriggerStay(Collider& other) {
+    if (!IsVisitor(other)) return;
     const bool isPartOfDoor = other.Owner().FindInAncestors<ServiceDoor>() != nullptr;
-    if (!IsVisitor(other) || isPartOfDoor) return;
+    if (isPartOfDoor) return;
     _lastVisitTime = World::current->clock.gameTime;
     if (doorStatus) return;
     const glm::vec3 visitor = other.Owner().Global().position;
@@ -62,6 +64,7 @@ void ServiceDoor::OnFrame() {
     if (doorStatus && isUnused) SetDoor(false, doorClosedAngle);
 }
 
+// Starts to open or close the door, with its sound.
 void ServiceDoor::SetDoor(bool open, float angle) {
     doorStatus = open;
     if (open) SetSolid(false);
@@ -88,6 +91,7 @@ void ServiceDoor::SetSolid(bool isSolid) {
         if (!collider->trigger) collider->SetEnabled(isSolid);
 }
 
+// Collects the colliders of the arms. A gate without arms is removed.
 void Gate::OnStart() {
     // Players stand in the middle of the map until they have been moved to their spawn points.
     constexpr double kSpawnSeconds = 1;
@@ -100,6 +104,7 @@ void Gate::OnStart() {
     Destroy(this);
 }
 
+// Opens the gate for a character in it. The gate's own arms don't count.
 void Gate::OnTriggerStay(Collider& other) {
     if (World::current->clock.gameTime < _startTime || !IsVisitor(other)) return;
     const Ref<BoxCollider> box = dynamic_cast<BoxCollider*>(&other);
@@ -125,8 +130,8 @@ Coroutine Gate::Open() {
         rotated += angle;
         RotateArms(angle);
     }
-    RotateArms(
-        -kAngle);  // looks the same, but returns the collider, which only one of the arms has, to its place
+    // The arms look the same after this, but the collider, which only one of them has, is back in its place.
+    RotateArms(-kAngle);
     co_await Seconds(kOpenSeconds - kAngle / kSpeed);
     while (World::current->clock.gameTime - _lastVisitTime < kSecondsAfterLastVisitor) co_await NextFrame();
     SetCollidersEnabled(true);
@@ -189,6 +194,7 @@ void VendingMachine::Use() {
 
 // ---- trains ----
 
+// Makes everyone who gets on a child of the train, so that the train moves them along.
 void Train_PA::OnTriggerEnter(Collider& other) {
     constexpr float kQuietVolume = 0.1f;
     const bool isPartOfMap = other.fixed;

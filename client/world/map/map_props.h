@@ -41,8 +41,8 @@ private:
 class Gate : public engine::Component {
 public:
     std::shared_ptr<engine::Sound> gateSound;
-    std::vector<engine::Ref<engine::SceneObject>>
-        gates;  // the rotating parts; the first collider in each blocks the way
+    // The rotating parts. The first collider in each of them blocks the way.
+    std::vector<engine::Ref<engine::SceneObject>> gates;
     HAS_FIELDS(Gate)
 
 private:

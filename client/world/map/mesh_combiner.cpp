@@ -13,7 +13,7 @@ REGISTER_COMPONENT(MeshCombiner)
 namespace {
 
 // Adds a mesh to a merged one. `pose` is relative to the merged mesh.
-void Append(Mesh& merged, const Mesh& mesh, const Pose& pose) {
+void AppendMesh(Mesh& merged, const Mesh& mesh, const Pose& pose) {
     const glm::vec3& scale = pose.scale;
     const bool isMirrored = scale.x * scale.y * scale.z < 0;
     const auto firstVertex = static_cast<std::uint32_t>(merged.vertices.size());
@@ -51,7 +51,7 @@ void MeshCombiner::CombineMeshes() {
             merged = std::make_shared<Mesh>();
             materials.push_back(material);
         }
-        Append(*merged, *renderer->mesh, Owner().Global().ToLocal(renderer->Owner().Global()));
+        AppendMesh(*merged, *renderer->mesh, Owner().Global().ToLocal(renderer->Owner().Global()));
         renderer->SetEnabled(false);
     }
     for (const auto& material : materials) {

@@ -22,6 +22,8 @@ REGISTER_COMPONENT(QivRoketObject)
 REGISTER_COMPONENT(QivBulletObject)
 REGISTER_COMPONENT(QivTarget)
 
+// Creates a rocket from the weapon's projectile asset, and fires it along an arc or, if the weapon has no
+// gravity, a straight line.
 void QivRoketObject::Launch(int weaponID, int Index, const glm::vec3& from, const glm::vec3& to) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
     const auto client = Define::QivClient();
@@ -42,6 +44,7 @@ void QivRoketObject::Launch(int weaponID, int Index, const glm::vec3& from, cons
         rocket->MoveStraight(from, weapon->fThrowVelocity, direction);
 }
 
+// Explodes the rocket of this player that is close to the position.
 void QivRoketObject::End(int Index, const glm::vec3& position) {
     constexpr float kMaxDistance = 20;  // rockets farther away are newer ones of the same player
     for (const auto& rocket : World::current->FindAll<QivRoketObject>()) {
@@ -56,11 +59,13 @@ CastFilter QivRoketObject::Obstacles(int enemyHitBoxes) {
             Triggers::Hit};
 }
 
+// Prepares a rocket for its flight. `Index` is the character index of the player who fires it.
 void QivRoketObject::Init(int weaponID, Handler<QivRoketObject&> destroyThis, int Index, bool doExplosion) {
+    constexpr float kTrailWidth = 0.06f;
     if (_TrailRenderer) {
         _TrailRenderer->Clear();
         _TrailRenderer->SetEnabled(true);
-        _TrailRenderer->startWidth = _TrailRenderer->endWidth = 0.06f;
+        _TrailRenderer->startWidth = _TrailRenderer->endWidth = kTrailWidth;
         _TrailRenderer->time = _TrailTime;
     }
     const auto client = Define::QivClient();
@@ -83,6 +88,7 @@ void QivRoketObject::MoveStraight(const glm::vec3& firePos, float moveSpeed, con
     Fire({firePos, dir, moveSpeed, kFalls}, dir);
 }
 
+// Starts the flight. A rocket whose shooter has left the match explodes at once.
 void QivRoketObject::Fire(const QivData::Trajectory& trajectory, const glm::vec3& dir) {
     StopCoroutines();
     Owner().SetPosition(trajectory.from);

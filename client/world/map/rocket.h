@@ -20,8 +20,8 @@ public:
     // Explodes the player's rocket there, because his client has reported that. On this client, the rocket
     // may have missed its target, and still fly.
     static void End(int Index, const glm::vec3& position);
-    static engine::CastFilter Obstacles(
-        int enemyHitBoxes);  // what rockets explode on: teammates are none of it
+    // Selects the colliders on which rockets explode: those of the map and of enemies, but not of teammates.
+    static engine::CastFilter Obstacles(int enemyHitBoxes);
 
     // `destroyThis` is called once, after the explosion. `doExplosion` is true on the client that decides
     // whom the explosion damages.

@@ -79,6 +79,7 @@ void TriggerVolume::OnTriggerEnter(Collider& other) {
 
 void TriggerVolume::OnTriggerStay(Collider& other) { TriggerVolume::OnTriggerEnter(other); }
 
+// Notifies the listener of an object that has left the volume.
 void TriggerVolume::OnTriggerExit(Collider& other) {
     const auto found = std::ranges::find_if(
         _objectList, [&](const auto& listener) { return listener && &listener->Owner() == &other.Owner(); });

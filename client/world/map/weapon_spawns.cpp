@@ -22,6 +22,7 @@ struct CurrentSpawns {
 
 Ref<WeaponSpawns> WeaponSpawns::instance() { return ProcessState::Of<CurrentSpawns>().weaponSpawns; }
 
+// Collects the spawn points: all objects below this one.
 void WeaponSpawns::OnCreated() {
     ProcessState::Of<CurrentSpawns>().weaponSpawns = this;
     Owner().Walk([this](SceneObject& object) {

@@ -59,6 +59,7 @@ void AK47Controller::SetPVAnimState(PV_ANIM_STATE state, float speed) {
     SetPVAnimState(state, 0, 0);
 }
 
+// Plays the animation of a state. States without an animation are only remembered.
 void AK47Controller::SetPVAnimState(PV_ANIM_STATE state, int layer, double startTime) {
     _preAnimState = _animState;
     _animState = state;

@@ -16,13 +16,14 @@ FIELDS(QivGVGrenadeObject, void, _TrailTime, _velDecrease, _dragDecrease, _rotIn
        _firstMinVelY, GrenadeaSkipSpeed)
 REGISTER_COMPONENT(QivGVGrenadeObject)
 
+// Starts the grenade's flight. Its physics body is created for each throw.
 void QivGVGrenadeObject::Throw(const glm::vec3& from, const glm::vec3& force) {
+    constexpr float kRadius = 0.11f, kTrailWidth = 0.06f;
     Owner().SetPosition(from);
-    constexpr float kRadius = 0.11f;
     if (!_SphereCollider) _SphereCollider = Owner().Add<SphereCollider>();
     if (!_TrailRenderer) _TrailRenderer = Owner().Add<Trail>();
     _SphereCollider->radius = kRadius;
-    _TrailRenderer->startWidth = _TrailRenderer->endWidth = 0.06f;
+    _TrailRenderer->startWidth = _TrailRenderer->endWidth = kTrailWidth;
     if (!_rigidBody) _rigidBody = Owner().Add<RigidBody>();
     _rigidBody->mass = 3;
     _rigidBody->drag = 0.3f;
@@ -81,6 +82,8 @@ bool QivGVGrenadeObject::IsOnGround() const {
                         World::current->layers.Mask({"WorldModel", "Character_Collider"})));
 }
 
+// Slows the grenade down at each contact. On the ground it bounces, until it is slow enough or has bounced
+// often enough to come to rest.
 void QivGVGrenadeObject::OnCollisionEnter(Collider&) {
     constexpr int kMostBounces = 2;
     if (!_isFlying || !_rigidBody) return;

@@ -45,6 +45,7 @@ void QivGVModelFactory::DisposePool() {
     DisposeAssets();
 }
 
+// Loads the animations that all characters share: one set for men, one for women.
 void QivGVModelFactory::DownloadBaseController() {
     for (const auto& [type, name] :
          {std::pair(GV_Woman, "gv_woman_basecontroller"), std::pair(GV_Man, "gv_man_basecontroller")}) {
@@ -56,6 +57,7 @@ void QivGVModelFactory::DownloadBaseController() {
     }
 }
 
+// Loads the model of a character or another item. `id` is the item that its models show.
 void QivGVModelFactory::DownloadModelAsset(const std::string& key, int id, Handler<> finishedFunc) {
     if (key.empty() || GvModelPool.contains(key)) return;
     const auto onLoaded = [this, key, id, finishedFunc] {
@@ -65,6 +67,7 @@ void QivGVModelFactory::DownloadModelAsset(const std::string& key, int id, Handl
     AddAssetDownLoadQueue(key, {this, onLoaded});
 }
 
+// Creates the pool of a model whose asset is loaded.
 void QivGVModelFactory::FinishedDownloadModel(const std::string& assetName, int itemID) {
     const ObjectRef asset = GetTemplate(assetName);
     if (!asset || GvModelPool.contains(assetName)) return;
@@ -81,6 +84,7 @@ void QivGVModelFactory::DownloadCharacterAsset(int characterItemID, Handler<> fi
         DownloadModelAsset(character->GVModel, characterItemID, std::move(finishedFunc));
 }
 
+// Loads the models and animations of a weapon. `finishedFunc` is called after each asset that was missing.
 void QivGVModelFactory::DownloadWeaponAssets(int weaponID, Handler<> finishedFunc) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
     if (!weapon) return;
@@ -144,6 +148,7 @@ QivModelFactoryBase::ObjectRef QivGVModelFactory::TakeFromPool(Pools& pools, con
     return item->_gameobject;
 }
 
+// Takes a visible model out of the pool. Returns null if its asset isn't loaded.
 Ref<QivModelObject> QivGVModelFactory::GetModel(const std::string& key) {
     const ObjectRef object = TakeFromPool(GvModelPool, key, ModelPoolRoot);
     if (!object) return nullptr;
@@ -152,6 +157,7 @@ Ref<QivModelObject> QivGVModelFactory::GetModel(const std::string& key) {
     return object->Get<QivModelObject>();
 }
 
+// Takes the model of a character out of the pool. Returns null if its asset isn't loaded.
 Ref<QivGVModelObject> QivGVModelFactory::GetCharacterGVModel(int characterItemID) {
     const auto* character = GameData::CharacterOf(characterItemID);
     const auto model =
@@ -191,6 +197,7 @@ void QivGVModelFactory::AttachWeapon(const Ref<QivModelObject>& weapon, const Ob
     AttachTo(&weapon->Owner(), hand, scale);
 }
 
+// Replaces the weapon in a character's hands, together with his animations and the height of his eyes.
 int QivGVModelFactory::ChangeWeapondDummy(const Ref<QivGVModelObject>& model, int weaponID) {
     constexpr int kAttached = 1, kNoModel = 0, kNoWeapon = -1, kNotLoaded = -2;
     constexpr glm::vec3 kPistolEyes{0, 5.2f, 0.5f}, kDefaultEyes{0, 4.1f, 0};
@@ -215,6 +222,7 @@ int QivGVModelFactory::ChangeWeapondDummy(const Ref<QivGVModelObject>& model, in
     return model->_DualWeaponObj ? kAttached : kNoModel;
 }
 
+// Returns a weapon to its pool.
 void QivGVModelFactory::RemoveWeapon(const std::string& poolName, const Ref<QivModelObject>& weapon) {
     if (!weapon) return;
     weapon->ModelClear();
@@ -237,6 +245,7 @@ void QivGVModelFactory::Remove3rdPlayer(const Ref<QivGVModelObject>& model) {
     ReleaseGVModel(model->AssetBundleFileName, model);
 }
 
+// Returns a model to its pool. Returns false if there is no such pool.
 bool QivGVModelFactory::ReleaseGVModel(const std::string& key, const Ref<QivModelObject>& model) {
     const auto pool = GvModelPool.find(key);
     if (pool == GvModelPool.end() || !model) return false;

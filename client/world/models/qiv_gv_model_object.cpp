@@ -31,6 +31,7 @@ void SetPiecesActive(const std::vector<Ref<SceneObject>>& pieces, bool isActive)
 
 }  // namespace
 
+// Adds a collider around the character if the model has none.
 void QivGVModelObject::OnCreated() {
     QivModelObject::OnCreated();
     if (Owner().Get<BoxCollider>()) return;
@@ -39,6 +40,7 @@ void QivGVModelObject::OnCreated() {
     collider->size = {1.3f, 3.8f, 1.3f};
 }
 
+// Turns the look smoothly to its new direction, and the lower body after it.
 void QivGVModelObject::OnFrame() {
     constexpr float kLookSpeed = 5;  // a change of the look direction takes a fifth of a second
     const auto frameTime = static_cast<float>(World::current->clock.delta);
@@ -119,6 +121,7 @@ void QivGVModelObject::SetDashAnim(bool on) {
     GetAnimator()->SetBool("Dash", on);
 }
 
+// Shows two red lights on the character of an enemy.
 void QivGVModelObject::SetTeam(int team) {
     constexpr int kEnemy = 0;
     ReleaseIndentifications();
@@ -158,6 +161,7 @@ void QivGVModelObject::ReleaseIndentifications() {
     _veconSpawnIndex.clear();
 }
 
+// Resets the character before another player gets the model from the pool.
 void QivGVModelObject::ModelClear() {
     QivModelObject::ModelClear();
     _isLowerBodyTurning = false;

@@ -14,7 +14,7 @@ public:
         HAS_FIELDS(Costume)
     };
 
-    Ref<engine::SceneObject> _RightWeaponPoint, _LeftWeaponPoint;  // in the hands
+    Ref<engine::SceneObject> _RightWeaponPoint, _LeftWeaponPoint;  // parents of the weapons in the hands
     Ref<engine::SceneObject> InfoPos;                              // position of the name and health bar
     Ref<engine::AimSolver> _AimIK;
     std::vector<Ref<engine::SceneObject>> _redWear, _blueWear;  // clothes in the teams' colours
@@ -31,8 +31,8 @@ public:
     void SetLookIKActive(bool on);
 
     void ForceClampLowerBody();  // turns the whole body to the look direction at once
-    void TurnBody(const glm::quat&
-                      targetRotation);  // does one frame of a smooth rotation, whatever the player looks at
+    // Does one frame of a smooth rotation, whatever the player looks at.
+    void TurnBody(const glm::quat& targetRotation);
     void SetDashAnim(bool on);
 
     void SetTeam(int team);                              // 0 marks the character as an enemy

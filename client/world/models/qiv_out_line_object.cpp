@@ -11,7 +11,7 @@ using namespace engine;
 FIELDS(QivOutLineObject, void, _areaPosName, _meshRenderer, _outLineMaterial)
 REGISTER_COMPONENT(QivOutLineObject)
 
-// Death matches have no outlines.
+// Starts to listen to the areas, except in death matches, which have no outlines.
 void QivOutLineObject::OnStart() {
     if (!_meshRenderer) _meshRenderer = Owner().Get<Renderer>();
     const auto client = Define::QivClient();
@@ -25,6 +25,7 @@ void QivOutLineObject::OnStart() {
     }
 }
 
+// The player has entered one of the areas: adds the outline as an additional material.
 void QivOutLineObject::TriggerEnterEvnetFunc() {
     ++_triggerRefCount;
     const bool isFirstArea = _triggerRefCount == 1;

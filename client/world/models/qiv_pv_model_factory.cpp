@@ -28,6 +28,7 @@ void QivPVModelFactory::Init() {
     ModelPoolRoot = CreatePoolRoot("PvModelPoolRoot");
 }
 
+// Destroys all arms and weapons at the end of a match.
 void QivPVModelFactory::DisposePool() {
     for (const auto& [name, weapon] : pvWeaponPool)
         if (weapon) Destroy(&weapon->Owner());
@@ -38,6 +39,7 @@ void QivPVModelFactory::DisposePool() {
     DisposeAssets();
 }
 
+// Loads the animations of the arms, some of whose clips each weapon replaces.
 void QivPVModelFactory::DownloadBaseController() {
     BaseController = nullptr;
     const auto onLoaded = [this] {
@@ -46,6 +48,7 @@ void QivPVModelFactory::DownloadBaseController() {
     AddAssetDownLoadQueue(kControllerName, {this, onLoaded});
 }
 
+// Loads the arms of a character.
 void QivPVModelFactory::DownloadCharacterAsset(int characterItemID) {
     const auto* character = GameData::CharacterOf(characterItemID);
     if (!character || character->PVModel.empty()) return;
@@ -55,6 +58,7 @@ void QivPVModelFactory::DownloadCharacterAsset(int characterItemID) {
     AddAssetDownLoadQueue(character->PVModel, {this, onLoaded});
 }
 
+// Creates the arms from their loaded asset, hidden until they are needed.
 void QivPVModelFactory::FinishedDownloadModel(const std::string& assetName, int itemID) {
     const ObjectRef asset = GetTemplate(assetName);
     if (!asset || pvModelPool.contains(assetName)) return;
@@ -66,6 +70,7 @@ void QivPVModelFactory::FinishedDownloadModel(const std::string& assetName, int 
     arms->SetActive(false);
 }
 
+// Loads the models and animations of a weapon.
 void QivPVModelFactory::DownloadWeaponAssets(int weaponID) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
     if (!weapon) return;
@@ -105,8 +110,11 @@ QivModelFactoryBase::ObjectRef QivPVModelFactory::GetPVModel(const std::string& 
     return nullptr;
 }
 
+// Shows a weapon and returns it. Weapons that are a pair have an object for each hand. Returns null if the
+// weapon isn't loaded.
 Ref<QivModelObject> QivPVModelFactory::GetWeaponObject(const std::string& model, WeaponHandType hand) {
-    static constexpr const char* kSuffixes[] = {"", kLeftHandSuffix, kRightHandSuffix};  // by WeaponHandType
+    static constexpr const char* kSuffixes[] = {"", kLeftHandSuffix,
+                                                kRightHandSuffix};  // indexed by WeaponHandType
     const auto found = pvWeaponPool.find(ToLower(model) + kSuffixes[hand]);
     if (found == pvWeaponPool.end() || !found->second) return nullptr;
     found->second->Owner().SetActive(true);
@@ -151,6 +159,7 @@ void QivPVModelFactory::RemovePvModel(const Ref<QivPVModelObject>& model) {
     model->Owner().SetActive(false);
 }
 
+// Takes the weapons out of the hands and hides them.
 void QivPVModelFactory::RemoveWeapon(const Ref<QivPVModelObject>& model) {
     const Ref<QivModelObject> weapons[] = {model->_WeaponObj, model->_DualWeaponObj};
     model->_WeaponObj = model->_DualWeaponObj = nullptr;

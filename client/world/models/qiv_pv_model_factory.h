@@ -22,9 +22,8 @@ public:
 
     ObjectRef GetPVModel(const std::string& name);
     Ref<QivModelObject> GetWeaponObject(const std::string& model, WeaponHandType hand);
-    bool ChangeWeapondDummy(const Ref<QivPVModelObject>& model,
-                            int weaponID);                   // puts the weapon into the hands
-    void RemovePvModel(const Ref<QivPVModelObject>& model);  // the weapon, too, is free again
+    bool ChangeWeapondDummy(const Ref<QivPVModelObject>& model, int weaponID);
+    void RemovePvModel(const Ref<QivPVModelObject>& model);  // returns the arms and their weapon to the pools
 
 private:
     Ref<QivModelObject> AttachWeapon(const QivPVModelObject& arms, const std::string& weaponModel,
@@ -33,8 +32,8 @@ private:
     void FinishedDownloadModel(const std::string& assetName, int itemID);
     void OnFinishedWeaponDownLoad(const std::string& assetName, int itemID);
 
-    std::unordered_map<std::string, Ref<QivModelObject>>
-        pvWeaponPool;  // by asset name in lower case, and hand
+    // The keys are asset names in lower case, with a suffix for weapons that have an object for each hand.
+    std::unordered_map<std::string, Ref<QivModelObject>> pvWeaponPool;
     std::unordered_map<std::string, ObjectRef> pvModelPool;
     Controller BaseController;
 };

@@ -9,6 +9,6 @@ public:
     HAS_FIELDS(QivPVModelObject)
 
     Ref<QivModelObject> _WeaponObj, _DualWeaponObj;
-    engine::Handler<const std::string&>
-        _onPlayWeaponAnimation;  // the arms' clip starts this one on the weapon
+    // Called when a clip of the arms starts an animation of the weapon.
+    engine::Handler<const std::string&> _onPlayWeaponAnimation;
 };

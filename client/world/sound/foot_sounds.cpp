@@ -7,6 +7,7 @@
 
 using namespace engine;
 
+// Chooses the sound by the tag of the map object below the position.
 std::string FootSoundAt(const glm::vec3& position, bool isLeft) {
     constexpr std::pair<const char*, const char*> kGroundsByTag[] = {
         {"Stone", "concrete"}, {"Metal", "metal"}, {"Wood", "wood"}};

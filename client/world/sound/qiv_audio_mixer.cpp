@@ -86,6 +86,7 @@ void QivAudioMixer::ChangeSetting(const SnapShotColum& setting, float change) {
 
 // ---- components of maps ----
 
+// Applies the volume in the options to the sound, and adds the sound to its mixer channel.
 void ManagedAudio::OnCreated() {
     const auto mixer = Define::AudioMixer();
     if (MySocrse) MySocrse->channel = SoundMgr::AMBIENCE_CHANNEL;
@@ -94,6 +95,7 @@ void ManagedAudio::OnCreated() {
         mixer->SetAudioChannel(TargetChannel, MySocrse);
 }
 
+// Blends to the sounds inside a building (FocusCh2) or outside (FocusCh1) when the local player comes past.
 void AudioTrigger::OnTriggerEnter(Collider& other) {
     const auto localPlayer = other.Owner().Get<GamePlayer>();
     if (!localPlayer || UseHarfTransition) return;
@@ -108,6 +110,8 @@ bool SoundEffectTrigger::IsBlocked() const {
     return IsCoolDown || std::ranges::any_of(relativeEffect, isCoolingDown);
 }
 
+// Plays the sound, or a random one of several, for the local player. Then the cooldown starts; without one,
+// the trigger stays silent.
 void SoundEffectTrigger::OnTriggerEnter(Collider& other) {
     TriggerVolume::OnTriggerEnter(other);
     const auto localPlayer = other.Owner().Get<GamePlayer>();

@@ -81,8 +81,8 @@ public:
     engine::Ref<engine::AudioSource> Audio;
     bool UseCoolDown = false;  // if false, the sound plays only once in a match
     float CoolDown = 0;        // seconds
-    std::vector<engine::Ref<SoundEffectTrigger>>
-        relativeEffect;  // triggers whose cooldown also blocks this one
+    // Triggers whose cooldown also blocks this one.
+    std::vector<engine::Ref<SoundEffectTrigger>> relativeEffect;
     bool UseRandomSound = false;
     std::vector<engine::Ref<engine::AudioSource>> SoundList;  // with UseRandomSound, one of these plays
     HAS_FIELDS(SoundEffectTrigger)

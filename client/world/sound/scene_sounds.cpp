@@ -41,6 +41,7 @@ void SetFadeInVolume(float volume) {
 
 }  // namespace
 
+// Starts the music, which fades in.
 void BGMPlayer::OnCreated() {
     SetFade(1);
     RunCoroutine(FadeIn());
@@ -113,6 +114,7 @@ void SoundRandomPlayer::OnStart() {
     if (MySource) RunCoroutine(PlayForever());
 }
 
+// Plays one random sound after the other, with a random pause after each.
 Coroutine SoundRandomPlayer::PlayForever() {
     // The first pause is random, too, so that the sounds of a map don't all start together with the match.
     co_await Seconds(Random::Instance().NextFloat(0, RandomEndTime));
@@ -129,6 +131,7 @@ Coroutine SoundRandomPlayer::PlayForever() {
 
 void QivLoopSound::OnStart() { RunCoroutine(PlayForever()); }
 
+// Plays a random sound after each interval.
 Coroutine QivLoopSound::PlayForever() {
     for (;;) {
         co_await Seconds(loopTime);

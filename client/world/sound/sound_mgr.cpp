@@ -41,6 +41,7 @@ bool Contains(std::span<const char* const> names, const std::string& name) {
 // there is none of that name.
 std::shared_ptr<Sound> BuiltInClip(const std::string& name) { return Bundle::BuiltIn().Find<Sound>(name); }
 
+// Creates an audio source that no sound uses yet.
 Ref<SoundObject> CreateSource(const Ref<SceneObject>& root) {
     const auto object = Create(Format("AudioSource{0}", root->ChildCount()), root);
     const auto source = object->Add<AudioSource>();
@@ -108,6 +109,9 @@ std::shared_ptr<Sound> SoundMgr::FindClip(const QivData::SoundTableInfo::Info& r
     return found == clips.end() ? nullptr : RandomVariant(found->second);
 }
 
+// Sets up a free source with the clip, volume and range of a sound, without playing it. Sounds of the user
+// interface can be missing in the table, because they are part of the program. Returns null for unknown
+// names.
 SoundMgr::PlayingSound SoundMgr::Prepare(std::vector<PlayingSound>& pool, const std::string& fileName,
                                          float optionVolume) {
     constexpr double kOwnShotSeconds = 0.25;  // for so long, a shot of the local player drowns other sounds
@@ -116,9 +120,9 @@ SoundMgr::PlayingSound SoundMgr::Prepare(std::vector<PlayingSound>& pool, const 
     const auto* row = table ? table->GetItem(fileName) : nullptr;
     const auto builtInClip = BuiltInClip(fileName);
     if (!row && !builtInClip) return {};
-    QivData::SoundTableInfo::Info builtInRow;
-    builtInRow.volume = 1;
-    if (!row) row = &builtInRow;
+    QivData::SoundTableInfo::Info defaultRow;  // for built-in clips that aren't in the table
+    defaultRow.volume = 1;
+    if (!row) row = &defaultRow;
 
     SoundObject& sound = TakeFreeSource(pool);
     AudioSource& source = *sound._audioSource;
@@ -240,6 +244,7 @@ void SoundMgr::DisposePool() {
 
 // ---- loading clips ----
 
+// The name of the clip in the player's language if the resources have one, otherwise of the common clip.
 std::string SoundMgr::LocalisedClipName(const QivData::SoundTableInfo::Info& row) {
     const std::string language = ServiceManager::Instance().localizing.GetStringTableSuffix();
     const auto* resources = GameData::getResourcesTable();
@@ -252,6 +257,7 @@ bool SoundMgr::IsExist(const std::string& fileName) const {
     return AudioClips.contains(fileName) || preLoadSounds.contains(fileName);
 }
 
+// Loads the sounds of the lobby, which stay loaded.
 void SoundMgr::PreloadUiSound() {
     constexpr int kForLobby = 2;  // value of the column "preload"
     const auto* table = GameData::getSoundTableInfo();

@@ -40,8 +40,8 @@ public:
     PlayingSound PlaySound(const std::string& fileName, const glm::vec3& pos);
     PlayingSound PlaySound(const std::string& fileName, const engine::Ref<engine::SceneObject>& parent,
                            bool is3rdPlayer);
-    static void PlayClip(const std::shared_ptr<engine::Sound>& clip,
-                         const glm::vec3& pos);          // not in the table
+    // Plays a clip that doesn't have to be in the sound table.
+    static void PlayClip(const std::shared_ptr<engine::Sound>& clip, const glm::vec3& pos);
     void PlayOwnShot(const std::string& fileName);       // other players' sounds are quieter for a moment
     PlayingSound PlayBgm(const std::string& _fileName);  // if sounds are off, the music plays silently
     void StopBGM();
@@ -74,8 +74,8 @@ private:
     std::optional<Volumes> _previewVolumes;
     double _ownShotTime = -1;  // real time of the local player's last shot
     long _frame = 0;           // the frame to which the following list belongs
-    std::unordered_map<std::string, std::multimap<float, PlayingSound>>
-        _startedThisFrame;                            // by name, and by distance from the listener
+    // The sounds of this frame by name, and by distance from the listener.
+    std::unordered_map<std::string, std::multimap<float, PlayingSound>> _startedThisFrame;
     std::vector<PlayingSound> _sourcePool, _bmgPool;  // the most recently used source is the last one
     Clips AudioClips, preLoadSounds;
 };

@@ -55,6 +55,7 @@ void SoundObject::SetDucking(bool isActive) {
     _isDucking = isActive;
 }
 
+// Plays the clip of the source. `spatialBlend` is 1 for sounds with a position and 0 for others.
 void SoundObject::Play(float spatialBlend) {
     shouldContinue = nullptr;
     SetDucking(hasPriority);
@@ -67,12 +68,13 @@ void SoundObject::Play(float spatialBlend) {
     _coUpdateSound = RunCoroutine(UpdateWhilePlaying());
 }
 
+// Moves the sound with its parent in each frame, and frees the source when the sound has ended.
 Coroutine SoundObject::UpdateWhilePlaying() {
     do {
         co_await NextFrame();
         if (shouldContinue && !shouldContinue()) _audioSource->Stop();
-        if (_isDucking)
-            SetDucking(true);  // another sound with priority may have ended and restored the volume
+        // Another sound with priority may have ended and restored the volume.
+        if (_isDucking) SetDucking(true);
         if (_parent) Owner().SetGlobal({_parent->Global().position, _parent->Global().rotation});
     } while (_audioSource->IsPlaying());
     OnPlayEnd();
