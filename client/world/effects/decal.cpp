@@ -5,12 +5,15 @@
 
 using namespace engine;
 
+// Follows a line to the first wall and, reflected there, to a second wall close by.
 std::vector<EffectPosDir> Decal::GetArrEffectPosDir(const glm::vec3& pos, const glm::vec3& dir,
                                                     float distance) {
+    constexpr float kReflectedDistance = 1;
     const LayerMask walls = World::current->layers.Mask({"WorldModel"});
-    const Hit first = CastRay(pos, dir, distance, walls);
-    if (!first) return {};
-    const Hit second = CastRay(first.point, glm::reflect(dir, first.normal), 1, walls);
-    if (!second) return {{first.point, first.normal}};
-    return {{first.point, first.normal}, {second.point, second.normal}};
+    const Hit firstHit = CastRay(pos, dir, distance, walls);
+    if (!firstHit) return {};
+    const glm::vec3 reflected = glm::reflect(dir, firstHit.normal);
+    const Hit secondHit = CastRay(firstHit.point, reflected, kReflectedDistance, walls);
+    if (!secondHit) return {{firstHit.point, firstHit.normal}};
+    return {{firstHit.point, firstHit.normal}, {secondHit.point, secondHit.normal}};
 }

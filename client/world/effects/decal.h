@@ -1,15 +1,18 @@
-// Where marks go that something leaves when it flies on.
+// Finds the surfaces where something that flies on leaves decals, for example the blood behind a player who
+// was hit.
 #pragma once
 
 #include <glm/vec3.hpp>
 #include <vector>
 
 struct EffectPosDir {
-    glm::vec3 _pos{0}, _dir{0};  // on a surface, and away from it
+    glm::vec3 _pos{0};  // on a surface
+    glm::vec3 _dir{0};  // the surface's normal
 };
 
 struct Decal {
-    // The wall in the way and, thrown back from there, one close by.
+    // Returns no surface, one or two: the wall in this direction, and another one close to it, which the line
+    // meets after it was reflected by the first.
     static std::vector<EffectPosDir> GetArrEffectPosDir(const glm::vec3& pos, const glm::vec3& dir,
                                                         float distance);
 };

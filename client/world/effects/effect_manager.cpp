@@ -1,6 +1,6 @@
 #include "client/world/effects/effect_manager.h"
 
-#include <array>
+#include <algorithm>
 #include <deque>
 #include <map>
 #include <set>
@@ -25,45 +25,81 @@ using namespace engine;
 namespace {
 
 constexpr const char* kBundle = "etc/effect/base_effects";
+constexpr int kBundlePriority = 256;  // the bundle is closed after use
+constexpr int kNoEffect = -1;
+constexpr double kNoEndTime = -1;
 
 struct EffectData {
     std::string json;
 };
 
-// One copy: in its pool, playing, or fading out.
+// An object of a pool, which is unused, playing, or fading out.
 struct Effect {
     Ref<SceneObject> object;
-    int index = 0;    // of its present use
-    double end = -1;  // when it stops by itself; below 0 it doesn't
-    bool fades = false;
+    int index = 0;                // identifies the current use of the object
+    double endTime = kNoEndTime;  // in real time; with kNoEndTime it plays until it is despawned
+    bool isFadingOut = false;
 };
 
-struct Kind {
-    std::string attachTarget;       // empty: it stands at a place
-    std::deque<Effect> idle, used;  // the one used longest is the first
+struct Pool {
+    // The name of the object to which the effect is attached; empty if it isn't attached.
+    std::string attachTarget;
+    std::deque<Effect> unused;
+    std::deque<Effect> playing;  // the oldest first
 };
 
-bool Plays(const Ref<SceneObject>& object) {
+bool HasParticles(const Ref<SceneObject>& object) {
     for (const auto& particles : object->FindAllInDescendants<Particles>())
         if (particles->IsPlaying()) return true;
     return false;
 }
 
-void Stop(const Ref<SceneObject>& object, Particles::StopMode ending) {
-    for (const auto& particles : object->FindAllInDescendants<Particles>()) particles->Stop(ending);
+void StopParticles(const Ref<SceneObject>& object, Particles::StopMode mode) {
+    for (const auto& particles : object->FindAllInDescendants<Particles>()) particles->Stop(mode);
+}
+
+// Restarts the particles, lights and decals of an effect. With a negative duration, it plays until it is
+// stopped.
+void PlayFromStart(SceneObject& object, eEventName name, float duration) {
+    const bool isEndless = duration < 0;
+    for (const auto& particles : object.FindAllInDescendants<Particles>()) {
+        particles->loops = particles->loops || isEndless;
+        particles->Clear();
+        particles->Play();
+    }
+    const bool hasLight = GameOption::EffectLevelOf(name) == eEffectLevel::High;
+    for (const auto& light : object.FindAllInDescendants<Light>()) light->SetEnabled(hasLight);
+    for (const auto& decal : object.FindAllInDescendants<DecalRenderer>())
+        if (duration > 0) decal->life = duration;
+}
+
+// Lets an effect fade out once its time is over. Returns whether there is still something to see of it.
+bool UpdateEffect(Effect& effect) {
+    const bool isVisible = effect.object && effect.object->IsActive();
+    if (!isVisible) return false;
+    const bool isOver = effect.endTime >= 0 && effect.endTime < World::current->clock.realTime;
+    if (isOver && !effect.isFadingOut) {
+        effect.isFadingOut = true;
+        StopParticles(effect.object, Particles::StopMode::StopEmitting);
+    }
+    return !effect.isFadingOut || HasParticles(effect.object);
 }
 
 }  // namespace
 
 struct EffectManager::Pools {
-    std::map<eEventName, Kind> kinds;
-    Ref<SceneObject> waiting;  // what waits hangs below it
-    int spawns = 0;
-    std::set<eEventName> complaints;
+    std::map<eEventName, Pool> byName;
+    Ref<SceneObject> unusedRoot;  // parent of all unused objects
+    int spawnCount = 0;
+    std::set<eEventName> reportedEffects;  // missing ones that were logged
 
-    void Read();
-    void GiveBack(Kind& kind, Effect effect);
-    int Start(eEventName name, bool attached, const Ref<SceneObject>& parent, const Pose& pose,
+    void CreateFromTable();
+    void CreatePool(const QivData::EffectDataTable::Info& row);
+    void StopAll();
+    void ReturnToPool(Pool& pool, Effect effect);
+    Pool* FindPool(eEventName name, bool isAttached);
+    Effect TakeUnused(Pool& pool);
+    int Start(eEventName name, bool isAttached, const Ref<SceneObject>& parent, const Pose& pose,
               float duration);
 };
 
@@ -75,155 +111,166 @@ void EffectManager::SetEffectData(const std::string& json) { ProcessState::Of<Ef
 // ---- before and after a match ----
 
 void EffectManager::SetUp() {
-    if (!_pools->kinds.empty()) return;
-    Define::QivDataLoader()->LoadResourceBundle(kBundle, {this, [this] { _pools->Read(); }}, 256);
+    if (!_pools->byName.empty()) return;
+    const auto onLoaded = [this] { _pools->CreateFromTable(); };
+    Define::QivDataLoader()->LoadResourceBundle(kBundle, {this, onLoaded}, kBundlePriority);
 }
 
-void EffectManager::Pools::Read() {
-    if (!kinds.empty()) return;
-    waiting = Create("effectParent");
-    KeepAcrossScenes(waiting);
+// Creates the pools of all effects in the effect table. Called when their assets are loaded.
+void EffectManager::Pools::CreateFromTable() {
+    if (!byName.empty()) return;
+    unusedRoot = Create("effectParent");
+    KeepAcrossScenes(unusedRoot);
     QivData::Records<QivData::EffectDataTable::Info> table;
     try {
         table.Read(ProcessState::Of<EffectData>().json);
     } catch (const JsonError&) {
         return QivLog::LogError(" EffectFactory Failed on parse json");
     }
-    for (const auto& row : table.Infos.Info) {
-        const bool attached = row.effectType == "TargetEffect";
-        if (!attached && row.effectType != "NonTargetEffect") continue;
-        const auto name = EnumOf<eEventName>(row.eventName);
-        if (!name) {
-            QivLog::LogError("eventName Parse Error : " + row.eventName);
-            continue;
-        }
-        const auto asset = Define::QivDataLoader()->GetAsset<Template>(ToLower(row.prefabPath));
-        if (!asset || (attached && row.attachTarget.empty())) {
-            QivLog::LogError("Load VFX Fail prefabPath : " + row.prefabPath);
-            continue;
-        }
-        Kind& kind = kinds[*name];
-        kind.attachTarget = attached ? row.attachTarget : "";
-        for (int copy = 0; copy < row.poolCount; ++copy) {
-            const auto object = asset->Copy(waiting);
-            object->SetActive(false);
-            kind.idle.push_back({object});
-        }
+    for (const auto& row : table.Infos.Info) CreatePool(row);
+}
+
+// Creates the objects of one row of the effect table. Rows of unknown types are skipped.
+void EffectManager::Pools::CreatePool(const QivData::EffectDataTable::Info& row) {
+    const bool isAttached = row.effectType == "TargetEffect";
+    if (!isAttached && row.effectType != "NonTargetEffect") return;
+    const auto name = EnumOf<eEventName>(row.eventName);
+    if (!name) return QivLog::LogError("eventName Parse Error : " + row.eventName);
+    const auto asset = Define::QivDataLoader()->GetAsset<Template>(ToLower(row.prefabPath));
+    const bool lacksTarget = isAttached && row.attachTarget.empty();
+    if (!asset || lacksTarget) return QivLog::LogError("Load VFX Fail prefabPath : " + row.prefabPath);
+    Pool& pool = byName[*name];
+    pool.attachTarget = isAttached ? row.attachTarget : "";
+    for (int i = 0; i < row.poolCount; ++i) {
+        const auto object = asset->Copy(unusedRoot);
+        object->SetActive(false);
+        pool.unused.push_back({object});
     }
 }
 
-void EffectManager::OnExitWorld() {
-    for (auto& [name, kind] : _pools->kinds)
-        while (!kind.used.empty()) {
-            const Effect effect = kind.used.front();
-            kind.used.pop_front();
-            _pools->GiveBack(kind, effect);
+void EffectManager::OnExitWorld() { _pools->StopAll(); }
+
+void EffectManager::Pools::StopAll() {
+    for (auto& [name, pool] : byName)
+        while (!pool.playing.empty()) {
+            const Effect effect = pool.playing.front();
+            pool.playing.pop_front();
+            ReturnToPool(pool, effect);
         }
-    _pools->spawns = 0;
+    spawnCount = 0;
 }
 
 void EffectManager::ReleasePool() {
-    if (_pools->waiting) {
+    if (_pools->unusedRoot) {
         OnExitWorld();
-        Destroy(_pools->waiting);
+        Destroy(_pools->unusedRoot);
     }
     *_pools = {};
 }
 
-// What went with a thing it was attached to is not made anew: the pool has one less.
-void EffectManager::Pools::GiveBack(Kind& kind, Effect effect) {
+// An effect that was destroyed together with the object to which it was attached isn't replaced, so that the
+// pool shrinks.
+void EffectManager::Pools::ReturnToPool(Pool& pool, Effect effect) {
     if (!effect.object) return;
-    Stop(effect.object, Particles::StopMode::StopAndClear);
+    StopParticles(effect.object, Particles::StopMode::StopAndClear);
     effect.object->SetActive(false);
-    effect.object->SetParent(waiting);
-    kind.idle.push_back({effect.object});
+    effect.object->SetParent(unusedRoot);
+    pool.unused.push_back({effect.object});
 }
 
 // ---- playing ----
 
-int EffectManager::Pools::Start(eEventName name, bool attached, const Ref<SceneObject>& parent,
+// The pool of an effect; null if the effect doesn't exist, or isn't of the kind that the caller wants:
+// attached to an object, or at a fixed position. Each missing effect is logged once.
+Pool* EffectManager::Pools::FindPool(eEventName name, bool isAttached) {
+    const auto found = byName.find(name);
+    if (found != byName.end()) {
+        Pool& pool = found->second;
+        const bool canBeAttached = !pool.attachTarget.empty();
+        if (canBeAttached == isAttached) return &pool;
+    }
+    const bool isSetUp = !byName.empty();
+    if (isSetUp && reportedEffects.insert(name).second)
+        QivLog::LogWarning("no effect " + std::to_string(static_cast<int>(name)) +
+                           (isAttached ? " to attach" : ""));
+    return nullptr;
+}
+
+// Takes an unused object out of the pool. If all of them are playing, the oldest effect ends and gives its
+// object away. Returns an effect without an object if the pool has none.
+Effect EffectManager::Pools::TakeUnused(Pool& pool) {
+    while (!pool.unused.empty() && !pool.unused.front().object) pool.unused.pop_front();
+    if (pool.unused.empty() && !pool.playing.empty()) {
+        const Effect oldest = pool.playing.front();
+        pool.playing.pop_front();
+        ReturnToPool(pool, oldest);
+    }
+    if (pool.unused.empty()) return {};
+    const Effect effect = pool.unused.front();
+    pool.unused.pop_front();
+    return effect;
+}
+
+// Plays an effect. `pose` is relative to the object to which the effect is attached, or global without one.
+// Returns the index of the effect, or kNoEffect if it doesn't exist.
+int EffectManager::Pools::Start(eEventName name, bool isAttached, const Ref<SceneObject>& parent,
                                 const Pose& pose, float duration) {
-    const auto found = kinds.find(name);
-    if (found == kinds.end() || found->second.attachTarget.empty() == attached) {
-        if (!kinds.empty() && complaints.insert(name).second)  // once each
-            QivLog::LogWarning("no effect " + std::to_string(static_cast<int>(name)) +
-                               (attached ? " to attach" : ""));
-        return -1;
+    Pool* const pool = FindPool(name, isAttached);
+    if (!pool) return kNoEffect;
+    Ref<SceneObject> target;
+    if (isAttached) {
+        target = parent->name == pool->attachTarget ? parent : parent->Find(pool->attachTarget);
+        if (!target) return kNoEffect;
     }
-    Kind& kind = found->second;
-    const auto target = !attached                           ? nullptr
-                        : parent->name == kind.attachTarget ? parent
-                                                            : parent->Find(kind.attachTarget);
-    if (attached && !target) return -1;
-    while (!kind.idle.empty() && !kind.idle.front().object) kind.idle.pop_front();
-    if (kind.idle.empty() && !kind.used.empty()) {  // the oldest one makes way
-        const Effect oldest = kind.used.front();
-        kind.used.pop_front();
-        GiveBack(kind, oldest);
-    }
-    if (kind.idle.empty()) return -1;
-    Effect effect = kind.idle.front();
-    kind.idle.pop_front();
-    effect.index = ++spawns;
-    effect.end = duration < 0 ? -1 : World::current->clock.realTime + duration;
-    SceneObject& object = *effect.object;
-    object.SetParent(target);
-    object.SetLocal(pose);
-    object.SetActive(true);
-    for (const auto& particles : object.FindAllInDescendants<Particles>()) {
-        particles->loops = particles->loops || duration < 0;
-        particles->Clear();
-        particles->Play();
-    }
-    for (const auto& light : object.FindAllInDescendants<Light>())
-        light->SetEnabled(GameOption::EffectLevelOf(name) == eEffectLevel::High);
-    for (const auto& stain : object.FindAllInDescendants<DecalRenderer>())
-        if (duration > 0) stain->life = duration;
-    kind.used.push_back(effect);
+    Effect effect = TakeUnused(*pool);
+    if (!effect.object) return kNoEffect;
+    effect.index = ++spawnCount;
+    effect.endTime = duration < 0 ? kNoEndTime : World::current->clock.realTime + duration;
+    effect.object->SetParent(target);
+    effect.object->SetLocal(pose);
+    effect.object->SetActive(true);
+    PlayFromStart(*effect.object, name, duration);
+    pool->playing.push_back(effect);
     return effect.index;
 }
 
+// At the low effect level, effects end after a third of their time.
 int EffectManager::Spawn(eEventName eventName, const glm::vec3& pos, const glm::quat& rot, float duration,
                          const glm::vec3& scale) {
     const eEffectLevel level = GameOption::EffectLevelOf(eventName);
-    if (level == eEffectLevel::Off) return -1;
+    if (level == eEffectLevel::Off) return kNoEffect;
     if (level == eEffectLevel::Low && duration > 0) duration /= 3;
     return _pools->Start(eventName, false, nullptr, {pos, rot, scale}, duration);
 }
 int EffectManager::Spawn(eEventName eventName, const Ref<SceneObject>& parent, float duration,
                          const glm::vec3& scale) {
-    if (GameOption::EffectLevelOf(eventName) == eEffectLevel::Off) return -1;
-    return parent ? _pools->Start(eventName, true, parent, {{0, 0, 0}, {1, 0, 0, 0}, scale}, duration) : -1;
+    if (!parent || GameOption::EffectLevelOf(eventName) == eEffectLevel::Off) return kNoEffect;
+    return _pools->Start(eventName, true, parent, {{0, 0, 0}, {1, 0, 0, 0}, scale}, duration);
 }
 
+// Ends an effect. Unless that is immediate, the next Update lets it fade out.
 void EffectManager::Despawn(int spawnIndex, bool isImmediate) {
-    for (auto& [name, kind] : _pools->kinds)
-        for (auto effect = kind.used.begin(); effect != kind.used.end(); ++effect) {
-            if (effect->index != spawnIndex) continue;
-            effect->end = 0;
-            if (!isImmediate) return;
-            const Effect ended = *effect;
-            kind.used.erase(effect);
-            return _pools->GiveBack(kind, ended);
-        }
+    for (auto& [name, pool] : _pools->byName) {
+        const auto found = std::ranges::find(pool.playing, spawnIndex, &Effect::index);
+        if (found == pool.playing.end()) continue;
+        found->endTime = 0;
+        if (!isImmediate) return;
+        const Effect effect = *found;
+        pool.playing.erase(found);
+        return _pools->ReturnToPool(pool, effect);
+    }
 }
 
+// Returns the objects of all effects that have ended to their pools.
 void EffectManager::Update() {
-    const double now = World::current->clock.realTime;
-    for (auto& [name, kind] : _pools->kinds)
-        for (std::size_t i = 0; i < kind.used.size();) {
-            Effect& effect = kind.used[i];
-            const bool hidden = effect.object && !effect.object->IsActive();
-            if (effect.object && !hidden && !effect.fades && effect.end >= 0 && effect.end < now) {
-                effect.fades = true;
-                Stop(effect.object, Particles::StopMode::StopEmitting);
-            }
-            if (effect.object && !hidden && !(effect.fades && !Plays(effect.object))) {
+    for (auto& [name, pool] : _pools->byName)
+        for (std::size_t i = 0; i < pool.playing.size();) {
+            if (UpdateEffect(pool.playing[i])) {
                 ++i;
                 continue;
             }
-            const Effect ended = effect;
-            kind.used.erase(kind.used.begin() + static_cast<std::ptrdiff_t>(i));
-            _pools->GiveBack(kind, ended);
+            const Effect ended = pool.playing[i];
+            pool.playing.erase(pool.playing.begin() + static_cast<std::ptrdiff_t>(i));
+            _pools->ReturnToPool(pool, ended);
         }
 }

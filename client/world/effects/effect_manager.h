@@ -1,4 +1,8 @@
-// Muzzle flashes, impacts, smoke: copies that wait in pools.
+// Plays visual effects such as muzzle flashes, impacts and smoke. Their objects are made before a match and
+// reused.
+//
+//     const int smoke = Define::EffectManager().Spawn(eEventName::Smoke, position, rotation, 20);
+//     Define::EffectManager().Despawn(smoke, false);  // ends it before the 20 seconds are over
 #pragma once
 
 #include <glm/gtc/quaternion.hpp>
@@ -54,19 +58,21 @@ public:
     EffectManager();
     ~EffectManager() override;
 
-    static void SetEffectData(const std::string& json);  // the effect table; read when it is first needed
+    static void SetEffectData(const std::string& json);  // the effect table as JSON, read by SetUp
 
-    void SetUp();  // before each match
-    void Update();
-    void OnExitWorld();
-    void ReleasePool();
+    void SetUp();        // creates the pools; called before each match
+    void Update();       // called in each frame
+    void OnExitWorld();  // stops all effects
+    void ReleasePool();  // destroys the pools
 
-    // In seconds; below 0 it plays until it is stopped. Answers its number, -1 if there is none.
+    // The first function plays an effect at a position, the second one attaches it to an object, for example
+    // a weapon. `duration` is in seconds; if it is negative, the effect plays until Despawn is called.
+    // Returns the index for Despawn, or -1 if no effect was started.
     int Spawn(eEventName eventName, const glm::vec3& pos, const glm::quat& rot, float duration,
               const glm::vec3& scale = glm::vec3(1));
     int Spawn(eEventName eventName, const engine::Ref<engine::SceneObject>& parent, float duration,
               const glm::vec3& scale = glm::vec3(1));
-    void Despawn(int spawnIndex, bool isImmediate);
+    void Despawn(int spawnIndex, bool isImmediate);  // if not immediate, the effect's last particles fade out
 
 private:
     struct Pools;

@@ -10,20 +10,23 @@ using namespace engine;
 FIELDS(AreaPosName, void, areaName)
 REGISTER_COMPONENT(AreaPosName)
 
-bool AreaPosName::Contains(const glm::vec3& place) const { return areaName && IsInBox(Owner(), place); }
+bool AreaPosName::Contains(const glm::vec3& position) const { return areaName && IsInBox(Owner(), position); }
 
 void AreaPosName::OnTriggerEnter(Collider& other) {
-    if (!other.Owner().Get<GamePlayerObject>()) return;
+    const auto localPlayer = other.Owner().Get<GamePlayerObject>();
+    if (!localPlayer) return;
     _inside = &other;
     onEnter();
 }
 
 void AreaPosName::OnTriggerExit(Collider& other) {
-    if (!other.Owner().Get<GamePlayerObject>()) return;
+    const auto localPlayer = other.Owner().Get<GamePlayerObject>();
+    if (!localPlayer) return;
     _inside = nullptr;
     onExit();
 }
 
+// Physics reports no exit from a deactivated area, so that listeners have to be notified here.
 void AreaPosName::OnDeactivated() {
     if (_inside) OnTriggerExit(*_inside);
 }

@@ -1,4 +1,4 @@
-// A part of the map that has a name: the minimap says it of whoever is watched there.
+// A named area of the map. The minimap shows the name of the area in which the watched player stands.
 #pragma once
 
 #include <glm/vec3.hpp>
@@ -8,12 +8,12 @@
 
 class AreaPosName : public engine::Component {
 public:
-    int areaName = 0;  // a number of the string table; 0 has none
+    int areaName = 0;  // the text with the area's name; 0 if the area has none
     HAS_FIELDS(AreaPosName)
 
-    bool Contains(const glm::vec3& place) const;  // if it has a name
+    bool Contains(const glm::vec3& position) const;  // always false for areas without a name
 
-    engine::Signal<> onEnter, onExit;  // of the local player
+    engine::Signal<> onEnter, onExit;  // the local player has entered or left the area
 
     void OnTriggerEnter(engine::Collider& other) override;
     void OnTriggerExit(engine::Collider& other) override;
@@ -21,5 +21,6 @@ public:
 private:
     void OnDeactivated() override;
 
-    engine::Ref<engine::Collider> _inside;  // the local player
+    // The local player's collider while he is inside the area, otherwise null.
+    engine::Ref<engine::Collider> _inside;
 };

@@ -27,7 +27,22 @@ REGISTER_COMPONENT(QivBreakableObject)
 REGISTER_COMPONENT(QivExplosionObject)
 REGISTER_COMPONENT(WorldBreakableObjecList)
 
-static constexpr glm::vec3 kOverFloor{0, 0.4f, 0};  // a blast gets over what is lower
+namespace {
+
+// Rays from an explosion end this far above the position of their target, because obstacles on the floor that
+// are lower give no cover.
+constexpr glm::vec3 kAimOffset{0, 0.4f, 0};
+
+LayerMask ExplosionObstacles() { return World::current->layers.Mask({"Default", "WorldModel"}); }
+
+// The index of an object in this list is its number in messages.
+std::vector<Ref<QivBreakableObject>> BreakablesOfMap() {
+    const auto map = QivWorld::instance();
+    return map ? map->Owner().FindAllInDescendants<QivBreakableObject>()
+               : std::vector<Ref<QivBreakableObject>>();
+}
+
+}  // namespace
 
 void QivWorldObject::OnCreated() { _rigid = Owner().Get<RigidBody>(); }
 
@@ -38,6 +53,7 @@ void QivWorldObject::AddForce(const glm::vec3& vel) {
 
 // ---- crates ----
 
+// The health that a breakable object loses with each hit.
 float QivBreakableObject::GetDamage(int weaponClass) {
     switch (weaponClass) {
         case WEAPON_CLASS_PISTOL:
@@ -52,10 +68,12 @@ float QivBreakableObject::GetDamage(int weaponClass) {
     }
 }
 
+// Grenades throw the object away from their explosion, whose position is in `AttackDir`. Other weapons damage
+// it, or push it if it is unbreakable.
 bool QivBreakableObject::ApplyHit(const WEAPONINFO& info, const glm::vec3& AttackDir) {
-    constexpr float kReach = 300;
+    constexpr float kExplosionRadius = 300;
     if (info.nWeaponClass == WEAPON_CLASS_THROWN) {
-        if (_rigid) _rigid->AddExplosionForce(info.fAmmoDamage, AttackDir, kReach);
+        if (_rigid) _rigid->AddExplosionForce(info.fAmmoDamage, AttackDir, kExplosionRadius);
         return false;
     }
     if (!isBreakable) {
@@ -71,66 +89,74 @@ bool QivBreakableObject::ApplyHit(const WEAPONINFO& info, const glm::vec3& Attac
 void QivBreakableObject::GetHit(const WEAPONINFO& info, const glm::vec3& AttackDir) {
     ApplyHit(info, AttackDir);
 }
+
+// Breaks the object into splinters, on all clients.
 void QivBreakableObject::Breake() {
-    const glm::vec3 place = Owner().Global().position;
-    Define::EffectManager().Spawn(eEventName::WoodImpact, place, FromEuler({-90, 0, 0}), 1, glm::vec3(3));
+    const glm::vec3 position = Owner().Global().position;
+    Define::EffectManager().Spawn(eEventName::WoodImpact, position, FromEuler({-90, 0, 0}), 1, glm::vec3(3));
     PlaySound();
-    RemoveForAll();
+    RemoveForEveryone();
 }
 
-static std::vector<Ref<QivBreakableObject>> OfMap() {
-    const auto world = QivWorld::instance();
-    return world ? world->Owner().FindAllInDescendants<QivBreakableObject>()
-                 : std::vector<Ref<QivBreakableObject>>();
-}
-
+// Finds an object of the map by the number that messages use. Returns null if it is broken.
 Ref<QivBreakableObject> QivBreakableObject::FindIntact(int number) {
-    const auto all = OfMap();
-    const bool isOne = number >= 0 && number < std::ssize(all);
-    const auto thing = isOne ? all[static_cast<std::size_t>(number)] : nullptr;
-    return thing && thing->Owner().IsLocallyActive() ? thing : nullptr;
+    const auto breakables = BreakablesOfMap();
+    if (number < 0 || number >= std::ssize(breakables)) return nullptr;
+    const auto& object = breakables[static_cast<std::size_t>(number)];
+    const bool isIntact = object && object->Owner().IsLocallyActive();
+    return isIntact ? object : nullptr;
 }
 
 void QivBreakableObject::HideBroken(int number) {
-    if (const auto thing = FindIntact(number)) thing->Owner().SetActive(false);
+    if (const auto object = FindIntact(number)) object->Owner().SetActive(false);
 }
 
-void QivBreakableObject::ApplyExplosion(const WEAPONINFO& weapon, const glm::vec3& place) {
-    const LayerMask inTheWay = World::current->layers.Mask({"Default", "WorldModel"});
-    for (const auto& thing : OfMap()) {
-        if (!thing || !thing->Owner().IsActive()) continue;
-        const glm::vec3 way = thing->Owner().Global().position + kOverFloor - place;
-        const float distance = glm::length(way);
+// Hits the breakable objects near an explosion, unless a wall or another object is in between.
+void QivBreakableObject::ApplyExplosion(const WEAPONINFO& weapon, const glm::vec3& position) {
+    const bool isGrenade = weapon.nWeaponClass == WEAPON_CLASS_THROWN;
+    const LayerMask obstacles = ExplosionObstacles();
+    for (const auto& object : BreakablesOfMap()) {
+        if (!object || !object->Owner().IsActive()) continue;
+        const glm::vec3 direction = object->Owner().Global().position + kAimOffset - position;
+        const float distance = glm::length(direction);
         if (!DealsBlastDamage(weapon, distance)) continue;
-        const Hit wall = CastRay(place, way, distance, inTheWay);
-        if (BlocksBlast(wall) && wall.Object().FindInAncestors<QivBreakableObject>() != thing) continue;
-        thing->GetHit(weapon, weapon.nWeaponClass == WEAPON_CLASS_THROWN ? place : way);
+        const Hit hit = CastRay(position, direction, distance, obstacles);
+        const bool isBehindCover =
+            BlocksBlast(hit) && hit.Object().FindInAncestors<QivBreakableObject>() != object;
+        if (!isBehindCover) object->GetHit(weapon, isGrenade ? position : direction);
     }
 }
 
-void QivBreakableObject::RemoveForAll() {
+// Hides the object on this client, and tells the other clients its number, so that they hide it, too.
+void QivBreakableObject::RemoveForEveryone() {
     Owner().SetActive(false);
-    const auto all = OfMap();
-    const auto me = std::ranges::find(all, this, [](const auto& thing) { return thing.Get(); });
-    if (me == all.end()) return;  // no map's
+    const auto breakables = BreakablesOfMap();
+    const auto self = std::ranges::find(breakables, this, [](const auto& object) { return object.Get(); });
+    if (self == breakables.end()) return;  // not part of the map, so that other clients don't know the object
     if (auto* const mode = Define::QivClient()->GetGameMode())
-        mode->SendBreakObject(static_cast<int>(me - all.begin()));
+        mode->SendBreakObject(static_cast<int>(self - breakables.begin()));
 }
 
+// Plays a random sound of the play list. The object's own sources fall silent with it, because it disappears.
 void QivBreakableObject::PlaySound() {
     if (PlayList.empty()) return;
-    const auto& source =
-        PlayList[static_cast<std::size_t>(Random::Instance().NextInt(0, static_cast<int>(PlayList.size())))];
-    if (source) SoundMgr::PlayClip(source->clip, Owner().Global().position);  // it is gone itself
+    const int index = Random::Instance().NextInt(0, static_cast<int>(PlayList.size()));
+    const auto& source = PlayList[static_cast<std::size_t>(index)];
+    if (source) SoundMgr::PlayClip(source->clip, Owner().Global().position);
 }
 
 // ---- barrels ----
 
+// A hit either blows the barrel up or, if it has a fuse, lights it.
 void QivExplosionObject::GetHit(const WEAPONINFO& info, const glm::vec3& AttackDir) {
-    if (!ApplyHit(info, AttackDir) && UseTimeer && !std::exchange(isStartCount, true)) RunCoroutine(Burn());
+    const bool hasExploded = ApplyHit(info, AttackDir);
+    if (hasExploded || !UseTimeer || isStartCount) return;
+    isStartCount = true;
+    RunCoroutine(BurnFuse());
 }
 
-Coroutine QivExplosionObject::Burn() {
+// Counts down to the explosion. The barrel loses health every second, so that hits blow it up sooner.
+Coroutine QivExplosionObject::BurnFuse() {
     for (; CountTime > 0; --CountTime) {
         co_await Seconds(1);
         Health -= HPDownInOneCount;
@@ -138,20 +164,22 @@ Coroutine QivExplosionObject::Burn() {
     Breake();
 }
 
+// Blows the barrel up, on all clients.
 void QivExplosionObject::Breake() {
-    constexpr double kBurns = 1.5;
+    constexpr double kFireSeconds = 1.5;
+    constexpr glm::vec3 kFireOffset{0, -2.5f, 0};
     StopCoroutines();
     if (FireParticle) {
         FireParticle = Copy(FireParticle);
-        FireParticle->SetPosition(Owner().Global().position - glm::vec3(0, 2.5f, 0));
+        FireParticle->SetPosition(Owner().Global().position + kFireOffset);
         FireParticle->SetActive(true);
-        CallLater(kBurns, {this, [this] { FireParticle->SetActive(false); }});
-    } else {  // as grenades do
+        CallLater(kFireSeconds, {this, [this] { FireParticle->SetActive(false); }});
+    } else {
         Define::EffectManager().Spawn(eEventName::GrenadeExplosion, Owner().Global().position, {1, 0, 0, 0},
                                       1, glm::vec3(2));
     }
     PlaySound();
-    RemoveForAll();
+    RemoveForEveryone();
 }
 
 void QivExplosionObject::PlaySound() {
@@ -159,23 +187,24 @@ void QivExplosionObject::PlaySound() {
     Define::SoundMgr().PlaySound("sound_exp_drum", Owner().Global().position);
 }
 
+// Finds the living players within the weapon's range whom no wall protects from the explosion.
 std::vector<std::int16_t> QivExplosionObject::CheckBoom(const WEAPONINFO& weaponinfo, const glm::vec3& vPos) {
-    std::vector<std::int16_t> hurt;
+    std::vector<std::int16_t> victims;
     const auto* mode = Define::QivClient()->GetGameMode();
-    if (!mode) return hurt;
+    if (!mode) return victims;
     for (const auto& [index, player] : mode->Get3rdPlayerDictionary()) {
         if (player->IsDead || !player->isParticipate) continue;
-        const glm::vec3 way = player->GetPos() - vPos;
-        const float distance = glm::length(way);
+        const glm::vec3 direction = player->GetPos() - vPos;
+        const float distance = glm::length(direction);
         if (distance > weaponinfo.fRange) continue;
-        const Hit wall =
-            CastRay(vPos, way + kOverFloor, distance, World::current->layers.Mask({"Default", "WorldModel"}));
-        if (!BlocksBlast(wall) && DealsBlastDamage(weaponinfo, distance))
-            hurt.push_back(static_cast<std::int16_t>(index));
+        const Hit hit = CastRay(vPos, direction + kAimOffset, distance, ExplosionObstacles());
+        if (!BlocksBlast(hit) && DealsBlastDamage(weaponinfo, distance))
+            victims.push_back(static_cast<std::int16_t>(index));
     }
-    return hurt;
+    return victims;
 }
 
+// Shows and plays an explosion that damages nobody.
 void QivExplosionObject::Explosion(const glm::vec3& explosionPos) {
     Define::SoundMgr().PlaySound("sound_exp_drum", explosionPos);
     Define::EffectManager().Spawn(eEventName::GrenadeExplosion, explosionPos, {1, 0, 0, 0}, 1, glm::vec3(2));

@@ -1,4 +1,4 @@
-// Things of a map that can be pushed, broken and blown up.
+// Objects of a map that can be pushed, broken and blown up.
 #pragma once
 
 #include <cstdint>
@@ -22,57 +22,59 @@ protected:
     void OnCreated() override;
 
     engine::Ref<engine::RigidBody> _rigid;
-    glm::vec3 _vellocity{0};
+    glm::vec3 _vellocity{0};  // the last force that pushed the object
 };
 
 class QivBreakableObject : public QivWorldObject {
 public:
-    float Heavy = 1;           // taken from each push
-    bool isBreakable = false;  // else it is only pushed
+    float Heavy = 1;           // subtracted from the force of each push
+    bool isBreakable = false;  // if false, hits only push the object
     float Health = 50;
     engine::Ref<engine::AudioSource> MyAudioSource;
-    std::vector<engine::Ref<engine::AudioSource>> PlayList;  // one of their sounds is heard when it breaks
+    // A random one of these sounds plays when the object breaks.
+    std::vector<engine::Ref<engine::AudioSource>> PlayList;
     HAS_FIELDS(QivBreakableObject)
 
     virtual void GetHit(const WEAPONINFO& info, const glm::vec3& AttackDir);
     virtual void Breake();
     static float GetDamage(int weaponClass);
-    // Hits all that a blast there reaches: on the client that also says whom it hurts.
-    static void ApplyExplosion(const WEAPONINFO& weapon, const glm::vec3& place);
+    // Hits all breakable objects of the map that an explosion reaches. Only the client that reports the
+    // explosion's victims calls this; the others receive a message for each object that broke.
+    static void ApplyExplosion(const WEAPONINFO& weapon, const glm::vec3& position);
 
-    // Those of a map have numbers, the same for everybody.
-    static engine::Ref<QivBreakableObject> FindIntact(int number);  // none if it is broken
-    static void HideBroken(int number);                             // it broke before this player came
+    // The breakable objects of a map are numbered in the same order on all clients.
+    static engine::Ref<QivBreakableObject> FindIntact(int number);  // null if the object is broken
+    static void HideBroken(int number);  // for objects that broke before this player joined the match
 
 protected:
     virtual void PlaySound();
-    bool ApplyHit(const WEAPONINFO& info, const glm::vec3& AttackDir);  // whether it broke
-    void RemoveForAll();                                                // for the others, too
+    bool ApplyHit(const WEAPONINFO& info, const glm::vec3& AttackDir);  // returns whether the object broke
+    void RemoveForEveryone();  // hides the object here and tells the other clients that it broke
 };
 
 class QivExplosionObject : public QivBreakableObject {
 public:
-    bool UseTimeer = false;  // a hit that doesn't break it lights its fuse
-    float CountTime = 5;
-    float HPDownInOneCount = 2;
+    bool UseTimeer = false;      // a hit that doesn't break the object lights its fuse
+    float CountTime = 5;         // seconds from there until the explosion
+    float HPDownInOneCount = 2;  // health that the object loses in each of them
     engine::Ref<engine::SceneObject> FireParticle;
     HAS_FIELDS(QivExplosionObject)
 
     void GetHit(const WEAPONINFO& info, const glm::vec3& AttackDir) override;
     void Breake() override;
 
-    // The players whom an explosion there hurts, by character index. Walls keep it off.
+    // Character indices of the players whom an explosion damages. Walls protect them.
     static std::vector<std::int16_t> CheckBoom(const WEAPONINFO& weaponinfo, const glm::vec3& vPos);
-    static void Explosion(const glm::vec3& explosionPos);  // to be seen and heard
+    static void Explosion(const glm::vec3& explosionPos);  // only the sound and the visual effect
 
 private:
     void PlaySound() override;
-    engine::Coroutine Burn();
+    engine::Coroutine BurnFuse();
 
-    bool isStartCount = false;
+    bool isStartCount = false;  // the fuse burns
 };
 
-// Gives each of a map's breakables a name of its own.
+// Makes the object names of a map's breakable objects unique.
 class WorldBreakableObjecList : public engine::Component {
 public:
     std::vector<engine::Ref<QivBreakableObject>> BreakableObject;

@@ -22,9 +22,11 @@ REGISTER_COMPONENT(DropItemElement)
 
 namespace {
 
-struct Lying {
+struct DropItems {
     std::vector<Ref<DropItemElement>> elements;
 };
+
+std::vector<Ref<DropItemElement>>& AllElements() { return ProcessState::Of<DropItems>().elements; }
 
 int Layer(const char* name) { return World::current->layers.Number(name); }
 
@@ -32,22 +34,27 @@ int Layer(const char* name) { return World::current->layers.Number(name); }
 
 DropItemElement::~DropItemElement() = default;
 
+// Puts a weapon or a consumable on the ground. Items of any other kind are ignored.
 void DropItemElement::Create(const DropItem& dropItem) {
+    constexpr const char* kDefaultModel = "gv_supplies";  // for consumables without a model of their own
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(dropItem.ID);
     const auto* consumable = GameData::ConsumableOf(dropItem.ID);
     if (!weapon && !consumable) return;
     const auto element = engine::Create("DropItem")->Add<DropItemElement>();
-    ProcessState::Of<Lying>().elements.push_back(element);
-    constexpr const char* kPlainBox = "gv_supplies";  // of what has no model
-    if (consumable) element->_goKey = consumable->Model.empty() ? kPlainBox : consumable->Model;
+    AllElements().push_back(element);
+    if (consumable) element->_goKey = consumable->Model.empty() ? kDefaultModel : consumable->Model;
     element->Init(dropItem);
 }
 
+// Shows the item's model. If its assets aren't loaded yet, this is called again when they are.
 void DropItemElement::CreateModel() {
     if (_object) return;
     auto& models = Define::QivGVModelFactory();
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(_dropItem->ID);
-    _object = !_goKey.empty() ? models.GetModel(_goKey) : weapon ? models.GetWeaponObject(*weapon) : nullptr;
+    if (!_goKey.empty())
+        _object = models.GetModel(_goKey);
+    else if (weapon)
+        _object = models.GetWeaponObject(*weapon);
     if (!_object) return;
     _object->Owner().SetParent(&Owner());
     _object->Owner().SetLocal({});
@@ -55,8 +62,10 @@ void DropItemElement::CreateModel() {
     _object->Show();
 }
 
+// Throws the item from the position in the message.
 void DropItemElement::Init(const DropItem& dropItem) {
-    constexpr float kPower = 20, kDropPower = 5;
+    constexpr float kThrowForce = 20, kDownwardForce = 5;
+    constexpr float kRadius = 0.1f;  // while the item falls
     _dropItem = std::make_unique<DropItem>(dropItem);
     SceneObject& object = Owner();
     object.layer = Layer("DropWeapon");
@@ -65,38 +74,46 @@ void DropItemElement::Init(const DropItem& dropItem) {
     CreateModel();
     if (!_object)
         Define::QivGVModelFactory().DownloadWeaponAssets(dropItem.ID, {this, &DropItemElement::CreateModel});
-    const auto zone = object.Add<SphereCollider>();
-    zone->radius = 0.1f;
-    _collider = zone;
+    const auto collider = object.Add<SphereCollider>();
+    collider->radius = kRadius;
+    _collider = collider;
     const auto body = object.Add<RigidBody>();
     body->interpolated = body->continuous = body->frozenRotation = true;
-    body->AddForce(glm::vec3(dropItem.pos.vVel) * kPower + glm::vec3(0, -kDropPower, 0));
+    body->AddForce(glm::vec3(dropItem.pos.vVel) * kThrowForce + glm::vec3(0, -kDownwardForce, 0));
 }
 
+// The item has landed, or bounced: the time until players can pick it up starts again.
 void DropItemElement::OnCollisionEnter(Collider&) {
-    if (!Owner().Get<RigidBody>()) return;
+    const auto fallingBody = Owner().Get<RigidBody>();
+    if (!fallingBody) return;
     coDestory.Stop();
     coDestory = RunCoroutine(EnablePickup());
 }
 
+// Turns the item that has come to rest into a trigger for players nearby, and removes the item when its time
+// is over.
 Coroutine DropItemElement::EnablePickup() {
-    constexpr float kReach = 3;
-    co_await Seconds(1);
+    constexpr double kRestSeconds = 1;
+    constexpr float kPickupRadius = 3;
+    co_await Seconds(kRestSeconds);
     if (const auto body = Owner().Get<RigidBody>()) Destroy(body);
-    const auto zone = Owner().Get<SphereCollider>();
+    const auto collider = Owner().Get<SphereCollider>();
     Owner().layer = Layer("Character_Trigger");
-    zone->trigger = true;
-    zone->radius = kReach;
-    co_await Seconds(_dropItem->RM);
+    collider->trigger = true;
+    collider->radius = kPickupRadius;
+    const int remainingSeconds = _dropItem->RM;
+    co_await Seconds(remainingSeconds);
     Remove(_dropItem->GUID);
 }
 
-// ---- taking it ----
+// ---- picking up ----
 
 int DropItemElement::ItemID() const { return _dropItem->ID; }
 
+// Consumables are picked up at once. For a weapon, the screen asks the player, because it replaces his own.
 void DropItemElement::OnInteraction(OnPick onInteractSuccess) {
-    if (GameData::ConsumableOf(_dropItem->ID)) {
+    const bool isConsumable = GameData::ConsumableOf(_dropItem->ID);
+    if (isConsumable) {
         onInteractSuccess(_dropItem->ID, _dropItem->GUID);
         return;
     }
@@ -105,52 +122,59 @@ void DropItemElement::OnInteraction(OnPick onInteractSuccess) {
                                           _dropItem->ID);
 }
 
+// Requests the offered weapon from the server. Returns whether the request was sent.
 bool DropItemElement::OnClickChangeWeapon() {
     if (!_onClickChangeWeapon) {
         QivLog::LogError(
             " *** [ DropItemElement.OnClickChangeWeapon ] _onClickChangeWeapon callback Is null");
         return false;
     }
-    const OnPick take = _onClickChangeWeapon;  // what he puts down for it may end this offer
-    const bool asked = take(_dropItem->ID, _dropItem->GUID);
-    if (asked) _collider->SetEnabled(false);
-    return asked;
+    // The weapon that the player drops in exchange can end this offer during the call, so a copy is called.
+    const OnPick requestItem = _onClickChangeWeapon;
+    const bool isRequested = requestItem(_dropItem->ID, _dropItem->GUID);
+    if (isRequested) _collider->SetEnabled(false);
+    return isRequested;
 }
 
 void DropItemElement::OnExitBound() {
-    if (!std::exchange(_onClickChangeWeapon, {})) return;  // another one is on offer
+    const bool isOffered = static_cast<bool>(_onClickChangeWeapon);
+    if (!isOffered) return;  // the screen may be showing the offer of another item
+    _onClickChangeWeapon = nullptr;
     MatchEvents::Instance().pickupWithdrawn(_dropItem->ID);
 }
 
-// ---- gone ----
+// ---- removing ----
 
-// It lies there until the frame ends, but nobody can come to it any more.
+// Withdraws the item from all players and destroys it at the end of the frame.
 void DropItemElement::End() {
-    std::erase(ProcessState::Of<Lying>().elements, this);
+    std::erase(AllElements(), this);
     _collider->SetEnabled(false);
     OnExitBound();
-    NotifyExitAll();  // whoever stands there is offered the next one
+    NotifyExitAll();  // players who stand here are offered the next item nearby
     Destroy(&Owner());
 }
 
 void DropItemElement::Remove(int uid) {
-    for (const auto& element : std::vector(ProcessState::Of<Lying>().elements))
+    const auto elements = AllElements();  // a copy, because End changes the list
+    for (const auto& element : elements)
         if (element && element->_dropItem->GUID == uid) element->End();
 }
 
 void DropItemElement::AllowPickupAgain(int uid) {
-    for (const auto& element : std::vector(ProcessState::Of<Lying>().elements))
+    const auto elements = AllElements();  // a copy, because offering an item can change the list
+    for (const auto& element : elements)
         if (element && element->_dropItem->GUID == uid) element->Retrigger();
 }
 
 void DropItemElement::ClearManagedElement() {
-    for (const auto& element : std::exchange(ProcessState::Of<Lying>().elements, {}))
+    const auto elements = std::exchange(AllElements(), {});
+    for (const auto& element : elements)
         if (element) element->End();
 }
 
+// Returns the model to its pool.
 void DropItemElement::OnDestroyed() {
-    std::erase_if(ProcessState::Of<Lying>().elements,
-                  [this](const auto& each) { return !each || each == this; });
+    std::erase_if(AllElements(), [this](const auto& element) { return !element || element == this; });
     if (_object && !_goKey.empty()) Define::QivGVModelFactory().ReleaseGVModel(_goKey, _object);
     const WEAPONINFO* weapon = _dropItem ? WeaponButeManager::GetWeaponInfo(_dropItem->ID) : nullptr;
     if (_object && weapon) Define::QivGVModelFactory().RemoveWeapon(weapon->_GVWeaponModel, _object);

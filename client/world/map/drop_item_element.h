@@ -1,5 +1,6 @@
-// A weapon on the ground: it falls, comes to rest, and then offers itself to whoever stands near. What raids
-// leave behind, medicine and ammunition, is taken by walking there.
+// An item on the ground that the local player can pick up. It is a weapon, which falls, comes to rest and is
+// then offered to players nearby, or a consumable of a raid, such as medicine and ammunition, which a player
+// picks up by walking over it.
 #pragma once
 
 #include <functional>
@@ -15,24 +16,25 @@ class QivModelObject;
 
 class DropItemElement : public TriggerVolume {
 public:
-    // Asks for the item; answers whether the request went out: then nobody can ask for it again.
+    // Requests the item from the server. Returns whether the request was sent; if so, the item can't be
+    // requested again until AllowPickupAgain is called.
     using OnPick = std::function<bool(int itemID, int itemGuid)>;
 
     ~DropItemElement() override;
 
-    void OnInteraction(OnPick onInteractSuccess);  // offers itself to the local player
-    bool OnClickChangeWeapon();                    // he wants it
-    void OnExitBound();                            // he has gone away
+    void OnInteraction(OnPick onInteractSuccess);  // the local player has come near: offers the item
+    bool OnClickChangeWeapon();                    // the local player accepts the offer
+    void OnExitBound();                            // the local player has gone away: withdraws the offer
     int ItemID() const;
 
     static void Create(const QivServerCommon::GameProtocol::DropItem& dropItem);
     static void Remove(int uid);
-    static void AllowPickupAgain(int uid);  // somebody asked for it, and didn't get it
-    static void ClearManagedElement();
+    static void AllowPickupAgain(int uid);  // after a request that the server has refused
+    static void ClearManagedElement();      // removes all items
 
 private:
     void Init(const QivServerCommon::GameProtocol::DropItem& dropItem);
-    void CreateModel();  // once it has been fetched
+    void CreateModel();  // does nothing while the model's assets aren't loaded
     void OnCollisionEnter(engine::Collider& other) override;
     void OnDestroyed() override;
     engine::Coroutine EnablePickup();
@@ -40,7 +42,7 @@ private:
 
     std::unique_ptr<QivServerCommon::GameProtocol::DropItem> _dropItem;
     engine::Ref<QivModelObject> _object;
-    std::string _goKey;  // the pool it came from, if it is no weapon
+    std::string _goKey;  // the name of the model's pool; empty for weapons
     engine::CoroutineHandle coDestory;
-    OnPick _onClickChangeWeapon;
+    OnPick _onClickChangeWeapon;  // null while the item isn't offered
 };

@@ -13,12 +13,12 @@ REGISTER_COMPONENT(EventObject)
 
 namespace {
 
-struct Events {
-    using Kind = EventObjectManager::eEventType;
-    std::map<Kind, std::vector<Ref<EventObject>>> _eventObjects;
-    std::set<Kind> _showEvents;
+struct EventState {
+    using Type = EventObjectManager::eEventType;
+    std::map<Type, std::vector<Ref<EventObject>>> _eventObjects;  // all objects of the loaded map
+    std::set<Type> _showEvents;                                   // the types that this player sees
 
-    static Events& Now() { return ProcessState::Of<Events>(); }
+    static EventState& Instance() { return ProcessState::Of<EventState>(); }
 };
 
 }  // namespace
@@ -28,32 +28,36 @@ void EventObject::ShowEventObject(bool active) {
 }
 
 void EventObjectManager::AddEventObject(eEventType eventType, EventObject& object) {
-    Events::Now()._eventObjects[eventType].push_back(&object);
+    EventState::Instance()._eventObjects[eventType].push_back(&object);
 }
 
 void EventObjectManager::RemoveEventObject(eEventType eventType, const EventObject& object) {
-    std::erase_if(Events::Now()._eventObjects[eventType],
-                  [&](const Ref<EventObject>& known) { return !known || known.Get() == &object; });
+    std::erase_if(EventState::Instance()._eventObjects[eventType],
+                  [&](const Ref<EventObject>& other) { return !other || other.Get() == &object; });
 }
 
 void EventObjectManager::SetShowEvent(eEventType eventType) {
-    if (Events::Now()._showEvents.insert(eventType).second) SetEventObjectActive(eventType, true);
+    const bool isNew = EventState::Instance()._showEvents.insert(eventType).second;
+    if (isNew) SetEventObjectActive(eventType, true);
 }
 
 void EventObjectManager::SetHideEvent(eEventType eventType) {
-    if (Events::Now()._showEvents.erase(eventType) > 0) SetEventObjectActive(eventType, false);
+    const bool wasShown = EventState::Instance()._showEvents.erase(eventType) > 0;
+    if (wasShown) SetEventObjectActive(eventType, false);
 }
 
 bool EventObjectManager::IsActiveEvent(eEventType eventType) {
-    return Events::Now()._showEvents.contains(eventType);
+    return EventState::Instance()._showEvents.contains(eventType);
 }
 
 void EventObjectManager::SetEventObjectActive(eEventType eventType, bool active) {
-    for (const auto& object : std::vector(Events::Now()._eventObjects[eventType]))
+    // This is a copy, because showing an object can add others.
+    const auto objects = EventState::Instance()._eventObjects[eventType];
+    for (const auto& object : objects)
         if (object) object->ShowEventObject(active);
 }
 
 void EventObjectManager::SetEventObjectActive(bool active) {
-    for (const auto& [eventType, objects] : Events::Now()._eventObjects)
+    for (const auto& [eventType, objects] : EventState::Instance()._eventObjects)
         SetEventObjectActive(eventType, active && IsActiveEvent(eventType));
 }

@@ -1,4 +1,4 @@
-// Things of a map that only some players see, such as what a partner puts up for his subscribers.
+// Objects of a map that only some players see, such as a partner's advertisements for its subscribers.
 #pragma once
 
 #include "engine/scene/scene_object.h"
@@ -7,24 +7,28 @@ class EventObject;
 
 class EventObjectManager {
 public:
-    enum class eEventType : int { none, ktUser };  // with a SIM card of the partner's
+    enum class eEventType : int {
+        none,
+        ktUser  // for players who use a SIM card of the partner
+    };
 
     static void AddEventObject(eEventType eventType, EventObject& object);
     static void RemoveEventObject(eEventType eventType, const EventObject& object);
 
-    // A player sees one kind more, or no longer, on this map and all that follow.
+    // Shows or hides the objects of one type, on this map and on all maps that follow.
     static void SetShowEvent(eEventType eventType);
     static void SetHideEvent(eEventType eventType);
     static bool IsActiveEvent(eEventType eventType);
 
     static void SetEventObjectActive(eEventType eventType, bool active);
-    static void SetEventObjectActive(bool active);  // those that he may see; all others are hidden
+    // If active, shows the objects of the types that this player sees, and hides all others.
+    static void SetEventObjectActive(bool active);
 };
 
 class EventObject : public engine::Component {
 public:
     EventObjectManager::eEventType _eventType = EventObjectManager::eEventType::none;
-    engine::Ref<engine::SceneObject> _root;  // what is shown; this component stays awake
+    engine::Ref<engine::SceneObject> _root;  // what is shown and hidden; the component's object stays active
     HAS_FIELDS(EventObject)
 
     void ShowEventObject(bool active);

@@ -28,7 +28,13 @@ namespace {
 struct Boxes {
     std::vector<Ref<InteractItemElement>> list;
 };
-std::vector<Ref<InteractItemElement>>& All() { return ProcessState::Of<Boxes>().list; }
+std::vector<Ref<InteractItemElement>>& AllBoxes() { return ProcessState::Of<Boxes>().list; }
+
+int SpawnEffectAt(eEventName effect, const Ref<QivModelObject>& box) {
+    constexpr float kUntilDespawned = -1;
+    const Pose& pose = box->Owner().Global();
+    return Define::EffectManager().Spawn(effect, pose.position, pose.rotation, kUntilDespawned);
+}
 
 }  // namespace
 
@@ -39,53 +45,56 @@ Ref<Collider> InteractColliderObject::Collider() {
 
 InteractItemElement::~InteractItemElement() = default;
 
-// ---- where it stands ----
+// ---- placing the boxes ----
 
+// Places a closed box. A box that already stands there, because the match starts again, is only closed.
 void InteractItemElement::Create(int stageID, int spawnIndex, const glm::vec3& pos, const glm::quat& rot,
                                  const std::string& modelName) {
-    constexpr float kScale = 1.8f;
-    for (const auto& known : All())
-        if (known->_stageID == stageID && known->_spawnIndex == spawnIndex)
-            return known->DeactivateInteraction();  // the match begins again
+    constexpr float kAreaScale = 1.8f;
+    for (const auto& box : AllBoxes())
+        if (box->_stageID == stageID && box->_spawnIndex == spawnIndex) return box->DeactivateInteraction();
     const auto model = Define::QivGVModelFactory().GetModel(modelName);
     if (!model) return QivLog::LogError("no model for boxes: " + modelName);
-    auto zone = model->Owner().FindInDescendants<InteractColliderObject>();
-    if (!zone) {
+    auto area = model->Owner().FindInDescendants<InteractColliderObject>();
+    if (!area) {
         const auto object = engine::Create("InteractCol");
         object->SetParent(&model->Owner(), false);
-        zone = object->Add<InteractColliderObject>();
+        area = object->Add<InteractColliderObject>();
     }
-    zone->Owner().SetLocalScale(glm::vec3(kScale));
-    auto element = zone->Owner().Get<InteractItemElement>();
-    if (!element) element = zone->Owner().Add<InteractItemElement>();
-    element->_stageID = stageID;
-    element->_spawnIndex = spawnIndex;
-    element->_collider = zone->Collider();
-    All().push_back(element);
-    element->Init(model, pos, rot);
+    area->Owner().SetLocalScale(glm::vec3(kAreaScale));
+    auto box = area->Owner().Get<InteractItemElement>();  // models from the pool can have one already
+    if (!box) box = area->Owner().Add<InteractItemElement>();
+    box->_stageID = stageID;
+    box->_spawnIndex = spawnIndex;
+    box->_collider = area->Collider();
+    AllBoxes().push_back(box);
+    box->Init(model, pos, rot);
 }
 
+// Puts the box's model in its place, and prepares the area that notices players. The box can't be opened yet.
 void InteractItemElement::Init(const Ref<QivModelObject>& model, const glm::vec3& pos, const glm::quat& rot) {
-    constexpr float kReach = 3;
+    constexpr float kDefaultRadius = 3;
     _targetModel = model;
-    SceneObject& box = model->Owner();
-    box.name = Format("randomBox_{0} {1}", _stageID, _spawnIndex);
-    box.SetPosition(pos);
-    box.SetRotation(rot);
+    SceneObject& modelObject = model->Owner();
+    modelObject.name = Format("randomBox_{0} {1}", _stageID, _spawnIndex);
+    modelObject.SetPosition(pos);
+    modelObject.SetRotation(rot);
     if (!_collider) {
-        const auto round = Owner().Add<SphereCollider>();
-        round->radius = kReach;
-        _collider = round;
+        const auto sphere = Owner().Add<SphereCollider>();
+        sphere->radius = kDefaultRadius;
+        _collider = sphere;
     }
     Owner().layer = World::current->layers.Number("Character_Trigger");
     SetInteractable(false);
 }
 
-void InteractItemElement::SetInteractable(bool armed) {
+// Whether the box reacts to players who come near. The area component, if there is one, outlines the box for
+// them.
+void InteractItemElement::SetInteractable(bool isInteractable) {
     _collider->trigger = true;
-    _collider->SetEnabled(armed);
-    if (const auto area = Owner().Get<AreaPosName>()) area->SetEnabled(armed);  // the box has an outline
-    if (!armed) NotifyExitAll();
+    _collider->SetEnabled(isInteractable);
+    if (const auto outlineArea = Owner().Get<AreaPosName>()) outlineArea->SetEnabled(isInteractable);
+    if (!isInteractable) NotifyExitAll();
 }
 
 void InteractItemElement::PlayAnimation(const std::string& key) const {
@@ -93,74 +102,84 @@ void InteractItemElement::PlayAnimation(const std::string& key) const {
     if (animation) animation->Play(key);
 }
 
-// ---- what is in it ----
+// ---- content ----
 
+// Fills a box, which glows from then on. Returns false if there is no such box.
 bool InteractItemElement::Activate(int stageID, int spawnIndex, const DropItem& dropItem, int getCost) {
-    const auto element = std::ranges::find_if(All(), [&](const auto& each) {
-        return each->_stageID == stageID && each->_spawnIndex == spawnIndex;
+    const auto found = std::ranges::find_if(AllBoxes(), [&](const auto& box) {
+        return box->_stageID == stageID && box->_spawnIndex == spawnIndex;
     });
-    if (element == All().end()) return false;
-    InteractItemElement& box = **element;
+    if (found == AllBoxes().end()) return false;
+    InteractItemElement& box = **found;
     box._dropItem = std::make_unique<DropItem>(dropItem);
     box._getCost = getCost;
     box.SetInteractable(true);
-    const Pose& place = box._targetModel->Owner().Global();
-    if (box._indicatorKey == -1)
-        box._indicatorKey =
-            Define::EffectManager().Spawn(eEventName::RandomboxIndicator, place.position, place.rotation, -1);
+    if (box._indicatorKey == kNoEffect)
+        box._indicatorKey = SpawnEffectAt(eEventName::RandomboxIndicator, box._targetModel);
     return true;
 }
 
+// Empties and closes the box that contains this item. Returns false if no box does.
 bool InteractItemElement::Deactivate(int guid) {
-    const auto element = std::ranges::find_if(
-        All(), [&](const auto& each) { return each->_dropItem && each->_dropItem->GUID == guid; });
-    if (element == All().end()) return false;
-    (*element)->DeactivateInteraction();
+    const auto found = std::ranges::find_if(
+        AllBoxes(), [&](const auto& box) { return box->_dropItem && box->_dropItem->GUID == guid; });
+    if (found == AllBoxes().end()) return false;
+    (*found)->DeactivateInteraction();
     return true;
 }
 
 void InteractItemElement::AllowPickupAgain(int guid) {
-    for (const auto& element : std::vector(All()))
-        if (element && element->_dropItem && element->_dropItem->GUID == guid) element->Retrigger();
+    const auto boxes = AllBoxes();  // a copy, because offering an item can change the list
+    for (const auto& box : boxes)
+        if (box && box->_dropItem && box->_dropItem->GUID == guid) box->Retrigger();
 }
 
 void InteractItemElement::DeactivateStageItem(int stageID) {
-    for (const auto& element : std::vector(All()))
-        if (element && element->_stageID == stageID) element->DeactivateInteraction();
+    const auto boxes = AllBoxes();  // a copy, because withdrawing an offer can change the list
+    for (const auto& box : boxes)
+        if (box && box->_stageID == stageID) box->DeactivateInteraction();
 }
 
+// Removes all boxes, and returns their models to the pool.
 void InteractItemElement::RemoveAll() {
-    for (const auto& element : std::exchange(All(), {})) {
-        if (!element) continue;
-        element->DeactivateInteraction();
-        if (const auto& model = element->_targetModel)
+    const auto boxes = std::exchange(AllBoxes(), {});
+    for (const auto& box : boxes) {
+        if (!box) continue;
+        box->DeactivateInteraction();
+        if (const auto& model = box->_targetModel)
             Define::QivGVModelFactory().ReleaseGVModel(model->AssetBundleFileName, model);
     }
 }
 
 std::vector<glm::vec3> InteractItemElement::FilledBoxPositions() {
-    std::vector<glm::vec3> places;
-    for (const auto& element : All())
-        if (element && element->_dropItem) places.push_back(element->Owner().Global().position);
-    return places;
+    std::vector<glm::vec3> positions;
+    for (const auto& box : AllBoxes())
+        if (box && box->_dropItem) positions.push_back(box->Owner().Global().position);
+    return positions;
 }
 
+// Empties and closes the box.
 void InteractItemElement::DeactivateInteraction() {
     SetInteractable(false);
-    if (!std::exchange(_dropItem, nullptr)) return;
+    if (!_dropItem) return;
+    _dropItem = nullptr;
     _isOpen = false;
-    for (int* effect : {&_indicatorKey, &_spawnEffectKey})
-        if (const int playing = std::exchange(*effect, -1); playing != -1)
-            Define::EffectManager().Despawn(playing, true);
+    for (int* const effect : {&_indicatorKey, &_spawnEffectKey}) {
+        if (*effect == kNoEffect) continue;
+        Define::EffectManager().Despawn(*effect, true);
+        *effect = kNoEffect;
+    }
     PlayAnimation("Close");
 }
 
-// ---- taking it ----
+// ---- picking up ----
 
+// Opens the box for a player with this many points to spend, and shows him what he can take out of it.
 bool InteractItemElement::OnInteraction(OnPick onInteractSuccess, int playerCost) {
     if (!_dropItem || playerCost < _getCost) return false;
     OpenLid();
-    if (_dropItem->ID == 0) return true;  // empty
+    const bool isEmpty = _dropItem->ID == 0;
+    if (isEmpty) return true;
     _onClickChangeWeapon = std::move(onInteractSuccess);
     MatchEvents::Instance().pickupOffered([self = Ref(this)] { return self && self->OnClickChangeWeapon(); },
                                           _dropItem->ID);
@@ -168,37 +187,40 @@ bool InteractItemElement::OnInteraction(OnPick onInteractSuccess, int playerCost
 }
 
 void InteractItemElement::OpenLid() {
-    if (std::exchange(_isOpen, true)) return;
-    const Pose& place = _targetModel->Owner().Global();
-    _spawnEffectKey =
-        Define::EffectManager().Spawn(eEventName::RandomboxOpen, place.position, place.rotation, -1);
+    if (_isOpen) return;
+    _isOpen = true;
+    _spawnEffectKey = SpawnEffectAt(eEventName::RandomboxOpen, _targetModel);
     PlayAnimation("open");
 }
 
-// What he can still pay isn't known here.
-void InteractItemElement::OpenBoxesNear(const glm::vec3& mate) {
-    constexpr float kNear = 6;
-    for (const auto& element : All())
-        if (element && element->_dropItem && glm::distance(element->Owner().Global().position, mate) < kNear)
-            element->OpenLid();
+// Opens the boxes next to a teammate. The client doesn't know how much the teammate can pay, so that the box
+// also opens when it would stay closed on the teammate's own screen.
+void InteractItemElement::OpenBoxesNear(const glm::vec3& teammate) {
+    constexpr float kDistance = 6;
+    for (const auto& box : AllBoxes()) {
+        const bool isFilled = box && box->_dropItem;
+        if (isFilled && glm::distance(box->Owner().Global().position, teammate) < kDistance) box->OpenLid();
+    }
 }
 
+// Requests the offered content from the server. Returns whether the request was sent.
 bool InteractItemElement::OnClickChangeWeapon() {
     if (!_onClickChangeWeapon || !_dropItem) {
         QivLog::LogError(
             " *** [ InteractItemElement.OnClickChangeWeapon ] _onClickChangeWeapon callback Is null");
         return false;
     }
-    const bool asked = _onClickChangeWeapon(_dropItem->ID, _dropItem->GUID, _getCost);
-    if (asked && _collider) _collider->SetEnabled(false);
-    return asked;
+    const bool isRequested = _onClickChangeWeapon(_dropItem->ID, _dropItem->GUID, _getCost);
+    if (isRequested && _collider) _collider->SetEnabled(false);
+    return isRequested;
 }
 
 void InteractItemElement::OnExitBound() {
-    if (!std::exchange(_onClickChangeWeapon, {}) || !_dropItem) return;
-    MatchEvents::Instance().pickupWithdrawn(_dropItem->ID);
+    const bool isOffered = static_cast<bool>(_onClickChangeWeapon);
+    _onClickChangeWeapon = nullptr;
+    if (isOffered && _dropItem) MatchEvents::Instance().pickupWithdrawn(_dropItem->ID);
 }
 
 void InteractItemElement::OnDestroyed() {
-    std::erase_if(All(), [this](const auto& each) { return !each || each == this; });
+    std::erase_if(AllBoxes(), [this](const auto& box) { return !box || box == this; });
 }

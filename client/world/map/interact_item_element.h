@@ -1,5 +1,5 @@
-// A box at its place in a stage of the raid. While there is something in it, it glows; a player who comes
-// near and can pay sees it open, and may take what it holds.
+// A box at a fixed position in a stage of a raid. A box that contains something glows. When a player comes
+// near who can pay for the content, the box opens and offers it to the player.
 #pragma once
 
 #include <functional>
@@ -14,50 +14,56 @@ struct DropItem;
 }
 class QivModelObject;
 
-// Stands in a box's model, where players shall notice it.
+// Marks the area in a box's model where players are noticed.
 class InteractColliderObject : public engine::Component {
 public:
     engine::Ref<engine::Collider> _collider;
     HAS_FIELDS(InteractColliderObject)
 
-    engine::Ref<engine::Collider> Collider();  // its own, if none is named
+    engine::Ref<engine::Collider> Collider();  // `_collider`, by default the one on the same object
 };
 
 class InteractItemElement : public TriggerVolume {
 public:
     using DropItem = QivServerCommon::GameProtocol::DropItem;
-    // Asks for the item; answers whether the request went out: then nobody can ask for it again.
+    // Requests the content from the server. Returns whether the request was sent; if so, the content can't be
+    // requested again until AllowPickupAgain is called.
     using OnPick = std::function<bool(int itemID, int itemGuid, int getCost)>;
 
     ~InteractItemElement() override;
 
-    bool OnInteraction(OnPick onInteractSuccess, int playerCost);  // false if he can't pay
-    bool OnClickChangeWeapon();                                    // he wants it
-    void OnExitBound();                                            // he has gone away
+    // The local player has come near: opens the box and offers its content. False if the player can't pay.
+    bool OnInteraction(OnPick onInteractSuccess, int playerCost);
+    bool OnClickChangeWeapon();  // the local player accepts the offer
+    void OnExitBound();          // the local player has gone away: withdraws the offer
 
     static void Create(int stageID, int spawnIndex, const glm::vec3& pos, const glm::quat& rot,
                        const std::string& modelName);
     static bool Activate(int stageID, int spawnIndex, const DropItem& dropItem, int getCost);
     static bool Deactivate(int guid);
-    static void AllowPickupAgain(int guid);  // somebody asked for what is in it, and didn't get it
+    static void AllowPickupAgain(int guid);  // after a request that the server has refused
     static void DeactivateStageItem(int stageID);
-    static void RemoveAll();                             // with their match
-    static std::vector<glm::vec3> FilledBoxPositions();  // where they stand
-    static void OpenBoxesNear(const glm::vec3& mate);    // everybody sees what he sees
+    static void RemoveAll();  // at the end of the match
+    static std::vector<glm::vec3> FilledBoxPositions();
+    // Opens boxes for a teammate. Everyone sees them open.
+    static void OpenBoxesNear(const glm::vec3& teammate);
 
 private:
     void Init(const engine::Ref<QivModelObject>& model, const glm::vec3& pos, const glm::quat& rot);
-    void SetInteractable(bool armed);
+    void SetInteractable(bool isInteractable);
     void DeactivateInteraction();
     void OpenLid();
     void PlayAnimation(const std::string& key) const;
     void OnDestroyed() override;
 
-    std::unique_ptr<DropItem> _dropItem;  // none: it is shut
+    static constexpr int kNoEffect = -1;
+
+    std::unique_ptr<DropItem> _dropItem;  // the content; null if the box is closed and can't be opened
     bool _isOpen = false;
-    int _getCost = 0;
+    int _getCost = 0;  // the price of the content
     int _stageID = -1, _spawnIndex = -1;
-    int _indicatorKey = -1, _spawnEffectKey = -1;  // of the glow, and of what comes out when it opens
+    int _indicatorKey = kNoEffect;    // the glow of a box that contains something
+    int _spawnEffectKey = kNoEffect;  // the effect of opening the box
     engine::Ref<QivModelObject> _targetModel;
-    OnPick _onClickChangeWeapon;
+    OnPick _onClickChangeWeapon;  // null while the content isn't offered
 };

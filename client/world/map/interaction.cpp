@@ -25,45 +25,53 @@ REGISTER_COMPONENT(UseButton)
 
 namespace {
 
-struct Offers {
-    std::vector<Ref<const Component>> things;
-    long taken = -1;  // in that frame, and not yet given
+constexpr int kUseButtonName = 110659;  // "the hand"
+constexpr long kNever = -1;
 
-    static Offers& Now() { return ProcessState::Of<Offers>(); }
+struct InteractionState {
+    std::vector<Ref<const Component>> objects;  // what the player can use now
+    long useFrame = kNever;                     // the frame of a press that no object has consumed yet
+
+    static InteractionState& Instance() { return ProcessState::Of<InteractionState>(); }
 };
 
 }  // namespace
 
-void Interaction::Offer(const Component& thing, int prompt) {
-    constexpr int kHand = 110659;  // on the button for a thumb
+// Lets the player use an object, and tells him how. Nothing happens if that is already offered.
+void Interaction::Offer(const Component& object, int prompt) {
     const auto client = Define::QivClient();
     const GamePlayer* player = client ? client->GetGamePlayer() : nullptr;
-    if (player && player->GetDeadState()) return Withdraw(thing);
-    auto& things = Offers::Now().things;
-    if (std::ranges::count(things, Ref(&thing)) > 0) return;
-    things.emplace_back(&thing);
+    if (player && player->GetDeadState()) return Withdraw(object);
+    auto& objects = InteractionState::Instance().objects;
+    const bool isOffered = std::ranges::count(objects, Ref(&object)) > 0;
+    if (isOffered) return;
+    objects.emplace_back(&object);
     if (prompt < 0) return;
-    const std::string how = Controls::Instance().usesTouch ? UILabelEx::GetString(kHand) : KeyName('e');
-    MatchEvents::Instance().promptShown(Format(UILabelEx::GetString(prompt), how), 0);
+    const std::string control =
+        Controls::Instance().usesTouch ? UILabelEx::GetString(kUseButtonName) : KeyName('e');
+    MatchEvents::Instance().promptShown(Format(UILabelEx::GetString(prompt), control), 0);
 }
 
-void Interaction::Withdraw(const Component& thing) {
-    auto& things = Offers::Now().things;
-    if (std::erase(things, Ref(&thing)) == 0 || IsAvailable()) return;
-    MatchEvents::Instance().promptHidden();
+// The prompt disappears with the last object that can be used.
+void Interaction::Withdraw(const Component& object) {
+    auto& objects = InteractionState::Instance().objects;
+    const bool wasOffered = std::erase(objects, Ref(&object)) > 0;
+    if (wasOffered && !IsAvailable()) MatchEvents::Instance().promptHidden();
 }
 
 bool Interaction::IsAvailable() {
-    auto& things = Offers::Now().things;
-    std::erase_if(things, [](const auto& thing) { return !thing; });
-    return !things.empty();
+    auto& objects = InteractionState::Instance().objects;
+    std::erase_if(objects, [](const auto& object) { return !object; });
+    return !objects.empty();
 }
 
-void Interaction::RequestUse() { Offers::Now().taken = World::current->clock.frame; }
+void Interaction::RequestUse() { InteractionState::Instance().useFrame = World::current->clock.frame; }
 
+// A press counts in its own frame and in the next one, for objects that are updated before the player's
+// input.
 bool Interaction::ConsumeUse() {
-    const long taken = std::exchange(Offers::Now().taken, -1);
-    return taken >= 0 && World::current->clock.frame - taken <= 1;  // whoever runs before the player's keys
+    const long useFrame = std::exchange(InteractionState::Instance().useFrame, kNever);
+    return useFrame != kNever && World::current->clock.frame - useFrame <= 1;
 }
 
 void UseButton::Use() {

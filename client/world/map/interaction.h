@@ -1,20 +1,21 @@
-// What the player can use where he stands: a button, a machine. He takes it with E, or with the button that
-// shows under his thumb as long as there is something.
+// Objects that the player can use from where he stands, such as buttons and machines. He uses them with the E
+// key, or with a touch button that is visible as long as something can be used.
 #pragma once
 
 #include "engine/scene/component.h"
 
 class Interaction {
 public:
-    // Again and again, as long as he is there: the dead use nothing. -1 prompts him with no words.
-    static void Offer(const engine::Component& thing, int prompt);
-    static void Withdraw(const engine::Component& thing);
-    static bool IsAvailable();  // for anything
-    static void RequestUse();   // by key or by thumb
-    static bool ConsumeUse();   // just now; says so once
+    // Called in each frame in which the player can use the object. `prompt` is the text that tells the player
+    // how to use it, or -1 for none. Dead players aren't offered anything.
+    static void Offer(const engine::Component& object, int prompt);
+    static void Withdraw(const engine::Component& object);
+    static bool IsAvailable();  // whether the player can use anything
+    static void RequestUse();   // the player has pressed the key or the touch button
+    static bool ConsumeUse();   // whether the player has just done so; true only once for each press
 };
 
-// In the match's controls.
+// The touch button in the controls of a match.
 class UseButton : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> button;

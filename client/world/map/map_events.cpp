@@ -29,18 +29,20 @@ REGISTER_COMPONENT(ExplosionWallEvent)
 REGISTER_COMPONENT(CrainEvent)
 REGISTER_COMPONENT(QivButtonTrigger)
 
+// Hits each barrel of the switch as a shot would, so that it blows up or its fuse burns.
 bool ExplosionEvent::DoEvent() {
-    constexpr int kBlast = 1;        // the item that hits as hard as it takes
-    static const WEAPONINFO kSpark;  // enough to light a fuse
-    const WEAPONINFO* blast = WeaponButeManager::GetWeaponInfo(kBlast);
-    for (const auto& bomb : Bombs)
-        if (bomb && bomb->Owner().IsActive())
-            bomb->GetHit(blast ? *blast : kSpark, Owner().Global().position);
+    constexpr int kSwitchWeapon = 1;    // the item whose damage the barrels take
+    static const WEAPONINFO kNoDamage;  // still lights a fuse
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(kSwitchWeapon);
+    for (const auto& barrel : Bombs)
+        if (barrel && barrel->Owner().IsActive())
+            barrel->GetHit(weapon ? *weapon : kNoDamage, Owner().Global().position);
     return false;
 }
 
 bool ExplosionEvent::IsPossible() const {
-    return std::ranges::any_of(Bombs, [](const auto& bomb) { return bomb && bomb->Owner().IsActive(); });
+    return std::ranges::any_of(Bombs,
+                               [](const auto& barrel) { return barrel && barrel->Owner().IsActive(); });
 }
 
 void ExplosionWallEvent::OnCreated() {
@@ -49,54 +51,73 @@ void ExplosionWallEvent::OnCreated() {
 }
 
 bool CrainEvent::DoEvent() {
-    if (doAnimation.IsRunning()) return false;
+    const bool isMoving = doAnimation.IsRunning();
+    if (isMoving) return false;
     ApplyState(1 - state);
     return true;
 }
 
+// Moves the crane to its other end. The event can't be used again before the crane has arrived.
 void CrainEvent::ApplyState(int newState) {
-    constexpr double kMoves = 2;  // seconds
-    if (std::exchange(state, newState) == newState) return;
+    constexpr double kMoveSeconds = 2;
+    if (state == newState) return;
+    state = newState;
     isDown = !isDown;
     SoundMgr::PlayClip(sound, (TargetAnimator ? TargetAnimator->Owner() : Owner()).Global().position);
     if (TargetAnimator) TargetAnimator->SetBool("IsDown", isDown);
     doAnimation.Stop();
-    doAnimation = CallLater(kMoves, {this, [] {}});
+    doAnimation = CallLater(kMoveSeconds, {this, [] {}});
 }
 
 // ---- buttons ----
 
+// Triggers the event and tells the other clients its new state, if they need to know.
 void QivButtonTrigger::DoAction() {
     isDoAction = false;
-    if (!Event || !Event->DoEvent()) return;
+    const bool hasChangedForEveryone = Event && Event->DoEvent();
+    if (!hasChangedForEveryone) return;
     if (auto* const mode = Define::QivClient()->GetGameMode())
         mode->SendUseObject(Event->ObjectNumber, Event->state);
 }
 
 void QivButtonTrigger::OnTriggerEnter(Collider& other) {
-    if (other.Owner().Get<GamePlayerObject>() && !std::exchange(isOnTrigger, true)) RunCoroutine(Check());
+    const auto localPlayer = other.Owner().Get<GamePlayerObject>();
+    if (!localPlayer || isOnTrigger) return;
+    isOnTrigger = true;
+    RunCoroutine(Check());
 }
 
 void QivButtonTrigger::OnTriggerExit(Collider& other) {
     if (other.Owner().tag == "Player") isOnTrigger = false;
 }
 
+// Whether the button is in the centre of the player's view and within his reach.
+bool QivButtonTrigger::IsLookedAt() const {
+    constexpr float kReach = 4;
+    const auto& cameras = Cameras::Instance();
+    const Hit hit = CastRay(cameras.GetCameraPosition(Cameras::CameraType::PvCamera, false),
+                            cameras.GetTransformDirection(Cameras::CameraType::PvCamera, {0, 0, 1}), kReach,
+                            World::current->layers.Mask({"WorldModel"}));
+    return hit && &hit.Object() == SeeObject.Get();
+}
+
+// Runs while the local player stands next to the button, and lets him press it while he looks at it. After a
+// press he has to leave and come back before he can press it again.
 Coroutine QivButtonTrigger::Check() {
-    constexpr float kArm = 4;
     for (; isOnTrigger; co_await NextFrame()) {
-        const auto& cameras = Cameras::Instance();
-        const Hit seen = CastRay(cameras.GetCameraPosition(Cameras::CameraType::PvCamera, false),
-                                 cameras.GetTransformDirection(Cameras::CameraType::PvCamera, {0, 0, 1}),
-                                 kArm, World::current->layers.Mask({"WorldModel"}));
-        if (!seen || &seen.Object() != SeeObject.Get() || (Event && !Event->IsPossible())) {
+        const bool canBeUsed = IsLookedAt() && (!Event || Event->IsPossible());
+        if (!canBeUsed) {
             Interaction::Withdraw(*this);
             continue;
         }
         Interaction::Offer(*this, Message);
         if (Controls::Instance().Released('e')) isDoAction = false;
-        if (!Interaction::ConsumeUse() || std::exchange(isDoAction, true) || !isImmediateEvent) continue;
+        if (!Interaction::ConsumeUse()) continue;
+        const bool wasPressed = isDoAction;
+        isDoAction = true;
+        if (wasPressed || !isImmediateEvent) continue;
         DoAction();
-        break;  // he comes in anew to press it again
+        break;
     }
     Interaction::Withdraw(*this);
 }

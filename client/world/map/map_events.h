@@ -1,4 +1,5 @@
-// What happens in a map when a button is pressed or a script says so; each has its number in the map.
+// Events of a map that the player triggers with a button, or a script of the match. Each has its number, by
+// which messages refer to it.
 #pragma once
 
 #include <memory>
@@ -14,21 +15,22 @@ class Sound;
 class QivTriggeredEvent : public engine::Component {
 public:
     int ObjectNumber = 0;
-    int state = 0;  // as at first
+    int state = 0;  // 0 at the start of a match; the others depend on the event
     bool CanUseOnlyOne = false;
     HAS_FIELDS(QivTriggeredEvent)
 
-    virtual bool DoEvent() { return false; }          // answers whether the others have to hear of it
-    virtual void ApplyState(int /*newState*/) {}      // the others see it in this state
-    virtual bool IsPossible() const { return true; }  // else its button offers nothing
+    virtual bool DoEvent() { return false; }          // returns whether the other clients need the new state
+    virtual void ApplyState(int /*newState*/) {}      // the event was triggered on another client
+    virtual bool IsPossible() const { return true; }  // if false, the player can't use the event's button
 };
 
+// Blows up barrels.
 class ExplosionEvent : public QivTriggeredEvent {
 public:
     std::vector<engine::Ref<QivExplosionObject>> Bombs;
     HAS_FIELDS(ExplosionEvent)
 
-    bool DoEvent() override;  // each barrel tells of itself
+    bool DoEvent() override;  // returns false, because each barrel tells the other clients itself
     bool IsPossible() const override;
 };
 
@@ -47,7 +49,7 @@ private:
     void OnCreated() override;
 };
 
-// A crane goes up and down by turns.
+// Moves a crane up or down, in turn.
 class CrainEvent : public QivTriggeredEvent {
 public:
     engine::Ref<engine::Animator> TargetAnimator;
@@ -59,15 +61,15 @@ public:
     void ApplyState(int newState) override;
 
 private:
-    engine::CoroutineHandle doAnimation;
+    engine::CoroutineHandle doAnimation;  // runs while the crane moves
 };
 
-// Works for whoever stands in its zone, looks at it and presses E.
+// A button on the map. The player uses it by standing in its trigger, looking at it and pressing E.
 class QivButtonTrigger : public engine::Component {
 public:
-    engine::Ref<engine::SceneObject> SeeObject;
+    engine::Ref<engine::SceneObject> SeeObject;  // the object that the player has to look at
     engine::Ref<QivTriggeredEvent> Event;
-    int Message = -1;
+    int Message = -1;  // the text that tells the player how to use the button; -1 for none
     bool isImmediateEvent = false;
     float progressTime = 0;
     HAS_FIELDS(QivButtonTrigger)
@@ -77,7 +79,9 @@ public:
 private:
     void OnTriggerEnter(engine::Collider& other) override;
     void OnTriggerExit(engine::Collider& other) override;
+    bool IsLookedAt() const;
     engine::Coroutine Check();
 
-    bool isDoAction = false, isOnTrigger = false;
+    bool isDoAction = false;   // the player holds the key down
+    bool isOnTrigger = false;  // the local player stands in the trigger
 };

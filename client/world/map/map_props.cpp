@@ -30,108 +30,136 @@ REGISTER_COMPONENT(VendingMachine)
 REGISTER_COMPONENT(Train_PA)
 REGISTER_COMPONENT(Script_ObjectRotate_001)
 
-// ---- doors ----
-
 namespace {
 
-// The map is none, nor is a weapon that lies in reach.
+constexpr int kUsePrompt = 110656;    // "Press {0} to interact"
+constexpr int kDrinkPrompt = 110657;  // "Press {0} for a pop"
+constexpr glm::vec3 kUp{0, 1, 0};
+
+// Whether a collider in a door's trigger is a character, rather than a part of the map or a weapon on the
+// ground.
 bool IsVisitor(const Collider& other) { return !other.fixed && !other.trigger; }
 
 }  // namespace
 
+// ---- doors ----
+
+// Opens the door for a character nearby. The door swings away from him.
 void ServiceDoor::OnTriggerStay(Collider& other) {
-    if (!IsVisitor(other) || other.Owner().FindInAncestors<ServiceDoor>()) return;  // a leaf is none, either
-    _lastSeen = World::current->clock.gameTime;
+    if (!IsVisitor(other)) return;
+    const bool isPartOfDoor = other.Owner().FindInAncestors<ServiceDoor>() != nullptr;
+    if (isPartOfDoor) return;
+    _lastVisitTime = World::current->clock.gameTime;
     if (doorStatus) return;
-    const glm::vec3 place = other.Owner().Global().position;
-    const auto frame = Owner().Parent();
-    const float side = (frame ? frame->Global().ToLocal(place) : place).z - Owner().Local().position.z;
-    SetDoor(true, side < 0 ? -doorOpenAngle : doorOpenAngle);
+    const glm::vec3 visitor = other.Owner().Global().position;
+    const auto doorFrame = Owner().Parent();
+    const glm::vec3 visitorInFrame = doorFrame ? doorFrame->Global().ToLocal(visitor) : visitor;
+    const bool isBehindDoor = visitorInFrame.z - Owner().Local().position.z < 0;
+    SetDoor(true, isBehindDoor ? -doorOpenAngle : doorOpenAngle);
 }
 
 void ServiceDoor::OnFrame() {
-    constexpr double kWaits = 0.6;
-    if (doorStatus && World::current->clock.gameTime - _lastSeen > kWaits) SetDoor(false, doorClosedAngle);
+    constexpr double kCloseDelay = 0.6;  // seconds after the last visitor
+    const bool isUnused = World::current->clock.gameTime - _lastVisitTime > kCloseDelay;
+    if (doorStatus && isUnused) SetDoor(false, doorClosedAngle);
 }
 
+// Starts to open or close the door, with its sound.
 void ServiceDoor::SetDoor(bool open, float angle) {
     doorStatus = open;
     if (open) SetSolid(false);
     SoundMgr::PlayClip(open ? openSound : closeSound, Owner().Global().position);
-    _moving.Stop();
-    _moving = RunCoroutine(MoveDoor(AxisAngle({0, 1, 0}, angle)));
+    _movement.Stop();
+    _movement = RunCoroutine(MoveDoor(AxisAngle(kUp, angle)));
 }
 
-Coroutine ServiceDoor::MoveDoor(glm::quat goal) {
-    constexpr float kThere = 0.5f;  // degrees
-    while (AngleBetween(Owner().Local().rotation, goal) > kThere) {
-        const float part = std::min(static_cast<float>(World::current->clock.delta) * speed, 1.0f);
-        Owner().SetLocalRotation(Slerp(Owner().Local().rotation, goal, part));
+// Rotates the door, slower and slower, until it has almost reached its target.
+Coroutine ServiceDoor::MoveDoor(glm::quat targetRotation) {
+    constexpr float kTolerance = 0.5f;  // degrees
+    while (AngleBetween(Owner().Local().rotation, targetRotation) > kTolerance) {
+        const float fraction = std::min(static_cast<float>(World::current->clock.delta) * speed, 1.0f);
+        Owner().SetLocalRotation(Slerp(Owner().Local().rotation, targetRotation, fraction));
         co_await NextFrame();
     }
     SetSolid(!doorStatus);
 }
 
-// Its colliders are fixed, or all that stands around would be compared with them at each step.
+// Switches the door's colliders on or off. They are off while the door isn't closed, because static colliders
+// can't move with it. Movable ones would be tested against everything nearby in each physics step.
 void ServiceDoor::SetSolid(bool isSolid) {
-    for (const auto& leaf : Owner().FindAllInDescendants<BoxCollider>())
-        if (!leaf->trigger) leaf->SetEnabled(isSolid);
+    for (const auto& collider : Owner().FindAllInDescendants<BoxCollider>())
+        if (!collider->trigger) collider->SetEnabled(isSolid);
 }
 
+// Collects the colliders of the arms. A gate without arms is removed.
 void Gate::OnStart() {
-    constexpr double kAllHaveAPlace = 1;  // seconds: until then players stand in the middle of the map
-    _begins = World::current->clock.gameTime + kAllHaveAPlace;
-    for (const auto& part : gates)
-        if (const auto bar = part ? part->FindInDescendants<BoxCollider>() : nullptr)
-            boxColliders.push_back(bar);
+    // Players stand in the middle of the map until they have been moved to their spawn points.
+    constexpr double kSpawnSeconds = 1;
+    _startTime = World::current->clock.gameTime + kSpawnSeconds;
+    for (const auto& arm : gates)
+        if (const auto collider = arm ? arm->FindInDescendants<BoxCollider>() : nullptr)
+            boxColliders.push_back(collider);
     if (!gates.empty()) return;
     QivLog::Log("Gate has no rotating parts assigned in inspector. Ignoring this gate");
     Destroy(this);
 }
 
+// Opens the gate for a character in it. The gate's own arms don't count.
 void Gate::OnTriggerStay(Collider& other) {
-    if (World::current->clock.gameTime < _begins || !IsVisitor(other)) return;
-    if (std::ranges::count(boxColliders, Ref<BoxCollider>(dynamic_cast<BoxCollider*>(&other))) > 0) return;
-    _lastSeen = World::current->clock.gameTime;
-    if (!std::exchange(_isOpen, true)) RunCoroutine(Open());
+    if (World::current->clock.gameTime < _startTime || !IsVisitor(other)) return;
+    const Ref<BoxCollider> box = dynamic_cast<BoxCollider*>(&other);
+    const bool isArm = std::ranges::count(boxColliders, box) > 0;
+    if (isArm) return;
+    _lastVisitTime = World::current->clock.gameTime;
+    if (_isOpen) return;
+    _isOpen = true;
+    RunCoroutine(Open());
 }
 
+// Rotates the turnstile from one of its three arms to the next, and closes it after some seconds, when nobody
+// stands in it.
 Coroutine Gate::Open() {
+    constexpr float kAngle = 120, kSpeed = 300;  // degrees, and degrees per second
+    constexpr float kOpenSeconds = 3;            // at least, rotation included
+    constexpr double kSecondsAfterLastVisitor = 0.2;
     SoundMgr::PlayClip(gateSound, Owner().Global().position);
-    SetBars(false);
-    const auto turn = [this](float angle) {
-        for (const auto& arms : gates)
-            if (arms) arms->SetLocalRotation(arms->Local().rotation * AxisAngle({0, 1, 0}, angle));
-    };
-    constexpr float kTurn = 120, kSpeed = 300;  // degrees: one of its three arms gives way to the next
-    for (float turned = 0; turned < kTurn; co_await NextFrame()) {
-        const float more = std::min(kSpeed * static_cast<float>(World::current->clock.delta), kTurn - turned);
-        turned += more;
-        turn(more);
+    SetCollidersEnabled(false);
+    for (float rotated = 0; rotated < kAngle; co_await NextFrame()) {
+        const float angle =
+            std::min(kSpeed * static_cast<float>(World::current->clock.delta), kAngle - rotated);
+        rotated += angle;
+        RotateArms(angle);
     }
-    turn(-kTurn);  // looks the same, and the bar belongs to the first arm
-    co_await Seconds(3 - kTurn / kSpeed);
-    while (World::current->clock.gameTime - _lastSeen < 0.2)
-        co_await NextFrame();  // not on whoever stands there
-    SetBars(true);
+    // The arms look the same after this, but the collider, which only one of them has, is back in its place.
+    RotateArms(-kAngle);
+    co_await Seconds(kOpenSeconds - kAngle / kSpeed);
+    while (World::current->clock.gameTime - _lastVisitTime < kSecondsAfterLastVisitor) co_await NextFrame();
+    SetCollidersEnabled(true);
     _isOpen = false;
 }
 
-void Gate::SetBars(bool closed) {
-    for (const auto& bar : boxColliders)
-        if (bar) bar->SetEnabled(closed);
+void Gate::RotateArms(float angle) {
+    for (const auto& arm : gates)
+        if (arm) arm->SetLocalRotation(arm->Local().rotation * AxisAngle(kUp, angle));
+}
+
+void Gate::SetCollidersEnabled(bool isClosed) {
+    for (const auto& collider : boxColliders)
+        if (collider) collider->SetEnabled(isClosed);
 }
 
 // ---- machines ----
 
+int TicketMachine::Prompt() const { return kUsePrompt; }
+
 void TicketMachine::OnTriggerEnter(Collider& other) {
-    if (other.Owner().tag == "Player") SetZone(true);
+    if (other.Owner().tag == "Player") SetInZone(true);
 }
 void TicketMachine::OnTriggerExit(Collider& other) {
-    if (other.Owner().tag == "Player") SetZone(false);
+    if (other.Owner().tag == "Player") SetInZone(false);
 }
 
-void TicketMachine::SetZone(bool isInside) {
+void TicketMachine::SetInZone(bool isInside) {
     inZone = isInside;
     if (!isInside) Interaction::Withdraw(*this);
 }
@@ -151,39 +179,48 @@ void VendingMachine::OnStart() {
             "work..");
 }
 
+int VendingMachine::Prompt() const { return kDrinkPrompt; }
+
+// Drops a new can into the tray, in place of the last one.
 void VendingMachine::Use() {
+    constexpr glm::vec3 kTray{0.2f, 0.55f, 0.3f};
     if (!sodaPrefab || !vendingMachine) return;
     SoundMgr::PlayClip(vendingMachine, Owner().Global().position);
-    if (_can) Destroy(_can);  // somebody has taken it
+    if (_can) Destroy(_can);
     _can = Copy(sodaPrefab, &Owner());
-    _can->SetLocalPosition({0.2f, 0.55f, 0.3f});
+    _can->SetLocalPosition(kTray);
     _can->SetActive(true);
 }
 
 // ---- trains ----
 
+// Makes everyone who gets on a child of the train, so that the train moves them along.
 void Train_PA::OnTriggerEnter(Collider& other) {
-    if (other.fixed) return;  // the ground stays where it is
-    if (ambient) ambient->volume = 0.1f;
+    constexpr float kQuietVolume = 0.1f;
+    const bool isPartOfMap = other.fixed;
+    if (isPartOfMap) return;
+    if (ambient) ambient->volume = kQuietVolume;
     SoundMgr::PlayClip(announcement, other.Owner().Global().position);
-    _aboard.push_back(&other.Owner());
+    _passengers.push_back(&other.Owner());
     other.Owner().SetParent(&Owner());
 }
 
 void Train_PA::OnTriggerExit(Collider& other) {
-    if (std::erase(_aboard, &other.Owner()) == 0) return;
+    const bool wasPassenger = std::erase(_passengers, &other.Owner()) > 0;
+    if (!wasPassenger) return;
     if (ambient) ambient->volume = 1;
     other.Owner().SetParent({});
 }
 
-// Nobody ends with the train he sits in.
+// Passengers leave the train before it disappears, because they would disappear with it.
 void Train_PA::OnDeactivated() {
-    for (const auto& passenger : std::exchange(_aboard, {}))
+    const auto passengers = std::exchange(_passengers, {});
+    for (const auto& passenger : passengers)
         if (passenger) passenger->SetParent({});
 }
 
 void Script_ObjectRotate_001::OnFrame() {
-    constexpr float kTurn = -500;  // degrees a second
-    Owner().SetRotation(AxisAngle({0, 1, 0}, kTurn * static_cast<float>(World::current->clock.delta)) *
+    constexpr float kSpeed = -500;  // degrees per second
+    Owner().SetRotation(AxisAngle(kUp, kSpeed * static_cast<float>(World::current->clock.delta)) *
                         Owner().Global().rotation);
 }

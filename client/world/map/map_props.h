@@ -9,21 +9,21 @@
 #include "engine/audio/audio_source.h"
 #include "engine/scene/scene_object.h"
 
-// A zone that can be taken.
+// A zone that a team can capture.
 class CaptureVolume : public TriggerVolume {
 public:
     HAS_FIELDS(CaptureVolume)
 };
 
-// Swings open for whoever comes near, away from him, and shuts behind him.
+// A door that swings open, away from the character who comes near, and closes when nobody is near any more.
 class ServiceDoor : public engine::Component {
 public:
     float doorOpenAngle = 90, doorClosedAngle = 0;  // degrees
-    float speed = 10;
+    float speed = 10;                               // fraction of the remaining angle per second
     std::shared_ptr<engine::Sound> openSound, closeSound;
     HAS_FIELDS(ServiceDoor)
 
-    bool doorStatus = false;  // it stands open, or is about to
+    bool doorStatus = false;  // the door is open, or opens
 
 private:
     void OnTriggerEnter(engine::Collider& other) override { OnTriggerStay(other); }
@@ -31,17 +31,18 @@ private:
     void OnFrame() override;
     void SetDoor(bool open, float angle);
     void SetSolid(bool isSolid);
-    engine::Coroutine MoveDoor(glm::quat goal);
+    engine::Coroutine MoveDoor(glm::quat targetRotation);
 
-    engine::CoroutineHandle _moving;
-    double _lastSeen = 0;  // somebody, in game time
+    engine::CoroutineHandle _movement;
+    double _lastVisitTime = 0;  // game time at which a character was near the door
 };
 
-// Bars that let somebody through, and close when nobody stands between them.
+// A turnstile that lets characters through, and closes when nobody stands in it.
 class Gate : public engine::Component {
 public:
     std::shared_ptr<engine::Sound> gateSound;
-    std::vector<engine::Ref<engine::SceneObject>> gates;  // the parts that stop him
+    // The rotating parts. The first collider in each of them blocks the way.
+    std::vector<engine::Ref<engine::SceneObject>> gates;
     HAS_FIELDS(Gate)
 
 private:
@@ -49,12 +50,13 @@ private:
     void OnTriggerEnter(engine::Collider& other) override { OnTriggerStay(other); }
     void OnTriggerStay(engine::Collider& other) override;
     engine::Coroutine Open();
-    void SetBars(bool closed);
+    void RotateArms(float angle);
+    void SetCollidersEnabled(bool isClosed);
 
-    std::vector<engine::Ref<engine::BoxCollider>> boxColliders;
+    std::vector<engine::Ref<engine::BoxCollider>> boxColliders;  // colliders of the arms
     bool _isOpen = false;
-    double _begins = 0;    // game time
-    double _lastSeen = 0;  // somebody, in game time
+    double _startTime = 0;      // game time from which on the gate reacts to characters
+    double _lastVisitTime = 0;  // game time at which a character was in the gate
 };
 
 class LeftDoor : public engine::Component {
@@ -71,45 +73,45 @@ public:
     glm::vec3 targetValue{0};
 };
 
-// Works for the player who stands there and presses E. The screen says so.
+// A machine that the local player can use while he stands next to it. A prompt on the screen tells him how.
 class TicketMachine : public engine::Component {
 public:
     std::shared_ptr<engine::Sound> ticketing;
     HAS_FIELDS(TicketMachine)
 
 protected:
-    virtual int Prompt() const { return 110656; }
+    virtual int Prompt() const;  // the text of the prompt
     virtual void Use();
 
 private:
     void OnTriggerEnter(engine::Collider& other) override;
     void OnTriggerExit(engine::Collider& other) override;
-    void OnDeactivated() override { SetZone(false); }
+    void OnDeactivated() override { SetInZone(false); }
     void OnFrame() override;
-    void SetZone(bool isInside);
+    void SetInZone(bool isInside);
 
-    bool inZone = false;
+    bool inZone = false;  // the local player stands next to the machine
 };
 
 class VendingMachine : public TicketMachine {
 public:
-    engine::Ref<engine::SceneObject> sodaPrefab;  // copied for each customer
+    engine::Ref<engine::SceneObject> sodaPrefab;  // the can that appears with each use
     std::shared_ptr<engine::Sound> vendingMachine;
     HAS_FIELDS(VendingMachine)
 
 private:
     void OnStart() override;
-    int Prompt() const override { return 110657; }
+    int Prompt() const override;
     void Use() override;
 
-    engine::Ref<engine::SceneObject> _can;  // the last one
+    engine::Ref<engine::SceneObject> _can;  // from the last use
 };
 
-// Takes along whoever gets on, and tells him where he is going.
+// A train that carries everyone who gets on, and plays an announcement for them.
 class Train_PA : public engine::Component {
 public:
     std::shared_ptr<engine::Sound> announcement;
-    engine::Ref<engine::AudioSource> ambient;  // low while somebody is aboard
+    engine::Ref<engine::AudioSource> ambient;  // quieter while the train has passengers
     HAS_FIELDS(Train_PA)
 
 private:
@@ -117,10 +119,10 @@ private:
     void OnTriggerExit(engine::Collider& other) override;
     void OnDeactivated() override;
 
-    std::vector<engine::Ref<engine::SceneObject>> _aboard;
+    std::vector<engine::Ref<engine::SceneObject>> _passengers;
 };
 
-// Turns for ever: a fan, a radar.
+// Rotates its object all the time, for example a fan or a radar.
 class Script_ObjectRotate_001 : public engine::Component {
 public:
     HAS_FIELDS(Script_ObjectRotate_001)

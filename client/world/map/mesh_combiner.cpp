@@ -12,18 +12,21 @@ REGISTER_COMPONENT(MeshCombiner)
 
 namespace {
 
-void Append(Mesh& whole, const Mesh& piece, const Pose& pose) {
+// Adds a mesh to a merged one. `pose` is relative to the merged mesh.
+void AppendMesh(Mesh& merged, const Mesh& mesh, const Pose& pose) {
     const glm::vec3& scale = pose.scale;
     const bool isMirrored = scale.x * scale.y * scale.z < 0;
-    const auto first = static_cast<std::uint32_t>(whole.vertices.size());
-    for (Mesh::Vertex corner : piece.vertices) {
-        corner.position = pose.FromLocal(corner.position);
-        corner.normal = Normalised(pose.rotation * (corner.normal / scale));
-        whole.vertices.push_back(corner);
+    const auto firstVertex = static_cast<std::uint32_t>(merged.vertices.size());
+    for (Mesh::Vertex vertex : mesh.vertices) {
+        vertex.position = pose.FromLocal(vertex.position);
+        vertex.normal = Normalised(pose.rotation * (vertex.normal / scale));
+        merged.vertices.push_back(vertex);
     }
-    for (std::size_t i = 0; i + 2 < piece.triangles.size(); i += 3)
-        for (const std::size_t corner : {i, isMirrored ? i + 2 : i + 1, isMirrored ? i + 1 : i + 2})
-            whole.triangles.push_back(first + piece.triangles[corner]);
+    // Mirroring turns triangles inside out, so that their vertices have to be listed in reverse order.
+    const std::size_t second = isMirrored ? 2 : 1, third = isMirrored ? 1 : 2;
+    for (std::size_t i = 0; i + 2 < mesh.triangles.size(); i += 3)
+        for (const std::size_t index : {i, i + second, i + third})
+            merged.triangles.push_back(firstVertex + mesh.triangles[index]);
 }
 
 }  // namespace
@@ -33,24 +36,28 @@ void MeshCombiner::OnCreated() {
     if (meshRenderer && !meshRenderer->mesh) CombineMeshes();
 }
 
-// One surface a material: the first is its own, the others get an object each.
+// The first material's mesh is drawn by `meshRenderer`. Each other material gets a new object with a
+// renderer.
 void MeshCombiner::CombineMeshes() {
     if (!meshRenderer) return;
-    std::map<std::shared_ptr<Material>, std::shared_ptr<Mesh>> surfaces;
-    std::vector<std::shared_ptr<Material>> order;
-    for (const auto& piece : Owner().FindAllInDescendants<MeshRenderer>(ObjectFilter::Active)) {
-        if (piece == meshRenderer || !piece->mesh || piece->materials.empty() || !piece->IsEnabled() ||
-            piece->shadows != Renderer::Shadows::On)
-            continue;
-        auto& whole = surfaces[piece->materials.front()];
-        if (!whole) whole = std::make_shared<Mesh>(), order.push_back(piece->materials.front());
-        Append(*whole, *piece->mesh, Owner().Global().ToLocal(piece->Owner().Global()));
-        piece->SetEnabled(false);
+    std::map<std::shared_ptr<Material>, std::shared_ptr<Mesh>> mergedMeshes;
+    std::vector<std::shared_ptr<Material>> materials;  // in the order in which they were found
+    for (const auto& renderer : Owner().FindAllInDescendants<MeshRenderer>(ObjectFilter::Active)) {
+        const bool isVisible = renderer->mesh && !renderer->materials.empty() && renderer->IsEnabled();
+        if (renderer == meshRenderer || !isVisible || renderer->shadows != Renderer::Shadows::On) continue;
+        const auto& material = renderer->materials.front();
+        auto& merged = mergedMeshes[material];
+        if (!merged) {
+            merged = std::make_shared<Mesh>();
+            materials.push_back(material);
+        }
+        AppendMesh(*merged, *renderer->mesh, Owner().Global().ToLocal(renderer->Owner().Global()));
+        renderer->SetEnabled(false);
     }
-    for (const auto& material : order) {
-        const bool isFirst = material == order.front();
+    for (const auto& material : materials) {
+        const bool isFirst = material == materials.front();
         const auto renderer = isFirst ? meshRenderer : Create("combined", &Owner())->Add<MeshRenderer>();
-        renderer->mesh = surfaces[material];
+        renderer->mesh = mergedMeshes[material];
         renderer->materials = {material};
     }
 }

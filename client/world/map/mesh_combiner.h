@@ -1,14 +1,17 @@
-// Waits for maps that name it; the renderer draws equal things at once by itself.
+// Merges the many small meshes below its object into one mesh for each material, so that they need fewer draw
+// calls.
 //
-// Draws many small things at once: takes over the surfaces below its object that look alike, when it is made.
+// No map of this project needs that, because the renderer batches equal meshes itself. Downloaded maps can
+// name the component.
 #pragma once
 
 #include "engine/render/renderer.h"
 
 class MeshCombiner : public engine::Component {
 public:
-    engine::Ref<engine::MeshRenderer>
-        meshRenderer;  // its own, if none is named; one that has a mesh keeps it
+    // Draws the first merged mesh; by default the renderer on the same object. If the renderer has a mesh
+    // already, nothing is merged.
+    engine::Ref<engine::MeshRenderer> meshRenderer;
     HAS_FIELDS(MeshCombiner)
 
     void CombineMeshes();

@@ -20,40 +20,35 @@ REGISTER_COMPONENT(QivWorld)
 
 namespace {
 
-struct Loaded {
+struct LoadedMap {
     Ref<QivWorld> world;
 };
 
-void Switch(const std::vector<Ref<Light>>& lights, bool on) {
-    for (const auto& light : lights)
-        if (light) light->SetEnabled(on);
-}
-
 }  // namespace
 
-Ref<QivWorld> QivWorld::instance() { return ProcessState::Of<Loaded>().world; }
+Ref<QivWorld> QivWorld::instance() { return ProcessState::Of<LoadedMap>().world; }
 
 void QivWorld::OnCreated() {
-    ProcessState::Of<Loaded>().world = this;
-    if (const auto below = World::current->Find("DeadZone")) below->Add<DeadZone>();
+    ProcessState::Of<LoadedMap>().world = this;
+    if (const auto deadZone = World::current->Find("DeadZone")) deadZone->Add<DeadZone>();
 }
 
-// Until then what is left on the map may still ask its match.
+// The game mode ends only now, because objects of the map can use it until they are destroyed.
 void QivWorld::OnDestroyed() { GameModeAdapter::Instance().Clear(); }
 
 void QivWorld::DoInteractionEvent(int ObjectNumber, int state) const {
-    const auto wanted = [&](const auto& event) { return event && event->ObjectNumber == ObjectNumber; };
-    if (const auto event = std::ranges::find_if(InteractionObjects, wanted);
-        event != InteractionObjects.end())
-        (*event)->ApplyState(state);
+    const auto found = std::ranges::find_if(
+        InteractionObjects, [&](const auto& event) { return event && event->ObjectNumber == ObjectNumber; });
+    if (found != InteractionObjects.end()) (*found)->ApplyState(state);
 }
 
-QivAnimationObject::Playing QivWorld::PlayMapAnimation(const std::vector<std::string>& playName) const {
+// Plays the map's animations of these names, for example doors that open between two stages of a raid.
+QivAnimationObject::PlayingClips QivWorld::PlayMapAnimation(const std::vector<std::string>& playName) const {
     const auto animations = Owner().FindInDescendants<QivAnimationObject>();
-    QivAnimationObject::Playing started;
+    QivAnimationObject::PlayingClips startedClips;
     for (const std::string& name : playName)
-        if (animations) std::ranges::copy(animations->Play(name), std::back_inserter(started));
-    return started;
+        if (animations) std::ranges::copy(animations->Play(name), std::back_inserter(startedClips));
+    return startedClips;
 }
 
 void QivWorld::FinishMapAnimation(const std::vector<std::string>& playName) const {
@@ -61,7 +56,7 @@ void QivWorld::FinishMapAnimation(const std::vector<std::string>& playName) cons
         for (const std::string& name : playName) animations->SkipToEnd(name);
 }
 
-// The sun shines on: without it a map would lie in the dark.
+// Switches all lights but the sun, because the map would be dark without it.
 void QivWorld::ActiveWorldLights(bool active) {
     for (const auto& light : WorldLights)
         if (light && light->kind != Light::Kind::Sun) light->SetEnabled(active);
@@ -70,10 +65,14 @@ void QivWorld::ActiveWorldLights(bool active) {
 Ref<StrategicPoint> QivWorld::GetStartMoveTarget(int team) const {
     const auto& points = team == 0 ? aiBot.RedMoveStartTarget : aiBot.BlueMoveStartTarget;
     if (points.empty()) return {};
-    return points[static_cast<std::size_t>(Random::Instance().NextInt(0, static_cast<int>(points.size())))];
+    const int index = Random::Instance().NextInt(0, static_cast<int>(points.size()));
+    return points[static_cast<std::size_t>(index)];
 }
 
-void QivWorld::ActiveCharacterLight(bool active) { Switch(CharacterLight, active); }
+void QivWorld::ActiveCharacterLight(bool active) {
+    for (const auto& light : CharacterLight)
+        if (light) light->SetEnabled(active);
+}
 
 void QivWorld::ActiveWorldEffect(bool active) {
     for (const auto& effect : WorldEffects)

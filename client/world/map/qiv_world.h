@@ -1,4 +1,4 @@
-// The loaded map: its lights, its points for players and cameras, its events.
+// The loaded map: its lights, its spawn points and camera positions, its events.
 #pragma once
 
 #include <vector>
@@ -15,15 +15,16 @@ class QivWorld : public engine::Component {
 public:
     using Point = engine::Ref<engine::SceneObject>;
 
-    static engine::Ref<QivWorld> instance();
+    static engine::Ref<QivWorld> instance();  // null while no map is loaded
 
     Point WorldModelRoot;
     std::vector<engine::Ref<engine::Light>> WorldLights, CharacterLight;
     std::vector<Point> WorldEffects;
-    Point SpawnLookTeamA, SpawnLookTeamB;
-    std::vector<Point> StartPointTeamA, StartPointTeamB, DMStartPos;
-    std::vector<Point> AttackStartPos, DefenceStartPos;  // while there is a bomb
-    std::vector<Point> BombSiteCamera;                   // site A first
+    Point SpawnLookTeamA, SpawnLookTeamB;  // where players look when they spawn
+    std::vector<Point> StartPointTeamA, StartPointTeamB;
+    std::vector<Point> DMStartPos;                       // spawn points of matches without teams
+    std::vector<Point> AttackStartPos, DefenceStartPos;  // spawn points of matches with a bomb
+    std::vector<Point> BombSiteCamera;                   // bomb site A first
     std::vector<Point> ObserverCameraList;
     std::vector<engine::Ref<QivTriggeredEvent>> InteractionObjects;
     AIBotField aiBot;
@@ -32,12 +33,12 @@ public:
     void OnCreated() override;
     void OnDestroyed() override;
 
-    engine::Ref<StrategicPoint> GetStartMoveTarget(int team) const;  // for a bot that has no way yet
+    engine::Ref<StrategicPoint> GetStartMoveTarget(int team) const;  // a random first target for a bot
     void ActiveWorldLights(bool active);
     void ActiveCharacterLight(bool active);
     void ActiveWorldEffect(bool active);
     void SetMapObjectVisible(bool isMapVisible);
-    void DoInteractionEvent(int ObjectNumber, int state) const;
-    QivAnimationObject::Playing PlayMapAnimation(const std::vector<std::string>& playName) const;
-    void FinishMapAnimation(const std::vector<std::string>& playName) const;
+    void DoInteractionEvent(int ObjectNumber, int state) const;  // the event was triggered on another client
+    QivAnimationObject::PlayingClips PlayMapAnimation(const std::vector<std::string>& playName) const;
+    void FinishMapAnimation(const std::vector<std::string>& playName) const;  // shows only their last frame
 };

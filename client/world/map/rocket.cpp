@@ -22,31 +22,36 @@ REGISTER_COMPONENT(QivRoketObject)
 REGISTER_COMPONENT(QivBulletObject)
 REGISTER_COMPONENT(QivTarget)
 
+// Creates a rocket from the weapon's projectile asset, and fires it along an arc or, if the weapon has no
+// gravity, a straight line.
 void QivRoketObject::Launch(int weaponID, int Index, const glm::vec3& from, const glm::vec3& to) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
     const auto client = Define::QivClient();
     const auto* mode = client ? client->GetGameMode() : nullptr;
     auto* const loader = Define::QivDataLoader();
-    const auto shape = weapon && loader ? loader->GetAsset<Template>(weapon->Projectile) : nullptr;
-    if (!mode || !shape) return;
-    const auto rocket = Copy(shape->root.get())->Get<QivRoketObject>();
+    const auto model = weapon && loader ? loader->GetAsset<Template>(weapon->Projectile) : nullptr;
+    if (!mode || !model) return;
+    const auto rocket = Copy(model->root.get())->Get<QivRoketObject>();
     if (!rocket) return;
-    const auto player = mode->GetGamePlayer();
-    rocket->Init(weaponID, {rocket.Get(), [](QivRoketObject& done) { Destroy(&done.Owner()); }}, Index,
-                 player && player->IsPlayer(Index));
-    const glm::vec3 way = Normalised(to - from);
+    const auto localPlayer = mode->GetGamePlayer();
+    const bool isFiredHere = localPlayer && localPlayer->IsPlayer(Index);
+    const auto destroy = [](QivRoketObject& exploded) { Destroy(&exploded.Owner()); };
+    rocket->Init(weaponID, {rocket.Get(), destroy}, Index, isFiredHere);
+    const glm::vec3 direction = Normalised(to - from);
     if (weapon->fGravity > 0)
-        rocket->Move(from, weapon->fThrowVelocity, way);
+        rocket->Move(from, weapon->fThrowVelocity, direction);
     else
-        rocket->MoveStraight(from, weapon->fThrowVelocity, way);
+        rocket->MoveStraight(from, weapon->fThrowVelocity, direction);
 }
 
-void QivRoketObject::End(int Index, const glm::vec3& place) {
-    constexpr float kNear = 20;  // he may have fired another one since
-    for (const auto& one : World::current->FindAll<QivRoketObject>())
-        if (one->shooter && one->shooter->playerIndex == Index &&
-            glm::distance(one->Owner().Global().position, place) < kNear)
-            return one->CompulsionExplosion(place);
+// Explodes the rocket of this player that is close to the position.
+void QivRoketObject::End(int Index, const glm::vec3& position) {
+    constexpr float kMaxDistance = 20;  // rockets farther away are newer ones of the same player
+    for (const auto& rocket : World::current->FindAll<QivRoketObject>()) {
+        const bool isOfPlayer = rocket->shooter && rocket->shooter->playerIndex == Index;
+        if (isOfPlayer && glm::distance(rocket->Owner().Global().position, position) < kMaxDistance)
+            return rocket->CompulsionExplosion(position);
+    }
 }
 
 CastFilter QivRoketObject::Obstacles(int enemyHitBoxes) {
@@ -54,11 +59,13 @@ CastFilter QivRoketObject::Obstacles(int enemyHitBoxes) {
             Triggers::Hit};
 }
 
+// Prepares a rocket for its flight. `Index` is the character index of the player who fires it.
 void QivRoketObject::Init(int weaponID, Handler<QivRoketObject&> destroyThis, int Index, bool doExplosion) {
+    constexpr float kTrailWidth = 0.06f;
     if (_TrailRenderer) {
         _TrailRenderer->Clear();
         _TrailRenderer->SetEnabled(true);
-        _TrailRenderer->startWidth = _TrailRenderer->endWidth = 0.06f;
+        _TrailRenderer->startWidth = _TrailRenderer->endWidth = kTrailWidth;
         _TrailRenderer->time = _TrailTime;
     }
     const auto client = Define::QivClient();
@@ -72,46 +79,65 @@ void QivRoketObject::Init(int weaponID, Handler<QivRoketObject&> destroyThis, in
 }
 
 void QivRoketObject::Move(const glm::vec3& firePos, float moveSpeed, const glm::vec3& dir) {
-    Fire({firePos, dir, moveSpeed, true}, dir);
+    constexpr bool kFalls = true;
+    Fire({firePos, dir, moveSpeed, kFalls}, dir);
 }
 
 void QivRoketObject::MoveStraight(const glm::vec3& firePos, float moveSpeed, const glm::vec3& dir) {
-    Fire({firePos, dir, moveSpeed, false}, dir);
+    constexpr bool kFalls = false;
+    Fire({firePos, dir, moveSpeed, kFalls}, dir);
 }
 
-void QivRoketObject::Fire(const QivData::Trajectory& flight, const glm::vec3& dir) {
+// Starts the flight. A rocket whose shooter has left the match explodes at once.
+void QivRoketObject::Fire(const QivData::Trajectory& trajectory, const glm::vec3& dir) {
     StopCoroutines();
-    Owner().SetPosition(flight.from);
+    Owner().SetPosition(trajectory.from);
     Owner().SetRotation(RotationFacing(dir));
     if (!shooter) return DoExplosion();
-    RunCoroutine(Fly(flight));
-    RunCoroutine([](QivRoketObject* self) -> Coroutine {
-        co_await Seconds(QivData::Trajectory::kFuseTime);
-        self->DoExplosion();
-    }(this));
+    RunCoroutine(Fly(trajectory));
+    RunCoroutine(ExplodeAfterFuseTime());
 }
 
-// It looks as far ahead as two frames take it.
-Coroutine QivRoketObject::Fly(QivData::Trajectory flight) {
-    for (float flown = 0; shooter; co_await NextFrame()) {
-        const float frame = static_cast<float>(World::current->clock.delta), ahead = flown + frame * 2;
-        for (float from = flown, to = from; from < ahead; from = to) {
-            to = std::min(from + QivData::Trajectory::kTimeStep, ahead);
-            if (ExplodeOnHit(flight.PositionAt(from), flight.PositionAt(to))) co_return;
-        }
-        Owner().SetPosition(flight.PositionAt(flown += frame));
+Coroutine QivRoketObject::ExplodeAfterFuseTime() {
+    co_await Seconds(QivData::Trajectory::kFuseTime);
+    DoExplosion();
+}
+
+// Moves the rocket until it hits something, or until the player who fired it has left the match. In each
+// frame, obstacles are searched on the path of the next two frames.
+Coroutine QivRoketObject::Fly(QivData::Trajectory trajectory) {
+    for (float flightTime = 0; shooter; co_await NextFrame()) {
+        const float frameTime = static_cast<float>(World::current->clock.delta);
+        if (ExplodeOnTrajectory(trajectory, flightTime, flightTime + frameTime * 2)) co_return;
+        flightTime += frameTime;
+        Owner().SetPosition(trajectory.PositionAt(flightTime));
     }
     DoExplosion();
 }
 
-// It bursts a little before that: from within a wall, it would hurt whoever stands behind it.
+// Explodes the rocket on the first obstacle between two times of its flight, and returns whether there is
+// one. The trajectory can be an arc, so it is tested in short straight pieces.
+bool QivRoketObject::ExplodeOnTrajectory(const QivData::Trajectory& trajectory, float startTime,
+                                         float endTime) {
+    for (float time = startTime; time < endTime;) {
+        const float nextTime = std::min(time + QivData::Trajectory::kTimeStep, endTime);
+        if (ExplodeOnHit(trajectory.PositionAt(time), trajectory.PositionAt(nextTime))) return true;
+        time = nextTime;
+    }
+    return false;
+}
+
+// Explodes the rocket a little before the obstacle, because an explosion inside a wall would damage players
+// behind it.
 bool QivRoketObject::ExplodeOnHit(const glm::vec3& from, const glm::vec3& to) {
-    constexpr float kBefore = 0.05f;
-    const glm::vec3 way = to - from;
-    const Hit hit = CastRay(from, way, glm::length(way), Obstacles(shooter->GetEnemyHitBoxLayer()));
-    const auto part = hit ? hit.Object().Get<HitBox>() : nullptr;
-    if (!hit || (part && part->ParentCharacterIndex == shooter->playerIndex)) return false;
-    CompulsionExplosion(hit.point - Normalised(way) * std::min(kBefore, hit.distance));
+    constexpr float kDistanceToObstacle = 0.05f;
+    const glm::vec3 path = to - from;
+    const Hit hit = CastRay(from, path, glm::length(path), Obstacles(shooter->GetEnemyHitBoxLayer()));
+    if (!hit) return false;
+    const auto hitBox = hit.Object().Get<HitBox>();
+    const bool isShooter = hitBox && hitBox->ParentCharacterIndex == shooter->playerIndex;
+    if (isShooter) return false;
+    CompulsionExplosion(hit.point - Normalised(path) * std::min(kDistanceToObstacle, hit.distance));
     return true;
 }
 
@@ -120,21 +146,29 @@ void QivRoketObject::CompulsionExplosion(const glm::vec3& pos) {
     DoExplosion();
 }
 
+// Ends the flight. The explosion is shown and reported only by the client of the player who fired the rocket;
+// the server's message shows it to everyone else.
 void QivRoketObject::DoExplosion() {
     StopCoroutines();
-    const glm::vec3 place = Owner().Global().position;
+    const glm::vec3 position = Owner().Global().position;
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
-    if (std::exchange(_doExplosion, false) && weapon) {
-        Explosion(place);
-        GameMode& mode = *Define::QivClient()->GetGameMode();
-        QivBreakableObject::ApplyExplosion(*weapon, place);
-        const auto hurt = mode.HasMonsters()
-                              ? mode.CheckAIBomb(shooter ? shooter->playerIndex : -1, *weapon, place)
-                              : CheckBoom(*weapon, place);
-        if (!hurt.empty()) MatchEvents::Instance().hitConfirmed(false);
-        mode.SendExplosion(weaponItemID, place, {hurt.begin(), hurt.end()});
-    }
-    std::exchange(_destroyThis, {})(*this);
+    const bool isReportedHere = _doExplosion && weapon;
+    _doExplosion = false;
+    if (isReportedHere) DamageAndReport(*weapon, position);
+    const Handler<QivRoketObject&> destroyThis = std::exchange(_destroyThis, {});
+    destroyThis(*this);
+}
+
+// Tells the server which players or monsters the explosion has hit.
+void QivRoketObject::DamageAndReport(const WEAPONINFO& weapon, const glm::vec3& position) const {
+    Explosion(position);
+    GameMode& mode = *Define::QivClient()->GetGameMode();
+    QivBreakableObject::ApplyExplosion(weapon, position);
+    const int shooterIndex = shooter ? shooter->playerIndex : -1;
+    const auto victims =
+        mode.HasMonsters() ? mode.CheckAIBomb(shooterIndex, weapon, position) : CheckBoom(weapon, position);
+    if (!victims.empty()) MatchEvents::Instance().hitConfirmed(false);
+    mode.SendExplosion(weaponItemID, position, {victims.begin(), victims.end()});
 }
 
 // ---- bullets ----

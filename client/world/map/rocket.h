@@ -1,4 +1,4 @@
-// A launcher's projectile: it flies until it meets something, and blows up after five seconds at the latest.
+// The projectile of a rocket launcher. It explodes when it hits something, or after five seconds.
 #pragma once
 
 #include "client/data/tables/trajectory.h"
@@ -11,35 +11,41 @@ class Game3rdPlayer;
 class QivRoketObject : public QivExplosionObject {
 public:
     engine::Ref<engine::Trail> _TrailRenderer;
-    float _TrailTime = 0.4f;
+    float _TrailTime = 0.4f;  // seconds until a point of the trail has faded
     HAS_FIELDS(QivRoketObject)
 
-    // From the barrel towards a place, for everybody to see; whoever fired it says whom it hurts.
+    // Fires a rocket of the player with this character index. Every client shows it, but only the client of
+    // that player decides whom the explosion damages.
     static void Launch(int weaponID, int Index, const glm::vec3& from, const glm::vec3& to);
-    // It burst there, says whoever fired it. On other screens it may have missed what it hit.
-    static void End(int Index, const glm::vec3& place);
-    // What it bursts on: it flies through mates.
+    // Explodes the player's rocket there, because his client has reported that. On this client, the rocket
+    // may have missed its target, and still fly.
+    static void End(int Index, const glm::vec3& position);
+    // Selects the colliders on which rockets explode: those of the map and of enemies, but not of teammates.
     static engine::CastFilter Obstacles(int enemyHitBoxes);
 
-    // `doExplosion`: this client says whom it hurts. Whoever made it hears once when it is over.
+    // `destroyThis` is called once, after the explosion. `doExplosion` is true on the client that decides
+    // whom the explosion damages.
     void Init(int weaponID, engine::Handler<QivRoketObject&> destroyThis, int Index, bool doExplosion);
-    void Move(const glm::vec3& firePos, float moveSpeed, const glm::vec3& dir);  // in an arc
+    void Move(const glm::vec3& firePos, float moveSpeed, const glm::vec3& dir);  // along an arc
     void MoveStraight(const glm::vec3& firePos, float moveSpeed, const glm::vec3& dir);
     void CompulsionExplosion(const glm::vec3& pos);
 
 private:
-    void Fire(const QivData::Trajectory& flight, const glm::vec3& dir);
-    engine::Coroutine Fly(QivData::Trajectory flight);
+    void Fire(const QivData::Trajectory& trajectory, const glm::vec3& dir);
+    engine::Coroutine Fly(QivData::Trajectory trajectory);
+    engine::Coroutine ExplodeAfterFuseTime();
+    bool ExplodeOnTrajectory(const QivData::Trajectory& trajectory, float startTime, float endTime);
     bool ExplodeOnHit(const glm::vec3& from, const glm::vec3& to);
     void DoExplosion();
+    void DamageAndReport(const WEAPONINFO& weapon, const glm::vec3& position) const;
 
     engine::Handler<QivRoketObject&> _destroyThis;
     engine::Ref<Game3rdPlayer> shooter;
     int weaponItemID = 0;
-    bool _doExplosion = false;
+    bool _doExplosion = false;  // this client decides whom the explosion damages, and hasn't done so yet
 };
 
-// A body that only a push moves.
+// A rigid body that moves only when it is pushed.
 class QivBulletObject : public engine::Component {
 public:
     HAS_FIELDS(QivBulletObject)
@@ -54,7 +60,7 @@ private:
     float _speed = 1;
 };
 
-// A stand to shoot at; what it does is up to those derived from it.
+// Base of the targets on a shooting range.
 class QivTarget : public engine::Component {
 public:
     bool isdead = false, isShowTarget = false, IsActive = false;

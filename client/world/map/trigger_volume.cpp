@@ -31,8 +31,15 @@ struct Ladders {
 };
 std::vector<Ref<LadderTrigger>>& AllLadders() { return ProcessState::Of<Ladders>().list; }
 
-ITriggerVoulmeEvent* Listener(const Ref<Component>& component) {
-    return dynamic_cast<ITriggerVoulmeEvent*>(component.Get());
+// The first component of the object that wants to be notified of trigger volumes; null if there is none.
+Ref<Component> FindListener(const SceneObject& object) {
+    for (const auto& component : object.Components())
+        if (dynamic_cast<ITriggerVoulmeEvent*>(component.get())) return component.get();
+    return nullptr;
+}
+
+ITriggerVoulmeEvent& AsListener(const Ref<Component>& component) {
+    return dynamic_cast<ITriggerVoulmeEvent&>(*component);
 }
 
 Ref<GamePlayer> LocalPlayer() {
@@ -40,50 +47,52 @@ Ref<GamePlayer> LocalPlayer() {
     return client ? client->GetGamePlayer() : nullptr;
 }
 
-// If it is his body that has come.
-Ref<GamePlayer> LocalPlayer(const Collider& other) {
+// The local player if the collider belongs to his body, otherwise null.
+Ref<GamePlayer> LocalPlayerOf(const Collider& other) {
     const auto player = LocalPlayer();
     return player && &player->Owner() == &other.Owner() ? player : nullptr;
 }
 
 }  // namespace
 
-// ---- who is inside ----
+// ---- trigger volumes ----
 
-bool IsInBox(const SceneObject& zone, const glm::vec3& place) {
+bool IsInBox(const SceneObject& zone, const glm::vec3& position) {
     const auto box = zone.Get<BoxCollider>();
-    return box && glm::all(glm::lessThanEqual(glm::abs(zone.Global().ToLocal(place) - box->centre),
-                                              box->size / 2.0f));
+    if (!box) return false;
+    const glm::vec3 distanceFromCentre = glm::abs(zone.Global().ToLocal(position) - box->centre);
+    return glm::all(glm::lessThanEqual(distanceFromCentre, box->size / 2.0f));
 }
 
+// Called in each physics step, not only on entering. An object can change whether it counts as inside without
+// moving: a player who dies leaves the volume, and enters it again when he respawns there.
 void TriggerVolume::OnTriggerEnter(Collider& other) {
-    for (const auto& component : other.Owner().Components()) {
-        const Ref<Component> object = component.get();
-        auto* const listener = Listener(object);
-        if (!listener) continue;
-        const bool counts = listener->CheckTriggerCondition(*this);
-        if (counts == (std::ranges::count(_objectList, object) > 0)) return;
-        if (!counts) return OnTriggerExit(other);
-        _objectList.push_back(object);
-        return listener->_OnTriggerEnter(*this);
-    }
+    const Ref<Component> listener = FindListener(other.Owner());
+    if (!listener) return;
+    const bool wasInside = std::ranges::count(_objectList, listener) > 0;
+    const bool isInside = AsListener(listener).CheckTriggerCondition(*this);
+    if (isInside == wasInside) return;
+    if (!isInside) return OnTriggerExit(other);
+    _objectList.push_back(listener);
+    AsListener(listener)._OnTriggerEnter(*this);
 }
 
-// Whoever falls there leaves it, and comes in anew when he gets up.
 void TriggerVolume::OnTriggerStay(Collider& other) { TriggerVolume::OnTriggerEnter(other); }
 
+// Notifies the listener of an object that has left the volume.
 void TriggerVolume::OnTriggerExit(Collider& other) {
-    const auto inside = std::ranges::find_if(
-        _objectList, [&](const auto& object) { return object && &object->Owner() == &other.Owner(); });
-    if (inside == _objectList.end()) return;
-    const Ref<Component> object = *inside;
-    _objectList.erase(inside);
-    Listener(object)->_OnTriggerExit(*this);
+    const auto found = std::ranges::find_if(
+        _objectList, [&](const auto& listener) { return listener && &listener->Owner() == &other.Owner(); });
+    if (found == _objectList.end()) return;
+    const Ref<Component> listener = *found;
+    _objectList.erase(found);
+    AsListener(listener)._OnTriggerExit(*this);
 }
 
 void TriggerVolume::NotifyExitAll() {
-    for (const auto& object : std::exchange(_objectList, {}))
-        if (object) Listener(object)->_OnTriggerExit(*this);
+    const auto listeners = std::exchange(_objectList, {});
+    for (const auto& listener : listeners)
+        if (listener) AsListener(listener)._OnTriggerExit(*this);
 }
 
 void TriggerVolume::Retrigger() {
@@ -97,7 +106,7 @@ void TriggerVolume::Active(bool active) {
     if (!active) NotifyExitAll();
 }
 
-// ---- out of the map ----
+// ---- dead zone ----
 
 void DeadZone::OnActivated() {
     if (const auto collider = Owner().Get<Collider>()) collider->trigger = true;
@@ -105,7 +114,8 @@ void DeadZone::OnActivated() {
 
 void DeadZone::OnTriggerEnter(Collider& other) {
     const auto player = LocalPlayer();
-    if (player && other.Owner().layer == World::current->layers.Number("PV")) player->OnCommandOn_Suicide();
+    const bool isPlayerBody = other.Owner().layer == World::current->layers.Number("PV");
+    if (player && isPlayerBody) player->OnCommandOn_Suicide();
 }
 
 // ---- ladders ----
@@ -113,9 +123,10 @@ void DeadZone::OnTriggerEnter(Collider& other) {
 void LadderTrigger::OnActivated() { AllLadders().push_back(this); }
 void LadderTrigger::OnDeactivated() { std::erase(AllLadders(), this); }
 
-const LadderTrigger* LadderTrigger::FindAt(const glm::vec3& place) {
+// The ladder that a character at this position can climb; null if there is none.
+const LadderTrigger* LadderTrigger::FindAt(const glm::vec3& position) {
     const auto found = std::ranges::find_if(AllLadders(), [&](const Ref<LadderTrigger>& ladder) {
-        return ladder && IsInBox(ladder->Owner(), place);
+        return ladder && IsInBox(ladder->Owner(), position);
     });
     return found == AllLadders().end() ? nullptr : found->Get();
 }
@@ -124,34 +135,36 @@ glm::quat LadderTrigger::ClimbRotation() const {
 }
 
 void LadderTrigger::OnTriggerEnter(Collider& other) {
-    if (LocalPlayer(other)) bIsPlayerOn = true;
+    if (LocalPlayerOf(other)) bIsPlayerOn = true;
 }
 
+// The local player gets onto the ladder by looking at it, and lets go by looking away.
 void LadderTrigger::OnTriggerStay(Collider& other) {
-    constexpr float kGetsOn = 45, kLetsGo = 90;  // degrees between his eyes and the ladder
-    const auto player = bIsPlayerOn ? LocalPlayer(other) : nullptr;
+    constexpr float kMountAngle = 45, kReleaseAngle = 90;  // degrees between view direction and ladder
+    const auto player = bIsPlayerOn ? LocalPlayerOf(other) : nullptr;
     if (!player) return;
-    const glm::vec3 look = GameCameraManager::Instance().GetTransformDirection(
+    const glm::vec3 view = GameCameraManager::Instance().GetTransformDirection(
         GameCameraManager::CameraType::GameCamera, {0, 0, 1});
-    const float angle =
-        AngleBetween(Normalised({-look.x, 0, -look.z}), Owner().Global().rotation * glm::vec3(0, 0, 1));
-    const bool climbs = player->movement.GetLadderState() != PLAYER_LADDER_NONE_STATE;
-    if (angle <= kGetsOn && !climbs) player->movement.SetLadderState(PLAYER_LADDER_IN_TRIGGER_STATE);
-    if (angle >= kLetsGo && climbs) player->movement.SetLadderState(PLAYER_LADDER_NONE_STATE);
+    const glm::vec3 oppositeOfView = Normalised({-view.x, 0, -view.z});
+    const glm::vec3 ladderDirection = Owner().Global().rotation * glm::vec3(0, 0, 1);
+    const float angle = AngleBetween(oppositeOfView, ladderDirection);
+    const bool isClimbing = player->movement.GetLadderState() != PLAYER_LADDER_NONE_STATE;
+    if (angle <= kMountAngle && !isClimbing) player->movement.SetLadderState(PLAYER_LADDER_IN_TRIGGER_STATE);
+    if (angle >= kReleaseAngle && isClimbing) player->movement.SetLadderState(PLAYER_LADDER_NONE_STATE);
 }
 
 void LadderTrigger::OnTriggerExit(Collider& other) {
-    const auto player = LocalPlayer(other);
+    const auto player = LocalPlayerOf(other);
     if (!player) return;
     player->movement.SetLadderState(PLAYER_LADDER_NONE_STATE);
     bIsPlayerOn = false;
 }
 
 void LadderFlowTrigger::OnTriggerEnter(Collider& other) {
-    if (ParentTrigger && LocalPlayer(other)) ParentTrigger->bIsPlayerOn = true;
+    if (ParentTrigger && LocalPlayerOf(other)) ParentTrigger->bIsPlayerOn = true;
 }
 
-// ---- what a blow meets ----
+// ---- hit areas of melee attacks ----
 
 void CollisionDetector::SetStartCheck(bool TF) {
     Owner().layer = World::current->layers.Number("Character_Collider");
@@ -165,18 +178,28 @@ void CollisionDetector::ResetCheck() {
     Owner().SetActive(false);
 }
 
-void CollisionDetector::Find(SceneObject& object) {
+bool CollisionDetector::HasDetectedTag(const SceneObject& object) const {
+    return CheckTag && std::ranges::count(Tags, object.tag) > 0;
+}
+
+bool CollisionDetector::HasDetectedLayer(const SceneObject& object) const {
+    return CheckLayer && std::ranges::count(DetactLayer, object.layer) > 0;
+}
+
+void CollisionDetector::SetFoundObject(SceneObject& object) {
     FindObject = &object;
     targetPos = object.Global().position;
     FindDone = true;
 }
 
+// An object with one of the tags is only remembered. An object on one of the layers is also reported, and
+// ends the search until the next attack.
 void CollisionDetector::OnTriggerEnter(Collider& other) {
     SceneObject& object = other.Owner();
     if (!StartCheck || CheckMode != DetectMode::Trigger || FindObject == &object) return;
-    if (CheckTag && std::ranges::count(Tags, object.tag) > 0) Find(object);
-    if (!CheckLayer || std::ranges::count(DetactLayer, object.layer) == 0) return;
-    Find(object);
+    if (HasDetectedTag(object)) SetFoundObject(object);
+    if (!HasDetectedLayer(object)) return;
+    SetFoundObject(object);
     _Detector(object);
     ResetCheck();
 }
@@ -184,8 +207,6 @@ void CollisionDetector::OnTriggerEnter(Collider& other) {
 void CollisionDetector::OnCollisionEnter(Collider& other) {
     if (CheckMode != DetectMode::Collision) return;
     SceneObject& object = other.Owner();
-    if ((CheckTag && std::ranges::count(Tags, object.tag) > 0) ||
-        (CheckLayer && std::ranges::count(DetactLayer, object.layer) > 0))
-        Find(object);
+    if (HasDetectedTag(object) || HasDetectedLayer(object)) SetFoundObject(object);
     if (CheckLayer) _Detector(object);
 }

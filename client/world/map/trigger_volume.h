@@ -1,4 +1,4 @@
-// Zones of a map that notice who comes in.
+// Zones of a map that detect who enters them.
 #pragma once
 
 #include <glm/vec3.hpp>
@@ -10,26 +10,28 @@
 class GamePlayer;
 class TriggerVolume;
 
-bool IsInBox(const engine::SceneObject& zone, const glm::vec3& place);  // in its collider
+// Whether the position is inside the box collider of the zone; false if the zone has none.
+bool IsInBox(const engine::SceneObject& zone, const glm::vec3& position);
 
-// Whoever wants to hear of zones: the local player's body.
+// Implemented by components that are notified when their object enters or leaves a TriggerVolume, such as the
+// local player's body.
 class ITriggerVoulmeEvent {
 public:
     virtual ~ITriggerVoulmeEvent() = default;
-    virtual bool CheckTriggerCondition(TriggerVolume& trigger) = 0;
+    virtual bool CheckTriggerCondition(TriggerVolume& trigger) = 0;  // if false, the object counts as outside
     virtual void _OnTriggerEnter(TriggerVolume& trigger) = 0;
     virtual void _OnTriggerExit(TriggerVolume& trigger) = 0;
 };
 
-// Remembers who is inside, so that all hear of it when the zone itself goes away.
+// A zone that remembers who is inside, so that they are notified, too, when the zone itself disappears.
 class TriggerVolume : public engine::Component {
 public:
     engine::Ref<engine::Collider> _collider;
     HAS_FIELDS(TriggerVolume)
 
     void Active(bool active);
-    void NotifyExitAll();
-    void Retrigger();  // whoever stands there comes in anew
+    void NotifyExitAll();  // everyone inside is notified as if they had left the zone
+    void Retrigger();      // everyone inside is notified as if they had left and entered the zone
 
 protected:
     void OnTriggerEnter(engine::Collider& other) override;
@@ -37,10 +39,10 @@ protected:
     void OnTriggerExit(engine::Collider& other) override;
 
 private:
-    std::vector<engine::Ref<engine::Component>> _objectList;
+    std::vector<engine::Ref<engine::Component>> _objectList;  // the listeners inside
 };
 
-// Below the map: who falls into it dies.
+// A zone below the map that kills the local player when he falls off the map.
 class DeadZone : public engine::Component {
 public:
     HAS_FIELDS(DeadZone)
@@ -50,11 +52,12 @@ private:
     void OnTriggerEnter(engine::Collider& other) override;
 };
 
-// Looks where its ladder does: who faces it climbs.
+// The zone in which a character can climb a ladder. It faces away from the wall, so that a character who
+// looks in the opposite direction looks at the ladder.
 class LadderTrigger : public engine::Component {
 public:
-    static const LadderTrigger* FindAt(const glm::vec3& place);
-    glm::quat ClimbRotation() const;  // as one looks who faces them
+    static const LadderTrigger* FindAt(const glm::vec3& position);
+    glm::quat ClimbRotation() const;  // the rotation of a character who climbs the ladder
 
     HAS_FIELDS(LadderTrigger)
 
@@ -68,7 +71,7 @@ private:
     void OnTriggerExit(engine::Collider& other) override;
 };
 
-// At a ladder's end: here, too, one can get on.
+// An additional zone at the end of a ladder, from where the local player can get onto the ladder, too.
 class LadderFlowTrigger : public engine::Component {
 public:
     engine::Ref<LadderTrigger> ParentTrigger;
@@ -78,18 +81,18 @@ private:
     void OnTriggerEnter(engine::Collider& other) override;
 };
 
-// A blow's reach: tells once of the first thing that it meets.
+// The hit area of a melee attack. Reports the first object that it touches, once for each attack.
 class CollisionDetector : public engine::Component {
 public:
     enum class DetectMode : int { Trigger, Collision };
 
     DetectMode CheckMode = DetectMode::Trigger;
-    bool CheckLayer = false, CheckTag = false;
+    bool CheckLayer = false, CheckTag = false;  // which of the following two lists are used
     std::vector<int> DetactLayer;
     std::vector<std::string> Tags;
     HAS_FIELDS(CollisionDetector)
 
-    engine::Handler<engine::SceneObject&> _Detector;
+    engine::Handler<engine::SceneObject&> _Detector;  // called with the object that was hit
     engine::Ref<engine::SceneObject> FindObject;
     glm::vec3 targetPos{0};
     bool FindDone = false;
@@ -102,7 +105,9 @@ public:
 private:
     void OnTriggerEnter(engine::Collider& other) override;
     void OnCollisionEnter(engine::Collider& other) override;
-    void Find(engine::SceneObject& object);
+    bool HasDetectedTag(const engine::SceneObject& object) const;
+    bool HasDetectedLayer(const engine::SceneObject& object) const;
+    void SetFoundObject(engine::SceneObject& object);
 
-    bool StartCheck = false;
+    bool StartCheck = false;  // an attack is going on
 };

@@ -14,39 +14,46 @@ REGISTER_COMPONENT(WeaponSpawns)
 
 namespace {
 
-struct Map {
-    Ref<WeaponSpawns> weapons;
+struct CurrentSpawns {
+    Ref<WeaponSpawns> weaponSpawns;
 };
 
 }  // namespace
 
-Ref<WeaponSpawns> WeaponSpawns::instance() { return ProcessState::Of<Map>().weapons; }
+Ref<WeaponSpawns> WeaponSpawns::instance() { return ProcessState::Of<CurrentSpawns>().weaponSpawns; }
 
+// Collects the spawn points: all objects below this one.
 void WeaponSpawns::OnCreated() {
-    ProcessState::Of<Map>().weapons = this;
-    Owner().Walk([this](SceneObject& each) {
-        if (&each != &Owner()) _spawns.push_back(&each);
+    ProcessState::Of<CurrentSpawns>().weaponSpawns = this;
+    Owner().Walk([this](SceneObject& object) {
+        if (&object != &Owner()) _spawnPoints.push_back(&object);
         return false;
     });
 }
 
+// Spawns the weapons that the tables list for this map, once in each round.
 void WeaponSpawns::SpawnWeapons() {
-    constexpr int kUntilTheEnd = 10000;
-    if (std::exchange(_isSpawnWeapons, true)) return;
+    constexpr int kSecondsToLive = 10000;  // longer than any round
+    if (_isSpawnWeapons) return;
+    _isSpawnWeapons = true;
     const auto* maps = GameData::getMapInfoTable();
-    const auto* map = maps ? maps->GetItem(GameRoom::currentRoomInfo().MI) : nullptr;
-    const auto* table = GameData::getWeaponSpawnNumTable();
-    if (!map || !table) return;
-    for (std::size_t i = 0; i < _spawns.size(); ++i) {
-        const int place = static_cast<int>(i) + 1;
+    const int mapIndex = GameRoom::currentRoomInfo().MI;
+    const auto* map = maps ? maps->GetItem(mapIndex) : nullptr;
+    const auto* weapons = GameData::getWeaponSpawnNumTable();
+    if (!map || !weapons) return;
+    for (std::size_t i = 0; i < _spawnPoints.size(); ++i) {
+        const int spawnNumber = static_cast<int>(i) + 1;  // the table counts from 1
+        const int weaponID = weapons->GetInfo(map->WeaponSpawnNum, spawnNumber);
+        if (weaponID <= 0) continue;
+        const Pose& pose = _spawnPoints[i]->Global();
         QivServerCommon::GameProtocol::DropItem drop;
-        drop.GUID = place;
-        drop.ID = table->GetInfo(map->WeaponSpawnNum, place);
-        drop.RM = kUntilTheEnd;
-        drop.pos.vP = _spawns[i]->Global().position;
+        drop.GUID = spawnNumber;
+        drop.ID = weaponID;
+        drop.RM = kSecondsToLive;
+        drop.pos.vP = pose.position;
         drop.pos.vVel = glm::vec3(0, -1, 0);
-        drop.pos.rot = _spawns[i]->Global().rotation;
-        if (drop.ID > 0) DropItemElement::Create(drop);
+        drop.pos.rot = pose.rotation;
+        DropItemElement::Create(drop);
     }
 }
 

@@ -1,4 +1,5 @@
-// Where weapons lie at the start of a round: at each object below this one.
+// Puts weapons on the ground at the start of a round. Each object below the one with this component marks the
+// position of a weapon.
 #pragma once
 
 #include <vector>
@@ -7,15 +8,15 @@
 
 class WeaponSpawns : public engine::Component {
 public:
-    static engine::Ref<WeaponSpawns> instance();  // none on maps without
+    static engine::Ref<WeaponSpawns> instance();  // null if the map has no weapon spawns
 
     void SpawnWeapons();
     void RoundEnd();
-    int SpawnPointCount() const { return static_cast<int>(_spawns.size()); }
+    int SpawnPointCount() const { return static_cast<int>(_spawnPoints.size()); }
 
 private:
     void OnCreated() override;
 
-    std::vector<engine::Ref<engine::SceneObject>> _spawns;
-    bool _isSpawnWeapons = false;  // in this round
+    std::vector<engine::Ref<engine::SceneObject>> _spawnPoints;
+    bool _isSpawnWeapons = false;  // the weapons of this round have been spawned
 };

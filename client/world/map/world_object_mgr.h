@@ -1,4 +1,4 @@
-// The map's things that can be told apart by number, for as long as a match runs.
+// Finds the objects of a map by their number during a match.
 #pragma once
 
 #include <map>
@@ -11,8 +11,8 @@ class WorldObjectMgr : public engine::Component {
 public:
     void EnterWorld();
     void ExitWorld();
-    void AddWorldObj(int id, const engine::Ref<QivWorldObject>& obj);  // the first one of a number stays
-    engine::Ref<QivWorldObject> GetWorldObj(int id) const;
+    void AddWorldObj(int id, const engine::Ref<QivWorldObject>& obj);  // ignored if the number is taken
+    engine::Ref<QivWorldObject> GetWorldObj(int id) const;             // null if there is none
 
 private:
     std::map<int, engine::Ref<QivWorldObject>> _worldObjDictionary;

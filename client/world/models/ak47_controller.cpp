@@ -5,11 +5,12 @@
 
 using namespace engine;
 
-const char* AK47Controller::NameOf(PV_ANIM_STATE kind) {
+// The name of the state in the animator; null if the arms have no animation for it.
+const char* AK47Controller::AnimatorStateName(PV_ANIM_STATE state) {
     static constexpr struct {
-        PV_ANIM_STATE kind;
+        PV_ANIM_STATE state;
         const char* name;
-    } kStates[] = {
+    } kNames[] = {
         {PV_ANIM_STATE::Idle, "Idle"},
         {PV_ANIM_STATE::Attack_Semi, "Fire"},
         {PV_ANIM_STATE::Attack_Burst, "Fire"},
@@ -42,8 +43,8 @@ const char* AK47Controller::NameOf(PV_ANIM_STATE kind) {
         {PV_ANIM_STATE::IdleToReload, "IdleToReload"},
         {PV_ANIM_STATE::Custom_A, "Custom_A"},
     };
-    for (const auto& state : kStates)
-        if (state.kind == kind) return state.name;
+    for (const auto& row : kNames)
+        if (row.state == state) return row.name;
     return nullptr;
 }
 
@@ -51,21 +52,27 @@ void AK47Controller::PlayAnimState(const char* name, int layer, double startTime
     if (_modelObj) _modelObj->PlayAnimState(name, layer, startTime);
 }
 
-void AK47Controller::SetPVAnimState(PV_ANIM_STATE kind, float speed) {
-    if (NameOf(kind) && _modelObj && _modelObj->GetAnimator()) _modelObj->GetAnimator()->speed = speed;
-    SetPVAnimState(kind, 0, 0);
+// Plays the animation of a state from its start, at this speed.
+void AK47Controller::SetPVAnimState(PV_ANIM_STATE state, float speed) {
+    const bool hasAnimation = AnimatorStateName(state) != nullptr;
+    if (hasAnimation && _modelObj && _modelObj->GetAnimator()) _modelObj->GetAnimator()->speed = speed;
+    SetPVAnimState(state, 0, 0);
 }
 
-void AK47Controller::SetPVAnimState(PV_ANIM_STATE kind, int layer, double startTime) {
-    _preAnimState = std::exchange(_animState, kind);
-    const char* const name = NameOf(kind);
+// Plays the animation of a state. States without an animation are only remembered.
+void AK47Controller::SetPVAnimState(PV_ANIM_STATE state, int layer, double startTime) {
+    _preAnimState = _animState;
+    _animState = state;
+    const char* const name = AnimatorStateName(state);
     if (!name || !_modelObj || !_modelObj->GetAnimator()) return;
     PlayAnimState(name, layer, startTime);
-    PvSMB::_curAnimState() = kind;  // the hands are busy from now on, not only once they are seen to be
+    // The animator enters the state only in its next update, but the player's hands have to count as busy
+    // now.
+    PvSMB::_curAnimState() = state;
 }
 
-void AK47Controller::Set(const char* parameter, bool on) {
-    if (_modelObj && _modelObj->GetAnimator()) _modelObj->GetAnimator()->SetBool(parameter, on);
+void AK47Controller::SetParameter(const char* name, bool value) {
+    if (_modelObj && _modelObj->GetAnimator()) _modelObj->GetAnimator()->SetBool(name, value);
 }
 
 void AK47Controller::SetZoomState() {
@@ -74,16 +81,16 @@ void AK47Controller::SetZoomState() {
 
 PV_ANIM_STATE AK47Controller::GetCurAnimState() const { return PvSMB::_curAnimState(); }
 
-// ---- the states tell themselves ----
+// ---- behaviour of the animator's states ----
 
 namespace {
 
-struct Entered {
-    PV_ANIM_STATE last = PV_ANIM_STATE::Idle;
+struct ArmsState {
+    PV_ANIM_STATE current = PV_ANIM_STATE::Idle;
 };
 
 }  // namespace
 
-PV_ANIM_STATE& PvSMB::_curAnimState() { return ProcessState::Of<Entered>().last; }
-void PvSMB::OnStateEntered(Animator&, int kind) { _curAnimState() = static_cast<PV_ANIM_STATE>(kind); }
+PV_ANIM_STATE& PvSMB::_curAnimState() { return ProcessState::Of<ArmsState>().current; }
+void PvSMB::OnStateEntered(Animator&, int state) { _curAnimState() = static_cast<PV_ANIM_STATE>(state); }
 REGISTER_STATE_BEHAVIOUR(PvSMB)

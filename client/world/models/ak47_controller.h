@@ -1,34 +1,34 @@
-// Turns what the player's arms are to do into states of their animator.
+// Controls the animator of the player's first-person arms.
 #pragma once
 
 #include "client/player/pv_anim.h"
 #include "client/world/models/qiv_model_object.h"
 
-// Stands at the states of the player's arms: the kind of the one that they entered, or were told to, last.
+// Behaviour of all animator states of the arms. Remembers the state that was entered or requested last.
 struct PvSMB {
     static PV_ANIM_STATE& _curAnimState();
-    static void OnStateEntered(engine::Animator& animator, int kind);
+    static void OnStateEntered(engine::Animator& animator, int state);  // `state` is a PV_ANIM_STATE
 };
 
 class AK47Controller {
 public:
     void SetModelObj(const engine::Ref<QivModelObject>& model) { _modelObj = model; }
 
-    // A kind without a state is remembered and plays nothing.
-    void SetPVAnimState(PV_ANIM_STATE kind, float speed);
-    void SetPVAnimState(PV_ANIM_STATE kind, int layer, double startTime);
+    // Not every value of PV_ANIM_STATE has an animation. The others are remembered, but play nothing.
+    void SetPVAnimState(PV_ANIM_STATE state, float speed);
+    void SetPVAnimState(PV_ANIM_STATE state, int layer, double startTime);
     void PlayAnimState(const char* name, int layer = 0, double startTime = 0);
 
-    void SetMoveState(bool on) { Set("Move", on); }
-    void SetJumpState(bool on) { Set("Jump", on); }
-    void SetFireState(bool on) { Set("Fire", on); }
+    void SetMoveState(bool on) { SetParameter("Move", on); }
+    void SetJumpState(bool on) { SetParameter("Jump", on); }
+    void SetFireState(bool on) { SetParameter("Fire", on); }
     void SetZoomState();
 
-    PV_ANIM_STATE GetCurAnimState() const;  // of the state that the arms are in
+    PV_ANIM_STATE GetCurAnimState() const;
 
 private:
-    void Set(const char* parameter, bool on);
-    static const char* NameOf(PV_ANIM_STATE kind);
+    void SetParameter(const char* name, bool value);
+    static const char* AnimatorStateName(PV_ANIM_STATE state);
 
     engine::Ref<QivModelObject> _modelObj;
     PV_ANIM_STATE _animState = PV_ANIM_STATE::Idle, _preAnimState = PV_ANIM_STATE::Idle;

@@ -8,14 +8,16 @@ using namespace engine;
 FIELDS(AnimationContainer, void, Clips, Moves)
 REGISTER_COMPONENT(AnimationContainer)
 
-std::shared_ptr<OverrideController> AnimationContainer::Over(
+// If both lists have a clip for the same name, the one in `Clips` is used.
+std::shared_ptr<OverrideController> AnimationContainer::CreateOverrideController(
     const std::shared_ptr<AnimationController>& base) const {
+    const ClipList sharedClips = Moves ? Moves->clips : ClipList();
     auto controller = std::make_shared<OverrideController>(base);
-    auto pairs = controller->Overrides();
-    for (auto& pair : pairs)
-        for (const ClipList& clips : {Moves ? Moves->clips : ClipList(), Clips})
-            for (const auto& clip : clips)
+    auto overrides = controller->Overrides();
+    for (auto& pair : overrides)
+        for (const ClipList* clips : {&sharedClips, &Clips})
+            for (const auto& clip : *clips)
                 if (clip && EqualIgnoringCase(clip->name, pair.base->name)) pair.other = clip;
-    controller->SetOverrides(pairs);
+    controller->SetOverrides(overrides);
     return controller;
 }

@@ -1,4 +1,4 @@
-// The clips that a weapon lays over those of whoever holds it.
+// The animation clips with which a weapon replaces those of the character who holds it.
 #pragma once
 
 #include "engine/animation/animation_controller.h"
@@ -7,10 +7,10 @@
 class AnimationContainer : public engine::Component {
 public:
     engine::ClipList Clips;
-    std::shared_ptr<engine::ClipSet> Moves;  // the same as an asset
+    std::shared_ptr<engine::ClipSet> Moves;  // more clips, which several weapons share
     HAS_FIELDS(AnimationContainer)
 
-    // The base's states with these clips in place of those of the same name.
-    std::shared_ptr<engine::OverrideController> Over(
+    // Returns a controller with the states of the base, in which these clips replace those of the same name.
+    std::shared_ptr<engine::OverrideController> CreateOverrideController(
         const std::shared_ptr<engine::AnimationController>& base) const;
 };

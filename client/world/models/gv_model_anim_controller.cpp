@@ -7,43 +7,52 @@
 
 using namespace engine;
 
-void GVModelAnimController::PlayAnim(QivGVModelObject& model, GVAnimType kind, float speed) {
-    struct Row {
-        GVAnimType kind;
-        const char* state;
-        int layer;  // 0 the whole body, 1 the upper one
-    };
-    using enum GVAnimType;
-    static constexpr Row kRows[] = {
-        {Default, "Stand Move BlendTree", 0},
-        {Select, "Upper.swap", 1},
-        {Idle, "Upper.idle", 1},
-        {Fire, "Upper.zoom_fire", 1},
-        {ZoomFire, "Upper.zoom_fire", 1},
-        {Zoom, "Upper.idle", 1},
-        {Reload, "Upper.reload", 1},
-        {Dash, "front_dash", 0},
-        {AttackA, "Upper.fire", 1},
-        {AttackB, "Upper.fire00", 1},
-        {AttackC, "Upper.charge", 1},
-        {Charge, "Upper.idletocharge", 1},
-        {JumpStart, "jump", 0},
-        {LeftTurn, "left_turn", 0},
-        {RightTurn, "right_turn", 0},
-        {LadderUp, "up_ladder", 0},
-        {LadderDown, "down_Ladder", 0},
-        {DieFrontBody, "GV_Death.Death_Stand_Body_Front", 0},
-        {DieFrontHead, "GV_Death.Death_stand_Head_Front", 0},
-        {DieFrontCrouch, "GV_Death.Death_Crouch_Head_Front", 0},
-        {DieFrontUnder, "GV_Death.Death_Stand_Under_Front", 0},
-        {DieBackBody, "GV_Death.Death_Stand_Body_Back", 0},
-        {DamageBack, "Upper.GV_Hit.Hit_Body_Back", 1},
-        {DamageFront, "Upper.GV_Hit.Hit_Body_Front", 1},
-        {DamageLeft, "Upper.GV_Hit.Hit_Body_Left", 1},
-        {DamageRight, "Upper.GV_Hit.Hit_Body_Right", 1},
-        {Custom_A, "Upper.Custom_A", 1},
-    };
+namespace {
+
+constexpr int kWholeBody = 0, kUpperBody = 1;  // layers of the animator
+
+struct AnimatorState {
+    GVAnimType type;
+    const char* name;
+    int layer;
+};
+
+using enum GVAnimType;
+
+constexpr AnimatorState kAnimatorStates[] = {
+    {Default, "Stand Move BlendTree", kWholeBody},
+    {Select, "Upper.swap", kUpperBody},
+    {Idle, "Upper.idle", kUpperBody},
+    {Fire, "Upper.zoom_fire", kUpperBody},
+    {ZoomFire, "Upper.zoom_fire", kUpperBody},
+    {Zoom, "Upper.idle", kUpperBody},
+    {Reload, "Upper.reload", kUpperBody},
+    {Dash, "front_dash", kWholeBody},
+    {AttackA, "Upper.fire", kUpperBody},
+    {AttackB, "Upper.fire00", kUpperBody},
+    {AttackC, "Upper.charge", kUpperBody},
+    {Charge, "Upper.idletocharge", kUpperBody},
+    {JumpStart, "jump", kWholeBody},
+    {LeftTurn, "left_turn", kWholeBody},
+    {RightTurn, "right_turn", kWholeBody},
+    {LadderUp, "up_ladder", kWholeBody},
+    {LadderDown, "down_Ladder", kWholeBody},
+    {DieFrontBody, "GV_Death.Death_Stand_Body_Front", kWholeBody},
+    {DieFrontHead, "GV_Death.Death_stand_Head_Front", kWholeBody},
+    {DieFrontCrouch, "GV_Death.Death_Crouch_Head_Front", kWholeBody},
+    {DieFrontUnder, "GV_Death.Death_Stand_Under_Front", kWholeBody},
+    {DieBackBody, "GV_Death.Death_Stand_Body_Back", kWholeBody},
+    {DamageBack, "Upper.GV_Hit.Hit_Body_Back", kUpperBody},
+    {DamageFront, "Upper.GV_Hit.Hit_Body_Front", kUpperBody},
+    {DamageLeft, "Upper.GV_Hit.Hit_Body_Left", kUpperBody},
+    {DamageRight, "Upper.GV_Hit.Hit_Body_Right", kUpperBody},
+    {Custom_A, "Upper.Custom_A", kUpperBody},
+};
+
+}  // namespace
+
+void GVModelAnimController::PlayAnim(QivGVModelObject& model, GVAnimType type, float speed) {
     if (model.GetAnimator()) model.GetAnimator()->speed = speed;
-    const auto* row = std::ranges::find(kRows, kind, &Row::kind);
-    if (row != std::end(kRows)) model.PlayAnimState(row->state, row->layer);
+    const auto* state = std::ranges::find(kAnimatorStates, type, &AnimatorState::type);
+    if (state != std::end(kAnimatorStates)) model.PlayAnimState(state->name, state->layer);
 }

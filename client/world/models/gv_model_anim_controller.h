@@ -1,4 +1,4 @@
-// Which animation state shows what a player does.
+// Plays the animations of other players' characters.
 #pragma once
 
 class QivGVModelObject;
@@ -52,6 +52,6 @@ enum class GVAnimType : int {
 };
 
 struct GVModelAnimController {
-    // Kinds that no state shows only set the speed.
-    static void PlayAnim(QivGVModelObject& model, GVAnimType kind, float speed);
+    // Not every type has an animation. The others only set the speed.
+    static void PlayAnim(QivGVModelObject& model, GVAnimType type, float speed);
 };

@@ -11,20 +11,22 @@ FIELDS(QivAnimationObject::AnimationInfo, void, _key, _animation, _playName, _so
 FIELDS(QivAnimationObject, void, _list)
 REGISTER_COMPONENT(QivAnimationObject)
 
-QivAnimationObject::Playing QivAnimationObject::Play(const std::string& key) const {
-    Playing started;
+// Starts all clips with this key and their sounds. Returns the players of the clips, so that callers can wait
+// for their end.
+QivAnimationObject::PlayingClips QivAnimationObject::Play(const std::string& key) const {
+    PlayingClips startedClips;
     for (const AnimationInfo& info : _list) {
         if (info._key != key || !info._animation) continue;
         info._animation->Play(info._playName);
         if (!info._soundName.empty()) Define::SoundMgr().PlaySound(info._soundName, nullptr, false);
-        started.push_back(info._animation);
+        startedClips.push_back(info._animation);
     }
-    return started;
+    return startedClips;
 }
 
 void QivAnimationObject::SkipToEnd(const std::string& key) const {
-    constexpr double kEnd = 60;  // seconds
+    constexpr double kLongestClip = 60;  // seconds
     for (const AnimationInfo& info : _list)
         if (info._key == key && info._animation && info._animation->Play(info._playName))
-            info._animation->Step(kEnd);
+            info._animation->Step(kLongestClip);
 }

@@ -1,4 +1,5 @@
-// What moves on a thing when a word is said: "open", "close2". One word can move several parts.
+// Plays the animations of an object by a key, such as "open" or "close2". A key can start several clips on
+// different parts of the object.
 #pragma once
 
 #include <string>
@@ -15,15 +16,15 @@ public:
     struct AnimationInfo {
         std::string _key;
         engine::Ref<engine::ClipPlayer> _animation;
-        std::string _playName;
-        std::string _soundName;  // heard everywhere
+        std::string _playName;   // the clip that `_animation` plays
+        std::string _soundName;  // as loud everywhere on the map; empty for none
         HAS_FIELDS(AnimationInfo)
     };
-    using Playing = std::vector<engine::Ref<engine::ClipPlayer>>;
+    using PlayingClips = std::vector<engine::Ref<engine::ClipPlayer>>;
 
     std::vector<AnimationInfo> _list;
     HAS_FIELDS(QivAnimationObject)
 
-    Playing Play(const std::string& key) const;
-    void SkipToEnd(const std::string& key) const;  // as it is afterwards, at once and in silence
+    PlayingClips Play(const std::string& key) const;
+    void SkipToEnd(const std::string& key) const;  // shows the last frame of the clips, without sounds
 };

@@ -16,12 +16,14 @@ FIELDS(QivGVGrenadeObject, void, _TrailTime, _velDecrease, _dragDecrease, _rotIn
        _firstMinVelY, GrenadeaSkipSpeed)
 REGISTER_COMPONENT(QivGVGrenadeObject)
 
+// Starts the grenade's flight. Its physics body is created for each throw.
 void QivGVGrenadeObject::Throw(const glm::vec3& from, const glm::vec3& force) {
+    constexpr float kRadius = 0.11f, kTrailWidth = 0.06f;
     Owner().SetPosition(from);
     if (!_SphereCollider) _SphereCollider = Owner().Add<SphereCollider>();
     if (!_TrailRenderer) _TrailRenderer = Owner().Add<Trail>();
-    _SphereCollider->radius = 0.11f;
-    _TrailRenderer->startWidth = _TrailRenderer->endWidth = 0.06f;
+    _SphereCollider->radius = kRadius;
+    _TrailRenderer->startWidth = _TrailRenderer->endWidth = kTrailWidth;
     if (!_rigidBody) _rigidBody = Owner().Add<RigidBody>();
     _rigidBody->mass = 3;
     _rigidBody->drag = 0.3f;
@@ -33,48 +35,70 @@ void QivGVGrenadeObject::Throw(const glm::vec3& from, const glm::vec3& force) {
     _rigidBody->AddForce(force);
 }
 
+// Starts or ends the flight. The physics body exists only in between.
 void QivGVGrenadeObject::SetActiveThrow(bool on) {
     StopCoroutines();
     _boundCount = 0;
-    _flies = on;
+    _isFlying = on;
     if (_SphereCollider) _SphereCollider->SetEnabled(on);
     if (_TrailRenderer) _TrailRenderer->SetEnabled(false);
-    if (!on && _rigidBody) Destroy(std::exchange(_rigidBody, nullptr));
-    if (!on) return;
+    if (!on) {
+        if (_rigidBody) Destroy(_rigidBody);
+        _rigidBody = nullptr;
+        return;
+    }
     Owner().SetActive(true);
     RunCoroutine(StartThow());
 }
 
+// Shows the trail after a moment, so that it doesn't start in the hand.
 Coroutine QivGVGrenadeObject::StartThow() {
+    constexpr double kTrailDelay = 0.1;
     _TrailRenderer->Clear();
-    co_await Seconds(0.1);
+    co_await Seconds(kTrailDelay);
     _TrailRenderer->time = _TrailTime;
     _TrailRenderer->SetEnabled(true);
 }
 
 void QivGVGrenadeObject::OnPhysicsStep() {
-    if (!_flies || !_rigidBody) return;
-    _velocityBefore = _rigidBody->velocity;
+    if (!_isFlying || !_rigidBody) return;
+    _velocityBeforeStep = _rigidBody->velocity;
     _rigidBody->AddForce({0, -_gravityDecrease, 0});
 }
 
-void QivGVGrenadeObject::OnCollisionEnter(Collider&) {
-    if (!_flies || !_rigidBody) return;
-    glm::vec3& velocity = _rigidBody->velocity;
-    constexpr float kHeard = 4;
-    if (const auto before = std::exchange(_velocityBefore, std::nullopt);
-        before && glm::distance(velocity, *before) > kHeard)
+// Only contacts that change the velocity a lot are loud enough.
+void QivGVGrenadeObject::PlayBounceSound() {
+    constexpr float kLeastVelocityChange = 4;
+    if (!_velocityBeforeStep) return;
+    const float velocityChange = glm::distance(_rigidBody->velocity, *_velocityBeforeStep);
+    _velocityBeforeStep.reset();
+    if (velocityChange > kLeastVelocityChange)
         Define::SoundMgr().PlaySound("grenade_bounces", Owner().Global().position);
+}
+
+bool QivGVGrenadeObject::IsOnGround() const {
+    constexpr float kTolerance = 0.1f;
+    return bool(CastRay(Owner().Global().position, {0, -1, 0}, _SphereCollider->radius + kTolerance,
+                        World::current->layers.Mask({"WorldModel", "Character_Collider"})));
+}
+
+// Slows the grenade down at each contact. On the ground it bounces, until it is slow enough or has bounced
+// often enough to come to rest.
+void QivGVGrenadeObject::OnCollisionEnter(Collider&) {
+    constexpr int kMostBounces = 2;
+    if (!_isFlying || !_rigidBody) return;
+    PlayBounceSound();
+    glm::vec3& velocity = _rigidBody->velocity;
     velocity.x *= _velDecrease;
     velocity.z *= _velDecrease;
     _rigidBody->drag *= _dragDecrease;
     _rigidBody->angularDrag *= _rotIncrease;
-    const bool lands = bool(CastRay(Owner().Global().position, {0, -1, 0}, _SphereCollider->radius + 0.1f,
-                                    World::current->layers.Mask({"WorldModel", "Character_Collider"})));
-    if (!lands) return;
-    if (++_boundCount == 1 && std::abs(velocity.y) < _firstMinVelY) velocity.y = _firstMinVelY;
-    if (_boundCount <= 2 && std::abs(velocity.y) >= GrenadeaSkipSpeed) return;
+    if (!IsOnGround()) return;
+    ++_boundCount;
+    if (_boundCount == 1 && std::abs(velocity.y) < _firstMinVelY) velocity.y = _firstMinVelY;
+    const bool bouncesAgain = _boundCount <= kMostBounces && std::abs(velocity.y) >= GrenadeaSkipSpeed;
+    if (bouncesAgain) return;
     velocity = _rigidBody->angularVelocity = {0, 0, 0};
     _rigidBody->angularDrag = 1;
-    _flies = false;
+    _isFlying = false;
 }

@@ -1,4 +1,5 @@
-// A grenade in flight: each contact slows it, it hops when it first lands, and then it soon lies still.
+// A thrown grenade. Each contact slows it down. It bounces when it lands for the first time, and comes to
+// rest at the third landing at the latest.
 #pragma once
 
 #include <glm/vec3.hpp>
@@ -14,28 +15,30 @@ class Trail;
 
 class QivGVGrenadeObject : public engine::Component {
 public:
-    float _TrailTime = 0.4f;
-    float _velDecrease = 0.5f;       // what is left of its speed along the ground after a contact
-    float _dragDecrease = 0.2f;      // and of its drag
-    float _rotIncrease = 10;         // its turning slows so many times faster
-    float _gravityDecrease = 1.95f;  // how much harder it is pulled down
-    float _firstMinVelY = 5;         // it hops up at least so fast
-    float GrenadeaSkipSpeed = 2;     // what lands more slowly stays down
+    float _TrailTime = 0.4f;         // seconds until a point of the trail has faded
+    float _velDecrease = 0.5f;       // factor for the horizontal speed at each contact
+    float _dragDecrease = 0.2f;      // factor for the drag at each contact
+    float _rotIncrease = 10;         // factor for the angular drag at each contact
+    float _gravityDecrease = 1.95f;  // downward force in addition to gravity
+    float _firstMinVelY = 5;         // least upward speed after the first landing
+    float GrenadeaSkipSpeed = 2;  // if the vertical speed after a landing is lower, the grenade comes to rest
     HAS_FIELDS(QivGVGrenadeObject)
 
     void Throw(const glm::vec3& from, const glm::vec3& force);
-    void SetActiveThrow(bool on);  // off: it is only held
+    void SetActiveThrow(bool on);  // false while the grenade is in a hand, or in the pool
     const engine::Ref<engine::SphereCollider>& GetCollider() const { return _SphereCollider; }
 
 private:
     void OnPhysicsStep() override;
     void OnCollisionEnter(engine::Collider& other) override;
+    void PlayBounceSound();
+    bool IsOnGround() const;
     engine::Coroutine StartThow();
 
     engine::Ref<engine::RigidBody> _rigidBody;
     engine::Ref<engine::SphereCollider> _SphereCollider;
     engine::Ref<engine::Trail> _TrailRenderer;
-    std::optional<glm::vec3> _velocityBefore;  // this step, until something is struck in it
-    int _boundCount = 0;                       // landings since the throw
-    bool _flies = false;
+    std::optional<glm::vec3> _velocityBeforeStep;  // null after the first contact in this physics step
+    int _boundCount = 0;                           // landings since the throw
+    bool _isFlying = false;
 };

@@ -15,15 +15,29 @@ using QivData::GameData;
 
 namespace {
 
-constexpr const char* kThirdPerson = "GVModel";
+constexpr const char* kLayer = "GVModel";
+
+// Replaces the character's animations. The parameters of his animator keep their values, so that he goes on
+// running or crouching. Triggers aren't set again.
+void SetControllerKeepingParameters(QivGVModelObject& model,
+                                    const std::shared_ptr<AnimationController>& controller) {
+    using Parameter = StateMachine::Parameter;
+    Animator& animator = *model.GetAnimator();
+    std::vector<std::pair<Parameter, float>> values;
+    for (const auto& parameter : animator.Parameters())
+        values.emplace_back(parameter, animator.GetFloat(parameter.name));
+    model.SetAnimatorController(controller);
+    for (const auto& [parameter, value] : values)
+        if (parameter.type != Parameter::Type::Trigger) animator.SetFloat(parameter.name, value);
+}
 
 }  // namespace
 
-// ---- third person: fetching ----
+// ---- loading assets ----
 
 void QivGVModelFactory::Init() {
-    WeaponPoolRoot = Root("GvWeaponPoolRoot");
-    ModelPoolRoot = Root("GvModelPoolRoot");
+    WeaponPoolRoot = CreatePoolRoot("GvWeaponPoolRoot");
+    ModelPoolRoot = CreatePoolRoot("GvModelPoolRoot");
 }
 
 void QivGVModelFactory::DisposePool() {
@@ -31,32 +45,35 @@ void QivGVModelFactory::DisposePool() {
     DisposeAssets();
 }
 
+// Loads the animations that all characters share: one set for men, one for women.
 void QivGVModelFactory::DownloadBaseController() {
     for (const auto& [type, name] :
          {std::pair(GV_Woman, "gv_woman_basecontroller"), std::pair(GV_Man, "gv_man_basecontroller")}) {
-        const auto arrived = [this, type, name] {
+        const auto onLoaded = [this, type, name] {
             if (auto base = Define::QivDataLoader()->GetAsset<AnimationController>(name))
                 GV_BaseController_Simple[type] = base;
         };
-        AddAssetDownLoadQueue(name, {this, arrived});
+        AddAssetDownLoadQueue(name, {this, onLoaded});
     }
 }
 
+// Loads the model of a character or another item. `id` is the item that its models show.
 void QivGVModelFactory::DownloadModelAsset(const std::string& key, int id, Handler<> finishedFunc) {
     if (key.empty() || GvModelPool.contains(key)) return;
-    const auto arrived = [this, key, id, finishedFunc] {
+    const auto onLoaded = [this, key, id, finishedFunc] {
         FinishedDownloadModel(key, id);
         finishedFunc();
     };
-    AddAssetDownLoadQueue(key, {this, arrived});
+    AddAssetDownLoadQueue(key, {this, onLoaded});
 }
 
+// Creates the pool of a model whose asset is loaded.
 void QivGVModelFactory::FinishedDownloadModel(const std::string& assetName, int itemID) {
     const ObjectRef asset = GetTemplate(assetName);
     if (!asset || GvModelPool.contains(assetName)) return;
     const auto model = asset->Get<QivModelObject>();
     if (!model) return QivLog::LogError(" qivModelObject is null " + assetName);
-    model->_itemID = itemID;  // the copies take it over
+    model->_itemID = itemID;  // copied into all models of the pool
     model->AssetBundleFileName = assetName;
     auto& pool = GvModelPool[assetName] = std::make_unique<QivObjectPool>();
     pool->Create(asset, 1, ModelPoolRoot);
@@ -67,6 +84,7 @@ void QivGVModelFactory::DownloadCharacterAsset(int characterItemID, Handler<> fi
         DownloadModelAsset(character->GVModel, characterItemID, std::move(finishedFunc));
 }
 
+// Loads the models and animations of a weapon. `finishedFunc` is called after each asset that was missing.
 void QivGVModelFactory::DownloadWeaponAssets(int weaponID, Handler<> finishedFunc) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
     if (!weapon) return;
@@ -75,22 +93,25 @@ void QivGVModelFactory::DownloadWeaponAssets(int weaponID, Handler<> finishedFun
     for (const auto& name :
          {weapon->_GVWeaponModel, weapon->bPairWeapon ? weapon->_GVDualWeaponModel : std::string()}) {
         if (name.empty() || pvWeaponPool.contains(name)) continue;
-        const auto arrived = [this, name, finishedFunc] {
+        const auto onLoaded = [this, name, finishedFunc] {
             OnFinishedWeaponDownload(name);
             finishedFunc();
         };
-        AddAssetDownLoadQueue(name, {this, arrived});
+        AddAssetDownLoadQueue(name, {this, onLoaded});
     }
 }
 
-// The weapon lies a step below its asset's top.
+// Creates the pool of a weapon. Its model isn't the whole asset, but a child whose name differs from asset to
+// asset.
 void QivGVModelFactory::OnFinishedWeaponDownload(const std::string& assetName) {
+    constexpr const char* kRootNames[] = {"b_weapon_root", "weapon_root", "Dummy01", "dummy01"};
     const ObjectRef asset = GetTemplate(assetName);
     if (!asset || pvWeaponPool.contains(assetName)) return;
     ObjectRef root;
-    for (const char* name : {"b_weapon_root", "weapon_root", "Dummy01", "dummy01"})
+    for (const char* name : kRootNames)
         if (!root) root = asset->Child(name);
-    if (!root) root = asset->ChildCount() ? asset->Child(0) : asset;
+    const bool hasChildren = asset->ChildCount() > 0;
+    if (!root) root = hasChildren ? asset->Child(0) : asset;
     root->name = assetName;
     auto& pool = pvWeaponPool[assetName] = std::make_unique<QivObjectPool>();
     pool->Create(root, 1, WeaponPoolRoot);
@@ -98,8 +119,8 @@ void QivGVModelFactory::OnFinishedWeaponDownload(const std::string& assetName) {
 
 bool QivGVModelFactory::IsCompleteLoadingWeaponAssets(int weaponID) const {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
-    return weapon && Animations(weapon->_GVManAnimController) && Animations(weapon->_GVWomanAnimController) &&
-           pvWeaponPool.contains(weapon->_GVWeaponModel) &&
+    return weapon && FindAnimations(weapon->_GVManAnimController) &&
+           FindAnimations(weapon->_GVWomanAnimController) && pvWeaponPool.contains(weapon->_GVWeaponModel) &&
            (!weapon->bPairWeapon || pvWeaponPool.contains(weapon->_GVDualWeaponModel));
 }
 
@@ -115,17 +136,19 @@ void QivGVModelFactory::FinishDownZombies(const std::string& bundleName) {
     pool->Create(asset, 1, ModelPoolRoot);
 }
 
-// ---- third person: taking and giving back ----
+// ---- taking and returning models ----
 
+// Returns null if the pool doesn't exist, because its asset isn't loaded.
 QivModelFactoryBase::ObjectRef QivGVModelFactory::TakeFromPool(Pools& pools, const std::string& key,
                                                                const ObjectRef& parent) {
     const auto pool = pools.find(key);
     const auto* item = pool == pools.end() ? nullptr : pool->second->NewItem(parent);
     if (!item) return nullptr;
-    SetObjectLayer(*item->_gameobject, kThirdPerson);
+    SetObjectLayer(*item->_gameobject, kLayer);
     return item->_gameobject;
 }
 
+// Takes a visible model out of the pool. Returns null if its asset isn't loaded.
 Ref<QivModelObject> QivGVModelFactory::GetModel(const std::string& key) {
     const ObjectRef object = TakeFromPool(GvModelPool, key, ModelPoolRoot);
     if (!object) return nullptr;
@@ -134,6 +157,7 @@ Ref<QivModelObject> QivGVModelFactory::GetModel(const std::string& key) {
     return object->Get<QivModelObject>();
 }
 
+// Takes the model of a character out of the pool. Returns null if its asset isn't loaded.
 Ref<QivGVModelObject> QivGVModelFactory::GetCharacterGVModel(int characterItemID) {
     const auto* character = GameData::CharacterOf(characterItemID);
     const auto model =
@@ -156,50 +180,53 @@ QivModelFactoryBase::ObjectRef QivGVModelFactory::CreateAndGetZombie(const std::
     return TakeFromPool(ZombiePool, bundleName, ModelPoolRoot);
 }
 
+// The character's animations while he holds this weapon; null if they aren't loaded.
+QivModelFactoryBase::Controller QivGVModelFactory::GetWeaponController(const QivGVModelObject& model,
+                                                                       int weaponID,
+                                                                       const WEAPONINFO& weapon) {
+    const auto* character = GameData::CharacterOf(model._itemID);
+    const bool isMan = character && character->Gender == "man";
+    const std::string& clipSet = isMan ? weapon._GVManAnimController : weapon._GVWomanAnimController;
+    const Controller& base = GV_BaseController_Simple[isMan ? GV_Man : GV_Woman];
+    return GetOverrideController(Format("{0}_{1}", weaponID, clipSet), clipSet, base);
+}
+
+void QivGVModelFactory::AttachWeapon(const Ref<QivModelObject>& weapon, const ObjectRef& hand, float scale) {
+    if (!weapon) return;
+    weapon->Owner().SetActive(true);
+    AttachTo(&weapon->Owner(), hand, scale);
+}
+
+// Replaces the weapon in a character's hands, together with his animations and the height of his eyes.
 int QivGVModelFactory::ChangeWeapondDummy(const Ref<QivGVModelObject>& model, int weaponID) {
-    constexpr int kAttached = 1, kNoModel = 0, kNoWeapon = -1, kNotReady = -2;
+    constexpr int kAttached = 1, kNoModel = 0, kNoWeapon = -1, kNotLoaded = -2;
+    constexpr glm::vec3 kPistolEyes{0, 5.2f, 0.5f}, kDefaultEyes{0, 4.1f, 0};
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
     if (!weapon) return kNoWeapon;
-    const auto* character = GameData::CharacterOf(model->_itemID);
-    const bool isMan = character && character->Gender == "man";
-    const std::string& clips = isMan ? weapon->_GVManAnimController : weapon->_GVWomanAnimController;
-    const Controller controller = Override(Format("{0}_{1}", weaponID, clips), clips,
-                                           GV_BaseController_Simple[isMan ? GV_Man : GV_Woman]);
-    if (!controller || !model->GetAnimator()) return kNotReady;
-    model->_lookAtOffset =
-        weapon->nWeaponClass == WEAPON_CLASS_PISTOL ? glm::vec3(0, 5.2f, 0.5f) : glm::vec3(0, 4.1f, 0);
-
-    // A new controller begins anew, but the player goes on with what he does.
-    Animator& animator = *model->GetAnimator();
-    std::vector<std::pair<StateMachine::Parameter, float>> values;
-    for (const auto& parameter : animator.Parameters())
-        values.emplace_back(parameter, animator.GetFloat(parameter.name));
-    model->SetAnimatorController(controller);
-    for (const auto& [parameter, value] : values)
-        if (parameter.type != StateMachine::Parameter::Type::Trigger)
-            animator.SetFloat(parameter.name, value);
-
+    const Controller controller = GetWeaponController(*model, weaponID, *weapon);
+    if (!controller || !model->GetAnimator()) return kNotLoaded;
+    const bool isPistol = weapon->nWeaponClass == WEAPON_CLASS_PISTOL;
+    model->_lookAtOffset = isPistol ? kPistolEyes : kDefaultEyes;
+    SetControllerKeepingParameters(*model, controller);
     RemoveWeapon(model);
-    GVModelAnimController::PlayAnim(*model, GVAnimType::Select, animator.speed);
-    const auto hold = [](const Ref<QivModelObject>& taken, const ObjectRef& hand, float scale) {
-        if (!taken) return;
-        taken->Owner().SetActive(true);
-        AttachTo(&taken->Owner(), hand, scale);
-    };
+    GVModelAnimController::PlayAnim(*model, GVAnimType::Select, model->GetAnimator()->speed);
+
     model->weaponObj = GetWeaponObject(*weapon);
     model->_weaponName = weapon->_GVWeaponModel;
-    hold(model->weaponObj, model->_RightWeaponPoint, weapon->_GVModelScale);
-    if (!weapon->bPairWeapon || !model->weaponObj) return model->weaponObj ? kAttached : kNoModel;
+    AttachWeapon(model->weaponObj, model->_RightWeaponPoint, weapon->_GVModelScale);
+    if (!model->weaponObj) return kNoModel;
+    if (!weapon->bPairWeapon) return kAttached;
     model->_DualWeaponObj = TakeWeapon(weapon->_GVDualWeaponModel);
     model->_DualWeaponName = weapon->_GVDualWeaponModel;
-    hold(model->_DualWeaponObj, model->_LeftWeaponPoint, 1);
+    AttachWeapon(model->_DualWeaponObj, model->_LeftWeaponPoint, 1);
     return model->_DualWeaponObj ? kAttached : kNoModel;
 }
 
+// Returns a weapon to its pool.
 void QivGVModelFactory::RemoveWeapon(const std::string& poolName, const Ref<QivModelObject>& weapon) {
     if (!weapon) return;
     weapon->ModelClear();
-    weapon->Show();  // its next holder may be seen
+    weapon->Show();  // in case it was hidden together with the player who held it
     const ObjectRef object = &weapon->Owner();
     object->SetParent(WeaponPoolRoot);
     if (const auto pool = pvWeaponPool.find(poolName); pool != pvWeaponPool.end())
@@ -218,6 +245,7 @@ void QivGVModelFactory::Remove3rdPlayer(const Ref<QivGVModelObject>& model) {
     ReleaseGVModel(model->AssetBundleFileName, model);
 }
 
+// Returns a model to its pool. Returns false if there is no such pool.
 bool QivGVModelFactory::ReleaseGVModel(const std::string& key, const Ref<QivModelObject>& model) {
     const auto pool = GvModelPool.find(key);
     if (pool == GvModelPool.end() || !model) return false;

@@ -1,4 +1,5 @@
-// Characters, weapons and zombies as others see them: fetched ahead, then taken and given back.
+// Provides the third-person models of characters, weapons and zombies. Their assets are loaded before a
+// match. During the match, models are taken from pools and returned to them.
 #pragma once
 
 #include <array>
@@ -18,27 +19,28 @@ public:
     void Init() override;
     void DisposePool();
 
-    // ---- fetching ----
+    // ---- loading assets ----
 
     void DownloadBaseController();
     void DownloadCharacterAsset(int characterItemID, engine::Handler<> finishedFunc = {});
     void DownloadModelAsset(const std::string& key, int id, engine::Handler<> finishedFunc);
-    void DownloadWeaponAssets(int weaponID, engine::Handler<> finishedFunc);  // called for each piece
+    void DownloadWeaponAssets(int weaponID, engine::Handler<> finishedFunc);  // called after each asset
     bool IsCompleteLoadingWeaponAssets(int weaponID) const;
     void DownloadZombie(const std::string& bundleName);
     void FinishDownZombies(const std::string& bundleName);
 
-    // ---- taking; none if it was not fetched ----
+    // ---- taking models from the pools; null if the assets aren't loaded ----
 
     Ref<QivGVModelObject> GetCharacterGVModel(int characterItemID);
     Ref<QivModelObject> GetModel(const std::string& key);
     Ref<QivModelObject> GetWeaponObject(const WEAPONINFO& weaponInfo);
     ObjectRef CreateAndGetZombie(const std::string& bundleName);
 
-    // Puts a weapon in a figure's hands. 1: done; 0: its model is missing; below: it has to be fetched first.
+    // Puts a weapon into a character's hands. Returns 1 if that worked, 0 if the weapon has no model, and a
+    // negative number if its assets have to be loaded first.
     int ChangeWeapondDummy(const Ref<QivGVModelObject>& model, int weaponID);
 
-    // ---- giving back ----
+    // ---- returning models to the pools ----
 
     void Remove3rdPlayer(const Ref<QivGVModelObject>& model);
     void RemoveWeapon(const Ref<QivGVModelObject>& model);
@@ -47,14 +49,16 @@ public:
     bool ReleaseGVModel(const std::string& key, const Ref<QivModelObject>& model);
 
 private:
-    enum GVBaseType : int { GV_Man, GV_Woman, MAX };
+    enum GVBaseType : int { GV_Man, GV_Woman, MAX };  // characters with different animations
     using Pools = std::unordered_map<std::string, std::unique_ptr<QivObjectPool>>;
 
     void FinishedDownloadModel(const std::string& assetName, int itemID);
     void OnFinishedWeaponDownload(const std::string& assetName);
     ObjectRef TakeFromPool(Pools& pools, const std::string& key, const ObjectRef& parent);
     Ref<QivModelObject> TakeWeapon(const std::string& key);
+    Controller GetWeaponController(const QivGVModelObject& model, int weaponID, const WEAPONINFO& weapon);
+    static void AttachWeapon(const Ref<QivModelObject>& weapon, const ObjectRef& hand, float scale);
 
-    Pools pvWeaponPool, GvModelPool, ZombiePool;
-    std::array<Controller, MAX> GV_BaseController_Simple;
+    Pools pvWeaponPool, GvModelPool, ZombiePool;           // by asset name
+    std::array<Controller, MAX> GV_BaseController_Simple;  // by GVBaseType
 };

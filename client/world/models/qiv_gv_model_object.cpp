@@ -18,78 +18,96 @@ REGISTER_COMPONENT(QivGVModelObject)
 
 namespace {
 
-float Heading(const glm::quat& rotation) {
-    const glm::vec3 ahead = rotation * glm::vec3(0, 0, 1);
-    return glm::degrees(std::atan2(ahead.x, ahead.z));
+// The horizontal direction in degrees.
+float YawOf(const glm::quat& rotation) {
+    const glm::vec3 forward = rotation * glm::vec3(0, 0, 1);
+    return glm::degrees(std::atan2(forward.x, forward.z));
+}
+
+void SetPiecesActive(const std::vector<Ref<SceneObject>>& pieces, bool isActive) {
+    for (const auto& piece : pieces)
+        if (piece) piece->SetActive(isActive);
 }
 
 }  // namespace
 
+// Adds a collider around the character if the model has none.
 void QivGVModelObject::OnCreated() {
     QivModelObject::OnCreated();
     if (Owner().Get<BoxCollider>()) return;
-    const auto body = Owner().Add<BoxCollider>();
-    body->centre = {0, 2, 0};
-    body->size = {1.3f, 3.8f, 1.3f};
+    const auto collider = Owner().Add<BoxCollider>();
+    collider->centre = {0, 2, 0};
+    collider->size = {1.3f, 3.8f, 1.3f};
 }
 
+// Turns the look smoothly to its new direction, and the lower body after it.
 void QivGVModelObject::OnFrame() {
-    const auto seconds = static_cast<float>(World::current->clock.delta);
-    _goalLookRotDelta += seconds * 5;
+    constexpr float kLookSpeed = 5;  // a change of the look direction takes a fifth of a second
+    const auto frameTime = static_cast<float>(World::current->clock.delta);
+    _goalLookRotDelta += frameTime * kLookSpeed;
     _lookRot = Nlerp(_startLookRot, _goalLookRot, Clamp01(_goalLookRotDelta));
-    if (_turnsLowerBody) TurnLowerBody();
+    if (_isLowerBodyTurning) TurnLowerBody();
     if (EnableLookIK && _AimIK) _AimIK->target = GetLookPos();
 }
 
-// Whoever runs has his feet below him. Whoever stands turns them once he looks too far aside.
+// Turns the character's look. The lower body follows while he moves. While he stands, it follows only when he
+// looks too far aside, with an animation of his steps.
 void QivGVModelObject::SetLookRot(const glm::quat& rotation, bool isMove) {
-    constexpr float kMost = 45;
+    constexpr float kMaxAngle = 45;  // degrees between the look and the lower body of a standing character
     _startLookRot = _lookRot;
     _goalLookRot = rotation;
     _goalLookRotDelta = 0;
-    const float turn = AngleDifference(Heading(Owner().Global().rotation), Heading(rotation));
-    if (!EnableLookIK || (!isMove && std::abs(turn) < kMost)) return;
-    _turnsLowerBody = true;
-    AnimateTurn(isMove ? 0 : turn);
+    const float angle = AngleDifference(YawOf(Owner().Global().rotation), YawOf(rotation));
+    const bool hasToFollow = isMove || std::abs(angle) >= kMaxAngle;
+    if (!EnableLookIK || !hasToFollow) return;
+    _isLowerBodyTurning = true;
+    AnimateTurn(isMove ? 0 : angle);
 }
 
 glm::vec3 QivGVModelObject::GetLookPos() const {
-    return Owner().Global().position + _lookAtOffset + _lookRot * glm::vec3(0, 0, 10);
+    constexpr glm::vec3 kAhead{0, 0, 10};
+    return Owner().Global().position + _lookAtOffset + _lookRot * kAhead;
 }
 
+// Whether the body follows the player's look. It doesn't while the character dies.
 void QivGVModelObject::SetLookIKActive(bool on) {
     EnableLookIK = on;
-    _turnsLowerBody &= on;  // who falls turns no further
+    if (!on) _isLowerBodyTurning = false;
     if (_AimIK) _AimIK->SetEnabled(on);
-    if (on) SetLookRot(_goalLookRot, false);  // he may have looked behind him
+    if (on) SetLookRot(_goalLookRot, false);  // the player may have turned around since
 }
 
-void QivGVModelObject::TurnBody(const glm::quat& towards) {
-    constexpr float kPace = 14;
-    const auto seconds = static_cast<float>(World::current->clock.delta);
-    const float from = Heading(Owner().Global().rotation), turn = AngleDifference(from, Heading(towards));
-    Owner().SetRotation(FromEuler({0, from + turn * (1 - std::exp(-kPace * seconds)), 0}));
+// The rotation is fast at first, and slows down towards the target.
+void QivGVModelObject::TurnBody(const glm::quat& targetRotation) {
+    constexpr float kSpeed = 14;
+    const auto frameTime = static_cast<float>(World::current->clock.delta);
+    const float yaw = YawOf(Owner().Global().rotation);
+    const float remainingAngle = AngleDifference(yaw, YawOf(targetRotation));
+    const float fraction = 1 - std::exp(-kSpeed * frameTime);
+    Owner().SetRotation(FromEuler({0, yaw + remainingAngle * fraction, 0}));
 }
 
-// After the look that he has by now, not the one he will have: so both go the same way round. Hands that aim
-// never rest, so the feet needn't get there exactly.
+// Turns the lower body towards the current look direction, not towards the goal of the look, so that both
+// turn the same way round. The body doesn't have to reach the goal exactly, because players who aim never
+// look quite still.
 void QivGVModelObject::TurnLowerBody() {
-    constexpr float kThere = 3;
-    const float from = Heading(Owner().Global().rotation);
+    constexpr float kTolerance = 3;  // degrees
+    const float yawBefore = YawOf(Owner().Global().rotation);
     TurnBody(_lookRot);
-    if (std::abs(AngleDifference(from, Heading(_goalLookRot))) > kThere) return;
-    _turnsLowerBody = false;
+    const bool hasArrived = std::abs(AngleDifference(yawBefore, YawOf(_goalLookRot))) <= kTolerance;
+    if (!hasArrived) return;
+    _isLowerBodyTurning = false;
     AnimateTurn(0);
 }
 
 void QivGVModelObject::ForceClampLowerBody() {
     _lookRot = _startLookRot = _goalLookRot;
-    Owner().SetRotation(FromEuler({0, Heading(_lookRot), 0}));
-    _turnsLowerBody = false;
+    Owner().SetRotation(FromEuler({0, YawOf(_lookRot), 0}));
+    _isLowerBodyTurning = false;
     AnimateTurn(0);
 }
 
-// In steps on the spot.
+// Plays the steps of a character who turns on the spot. 0 ends them, positive angles turn to the right.
 void QivGVModelObject::AnimateTurn(float degrees) {
     if (!GetAnimator()) return;
     GetAnimator()->SetBool("RightTurn", degrees > 0);
@@ -97,51 +115,56 @@ void QivGVModelObject::AnimateTurn(float degrees) {
 }
 
 void QivGVModelObject::SetDashAnim(bool on) {
+    constexpr int kUpperBodyLayer = 1;  // switched off, so that the dash animation moves the arms, too
     if (!GetAnimator()) return;
-    GetAnimator()->SetLayerWeight(1, on ? 0 : 1);
+    GetAnimator()->SetLayerWeight(kUpperBodyLayer, on ? 0 : 1);
     GetAnimator()->SetBool("Dash", on);
 }
 
+// Shows two red lights on the character of an enemy.
 void QivGVModelObject::SetTeam(int team) {
+    constexpr int kEnemy = 0;
     ReleaseIndentifications();
-    if (team != 0) return;
+    if (team != kEnemy) return;
     for (const auto mark : {eEventName::VeconRed001_Target, eEventName::VeconRed002_Target})
         _veconSpawnIndex.push_back(Define::EffectManager().Spawn(mark, &Owner(), -1));
 }
 
 void QivGVModelObject::SetTeamOutfit(int team) {
-    for (const auto& [pieces, of] : {std::pair(_redWear, 0), {_blueWear, 1}})
-        for (const auto& piece : pieces)
-            if (piece) piece->SetActive(team == of);
+    constexpr int kRed = 0, kBlue = 1;
+    SetPiecesActive(_redWear, team == kRed);
+    SetPiecesActive(_blueWear, team == kBlue);
 }
 
+// Shows the costumes of these items, and hides the parts of the character that they replace.
 void QivGVModelObject::WearCostumes(const std::vector<int>& itemIDs) {
     const auto isWorn = [&](const Costume& costume) {
-        return std::ranges::any_of(itemIDs, [&](int id) {
-            const auto* item = QivData::GameData::ItemOf(id);
+        return std::ranges::any_of(itemIDs, [&](int itemID) {
+            const auto* item = QivData::GameData::ItemOf(itemID);
             return item && item->LinkID == costume.ID;
         });
     };
-    const auto hide = [](const Costume& costume, bool hides) {
-        for (const auto& other : costume.inPlaceOf)
-            if (other) other->SetLocalScale(glm::vec3(hides ? 0.0f : 1.0f));
+    const auto scaleReplacedParts = [](const Costume& costume, float scale) {
+        for (const auto& part : costume.inPlaceOf)
+            if (part) part->SetLocalScale(glm::vec3(scale));
     };
-    for (const Costume& costume : _costumes) hide(costume, false);
+    for (const Costume& costume : _costumes) scaleReplacedParts(costume, 1);
     for (const Costume& costume : _costumes) {
-        const bool isOn = isWorn(costume);
-        for (const auto& piece : costume.pieces)
-            if (piece) piece->SetActive(isOn);
-        if (isOn) hide(costume, true);
+        const bool isVisible = isWorn(costume);
+        SetPiecesActive(costume.pieces, isVisible);
+        if (isVisible) scaleReplacedParts(costume, 0);
     }
 }
 
 void QivGVModelObject::ReleaseIndentifications() {
-    for (const int mark : std::exchange(_veconSpawnIndex, {})) Define::EffectManager().Despawn(mark, true);
+    for (const int effect : _veconSpawnIndex) Define::EffectManager().Despawn(effect, true);
+    _veconSpawnIndex.clear();
 }
 
+// Resets the character before another player gets the model from the pool.
 void QivGVModelObject::ModelClear() {
     QivModelObject::ModelClear();
-    _turnsLowerBody = false;
+    _isLowerBodyTurning = false;
     SetTeamOutfit(-1);
     WearCostumes({});
     if (GetAnimator()) GetAnimator()->SetEnabled(true);

@@ -1,4 +1,5 @@
-// A figure as others see it. It looks where its player looks, and its feet follow when that is too far round.
+// The third-person model of a character. Its upper body turns to where the player looks. The lower body
+// follows while the character moves, or when the player looks too far aside.
 #pragma once
 
 #include "client/world/models/qiv_model_object.h"
@@ -7,36 +8,37 @@
 class QivGVModelObject : public QivModelObject {
 public:
     struct Costume {
-        int ID = 0;  // in the table of costumes
+        int ID = 0;  // row in the costume table
         std::vector<Ref<engine::SceneObject>> pieces;
-        std::vector<Ref<engine::SceneObject>> inPlaceOf;  // these show nothing meanwhile
+        std::vector<Ref<engine::SceneObject>> inPlaceOf;  // parts that are hidden while the costume is worn
         HAS_FIELDS(Costume)
     };
 
-    Ref<engine::SceneObject> _RightWeaponPoint, _LeftWeaponPoint;  // in its hands
-    Ref<engine::SceneObject> InfoPos;                              // name and health stand there
+    Ref<engine::SceneObject> _RightWeaponPoint, _LeftWeaponPoint;  // parents of the weapons in the hands
+    Ref<engine::SceneObject> InfoPos;                              // position of the name and health bar
     Ref<engine::AimSolver> _AimIK;
-    std::vector<Ref<engine::SceneObject>> _redWear, _blueWear;  // by which teams are told apart
+    std::vector<Ref<engine::SceneObject>> _redWear, _blueWear;  // clothes in the teams' colours
     std::vector<Costume> _costumes;
     HAS_FIELDS(QivGVModelObject)
 
     Ref<QivModelObject> weaponObj, _DualWeaponObj;
-    std::string _weaponName, _DualWeaponName;  // the pools they came from
-    glm::vec3 _lookAtOffset{0, 4.1f, 0};       // of its eyes, from where it stands
+    std::string _weaponName, _DualWeaponName;  // the names of the weapons' pools
+    glm::vec3 _lookAtOffset{0, 4.1f, 0};       // from the character's position to the eyes
 
     void SetLookRot(const glm::quat& rotation, bool isMove);
     const glm::quat& GetLookRot() const { return _lookRot; }
-    glm::vec3 GetLookPos() const;  // a point ahead of its eyes
+    glm::vec3 GetLookPos() const;  // a point that the character looks at
     void SetLookIKActive(bool on);
 
-    void ForceClampLowerBody();               // all of it looks there at once
-    void TurnBody(const glm::quat& towards);  // for this frame, wherever he looks
+    void ForceClampLowerBody();  // turns the whole body to the look direction at once
+    // Does one frame of a smooth rotation, whatever the player looks at.
+    void TurnBody(const glm::quat& targetRotation);
     void SetDashAnim(bool on);
 
-    void SetTeam(int team);                              // marks enemies
-    void SetTeamOutfit(int team);                        // -1 wears no team's colours
-    void WearCostumes(const std::vector<int>& itemIDs);  // these and no others
-    void ReleaseIndentifications();
+    void SetTeam(int team);                              // 0 marks the character as an enemy
+    void SetTeamOutfit(int team);                        // 0 is red, 1 blue, -1 neither
+    void WearCostumes(const std::vector<int>& itemIDs);  // replaces all other costumes
+    void ReleaseIndentifications();                      // removes the mark of an enemy
     void ModelClear() override;
 
 private:
@@ -46,8 +48,9 @@ private:
     void AnimateTurn(float degrees);
 
     bool EnableLookIK = true;
-    glm::quat _lookRot{1, 0, 0, 0}, _startLookRot{1, 0, 0, 0}, _goalLookRot{1, 0, 0, 0};
-    float _goalLookRotDelta = 1;  // of the way from start to goal
-    bool _turnsLowerBody = false;
-    std::vector<int> _veconSpawnIndex;
+    glm::quat _lookRot{1, 0, 0, 0};  // the current look direction, between the following two
+    glm::quat _startLookRot{1, 0, 0, 0}, _goalLookRot{1, 0, 0, 0};
+    float _goalLookRotDelta = 1;  // how far the look has turned from start to goal: above 1, it has arrived
+    bool _isLowerBodyTurning = false;
+    std::vector<int> _veconSpawnIndex;  // effects that mark an enemy
 };

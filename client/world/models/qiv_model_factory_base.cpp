@@ -9,36 +9,43 @@
 using namespace engine;
 
 void QivModelFactoryBase::AddAssetDownLoadQueue(const std::string& name, Handler<> completion) {
-    Define::QivDataLoader()->LoadResourceBundle(name, std::move(completion), 256);
+    constexpr int kPriority = 256;  // the bundle is closed after use
+    Define::QivDataLoader()->LoadResourceBundle(name, std::move(completion), kPriority);
 }
 
 QivModelFactoryBase::ObjectRef QivModelFactoryBase::GetTemplate(const std::string& name) {
-    auto& known = _templates[name];
-    if (!known) known = Define::QivDataLoader()->GetAsset<Template>(name);
-    return known ? known->root.get() : nullptr;
+    auto& asset = _templates[name];
+    if (!asset) asset = Define::QivDataLoader()->GetAsset<Template>(name);
+    return asset ? asset->root.get() : nullptr;
 }
 
+// Loads a set of animation clips, unless it is loaded already. In that case `completion` isn't called.
 void QivModelFactoryBase::DownloadAnimations(const std::string& name, Handler<> completion) {
-    if (name.empty() || Animations(name)) return;
-    const auto arrived = [this, name, completion] {
+    if (name.empty() || FindAnimations(name)) return;
+    const auto onLoaded = [this, name, completion] {
         if (const ObjectRef asset = GetTemplate(name)) animContainer[name] = asset->Get<AnimationContainer>();
         completion();
     };
-    AddAssetDownLoadQueue(name, {this, arrived});
+    AddAssetDownLoadQueue(name, {this, onLoaded});
 }
 
-const AnimationContainer* QivModelFactoryBase::Animations(const std::string& name) const {
+const AnimationContainer* QivModelFactoryBase::FindAnimations(const std::string& name) const {
     const auto found = animContainer.find(name);
     return found == animContainer.end() ? nullptr : found->second.Get();
 }
 
-QivModelFactoryBase::Controller QivModelFactoryBase::Override(const std::string& key,
-                                                              const std::string& clips,
-                                                              const Controller& base) {
-    const auto known = animOverrideController.find(key);
-    if (known != animOverrideController.end()) return known->second;
-    const AnimationContainer* own = Animations(clips);
-    return own && base ? animOverrideController[key] = own->Over(base) : nullptr;
+// Replaces the clips of a base controller by those of a set, for example of a weapon. The result is cached by
+// key.
+QivModelFactoryBase::Controller QivModelFactoryBase::GetOverrideController(const std::string& key,
+                                                                           const std::string& clipSet,
+                                                                           const Controller& base) {
+    const auto existing = animOverrideController.find(key);
+    if (existing != animOverrideController.end()) return existing->second;
+    const AnimationContainer* clips = FindAnimations(clipSet);
+    if (!clips || !base) return nullptr;
+    const Controller controller = clips->CreateOverrideController(base);
+    animOverrideController[key] = controller;
+    return controller;
 }
 
 void QivModelFactoryBase::DisposeAssets() {
@@ -47,7 +54,7 @@ void QivModelFactoryBase::DisposeAssets() {
     _templates.clear();
 }
 
-QivModelFactoryBase::ObjectRef QivModelFactoryBase::Root(const char* name) {
+QivModelFactoryBase::ObjectRef QivModelFactoryBase::CreatePoolRoot(const char* name) {
     const ObjectRef root = Create(name);
     KeepAcrossScenes(root);
     return root;

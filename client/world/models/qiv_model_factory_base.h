@@ -1,4 +1,5 @@
-// What both model factories share: where models wait until somebody wants one.
+// Base of the factories for first-person and third-person models. Loads their assets, and keeps the pools of
+// unused models.
 #pragma once
 
 #include <memory>
@@ -18,26 +19,30 @@ public:
     virtual void Init() {}
 
 protected:
-    // The handler is called once the asset's bundle is open, or can't be had.
+    // The handler is called once the asset's bundle is open, or has failed to load.
     void AddAssetDownLoadQueue(const std::string& name, engine::Handler<> completion);
 
-    // Out of an open bundle; none otherwise. From then on it stays, though its bundle may be closed.
+    // The root object of an asset; null if its bundle isn't open. The asset stays loaded when its bundle is
+    // closed.
     ObjectRef GetTemplate(const std::string& name);
 
-    // Sets of clips by name, and what came of them.
+    // Animations are loaded as sets of clips, by the name of the set.
     void DownloadAnimations(const std::string& name, engine::Handler<> completion);
-    const AnimationContainer* Animations(const std::string& name) const;
+    const AnimationContainer* FindAnimations(const std::string& name) const;  // null while they aren't loaded
+
+    // The base controller with the clips of a set, made once for each key. Null if either is missing.
     using Controller = std::shared_ptr<engine::AnimationController>;
-    Controller Override(const std::string& key, const std::string& clips, const Controller& base);
+    Controller GetOverrideController(const std::string& key, const std::string& clipSet,
+                                     const Controller& base);
 
     void DisposeAssets();
 
-    static ObjectRef Root(const char* name);  // outlives all scenes
+    static ObjectRef CreatePoolRoot(const char* name);  // an object that stays when the scene changes
     static engine::Ref<QivModelObject> GetOrAddModel(const ObjectRef& object);
-    // At the parent's own place, in its direction.
+    // Gives the object the position and rotation of its new parent.
     static void AttachTo(const ObjectRef& object, const ObjectRef& parent, float scale = 1);
 
-    ObjectRef WeaponPoolRoot, ModelPoolRoot;
+    ObjectRef WeaponPoolRoot, ModelPoolRoot;  // parents of the unused models
 
 private:
     std::unordered_map<std::string, std::shared_ptr<engine::Template>> _templates;

@@ -18,14 +18,14 @@ REGISTER_COMPONENT(ModelSocket)
 REGISTER_COMPONENT(QivAnimKey)
 
 void SetObjectLayer(SceneObject& object, const char* layer) {
-    const int number = World::current->layers.Number(layer);
-    object.Walk([&](SceneObject& each) {
-        each.layer = number;
+    const int layerNumber = World::current->layers.Number(layer);
+    object.Walk([&](SceneObject& descendant) {
+        descendant.layer = layerNumber;
         return false;
     });
 }
 
-// ---- any model ----
+// ---- models ----
 
 void QivModelObject::OnCreated() {
     _Animator = Owner().FindInDescendants<Animator>();
@@ -35,7 +35,7 @@ void QivModelObject::OnCreated() {
 void QivModelObject::SetAnimatorController(const std::shared_ptr<AnimationController>& controller) {
     if (!_Animator) return;
     _Animator->SetController(controller);
-    if (_Animator->IsRunning()) _Animator->Advance(0);
+    if (_Animator->IsRunning()) _Animator->Advance(0);  // updates the pose in this frame already
 }
 
 void QivModelObject::PlayAnimState(NameHash state, int layer, double start) {
@@ -48,7 +48,7 @@ void QivModelObject::RebindAnimator() {
     if (!_Animator) return;
     _Animator->Owner().SetActive(true);
     _Animator->Rebind();
-    if (_Animator->IsRunning()) _Animator->Advance(0);
+    if (_Animator->IsRunning()) _Animator->Advance(0);  // updates the pose in this frame already
 }
 
 void QivModelObject::SetVisible(bool visible) {
@@ -71,6 +71,7 @@ QivModelObject::Ref<SceneObject> QivModelObject::GetSocket(const std::string& na
     return nullptr;
 }
 
+// Changes the materials of this model only, although other models can share them.
 void QivModelObject::ChangeMaterials(const std::function<void(Material&)>& change) {
     for (const auto& renderer : _renderers)
         for (std::size_t i = 0; renderer && i < renderer->materials.size(); ++i)
@@ -81,9 +82,10 @@ void QivModelObject::SetHighlight(bool on) {
     ChangeMaterials([on](Material& material) { material.numbers["_HighlightedOn"] = on ? 1.0f : 0.0f; });
 }
 
-void QivModelObject::SetOpacity(float part) {
-    if (std::exchange(_opacity, part) != part)
-        ChangeMaterials([part](Material& material) { material.colour.a = part; });
+void QivModelObject::SetOpacity(float opacity) {
+    if (_opacity == opacity) return;
+    _opacity = opacity;
+    ChangeMaterials([opacity](Material& material) { material.colour.a = opacity; });
 }
 
 void QivModelObject::SetSuperMode(float time) {
@@ -97,12 +99,13 @@ Coroutine QivModelObject::StartHighlight(float waitTime) {
     SetHighlight(false);
 }
 
-// ---- what clips say ----
+// ---- events of animation clips ----
 
 void QivAnimKey::OnAnimKey(KeyType key) {
     if (_qivModel) _qivModel->_OnModelKeyFunc(*_qivModel, key);
 }
 
+// Called by a clip when a sound has to start. The user of the model chooses the sound.
 void QivAnimKey::PlaySoundEvent(eAnimationSoundEvent event) {
     if (_qivModel)
         _qivModel->_onAnimationSoundEvent(*_qivModel, event);

@@ -1,4 +1,5 @@
-// A model that waits in a pool: a figure, arms, a weapon. It passes on what its clips say.
+// A model from a pool: a character, first-person arms or a weapon. It forwards the events of its animation
+// clips to whoever uses it.
 #pragma once
 
 #include <functional>
@@ -10,12 +11,12 @@
 
 enum class eAnimationSoundEvent : int;
 
-// What happens at a moment of a clip. The numbers stand in the clips.
+// Events of animation clips. The clips contain the numbers.
 enum class KeyType : int {
     None,
-    KnifeOn,  // until KnifeOff the blade hits
-    ThrowGrenade,
-    GV_FootL,
+    KnifeOn,       // from here until KnifeOff, the blade hits what it touches
+    ThrowGrenade,  // the grenade leaves the hand
+    GV_FootL,      // the left foot touches the ground
     GV_FootR,
     ThrowGrenadeEnd,
     Reload,
@@ -28,7 +29,7 @@ enum class KeyType : int {
     DoneFire
 };
 
-// A place on a model where effects and other models start.
+// Marks a position on a model where effects and other models are attached.
 class ModelSocket : public engine::Component {
 public:
     std::string _SocketName;
@@ -41,28 +42,30 @@ public:
     using Ref = engine::Ref<T>;
     HAS_FIELDS(QivModelObject)
 
-    int _itemID = 0;                  // what it shows
-    std::string AssetBundleFileName;  // what it was copied from
+    int _itemID = 0;                  // the item that the model shows
+    std::string AssetBundleFileName;  // the asset from which the model was copied
 
-    // Whoever takes it from its pool listens.
+    // Set by the user of the model, who is notified of the events of its clips.
     engine::Handler<QivModelObject&, KeyType> _OnModelKeyFunc;
     engine::Handler<QivModelObject&, eAnimationSoundEvent> _onAnimationSoundEvent;
 
-    const Ref<engine::Animator>& GetAnimator() const { return _Animator; }  // none, if nothing of it moves
+    const Ref<engine::Animator>& GetAnimator() const {
+        return _Animator;
+    }  // null if the model isn't animated
     void SetAnimatorController(const std::shared_ptr<engine::AnimationController>& controller);
     void PlayAnimState(engine::NameHash state, int layer, double start = 0);
-    void RebindAnimator();  // all starts anew
+    void RebindAnimator();  // restarts all animations
 
     void Show() { SetVisible(true); }
     void Hide() { SetVisible(false); }
-    void SetOpacity(float part);  // below 1 one sees through it
+    void SetOpacity(float opacity);  // 0 is invisible, 1 opaque
     void SetShadowCastingMode(engine::Renderer::Shadows mode);
-    bool IsVisible() const;  // to any camera
+    bool IsVisible() const;  // whether any camera sees the model
     const std::vector<Ref<engine::Renderer>>& Renderers() const { return _renderers; }
-    Ref<engine::SceneObject> GetSocket(const std::string& name) const;  // none if there is no such one
+    Ref<engine::SceneObject> GetSocket(const std::string& name) const;  // null if there is none of that name
 
-    void SetSuperMode(float time);                // it gleams: nothing can hurt its player
-    virtual void ModelClear() { SetOpacity(1); }  // before another one takes it
+    void SetSuperMode(float time);                // highlights the model of an invulnerable player
+    virtual void ModelClear() { SetOpacity(1); }  // resets the model before it is used again
 
 protected:
     void OnCreated() override;
@@ -79,7 +82,8 @@ private:
     float _opacity = 1;
 };
 
-// Stands beside an animator, whose clips call it.
+// Receives the events of an animator's clips, which call its methods by name. Has to be on the animator's
+// object.
 class QivAnimKey : public engine::Component {
 public:
     engine::Ref<QivModelObject> _qivModel;
@@ -98,5 +102,5 @@ public:
     void PlayPVWeaponAnimation(const std::string& name);
 };
 
-// Puts an object and all below it on a layer, by the layer's name.
+// Puts an object and all its descendants on the layer of this name.
 void SetObjectLayer(engine::SceneObject& object, const char* layer);

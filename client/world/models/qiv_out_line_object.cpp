@@ -11,11 +11,13 @@ using namespace engine;
 FIELDS(QivOutLineObject, void, _areaPosName, _meshRenderer, _outLineMaterial)
 REGISTER_COMPONENT(QivOutLineObject)
 
+// Starts to listen to the areas, except in death matches, which have no outlines.
 void QivOutLineObject::OnStart() {
     if (!_meshRenderer) _meshRenderer = Owner().Get<Renderer>();
     const auto client = Define::QivClient();
     const GameMode* mode = client ? client->GetGameMode() : nullptr;
-    if ((mode && mode->gameModeIndex == ModeIndex_DeathMatch) || !_meshRenderer || !_outLineMaterial) return;
+    const bool isDeathMatch = mode && mode->gameModeIndex == ModeIndex_DeathMatch;
+    if (isDeathMatch || !_meshRenderer || !_outLineMaterial) return;
     for (const auto& area : _areaPosName) {
         if (!area) continue;
         area->onEnter.Add({this, &QivOutLineObject::TriggerEnterEvnetFunc});
@@ -23,12 +25,18 @@ void QivOutLineObject::OnStart() {
     }
 }
 
+// The player has entered one of the areas: adds the outline as an additional material.
 void QivOutLineObject::TriggerEnterEvnetFunc() {
-    if (_triggerRefCount++ > 0) return;
+    ++_triggerRefCount;
+    const bool isFirstArea = _triggerRefCount == 1;
+    if (!isFirstArea) return;
     _baseMaterials = _meshRenderer->materials;
     _meshRenderer->materials.push_back(_outLineMaterial);
 }
 
 void QivOutLineObject::TriggerExitEvnetFunc() {
-    if (_triggerRefCount > 0 && --_triggerRefCount == 0) _meshRenderer->materials = _baseMaterials;
+    if (_triggerRefCount == 0) return;
+    --_triggerRefCount;
+    const bool hasLeftAllAreas = _triggerRefCount == 0;
+    if (hasLeftAllAreas) _meshRenderer->materials = _baseMaterials;
 }

@@ -1,4 +1,5 @@
-// Has an outline while the player stands in one of its areas, such as a machine that he can use from there.
+// Outlines an object while the local player stands in one of its areas, to show that he can use the object
+// from there.
 #pragma once
 
 #include <memory>
@@ -11,8 +12,8 @@ class AreaPosName;
 class QivOutLineObject : public engine::Component {
 public:
     std::vector<engine::Ref<AreaPosName>> _areaPosName;
-    engine::Ref<engine::Renderer> _meshRenderer;         // its own, if none is named
-    std::shared_ptr<engine::Material> _outLineMaterial;  // its shader is "outline"
+    engine::Ref<engine::Renderer> _meshRenderer;         // by default the renderer on the same object
+    std::shared_ptr<engine::Material> _outLineMaterial;  // uses the shader "outline"
     HAS_FIELDS(QivOutLineObject)
 
 private:
@@ -20,6 +21,6 @@ private:
     void TriggerEnterEvnetFunc();
     void TriggerExitEvnetFunc();
 
-    std::vector<std::shared_ptr<engine::Material>> _baseMaterials;
-    int _triggerRefCount = 0;  // areas can overlap
+    std::vector<std::shared_ptr<engine::Material>> _baseMaterials;  // without the outline
+    int _triggerRefCount = 0;  // in how many of the areas the player stands, because they can overlap
 };

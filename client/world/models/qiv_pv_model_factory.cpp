@@ -14,15 +14,21 @@ using QivData::GameData;
 
 namespace {
 
-constexpr const char* kFirstPerson = "PV";
+constexpr const char* kLayer = "PV";
+constexpr const char* kControllerName = "pv_basecontroller";
+
+// Weapons for both hands have an object for each in their asset. The suffix tells them apart in the pool.
+constexpr const char* kLeftHandSuffix = "_l";
+constexpr const char* kRightHandSuffix = "_r";
 
 }  // namespace
 
 void QivPVModelFactory::Init() {
-    WeaponPoolRoot = Root("PvWeaponPoolRoot");
-    ModelPoolRoot = Root("PvModelPoolRoot");
+    WeaponPoolRoot = CreatePoolRoot("PvWeaponPoolRoot");
+    ModelPoolRoot = CreatePoolRoot("PvModelPoolRoot");
 }
 
+// Destroys all arms and weapons at the end of a match.
 void QivPVModelFactory::DisposePool() {
     for (const auto& [name, weapon] : pvWeaponPool)
         if (weapon) Destroy(&weapon->Owner());
@@ -33,34 +39,38 @@ void QivPVModelFactory::DisposePool() {
     DisposeAssets();
 }
 
+// Loads the animations of the arms, some of whose clips each weapon replaces.
 void QivPVModelFactory::DownloadBaseController() {
     BaseController = nullptr;
-    const auto arrived = [this] {
-        BaseController = Define::QivDataLoader()->GetAsset<AnimationController>("pv_basecontroller");
+    const auto onLoaded = [this] {
+        BaseController = Define::QivDataLoader()->GetAsset<AnimationController>(kControllerName);
     };
-    AddAssetDownLoadQueue("pv_basecontroller", {this, arrived});
+    AddAssetDownLoadQueue(kControllerName, {this, onLoaded});
 }
 
+// Loads the arms of a character.
 void QivPVModelFactory::DownloadCharacterAsset(int characterItemID) {
     const auto* character = GameData::CharacterOf(characterItemID);
     if (!character || character->PVModel.empty()) return;
-    const auto arrived = [this, name = character->PVModel, characterItemID] {
+    const auto onLoaded = [this, name = character->PVModel, characterItemID] {
         FinishedDownloadModel(name, characterItemID);
     };
-    AddAssetDownLoadQueue(character->PVModel, {this, arrived});
+    AddAssetDownLoadQueue(character->PVModel, {this, onLoaded});
 }
 
+// Creates the arms from their loaded asset, hidden until they are needed.
 void QivPVModelFactory::FinishedDownloadModel(const std::string& assetName, int itemID) {
     const ObjectRef asset = GetTemplate(assetName);
     if (!asset || pvModelPool.contains(assetName)) return;
     const ObjectRef arms = pvModelPool[assetName] = Copy(asset, ModelPoolRoot);
-    SetObjectLayer(*arms, kFirstPerson);
+    SetObjectLayer(*arms, kLayer);
     const auto model = GetOrAddModel(arms);
     model->_itemID = itemID;
     model->AssetBundleFileName = assetName;
     arms->SetActive(false);
 }
 
+// Loads the models and animations of a weapon.
 void QivPVModelFactory::DownloadWeaponAssets(int weaponID) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
     if (!weapon) return;
@@ -68,22 +78,24 @@ void QivPVModelFactory::DownloadWeaponAssets(int weaponID) {
     for (const auto& name :
          {weapon->_PVWeaponModel, weapon->bPairWeapon ? weapon->_PVDualWeaponModel : std::string()}) {
         if (name.empty() || pvWeaponPool.contains(name)) continue;
-        const auto arrived = [this, name, weaponID] { OnFinishedWeaponDownLoad(name, weaponID); };
-        AddAssetDownLoadQueue(name, {this, arrived});
+        const auto onLoaded = [this, name, weaponID] { OnFinishedWeaponDownLoad(name, weaponID); };
+        AddAssetDownLoadQueue(name, {this, onLoaded});
     }
 }
 
+// Creates the weapon's objects, one for each hand that holds a part of it.
 void QivPVModelFactory::OnFinishedWeaponDownLoad(const std::string& assetName, int itemID) {
     const std::string key = ToLower(assetName);
     const ObjectRef asset = GetTemplate(key);
     if (!asset) return;
-    for (const auto& [part, hand] :
-         {std::pair("weapon_root", ""), std::pair("weapon_root_L", "_l"), std::pair("weapon_root_R", "_r")}) {
-        const ObjectRef root = asset->Child(part);
-        auto& weapon = pvWeaponPool[key + hand];
+    for (const auto& [childName, suffix] :
+         {std::pair("weapon_root", ""), std::pair("weapon_root_L", kLeftHandSuffix),
+          std::pair("weapon_root_R", kRightHandSuffix)}) {
+        const ObjectRef root = asset->Child(childName);
+        auto& weapon = pvWeaponPool[key + suffix];
         if (!root || weapon) continue;
         const ObjectRef copy = Copy(root, WeaponPoolRoot);
-        SetObjectLayer(*copy, kFirstPerson);
+        SetObjectLayer(*copy, kLayer);
         weapon = GetOrAddModel(copy);
         weapon->_itemID = itemID;
         weapon->AssetBundleFileName = key;
@@ -98,35 +110,47 @@ QivModelFactoryBase::ObjectRef QivPVModelFactory::GetPVModel(const std::string& 
     return nullptr;
 }
 
+// Shows a weapon and returns it. Weapons that are a pair have an object for each hand. Returns null if the
+// weapon isn't loaded.
 Ref<QivModelObject> QivPVModelFactory::GetWeaponObject(const std::string& model, WeaponHandType hand) {
-    static constexpr const char* kHands[] = {"", "_l", "_r"};
-    const auto found = pvWeaponPool.find(ToLower(model) + kHands[hand]);
+    static constexpr const char* kSuffixes[] = {"", kLeftHandSuffix,
+                                                kRightHandSuffix};  // indexed by WeaponHandType
+    const auto found = pvWeaponPool.find(ToLower(model) + kSuffixes[hand]);
     if (found == pvWeaponPool.end() || !found->second) return nullptr;
     found->second->Owner().SetActive(true);
     return found->second;
 }
 
+// Puts a weapon into the hands, in place of the last one, and plays the weapon's animations from then on.
+// Returns false if the weapon isn't loaded.
 bool QivPVModelFactory::ChangeWeapondDummy(const Ref<QivPVModelObject>& model, int weaponID) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
     if (!weapon || !model) return false;
-    const std::string& clips = weapon->_PVManAnimController;
-    const Controller controller = Override(clips, clips, BaseController);
+    const std::string& clipSet = weapon->_PVManAnimController;
+    const Controller controller = GetOverrideController(clipSet, clipSet, BaseController);
     if (!controller) return false;
     model->SetAnimatorController(controller);
     if (model->GetAnimator()) model->GetAnimator()->animateUnseen = true;
     RemoveWeapon(model);
-    const auto hold = [&](WeaponHandType hand) {
-        const auto taken = GetWeaponObject(weapon->_PVWeaponModel, hand);
-        if (!taken) return taken;
-        AttachTo(&taken->Owner(), model->_WeaponParent);
-        taken->RebindAnimator();
-        return taken;
-    };
-    const bool isPair = weapon->bPairWeapon;
-    model->_WeaponObj = hold(isPair ? WeaponHandType_Dual_Right : WeaponHandType_Base);
-    model->_DualWeaponObj = isPair ? hold(WeaponHandType_Dual_Left) : nullptr;
+    if (weapon->bPairWeapon) {
+        model->_WeaponObj = AttachWeapon(*model, weapon->_PVWeaponModel, WeaponHandType_Dual_Right);
+        model->_DualWeaponObj = AttachWeapon(*model, weapon->_PVWeaponModel, WeaponHandType_Dual_Left);
+    } else {
+        model->_WeaponObj = AttachWeapon(*model, weapon->_PVWeaponModel, WeaponHandType_Base);
+        model->_DualWeaponObj = nullptr;
+    }
     model->RebindAnimator();
     return true;
+}
+
+// Returns null if the weapon isn't loaded.
+Ref<QivModelObject> QivPVModelFactory::AttachWeapon(const QivPVModelObject& arms,
+                                                    const std::string& weaponModel, WeaponHandType hand) {
+    const auto weapon = GetWeaponObject(weaponModel, hand);
+    if (!weapon) return nullptr;
+    AttachTo(&weapon->Owner(), arms._WeaponParent);
+    weapon->RebindAnimator();
+    return weapon;
 }
 
 void QivPVModelFactory::RemovePvModel(const Ref<QivPVModelObject>& model) {
@@ -135,11 +159,13 @@ void QivPVModelFactory::RemovePvModel(const Ref<QivPVModelObject>& model) {
     model->Owner().SetActive(false);
 }
 
+// Takes the weapons out of the hands and hides them.
 void QivPVModelFactory::RemoveWeapon(const Ref<QivPVModelObject>& model) {
-    for (auto* weapon : {&model->_WeaponObj, &model->_DualWeaponObj}) {
-        const auto held = std::exchange(*weapon, nullptr);
-        if (!held) continue;
-        AttachTo(&held->Owner(), WeaponPoolRoot);
-        held->Owner().SetActive(false);
+    const Ref<QivModelObject> weapons[] = {model->_WeaponObj, model->_DualWeaponObj};
+    model->_WeaponObj = model->_DualWeaponObj = nullptr;
+    for (const auto& weapon : weapons) {
+        if (!weapon) continue;
+        AttachTo(&weapon->Owner(), WeaponPoolRoot);
+        weapon->Owner().SetActive(false);
     }
 }

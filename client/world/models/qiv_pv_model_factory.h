@@ -1,4 +1,5 @@
-// Arms and weapons as the player himself sees them. There is one of each.
+// Provides the arms and weapons of the local player's first-person view. There is one object for each model,
+// because only one player uses them.
 #pragma once
 
 #include "client/world/models/qiv_model_factory_base.h"
@@ -21,15 +22,18 @@ public:
 
     ObjectRef GetPVModel(const std::string& name);
     Ref<QivModelObject> GetWeaponObject(const std::string& model, WeaponHandType hand);
-    bool ChangeWeapondDummy(const Ref<QivPVModelObject>& model, int weaponID);  // puts it in those arms
-    void RemovePvModel(const Ref<QivPVModelObject>& model);                     // with its weapon
+    bool ChangeWeapondDummy(const Ref<QivPVModelObject>& model, int weaponID);
+    void RemovePvModel(const Ref<QivPVModelObject>& model);  // returns the arms and their weapon to the pools
 
 private:
+    Ref<QivModelObject> AttachWeapon(const QivPVModelObject& arms, const std::string& weaponModel,
+                                     WeaponHandType hand);
     void RemoveWeapon(const Ref<QivPVModelObject>& model);
     void FinishedDownloadModel(const std::string& assetName, int itemID);
     void OnFinishedWeaponDownLoad(const std::string& assetName, int itemID);
 
-    std::unordered_map<std::string, Ref<QivModelObject>> pvWeaponPool;  // by name in lower case
+    // The keys are asset names in lower case, with a suffix for weapons that have an object for each hand.
+    std::unordered_map<std::string, Ref<QivModelObject>> pvWeaponPool;
     std::unordered_map<std::string, ObjectRef> pvModelPool;
     Controller BaseController;
 };

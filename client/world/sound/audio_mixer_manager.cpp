@@ -8,5 +8,6 @@ using namespace engine;
 REGISTER_COMPONENT(AudioMixerManager)
 
 void AudioMixerManager::SetCurrentAudio(SoundState state) {
-    priveSoundState = std::exchange(CurrentSoundState, state);
+    priveSoundState = CurrentSoundState;
+    CurrentSoundState = state;
 }

@@ -1,4 +1,4 @@
-// In which state a match's sound is.
+// Remembers the state of a match's sound.
 #pragma once
 
 #include "engine/scene/component.h"
@@ -9,5 +9,6 @@ class AudioMixerManager : public engine::Component {
 public:
     void SetCurrentAudio(SoundState state);
 
-    SoundState CurrentSoundState = SoundState::Master, priveSoundState = SoundState::Master;
+    SoundState CurrentSoundState = SoundState::Master;
+    SoundState priveSoundState = SoundState::Master;  // the state before the current one
 };

@@ -7,25 +7,33 @@
 #include "engine/audio/audio_listener.h"
 #include "engine/scene/scene_object.h"
 
-void PlayHit(const std::string& sound, const glm::vec3& from) {
-    constexpr float kBeside = 3, kHere = 0.5f;
+// Plays the sound of a hit near the listener, on the side where the shooter is.
+void PlayHit(const std::string& sound, const glm::vec3& shooter) {
+    constexpr float kSoundDistance = 3;
+    constexpr float kLeastDistance = 0.5f;  // closer shooters have no direction
     const auto listener = engine::AudioListener::Current();
-    const glm::vec3 ear = listener ? listener->Owner().Global().position : from;
-    const glm::vec3 way = (from - ear) * glm::vec3(1, 0, 1);  // who stands close has his feet below one
-    if (glm::length(way) > kHere)
-        Define::SoundMgr().PlaySound(sound, ear + glm::normalize(way) * kBeside);
+    const glm::vec3 ear = listener ? listener->Owner().Global().position : shooter;
+    // Only the horizontal direction counts, because the position of a shooter is at his feet.
+    const glm::vec3 direction = (shooter - ear) * glm::vec3(1, 0, 1);
+    if (glm::length(direction) > kLeastDistance)
+        Define::SoundMgr().PlaySound(sound, ear + glm::normalize(direction) * kSoundDistance);
     else
         Define::SoundMgr().PlaySound(sound, nullptr, false);
 }
 
+// Plays the sound of a bullet at the point of its path that is nearest to the listener, if that is close
+// enough.
 void PlayBulletFlyby(const glm::vec3& from, const glm::vec3& to) {
-    constexpr float kClose = 5, kHand = 6;  // one's own muzzle, and whoever stands beside, are no miss
+    constexpr float kHearingDistance = 5;
+    constexpr float kMuzzleDistance = 6;  // a listener who is this close to the muzzle hears only the shot
     const auto listener = engine::AudioListener::Current();
-    const float length = glm::distance(from, to);
-    if (!listener || length < kHand) return;
-    const glm::vec3 ear = listener->Owner().Global().position, way = (to - from) / length;
-    const float along = glm::dot(ear - from, way);
-    const glm::vec3 nearest = from + way * along;
-    if (along > kHand && along < length && glm::distance(nearest, ear) < kClose)
-        Define::SoundMgr().PlaySound("bullet_passes", nearest);
+    const float pathLength = glm::distance(from, to);
+    if (!listener || pathLength < kMuzzleDistance) return;
+    const glm::vec3 ear = listener->Owner().Global().position;
+    const glm::vec3 direction = (to - from) / pathLength;
+    const float distanceFromMuzzle = glm::dot(ear - from, direction);
+    const glm::vec3 nearestPoint = from + direction * distanceFromMuzzle;
+    const bool isOnPath = distanceFromMuzzle > kMuzzleDistance && distanceFromMuzzle < pathLength;
+    if (isOnPath && glm::distance(nearestPoint, ear) < kHearingDistance)
+        Define::SoundMgr().PlaySound("bullet_passes", nearestPoint);
 }

@@ -1,8 +1,9 @@
-// What the listener hears of a shot that misses him closely, or that hits him.
+// Sounds of shots that hit the local player or pass close to him.
 #pragma once
 
 #include <glm/vec3.hpp>
 #include <string>
 
 void PlayBulletFlyby(const glm::vec3& from, const glm::vec3& to);
-void PlayHit(const std::string& sound, const glm::vec3& from);  // on that side, from everywhere as loud
+// Plays the sound on the side from which the shot came. The volume doesn't depend on the shooter's distance.
+void PlayHit(const std::string& sound, const glm::vec3& shooter);

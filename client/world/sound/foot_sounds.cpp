@@ -7,18 +7,22 @@
 
 using namespace engine;
 
-std::string FootSoundAt(const glm::vec3& place, bool isLeft) {
-    const Hit ground =
-        CastRay(place + glm::vec3(0, 1, 0), {0, -1, 0}, 2.5f, World::current->layers.Mask({"WorldModel"}));
-    if (!ground) return "";
-    constexpr std::pair<const char*, const char*> kGrounds[] = {
+// Chooses the sound by the tag of the map object below the position.
+std::string FootSoundAt(const glm::vec3& position, bool isLeft) {
+    constexpr std::pair<const char*, const char*> kGroundsByTag[] = {
         {"Stone", "concrete"}, {"Metal", "metal"}, {"Wood", "wood"}};
-    for (const auto& [tag, name] : kGrounds)
-        if (ground.Object().tag == tag) return FootSoundOn(name, isLeft);
+    constexpr glm::vec3 kStartHeight{0, 1, 0};
+    constexpr float kRayLength = 2.5f;
+    const LayerMask map = World::current->layers.Mask({"WorldModel"});
+    const Hit hit = CastRay(position + kStartHeight, {0, -1, 0}, kRayLength, map);
+    if (!hit) return "";
+    for (const auto& [tag, ground] : kGroundsByTag)
+        if (hit.Object().tag == tag) return FootSoundOn(ground, isLeft);
     return "";
 }
 
+// Chooses a random one of the two sounds that exist for each foot and ground.
 std::string FootSoundOn(const char* ground, bool isLeft) {
-    return Format("sound_footstep_{0}_run_{1}0{2}", ground, isLeft ? "left" : "right",
-                  Random::Instance().NextInt(1, 3));
+    const int variant = Random::Instance().NextInt(1, 3);
+    return Format("sound_footstep_{0}_run_{1}0{2}", ground, isLeft ? "left" : "right", variant);
 }

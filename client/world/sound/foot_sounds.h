@@ -1,8 +1,9 @@
-// What a running foot sounds like on the ground below a place; empty where it makes no sound.
+// Names of footstep sounds.
 #pragma once
 
 #include <glm/vec3.hpp>
 #include <string>
 
-std::string FootSoundAt(const glm::vec3& place, bool isLeft);
-std::string FootSoundOn(const char* ground, bool isLeft);  // "concrete", "metal" or "wood"
+// The sound of a step on the ground below this position; empty if the ground makes no sound.
+std::string FootSoundAt(const glm::vec3& position, bool isLeft);
+std::string FootSoundOn(const char* ground, bool isLeft);  // `ground` is "concrete", "metal" or "wood"

@@ -26,83 +26,107 @@ REGISTER_COMPONENT(SoundEffectTrigger)
 
 void QivAudioMixer::Init() {
     for (auto& channel : _channels) channel.clear();
-    if (!SnapShotsList.empty()) reached_ = SnapShotsList.front();
+    if (!SnapShotsList.empty()) _currentSettings = SnapShotsList.front();
 }
 
 std::vector<QivAudioMixer::Source>& QivAudioMixer::getChannel(MixerChannel chan) {
     const auto index = static_cast<std::size_t>(chan);
-    return _channels[index < _channels.size() ? index : 0];
+    const bool isValid = index < _channels.size();
+    return _channels[isValid ? index : 0];
+}
+
+bool QivAudioMixer::HasSources() const {
+    for (const auto& channel : _channels)
+        for (const Source& source : channel)
+            if (source) return true;
+    return false;
 }
 
 void QivAudioMixer::SetAudioChannel(MixerChannel chan, const Source& source) {
-    const auto isGone = [](const Source& one) { return !one; };
-    if (std::ranges::all_of(_channels, [&](auto& all) { return std::ranges::all_of(all, isGone); }))
-        Init();  // another map begins outside, too
+    const bool isNewMap = !HasSources();
+    if (isNewMap) Init();  // players start outside, whatever the settings were at the end of the last match
     getChannel(chan).push_back(source);
 }
 
 void QivAudioMixer::DoSmoothTransition(const std::string& snapName, float perTime) {
-    const auto wanted = std::ranges::find(SnapShotsList, snapName, &SnapShot::SnapshotName);
-    if (wanted == SnapShotsList.end()) return;
+    const auto snapshot = std::ranges::find(SnapShotsList, snapName, &SnapShot::SnapshotName);
+    if (snapshot == SnapShotsList.end()) return;
     _blend.Stop();
-    _blend = RunCoroutine(Blend(*wanted, perTime));
+    _blend = RunCoroutine(BlendTo(*snapshot, perTime));
 }
 
-// One column after the other. Each sound keeps its own loudness beside the others, however often somebody
-// turns round in a door.
-Coroutine QivAudioMixer::Blend(SnapShot to, float perTime) {
-    constexpr double kStep = 0.1;
-    const int steps = static_cast<int>(perTime * 10);
-    for (std::size_t i = 0; i < std::min(reached_.Colums.size(), to.Colums.size()); ++i) {
-        const SnapShotColum& column = to.Colums[i];
-        const float change =
-            (column.Value - reached_.Colums[i].Value) / static_cast<float>(std::max(steps, 1));
+// Changes one setting after the other. Sources are changed by difference, so that their volumes keep their
+// relation, even if the player turns around in a door and the transition is interrupted.
+Coroutine QivAudioMixer::BlendTo(SnapShot target, float secondsPerSetting) {
+    constexpr double kStepSeconds = 0.1;
+    constexpr float kStepsPerSecond = 10;
+    const int steps = static_cast<int>(secondsPerSetting * kStepsPerSecond);
+    const std::size_t settingCount = std::min(_currentSettings.Colums.size(), target.Colums.size());
+    for (std::size_t i = 0; i < settingCount; ++i) {
+        const SnapShotColum& setting = target.Colums[i];
+        const float difference = setting.Value - _currentSettings.Colums[i].Value;
+        const float changePerStep = difference / static_cast<float>(std::max(steps, 1));
         for (int step = 0; step < steps; ++step) {
-            reached_.Colums[i].Value += change;
-            auto& sources = getChannel(column.Channel);
-            std::erase_if(sources, [](const Source& source) { return !source; });  // of maps that are gone
-            for (const Source& source : sources) {
-                if (column.Target == MixerValue::Volume) source->volume += change;
-                if (column.Target == MixerValue::Pitch) source->pitch += change;
-            }
-            co_await Seconds(kStep);
+            _currentSettings.Colums[i].Value += changePerStep;
+            ChangeSetting(setting, changePerStep);
+            co_await Seconds(kStepSeconds);
         }
     }
 }
 
-// ---- in maps ----
+// Adds a difference to the volume or pitch of all sources in the setting's channel.
+void QivAudioMixer::ChangeSetting(const SnapShotColum& setting, float change) {
+    auto& sources = getChannel(setting.Channel);
+    std::erase_if(sources, [](const Source& source) { return !source; });  // destroyed with their map
+    for (const Source& source : sources) {
+        if (setting.Target == MixerValue::Volume) source->volume += change;
+        if (setting.Target == MixerValue::Pitch) source->pitch += change;
+    }
+}
 
+// ---- components of maps ----
+
+// Applies the volume in the options to the sound, and adds the sound to its mixer channel.
 void ManagedAudio::OnCreated() {
     const auto mixer = Define::AudioMixer();
     if (MySocrse) MySocrse->channel = SoundMgr::AMBIENCE_CHANNEL;
-    Define::SoundMgr().UpdateSoundObj();  // as loud as the options say
+    Define::SoundMgr().UpdateSoundObj();  // sets the channel's volume to that in the options
     if (mixer && MySocrse && TargetChannel != MixerChannel::Max)
         mixer->SetAudioChannel(TargetChannel, MySocrse);
 }
 
+// Blends to the sounds inside a building (FocusCh2) or outside (FocusCh1) when the local player comes past.
 void AudioTrigger::OnTriggerEnter(Collider& other) {
-    const auto mixer = other.Owner().Get<GamePlayer>() && !UseHarfTransition ? Define::AudioMixer() : nullptr;
+    const auto localPlayer = other.Owner().Get<GamePlayer>();
+    if (!localPlayer || UseHarfTransition) return;
+    const auto mixer = Define::AudioMixer();
     if (!mixer) return;
     if (ChangeState == SoundState::FocusCh2) mixer->DoSmoothTransition("FocusSoundIn", blendtime);
     if (ChangeState == SoundState::FocusCh1) mixer->DoSmoothTransition("FocusSoundOut", blendtime);
 }
 
+bool SoundEffectTrigger::IsBlocked() const {
+    const auto isCoolingDown = [](const auto& trigger) { return trigger && trigger->IsCoolDown; };
+    return IsCoolDown || std::ranges::any_of(relativeEffect, isCoolingDown);
+}
+
+// Plays the sound, or a random one of several, for the local player. Then the cooldown starts; without one,
+// the trigger stays silent.
 void SoundEffectTrigger::OnTriggerEnter(Collider& other) {
     TriggerVolume::OnTriggerEnter(other);
-    const auto rests = [](const auto& effect) { return effect && effect->IsCoolDown; };
-    if (!other.Owner().Get<GamePlayer>() || !Audio || IsCoolDown ||
-        std::ranges::any_of(relativeEffect, rests))
-        return;
+    const auto localPlayer = other.Owner().Get<GamePlayer>();
+    if (!localPlayer || !Audio || IsBlocked()) return;
     IsCoolDown = true;
     if (UseCoolDown) RunCoroutine(WaitForCooldown());
     auto source = Audio;
-    if (UseRandomSound && !SoundList.empty())
-        source = SoundList[static_cast<std::size_t>(
-            Random::Instance().NextInt(0, static_cast<int>(SoundList.size())))];
+    if (UseRandomSound && !SoundList.empty()) {
+        const int index = Random::Instance().NextInt(0, static_cast<int>(SoundList.size()));
+        source = SoundList[static_cast<std::size_t>(index)];
+    }
     if (source) Audio->PlayOnce(source->clip);
 }
 
 Coroutine SoundEffectTrigger::WaitForCooldown() {
-    for (float count = CoolDown; count >= 0; --count) co_await Seconds(1);
+    for (float remaining = CoolDown; remaining >= 0; --remaining) co_await Seconds(1);
     IsCoolDown = false;
 }

@@ -1,4 +1,7 @@
-// Channels of a map's sounds, and the blends between their settings: the wind fades when one goes inside.
+// Blends the ambient sounds of a map when the player enters or leaves a building: the wind becomes quieter
+// inside.
+//
+// The sounds are assigned to channels. A snapshot holds the settings of all channels.
 #pragma once
 
 #include <array>
@@ -12,6 +15,7 @@
 enum class MixerChannel : int { Ch1, Ch2, Ch3, Ch4, Max };
 enum class MixerValue : int { None, Pitch, Volume };
 
+// A setting of one channel.
 struct SnapShotColum {
     MixerChannel Channel = MixerChannel::Ch1;
     MixerValue Target = MixerValue::None;
@@ -21,7 +25,7 @@ struct SnapShotColum {
 
 struct SnapShot {
     std::string SnapshotName;
-    std::vector<SnapShotColum> Colums;  // all snapshots list the same ones
+    std::vector<SnapShotColum> Colums;  // the same channels and targets in all snapshots
     HAS_FIELDS(SnapShot)
 };
 
@@ -29,24 +33,26 @@ class QivAudioMixer : public engine::Component {
 public:
     using Source = engine::Ref<engine::AudioSource>;
 
-    std::vector<SnapShot> SnapShotsList;  // it begins with the first
+    std::vector<SnapShot> SnapShotsList;  // the first one is active at the start
     HAS_FIELDS(QivAudioMixer)
 
-    void Init();  // forgets all sources
+    void Init();  // removes all sources from the channels, and activates the first snapshot
     void SetAudioChannel(MixerChannel chan, const Source& source);
     std::vector<Source>& getChannel(MixerChannel chan);
-    void DoSmoothTransition(const std::string& snapName, float perTime);  // in seconds, for each column
+    void DoSmoothTransition(const std::string& snapName, float perTime);  // seconds for each setting
 
 private:
     void OnCreated() override { Init(); }
-    engine::Coroutine Blend(SnapShot to, float perTime);
+    bool HasSources() const;
+    void ChangeSetting(const SnapShotColum& setting, float change);
+    engine::Coroutine BlendTo(SnapShot target, float secondsPerSetting);
 
     std::array<std::vector<Source>, 4> _channels;
-    SnapShot reached_;  // somewhere between two, while it blends
+    SnapShot _currentSettings;  // between two snapshots during a transition
     engine::CoroutineHandle _blend;
 };
 
-// Puts the sound beside it into a channel.
+// Assigns a sound of the map to a channel of the mixer.
 class ManagedAudio : public engine::Component {
 public:
     MixerChannel TargetChannel = MixerChannel::Max;
@@ -57,31 +63,33 @@ private:
     void OnCreated() override;
 };
 
-// Where the local player comes into or out of a building.
+// A zone at the entrance of a building. The mixer changes its snapshot when the local player enters the zone.
 class AudioTrigger : public engine::Component {
 public:
     SoundState ChangeState = SoundState::Master;
     float blendtime = 0.5f;
-    bool UseHarfTransition = false;  // nothing changes here
+    bool UseHarfTransition = false;  // if true, the trigger does nothing
     HAS_FIELDS(AudioTrigger)
 
 private:
     void OnTriggerEnter(engine::Collider& other) override;
 };
 
-// Heard when the local player comes by.
+// Plays a sound when the local player enters its zone.
 class SoundEffectTrigger : public TriggerVolume {
 public:
     engine::Ref<engine::AudioSource> Audio;
-    bool UseCoolDown = false;  // else it is heard once
-    float CoolDown = 0;
-    std::vector<engine::Ref<SoundEffectTrigger>> relativeEffect;  // while they rest, so does this
+    bool UseCoolDown = false;  // if false, the sound plays only once in a match
+    float CoolDown = 0;        // seconds
+    // Triggers whose cooldown also blocks this one.
+    std::vector<engine::Ref<SoundEffectTrigger>> relativeEffect;
     bool UseRandomSound = false;
-    std::vector<engine::Ref<engine::AudioSource>> SoundList;
+    std::vector<engine::Ref<engine::AudioSource>> SoundList;  // with UseRandomSound, one of these plays
     HAS_FIELDS(SoundEffectTrigger)
 
 private:
     void OnTriggerEnter(engine::Collider& other) override;
+    bool IsBlocked() const;
     engine::Coroutine WaitForCooldown();
 
     bool IsCoolDown = false;

@@ -21,51 +21,56 @@ REGISTER_COMPONENT(SoundRandomPlayer)
 REGISTER_COMPONENT(QivLoopSound)
 REGISTER_COMPONENT(ButtonSound)
 
-// ---- the lobby's music ----
+// ---- music of the lobby ----
 
 namespace {
-struct Music : Object {
-    float fade = 1, risen = 1;
+
+constexpr float kMusicFadeSeconds = 2.5f;
+
+struct MusicFade : Object {
+    float fade = 1;    // what BGMPlayer::SetFade has set
+    float fadeIn = 1;  // below 1 only in the first seconds of new music
 };
 
-// Beside the source's own volume, which its scene may set in each frame.
-void Rise(float part) {
-    ProcessState::Of<Music>().risen = part;
+// This volume is applied to the channel and not to the source, whose volume the scene can change in each
+// frame.
+void SetFadeInVolume(float volume) {
+    ProcessState::Of<MusicFade>().fadeIn = volume;
     BGMPlayer::SetFade(BGMPlayer::Fade());
 }
 
 }  // namespace
 
-constexpr float kMusicChanges = 2.5f;  // seconds
-
+// Starts the music, which fades in.
 void BGMPlayer::OnCreated() {
     SetFade(1);
     RunCoroutine(FadeIn());
     if (!bgmSource) return;
     bgmSource->channel = kChannel;
-    bgmSource->fadeOutSeconds = kMusicChanges;
+    bgmSource->fadeOutSeconds = kMusicFadeSeconds;
     bgmSource->SetEnabled(true);
     PlayBgm();
 }
 
 void BGMPlayer::OnDestroyed() { SetFade(1); }
 
-// Music comes up as what was heard before goes: a scene that is there for a second cuts nothing in pieces.
-// Long music takes a moment before it can be heard.
+// Cross-fades from the ambient sound of the scenes before to the music. Without that, a scene that is open
+// only for a second would cut both into pieces. Long music has to be unpacked before it can be heard.
 Coroutine BGMPlayer::FadeIn() {
-    Rise(0);
+    SetFadeInVolume(0);
     const auto clip = bgmSource ? bgmSource->clip : nullptr;
     while (clip && !clip->TryUnpack() && !clip->Beginning()) co_await NextFrame();
-    const auto before = World::current->Find<StayingSound>();
-    const auto old = before ? before->Owner().Get<AudioSource>() : nullptr;
-    const float was = old ? old->volume : 0;
-    for (float part = 0; part < 1; part += static_cast<float>(World::current->clock.delta) / kMusicChanges) {
-        Rise(part);
-        if (old) old->volume = was * (1 - part);
+    const auto ambientSound = World::current->Find<StayingSound>();
+    const auto ambientSource = ambientSound ? ambientSound->Owner().Get<AudioSource>() : nullptr;
+    const float ambientVolume = ambientSource ? ambientSource->volume : 0;
+    for (float progress = 0; progress < 1;
+         progress += static_cast<float>(World::current->clock.delta) / kMusicFadeSeconds) {
+        SetFadeInVolume(progress);
+        if (ambientSource) ambientSource->volume = ambientVolume * (1 - progress);
         co_await NextFrame();
     }
-    Rise(1);
-    if (before) Destroy(&before->Owner());
+    SetFadeInVolume(1);
+    if (ambientSound) Destroy(&ambientSound->Owner());
 }
 
 void BGMPlayer::PlayBgm() {
@@ -76,41 +81,47 @@ void BGMPlayer::StopBgm() {
     if (bgmSource) bgmSource->Stop();
 }
 
-float BGMPlayer::Fade() { return ProcessState::Of<Music>().fade; }
-void BGMPlayer::SetFade(float part) {
-    auto& music = ProcessState::Of<Music>();
-    music.fade = part;
-    AudioChannel::Of(kChannel).volume = part * music.risen * SoundMgr::MusicVolume();
+float BGMPlayer::Fade() { return ProcessState::Of<MusicFade>().fade; }
+void BGMPlayer::SetFade(float volume) {
+    auto& music = ProcessState::Of<MusicFade>();
+    music.fade = volume;
+    AudioChannel::Of(kChannel).volume = volume * music.fadeIn * SoundMgr::MusicVolume();
 }
 
+// Each scene brings the sound along. If it plays already, because an earlier scene started it, only its
+// volume is restored, which the music of a scene in between may have lowered.
 void StayingSound::OnStart() {
-    const auto before = World::current->PersistentRoot().Child(Owner().name);
-    if (!before) return KeepAcrossScenes(&Owner());
-    const auto known = before->Get<AudioSource>(), own = Owner().Get<AudioSource>();
-    if (known && own) known->volume = own->volume;  // music may have begun to take its place
+    const auto existing = World::current->PersistentRoot().Child(Owner().name);
+    if (!existing) return KeepAcrossScenes(&Owner());
+    const auto existingSource = existing->Get<AudioSource>(), newSource = Owner().Get<AudioSource>();
+    if (existingSource && newSource) existingSource->volume = newSource->volume;
     Destroy(&Owner());
 }
 
-// ---- sounds of a map ----
+// ---- ambient sounds of maps ----
 
 namespace {
 
-Ref<AudioSource> AnyOf(const std::vector<Ref<AudioSource>>& sources) {
-    return sources.empty() ? nullptr
-                           : sources[Random::Instance().NextInt(0, static_cast<int>(sources.size()))];
+Ref<AudioSource> RandomSource(const std::vector<Ref<AudioSource>>& sources) {
+    if (sources.empty()) return nullptr;
+    const int index = Random::Instance().NextInt(0, static_cast<int>(sources.size()));
+    return sources[static_cast<std::size_t>(index)];
 }
 
 }  // namespace
 
 void SoundRandomPlayer::OnStart() {
-    if (MySource) RunCoroutine(PlayOn());
+    if (MySource) RunCoroutine(PlayForever());
 }
 
-Coroutine SoundRandomPlayer::PlayOn() {
-    co_await Seconds(Random::Instance().NextFloat(0, RandomEndTime));  // not all at once when a match begins
+// Plays one random sound after the other, with a random pause after each.
+Coroutine SoundRandomPlayer::PlayForever() {
+    // The first pause is random, too, so that the sounds of a map don't all start together with the match.
+    co_await Seconds(Random::Instance().NextFloat(0, RandomEndTime));
     for (;;) {
-        if (const auto one = AnyOf(RandomAudios); one && one->clip) {
-            MySource->clip = one->clip;
+        const auto source = RandomSource(RandomAudios);
+        if (source && source->clip) {
+            MySource->clip = source->clip;
             MySource->Play();
             co_await Seconds(MySource->clip->Seconds());
         }
@@ -118,12 +129,14 @@ Coroutine SoundRandomPlayer::PlayOn() {
     }
 }
 
-void QivLoopSound::OnStart() { RunCoroutine(PlayOn()); }
+void QivLoopSound::OnStart() { RunCoroutine(PlayForever()); }
 
-Coroutine QivLoopSound::PlayOn() {
+// Plays a random sound after each interval.
+Coroutine QivLoopSound::PlayForever() {
     for (;;) {
         co_await Seconds(loopTime);
-        if (const auto one = AnyOf(audioList)) one->PlayOnce(one->clip);
+        const auto source = RandomSource(audioList);
+        if (source) source->PlayOnce(source->clip);
     }
 }
 

@@ -1,4 +1,4 @@
-// Sounds that scenes bring along.
+// Components that play the music and the ambient sounds of a scene.
 #pragma once
 
 #include <string>
@@ -6,7 +6,7 @@
 
 #include "engine/audio/audio_source.h"
 
-// The music of the lobby's scenes.
+// Plays the music of a lobby scene.
 class BGMPlayer : public engine::Component {
 public:
     engine::Ref<engine::AudioSource> bgmSource;
@@ -14,58 +14,58 @@ public:
 
     void OnCreated() override;
     void OnDestroyed() override;
-    void PlayBgm();  // unless it plays
+    void PlayBgm();  // does nothing while the music plays
     void StopBgm();
 
-    // How much of the music is left while something else wants to be heard, 0 to 1. The player's own volume
-    // stays as it is.
+    // Fades the music out while something else has to be heard: 0 is silence, 1 the full volume. The volume
+    // in the options doesn't change.
     static float Fade();
-    static void SetFade(float part);
+    static void SetFade(float volume);
 
 private:
     engine::Coroutine FadeIn();
 
-    static constexpr int kChannel = 100;  // has the music to itself
+    static constexpr int kChannel = 100;  // audio channel of the music alone
 };
 
-// Goes on from one scene to the next, until there is music.
+// A sound that plays on when the scene changes, until the music of a scene begins.
 class StayingSound : public engine::Component {
 public:
     void OnStart() override;
     HAS_FIELDS(StayingSound)
 };
 
-// One of its sounds, a pause, the next one: birds, thunder, a far train.
+// Plays random sounds with random pauses, for example birds, thunder, or a train far away.
 class SoundRandomPlayer : public engine::Component {
 public:
     std::vector<engine::Ref<engine::AudioSource>> RandomAudios;
     engine::Ref<engine::AudioSource> MySource;
-    float RandomStartTime = 0, RandomEndTime = 0;  // how long a pause is, in seconds
+    float RandomStartTime = 0, RandomEndTime = 0;  // the shortest and longest pause in seconds
     HAS_FIELDS(SoundRandomPlayer)
 
     void OnStart() override;
 
 private:
-    engine::Coroutine PlayOn();
+    engine::Coroutine PlayForever();
 };
 
-// One of its sounds every few seconds.
+// Plays a random one of its sounds at a fixed interval.
 class QivLoopSound : public engine::Component {
 public:
-    float loopTime = 0;
+    float loopTime = 0;  // seconds
     std::vector<engine::Ref<engine::AudioSource>> audioList;
     HAS_FIELDS(QivLoopSound)
 
     void OnStart() override;
 
 private:
-    engine::Coroutine PlayOn();
+    engine::Coroutine PlayForever();
 };
 
-// Heard when a finger comes down on its object.
+// Plays a sound when its button is pressed.
 class ButtonSound : public engine::Component {
 public:
-    std::string sound = "ui_click";  // of the sound table
+    std::string sound = "ui_click";  // name in the sound table
     HAS_FIELDS(ButtonSound)
 
     void OnPress(bool down) override;

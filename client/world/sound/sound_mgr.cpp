@@ -1,6 +1,7 @@
 #include "client/world/sound/sound_mgr.h"
 
 #include <algorithm>
+#include <span>
 
 #include "client/core/define.h"
 #include "client/core/qiv_log.h"
@@ -20,21 +21,28 @@
 using namespace engine;
 using QivData::GameData;
 
-// ---- the sources ----
+// ---- audio sources ----
 
 namespace {
 
-// Hits on oneself, and the bomb: whom it kills cries out at the same moment.
-constexpr const char* kForemost[] = {"sound_hit_e", "sound_karambit_hit_body", "player_hit",
-                                     "sound_c4_explosion"};
-constexpr const char* kStruck[] = {"hit_mark", "headshot_e", "sound_hit_e", "select_gun"};
-
-// Buttons are heard before anything is downloaded.
-std::shared_ptr<Sound> OwnClip(const std::string& name) { return Bundle::BuiltIn().Find<Sound>(name); }
+// Hits on the local player, and the bomb. Its victims cry out at the same moment.
+constexpr const char* kPrioritySounds[] = {"sound_hit_e", "sound_karambit_hit_body", "player_hit",
+                                           "sound_c4_explosion"};
+// Sounds without a position whose pitch and volume vary nevertheless.
+constexpr const char* kVariedSounds[] = {"hit_mark", "headshot_e", "sound_hit_e", "select_gun"};
 
 constexpr int AUDIOSOURCE_BUFFER_SIZE = 120, BGMSOURCE_BUFFER_SIZE = 10;
 
-Ref<SoundObject> MakeSource(const Ref<SceneObject>& root) {
+bool Contains(std::span<const char* const> names, const std::string& name) {
+    return std::ranges::any_of(names, [&](const char* other) { return name == other; });
+}
+
+// A clip that is part of the program, because buttons have sounds before anything is downloaded. Null if
+// there is none of that name.
+std::shared_ptr<Sound> BuiltInClip(const std::string& name) { return Bundle::BuiltIn().Find<Sound>(name); }
+
+// Creates an audio source that no sound uses yet.
+Ref<SoundObject> CreateSource(const Ref<SceneObject>& root) {
     const auto object = Create(Format("AudioSource{0}", root->ChildCount()), root);
     const auto source = object->Add<AudioSource>();
     source->SetEnabled(false);
@@ -44,22 +52,23 @@ Ref<SoundObject> MakeSource(const Ref<SceneObject>& root) {
     return sound;
 }
 
-Ref<SceneObject> Root() {
+// The parent of all sources, which stays when the scene changes.
+Ref<SceneObject> SourcesRoot() {
     if (const auto root = World::current->PersistentRoot().Child("AudioSources")) return root;
     const auto root = Create("AudioSources");
     KeepAcrossScenes(root);
     return root;
 }
 
-// The one that was free the longest; a new one if all play.
-SoundObject& FreeOne(std::vector<Ref<SoundObject>>& pool) {
+// Returns the source that has been free for the longest time, or a new one if all are playing.
+SoundObject& TakeFreeSource(std::vector<Ref<SoundObject>>& pool) {
     std::erase(pool, nullptr);
     const auto free =
         std::ranges::find_if(pool, [](const auto& sound) { return !sound->_audioSource->IsPlaying(); });
     if (free == pool.end())
-        pool.push_back(MakeSource(Root()));
+        pool.push_back(CreateSource(SourcesRoot()));
     else
-        std::rotate(free, free + 1, pool.end());
+        std::rotate(free, free + 1, pool.end());  // to the end, as the most recently used one
     return *pool.back();
 }
 
@@ -68,101 +77,126 @@ void StopAll(const std::vector<Ref<SoundObject>>& pool) {
         if (sound && sound->_audioSource->clip) sound->_audioSource->Stop();
 }
 
-void SetVolume(const std::vector<Ref<SoundObject>>& pool, float option) {
+void SetVolume(const std::vector<Ref<SoundObject>>& pool, float optionVolume) {
     for (const auto& sound : pool)
-        if (sound) sound->_audioSource->volume = sound->baseVolume * option;
+        if (sound) sound->_audioSource->volume = sound->baseVolume * optionVolume;
+}
+
+// Small random differences, so that repeated sounds don't seem mechanical.
+void VaryPitchAndVolume(SoundObject& sound) {
+    sound._audioSource->pitch = Random::Instance().NextFloat(0.96f, 1.04f);
+    sound.baseVolume *= Random::Instance().NextFloat(0.84f, 1.19f);
 }
 
 }  // namespace
 
 void SoundMgr::Initialize() {
-    const auto root = Root();
-    for (int i = 0; i < AUDIOSOURCE_BUFFER_SIZE; ++i) _sourcePool.push_back(MakeSource(root));
-    for (int i = 0; i < BGMSOURCE_BUFFER_SIZE; ++i) _bmgPool.push_back(MakeSource(root));
+    const auto root = SourcesRoot();
+    for (int i = 0; i < AUDIOSOURCE_BUFFER_SIZE; ++i) _sourcePool.push_back(CreateSource(root));
+    for (int i = 0; i < BGMSOURCE_BUFFER_SIZE; ++i) _bmgPool.push_back(CreateSource(root));
 }
 
-std::shared_ptr<Sound> SoundMgr::RandomVariant(const ClipVariants& takes) {
-    return takes.size() > 1 ? takes[static_cast<std::size_t>(
-                                  Random::Instance().NextInt(0, static_cast<int>(takes.size())))]
-                            : takes.at(0);
+std::shared_ptr<Sound> SoundMgr::RandomVariant(const ClipVariants& variants) {
+    if (variants.size() == 1) return variants.front();
+    const int index = Random::Instance().NextInt(0, static_cast<int>(variants.size()));
+    return variants.at(static_cast<std::size_t>(index));
 }
 
-SoundMgr::Playing SoundMgr::Prepare(std::vector<Playing>& pool, const std::string& fileName, float option) {
+// A variant of the sound's clip; null if the clip isn't loaded.
+std::shared_ptr<Sound> SoundMgr::FindClip(const QivData::SoundTableInfo::Info& row) const {
+    const Clips& clips = row.preload ? preLoadSounds : AudioClips;
+    const auto found = clips.find(LocalisedClipName(row));
+    return found == clips.end() ? nullptr : RandomVariant(found->second);
+}
+
+// Sets up a free source with the clip, volume and range of a sound, without playing it. Sounds of the user
+// interface can be missing in the table, because they are part of the program. Returns null for unknown
+// names.
+SoundMgr::PlayingSound SoundMgr::Prepare(std::vector<PlayingSound>& pool, const std::string& fileName,
+                                         float optionVolume) {
+    constexpr double kOwnShotSeconds = 0.25;  // for so long, a shot of the local player drowns other sounds
+    constexpr float kVolumeUnderOwnShot = 0.7f;
     const auto* table = GameData::getSoundTableInfo();
     const auto* row = table ? table->GetItem(fileName) : nullptr;
-    const auto own = OwnClip(fileName);
-    if (!row && !own) return {};
-    QivData::SoundTableInfo::Info button;
-    button.volume = 1;
-    if (!row) row = &button;
-    SoundObject& sound = FreeOne(pool);
-    const Clips& clips = row->preload ? preLoadSounds : AudioClips;
-    const auto clip = clips.find(LocalisedClipName(*row));
+    const auto builtInClip = BuiltInClip(fileName);
+    if (!row && !builtInClip) return {};
+    QivData::SoundTableInfo::Info defaultRow;  // for built-in clips that aren't in the table
+    defaultRow.volume = 1;
+    if (!row) row = &defaultRow;
+
+    SoundObject& sound = TakeFreeSource(pool);
     AudioSource& source = *sound._audioSource;
-    source.clip = clip == clips.end() ? own : RandomVariant(clip->second);
+    const auto clip = FindClip(*row);
+    source.clip = clip ? clip : builtInClip;
     source.minDistance = row->InnerRadius;
     source.maxDistance = row->OuterRadius;
     source.loop = &pool == &_bmgPool && row->Loop == 1;
-    sound.baseVolume = row->volume;
     source.pitch = 1;
-    const auto isNamed = [&](const char* name) { return fileName == name; };
-    sound.hasPriority = row->BundleName == "sound_voice" || std::ranges::any_of(kForemost, isNamed);
-    const bool isThere = ToLower(row->Sound3D) == "y";
-    if (isThere || std::ranges::any_of(kStruck, isNamed)) {  // nothing sounds twice the same; tunes do
-        source.pitch = Random::Instance().NextFloat(0.96f, 1.04f);
-        sound.baseVolume *= Random::Instance().NextFloat(0.84f, 1.19f);
-        constexpr double kDeaf = 0.25;  // seconds
-        if (isThere && !sound.hasPriority && World::current->clock.realTime - _ownShotTime < kDeaf)
-            sound.baseVolume *= 0.7f;
-    }
-    source.volume = sound.baseVolume * option;
+    sound.baseVolume = row->volume;
+    sound.hasPriority = row->BundleName == "sound_voice" || Contains(kPrioritySounds, fileName);
+
+    const bool is3D = ToLower(row->Sound3D) == "y";
+    if (is3D || Contains(kVariedSounds, fileName)) VaryPitchAndVolume(sound);
+    const bool isDuringOwnShot = World::current->clock.realTime - _ownShotTime < kOwnShotSeconds;
+    if (is3D && !sound.hasPriority && isDuringOwnShot) sound.baseVolume *= kVolumeUnderOwnShot;
+    source.volume = sound.baseVolume * optionVolume;
     return &sound;
 }
 
-// Of many that cry out at once only the nearest can be told apart. All of them would drown the rest.
-SoundMgr::Playing SoundMgr::PrepareAt(const glm::vec3& place, const std::string& fileName) {
-    constexpr std::size_t kTold = 3;
+// If the same sound starts at many positions in one frame, only the nearest ones play. The listener couldn't
+// tell more of them apart, and they would drown all other sounds.
+SoundMgr::PlayingSound SoundMgr::PrepareAt(const glm::vec3& position, const std::string& fileName) {
+    constexpr std::size_t kMostAtOnce = 3;
     if (!IsSoundOn()) return {};
     const long frame = World::current->clock.frame;
-    if (std::exchange(_frame, frame) != frame) _startedThisFrame.clear();
-    const auto ear = AudioListener::Current();
-    const float away = ear ? glm::distance(ear->Owner().Global().position, place) : 0;
-    auto& same = _startedThisFrame[fileName];
-    if (same.size() == kTold) {
-        const auto farthest = std::prev(same.end());
-        if (farthest->first <= away) return {};
+    if (_frame != frame) _startedThisFrame.clear();
+    _frame = frame;
+    const auto listener = AudioListener::Current();
+    const float distance = listener ? glm::distance(listener->Owner().Global().position, position) : 0;
+    auto& sameSounds = _startedThisFrame[fileName];
+    if (sameSounds.size() == kMostAtOnce) {
+        const auto farthest = std::prev(sameSounds.end());
+        if (farthest->first <= distance) return {};
         if (farthest->second) farthest->second->_audioSource->Stop();
-        same.erase(farthest);
+        sameSounds.erase(farthest);
     }
-    const Playing sound = Prepare(_sourcePool, fileName, EffectVolume());
-    if (sound) same.emplace(away, sound);
+    const PlayingSound sound = Prepare(_sourcePool, fileName, EffectVolume());
+    if (sound) sameSounds.emplace(distance, sound);
     return sound;
 }
 
 // ---- playing ----
 
+// While the player tries volumes in the options, he hears them even if sounds are off.
 bool SoundMgr::IsSoundOn() { return GameOption::Current().PlaySound || Define::SoundMgr()._previewVolumes; }
+
 float SoundMgr::MusicVolume() {
-    const auto& tried = Define::SoundMgr()._previewVolumes;
-    return !IsSoundOn() ? 0 : tried ? tried->music : GameOption::Current().BgmSound;
-}
-float SoundMgr::EffectVolume() {
-    const auto& tried = Define::SoundMgr()._previewVolumes;
-    return !IsSoundOn() ? 0 : tried ? tried->effects : GameOption::Current().EffectSound;
+    if (!IsSoundOn()) return 0;
+    const auto& preview = Define::SoundMgr()._previewVolumes;
+    return preview ? preview->music : GameOption::Current().BgmSound;
 }
 
-SoundMgr::Playing SoundMgr::PlaySound(const std::string& fileName, const glm::vec3& pos) {
-    const Playing sound = PrepareAt(pos, fileName);
+float SoundMgr::EffectVolume() {
+    if (!IsSoundOn()) return 0;
+    const auto& preview = Define::SoundMgr()._previewVolumes;
+    return preview ? preview->effects : GameOption::Current().EffectSound;
+}
+
+SoundMgr::PlayingSound SoundMgr::PlaySound(const std::string& fileName, const glm::vec3& pos) {
+    const PlayingSound sound = PrepareAt(pos, fileName);
     if (sound) sound->PlaySound(pos);
     return sound;
 }
 
-SoundMgr::Playing SoundMgr::PlaySound(const std::string& fileName, const Ref<SceneObject>& parent,
-                                      bool is3rdPlayer) {
-    const Playing sound = parent        ? PrepareAt(parent->Global().position, fileName)
-                          : IsSoundOn() ? Prepare(_sourcePool, fileName, EffectVolume())
-                                        : nullptr;
-    if (sound) sound->PlaySound(parent, is3rdPlayer);  // others go on while they are heard
+// Sounds of other players follow them. Without a parent, the sound has no position.
+SoundMgr::PlayingSound SoundMgr::PlaySound(const std::string& fileName, const Ref<SceneObject>& parent,
+                                           bool is3rdPlayer) {
+    PlayingSound sound;
+    if (parent)
+        sound = PrepareAt(parent->Global().position, fileName);
+    else if (IsSoundOn())
+        sound = Prepare(_sourcePool, fileName, EffectVolume());
+    if (sound) sound->PlaySound(parent, is3rdPlayer);
     return sound;
 }
 
@@ -171,13 +205,13 @@ void SoundMgr::PlayClip(const std::shared_ptr<Sound>& clip, const glm::vec3& pos
 }
 
 void SoundMgr::PlayOwnShot(const std::string& fileName) {
-    _ownShotTime = -1;  // the shot before doesn't lower this one
+    _ownShotTime = -1;  // otherwise the shot before would make this one quieter
     PlaySound(fileName, nullptr, false);
     _ownShotTime = World::current->clock.realTime;
 }
 
-SoundMgr::Playing SoundMgr::PlayBgm(const std::string& fileName) {
-    const Playing sound = Prepare(_bmgPool, fileName, MusicVolume());
+SoundMgr::PlayingSound SoundMgr::PlayBgm(const std::string& fileName) {
+    const PlayingSound sound = Prepare(_bmgPool, fileName, MusicVolume());
     if (sound) sound->PlaySound(nullptr, false);
     return sound;
 }
@@ -199,7 +233,7 @@ void SoundMgr::SetVolumes() {
     SetVolume(_sourcePool, EffectVolume());
     SetVolume(_bmgPool, MusicVolume());
     AudioChannel::Of(AMBIENCE_CHANNEL).volume = EffectVolume();
-    BGMPlayer::SetFade(BGMPlayer::Fade());
+    BGMPlayer::SetFade(BGMPlayer::Fade());  // applies the new volume to the lobby's music
 }
 
 void SoundMgr::DisposePool() {
@@ -208,55 +242,66 @@ void SoundMgr::DisposePool() {
     AudioClips.clear();
 }
 
-// ---- fetching ----
+// ---- loading clips ----
 
+// The name of the clip in the player's language if the resources have one, otherwise of the common clip.
 std::string SoundMgr::LocalisedClipName(const QivData::SoundTableInfo::Info& row) {
     const std::string language = ServiceManager::Instance().localizing.GetStringTableSuffix();
-    const auto* map = GameData::getResourcesTable();
-    const std::string spoken = row.SoundName + "_" + ToLower(language);
-    return map && map->GetData(spoken) ? spoken : row.SoundName;
+    const auto* resources = GameData::getResourcesTable();
+    const std::string localisedName = row.SoundName + "_" + ToLower(language);
+    const bool isLocalised = resources && resources->GetData(localisedName);
+    return isLocalised ? localisedName : row.SoundName;
 }
 
 bool SoundMgr::IsExist(const std::string& fileName) const {
     return AudioClips.contains(fileName) || preLoadSounds.contains(fileName);
 }
 
+// Loads the sounds of the lobby, which stay loaded.
 void SoundMgr::PreloadUiSound() {
-    constexpr int kForTheLobby = 2;
-    if (const auto* table = GameData::getSoundTableInfo())
-        for (const auto& row : table->Infos.Info)
-            if (row.preload == kForTheLobby) DownloadBundle(row.BundleName, LocalisedClipName(row), true);
+    constexpr int kForLobby = 2;  // value of the column "preload"
+    const auto* table = GameData::getSoundTableInfo();
+    if (!table) return;
+    for (const auto& row : table->Infos.Info)
+        if (row.preload == kForLobby) DownloadBundle(row.BundleName, LocalisedClipName(row), true);
 }
 
 void SoundMgr::Download(const std::string& key, bool preload) {
-    const auto* map = GameData::getResourcesTable();
-    const auto* entry = map ? map->GetData(key) : nullptr;
-    if (entry && !IsExist(key)) DownloadBundle(entry->QivABData, entry->Name, preload);
+    const auto* resources = GameData::getResourcesTable();
+    const auto* resource = resources ? resources->GetData(key) : nullptr;
+    if (resource && !IsExist(key)) DownloadBundle(resource->QivABData, resource->Name, preload);
 }
 
+// Loads a clip. Without the name of its bundle, that is looked up in the table of resources.
 void SoundMgr::DownloadBundle(const std::string& bundleKey, const std::string& fileNameKey, bool preload) {
+    constexpr int kPriority = 256;  // the bundle is closed after use
     if (fileNameKey.empty() || IsExist(fileNameKey)) return;
     std::string bundle = bundleKey;
     if (bundle.empty()) {
-        const auto* map = GameData::getResourcesTable();
-        const auto* entry = map ? map->GetData(fileNameKey) : nullptr;
-        if (!entry)
+        const auto* resources = GameData::getResourcesTable();
+        const auto* resource = resources ? resources->GetData(fileNameKey) : nullptr;
+        if (!resource)
             return QivLog::LogError(" *** [ SoundMgr.DownloadBundle ] Error No ResInfo " + fileNameKey);
-        bundle = entry->QivABData;
+        bundle = resource->QivABData;
     }
-    const auto keep = [this, bundle, fileNameKey, preload] {
-        if (IsExist(fileNameKey)) return;
-        const auto* map = GameData::getResourcesTable();
-        ClipVariants takes;
-        std::string name = fileNameKey;
-        do {
-            const auto clip =
-                std::dynamic_pointer_cast<Sound>(Define::QivDataLoader()->GetAsset(name, bundle));
-            if (!clip) return QivLog::LogError("[AudioClip Load Error] Resource is null : " + name);
-            takes.push_back(clip);
-            name = Format("{0}_{1}", fileNameKey, takes.size() + 1);
-        } while (map && map->GetData(name));
-        (preload ? preLoadSounds : AudioClips).emplace(fileNameKey, std::move(takes));
-    };
-    Define::QivDataLoader()->LoadResourceBundle(bundle, {this, keep}, 256);
+    const auto onLoaded = [this, fileNameKey, bundle, preload] { StoreClips(fileNameKey, bundle, preload); };
+    Define::QivDataLoader()->LoadResourceBundle(bundle, {this, onLoaded}, kPriority);
+}
+
+// Keeps a clip of a loaded bundle together with all its variants, whose names end with a number: "shot",
+// "shot_2", "shot_3" and so on.
+void SoundMgr::StoreClips(const std::string& name, const std::string& bundle, bool preload) {
+    if (IsExist(name)) return;
+    const auto* resources = GameData::getResourcesTable();
+    ClipVariants variants;
+    std::string variantName = name;
+    do {
+        const auto clip =
+            std::dynamic_pointer_cast<Sound>(Define::QivDataLoader()->GetAsset(variantName, bundle));
+        if (!clip) return QivLog::LogError("[AudioClip Load Error] Resource is null : " + variantName);
+        variants.push_back(clip);
+        variantName = Format("{0}_{1}", name, variants.size() + 1);
+    } while (resources && resources->GetData(variantName));
+    Clips& clips = preload ? preLoadSounds : AudioClips;
+    clips.emplace(name, std::move(variants));
 }

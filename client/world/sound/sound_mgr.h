@@ -1,4 +1,6 @@
-// Sounds by the names of the sound table.
+// Plays sounds by their names in the sound table.
+//
+//     Define::SoundMgr().PlaySound("grenade_bounces", position);
 #pragma once
 
 #include <glm/vec3.hpp>
@@ -21,43 +23,48 @@ class SoundObject;
 
 class SoundMgr : public engine::Object {
 public:
-    using Playing = engine::Ref<SoundObject>;  // none if nothing plays
+    using PlayingSound = engine::Ref<SoundObject>;  // null if nothing plays
 
-    void Initialize();  // makes the sources
+    void Initialize();  // creates the audio sources
 
-    // Fetched ahead; the second looks up the sound's bundle.
+    // Load a clip before it is needed. Those with `preload` stay loaded after a match. The second function
+    // looks up the clip's bundle.
     void DownloadBundle(const std::string& bundleKey, const std::string& fileNameKey, bool preload);
     void Download(const std::string& key, bool preload);
     void PreloadUiSound();
-    // The sound's clip; where words differ, the one in the player's language: "enemy_down_ptbr".
+    // The name of the sound's clip. If there is one in the player's language, its name ends with the
+    // language, as in "enemy_down_ptbr".
     static std::string LocalisedClipName(const QivData::SoundTableInfo::Info& row);
     bool IsExist(const std::string& _fileName) const;
 
-    Playing PlaySound(const std::string& fileName, const glm::vec3& pos);
-    Playing PlaySound(const std::string& fileName, const engine::Ref<engine::SceneObject>& parent,
-                      bool is3rdPlayer);
-    static void PlayClip(const std::shared_ptr<engine::Sound>& clip, const glm::vec3& pos);  // a map's own
-    void PlayOwnShot(const std::string& fileName);  // what others do is lower under it
-    Playing PlayBgm(const std::string& _fileName);  // goes on unheard while sounds are off
+    PlayingSound PlaySound(const std::string& fileName, const glm::vec3& pos);
+    PlayingSound PlaySound(const std::string& fileName, const engine::Ref<engine::SceneObject>& parent,
+                           bool is3rdPlayer);
+    // Plays a clip that doesn't have to be in the sound table.
+    static void PlayClip(const std::shared_ptr<engine::Sound>& clip, const glm::vec3& pos);
+    void PlayOwnShot(const std::string& fileName);       // other players' sounds are quieter for a moment
+    PlayingSound PlayBgm(const std::string& _fileName);  // if sounds are off, the music plays silently
     void StopBGM();
     void StopSoundEffects();
-    void UpdateSoundObj();                            // the volumes in the options have changed
-    void PreviewVolumes(float music, float effects);  // until the next call of the one above
-    static constexpr int AMBIENCE_CHANNEL = 101;      // the channel of what a map brings along
+    void UpdateSoundObj();                            // applies the volumes in the options
+    void PreviewVolumes(float music, float effects);  // applies these volumes until UpdateSoundObj is called
+    static constexpr int AMBIENCE_CHANNEL = 101;      // the audio channel of a map's ambient sounds
     static bool IsSoundOn();
-    static float MusicVolume();  // as the options say, or as the player tries them
+    static float MusicVolume();  // the volume in the options, or the previewed one
     static float EffectVolume();
 
-    void DisposePool();  // stops all and forgets what was not preloaded
+    void DisposePool();  // stops all sounds and releases the clips that weren't preloaded
 
 private:
     using ClipVariants = std::vector<std::shared_ptr<engine::Sound>>;  // "shot", "shot_2", "shot_3"
-    using Clips = std::unordered_map<std::string, ClipVariants>;       // by the name of the first
+    using Clips = std::unordered_map<std::string, ClipVariants>;       // by the name of the first variant
 
-    static std::shared_ptr<engine::Sound> RandomVariant(const ClipVariants& takes);
-    // A free source set up for this sound; none if the table lacks it.
-    Playing Prepare(std::vector<Playing>& pool, const std::string& fileName, float option);
-    Playing PrepareAt(const glm::vec3& place, const std::string& fileName);
+    static std::shared_ptr<engine::Sound> RandomVariant(const ClipVariants& variants);
+    std::shared_ptr<engine::Sound> FindClip(const QivData::SoundTableInfo::Info& row) const;
+    void StoreClips(const std::string& name, const std::string& bundle, bool preload);
+    // Sets up a free source for a sound, but doesn't play it. Returns null if there is no such sound.
+    PlayingSound Prepare(std::vector<PlayingSound>& pool, const std::string& fileName, float optionVolume);
+    PlayingSound PrepareAt(const glm::vec3& position, const std::string& fileName);
 
     struct Volumes {
         float music, effects;
@@ -65,10 +72,10 @@ private:
     void SetVolumes();
 
     std::optional<Volumes> _previewVolumes;
-    double _ownShotTime = -1;  // when
-    long _frame = 0;           // in which …
-    std::unordered_map<std::string, std::multimap<float, Playing>>
-        _startedThisFrame;                       // … these did, by distance
-    std::vector<Playing> _sourcePool, _bmgPool;  // the one used last is the last
+    double _ownShotTime = -1;  // real time of the local player's last shot
+    long _frame = 0;           // the frame to which the following list belongs
+    // The sounds of this frame by name, and by distance from the listener.
+    std::unordered_map<std::string, std::multimap<float, PlayingSound>> _startedThisFrame;
+    std::vector<PlayingSound> _sourcePool, _bmgPool;  // the most recently used source is the last one
     Clips AudioClips, preLoadSounds;
 };

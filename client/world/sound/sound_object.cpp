@@ -10,15 +10,18 @@ using namespace engine;
 
 namespace {
 
-// For an ear: what stands lower than somebody's chest hides nothing.
-bool IsBehindWall(const glm::vec3& place) {
-    constexpr glm::vec3 kChest{0, 2, 0};
-    constexpr float kOnIt = 0.5f;  // a bullet in the wall is heard as it is
-    const auto ear = AudioListener::Current();
-    if (!ear) return false;
-    const glm::vec3 from = ear->Owner().Global().position, way = place + kChest - from;
-    const float distance = glm::length(way) - kOnIt;
-    return distance > kOnIt && CastRay(from, way, distance, World::current->layers.Mask({"WorldModel"}));
+// Whether a wall muffles a sound at this position for the listener. Obstacles lower than a character's chest
+// don't.
+bool IsBehindWall(const glm::vec3& position) {
+    constexpr glm::vec3 kChestHeight{0, 2, 0};
+    constexpr float kWallTolerance = 0.5f;  // a bullet's impact on a wall isn't behind that wall
+    const auto listener = AudioListener::Current();
+    if (!listener) return false;
+    const glm::vec3 ear = listener->Owner().Global().position;
+    const glm::vec3 direction = position + kChestHeight - ear;
+    const float distance = glm::length(direction) - kWallTolerance;
+    const LayerMask walls = World::current->layers.Mask({"WorldModel"});
+    return distance > kWallTolerance && CastRay(ear, direction, distance, walls);
 }
 
 }  // namespace
@@ -35,19 +38,24 @@ void SoundObject::PlaySound(const Ref<SceneObject>& parent, bool followParent) {
     Play(parent ? 1 : 0);
 }
 
-void SoundObject::ScaleVolume(float part) {
-    baseVolume *= part;
-    _audioSource->volume *= part;
+void SoundObject::ScaleVolume(float factor) {
+    baseVolume *= factor;
+    _audioSource->volume *= factor;
 }
 
-// Speech has the same pitch as shots, and a hit has to tell its side through one's own.
-void SoundObject::SetDucking(bool makes) {
-    constexpr int kForemost = 102, kFight = 0;
-    _audioSource->channel = makes ? kForemost : kFight;
-    if (_isDucking || makes) AudioChannel::Of(kFight).volume = makes ? 0.7f : 1;  // by 3 dB
-    _isDucking = makes;
+// Makes all sounds without priority quieter, or restores their volume. Otherwise shots would drown voices,
+// which have similar frequencies, and the player's own shots would drown the hits that tell where an enemy
+// is.
+void SoundObject::SetDucking(bool isActive) {
+    constexpr int kPriorityChannel = 102, kDefaultChannel = 0;
+    constexpr float kDuckedVolume = 0.7f;  // 3 dB quieter
+    _audioSource->channel = isActive ? kPriorityChannel : kDefaultChannel;
+    const bool hasChanged = _isDucking || isActive;
+    if (hasChanged) AudioChannel::Of(kDefaultChannel).volume = isActive ? kDuckedVolume : 1;
+    _isDucking = isActive;
 }
 
+// Plays the clip of the source. `spatialBlend` is 1 for sounds with a position and 0 for others.
 void SoundObject::Play(float spatialBlend) {
     shouldContinue = nullptr;
     SetDucking(hasPriority);
@@ -60,11 +68,13 @@ void SoundObject::Play(float spatialBlend) {
     _coUpdateSound = RunCoroutine(UpdateWhilePlaying());
 }
 
+// Moves the sound with its parent in each frame, and frees the source when the sound has ended.
 Coroutine SoundObject::UpdateWhilePlaying() {
     do {
         co_await NextFrame();
         if (shouldContinue && !shouldContinue()) _audioSource->Stop();
-        if (_isDucking) SetDucking(true);  // another one may have ended
+        // Another sound with priority may have ended and restored the volume.
+        if (_isDucking) SetDucking(true);
         if (_parent) Owner().SetGlobal({_parent->Global().position, _parent->Global().rotation});
     } while (_audioSource->IsPlaying());
     OnPlayEnd();

@@ -52,7 +52,7 @@ struct Sounds : testing::Test {
         sounds.PreloadUiSound();
         GameOption::ActiveSound(true);
     }
-    static const AudioSource& Of(const SoundMgr::Playing& sound) { return *sound->_audioSource; }
+    static const AudioSource& Of(const SoundMgr::PlayingSound& sound) { return *sound->_audioSource; }
     static Ref<AudioSource> Heard() {  // any of the effects
         for (const auto& source : World::current->PersistentRoot()
                                       .Child("AudioSources")
@@ -73,7 +73,7 @@ TEST_F(Sounds, PlayUntilTheirEndAndGiveTheirSourceBack) {
     stage.Advance(1.1);
     EXPECT_FALSE(Of(count).IsEnabled());
 
-    std::vector<SoundMgr::Playing> all;
+    std::vector<SoundMgr::PlayingSound> all;
     for (int i = 0; i < 121; ++i) all.push_back(sounds.PlaySound("count", nullptr, false));
     for (std::size_t i = 1; i < all.size(); ++i) EXPECT_NE(all[0], all[i]) << "all play at once";
 
@@ -120,7 +120,7 @@ TEST_F(Sounds, AHitIsAsLoudFromFarAndTellsItsSide) {
 TEST_F(Sounds, OfManyAtOnceTheNearestAreHeard) {
     sounds.Download("bang", false);
     Create("ears")->Add<AudioListener>();
-    std::vector<SoundMgr::Playing> all;
+    std::vector<SoundMgr::PlayingSound> all;
     for (const float away : {30, 5, 20, 40, 10, 1}) all.push_back(sounds.PlaySound("shot", {away, 0, 0}));
     const auto heard = [&] {
         std::set<float> places;
