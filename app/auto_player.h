@@ -40,7 +40,7 @@ class AutoPlayer : public engine::Component {
 public:
     enum class Activity {
         Stand,
-        Fight,      // like an average player
+        Fight,      // against monsters with the aim of an average player, otherwise like FightWell
         FightWell,  // with a perfect aim
         Meet,       // walk to the nearest enemy without shooting
         Plant,      // the bomb

@@ -31,7 +31,7 @@ inline std::unique_ptr<host::Host> OpenHost(const std::filesystem::path& packed,
 class Servers {
 public:
     enum Lifetime {
-        WhilePlayed,  // until the last game has ended; then another program takes over
+        WhilePlayed,  // until the last game has ended; if they stop earlier, another game takes over
         Permanent     // until somebody stops them; others wait for them to return
     };
 

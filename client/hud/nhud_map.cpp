@@ -117,7 +117,7 @@ void NHUDMap::OnUpdate() {
     for (std::size_t unused = _iconCount; unused < _icons.size(); ++unused) SetActive(_icons[unused], false);
 }
 
-// Living players have an icon that points where they look. The others are upright.
+// Icons of living players point where they look. Those of the dead and of the bomb's carrier are upright.
 void NHUDMap::AddPlayerIcons() {
     for (const auto& [index, player] : hud::Mode()->Get3rdPlayerDictionary()) {
         const bool isPlaying = player && player->team != Game3rdPlayer::OBSERVER_TEAM;

@@ -24,13 +24,13 @@ public:
     // over. He has to press the button again to start anew.
     void SetToCancleState();
     void PutAwayC4();  // changes to another weapon if the player holds the bomb
-    // Whether an attacker may plant the bomb, which depends on where he is. Defenders always may.
+    // Whether the player is in a bomb site, where attackers can plant. Always true for defenders, without effect.
     void SetCanInterectC4(bool TF);
     void SetPlayerInBombsite(bool isInBombsite, int bombsiteIndex);
 
     BombRule PlayerRule = BombRule::Attack;
     PlayerBombState playerBombState = PLAYER_BOMB_NONE;
-    int PlayerInBombsite = -1;  // index of the bomb site that the player is in; -1: none
+    int PlayerInBombsite = -1;  // index of the bomb site that the player entered last; -1: none yet
 
 private:
     void DonePlaceC4(const glm::vec3& Pos, const glm::vec3& Rot);

@@ -168,8 +168,8 @@ public:
     void SetTargetTm(const DisplayAttribute& monster, const AssistCollider& hit);
     void SetTargetTm(const glm::vec3& position);
     void ClearAssistAim();
-    // Aim assist pauses when the player has touched nothing for a second. UpdateAssistTime counts that time,
-    // and ClearUnInputTime starts it again at every touch.
+    // Aim assist pauses a second after the last press of the fire button, or the last drag while firing at an
+    // enemy. UpdateAssistTime counts that time, and ClearUnInputTime starts it again.
     void UpdateAssistTime();
     void ClearUnInputTime();
     bool CanAssist() const { return CanAssistAcivated; }
@@ -335,8 +335,8 @@ protected:
     double m_dwUpdateAnglesYawTime = 0;  // when the recoil was last updated, in seconds
     glm::vec2 moveAssistPos{0};      // offset of the target from the centre of the screen, in layout units
     bool IsAsissted = false;         // aim assist has a target
-    bool CanAssistAcivated = false;  // the player has touched the screen during the last second
-    float unInputTime = 0;           // seconds since that touch
+    bool CanAssistAcivated = false;  // false once unInputTime has passed a second
+    float unInputTime = 0;           // seconds since ClearUnInputTime was last called
 
     // ---- weapons and items ----
 

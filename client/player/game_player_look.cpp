@@ -35,8 +35,8 @@ float Magnification(const WEAPONINFO& weapon, int zoomStep) {
 
 // ---- turning the view ----
 
-// A frame that took too long doesn't turn the view, so that it doesn't jump. What a finger was dragged
-// meanwhile counts in the next frame.
+// In a frame that took too long, touch doesn't turn the view, so that it doesn't jump. What a finger was
+// dragged meanwhile counts in the next frame. The mouse always turns the view.
 void GamePlayer::UpdatePlayerCameraRoatation(float frameTime) {
     if (_bDead) return;
     TurnByMouse();

@@ -28,7 +28,8 @@ Sound::Samples16 Decode(const std::string& encoded, int channels, std::size_t le
 
 // Prepares the samples of a sound that can be played in a loop. Compression changes samples depending on
 // those around them. So that the loop has no audible seam, its end is copied before its start, and its start
-// behind its end. The latter is left out if the end is silent, because the sound would start again.
+// behind its end. The latter is left out if the end is silent, because compression would make the start
+// audible there.
 Sound::Samples16 AddLoopEdges(Sound::Samples16 samples, std::size_t edgeLength) {
     constexpr int kMaxSilentSample = 300;
     const auto length = static_cast<std::ptrdiff_t>(edgeLength);

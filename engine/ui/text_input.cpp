@@ -357,7 +357,7 @@ void TextInput::OnSelect() {
 
 // A finger that gives the focus to the field sets the caret to the end of the text, wherever it is, because
 // thumbs are imprecise. Later touches, and each click of the mouse, set the caret to the letter that they
-// hit.
+// hit. With selectAll, the touch or click that gives the focus leaves the whole text selected.
 void TextInput::OnTouch() {
     const bool getsFocus = isJustSelected_;
     isJustSelected_ = false;
@@ -373,6 +373,7 @@ void TextInput::OnDrag() {
 
 // Selects the word around the caret.
 void TextInput::SelectWord() {
+    if (secret) return SelectAll();  // the selection mustn't reveal where the words of a password are
     const std::u32string letters = Letters();
     std::size_t first = caret_, end = caret_;
     while (first > 0 && IsInWord(letters[first - 1])) --first;

@@ -52,8 +52,7 @@ Ref<Animator> Game3rdPlayer::FigureAnimator() const {
 
 // ---- joining and leaving the match ----
 
-// Fills the record of a player who joins the match or a new round. Without `equipWeaponInfos` he keeps his
-// weapons.
+// Fills the record of a player who joins the match. Without `equipWeaponInfos` he keeps his weapons.
 void Game3rdPlayer::Init(const std::string& uKey, int index, int teamNumber, int characterItemID,
                          const std::string& userName, const WeaponList* equipWeaponInfos) {
     ukey = uKey;

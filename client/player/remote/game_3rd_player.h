@@ -51,7 +51,7 @@ enum class eVoiceType : int {
     DontShoot,
     Max
 };
-// Whether a player moves up or down, for example on stairs. He makes no footsteps then.
+// Whether a player moves up or down, for example on stairs. Only his animation clips make footsteps then.
 enum class ChracFxVelocityState : int {
     CHARAC_Y_VELOCITY_UP,
     CHARAC_Y_VELOCITY_DOWN,
