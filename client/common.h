@@ -1,4 +1,4 @@
-// What nearly every file of the game reads, compiled once; see engine/common.h.
+// Precompiled header of the client, with what nearly all of its files include. See engine/common.h.
 #pragma once
 
 #include "client/core/define.h"
