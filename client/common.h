@@ -1,4 +1,4 @@
-// Precompiled header of the client, with what nearly all of its files include. See engine/common.h.
+// The precompiled header of the game client; see engine/common.h.
 #pragma once
 
 #include "client/core/define.h"

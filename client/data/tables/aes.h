@@ -1,7 +1,7 @@
 // Encryption of the downloaded data files: Base64 of AES-encrypted UTF-16 text.
 //
 // The key and the initialisation vector come from the settings "AES_KEY", "AES_DYNAMIC_KEY" and "AES_IV".
-// Their defaults are for local servers. The packer has to encrypt the files with the same ones.
+// Their defaults are for local servers. The packer has to use the same settings.
 #pragma once
 
 #include <string>
@@ -15,7 +15,7 @@ struct AES {
     static std::string Decrypt(std::string_view dynamincKey, std::string_view _text);
     static std::string Encrypt(std::string_view dynamincKey, std::string_view _text);
 
-    // These replace the text, and take the first part of the key from the settings.
+    // Both replace the text itself, and take the first part of the key from the settings.
     static void Decrypt(std::string& _text);
     static void Encrypt(std::string& _text);
 };

@@ -27,7 +27,7 @@ constexpr double FriendlyFireFactor(AttackKind kind) { return kind == AttackKind
 double ExplosionDamage(double damage, double radius, double distance);
 
 // Heights of a player's head and chest above his feet. An explosion damages him if one of the two isn't
-// behind cover. Servers have no pose of the player to measure, so these are fixed.
+// behind cover. The heights are fixed, because players out of sight aren't animated.
 constexpr std::array<float, 2> HeadAndChestHeights(bool isCrouching) {
     return isCrouching ? std::array{2.8f, 2.1f} : std::array{3.5f, 2.8f};
 }

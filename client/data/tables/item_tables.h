@@ -19,7 +19,7 @@ struct Info {
     int StackMax = 0;        // unused
     std::string BuffList;    // comma list of the item's rows in BuffSkillTable: "3,7"
     int IsPremium = 0;       // 1 for premium items
-    int Type = 0;            // what happens if a player gets the item twice, see below
+    int Type = 0;            // decides what happens to a second item, see ExtendsDuration and IsUnique
     HAS_FIELDS(Info)
 
     // Another item of this kind makes the one that the player has last longer.
@@ -169,8 +169,8 @@ struct Info {
     int ItemPieceID = 0;      // the item that is a piece
     int NeedCount = 0;        // how many pieces one exchange takes
     int GetItemCode = 0;      // the item that the player gets for them
-    int Hour = 0;             // hours that he may keep it, -1 for ever
-    int Count = 0;            // how many of it he gets
+    int Hour = 0;             // hours that the player may keep the item, -1 for ever
+    int Count = 0;            // how many items he gets
     int IsNew = 0;            // unused
     std::string Acquisition;  // comma list of eAcquisition: "1,4"
     HAS_FIELDS(Info)

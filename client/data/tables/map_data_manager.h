@@ -15,11 +15,11 @@ enum class eStageClearCondition : int {
     none,
     outTime,           // the players have to survive for a time
     limitTime,         // the players lose when the time is up
-    monsterKillCount,  // so many monsters have to die
-    tagetMonsterKill   // one monster has to die, the boss
+    monsterKillCount,  // a number of monsters has to die
+    tagetMonsterKill   // the boss has to die
 };
 
-// One of the conditions that end a stage.
+// A condition that ends a stage.
 struct StageClearConditionInfo {
     eStageClearCondition _scc = eStageClearCondition::none;
     int _vbscc = 0;  // seconds, number of monsters, or the boss's row in ZombieInfoTable, depending on _scc

@@ -41,6 +41,7 @@ std::vector<const Info*> RootObject::GetItems(int _categoryID) const {
     return FindAll([&](const Info& row) { return row.UseMode && row.UpperCategoryID == _categoryID; });
 }
 
+// Adds all modes that are in the game to lists by category.
 void RootObject::GetAllToDic(std::map<int, std::vector<const Info*>>& _ref) const {
     for (const Info* row : FindAll([](const Info& row) { return row.UseMode; }))
         _ref[row->UpperCategoryID].push_back(row);

@@ -7,8 +7,8 @@
 
 enum eModeIndex : std::int16_t;
 
-// Modes of one category have the same settings in a room: AI, team deathmatch, team match, deathmatch, bomb
-// match.
+// Groups of modes that have the same settings in a room: matches against AI, team deathmatch, team match,
+// deathmatch and bomb match.
 enum class eModeSettingCategory : int {
     Category_AI,
     Category_TD,
@@ -52,17 +52,18 @@ namespace QivData::ModeInfoTable {
 struct Info {
     int ID = 0;
     int NameStringID = 0;
-    int ModeType = 0;                                        // an eModeIndex
+    int ModeType = 0;                                        // the mode as an eModeIndex
     std::string MapList;                                     // comma list of maps that the mode is played on
     int UpperCategoryNameStringID = 0, UpperCategoryID = 0;  // a group of modes, unused
     std::string Atlas, ModeIconDir;                          // unused
     bool UseMode = false;                                    // the mode is in the game
 
-    // Settings of a room: comma lists of the choices. Kills or rounds that win the match are the goal; for
-    // modes that can change sides, the first default holds without a change, the second with it.
+    // What players can choose for a room, as comma lists. The goal is the number of kills or rounds that wins
+    // the match. It can have two defaults: one for matches whose teams keep their sides, one for those that
+    // change them.
     std::string DefaultOptionPerson, OptionPerson;  // number of players, unused
     std::string DefaultOptionGoal, OptionGoal;
-    std::string DefaultOptionTime, OptionTime;  // seconds
+    std::string DefaultOptionTime, OptionTime;  // seconds that a round or match lasts
 
     bool OptionCustomWeapon = false, OptionTeamBalance = false, OptionGameInrush = false;  // unused
     bool IsTeamPlayMode = false;                                                           // unused
@@ -204,7 +205,7 @@ struct Info {
     int EquipSlot = 0;  // an eEquipSlot: head, body or feet
     int ApplyType = 0;  // unused
     int FuncType = 0;   // an ItemFuncType: armour has ReduceDamageByShiled
-    int FuncValue = 0;  // of armour: how much damage it absorbs, in percent
+    int FuncValue = 0;  // percent of the damage that armour absorbs
     HAS_FIELDS(Info)
 };
 

@@ -15,7 +15,7 @@ struct MovementConstants {
 
     static constexpr float kJumpSpeed = 10.8f;  // largest horizontal speed in a jump
     static constexpr float kMaxSpeed = std::max(kRunSpeed, kJumpSpeed);
-    static constexpr float kClimbSpeed = 6;     // on a ladder
+    static constexpr float kClimbSpeed = 6;     // speed on a ladder
     static constexpr float kJumpHeight = 3.3f;  // how far the feet leave the ground
 };
 

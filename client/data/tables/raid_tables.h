@@ -13,7 +13,7 @@ struct Info {
     std::string ScriptName;                      // class of the component that controls the monster
     std::string Sounds;                          // comma list of all sounds that the monster needs
     std::string PartialEffe;                     // unused
-    int NameID = 0;                              // text with the name
+    int NameID = 0;                              // text with the monster's name
     int HP = 0;                                  // health points
     int MoveSpeed = 0;                           // units per second
     std::string WalkAni;                         // animation state for walking, if not the usual one
@@ -118,7 +118,7 @@ namespace QivData::AiZombieRewordInfoTable {
 struct Info {
     int Index = 0;
     int MapID = 0;
-    int Mode_Level = 0;  // the difficulty
+    int Mode_Level = 0;  // difficulty of the raid
     int Mode_Rank = 0;   // the player's place among all players of the raid, from 1
     int RewardID = 0;    // the row in RewardInfoTable
     HAS_FIELDS(Info)

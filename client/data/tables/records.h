@@ -113,7 +113,7 @@ private:
         }
     }
 
-    mutable std::vector<const Row*> _slots;  // their number is a power of 2
+    mutable std::vector<const Row*> _slots;  // the size is a power of 2
     mutable std::size_t _indexedRowCount = 0;
 };
 

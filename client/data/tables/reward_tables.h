@@ -157,24 +157,24 @@ struct Info {
     int ID = 0;
     int Class = 0;  // 0: new every day, 1: new every week, 2: only once
     int Link = 0;   // the mission that follows this one; 0 for none
-    // Daily and weekly missions of group 0 are always there. Of the other groups, there is another one each
-    // day or week.
+    // Daily and weekly missions of group 0 are there every time. The other groups alternate from day to day,
+    // or from week to week.
     int group = 0;
     int Condition = 0;                  // an eMissionConditionType
     int Data1 = 0;                      // an eMissionConditionDetailType
     int Data2 = 0;                      // a second kind that has to match; no mission has one yet
     int Value = 0;                      // how often the condition has to be met
-    int TitleID = 0, SubTitleID = 0;    // texts
+    int TitleID = 0, SubTitleID = 0;    // texts that describe the mission
     std::string tmpTitle, tmpSubTitle;  // unused
-    int RewardItem = 0;                 // the item that the player gets
-    int RewardValue = 0;                // how many of it
+    int RewardItem = 0;                 // the item that the player gets as a reward
+    int RewardValue = 0;                // how many reward items he gets
     HAS_FIELDS(Info)
 };
 
 class RootObject : public Records<Info> {
 public:
     const Info* GetItem(int _id) const { return byID.Find(*this, _id); }
-    // The mission that is followed by this one.
+    // The mission that leads to the one with this id. Null if none does.
     const Info* GetRinkItem(int id) const { return byLink.Find(*this, id); }
 
 private:
@@ -192,7 +192,7 @@ struct Info {
     int Step = 0;                      // the level's number within its rank
     int Value = 0;                     // experience between this level and the next; 0 for the highest level
     int Max_Value = 0;                 // total experience at which the next level begins
-    std::string Rank_Icon, Step_Icon;  // sprites
+    std::string Rank_Icon, Step_Icon;  // sprites of the rank and of the step
     int RankStringID = 0, StepStringID = 0;
     HAS_FIELDS(Info)
 

@@ -8,6 +8,7 @@ FIELDS(Info, void, Use, ID, ItemGroup, PriceType, Price, Sale, SalePrice, ItemNa
        Explain, Hour, CountType, GetItemCode, GetItemCount, BonusGetItemCount, BonusRate, IsNew, SellStartDay,
        SellEndDay, InAppIDOnestore, InAppIDGoogleplay, Category1)
 
+// Whether a date is within the time in which the shop sells the offer.
 bool Info::IsOnSale(const engine::Date& now) const {
     const auto start = ParseDateTime(SellStartDay), end = ParseDateTime(SellEndDay);
     return start && end && *start <= now && now < *end;
@@ -62,10 +63,11 @@ std::vector<const Info*> RootObject::GetPackagesByPackageGroup(int packageGroup)
     return FindAll([&](const Info& row) { return row.PackageGroup == packageGroup; });
 }
 
+// The row of a group with the lowest level, which stands for the whole group.
 const Info* RootObject::GetPackageHeadByPackageGroup(int packageGroup) const {
-    const auto group = GetPackagesByPackageGroup(packageGroup);
-    const auto head = std::ranges::min_element(group, {}, &Info::GetLevel);
-    return head == group.end() ? nullptr : *head;
+    const auto packages = GetPackagesByPackageGroup(packageGroup);
+    const auto head = std::ranges::min_element(packages, {}, &Info::GetLevel);
+    return head == packages.end() ? nullptr : *head;
 }
 
 std::vector<const Info*> RootObject::GetPackagesByPackageType(PackageType type) const {

@@ -31,16 +31,16 @@ struct Info {
     int Price = 0;              // what the player pays
     int Sale = 0;               // discount in percent, 0 for none
     double SalePrice = 0;       // the price without the discount, shown crossed out
-    int ItemNameID = 0;         // text
-    std::string ThumbNail;      // texture
+    int ItemNameID = 0;         // text with the offer's name
+    std::string ThumbNail;      // texture of the offer
     std::string BundleName;     // unused
     int Explain = 0;            // text that describes the offer
     int Hour = 0;               // hours that the player may use the item, -1 for ever
     int CountType = 0;          // 1: the shop shows how many the player gets, otherwise for how long
-    int GetItemCode = 0;        // the item
-    int GetItemCount = 0;       // how many of it
-    int BonusGetItemCount = 0;  // how many more are added for free
-    int BonusRate = 0;          // the same in percent, only shown
+    int GetItemCode = 0;        // the item that the player gets
+    int GetItemCount = 0;       // how many items he gets
+    int BonusGetItemCount = 0;  // how many more items he gets for free
+    int BonusRate = 0;          // the bonus in percent, as the shop shows it
     int IsNew = 0;              // 1: the shop marks the offer as new
     std::string SellStartDay, SellEndDay;            // local date and time, see ParseDateTime
     std::string InAppIDOnestore, InAppIDGoogleplay;  // ids of the product in the phones' app stores

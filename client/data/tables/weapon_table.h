@@ -45,7 +45,7 @@ struct Info {
     std::string PVWeaponModel;                               // first-person model
     std::string GVManAnimController, GVWomanAnimController;  // clips of the third-person character
     std::string GVWeaponModel;                               // third-person model
-    std::string GVDualWeaponModel;                           // the same for the left hand of a pair
+    std::string GVDualWeaponModel;  // third-person model in the left hand, if PairWeapon
 
     // ---- abilities: comma lists of words that JsonLoader turns into flags ----
 
@@ -107,16 +107,16 @@ struct Info {
 
     std::string KnifeNormalRange;  // reach of the slashes; only the first number is used
     std::string KnifeNormalAngle;  // rotation of the mark that a slash of another player leaves on a wall
-    std::string KnifeBigshotRange, KnifeBigshotAngle;  // the same for the heavy attack
+    std::string KnifeBigshotRange, KnifeBigshotAngle;  // reach and mark of the heavy attack
     std::string KnifeNormalAmmoDamage;                 // damage points of the first and second slash
-    std::string KnifeBigshotAmmoDamage;  // the same of the heavy attack; only the first number is used
+    std::string KnifeBigshotAmmoDamage;  // damage points of the heavy attack; only the first number is used
     std::string KnifeMarkAngle;          // rotation of the mark that the player's own attack leaves
 
     // Flight of a launcher's projectile: speed in units per second, angle, gravity, air resistance, and
     // seconds until it explodes. Only the speed counts, and whether the gravity is above 0: then it falls.
     std::string ThrowVelAngleGravityAirResTime;
 
-    // In spite of its name: shots per minute while zoomed. 0 means the same as without zoom.
+    // In spite of its name: shots per minute while zoomed. 0 means that zooming changes nothing.
     int ZoomInFireAnimMultiplier = 0;
 
     // ---- recoil during a burst ----
@@ -145,16 +145,16 @@ struct Info {
     std::string PerturbMin1, PerturbMin2, PerturbMin3;  // smallest spread, per unit of distance
     std::string PerturbMax1, PerturbMax2, PerturbMax3;  // largest spread, per unit of distance
 
-    // ---- others ----
+    // ---- handling, models and sounds ----
 
-    bool PairWeapon = false;             // one weapon in each hand, fired alternately
+    bool PairWeapon = false;             // the player has one in each hand and fires them alternately
     int grenadeType = 0;                 // a GRENADE_TYPE_e
     std::string ZoomReactRate;           // percent of the recoil that is left, by zoom step
     std::string ModelPos, ModelRot;      // first-person model: position, and rotation as Euler angles
-    std::string ZoomPos, ZoomRot;        // the same while zoomed
+    std::string ZoomPos, ZoomRot;        // position and rotation of the model while zoomed
     bool IsZoomAnimationAction = false;  // the arms raise the weapon to the eye; otherwise it zooms at once
     std::string PvGunFireSound;          // sound that the player hears of a shot: the first in the list
-    std::string GvGunFireSound;          // the same for others
+    std::string GvGunFireSound;          // sound that others hear of a shot: the first in the list
     int ShotsPerAmmo = 0;                // pellets of one shot
     std::string PVModelFov;              // field of view of the first-person arms: normal, then zoomed
     std::string PVModelScale;            // first-person model: scale along each axis
@@ -168,14 +168,15 @@ struct Info {
     int ActionValue = 0;             // the item that the action uses
     HAS_FIELDS(Info)
 
-    // Damage points of one bullet. `hitBox` is an eHitBoxType here and below.
+    // Damage points of an attack after that distance, or on a part of the body. `hitBox` is an eHitBoxType,
+    // and `attackType` one of those that kHeavyMeleeAttack explains.
     double DamageAt(double distance, int hitBox) const;
     double HitBoxDamageFactor(int hitBox) const;
-    // `attackType`: see kHeavyMeleeAttack.
     double MeleeDamage(int attackType, int hitBox) const;
     double MeleeRange(int attackType) const;
     double ExplosionDamage(double distance) const;
-    Trajectory TrajectoryTo(const glm::vec3& from, const glm::vec3& to) const;  // of a launcher's projectile
+    // The flight of a launcher's projectile.
+    Trajectory TrajectoryTo(const glm::vec3& from, const glm::vec3& to) const;
 };
 
 class RootObject : public Records<Info> {
