@@ -8,14 +8,16 @@ namespace Utils {
 
 namespace {
 
-struct Key {
-    std::string key, start;
+struct CipherKey {
+    std::string key, initialisationVector;
 
-    explicit Key(std::string_view dynamic) {
+    explicit CipherKey(std::string_view dynamicKey) {
+        constexpr std::size_t kDynamicLength = 5;
         const auto& settings = engine::Settings::Instance();
-        if (dynamic.size() < 5) throw engine::CipherError("the key is too short");
-        key = std::string(dynamic.substr(0, 5)) + settings.GetString("AES_KEY", "local-files");
-        start = settings.GetString("AES_IV", "local-start-text");
+        if (dynamicKey.size() < kDynamicLength) throw engine::CipherError("the key is too short");
+        key =
+            std::string(dynamicKey.substr(0, kDynamicLength)) + settings.GetString("AES_KEY", "local-files");
+        initialisationVector = settings.GetString("AES_IV", "local-start-text");
     }
 };
 
@@ -23,24 +25,28 @@ std::string DynamicKey() { return engine::Settings::Instance().GetString("AES_DY
 
 }  // namespace
 
+// Decrypts Base64 text to bytes, which are UTF-16 with the low byte first, and converts those to UTF-8.
 std::string AES::Decrypt(std::string_view dynamincKey, std::string_view _text) {
-    const Key key(dynamincKey);
-    const std::string bytes = engine::DecryptAes(engine::FromBase64(_text), key.key, key.start);
+    const CipherKey cipher(dynamincKey);
+    const std::string bytes =
+        engine::DecryptAes(engine::FromBase64(_text), cipher.key, cipher.initialisationVector);
     std::u16string units(bytes.size() / 2, 0);
-    for (std::size_t i = 0; i < units.size(); ++i)
-        units[i] = static_cast<char16_t>(static_cast<unsigned char>(bytes[2 * i]) |
-                                         static_cast<unsigned char>(bytes[2 * i + 1]) << 8);
+    for (std::size_t i = 0; i < units.size(); ++i) {
+        const auto lowByte = static_cast<unsigned char>(bytes[2 * i]);
+        const auto highByte = static_cast<unsigned char>(bytes[2 * i + 1]);
+        units[i] = static_cast<char16_t>(lowByte | highByte << 8);
+    }
     return engine::ToUtf8(units);
 }
 
 std::string AES::Encrypt(std::string_view dynamincKey, std::string_view _text) {
-    const Key key(dynamincKey);
+    const CipherKey cipher(dynamincKey);
     std::string bytes;
     for (const char16_t unit : engine::ToUtf16(_text)) {
         bytes += static_cast<char>(unit & 0xff);
         bytes += static_cast<char>(unit >> 8);
     }
-    return engine::ToBase64(engine::EncryptAes(bytes, key.key, key.start));
+    return engine::ToBase64(engine::EncryptAes(bytes, cipher.key, cipher.initialisationVector));
 }
 
 void AES::Decrypt(std::string& _text) { _text = Decrypt(DynamicKey(), _text); }

@@ -1,7 +1,7 @@
-// The cipher of the data files. Their texts travel as Base64 of AES-enciphered UTF-16.
+// Encryption of the downloaded data files: Base64 of AES-encrypted UTF-16 text.
 //
-// The three texts behind it are settings ("AES_IV", "AES_KEY", "AES_DYNAMIC_KEY") with defaults for local
-// hosts. Whoever packs the files must use the same.
+// The key and the initialisation vector come from the settings "AES_KEY", "AES_DYNAMIC_KEY" and "AES_IV".
+// Their defaults are for local servers. The packer has to use the same settings.
 #pragma once
 
 #include <string>
@@ -10,12 +10,13 @@
 namespace Utils {
 
 struct AES {
-    // Both throw engine::CipherError for what is no such text or key. Only the key's first 5 characters
-    // count.
+    // `dynamincKey` is the first part of the key. It needs at least 5 characters, and only those are used.
+    // These two throw an engine::CipherError if the key is too short or the text can't be decrypted.
     static std::string Decrypt(std::string_view dynamincKey, std::string_view _text);
     static std::string Encrypt(std::string_view dynamincKey, std::string_view _text);
 
-    static void Decrypt(std::string& _text);  // in place, with the key in the settings
+    // Both replace the text itself, and take the first part of the key from the settings.
+    static void Decrypt(std::string& _text);
     static void Encrypt(std::string& _text);
 };
 

@@ -6,28 +6,32 @@
 
 namespace QivData::DamageRules {
 
-double ExplosionDamage(double damage, double reach, double distance) {
-    return reach > 0 ? damage * std::max(1 - distance / reach, 0.0) : 0;
+double ExplosionDamage(double damage, double radius, double distance) {
+    return radius > 0 ? damage * std::max(1 - distance / radius, 0.0) : 0;
 }
 
-eEquipSlot ArmourSlotFor(int part) {
-    const auto node = static_cast<eHitBoxType>(part);
-    return node == eHitBoxType::Head      ? eEquipSlot::HELMET
-           : node <= eHitBoxType::ForeArm ? eEquipSlot::ARMOR
-                                          : eEquipSlot::BOOT;
+// The helmet protects the head, the vest the body and arms, and the boots protect the legs.
+eEquipSlot ArmourSlotFor(int hitBox) {
+    const auto type = static_cast<eHitBoxType>(hitBox);
+    if (type == eHitBoxType::Head) return eEquipSlot::HELMET;
+    return type <= eHitBoxType::ForeArm ? eEquipSlot::ARMOR : eEquipSlot::BOOT;
 }
 
-double AbsorbedFraction(const CostumeTable::Info& guard) {
-    const bool shields = ItemFuncType{guard.FuncType} == ItemFuncType::ReduceDamageByShiled;
-    return shields ? std::clamp(guard.FuncValue, 0, 100) / 100.0 : 0;
+double AbsorbedFraction(const CostumeTable::Info& costume) {
+    const bool isArmour = ItemFuncType{costume.FuncType} == ItemFuncType::ReduceDamageByShiled;
+    return isArmour ? std::clamp(costume.FuncValue, 0, 100) / 100.0 : 0;
 }
 
-DamageResult ApplyArmour(const CostumeTable::Info* guard, int armour, AttackKind kind, double damage) {
-    constexpr double kWear = 2;  // points for each of damage
+// Splits the damage of an attack between a player's armour and his health. Bullets wear the armour down by
+// what it absorbs, knives by what it lets through.
+DamageResult ApplyArmour(const CostumeTable::Info* costume, int armour, AttackKind kind, double damage) {
     if (kind == AttackKind::Explosion) return {damage, armour};
-    const double taken = guard && armour > 0 ? damage * AbsorbedFraction(*guard) : 0;
-    const double wears = kind == AttackKind::Melee ? damage - taken : taken;
-    return {damage - taken, std::max(armour - static_cast<int>(wears * kWear), 0)};
+    constexpr double kArmourPointsPerDamage = 2;
+    const bool isProtected = costume && armour > 0;
+    const double absorbed = isProtected ? damage * AbsorbedFraction(*costume) : 0;
+    const double remaining = damage - absorbed;
+    const double wear = kind == AttackKind::Melee ? remaining : absorbed;
+    return {remaining, std::max(armour - static_cast<int>(wear * kArmourPointsPerDamage), 0)};
 }
 
 }  // namespace QivData::DamageRules

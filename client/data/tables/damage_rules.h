@@ -1,5 +1,5 @@
-// What an attack takes from whom it hits: the rules of matches, raids and training alike. How strong a weapon
-// is stands in its row.
+// How much damage attacks do, after armour and distance. The same rules hold for matches, raids and training.
+// How strong each weapon is stands in the weapon table.
 #pragma once
 
 #include <array>
@@ -14,35 +14,39 @@ namespace QivData::DamageRules {
 
 enum class AttackKind { Bullet, Melee, Explosion };
 
+// `weaponClass` is an eWeaponClass. WEAPON_CLASS_NUM, which the bomb has, counts as an explosion, too.
 constexpr AttackKind AttackKindOf(int weaponClass) {
-    return weaponClass == WEAPON_CLASS_STRIKE  ? AttackKind::Melee
-           : weaponClass < WEAPON_CLASS_THROWN ? AttackKind::Bullet
-                                               : AttackKind::Explosion;  // the bomb's, too
+    if (weaponClass == WEAPON_CLASS_STRIKE) return AttackKind::Melee;
+    return weaponClass < WEAPON_CLASS_THROWN ? AttackKind::Bullet : AttackKind::Explosion;
 }
 
-// What is left of it for oneself and one's mates.
+// The fraction of the damage that an attack does to the attacker and his team.
 constexpr double FriendlyFireFactor(AttackKind kind) { return kind == AttackKind::Explosion ? 0.2 : 0; }
 
-// A blast fades up to where it ends.
-double ExplosionDamage(double damage, double reach, double distance);
-// How high above his feet it has to reach him: at one of these. Figures that nobody sees hold no pose to ask.
-constexpr std::array<float, 2> HeadAndChestHeights(bool ducks) {
-    return ducks ? std::array{2.8f, 2.1f} : std::array{3.5f, 2.8f};
+// `damage` is that at the centre of the explosion. It falls evenly to 0 at `radius`.
+double ExplosionDamage(double damage, double radius, double distance);
+
+// Heights of a player's head and chest above his feet. An explosion damages him if one of the two isn't
+// behind cover. The heights are fixed, because players out of sight aren't animated.
+constexpr std::array<float, 2> HeadAndChestHeights(bool isCrouching) {
+    return isCrouching ? std::array{2.8f, 2.1f} : std::array{3.5f, 2.8f};
 }
 
-// A helmet guards the head, a vest the body and arms, boots the legs.
-eEquipSlot ArmourSlotFor(int part);
-double AbsorbedFraction(const CostumeTable::Info& guard);  // that it takes: 0 to 1
+// The slot of the armour that protects a part of the body, which is an eHitBoxType.
+eEquipSlot ArmourSlotFor(int hitBox);
+// The fraction of the damage that a costume absorbs. 0 if it is no armour.
+double AbsorbedFraction(const CostumeTable::Info& costume);
 
 struct DamageResult {
-    double damage = 0;  // that got through
-    int armour = 0;     // that he has left
+    double damage = 0;  // health points that the player loses
+    int armour = 0;     // armour points that he has left
 };
 
-// `guard` is what he wears there, if anything. It holds bullets back until his armour is worn out, and no
-// blast. Blades ruin it.
-DamageResult ApplyArmour(const CostumeTable::Info* guard, int armour, AttackKind kind, double damage);
+// Armour absorbs a part of each bullet until its points are used up. Knives wear it down faster, and
+// explosions ignore it. `costume` is what the player wears on the part that was hit, or null.
+DamageResult ApplyArmour(const CostumeTable::Info* costume, int armour, AttackKind kind, double damage);
 
-constexpr int Score(int feats, int assists) { return 300 * feats + 100 * assists; }
+// Points of a player. Planting or defusing the bomb counts as a kill.
+constexpr int Score(int kills, int assists) { return 300 * kills + 100 * assists; }
 
 }  // namespace QivData::DamageRules

@@ -6,19 +6,22 @@
 namespace DataUtil {
 
 std::vector<std::string> StringToList(std::string_view req) {
-    std::vector<std::string> pieces;
-    for (const auto piece : std::views::split(req, ',')) pieces.emplace_back(piece.begin(), piece.end());
-    return pieces;
+    std::vector<std::string> entries;
+    for (const auto entry : std::views::split(req, ',')) entries.emplace_back(entry.begin(), entry.end());
+    return entries;
 }
 
+// Parses the whole numbers of a comma list. Spaces around them are ignored, and all other entries are
+// skipped.
 std::vector<int> SplitValueBy(std::string_view req) {
     std::vector<int> numbers;
-    for (std::string_view piece : StringToList(req)) {
-        while (piece.starts_with(' ')) piece.remove_prefix(1);
-        while (piece.ends_with(' ')) piece.remove_suffix(1);
+    for (std::string_view entry : StringToList(req)) {
+        while (entry.starts_with(' ')) entry.remove_prefix(1);
+        while (entry.ends_with(' ')) entry.remove_suffix(1);
+        const char* const entryEnd = entry.data() + entry.size();
         int number = 0;
-        const auto [end, error] = std::from_chars(piece.data(), piece.data() + piece.size(), number);
-        if (error == std::errc() && end == piece.data() + piece.size()) numbers.push_back(number);
+        const auto [parsedEnd, error] = std::from_chars(entry.data(), entryEnd, number);
+        if (error == std::errc() && parsedEnd == entryEnd) numbers.push_back(number);
     }
     return numbers;
 }

@@ -1,4 +1,4 @@
-// Comma lists as tables and servers write them.
+// Parsers for the comma lists in tables and messages.
 #pragma once
 
 #include <string>
@@ -7,7 +7,9 @@
 
 namespace DataUtil {
 
-std::vector<int> SplitValueBy(std::string_view req);  // what is no whole number is left out
+// Parses a list of whole numbers. Entries that are anything else are skipped.
+std::vector<int> SplitValueBy(std::string_view req);
+// Splits a list at each comma. An empty text has no entries.
 std::vector<std::string> StringToList(std::string_view req);
 
 }  // namespace DataUtil

@@ -1,4 +1,4 @@
-// What flashes, smokes and leaves marks in a match.
+// Visual effects of a match: muzzle flashes, smoke, impacts and decals.
 #pragma once
 
 #include "client/data/tables/records.h"
@@ -6,8 +6,12 @@
 namespace QivData::EffectDataTable {
 
 struct Info {
-    std::string effectType, prefabPath, eventName, attachTarget;
-    int poolCount = 0;  // how many of them there can be at once
+    std::string
+        effectType;  // "TargetEffect" is attached to an object, "NonTargetEffect" stays where it starts
+    std::string prefabPath;    // asset of the effect
+    std::string eventName;     // an eEventName, by which the program starts the effect
+    std::string attachTarget;  // name of the child object that a TargetEffect is attached to
+    int poolCount = 0;         // how many of this effect can be visible at once
     HAS_FIELDS(Info)
 };
 

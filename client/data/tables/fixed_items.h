@@ -1,11 +1,11 @@
-// The kinds of item that everybody has a count of.
+// Fixed items: currencies and supplies of which every account has a count, also if it is 0.
 #pragma once
 
 #include <vector>
 
 #include "engine/core/process_state.h"
 
-// Counts are sent and kept in this order.
+// Messages and accounts list the counts in this order.
 enum class eFixedItem : int {
     None = -1,
     Exp,
@@ -24,7 +24,8 @@ enum class eFixedItem : int {
     Max
 };
 
-// Their ids, in the same order. Their table fills the list.
+// The item ids of the fixed items, in the order of eFixedItem. FixedItemTable fills the list when it is
+// loaded.
 inline std::vector<int>& FixedItemIds() {
     struct Ids : std::vector<int> {};
     return engine::ProcessState::Of<Ids>();

@@ -16,12 +16,7 @@ struct LoadedTable {
     std::unique_ptr<const RootObject> table;
 };
 
-template <class RootObject>
-const RootObject* Get() {
-    return engine::ProcessState::Of<LoadedTable<RootObject>>().table.get();
-}
-
-// ---- what else begins when a table comes ----
+// ---- what else happens when certain tables are loaded ----
 
 template <class Row>
 void OnTableLoaded(Records<Row>&) {}
@@ -39,10 +34,16 @@ void OnTableLoaded(SlangNameTable::RootObject& table) {
 }
 
 template <class RootObject>
-void Set(const char* name, const std::string& text) {
+const RootObject* GetTable() {
+    return engine::ProcessState::Of<LoadedTable<RootObject>>().table.get();
+}
+
+// Parses a table and puts it in place of the old one, which stays if the text is damaged.
+template <class RootObject>
+void LoadTable(const char* name, const std::string& json) {
     auto table = std::make_unique<RootObject>();
     try {
-        table->Read(text);
+        table->Read(json);
     } catch (const engine::JsonError& error) {
         throw engine::JsonError(std::string(name) + ": " + error.what());
     }
@@ -50,46 +51,48 @@ void Set(const char* name, const std::string& text) {
     engine::ProcessState::Of<LoadedTable<RootObject>>().table = std::move(table);
 }
 
-}  // namespace
-
-#define QIV_DEFINE(Table, get, SetTable)                                          \
-    const Table::RootObject* GameData::get() { return Get<Table::RootObject>(); } \
-    void GameData::SetTable(const std::string& Text) { Set<Table::RootObject>(#Table, Text); }
-
-QIV_ALL_TABLES(QIV_DEFINE)
-
-Table::eItemCode Table::GetCode(int _itemID) {
-    constexpr int kLinksPerCode = 10'000'000;
-    const auto* item = GameData::ItemOf(_itemID);
-    if (item) return static_cast<eItemCode>(item->LinkID / kLinksPerCode);
-    engine::Log("Table.GetCode " + std::to_string(_itemID) + " : data is null ");
-    return eItemCode::none;
-}
-
-// ---- look-ups by way of other tables ----
-
-namespace {
-
+// The row that an item's LinkID points to. Null if the item or the table is missing, or the item is of
+// another kind.
 template <class RootObject>
-auto LinkedRow(const RootObject* table, int itemID) {
+auto FindLinkedRow(const RootObject* table, int itemID) {
     const auto* item = GameData::ItemOf(itemID);
     return item && table ? table->GetItem(item->LinkID) : nullptr;
 }
 
 }  // namespace
 
+// Defines the getter and the setter of a table.
+#define QIV_DEFINE(Table, get, SetTable)                                               \
+    const Table::RootObject* GameData::get() { return GetTable<Table::RootObject>(); } \
+    void GameData::SetTable(const std::string& Text) { LoadTable<Table::RootObject>(#Table, Text); }
+
+QIV_ALL_TABLES(QIV_DEFINE)
+
+// The kind of an item is what is left of its LinkID without the last seven digits.
+Table::eItemCode Table::GetCode(int _itemID) {
+    constexpr int kLinkIdsPerKind = 10'000'000;
+    const auto* item = GameData::ItemOf(_itemID);
+    if (item) return static_cast<eItemCode>(item->LinkID / kLinkIdsPerKind);
+    engine::Log("Table.GetCode " + std::to_string(_itemID) + " : data is null ");
+    return eItemCode::none;
+}
+
+// ---- lookups that use several tables ----
+
 const ItemInfoTable::Info* GameData::ItemOf(int itemID) {
     const auto* items = getItemInfoTable();
     return items ? items->GetItem(itemID) : nullptr;
 }
 const CharacterInfoTable::Info* GameData::CharacterOf(int itemID) {
-    return LinkedRow(getCharacterInfotable(), itemID);
+    return FindLinkedRow(getCharacterInfotable(), itemID);
 }
-const CostumeTable::Info* GameData::CostumeOf(int itemID) { return LinkedRow(getInCostumeTable(), itemID); }
+const CostumeTable::Info* GameData::CostumeOf(int itemID) {
+    return FindLinkedRow(getInCostumeTable(), itemID);
+}
 const ConsumableInfo::Info* GameData::ConsumableOf(int itemID) {
-    return LinkedRow(getConsumabelinfoTable(), itemID);
+    return FindLinkedRow(getConsumabelinfoTable(), itemID);
 }
-const WeaponInfo::Info* GameData::WeaponOf(int itemID) { return LinkedRow(getWeaponInfoTable(), itemID); }
+const WeaponInfo::Info* GameData::WeaponOf(int itemID) { return FindLinkedRow(getWeaponInfoTable(), itemID); }
 
 const ItemCategoryTable::Info* ServiceItemTable::Info::Category() const {
     const auto* categories = GameData::getItemCategoryTable();
@@ -108,18 +111,20 @@ const ItemInfoTable::Info* RootObject::GetPackageItemInfo(int packageID) const {
     return items ? items->GetItemByLinkID(packageID) : nullptr;
 }
 
+// The offer that sells a package.
 const ShopItemInfo::Info* RootObject::GetPackageShopInfo(int packageID) const {
     const auto* item = GetPackageItemInfo(packageID);
     const auto* shop = GameData::getShopInfoTabel();
     return item && shop ? shop->GetItemByGetItemCode(item->ID) : nullptr;
 }
 
-const Info* RootObject::GetPackageInfoByItemID(int itemID) const { return LinkedRow(this, itemID); }
+const Info* RootObject::GetPackageInfoByItemID(int itemID) const { return FindLinkedRow(this, itemID); }
 
+// The package that an offer sells. Null if the offer sells something else.
 const Info* RootObject::GetPackageInfoByShopID(int shopID) const {
     const auto* shop = GameData::getShopInfoTabel();
-    const auto* product = shop ? shop->GetItem(shopID) : nullptr;
-    return product ? GetPackageInfoByItemID(product->GetItemCode) : nullptr;
+    const auto* offer = shop ? shop->GetItem(shopID) : nullptr;
+    return offer ? GetPackageInfoByItemID(offer->GetItemCode) : nullptr;
 }
 
 }  // namespace PackageInfoTable

@@ -1,9 +1,9 @@
-// All data tables, as they were downloaded last. A getter answers none before its table is there.
+// All data tables of the client. A getter returns null until its table has been downloaded.
 //
 //     const auto* item = GameData::getItemInfoTable()->GetItem(id);
 //
-// Setters take a file's text. They throw engine::JsonError for one that can't be read, and keep what was
-// there.
+// A setter parses the text of a downloaded file and replaces the table. If the text is damaged, it throws an
+// engine::JsonError and the old table stays.
 #pragma once
 
 #include "client/data/tables/match_tables.h"
@@ -13,6 +13,7 @@
 #include "client/data/tables/text_tables.h"
 #include "client/data/tables/weapon_table.h"
 
+// Calls TABLE(namespace of the table, its getter, its setter) for each table.
 #define QIV_ALL_TABLES(TABLE)                                                          \
     TABLE(ZombieInfoTable, getZombieInfoTable, SetZombieTable)                         \
     TABLE(AiZombieRewordInfoTable, getZombieRewordInfoTable, SetZombieRewordInfoTable) \
@@ -58,8 +59,9 @@ class GameData {
 public:
     QIV_ALL_TABLES(QIV_DECLARE)
 
-    static const ItemInfoTable::Info* ItemOf(int itemID);
-    // Its row in the table of its kind. None for an item of another kind.
+    static const ItemInfoTable::Info* ItemOf(int itemID);  // null for an unknown item
+
+    // An item's row in the table of its kind. Null if the item is of another kind.
     static const CharacterInfoTable::Info* CharacterOf(int itemID);
     static const CostumeTable::Info* CostumeOf(int itemID);
     static const ConsumableInfo::Info* ConsumableOf(int itemID);
@@ -69,6 +71,7 @@ public:
 #undef QIV_DECLARE
 
 struct Table {
+    // The kinds of items. An item's LinkID starts with this number, see GetCode.
     enum class eItemCode : int {
         none = 0,
         weapon = 11,
@@ -83,7 +86,7 @@ struct Table {
         Item_Piece = 22
     };
 
-    static eItemCode GetCode(int _itemID);  // what kind of item it is
+    static eItemCode GetCode(int _itemID);  // the kind of an item; `none` for an unknown one
 };
 
 }  // namespace QivData

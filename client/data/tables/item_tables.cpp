@@ -29,14 +29,16 @@ FIELDS(Info, void, ID, FuncType, FuncValue, Icon, bundleName, Model)
 namespace BuffSkillTable {
 FIELDS(Info, void, ID, FuncType, NameStringID, DescStringID, Value1)
 
+// If several buffs of the list have the effect, the last one counts.
 int RootObject::EffectValue(const std::string& buffList, ItemFuncType effect) const {
     int value = 0;
-    for (const int id : DataUtil::SplitValueBy(buffList))
-        if (const Info* skill = GetItem(id); skill && ItemFuncType{skill->FuncType} == effect)
-            value = skill->Value1;
+    for (const int id : DataUtil::SplitValueBy(buffList)) {
+        const Info* buff = GetItem(id);
+        if (buff && ItemFuncType{buff->FuncType} == effect) value = buff->Value1;
+    }
     return value;
 }
-}
+}  // namespace BuffSkillTable
 
 namespace ItemPieceInfoTable {
 FIELDS(Info, void, Use, ID, PieceGroup, ItemPieceID, NeedCount, GetItemCode, Hour, Count, IsNew, Acquisition)

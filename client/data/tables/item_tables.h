@@ -1,4 +1,5 @@
-// What items there are, and what each kind of them adds.
+// Tables of items: one that has a row for every item, and one for each kind with what only that kind has.
+// Columns that end in StringID are texts.
 #pragma once
 
 #include "client/data/tables/records.h"
@@ -8,33 +9,39 @@ enum class ItemFuncType : int;
 namespace QivData::ItemInfoTable {
 
 struct Info {
-    int ID = 0;
-    int LinkID = 0;  // the row in the table of its kind; Table::eItemCode * 10000000 and more
+    int ID = 0;  // the item's id in the inventory, in offers and in messages
+    // The ID of the item's row in the table of its kind, like the weapon table. Divided by 10,000,000 it is
+    // the kind, a Table::eItemCode.
+    int LinkID = 0;
     int NameStringID = 0, DescStringID = 0, Desc2StringID = 0;
-    std::string LobbyIcon;   // a sprite of the lobby's atlas,
-    std::string BundleName;  // or a texture in this bundle
-    int StackMax = 0;
-    std::string BuffList;  // buff skills: "3,7"
-    int IsPremium = 0, Type = 0;
+    std::string LobbyIcon;   // a sprite of the lobby's atlas, or a texture in BundleName
+    std::string BundleName;  // the bundle that holds the icon
+    int StackMax = 0;        // unused
+    std::string BuffList;    // comma list of the item's rows in BuffSkillTable: "3,7"
+    int IsPremium = 0;       // 1 for premium items
+    int Type = 0;            // decides what happens to a second item, see ExtendsDuration and IsUnique
     HAS_FIELDS(Info)
 
-    bool ExtendsDuration() const { return Type == 0; }  // whoever gets another one has the same for longer
-    bool IsUnique() const { return Type == 0 || Type == 2; }  // nobody needs two who has it for good
+    // Another item of this kind makes the one that the player has last longer.
+    bool ExtendsDuration() const { return Type == 0; }
+    // A player who owns the item permanently has no use for another one.
+    bool IsUnique() const { return Type == 0 || Type == 2; }
 };
 
 class RootObject : public Records<Info> {
 public:
     const Info* GetItem(int _id) const { return byID.Find(*this, _id); }
     const Info* GetItemByLinkID(int linkID) const { return byLinkID.Find(*this, linkID); }
-    std::vector<int> GetBuffIDs(int id) const;
+    std::vector<int> GetBuffIDs(int id) const;  // empty for an unknown item
 
 private:
-    FirstBy<&Info::ID> byID;
-    FirstBy<&Info::LinkID> byLinkID;
+    FirstRowBy<&Info::ID> byID;
+    FirstRowBy<&Info::LinkID> byLinkID;
 };
 
 }  // namespace QivData::ItemInfoTable
 
+// Categories of service items. The table is empty so far.
 namespace QivData::ItemCategoryTable {
 
 struct Info {
@@ -47,20 +54,23 @@ public:
     const Info* GetItem(int _id) const { return byID.Find(*this, _id); }
 
 private:
-    FirstBy<&Info::ID> byID;
+    FirstRowBy<&Info::ID> byID;
 };
 
 }  // namespace QivData::ItemCategoryTable
 
+// Service items. The table is empty so far.
 namespace QivData::ServiceItemTable {
 
 struct Info {
-    int ID = 0, ItemCateroryID = 0, NameStringID = 0, DescStringID = 0, Desc2StringID = 0;
+    int ID = 0;
+    int ItemCateroryID = 0;  // the row in ItemCategoryTable
+    int NameStringID = 0, DescStringID = 0, Desc2StringID = 0;
     std::string Icon_Texture;
     int Value1 = 0;
     HAS_FIELDS(Info)
 
-    const ItemCategoryTable::Info* Category() const;
+    const ItemCategoryTable::Info* Category() const;  // null if the category is unknown
 };
 
 class RootObject : public Records<Info> {
@@ -68,16 +78,17 @@ public:
     const Info* GetItem(int _id) const { return byID.Find(*this, _id); }
 
 private:
-    FirstBy<&Info::ID> byID;
+    FirstRowBy<&Info::ID> byID;
 };
 
 }  // namespace QivData::ServiceItemTable
 
-// Currencies and counters that everybody has. The order of the rows is that of eFixedItem.
+// Currencies and other counters that every account has. The rows are in the order of eFixedItem.
 namespace QivData::FixedItemTable {
 
 struct Info {
-    int Index = 0, ItemID = 0;
+    int Index = 0;   // an eFixedItem
+    int ItemID = 0;  // the counter's row in ItemInfoTable
     HAS_FIELDS(Info)
 };
 
@@ -86,17 +97,21 @@ public:
     const Info* GetItem(int _id) const { return byIndex.Find(*this, _id); }
 
 private:
-    FirstBy<&Info::Index> byIndex;
+    FirstRowBy<&Info::Index> byIndex;
 };
 
 }  // namespace QivData::FixedItemTable
 
-// What is used up in a match.
+// Items that players use up in a match, like medicine and ammunition.
 namespace QivData::ConsumableInfo {
 
 struct Info {
-    int ID = 0, FuncType = 0, FuncValue = 0;
-    std::string Icon, bundleName, Model;
+    int ID = 0;              // the LinkID of the item
+    int FuncType = 0;        // the effect, an ItemFuncType
+    int FuncValue = 0;       // the effect's amount, like the health points that medicine restores
+    std::string Icon;        // unused
+    std::string bundleName;  // unused
+    std::string Model;       // model of the item where it lies on the ground
     HAS_FIELDS(Info)
 };
 
@@ -105,36 +120,38 @@ public:
     const Info* GetItem(int _id) const { return byID.Find(*this, _id); }
 
 private:
-    FirstBy<&Info::ID> byID;
+    FirstRowBy<&Info::ID> byID;
 };
 
 }  // namespace QivData::ConsumableInfo
 
+// Buffs that items give to the player or weapon that wears them.
 namespace QivData::BuffSkillTable {
 
 struct Info {
     int ID = 0;
-    int FuncType = 0;  // what it does,
+    int FuncType = 0;  // the effect, an ItemFuncType
     int NameStringID = 0, DescStringID = 0;
-    int Value1 = 0;  // and how much
+    int Value1 = 0;  // the effect's amount, in percent or as a number: ItemFuncType says which
     HAS_FIELDS(Info)
 };
 
 class RootObject : public Records<Info> {
 public:
     const Info* GetItem(int _id) const { return byID.Find(*this, _id); }
-    int EffectValue(const std::string& buffList,
-                    ItemFuncType effect) const;  // what an item with that list adds
+    // The amount by which the buffs in an item's BuffList change one value. 0 if none does.
+    int EffectValue(const std::string& buffList, ItemFuncType effect) const;
 
 private:
-    FirstBy<&Info::ID> byID;
+    FirstRowBy<&Info::ID> byID;
 };
 
 }  // namespace QivData::BuffSkillTable
 
-// Pieces that are exchanged for an item once there are enough.
+// Item pieces. A player who has collected enough of a kind gets an item for them.
 namespace QivData::ItemPieceInfoTable {
 
+// Where players find pieces.
 enum class eAcquisition : int {
     None,
     Random_Box,
@@ -146,12 +163,16 @@ enum class eAcquisition : int {
 };
 
 struct Info {
-    bool Use = false;
-    int ID = 0, PieceGroup = 0;
-    int ItemPieceID = 0, NeedCount = 0;        // what is given,
-    int GetItemCode = 0, Hour = 0, Count = 0;  // and what comes for it
-    int IsNew = 0;
-    std::string Acquisition;  // where pieces come from: "1,4"
+    bool Use = false;  // the pieces can be exchanged
+    int ID = 0;
+    int PieceGroup = 0;       // unused
+    int ItemPieceID = 0;      // the item that is a piece
+    int NeedCount = 0;        // how many pieces one exchange takes
+    int GetItemCode = 0;      // the item that the player gets for them
+    int Hour = 0;             // hours that the player may keep the item, -1 for ever
+    int Count = 0;            // how many items he gets
+    int IsNew = 0;            // unused
+    std::string Acquisition;  // comma list of eAcquisition: "1,4"
     HAS_FIELDS(Info)
 };
 
@@ -159,21 +180,24 @@ class RootObject : public Records<Info> {
 public:
     const Info* GetItem(int _id) const { return byID.Find(*this, _id); }
     const Info* GetByItemID(int _itemId) const { return byItemPieceID.Find(*this, _itemId); }
-    std::vector<eAcquisition> GetAcquisitions(int _id) const;  // none for an unknown row, too
+    std::vector<eAcquisition> GetAcquisitions(int _id) const;  // empty for an unknown row
 
 private:
-    FirstBy<&Info::ID> byID;
-    FirstBy<&Info::ItemPieceID> byItemPieceID;
+    FirstRowBy<&Info::ID> byID;
+    FirstRowBy<&Info::ItemPieceID> byItemPieceID;
 };
 
 }  // namespace QivData::ItemPieceInfoTable
 
+// Layers that clan marks are put together from.
 namespace QivData::ClanMarkTable {
 
 struct Info {
-    int Index = 0, NameStringID = 0;
-    std::string BundleName, Icon_Texture;
-    int ValueType = 0;
+    int Index = 0;  // the layer's id
+    int NameStringID = 0;
+    std::string BundleName;    // unused
+    std::string Icon_Texture;  // the layer's texture
+    int ValueType = 0;         // a ClanMarkUI::eMarkType: symbol, frame or background
     HAS_FIELDS(Info)
 };
 
@@ -182,7 +206,7 @@ public:
     const Info* GetItem(int _id) const { return byIndex.Find(*this, _id); }
 
 private:
-    FirstBy<&Info::Index> byIndex;
+    FirstRowBy<&Info::Index> byIndex;
 };
 
 }  // namespace QivData::ClanMarkTable

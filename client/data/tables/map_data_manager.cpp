@@ -24,64 +24,70 @@ FIELDS(MapDataManager, void, _dataList)
 namespace {
 
 template <class T>
-const T* FirstOf(const std::vector<T>& all, int id, int T::*key) {
-    const auto found = std::ranges::find(all, id, key);
-    return found == all.end() ? nullptr : &*found;
+const T* FindById(const std::vector<T>& elements, int id, int T::* idField) {
+    const auto found = std::ranges::find(elements, id, idField);
+    return found == elements.end() ? nullptr : &*found;
 }
 
 }  // namespace
 
 bool StageData::operator==(const StageData& other) const {
-    const auto all = [](const StageData& stage) {
+    const auto comparedFields = [](const StageData& stage) {
         return std::tie(stage._id, stage._stageNumber, stage._stageClearCondList, stage._spawnPointDataList,
                         stage._stageStartAnimation, stage._dropItemInfoList, stage._fixedBoxCount,
                         stage._spawnBoxCount);
     };
-    return all(*this) == all(other);
+    return comparedFields(*this) == comparedFields(other);
 }
 
-int StageData::RequiredKills(const StageClearConditionInfo& goal, std::size_t monsters) const {
-    const auto all = static_cast<std::size_t>(
+// The goal is meant for a monster at every spawn point. Fewer monsters appear for small teams, which need to
+// kill the same fraction of them.
+int StageData::RequiredKills(const StageClearConditionInfo& goal, std::size_t monsterCount) const {
+    const auto spawnPointCount = static_cast<std::size_t>(
         std::ranges::count(_spawnPointDataList, eSpawnType::staticMonster, &SpawnPointData::_type));
-    if (monsters == 0 || monsters >= all) return goal._vbscc;
-    return std::max(static_cast<int>(static_cast<std::size_t>(std::max(goal._vbscc, 0)) * monsters / all), 1);
+    if (monsterCount == 0 || monsterCount >= spawnPointCount) return goal._vbscc;
+    const auto fullGoal = static_cast<std::size_t>(std::max(goal._vbscc, 0));
+    return std::max(static_cast<int>(fullGoal * monsterCount / spawnPointCount), 1);
 }
 
 const StageData* MapDataElement::Find(int stageID) const {
-    return FirstOf(_stageDataList, stageID, &StageData::_id);
+    return FindById(_stageDataList, stageID, &StageData::_id);
 }
 
 void MapDataElement::Add(StageData stageData) {
-    const auto old = std::ranges::find(_stageDataList, stageData._id, &StageData::_id);
-    if (old != _stageDataList.end()) _stageDataList.erase(old);
+    const auto existing = std::ranges::find(_stageDataList, stageData._id, &StageData::_id);
+    if (existing != _stageDataList.end()) _stageDataList.erase(existing);
     _stageDataList.push_back(std::move(stageData));
 }
 
 const MapDataElement* MapDataManager::Find(int mapID) const {
-    return FirstOf(_dataList, mapID, &MapDataElement::_mapID);
+    return FindById(_dataList, mapID, &MapDataElement::_mapID);
 }
 
+// Adds an empty map, on which all monsters appear however many players there are.
 MapDataElement& MapDataManager::Add(int mapID) {
+    constexpr std::size_t kMaxPlayers = 4;
     MapDataElement& map = _dataList.emplace_back();
     map._mapID = mapID;
-    map._ratio.assign(4, 100);
+    map._ratio.assign(kMaxPlayers, 100);
     map._mapVariation.emplace_back();
     return map;
 }
 
 void MapDataManager::LoadDone(const std::string& json) {
-    MapDataManager fresh;
-    engine::ReadRecord(Fields(), &fresh, json);
-    engine::ProcessState::Of<MapDataManager>() = std::move(fresh);
+    MapDataManager loaded;
+    engine::ReadRecord(Fields(), &loaded, json);
+    engine::ProcessState::Of<MapDataManager>() = std::move(loaded);
 }
 
 const StageData* MapDataManager::FindStage(int mapID, int stageID) {
     const MapDataElement* map = engine::ProcessState::Of<MapDataManager>().Find(mapID);
-    const StageData* stage = map ? map->Find(stageID) : nullptr;
-    if (!map)
+    if (!map) {
         engine::Log("error: not found map data : " + std::to_string(mapID));
-    else if (!stage)
-        engine::Log("error: not found stage data : " + std::to_string(stageID));
+        return nullptr;
+    }
+    const StageData* stage = map->Find(stageID);
+    if (!stage) engine::Log("error: not found stage data : " + std::to_string(stageID));
     return stage;
 }
 

@@ -1,5 +1,5 @@
-// The stages of the co-operative raid: where players start, where monsters and boxes may stand, what ends a
-// stage. One file for all raid maps; the server says who stands where.
+// The maps of the co-operative raid, from "json/PVEMapData.json". Each map has several stages, and each stage
+// has spawn points and goals. The server chooses which monsters and boxes appear at the spawn points.
 #pragma once
 
 #include <functional>
@@ -11,11 +11,18 @@
 namespace MapTool {
 
 enum class eSpawnType : int { none, player, staticMonster, spawnMonster, staticItem };
-enum class eStageClearCondition : int { none, outTime, limitTime, monsterKillCount, tagetMonsterKill };
+enum class eStageClearCondition : int {
+    none,
+    outTime,           // the players have to survive for a time
+    limitTime,         // the players lose when the time is up
+    monsterKillCount,  // a number of monsters has to die
+    tagetMonsterKill   // the boss has to die
+};
 
+// A condition that ends a stage.
 struct StageClearConditionInfo {
     eStageClearCondition _scc = eStageClearCondition::none;
-    int _vbscc = 0;  // seconds, kills or the monster's row
+    int _vbscc = 0;  // seconds, number of monsters, or the boss's row in ZombieInfoTable, depending on _scc
     HAS_FIELDS(StageClearConditionInfo)
     bool operator==(const StageClearConditionInfo&) const = default;
 };
@@ -27,18 +34,19 @@ struct Position {
 };
 
 struct SpawnPointData {
-    int _index = 0;  // servers name the place by it
-    eSpawnType _type = eSpawnType::none;
+    int _index = 0;                       // the number by which messages refer to the point
+    eSpawnType _type = eSpawnType::none;  // what appears here
     Position _pos;
-    std::vector<int> _monsters;
-    int _vbspt = 0;  // of a player's place: his number
+    std::vector<int> _monsters;  // rows in ZombieInfoTable; the first is the monster that appears here
+    int _vbspt = 0;              // if a player starts here: his character index
     HAS_FIELDS(SpawnPointData)
     bool operator==(const SpawnPointData&) const = default;
 };
 
+// An order in which a map's stages can be played. Only the map editor reads it.
 struct MapVariationElement {
     int _id = 0;
-    std::vector<int> _sl;  // stages, in their order
+    std::vector<int> _sl;  // ids of the stages
     HAS_FIELDS(MapVariationElement)
     bool operator==(const MapVariationElement&) const = default;
 };
@@ -46,38 +54,40 @@ struct MapVariationElement {
 namespace DataV2 {
 
 struct DropItemInfo {
-    int _itemID = 0, _rate = 0;
+    int _itemID = 0;
+    int _rate = 0;  // how likely the item is
     HAS_FIELDS(DropItemInfo)
     bool operator==(const DropItemInfo&) const = default;
 };
 
 struct StageData {
-    int _id = 0, _stageNumber = 0;
-    int _stageType = 0;  // 1: with a boss
+    int _id = 0;
+    int _stageNumber = 0;  // the stage's position on the map, from 0
+    int _stageType = 0;    // 1: the stage has a boss
     std::vector<StageClearConditionInfo> _stageClearCondList;
     std::vector<SpawnPointData> _spawnPointDataList;
-    std::string _stageStartAnimation;  // a comma list
+    std::string _stageStartAnimation;  // comma list of map animations, like doors that open
 
-    // Notes of the map's makers.
+    // Only the map editor reads these.
     std::vector<DropItemInfo> _dropItemInfoList;
     int _fixedBoxCount = 0, _spawnBoxCount = 0;
     HAS_FIELDS(StageData)
-    bool operator==(const StageData& other) const;  // of whatever type
+    bool operator==(const StageData& other) const;  // ignores _stageType
 
-    // Of so many monsters as large a part as the goal is of all that can stand there.
-    int RequiredKills(const StageClearConditionInfo& goal, std::size_t monsters) const;
+    // How many monsters have to die for the goal, if `monsterCount` have appeared in the stage.
+    int RequiredKills(const StageClearConditionInfo& goal, std::size_t monsterCount) const;
 };
 
 struct MapDataElement {
     int _mapID = -1;
-    std::vector<int> _ratio;  // of its monsters, in percent, so many come for one player, two …
+    std::vector<int> _ratio;  // percent of the monsters that appear for one player, for two, and so on
     std::vector<StageData> _stageDataList;
     std::vector<MapVariationElement> _mapVariation;
     HAS_FIELDS(MapDataElement)
     bool operator==(const MapDataElement&) const = default;
 
-    const StageData* Find(int stageID) const;  // the first of that id; none if there is none
-    void Add(StageData stageData);             // in place of the first of its id
+    const StageData* Find(int stageID) const;  // null for an unknown stage
+    void Add(StageData stageData);             // replaces the stage with the same id
 };
 
 class MapDataManager {
@@ -86,12 +96,13 @@ public:
     HAS_FIELDS(MapDataManager)
     bool operator==(const MapDataManager&) const = default;
 
-    const MapDataElement* Find(int mapID) const;
+    const MapDataElement* Find(int mapID) const;  // null for an unknown map
     MapDataElement& Add(int mapID);
 
-    // Takes the place of what was loaded before. Throws engine::JsonError for what can't be read.
+    // Replaces the loaded maps. Throws an engine::JsonError if the text is damaged.
     static void LoadDone(const std::string& json);
-    static const StageData* FindStage(int mapID, int stageID);  // none is logged
+    // Finds a stage of the loaded maps. An unknown one is logged, and the answer is null.
+    static const StageData* FindStage(int mapID, int stageID);
 };
 
 }  // namespace DataV2

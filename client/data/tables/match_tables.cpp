@@ -8,6 +8,7 @@ namespace QivData::MapInfoTable {
 FIELDS(Info, void, Use, ID, NameStringID, BundleName, ThumbnailBundleName, ThumbNail, MapData,
        LoadingImageName, IsTeamMatch, isRealLight, WeaponSpawnNum, MapDescStringID)
 
+// Which settings a room has for a mode.
 eModeSettingCategory RootObject::GetModeSetCategory(eModeIndex _modeIdx) {
     using enum eModeSettingCategory;
     switch (_modeIdx) {
@@ -37,11 +38,12 @@ FIELDS(Info, void, ID, NameStringID, ModeType, MapList, UpperCategoryNameStringI
        CanObserver, CanInstrusion)
 
 std::vector<const Info*> RootObject::GetItems(int _categoryID) const {
-    return All([&](const Info& row) { return row.UseMode && row.UpperCategoryID == _categoryID; });
+    return FindAll([&](const Info& row) { return row.UseMode && row.UpperCategoryID == _categoryID; });
 }
 
+// Adds all modes that are in the game to lists by category.
 void RootObject::GetAllToDic(std::map<int, std::vector<const Info*>>& _ref) const {
-    for (const Info* row : All([](const Info& row) { return row.UseMode; }))
+    for (const Info* row : FindAll([](const Info& row) { return row.UseMode; }))
         _ref[row->UpperCategoryID].push_back(row);
 }
 
@@ -56,9 +58,10 @@ FIELDS(Info, void, ID, SpawnNum1, SpawnNum2, SpawnNum3, SpawnNum4, SpawnNum5, Sp
        SpawnNum33, SpawnNum34, SpawnNum35, SpawnNum36, SpawnNum37, SpawnNum38, SpawnNum39, SpawnNum40)
 
 int RootObject::GetInfo(int _id, int _index) const {
-    constexpr int kPlaces = 40;
+    constexpr int kSpawnPoints = 40;
     const Info* map = GetInfo(_id);
-    return map && _index >= 1 && _index <= kPlaces ? ColumnAfter(*map, &Info::ID, _index) : 0;
+    if (!map || _index < 1 || _index > kSpawnPoints) return 0;
+    return ColumnAfter(*map, &Info::SpawnNum1, _index - 1);
 }
 
 }  // namespace QivData::WeaponSpawnNumTable
@@ -72,12 +75,14 @@ namespace QivData::CharacterInfoTable {
 
 FIELDS(Info, void, Use, ID, Season, BundleName, CharacterType, PVModel, GVModel, Gender, soundlist)
 
+// The sound that a character plays for an occasion or a radio message.
 std::string RootObject::GetVoice(int _charIdx, VoiceType _type) const {
     const Info* character = GetItem(_charIdx);
-    if (!character || _type < VoiceType::KillEnemy || _type >= VoiceType::Max) return {};
+    const bool isKnownType = _type >= VoiceType::KillEnemy && _type < VoiceType::Max;
+    if (!character || !isKnownType) return {};
     const auto voices = DataUtil::StringToList(character->soundlist);
-    const auto place = static_cast<std::size_t>(_type);
-    return place < voices.size() ? voices[place] : "";
+    const auto position = static_cast<std::size_t>(_type);
+    return position < voices.size() ? voices[position] : "";
 }
 
 }  // namespace QivData::CharacterInfoTable

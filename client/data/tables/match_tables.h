@@ -1,4 +1,4 @@
-// Where and how matches are played, who plays them, and what is heard.
+// Tables for matches: maps, modes, weapons that lie on a map, sounds, characters and costumes.
 #pragma once
 
 #include <map>
@@ -7,7 +7,8 @@
 
 enum eModeIndex : std::int16_t;
 
-// Which of the room's settings a mode has.
+// Groups of modes that have the same settings in a room: matches against AI, team deathmatch, team match,
+// deathmatch and bomb match.
 enum class eModeSettingCategory : int {
     Category_AI,
     Category_TD,
@@ -20,15 +21,18 @@ enum class eModeSettingCategory : int {
 namespace QivData::MapInfoTable {
 
 struct Info {
-    bool Use = false;
-    int ID = 0, NameStringID = 0;
-    std::string BundleName, ThumbnailBundleName, ThumbNail;
-    std::string MapData;           // the name of its scene
-    std::string LoadingImageName;  // what is shown meanwhile
-    bool IsTeamMatch = false;
-    std::string isRealLight;
-    int WeaponSpawnNum = 0;  // its row in the table of weapon spawns
-    int MapDescStringID = 0;
+    bool Use = false;  // the map is in the game
+    int ID = 0;
+    int NameStringID = 0;
+    std::string BundleName;           // unused
+    std::string ThumbnailBundleName;  // the bundle that holds the thumbnail
+    std::string ThumbNail;            // the map's picture in lists and rooms
+    std::string MapData;              // name of the map's scene
+    std::string LoadingImageName;     // texture on the loading screen
+    bool IsTeamMatch = false;         // unused
+    std::string isRealLight;          // unused
+    int WeaponSpawnNum = 0;           // the map's row in WeaponSpawnNumTable
+    int MapDescStringID = 0;          // text that describes the map
     HAS_FIELDS(Info)
 };
 
@@ -38,7 +42,7 @@ public:
     static eModeSettingCategory GetModeSetCategory(eModeIndex _modeIdx);
 
 private:
-    FirstBy<&Info::ID> byID;
+    FirstRowBy<&Info::ID> byID;
 };
 
 }  // namespace QivData::MapInfoTable
@@ -46,16 +50,25 @@ private:
 namespace QivData::ModeInfoTable {
 
 struct Info {
-    int ID = 0, NameStringID = 0;
-    int ModeType = 0;     // an eModeIndex
-    std::string MapList;  // "1,4"
-    int UpperCategoryNameStringID = 0, UpperCategoryID = 0;
-    std::string Atlas, ModeIconDir;
-    bool UseMode = false;
-    std::string DefaultOptionPerson, OptionPerson, DefaultOptionGoal, OptionGoal, DefaultOptionTime,
-        OptionTime;
-    bool OptionCustomWeapon = false, OptionTeamBalance = false, OptionGameInrush = false;
-    bool IsTeamPlayMode = false, CanObserver = false, CanInstrusion = false;
+    int ID = 0;
+    int NameStringID = 0;
+    int ModeType = 0;                                        // the mode as an eModeIndex
+    std::string MapList;                                     // comma list of maps that the mode is played on
+    int UpperCategoryNameStringID = 0, UpperCategoryID = 0;  // a group of modes, unused
+    std::string Atlas, ModeIconDir;                          // unused
+    bool UseMode = false;                                    // the mode is in the game
+
+    // What players can choose for a room, as comma lists. The goal is the number of kills or rounds that wins
+    // the match. It can have two defaults: one for matches whose teams keep their sides, one for those that
+    // change them.
+    std::string DefaultOptionPerson, OptionPerson;  // number of players, unused
+    std::string DefaultOptionGoal, OptionGoal;
+    std::string DefaultOptionTime, OptionTime;  // seconds that a round or match lasts
+
+    bool OptionCustomWeapon = false, OptionTeamBalance = false, OptionGameInrush = false;  // unused
+    bool IsTeamPlayMode = false;                                                           // unused
+    bool CanObserver = false;    // rooms can allow spectators
+    bool CanInstrusion = false;  // rooms can let players join a running match
     HAS_FIELDS(Info)
 };
 
@@ -63,22 +76,24 @@ class RootObject : public Records<Info> {
 public:
     const Info* GetItem(int _idx) const { return byID.Find(*this, _idx); }
     const Info* GetItemByModeType(int ModeType) const { return byModeType.Find(*this, ModeType); }
-    // Those that are offered; the second adds them to the lists of their categories.
+    // The modes of a category that are in the game.
     std::vector<const Info*> GetItems(int _categoryID) const;
+    // Adds all modes that are in the game to lists by category.
     void GetAllToDic(std::map<int, std::vector<const Info*>>& _ref) const;
 
 private:
-    FirstBy<&Info::ID> byID;
-    FirstBy<&Info::ModeType> byModeType;
+    FirstRowBy<&Info::ID> byID;
+    FirstRowBy<&Info::ModeType> byModeType;
 };
 
 }  // namespace QivData::ModeInfoTable
 
-// Which weapon lies at which place of a map.
+// Weapons that lie on a map when a round starts.
 namespace QivData::WeaponSpawnNumTable {
 
 struct Info {
-    int ID = 0;
+    int ID = 0;  // the WeaponSpawnNum of the map
+    // The weapon item at each of the map's spawn points. 0 leaves the point empty.
     int SpawnNum1 = 0, SpawnNum2 = 0, SpawnNum3 = 0, SpawnNum4 = 0, SpawnNum5 = 0, SpawnNum6 = 0,
         SpawnNum7 = 0, SpawnNum8 = 0, SpawnNum9 = 0, SpawnNum10 = 0, SpawnNum11 = 0, SpawnNum12 = 0,
         SpawnNum13 = 0, SpawnNum14 = 0, SpawnNum15 = 0, SpawnNum16 = 0, SpawnNum17 = 0, SpawnNum18 = 0,
@@ -92,10 +107,10 @@ struct Info {
 class RootObject : public Records<Info> {
 public:
     const Info* GetInfo(int _id) const { return byID.Find(*this, _id); }
-    int GetInfo(int _id, int _index) const;  // places count from 1; 0 is no weapon
+    int GetInfo(int _id, int _index) const;  // the weapon item at spawn point 1 to 40; 0 for none
 
 private:
-    FirstBy<&Info::ID> byID;
+    FirstRowBy<&Info::ID> byID;
 };
 
 }  // namespace QivData::WeaponSpawnNumTable
@@ -103,14 +118,15 @@ private:
 namespace QivData::SoundTableInfo {
 
 struct Info {
-    std::string CodeSoundName;  // what the program asks for,
-    std::string SoundName;      // and the clip it gets
-    std::string BundleName;
-    std::string Sound3D;                     // "y": heard from where it is
-    float InnerRadius = 0, OuterRadius = 0;  // up to here in full, from here on nothing
-    float volume = 0;
-    int preload = 0;  // 1: with the match, 2: at the start, 0: when it is needed
-    int Loop = 0;
+    std::string CodeSoundName;  // the name by which the program plays the sound
+    std::string SoundName;      // the audio clip
+    std::string BundleName;     // the bundle that holds the clip
+    std::string Sound3D;        // "y": the sound has a position in the world
+    float InnerRadius = 0;      // up to this distance the sound has its full volume
+    float OuterRadius = 0;      // from this distance on it can't be heard
+    float volume = 0;           // 1 is the clip's own volume
+    int preload = 0;            // loaded when needed (0), with a match (1), or when the game starts (2)
+    int Loop = 0;               // 1: the sound repeats, if it is music
     HAS_FIELDS(Info)
 };
 
@@ -122,15 +138,15 @@ public:
     }
 
 private:
-    FirstBy<&Info::CodeSoundName> byCodeSoundName;
-    FirstBy<&Info::SoundName> bySoundName;
+    FirstRowBy<&Info::CodeSoundName> byCodeSoundName;
+    FirstRowBy<&Info::SoundName> bySoundName;
 };
 
 }  // namespace QivData::SoundTableInfo
 
 namespace QivData::CharacterInfoTable {
 
-// Where a line stands in a character's list of sounds. From R_Rogerthat on they are radio messages.
+// What characters say: positions in their list of sounds. Radio messages begin with R_.
 enum class VoiceType : int {
     KillEnemy,
     LocateEnemy,
@@ -159,32 +175,37 @@ enum class VoiceType : int {
 };
 
 struct Info {
-    bool Use = false;
-    int ID = 0;  // the LinkID of its item
-    std::string Season, BundleName;
-    int CharacterType = 0;
-    std::string PVModel, GVModel;  // seen by the player himself, and by others
-    std::string Gender;
-    std::string soundlist;  // by VoiceType
+    bool Use = false;                // unused
+    int ID = 0;                      // the LinkID of the character's item
+    std::string Season, BundleName;  // unused
+    int CharacterType = 0;           // unused
+    std::string PVModel;             // the arms that the player sees of himself
+    std::string GVModel;             // the figure that others see
+    std::string Gender;              // "man" or "woman": which clips the weapons' animations take
+    std::string soundlist;           // comma list of voices, in the order of VoiceType
     HAS_FIELDS(Info)
 };
 
 class RootObject : public Records<Info> {
 public:
     const Info* GetItem(int _id) const { return byID.Find(*this, _id); }
-    std::string GetVoice(int _charIdx, VoiceType _type) const;  // a sound's name; "" if there is none
+    std::string GetVoice(int _charIdx, VoiceType _type) const;  // name of a sound; empty if there is none
 
 private:
-    FirstBy<&Info::ID> byID;
+    FirstRowBy<&Info::ID> byID;
 };
 
 }  // namespace QivData::CharacterInfoTable
 
+// Clothes that characters wear. Some are armour.
 namespace QivData::CostumeTable {
 
 struct Info {
-    int ID = 0;  // the LinkID of its item
-    int EquipSlot = 0, ApplyType = 0, FuncType = 0, FuncValue = 0;
+    int ID = 0;         // the LinkID of the costume's item
+    int EquipSlot = 0;  // an eEquipSlot: head, body or feet
+    int ApplyType = 0;  // unused
+    int FuncType = 0;   // an ItemFuncType: armour has ReduceDamageByShiled
+    int FuncValue = 0;  // percent of the damage that armour absorbs
     HAS_FIELDS(Info)
 };
 
@@ -193,7 +214,7 @@ public:
     const Info* GetItem(int _id) const { return byID.Find(*this, _id); }
 
 private:
-    FirstBy<&Info::ID> byID;
+    FirstRowBy<&Info::ID> byID;
 };
 
 }  // namespace QivData::CostumeTable

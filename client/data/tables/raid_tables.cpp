@@ -16,11 +16,11 @@ FIELDS(Info, void, UseMap, Difficult, Round1, Round2, Round3, Round4, Round5, Hi
        Multi_ATT, Force_Start_RoundTime, BGM)
 
 const Info* RootObject::GetItem(int _MapIndex, int Difficult) const {
-    return First([&](const Info& row) { return row.UseMap == _MapIndex && row.Difficult == Difficult; });
+    return FindFirst([&](const Info& row) { return row.UseMap == _MapIndex && row.Difficult == Difficult; });
 }
 
 std::vector<const Info*> RootObject::GetAllItemSameID(int _MapIndex, int Difficult) const {
-    return All([&](const Info& row) { return row.UseMap == _MapIndex && row.Difficult == Difficult; });
+    return FindAll([&](const Info& row) { return row.UseMap == _MapIndex && row.Difficult == Difficult; });
 }
 
 }  // namespace QivData::ZombieRoundInfoTable
@@ -29,9 +29,10 @@ namespace QivData::ZombieWaveInfoTable {
 
 FIELDS(Info, void, Index, RespawnPos, MobList, Counts)
 
+// Lists the monsters of a wave. Entries that aren't whole numbers, or have no count, are left out.
 std::vector<MobSpawnInfo> RootObject::GetSpawnList(int idx) const {
     std::vector<MobSpawnInfo> mobs;
-    for (const Info* wave : All([&](const Info& row) { return row.Index == idx; })) {
+    for (const Info* wave : FindAll([&](const Info& row) { return row.Index == idx; })) {
         const auto ids = DataUtil::StringToList(wave->MobList), counts = DataUtil::StringToList(wave->Counts);
         for (std::size_t i = 0; i < std::min(ids.size(), counts.size()); ++i) {
             const auto id = DataUtil::SplitValueBy(ids[i]), count = DataUtil::SplitValueBy(counts[i]);
@@ -48,7 +49,7 @@ namespace QivData::AiZombieRewordInfoTable {
 FIELDS(Info, void, Index, MapID, Mode_Level, Mode_Rank, RewardID)
 
 std::vector<const Info*> RootObject::GetItem(int _mapIndex) const {
-    return All([&](const Info& row) { return row.MapID == _mapIndex; });
+    return FindAll([&](const Info& row) { return row.MapID == _mapIndex; });
 }
 
 }  // namespace QivData::AiZombieRewordInfoTable

@@ -1,39 +1,54 @@
-// What the raid and the training room set against players.
+// Tables for the opponents that the computer plays: the monsters of raids, and the bots of the training room.
 #pragma once
 
 #include "client/data/tables/records.h"
 
+// Kinds of monsters.
 namespace QivData::ZombieInfoTable {
 
 struct Info {
     int ID = 0;
-    std::string BundleName, ThumbnailBundleName, ThumbNail;
-    std::string ScriptName;  // the component that moves it
-    std::string Sounds;      // all it needs, as a comma list
-    std::string PartialEffe;
-    int NameID = 0;
-    int HP = 0, MoveSpeed = 0;
-    std::string WalkAni;
-    int Acceleration = 0, Attack_Range = 0, Serch_Range = 0, Damage = 0, Shild = 0;
-    float Attack_rate = 0;
-    int GetScore = 0;
-    std::string RageDamageLimit;  // percent of HP
-    int isBoss = 0;
-    float SpawnDelay = 0;
+    std::string BundleName;                      // asset of the model
+    std::string ThumbnailBundleName, ThumbNail;  // picture beside a boss's health, and its bundle
+    std::string ScriptName;                      // class of the component that controls the monster
+    std::string Sounds;                          // comma list of all sounds that the monster needs
+    std::string PartialEffe;                     // unused
+    int NameID = 0;                              // text with the monster's name
+    int HP = 0;                                  // health points
+    int MoveSpeed = 0;                           // units per second
+    std::string WalkAni;                         // animation state for walking, if not the usual one
+    int Acceleration = 0;                        // units per second, each second
+    int Attack_Range = 0;                        // units from which the monster attacks a player
+    int Serch_Range = 0;                         // units from which the monster notices a player
+    int Damage = 0;                              // health points that an attack takes
+    int Shild = 0;                               // damage points that the monster's shield absorbs
+    float Attack_rate = 0;                       // seconds that an attack takes
+    int GetScore = 0;                            // unused
+    // Damage by one player that makes the monster angry, in percent of HP. It has no effect yet.
+    std::string RageDamageLimit;
+    int isBoss = 0;        // above 0 for a boss
+    float SpawnDelay = 0;  // seconds until the next monster of the wave appears
+    // Comma lists of sounds. One is chosen each time.
     std::string AttackSound, DieSound, HitSound, JumpSound, SpawnSound, IdleSound;
+
+    // Damage factors by weapon: rifle, sniper rifle, machine gun, submachine gun, pistol, shotgun, knife and
+    // grenade.
     float AmmoDamage_AR = 0, AmmoDamage_SR = 0, AmmoDamage_MG = 0, AmmoDamage_SMG = 0, AmmoDamage_PS = 0,
           AmmoDamage_SG = 0, AmmoDamage_ML = 0, AmmoDamage_GN = 0;
-    bool IsHaveShield = false;
-    float Shiled_Time = 0;
+
+    bool IsHaveShield = false;  // unused
+    float Shiled_Time = 0;      // seconds that the shield holds; 0 until it is broken
     HAS_FIELDS(Info)
 
-    // It lifts its arm for whom it has in its range, and goes on to him meanwhile: so far the arm gets.
+    // How far the monster's arm reaches. Attack_Range is longer, because the monster still lunges at the
+    // player while it raises its arm.
     float StrikeRange() const { return static_cast<float>(Attack_Range) - 2; }
-    float MaxHitDistance() const { return StrikeRange() + 0.7f; }  // a little farther: lines are slow
+    // Attacks hit players up to this distance. It is a little longer because positions arrive late.
+    float MaxHitDistance() const { return StrikeRange() + 0.7f; }
 
-    // Of the boss while it whirls.
-    static constexpr float kWhirlSpeedFactor = 1.5f;  // so many times as fast it goes
-    static constexpr double kWhirlInterval = 1.5;     // seconds between its blows
+    // The whirlwind attack of the boss.
+    static constexpr float kWhirlSpeedFactor = 1.5f;  // by how much the boss is faster during the attack
+    static constexpr double kWhirlInterval = 1.5;     // seconds between two hits
 };
 
 class RootObject : public Records<Info> {
@@ -41,19 +56,24 @@ public:
     const Info* GetItem(int _idx) const { return byID.Find(*this, _idx); }
 
 private:
-    FirstBy<&Info::ID> byID;
+    FirstRowBy<&Info::ID> byID;
 };
 
 }  // namespace QivData::ZombieInfoTable
 
+// Rounds of a raid, by map and difficulty.
 namespace QivData::ZombieRoundInfoTable {
 
 struct Info {
-    int UseMap = 0, Difficult = 0;
-    std::string Round1, Round2, Round3, Round4, Round5, HiddenRound;  // comma lists of waves
-    float Multi_HP = 0, Multi_ATT = 0;
+    int UseMap = 0;     // the map's ID
+    int Difficult = 0;  // the difficulty that the room has chosen
+    // Comma lists of waves, which are rows in ZombieWaveInfoTable.
+    std::string Round1, Round2, Round3, Round4, Round5, HiddenRound;
+    float Multi_HP = 0;   // factor for the monsters' health
+    float Multi_ATT = 0;  // factor for the monsters' damage
+    // Seconds after which the next wave starts even if monsters are left. 0 waits until all are dead.
     float Force_Start_RoundTime = 0;
-    std::string BGM;
+    std::string BGM;  // background music; "NONE" for silence
     HAS_FIELDS(Info)
 };
 
@@ -65,34 +85,42 @@ public:
 
 }  // namespace QivData::ZombieRoundInfoTable
 
+// Groups of monsters that appear together in a round.
 namespace QivData::ZombieWaveInfoTable {
 
 struct Info {
-    int Index = 0;
-    std::string RespawnPos, MobList, Counts;  // the n-th count belongs to the n-th monster
+    int Index = 0;           // the wave's number; several rows can belong to one wave
+    std::string RespawnPos;  // comma list of the map's spawn points, one is chosen for each monster
+    std::string MobList;     // comma list of rows in ZombieInfoTable
+    std::string Counts;      // comma list: how many monsters come of each row in MobList
     HAS_FIELDS(Info)
 };
 
 struct MobSpawnInfo {
-    int MobID = -1, MobCount = 0;
+    int MobID = -1;  // the row in ZombieInfoTable
+    int MobCount = 0;
 };
 
 class RootObject : public Records<Info> {
 public:
     const Info* GetItem(int _idx) const { return byIndex.Find(*this, _idx); }
-    std::vector<MobSpawnInfo> GetSpawnList(int idx) const;  // of all rows of that number
+    std::vector<MobSpawnInfo> GetSpawnList(int idx) const;  // from all rows of the wave
 
 private:
-    FirstBy<&Info::Index> byIndex;
+    FirstRowBy<&Info::Index> byIndex;
 };
 
 }  // namespace QivData::ZombieWaveInfoTable
 
+// What players get at the end of a raid.
 namespace QivData::AiZombieRewordInfoTable {
 
 struct Info {
-    int Index = 0, MapID = 0, Mode_Level = 0, Mode_Rank = 0;
-    int RewardID = 0;  // in the reward table
+    int Index = 0;
+    int MapID = 0;
+    int Mode_Level = 0;  // difficulty of the raid
+    int Mode_Rank = 0;   // the player's place among all players of the raid, from 1
+    int RewardID = 0;    // the row in RewardInfoTable
     HAS_FIELDS(Info)
 };
 
@@ -103,14 +131,19 @@ public:
 
 }  // namespace QivData::AiZombieRewordInfoTable
 
+// How well the bots of each level play.
 namespace QivData::BotLevelInfo {
 
 struct Info {
-    int Level = 0, WalkSpeed = 0;
-    float RunSpeed = 0;
-    int AttackRange = 0;
-    std::string ReactionRate, AttackSpeed, ShootCount;  // "least,most"
-    int Accuracy = 0, ViewAngle = 0;
+    int Level = 0;
+    int WalkSpeed = 0;         // units per second
+    float RunSpeed = 0;        // units per second
+    int AttackRange = 0;       // units from which a bot shoots
+    std::string ReactionRate;  // "least,most" seconds until a bot shoots at a new target
+    std::string AttackSpeed;   // "least,most" seconds between two bursts
+    std::string ShootCount;    // "2,5": bursts of 2 to 4 shots
+    int Accuracy = 0;          // percent of the bursts that hit: only their first shot can
+    int ViewAngle = 0;         // degrees to each side in which a bot notices enemies
     HAS_FIELDS(Info)
 };
 
@@ -119,7 +152,7 @@ public:
     const Info* GetInfo(int level) const { return byLevel.Find(*this, level); }
 
 private:
-    FirstBy<&Info::Level> byLevel;
+    FirstRowBy<&Info::Level> byLevel;
 };
 
 }  // namespace QivData::BotLevelInfo

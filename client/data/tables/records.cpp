@@ -11,19 +11,19 @@ std::optional<engine::Date> ParseDateTime(std::string text) {
     return engine::Date::Parse(text, "yyyy-MM-dd HH:mm:ss");
 }
 
-void ReadRows(std::string_view text, const engine::RecordType& row, void* rows,
-              void* (*add)(void* rows, std::size_t count)) {
+void ReadRows(std::string_view json, const engine::RecordType& rowType, void* rows,
+              void* (*appendRow)(void* rows, std::size_t rowCount)) {
     thread_local simdjson::dom::parser parser;
     simdjson::dom::array items;
-    if (const auto error = parser.parse(text.data(), text.size()).get(items))
+    if (const auto error = parser.parse(json.data(), json.size()).get(items))
         throw engine::JsonError(simdjson::error_message(error));
-    std::size_t number = 0;
+    std::size_t rowNumber = 0;
     for (const engine::JsonValue item : items) {
-        ++number;
+        ++rowNumber;
         try {
-            engine::ReadRecord(row, add(rows, items.size()), item);
+            engine::ReadRecord(rowType, appendRow(rows, items.size()), item);
         } catch (const engine::JsonError& error) {
-            throw engine::JsonError("row " + std::to_string(number) + ": " + error.what());
+            throw engine::JsonError("row " + std::to_string(rowNumber) + ": " + error.what());
         }
     }
 }

@@ -1,14 +1,15 @@
-// The rows of one data table, and how to find one of them.
+// The rows of one data table, and indexes to find one of them.
 //
 //     class RootObject : public Records<Info> {
 //     public:
 //         const Info* GetItem(int _id) const { return byID.Find(*this, _id); }
 //
 //     private:
-//         FirstBy<&Info::ID> byID;
+//         FirstRowBy<&Info::ID> byID;
 //     };
 //
-// Where several rows fit, the first one in the file is meant. Rows live until their table is set again.
+// If several rows match, lookups return the first one in the file. Pointers to rows are valid until the table
+// is loaded again.
 #pragma once
 
 #include <algorithm>
@@ -29,12 +30,14 @@ struct Date;
 
 namespace QivData {
 
-// As tables write it: "2026-03-04 12:00:00", some with a comma. None if it is something else.
+// Parses a table's date and time: "2026-03-04 12:00:00", or with a comma instead of the space. Empty if the
+// text is anything else.
 std::optional<engine::Date> ParseDateTime(std::string text);
 
-// Reads a table's text row by row. Throws an engine::JsonError that says which one is damaged.
-void ReadRows(std::string_view text, const engine::RecordType& row, void* rows,
-              void* (*add)(void* rows, std::size_t count));
+// Parses a JSON list of rows. `appendRow` adds an empty row to `rows` and returns it; `rowCount` is how many
+// there will be. Throws an engine::JsonError that names the first damaged row.
+void ReadRows(std::string_view json, const engine::RecordType& rowType, void* rows,
+              void* (*appendRow)(void* rows, std::size_t rowCount));
 
 template <class Row>
 class Records {
@@ -43,80 +46,86 @@ public:
         std::vector<Row> Info;
     } Infos;  // in the order of the file
 
-    void Read(std::string_view text) {
-        ReadRows(text, Row::Fields(), &Infos.Info, [](void* rows, std::size_t count) -> void* {
+    void Read(std::string_view json) {
+        ReadRows(json, Row::Fields(), &Infos.Info, [](void* rows, std::size_t rowCount) -> void* {
             auto& list = *static_cast<std::vector<Row>*>(rows);
-            list.reserve(count);
+            list.reserve(rowCount);
             return &list.emplace_back();
         });
     }
 
+    // A table can be moved but not copied, because its indexes hold pointers to the rows.
     Records() = default;
-    Records(Records&&) = default;  // indexes point at the rows: there are no copies
+    Records(Records&&) = default;
     Records& operator=(Records&&) = default;
 
 protected:
-    template <std::predicate<const Row&> Fits>
-    const Row* First(Fits fits) const {
-        const auto found = std::ranges::find_if(Infos.Info, fits);
+    template <std::predicate<const Row&> Predicate>
+    const Row* FindFirst(Predicate matches) const {
+        const auto found = std::ranges::find_if(Infos.Info, matches);
         return found == Infos.Info.end() ? nullptr : &*found;
     }
-    template <std::predicate<const Row&> Fits>
-    std::vector<const Row*> All(Fits fits) const {
-        std::vector<const Row*> all;
+    template <std::predicate<const Row&> Predicate>
+    std::vector<const Row*> FindAll(Predicate matches) const {
+        std::vector<const Row*> found;
         for (const Row& row : Infos.Info)
-            if (fits(row)) all.push_back(&row);
-        return all;
+            if (matches(row)) found.push_back(&row);
+        return found;
     }
 };
 
-// The first row whose field has a value, or the last one, in constant time. Made when it is asked first.
+// Finds the first or the last row whose field has a given value, in constant time. The index is a hash table
+// that the first lookup builds.
 template <auto kField, bool kFirst>
-class IndexBy;
+class RowIndex;
 template <auto kField>
-using FirstBy = IndexBy<kField, true>;
+using FirstRowBy = RowIndex<kField, true>;
 template <auto kField>
-using LastBy = IndexBy<kField, false>;
+using LastRowBy = RowIndex<kField, false>;
 
 template <class Row, class Value, Value Row::* kField, bool kFirst>
-class IndexBy<kField, kFirst> {
+class RowIndex<kField, kFirst> {
 public:
     using Key = std::conditional_t<std::same_as<Value, std::string>, std::string_view, Value>;
 
     const Row* Find(const Records<Row>& table, Key value) const {
         const auto& rows = table.Infos.Info;
-        if (_known != rows.size()) Read(rows);
-        return rows.empty() ? nullptr : Place(value);
+        if (_indexedRowCount != rows.size()) Build(rows);
+        return rows.empty() ? nullptr : FindSlot(value);
     }
 
 private:
-    void Read(const std::vector<Row>& rows) const {
-        _places.assign(std::bit_ceil(rows.size() * 2), nullptr);
-        for (const Row& row : rows)
-            if (const Row*& place = Place(row.*kField); !place || !kFirst) place = &row;
-        _known = rows.size();
+    void Build(const std::vector<Row>& rows) const {
+        _slots.assign(std::bit_ceil(rows.size() * 2), nullptr);
+        for (const Row& row : rows) {
+            const Row*& slot = FindSlot(row.*kField);
+            if (!slot || !kFirst) slot = &row;
+        }
+        _indexedRowCount = rows.size();
     }
-    // Where that value's row stands or would stand: the first place from its hash on that is free.
-    const Row*& Place(Key value) const {
-        std::size_t at = std::hash<Key>()(value) * 0x9E3779B97F4A7C15u >> 32;
-        for (;; ++at) {
-            const Row*& place = _places[at & (_places.size() - 1)];
-            if (!place || Key(place->*kField) == value) return place;
+    // The slot that holds the value's row, or the free slot where it belongs. Slots that other values have
+    // taken are skipped.
+    const Row*& FindSlot(Key value) const {
+        constexpr std::size_t kHashMultiplier = 0x9E3779B97F4A7C15u;  // spreads ids that follow each other
+        for (std::size_t position = std::hash<Key>()(value) * kHashMultiplier >> 32;; ++position) {
+            const Row*& slot = _slots[position & (_slots.size() - 1)];
+            if (!slot || Key(slot->*kField) == value) return slot;
         }
     }
 
-    mutable std::vector<const Row*> _places;
-    mutable std::size_t _known = 0;
+    mutable std::vector<const Row*> _slots;  // the size is a power of 2
+    mutable std::size_t _indexedRowCount = 0;
 };
 
-// Columns that are numbered: ColumnAfter(weapon, &Info::CameraYawAndPitch1, 2) is CameraYawAndPitch3.
+// Reads one of several numbered columns, so many columns behind `first`:
+// ColumnAfter(row, &Info::SpawnNum1, 2) is row.SpawnNum3.
 template <class Row, class Value>
-const Value& ColumnAfter(const Row& row, Value Row::* first, std::size_t places) {
-    const auto* bytes = reinterpret_cast<const std::byte*>(&row);
-    const std::size_t offset = reinterpret_cast<const std::byte*>(&(row.*first)) - bytes;
+const Value& ColumnAfter(const Row& row, Value Row::* first, std::size_t distance) {
+    const auto* rowBytes = reinterpret_cast<const std::byte*>(&row);
+    const std::size_t firstOffset = reinterpret_cast<const std::byte*>(&(row.*first)) - rowBytes;
     const auto fields = Row::Fields().fields;
-    const auto column = std::ranges::find(fields, offset, &engine::Field::offset);
-    return *reinterpret_cast<const Value*>(bytes + (column + places)->offset);
+    const auto firstColumn = std::ranges::find(fields, firstOffset, &engine::Field::offset);
+    return *reinterpret_cast<const Value*>(rowBytes + (firstColumn + distance)->offset);
 }
 
 }  // namespace QivData

@@ -11,7 +11,7 @@ FIELDS(Info, void, RewardGroupID, AttendanceTurn, RewardItemID, RewardItemHour, 
        exteraattendaceItemID, exteraattendacePrice)
 
 std::vector<const Info*> RootObject::GetItemGroupID(int GroupID) const {
-    return All([&](const Info& row) { return row.RewardGroupID == GroupID; });
+    return FindAll([&](const Info& row) { return row.RewardGroupID == GroupID; });
 }
 
 }  // namespace QivData::AttendanceRewardTable
@@ -29,8 +29,9 @@ namespace QivData::ExpInfoTable {
 
 FIELDS(Info, void, Level, Step, Value, Max_Value, Rank_Icon, Step_Icon, RankStringID, StepStringID)
 
+// The level of a player with that much experience: the first one that ends beyond it.
 const Info* RootObject::GetItem(int exp) const {
-    return First([&](const Info& row) { return row.Max_Value > exp; });
+    return FindFirst([&](const Info& row) { return row.Max_Value > exp; });
 }
 
 }  // namespace QivData::ExpInfoTable

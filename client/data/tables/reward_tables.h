@@ -1,16 +1,24 @@
-// What players earn: events, attendance, rewards, missions, levels.
+// Tables of what players earn: events, rewards for attendance, missions and levels. Columns that end in
+// StringID are texts.
 #pragma once
 
 #include "client/data/tables/item_tables.h"
 
+// Events that reward players for every day on which they play.
 namespace QivData::EventDataTable {
 
 struct Info {
-    int EventID = 0, SequenceID = 0, EventType = 0;
-    std::string StartDate, EndDate;
-    int RewardGroupID = 0;  // in the attendance table
-    int EventTitleStringID = 0, EventDesStringID = 0, MailTitleStringID = 0, MailDesStringID = 0;
-    std::string EventImage;
+    int EventID = 0;
+    int SequenceID = 0;  // unused
+    // An eAttendanceCheckType. 1: the event's days pass, and a player has to pay for those that he missed.
+    // 2: the next reward waits until the player comes.
+    int EventType = 0;
+    std::string StartDate, EndDate;                  // local date and time, see ParseDateTime
+    int RewardGroupID = 0;                           // the event's rows in AttendanceRewardTable
+    int EventTitleStringID = 0;                      // text on the event's tab
+    int EventDesStringID = 0;                        // unused
+    int MailTitleStringID = 0, MailDesStringID = 0;  // unused
+    std::string EventImage;                          // texture above the days
     HAS_FIELDS(Info)
 };
 
@@ -19,18 +27,22 @@ public:
     const Info* GetItem(int _itemCode) const { return byEventID.Find(*this, _itemCode); }
 
 private:
-    FirstBy<&Info::EventID> byEventID;
+    FirstRowBy<&Info::EventID> byEventID;
 };
 
 }  // namespace QivData::EventDataTable
 
+// What each day of an event brings.
 namespace QivData::AttendanceRewardTable {
 
 struct Info {
-    int RewardGroupID = 0;
-    int AttendanceTurn = 0;  // the day
-    int RewardItemID = 0, RewardItemHour = 0, RewardItemCount = 0;
-    int exteraattendaceItemID = 0, exteraattendacePrice = 0;  // what a missed day costs
+    int RewardGroupID = 0;   // the event's RewardGroupID
+    int AttendanceTurn = 0;  // the day, from 0
+    int RewardItemID = 0;
+    int RewardItemHour = 0;  // hours that the player may keep the item, -1 for ever
+    int RewardItemCount = 0;
+    int exteraattendaceItemID = 0;  // the currency that a player pays with for a missed day
+    int exteraattendacePrice = 0;   // the price of a missed day
     HAS_FIELDS(Info)
 };
 
@@ -41,26 +53,29 @@ public:
 
 }  // namespace QivData::AttendanceRewardTable
 
-// What boxes, raids and others point to.
+// Rewards of crates and raids, whose tables refer to these rows.
 namespace QivData::RewardInfoTable {
 
 struct Info {
-    int RewardID = 0, RewardItemID = 0, RewardItemHour = 0, RewardItemCount = 0;
+    int RewardID = 0;
+    int RewardItemID = 0;
+    int RewardItemHour = 0;  // hours that the player may keep the item, -1 for ever
+    int RewardItemCount = 0;
     HAS_FIELDS(Info)
 };
 
 class RootObject : public Records<Info> {
 public:
     const Info* GetItem(int _id) const { return byRewardID.Find(*this, _id); }
-    const ItemInfoTable::Info* GetRewardItem(int _id) const;
+    const ItemInfoTable::Info* GetRewardItem(int _id) const;  // null if the reward or its item is unknown
 
 private:
-    FirstBy<&Info::RewardID> byRewardID;
+    FirstRowBy<&Info::RewardID> byRewardID;
 };
 
 }  // namespace QivData::RewardInfoTable
 
-// What a mission counts.
+// What a mission asks for.
 enum class eMissionConditionType : int {
     eMatchGame,
     eMatchWin,
@@ -82,29 +97,30 @@ enum class eMissionConditionType : int {
     eChangNickName
 };
 
-// And of which kind: each condition has its own.
+// The kind of match, kill, item and so on that a mission counts. Values have several names, because each
+// condition has its own kinds.
 enum class eMissionConditionDetailType : int {
-    // eMatchGame, eMatchWin, eNoDeathWin and eLoseCount
+    // for eMatchGame, eMatchWin, eNoDeathWin and eLoseCount
     eTeamDeath = 0,
     eTeamMatch = 1,
     eDeathMatch = 2,
     eEliminate = 13,
     eTraining = 11,
     eAllGame = 20,
-    // eItemIncrease
+    // for eItemIncrease
     eCharacter = 0,
     eMainWeapon,
     eSubWeapon,
     eMeleeWeapon,
     eThrowWeapon,
     eAllItem = 15,
-    // eAIRaidProceed
+    // for eAIRaidProceed
     eNormalGame = 0,
     eHiddenGame,
     eGainScore,
-    // eArmorEquip
+    // for eArmorEquip
     eEquipArmorOne = 0,
-    // eKillCount
+    // for eKillCount
     eTotalKill = 0,
     eHeadShot,
     eCrazyHeadShot,
@@ -121,71 +137,83 @@ enum class eMissionConditionDetailType : int {
     eSubWeaponKill,
     eThrowKill,
     eKnifeKill,
-    // eUsingMoney, eClan, eBagpack, eBuddy
+    // for eUsingMoney, eClan, eBagpack, eBuddy
     eGoldPoint = 0,
     eClanCreateOrJoin = 0,
     eUsingAllBagPack = 0,
     eFriendCount = 0,
-    // ePlayTime, in minutes
+    // for ePlayTime, in minutes
     eTotalPlayTime = 0,
     eTotalCombatTime,
-    // eMission, eAttend
+    // for eMission, eAttend
     eCompleteMissionCount = 0,
     eContinueAttend = 0
 };
 
+// Missions: tasks that players are rewarded for.
 namespace QivData::MissionInfoTable {
 
 struct Info {
     int ID = 0;
-    int Class = 0;  // daily, weekly, or once
-    int Link = 0;   // the mission that follows it
-    int group = 0;  // groups take turns day by day, or week by week; 0 is always there
-    int Condition = 0, Data1 = 0, Data2 = 0;
-    int Value = 0;  // how much it takes
-    int TitleID = 0, SubTitleID = 0;
-    std::string tmpTitle, tmpSubTitle;
-    int RewardItem = 0, RewardValue = 0;
+    int Class = 0;  // 0: new every day, 1: new every week, 2: only once
+    int Link = 0;   // the mission that follows this one; 0 for none
+    // Daily and weekly missions of group 0 are there every time. The other groups alternate from day to day,
+    // or from week to week.
+    int group = 0;
+    int Condition = 0;                  // an eMissionConditionType
+    int Data1 = 0;                      // an eMissionConditionDetailType
+    int Data2 = 0;                      // a second kind that has to match; no mission has one yet
+    int Value = 0;                      // how often the condition has to be met
+    int TitleID = 0, SubTitleID = 0;    // texts that describe the mission
+    std::string tmpTitle, tmpSubTitle;  // unused
+    int RewardItem = 0;                 // the item that the player gets as a reward
+    int RewardValue = 0;                // how many reward items he gets
     HAS_FIELDS(Info)
 };
 
 class RootObject : public Records<Info> {
 public:
     const Info* GetItem(int _id) const { return byID.Find(*this, _id); }
-    const Info* GetRinkItem(int id) const { return byLink.Find(*this, id); }  // the one that leads to it
+    // The mission that leads to the one with this id. Null if none does.
+    const Info* GetRinkItem(int id) const { return byLink.Find(*this, id); }
 
 private:
-    FirstBy<&Info::ID> byID;
-    FirstBy<&Info::Link> byLink;
+    FirstRowBy<&Info::ID> byID;
+    FirstRowBy<&Info::Link> byLink;
 };
 
 }  // namespace QivData::MissionInfoTable
 
+// Levels, in ascending order. Experience is counted over the whole life of an account.
 namespace QivData::ExpInfoTable {
 
 struct Info {
-    int Level = 0, Step = 0;
-    int Value = 0;      // the experience from this level to the next; 0 if this is the highest
-    int Max_Value = 0;  // all of it with which the next one begins
-    std::string Rank_Icon, Step_Icon;
+    int Level = 0;
+    int Step = 0;                      // the level's number within its rank
+    int Value = 0;                     // experience between this level and the next; 0 for the highest level
+    int Max_Value = 0;                 // total experience at which the next level begins
+    std::string Rank_Icon, Step_Icon;  // sprites of the rank and of the step
     int RankStringID = 0, StepStringID = 0;
     HAS_FIELDS(Info)
 
     bool IsMaxLevel() const { return Value <= 0; }
+    // How much of `exp` was earned since this level began.
     int ExpWithinLevel(int exp) const { return IsMaxLevel() ? 0 : std::min(exp + Value - Max_Value, Value); }
 };
 
 class RootObject : public Records<Info> {
 public:
-    const Info* GetItem(int exp) const;   // the level one has with that experience; none beyond the last
-    const Info* LevelOf(int exp) const {  // the same, but one never leaves the last
+    // The level of a player with that much experience. Null beyond the end of the highest level.
+    const Info* GetItem(int exp) const;
+    // The same, but players stay at the highest level. Null only if the table is empty.
+    const Info* LevelOf(int exp) const {
         const Info* level = GetItem(exp);
         return level || Infos.Info.empty() ? level : &Infos.Info.back();
     }
     const Info* Level(int level) const { return byLevel.Find(*this, level); }
 
 private:
-    FirstBy<&Info::Level> byLevel;
+    FirstRowBy<&Info::Level> byLevel;
 };
 
 }  // namespace QivData::ExpInfoTable

@@ -1,26 +1,31 @@
-// What only the servers know of the game: clients never get these tables.
+// Tables that only the servers have. Clients never download them.
 #pragma once
 
 #include "client/data/tables/records.h"
 
 namespace QivData {
 
-// A word that brings something, once to everybody who types it.
+// A code that players can enter for an item, once per account.
 struct Coupon {
-    std::string Code, EndDate;  // 16 letters and digits; its last moment, if it has one
-    int ItemID = 0, Count = 1, Hour = -1;
+    std::string Code;     // 16 capital letters and digits
+    std::string EndDate;  // local date and time, see ParseDateTime; empty if the coupon doesn't expire
+    int ItemID = 0;
+    int Count = 1;
+    int Hour = -1;  // hours that the player may keep the item, -1 for ever
     HAS_FIELDS(Coupon)
 };
 
-// A line that runs over the screen.
+// A hint that scrolls across the screen of everybody in the lobby.
 struct NewsLine {
-    int ID = 0, TextID = 0;
+    int ID = 0;
+    int TextID = 0;
     HAS_FIELDS(NewsLine)
 };
 
-// An item that is no longer made, and what its owners have instead.
+// An item that the game no longer has, and the one that replaces it in players' inventories.
 struct FormerItem {
-    int ID = 0, Now = 0;
+    int ID = 0;   // the former item
+    int Now = 0;  // the item that players have instead
     HAS_FIELDS(FormerItem)
 };
 

@@ -8,6 +8,7 @@ FIELDS(Info, void, Use, ID, ItemGroup, PriceType, Price, Sale, SalePrice, ItemNa
        Explain, Hour, CountType, GetItemCode, GetItemCount, BonusGetItemCount, BonusRate, IsNew, SellStartDay,
        SellEndDay, InAppIDOnestore, InAppIDGoogleplay, Category1)
 
+// Whether a date is within the time in which the shop sells the offer.
 bool Info::IsOnSale(const engine::Date& now) const {
     const auto start = ParseDateTime(SellStartDay), end = ParseDateTime(SellEndDay);
     return start && end && *start <= now && now < *end;
@@ -20,18 +21,19 @@ std::vector<int> RootObject::GetAllItemID() const {
 }
 
 std::vector<const Info*> RootObject::GetSameGroupItems(int GroupIndex) const {
-    return All([&](const Info& row) { return row.ItemGroup == GroupIndex; });
+    return FindAll([&](const Info& row) { return row.ItemGroup == GroupIndex; });
 }
 
+// Finds the offer that sells so many of an item for so many hours.
 const Info* RootObject::GetItemByGetItemCode(int getItemCode, int hour, int count) const {
-    return First([&](const Info& row) {
+    return FindFirst([&](const Info& row) {
         return row.GetItemCode == getItemCode && row.Hour == hour &&
                std::int64_t{row.GetItemCount} + row.BonusGetItemCount == count;
     });
 }
 
 const Info* RootObject::GetItemByGetProducId(std::string_view getProductId) const {
-    return First([&](const Info& row) {
+    return FindFirst([&](const Info& row) {
         return row.InAppIDGoogleplay == getProductId || row.InAppIDOnestore == getProductId;
     });
 }
@@ -46,27 +48,30 @@ FIELDS(Info, void, ID, PackType, BuyType, PackageGroup, GetLevel, InstantGold, I
        GetItemCode6, Hour6, Count6, GetItemCode7, Hour7, Count7, GetItemCode8, Hour8, Count8, GetItemCode9,
        Hour9, Count9, GetItemCode10, Hour10, Count10)
 
-std::vector<int> RootObject::NumberedColumns(int packageID, int Info::* first) const {
-    constexpr int kSlots = 10, kColumnsEach = 3;
+// Reads the same column of each of a package's item slots.
+std::vector<int> RootObject::ReadSlots(int packageID, int Info::* firstColumn) const {
+    constexpr int kSlots = 10, kColumnsPerSlot = 3;
     std::vector<int> values;
-    if (const Info* package = GetItem(packageID))
-        for (int slot = 0; slot < kSlots; ++slot)
-            values.push_back(ColumnAfter(*package, first, slot * kColumnsEach));
+    const Info* package = GetItem(packageID);
+    if (!package) return values;
+    for (int slot = 0; slot < kSlots; ++slot)
+        values.push_back(ColumnAfter(*package, firstColumn, slot * kColumnsPerSlot));
     return values;
 }
 
 std::vector<const Info*> RootObject::GetPackagesByPackageGroup(int packageGroup) const {
-    return All([&](const Info& row) { return row.PackageGroup == packageGroup; });
+    return FindAll([&](const Info& row) { return row.PackageGroup == packageGroup; });
 }
 
+// The row of a group with the lowest level, which stands for the whole group.
 const Info* RootObject::GetPackageHeadByPackageGroup(int packageGroup) const {
-    const auto group = GetPackagesByPackageGroup(packageGroup);
-    const auto head = std::ranges::min_element(group, {}, &Info::GetLevel);
-    return head == group.end() ? nullptr : *head;
+    const auto packages = GetPackagesByPackageGroup(packageGroup);
+    const auto head = std::ranges::min_element(packages, {}, &Info::GetLevel);
+    return head == packages.end() ? nullptr : *head;
 }
 
 std::vector<const Info*> RootObject::GetPackagesByPackageType(PackageType type) const {
-    return All([&](const Info& row) { return row.PackType == static_cast<int>(type); });
+    return FindAll([&](const Info& row) { return row.PackType == static_cast<int>(type); });
 }
 
 }  // namespace QivData::PackageInfoTable
@@ -76,11 +81,11 @@ namespace QivData::RandomBoxInfoTable {
 FIELDS(Info, void, BoxID, Grade, Rare, RewardID, Probability, FixCount)
 
 std::vector<const Info*> RootObject::GetItem(int boxID) const {
-    return All([&](const Info& row) { return row.BoxID == boxID; });
+    return FindAll([&](const Info& row) { return row.BoxID == boxID; });
 }
 
 const Info* RootObject::GetRareItem(int boxID) const {
-    return First([&](const Info& row) { return row.BoxID == boxID && row.Rare > 0; });
+    return FindFirst([&](const Info& row) { return row.BoxID == boxID && row.Rare > 0; });
 }
 
 }  // namespace QivData::RandomBoxInfoTable

@@ -1,4 +1,4 @@
-// What the shop sells, and what packages and boxes hold.
+// Tables of what the shop sells, and of what packages and crates contain.
 #pragma once
 
 #include "client/data/tables/item_tables.h"
@@ -22,26 +22,32 @@ enum class ShopCategory : int {
     GP = 17
 };
 
+// An offer of the shop.
 struct Info {
-    bool Use = false;
+    bool Use = false;  // the offer is in the shop
     int ID = 0;
-    int ItemGroup = 0;             // rows that are shown as one
-    int PriceType = 0, Price = 0;  // the item that is paid with, and how many
-    int Sale = 0;                  // percent off; 0 is none
-    double SalePrice = 0;
-    int ItemNameID = 0;
-    std::string ThumbNail, BundleName;
-    int Explain = 0;
-    int Hour = 0;
-    int CountType = 0;  // 1: sold by number, not by time
-    int GetItemCode = 0, GetItemCount = 0, BonusGetItemCount = 0, BonusRate = 0;
-    int IsNew = 0;
-    std::string SellStartDay, SellEndDay;  // "date,time"
-    std::string InAppIDOnestore, InAppIDGoogleplay;
-    int Category1 = 0;  // a ShopCategory
+    int ItemGroup = 0;          // offers of one group share a place in the shop, where the player chooses one
+    int PriceType = 0;          // the item of the currency
+    int Price = 0;              // what the player pays
+    int Sale = 0;               // discount in percent, 0 for none
+    double SalePrice = 0;       // the price without the discount, shown crossed out
+    int ItemNameID = 0;         // text with the offer's name
+    std::string ThumbNail;      // texture of the offer
+    std::string BundleName;     // unused
+    int Explain = 0;            // text that describes the offer
+    int Hour = 0;               // hours that the player may use the item, -1 for ever
+    int CountType = 0;          // 1: the shop shows how many the player gets, otherwise for how long
+    int GetItemCode = 0;        // the item that the player gets
+    int GetItemCount = 0;       // how many items he gets
+    int BonusGetItemCount = 0;  // how many more items he gets for free
+    int BonusRate = 0;          // the bonus in percent, as the shop shows it
+    int IsNew = 0;              // 1: the shop marks the offer as new
+    std::string SellStartDay, SellEndDay;            // local date and time, see ParseDateTime
+    std::string InAppIDOnestore, InAppIDGoogleplay;  // ids of the product in the phones' app stores
+    int Category1 = 0;  // a ShopCategory, or 18 for crates and 19 for their tickets
     HAS_FIELDS(Info)
 
-    bool IsOnSale(const engine::Date& now) const;  // not if its days can't be read
+    bool IsOnSale(const engine::Date& now) const;  // false if one of the two dates can't be read
 };
 
 class RootObject : public Records<Info> {
@@ -50,27 +56,40 @@ public:
     std::vector<int> GetAllItemID() const;
     std::vector<const Info*> GetSameGroupItems(int GroupIndex) const;
     const Info* GetItemByGetItemCode(int getItemCode) const { return byGetItemCode.Find(*this, getItemCode); }
-    const Info* GetItemByGetItemCode(int getItemCode, int hour, int count) const;  // bonus included
-    const Info* GetItemByGetProducId(std::string_view getProductId) const;         // of either store
+    // `count` includes the bonus.
+    const Info* GetItemByGetItemCode(int getItemCode, int hour, int count) const;
+    // `getProductId` is an id of either app store.
+    const Info* GetItemByGetProducId(std::string_view getProductId) const;
 
 private:
-    FirstBy<&Info::ID> byID;
-    FirstBy<&Info::GetItemCode> byGetItemCode;
+    FirstRowBy<&Info::ID> byID;
+    FirstRowBy<&Info::GetItemCode> byGetItemCode;
 };
 
 }  // namespace QivData::ShopItemInfo
 
+// Packages: several items that are sold together.
 namespace QivData::PackageInfoTable {
 
-enum class PackageType : int { None = -1, NormalPackage, FirstBuyPackage, GrowUpPackage, MonthlyPackage };
+enum class PackageType : int {
+    None = -1,
+    NormalPackage,
+    FirstBuyPackage,  // can be bought once, by players who haven't paid for anything since BuyChekStartday
+    GrowUpPackage,    // has something for each level that the player reaches
+    MonthlyPackage    // has something for each day of a month
+};
 
 struct Info {
-    int ID = 0;  // the LinkID of its item
-    int PackType = 0, BuyType = 0, PackageGroup = 0;
-    int GetLevel = 0;  // the lowest one of a group stands for it
-    int InstantGold = 0, InstantCash = 0;
-    std::string BuyChekStartday;
-    int MailLimit = 0, MailTitleStringID = 0, MailDescStringID = 0;
+    int ID = 0;                            // the LinkID of the package's item
+    int PackType = 0;                      // a PackageType
+    int BuyType = 0;                       // unused
+    int PackageGroup = 0;                  // the rows of a GrowUpPackage are one group
+    int GetLevel = 0;                      // the level at which the player gets the row's items
+    int InstantGold = 0, InstantCash = 0;  // unused
+    std::string BuyChekStartday;           // local date and time, see ParseDateTime
+    int MailLimit = 0, MailTitleStringID = 0, MailDescStringID = 0;  // unused
+
+    // Up to ten items. Hour is how long the player may keep the item, -1 for ever; Count is how many he gets.
     int GetItemCode1 = 0, Hour1 = 0, Count1 = 0;
     int GetItemCode2 = 0, Hour2 = 0, Count2 = 0;
     int GetItemCode3 = 0, Hour3 = 0, Count3 = 0;
@@ -88,18 +107,17 @@ class RootObject : public Records<Info> {
 public:
     const Info* GetItem(int _itemCode) const { return byID.Find(*this, _itemCode); }
 
-    // Ten numbers each, 0 where the package holds less; none at all for an unknown package.
-    std::vector<int> GetItemCodes(int packageID) const {
-        return NumberedColumns(packageID, &Info::GetItemCode1);
-    }
-    std::vector<int> GetItemHours(int packageID) const { return NumberedColumns(packageID, &Info::Hour1); }
-    std::vector<int> GetItemCounts(int packageID) const { return NumberedColumns(packageID, &Info::Count1); }
+    // Ten numbers each, 0 if the package has fewer items. Empty for an unknown package.
+    std::vector<int> GetItemCodes(int packageID) const { return ReadSlots(packageID, &Info::GetItemCode1); }
+    std::vector<int> GetItemHours(int packageID) const { return ReadSlots(packageID, &Info::Hour1); }
+    std::vector<int> GetItemCounts(int packageID) const { return ReadSlots(packageID, &Info::Count1); }
 
     std::vector<const Info*> GetPackagesByPackageGroup(int packageGroup) const;
+    // The row of the group with the lowest level. Null for an unknown group.
     const Info* GetPackageHeadByPackageGroup(int packageGroup) const;
     std::vector<const Info*> GetPackagesByPackageType(PackageType type) const;
 
-    // ---- by way of the item table and the shop table ----
+    // ---- lookups that also use the item table and the shop table ----
 
     const ItemInfoTable::Info* GetPackageItemInfo(int packageID) const;
     const ShopItemInfo::Info* GetPackageShopInfo(int packageID) const;
@@ -107,33 +125,35 @@ public:
     const Info* GetPackageInfoByShopID(int shopID) const;
 
 private:
-    std::vector<int> NumberedColumns(int packageID, int Info::* first) const;
+    std::vector<int> ReadSlots(int packageID, int Info::* firstColumn) const;
 
-    FirstBy<&Info::ID> byID;
+    FirstRowBy<&Info::ID> byID;
 };
 
 }  // namespace QivData::PackageInfoTable
 
+// Crates with a random content. Each row is one thing that a crate can contain.
 namespace QivData::RandomBoxInfoTable {
 
 struct Info {
-    int BoxID = 0;  // the LinkID of its item
-    int Grade = 0;
-    int Rare = 0;      // above 0: what everybody hopes for
-    int RewardID = 0;  // in the reward table
-    int Probability = 0, FixCount = 0;
+    int BoxID = 0;        // the LinkID of the crate's item
+    int Grade = 0;        // 1 to 3: the colour behind the reward
+    int Rare = 0;         // above 0 for the crate's main prize
+    int RewardID = 0;     // the row in RewardInfoTable
+    int Probability = 0;  // chance in thousandths of a percent
+    int FixCount = 0;     // a player who has opened so many crates without the main prize gets it for certain
     HAS_FIELDS(Info)
 };
 
 class RootObject : public Records<Info> {
 public:
-    std::vector<const Info*> GetItem(int boxID) const;  // all it can hold
-    const Info* GetRareItem(int boxID) const;
+    std::vector<const Info*> GetItem(int boxID) const;  // everything that the crate can contain
+    const Info* GetRareItem(int boxID) const;           // the crate's main prize; null if it has none
 };
 
 }  // namespace QivData::RandomBoxInfoTable
 
-// An older list of what is sold. Nothing reads it any more.
+// An older table of products. Nothing reads it any more.
 namespace QivData::ProductInfoTable {
 
 struct Info {
@@ -149,7 +169,7 @@ public:
     const Info* GetItem(int _idx) const { return byItemCode.Find(*this, _idx); }
 
 private:
-    FirstBy<&Info::ItemCode> byItemCode;
+    FirstRowBy<&Info::ItemCode> byItemCode;
 };
 
 }  // namespace QivData::ProductInfoTable

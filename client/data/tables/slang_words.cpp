@@ -12,12 +12,15 @@ namespace {
 
 constexpr char16_t kWordBoundary = u'|';
 
+// A word ends where letters, digits and other characters meet, and before a capital letter in the middle of a
+// word, as in "BadWord".
 bool IsWordBoundary(char16_t before, char16_t after) {
     const LetterClass left = engine::ClassOf(before), right = engine::ClassOf(after);
-    const auto kindOf = [](LetterClass letter) {
+    const auto ignoreCase = [](LetterClass letter) {
         return letter == LetterClass::Upper ? LetterClass::Lower : letter;
     };
-    return kindOf(left) != kindOf(right) || (left == LetterClass::Lower && right == LetterClass::Upper);
+    const bool isCapitalInWord = left == LetterClass::Lower && right == LetterClass::Upper;
+    return ignoreCase(left) != ignoreCase(right) || isCapitalInWord;
 }
 
 }  // namespace
@@ -26,14 +29,14 @@ SearchedText::SearchedText(const std::string& text)
     : letters(engine::ToUtf16(text)), isWordBoundary(letters.size() + 1, true) {
     for (std::size_t i = 1; i < letters.size(); ++i)
         isWordBoundary[i] = IsWordBoundary(letters[i - 1], letters[i]);
-    // Unit by unit, so that places stay the same.
+    // Each unit is converted on its own, so that positions stay the same as in the original text.
     for (char16_t& unit : letters) unit = static_cast<char16_t>(engine::ToUpper(char32_t{unit}));
 }
 
 void SlangContainer::Add(std::u16string_view word) {
     SlangContainer* node = this;
-    for (const char16_t unit : word) {
-        auto& child = node->slangDic[unit];
+    for (const char16_t letter : word) {
+        auto& child = node->slangDic[letter];
         if (!child) child = std::make_unique<SlangContainer>();
         node = child.get();
     }
@@ -45,19 +48,25 @@ const SlangContainer* SlangContainer::Find(char16_t letter) const {
     return child == slangDic.end() ? nullptr : child->second.get();
 }
 
+// Searches for the longest banned word that begins at `start`, including those that are only banned at the
+// beginning of a word.
 std::size_t SlangContainer::Match(const SearchedText& text, std::size_t start) const {
-    const SlangContainer* beginning = text.isWordBoundary[start] ? Find(kWordBoundary) : nullptr;
-    return std::max(MatchFrom(text, start), beginning ? beginning->MatchFrom(text, start) : 0);
+    const std::size_t length = MatchFrom(text, start);
+    const SlangContainer* wordBeginning = text.isWordBoundary[start] ? Find(kWordBoundary) : nullptr;
+    return wordBeginning ? std::max(length, wordBeginning->MatchFrom(text, start)) : length;
 }
 
+// Follows the letters of the text from this node down the tree, and answers the length of the longest banned
+// word on this path.
 std::size_t SlangContainer::MatchFrom(const SearchedText& text, std::size_t start) const {
     std::size_t longest = 0;
     const SlangContainer* node = this;
-    for (std::size_t end = start; end < text.letters.size();) {
-        node = node->Find(text.letters[end++]);
+    for (std::size_t position = start; position < text.letters.size(); ++position) {
+        node = node->Find(text.letters[position]);
         if (!node) break;
-        const SlangContainer* ending = text.isWordBoundary[end] ? node->Find(kWordBoundary) : nullptr;
-        if (node->isStuff || (ending && ending->isStuff)) longest = end - start;
+        const std::size_t end = position + 1;
+        const SlangContainer* wordEnd = text.isWordBoundary[end] ? node->Find(kWordBoundary) : nullptr;
+        if (node->isStuff || (wordEnd && wordEnd->isStuff)) longest = end - start;
     }
     return longest;
 }

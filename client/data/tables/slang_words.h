@@ -1,7 +1,8 @@
-// Words that aren't allowed, and where they count.
+// Banned words, and how to find them in a text.
 //
-// "idiot" is found in every text that holds it. "|ass|" is found where a word begins and ends: in "my ass",
-// "Ass2" and "BadAss", not in "Cassandra". One mark alone holds for its own end.
+// A word "idiot" is found anywhere, also inside other words. A "|" stands for the beginning or end of a word:
+// "|ass|" is found in "my ass", "Ass2" and "BadAss", but not in "Cassandra". A word can also have one "|"
+// only.
 #pragma once
 
 #include <memory>
@@ -13,31 +14,31 @@
 
 namespace TextFilter {
 
-// Places count in UTF-16 units.
+// A text that is prepared for the search. Positions count UTF-16 units.
 struct SearchedText {
     explicit SearchedText(const std::string& text);
 
-    std::u16string letters;  // in upper case
-    std::vector<bool>
-        isWordBoundary;  // whether a word begins or ends before that letter; one more for the end
+    std::u16string letters;  // the text in upper case
+    // Whether a word begins or ends before each letter, and at the end of the text.
+    std::vector<bool> isWordBoundary;
 };
 
-// A tree of letters, in upper case.
+// A tree of banned words in upper case. Each node has a child for every letter that can follow.
 class SlangContainer {
 public:
     void Add(std::u16string_view word);
-    std::size_t Match(const SearchedText& text,
-                      std::size_t start) const;  // how long the longest word there is
+    // Length of the longest banned word that begins at `start`. 0 if there is none.
+    std::size_t Match(const SearchedText& text, std::size_t start) const;
 
 private:
     const SlangContainer* Find(char16_t letter) const;
     std::size_t MatchFrom(const SearchedText& text, std::size_t start) const;
 
-    std::unordered_map<char16_t, std::unique_ptr<SlangContainer>> slangDic;
-    bool isStuff = false;  // a word ends here
+    std::unordered_map<char16_t, std::unique_ptr<SlangContainer>> slangDic;  // child nodes by letter
+    bool isStuff = false;  // a banned word ends at this node
 };
 
-// Those of the client. Their tables bring them, its filter looks for them.
+// The client's banned words in chats and in names. GameData adds them when it loads their tables.
 struct SlangWords {
     static SlangWords& Instance() { return engine::ProcessState::Of<SlangWords>(); }
 

@@ -16,8 +16,9 @@ std::string RootObject::GetItem(int _idx) const {
 
 bool RootObject::GetItem(int _idx, std::string& _out) const {
     const Info* row = dic.Find(*this, _idx);
-    if (row) _out = row->Value;
-    return row;
+    if (!row) return false;
+    _out = row->Value;
+    return true;
 }
 
 }  // namespace QivData::StringInfoTable

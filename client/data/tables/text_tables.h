@@ -1,30 +1,32 @@
-// The texts of the screens, banned words, and where each asset lies.
+// Tables of the texts that players see, of banned words, and of the bundles that hold the assets.
 #pragma once
 
 #include "client/data/tables/records.h"
 
-// In one language: another one is another file.
+// Texts in the chosen language. Each language has a file of its own.
 namespace QivData::StringInfoTable {
 
 struct Info {
-    int Index = 0;
+    int Index = 0;  // the text's id
     std::string Value;
     HAS_FIELDS(Info)
 };
 
 class RootObject : public Records<Info> {
 public:
-    void Init();  // before the first look-up: leaves out rows without a text
+    void Init();  // removes empty texts; has to be called before the first lookup
 
-    std::string GetItem(int _idx) const;              // "Not found string index. 5" if there is none
-    bool GetItem(int _idx, std::string& _out) const;  // leaves the text alone if there is none
+    std::string GetItem(int _idx) const;              // "Not found string index. 5" for an unknown id
+    bool GetItem(int _idx, std::string& _out) const;  // false for an unknown id, and `_out` stays as it is
 
 private:
-    LastBy<&Info::Index> dic;
+    // If two rows have the same id, the last one is used.
+    LastRowBy<&Info::Index> dic;
 };
 
 }  // namespace QivData::StringInfoTable
 
+// Words that chats mask, see slang_words.h.
 namespace QivData::SlangChatTable {
 
 struct Info {
@@ -35,6 +37,7 @@ using RootObject = Records<Info>;
 
 }  // namespace QivData::SlangChatTable
 
+// Words that names of players and clans can't contain, see slang_words.h.
 namespace QivData::SlangNameTable {
 
 struct Info {
@@ -45,27 +48,29 @@ using RootObject = Records<Info>;
 
 }  // namespace QivData::SlangNameTable
 
+// Assets and scenes, and the bundles that hold them.
 namespace QivData::ResourcesMap {
 
 struct Info {
-    std::string Name;       // of the asset or scene
+    std::string Name;       // name of the asset or scene
     std::string QivABData;  // the bundle that holds it
-    std::string LocalData;  // the path of a scene in there
-    std::string Manifest;   // the bundle's hash
+    std::string LocalData;  // path of a scene in its bundle
+    std::string Manifest;   // hash of the bundle
     HAS_FIELDS(Info)
 };
 
 class RootObject : public Records<Info> {
 public:
     const Info* GetData(std::string_view key) const { return byName.Find(*this, key); }
-    const Info* GetBundleData(std::string_view assetbundleName) const {  // any asset of that bundle
+    // The first asset of a bundle.
+    const Info* GetBundleData(std::string_view assetbundleName) const {
         return byBundle.Find(*this, assetbundleName);
     }
     const std::vector<Info>& GetDataList() const { return Infos.Info; }
 
 private:
-    FirstBy<&Info::Name> byName;
-    FirstBy<&Info::QivABData> byBundle;
+    FirstRowBy<&Info::Name> byName;
+    FirstRowBy<&Info::QivABData> byBundle;
 };
 
 }  // namespace QivData::ResourcesMap

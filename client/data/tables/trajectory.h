@@ -1,4 +1,5 @@
-// How what a launcher fires flies: alike on all screens, and servers know by it where it can burst.
+// The flight of a launcher's projectile. Clients move the projectile along it, and servers check with the
+// same formula where it can have exploded.
 #pragma once
 
 #include <glm/vec3.hpp>
@@ -6,21 +7,26 @@
 namespace QivData {
 
 struct Trajectory {
-    static constexpr float kFuseTime = 5;      // seconds until it bursts in the air
-    static constexpr float kTimeStep = 0.05f;  // for so long even an arc is straight
+    static constexpr float kFuseTime = 5;  // seconds after which the projectile explodes in the air
+    static constexpr float kTimeStep =
+        0.05f;  // seconds of flight that collision checks treat as a straight line
 
+    // `speed` is in units per second. `falls`: the projectile flies in an arc, starting slightly upwards.
     Trajectory(const glm::vec3& from, const glm::vec3& direction, float speed, bool falls)
         : from(from), velocity(direction * speed) {
+        if (!falls) return;
         constexpr float kLift = 0.05f, kGravity = 12;
-        if (falls) velocity.y += kLift * speed, gravity = kGravity;
+        velocity.y += kLift * speed;
+        gravity = kGravity;
     }
 
+    // Where the projectile is so many seconds after the shot.
     glm::vec3 PositionAt(float seconds) const {
         return from + (velocity - glm::vec3(0, gravity * seconds / 2, 0)) * seconds;
     }
 
-    glm::vec3 from, velocity;
-    float gravity = 0;
+    glm::vec3 from, velocity;  // at the time of the shot
+    float gravity = 0;         // units per second, each second
 };
 
 }  // namespace QivData

@@ -39,38 +39,52 @@ FIELDS(Info, void, Use, ID, Class, TargetSlot, Season, BundleName, HudBundleName
 
 namespace {
 
-double NumberAt(const std::string& list, int place, double otherwise) {
-    std::size_t at = 0;
-    for (; place > 0 && at < list.size(); --place) at = std::min(list.find(',', at), list.size() - 1) + 1;
-    return place == 0 && at < list.size() ? std::atof(list.c_str() + at) : otherwise;
+// The number at a position of a comma list, counted from 0. `fallback` if the list is shorter.
+double NumberAt(const std::string& list, int position, double fallback) {
+    std::size_t start = 0;
+    for (int skipped = 0; skipped < position; ++skipped) {
+        const std::size_t comma = list.find(',', start);
+        if (comma == list.npos) return fallback;
+        start = comma + 1;
+    }
+    const bool hasNumber = position >= 0 && start < list.size();
+    return hasNumber ? std::atof(list.c_str() + start) : fallback;
 }
 
 }  // namespace
 
-double Info::DamageAt(double distance, int part) const {
-    constexpr double kUsual = 1.2;
-    return (DamageVariantionFactor + kUsual) * std::max(1 - DamageFactorByDistance * distance, 0.0) *
-           HitBoxDamageFactor(part) * AmmoDamage;
+// Damage points of a bullet that hits a part of the body after that distance. Bullets lose damage with the
+// distance.
+double Info::DamageAt(double distance, int hitBox) const {
+    constexpr double kBaseFactor = 1.2;
+    const double distanceFactor = std::max(1 - DamageFactorByDistance * distance, 0.0);
+    return (DamageVariantionFactor + kBaseFactor) * distanceFactor * HitBoxDamageFactor(hitBox) * AmmoDamage;
 }
 
-double Info::HitBoxDamageFactor(int part) const { return NumberAt(SimpleDamageRatioPerNode, part, 1); }
+double Info::HitBoxDamageFactor(int hitBox) const { return NumberAt(SimpleDamageRatioPerNode, hitBox, 1); }
 
-double Info::MeleeDamage(int blow, int part) const {
-    const double damage = blow == kHeavyMeleeAttack ? NumberAt(KnifeBigshotAmmoDamage, 0, 0)
-                                                    : NumberAt(KnifeNormalAmmoDamage, blow == 1 ? 1 : 0, 0);
-    return damage * HitBoxDamageFactor(part);
+// Damage points of an attack with a blade. The second slash of a combo has a damage of its own.
+double Info::MeleeDamage(int attackType, int hitBox) const {
+    constexpr int kSecondSlash = 1;
+    const double damage = attackType == kHeavyMeleeAttack
+                              ? NumberAt(KnifeBigshotAmmoDamage, 0, 0)
+                              : NumberAt(KnifeNormalAmmoDamage, attackType == kSecondSlash ? 1 : 0, 0);
+    return damage * HitBoxDamageFactor(hitBox);
 }
-double Info::MeleeRange(int blow) const {
-    return NumberAt(blow == kHeavyMeleeAttack ? KnifeBigshotRange : KnifeNormalRange, 0, 0);
+double Info::MeleeRange(int attackType) const {
+    return NumberAt(attackType == kHeavyMeleeAttack ? KnifeBigshotRange : KnifeNormalRange, 0, 0);
 }
 
 double Info::ExplosionDamage(double distance) const {
     return DamageRules::ExplosionDamage(AmmoDamage, Range, distance);
 }
 
+// The flight of a launcher's projectile that is aimed at `to`.
 Trajectory Info::TrajectoryTo(const glm::vec3& from, const glm::vec3& to) const {
-    const auto number = [&](int place) { return NumberAt(ThrowVelAngleGravityAirResTime, place, 0); };
-    return {from, engine::Normalised(to - from), static_cast<float>(number(0)), number(2) > 0};
+    constexpr int kSpeed = 0, kGravity = 2;  // positions in the list
+    const auto speed = static_cast<float>(NumberAt(ThrowVelAngleGravityAirResTime, kSpeed, 0));
+    const bool falls = NumberAt(ThrowVelAngleGravityAirResTime, kGravity, 0) > 0;
+    return {from, engine::Normalised(to - from), speed, falls};
 }
 
 }  // namespace QivData::WeaponInfo
