@@ -108,7 +108,7 @@ void BombGameMode::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, 
     c4.ES = static_cast<int>(kC4Slot);
     c4.WID = C4Item();
     c4.CMA = 1;  // reserve ammunition
-    c4.MG = 1;   // ammunition in the magazine
+    c4.MG = 1;   // rounds in a full magazine
     GameMode::OnRecevieSetPlayerIn(uKey, charIndex, characterID, team, nickName, respawnTime, weapons);
 }
 

@@ -9,7 +9,7 @@ namespace QivSignalR {
 // A hub is a service with its own requests and pushes.
 enum class eHubType : int { auth, lobby, game, buddy, clan, raid, chatLobby, chatGame, total };
 
-// An address of a server. From `buddy` on, the numbers differ from those of the hubs with the same names.
+// An address of a server. After `buddy`, the numbers differ from those of the hubs with the same names.
 enum class eConnectAddressType : int { auth, lobby, game, buddy, chatLobby, chatGame, clan };
 
 struct Define {

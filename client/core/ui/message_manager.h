@@ -41,7 +41,7 @@ public:
     static int AddMessage(MessageInfo info);
     static int AddMessage(int textID, float showTime) { return AddMessage(Normal, textID, showTime); }
     static int ShowError(int textID, float showTime);  // also plays the error sound
-    // Shows the text `reasonID` with a button, or the error code if there is no such text.
+    // Shows the text `reasonID` with a button, or the error code if `reasonID` is -1.
     static int AddNetWorkError(int errorCode, engine::Handler<> call = {}, int reasonID = -1);
     static void ReleaseMessage(int _uid);  // hides the message, or removes it from the queue
     static bool IsAliveMessage(int _uid);  // whether any message is visible; the number is ignored

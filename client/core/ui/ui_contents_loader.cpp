@@ -81,7 +81,7 @@ void UiContentsLoader::Enter(openContentsInfo& page, Handler<> showStart) {
 }
 
 // Creates a page whose layout has been downloaded, and shows it unless the player has requested another page
-// since. If the download has failed, the player is told, and the previous page stays open.
+// since. If the download has failed, the player is told. Pages below a popup or add-on stay open.
 void UiContentsLoader::OnLoadDone(const PageRef& page) {
     const std::string& key = page->contentsInfo.contentsKey;
     const bool isStillRequested = key == openContentsKey && std::ranges::count(activeContentsList, page) > 0;

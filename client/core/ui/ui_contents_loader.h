@@ -20,7 +20,7 @@ public:
     engine::Ref<engine::AlphaTween> tweenAlpha;  // fades the loading indicator
     HAS_FIELDS(UiContentsLoader)
 
-    // Opens a page. `onNext` is called when the page is there.
+    // Opens a page. `onNext` is called when it starts to show; not if it is visible or downloading already.
     void Load(ContentsInfo contentsInfo, engine::Handler<> onNext = {});
 
     // Closes the popup on top. If there is none, or `_popupClear` is true, closes the top page with all its
