@@ -45,7 +45,8 @@ private:
 namespace QivData::ItemCategoryTable {
 
 struct Info {
-    int ID = 0, BagSlot = 0;
+    int ID = 0;
+    int BagSlot = 0;  // unused
     HAS_FIELDS(Info)
 };
 
@@ -66,8 +67,8 @@ struct Info {
     int ID = 0;
     int ItemCateroryID = 0;  // the row in ItemCategoryTable
     int NameStringID = 0, DescStringID = 0, Desc2StringID = 0;
-    std::string Icon_Texture;
-    int Value1 = 0;
+    std::string Icon_Texture;  // unused
+    int Value1 = 0;            // unused
     HAS_FIELDS(Info)
 
     const ItemCategoryTable::Info* Category() const;  // null if the category is unknown

@@ -86,7 +86,7 @@ struct Info {
     int PackageGroup = 0;                  // the rows of a GrowUpPackage are one group
     int GetLevel = 0;                      // the level at which the player gets the row's items
     int InstantGold = 0, InstantCash = 0;  // unused
-    std::string BuyChekStartday;           // local date and time, see ParseDateTime
+    std::string BuyChekStartday;           // see FirstBuyPackage; local date and time
     int MailLimit = 0, MailTitleStringID = 0, MailDescStringID = 0;  // unused
 
     // Up to ten items. Hour is how long the player may keep the item, -1 for ever; Count is how many he gets.
