@@ -52,7 +52,7 @@ public:
 
     // `objectName` is the object to use or to watch, and `useKey` the key that uses it. Objects to use have a
     // child called "foot" where the player has to stand.
-    static void Begin(Activity activity, const std::string& objectName = "", int useKey = 'e') {
+    static void StartActivity(Activity activity, const std::string& objectName = "", int useKey = 'e') {
         using namespace engine;
         auto self = World::current->Find<AutoPlayer>();
         if (!self) {
@@ -82,7 +82,7 @@ public:
     // Puts a weapon into the player's hands. A team mate in front of the player holds the same one, to show
     // it from outside, and an enemy waits at a distance that suits it.
     static void PresentWeapon(int item) {
-        Begin(Activity::Stand);
+        StartActivity(Activity::Stand);
         GameMode* const mode = GameModeAdapter::Instance().GameMode();
         const auto player = mode ? mode->GetGamePlayer() : nullptr;
         const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(item);
@@ -131,7 +131,7 @@ private:
         }
         player->GetPlayerObject()->Owner().SetPosition(stagePosition_);
         SDL_FlushEvent(SDL_MOUSEMOTION);  // which still turns the player to an earlier target
-        player->Face(stageRotation_);
+        player->SetViewDirection(stageRotation_);
     }
 
     void PlaceBotsOnStage(const GameMode& mode, const GamePlayer& player, int item, eWeaponClass kind) const {
@@ -318,7 +318,7 @@ private:
         const auto distance = [&](const engine::SceneObject& object) {
             return glm::distance(feet, object.Global().position);
         };
-        engine::World::current->Scene().Walk([&](engine::SceneObject& object) {
+        engine::World::current->Scene().VisitTree([&](engine::SceneObject& object) {
             const bool isWanted = object.name == objectName_ && object.IsActive();
             if (isWanted && (!nearest || distance(object) < distance(*nearest))) nearest = &object;
             return false;
@@ -337,7 +337,7 @@ private:
     void Use(GamePlayer& player, Keys& keys) {
         const Vector feet = player.Owner().Global().position;
         const auto object = FindNearestObject(feet);
-        const auto foot = object ? object->Find("foot") : nullptr;
+        const auto foot = object ? object->FindDescendant("foot") : nullptr;
         if (!foot) return;
         const Vector footPosition = foot->Global().position;
         constexpr float kNear = 1.6f;
@@ -348,7 +348,7 @@ private:
         Vector direction = object->Global().position - footPosition;
         if (!walksIntoObject) direction.y = std::max(direction.y, 1.0f) - kEyes.y;
         if (Turn(player, direction) > 0.1f) return;
-        const auto top = object->Find("top");
+        const auto top = object->FindDescendant("top");
         if (top && feet.y > top->Global().position.y - 1) return;
         if (walksIntoObject || IsPulseOn(1, 0.5)) keys.insert(useKey_);
     }

@@ -21,7 +21,7 @@
 #include "host/game_tables.h"
 #include "host/match/fighter.h"
 
-namespace goods {
+namespace balance {
 
 // An average player, who plays for an evening every day.
 inline constexpr double kEveningHours = 1.5;
@@ -64,17 +64,17 @@ using KillTimes = std::array<double, kDistances.size()>;
 struct Weapon {
     const QivData::ItemInfoTable::Info* item;
     const QivData::WeaponInfo::Info* row;
-    bool isEverybodys;  // all players have it from the beginning
-    KillTimes kills;
-    double reload;  // seconds
-    int magazine;   // kills at the shortest distance until it has to be reloaded
-    double reach;   // the distance at which half of the shots still hit a body
-    double head;    // damage of a shot to the head
+    bool isStarterWeapon;  // all players have it from the beginning
+    KillTimes killTimes;
+    double reload;      // seconds
+    int magazine;       // kills at the shortest distance until it has to be reloaded
+    double reach;       // the distance at which half of the shots still hit a body
+    double headDamage;  // damage of a shot to the head
 
     // Whether this weapon is at least as good as the other one in everything.
     bool IsAsGoodAs(const Weapon& other) const {
-        return std::ranges::equal(kills, other.kills, std::less_equal()) && reload <= other.reload &&
-               magazine >= other.magazine && reach >= other.reach && head >= other.head &&
+        return std::ranges::equal(killTimes, other.killTimes, std::less_equal()) && reload <= other.reload &&
+               magazine >= other.magazine && reach >= other.reach && headDamage >= other.headDamage &&
                row->MoveSpeedPenalty <= other.row->MoveSpeedPenalty;
     }
 };
@@ -83,7 +83,7 @@ class BalanceAnalyser {
 public:
     // `packed` is the folder that the packer has written.
     explicit BalanceAnalyser(const std::filesystem::path& packed)
-        : facts(engine::ReadFile(packed / "host.json").value_or("{}")),
+        : tables(engine::ReadFile(packed / "host.json").value_or("{}")),
           animations_(engine::Bundle::Open("anim", engine::ReadFile(packed / "files/anim").value_or(""))) {
         if (!animations_) throw std::runtime_error("there is no packed content in " + packed.string());
     }
@@ -94,9 +94,10 @@ public:
     Income HourlyIncome() const {
         constexpr int kRaidScore = 7000;
         constexpr double kWinRate = 0.5;
-        const Income training = MatchPay(host::GainOfTraining(kTraining.seconds, kKillsPerMatch));
-        const Income match = MatchPay(host::GainOfMatch(kMatch.seconds, kWinRate, 10 * kKillsPerMatch));
-        Income raid = MatchPay(host::GainOfMatch(kRaid.seconds, 1, kRaidScore / host::kRaidScoreForGain));
+        const Income training = MatchPay(host::TrainingExperience(kTraining.seconds, kKillsPerMatch));
+        const Income match = MatchPay(host::MatchExperience(kMatch.seconds, kWinRate, 10 * kKillsPerMatch));
+        Income raid =
+            MatchPay(host::MatchExperience(kRaid.seconds, 1, kRaidScore / host::kRaidScorePerExperience));
         raid += RaidRewards();
         Income hour = training * (3600 / kTraining.Interval());
         hour += match * (3600 / kMatch.Interval());
@@ -105,7 +106,7 @@ public:
     }
 
     // What an average evening pays, with missions and with the gifts for playing every day.
-    Income Evening() const {
+    Income EveningIncome() const {
         Income evening = HourlyIncome() * kEveningHours;
         for (const Mission& mission : Missions()) {
             const int days = mission.row->Class == kDaily ? 1 : mission.row->Class == kWeekly ? 7 : 0;
@@ -114,8 +115,8 @@ public:
             const int groups = mission.row->group == 0 ? 1 : CountMissionGroups(mission.row->Class);
             evening += Value(mission.row->RewardItem, mission.row->RewardValue) * (1.0 / (days * groups));
         }
-        for (const auto& event : facts.events.Infos.Info) {
-            const auto gifts = facts.attendance.GetItemGroupID(event.RewardGroupID);
+        for (const auto& event : tables.events.Infos.Info) {
+            const auto gifts = tables.attendance.GetItemGroupID(event.RewardGroupID);
             const double dayFraction = 1.0 / static_cast<double>(gifts.size());
             for (const auto* gift : gifts)
                 evening += Value(gift->RewardItemID, gift->RewardItemCount) * dayFraction;
@@ -124,13 +125,13 @@ public:
     }
 
     // What a player owns after so many evenings who has bought nothing.
-    Income After(int evenings) const {
+    Income SavingsAfter(int evenings) const {
         const double hours = evenings * kEveningHours;
         const auto starterCounts = host::Accounts::StarterCounts();
         Income savings{double(starterCounts[1]), double(starterCounts[2]), 0};
-        savings += Evening() * evenings;
-        for (const auto& level : facts.levels.Infos.Info)
-            if (level.Level > 1 && HoursUntil(level) <= hours) savings.gold += host::GoldOfLevel(level.Level);
+        savings += EveningIncome() * evenings;
+        for (const auto& level : tables.levels.Infos.Info)
+            if (level.Level > 1 && HoursUntil(level) <= hours) savings.gold += host::LevelUpGold(level.Level);
         for (const Mission& mission : Missions())
             if (mission.row->Class == kOnce && mission.hours <= hours)
                 savings += Value(mission.row->RewardItem, mission.row->RewardValue);
@@ -139,13 +140,13 @@ public:
 
     // How long a new player plays to reach the level.
     double HoursUntil(const QivData::ExpInfoTable::Info& level) const {
-        const auto* previousLevel = facts.levels.Level(level.Level - 1);
+        const auto* previousLevel = tables.levels.FindLevel(level.Level - 1);
         return previousLevel ? previousLevel->Max_Value / HourlyIncome().experience : 0;
     }
 
     std::vector<Mission> Missions() const {
         std::vector<Mission> missions;
-        for (const auto& row : facts.missions.Infos.Info) {
+        for (const auto& row : tables.missions.Infos.Info) {
             double hours = row.Value * SecondsPerCount(row) / 3600;
             for (const Mission& previous : missions)
                 if (previous.row->Link == row.ID) hours += previous.hours;
@@ -158,39 +159,41 @@ public:
 
     // How long an average player plays for an offer of the shop. Infinite for what costs real money.
     double HoursFor(const QivData::ShopItemInfo::Info& offer) const {
-        const Income evening = Evening();
+        const Income evening = EveningIncome();
         const double income = offer.PriceType == kGold   ? evening.gold
                               : offer.PriceType == kCash ? evening.cash
                                                          : 0;
         return income > 0 ? offer.Price * kEveningHours / income : std::numeric_limits<double>::infinity();
     }
 
-    std::string Name(int textId) const { return facts.LocalisedText("#" + std::to_string(textId), "ENG"); }
+    std::string EnglishText(int textId) const {
+        return tables.LocalisedText("#" + std::to_string(textId), "ENG");
+    }
 
     // ---- weapons ----
 
     // What the shot player wears.
-    enum class Wears { Nothing, Vest };
+    enum class Armour { NoVest, Vest };
 
     // All weapons that players can get, sorted by their slot in the bag.
-    std::vector<Weapon> Weapons(Wears armour = Wears::Nothing) const {
-        const auto* vest = armour == Wears::Vest ? FindVest() : nullptr;
+    std::vector<Weapon> CompareWeapons(Armour armour = Armour::NoVest) const {
+        const auto* vest = armour == Armour::Vest ? FindVest() : nullptr;
         std::vector<Weapon> weapons;
-        for (const auto& item : facts.items.Infos.Info) {
-            const auto* row = item.ID >= kFirstWeaponItem ? facts.WeaponRow(item.ID) : nullptr;
+        for (const auto& item : tables.items.Infos.Info) {
+            const auto* row = item.ID >= kFirstWeaponItem ? tables.FindWeaponData(item.ID) : nullptr;
             const bool isStarter = host::Accounts::IsStarter({.id = item.ID});
             const auto sellsItem = [&](const auto& offer) { return offer.GetItemCode == item.ID; };
-            if (!row || (!isStarter && std::ranges::none_of(facts.shop.Infos.Info, sellsItem))) continue;
+            if (!row || (!isStarter && std::ranges::none_of(tables.shop.Infos.Info, sellsItem))) continue;
             weapons.push_back(Rate(item, *row, isStarter, vest));
         }
         std::ranges::sort(weapons, {}, [](const Weapon& weapon) {
-            return std::tuple(weapon.row->TargetSlot, weapon.row->Class, !weapon.isEverybodys,
+            return std::tuple(weapon.row->TargetSlot, weapon.row->Class, !weapon.isStarterWeapon,
                               weapon.item->ID);
         });
         return weapons;
     }
 
-    const host::GameTables facts;
+    const host::GameTables tables;
 
 private:
     using ItemRow = QivData::ItemInfoTable::Info;
@@ -211,16 +214,16 @@ private:
     }
 
     static Income MatchPay(int experience) {
-        const double gold = experience * host::Bonus::kGoldForExperience;
+        const double gold = experience * host::Bonus::kGoldPerExperience;
         return Income{gold, 0, double(experience)} * kAverageBonus;
     }
 
     // What the easiest raid pays to a single player.
     Income RaidRewards() const {
         Income rewards;
-        for (const auto& row : facts.raidRewards.Infos.Info) {
+        for (const auto& row : tables.raidRewards.Infos.Info) {
             if (row.Mode_Level != 0 || row.Mode_Rank != 1) continue;
-            if (const auto* reward = facts.rewards.GetItem(row.RewardID))
+            if (const auto* reward = tables.rewards.GetItem(row.RewardID))
                 rewards += Value(reward->RewardItemID, reward->RewardItemCount);
         }
         return rewards;
@@ -228,7 +231,7 @@ private:
 
     int CountMissionGroups(int missionClass) const {
         int groups = 1;
-        for (const auto& row : facts.missions.Infos.Info)
+        for (const auto& row : tables.missions.Infos.Info)
             if (row.Class == missionClass) groups = std::max(groups, row.group);
         return groups;
     }
@@ -271,13 +274,13 @@ private:
         const bool isMelee = row.Class == WEAPON_CLASS_STRIKE;
         Weapon weapon{&item, &row, isStarter, {}, 0, 0, 0, 0};
         for (std::size_t i = 0; i < kDistances.size(); ++i)
-            weapon.kills[i] = TimeToKill(item, row, kDistances[i], vest);
+            weapon.killTimes[i] = TimeToKill(item, row, kDistances[i], vest);
         weapon.reload = ReloadTime(item, row);
         weapon.magazine =
-            facts.StartingAmmo(item.ID).magazine / std::max(ShotsToKill(row, kDistances[0], vest), 1);
+            tables.StartingAmmo(item.ID).magazine / std::max(ShotsToKill(row, kDistances[0], vest), 1);
         weapon.reach = isMelee ? row.MeleeRange(kHeavyAttack) : kBodyRadius / std::max(Spread(row), 1e-4);
-        weapon.head = isMelee ? BestMeleeDamage(row) * row.HitBoxDamageFactor(kHead)
-                              : row.DamageAt(0, kHead) * row.ShotsPerAmmo;
+        weapon.headDamage = isMelee ? BestMeleeDamage(row) * row.HitBoxDamageFactor(kHead)
+                                    : row.BulletDamage(0, kHead) * row.ShotsPerAmmo;
         return weapon;
     }
 
@@ -290,14 +293,14 @@ private:
     static double DamageToChest(const WeaponRow& row, double distance) {
         constexpr double kArmFraction = 0.59;  // how much of the chest the arms hide
         const auto damageTo = [&](eHitBoxType hitBox) {
-            return row.DamageAt(distance, static_cast<int>(hitBox));
+            return row.BulletDamage(distance, static_cast<int>(hitBox));
         };
         return (1 - kArmFraction) * damageTo(eHitBoxType::Body) +
                kArmFraction / 2 * (damageTo(eHitBoxType::UpperArm) + damageTo(eHitBoxType::ForeArm));
     }
 
     const CostumeRow* FindVest() const {
-        for (const auto& costume : facts.costumes.Infos.Info)
+        for (const auto& costume : tables.costumes.Infos.Info)
             if (eEquipSlot{costume.EquipSlot} == eEquipSlot::ARMOR &&
                 QivData::DamageRules::AbsorbedFraction(costume) > 0)
                 return &costume;
@@ -354,7 +357,7 @@ private:
 
     // How much an item improves a weapon's value: 0.1 is 10 % more.
     double BonusOf(const ItemRow& item, ItemFuncType effect) const {
-        return facts.buffs.EffectValue(item.BuffList, effect) / 100.0;
+        return tables.buffs.EffectValue(item.BuffList, effect) / 100.0;
     }
 
     // The reload time is that of the weapon's animations. Weapons without animations of their own use the
@@ -383,4 +386,4 @@ private:
     std::shared_ptr<engine::Bundle> animations_;
 };
 
-}  // namespace goods
+}  // namespace balance

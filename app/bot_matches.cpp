@@ -77,7 +77,7 @@ public:
         Result result;
         for (double now = kFrameTime; now < kLongestMatch && std::max(RedScore(), BlueScore()) < kGoal;
              now += kFrameTime) {
-            world_.Frame(now);
+            world_.RunFrame(now);
             for (const auto& bot : bots_) {
                 bot->Update(kFrameTime);
                 BotRecord& record = records_[bot->playerIndex];
@@ -113,7 +113,7 @@ private:
 
     void LoadTables(const fs::path& packed) {
         SetLayerNames(world_.layers);
-        for (const auto& file : BundlePatcher::AllFiles())
+        for (const auto& file : BundlePatcher::StartupFiles())
             if (const auto text = ReadFile(packed / "files" / file.FileName)) file.DecryptAndApply(*text);
         WeaponButeManager::Initialize();
         AddNewcomerLevel();

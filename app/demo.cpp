@@ -80,8 +80,8 @@ public:
     // The mouse turns the view while its cursor is locked, and W A S D walk.
     void OnFrame() override {
         Controls& controls = Controls::Instance();
-        if (controls.Pressed(keys::Mouse0)) controls.isCursorLocked = true;
-        if (controls.Pressed(keys::Escape)) controls.isCursorLocked = false;
+        if (controls.WasPressed(keys::Mouse0)) controls.isCursorLocked = true;
+        if (controls.WasPressed(keys::Escape)) controls.isCursorLocked = false;
         if (!controls.isCursorLocked) return;
         constexpr float kSensitivity = 0.15f;
         yaw += controls.Axis("Mouse X") * kSensitivity;
@@ -89,12 +89,12 @@ public:
         Owner().SetRotation(FromEuler({pitch, yaw, 0}));
 
         const auto axis = [&](int positiveKey, int negativeKey) {
-            return static_cast<float>(controls.Held(positiveKey)) -
-                   static_cast<float>(controls.Held(negativeKey));
+            return static_cast<float>(controls.IsHeld(positiveKey)) -
+                   static_cast<float>(controls.IsHeld(negativeKey));
         };
         constexpr double kSpeed = 5;
         const glm::vec3 direction = FromEuler({0, yaw, 0}) * glm::vec3(axis('d', 'a'), 0, axis('w', 's'));
-        const float distance = static_cast<float>(World::current->clock.delta * kSpeed);
+        const float distance = static_cast<float>(World::current->clock.deltaTime * kSpeed);
         Owner().SetPosition(Owner().Global().position + direction * distance);
     }
 };
@@ -155,7 +155,7 @@ private:
                 const float alpha = inwards * inwards * (3 - 2 * inwards);  // smoothstep
                 pixels.insert(pixels.end(), {255, 255, 255, static_cast<std::uint8_t>(255 * alpha)});
             }
-        texture->Write({0, 0}, glm::ivec2(kSize), pixels);
+        texture->WritePixels({0, 0}, glm::ivec2(kSize), pixels);
         return texture;
     }
 
@@ -167,7 +167,7 @@ private:
         const auto lamp = Create("lamp");
         lamp->SetLocalPosition({-6.5f, 2.4f, 6.5f});
         const auto light = lamp->Add<Light>();
-        light->kind = Light::Kind::Lamp;
+        light->kind = Light::Kind::Point;
         light->colour = {1, 0.55f, 0.15f, 1};
         light->range = 6;
     }
@@ -224,12 +224,12 @@ private:
         smokeObject->SetLocal({{-7.5f, 0.2f, 12.5f}, FromEuler({-90, 0, 0}), {1, 1, 1}});
         const auto smoke = smokeObject->Add<Particles>();
         smoke->materials = {CreateMaterial("lit", disc)};
-        smoke->rate = 14;
+        smoke->emissionRate = 14;
         smoke->life = {3, 4.5f};
         smoke->speed = {0.8f, 1.4f};
-        smoke->spread = 14;
+        smoke->spreadAngle = 14;
         smoke->width = {0.7f, 1.1f};
-        smoke->growth = 3.4f;
+        smoke->endScale = 3.4f;
         smoke->angle = {0, 360};
         smoke->spin = {-20, 20};
         smoke->startColour = {0.80f, 0.78f, 0.74f, 0.55f};
@@ -239,13 +239,13 @@ private:
         sparksObject->SetLocal({{6, 1.5f, 6.2f}, FromEuler({-70, -120, 0}), {1, 1, 1}});
         const auto sparks = sparksObject->Add<Particles>();
         sparks->materials = {CreateMaterial("add", disc)};
-        sparks->rate = 90;
+        sparks->emissionRate = 90;
         sparks->life = {0.4f, 0.9f};
         sparks->speed = {2, 5};
-        sparks->spread = 28;
+        sparks->spreadAngle = 28;
         sparks->gravityScale = 1;
         sparks->width = {0.04f, 0.07f};
-        sparks->faces = Particles::Faces::Flight;
+        sparks->alignment = Particles::Alignment::Velocity;
         sparks->startColour = {1, 0.75f, 0.3f, 1};
         sparks->endColour = {1, 0.25f, 0.05f, 0};
     }
@@ -260,7 +260,7 @@ private:
         const auto trail = ball->Add<Trail>();
         trail->materials = {CreateMaterial("add", nullptr)};
         trail->startWidth = 0.12f;
-        trail->time = 0.7f;
+        trail->pointLifetime = 0.7f;
         trail->startColour = {1, 0.6f, 0.2f, 1};
         trail->endColour = {1, 0.3f, 0.1f, 0};
         const auto renderer = ball->Add<MeshRenderer>();
@@ -282,8 +282,8 @@ private:
         weaponCamera->layers = {"PV"};
         weaponCamera->clear = Camera::Clear::Depth;
         weaponCamera->order = 1;
-        weaponCamera->nearest = 0.01f;
-        weaponCamera->farthest = 3;
+        weaponCamera->nearPlane = 0.01f;
+        weaponCamera->farPlane = 3;
         weaponCamera->fieldOfView = 50;
         const auto weapon = AddShape("rifle", {0, 0, 0});
         weapon->SetParent(head, false);

@@ -38,7 +38,8 @@ Exec=bash play
 inline void TellDesktop(const std::filesystem::path& content, const std::filesystem::path& data) {
     setenv("SDL_VIDEO_X11_WMCLASS", "Qiv", 1);  // SDL uses it on Wayland, too
     const auto iconSource = content / "icon.json";
-    engine::Window::icon = tools::DrawPicture(tools::ParseSource(iconSource, tools::ReadFile(iconSource)));
+    engine::Window::icon =
+        tools::DrawVectorImage(tools::ParseSource(iconSource, tools::ReadFile(iconSource)));
     const char* const desktop = getenv("XDG_CURRENT_DESKTOP");
     const bool isGnome = desktop && std::string_view(desktop).find("GNOME") != std::string_view::npos;
     if (isGnome)

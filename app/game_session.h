@@ -19,8 +19,8 @@
 
 // Tells the game where its content, its player's files and its servers are. Call this before the world is
 // created.
-inline void FindGame(const std::filesystem::path& packed, const std::filesystem::path& profile,
-                     const std::string& serverUrl) {
+inline void ConfigureGame(const std::filesystem::path& packed, const std::filesystem::path& profile,
+                          const std::string& serverUrl) {
     std::filesystem::create_directories(profile);
     const FolderLock lock(profile);
     engine::Settings::Instance().Load(profile / "settings.json");
@@ -34,7 +34,7 @@ inline void FindGame(const std::filesystem::path& packed, const std::filesystem:
 }
 
 // Loads the first scene, which begins with the world's next frame.
-inline void BeginGame(engine::World& world) {
+inline void LoadFirstScene(engine::World& world) {
     PlatformDependency::Elements::Set(std::make_shared<PushMessageSettings>());
     SetLayerNames(world.layers);
     if (!engine::LoadScene("firstScene")) throw std::runtime_error("the first scene is missing");
@@ -52,17 +52,17 @@ public:
                 const std::string& serverUrl, engine::Window::Kind kind,
                 std::function<void(const std::string& line)> log = nullptr,  // null: log to standard error
                 const PhoneShape& shape = {}) {
-        FindGame(packed, profile, serverUrl);
+        ConfigureGame(packed, profile, serverUrl);
         engine::Application::Instance().safeInsetLow = shape.hidden;
         program_.emplace(engine::Program::Options{
             .title = "Qiv", .size = shape.size, .kind = kind, .log = std::move(log)});
-        BeginGame(program_->world);
+        LoadFirstScene(program_->world);
     }
     ~GameSession() {
         program_.reset();
         engine::ProcessState::ResetAll();
     }
-    engine::Program& Now() { return *program_; }
+    engine::Program& Program() { return *program_; }
 
 private:
     std::optional<engine::Program> program_;

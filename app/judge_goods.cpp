@@ -7,57 +7,59 @@
 
 namespace {
 
-using goods::BalanceAnalyser;
+using balance::BalanceAnalyser;
 
 void PrintIncome(const BalanceAnalyser& analyser) {
-    const auto hour = analyser.HourlyIncome(), evening = analyser.Evening();
+    const auto hour = analyser.HourlyIncome(), evening = analyser.EveningIncome();
     std::printf("an hour of matches: %.0f gold, %.0f experience\n", hour.gold, hour.experience);
-    std::printf("an evening (%.1f h) with missions and gifts: %.0f gold, %.1f cash\n", goods::kEveningHours,
+    std::printf("an evening (%.1f h) with missions and gifts: %.0f gold, %.1f cash\n", balance::kEveningHours,
                 evening.gold, evening.cash);
     for (const int evenings : {0, 1, 7, 30}) {
-        const auto savings = analyser.After(evenings);
+        const auto savings = analyser.SavingsAfter(evenings);
         std::printf("after %2d evenings: %6.0f gold, %4.0f cash\n", evenings, savings.gold, savings.cash);
     }
 }
 
 void PrintLevels(const BalanceAnalyser& analyser) {
     std::printf("\n%-8s %6s %6s\n", "level", "hours", "gold");
-    for (const auto& level : analyser.facts.levels.Infos.Info)
+    for (const auto& level : analyser.tables.levels.Infos.Info)
         if (level.Level > 1)
             std::printf("%-8d %6.1f %6d\n", level.Level, analyser.HoursUntil(level),
-                        host::GoldOfLevel(level.Level));
+                        host::LevelUpGold(level.Level));
 }
 
 std::string ItemName(const BalanceAnalyser& analyser, int item) {
-    return analyser.Name(analyser.facts.items.GetItem(item)->NameStringID);
+    return analyser.EnglishText(analyser.tables.items.GetItem(item)->NameStringID);
 }
 
 void PrintMissions(const BalanceAnalyser& analyser) {
     constexpr const char* kClasses[] = {"daily", "weekly", "once"};
     std::printf("\n%-28s %-7s %6s  %s\n", "mission", "", "hours", "reward");
     for (const auto& [row, hours] : analyser.Missions())
-        std::printf("%-28s %-7s %6.1f  %d %s\n", analyser.Name(row->TitleID).c_str(), kClasses[row->Class],
-                    hours, row->RewardValue, ItemName(analyser, row->RewardItem).c_str());
+        std::printf("%-28s %-7s %6.1f  %d %s\n", analyser.EnglishText(row->TitleID).c_str(),
+                    kClasses[row->Class], hours, row->RewardValue,
+                    ItemName(analyser, row->RewardItem).c_str());
 }
 
 // Prints the price of each offer in the shop, and how many hours players have to play for it.
 void PrintOffers(const BalanceAnalyser& analyser) {
     std::printf("\n%-28s %-9s %7s %-6s %6s\n", "offer", "lasts", "price", "", "hours");
-    for (const auto& offer : analyser.facts.shop.Infos.Info) {
+    for (const auto& offer : analyser.tables.shop.Infos.Info) {
         if (!offer.Use) continue;
         const std::string duration = offer.CountType == 1 ? "x" + std::to_string(offer.GetItemCount)
                                      : offer.Hour > 0     ? std::to_string(offer.Hour / 24) + " days"
                                                           : "for good";
-        std::printf("%-28s %-9s %7d %-6s %6.1f\n", analyser.Name(offer.ItemNameID).c_str(), duration.c_str(),
-                    offer.Price, ItemName(analyser, offer.PriceType).c_str(), analyser.HoursFor(offer));
+        std::printf("%-28s %-9s %7d %-6s %6.1f\n", analyser.EnglishText(offer.ItemNameID).c_str(),
+                    duration.c_str(), offer.Price, ItemName(analyser, offer.PriceType).c_str(),
+                    analyser.HoursFor(offer));
     }
 }
 
 // How long players have to play to own a weapon for good.
-std::string HoursForWeapon(const BalanceAnalyser& analyser, const goods::Weapon& weapon) {
-    if (weapon.isEverybodys) return "yours";
+std::string HoursForWeapon(const BalanceAnalyser& analyser, const balance::Weapon& weapon) {
+    if (weapon.isStarterWeapon) return "yours";
     std::string hours = "-";
-    for (const auto& offer : analyser.facts.shop.Infos.Info) {
+    for (const auto& offer : analyser.tables.shop.Infos.Info) {
         if (offer.GetItemCode != weapon.item->ID || offer.Hour >= 0) continue;
         char text[16];
         std::snprintf(text, sizeof text, "%.1f", analyser.HoursFor(offer));
@@ -67,19 +69,20 @@ std::string HoursForWeapon(const BalanceAnalyser& analyser, const goods::Weapon&
 }
 
 // Prints a table of all weapons. An empty line separates those for different slots of the bag.
-void PrintWeapons(const BalanceAnalyser& analyser, BalanceAnalyser::Wears armour) {
-    std::printf("\n%-28s %6s", armour == BalanceAnalyser::Wears::Vest ? "against a vest" : "weapon", "hours");
-    for (const double distance : goods::kDistances) std::printf(" at %3.0f", distance);
+void PrintWeapons(const BalanceAnalyser& analyser, BalanceAnalyser::Armour armour) {
+    std::printf("\n%-28s %6s", armour == BalanceAnalyser::Armour::Vest ? "against a vest" : "weapon",
+                "hours");
+    for (const double distance : balance::kDistances) std::printf(" at %3.0f", distance);
     std::printf(" reload kills reach  head  pace\n");
     int slot = -1;
-    for (const auto& weapon : analyser.Weapons(armour)) {
+    for (const auto& weapon : analyser.CompareWeapons(armour)) {
         if (weapon.row->TargetSlot != slot) std::printf("\n");
         slot = weapon.row->TargetSlot;
-        std::printf("%-28s %6s", analyser.Name(weapon.item->NameStringID).c_str(),
+        std::printf("%-28s %6s", analyser.EnglishText(weapon.item->NameStringID).c_str(),
                     HoursForWeapon(analyser, weapon).c_str());
-        for (const double seconds : weapon.kills) std::printf(" %6.2f", seconds);
+        for (const double seconds : weapon.killTimes) std::printf(" %6.2f", seconds);
         std::printf(" %6.1f %5d %5.0f %5.0f %4.0f%%\n", weapon.reload, weapon.magazine, weapon.reach,
-                    weapon.head, 100 * (1 - weapon.row->MoveSpeedPenalty));
+                    weapon.headDamage, 100 * (1 - weapon.row->MoveSpeedPenalty));
     }
 }
 
@@ -93,8 +96,8 @@ int main(int argc, char** argv) {
         PrintLevels(analyser);
         PrintMissions(analyser);
         PrintOffers(analyser);
-        PrintWeapons(analyser, BalanceAnalyser::Wears::Nothing);
-        PrintWeapons(analyser, BalanceAnalyser::Wears::Vest);
+        PrintWeapons(analyser, BalanceAnalyser::Armour::NoVest);
+        PrintWeapons(analyser, BalanceAnalyser::Armour::Vest);
     } catch (const std::exception& error) {
         return std::fprintf(stderr, "%s\n", error.what()), 1;
     }

@@ -16,16 +16,15 @@ namespace {
 // Prints what the analyser has found out about a map.
 void PrintReport(const std::string& map, const maps::MapReport& report) {
     std::printf("%s\n", map.c_str());
-    std::printf("  spawn points of both teams that see each other: %zu",
-                report.startsThatSeeEachOther.size());
-    for (const auto& pair : report.startsThatSeeEachOther)
-        std::printf(" %s-%s (%.0f)", pair.one.c_str(), pair.other.c_str(), pair.distance);
-    std::printf("\n  positions that see each other: %.0f %%\n", 100 * report.openness);
+    std::printf("  spawn points of both teams that see each other: %zu", report.visibleSpawnPairs.size());
+    for (const auto& pair : report.visibleSpawnPairs)
+        std::printf(" %s-%s (%.0f)", pair.first.c_str(), pair.second.c_str(), pair.distance);
+    std::printf("\n  positions that see each other: %.0f %%\n", 100 * report.visibleFraction);
     std::printf("  half of all views end within %.0f units, 9 of 10 within %.0f\n", report.medianView,
                 report.longView);
-    for (const auto& route : report.ways)
-        std::printf("  %s to %s: %.1f to %.1f s\n", route.defends ? "defenders" : "attackers",
-                    route.site.c_str(), route.least, route.most);
+    for (const auto& route : report.siteRoutes)
+        std::printf("  %s to %s: %.1f to %.1f s\n", route.isForDefenders ? "defenders" : "attackers",
+                    route.site.c_str(), route.shortestTime, route.longestTime);
     for (const auto& name : report.unreachable) std::printf("  nobody can walk to %s\n", name.c_str());
 }
 
@@ -55,7 +54,7 @@ int main(int argc, char** argv) {
         const std::filesystem::path packed = PackContentBesideProgram(argv[1]);
         for (int i = 3; i < argc; ++i) {
             const std::string map = argv[i];
-            const maps::MapReport report = maps::JudgeMap(packed, map);
+            const maps::MapReport report = maps::AnalyseMap(packed, map);
             PrintReport(map, report);
             PrintZFighting(maps::FindZFighting(packed, map));
             DrawVisibility({packed, map}, report, pictures / (map + ".png"));

@@ -50,7 +50,7 @@ struct LoadTest : Object {
     template <class Condition>
     void WaitUntil(Condition condition) {
         constexpr double kTimeout = 60;  // seconds
-        for (const double end = Now() + kTimeout; !condition(); world.Frame(Now()))
+        for (const double end = Now() + kTimeout; !condition(); world.RunFrame(Now()))
             if (Now() > end) throw std::runtime_error("the servers don't respond");
     }
 };
@@ -99,9 +99,8 @@ struct Client : Object {
             throw std::runtime_error(error);
         };
         const std::string method = "FUNC_" + std::string(Answer::Fields().name);
-        test.WaitUntil([&] {
-            return hub.Call(method, {ToJson(message)}, {this, onAnswer}, {this, onError});
-        });
+        test.WaitUntil(
+            [&] { return hub.Call(method, {ToJson(message)}, {this, onAnswer}, {this, onError}); });
         test.WaitUntil([&] { return answer.has_value(); });
         return *answer;
     }
@@ -208,7 +207,7 @@ void MoveClients(LoadTest& test, const Clients& clients, double seconds, pid_t p
     for (long move = 0; Now() < start + seconds;) {
         for (; start + static_cast<double>(move) * interval <= Now(); ++move)  // all that are due by now
             clients[static_cast<std::size_t>(move) % clients.size()]->SendMove();
-        test.world.Frame(Now());  // receives the positions of the others
+        test.world.RunFrame(Now());  // receives the positions of the others
         if (Now() < nextPrint) continue;
         nextPrint += kPrintInterval;
         std::printf("  %3.0f s: %ld MB\n", Now() - start, MeasureProcess(process).kilobytes / 1024);

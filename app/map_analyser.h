@@ -27,20 +27,20 @@ namespace maps {
 struct MapReport {
     // Two spawn points, one of each team.
     struct Pair {
-        std::string one, other;
+        std::string first, second;
         float distance;
     };
-    std::vector<Pair> startsThatSeeEachOther;
+    std::vector<Pair> visibleSpawnPairs;
 
     // How long a team runs to a bomb site, in seconds: from its nearest spawn point, and from its farthest.
-    struct Way {
+    struct SiteRoute {
         std::string site;
-        bool defends;
-        float least, most;
+        bool isForDefenders;
+        float shortestTime, longestTime;
     };
-    std::vector<Way> ways;
+    std::vector<SiteRoute> siteRoutes;
 
-    float openness = 0;                    // how many of all pairs of positions see each other, from 0 to 1
+    float visibleFraction = 0;             // how many of all pairs of positions see each other, from 0 to 1
     float medianView = 0;                  // half of all views end at a wall within this distance
     float longView = 0;                    // nine of ten views end within this distance
     std::vector<std::string> unreachable;  // names of spawn points, bomb sites, weapons and bots' waypoints
@@ -85,7 +85,7 @@ public:
 
     // Returns the positions that a player can reach from `start`, by jumping as well, but where monsters of
     // this kind can't attack the player.
-    std::vector<glm::vec3> OutOfReach(const glm::vec3& start, const PVE::MonsterRow& monster) {
+    std::vector<glm::vec3> FindPositionsOutOfReach(const glm::vec3& start, const PVE::MonsterRow& monster) {
         std::vector<glm::vec3> safePositions;
         for (const glm::vec3& position : FindReachablePositions(start))
             if (!CanMonsterAttack(position, start, monster)) safePositions.push_back(position);
@@ -203,7 +203,7 @@ private:
                 const glm::vec3 position = spawn->Global().position,
                                 otherPosition = otherSpawn->Global().position;
                 if (AreInSight(position, otherPosition))
-                    report_.startsThatSeeEachOther.push_back(
+                    report_.visibleSpawnPairs.push_back(
                         {spawn->name, otherSpawn->name, glm::distance(position, otherPosition)});
             }
     }
@@ -213,7 +213,7 @@ private:
         const glm::vec3 position = object.Global().position;
         const engine::Hit floor =
             engine::CastRay(position + glm::vec3(0, 0.5f, 0), {0, -1, 0}, 12, floorLayers_);
-        return navMesh_->Nearest(floor ? floor.point : position, 1);
+        return navMesh_->NearestPoint(floor ? floor.point : position, 1);
     }
 
     // Whether players can walk there from the first spawn point.
@@ -242,19 +242,20 @@ private:
             const auto ground = site ? CheckReachable(*site) : std::nullopt;
             if (!ground) continue;
             for (const bool isDefender : {false, true})
-                report_.ways.push_back(MeasureRoute(siteName, *ground, isDefender));
+                report_.siteRoutes.push_back(MeasureRoute(siteName, *ground, isDefender));
         }
     }
 
     // Maps without spawn points of their own for the bomb mode use those of the two teams.
-    MapReport::Way MeasureRoute(const std::string& siteName, const glm::vec3& site, bool isDefender) const {
+    MapReport::SiteRoute MeasureRoute(const std::string& siteName, const glm::vec3& site,
+                                      bool isDefender) const {
         const auto& bombSpawns = isDefender ? map_->DefenceStartPos : map_->AttackStartPos;
         const auto& teamSpawns = isDefender ? map_->StartPointTeamB : map_->StartPointTeamA;
-        MapReport::Way route{siteName, isDefender, 1e9f, 0};
+        MapReport::SiteRoute route{siteName, isDefender, 1e9f, 0};
         for (const auto& spawn : bombSpawns.empty() ? teamSpawns : bombSpawns) {
             const float time = navMesh_->FindPath(spawn->Global().position, site).Length() / kRunSpeed;
-            route.least = std::min(route.least, time);
-            route.most = std::max(route.most, time);
+            route.shortestTime = std::min(route.shortestTime, time);
+            route.longestTime = std::max(route.longestTime, time);
         }
         return route;
     }
@@ -271,7 +272,7 @@ private:
                     const engine::Hit floor = engine::CastRay({x, top, z}, {0, -1, 0}, top + 1, floorLayers_);
                     if (!floor) break;
                     top = floor.point.y - 0.1f;
-                    const auto ground = navMesh_->Nearest(floor.point, 0.6f);
+                    const auto ground = navMesh_->NearestPoint(floor.point, 0.6f);
                     if (ground && IsReachable(*ground)) report_.positions.push_back({*ground, 0});
                 }
     }
@@ -288,7 +289,7 @@ private:
                 positions[j].visibility += 1 / otherCount;
             }
         for (const auto& position : positions)
-            report_.openness += position.visibility / static_cast<float>(positions.size());
+            report_.visibleFraction += position.visibility / static_cast<float>(positions.size());
         MeasureViews();
     }
 
@@ -320,11 +321,11 @@ private:
 };
 
 // `packed` is the folder that the packer has written. Throws if there is no such map.
-inline MapAnalyser OpenMap(const std::filesystem::path& packed, const std::string& map) {
+inline MapAnalyser OpenMapAnalyser(const std::filesystem::path& packed, const std::string& map) {
     return MapAnalyser(*OpenPackedBundle(packed, map), map);
 }
-inline MapReport JudgeMap(const std::filesystem::path& packed, const std::string& map) {
-    return OpenMap(packed, map).Analyse();
+inline MapReport AnalyseMap(const std::filesystem::path& packed, const std::string& map) {
+    return OpenMapAnalyser(packed, map).Analyse();
 }
 
 }  // namespace maps

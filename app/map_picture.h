@@ -47,7 +47,7 @@ inline MapPicture::MapPicture(const std::filesystem::path& packed, const std::st
     if (!plane || !plane->texture) throw std::runtime_error(map + " has no minimap picture");
     const engine::Texture& minimap = *plane->texture;
     texture_ = std::make_shared<engine::Texture>(minimap.Size());
-    texture_->Write({0, 0}, minimap.Size(), minimap.Pixels());
+    texture_->WritePixels({0, 0}, minimap.Size(), minimap.Pixels());
     const glm::vec3 centre = plane->Owner().Global().position;
     mapCentre_ = {centre.x, centre.z};
     pixelsPerUnit_ = glm::vec2(minimap.Size()) / plane->size;
@@ -74,7 +74,7 @@ inline void MapPicture::BlendPixel(const glm::ivec2& pixel, const Colour& colour
     for (std::size_t i = 0; i < colour.size(); ++i)
         blended[i] = static_cast<std::uint8_t>(static_cast<float>(old[i]) * (1 - opacity) +
                                                static_cast<float>(colour[i]) * opacity);
-    texture_->Write(pixel, {1, 1}, blended);
+    texture_->WritePixels(pixel, {1, 1}, blended);
 }
 
 inline void MapPicture::Save(const std::filesystem::path& file) const {

@@ -132,8 +132,7 @@ public:
             command.insert(command.end(), {"--profile", name});
             player = std::make_unique<tools::OtherPlayer>(std::move(command));
         }
-        return player->Play(
-            step, [this] { tour_.Frame(); }, tour_.print);
+        return player->Play(step, [this] { tour_.Frame(); }, tour_.print);
     }
 
     // Ends all games. Returns false if one of them has failed.
@@ -157,7 +156,7 @@ private:
 int PlayTour(const CommandLine& options, const fs::path& packed, const fs::path& folder) {
     const fs::path data = folder / "data";
     PrepareTourFolder(folder);
-    Date::MoveToNoon();
+    Date::SetTimeZoneToNoon();
     tools::Tour tour(folder);
     const host::Log log = [&tour](const std::string& line) { tour.Log("host: " + line); };
     auto host = OpenHost(packed, data, 0, log);
@@ -167,15 +166,15 @@ int PlayTour(const CommandLine& options, const fs::path& packed, const fs::path&
                         ParsePhoneShape(options["phone"]));
     tour.actions["stop the servers"] = [&] { host.reset(); };
     tour.actions["start the servers"] = [&] { host = OpenHost(packed, data, PortOf(serverUrl), log); };
-    tour.actions["freeze the servers"] = [&] { host->Hang(true); };
-    tour.actions["thaw the servers"] = [&] { host->Hang(false); };
+    tour.actions["freeze the servers"] = [&] { host->SetFrozen(true); };
+    tour.actions["thaw the servers"] = [&] { host->SetFrozen(false); };
     tour.actions["close the servers"] = [&] { host->CloseForMaintenance(true); };
     tour.actions["say that the servers close"] = [&] { host->CloseForMaintenance(true, 60); };
     tour.actions["open the servers"] = [&] { host->CloseForMaintenance(false); };
 
     OtherPlayers others(tour, {fs::read_symlink("/proc/self/exe"), "--content", options["content"], "--data",
                                options["data"], "--server", serverUrl, "--follow", folder});
-    tour.elsewhere = [&](const std::string& player, const std::string& step) {
+    tour.playAsOtherPlayer = [&](const std::string& player, const std::string& step) {
         return others.Play(player, step);
     };
 
@@ -202,7 +201,7 @@ int FollowTour(const CommandLine& options, const fs::path& packed) {
         }
         tour.Frame();
     };
-    tools::OtherPlayer::Follow(playStep, runFrame);
+    tools::OtherPlayer::PlayStepsFromInput(playStep, runFrame);
     return 0;
 }
 
@@ -236,7 +235,7 @@ int RunServers(const fs::path& packed, const fs::path& data) {
 
     int signal = 0;
     sigwait(&endSignals, &signal);
-    if (servers.ownHost->Players() == 0) return 0;
+    if (servers.ownHost->PlayerCount() == 0) return 0;
     constexpr timespec kNotice{.tv_sec = 20, .tv_nsec = 0};
     std::printf("Players are online. The servers close in 20 seconds, or at once with another Ctrl+C.\n");
     std::fflush(stdout);
@@ -295,7 +294,7 @@ int Play(const CommandLine& options, const fs::path& packed, const fs::path& dat
     }
 
     HandleEndSignals();
-    while (game->Now().Frame()) {
+    while (game->Program().Frame()) {
         if (servers) servers->TakeOverIfAbandoned();
         if (hasEndSignal) Application::Instance().Quit();
     }

@@ -188,7 +188,7 @@ public:
         Result result;
         for (double now = kFrameTime; now < kLongestRaid && !isOver_; now += kFrameTime) {
             now_ = now;
-            world_.Frame(now);
+            world_.RunFrame(now);
             servers_.timers.Advance(now);
             HandleMessages();
             Monsters().Update(kFrameTime);
@@ -222,7 +222,7 @@ private:
     // Loads the tables of the client, and connects it to the servers of this process.
     void LoadTables(const fs::path& packed) {
         SetLayerNames(world_.layers);
-        for (const auto& file : BundlePatcher::AllFiles())
+        for (const auto& file : BundlePatcher::StartupFiles())
             if (const auto text = ReadFile(packed / "files" / file.FileName)) file.DecryptAndApply(*text);
         Define::CreateQivDataLoader(eDataLoaderType::Predownload);
         HubTransport::factory = [](const auto&, const auto&, const auto&) {
@@ -453,7 +453,7 @@ private:
         player.position = position;
         mode_->Get3rdPlayer(index)->OnRespawn(position, {1, 0, 0, 0});
         if (auto* const monstersView = Monsters().GetPlayer(index))
-            monstersView->_unseenUntil = world_.clock.gameTime + protectionSeconds;
+            monstersView->_ignoredByMonstersUntil = world_.clock.gameTime + protectionSeconds;
         Monsters().ClearSpawnArea(position);
     }
 
@@ -634,7 +634,7 @@ private:
         constexpr double kSlowness = 1.6;  // people need longer than the reload itself takes
         player.magazine = std::min(player.spareAmmo, weapon.AmmoPerMagazine);
         player.spareAmmo -= player.magazine;
-        player.nextShot = now_ + kSlowness * host::ReloadTime(weapon);
+        player.nextShot = now_ + kSlowness * host::MinReloadTime(weapon);
     }
 
     // Tells the servers about a shot, which hits more often from nearby.

@@ -69,7 +69,7 @@ public:
     // Whether other games use the servers of this program. If none does, the exclusive lock stays, so that a
     // game which starts now waits until these servers have ended.
     bool HasOtherGames() const {
-        if (ownHost->Players() > 0) return true;
+        if (ownHost->PlayerCount() > 0) return true;
         return flock(gamesFile_, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
     }
 

@@ -41,9 +41,9 @@ public:
         const auto camera = WorldCamera();
         if (!camera) return false;
         const Screenshot normal = takeScreenshot_();
-        const float farthest = std::exchange(camera->farthest, camera->nearest * 2);
+        const float farthest = std::exchange(camera->farPlane, camera->nearPlane * 2);
         const Screenshot empty = takeScreenshot_();
-        if (camera) camera->farthest = farthest;
+        if (camera) camera->farPlane = farthest;
 
         const auto &normalPixels = normal->Pixels(), &emptyPixels = empty->Pixels();
         std::size_t worldPixels = 0;
@@ -82,9 +82,9 @@ public:
         if (!player) return false;
         const glm::vec3 feet = player->Owner().Global().position;
         bool isAtTop = false;
-        engine::World::current->Scene().Walk([&](engine::SceneObject& object) {
+        engine::World::current->Scene().VisitTree([&](engine::SceneObject& object) {
             const bool isLadder = object.name == "ladder" && object.IsActive();
-            const auto top = isLadder ? object.Find("top") : nullptr;
+            const auto top = isLadder ? object.FindDescendant("top") : nullptr;
             if (!top) return false;
             constexpr float kNear = 4;
             const glm::vec3 end = top->Global().position;
@@ -109,7 +109,7 @@ private:
 
     static engine::Ref<engine::Camera> WorldCamera() {
         for (engine::Camera* camera : engine::Camera::AllInDrawOrder())
-            if (!camera->flat) return camera;
+            if (!camera->isUiCamera) return camera;
         return nullptr;
     }
 

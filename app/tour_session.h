@@ -25,7 +25,7 @@ public:
           profile_(std::move(profile)),
           serverUrl_(std::move(serverUrl)) {
         Restart();
-        tour.program = [this]() -> engine::Program& { return game_->Now(); };
+        tour.program = [this]() -> engine::Program& { return game_->Program(); };
         tour.print = [](const std::string& line) {
             std::printf("%s\n", line.c_str());
             std::fflush(stdout);
@@ -58,7 +58,7 @@ private:
                           {"open boxes", Activity::Collect},
                           {"stand still", Activity::Stand}};
         for (const auto& [action, activity] : activities)
-            tour_.actions[action] = [activity] { AutoPlayer::Begin(activity); };
+            tour_.actions[action] = [activity] { AutoPlayer::StartActivity(activity); };
 
         const struct {
             const char *action, *object;
@@ -70,8 +70,8 @@ private:
                     {"go through a door", "swing doors", 'w'},
                     {"take a can", "vending machine", 'e'}};
         for (const auto& [action, object, key] : uses)
-            tour_.actions[action] = [object, key] { AutoPlayer::Begin(Activity::Use, object, key); };
-        tour_.actions["look at the crane"] = [] { AutoPlayer::Begin(Activity::Watch, "load"); };
+            tour_.actions[action] = [object, key] { AutoPlayer::StartActivity(Activity::Use, object, key); };
+        tour_.actions["look at the crane"] = [] { AutoPlayer::StartActivity(Activity::Watch, "load"); };
         tour_.actions["send the bots away"] = [] { AutoPlayer::RemoveBots(); };
     }
 
@@ -102,6 +102,6 @@ private:
     std::optional<GameSession> game_;
     TourConditions conditions_{[this] {
         tour_.Frame();
-        return game_->Now().Screenshot();
+        return game_->Program().Screenshot();
     }};
 };

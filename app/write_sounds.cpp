@@ -20,7 +20,7 @@ bool WriteSounds(const std::filesystem::path& folder, const std::string& prefix)
         if (!recipe.name.text.starts_with(prefix)) continue;
         hasMatch = true;
         builder.CollectErrors(recipe.file, [&] {
-            const auto sound = engine::Sound::Read(tools::MakeSounds(recipe.text).at(0)->Write());
+            const auto sound = engine::Sound::Read(tools::MakeSounds(recipe.description).at(0)->Write());
             std::ofstream(folder / (sound->name + ".wav"), std::ios::binary) << sound->ToWav();
             std::printf("%-44s %6.2f s\n", sound->name.c_str(), sound->Seconds());
         });

@@ -42,7 +42,7 @@ struct AnimatedObjects {
             animators.push_back(object->Add<Animator>());
             animators.back()->SetController(controller);
         }
-        world.Frame(0);
+        world.RunFrame(0);
     }
     void Step() {
         constexpr double kFrameSeconds = 1 / 60.0;

@@ -43,7 +43,7 @@ std::vector<TableText> ReadAllTables() {
     tools::Pack("content", packed);
     ServiceManager::Instance().localizing.SetLocalizingType(eLocalizing::en);
     std::vector<TableText> tables;
-    for (const auto& file : BundlePatcher::AllFiles()) {
+    for (const auto& file : BundlePatcher::StartupFiles()) {
         if (!file.IsEncrypt) continue;
         std::string text = engine::ReadFile(packed / "files" / file.FileName).value();
         Utils::AES::Decrypt(text);
@@ -128,10 +128,10 @@ public:
         std::string rows;
         for (int i = 0; i < bundleCount; ++i) {
             const std::string name = "b" + std::to_string(i);
-            manifest->needs[name] = Dependencies(i);
+            manifest->directDependencies[name] = Dependencies(i);
             files_[name] = engine::Bundle::Write({{"asset " + name, "text", name}});
             rows += (i ? ",{\"Name\":\"asset " : "{\"Name\":\"asset ") + name + R"(","QivABData":")" + name +
-                    R"(","Manifest":")" + engine::Bundle::HashIn(files_[name]) + "\"}";
+                    R"(","Manifest":")" + engine::Bundle::ReadHash(files_[name]) + "\"}";
         }
         GameData::SetDataInfoTable("[" + rows + "]");
         AssetBundles::AssetBundleManager::SetManifest(manifest);
@@ -149,7 +149,7 @@ public:
         Define::CreateQivDataLoader(eDataLoaderType::Predownload);
         auto& loader = *Define::QivDataLoader();
         loader.PreLoadBundle();
-        while (loader.IsDownloading()) world_.Frame(world_.clock.realTime + 0.01);
+        while (loader.IsDownloading()) world_.RunFrame(world_.clock.realTime + 0.01);
         if (AssetBundles::AssetBundleManager::GetErrorKey() > 0) std::abort();
     }
 

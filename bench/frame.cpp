@@ -27,7 +27,7 @@ void UpdateWorld(benchmark::State& state) {
     double time = 0;
     for (auto _ : state) {
         time += 0.001;
-        world.Frame(time);
+        world.RunFrame(time);
     }
 }
 BENCHMARK(UpdateWorld)->Name("frame of 2000 objects")->Unit(benchmark::kMicrosecond);

@@ -43,7 +43,7 @@ void CallHub(benchmark::State& state) {
     double time = 0;
     const auto runFrame = [&] {
         time += kFrameSeconds;
-        world.Frame(time);
+        world.RunFrame(time);
     };
     EchoHandler handler;
     host::Timers timers;

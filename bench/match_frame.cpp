@@ -59,7 +59,7 @@ class MatchScene {
 public:
     explicit MatchScene(const char* map) {
         Screen::Instance().size = window.Size();
-        window.keepsFrame = false;  // as in the game
+        window.keepsFrameForScreenshots = false;  // as in the game
         const char* const layers[] = {"Default", "GVModel", "WorldModel", "Particle", "Model",
                                       "UI",      "C4",      "PV",         "Shell"};
         for (std::size_t i = 0; i < std::size(layers); ++i) world.layers[static_cast<int>(i)] = layers[i];
@@ -106,7 +106,7 @@ private:
 
     void RunFrame(double seconds) {
         time_ += seconds;
-        world.Frame(time_);
+        world.RunFrame(time_);
     }
 
     // Uses points where players start, at the height of their eyes, and points that maps define for cameras.
@@ -138,19 +138,19 @@ private:
     void AddCameras() {
         worldCamera_ = Create("camera")->Add<Camera>();
         worldCamera_->order = 1;
-        worldCamera_->nearest = 0.2f;
+        worldCamera_->nearPlane = 0.2f;
         worldCamera_->fieldOfView = 45;
         worldCamera_->layers = {"Default", "WorldModel", "Model", "Particle", "GVModel", "C4"};
         handCamera_ = Create("hand")->Add<Camera>();
         handCamera_->order = 2;
         handCamera_->clear = Camera::Clear::Depth;
-        handCamera_->nearest = 0.01f;
+        handCamera_->nearPlane = 0.01f;
         handCamera_->fieldOfView = 40;
         handCamera_->layers = {"PV", "Shell"};
         const auto arms = FindAsset<Template>("pv_arms_a")->Copy();
         const auto rifle = FindAsset<Template>("pv_rifle")->Copy();
         arms->SetParent(&handCamera_->Owner());
-        rifle->SetParent(arms->Find("weapon"));
+        rifle->SetParent(arms->FindDescendant("weapon"));
         arms->SetLocal({});
         rifle->SetLocal({});
     }

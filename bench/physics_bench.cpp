@@ -52,7 +52,7 @@ std::vector<Ray> MakeRays() {
     std::vector<Ray> rays(kRays);
     for (Ray& ray : rays) {
         ray.origin = RandomPosition(random, 4.5f);
-        ray.direction = glm::normalize(random.InSphere() * glm::vec3(1, 0.2f, 1));
+        ray.direction = glm::normalize(random.PointInUnitSphere() * glm::vec3(1, 0.2f, 1));
     }
     return rays;
 }
@@ -68,13 +68,13 @@ struct EngineMap {
             object->SetLocal({position, rotation});
             const auto collider = object->Add<BoxCollider>();
             collider->size = size;
-            collider->fixed = true;
+            collider->isStatic = true;
         }
         RunFrame();
     }
     void RunFrame() {
         time += 0.02;
-        world.Frame(time);
+        world.RunFrame(time);
     }
 };
 

@@ -54,8 +54,8 @@ double SecondsToLogin(Server server) {
     WriteFile(servers.playerData / "settings.json", R"({"USER_REGION":"US","USER_LOCALIZING":"2"})");
     GameSession session(servers.packed, servers.playerData, (servers.*server)->Address(), Window::Headless);
     const auto begin = std::chrono::steady_clock::now();
-    while (!session.Now().world.Find<XJLoginScene>()) {
-        const bool continues = session.Now().Frame();
+    while (!session.Program().world.Find<XJLoginScene>()) {
+        const bool continues = session.Program().Frame();
         if (!continues) std::exit(1);  // the measurement was interrupted
     }
     return std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
@@ -87,7 +87,7 @@ void DownloadOnly(benchmark::State& state) {
                       {&owner, [&](const HttpResponse&) { ++finished; }});
         for (double time = 0; finished < servers.files.size(); time += 0.001) {
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
-            world.Frame(time);
+            world.RunFrame(time);
         }
     }
     ProcessState::ResetAll();

@@ -19,9 +19,9 @@ using QivServerCommon::LobbyProtocol::InventoryItem;
 namespace host {
 
 FIELDS(Attended, void, event, since, last, turns)
-FIELDS_BUT(3, Account, void, counts, bag, character, options, state, baseLog, weaponLog, attended, boxes,
-           packages, bought, missions, missionDay, rewardedLevel, greeted, coupons, trained, devices,
-           readMail, latest, newestMail)
+FIELDS_EXCEPT(3, Account, void, counts, bag, character, options, state, baseLog, weaponLog, attended, boxes,
+              packages, bought, missions, missionDay, rewardedLevel, greeted, coupons, trained, devices,
+              readMail, latest, newestMail)
 
 namespace {
 
@@ -56,7 +56,7 @@ const Accounts::Mail kWelcomeMails[] = {
     {.title = text_id::kWelcomeGrenadeTitle, .text = text_id::kWelcomeGrenade, .gift = {1110000010, 1, 168}},
 };
 
-std::int64_t Now() { return Date::UtcNow().Unix(); }
+std::int64_t Now() { return Date::UtcNow().ToUnixTime(); }
 
 // The database contains only hashes of device ids.
 std::string HashDeviceId(std::string_view device) {
@@ -141,7 +141,7 @@ Item ReadItem(const Database::Row& row) {
 
 }  // namespace
 
-std::string FormatDay(std::int64_t time) { return Date::OfUnix(time).ToLocal().Format("yyyy-MM-dd"); }
+std::string FormatDay(std::int64_t time) { return Date::FromUnixTime(time).ToLocal().Format("yyyy-MM-dd"); }
 
 std::string HashPassword(std::string_view password) {
     const std::string salt = ToBase64(RandomBytes(16));
@@ -267,7 +267,7 @@ std::optional<Account> Accounts::Read(std::string_view sql, const Database::Valu
         account->name = row.Text(2);
         // Earlier versions of the game stored shorter lists.
         const auto extend = [](auto& list, std::size_t size) { list.resize(std::max(list.size(), size)); };
-        extend(account->counts, kFixedItems);
+        extend(account->counts, kCounterCount);
         extend(account->baseLog, Account().baseLog.size());
         extend(account->weaponLog, Account().weaponLog.size());
         account->readMail.resize(Account().readMail.size());
@@ -300,7 +300,7 @@ std::optional<std::int64_t> Accounts::FindIdByName(const std::string& name) {
 Account Accounts::Create(std::string_view device, std::string_view address, std::string_view passwordHash) {
     const std::int64_t now = Now();
     Account account;
-    account.key = HashOf(RandomBytes(32));
+    account.key = HashHex(RandomBytes(32));
     const auto nullIfEmpty = [](std::string_view value) {
         return value.empty() ? Database::Value(nullptr) : Database::Value(value);
     };
@@ -310,7 +310,7 @@ Account Accounts::Create(std::string_view device, std::string_view address, std:
     account.counts = StarterCounts();
     account.trained = now;
     for (const StarterItem& starter : kStarterItems) {
-        if (!tables_.KindOf(starter.item)) continue;
+        if (!tables_.ItemType(starter.item)) continue;
         const Item item = AddItem(account.id, {starter.item}, false);
         if (starter.bag >= 0)
             Equip(account.id, starter.bag, starter.slot, item.uid);
@@ -319,7 +319,7 @@ Account Accounts::Create(std::string_view device, std::string_view address, std:
     }
     Save(account);
     for (const Mail& mail : kWelcomeMails)
-        if (tables_.KindOf(mail.gift.item)) SendMail(account.id, mail, now);
+        if (tables_.ItemType(mail.gift.item)) SendMail(account.id, mail, now);
     return account;
 }
 
@@ -386,7 +386,7 @@ void Accounts::Save(const Account& account) {
 
 // ---- items ----
 
-std::vector<Item> Accounts::Items(std::int64_t account) {
+std::vector<Item> Accounts::LoadItems(std::int64_t account) {
     std::vector<Item> items;
     database_.Run(
         "SELECT uid, item, count, hours, ends FROM item WHERE account = ? AND ends >= 0 ORDER BY uid",
@@ -408,7 +408,7 @@ bool Accounts::IsStarter(const Item& item) {
 }
 
 std::vector<int> Accounts::StarterCounts() {
-    std::vector<int> counts(kFixedItems);
+    std::vector<int> counts(kCounterCount);
     for (const auto& [counter, value] : kStarterCounts) counts[counter] = value;
     return counts;
 }
@@ -477,9 +477,9 @@ std::vector<Item> Accounts::RestoreItems(std::int64_t account, std::int64_t now)
 }
 
 // Returns the uids of the equipped items, by bag and slot. An empty slot has 0.
-Bags Accounts::InBags(std::int64_t account) {
-    Bags bags(kBags);
-    for (int i = 0; i < kBags; ++i) bags[i].Idx = i;
+Bags Accounts::LoadBags(std::int64_t account) {
+    Bags bags(kBagCount);
+    for (int i = 0; i < kBagCount; ++i) bags[i].Idx = i;
     database_.Run("SELECT bag, slot, item FROM slot WHERE account = ?", {account},
                   [&](const Database::Row& row) {
                       const std::int64_t bag = row.Number(0), slot = row.Number(1), itemUid = row.Number(2);

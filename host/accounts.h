@@ -24,7 +24,7 @@ struct Attended {
 };
 
 // Indices into Account::baseLog, the player's statistics.
-enum Record : int {
+enum StatisticIndex : int {
     kMatchesWon = 1,  // for each kind of match, the number of lost ones follows that of won ones
     kKills = 3,
     kDeaths = 4,
@@ -32,14 +32,14 @@ enum Record : int {
     kHeadShots = 6,
     kDoubleKills = 7,
     kTripleKills = 8,
-    kStreaks = 9,
+    kKillStreaks = 9,
     kFirstKills = 10,
-    kPlanted = 11,
-    kDefused = 12,
+    kBombsPlanted = 11,
+    kBombsDefused = 12,
     kTeamMatchesWon = 15,
     kBombMatchesWon = 17,
     kEliminationMatchesWon = 19,
-    kMinutes = 23
+    kMinutesPlayed = 23
 };
 
 struct Account {
@@ -49,9 +49,10 @@ struct Account {
 
     // ---- stored as one JSON text ----
 
-    std::vector<int> counts = std::vector<int>(kFixedItems);  // gold, experience and the like: see Counter()
-    int bag = 0;                                              // index of the active bag
-    std::int64_t character = 0;                               // uid of the active character
+    std::vector<int> counts =
+        std::vector<int>(kCounterCount);  // gold, experience and the like: see Counter()
+    int bag = 0;                          // index of the active bag
+    std::int64_t character = 0;           // uid of the active character
     QivServerCommon::BaseProtocol::OptionData options = DefaultOptions();
     std::vector<std::uint8_t> state{0};                 // bits that clients set and read
     std::vector<int> baseLog = std::vector<int>(24);    // statistics: see kMatchesWon and those after it
@@ -75,7 +76,7 @@ struct Account {
     HAS_FIELDS(Account)
 
     // Whether the player has finished a match against other players.
-    bool HasPlayed() const { return baseLog[kMinutes] > 0; }
+    bool HasPlayed() const { return baseLog[kMinutesPlayed] > 0; }
     int& Counter(eFixedItem kind) { return counts.at(static_cast<std::size_t>(kind)); }
     int Counter(eFixedItem kind) const { return counts.at(static_cast<std::size_t>(kind)); }
 
@@ -90,7 +91,7 @@ struct Item {
     std::int64_t expiresAt = 0;  // in seconds since 1970; 0 until the item is first used
 
     bool IsActive() const { return hours < 0 || expiresAt > 0; }
-    bool HasEnded(std::int64_t now) const { return expiresAt > 0 && expiresAt <= now; }
+    bool HasExpired(std::int64_t now) const { return expiresAt > 0 && expiresAt <= now; }
     QivServerCommon::LobbyProtocol::InventoryItem ToMessage(std::int64_t now) const;
 };
 
@@ -140,7 +141,7 @@ public:
 
     // ---- items ----
 
-    std::vector<Item> Items(std::int64_t account);
+    std::vector<Item> LoadItems(std::int64_t account);
     std::optional<Item> FindItem(std::int64_t account, std::int64_t uid);
     static bool IsStarter(const Item& item);  // whether every new player gets this item
     static std::vector<int> StarterCounts();  // the counters of a new player: see Account::counts
@@ -156,7 +157,7 @@ public:
     void ArchiveExpiredItem(std::int64_t account, std::int64_t uid);
     std::vector<Item> RestoreItems(std::int64_t account, std::int64_t now);
 
-    Bags InBags(std::int64_t account);
+    Bags LoadBags(std::int64_t account);
     void Equip(std::int64_t account, int bag, int slot, std::int64_t uid);  // moves the item there
     void Unequip(std::int64_t account, std::int64_t uid);
 

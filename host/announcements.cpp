@@ -27,7 +27,7 @@ void Announcements::Start(std::function<void()> closeServers) {
 // Runs every second.
 void Announcements::Update() {
     realm_.timers.After(1, [this] { Update(); });
-    playerCount_ = realm_.players.InLobby();
+    playerCount_ = realm_.players.CountInLobby();
     const int request = requestedClosing_.exchange(kNoRequest);
     if (request != kNoRequest) ScheduleClosing(request);
     const double now = realm_.timers.Now();

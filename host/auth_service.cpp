@@ -38,7 +38,7 @@ bool IsNameLetter(char32_t letter) {
     const auto contains = [letter](const auto& range) {
         return range.first <= letter && letter <= range.last;
     };
-    return ClassOf(letter) != LetterClass::Other && std::ranges::any_of(kNameLetters, contains);
+    return CharacterClassOf(letter) != CharacterClass::Other && std::ranges::any_of(kNameLetters, contains);
 }
 
 // Wide letters, like Chinese ones, count twice.
@@ -46,7 +46,7 @@ bool IsValidName(const std::string& name) {
     constexpr char32_t kLastNarrowLetter = 255;
     int length = 0;
     for (std::size_t position = 0; position < name.size();) {
-        const char32_t letter = NextLetter(name, position);
+        const char32_t letter = ReadCodePoint(name, position);
         if (!IsNameLetter(letter)) return false;
         length += letter > kLastNarrowLetter ? 2 : 1;
     }
@@ -222,7 +222,7 @@ PlayerPtr AuthService::SignInAndRememberDevice(Connection& from, Account account
     auto& devices = player->account.devices;
     const bool isLastDevice = !devices.empty() && devices.back() == device;
     if (device.empty() || isLastDevice) return player;
-    realm_.TryChange(*player, "can't save the device of an account", [&] {
+    realm_.TryChangeAccount(*player, "can't save the device of an account", [&] {
         std::erase(devices, device);
         devices.push_back(device);
         if (devices.size() > kMaxKnownDevices) devices.erase(devices.begin());
@@ -301,11 +301,11 @@ ANS_XJ_SET_NICKNAME AuthService::Rename(Player& player, const REQ_XJ_SET_NICKNAM
     ChangeName(player.account, request.NN);
     realm_.players.onRenamed(player);
     if (Room* const room = player.room) {
-        room->Introduce(player);
+        room->BroadcastUserInfo(player);
         if (room->master == &player) room->SetMaster(player);  // the room has its master's name
-        room->Broadcast(room->Rules());
+        room->Broadcast(room->RulesMessage());
     }
-    realm_.missions.Count(player, {{eMissionConditionType::eChangNickName}});
+    realm_.missions.AddProgress(player, {{eMissionConditionType::eChangNickName}});
     return {};
 }
 
@@ -350,7 +350,7 @@ std::vector<ChannelInfo> AuthService::Channels(const Player& player) const {
     channel.SvrGroup = channel.ChNum = 1;
     channel.ChName = realm_.tables.LocalisedText(text_id::kChannelName, player.language);
     channel.LobbyURL = channel.GameURL = channel.ChatURL = realm_.hubUrl;
-    channel.CCU = realm_.players.InLobby();
+    channel.CCU = realm_.players.CountInLobby();
     return {channel};
 }
 

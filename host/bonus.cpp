@@ -29,7 +29,7 @@ EventInfo BonusEvent(const std::string& id, std::int64_t number, std::int64_t le
 
 // A match pays for its length, for the victory and for the score. A player who leaves early gets little, and
 // the limit by time keeps two friends from earning much with matches that they end at once.
-int GainOfMatch(double seconds, double victory, int score) {
+int MatchExperience(double seconds, double victory, int score) {
     constexpr double kMaxPerSecond = 5, kForVictory = 30;
     const int forTime = static_cast<int>(std::min(seconds / 7.5, 40.0));
     return std::min(forTime + static_cast<int>(kForVictory * victory) + score,
@@ -37,7 +37,7 @@ int GainOfMatch(double seconds, double victory, int score) {
 }
 
 // The pay for the match's length is limited by that for kills, so that idle players get nothing.
-int GainOfTraining(double seconds, int kills) {
+int TrainingExperience(double seconds, int kills) {
     const int forKills = 4 * kills;
     const int forTime = static_cast<int>(std::min(seconds / 10, 30.0));
     return std::min(forTime, 2 * forKills) + forKills;
@@ -59,7 +59,7 @@ Bonus::Bonus(const Date& local) {
 }
 
 // The first event of that kind is the one that runs now.
-int Bonus::With(Kind kind, int gain) const {
+int Bonus::Apply(Kind kind, int gain) const {
     for (const auto& event : events)
         for (const auto& content : event.contents)
             if (content.Key == kind) return gain + gain * content.Value / 100;

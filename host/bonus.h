@@ -8,20 +8,20 @@
 namespace host {
 
 // The experience that a match pays without events. Gold is a fixed multiple of it.
-int GainOfMatch(double seconds, double victory, int score);  // victory: 0 is a defeat, 1 a victory
-int GainOfTraining(double seconds, int kills);               // for a match against bots
+int MatchExperience(double seconds, double victory, int score);  // victory: 0 is a defeat, 1 a victory
+int TrainingExperience(double seconds, int kills);               // for a match against bots
 // The score that is worth one point of experience. Raids need more of it, because they have many monsters.
-constexpr int kScoreForGain = 30, kRaidScoreForGain = 600;
-constexpr int GoldOfLevel(int level) { return 500 * level; }  // the reward for reaching that level
+constexpr int kScorePerExperience = 30, kRaidScorePerExperience = 600;
+constexpr int LevelUpGold(int level) { return 500 * level; }  // the reward for reaching that level
 
 struct Bonus {
     explicit Bonus(const engine::Date& local);
 
     enum Kind : std::uint8_t { kGold = 1, kExperience = 2 };  // keys of an event's contents
     // Returns what a match pays with the events of that day, for a gain without them.
-    int With(Kind kind, int gain) const;
+    int Apply(Kind kind, int gain) const;
 
-    static constexpr int kGoldForExperience = 2;  // the gold that a match pays per point of experience
+    static constexpr int kGoldPerExperience = 2;  // the gold that a match pays per point of experience
 
     // The events of that day, followed by those of the next day, so that clients which are online at midnight
     // needn't be told.

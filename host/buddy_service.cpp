@@ -35,7 +35,7 @@ ANS_LOGIN BuddyService::LogIn(Connection& from, const REQ_LOGIN& request) {
 // Adds new recommendations if there are none left.
 ANS_BUDDY_LIST BuddyService::List(Player& player, const REQ_BUDDY_LIST&) {
     ANS_BUDDY_LIST answer;
-    for (const auto& [other, state] : realm_.friends.All(player.account.id))
+    for (const auto& [other, state] : realm_.friends.RelationsOf(player.account.id))
         if (const auto info = InfoOf(other, state)) answer.bi.push_back(*info);
     if (std::ranges::count(answer.bi, eBuddyState::Recommend, &QivBuddyInfo::BS) == 0)
         std::ranges::copy(Recommend(player, {}).bi, std::back_inserter(answer.bi));
@@ -60,14 +60,14 @@ std::optional<QivBuddyInfo> BuddyService::InfoOf(std::int64_t account, eBuddySta
     info.NN = other->name;
     info.BS = state;
     info.US = StateOf(account);
-    info.E = realm_.tables.LevelOf(other->Counter(eFixedItem::Exp));
+    info.E = realm_.tables.LevelForExperience(other->Counter(eFixedItem::Exp));
     return info;
 }
 
 ANS_FIND_BUDDY BuddyService::Find(Player& player, const REQ_FIND_BUDDY& request) {
     const std::int64_t found = FindOther(player, request.NN);
     ANS_FIND_BUDDY answer;
-    answer.bi = InfoOf(found, realm_.friends.Of(player.account.id, found)).value();
+    answer.bi = InfoOf(found, realm_.friends.StateOf(player.account.id, found)).value();
     return answer;
 }
 
@@ -100,7 +100,7 @@ std::vector<std::int64_t> BuddyService::ChooseRecommendations(std::int64_t accou
 ANS_REFRESH_RECOMMEND_FRIEND BuddyService::Recommend(Player& player, const REQ_REFRESH_RECOMMEND_FRIEND&) {
     const std::int64_t account = player.account.id;
     ANS_REFRESH_RECOMMEND_FRIEND answer;
-    realm_.TryChange(player, "can't save recommended friends", [&] {
+    realm_.TryChangeAccount(player, "can't save recommended friends", [&] {
         realm_.friends.RemoveAll(account, eBuddyState::Recommend);
         for (const std::int64_t other : ChooseRecommendations(account)) {
             const auto info = InfoOf(other, eBuddyState::Recommend);
@@ -121,11 +121,11 @@ void BuddyService::BecomeFriends(std::int64_t account, std::int64_t other) {
         SetAndNotify(other, account, Friend);
     });
     for (const std::int64_t friendId : {account, other}) {
-        PlayerPtr player = realm_.players.WithId(friendId);
+        PlayerPtr player = realm_.players.FindById(friendId);
         const bool isOffline = player == nullptr;
         if (isOffline) player = std::make_shared<Player>(realm_.accounts.FindById(friendId).value());
-        realm_.missions.Count(*player,
-                              {{eMissionConditionType::eBuddy, eMissionConditionDetailType::eFriendCount}});
+        realm_.missions.AddProgress(
+            *player, {{eMissionConditionType::eBuddy, eMissionConditionDetailType::eFriendCount}});
     }
 }
 
@@ -135,7 +135,8 @@ void BuddyService::BecomeFriends(std::int64_t account, std::int64_t other) {
 int BuddyService::RequestFriendship(const Player& player, std::int64_t other) {
     Friends& friends = realm_.friends;
     const std::int64_t account = player.account.id;
-    const eBuddyState theirState = friends.Of(account, other), ownState = friends.Of(other, account);
+    const eBuddyState theirState = friends.StateOf(account, other),
+                      ownState = friends.StateOf(other, account);
     if (theirState == Friend) return eRtn_DB_Already_Exists_Friend;
     if (friends.Count(account, Friend) >= kMaxFriends) return eRtn_My_Buddy_Max;
     const bool hasOtherRoom = friends.Count(other, Friend) < kMaxFriends;
@@ -155,7 +156,7 @@ int BuddyService::RequestFriendship(const Player& player, std::int64_t other) {
 
 // Makes room for one more friend request to that player.
 void BuddyService::DropRequestIfFull(std::int64_t account) {
-    auto requests = realm_.friends.All(account);
+    auto requests = realm_.friends.RelationsOf(account);
     std::erase_if(requests, [](const Friends::Relation& relation) { return relation.state != Request; });
     if (requests.size() >= kMaxRequests) SetAndNotify(account, realm_.RequestToDrop(requests), None);
 }
@@ -169,7 +170,7 @@ ANS_REQUEST_BUDDY BuddyService::Ask(Player& player, const REQ_REQUEST_BUDDY& req
 // Asks all recommended players.
 ANS_INVITE_ALL_RECOMMEND_BUDDY BuddyService::AskAll(Player& player, const REQ_INVITE_ALL_RECOMMEND_BUDDY&) {
     ANS_INVITE_ALL_RECOMMEND_BUDDY answer;
-    for (const auto& [other, state] : realm_.friends.All(player.account.id)) {
+    for (const auto& [other, state] : realm_.friends.RelationsOf(player.account.id)) {
         if (state != eBuddyState::Recommend) continue;
         const int result = RequestFriendship(player, other);
         if (result == eRtn_My_Buddy_Max) throw Refusal{result};
@@ -182,7 +183,7 @@ ANS_INVITE_ALL_RECOMMEND_BUDDY BuddyService::AskAll(Player& player, const REQ_IN
 ANS_PROCESS_BUDDY_REQUEST BuddyService::Answer(Player& player, const REQ_PROCESS_BUDDY_REQUEST& request) {
     const std::int64_t account = player.account.id, other = FindOther(player, request.NN);
     const bool isAccepted = request.R != 0;
-    if (realm_.friends.Of(account, other) != Request) throw Refusal{eRtn_DB_Friend_Dont_Find};
+    if (realm_.friends.StateOf(account, other) != Request) throw Refusal{eRtn_DB_Friend_Dont_Find};
     if (!isAccepted) {
         realm_.friends.Set(account, other, None);
         return {};
@@ -196,7 +197,7 @@ ANS_PROCESS_BUDDY_REQUEST BuddyService::Answer(Player& player, const REQ_PROCESS
 // A friendship ends for both players.
 ANS_DELETE_BUDDY BuddyService::Remove(Player& player, const REQ_DELETE_BUDDY& request) {
     const std::int64_t account = player.account.id, other = FindOther(player, request.NN);
-    const eBuddyState theirState = realm_.friends.Of(account, other);
+    const eBuddyState theirState = realm_.friends.StateOf(account, other);
     if (theirState == None) throw Refusal{eRtn_DB_Friend_Dont_Find};
     realm_.friends.Set(account, other, None);
     if (theirState == Friend) SetAndNotify(other, account, None);
@@ -206,7 +207,7 @@ ANS_DELETE_BUDDY BuddyService::Remove(Player& player, const REQ_DELETE_BUDDY& re
 // The blocked player also loses the one who blocks him from his list, unless he has blocked him, too.
 ANS_REGISTER_BLOCKLIST BuddyService::Block(Player& player, const REQ_REGISTER_BLOCKLIST& request) {
     const std::int64_t account = player.account.id, other = FindOther(player, request.NN);
-    const eBuddyState ownState = realm_.friends.Of(other, account);
+    const eBuddyState ownState = realm_.friends.StateOf(other, account);
     realm_.friends.Set(account, other, BlockList);
     if (ownState != None && ownState != BlockList) SetAndNotify(other, account, None);
     return {};
@@ -217,7 +218,7 @@ ANS_REGISTER_BLOCKLIST BuddyService::Block(Player& player, const REQ_REGISTER_BL
 // Sets what `other` is to `account`, and tells that player, if he is online.
 void BuddyService::SetAndNotify(std::int64_t account, std::int64_t other, eBuddyState state) {
     realm_.friends.Set(account, other, state);
-    if (const PlayerPtr player = realm_.players.WithId(account))
+    if (const PlayerPtr player = realm_.players.FindById(account))
         realm_.accounts.AfterCommit([=, this] { SendInfo(*player, other, state); });
 }
 
@@ -232,11 +233,11 @@ void BuddyService::SendInfo(Player& player, std::int64_t other, eBuddyState stat
 // Tells everybody who has this player in a list what his name, level and state are now.
 void BuddyService::SendInfoToOthers(std::int64_t account) {
     for (const auto& [other, state] : realm_.friends.RelationsTo(account))
-        if (const PlayerPtr player = realm_.players.WithId(other)) SendInfo(*player, account, state);
+        if (const PlayerPtr player = realm_.players.FindById(other)) SendInfo(*player, account, state);
 }
 
 eUserState BuddyService::StateOf(std::int64_t account) const {
-    const PlayerPtr player = realm_.players.WithId(account);
+    const PlayerPtr player = realm_.players.FindById(account);
     if (!player || !player->isInLobby) return eUserState::LogOut;
     const Room* room = player->room;
     if (!room) return eUserState::Lobby;
@@ -254,7 +255,7 @@ void BuddyService::SendChanges() {
 
 void BuddyService::SendLevelChange(const Player& player) {
     const std::int64_t account = player.account.id;
-    const int level = realm_.tables.LevelOf(player.Experience());
+    const int level = realm_.tables.LevelForExperience(player.Experience());
     const auto sentLevel = sentLevels_.try_emplace(account, level).first;
     if (sentLevel->second == level) return;
     sentLevel->second = level;
@@ -272,11 +273,12 @@ void BuddyService::SendStateChange(Player& player) {
     push.NN = player.account.name;
     push.US = state;
     for (const auto& [other, relation] : realm_.friends.RelationsTo(account)) {
-        const PlayerPtr receiver = realm_.players.WithId(other);
+        const PlayerPtr receiver = realm_.players.FindById(other);
         if (receiver && (relation == Friend || relation == Temp)) receiver->Send(Hub::Buddy, push);
     }
     if (state == eUserState::Playing)
-        realm_.TryChange(player, "can't save who has played together", [&] { RememberMatchPlayers(player); });
+        realm_.TryChangeAccount(player, "can't save who has played together",
+                                [&] { RememberMatchPlayers(player); });
 }
 
 // Players of the same match can find each other afterwards, in a list that lasts until their next match. This
@@ -286,7 +288,7 @@ void BuddyService::SendStateChange(Player& player) {
 void BuddyService::RememberMatchPlayers(Player& player) {
     const std::int64_t account = player.account.id;
     const auto addToList = [this](std::int64_t listOwner, std::int64_t other) {
-        const eBuddyState state = realm_.friends.Of(listOwner, other);
+        const eBuddyState state = realm_.friends.StateOf(listOwner, other);
         if (state == None || state == eBuddyState::Recommend) SetAndNotify(listOwner, other, Temp);
     };
     const int group = player.room->groupId;

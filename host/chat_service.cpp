@@ -18,8 +18,8 @@ enum ChatType : int { kLobbyChat, kRoomChat, kTeamChat, kClanChat, kWhisper, kSy
 constexpr std::size_t kMaxLength = 50;  // UTF-16 units
 // Clients limit themselves to the same rate. The server allows a few messages more at once, because a slow
 // connection can deliver several of them together.
-constexpr RateLimit kMessageLimit{.burst = ChatLimit::kLines + 10,
-                                  .interval = ChatLimit::kSeconds / ChatLimit::kLines};
+constexpr RateLimit kMessageLimit{.burst = ChatLimit::kMaxMessages + 10,
+                                  .interval = ChatLimit::kPeriod / ChatLimit::kMaxMessages};
 
 // Ids of system messages.
 constexpr int kTooManyMessages = 200172, kUnknownPlayer = 1759, kPlayerIsOffline = 1760;
@@ -48,7 +48,7 @@ ANS_JOIN_WATING_ROOM ChatService::JoinRoom(Player& player, const REQ_JOIN_WATING
 // Returns null if the player is offline, or has no connection to the chat.
 PlayerPtr ChatService::FindForWhisper(const std::string& name) {
     const auto account = realm_.accounts.FindIdByName(name);
-    const PlayerPtr player = account ? realm_.players.WithId(*account) : nullptr;
+    const PlayerPtr player = account ? realm_.players.FindById(*account) : nullptr;
     const bool canReceive = player && player->isInLobby && player->connections[int(Hub::Chat)];
     return canReceive ? player : nullptr;
 }
@@ -67,7 +67,7 @@ std::vector<PlayerPtr> ChatService::ReceiversOf(const Player& sender, const UPDA
             if (!room) break;
             const Seat& ownSeat = *sender.room->SeatOf(sender);
             for (const Seat& seat : room->seats)
-                if (message.CT == kRoomChat || room->AreMates(ownSeat, seat))
+                if (message.CT == kRoomChat || room->AreTeammates(ownSeat, seat))
                     receivers.push_back(seat.player);
             break;
         }
@@ -75,7 +75,7 @@ std::vector<PlayerPtr> ChatService::ReceiversOf(const Player& sender, const UPDA
             const auto membership = realm_.clans.MembershipOf(sender.account.id);
             if (!membership || !membership->IsMember()) break;
             for (const ClanMembership& member : realm_.clans.MembersOf(membership->clan))
-                if (const PlayerPtr player = realm_.players.WithId(member.account))
+                if (const PlayerPtr player = realm_.players.FindById(member.account))
                     receivers.push_back(player);
             break;
         }

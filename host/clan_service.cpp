@@ -37,7 +37,7 @@ enum MailTitle : int {
 
 bool IsValidName(const std::string& name) {
     for (std::size_t position = 0; position < name.size();)
-        if (ClassOf(NextLetter(name, position)) == LetterClass::Other) return false;
+        if (CharacterClassOf(ReadCodePoint(name, position)) == CharacterClass::Other) return false;
     const std::size_t length = Utf16Length(name);
     return length >= kMinNameLength && length <= kMaxNameLength;
 }
@@ -58,8 +58,8 @@ ClanService::ClanService(Realm& realm, Methods& methods) : realm_(realm) {
 
 ANS_LOGIN ClanService::LogIn(Connection& from, const REQ_LOGIN& request) {
     Player& player = JoinHub(realm_.players, from, Hub::Clan, request.UKey, request.NN);
-    realm_.TryChange(player, "can't save when a clan member was last seen",
-                     [&] { realm_.clans.SetLastSeen(player.account.id, realm_.UnixTime()); });
+    realm_.TryChangeAccount(player, "can't save when a clan member was last seen",
+                            [&] { realm_.clans.SetLastSeen(player.account.id, realm_.UnixTime()); });
     return {};
 }
 
@@ -74,7 +74,7 @@ ANS_CLAN_INFO ClanService::Info(Player& player, const REQ_CLAN_INFO&) {
     answer.S = membership->IsMember() ? kJoined : kApplied;
     answer.ci = realm_.clans.FindById(membership->clan).value_or(ClanInfo());
     answer.cm = ToMessage(player, *membership).value();
-    if (membership->IsMember()) realm_.missions.Count(player, {{eMissionConditionType::eClan}});
+    if (membership->IsMember()) realm_.missions.AddProgress(player, {{eMissionConditionType::eClan}});
     return answer;
 }
 
@@ -176,7 +176,7 @@ ANS_CLAN_LEAVE ClanService::Leave(Player& player, const REQ_CLAN_LEAVE& request)
     if (!leavesHimself && leaving.grade >= own.grade) throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
     realm_.clans.Remove(leaving.account);
     if (!leavesHimself) {
-        const std::string clanName = realm_.clans.Joined(own.account)->CN;
+        const std::string clanName = realm_.clans.ClanOfMember(own.account)->CN;
         SendClanMail(leaving.account, clanName, kRemovedFromClan, clanName);
     }
     return {};
@@ -186,7 +186,7 @@ ANS_CLAN_LEAVE ClanService::Leave(Player& player, const REQ_CLAN_LEAVE& request)
 ANS_BREAK_CLAN ClanService::Disband(Player& player, const REQ_BREAK_CLAN&) {
     const ClanMembership own = OwnMembership(player, kLeader);
     if (realm_.clans.MembersOf(own.clan).size() > 1) throw Refusal{eRtn_DB_Clan_Dont_Break};
-    const std::string clanName = realm_.clans.Joined(own.account)->CN;
+    const std::string clanName = realm_.clans.ClanOfMember(own.account)->CN;
     const auto applicants = realm_.clans.ApplicantsOf(own.clan);
     realm_.clans.Delete(own.clan);
     for (const ClanMembership& applicant : applicants)
@@ -203,7 +203,7 @@ void ClanService::SendClanMail(std::int64_t account, const std::string& clanName
                               .text = text_id::WithArgument(text_id::IdOf(titleId + 1), argument),
                               .box = kClanMail},
                              realm_.UnixTime());
-    if (const PlayerPtr receiver = realm_.players.WithId(account))
+    if (const PlayerPtr receiver = realm_.players.FindById(account))
         receiver->Send(Hub::Lobby, QivServerCommon::LobbyProtocol::SYNC_NEW_MAIL());
 }
 
@@ -310,7 +310,7 @@ ANS_CLAN_CHANGE_MEMBER_GRADE ClanService::ChangeGrade(Player& player,
         realm_.clans.SetGrade(member.account, newGrade);
     });
     if (newGrade == kLeader) {
-        const std::string clanName = realm_.clans.Joined(own.account)->CN;
+        const std::string clanName = realm_.clans.ClanOfMember(own.account)->CN;
         SendClanMail(member.account, clanName, kBecameLeader, clanName);
     }
     return {};

@@ -139,7 +139,7 @@ std::optional<ClanMembership> Clans::MembershipOf(std::int64_t account) {
     return membership;
 }
 
-std::optional<ClanInfo> Clans::Joined(std::int64_t account) {
+std::optional<ClanInfo> Clans::ClanOfMember(std::int64_t account) {
     std::optional<ClanInfo> clan;
     database_.Run(
         "SELECT id, name, symbol, background, frame FROM clan_member JOIN clan ON id = clan"

@@ -38,7 +38,7 @@ public:
     std::optional<ClanMembership> MembershipOf(std::int64_t account);
     // Returns the clan that the player is a member of, with its key, name and emblem only. Applicants get
     // null.
-    std::optional<Info> Joined(std::int64_t account);
+    std::optional<Info> ClanOfMember(std::int64_t account);
     std::vector<ClanMembership> MembersOf(std::int64_t clan);
     std::vector<ClanMembership> ApplicantsOf(std::int64_t clan);
 

@@ -52,13 +52,13 @@ public:
     bool hasLoggedError = false;               // further errors of the same client aren't logged
 
     // To be called for each received message. Returns the seconds since the one before.
-    double Hear(double now) {
+    double OnDataReceived(double now) {
         const double pause = now - std::exchange(lastReceived, now);
         networkDelay = std::max(pause, networkDelay - pause);
         return pause;
     }
-    std::optional<double> brokenAt;  // when the connection was lost; null while it works
-    double lastReceived = 0;         // when the last message was received
+    std::optional<double> disconnectedAt;  // when the connection was lost; null while it works
+    double lastReceived = 0;               // when the last message was received
     // The longest time in seconds that messages may be late. After a pause, the network may have held them
     // back for as long as that. The estimate falls while messages arrive regularly.
     double networkDelay = 0;

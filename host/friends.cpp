@@ -4,7 +4,7 @@ namespace host {
 
 Friends::Friends(Database& database) : database_(database) {}
 
-Friends::State Friends::Of(std::int64_t account, std::int64_t other) {
+Friends::State Friends::StateOf(std::int64_t account, std::int64_t other) {
     State state = State::None;
     database_.Run("SELECT state FROM friend WHERE account = ? AND other = ?", {account, other},
                   [&](const Database::Row& row) { state = State(row.Number(0)); });
@@ -19,7 +19,7 @@ std::vector<Friends::Relation> Friends::Read(std::string_view sql, std::int64_t 
     return relations;
 }
 
-std::vector<Friends::Relation> Friends::All(std::int64_t account) {
+std::vector<Friends::Relation> Friends::RelationsOf(std::int64_t account) {
     return Read("SELECT other, state FROM friend WHERE account = ? ORDER BY rowid", account);
 }
 
@@ -36,9 +36,9 @@ int Friends::Count(std::int64_t account, State state) {
 }
 
 bool Friends::CanRecommend(std::int64_t account, std::int64_t other) {
-    const State stateForOther = Of(other, account);
+    const State stateForOther = StateOf(other, account);
     const bool hasAskedOrIsBlocked = stateForOther == State::Request || stateForOther == State::BlockList;
-    return account != other && Of(account, other) == State::None && !hasAskedOrIsBlocked;
+    return account != other && StateOf(account, other) == State::None && !hasAskedOrIsBlocked;
 }
 
 // Searches from a random account on, and then from the first account up to there. That way, only as many

@@ -21,11 +21,12 @@ public:
 
     explicit Friends(Database& database);
 
-    State Of(std::int64_t account, std::int64_t other);
+    State StateOf(std::int64_t account, std::int64_t other);
     bool HasBlocked(std::int64_t account, std::int64_t other) {
-        return Of(account, other) == State::BlockList;
+        return StateOf(account, other) == State::BlockList;
     }
-    std::vector<Relation> All(std::int64_t account);  // what others are to this player, the oldest first
+    std::vector<Relation> RelationsOf(
+        std::int64_t account);  // what others are to this player, the oldest first
     int Count(std::int64_t account, State state);
     std::vector<Relation> RelationsTo(std::int64_t account);  // what this player is to others
 

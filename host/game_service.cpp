@@ -89,7 +89,7 @@ GameService::GameService(Realm& realm, Methods& methods) : realm_(realm) {
                      &BombMatch::DiscoverBomb, &RaidMatch::MoveMonster, &RaidMatch::ChangeMonsterState,
                      &RaidMatch::AttackWithMonster, &RaidMatch::HitMonsters, &RaidMatch::TakeSupply,
                      &RaidMatch::DecideRevival, &RaidMatch::HandleClientFrame, &RaidMatch::HandlePong);
-    realm_.players.onGone = [this](Player& player) {
+    realm_.players.onLeft = [this](Player& player) {
         quickJoinDeadlines_.erase(&player);
         trainingUntil_.erase(&player);
         RemoveFromRoom(player, true);
@@ -225,7 +225,7 @@ Room& GameService::EnterRoom(Player& player, Room& room) {
     const double now = realm_.timers.Now();
     Seat& seat = room.Add(player, team, now);
     seat.canJoinMatchUntil = now + kLateJoinDecisionTime;
-    room.Introduce(player, &player);
+    room.BroadcastUserInfo(player, &player);
     return room;
 }
 
@@ -261,12 +261,12 @@ void GameService::CheckPassword(const Player& player, const Room& room, const st
 void GameService::RememberGroup(Player& player, const Room& room) const {
     constexpr double kGroupDuration = 120;  // seconds
     player.groupId = room.groupId;
-    player.togetherUntil = realm_.timers.Now() + kGroupDuration;
+    player.groupExpiresAt = realm_.timers.Now() + kGroupDuration;
 }
 
 bool GameService::AreInSameGroup(const Player& player, const Player& other) const {
     return &player != &other && player.groupId > 0 && player.groupId == other.groupId &&
-           realm_.timers.Now() < player.togetherUntil;
+           realm_.timers.Now() < player.groupExpiresAt;
 }
 
 // Whether a quick join can lead the player to this room. A player who has waited there in vain several times
@@ -279,9 +279,9 @@ bool GameService::IsOpenForQuickJoin(const Player& player, const Room& room) con
         return false;
     const auto visits = room.leaveCounts.find(player.account.id);
     if (visits == room.leaveCounts.end() || visits->second < kMaxVainVisits) return true;
-    const int playersOutside = realm_.players.InLobby() - static_cast<int>(room.seats.size());
+    const int playersOutside = realm_.players.CountInLobby() - static_cast<int>(room.seats.size());
     return playersOutside <= 1 ||
-           realm_.friends.Of(player.account.id, room.master->account.id) == Friends::State::Friend;
+           realm_.friends.StateOf(player.account.id, room.master->account.id) == Friends::State::Friend;
 }
 
 // Returns the room of the match that the player was disconnected from, or the best open room, or null. Better
@@ -290,7 +290,7 @@ bool GameService::IsOpenForQuickJoin(const Player& player, const Room& room) con
 Room* GameService::FindRoomForQuickJoin(const Player& player) {
     if (Room* const room = RoomToReturnTo(player)) return room;
     std::set<std::int64_t> friends;
-    for (const auto& [account, state] : realm_.friends.All(player.account.id))
+    for (const auto& [account, state] : realm_.friends.RelationsOf(player.account.id))
         if (state == Friends::State::Friend) friends.insert(account);
     const auto isFriend = [&](const Seat& seat) {
         return AreInSameGroup(player, *seat.player) || friends.contains(seat.player->account.id);
@@ -301,7 +301,7 @@ Room* GameService::FindRoomForQuickJoin(const Player& player) {
     for (auto& [number, room] : rooms_) {
         if (!IsOpenForQuickJoin(player, room)) continue;
         const bool isNew = !room.leaveCounts.contains(player.account.id);
-        const bool isMasterOnline = !room.master->IsAway(realm_.timers.Now());
+        const bool isMasterOnline = !room.master->IsDisconnected(realm_.timers.Now());
         const bool hasFriends = std::ranges::any_of(room.seats, isFriend);
         const std::tuple rating{isNew, isMasterOnline, hasFriends, room.PlayerCount()};
         if (best && rating <= bestRating) continue;
@@ -319,7 +319,7 @@ ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
     const double now = realm_.timers.Now();
     const auto [search, isNewSearch] = quickJoinDeadlines_.try_emplace(&player, now + kSearchTime);
     const bool isSearchOver = now >= search->second;
-    if (isNewSearch) realm_.missions.Count(player, {{eMissionConditionType::eQuickPlay}});
+    if (isNewSearch) realm_.missions.AddProgress(player, {{eMissionConditionType::eQuickPlay}});
 
     Room* room = FindRoomForQuickJoin(player);
     const auto players = realm_.players.All();
@@ -396,7 +396,7 @@ void GameService::RemoveFromRoom(Player& player, bool canReturn) {
         push.RMU = room.master->KeyFor(viewer);
         return push;
     });
-    if (wasMaster) room.Broadcast(room.Rules());  // the room's title is the new master's name
+    if (wasMaster) room.Broadcast(room.RulesMessage());  // the room's title is the new master's name
 }
 
 // If many new players of the same computer leave during countdowns, all of them are locked out.
@@ -459,7 +459,7 @@ ANS_CHANGE_WAITING_ROOM_INFO GameService::ChangeRules(Player& player,
         info.AO = allowsObservers;  // the other players get it with the rules
         player.Send(Hub::Game, SYNC_CHANGE_ROOM_ALLOW_TYPE{.RAT = Observer, .AF = allowsObservers});
     }
-    room.Broadcast(room.Rules(), &player);
+    room.Broadcast(room.RulesMessage(), &player);
     if (room.IsRaid() != wasRaid) DistributeTeams(room);
     return {};
 }
@@ -639,7 +639,7 @@ void GameService::AddMatchHandler(Methods& methods, Answer (Mode::*handler)(Figh
         constexpr bool isRequest = !std::is_void_v<Answer>;
         if constexpr (isRequest) throw Refusal{eRtn_User_Game_Not_Found};
     };
-    methods.AddRun<Answer, Player, Message>(Hub::Game, "", callHandler);
+    methods.AddFunction<Answer, Player, Message>(Hub::Game, "", callHandler);
 }
 
 template <class... Handlers>
@@ -699,7 +699,7 @@ game::ANS_USE_SUPPLY_ITEM GameService::UseSupplyItem(Player& player,
     answer.CI = targetIndex;
     answer.C = request.C;  // count
     answer.RS = eRtn_ShopItem_Not_Enough_Goods;
-    if (counterIndex < 0 || counterIndex >= kFixedItems) return answer;
+    if (counterIndex < 0 || counterIndex >= kCounterCount) return answer;
     int& count = player.account.counts[counterIndex];
     answer.C = count;
 
@@ -708,7 +708,7 @@ game::ANS_USE_SUPPLY_ITEM GameService::UseSupplyItem(Player& player,
     Fighter* const fighter = FighterOf(player);
     if (!fighter || !supply || supply->FuncType != effect || count <= 0) return answer;
     if (!match->UseSupplyItem(*fighter, targetIndex, *supply)) return answer;
-    realm_.Change(player, [&] { --count; });
+    realm_.ChangeAccount(player, [&] { --count; });
     answer.C = count;
     answer.V = match->HealthOf(targetIndex);
     answer.RS = 0;  // no error
@@ -787,27 +787,27 @@ game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
                                                      const game::REQ_TRAINING_GAME_END& request) {
     constexpr std::int64_t kMinMatchTime = 30;  // seconds; shorter ones don't count for missions
     const std::int64_t duration = PlausibleTrainingTime(player, request.PlayTime);
-    player.hasTrained = duration >= kMinMatchTime;
+    player.hasNewTraining = duration >= kMinMatchTime;
     game::ANS_TRAINING_GAME_END answer;
     answer.Kill = std::clamp(request.Kill, 0, MaxTrainingKills(duration));
     answer.Death = std::max(request.Death, 0);
-    const int gain = GainOfTraining(static_cast<double>(duration), answer.Kill);
-    const Bonus bonus(realm_.Local());
-    answer.GainExp = bonus.With(Bonus::kExperience, gain);
-    answer.GainGold = bonus.With(Bonus::kGold, gain * Bonus::kGoldForExperience);
+    const int gain = TrainingExperience(static_cast<double>(duration), answer.Kill);
+    const Bonus bonus(realm_.LocalTime());
+    answer.GainExp = bonus.Apply(Bonus::kExperience, gain);
+    answer.GainGold = bonus.Apply(Bonus::kGold, gain * Bonus::kGoldPerExperience);
 
-    const int previousLevel = realm_.tables.LevelOf(player.Experience());
+    const int previousLevel = realm_.tables.LevelForExperience(player.Experience());
     int& experience = player.account.Counter(eFixedItem::Exp);
     int& gold = player.account.Counter(eFixedItem::Point1);
-    realm_.Change(player, [&] {
+    realm_.ChangeAccount(player, [&] {
         experience += answer.GainExp;
         gold += answer.GainGold;
         player.account.trained = realm_.UnixTime();
     });
     answer.TotalExp = experience;
     answer.TotalGold = gold;
-    answer.ISLVUP = realm_.tables.LevelOf(player.Experience()) > previousLevel;
-    if (const auto clan = realm_.clans.Joined(player.account.id)) answer.ClanName = clan->CN;
+    answer.ISLVUP = realm_.tables.LevelForExperience(player.Experience()) > previousLevel;
+    if (const auto clan = realm_.clans.ClanOfMember(player.account.id)) answer.ClanName = clan->CN;
     return answer;
 }
 

@@ -56,7 +56,7 @@ GameTables::GameTables(std::string_view json) {
     read("ExpInfoTable", levels);
     read("ShopTable", shop);
     read("PackageTable", packages);
-    read("RandomboxTable", boxes);
+    read("RandomboxTable", randomBoxes);
     read("RewardInfoTable", rewards);
     read("Eventdata", events);
     read("AttendanceRewardItemTable", attendance);
@@ -67,7 +67,7 @@ GameTables::GameTables(std::string_view json) {
         texts_[language].Init();
     }
     read("ConsumableItemTable", consumables);
-    read("ItemPieceTable", pieces);
+    read("ItemPieceTable", itemPieces);
     QivData::SlangNameTable::RootObject forbiddenWords;
     read("CreateCheckWordsTable", forbiddenWords);
     for (const auto& row : forbiddenWords.Infos.Info) AddForbiddenWord(row.Text);
@@ -78,7 +78,8 @@ GameTables::GameTables(std::string_view json) {
     read("ZombieRewardTable", raidRewards);
     simdjson::dom::element raidMapData;
     if (!tables["PVEMapData"].get(raidMapData))
-        engine::ReadRecord(MapTool::DataV2::MapDataManager::Fields(), &raids, simdjson::minify(raidMapData));
+        engine::ReadRecord(MapTool::DataV2::MapDataManager::Fields(), &raidMaps,
+                           simdjson::minify(raidMapData));
     read("MapAreas", areas_);
     read("Walls", walls);
     QivData::Records<SpawnPoint> spawnPoints;
@@ -118,42 +119,42 @@ bool GameTables::IsForbiddenName(const std::string& name) const {
     return false;
 }
 
-std::optional<eItemCode> GameTables::KindOf(int item) const {
+std::optional<eItemCode> GameTables::ItemType(int item) const {
     constexpr int kLinkIdsPerType = 10'000'000;
     const auto* row = items.GetItem(item);
     if (!row) return std::nullopt;
     return static_cast<eItemCode>(row->LinkID / kLinkIdsPerType);
 }
 
-int GameTables::FixedSlot(int item) const {
+int GameTables::CounterIndex(int item) const {
     const auto& rows = fixedItems.Infos.Info;
     const auto row = std::ranges::find(rows, item, &QivData::FixedItemTable::Info::ItemID);
-    const bool isCounter = row != rows.end() && row->Index >= 0 && row->Index < kFixedItems;
+    const bool isCounter = row != rows.end() && row->Index >= 0 && row->Index < kCounterCount;
     return isCounter ? row->Index : -1;
 }
 
 // Main weapons fit into both slots for main weapons, all other items only into their own slot.
-bool GameTables::Fits(int item, int slot) const {
+bool GameTables::FitsSlot(int item, int slot) const {
     const auto* row = items.GetItem(item);
     if (!row) return false;
-    if (KindOf(item) == eItemCode::weapon) {
+    if (ItemType(item) == eItemCode::weapon) {
         const auto* weapon = weapons.GetItem(row->LinkID);
-        if (!weapon || slot >= kWeaponSlots) return false;
+        if (!weapon || slot >= kWeaponSlotCount) return false;
         return weapon->TargetSlot == slot ||
                (IsMainWeaponSlot(eEquipSlot{weapon->TargetSlot}) && IsMainWeaponSlot(eEquipSlot{slot}));
     }
-    if (KindOf(item) != eItemCode::costumeItem) return false;
+    if (ItemType(item) != eItemCode::costumeItem) return false;
     const auto* costume = costumes.GetItem(row->LinkID);
     return costume && costume->EquipSlot == slot;
 }
 
-const QivData::WeaponInfo::Info* GameTables::WeaponRow(int item) const {
+const QivData::WeaponInfo::Info* GameTables::FindWeaponData(int item) const {
     const auto* row = items.GetItem(item);
     return row ? weapons.GetItem(row->LinkID) : nullptr;
 }
 
 QivData::WeaponInfo::Ammo GameTables::StartingAmmo(int item) const {
-    const auto* weapon = WeaponRow(item);
+    const auto* weapon = FindWeaponData(item);
     if (!weapon) return {0, 0};
     const int extraRounds =
         buffs.EffectValue(items.GetItem(item)->BuffList, ItemFuncType::AdditionalAmmo_Absolute);
@@ -172,7 +173,7 @@ const MapArea* GameTables::FindArea(int map, int site) const {
     return nullptr;
 }
 
-int GameTables::LevelOf(int experience) const {
+int GameTables::LevelForExperience(int experience) const {
     if (const auto* row = levels.GetItem(experience)) return row->Level;
     return levels.Infos.Info.empty() ? 1 : levels.Infos.Info.back().Level;
 }

@@ -27,15 +27,15 @@ namespace host {
 
 using eItemCode = QivData::Table::eItemCode;
 
-inline constexpr int kGoldItem = 1'200'000'002;  // the item id of gold
+inline constexpr int kGoldItemId = 1'200'000'002;  // the item id of gold
 
 // Each account has counters for gold, experience, coins and similar "fixed items", see eFixedItem.
-inline constexpr int kFixedItems = static_cast<int>(eFixedItem::Max);
+inline constexpr int kCounterCount = static_cast<int>(eFixedItem::Max);
 
 // A player has several bags with one item in each slot: weapons first, then clothes.
-inline constexpr int kBags = 4;
-inline constexpr int kBagSlots = static_cast<int>(eEquipSlot::MAX);
-inline constexpr int kWeaponSlots = static_cast<int>(eEquipSlot::WEAPONSLOT_MAX);
+inline constexpr int kBagCount = 4;
+inline constexpr int kSlotsPerBag = static_cast<int>(eEquipSlot::MAX);
+inline constexpr int kWeaponSlotCount = static_cast<int>(eEquipSlot::WEAPONSLOT_MAX);
 
 // What a spawn point is for: its column Team.
 enum SpawnPointKind : int {
@@ -77,11 +77,11 @@ struct GameTables {
     // `json` is what the packer wrote: an object with the rows of each table.
     explicit GameTables(std::string_view json);
 
-    std::optional<eItemCode> KindOf(int item) const;  // null for an unknown item
-    int FixedSlot(int item) const;        // index of the account's counter for this item; -1 if it has none
-    bool Fits(int item, int slot) const;  // whether the item can be put into that slot of a bag
+    std::optional<eItemCode> ItemType(int item) const;  // null for an unknown item
+    int CounterIndex(int item) const;  // index of the account's counter for this item; -1 if it has none
+    bool FitsSlot(int item, int slot) const;  // whether the item can be put into that slot of a bag
 
-    const QivData::WeaponInfo::Info* WeaponRow(int item) const;  // null if the item isn't a weapon
+    const QivData::WeaponInfo::Info* FindWeaponData(int item) const;  // null if the item isn't a weapon
     // The ammunition that a player has at the start, with the weapon's own buffs.
     QivData::WeaponInfo::Ammo StartingAmmo(int item) const;
 
@@ -92,7 +92,7 @@ struct GameTables {
     // Whether a player's name contains an offensive word, or one that makes him look like the game's staff.
     bool IsForbiddenName(const std::string& name) const;
 
-    int LevelOf(int experience) const;
+    int LevelForExperience(int experience) const;
     const std::vector<SpawnPoint>& SpawnPoints(int map, int kind) const;  // `kind` is a SpawnPointKind
     const MapArea* FindArea(int map, int site) const;                     // null if the map has none
 
@@ -109,7 +109,7 @@ struct GameTables {
     QivData::ExpInfoTable::RootObject levels;
     QivData::ShopItemInfo::RootObject shop;
     QivData::PackageInfoTable::RootObject packages;
-    QivData::RandomBoxInfoTable::RootObject boxes;
+    QivData::RandomBoxInfoTable::RootObject randomBoxes;
     QivData::RewardInfoTable::RootObject rewards;
     QivData::EventDataTable::RootObject events;
     QivData::AttendanceRewardTable::RootObject attendance;
@@ -117,8 +117,8 @@ struct GameTables {
     QivData::ConsumableInfo::RootObject consumables;
     QivData::ZombieInfoTable::RootObject monsters;
     QivData::AiZombieRewordInfoTable::RootObject raidRewards;
-    MapTool::DataV2::MapDataManager raids;
-    QivData::ItemPieceInfoTable::RootObject pieces;
+    MapTool::DataV2::MapDataManager raidMaps;
+    QivData::ItemPieceInfoTable::RootObject itemPieces;
     QivData::Records<QivData::Coupon> coupons;
     QivData::Records<QivData::NewsLine> news;
     QivData::Records<QivData::FormerItem> formerItems;

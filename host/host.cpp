@@ -26,8 +26,8 @@ std::string ContentVersion(const Files& files) {
     for (const auto& [name, bytes] : files) names.push_back(name);
     std::ranges::sort(names);
     std::string namesAndHashes;
-    for (const auto& name : names) namesAndHashes += name + engine::HashOf(files.at(name));
-    return engine::HashOf(namesAndHashes).substr(0, 8);
+    for (const auto& name : names) namesAndHashes += name + engine::HashHex(files.at(name));
+    return engine::HashHex(namesAndHashes).substr(0, 8);
 }
 
 // Returns config.json, which tells clients where everything is. It can't be packed with the other files,
@@ -47,7 +47,8 @@ struct Host::Impl {
         : files(ReadFiles(settings.packed / "files")),
           listener(settings.port),
           address("http://" + listener.Address() + "/") {
-        if (!settings.log) settings.log = [](const std::string& line) { engine::PrintLine("host: " + line); };
+        if (!settings.log)
+            settings.log = [](const std::string& line) { engine::LogToStderr("host: " + line); };
         files["config.json"] = Configuration(files, address);
         // Clients can cause errors again and again. Repeated lines are limited, so that they don't fill the
         // disk.
@@ -68,18 +69,18 @@ struct Host::Impl {
 };
 
 Host::Host(HostSettings settings) : impl_(std::make_unique<Impl>(std::move(settings))) {}
-Host::~Host() { Hang(false); }
+Host::~Host() { SetFrozen(false); }
 
 void Host::CloseForMaintenance(bool isClosed, int inSeconds) {
-    impl_->hubs->Announcer().CloseIn(isClosed ? inSeconds : 0);
+    impl_->hubs->GetAnnouncements().CloseIn(isClosed ? inSeconds : 0);
     impl_->hubs->isClosed = isClosed && inSeconds <= 0;
 }
-int Host::Players() const { return impl_->hubs->Announcer().PlayerCount(); }
-void Host::Hang(bool isFrozen) {
+int Host::PlayerCount() const { return impl_->hubs->GetAnnouncements().PlayerCount(); }
+void Host::SetFrozen(bool isFrozen) {
     impl_->hubs->isFrozen = isFrozen;
     impl_->hubs->isFrozen.notify_all();
 }
-void Host::SetCalendar(double ahead) { impl_->listener.calendarOffset = ahead; }
+void Host::SetDateOffset(double ahead) { impl_->listener.calendarOffset = ahead; }
 const std::string& Host::Address() const { return impl_->address; }
 
 }  // namespace host

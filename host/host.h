@@ -29,9 +29,9 @@ public:
     // Closes the servers after a countdown that players see, or at once. Players who call a closed server are
     // told that it is closed for maintenance.
     void CloseForMaintenance(bool isClosed, int inSeconds = 0);
-    int Players() const;             // how many are in the lobby or in matches
-    void Hang(bool isFrozen);        // stops answering, as if the servers' machine had crashed
-    void SetCalendar(double ahead);  // moves the servers' date by so many seconds, to test other days
+    int PlayerCount() const;           // how many are in the lobby or in matches
+    void SetFrozen(bool isFrozen);     // stops answering, as if the servers' machine had crashed
+    void SetDateOffset(double ahead);  // moves the servers' date by so many seconds, to test other days
 
 private:
     struct Impl;

@@ -56,7 +56,7 @@ public:
     void Push(std::string_view hub, std::string_view method, std::string_view text,
               Delivery delivery) override {
         const bool isUnreliable = delivery == Delivery::Unreliable;
-        const bool isSlow = !socket || buffer_.QueuedBytes() > server_.limits_.outbox / 4;
+        const bool isSlow = !socket || buffer_.QueuedBytes() > server_.limits_.maxUnsentBytes / 4;
         if (isUnreliable && isSlow) return;
         std::string json = "{\"H\":";
         WriteText(hub, json);
@@ -116,7 +116,7 @@ public:
     // have piled up while the server was busy.
     double CountCall(double now) {
         const double rate = server_.limits_.callsPerSecond;
-        const double pause = Hear(now);
+        const double pause = OnDataReceived(now);
         allowedCalls_ = std::min(allowedCalls_ + pause * rate, 2 * rate) - 1;
         return std::max(0.0, -allowedCalls_ / rate);
     }
@@ -136,13 +136,13 @@ public:
     }
     void UseSocket(Socket newSocket) {
         socket = std::move(newSocket);
-        brokenAt.reset();
+        disconnectedAt.reset();
         SendNextFrame();
     }
     void DropSocket() {
         if (socket) {
             socket->Close();
-            brokenAt = server_.timers_.Now();
+            disconnectedAt = server_.timers_.Now();
         }
         socket = nullptr;
         isSending_ = false;
@@ -160,7 +160,7 @@ private:
     void Send(Message message) {
         if (isClosed) return;
         buffer_.Add(std::move(message));
-        if (buffer_.QueuedBytes() > server_.limits_.outbox) {
+        if (buffer_.QueuedBytes() > server_.limits_.maxUnsentBytes) {
             server_.log_("a client reads too slowly, its connection is closed");
             Close("too slow");
         }
@@ -217,7 +217,7 @@ HubServer::~HubServer() { timers_.Cancel(nextKeepAlive_); }
 
 void HubServer::SendKeepAlives() {
     for (const auto& [token, client] : std::unordered_map(clients_)) client->SendKeepAlive();
-    nextKeepAlive_ = timers_.After(limits_.keepAlive, [this] { SendKeepAlives(); });
+    nextKeepAlive_ = timers_.After(limits_.keepAliveInterval, [this] { SendKeepAlives(); });
 }
 
 // ---- opening connections ----
@@ -314,11 +314,11 @@ Task<> HubServer::Serve(std::shared_ptr<HttpServerConnection> connection, UrlQue
             co_await connection->UpgradeToWebSocket({.handshakeTimeout = kHandshakeTimeout,
                                                      .idleTimeout = idleTimeout,
                                                      .sendsPings = true,
-                                                     .maxMessageSize = limits_.longestMessage});
+                                                     .maxMessageSize = limits_.maxMessageSize});
         const bool isNewestSocket = socketNumber == client->socketCount;
         if (isNewestSocket) co_await ReadMessages(client, socket);
     } catch (const WebSocket::MessageTooLong&) {
-        log_("a client sent a message of more than " + std::to_string(limits_.longestMessage) + " bytes");
+        log_("a client sent a message of more than " + std::to_string(limits_.maxMessageSize) + " bytes");
         client->isClosed = true;
     } catch (const std::exception&) {
         // The socket broke. The client can reconnect.

@@ -32,7 +32,7 @@ Hubs::Hubs(const std::filesystem::path& contentFolder, const std::filesystem::pa
              Players(timers),
              timers,
              url,
-             engine::Date::UtcNow().Unix(),
+             engine::Date::UtcNow().ToUnixTime(),
              log_},
       auth_(realm_, methods_),
       lobby_(realm_, methods_),

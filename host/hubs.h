@@ -24,7 +24,7 @@ public:
                                     std::string_view text) override;
     void OnDisconnected(Connection& connection) override;
 
-    Announcements& Announcer() { return realm_.announcements; }
+    Announcements& GetAnnouncements() { return realm_.announcements; }
     const Methods& GetMethods() const { return methods_; }
 
     std::atomic<bool> isClosed = false;  // for maintenance: every call is refused with that result code

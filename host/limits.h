@@ -8,15 +8,15 @@
 namespace host {
 
 struct Limits {
-    double keepAlive = 10;                   // between two keep-alive messages
-    double connectionTimeout = 20;           // a connection that is silent for this long counts as broken
-    double reconnectTimeout = 30;            // a client can resume a broken connection for this long
-    double callsPerSecond = 200;             // by one client
-    std::size_t longestMessage = 64 * 1024;  // bytes
-    std::size_t outbox = 1024 * 1024;        // bytes that can wait for a slow client
-    double fileBytesPerSecond = 0;           // shared by all downloads; 0: unlimited
-    double latency = 0;                      // before each HTTP response, to test slow networks
-    double timeScale = 1;                    // speed of the servers' clock, so that tests needn't wait
+    double keepAliveInterval = 10;             // between two keep-alive messages
+    double connectionTimeout = 20;             // a connection that is silent for this long counts as broken
+    double reconnectTimeout = 30;              // a client can resume a broken connection for this long
+    double callsPerSecond = 200;               // by one client
+    std::size_t maxMessageSize = 64 * 1024;    // bytes
+    std::size_t maxUnsentBytes = 1024 * 1024;  // bytes that can wait for a slow client
+    double fileBytesPerSecond = 0;             // shared by all downloads; 0: unlimited
+    double latency = 0;                        // before each HTTP response, to test slow networks
+    double timeScale = 1;                      // speed of the servers' clock, so that tests needn't wait
 };
 
 using Log = std::function<void(const std::string& line)>;  // called by the servers' thread

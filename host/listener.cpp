@@ -103,7 +103,7 @@ struct Listener::Impl {
             const bool wasSuspended = sinceLastTick > kLongestTick;
             if (wasSuspended) start += sinceLastTick;
             const Seconds passed = now - start, passedInCalendar = SystemClock::now() - calendarStart;
-            timers->ahead = (passedInCalendar - passed).count() + *calendarOffset;
+            timers->clockOffset = (passedInCalendar - passed).count() + *calendarOffset;
             try {
                 timers->Advance(passed.count() * timeScale);
             } catch (const std::exception& error) {  // the other timers run in the next tick
@@ -185,7 +185,7 @@ struct Listener::Impl {
 
     const std::string& EtagOf(const Files::value_type& file) {
         std::string& etag = etags[file.first];
-        if (etag.empty()) etag = "\"" + HashOf(file.second).substr(0, 32) + "\"";
+        if (etag.empty()) etag = "\"" + HashHex(file.second).substr(0, 32) + "\"";
         return etag;
     }
 

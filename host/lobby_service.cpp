@@ -58,7 +58,7 @@ ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& from, const REQ_XJ_LOBBY_ENTE
     if (player.token != request.XjToken || !hasLobbyKey) throw Refusal{eRtn_User_Duplicate_Connection};
     realm_.players.SetConnection(from, Hub::Lobby, signedIn);
     player.isInLobby = true;
-    realm_.TryChange(player, "can't remove a player's expired items", [&] {
+    realm_.TryChangeAccount(player, "can't remove a player's expired items", [&] {
         RestoreItems(player);
         RemoveExpired(player);
         realm_.accounts.RenewMails(player.account, realm_.UnixTime());
@@ -84,12 +84,12 @@ ANS_XJ_LOBBY_ENTER LobbyService::PlayerData(const Player& player) {
     answer.GI.A = account.baseLog[kAssists];
     answer.GI.LBP = account.bag;
     answer.GI.CUID = account.character;
-    if (const auto clan = realm_.clans.Joined(account.id)) answer.GI.CU = clan->CU;
+    if (const auto clan = realm_.clans.ClanOfMember(account.id)) answer.GI.CU = clan->CU;
     answer.OD = account.options;
     answer.GD = account.counts;
-    answer.IL = ToMessage(realm_.accounts.Items(account.id));
-    answer.BPL = realm_.accounts.InBags(account.id);
-    answer.ES = Bonus(realm_.Local()).events;
+    answer.IL = ToMessage(realm_.accounts.LoadItems(account.id));
+    answer.BPL = realm_.accounts.LoadBags(account.id);
+    answer.ES = Bonus(realm_.LocalTime()).events;
     return answer;
 }
 
@@ -101,7 +101,7 @@ ANS_CHANNEL_LEAVE LobbyService::Leave(Player& player, const REQ_CHANNEL_LEAVE&) 
 
 ANS_SERVER_TIME LobbyService::ServerTime(Player&, const REQ_SERVER_TIME&) {
     ANS_SERVER_TIME answer;
-    answer.dt = realm_.Local().Format("yyyy-MM-dd HH:mm:ss");
+    answer.dt = realm_.LocalTime().Format("yyyy-MM-dd HH:mm:ss");
     return answer;
 }
 
@@ -123,7 +123,7 @@ ANS_USER_BLOB_DATA LobbyService::StateBits(Player& player, const REQ_USER_BLOB_D
     const std::int64_t today = realm_.Today();
     const bool isFirstVisit = (account.state.front() & kHasSeenWelcomeGift) == 0;
     const bool opensAttendance = !isFirstVisit && account.greeted != today;
-    const bool hasNewLevel = account.rewardedLevel < realm_.tables.LevelOf(player.Experience());
+    const bool hasNewLevel = account.rewardedLevel < realm_.tables.LevelForExperience(player.Experience());
 
     ANS_USER_BLOB_DATA answer;
     answer.BSB = account.state;
@@ -132,8 +132,8 @@ ANS_USER_BLOB_DATA LobbyService::StateBits(Player& player, const REQ_USER_BLOB_D
                                             (hasNewLevel ? kOpenLevelRewards : 0) |
                                             (HasDailyPackage(account) ? kOpenDailyPackage : 0))};
     if (opensAttendance)
-        realm_.TryChange(player, "can't save that a player has seen the daily rewards",
-                         [&] { account.greeted = today; });
+        realm_.TryChangeAccount(player, "can't save that a player has seen the daily rewards",
+                                [&] { account.greeted = today; });
     return answer;
 }
 
@@ -143,7 +143,7 @@ ANS_CHANGE_USER_BLOB_DATA LobbyService::SetStateBit(Player& player,
     const std::size_t byte = request.blobIndex / 8;
     const int bit = request.blobIndex % 8;
     if (byte >= kMaxStateBytes) throw Refusal{eRtn_Unknown_Event_Blob_Type};
-    realm_.Change(player, [&] {
+    realm_.ChangeAccount(player, [&] {
         auto& state = player.account.state;
         if (state.size() <= byte) state.resize(byte + 1);
         state[byte] |= 1 << bit;
@@ -164,7 +164,7 @@ void LobbyService::SetLanguage(Player& player, const QivServerCommon::AuthProtoc
 }
 
 void LobbyService::SaveOptions(Player& player, const UPDATE_GAME_OPTION& update) {
-    realm_.Change(player, [&] { player.account.options = update.OD; });
+    realm_.ChangeAccount(player, [&] { player.account.options = update.OD; });
 }
 
 // ---- items that expire ----
@@ -187,26 +187,26 @@ std::vector<std::int64_t> LobbyService::RemoveExpired(Player& player) {
     std::vector<std::int64_t> removed;
     Account& account = player.account;
     const std::int64_t now = realm_.UnixTime();
-    const Bags bagsBefore = realm_.accounts.InBags(account.id);
+    const Bags bagsBefore = realm_.accounts.LoadBags(account.id);
     std::int64_t otherCharacter = 0;
     bool hasCharacter = false;
-    for (Item& item : realm_.accounts.Items(account.id)) {
+    for (Item& item : realm_.accounts.LoadItems(account.id)) {
         // An item can't have expired before the last visit, which would have removed it. Its time was started
         // while the clock was behind, and starts anew.
         const bool hasWrongDate =
-            item.HasEnded(now) && item.expiresAt < account.latest && account.latest <= now;
+            item.HasExpired(now) && item.expiresAt < account.latest && account.latest <= now;
         if (hasWrongDate) {
             item.expiresAt = 0;
             realm_.accounts.StartExpiry(item, now);
         }
-        if (item.HasEnded(now)) {
+        if (item.HasExpired(now)) {
             realm_.accounts.ArchiveExpiredItem(account.id, item.uid);
             removed.push_back(item.uid);
             if (const auto* row = realm_.tables.items.GetItem(item.id))
-                realm_.Mail(player, {.title = text_id::WithArgument(text_id::kItemExpiredTitle,
-                                                                    text_id::IdOf(row->NameStringID)),
-                                     .text = text_id::kItemExpired});
-        } else if (realm_.tables.KindOf(item.id) == eItemCode::character) {
+                realm_.SendMail(player, {.title = text_id::WithArgument(text_id::kItemExpiredTitle,
+                                                                        text_id::IdOf(row->NameStringID)),
+                                         .text = text_id::kItemExpired});
+        } else if (realm_.tables.ItemType(item.id) == eItemCode::character) {
             if (otherCharacter == 0) otherCharacter = item.uid;
             hasCharacter |= item.uid == account.character;
         }
@@ -219,21 +219,21 @@ std::vector<std::int64_t> LobbyService::RemoveExpired(Player& player) {
 // Puts starter items that are in no bag into the weapon slots that have become empty since `before`, and a
 // knife into each empty knife slot.
 void LobbyService::FillEmptySlots(std::int64_t account, const Bags& before) {
-    const Bags bags = realm_.accounts.InBags(account);
-    auto spareItems = realm_.accounts.Items(account);
+    const Bags bags = realm_.accounts.LoadBags(account);
+    auto spareItems = realm_.accounts.LoadItems(account);
     std::erase_if(spareItems, [&](const Item& item) {
         const bool isInBag =
             std::ranges::any_of(bags, [&](const auto& bag) { return Contains(bag, item.uid); });
         return !Accounts::IsStarter(item) || isInBag;
     });
-    for (int bag = 0; bag < kBags; ++bag)
-        for (int slot = 0; slot < kWeaponSlots; ++slot) {
+    for (int bag = 0; bag < kBagCount; ++bag)
+        for (int slot = 0; slot < kWeaponSlotCount; ++slot) {
             const bool isEmpty = bags[bag].UID[slot] == 0;
             const bool needsItem =
                 eEquipSlot{slot} == eEquipSlot::WEAPONSLOT_MELEE || before[bag].UID[slot] != 0;
             if (!isEmpty || !needsItem) continue;
             const auto fitting = std::ranges::find_if(
-                spareItems, [&](const Item& item) { return realm_.tables.Fits(item.id, slot); });
+                spareItems, [&](const Item& item) { return realm_.tables.FitsSlot(item.id, slot); });
             if (fitting == spareItems.end()) continue;
             realm_.accounts.Equip(account, bag, slot, fitting->uid);
             spareItems.erase(fitting);
@@ -244,8 +244,8 @@ void LobbyService::FillEmptySlots(std::int64_t account, const Bags& before) {
 ANS_DELETE_EXPIRE_ITEM LobbyService::DeleteExpired(Player& player, const REQ_DELETE_EXPIRE_ITEM&) {
     const std::int64_t characterBefore = player.account.character;
     ANS_DELETE_EXPIRE_ITEM answer;
-    realm_.Change(player, [&] { answer.ItemUID = RemoveExpired(player); });
-    if (!answer.ItemUID.empty()) answer.BPL = realm_.accounts.InBags(player.account.id);
+    realm_.ChangeAccount(player, [&] { answer.ItemUID = RemoveExpired(player); });
+    if (!answer.ItemUID.empty()) answer.BPL = realm_.accounts.LoadBags(player.account.id);
     const std::int64_t character = player.account.character;
     if (character != characterBefore) answer.defaultCharcterUID = character;
     return answer;
@@ -257,14 +257,14 @@ ANS_DELETE_EXPIRE_ITEM LobbyService::DeleteExpired(Player& player, const REQ_DEL
 std::vector<InventoryItem> LobbyService::ToMessage(const std::vector<Item>& items) const {
     std::vector<InventoryItem> message;
     for (const Item& item : items)
-        if (realm_.tables.KindOf(item.id)) message.push_back(item.ToMessage(realm_.UnixTime()));
+        if (realm_.tables.ItemType(item.id)) message.push_back(item.ToMessage(realm_.UnixTime()));
     return message;
 }
 
 // Lists each starter item once, though players have a knife for every bag.
 ANS_PLAYER_DEFAULT_ITEM LobbyService::StarterItems(Player& player, const REQ_PLAYER_DEFAULT_ITEM&) {
     std::vector<Item> starters;
-    for (const Item& item : realm_.accounts.Items(player.account.id)) {
+    for (const Item& item : realm_.accounts.LoadItems(player.account.id)) {
         const bool isListed = std::ranges::count(starters, item.id, &Item::id) > 0;
         if (Accounts::IsStarter(item) && !isListed) starters.push_back(item);
     }
@@ -294,7 +294,7 @@ ANS_BAGPACK_EVENT LobbyService::ChangeBags(Player& player, const REQ_BAGPACK_EVE
     realm_.accounts.Transaction([&] {
         for (const BagPackEvent& event : events) {
             auto item = realm_.accounts.FindItem(account, event.uid);
-            if (!item || event.bagpackIndex < 0 || event.bagpackIndex >= kBags)
+            if (!item || event.bagpackIndex < 0 || event.bagpackIndex >= kBagCount)
                 throw Refusal{eRtn_Fail_BagpackEventInvalid};
             if (!event.equip)
                 realm_.accounts.Unequip(account, item->uid);
@@ -312,7 +312,7 @@ ANS_BAGPACK_EVENT LobbyService::ChangeBags(Player& player, const REQ_BAGPACK_EVE
 // Returns whether this has started the item's time.
 bool LobbyService::Equip(std::int64_t account, const BagPackEvent& event, Item& item) {
     const int slot = event.slotIndex;
-    if (slot < 0 || slot >= kBagSlots || !realm_.tables.Fits(item.id, slot))
+    if (slot < 0 || slot >= kSlotsPerBag || !realm_.tables.FitsSlot(item.id, slot))
         throw Refusal{eRtn_Fail_BagpackEventInvalid};
     realm_.accounts.Equip(account, event.bagpackIndex, slot, item.uid);
     if (item.IsActive()) return false;
@@ -323,8 +323,8 @@ bool LobbyService::Equip(std::int64_t account, const BagPackEvent& event, Item& 
 // Whether the player's character, or an item in his active bag, is a premium one.
 bool LobbyService::WearsPremium(const Player& player) {
     const Account& account = player.account;
-    const auto activeBag = realm_.accounts.InBags(account.id).at(account.bag);
-    return std::ranges::any_of(realm_.accounts.Items(account.id), [&](const Item& item) {
+    const auto activeBag = realm_.accounts.LoadBags(account.id).at(account.bag);
+    return std::ranges::any_of(realm_.accounts.LoadItems(account.id), [&](const Item& item) {
         const auto* row = realm_.tables.items.GetItem(item.id);
         const bool isWorn = item.uid == account.character || Contains(activeBag, item.uid);
         return row && row->IsPremium == 1 && isWorn;
@@ -345,34 +345,34 @@ void LobbyService::UpdateVip(Player& player) {
 // Some missions ask to equip armour, or to put a main weapon into every bag.
 void LobbyService::CountBagMissions(Player& player, const std::vector<BagPackEvent>& events) {
     const auto equipsArmour = [](const BagPackEvent& event) {
-        return event.equip && event.slotIndex >= kWeaponSlots;
+        return event.equip && event.slotIndex >= kWeaponSlotCount;
     };
     const auto hasMainWeapon = [](const auto& bag) {
-        for (int slot = 0; slot < kWeaponSlots; ++slot)
+        for (int slot = 0; slot < kWeaponSlotCount; ++slot)
             if (IsMainWeaponSlot(eEquipSlot{slot}) && bag.UID[slot] != 0) return true;
         return false;
     };
     std::vector<MissionEvent> missionEvents;
     if (std::ranges::any_of(events, equipsArmour))
         missionEvents.push_back({eMissionConditionType::eArmorEquip});
-    if (std::ranges::all_of(realm_.accounts.InBags(player.account.id), hasMainWeapon))
+    if (std::ranges::all_of(realm_.accounts.LoadBags(player.account.id), hasMainWeapon))
         missionEvents.push_back({eMissionConditionType::eBagpack});
-    realm_.missions.Count(player, missionEvents);
+    realm_.missions.AddProgress(player, missionEvents);
 }
 
 void LobbyService::ChooseBag(Player& player, const UPDATE_CHANGE_BAGPACK& update) {
     const int bag = update.Idx;
-    if (bag < 0 || bag >= kBags) return;
-    realm_.Change(player, [&] { player.account.bag = bag; });
+    if (bag < 0 || bag >= kBagCount) return;
+    realm_.ChangeAccount(player, [&] { player.account.bag = bag; });
     UpdateVip(player);
 }
 
 // Changes the player's character. The time of a limited one starts when it is chosen for the first time.
 ANS_CHANGE_CHARACTER LobbyService::ChooseCharacter(Player& player, const REQ_CHANGE_CHARACTER& request) {
     auto item = realm_.accounts.FindItem(player.account.id, request.UID);
-    if (!item || realm_.tables.KindOf(item->id) != eItemCode::character)
+    if (!item || realm_.tables.ItemType(item->id) != eItemCode::character)
         throw Refusal{eRtn_User_Inven_Dont_Exist_UID};
-    realm_.Change(player, [&] {
+    realm_.ChangeAccount(player, [&] {
         player.account.character = item->uid;
         realm_.accounts.StartExpiry(*item, realm_.UnixTime());
     });
@@ -437,7 +437,8 @@ void LobbyService::OnMailsListed(Player& player, std::size_t box, const std::vec
     const int newest = mails.front().UID;
     auto& readMail = player.account.readMail;
     if (box < readMail.size() && newest > readMail[box])
-        realm_.TryChange(player, "can't save which mails a player has read", [&] { readMail[box] = newest; });
+        realm_.TryChangeAccount(player, "can't save which mails a player has read",
+                                [&] { readMail[box] = newest; });
 }
 
 // Gives the player the item that a mail contains.
@@ -452,9 +453,9 @@ ANS_TAKE_MAILBOX LobbyService::TakeItem(Player& player, const REQ_TAKE_MAILBOX& 
     ANS_TAKE_MAILBOX answer;
     answer.UID = mail.UID;
     answer.ERT = mail.ERT;
-    realm_.Change(player, [&] {
+    realm_.ChangeAccount(player, [&] {
         realm_.accounts.MarkMailTaken(account, mail);
-        const auto granted = realm_.Grant(player, {.item = mail.ID, .count = mail.C, .hours = mail.IEH});
+        const auto granted = realm_.GrantGift(player, {.item = mail.ID, .count = mail.C, .hours = mail.IEH});
         if (granted.item) answer.II = granted.item->ToMessage(realm_.UnixTime());
         answer.GI = std::max(granted.counter, 0);
         answer.C = granted.newCount;
@@ -485,7 +486,7 @@ ANS_SEND_NOTE LobbyService::SendNote(Player& player, const REQ_SEND_NOTE& reques
         throw Refusal{eRtn_DB_Too_Many_Request};
     if (!realm_.accounts.SendNote(*receiver, player.account.name, text, realm_.UnixTime()))
         throw Refusal{eRtn_DB_Too_Many_Request};
-    if (const PlayerPtr online = realm_.players.WithId(receiver->id))
+    if (const PlayerPtr online = realm_.players.FindById(receiver->id))
         online->Send(Hub::Lobby, SYNC_NEW_MAIL());
     return {};
 }

@@ -32,14 +32,14 @@ public:
     template <class Service, class Answer, class Caller, class Message>
     void AddAs(Hub hub, Service& service, std::string_view name,
                Answer (Service::*handler)(Caller&, const Message&)) {
-        AddRun<Answer, Caller, Message>(hub, name,
-                                        [&service, handler](Caller& caller, const Message& message) {
-                                            return (service.*handler)(caller, message);
-                                        });
+        AddFunction<Answer, Caller, Message>(hub, name,
+                                             [&service, handler](Caller& caller, const Message& message) {
+                                                 return (service.*handler)(caller, message);
+                                             });
     }
     // The same for a handler that isn't a member function: `run(Caller&, const Message&)` returns the answer.
     template <class Answer, class Caller, class Message, class Run>
-    void AddRun(Hub hub, std::string_view name, Run run) {
+    void AddFunction(Hub hub, std::string_view name, Run run) {
         constexpr bool hasAnswer = !std::is_void_v<Answer>;
         if constexpr (!hasAnswer)
             name = Message::Fields().name;

@@ -101,9 +101,9 @@ void Missions::MailUnclaimedRewards(Player& player, std::int64_t lastRenewal) {
     for (const Mission& mission : player.account.missions) {
         if (!IsUnclaimed(mission, lastRenewal)) continue;
         const Row& row = *RowOf(mission);
-        realm_.Mail(player, {.title = text_id::IdOf(row.TitleID),
-                             .text = text_id::kMissionDoneInTime,
-                             .gift = {row.RewardItem, row.RewardValue}});
+        realm_.SendMail(player, {.title = text_id::IdOf(row.TitleID),
+                                 .text = text_id::kMissionDoneInTime,
+                                 .gift = {row.RewardItem, row.RewardValue}});
     }
 }
 
@@ -124,15 +124,15 @@ std::vector<MissionData> Missions::AddNewMissions(std::vector<Mission>& missions
 // tries again.
 void Missions::RenewAtMidnight() {
     constexpr double kDay = 86'400, kCheckInterval = 5;  // seconds; the machine may sleep past midnight
-    const engine::Date now = realm_.Local();
-    const double untilMidnight = kDay + 1 - now.SecondsSince(now.Midnight());
+    const engine::Date now = realm_.LocalTime();
+    const double untilMidnight = kDay + 1 - now.SecondsSince(now.StartOfDay());
     realm_.timers.After(std::min(untilMidnight, kCheckInterval), [this] {
         RenewAtMidnight();
         for (const PlayerPtr& player : realm_.players.All()) {
             if (player->account.missionDay == realm_.Today()) continue;
             SYNC_NEW_MISSION_DATA push;
-            const bool isSaved =
-                realm_.TryChange(*player, "can't save new daily missions", [&] { push.MD = Renew(*player); });
+            const bool isSaved = realm_.TryChangeAccount(*player, "can't save new daily missions",
+                                                         [&] { push.MD = Renew(*player); });
             if (!isSaved) return;
             if (!push.MD.empty()) player->Send(Hub::Lobby, push);
         }
@@ -142,7 +142,7 @@ void Missions::RenewAtMidnight() {
 // Adds the player's missions to the answer: active ones in `MD`, and the ids of those that are finished
 // forever in `CSM`.
 void Missions::Enter(Player& player, ANS_XJ_LOBBY_ENTER& answer) {
-    realm_.TryChange(player, "can't save new missions", [&] { Renew(player); });
+    realm_.TryChangeAccount(player, "can't save new missions", [&] { Renew(player); });
     for (const Mission& mission : player.account.missions) {
         const Row* row = RowOf(mission);
         if (!row) continue;
@@ -157,7 +157,7 @@ void Missions::Enter(Player& player, ANS_XJ_LOBBY_ENTER& answer) {
 // ---- progress ----
 
 // Adds each event to all missions that ask for it, and tells the client the new progress.
-void Missions::Count(Player& player, const std::vector<MissionEvent>& events) {
+void Missions::AddProgress(Player& player, const std::vector<MissionEvent>& events) {
     auto missions = player.account.missions;
     SYNC_MISSION_DATA update;
     for (Mission& mission : missions) {
@@ -174,17 +174,17 @@ void Missions::Count(Player& player, const std::vector<MissionEvent>& events) {
     }
     if (update.MD.empty()) return;
     // What the player did stays valid if its progress can't be saved.
-    const bool isSaved = realm_.TryChange(player, "can't save the progress of missions",
-                                          [&] { player.account.missions = missions; });
+    const bool isSaved = realm_.TryChangeAccount(player, "can't save the progress of missions",
+                                                 [&] { player.account.missions = missions; });
     if (isSaved) player.Send(Hub::Lobby, update);
 }
 
 // A client counts its matches against bots itself. The server ignores that number, and counts one match for
 // each whose end it was told of.
 void Missions::OnTrainingReported(Player& player, const UPDATE_MISSION_DATA&) {
-    if (!player.hasTrained) return;
-    player.hasTrained = false;
-    Count(player, {{eMissionConditionType::eMatchGame, eMissionConditionDetailType::eTraining}});
+    if (!player.hasNewTraining) return;
+    player.hasNewTraining = false;
+    AddProgress(player, {{eMissionConditionType::eMatchGame, eMissionConditionDetailType::eTraining}});
 }
 
 // ---- rewards ----
@@ -199,7 +199,7 @@ ANS_MISSION_REWARD Missions::ClaimReward(Player& player, const REQ_MISSION_REWAR
     ANS_MISSION_REWARD answer;
     answer.MI = *mission;
     // The answer can only describe gold and other counters.
-    const bool isCounter = realm_.tables.FixedSlot(row->RewardItem) >= 0;
+    const bool isCounter = realm_.tables.CounterIndex(row->RewardItem) >= 0;
     if (mission->IC || mission->V < row->Value)
         answer.RS = eRtn_Mission_Not_Complete;
     else if (!isCounter)
@@ -207,14 +207,15 @@ ANS_MISSION_REWARD Missions::ClaimReward(Player& player, const REQ_MISSION_REWAR
     if (answer.RS != 0) return answer;
 
     const Row* next = realm_.tables.missions.GetItem(row->Link);
-    realm_.Change(player, [&] {
+    realm_.ChangeAccount(player, [&] {
         mission->IC = true;
-        const auto granted = realm_.Grant(player, {row->RewardItem, row->RewardValue});
+        const auto granted = realm_.GrantGift(player, {row->RewardItem, row->RewardValue});
         answer.GI = granted.counter;
         answer.C = granted.newCount;
         if (next) missions.push_back({.ID = next->ID});
     });
-    Count(player, {{eMissionConditionType::eMission, eMissionConditionDetailType::eCompleteMissionCount}});
+    AddProgress(player,
+                {{eMissionConditionType::eMission, eMissionConditionDetailType::eCompleteMissionCount}});
     const int shownMission = next ? next->ID : row->ID;
     answer.MI = *std::ranges::find(missions, shownMission, &Mission::ID);
     return answer;

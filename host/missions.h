@@ -35,7 +35,7 @@ public:
     void Enter(Player& player, QivServerCommon::LobbyProtocol::ANS_XJ_LOBBY_ENTER& answer);
     // Adds to the progress of the player's missions, and saves it. If the events belong to another change of
     // the account, that has to be saved first.
-    void Count(Player& player, const std::vector<MissionEvent>& events);
+    void AddProgress(Player& player, const std::vector<MissionEvent>& events);
 
 private:
     using Mission = QivServerCommon::BaseProtocol::MissionData;

@@ -19,7 +19,7 @@ bool HasNoConnection(const Player& player) {
 
 }  // namespace
 
-std::string RandomSecret() { return HashOf(RandomBytes(32)); }
+std::string RandomSecret() { return HashHex(RandomBytes(32)); }
 
 void Player::Send(Hub hub, std::string_view push, std::string_view json, Connection::Delivery delivery) {
     const auto index = static_cast<std::size_t>(hub);
@@ -57,7 +57,7 @@ PlayerPtr Players::FindInLobby(const std::string& key, const std::string& name) 
     return player && player->isInLobby && player->account.name == name ? player : nullptr;
 }
 
-PlayerPtr Players::WithId(std::int64_t account) const {
+PlayerPtr Players::FindById(std::int64_t account) const {
     const auto found = byId_.find(account);
     return found == byId_.end() ? nullptr : found->second;
 }
@@ -68,7 +68,7 @@ std::vector<PlayerPtr> Players::All() const {
     return players;
 }
 
-int Players::InLobby() const {
+int Players::CountInLobby() const {
     return static_cast<int>(
         std::ranges::count_if(byKey_, [](const auto& entry) { return entry.second->isInLobby; }));
 }
@@ -91,12 +91,12 @@ void Players::OnDisconnected(Connection& connection) {
     if (wasInLobby)
         LeaveLobby(*player);
     else if (wasInGame)
-        onGone(*player);
+        onLeft(*player);
     EndSessionLater(player);
 }
 
 void Players::LeaveLobby(Player& player) {
-    onGone(player);
+    onLeft(player);
     player.isInLobby = false;
 }
 

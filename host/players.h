@@ -49,9 +49,9 @@ public:
         return account.HasPlayed() ? account.key : "new players from " + address;
     }
     // Whether the connection to the game hub has been lost for at least that many seconds.
-    bool IsAway(double now, double seconds = 0) const {
+    bool IsDisconnected(double now, double seconds = 0) const {
         const Connection* const game = connections[static_cast<std::size_t>(Hub::Game)];
-        return game && game->brokenAt && now - *game->brokenAt >= seconds;
+        return game && game->disconnectedAt && now - *game->disconnectedAt >= seconds;
     }
 
     Account account;
@@ -67,7 +67,7 @@ public:
     bool isReplaced = false;                   // the player has signed in again, on another connection
     bool isVip = false;                        // wears a premium item
     std::map<int, std::set<int>> listedMails;  // uids of the mails that the client has got, by box
-    bool hasTrained = false;                   // a match against bots has ended, which missions will count
+    bool hasNewTraining = false;               // a match against bots has ended, which missions will count
     std::string lastSaveError;                 // empty if the last change of the account was saved
 
     // ---- rooms ----
@@ -78,8 +78,8 @@ public:
     };
     std::optional<Game> lastGame;  // what the player has played last, to find a similar room
     // Players who have played a match together can find each other's rooms again for a while.
-    int groupId = 0;           // the same for all players of that match
-    double togetherUntil = 0;  // the end of that time, on the host's clock
+    int groupId = 0;            // the same for all players of that match
+    double groupExpiresAt = 0;  // the end of that time, on the host's clock
     Room* room = nullptr;
 
     std::array<Connection*, kHubNames.size()> connections{};  // by Hub; null where there is none
@@ -94,15 +94,15 @@ public:
     PlayerPtr SignIn(Connection& auth, Account account);
     PlayerPtr FindByKey(const std::string& key) const;  // null if the player isn't signed in
     PlayerPtr FindInLobby(const std::string& key, const std::string& name) const;
-    PlayerPtr WithId(std::int64_t account) const;
+    PlayerPtr FindById(std::int64_t account) const;
     std::vector<PlayerPtr> All() const;
-    int InLobby() const;
+    int CountInLobby() const;
 
     void SetConnection(Connection& connection, Hub hub, const PlayerPtr& player);
     void OnDisconnected(Connection& connection);
     void LeaveLobby(Player& player);
 
-    std::function<void(Player&)> onGone = [](Player&) {};  // has left the lobby, or lost the game hub
+    std::function<void(Player&)> onLeft = [](Player&) {};  // has left the lobby, or lost the game hub
     std::function<void(Player&)> onRenamed = [](Player&) {};
 
 private:

@@ -7,10 +7,10 @@ constexpr int kMaxCounter = 2'000'000'000;  // the most gold and the like that a
 }
 
 std::int64_t Realm::UnixTime() const {
-    return startTime + static_cast<std::int64_t>(timers.Now() + timers.ahead);
+    return startTime + static_cast<std::int64_t>(timers.Now() + timers.clockOffset);
 }
-engine::Date Realm::Local() const { return engine::Date::OfUnix(UnixTime()).ToLocal(); }
-std::int64_t Realm::Today() const { return Local().ticks / engine::Date::kDay; }
+engine::Date Realm::LocalTime() const { return engine::Date::FromUnixTime(UnixTime()).ToLocal(); }
+std::int64_t Realm::Today() const { return LocalTime().ticks / engine::Date::kDay; }
 
 // The statistics on a player's profile page.
 QivServerCommon::BaseProtocol::USER_PROFILE Realm::ProfileOf(const Account& account) {
@@ -20,7 +20,7 @@ QivServerCommon::BaseProtocol::USER_PROFILE Realm::ProfileOf(const Account& acco
     profile.userbaselog = account.baseLog;
     profile.userbaselog[0] = account.Counter(eFixedItem::Exp);
     profile.userweaponlog = account.weaponLog;
-    if (const auto clan = clans.Joined(account.id)) {
+    if (const auto clan = clans.ClanOfMember(account.id)) {
         profile.CN = clan->CN;    // name
         profile.CM = clan->MI.M;  // emblem
     }
@@ -30,7 +30,7 @@ QivServerCommon::BaseProtocol::USER_PROFILE Realm::ProfileOf(const Account& acco
 // ---- changing accounts ----
 
 // Also restores the account in memory if anything fails.
-void Realm::Change(Player& player, const std::function<void()>& work) {
+void Realm::ChangeAccount(Player& player, const std::function<void()>& work) {
     const Account before = player.account;
     try {
         accounts.Transaction([&] {
@@ -44,9 +44,10 @@ void Realm::Change(Player& player, const std::function<void()>& work) {
 }
 
 // If the disk is full, each attempt fails, maybe for days. The same error of a player is logged only once.
-bool Realm::TryChange(Player& player, const std::string& errorMessage, const std::function<void()>& work) {
+bool Realm::TryChangeAccount(Player& player, const std::string& errorMessage,
+                             const std::function<void()>& work) {
     try {
-        Change(player, work);
+        ChangeAccount(player, work);
         player.lastSaveError.clear();
         return true;
     } catch (const std::exception& error) {
@@ -61,9 +62,10 @@ bool Realm::TryChange(Player& player, const std::string& errorMessage, const std
 
 bool Realm::OwnsForever(const Player& player, int item) {
     const auto* row = tables.items.GetItem(item);
-    const bool isCounter = tables.FixedSlot(item) >= 0, isPiece = tables.pieces.GetByItemID(item) != nullptr;
+    const bool isCounter = tables.CounterIndex(item) >= 0,
+               isPiece = tables.itemPieces.GetByItemID(item) != nullptr;
     if (!row || !row->IsUnique() || isCounter || isPiece) return false;
-    return std::ranges::any_of(accounts.Items(player.account.id),
+    return std::ranges::any_of(accounts.LoadItems(player.account.id),
                                [item](const Item& owned) { return owned.id == item && owned.hours < 0; });
 }
 
@@ -77,19 +79,19 @@ Gift Realm::ReplaceDuplicate(const Player& player, const Gift& gift) {
         const double offersPerGift = isLimited ? double(gift.hours) / offer.Hour : 1;
         return {offer.PriceType, std::max(static_cast<int>(offer.Price * offersPerGift / 2), 1)};
     }
-    return {kGoldItem, kDefaultGold};
+    return {kGoldItemId, kDefaultGold};
 }
 
 // Adds a gift to the player's counters, like gold, or to his inventory.
-Realm::Granted Realm::Grant(Player& player, const Gift& intended) {
+Realm::Granted Realm::GrantGift(Player& player, const Gift& intended) {
     const Gift gift = ReplaceDuplicate(player, intended);
-    const int counter = tables.FixedSlot(gift.item);
+    const int counter = tables.CounterIndex(gift.item);
     if (counter >= 0) {
         int& count = player.account.counts[counter];
         count = static_cast<int>(std::min<std::int64_t>(std::int64_t{count} + gift.count, kMaxCounter));
         return {.gift = gift, .counter = counter, .newCount = count, .item = {}};
     }
-    const bool isPiece = tables.pieces.GetByItemID(gift.item) != nullptr;
+    const bool isPiece = tables.itemPieces.GetByItemID(gift.item) != nullptr;
     return {.gift = gift, .item = isPiece ? GivePieces(player, gift) : GiveItem(player, gift)};
 }
 
@@ -100,7 +102,7 @@ Item Realm::GiveItem(Player& player, const Gift& gift) {
     const bool isForever = gift.hours < 0;
     const bool canExtend = row && (row->ExtendsDuration() || (row->IsUnique() && isForever));
     if (canExtend)
-        for (Item& owned : accounts.Items(player.account.id)) {
+        for (Item& owned : accounts.LoadItems(player.account.id)) {
             if (owned.id != gift.item) continue;
             accounts.ExtendItem(owned, gift.hours, UnixTime());
             return owned;
@@ -110,13 +112,13 @@ Item Realm::GiveItem(Player& player, const Gift& gift) {
 
 // Pieces of an item are collected in one stack. When it is complete, the player gets the item itself by mail.
 Item Realm::GivePieces(Player& player, const Gift& gift) {
-    const auto& row = *tables.pieces.GetByItemID(gift.item);
+    const auto& row = *tables.itemPieces.GetByItemID(gift.item);
     Item pieces = accounts.AddToStack(player.account.id, gift);
     const bool canBeCompleted = row.Use && row.NeedCount > 0;
     while (canBeCompleted && pieces.count >= row.NeedCount) {
-        Mail(player, {.title = text_id::kPiecesCompleteTitle,
-                      .text = text_id::kPiecesComplete,
-                      .gift = {row.GetItemCode, std::max(row.Count, 1), row.Hour > 0 ? row.Hour : -1}});
+        SendMail(player, {.title = text_id::kPiecesCompleteTitle,
+                          .text = text_id::kPiecesComplete,
+                          .gift = {row.GetItemCode, std::max(row.Count, 1), row.Hour > 0 ? row.Hour : -1}});
         pieces.count -= row.NeedCount;
     }
     if (pieces.count > 0)
@@ -126,7 +128,7 @@ Item Realm::GivePieces(Player& player, const Gift& gift) {
     return pieces;
 }
 
-void Realm::Mail(Player& player, const Accounts::Mail& mail) {
+void Realm::SendMail(Player& player, const Accounts::Mail& mail) {
     accounts.SendMail(player.account.id, mail, UnixTime());
     SendAfterCommit(player, QivServerCommon::LobbyProtocol::SYNC_NEW_MAIL());
 }

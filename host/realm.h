@@ -27,8 +27,8 @@ struct Realm {
     Announcements announcements{*this};
 
     std::int64_t UnixTime() const;
-    engine::Date Local() const;  // the date and time of the local time zone
-    std::int64_t Today() const;  // the local date as a number of days
+    engine::Date LocalTime() const;  // the date and time of the local time zone
+    std::int64_t Today() const;      // the local date as a number of days
 
     QivServerCommon::BaseProtocol::USER_PROFILE ProfileOf(const Account& account);
 
@@ -36,10 +36,10 @@ struct Realm {
 
     // Runs `work` in a transaction, and saves the account. If `work` throws, or nothing can be written, the
     // account and everything else in the database stay as they were.
-    void Change(Player& player, const std::function<void()>& work);
+    void ChangeAccount(Player& player, const std::function<void()>& work);
     // The same for changes that the game can go on without. Logs `errorMessage` and returns false if they
     // fail.
-    bool TryChange(Player& player, const std::string& errorMessage, const std::function<void()>& work);
+    bool TryChangeAccount(Player& player, const std::string& errorMessage, const std::function<void()>& work);
 
     // Sends a message about a change once that is written, and never if it fails.
     template <engine::HasFields Push>
@@ -57,9 +57,9 @@ struct Realm {
         int newCount = 0;  // the counter's new value
         std::optional<Item> item;
     };
-    Granted Grant(Player& player, const Gift& intended);
+    Granted GrantGift(Player& player, const Gift& intended);
     Item GiveItem(Player& player, const Gift& gift);
-    void Mail(Player& player, const Accounts::Mail& mail);
+    void SendMail(Player& player, const Accounts::Mail& mail);
 
     // Whether the player owns the item forever, and could do nothing with a second one.
     bool OwnsForever(const Player& player, int item);

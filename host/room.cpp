@@ -101,7 +101,7 @@ const QivRoomInfo& Room::UpdateInfo() {
 }
 
 // The message that tells clients the room's title, game mode, map and rules.
-SYNC_CHANGE_WAITING_ROOM_INFO Room::Rules() const {
+SYNC_CHANGE_WAITING_ROOM_INFO Room::RulesMessage() const {
     SYNC_CHANGE_WAITING_ROOM_INFO rules;
     rules.RN = Number();
     rules.RT = info.RT;  // title
@@ -113,7 +113,7 @@ SYNC_CHANGE_WAITING_ROOM_INFO Room::Rules() const {
 }
 
 // Tells the clients in the room the player's name, team, level and state.
-void Room::Introduce(const Player& player, const Player* except) {
+void Room::BroadcastUserInfo(const Player& player, const Player* except) {
     const Seat& seat = *SeatOf(player);
     const auto createPush = [&](const Player& viewer) {
         SYNC_WATING_ROOM_USER_INFO push;

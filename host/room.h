@@ -67,7 +67,7 @@ public:
         return seat == seats.end() ? nullptr : &*seat;
     }
     // In a death match, only observers are team mates.
-    bool AreMates(const Seat& a, const Seat& b) const {
+    bool AreTeammates(const Seat& a, const Seat& b) const {
         return a.team == b.team && (Mode() != ModeIndex_DeathMatch || a.team == kObserverTeam);
     }
     int TeamSize(int team) const;  // with reserved places for disconnected players
@@ -77,7 +77,7 @@ public:
     std::optional<int> TeamWithSpace(int preferredTeam = 0) const;
     // Updates the numbers of players and the progress of the match in `info`, and returns it.
     const QivServerCommon::LobbyProtocol::QivRoomInfo& UpdateInfo();
-    QivServerCommon::LobbyProtocol::SYNC_CHANGE_WAITING_ROOM_INFO Rules() const;
+    QivServerCommon::LobbyProtocol::SYNC_CHANGE_WAITING_ROOM_INFO RulesMessage() const;
     void SetMaster(Player& player);  // the room gets his name as its title
 
     Seat& Add(Player& player, int team, double now);
@@ -103,7 +103,7 @@ public:
             if (seat.player.get() != except) seat.player->Send(Hub::Game, createPush(*seat.player));
     }
     // Sends what clients know about `player`, for example after he has joined or has changed his name.
-    void Introduce(const Player& player, const Player* except = nullptr);
+    void BroadcastUserInfo(const Player& player, const Player* except = nullptr);
 
 private:
     void UpdatePlayerCounts();

@@ -19,7 +19,9 @@ constexpr int kCalendarEvent = 1;            // EventDataTable::Info::EventType:
 constexpr int kAttendToday = 1;              // REQ_CHECK_ATTENDANCE_EVENT::ReqType; others buy a missed day
 constexpr RateLimit kCouponLimit{.burst = 10, .interval = 30};  // so that codes can't be guessed
 
-std::int64_t ToTicks(std::int64_t unixTime) { return Date::OfUnix(unixTime).ticks; }  // the dates of messages
+std::int64_t ToTicks(std::int64_t unixTime) {
+    return Date::FromUnixTime(unixTime).ticks;
+}  // the dates of messages
 
 int HoursOrForever(int hours) { return hours > 0 ? hours : -1; }  // tables have 0 where a Gift has -1
 
@@ -43,14 +45,14 @@ ANS_USER_SHOP_INFO Shop::Info(Player& player, const REQ_USER_SHOP_INFO&) {
 const Shop::Offer& Shop::FindOffer(int id) const {
     const Offer* offer = realm_.tables.shop.GetItem(id);
     if (!offer || !offer->Use) throw Refusal{eRtn_ShopItem_Is_Null};
-    if (!offer->IsOnSale(realm_.Local())) throw Refusal{eRtn_ShopItem_Not_Selling_Time};
+    if (!offer->IsOnSale(realm_.LocalTime())) throw Refusal{eRtn_ShopItem_Not_Selling_Time};
     return *offer;
 }
 
 // Takes the price from the player's counter of that currency, for example gold, and returns the counter's
 // index. Throws if the player can't afford it.
 int Shop::Pay(Player& player, int currencyItem, int price) {
-    const int counter = realm_.tables.FixedSlot(currencyItem);
+    const int counter = realm_.tables.CounterIndex(currencyItem);
     if (counter < 0 || price < 0) throw Refusal{eRtn_ShopItem_Unknown_PriceType};
     int& balance = player.account.counts[counter];
     if (balance < price) {
@@ -66,7 +68,7 @@ int Shop::Pay(Player& player, int currencyItem, int price) {
 void Shop::CountPayment(Player& player, int counter, int price) {
     const bool isGold = eFixedItem{counter} == eFixedItem::Point1;
     if (!isGold) return;
-    realm_.missions.Count(
+    realm_.missions.AddProgress(
         player, {{eMissionConditionType::eUsingMoney, eMissionConditionDetailType::eGoldPoint, price}});
 }
 
@@ -77,26 +79,26 @@ void Shop::CountPurchase(Player& player, int item) {
                                                              eMeleeWeapon, eThrowWeapon};
     constexpr auto kPurchase = eMissionConditionType::eItemIncrease;
     std::vector<MissionEvent> events{{kPurchase, eAllItem}};
-    if (realm_.tables.KindOf(item) == eItemCode::character) events.push_back({kPurchase, eCharacter});
-    for (int slot = 0; slot < kWeaponSlots; ++slot) {
+    if (realm_.tables.ItemType(item) == eItemCode::character) events.push_back({kPurchase, eCharacter});
+    for (int slot = 0; slot < kWeaponSlotCount; ++slot) {
         // The second main slot takes the same weapons as the first one.
         const bool isSecondMainSlot = eEquipSlot{slot} == eEquipSlot::WEAPONSLOT_MAIN_2;
-        if (!isSecondMainSlot && realm_.tables.Fits(item, slot))
+        if (!isSecondMainSlot && realm_.tables.FitsSlot(item, slot))
             events.push_back({kPurchase, kDetailBySlot[slot]});
     }
-    realm_.missions.Count(player, events);
+    realm_.missions.AddProgress(player, events);
 }
 
 // Boxes are opened at once. Of other items, the answer says what the player got.
 ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& request) {
     const Offer& offer = FindOffer(request.ID);
     const int item = offer.GetItemCode, count = std::max(offer.GetItemCount + offer.BonusGetItemCount, 1);
-    const auto kind = realm_.tables.KindOf(item);
+    const auto kind = realm_.tables.ItemType(item);
     if (!kind) throw Refusal{eRtn_ShopItem_ItemInfo_Is_Null};
     if (realm_.OwnsForever(player, item)) throw Refusal{eRtn_user_Inven_Item_Is_Unlimited};
 
     ANS_BUY_ITEM answer;
-    realm_.Change(player, [&] {
+    realm_.ChangeAccount(player, [&] {
         answer.GI = Pay(player, offer.PriceType, offer.Price);
         // The balance without what a box contains, because the client adds that from another message.
         answer.C = player.account.counts[answer.GI];
@@ -109,7 +111,7 @@ ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& request) {
             AddPackage(player, *package);
         } else {
             const auto granted =
-                realm_.Grant(player, {.item = item, .count = count, .hours = HoursOrForever(offer.Hour)});
+                realm_.GrantGift(player, {.item = item, .count = count, .hours = HoursOrForever(offer.Hour)});
             if (granted.item) answer.ii = granted.item->ToMessage(realm_.UnixTime());
             answer.PGI = granted.counter;  // for gold and the like, which have no item in the inventory
             answer.PC = granted.newCount;
@@ -128,7 +130,7 @@ ANS_ITEM_PERIOD_EXTENTION Shop::Extend(Player& player, const REQ_ITEM_PERIOD_EXT
     if (!item || item->id != offer.GetItemCode) throw Refusal{eRtn_User_Inven_Dont_Exist_UID};
     if (item->hours < 0) throw Refusal{eRtn_user_Inven_Item_Is_Unlimited};
     ANS_ITEM_PERIOD_EXTENTION answer;
-    realm_.Change(player, [&] {
+    realm_.ChangeAccount(player, [&] {
         answer.GI = Pay(player, offer.PriceType, offer.Price);
         answer.C = player.account.counts[answer.GI];
         realm_.accounts.ExtendItem(*item, HoursOrForever(offer.Hour), realm_.UnixTime());
@@ -160,7 +162,7 @@ const Shop::BoxRow& Shop::DrawFromBox(const std::vector<const BoxRow*>& rows, in
 
 // Opens a number of boxes of one kind, and sends the client what was in them. The caller saves the account.
 void Shop::OpenBox(Player& player, int box, int times) {
-    const auto rows = realm_.tables.boxes.GetItem(box);
+    const auto rows = realm_.tables.randomBoxes.GetItem(box);
     if (rows.empty()) throw Refusal{eRtn_Not_Found_Randombox_Table_Info};
     auto& history = player.account.boxes;
     auto entry = std::ranges::find(history, box, &RandomboxStackInfo::BID);
@@ -169,7 +171,7 @@ void Shop::OpenBox(Player& player, int box, int times) {
 
     SYNC_OPEN_RANDOMBOX push;
     push.BID = box;
-    push.GD.assign(kFixedItems, 0);  // how much was in the boxes for each counter, like gold
+    push.GD.assign(kCounterCount, 0);  // how much was in the boxes for each counter, like gold
     for (int i = 0; i < times; ++i) {
         ++drawsSinceRare;
         const BoxRow& drawn = DrawFromBox(rows, drawsSinceRare);
@@ -177,9 +179,9 @@ void Shop::OpenBox(Player& player, int box, int times) {
 
         const auto* reward = realm_.tables.rewards.GetItem(drawn.RewardID);
         if (!reward) throw Refusal{eRtn_Not_Found_Randombox_RewardItem_Info};
-        const auto granted = realm_.Grant(player, {.item = reward->RewardItemID,
-                                                   .count = reward->RewardItemCount,
-                                                   .hours = reward->RewardItemHour});
+        const auto granted = realm_.GrantGift(player, {.item = reward->RewardItemID,
+                                                       .count = reward->RewardItemCount,
+                                                       .hours = reward->RewardItemHour});
         const Gift& gift = granted.gift;
         if (granted.item)
             push.IL.push_back(granted.item->ToMessage(realm_.UnixTime()));
@@ -208,8 +210,8 @@ void Shop::MailContents(Player& player, int package) {
     const auto items = table.GetItemCodes(package), hours = table.GetItemHours(package),
                counts = table.GetItemCounts(package);
     for (std::size_t i = 0; i < items.size(); ++i) {
-        if (!realm_.tables.KindOf(items[i])) continue;  // most packages don't use all columns
-        realm_.Mail(
+        if (!realm_.tables.ItemType(items[i])) continue;  // most packages don't use all columns
+        realm_.SendMail(
             player,
             {.sender = text_id::kShopSender,
              .title = text_id::kPackageTitle,
@@ -255,7 +257,7 @@ void Shop::AddPackage(Player& player, const Package& package) {
 bool Shop::IsRewardClaimed(const PackageInfo& package, bool isMonthly, int level) const {
     if (!isMonthly) return std::ranges::count(package.LSL, level) > 0;
     const Date lastClaim{package.LD};
-    return lastClaim.ToLocal().Midnight() == realm_.Local().Midnight();
+    return lastClaim.ToLocal().StartOfDay() == realm_.LocalTime().StartOfDay();
 }
 
 // Sends the reward for a level, or for today, by mail. A refusal also tells the client the state of the
@@ -282,11 +284,11 @@ ANS_PACKAGE_REWARD Shop::ClaimPackageReward(Player& player, const REQ_PACKAGE_RE
         answer.RS = eRtn_Already_Reward_Package_Level;
     else if (reward == rewards.end())
         answer.RS = eRtn_Not_Found_Package_Table_Info;
-    else if (!isMonthly && level > realm_.tables.LevelOf(player.Experience()))
+    else if (!isMonthly && level > realm_.tables.LevelForExperience(player.Experience()))
         answer.RS = eRtn_Not_Yet_Level;
     if (answer.RS != 0) return answer;
 
-    realm_.Change(player, [&] {
+    realm_.ChangeAccount(player, [&] {
         MailContents(player, (*reward)->ID);
         auto& claimed = package->LSL;
         const int newClaim = isMonthly ? static_cast<int>(claimed.size()) + 1 : level;
@@ -304,7 +306,7 @@ ANS_PACKAGE_REWARD Shop::ClaimPackageReward(Player& player, const REQ_PACKAGE_RE
 // ---- attendance events: a reward for each day ----
 
 bool Shop::IsRunning(const Event& event) const {
-    const Date now = realm_.Local();
+    const Date now = realm_.LocalTime();
     const auto start = QivData::ParseDateTime(event.StartDate), end = QivData::ParseDateTime(event.EndDate);
     return start && end && *start <= now && now < *end;
 }
@@ -341,7 +343,7 @@ int Shop::CurrentDay(const Attended& attendance, const Event& event) const {
 // Lists the running events with their current day, and the days whose reward the player has.
 ANS_ATTENDANCE_EVENT_LIST Shop::Events(Player& player, const REQ_ATTENDANCE_EVENT_LIST&) {
     ANS_ATTENDANCE_EVENT_LIST answer;
-    realm_.TryChange(player, "can't save the start of an attendance event", [&] {
+    realm_.TryChangeAccount(player, "can't save the start of an attendance event", [&] {
         for (const Event& event : realm_.tables.events.Infos.Info) {
             if (!IsRunning(event)) continue;
             const Attended& attendance = AttendanceOf(player, event);
@@ -361,7 +363,7 @@ ANS_CHECK_ATTENDANCE_EVENT Shop::Attend(Player& player, const REQ_CHECK_ATTENDAN
     const int day = request.AttendanceTurn;
     const bool isToday = request.ReqType == kAttendToday;
     ANS_CHECK_ATTENDANCE_EVENT answer;
-    realm_.Change(player, [&] {
+    realm_.ChangeAccount(player, [&] {
         Attended& attendance = AttendanceOf(player, *event);
         if (std::ranges::count(attendance.turns, day) > 0) throw Refusal{eRtn_User_Attendance_Already_Exist};
         const int currentDay = CurrentDay(attendance, *event);
@@ -377,17 +379,17 @@ ANS_CHECK_ATTENDANCE_EVENT Shop::Attend(Player& player, const REQ_CHECK_ATTENDAN
         }
         attendance.turns.push_back(day);
         if (isToday) attendance.last = realm_.Today();
-        realm_.Mail(player,
-                    {.title = text_id::WithArgument(text_id::kAttendanceTitle, std::to_string(day + 1)),
-                     .text = text_id::kAttendance,
-                     .gift = {.item = reward.RewardItemID,
-                              .count = reward.RewardItemCount,
-                              .hours = reward.RewardItemHour}});
+        realm_.SendMail(player,
+                        {.title = text_id::WithArgument(text_id::kAttendanceTitle, std::to_string(day + 1)),
+                         .text = text_id::kAttendance,
+                         .gift = {.item = reward.RewardItemID,
+                                  .count = reward.RewardItemCount,
+                                  .hours = reward.RewardItemHour}});
     });
     // Only calendar events count for missions, so that each visit counts once when several events are
     // running.
     if (isToday && event->EventType == kCalendarEvent)
-        realm_.missions.Count(player, {{eMissionConditionType::eAttend}});
+        realm_.missions.AddProgress(player, {{eMissionConditionType::eAttend}});
     return answer;
 }
 
@@ -400,16 +402,16 @@ ANS_REFERRAL_REWARD Shop::RewardLevels(Player& player, const REQ_REFERRAL_REWARD
     answer.ReferralType = request.ReferralType;
     const bool isForLevels = request.ReferralType == 0;  // the local servers have no other type
     if (!isForLevels) return answer;
-    realm_.Change(player, [&] {
-        const int reachedLevel = realm_.tables.LevelOf(player.Experience());
+    realm_.ChangeAccount(player, [&] {
+        const int reachedLevel = realm_.tables.LevelForExperience(player.Experience());
         int& rewardedLevel = player.account.rewardedLevel;
         while (rewardedLevel < reachedLevel) {
             ++rewardedLevel;
-            const Gift gift{.item = kGoldItem, .count = GoldOfLevel(rewardedLevel)};
-            realm_.Mail(player, {.title = text_id::WithArgument(text_id::kLevelUpTitle,
-                                                                std::to_string(rewardedLevel)),
-                                 .text = text_id::kLevelUp,
-                                 .gift = gift});
+            const Gift gift{.item = kGoldItemId, .count = LevelUpGold(rewardedLevel)};
+            realm_.SendMail(player, {.title = text_id::WithArgument(text_id::kLevelUpTitle,
+                                                                    std::to_string(rewardedLevel)),
+                                     .text = text_id::kLevelUp,
+                                     .gift = gift});
             LevelUp_Reward& reward = answer.LUR.emplace_back();
             reward.Level = rewardedLevel;
             InventoryItem& item = reward.rewardList.emplace_back();
@@ -430,15 +432,15 @@ ANS_COUPON_REWARD Shop::RedeemCoupon(Player& player, const REQ_COUPON_REWARD& re
 
     const auto end = QivData::ParseDateTime(coupon->EndDate);
     const bool hasEndDate = !coupon->EndDate.empty();
-    if (hasEndDate && (!end || realm_.Local() >= *end)) throw Refusal{eRtn_Period_Expired_Coupon};
+    if (hasEndDate && (!end || realm_.LocalTime() >= *end)) throw Refusal{eRtn_Period_Expired_Coupon};
     auto& usedCodes = player.account.coupons;
     if (std::ranges::count(usedCodes, code) > 0) throw Refusal{eRtn_Already_Used_Coupon};
-    realm_.Change(player, [&] {
+    realm_.ChangeAccount(player, [&] {
         usedCodes.push_back(code);
-        realm_.Mail(player,
-                    {.title = text_id::kCouponTitle,
-                     .text = text_id::kCoupon,
-                     .gift = {.item = coupon->ItemID, .count = coupon->Count, .hours = coupon->Hour}});
+        realm_.SendMail(player,
+                        {.title = text_id::kCouponTitle,
+                         .text = text_id::kCoupon,
+                         .gift = {.item = coupon->ItemID, .count = coupon->Count, .hours = coupon->Hour}});
     });
     return {};
 }

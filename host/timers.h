@@ -11,7 +11,7 @@ public:
     using Id = std::pair<double, std::uint64_t>;  // the due time, and a number that makes the id unique
 
     // Seconds between the calendar and this clock, after the machine has slept or its date was changed.
-    double ahead = 0;
+    double clockOffset = 0;
 
     double Now() const { return now_; }  // seconds since the servers started
 

@@ -143,7 +143,7 @@ std::vector<glm::vec3> Walls::ProjectilePath(int map, const QivData::Trajectory&
     std::vector<OrientedBox> boxes = BoxesOf(map);
     for (OrientedBox& box : boxes) box.halfSize -= glm::min(box.halfSize / 2.0f, kTolerance);
 
-    std::vector<glm::vec3> path{trajectory.from};
+    std::vector<glm::vec3> path{trajectory.start};
     float flightTime = 0;
     float clearFraction = 1;  // fraction of the last step that was clear
     while (flightTime < kMaxFlightTime && clearFraction == 1) {

@@ -47,7 +47,7 @@ public:
     }
 
     void RunFrames(int count, double seconds = 0.02) {
-        while (count-- > 0) world.Frame(time_ += seconds);
+        while (count-- > 0) world.RunFrame(time_ += seconds);
     }
     void Advance(double seconds) { RunFrames(static_cast<int>(seconds / 0.02 + 0.5)); }
 
@@ -66,8 +66,8 @@ public:
     static glm::vec2 CentreInPixels(const SceneObject& object) {
         Ui::current->Draw();  // all is where it belongs
         const auto widget = object.Get<Widget>();
-        const glm::vec2 middle = widget                 ? widget->UpdateSize(),
-                        widget->Area().At({0.5f, 0.5f}) : glm::vec2(0);
+        const glm::vec2 middle = widget                      ? widget->UpdateSize(),
+                        widget->Area().PointAt({0.5f, 0.5f}) : glm::vec2(0);
         return Screen::Instance().ToPixels(glm::vec2(object.Global().FromLocal({middle, 0})));
     }
     void SendTouch(int id, engine::Touch::Phase phase, const glm::vec2& pixels) {

@@ -12,7 +12,7 @@ struct TestEnvironment {
 
     TestEnvironment() {
         if (mkdtemp(name.data())) setenv("TMPDIR", name.c_str(), 1);
-        engine::Date::MoveToNoon();
+        engine::Date::SetTimeZoneToNoon();
     }
     ~TestEnvironment() {
         std::error_code none;

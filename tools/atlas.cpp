@@ -169,7 +169,7 @@ std::string WriteLayout(const std::string& name, const std::vector<AtlasImage>& 
 
 }  // namespace
 
-std::shared_ptr<Texture> DrawPicture(const JsonNode& image) {
+std::shared_ptr<Texture> DrawVectorImage(const JsonNode& image) {
     AtlasImage drawn;
     Draw(image, drawn);
     return drawn.texture;
@@ -193,7 +193,7 @@ PackedAtlas MakeAtlas(const std::string& name, const std::vector<AtlasSource>& s
     PackedAtlas atlas;
     atlas.texture = std::make_shared<Texture>(glm::ivec2(kAtlasWidth, height));
     for (const AtlasImage& image : images)
-        atlas.texture->Write(image.position, image.texture->Size(), image.texture->Pixels());
+        atlas.texture->WritePixels(image.position, image.texture->Size(), image.texture->Pixels());
     atlas.layout = WriteLayout(name, images);
     return atlas;
 }

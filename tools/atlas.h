@@ -37,6 +37,6 @@ struct PackedAtlas {
 PackedAtlas MakeAtlas(const std::string& name, const std::vector<AtlasSource>& sources);
 
 // Draws a single image that is described as in an atlas.
-std::shared_ptr<engine::Texture> DrawPicture(const JsonNode& image);
+std::shared_ptr<engine::Texture> DrawVectorImage(const JsonNode& image);
 
 }  // namespace tools

@@ -39,7 +39,7 @@ void WriteIfChanged(const fs::path& file, const std::string& bytes) {
 }
 
 // Returns the row by which clients find an asset.
-std::string AssetRow(const Bundle::Stored& asset, const std::string& bundle, const std::string& hash) {
+std::string AssetRow(const Bundle::PackedAsset& asset, const std::string& bundle, const std::string& hash) {
     const bool isScene = asset.kind == "scene";
     std::string row = "{\"Name\":";
     WriteText(asset.name, row);
@@ -111,7 +111,7 @@ void ContentBuilder::ReportMissing(const std::string& file, int line, const std:
 // Each result is a file that begins with the hash of the rest, because a power cut may have left half a file.
 std::string ContentBuilder::BuildCached(const std::string& recipe, const std::function<std::string()>& make) {
     constexpr std::size_t kHashSize = 32;
-    const std::string name = HashOf("hash, then what was made " + std::string(kMaker) + recipe);
+    const std::string name = HashHex("hash, then what was made " + std::string(kGeneratorHash) + recipe);
     {
         const std::lock_guard lock(recipeMutex_);
         usedRecipes_.insert(name);
@@ -120,11 +120,11 @@ std::string ContentBuilder::BuildCached(const std::string& recipe, const std::fu
     const auto cached = engine::ReadFile(file);
     if (cached && cached->size() >= kHashSize) {
         std::string result = cached->substr(kHashSize);
-        if (cached->starts_with(HashOf(result))) return result;
+        if (cached->starts_with(HashHex(result))) return result;
     }
     std::string result = make();
     constexpr bool kFlush = false;  // not needed: after a power cut, the result can be made again
-    WriteFile(file, HashOf(result) + result, kFlush);
+    WriteFile(file, HashHex(result) + result, kFlush);
     return result;
 }
 
@@ -200,17 +200,18 @@ void ContentBuilder::WriteBundles() {
     Manifest manifest;
     std::string rows;
     for (const auto& [bundle, assets] : bundles_) {
-        std::vector<Bundle::Stored> stored;
+        std::vector<Bundle::PackedAsset> stored;
         for (const PackedAsset& asset : assets) stored.push_back(asset.asset);
         std::string bytes = Bundle::Write(stored, Bundle::Compression::Deflate);
         if (bundle == kBuiltInBundle) {
             AddLocalFile(kBuiltInFile, std::move(bytes));
             continue;
         }
-        manifest.needs[bundle] = RequiredBundles(bundle);
+        manifest.directDependencies[bundle] = RequiredBundles(bundle);
         for (const PackedAsset& asset : assets)
             if (asset.isListed)
-                rows += (rows.empty() ? "\n" : ",\n") + AssetRow(asset.asset, bundle, Bundle::HashIn(bytes));
+                rows +=
+                    (rows.empty() ? "\n" : ",\n") + AssetRow(asset.asset, bundle, Bundle::ReadHash(bytes));
         AddServedFile(bundle, std::move(bytes));
     }
     AddServedFile("QivDataTable_Client.json", EncryptTable("[" + rows + "\n]"));

@@ -59,7 +59,7 @@ public:
     // ---- assets ----
 
     struct PackedAsset {
-        engine::Bundle::Stored asset;
+        engine::Bundle::PackedAsset asset;
         std::string file;                  // the source, for error messages
         std::set<std::string> texts = {};  // all texts in the source; some of them are names of other assets
         bool isListed = true;              // clients can load the asset by its name
@@ -104,10 +104,10 @@ private:
     std::mutex recipeMutex_;
 };
 
-// Hashes of the code that makes assets from sources (kMaker), and of the code that renders photos (kCamera).
+// Hashes of the code that makes assets from sources (kGeneratorHash), and of the code that renders photos (kRendererHash).
 // The build generates them, so that cached assets are made again when that code changes.
-extern const char* const kMaker;
-extern const char* const kCamera;
+extern const char* const kGeneratorHash;
+extern const char* const kRendererHash;
 
 // Adds all texts in a source that could be names of assets.
 void CollectTexts(const JsonNode& source, std::set<std::string>& texts);
@@ -119,7 +119,7 @@ std::string EncryptTable(const std::string& json);
 struct SoundRecipe {
     std::string file, bundle;
     JsonNode name;
-    std::string text;  // JSON for the synthesiser
+    std::string description;  // JSON for the synthesiser
 };
 std::vector<SoundRecipe> ReadSounds(ContentBuilder& builder);
 

@@ -163,7 +163,7 @@ private:
                             std::from_chars(digits, digits + 4, code, 16).ptr == digits + 4;
         if (!isCode) Fail("\\" + std::string(1, letter) + " has no meaning; write \\\\ for a backslash");
         position_ += 4;
-        engine::AddLetter(text, code);
+        engine::AppendCodePoint(text, code);
     }
 
     const std::string& file_;
@@ -303,7 +303,7 @@ std::vector<double> JsonNode::Numbers() const {
     return numbers;
 }
 
-std::string JsonNode::Json() const {
+std::string JsonNode::ToJson() const {
     std::string out;
     Write(*this, out);
     return out;

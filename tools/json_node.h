@@ -41,7 +41,7 @@ public:
 
     std::vector<double> Numbers() const;  // this number, or all numbers in this list
 
-    std::string Json() const;  // without line breaks
+    std::string ToJson() const;  // without line breaks
 };
 
 struct JsonNode::Member {

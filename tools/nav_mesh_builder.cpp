@@ -78,7 +78,7 @@ void ForEachFixedBox(std::string_view scene, const char* layerName, Function&& f
     world.layers[kLayer] = layerName;
     const auto content = Template::Read(scene);
     for (const auto& box : content->root->FindAllInDescendants<BoxCollider>())
-        if (box->fixed && !box->trigger && box->Owner().layer == kLayer) function(*box);
+        if (box->isStatic && !box->isTrigger && box->Owner().layer == kLayer) function(*box);
 }
 
 }  // namespace
@@ -110,7 +110,7 @@ Aabb FindReachableBounds(std::string_view navMesh, const glm::vec3& start) {
         for (int z = -kMaxDistance; z <= kMaxDistance; z += kStep) {
             bool isReachable = false;
             for (int y = -kMaxHeight; y <= kMaxHeight; y += kStep) {
-                const auto point = mesh->Nearest({x, y, z}, kStep);
+                const auto point = mesh->NearestPoint({x, y, z}, kStep);
                 if (!point) continue;
                 if (!isReachable) isReachable = mesh->FindPath(start, *point).status == NavPath::Complete;
                 if (isReachable) bounds.Include(*point);

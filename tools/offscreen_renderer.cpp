@@ -26,7 +26,7 @@ std::vector<glm::vec3> FindVisibleVertices(SceneObject& scene) {
         const Pose& pose = object.Global();
         for (const auto& vertex : mesh->vertices) vertices.push_back(pose.FromLocal(vertex.position));
     };
-    scene.Walk([&](SceneObject& object) {
+    scene.VisitTree([&](SceneObject& object) {
         if (!object.IsActive()) return false;
         if (const auto renderer = object.Get<MeshRenderer>()) add(renderer->mesh, object);
         if (const auto renderer = object.Get<SkinnedRenderer>())
@@ -102,7 +102,7 @@ std::shared_ptr<Texture> Downsample(const Texture& image, const PhotoSettings& s
         }
     }
     auto texture = std::make_shared<Texture>(size);
-    texture->Write({0, 0}, size, pixels);
+    texture->WritePixels({0, 0}, size, pixels);
     return texture;
 }
 
@@ -175,10 +175,10 @@ std::shared_ptr<Texture> OffscreenRenderer::Render(const PhotoSettings& settings
     });
     Template::Read(scene)->Copy();
     double time = 0.02;
-    world.Frame(time);
+    world.RunFrame(time);
     while (time < settings.animationSeconds) {
         time += 0.05;
-        world.Frame(time);
+        world.RunFrame(time);
     }
     if (!errors.empty()) throw std::runtime_error(errors);
 
@@ -196,9 +196,9 @@ std::shared_ptr<Texture> OffscreenRenderer::Render(const PhotoSettings& settings
     camera->Owner().SetLocal(pose);
     camera->fieldOfView = settings.fieldOfView;
     camera->background = {0, 0, 0, 0};
-    camera->farthest = 2000;
+    camera->farPlane = 2000;
     if (!world.Find<Light>()) AddSun(rotation);
-    world.Frame(time + 0.02);
+    world.RunFrame(time + 0.02);
     const auto image = window_->Capture(*camera);
     const bool isFinished = scale == 1 && !settings.outlineColour && settings.fadeHeight <= 0;
     return isFinished ? image : Downsample(*image, settings, scale);

@@ -102,8 +102,8 @@ bool OtherPlayer::Play(const std::string& step, const std::function<void()>& onW
     return false;
 }
 
-void OtherPlayer::Follow(const std::function<bool(const std::string& step)>& play,
-                         const std::function<void()>& onWait) {
+void OtherPlayer::PlayStepsFromInput(const std::function<bool(const std::string& step)>& play,
+                                     const std::function<void()>& onWait) {
     std::string received;
     bool isClosed = false;
     while (!isClosed) {

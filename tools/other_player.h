@@ -22,8 +22,8 @@ public:
     bool End();
 
     // For the program in the second process: plays the steps from its standard input until that is closed.
-    static void Follow(const std::function<bool(const std::string& step)>& play,
-                       const std::function<void()>& onWait);
+    static void PlayStepsFromInput(const std::function<bool(const std::string& step)>& play,
+                                   const std::function<void()>& onWait);
 
 private:
     int socket_ = -1;  // connected to the process's standard input and output; -1 after the end

@@ -34,7 +34,7 @@ std::string HashOfState(const fs::path& content, const fs::path& out) {
     std::sort(files.begin(), files.end());
     std::string all;
     for (const std::string& file : files) all += file;
-    return engine::HashOf(all);
+    return engine::HashHex(all);
 }
 
 // Lets only one process pack at a time. If two players on one machine start together, the second one waits,

@@ -107,7 +107,7 @@ private:
         ExpandShapes(file.name, source);
         Layout& layout = layouts_[LayoutName(file)];
         CollectReferences(file.name, source, layout.includes);
-        layout.json = source.Json();
+        layout.json = source.ToJson();
         CollectTexts(source, layout.texts);
     }
 
@@ -186,7 +186,7 @@ private:
     // Returns the name of the mesh. Equal shapes share one mesh, so that the renderer can draw them together.
     JsonNode PackMesh(const std::string& file, const JsonNode& shapes, const JsonNode* colours) {
         const std::string bytes = MakeMesh(shapes_.Expand(file, shapes, colours)).Write();
-        const std::string name = "mesh " + HashOf(bytes);
+        const std::string name = "mesh " + HashHex(bytes);
         if (!builder_.HasAsset(name)) {
             ContentBuilder::PackedAsset mesh{{name, "mesh", bytes}, file};
             mesh.isListed = false;
@@ -220,7 +220,7 @@ private:
         if (tag) object["tag"] = *tag;
         JsonNode& collider = object["BoxCollider"];
         collider["size"] = ToJsonList(2.0f * shape.HalfExtents() * shape.pose.scale);
-        collider["fixed"] = JsonNode::MakeBool(true);
+        collider["isStatic"] = JsonNode::MakeBool(true);
         return object;
     }
 
@@ -280,7 +280,7 @@ private:
         JsonNode scene;
         scene["children"] = JsonNode::MakeList({model});
         Layout layout;
-        layout.json = scene.Json();
+        layout.json = scene.ToJson();
         CollectTexts(scene, layout.texts);
         layouts_["photo"] = std::move(layout);
     }
@@ -291,10 +291,11 @@ private:
         MakePhotoLayout(photo);
         std::set<std::string> names;
         CollectTextsOf("photo", names);
-        std::vector<Bundle::Stored> assets;
+        std::vector<Bundle::PackedAsset> assets;
         for (const auto& asset : builder_.WithDependencies(std::move(names))) assets.push_back(asset.asset);
         const std::string sceneBytes = WriteTemplate("photo"), bundleBytes = Bundle::Write(assets);
-        const std::string recipe = kCamera + photo.source.Json() + sceneBytes + Bundle::HashIn(bundleBytes);
+        const std::string recipe =
+            kRendererHash + photo.source.ToJson() + sceneBytes + Bundle::ReadHash(bundleBytes);
         return builder_.BuildCached(recipe, [&] {
             const auto openBundle = Bundle::Open("photo", bundleBytes);  // the scene finds its assets there
             if (!renderer_) renderer_ = std::make_unique<OffscreenRenderer>();
@@ -332,8 +333,8 @@ void PackTextures(ContentBuilder& builder) {
         builder.CollectErrors(file.name, [&] {
             const JsonNode source = file.Read();
             for (const auto& [name, image] : source.members) {
-                const auto draw = [&image = image] { return DrawPicture(image)->ToPng(); };
-                std::string png = builder.BuildCached("picture " + image.Json(), draw);
+                const auto draw = [&image = image] { return DrawVectorImage(image)->ToPng(); };
+                std::string png = builder.BuildCached("picture " + image.ToJson(), draw);
                 builder.Add(BundleOf(file, "textures"), {{name, "texture", std::move(png)}, file.name});
             }
         });
@@ -347,7 +348,7 @@ void PackAtlas(ContentBuilder& builder, const fs::path& folder) {
     const auto sources = ReadAtlas(folder);
     std::string recipe = name;
     for (const AtlasSource& source : sources) {
-        recipe += source.images.Json();
+        recipe += source.images.ToJson();
         for (const auto& [icon, image] : source.images.members) builder.icons.insert(icon);
     }
     const std::string cached = builder.BuildCached(recipe, [&] {
@@ -384,11 +385,11 @@ void PackMaterials(ContentBuilder& builder) {
                 withoutTextures.Remove("texture");
                 withoutTextures.Remove("textures");
                 try {
-                    Material::Read(withoutTextures.Json());
+                    Material::Read(withoutTextures.ToJson());
                 } catch (const JsonError& error) {
                     throw SourceError(file.name, material.line, name + ": " + error.what());
                 }
-                ContentBuilder::PackedAsset asset{{name, "material", material.Json()}, file.name};
+                ContentBuilder::PackedAsset asset{{name, "material", material.ToJson()}, file.name};
                 CollectTexts(material, asset.texts);
                 builder.Add(file.stem, std::move(asset));
             }
@@ -441,7 +442,7 @@ void PackAnimations(ContentBuilder& builder) {
             const std::string kind = source.Find("layers") ? "controller"
                                      : source.Find("base") ? "override"
                                                            : "clips";
-            ContentBuilder::PackedAsset asset{{file.stem, kind, source.Json()}, file.name};
+            ContentBuilder::PackedAsset asset{{file.stem, kind, source.ToJson()}, file.name};
             CheckAnimation(file.name, kind, asset.asset.bytes);
             CollectTexts(source, asset.texts);
             builder.Add(BundleOf(file, "anim"), std::move(asset));

@@ -64,7 +64,7 @@ std::vector<MadeSound> MakeAllSounds(ContentBuilder& builder, const std::vector<
     std::atomic<std::size_t> nextSound = 0;
     const auto work = [&] {
         for (std::size_t i = nextSound++; i < recipes.size(); i = nextSound++) {
-            const std::string& recipe = recipes[i].text;
+            const std::string& recipe = recipes[i].description;
             try {
                 sounds[i].bytes =
                     builder.BuildCached(recipe, [&] { return MakeSounds(recipe).at(0)->Write(); });
@@ -106,7 +106,7 @@ std::vector<SoundRecipe> ReadSounds(ContentBuilder& builder) {
                 recipe["instruments"] =
                     FindUsedInstruments(sound, instruments ? *instruments : allInstruments, allInstruments);
                 recipe["sounds"] = JsonNode::MakeList({sound});
-                recipes.push_back({files[i].name, files[i].stem, name, recipe.Json()});
+                recipes.push_back({files[i].name, files[i].stem, name, recipe.ToJson()});
             }
         }
     }

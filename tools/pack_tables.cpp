@@ -149,11 +149,11 @@ void CheckText(const std::string& column, const std::string& text) {
 void CheckRow(ContentBuilder& builder, const Table& table, Row row) {
     if (table.key) row.value.Remove("like");
     ReferenceResolver strict;  // clients ignore unknown columns, but here they are probably misspelt
-    strict.unknownKey = [](std::string_view) { throw JsonError("the table has no such column"); };
+    strict.onUnknownKey = [](std::string_view) { throw JsonError("the table has no such column"); };
     const ReferenceResolver::Use use(strict);
     LocateErrors(builder, row.file, row.value, [&]() -> std::string {
         try {
-            table.rowType.read(row.value.Json());
+            table.rowType.read(row.value.ToJson());
             for (const auto& [column, value] : row.value.members) CheckText(column, value.text);
             return "";
         } catch (const JsonError& error) {
@@ -621,8 +621,8 @@ private:
 
     // An area's "Site" is the number of a bomb site, or 0 for everything that players can reach.
     static std::string AreaRow(int map, int site, const Aabb& bounds) {
-        return Format(R"({"Map":{0},"Site":{1},"Low":{2},"High":{3}})", map, site, ToJson(bounds.low),
-                      ToJson(bounds.high));
+        return Format(R"({"Map":{0},"Site":{1},"Low":{2},"High":{3}})", map, site, ToJson(bounds.min),
+                      ToJson(bounds.max));
     }
 
     void AddReachableArea(int map, const std::string& scene, const glm::vec3& start) {
@@ -642,8 +642,8 @@ private:
         const auto size = collider->Find("size")->Numbers(), centre = object->Find("position")->Numbers();
         Aabb bounds;
         for (int i = 0; i < 3; ++i) {
-            bounds.low[i] = static_cast<float>(centre.at(i) - size.at(i) / 2);
-            bounds.high[i] = static_cast<float>(centre.at(i) + size.at(i) / 2);
+            bounds.min[i] = static_cast<float>(centre.at(i) - size.at(i) / 2);
+            bounds.max[i] = static_cast<float>(centre.at(i) + size.at(i) / 2);
         }
         AddRow(areas_, AreaRow(map, site, bounds));
     }
@@ -696,13 +696,13 @@ std::string WriteTable(ContentBuilder& builder, const Table& table, std::vector<
         if (rows.size() > 1)
             builder.report.errors.push_back(rows[1].file + ": " + table.name + " is already in " +
                                             rows[0].file);
-        return rows.empty() ? "{}" : rows[0].value.Json();
+        return rows.empty() ? "{}" : rows[0].value.ToJson();
     }
     std::string json;
     for (Row& row : rows) {
         CheckReferences(builder, table.name, row, texts, items);
         SortColumns(table, row);
-        json += (json.empty() ? "" : ",\n") + row.value.Json();
+        json += (json.empty() ? "" : ",\n") + row.value.ToJson();
     }
     return "[" + json + "]";
 }

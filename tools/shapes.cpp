@@ -257,7 +257,7 @@ private:
         return std::ranges::any_of(solidBoxes, [&](const Mesh::Occluder& box) {
             return std::ranges::all_of(polygon, [&](const glm::vec3& vertex) {
                 const glm::vec3 offset = glm::abs(glm::inverse(box.rotation) * (vertex - box.centre));
-                return offset.x < box.half.x && offset.y < box.half.y && offset.z < box.half.z;
+                return offset.x < box.halfSize.x && offset.y < box.halfSize.y && offset.z < box.halfSize.z;
             });
         });
     }
@@ -536,7 +536,7 @@ Mesh MakeMesh(const std::vector<Shape>& shapes) {
     MeshBuilder builder;
     Mesh& mesh = builder.mesh;
     for (const Mesh::Occluder& box : allBoxes)
-        if (std::min({box.half.x, box.half.y, box.half.z}) * 2 > kMinOccluderSize)
+        if (std::min({box.halfSize.x, box.halfSize.y, box.halfSize.z}) * 2 > kMinOccluderSize)
             mesh.occluders.push_back(box);
 
     builder.solidBoxes = bodyBoxes;

@@ -814,7 +814,7 @@ std::shared_ptr<Sound> MakeSound(const std::string& name, const SoundDescription
 // Makes all sounds of a description. Unknown keys are errors, because they are probably misspelt.
 std::vector<std::shared_ptr<Sound>> MakeSounds(std::string_view description) {
     ReferenceResolver strict;
-    strict.unknownKey = [](std::string_view key) {
+    strict.onUnknownKey = [](std::string_view key) {
         throw JsonError("unknown key \"" + std::string(key) + "\": check its spelling");
     };
     const ReferenceResolver::Use use(strict);

@@ -99,7 +99,7 @@ void PushTextEvent(const std::string& character) {
 // Returns the direction of the camera that shows the world, in degrees to the right and up.
 glm::vec2 CameraDirection() {
     for (const Camera* camera : Camera::AllInDrawOrder()) {
-        if (camera->flat) continue;
+        if (camera->isUiCamera) continue;
         const glm::vec3 angles = ToEuler(camera->Owner().Global().rotation);
         return {angles.y, -angles.x};
     }
@@ -367,7 +367,7 @@ void Tour::Type(const TourStep& step) {
     }
     for (std::size_t position = 0; position < step.type.size();) {
         std::string character;
-        AddLetter(character, NextLetter(step.type, position));
+        AppendCodePoint(character, ReadCodePoint(step.type, position));
         PushTextEvent(character);
     }
     Frame();
@@ -377,7 +377,7 @@ void Tour::Type(const TourStep& step) {
 
 // Harmless lines have to match from the beginning to the end. Otherwise an error that quotes one of them
 // would be overlooked.
-bool Tour::TellsOfFault(const std::string& line) {
+bool Tour::IsFault(const std::string& line) {
     static const std::regex harmless(
         R"(\[Info\] .*)"
         R"(|connection to http\S+ ended: .*)"
@@ -389,9 +389,9 @@ bool Tour::TellsOfFault(const std::string& line) {
 }
 
 void Tour::Log(const std::string& line) {
-    PrintLine(line);
+    LogToStderr(line);
     const std::scoped_lock lock(logMutex_);
-    if (TellsOfFault(line)) errors_.push_back(line);
+    if (IsFault(line)) errors_.push_back(line);
 }
 
 // Returns the errors in the log since the last step, without those that the step expects. An exception in a
@@ -418,7 +418,7 @@ bool Tour::PlayAsOtherPlayer(const TourStep& step) {
     TourStep theirStep = step;
     theirStep.player.clear();  // for the other process, it is the first player's step
     theirStep.number = ++stepCount_;
-    return elsewhere(step.player, ToJson(theirStep));
+    return playAsOtherPlayer(step.player, ToJson(theirStep));
 }
 
 // Plays a step, and reports its result. A step also fails if there are errors in the log, or if the phone
@@ -493,7 +493,7 @@ bool Tour::Play(const std::filesystem::path& file) {
     std::vector<TourStep> steps;
     {
         ReferenceResolver strict;  // a step with a misspelt result would always succeed
-        strict.unknownKey = [&](std::string_view key) {
+        strict.onUnknownKey = [&](std::string_view key) {
             throw std::runtime_error(file.string() + ": unknown key \"" + std::string(key) + "\" in a step");
         };
         const ReferenceResolver::Use use(strict);

@@ -74,7 +74,7 @@ public:
     std::function<engine::Program&()> program;  // returns the current one, because a restart replaces it
     std::function<void(const std::string& line)> print;
     // Plays a step as another player, and returns whether it has succeeded.
-    std::function<bool(const std::string& player, const std::string& step)> elsewhere;
+    std::function<bool(const std::string& player, const std::string& step)> playAsOtherPlayer;
 
     explicit Tour(std::filesystem::path folder) : folder_(std::move(folder)) {}  // for screenshots
 
@@ -90,7 +90,7 @@ public:
     // Gets all log lines of the program and the servers. Can be called by any thread.
     void Log(const std::string& line);
     // Returns whether a log line reports an error. Information and lost connections are none.
-    static bool TellsOfFault(const std::string& line);
+    static bool IsFault(const std::string& line);
 
 private:
     bool PlayAsOtherPlayer(const TourStep& step);

@@ -350,7 +350,7 @@ std::shared_ptr<Texture> VectorCanvas::ToTexture() const {
     for (const glm::vec4& pixel : pixels_)
         for (int i = 0; i < 4; ++i) bytes.push_back(static_cast<std::uint8_t>(std::lround(pixel[i] * 255)));
     auto texture = std::make_shared<Texture>(size_);
-    texture->Write({0, 0}, size_, bytes);
+    texture->WritePixels({0, 0}, size_, bytes);
     return texture;
 }
 

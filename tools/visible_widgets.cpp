@@ -54,13 +54,13 @@ std::vector<Ref<SceneObject>> FindActiveObjects(const std::string& name) {
 
 // Returns a widget's visible bounds in pixels, or the area that reacts to touches if it has one.
 Rect BoundsInPixels(const VisibleWidget& widget) {
-    if (widget.area) return widget.Touched();
+    if (widget.area) return widget.TouchRect();
     const auto toPixels = [&](const glm::vec2& corner) {
         const glm::vec3 position = widget.widget->Owner().Global().FromLocal({corner, 0});
         return Screen::Instance().ToPixels(glm::vec2(position));
     };
     const Rect area = widget.widget->Area();
-    return Rect{toPixels(area.low), toPixels(area.high)}.Intersection(widget.clip);
+    return Rect{toPixels(area.min), toPixels(area.max)}.Intersection(widget.clip);
 }
 
 // Returns the label of a visible text that isn't part of a button, or null.
@@ -70,7 +70,7 @@ const Label* ReadableLabel(const VisibleWidget& widget) {
 }
 
 bool IsButton(const VisibleWidget& widget) {
-    return widget.area && !widget.area->onClick.Empty() && Ui::current->AcceptsTouches(widget.area);
+    return widget.area && !widget.area->onClick.IsEmpty() && Ui::current->AcceptsTouches(widget.area);
 }
 
 // Returns whether the phone hides a part of a widget. Widgets that are as wide as half the screen are
@@ -79,7 +79,7 @@ bool IsOutsideSafeArea(const VisibleWidget& widget) {
     constexpr float kTolerance = 1;  // pixels
     const Screen& screen = Screen::Instance();
     const Rect bounds = BoundsInPixels(widget);
-    if (bounds.Empty() || bounds.Size().x >= screen.size.x / 2) return false;
+    if (bounds.IsEmpty() || bounds.Size().x >= screen.size.x / 2) return false;
     const Rect visible = bounds.Intersection(screen.SafeAreaInPixels());
     const glm::vec2 hidden = bounds.Size() - visible.Size();
     return std::max(hidden.x, hidden.y) > kTolerance;
@@ -121,7 +121,8 @@ std::optional<glm::vec2> FindTouchPoint(const std::string& name) {
         const auto widget = object->FindInDescendants<Widget>(ObjectFilter::Active);
         if (!widget) continue;
         widget->UpdateSize();
-        const glm::vec3 centre = widget->Owner().Global().FromLocal({widget->Area().At({0.5f, 0.5f}), 0});
+        const glm::vec3 centre =
+            widget->Owner().Global().FromLocal({widget->Area().PointAt({0.5f, 0.5f}), 0});
         const glm::vec2 pixels = Screen::Instance().ToPixels(glm::vec2(centre));
         const auto area = Ui::current->TouchAreaAt(pixels);
         if (!Ui::current->AcceptsTouches(area)) continue;
@@ -130,11 +131,11 @@ std::optional<glm::vec2> FindTouchPoint(const std::string& name) {
     return {};
 }
 
-std::vector<Touchable> AllTouchable() {
-    std::vector<Touchable> result;
+std::vector<TouchableWidget> FindTouchableWidgets() {
+    std::vector<TouchableWidget> result;
     for (const VisibleWidget& widget : FindVisibleWidgets())
-        if (widget.area && Ui::current->AcceptsTouches(widget.area) && !widget.Touched().Empty())
-            result.push_back({widget.area, widget.Touched()});
+        if (widget.area && Ui::current->AcceptsTouches(widget.area) && !widget.TouchRect().IsEmpty())
+            result.push_back({widget.area, widget.TouchRect()});
     return result;
 }
 
@@ -149,9 +150,9 @@ std::string DescribeHiddenWidgets() {
     for (auto widget = widgets.begin(); widget != widgets.end(); ++widget) {
         const Label* label = ReadableLabel(*widget);
         if ((!label && !IsButton(*widget)) || !IsOutsideSafeArea(*widget)) continue;
-        const glm::vec2 centre = BoundsInPixels(*widget).At({0.5f, 0.5f});
+        const glm::vec2 centre = BoundsInPixels(*widget).PointAt({0.5f, 0.5f});
         const bool isBelowPopup = std::any_of(widget + 1, widgets.end(), [&](const VisibleWidget& other) {
-            return other.area && other.Touched().Holds(centre);
+            return other.area && other.TouchRect().Contains(centre);
         });
         if (isBelowPopup) continue;
         list += "\n      " + widget->widget->Owner().Path();
@@ -162,8 +163,9 @@ std::string DescribeHiddenWidgets() {
 
 std::string DescribeVisibleWidgets() {
     std::string list = "\n    touchable:";
-    for (const Touchable& touchable : AllTouchable()) list += "\n      " + touchable.area->Owner().Path();
-    if (Ui::current->blocked) list += " nothing, because the game blocks touches";
+    for (const TouchableWidget& touchable : FindTouchableWidgets())
+        list += "\n      " + touchable.area->Owner().Path();
+    if (Ui::current->isBlocked) list += " nothing, because the game blocks touches";
     list += "\n    texts:";
     for (const VisibleWidget& widget : FindVisibleWidgets())
         if (const Label* label = ReadableLabel(widget)) list += "\n      " + label->text;

@@ -27,11 +27,11 @@ std::string TextOf(const std::string& name);  // empty if the object isn't visib
 // Returns the centre of an object in pixels, if a touch there reaches the object.
 std::optional<glm::vec2> FindTouchPoint(const std::string& name);
 
-struct Touchable {
+struct TouchableWidget {
     engine::Ref<engine::TouchArea> area;
-    engine::Rect place;  // in pixels; another widget may cover a part of it
+    engine::Rect bounds;  // in pixels; another widget may cover a part of it
 };
-std::vector<Touchable> AllTouchable();  // empty while the game blocks touches
+std::vector<TouchableWidget> FindTouchableWidgets();  // empty while the game blocks touches
 
 // Returns a line for each button or text outside the phone's safe area, where notches and rounded corners
 // hide it. Empty during matches.

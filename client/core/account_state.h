@@ -17,15 +17,15 @@ public:
     // The account's only instance of T, created at the first call.
     template <class T>
     static T& Of() {
-        using Deleter =
-            std::conditional_t<std::is_base_of_v<engine::Object, T>, engine::Bury, std::default_delete<T>>;
-        std::shared_ptr<void>& instance = engine::ProcessState::Of<AccountState>()._instances[typeid(T)];
+        using Deleter = std::conditional_t<std::is_base_of_v<engine::Object, T>, engine::OwnedDeleter,
+                                           std::default_delete<T>>;
+        std::shared_ptr<void>& instance = engine::ProcessState::Get<AccountState>()._instances[typeid(T)];
         if (!instance) instance = std::shared_ptr<T>(new T(), Deleter());
         return *static_cast<T*>(instance.get());
     }
 
     // Deletes all instances. The map is emptied before that, because destructors may ask for instances.
-    static void Clear() { std::exchange(engine::ProcessState::Of<AccountState>()._instances, {}); }
+    static void Clear() { std::exchange(engine::ProcessState::Get<AccountState>()._instances, {}); }
 
 private:
     std::unordered_map<std::type_index, std::shared_ptr<void>> _instances;

@@ -29,7 +29,7 @@ struct Define::State : engine::Object {
     bool isNewMail = false;
 };
 
-Define::State& Define::Instance() { return ProcessState::Of<State>(); }
+Define::State& Define::Instance() { return ProcessState::Get<State>(); }
 
 namespace {
 
@@ -59,11 +59,11 @@ Ref<WorldObjectMgr> Define::QivWorldObjMgr() {
     return cached;
 }
 
-::EffectManager& Define::EffectManager() { return ProcessState::Of<::EffectManager>(); }
-::QivGVModelFactory& Define::QivGVModelFactory() { return ProcessState::Of<::QivGVModelFactory>(); }
-::QivPVModelFactory& Define::QivPVModelFactory() { return ProcessState::Of<::QivPVModelFactory>(); }
-TextureManager& Define::TextureMgr() { return ProcessState::Of<TextureManager>(); }
-::SoundMgr& Define::SoundMgr() { return ProcessState::Of<::SoundMgr>(); }
+::EffectManager& Define::EffectManager() { return ProcessState::Get<::EffectManager>(); }
+::QivGVModelFactory& Define::QivGVModelFactory() { return ProcessState::Get<::QivGVModelFactory>(); }
+::QivPVModelFactory& Define::QivPVModelFactory() { return ProcessState::Get<::QivPVModelFactory>(); }
+TextureManager& Define::TextureMgr() { return ProcessState::Get<TextureManager>(); }
+::SoundMgr& Define::SoundMgr() { return ProcessState::Get<::SoundMgr>(); }
 
 ::QivDataLoader* Define::QivDataLoader() { return Instance().loader.get(); }
 eDataLoaderType Define::DataLoaderType() { return Instance().loaderType; }

@@ -53,9 +53,9 @@ struct CurrentDevScene {
 
 }  // namespace
 
-Ref<DevScene> DevScene::instance() { return ProcessState::Of<CurrentDevScene>().scene; }
+Ref<DevScene> DevScene::instance() { return ProcessState::Get<CurrentDevScene>().scene; }
 
-void DevScene::OnCreated() { ProcessState::Of<CurrentDevScene>().scene = this; }
+void DevScene::OnCreated() { ProcessState::Get<CurrentDevScene>().scene = this; }
 
 // Opens a page, and after it the add-on that belongs to the page. `argm` says how to open the page: see
 // ContentsInfo.
@@ -120,7 +120,7 @@ void FPS_OnGUI::OnStart() {
 
 void FPS_OnGUI::OnFrame() {
     constexpr double kSmoothing = 0.1;  // weight of the latest frame
-    deltaTime += (World::current->clock.delta - deltaTime) * kSmoothing;
+    deltaTime += (World::current->clock.deltaTime - deltaTime) * kSmoothing;
     if (_label && deltaTime > 0) _label->text = Format("{0:F1}", 1 / deltaTime);
 }
 

@@ -59,9 +59,9 @@ struct VectorExtensions {
 struct QivTime {
     static double time() { return engine::World::current->clock.realTime; }  // seconds since the start
     static std::int64_t ms() { return static_cast<std::int64_t>(ToMilliseconds(time())); }
-    static double deltaTime() { return engine::World::current->clock.delta; }
+    static double deltaTime() { return engine::World::current->clock.deltaTime; }
     static unsigned deltaMS() { return static_cast<unsigned>(ToMilliseconds(deltaTime())); }
-    static long frameCount() { return engine::World::current->clock.frame; }
+    static long frameCount() { return engine::World::current->clock.frameNumber; }
 
     static double ToMilliseconds(double seconds) { return seconds * 1000; }
     static double ToSeconds(double milliseconds) { return milliseconds / 1000; }
@@ -72,11 +72,11 @@ struct QivSceneTools {
     using Object = engine::Ref<engine::SceneObject>;
 
     static Object GetChildObj(const Object& source, std::string_view name) {
-        return source ? source->Find(name) : nullptr;
+        return source ? source->FindDescendant(name) : nullptr;
     }
     static void SetLayerRecursively(const Object& obj, int layer) {
         if (!obj) return;
-        obj->Walk([layer](engine::SceneObject& descendant) {
+        obj->VisitTree([layer](engine::SceneObject& descendant) {
             descendant.layer = layer;
             return false;  // false: go on
         });

@@ -175,7 +175,7 @@ void FirstScene::SetContentsOnoff(const std::string& json) {
     constexpr const char* kClosedByDefault = "7,8,9";  // eLoadContents: friends, missions and clans
     const auto* region = ServiceManager::Instance().CurrentServiceRegion();
     const std::string countryCode = region ? region->CC : "";
-    const auto closedPages = ValueAt(json, {"AOS", countryCode, "production", "ClosedContents"});
+    const auto closedPages = FindJsonValue(json, {"AOS", countryCode, "production", "ClosedContents"});
     auto& closeContentsList = DialogPopup::closeContentsList();
     closeContentsList.clear();
     for (const int page : DataUtil::SplitValueBy(closedPages.value_or(kClosedByDefault)))

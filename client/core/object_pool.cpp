@@ -12,7 +12,7 @@ using namespace engine;
 
 struct ObjectPoolMgr::State {
     std::map<std::string, ObjectPool> Pool;
-    static auto& Pools() { return ProcessState::Of<State>().Pool; }
+    static auto& Pools() { return ProcessState::Get<State>().Pool; }
 };
 
 // Adds hidden copies of an asset to its pool. Does nothing if there is no such asset.

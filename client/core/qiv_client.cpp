@@ -79,21 +79,21 @@ void QivClient::CreateManagers() {
 // to the colliders of characters, not to their hit boxes, which are for shots only.
 void QivClient::OnStart() {
     const auto& layers = World::current->layers;
-    const int ownArms = layers.Number("PV");
+    const int ownArms = layers.IndexOf("PV");
     QivPhysics::IgnoreLayerCollisionAll(ownArms);
     for (const char* name : {"Character_Collider", "GVModel", "Character_Trigger"})
-        QivPhysics::IgnoreLayerCollision(ownArms, layers.Number(name), false);
+        QivPhysics::IgnoreLayerCollision(ownArms, layers.IndexOf(name), false);
 
-    QivPhysics::IgnoreLayerCollisionAll(layers.Number("AssistCollider"));
+    QivPhysics::IgnoreLayerCollisionAll(layers.IndexOf("AssistCollider"));
 
-    const int triggers = layers.Number("Character_Trigger");
+    const int triggers = layers.IndexOf("Character_Trigger");
     for (const char* name : {"HitBox_BL", "HitBox_GR"})
-        QivPhysics::IgnoreLayerCollision(layers.Number(name), triggers, true);
+        QivPhysics::IgnoreLayerCollision(layers.IndexOf(name), triggers, true);
 }
 
 void QivClient::OnFrame() {
     SubLoading::Update();
-    if (Controls::Instance().Pressed(keys::F11)) SetScreenMode(!GetIsFullScreen());
+    if (Controls::Instance().WasPressed(keys::F11)) SetScreenMode(!GetIsFullScreen());
     if (!IsStart) return;
     auto& gameMode = GameModeAdapter::Instance();
     gameMode.OnFirstUpdate();

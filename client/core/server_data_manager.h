@@ -26,7 +26,7 @@ public:
         bool needUpdate = true;                     // no row shows the current values yet
 
         void UpdateUi() {  // passes the record to its row, if it has one
-            if (!onUpdateUi.Alive()) return;
+            if (!onUpdateUi.IsValid()) return;
             needUpdate = false;
             onUpdateUi(this);
         }

@@ -9,5 +9,5 @@
 template <class T>
 class Singleton : public engine::Object {
 public:
-    static T& Instance() { return engine::ProcessState::Of<T>(); }
+    static T& Instance() { return engine::ProcessState::Get<T>(); }
 };

@@ -22,7 +22,7 @@ constexpr int kMaxKeptPriority = 100;  // bundles up to this priority stay open
 constexpr int kMaxTries = 4;           // for a bundle that the server doesn't have
 
 void DownloadBundle(const std::string& bundle, const std::string& hash, int priority,
-                    engine::BundleCache::Answer answer);
+                    engine::BundleCache::FetchCallback answer);
 
 // Tells whether a bundle's name is safe to append to the server's address. Names come from a downloaded
 // table, and must not lead to another folder or server.
@@ -55,11 +55,11 @@ struct AssetBundleManager::State : engine::Object {
 
 namespace {
 
-AssetBundleManager::State& ManagerState() { return engine::ProcessState::Of<AssetBundleManager::State>(); }
+AssetBundleManager::State& ManagerState() { return engine::ProcessState::Get<AssetBundleManager::State>(); }
 
 // Downloads one version of a bundle for the cache, and remembers whether the server could be reached.
 void DownloadBundle(const std::string& bundle, const std::string& hash, int priority,
-                    engine::BundleCache::Answer answer) {
+                    engine::BundleCache::FetchCallback answer) {
     const std::string url = ServiceManager::Instance().serverURL.AssetURL + bundle + "?version=" + hash;
     const auto onResponse = [bundle, answer = std::move(answer)](const engine::HttpResponse& response) {
         const bool hasServerAnswered = response.IsFile() || response.IsNotFound();
@@ -67,7 +67,7 @@ void DownloadBundle(const std::string& bundle, const std::string& hash, int prio
             ManagerState().unreachableBundles.erase(bundle);
         else
             ManagerState().unreachableBundles.insert(bundle);
-        using Fetched = engine::BundleCache::Fetched;
+        using Fetched = engine::BundleCache::FetchedFile;
         answer(response.Ok() ? std::optional(Fetched(response.body, response.isValid)) : std::nullopt);
     };
     engine::Http::Get({.url = url, .priority = priority, .validate = &engine::Bundle::IsIntact},
@@ -84,7 +84,7 @@ void AssetBundleManager::SetManifest(std::shared_ptr<const engine::Manifest> man
 
 std::vector<std::string> AssetBundleManager::GetAssetbundleDependencies(const std::string& abPath) {
     const auto& manifest = ManagerState().manifest;
-    return manifest ? manifest->Dependencies(abPath) : std::vector<std::string>();
+    return manifest ? manifest->AllDependencies(abPath) : std::vector<std::string>();
 }
 
 void AssetBundleManager::PrefetchBundle(const std::string& abName, const std::string& hash, int priority,

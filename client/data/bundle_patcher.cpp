@@ -122,7 +122,7 @@ DownloadFileSettingInfo ResourcesMapFile() {
 // Sets the table of effects. It is only read when the first effect is shown, so a damaged file has to be
 // found here: ValueAt throws an exception for it.
 void SetEffects(const std::string& json) {
-    engine::ValueAt(json, {});
+    engine::FindJsonValue(json, {});
     EffectManager::SetEffectData(json);
 }
 
@@ -202,7 +202,7 @@ DownloadFileSettingInfo ManifestFile() {
 
 }  // namespace
 
-BundlePatcher::Files BundlePatcher::AllFiles() {
+BundlePatcher::Files BundlePatcher::StartupFiles() {
     const int language = CurrentLanguage();
     Files files{LanguageFile(language), ResourcesMapFile()};
     for (const auto& group : {DataTables(), Agreements(language)})
@@ -211,12 +211,14 @@ BundlePatcher::Files BundlePatcher::AllFiles() {
 }
 
 void BundlePatcher::CreateBundlePatcher(eDataLoaderType type) {
-    auto& patcher = engine::ProcessState::Of<PatcherInstance>().patcher;
+    auto& patcher = engine::ProcessState::Get<PatcherInstance>().patcher;
     if (type == eDataLoaderType::Streaming) patcher.reset(new BundlePatcher);
     if (type == eDataLoaderType::Predownload) patcher.reset(new DownloadedBundlePatcher);
 }
 
-BundlePatcher* BundlePatcher::Instance() { return engine::ProcessState::Of<PatcherInstance>().patcher.get(); }
+BundlePatcher* BundlePatcher::Instance() {
+    return engine::ProcessState::Get<PatcherInstance>().patcher.get();
+}
 
 // Shows the progress of the patch scene. The progress bar never moves back.
 void BundlePatcher::ReportProgress(float progress) {

@@ -59,7 +59,7 @@ public:
     bool hasCertificateDateError = false;  // the last download failed because this device's date is wrong
 
     using Files = std::vector<DownloadFileSettingInfo>;
-    static Files AllFiles();  // all files that a start downloads besides bundles, in the current language
+    static Files StartupFiles();  // all files that a start downloads besides bundles, in the current language
 
 protected:
     virtual engine::Coroutine PreDownload();

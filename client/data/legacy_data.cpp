@@ -34,7 +34,7 @@ std::shared_ptr<Texture> FindIcon(const std::string& name) { return Bundle::Buil
 
 // ---- weapons and the shop ----
 
-CSVData& CSVData::Instance() { return ProcessState::Of<CSVData>(); }
+CSVData& CSVData::Instance() { return ProcessState::Get<CSVData>(); }
 
 void CSVData::InitShopList() {
     std::erase_if(FakeShopList, [](const Record& record) { return ColumnAsNumber(record, "Use") == 0; });
@@ -79,12 +79,12 @@ std::string CSVData::GetLobbyWeaponIcon(int WeaponIndex) const {
 
 // ---- bundles ----
 
-const CSVBundleInfo::RootObject& CSVBundleInfo::BundleInfo() { return ProcessState::Of<RootObject>(); }
+const CSVBundleInfo::RootObject& CSVBundleInfo::BundleInfo() { return ProcessState::Get<RootObject>(); }
 
 const CSVBundleInfo::RootObject& CSVBundleInfo::GetBundleInfo(std::string_view text) {
     RootObject bundles;
     bundles.Read(text);  // throws an exception if the text is damaged; then the old data stay
-    RootObject& current = ProcessState::Of<RootObject>();
+    RootObject& current = ProcessState::Get<RootObject>();
     current = std::move(bundles);
     return current;
 }
@@ -111,7 +111,7 @@ struct CharacterTable {
 }  // namespace
 
 std::map<int, CharacterProperties>& CharacterPropertieMgr::_characterProperMap() {
-    return ProcessState::Of<CharacterTable>().characters;
+    return ProcessState::Get<CharacterTable>().characters;
 }
 
 const CharacterProperties* CharacterPropertieMgr::GetCharacterProper(int index) {

@@ -10,7 +10,7 @@ namespace TextFilter {
 
 SlangFilter::SlangFilter() : _charactorValidateRangeDataList{{'0', '9'}, {'a', 'z'}, {'A', 'Z'}} {}
 
-SlangFilter& SlangFilter::Instance() { return engine::ProcessState::Of<SlangFilter>(); }
+SlangFilter& SlangFilter::Instance() { return engine::ProcessState::Get<SlangFilter>(); }
 
 // Replaces each character of a banned word by an asterisk.
 std::string SlangFilter::ChatFiltering(const std::string& original) const {
@@ -31,7 +31,8 @@ bool SlangFilter::IsVaildWord(const std::string& original) const {
     const SearchedText text(original);
     const SlangContainer& bannedWords = SlangWords::Instance()._nameRootNode;
     for (std::size_t i = 0; i < text.letters.size(); ++i) {
-        const bool isLetterOrDigit = engine::ClassOf(text.letters[i]) != engine::LetterClass::Other;
+        const bool isLetterOrDigit =
+            engine::CharacterClassOf(text.letters[i]) != engine::CharacterClass::Other;
         if (!isLetterOrDigit || bannedWords.Match(text, i) > 0) return false;
     }
     return true;
@@ -46,7 +47,7 @@ bool SlangFilter::IsValidateCharacter(int charNum) const {
 // Tells whether a text has characters that aren't allowed.
 bool SlangFilter::HasUnvalidatedCharacters(const std::string& str) const {
     for (std::size_t position = 0; position < str.size();) {
-        const char32_t character = engine::NextLetter(str, position);  // moves the position on
+        const char32_t character = engine::ReadCodePoint(str, position);  // moves the position on
         if (!IsValidateCharacter(static_cast<int>(character))) return true;
     }
     return false;
@@ -55,8 +56,8 @@ bool SlangFilter::HasUnvalidatedCharacters(const std::string& str) const {
 std::string SlangFilter::RemoveUnvalidatedCharacters(const std::string& str) const {
     std::string allowedText;
     for (std::size_t position = 0; position < str.size();) {
-        const char32_t character = engine::NextLetter(str, position);  // moves the position on
-        if (IsValidateCharacter(static_cast<int>(character))) engine::AddLetter(allowedText, character);
+        const char32_t character = engine::ReadCodePoint(str, position);  // moves the position on
+        if (IsValidateCharacter(static_cast<int>(character))) engine::AppendCodePoint(allowedText, character);
     }
     return allowedText;
 }

@@ -51,7 +51,7 @@ bool IsWatched(int index) { return GameCameraManager::Instance().currentPlayer =
 glm::vec3 WorldToScreen(const glm::vec3& position) {
     const glm::vec3 viewport = GameCameraManager::Instance().GetWorldToViewPortPoint(
         GameCameraManager::CameraType::GameCamera, position);
-    return {Screen::Instance().Area().At(glm::vec2(viewport)), viewport.z};
+    return {Screen::Instance().Area().PointAt(glm::vec2(viewport)), viewport.z};
 }
 
 bool AreOverlapping(Widget& first, Widget& second) {
@@ -59,9 +59,9 @@ bool AreOverlapping(Widget& first, Widget& second) {
         widget.UpdateSize();
         const Pose& pose = widget.Owner().Global();
         const Rect area = widget.Area();
-        return Rect{pose.FromLocal({area.low, 0}), pose.FromLocal({area.high, 0})};
+        return Rect{pose.FromLocal({area.min, 0}), pose.FromLocal({area.max, 0})};
     };
-    return !areaOnScreen(first).Intersection(areaOnScreen(second)).Empty();
+    return !areaOnScreen(first).Intersection(areaOnScreen(second)).IsEmpty();
 }
 
 double Now() { return World::current->clock.realTime; }
@@ -91,7 +91,7 @@ void ShowTime(const Ref<Label>& label, double seconds) {
 }
 
 std::string ItemName(int itemID) {
-    const auto* item = QivData::GameData::ItemOf(itemID);
+    const auto* item = QivData::GameData::FindItem(itemID);
     return item ? UILabelEx::GetString(item->NameStringID) : "";
 }
 

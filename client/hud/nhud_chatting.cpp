@@ -59,7 +59,7 @@ void NHUDChatting::OnInit() {
     GameChatHub::Connect();
     if (_ChatArea) _ChatArea->Clear();
     if (_TextInput) {
-        _TextInput->limit = MAX_CHARACTER_LENGTH;
+        _TextInput->maxLength = MAX_CHARACTER_LENGTH;
         _TextInput->onSubmit.Add({this, &NHUDChatting::SendChatting});
     }
     HideChatting();
@@ -80,7 +80,7 @@ void NHUDChatting::ExitWorld() {
 }
 
 void NHUDChatting::OnEnterClick() {
-    const bool isAltHeld = Controls::Instance().Held(keys::LeftAlt);
+    const bool isAltHeld = Controls::Instance().IsHeld(keys::LeftAlt);
     if (IsShown() && !NHUDManager::instance()->CapturesKeys() && !isAltHeld) ShowChatting();
 }
 
@@ -91,9 +91,9 @@ void NHUDChatting::ShowChatting() {
     SetActive(_ChatArea, true);
     if (_TextInput) {
         // With a keyboard, the hint also says that Enter on an empty line closes the chat.
-        _TextInput->hint = Controls::Instance().usesTouch
-                               ? UILabelEx::GetString(text_id::kChatPrompt)
-                               : Format(UILabelEx::GetString(kPromptWithKey), KeyName(keys::Return));
+        _TextInput->placeholder = Controls::Instance().usesTouch
+                                      ? UILabelEx::GetString(text_id::kChatPrompt)
+                                      : Format(UILabelEx::GetString(kPromptWithKey), KeyName(keys::Return));
         _TextInput->Focus();
     }
     openTime = World::current->clock.realTime;
@@ -143,7 +143,8 @@ void NHUDChatting::ShowRecentLines() {
     std::vector<RecentLine> lines;
     if (_ChatArea && !isChattingShow)
         for (const auto& paragraph : _ChatArea->Paragraphs()) {
-            const double secondsLeft = paragraph.at + kVisibleSeconds - World::current->clock.realTime;
+            const double secondsLeft =
+                paragraph.receivedTime + kVisibleSeconds - World::current->clock.realTime;
             if (secondsLeft <= 0) continue;
             for (const std::string& line : paragraph.lines) lines.push_back({&line, secondsLeft});
         }
@@ -161,9 +162,9 @@ void NHUDChatting::ShowRecentLines() {
 // While the player writes, the up and down keys choose who reads the message.
 void NHUDChatting::OnFrame() {
     ShowRecentLines();
-    if (!_TextInput || !_TextInput->Focused()) return;
-    const bool isUp = Controls::Instance().Pressed(keys::Up);
-    const bool isDown = Controls::Instance().Pressed(keys::Down);
+    if (!_TextInput || !_TextInput->IsFocused()) return;
+    const bool isUp = Controls::Instance().WasPressed(keys::Up);
+    const bool isDown = Controls::Instance().WasPressed(keys::Down);
     if (!isUp && !isDown) return;
     ClearEmptyWhisper();
     ChattingManager::Instance().ChangeChattingType_Scroll(isUp);
@@ -182,10 +183,10 @@ void NHUDChatting::OnUpdate() {
     if (now - openTime > Max_OpenTime || IsAboutToClose()) HideChatting();
 }
 
-bool NHUDChatting::IsAboutToClose() const { return isChattingShow && _TextInput && !_TextInput->Focused(); }
+bool NHUDChatting::IsAboutToClose() const { return isChattingShow && _TextInput && !_TextInput->IsFocused(); }
 
 void NHUDChatting::ClearEmptyWhisper() {
-    if (_TextInput) _TextInput->text = ChattingManager::WithoutEmptyWhisper(_TextInput->text);
+    if (_TextInput) _TextInput->text = ChattingManager::RemoveEmptyWhisper(_TextInput->text);
     ShowRecipients();
 }
 

@@ -116,7 +116,7 @@ bool IsHintAreaInUse() {
 
 }  // namespace
 
-bool NHUDFirstSteps::HasPlayed(bool withTouch) {
+bool NHUDFirstSteps::HasLearnedControls(bool withTouch) {
     return Settings::Instance().GetInt(SettingsKey(withTouch)) != 0;
 }
 

@@ -23,7 +23,8 @@ public:
     void OnInit() override;
     void OnUpdate() override;
 
-    static bool HasPlayed(bool withTouch);  // whether anything was learned with this kind of controls
+    static bool HasLearnedControls(
+        bool withTouch);  // whether anything was learned with this kind of controls
 
 private:
     // The actions to learn. The settings store them as bits in this order.

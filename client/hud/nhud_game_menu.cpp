@@ -69,7 +69,7 @@ void NHUDOption::BindToggles() {
         for (int i = 0; i < static_cast<int>(group.size()); ++i)
             if (Toggle* toggle = group[static_cast<std::size_t>(i)].Get())
                 toggle->onChange.Add({this, [toggle, applyOption, i] {
-                                          if (toggle->on) applyOption(i);
+                                          if (toggle->isOn) applyOption(i);
                                       }});
     };
     bindGroup(_GraphicQuality, [this](int index) {
@@ -116,7 +116,7 @@ void NHUDOption::ShowOptions() {
     const auto& options = GameOption::Current();
     const auto select = [](const std::vector<Ref<Toggle>>& group, int selected) {
         for (int i = 0; i < static_cast<int>(group.size()); ++i)
-            if (const auto& toggle = group[static_cast<std::size_t>(i)]) toggle->on = i == selected;
+            if (const auto& toggle = group[static_cast<std::size_t>(i)]) toggle->isOn = i == selected;
     };
     select(_GraphicQuality, static_cast<int>(options.GraphicQuality));
     select(_WorldLight, options.WordlLight ? 0 : 1);

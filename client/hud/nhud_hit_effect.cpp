@@ -94,7 +94,7 @@ Coroutine NHUDHitEffect::FadeOut() {
     constexpr float kAlphaPerSecond = 0.6f;
     co_await Seconds(ShowTime);
     while (HitEffectWidget->alpha > 0) {
-        const float step = kAlphaPerSecond * static_cast<float>(World::current->clock.delta);
+        const float step = kAlphaPerSecond * static_cast<float>(World::current->clock.deltaTime);
         HitEffectWidget->alpha = std::max(HitEffectWidget->alpha - step, 0.0f);
         co_await NextFrame();
     }

@@ -245,7 +245,7 @@ void NHUDKillMessageSlot::SetInfomation(const Game3rdPlayer* killer, const Game3
         hud::ShowPicture(GunImage, weapon ? weapon->szKillLogIcon : "");
 
     if (!_textureAlphaTween) return;
-    const auto* item = QivData::GameData::ItemOf(weaponItemID);
+    const auto* item = QivData::GameData::FindItem(weaponItemID);
     if (item && item->IsPremium == 1) {
         _textureAlphaTween->Restart();
     } else {

@@ -173,7 +173,7 @@ bool NHUDManager::IsInputBlocked() const {
 
 // On Escape, closes the window in front. If none is open, the menu opens.
 void NHUDManager::OnFrame() {
-    if (!Controls::Instance().Pressed(keys::Escape) || IsInputBlocked()) return;
+    if (!Controls::Instance().WasPressed(keys::Escape) || IsInputBlocked()) return;
     if (const auto front = FrontWindow())
         front->OnBack();
     else

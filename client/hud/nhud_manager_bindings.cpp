@@ -55,11 +55,11 @@ void HideOn(NHUDManager& hud, Signal<Args...>& event) {
 
 // Shows what happens before and after rounds, and keeps lists of players up to date.
 void BindMatchAndRounds(NHUDManager& hud, MatchEvents& match) {
-    match.initialised.Add({&hud, &NHUDManager::InitIalize});
+    match.matchInitialised.Add({&hud, &NHUDManager::InitIalize});
     match.worldEntered.Add({&hud, &NHUDManager::EnterWorld});
-    match.left.Add({&hud, &NHUDManager::ExitWorld});
-    match.startCameraChanged.Add({&hud, &NHUDManager::SetStartCameraHudActive});
-    match.shown.Add({&hud, [&hud](bool shown) { hud.Owner().SetActive(shown); }});
+    match.worldLeft.Add({&hud, &NHUDManager::ExitWorld});
+    match.startCameraToggled.Add({&hud, &NHUDManager::SetStartCameraHudActive});
+    match.hudActiveChanged.Add({&hud, [&hud](bool shown) { hud.Owner().SetActive(shown); }});
     match.hudVisibilityChanged.Add({&hud, [&hud](bool visible) { visible ? hud.Show() : hud.Hide(); }});
 
     const auto startObserving = [](NHUDObserveMenu& menu, auto...) {
@@ -98,7 +98,7 @@ void BindLocalPlayer(NHUDManager& hud, MatchEvents& match) {
     BindSignal<NHUDRespawn>(hud, match.localPlayerDied, &NHUDRespawn::RespawnStart);
     BindSignal<NHUDHitEffect>(hud, match.damageTaken, &NHUDHitEffect::OnDamage);
     BindSignal<NHUDHitEffect>(hud, match.viewedPlayerChanged, &NHUDHitEffect::ClearEffects);
-    BindSignal<NHUDFlashBang>(hud, match.blinded, &NHUDFlashBang::ShowFlashBangScreen);
+    BindSignal<NHUDFlashBang>(hud, match.playerBlinded, &NHUDFlashBang::ShowFlashBangScreen);
     HideOn<NHUDFlashBang>(hud, match.viewedPlayerChanged);
     HideOn<NHUDFlashBang>(hud, match.localPlayerSpawned);
     BindSignal<NHUDProgressBar>(hud, match.progressStarted,
@@ -154,20 +154,20 @@ void BindBomb(NHUDManager& hud, MatchEvents& match) {
 void BindRaid(NHUDManager& hud, PVE::RaidEvents& raid) {
     raid.reviveMenu = hud.GetHUD<NHUDZombieReviveMenu>();
     BindSignal<NHUDZombieStageInfo>(hud, raid.stageStarted, &NHUDZombieStageInfo::ShowStageInfo);
-    BindSignal<NHUDZombieScoreBoard>(hud, raid.goalsCleared, &NHUDZombieScoreBoard::ResetGoalValues);
-    BindSignal<NHUDZombieScoreBoard>(hud, raid.goal, &NHUDZombieScoreBoard::InitGoalUi);
+    BindSignal<NHUDZombieScoreBoard>(hud, raid.goalsReset, &NHUDZombieScoreBoard::ResetGoalValues);
+    BindSignal<NHUDZombieScoreBoard>(hud, raid.goalAdded, &NHUDZombieScoreBoard::InitGoalUi);
     BindSignal<NHUDZombieScoreBoard>(hud, raid.goalProgressChanged,
                                      &NHUDZombieScoreBoard::UpdateGoalValueText);
     BindSignal<NHUDZombieScoreBoard>(hud, raid.stageTimeUpdated, &NHUDZombieScoreBoard::SyncTimeLeft);
     BindSignal<NHUDZombieScoreBoard>(hud, raid.killCountsChanged, &NHUDZombieScoreBoard::SetScore);
-    BindSignal<NHUDZombieTabBoard>(hud, raid.table, &NHUDZombieTabBoard::UpdateScore);
+    BindSignal<NHUDZombieTabBoard>(hud, raid.scoreboardChanged, &NHUDZombieTabBoard::UpdateScore);
     BindSignal<NHUDZombieRank>(hud, raid.rankingChanged, &NHUDZombieRank::UpdateRank);
     BindSignal<NHUDZombieHPinfo>(hud, raid.bossHealthShown, &NHUDZombieHPinfo::ShowHPBar);
     BindSignal<NHUDZombieHPinfo>(hud, raid.bossHealthChanged, &NHUDZombieHPinfo::SetHP);
     HideOn<NHUDZombieHPinfo>(hud, raid.bossHealthHidden);
     BindSignal<NHUDZombieReviveMenu>(hud, raid.reviveOffered, &NHUDZombieReviveMenu::ShowRevivePopup);
     BindSignal<NHUDZombieReviveMenu>(hud, raid.reviveTimeUpdated, &NHUDZombieReviveMenu::SyncTimeLeft);
-    BindSignal<NHUDZombieReviveMenu>(hud, raid.reviveWithdrawn, &NHUDZombieReviveMenu::HidePopups);
+    BindSignal<NHUDZombieReviveMenu>(hud, raid.reviveOfferEnded, &NHUDZombieReviveMenu::HidePopups);
     BindSignal<NHUDZombieReviveMenu>(hud, raid.playerRevived, &NHUDZombieReviveMenu::ShowReviveMessage);
     BindSignal<NHUDToastMessage>(hud, raid.consumableFound, &NHUDToastMessage::ShowMessage);
 }

@@ -181,7 +181,7 @@ void NHUDMap::AddIcon(MinimapPropType type, const glm::vec3& position, float rot
         icon->Icon->name = appearance.iconName;
         icon->Icon->depth = appearance.iconDepth;
         icon->Icon->colour = appearance.colour;
-        icon->Icon->SizeToPicture();
+        icon->Icon->SizeToImage();
         icon->Icon->size *= appearance.iconSize;
     }
     const glm::vec2 mapCentre(MapTexture->Owner().Local().position);
@@ -216,9 +216,11 @@ float NHUDMinimap::MapRotation() const {
 // Keeps the watched player in the centre of the minimap, and shows the name of the area where they are.
 void NHUDMinimap::OnUpdate() {
     const Controls& controls = Controls::Instance();
-    const auto zoomStep = static_cast<float>(World::current->clock.delta);
-    if (controls.Held('=') || controls.Held(keys::KeypadPlus)) UpdateMinimapScale(_miniMapScale + zoomStep);
-    if (controls.Held('-') || controls.Held(keys::KeypadMinus)) UpdateMinimapScale(_miniMapScale - zoomStep);
+    const auto zoomStep = static_cast<float>(World::current->clock.deltaTime);
+    if (controls.IsHeld('=') || controls.IsHeld(keys::KeypadPlus))
+        UpdateMinimapScale(_miniMapScale + zoomStep);
+    if (controls.IsHeld('-') || controls.IsHeld(keys::KeypadMinus))
+        UpdateMinimapScale(_miniMapScale - zoomStep);
     const auto watched = hud::WatchedPlayer();
     if (_isActive && watched) {
         MapTexture->Owner().SetLocalPosition({-GetRaderTargetPos(watched->GetPos()), 0});

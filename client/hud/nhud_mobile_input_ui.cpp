@@ -134,7 +134,7 @@ private:
 // Returns how far a finger can move in this direction until it reaches the edge of the screen.
 float DistanceToScreenEdge(const glm::vec2& from, const glm::vec2& direction) {
     const Rect screen = Screen::Instance().Area();
-    const glm::vec2 edges = glm::mix(screen.low, screen.high, glm::greaterThan(direction, glm::vec2(0)));
+    const glm::vec2 edges = glm::mix(screen.min, screen.max, glm::greaterThan(direction, glm::vec2(0)));
     const glm::vec2 distances = glm::abs(edges - from) / glm::max(glm::abs(direction), 0.001f);
     return std::min(distances.x, distances.y);
 }
@@ -281,7 +281,7 @@ void NHUDMobileInputUI::OnMovePress() {
 void NHUDMobileInputUI::OnMoveDrag() {
     const UiEvent& event = UiEvent::Current();
     const bool isPulling = IsPulling(event.position);
-    const bool wasPulling = IsPulling(event.position - event.moved);
+    const bool wasPulling = IsPulling(event.position - event.movement);
     if (isPulling && !wasPulling) _stick.TakeOver();
     const bool isPlayerMoving = _stickPower > 0;
     if (isPulling && (isPlayerMoving || !_stick.FingerId())) _stick.Drag();
@@ -303,7 +303,7 @@ void NHUDMobileInputUI::UpdateStick() {
     const bool isOtherFinger = _currTouchID != _stick.FingerId();
     _currTouchID = _stick.FingerId();
     if (isOtherFinger) CentreStick();
-    if (_currTouchID != UiEvent::Current().touch) return;
+    if (_currTouchID != UiEvent::Current().fingerId) return;
 
     const glm::vec2 centre = PressPosition();
     const glm::vec2 offset = FingerPosition() - centre;
@@ -323,20 +323,20 @@ void NHUDMobileInputUI::UpdateStick() {
 void NHUDMobileInputUI::OnAimClick() {
     if (HasMovedBeforePress()) return;
     if (_fireBtnHandler->IsMeant()) OnFirePress();
-    const int finger = UiEvent::Current().touch;
+    const int finger = UiEvent::Current().fingerId;
     const bool isButtonHeldByOther = _buttonFinger && _buttonFinger != finger;
     if (!isButtonHeldByOther && _fireBtnHandler->OnClickEvent()) _buttonFinger = finger;
 }
 
 void NHUDMobileInputUI::OnAimDragStart() {
     const UiEvent& event = UiEvent::Current();
-    _viewFollowedTo[event.touch] = event.position - event.moved;
+    _viewFollowedTo[event.fingerId] = event.position - event.movement;
 }
 
 void NHUDMobileInputUI::OnAimDrag() {
     _trigger.Drag();
     UpdateTrigger();
-    if (_buttonFinger == UiEvent::Current().touch) _fireBtnHandler->OnDragEvent();
+    if (_buttonFinger == UiEvent::Current().fingerId) _fireBtnHandler->OnDragEvent();
     TurnView();
 }
 
@@ -346,8 +346,8 @@ void NHUDMobileInputUI::TurnView() {
     constexpr float kSlack = 0.5f;                   // pixels
     constexpr glm::vec2 kDeltaPerScreen(120, 2.5f);  // what a drag across the whole screen adds to AngleDelta
     const UiEvent& event = UiEvent::Current();
-    const glm::vec2 previousPosition = event.position - event.moved;
-    glm::vec2& followedTo = _viewFollowedTo.try_emplace(event.touch, previousPosition).first->second;
+    const glm::vec2 previousPosition = event.position - event.movement;
+    glm::vec2& followedTo = _viewFollowedTo.try_emplace(event.fingerId, previousPosition).first->second;
     const bool hasMissedDrags = glm::distance(followedTo, previousPosition) > 2 * kSlack;
     if (hasMissedDrags) followedTo = previousPosition;  // touches were blocked for a while
 
@@ -357,14 +357,14 @@ void NHUDMobileInputUI::TurnView() {
     const glm::vec2 step = offset * (1 - kSlack / distance);
     followedTo += step;
     AngleDelta += step / Screen::Instance().size * kDeltaPerScreen;
-    if (const auto aim = NHUDUtil::instance()) aim->CheckDragAssist(event.moved);
+    if (const auto aim = NHUDUtil::instance()) aim->CheckDragAssist(event.movement);
 }
 
-void NHUDMobileInputUI::OnAimDragEnd() { _viewFollowedTo.erase(UiEvent::Current().touch); }
+void NHUDMobileInputUI::OnAimDragEnd() { _viewFollowedTo.erase(UiEvent::Current().fingerId); }
 
 void NHUDMobileInputUI::OnAimRelease() {
     OnFireRelease();
-    if (_buttonFinger != UiEvent::Current().touch) return;
+    if (_buttonFinger != UiEvent::Current().fingerId) return;
     _buttonFinger.reset();
     _fireBtnHandler->OnDragEndEvent();
 }
@@ -544,7 +544,7 @@ void NHUDMobileInputUI::EnableDisarmBomb(bool isEnable) {
 // Stops planting or defusing when both buttons have disappeared, because a hidden button gets no release.
 void NHUDMobileInputUI::StopHiddenAction() {
     const auto isVisible = [](const auto& button) { return button && button->IsActive(); };
-    if (!isVisible(SetUpBombBtn) && !isVisible(DisarmBombBtn)) IsAction = false;
+    if (!isVisible(SetUpBombBtn) && !isVisible(DisarmBombBtn)) IsBombButtonDown = false;
 }
 
 // ---- the fire button of sniper rifles ----
@@ -566,7 +566,7 @@ void DelayFire::OnFrame() {
     const bool hasChangedWeapon = MyWeapon() != _weapon;
     if (hasChangedWeapon) ClearButton();
     if (!isPress || hud::LocalPlayer()->GetZoomStep() != 0) return;
-    _secondsHeld += static_cast<float>(World::current->clock.delta);
+    _secondsHeld += static_cast<float>(World::current->clock.deltaTime);
     // While the weapon can't fire yet, the player may still release the button, and wouldn't want the scope.
     const WEAPON_HANDACT action = hud::LocalPlayer()->GetHandAct();
     const bool isBusy = action == HANDACT_ATTACK || action == HANDACT_SELECT;

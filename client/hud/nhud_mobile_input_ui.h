@@ -72,9 +72,9 @@ public:
     void LetGoZoom();  // the zoom button is released
     void ExitZoom();
     void OnRadioButton();
-    void OnSetUpBomb() { IsAction = true; }
-    void OnDisarmBomb() { IsAction = true; }
-    void OnCancelDisarm() { IsAction = false; }
+    void OnSetUpBomb() { IsBombButtonDown = true; }
+    void OnDisarmBomb() { IsBombButtonDown = true; }
+    void OnCancelDisarm() { IsBombButtonDown = false; }
     void OnFireEnd();
 
 private:

@@ -293,14 +293,14 @@ bool NHUDObserveMenu::NeedsPointer() const {
 // T and Y change the view, H shows the help, and Caps Lock lets the mouse turn the third-person camera.
 void NHUDObserveMenu::CheckKeyPress() {
     const Controls& controls = Controls::Instance();
-    if (controls.Pressed('t')) ChangeObserverView(true);
-    if (controls.Pressed('y')) ChangeObserverView(false);
-    if (controls.Pressed('h') && _helpPopup) _helpPopup->ShowOnKeyPress();
-    if (controls.Pressed(keys::CapsLock) && _currentObserveMode == CameraState::ObserveGV)
+    if (controls.WasPressed('t')) ChangeObserverView(true);
+    if (controls.WasPressed('y')) ChangeObserverView(false);
+    if (controls.WasPressed('h') && _helpPopup) _helpPopup->ShowOnKeyPress();
+    if (controls.WasPressed(keys::CapsLock) && _currentObserveMode == CameraState::ObserveGV)
         _mouseTurnsThirdPerson = !_mouseTurnsThirdPerson;
     if (!controls.isCursorLocked) return;
-    if (controls.Pressed(keys::Mouse0)) MoveToNextPlayer(false);
-    if (controls.Pressed(keys::Mouse1)) MoveToNextPlayer(true);
+    if (controls.WasPressed(keys::Mouse0)) MoveToNextPlayer(false);
+    if (controls.WasPressed(keys::Mouse1)) MoveToNextPlayer(true);
 }
 
 void NHUDObserveMenu::CheckMouseClick() {

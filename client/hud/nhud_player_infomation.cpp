@@ -54,7 +54,7 @@ void NHUDPlayerInfomation::OnUpdate() {
 void NHUDPlayerInfomation::SetupCharacterThumbnail() {
     const auto myCharacter = hud::MyCharacter();
     if (!myCharacter) return;
-    if (const auto* item = QivData::GameData::ItemOf(myCharacter->characterID))
+    if (const auto* item = QivData::GameData::FindItem(myCharacter->characterID))
         hud::ShowPicture(_characterThumbnail, item->LobbyIcon);
 }
 

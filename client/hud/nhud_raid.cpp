@@ -223,7 +223,7 @@ bool NHUDZombieReviveMenu::AcceptsInput() const {
 
 void NHUDZombieReviveMenu::OnFrame() {
     const Controls& controls = Controls::Instance();
-    const bool isReviveKeyPressed = controls.Pressed(keys::Return) || controls.Pressed('h');
+    const bool isReviveKeyPressed = controls.WasPressed(keys::Return) || controls.WasPressed('h');
     if (isReviveKeyPressed && !NHUDManager::instance()->IsInputBlocked()) OnClickReviveBtn();
 }
 

@@ -137,7 +137,7 @@ void NHUDMobileRadioMessage::OnUpdate() {
     if (CurState == kNoTab) return;
     const auto touchControls = NHUDManager::Find<NHUDMobileInputUI>();
     const Controls& controls = Controls::Instance();
-    const bool firesByMouse = controls.isCursorLocked && controls.Held(keys::Mouse0);
+    const bool firesByMouse = controls.isCursorLocked && controls.IsHeld(keys::Mouse0);
     const bool firesByTouch = touchControls && touchControls->IsFire;
     if (firesByMouse || firesByTouch || !isAlive) Hide();
 }

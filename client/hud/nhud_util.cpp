@@ -64,8 +64,8 @@ bool IsOutsideFieldOfView(const glm::vec3& offsetFromCamera) {
 
 }  // namespace
 
-Ref<NHUDUtil> NHUDUtil::instance() { return ProcessState::Of<CurrentUtil>().util; }
-void NHUDUtil::OnCreated() { ProcessState::Of<CurrentUtil>().util = this; }
+Ref<NHUDUtil> NHUDUtil::instance() { return ProcessState::Get<CurrentUtil>().util; }
+void NHUDUtil::OnCreated() { ProcessState::Get<CurrentUtil>().util = this; }
 void NHUDUtil::Init() { _isAssistEnabled = true; }
 
 // Finds out whom the player aims at. If that is nobody and a finger fires, aim assist looks for an enemy

@@ -28,7 +28,7 @@ void NHUDWeaponChange::OnInit() {
 // Offers an item. The callback runs when the player accepts.
 void NHUDWeaponChange::ShowWeaponChange(OnClickChange onClickChange, int itemID) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(itemID);
-    const auto* item = QivData::GameData::ItemOf(itemID);
+    const auto* item = QivData::GameData::FindItem(itemID);
     if (!item) return;
     _currentShow = itemID;
     _onClickChangeCallBack = std::move(onClickChange);
@@ -61,7 +61,7 @@ void NHUDWeaponChange::OnFrame() {
     const bool isRoundOver = !mode || IsRoundOver(mode->phase);
     const bool isDead = hud::LocalPlayer() && hud::LocalPlayer()->GetDeadState();
     if (isRoundOver || isDead) HideWeaponChange(_currentShow);
-    if (_currentShow != -1 && Controls::Instance().Pressed('f')) OnClickWeaponChangeBtn();
+    if (_currentShow != -1 && Controls::Instance().WasPressed('f')) OnClickWeaponChangeBtn();
 }
 
 void NHUDWeaponChange::OnClickWeaponChangeBtn() {

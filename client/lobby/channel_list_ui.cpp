@@ -99,7 +99,7 @@ void RequestPackages() {
 
 }  // namespace
 
-Ref<ChannelListUi> ChannelListUi::instance() { return ProcessState::Of<CurrentScreen>().ui; }
+Ref<ChannelListUi> ChannelListUi::instance() { return ProcessState::Get<CurrentScreen>().ui; }
 
 // ---- a row of the list ----
 
@@ -121,7 +121,7 @@ void ChannelElement::OnClick_ConnectBtn() {
 
 // Connects the page buttons. The list stays hidden until there are channels to show.
 void ChannelListUi::OnCreated() {
-    ProcessState::Of<CurrentScreen>().ui = this;
+    ProcessState::Get<CurrentScreen>().ui = this;
     NotificationManager::SetCurrent(notificationManager);
     _pages->onPage = {this, &ChannelListUi::ShowPage};
     goRoot->SetActive(false);

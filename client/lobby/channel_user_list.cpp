@@ -21,7 +21,7 @@ std::unordered_map<std::string, ChannelUserList::QivUserInfo>& Users() {
     struct State {
         std::unordered_map<std::string, ChannelUserList::QivUserInfo> users;
     };
-    return engine::ProcessState::Of<State>().users;
+    return engine::ProcessState::Get<State>().users;
 }
 
 }  // namespace

@@ -58,7 +58,7 @@ void LobbyCharacterViewr::SetLobbymain(const glm::vec3& position) {
 // Dresses the character as the player is dressed, but with this costume item in place of the one that he
 // wears in the same slot.
 void LobbyCharacterViewr::PreviewCostume(int costumeItemID) {
-    const auto* previewed = GameData::CostumeOf(costumeItemID);
+    const auto* previewed = GameData::FindCostume(costumeItemID);
     costumes.clear();
     for (const auto slot : {eEquipSlot::HELMET, eEquipSlot::ARMOR, eEquipSlot::BOOT}) {
         const auto worn = ItemManager::Instance().GetItemByEquipInfo(slot);
@@ -172,7 +172,7 @@ Coroutine LobbyCharacterViewr::AnimationStart() {
 // separated by commas; one of them is chosen at random.
 std::string LobbyCharacterViewr::GetLobbyIdleName() const {
     constexpr const char* kDefaultAnimation = "lobby_idle_1";
-    const auto* weapon = GameData::WeaponOf(weaponID);
+    const auto* weapon = GameData::FindWeapon(weaponID);
     if (!weapon) {
         QivLog::LogError(Owner().name + ".ShowCharacter [ WeaponInfo is null] " + std::to_string(weaponID));
         return kDefaultAnimation;

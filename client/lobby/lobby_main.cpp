@@ -111,7 +111,7 @@ void LobbyMain::Hide() {
 void LobbyMain::OnFrame() {
     const auto lobby = LobbyScene::instance();
     // A popup that opened now would be closed by a page that is loading, or would close the open one.
-    const bool isPageLoading = Ui::current && Ui::current->blocked;
+    const bool isPageLoading = Ui::current && Ui::current->isBlocked;
     if (!lobby || isPageLoading || lobby->uiContentsLoader->IsOpenPopup()) return;
     if (MatchFinder::Instance().ConsumeJoinRequest()) return OnClickUiBtn_QuickPlay();
     if (PopupManager::IsShowingPopup()) return;  // the player has to answer it first
@@ -128,7 +128,7 @@ void LobbyMain::OnFrame() {
 void LobbyMain::UpdateUI_Profile() {
     const MyInfo& my = MyInfo::Instance();
     const auto* levels = QivData::GameData::getExpInfoTable();
-    const auto* level = levels ? levels->LevelOf(my.CurExp) : nullptr;
+    const auto* level = levels ? levels->FindLevelByExp(my.CurExp) : nullptr;
     const bool isUpToDate = myTotalExp == my.CurExp;
     myTotalExp = my.CurExp;
     if (isUpToDate || !level) return;

@@ -130,7 +130,7 @@ struct LobbyScene::State {
         for (const Page& page : kPages)
             pages.push_back({page.openEvent, page.contentsKey, page.background, page.btnName, page.stringID});
     }
-    static State& Instance() { return ProcessState::Of<State>(); }
+    static State& Instance() { return ProcessState::Get<State>(); }
 };
 
 // Menu buttons that show that their page has something new, until the player looks at it.
@@ -207,8 +207,8 @@ void LobbyScene::OnFrame() {
     const auto* const me = GameRoom::me();
     const int roomNumber = GameRoom::currentRoomInfo().RN, team = me ? me->TI : 0;
     ChattingManager::Instance().SyncChatRoom(roomNumber, team);
-    if (Ui::current && Ui::current->blocked) return;
-    if (Controls::Instance().Pressed(keys::Escape)) OnExitCommand();
+    if (Ui::current && Ui::current->isBlocked) return;
+    if (Controls::Instance().WasPressed(keys::Escape)) OnExitCommand();
     HandleQualityKeys();
 }
 
@@ -217,11 +217,12 @@ void LobbyScene::OnFrame() {
 void LobbyScene::HandleQualityKeys() {
     if (TextInput::Current()) return;  // the player is typing
     const Controls& controls = Controls::Instance();
-    if (controls.Pressed(keys::F2) && qualityPanel) qualityPanel->SetActive(!qualityPanel->IsLocallyActive());
-    if (!controls.Held(keys::LeftShift)) return;
+    if (controls.WasPressed(keys::F2) && qualityPanel)
+        qualityPanel->SetActive(!qualityPanel->IsLocallyActive());
+    if (!controls.IsHeld(keys::LeftShift)) return;
     constexpr int kQualityLevels = 3;
     for (int number = 1; number <= kQualityLevels; ++number)
-        if (controls.Pressed('0' + number)) GameOption::SetQualityLevel(kQualityLevels - number);
+        if (controls.WasPressed('0' + number)) GameOption::SetQualityLevel(kQualityLevels - number);
 }
 
 // Writes the player's two currencies, with the separators of his language.
@@ -461,7 +462,8 @@ bool LobbyScene::NewEventIndicator(const std::string& name) {
 void LobbyScene::Show3DCharacter_lobbymain() {
     if (!lobbyCharacterViewer || !lobbycharacterViewerPivot) return;
     const auto* page = uiContentsLoader->GetMainContents();
-    const auto pageOffset = page ? lobbycharacterViewerPivot->Find(page->contentsInfo.contentsKey) : nullptr;
+    const auto pageOffset =
+        page ? lobbycharacterViewerPivot->FindDescendant(page->contentsInfo.contentsKey) : nullptr;
     glm::vec3 position = lobbycharacterViewerPivot->Local().position;
     if (pageOffset) position += pageOffset->Local().position;
     lobbyCharacterViewer->SetLobbymain(position);
@@ -566,7 +568,7 @@ void LobbyScene::LeaveChannel() {
 // Leaves the channel and closes all connections, then runs the callback. If the lobby server refuses, nothing
 // happens, and the caller can try again.
 bool LobbyScene::ExitServer(Handler<> callback) {
-    const bool isLeaving = _leaveServerCallback.Alive();
+    const bool isLeaving = _leaveServerCallback.IsValid();
     if (isLeaving) return false;
     _leaveServerCallback = std::move(callback);
     const auto onAnswer = [this](const ANS_CHANNEL_LEAVE& answer) {

@@ -54,9 +54,9 @@ void LoginChecks::QuitGame() {
 // Asks whether to quit the game when the back key is pressed. Popups and blocked input take precedence.
 void LoginChecks::UpdateEscapeKeyDown() {
     const bool hasOpenPopup = PopupManager::IsActiveIssueToken();
-    const bool isInputBlocked = Ui::current && Ui::current->blocked;
+    const bool isInputBlocked = Ui::current && Ui::current->isBlocked;
     if (hasOpenPopup || isInputBlocked) return;
-    if (Controls::Instance().Pressed(keys::Escape))
+    if (Controls::Instance().WasPressed(keys::Escape))
         PopupManager::ShowCommonPopup(ePopupType::TwoButton, kQuitQuestion, &QuitGame, {});
 }
 

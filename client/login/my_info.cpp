@@ -23,7 +23,7 @@ namespace {
 
 const QivData::ExpInfoTable::Info* LevelOf(int exp) {
     const auto* table = QivData::GameData::getExpInfoTable();
-    return table ? table->LevelOf(exp) : nullptr;
+    return table ? table->FindLevelByExp(exp) : nullptr;
 }
 
 // How many random boxes of each kind were opened since the last rare reward. After a certain number, the next

@@ -28,7 +28,7 @@ constexpr int kLettersAndDigitsOnly = 100718;
 // only after ShowChangePopup() was called.
 struct NameRequest {
     NickNamePopup::OnNameChosen _nextSequence;
-    static NameRequest& Instance() { return ProcessState::Of<NameRequest>(); }
+    static NameRequest& Instance() { return ProcessState::Get<NameRequest>(); }
 };
 
 // Returns the text id of the rule that a nickname breaks, or 0 if the nickname is allowed.
@@ -62,7 +62,7 @@ void NickNamePopup::ShowChangePopup(OnNameChosen action) {
 // Binds the buttons and begins with an empty input field. Returns false if the popup is already open.
 bool NickNamePopup::Show() {
     if (!UiContents::Show()) return false;
-    createNickNameInput->limit = changeNickNameInput->limit = MAX_STRING_LIMIT;
+    createNickNameInput->maxLength = changeNickNameInput->maxLength = MAX_STRING_LIMIT;
     const std::pair<Ref<Button>, void (NickNamePopup::*)()> buttons[] = {
         {createNickNameConfirmBtn, &NickNamePopup::OnCreateConfirm},
         {changeNickNameConfirmBtn, &NickNamePopup::OnChangeConfirm},
@@ -137,7 +137,7 @@ bool NickNamePopup::CheckNickName() {
 // Passes the new player's nickname to the caller, and disables the popup until the caller has an answer.
 void NickNamePopup::OnCreateConfirm() {
     const auto& onNameChosen = NameRequest::Instance()._nextSequence;
-    if (!CheckNickName() || !onNameChosen.Alive()) return;
+    if (!CheckNickName() || !onNameChosen.IsValid()) return;
     SetInteractable(false);
     onNameChosen(NickName());
 }

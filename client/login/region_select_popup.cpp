@@ -20,9 +20,10 @@ std::vector<UIDropDown::DropDownValue> DropDownEntries(const std::vector<Option>
 RegionSelectPopupUiImpl::RegionSelectPopupUiImpl(OnConfirm confirm, const Ref<SceneObject>& uiRoot)
     : _confirm(std::move(confirm)),
       _uiRoot(uiRoot),
-      _regionDropdown(uiRoot->Find("db_server")->Get<UIDropDown>()),
-      _languageDropdown(uiRoot->Find("db_language")->Get<UIDropDown>()) {
-    uiRoot->Find("BTNOkay")->Get<Button>()->onClick.Set({this, &RegionSelectPopupUiImpl::OnClickConfirm});
+      _regionDropdown(uiRoot->FindDescendant("db_server")->Get<UIDropDown>()),
+      _languageDropdown(uiRoot->FindDescendant("db_language")->Get<UIDropDown>()) {
+    uiRoot->FindDescendant("BTNOkay")->Get<Button>()->onClick.Set(
+        {this, &RegionSelectPopupUiImpl::OnClickConfirm});
     _regionDropdown->SetLine(DropDownEntries(ServiceManager::GetRegionInfoList()));
     _regionDropdown->ChangeIndex(0);
     _regionDropdown->OnValueChange.Add({this, &RegionSelectPopupUiImpl::OnRegionDropdownChange});

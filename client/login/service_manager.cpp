@@ -40,7 +40,7 @@ void ServiceManager::Init() {
 }
 
 std::string ServiceManager::ConfigValue(const std::string& json, const char* key) const {
-    const auto value = ValueAt(json, {"AOS", _region, "production", key});
+    const auto value = FindJsonValue(json, {"AOS", _region, "production", key});
     if (!value) throw JsonError(std::string("the configuration lacks ") + key + " for " + _region);
     return *value;
 }

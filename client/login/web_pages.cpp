@@ -20,5 +20,5 @@ void WebPages::CloseOnTouch() {
     const auto& controls = Controls::Instance();
     const auto& touches = controls.Fingers();
     const bool wasTapped = !touches.empty() && touches[0].phase == Touch::Phase::Up;
-    if (wasTapped || controls.Released(keys::Escape)) Elements::webView()->CloseWebView();
+    if (wasTapped || controls.WasReleased(keys::Escape)) Elements::webView()->CloseWebView();
 }

@@ -15,22 +15,22 @@ constexpr const char* kLastEmailKey = "lastMail";  // setting with the address o
 void XJLoginPopupImpl::Init(const Ref<XJLoginScene>& owner, const Ref<SceneObject>& root) {
     _owner = owner;
     _uiRoot = root;
-    _emailInput = root->Find("EmailInput")->Get<TextInput>();
-    _passwordInput = root->Find("PasswordInput")->Get<TextInput>();
+    _emailInput = root->FindDescendant("EmailInput")->Get<TextInput>();
+    _passwordInput = root->FindDescendant("PasswordInput")->Get<TextInput>();
     _passwordInput->filter = &PasswordValidation;
     _passwordInput->selectAll = true;  // after a wrong password, typing replaces all of it
-    _loginBtn = root->Find("LoginBtn")->Get<Button>();
-    _registerBtn = root->Find("RegisterBtn")->Get<Button>();
+    _loginBtn = root->FindDescendant("LoginBtn")->Get<Button>();
+    _registerBtn = root->FindDescendant("RegisterBtn")->Get<Button>();
     _focusController.Add(_emailInput);
     _focusController.Add(_passwordInput);
 
     _loginBtn->onClick.Set({this, &XJLoginPopupImpl::OnClickLogin});
     _registerBtn->onClick.Set({owner.Get(), &XJLoginScene::OnClickXJRegister});
-    root->Find("ExitBTN")->Get<Button>()->onClick.Set({this, &XJLoginPopupImpl::OnClickExit});
+    root->FindDescendant("ExitBTN")->Get<Button>()->onClick.Set({this, &XJLoginPopupImpl::OnClickExit});
 
     if (ServiceManager::Instance().servicePlatform == eServicePlatform::mobile_ios) {
         _registerBtn->Owner().SetActive(false);
-        root->Find("ButtonGrid")->Get<Grid>()->LayOutLater();
+        root->FindDescendant("ButtonGrid")->Get<Grid>()->LayOutLater();
     }
 }
 

@@ -184,7 +184,7 @@ Coroutine XJLoginScene::CheckFacebookSignin(Handler<> next) {
         ShowLoginButtons(false);
     } else if (login->IsSignIn()) {
         RequestFacebookMe();
-    } else if (next.Alive()) {
+    } else if (next.IsValid()) {
         next();
     } else {
         ReqHasGuestAcnt(false);

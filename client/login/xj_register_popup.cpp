@@ -89,7 +89,7 @@ void XJRegisterPopupImpl::Init(const Ref<XJLoginScene>& owner, const Ref<SceneOb
 void XJRegisterPopupImpl::InitInputs() {
     using InputCheck = bool (XJRegisterPopupImpl::*)();
     const auto initInput = [this](const char* name, Ref<TextInput>& input, InputCheck checkInput) {
-        input = _uiRoot->Find(name)->Get<TextInput>();
+        input = _uiRoot->FindDescendant(name)->Get<TextInput>();
         input->onChange.Set({this, [this, checkInput] { OnInputChanged(checkInput); }});
         _focusController.Add(input);
     };
@@ -99,14 +99,16 @@ void XJRegisterPopupImpl::InitInputs() {
     initInput("RetypePasswordInput", _passwordRetypeInput, &XJRegisterPopupImpl::IsRetypePasswordValid);
     initInput("NicknameInput", _nickNameInput, &XJRegisterPopupImpl::IsNicknameValid);
 
-    _nickNameInput->limit = TextFilter::SlangFilter::MAX_NICKNAME_LENGTH;
-    _nickNameInput->hint = UILabelEx::GetString(kNicknameHint);
+    _nickNameInput->maxLength = TextFilter::SlangFilter::MAX_NICKNAME_LENGTH;
+    _nickNameInput->placeholder = UILabelEx::GetString(kNicknameHint);
     _passwordInput->filter = &XJLoginPopupImpl::PasswordValidation;
     _passwordRetypeInput->filter = &XJLoginPopupImpl::PasswordValidation;
 }
 
 void XJRegisterPopupImpl::InitErrorLabels() {
-    const auto findLabel = [this](const char* name) { return _uiRoot->Find(name)->Get<UILabelEx>(); };
+    const auto findLabel = [this](const char* name) {
+        return _uiRoot->FindDescendant(name)->Get<UILabelEx>();
+    };
     _emailErrorText = findLabel("EmailError");
     _emailRetypeErrorText = findLabel("RetypeEmailError");
     _passwordErrorText = findLabel("PasswordError");
@@ -118,7 +120,7 @@ void XJRegisterPopupImpl::InitErrorLabels() {
 void XJRegisterPopupImpl::InitBirthdayLists() {
     using Entries = std::vector<UIDropDown::DropDownValue>;
     const auto initList = [this](const char* name, Entries entries) {
-        const auto dropDown = _uiRoot->Find(name)->Get<UIDropDownScroll>();
+        const auto dropDown = _uiRoot->FindDescendant(name)->Get<UIDropDownScroll>();
         dropDown->SetLine(std::move(entries));
         return dropDown;
     };
@@ -143,14 +145,14 @@ void XJRegisterPopupImpl::ArrangeBirthdayLists() {
 
 void XJRegisterPopupImpl::InitButtons() {
     const auto bindButton = [this](const char* name, Handler<> onClick) {
-        _uiRoot->Find(name)->Get<Button>()->onClick.Set(std::move(onClick));
+        _uiRoot->FindDescendant(name)->Get<Button>()->onClick.Set(std::move(onClick));
     };
     const Handler<> close{_owner.Get(), &XJLoginScene::HideRegisterPopup};
     bindButton("ButtonOK", {this, &XJRegisterPopupImpl::OnClickConfirm});
     bindButton("ButtonCancel", close);
     if (const auto popup = _uiRoot->Get<PagePopup>()) popup->onBack.Set(close);
     bindButton("NewslettersBtn", {this, &XJRegisterPopupImpl::OnClickNewsletter});
-    _emailReciveSprite = _uiRoot->Find("NewsletterCheckicon")->Get<Sprite>();
+    _emailReciveSprite = _uiRoot->FindDescendant("NewsletterCheckicon")->Get<Sprite>();
     _buttons = _uiRoot->FindAllInDescendants<Button>();
 }
 

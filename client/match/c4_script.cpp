@@ -34,7 +34,7 @@ constexpr const char* kLightObjects[] = {"C4_MISSON_LOD1_Red", "C4_MISSON_LOD1_Y
 constexpr const char* kGlowObject = "C4_MISSION_Yellow";
 
 void ShowPart(const Ref<QivModelObject>& model, const char* partName, bool isShown) {
-    if (const auto part = model ? model->Owner().Find(partName) : nullptr) part->SetActive(isShown);
+    if (const auto part = model ? model->Owner().FindDescendant(partName) : nullptr) part->SetActive(isShown);
 }
 
 }  // namespace
@@ -57,11 +57,11 @@ void C4Script::Init() {
 }
 
 void C4Script::SetTrigger(bool trigger, float radius) {
-    _collider->trigger = trigger;
+    _collider->isTrigger = trigger;
     _collider->radius = radius;
 }
 
-void C4Script::SetLayer(const char* name) { Owner().layer = World::current->layers.Number(name); }
+void C4Script::SetLayer(const char* name) { Owner().layer = World::current->layers.IndexOf(name); }
 
 void C4Script::StopFlying() {
     if (const auto body = Owner().Get<RigidBody>()) DestroyNow(body);
@@ -120,7 +120,7 @@ void C4Script::Throw(const glm::vec3& pos, const glm::vec3& velocity, bool isMin
     SetTrigger(false, kBombRadius);
     SetLayer("DropWeapon");
     const auto body = Owner().Add<RigidBody>();
-    body->interpolated = body->continuous = body->frozenRotation = true;
+    body->isInterpolated = body->hasContinuousCollision = body->isRotationLocked = true;
     body->AddForce(velocity * kThrowForce + glm::vec3(0, -kDownwardForce, 0));
 }
 

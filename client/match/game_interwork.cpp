@@ -28,7 +28,7 @@ struct AnswerHandlers : engine::Object {
     engine::Handler<int, int, std::int64_t> onLifeChange;
     engine::Handler<int, int, int> onRevival;
 
-    static AnswerHandlers& Instance() { return engine::ProcessState::Of<AnswerHandlers>(); }
+    static AnswerHandlers& Instance() { return engine::ProcessState::Get<AnswerHandlers>(); }
 
     void OnLogin(const ANS_LOGIN& answer) {
         if (answer.loginResult)

@@ -45,13 +45,13 @@ GameMode::GameMode() = default;
 GameMode::~GameMode() = default;
 
 std::map<std::string, GameMode::PlayerData>& GameMode::playerDatas() {
-    return ProcessState::Of<State>().playerDatas;
+    return ProcessState::Get<State>().playerDatas;
 }
 std::map<std::string, std::vector<int>>& GameMode::sPlayRoomUserList() {
-    return ProcessState::Of<State>().sPlayRoomUserList;
+    return ProcessState::Get<State>().sPlayRoomUserList;
 }
 std::unique_ptr<QivServerCommon::GameProtocol::SYNC_GAME_END>& GameMode::sync_game_end() {
-    return ProcessState::Of<State>().sync_game_end;
+    return ProcessState::Get<State>().sync_game_end;
 }
 
 // ---- the players' equipment ----
@@ -83,7 +83,7 @@ GameMode::PlayerData& GameMode::SetPlayerEquipData(const UserEquipData& user) {
             data._weaponIDs[i] = std::max(itemIds[i], 0);  // an empty slot can also be -1
             continue;
         }
-        if (const auto* costume = GameData::CostumeOf(itemIds[i]))
+        if (const auto* costume = GameData::FindCostume(itemIds[i]))
             data._armors[static_cast<eEquipSlot>(costume->EquipSlot)] = itemIds[i];
     }
     return data;
@@ -236,7 +236,7 @@ Ref<NHUDManager> GameMode::GetGameHud() const { return _gameHud; }
 PvPlayerViewer& GameMode::GetPvPlayerViewer() const { return *_pvPlayerViewer; }
 
 void GameMode::SetShowGameHudRoot(bool show) {
-    if (_gameHud) MatchEvents::Instance().shown(show);
+    if (_gameHud) MatchEvents::Instance().hudActiveChanged(show);
 }
 
 void GameMode::SetGameHudRootAlpha(bool isShow, float /*duration*/) {
@@ -258,7 +258,7 @@ void GameMode::Initialize() {
     const auto playerObject = Copy(client->_playableObject.Get());
     playerObject->SetActive(true);
     const auto findCamera = [&](const char* name) {
-        const auto cameraObject = playerObject->Find(name);
+        const auto cameraObject = playerObject->FindDescendant(name);
         return cameraObject ? cameraObject->Get<Camera>() : nullptr;
     };
     auto& cameras = GameCameraManager::Instance();
@@ -276,7 +276,7 @@ void GameMode::Initialize() {
 }
 
 void GameMode::InitHud() {
-    if (_gameHud) MatchEvents::Instance().initialised();
+    if (_gameHud) MatchEvents::Instance().matchInitialised();
 }
 
 // Starts the match on this client, and tells the server. Somebody who joins a running match asks for its
@@ -285,7 +285,7 @@ void GameMode::EnterWorld() {
     if (const auto objects = Define::QivWorldObjMgr()) objects->EnterWorld();
     if (_gameHud) {
         MatchEvents::Instance().worldEntered();
-        MatchEvents::Instance().startCameraChanged(false);
+        MatchEvents::Instance().startCameraToggled(false);
     }
     SetShowGameHudRoot(true);
     SetGameHudRootAlpha(false, 0);  // the loading screen shows it when it fades out
@@ -308,7 +308,7 @@ void GameMode::ExitWorld() {
     DropItemElement::ClearManagedElement();
     InteractItemElement::RemoveAll();
     if (const auto objects = Define::QivWorldObjMgr()) objects->ExitWorld();
-    if (_gameHud) MatchEvents::Instance().left();
+    if (_gameHud) MatchEvents::Instance().worldLeft();
     if (_pvPlayerViewer) _pvPlayerViewer->OnExitWorld();
     for (const auto& [index, player] : std::map(_3rdPlayers)) player->ExitWorld();
     GameCameraManager::Instance().OnExitWorld();
@@ -322,7 +322,7 @@ void GameMode::OnKeyInputUpdate() { QivInputManager::OnUpdate(); }
 
 // Updates the players, the camera and the effects, once a frame.
 void GameMode::Update() {
-    const auto delta = static_cast<float>(World::current->clock.delta);
+    const auto delta = static_cast<float>(World::current->clock.deltaTime);
     if (_gamePlayer) _gamePlayer->OnUpdate(delta);
     for (const auto& [index, player] : std::map(_3rdPlayers))
         if (player) player->Update(delta);

@@ -7,7 +7,7 @@
 #include "client/net/protocol/round_protocol.h"
 #include "engine/core/process_state.h"
 
-GameModeAdapter& GameModeAdapter::Instance() { return engine::ProcessState::Of<GameModeAdapter>(); }
+GameModeAdapter& GameModeAdapter::Instance() { return engine::ProcessState::Get<GameModeAdapter>(); }
 
 GameModeAdapter::GameModeAdapter() = default;
 GameModeAdapter::~GameModeAdapter() = default;

@@ -61,7 +61,7 @@ std::vector<glm::vec3> ToVectors(const std::vector<QivServerCommon::BaseProtocol
 // Whether any of the costumes protects against damage. Caps, for example, don't.
 bool WearsArmour(const std::map<eEquipSlot, int>& costumeIdBySlot) {
     return std::ranges::any_of(costumeIdBySlot, [](const auto& entry) {
-        const auto* costume = QivData::GameData::CostumeOf(entry.second);
+        const auto* costume = QivData::GameData::FindCostume(entry.second);
         return costume && costume->FuncType == static_cast<int>(ItemFuncType::ReduceDamageByShiled);
     });
 }
@@ -567,7 +567,7 @@ void GameMode::OnRecevieSetExplosionLauncher(const std::vector<int>& shooterIndi
         std::ranges::all_of(shooterIndices, [this](int index) { return bool(Get3rdPlayer(index)); });
     if (!areAllKnown) return;
     QivExplosionObject::Explosion(point);
-    for (const int index : shooterIndices) QivRoketObject::End(index, point);
+    for (const int index : shooterIndices) QivRoketObject::ExplodeRocketOf(index, point);
 }
 
 void GameMode::OnRecevieSetReload(int charIndex) {

@@ -23,7 +23,7 @@ constexpr float kMarkOffset = 0.01f;  // distance of a decal from its wall, so t
 
 bool IsHitBox(const SceneObject& object) {
     const Layers& layers = World::current->layers;
-    return object.layer == layers.Number("HitBox_BL") || object.layer == layers.Number("HitBox_GR");
+    return object.layer == layers.IndexOf("HitBox_BL") || object.layer == layers.IndexOf("HitBox_GR");
 }
 
 }  // namespace
@@ -81,7 +81,7 @@ const Surface& FindSurface(const std::string& tag) {
 }
 
 bool IsWall(const AttackRayResult& ray) {
-    return ray.IsHit && ray.hitLayer == World::current->layers.Number("WorldModel");
+    return ray.IsHit && ray.hitLayer == World::current->layers.IndexOf("WorldModel");
 }
 
 }  // namespace

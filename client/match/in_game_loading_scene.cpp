@@ -41,13 +41,13 @@ struct CurrentLoadingScene {
 }  // namespace
 
 bool InGameLoadingScene::IsShown() {
-    const auto& scene = ProcessState::Of<CurrentLoadingScene>().scene;
+    const auto& scene = ProcessState::Get<CurrentLoadingScene>().scene;
     return scene && !scene->_isFadingOut;
 }
 
 // Shows the map's name and a tip. The picture is invisible until it is downloaded.
 void InGameLoadingScene::OnCreated() {
-    ProcessState::Of<CurrentLoadingScene>().scene = this;
+    ProcessState::Get<CurrentLoadingScene>().scene = this;
     LoadingImageTexture->alpha = 0;
     const int mapIndex = GameRoom::currentRoomInfo().MI;
     const auto* mapTable = GameData::getMapInfoTable();

@@ -39,7 +39,7 @@ void AddIfMissing(std::vector<T>& list, const T& value) {
 
 }  // namespace
 
-IngameLoader& IngameLoader::Instance() { return ProcessState::Of<IngameLoader>(); }
+IngameLoader& IngameLoader::Instance() { return ProcessState::Get<IngameLoader>(); }
 
 void IngameLoader::StartLoading(eModeIndex mode, const QivData::MapInfoTable::Info& mapInfo) {
     // The waiting room accepted clicks only on its cancel button. That restriction ends here.
@@ -98,10 +98,10 @@ void IngameLoader::SetDownLoadResourcesData(const std::string& ukey) {
     for (const int weaponID : playerData._weaponIDs) DownLoadWeaponDatas(weaponID);
     Define::QivGVModelFactory().DownloadCharacterAsset(characterID);
     Define::QivPVModelFactory().DownloadCharacterAsset(characterID);
-    const auto* item = GameData::ItemOf(characterID);
+    const auto* item = GameData::FindItem(characterID);
     if (!item) return;
     Define::TextureMgr().DownloadBundle(item->BundleName, item->LobbyIcon, {});
-    const auto* character = GameData::CharacterOf(characterID);
+    const auto* character = GameData::FindCharacter(characterID);
     const auto* soundTable = GameData::getSoundTableInfo();
     if (!character || !soundTable) return;
     for (const std::string& voiceName : DataUtil::StringToList(character->soundlist))
@@ -117,7 +117,7 @@ void IngameLoader::DownLoadWeaponDatas(int weaponItemID) {
     const bool isNew = _weapons.insert(weaponItemID).second;
     if (!isNew) return;
     WeaponButeManager::InitBuffs(weaponItemID);
-    const auto* weaponRow = GameData::WeaponOf(weaponItemID);
+    const auto* weaponRow = GameData::FindWeapon(weaponItemID);
     if (!weaponRow) return QivLog::LogError("WeaponData is Null!");
     Define::TextureMgr().DownloadBundle(weaponRow->HudBundleName, weapon->szHudIcon, {});
     Define::TextureMgr().DownloadBundle(weaponRow->KillLogBundleName, weapon->szKillLogIcon, {});

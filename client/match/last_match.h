@@ -8,8 +8,8 @@
 struct LastMatch {
     QivClient::ExitGameReason reason = QivClient::eReaonExit_Max;  // eReaonExit_Max: no match was played
     eModeIndex mode = ModeIndex_TeamDeath;
-    int lastStage = 0;   // the stage of a raid that the players reached
-    int stageCount = 0;  // all stages of that raid
+    int reachedStage = 0;  // the stage of a raid that the players reached
+    int stageCount = 0;    // all stages of that raid
 
-    static LastMatch& Instance() { return engine::ProcessState::Of<LastMatch>(); }
+    static LastMatch& Instance() { return engine::ProcessState::Get<LastMatch>(); }
 };

@@ -208,7 +208,7 @@ void DMResultViewer::SetupResultProp(const Users& users, int winTeam) {
     const bool isFirstMarked = winTeam != kNoWinner && sortedUsers.size() > 1;
     SetupUserProp(sortedUsers, _userProps, isFirstMarked, isFirstMarked);
 
-    const auto firstColumn = Owner().Find("first"), secondColumn = Owner().Find("then");
+    const auto firstColumn = Owner().FindDescendant("first"), secondColumn = Owner().FindDescendant("then");
     const bool isOneColumnEnough =
         firstColumn && secondColumn &&
         sortedUsers.size() <= firstColumn->FindAllInDescendants<LobbyRoundResultProp>().size();
@@ -219,7 +219,7 @@ void DMResultViewer::SetupResultProp(const Users& users, int winTeam) {
 // ---- a raid ----
 
 Ref<UILabelEx> AiRaidResultViewer::FindLabel(const char* name) {
-    const auto found = Owner().Find(name);
+    const auto found = Owner().FindDescendant(name);
     const auto label = found ? found->Get<UILabelEx>() : nullptr;
     if (!label) QivLog::LogError(Format(" *** [ AiRaidResultViewer.Setup ] SetupFail Can't Find {0} ", name));
     return label;
@@ -228,7 +228,7 @@ Ref<UILabelEx> AiRaidResultViewer::FindLabel(const char* name) {
 void AiRaidResultViewer::Setup() {
     _userProps = GetUserProps("userRoot");
     _rewardRoot = Owner().Child("Down");
-    _rewardGrid = Owner().Find("GDRewards");  // has at least one slot, which SetupRewardView copies
+    _rewardGrid = Owner().FindDescendant("GDRewards");  // has at least one slot, which SetupRewardView copies
     if (!_rewardRoot || !_rewardGrid)
         QivLog::LogError(" *** [ AiRaidResultViewer.Setup ] SetupFail Can't Find _rewardRoot");
     _gradeText = FindLabel("gradeLB");
@@ -258,14 +258,14 @@ void AiRaidResultViewer::ShowGrade(const Users& sortedUsers, bool hasWon) {
     const auto localUser = std::ranges::find_if(sortedUsers, &IsLocalUser);
     const bool hasRank = hasWon && sortedUsers.size() > 1 && localUser != sortedUsers.end();
     const LastMatch& lastMatch = LastMatch::Instance();
-    const bool hasReachedStage = !hasWon && lastMatch.lastStage > 0;
+    const bool hasReachedStage = !hasWon && lastMatch.reachedStage > 0;
     _gradeText->Owner().SetActive(hasRank || hasReachedStage);
     if (hasRank) {
         const auto rank = localUser - sortedUsers.begin() + 1;
         _gradeText->SetText(Format(UILabelEx::GetString(text_id::kRank), rank));
     } else {
         _gradeText->SetText(
-            Format(UILabelEx::GetString(kReachedStage), lastMatch.lastStage, lastMatch.stageCount));
+            Format(UILabelEx::GetString(kReachedStage), lastMatch.reachedStage, lastMatch.stageCount));
     }
 }
 
@@ -373,7 +373,7 @@ Coroutine LobbyRoundResultUI::WaitForEndDispose(bool continuesToLobby) {
 void LobbyRoundResultUI::BackToLobby() {
     if (!CanGotoLobby) return;
     CanGotoLobby = false;
-    const bool hasToLeaveRoom = GameRoom::onExitRoom().Alive();
+    const bool hasToLeaveRoom = GameRoom::onExitRoom().IsValid();
     const bool isTrainingRoom = GameRoom::currentRoomInfo().RN == GameRoom::sAIRoomNo;
     if (hasToLeaveRoom && isTrainingRoom)
         GameRoom::update_training_mode(eStartType::eGameEnd, ModeIndex_Training);
@@ -392,7 +392,7 @@ void LobbyRoundResultUI::BackToLobby() {
 // accepted an opponent whom MatchFinder has found, because the lobby leads there.
 void LobbyRoundResultUI::OnFrame() {
     const Controls& controls = Controls::Instance();
-    const bool closesScreen = controls.Pressed(keys::Escape) || controls.Pressed(keys::Return) ||
+    const bool closesScreen = controls.WasPressed(keys::Escape) || controls.WasPressed(keys::Return) ||
                               MatchFinder::Instance().IsJoining();
     if (!closesScreen || PopupManager::IsActiveIssueToken()) return;
     const bool isErrorShown = ExitGameReasonErrorPopup && ExitGameReasonErrorPopup->IsLocallyActive();

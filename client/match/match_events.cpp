@@ -2,4 +2,4 @@
 
 #include "engine/core/process_state.h"
 
-MatchEvents& MatchEvents::Instance() { return engine::ProcessState::Of<MatchEvents>(); }
+MatchEvents& MatchEvents::Instance() { return engine::ProcessState::Get<MatchEvents>(); }

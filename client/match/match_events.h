@@ -37,11 +37,11 @@ public:
 
     // ---- the match and its rounds ----
 
-    Signal<> initialised;  // the local player exists, and the HUD can initialise itself
+    Signal<> matchInitialised;  // the local player exists, and the HUD can initialise itself
     Signal<> worldEntered;
-    Signal<> left;                        // the match's world is left
-    Signal<bool> startCameraChanged;      // the first view begins, and some HUD elements have to be hidden
-    Signal<bool> shown;                   // whether the HUD is active at all
+    Signal<> worldLeft;                   // the match's world is left
+    Signal<bool> startCameraToggled;      // the first view begins, and some HUD elements have to be hidden
+    Signal<bool> hudActiveChanged;        // whether the HUD is active at all
     Signal<bool> hudVisibilityChanged;    // false while the loading screen covers the match
     Signal<float> roundCountdownStarted;  // seconds until the round starts
     Signal<> roundCountdownEnded;
@@ -57,7 +57,7 @@ public:
     Signal<> viewedPlayerChanged;                     // the camera follows another player, or a respawned one
     Signal<const std::string&, int> localPlayerDied;  // the killer's name, and the weapon's item id
     Signal<int, int, int> damageTaken;                // character index, damage, attacker's character index
-    Signal<float> blinded;                            // by a flash grenade, for this many seconds
+    Signal<float> playerBlinded;                      // by a flash grenade, for this many seconds
 
     // A progress bar has started: the number of its text, its seconds, and what happens when it is full.
     Signal<int, float, engine::Handler<>> progressStarted;

@@ -90,7 +90,7 @@ Coroutine QivSceneManager::WaitForSceneLoadDone(std::shared_ptr<SceneLoad> scene
         LeaveMatchWithError();
         co_return;
     }
-    MatchEvents::Instance().shown(false);  // GameMode::EnterWorld shows the HUD
+    MatchEvents::Instance().hudActiveChanged(false);  // GameMode::EnterWorld shows the HUD
     loader.StopLoadCoroutine();
     try {
         DoAfterSceneLoad();

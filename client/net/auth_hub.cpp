@@ -98,7 +98,7 @@ AuthHub& AuthHub::Instance() { return static_cast<AuthHub&>(*Manager::GetHub(eHu
 // Connects to the auth server, which gets to know the player's language and, as a hash, the device.
 void AuthHub::Connecting(Handler<> onConnected) {
     const std::string language = ServiceManager::Instance().GetStringTableSuffix();
-    const std::string deviceHash = engine::HashOf("auth " + engine::Application::Instance().DeviceId());
+    const std::string deviceHash = engine::HashHex("auth " + engine::Application::Instance().DeviceId());
     Manager::Connect(eConnectAddressType::auth, {eHubType::auth}, std::move(onConnected), {},
                      &ShowConnectionClosed, &ShowConnectionError, {{"lang", language}, {"udid", deviceHash}});
 }

@@ -8,7 +8,7 @@
 
 using QivSignalR::eConnectAddressType;
 
-ChannelListManager& ChannelListManager::Instance() { return engine::ProcessState::Of<ChannelListManager>(); }
+ChannelListManager& ChannelListManager::Instance() { return engine::ProcessState::Get<ChannelListManager>(); }
 
 void ChannelListManager::SetChannelList(const std::vector<ChannelInfo>& list) { chList = list; }
 

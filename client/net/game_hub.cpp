@@ -45,7 +45,7 @@ GameHub* GameHub::Instance() { return dynamic_cast<GameHub*>(Manager::GetHub(eHu
 void GameHub::Connecting(engine::Handler<> onConnected, const engine::HubTransport::Query& query,
                          engine::Handler<> onLost) {
     const auto onClosed = [onLost](bool stoppedByClient, SignalR::Reason reason) {
-        if (onLost.Alive())
+        if (onLost.IsValid())
             onLost();
         else
             ShowConnectionClosed(stoppedByClient, reason);

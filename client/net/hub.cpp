@@ -32,7 +32,7 @@ void Hub::OnSyncRemove(const std::string& pushName, const OnPush& handler) {
     if (found == callBackFuncs.end()) return;
     auto& handlers = found->second;
     handlers.Remove(handler);
-    if (!handlers.Empty()) return;
+    if (!handlers.IsEmpty()) return;
     Off(method);
     callBackFuncs.erase(found);
 }

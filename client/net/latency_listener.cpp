@@ -45,7 +45,7 @@ void LatencyListener::CheckLatency(bool isGameStart) {
     this->isGameStart = isGameStart;
     if (!IsLatencyCheck()) return;
     if (IsTimeCheck()) StartMeasurement();
-    checkTime += static_cast<float>(engine::World::current->clock.delta);
+    checkTime += static_cast<float>(engine::World::current->clock.deltaTime);
 }
 
 // Sends a request to the server that matters in the current scene. While a match loads, nothing is measured

@@ -126,7 +126,7 @@ struct Manager::State : engine::Object {
         const auto& clock = engine::World::current->clock;
         std::vector<std::uint64_t> overdueIds;
         for (const auto& [id, request] : pendingRequests)
-            if (request.startFrame < clock.frame && request.timeoutAt <= clock.gameTime)
+            if (request.startFrame < clock.frameNumber && request.timeoutAt <= clock.gameTime)
                 overdueIds.push_back(id);
         for (const auto id : overdueIds) EndRequest(id, {}, "");
     }
@@ -139,7 +139,7 @@ struct Manager::State : engine::Object {
 };
 
 namespace {
-Manager::State& ManagerState() { return engine::ProcessState::Of<Manager::State>(); }
+Manager::State& ManagerState() { return engine::ProcessState::Get<Manager::State>(); }
 }  // namespace
 
 // Creates the hubs, except those whose pages are closed in this version of the game.
@@ -245,7 +245,7 @@ bool Manager::Send(eHubType hubType, std::string answerName, std::string json, s
     Hub* hub = GetHub(hubType);
     auto& request = state.pendingRequests[id];
     const double now = clock.gameTime;
-    request = {hubType, hub, std::move(onAnswer), {}, clock.frame, now, now + kRequestTimeout};
+    request = {hubType, hub, std::move(onAnswer), {}, clock.frameNumber, now, now + kRequestTimeout};
     if (ignoreUiEvent)
         request.inputBlock = IgnoreUiEventManager::BlockInput("request " + std::string(requestName));
 

@@ -20,13 +20,13 @@ struct CurrentObserver {
 }  // namespace
 
 engine::Ref<NetworkStatusObserver> NetworkStatusObserver::Instance() {
-    return engine::ProcessState::Of<CurrentObserver>().observer;
+    return engine::ProcessState::Get<CurrentObserver>().observer;
 }
 
 // Makes this the only observer, keeps it when the scene changes, and starts to report the status each second
 // and whenever the device changes the network.
 void NetworkStatusObserver::Initialize() {
-    auto& current = engine::ProcessState::Of<CurrentObserver>().observer;
+    auto& current = engine::ProcessState::Get<CurrentObserver>().observer;
     if (current && current != this) engine::Destroy(&current->Owner());
     current = this;
     engine::KeepAcrossScenes(&Owner());

@@ -32,14 +32,14 @@ void AssistCollider::SetHitBox(float radius, int characterIndex, const glm::vec3
     ParentCharacterIndex = characterIndex;
     const auto sphere = Create("SphereCol", &Owner());
     sphere->tag = "Rubber";
-    sphere->layer = World::current->layers.Number("AssistCollider");
+    sphere->layer = World::current->layers.IndexOf("AssistCollider");
     const glm::vec3 scale =
         1.0f / Owner().Global().scale;  // keeps the radius independent of the model's scale
     sphere->SetLocal({{0, 0, 0}, {1, 0, 0, 0}, scale});
     _collider = sphere->Add<SphereCollider>();
     _collider->centre = centre;
     _collider->radius = radius;
-    _collider->trigger = true;
+    _collider->isTrigger = true;
 }
 
 // Removes the sphere from the character's model, because the model is used again for others.

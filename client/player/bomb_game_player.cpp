@@ -81,7 +81,7 @@ void BombGamePlayer::UpdateCheckInput() {
 
 void BombGamePlayer::UpdateActionButton() {
     const auto touchInput = MatchEvents::Instance().touchInput;
-    const bool isDown = _isActionKeyDown || (touchInput && touchInput->IsAction);
+    const bool isDown = _isActionKeyDown || (touchInput && touchInput->IsBombButtonDown);
     if (isDown && Define::QivClient()->CanInputPlayer())
         _actionButton.Press();
     else

@@ -115,7 +115,7 @@ void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     viewer.SetSitDown(false, true);
     viewer.SetOnAnimationKeyEvent({this, &GamePlayer::QivOnModelKey});
 
-    Face(rot);
+    SetViewDirection(rot);
     _my3rdPlayer->OnRespawn(spawnPosition, rot);
     Mode().OnVisibleGVModel(_my3rdPlayer, false);
     InitVars();
@@ -133,12 +133,12 @@ void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
 // The player has entered the world of the match for the first time.
 void GamePlayer::HideLoadingScreen() {
     QivSceneManager::UnLoadInGameLoadingScene(
-        {this, [] { MatchEvents::Instance().startCameraChanged(true); }});
+        {this, [] { MatchEvents::Instance().startCameraToggled(true); }});
     Mode().SetShowGameHudRoot(true);
     isStartEnGagement = false;
 }
 
-void GamePlayer::Face(const glm::quat& rot) {
+void GamePlayer::SetViewDirection(const glm::quat& rot) {
     m_fMousePitch = m_fMouseRoll = 0;
     m_fMouseYaw = glm::radians(ToEuler(rot).y);
     cameraLookRotation = FromEuler({0, glm::degrees(m_fMouseYaw), 0});
@@ -150,7 +150,8 @@ void GamePlayer::OnDamage(int weaponID, const Ref<Game3rdPlayer>& by) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
     if (!weapon) return;
     const bool isKnife = weapon->nWeaponClass == WEAPON_CLASS_STRIKE;
-    PlayHit(isKnife ? "sound_karambit_hit_body" : "sound_hit_e", by ? by->GetPos() : Cameras::ViewPosition());
+    PlayHitSound(isKnife ? "sound_karambit_hit_body" : "sound_hit_e",
+                 by ? by->GetPos() : Cameras::ViewPosition());
     Cameras::Instance().ShakeGameCamera({0.1f, -0.1f, 0.05f}, {-0.1f, 0.05f, 0}, 0.04f);
 }
 

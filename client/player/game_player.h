@@ -121,7 +121,7 @@ public:
     virtual void Initialize();
     virtual void EnterMyInfo(std::int16_t index, std::uint8_t team, const std::string& nickName);
     virtual void OnRespawn(const glm::vec3& pos, const glm::quat& rot);
-    void Face(const glm::quat& rot);  // looks in the direction of `rot`, and straight ahead
+    void SetViewDirection(const glm::quat& rot);  // looks in the direction of `rot`, and straight ahead
     // Plays the sound and shakes the camera. Also called when the player who is being watched is hit.
     virtual void OnDamage(int weaponID, const engine::Ref<Game3rdPlayer>& by = {});
     void OnDie();

@@ -36,7 +36,7 @@ void GamePlayer::UpdateCheckInputPC(bool isAllowed) {
     std::multimap<long, MatchKey> keysByPress;
     for (const MatchKey& row : MatchKeys()) keysByPress.emplace(controls.PressNumber(row.key), row);
     for (const auto& [pressNumber, row] : keysByPress) {
-        const bool isDown = isAllowed && controls.Held(row.key);
+        const bool isDown = isAllowed && controls.IsHeld(row.key);
         const bool wasDown = _keysDown.contains(row.key);
         if (isDown)
             _keysDown.insert(row.key);

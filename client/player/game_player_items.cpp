@@ -32,7 +32,7 @@ bool IsConsumable(int itemID) {
 // Items with the same name are one weapon with different looks.
 bool IsSameWeapon(int itemID, int otherItemID) {
     const auto nameOf = [](int id) {
-        const auto* item = QivData::GameData::ItemOf(id);
+        const auto* item = QivData::GameData::FindItem(id);
         return item && item->NameStringID ? item->NameStringID : id;
     };
     return nameOf(itemID) == nameOf(otherItemID);

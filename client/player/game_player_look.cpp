@@ -201,7 +201,7 @@ void GamePlayer::ClearAssistAim() { IsAsissted = false; }
 
 void GamePlayer::UpdateAssistTime() {
     constexpr float kTimeout = 1;  // second
-    unInputTime += static_cast<float>(World::current->clock.delta);
+    unInputTime += static_cast<float>(World::current->clock.deltaTime);
     if (unInputTime > kTimeout) IsAsissted = CanAssistAcivated = false;
 }
 
@@ -260,7 +260,7 @@ void GamePlayer::UpdateAddAngles() {
     const double now = World::current->clock.realTime;
     const auto sinceLastUpdate = static_cast<float>(now - m_dwUpdateAnglesYawTime);
     m_dwUpdateAnglesYawTime = now;
-    const auto frameTime = static_cast<float>(World::current->clock.delta);
+    const auto frameTime = static_cast<float>(World::current->clock.deltaTime);
 
     const SHOTREACT& yaw = FindShotReact(m_nShotRepeatCount, weapon->ShotReactYaw[0], speed);
     const float yawLimit = recoilFraction * weapon->fFullReactYaw[0][column];

@@ -207,7 +207,7 @@ void GamePlayer::OnAttackKeyDownShot() {
 // down.
 bool GamePlayer::TryStartShot(const WEAPONINFO& weapon) {
     const double now = NowInMilliseconds();
-    const double halfFrame = World::current->clock.delta * 1000 / 2;
+    const double halfFrame = World::current->clock.deltaTime * 1000 / 2;
     double& dueTime = _curWeapon->m_dwShootTime;
     if (dueTime > now + halfFrame) return false;
     dueTime = std::max(dueTime, now - halfFrame) + ShotInterval(weapon);

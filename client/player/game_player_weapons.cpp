@@ -68,7 +68,7 @@ void GamePlayer::PlayPVAnimation(PV_ANIM_IDX animation, float speed) {
 void GamePlayer::PlayPVGunFireSound() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon || weapon->_soundCount < 0 || weapon->_PVGunSoundName[0].empty()) return;
-    Define::SoundMgr().PlayOwnShot(weapon->_PVGunSoundName[0]);
+    Define::SoundMgr().PlayLocalPlayerShot(weapon->_PVGunSoundName[0]);
 
     // Another sound warns of the last quarter of a magazine. The shots of a small one are easy to count.
     constexpr int kSmallMagazine = 8;
@@ -351,7 +351,7 @@ void GamePlayer::ThrowGrenade() {
     if (!_curWeapon) return;
     const glm::vec3 force = GetThrowForce(Cameras::ViewRotation());
 
-    const auto* character = QivData::GameData::CharacterOf(Mode().GetPvPlayerViewer().currentCharacterID);
+    const auto* character = QivData::GameData::FindCharacter(Mode().GetPvPlayerViewer().currentCharacterID);
     const bool isMan = character && character->Gender == "man";
     Define::SoundMgr().PlaySound(isMan ? "sound_sol_bat_grthr_our_01" : "sound_w_sol_bat_grthr_our_01",
                                  nullptr, false);

@@ -15,7 +15,7 @@ REGISTER_COMPONENT(HitBox)
 void HitBoxManager::Init(const Ref<SceneObject>& character, int characterIndex, int team,
                          int /*characterID*/) {
     _HitBoxs = character->FindAllInDescendants<HitBox>();
-    const int teamLayer = World::current->layers.Number(team != 0 ? "HitBox_BL" : "HitBox_GR");
+    const int teamLayer = World::current->layers.IndexOf(team != 0 ? "HitBox_BL" : "HitBox_GR");
     for (const auto& hitBox : _HitBoxs) {
         hitBox->ParentCharacterIndex = characterIndex;
         hitBox->Owner().tag = "HitBox";
@@ -32,7 +32,8 @@ void HitBoxManager::SetActiveCollider(bool active) {
 
 void HitBoxManager::IgnoreCollision(const Ref<Collider>& other) {
     for (const auto& hitBox : _HitBoxs)
-        if (const auto collider = hitBox ? hitBox->Owner().Get<Collider>() : nullptr) collider->Ignore(other);
+        if (const auto collider = hitBox ? hitBox->Owner().Get<Collider>() : nullptr)
+            collider->IgnoreCollision(other);
 }
 
 Ref<HitBox> HitBoxManager::GetHitBox(eHitBoxType type) const {

@@ -11,7 +11,7 @@
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_info.h"
 #include "client/world/models/ak47_controller.h"
-#include "client/world/sound/foot_sounds.h"
+#include "client/world/sound/footstep_sounds.h"
 #include "client/world/sound/sound_mgr.h"
 #include "client/world/sound/sound_object.h"
 #include "engine/core/maths.h"
@@ -428,11 +428,12 @@ void PlayerMovement::PlayFootSound(bool isLeft) {
     constexpr float kVolume = 0.5f, kMinFrameTime = 1e-4f;
     const WEAPONINFO* weapon = _player.CurWeaponInfo();
     const glm::vec3 position = Body().Position();
-    const float frameTime = std::max(static_cast<float>(World::current->clock.delta), kMinFrameTime);
+    const float frameTime = std::max(static_cast<float>(World::current->clock.deltaTime), kMinFrameTime);
     const float speed = glm::distance(position, _prevPos) / frameTime;
     const float minSpeed = (1 - (weapon ? weapon->fMoveSpeedPenalty : 0)) * Game3rdPlayer::MIN_MOVE_VELOCITY;
     const bool isClimbing = m_eLadderState == PLAYER_LADDER_AIR_STATE;
     if (!isClimbing && speed < minSpeed) return;
-    const std::string sound = isClimbing ? FootSoundOn("metal", isLeft) : FootSoundAt(position, isLeft);
+    const std::string sound =
+        isClimbing ? FootstepSoundOn("metal", isLeft) : FootstepSoundAt(position, isLeft);
     if (const auto step = Define::SoundMgr().PlaySound(sound, position)) step->ScaleVolume(kVolume);
 }

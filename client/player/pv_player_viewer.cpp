@@ -56,7 +56,7 @@ bool HasFullZoom(const WEAPONINFO& weapon) {
 
 // Seconds that the current animation of the arms takes.
 double AnimationDuration(const Ref<QivPVModelObject>& model) {
-    return model && model->GetAnimator() ? model->GetAnimator()->CurrentState().seconds : 0;
+    return model && model->GetAnimator() ? model->GetAnimator()->CurrentState().duration : 0;
 }
 
 // How much of a transition has passed, from 0 to 1. `startTime` is on the real-time clock.
@@ -134,7 +134,7 @@ void PvPlayerViewer::ChangePVModel(int _characterID) {
 
 // Creates the arms of a character, and attaches them to the camera.
 void PvPlayerViewer::SetCharacter(int _characterID) {
-    const auto* character = QivData::GameData::CharacterOf(_characterID);
+    const auto* character = QivData::GameData::FindCharacter(_characterID);
     const auto arms = character ? Define::QivPVModelFactory().GetPVModel(character->PVModel) : nullptr;
     if (!arms) return;
     arms->SetActive(true);
@@ -229,7 +229,8 @@ void PvPlayerViewer::SetAnimatorSpeed(float speed) {
 bool PvPlayerViewer::IsAnimationBlending() const {
     constexpr double kBeginning = 0.7;
     const auto animator = _state->model ? _state->model->GetAnimator() : nullptr;
-    return animator && animator->TransitionProgress() > 0 && animator->CurrentState().time < kBeginning;
+    return animator && animator->TransitionProgress() > 0 &&
+           animator->CurrentState().normalisedTime < kBeginning;
 }
 
 // Plays an animation of the weapon itself. Only for reloading do both weapons of a pair move.
@@ -322,7 +323,7 @@ void PvPlayerViewer::PlayFireEffect(const WEAPONINFO& weaponInfo, bool isDualLef
 
 // Tells the player that he has hit somebody. The pellets of a shotgun make only one sound together.
 void PvPlayerViewer::ConfirmHit(bool isHeadShot) {
-    const auto currentFrame = World::current->clock.frame;
+    const auto currentFrame = World::current->clock.frameNumber;
     if (_lastHitFrame != currentFrame)
         Define::SoundMgr().PlaySound(isHeadShot ? "headshot_e" : "hit_mark", nullptr, false);
     _lastHitFrame = currentFrame;
@@ -416,7 +417,7 @@ Coroutine PvPlayerViewer::ZoomGameCamera(float target, float speed) {
     auto& cameras = Cameras::Instance();
     float fov = cameras.GetGameCameraFov();
     while (fov != target) {
-        const float step = static_cast<float>(World::current->clock.delta) * speed;
+        const float step = static_cast<float>(World::current->clock.deltaTime) * speed;
         if (std::abs(target - fov) <= step)
             fov = target;
         else
@@ -506,7 +507,7 @@ Coroutine PvPlayerViewer::MoveCameraHeight(bool isSit) {
     constexpr float kSpeed = 6;  // units per second
     const float targetHeight = (isSit ? Cameras::PV_SIT_POSITION : Cameras::PV_STAND_POSITION).y;
     while (cameraPos.y != targetHeight) {
-        const float step = static_cast<float>(World::current->clock.delta) * kSpeed;
+        const float step = static_cast<float>(World::current->clock.deltaTime) * kSpeed;
         cameraPos.y =
             isSit ? std::max(targetHeight, cameraPos.y - step) : std::min(targetHeight, cameraPos.y + step);
         co_await NextFrame();

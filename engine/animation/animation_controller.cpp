@@ -52,7 +52,7 @@ bool AddStateBehaviour(std::string_view name, StateBehaviour behaviour) {
     return StateBehaviours().emplace(name, behaviour).second;
 }
 
-double AnimationController::SecondsOfAllClips() const {
+double AnimationController::TotalClipDuration() const {
     double seconds = 0;
     for (const auto& clip : Clips()) seconds += clip->seconds;
     return seconds;
@@ -182,8 +182,8 @@ std::size_t StateMachine::ClipIndex(std::string_view name) const {
 OverrideController::OverrideController(const std::shared_ptr<AnimationController>& base)
     : base_(base), clips_(base->Clips()) {}
 
-std::vector<OverrideController::Pair> OverrideController::Overrides() const {
-    std::vector<Pair> pairs;
+std::vector<OverrideController::ClipOverride> OverrideController::Overrides() const {
+    std::vector<ClipOverride> pairs;
     for (std::size_t i = 0; i < clips_.size(); ++i) {
         const auto& baseClip = base_->Clips()[i];
         const bool isReplaced = clips_[i] != baseClip;
@@ -192,7 +192,7 @@ std::vector<OverrideController::Pair> OverrideController::Overrides() const {
     return pairs;
 }
 
-void OverrideController::SetOverrides(const std::vector<Pair>& pairs) {
+void OverrideController::SetOverrides(const std::vector<ClipOverride>& pairs) {
     for (const auto& [baseClip, replacement] : pairs)
         for (std::size_t i = 0; i < clips_.size(); ++i)
             if (base_->Clips()[i] == baseClip) clips_[i] = replacement ? replacement : baseClip;

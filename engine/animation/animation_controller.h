@@ -41,7 +41,7 @@ public:
     virtual const StateMachine& Machine() const = 0;  // an override has the one of its base
     // The clips of all states, in the same order for a state machine and its overrides.
     virtual const ClipList& Clips() const = 0;
-    double SecondsOfAllClips() const;
+    double TotalClipDuration() const;
 };
 
 // This is the file format, in which bundles contain state machines, too:
@@ -160,15 +160,15 @@ private:
 //     { "base": "pv_basecontroller", "clips": "rifle_clips" }
 class OverrideController : public AnimationController {
 public:
-    struct Pair {
+    struct ClipOverride {
         std::shared_ptr<AnimationClip> base;
-        std::shared_ptr<AnimationClip> other;  // replaces the base's clip; null: it isn't replaced
+        std::shared_ptr<AnimationClip> replacement;  // replaces the base's clip; null: it isn't replaced
     };
 
     explicit OverrideController(const std::shared_ptr<AnimationController>& base);
 
-    std::vector<Pair> Overrides() const;  // for each clip of the base, in the same order
-    void SetOverrides(const std::vector<Pair>& pairs);
+    std::vector<ClipOverride> Overrides() const;  // for each clip of the base, in the same order
+    void SetOverrides(const std::vector<ClipOverride>& pairs);
 
     const StateMachine& Machine() const override { return base_->Machine(); }
     const ClipList& Clips() const override { return clips_; }

@@ -9,7 +9,7 @@
 
 namespace engine {
 
-FIELDS(Animator, void, controller, speed, animateUnseen, bodyBone, headBone)
+FIELDS(Animator, void, controller, speed, animateWhenInvisible, bodyBone, headBone)
 REGISTER_COMPONENT(Animator)
 
 namespace {
@@ -97,8 +97,8 @@ void Animator::BindController() {
     if (controller.get() == boundController_) return;
     boundController_ = controller.get();
     skeleton_.Bind(Owner(), controller ? controller->Clips() : ClipList());
-    body_ = Owner().Find(bodyBone);
-    head_ = Owner().Find(headBone);
+    body_ = Owner().FindDescendant(bodyBone);
+    head_ = Owner().FindDescendant(headBone);
     renderers_ = Owner().FindAllInDescendants<Renderer>();
     Reset();
 }
@@ -113,7 +113,7 @@ void Animator::Reset() {
         const StateMachine::Layer& definition = machine.layers_[i];
         const StateMachine::CompiledLayer& compiled = machine.compiledLayers_[i];
         layers_.push_back({.definition = &definition, .compiled = &compiled, .weight = definition.weight});
-        layers_.back().requestFrame = World::current->clock.frame;
+        layers_.back().requestFrame = World::current->clock.frameNumber;
         if (!definition.entered.empty() && !compiled.onStateEntered)
             World::current->Log(this, "no state behaviour called " + definition.entered);
     }
@@ -154,7 +154,7 @@ void Animator::Play(NameHash state, int layer, double start) {
     }
     Layer& found = layers_[location.layer];
     found.request = {location.state, std::max(start, 0.0)};
-    found.requestFrame = World::current->clock.frame;
+    found.requestFrame = World::current->clock.frameNumber;
 }
 
 bool Animator::HasState(NameHash state, int layer) const { return FindState(state, layer).isFound; }
@@ -271,7 +271,7 @@ void Animator::Advance(double seconds, bool isFrame) {
     PendingCalls calls;
     for (Layer& layer : layers_) {
         // The time of this frame passed before the request, so the new state shows its first pose.
-        const bool wasRequestedNow = isFrame && layer.requestFrame == World::current->clock.frame;
+        const bool wasRequestedNow = isFrame && layer.requestFrame == World::current->clock.frameNumber;
         AdvanceLayer(layer, wasRequestedNow ? 0 : seconds, calls);
     }
     if (IsVisible()) {
@@ -425,7 +425,7 @@ bool Animator::AreConditionsTrue(const StateMachine::CompiledTransition& transit
 // ---- poses ----
 
 bool Animator::IsVisible() const {
-    return animateUnseen || renderers_.empty() ||
+    return animateWhenInvisible || renderers_.empty() ||
            std::any_of(renderers_.begin(), renderers_.end(),
                        [](const Ref<Renderer>& renderer) { return renderer && renderer->IsVisible(); });
 }
@@ -495,7 +495,7 @@ void Animator::SampleClips(const Layer& layer, LayerPose& sampled) const {
 
 // Turns the body towards the point first, and then the head by what is still missing.
 void Animator::ApplyLookAt() {
-    if (!onLookAt.Empty()) onLookAt();
+    if (!onLookAt.IsEmpty()) onLookAt();
     if (!(lookAt.weight > 0)) return;
     glm::vec3 forward = Owner().Global().Forward();
     for (const auto& [bone, weight] : {std::pair(body_, lookAt.body), std::pair(head_, lookAt.head)}) {

@@ -24,7 +24,7 @@ public:
     static constexpr int kAnyLayer = -1;
 
     float speed = 1;
-    bool animateUnseen = false;  // poses the bones even if no camera sees the object
+    bool animateWhenInvisible = false;  // poses the bones even if no camera sees the object
 
     // Turns the upper body and the head towards a point.
     struct LookAt {
@@ -67,8 +67,8 @@ public:
     struct StateInfo {
         const StateMachine::State* state = nullptr;  // null without a controller
         const StateMachine::Layer* layer = nullptr;
-        double time = 0;     // how often the clip has played since the state began: 0.5 is half of it
-        double seconds = 0;  // the length of the clip at the state's speed
+        double normalisedTime = 0;  // how often the clip has played since the state began: 0.5 is half of it
+        double duration = 0;        // the length of the clip at the state's speed
         bool Is(NameHash name) const;
     };
     StateInfo CurrentState(int layer = 0) const;

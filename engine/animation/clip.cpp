@@ -147,7 +147,7 @@ void FieldTypeOf<ClipList>::Read(void* value, const JsonValue& json) {
     auto& clips = *static_cast<ClipList*>(value);
     clips.clear();
     if (json.is_null()) return;
-    for (const JsonValue& name : OneOrMany(json)) {
+    for (const JsonValue& name : AsList(json)) {
         std::shared_ptr<ClipSet> set;
         FieldTypeOf<std::shared_ptr<ClipSet>>::Read(&set, name);
         if (set) clips.insert(clips.end(), set->clips.begin(), set->clips.end());
@@ -213,7 +213,7 @@ FileKey ReadKey(const JsonValue& json) {
         if (name == "at") {
             key.time = static_cast<float>(ReadDouble(value));
         } else if (name == "pose") {
-            for (const JsonValue& poseName : OneOrMany(value)) {
+            for (const JsonValue& poseName : AsList(value)) {
                 std::string text;
                 ReadText(poseName, text);
                 for (const auto& [object, pose] : FindPose(text)) key.pose.emplace(object, pose);
@@ -246,7 +246,9 @@ void ClipFile::Read(const RecordType& record, void* file, std::string_view text)
         throw JsonError(simdjson::error_message(error));
 
     ReferenceResolver resolver;
-    resolver.unknownKey = [](std::string_view key) { throw JsonError("unknown field: " + std::string(key)); };
+    resolver.onUnknownKey = [](std::string_view key) {
+        throw JsonError("unknown field: " + std::string(key));
+    };
     const ReferenceResolver::Use useResolver(resolver);
 
     // Keys refer to poses by name, so the poses are read first, wherever the file lists them.
@@ -269,7 +271,7 @@ void FieldTypeOf<NamedPoses>::Read(void* value, const JsonValue& json) {
 
 void FieldTypeOf<AnimationClip::Event>::Read(void* value, const JsonValue& json) {
     auto& event = *static_cast<AnimationClip::Event*>(value);
-    const auto items = OneOrMany(json);
+    const auto items = AsList(json);
     if (items.size() < 2 || items.size() > 5)
         throw JsonError("an event is [time, method, up to 3 arguments]");
     event.time = ReadDouble(items[0]);
@@ -291,7 +293,7 @@ void FieldTypeOf<std::vector<Track>>::Read(void* value, const JsonValue& json) {
     tracks.clear();
     std::map<std::string, std::size_t, std::less<>> trackIndices;  // by the object's name
     float lastTime = -1;
-    for (const JsonValue& keyJson : OneOrMany(json)) {
+    for (const JsonValue& keyJson : AsList(json)) {
         const FileKey key = ReadKey(keyJson);
         if (key.time <= lastTime) throw JsonError("keys aren't in the order of their times");
         lastTime = key.time;

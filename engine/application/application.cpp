@@ -39,7 +39,7 @@ std::string Application::DeviceId() {
     constexpr auto kKey = "deviceId";
     Settings& settings = Settings::Instance();
     if (!settings.Has(kKey)) {
-        settings.Set(kKey, HashOf(RandomBytes(16)));
+        settings.Set(kKey, HashHex(RandomBytes(16)));
         settings.Save();
     }
     return settings.GetString(kKey);
@@ -74,7 +74,7 @@ bool Application::OpenUrl(const std::string& url) {
         World::current->Log(nullptr, "not opened, as it is no web address: " + url);
         return false;
     }
-    return browser ? browser(url) : SDL_OpenURL(url.c_str()) == 0;
+    return customUrlOpener ? customUrlOpener(url) : SDL_OpenURL(url.c_str()) == 0;
 }
 
 void Application::SetPaused(bool paused) {

@@ -44,14 +44,14 @@ public:
     // Notifies all components when the state changes. Only phones and tests pause the application; a desktop
     // window without the keyboard isn't paused by this.
     void SetPaused(bool paused);
-    bool Paused() const { return paused_; }
+    bool IsPaused() const { return paused_; }
 
     // Ends the program after this frame, once all components have been notified.
     void Quit() { quitting_ = true; }
-    bool Quitting() const { return quitting_; }
+    bool IsQuitting() const { return quitting_; }
 
     // Opens web addresses instead of the system's browser, unless it is null.
-    std::function<bool(const std::string& url)> browser;
+    std::function<bool(const std::string& url)> customUrlOpener;
 
 private:
     bool paused_ = false;

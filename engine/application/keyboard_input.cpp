@@ -109,14 +109,14 @@ void KeyboardInput::HandleKey(const SDL_KeyboardEvent& event) {
         if (!isComposing && !isCommitQueued) composition_.clear();
     }
 
-    const TextInput::Held held{.shift = bool(event.keysym.mod & KMOD_SHIFT),
-                               .control = bool(event.keysym.mod & KMOD_CTRL)};
+    const TextInput::ModifierKeys held{.shift = bool(event.keysym.mod & KMOD_SHIFT),
+                                       .control = bool(event.keysym.mod & KMOD_CTRL)};
     if (input && key == keys::Tab) return input->FocusNext(held.shift);
     const bool isForGame = !input || IsGameKeyWhileTyping(key);
     if (isForGame && !event.repeat) Controls::Instance().QueueKey(gameKey, isDown);
     if (!input) return;
     if (key != keys::Return) return input->Press(key, held);
-    if (!event.repeat && !ui_.blocked) input->Submit();
+    if (!event.repeat && !ui_.isBlocked) input->Submit();
 }
 
 // Shows what an input method has composed so far, for example half a Korean syllable.
@@ -190,7 +190,7 @@ void KeyboardInput::ShowInputMethodBeside(const TextInput& input) const {
         const glm::vec2 fraction = screen.ToPixels(glm::vec2(pose.FromLocal({point, 0}))) / screen.size;
         return glm::ivec2(glm::vec2(fraction.x, 1 - fraction.y) * glm::vec2(windowSize));
     };
-    const glm::ivec2 lowerLeft = toWindow(area.low), upperRight = toWindow(area.high);
+    const glm::ivec2 lowerLeft = toWindow(area.min), upperRight = toWindow(area.max);
     const SDL_Rect rect{lowerLeft.x, upperRight.y, upperRight.x - lowerLeft.x, lowerLeft.y - upperRight.y};
     SDL_SetTextInputRect(&rect);
 }

@@ -17,18 +17,18 @@ using SteadyClock = std::chrono::steady_clock;
 
 namespace {
 
-bool DrawsOnlyWidgets(const Camera* camera) { return camera->flat; }
+bool DrawsOnlyWidgets(const Camera* camera) { return camera->isUiCamera; }
 
 }  // namespace
 
 // The widgets of a frame as they were drawn, to find out whether the next frame looks the same.
 struct Program::DrawnWidgets {
-    explicit DrawnWidgets(std::vector<Batch> drawn) : batches(std::move(drawn)) {
-        for (const Batch& batch : batches) textureChanges.push_back(batch.texture->ChangeCount());
+    explicit DrawnWidgets(std::vector<UiBatch> drawn) : batches(std::move(drawn)) {
+        for (const UiBatch& batch : batches) textureChanges.push_back(batch.texture->ChangeCount());
     }
     bool operator==(const DrawnWidgets& other) const = default;
 
-    std::vector<Batch> batches;
+    std::vector<UiBatch> batches;
     std::vector<unsigned> textureChanges;  // for each batch, how often its texture had changed by then
 };
 
@@ -44,7 +44,7 @@ Program::Program(Options options)
     if (!sound.IsAvailable()) world.Log(nullptr, "There is no sound: can't open an audio device.");
     world.onInput.Add({eventHandler_.get(), &EventHandler::HandleEvents});
     world.onDraw.Add({eventHandler_.get(), [this] { Draw(); }});
-    window.keepsFrame = false;
+    window.keepsFrameForScreenshots = false;
 }
 
 Program::~Program() = default;
@@ -56,16 +56,16 @@ bool Program::Frame() {
     SDL_PumpEvents();  // on a phone, this blocks while the game is in the background
     const double now = std::chrono::duration<double>(SteadyClock::now() - startTime_).count();
     const bool runsNow = application.runsInBackground || eventHandler_->HasFocus();
-    const bool isPaused = application.Paused() || !runsNow;
+    const bool isPaused = application.IsPaused() || !runsNow;
     if (AudioOutput::instance) AudioOutput::instance->SetPaused(isPaused);
     if (isPaused) {
         world.clock.realTime = now;
         eventHandler_->HandleEvents();  // because an event ends the pause
     } else {
         ApplySettings();
-        world.Frame(now);
+        world.RunFrame(now);
     }
-    if (!application.Quitting()) return true;
+    if (!application.IsQuitting()) return true;
     world.Notify(&Component::OnApplicationQuit);
     return false;
 }
@@ -99,9 +99,9 @@ void Program::Draw() {
 // Draws a frame without a world, like a menu. If no widget has changed, the last frame stays on the screen,
 // which saves power. Some frames later the idle graphics card prepares shaders for the next match.
 void Program::DrawOnlyWidgets(const std::vector<Camera*>& cameras) {
-    std::vector<Batch> batches;
+    std::vector<UiBatch> batches;
     for (const Camera* camera : cameras)
-        std::ranges::move(ui.Draw(camera->LayerBits()), std::back_inserter(batches));
+        std::ranges::move(ui.Draw(camera->VisibleLayers()), std::back_inserter(batches));
     if (cameras.empty()) batches = ui.Draw();
     auto widgets = std::make_unique<DrawnWidgets>(std::move(batches));
 
@@ -125,7 +125,7 @@ void Program::DrawWorld(const std::vector<Camera*>& cameras) {
     window.Clear({0, 0, 0, 1});
     for (const Camera* camera : cameras) {
         if (DrawsOnlyWidgets(camera))
-            window.Draw(ui.Draw(camera->LayerBits()));
+            window.Draw(ui.Draw(camera->VisibleLayers()));
         else
             window.Draw(*camera);
     }

@@ -27,7 +27,7 @@ std::unordered_set<BundleHash> FindIntactBundles(const std::filesystem::path& fo
         if (!file->is_regular_file(ignored)) continue;
         const auto bytes = ReadFile(file->path());
         const std::string version = file->path().filename();
-        if (bytes && Bundle::HashIn(*bytes) == version && Bundle::IsIntact(*bytes)) intact.insert(version);
+        if (bytes && Bundle::ReadHash(*bytes) == version && Bundle::IsIntact(*bytes)) intact.insert(version);
     }
     return intact;
 }
@@ -42,7 +42,7 @@ BundleCache::BundleCache(std::filesystem::path folder, Fetch fetch)
 // The folder is called by the hash of the bundle's name. Names come from downloaded tables, and could
 // otherwise lead to any path on the device.
 std::filesystem::path BundleCache::FolderOf(const std::string& bundle) const {
-    return folder_ / HashOf(bundle);
+    return folder_ / HashHex(bundle);
 }
 
 bool BundleCache::Has(const std::string& bundle, const BundleHash& version) const {
@@ -57,7 +57,7 @@ std::shared_ptr<Bundle> BundleCache::OpenStored(const std::string& bundle, const
         startupCheck_.valid() && startupCheck_.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
     if (isCheckFinished) intactBundles_.merge(startupCheck_.get());
     auto opened = Bundle::OpenFile(bundle, FolderOf(bundle) / version, intactBundles_.contains(version));
-    if (opened && Bundle::HashIn(opened->Bytes()) == version) return opened;
+    if (opened && Bundle::ReadHash(opened->Bytes()) == version) return opened;
     Log("bundle " + bundle + ": the stored copy is damaged, downloading it again");
     return nullptr;
 }
@@ -83,16 +83,16 @@ void BundleCache::Prefetch(const std::string& bundle, const BundleHash& version,
 
 // Downloads a bundle. Answers null if the download has failed, or if the file is damaged or another version.
 void BundleCache::FetchVerified(const std::string& bundle, const BundleHash& version, int priority,
-                                Answer answer) {
+                                FetchCallback answer) {
     if (!IsValidHash(version)) {
         Log("bundle " + bundle + ": invalid version: " + version);
         return answer({});
     }
     const auto verify = [self = Ref<BundleCache>(this), bundle, version,
-                         answer](const std::optional<Fetched>& file) {
+                         answer](const std::optional<FetchedFile>& file) {
         if (!self) return;
-        const bool isRightVersion = file && Bundle::HashIn(file->bytes) == version;
-        const bool isValid = isRightVersion && (file->isWhole || Bundle::IsIntact(file->bytes));
+        const bool isRightVersion = file && Bundle::ReadHash(file->bytes) == version;
+        const bool isValid = isRightVersion && (file->isVerified || Bundle::IsIntact(file->bytes));
         if (file && !isValid) Log("bundle " + bundle + ": the downloaded file isn't version " + version);
         answer(isValid ? file : std::nullopt);
     };

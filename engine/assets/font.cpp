@@ -19,7 +19,7 @@ std::shared_ptr<Font> Font::Read(std::string_view bytes) {
     font->fallback = in.ReadText();
     font->regular = in.ReadText();
     font->bold = in.ReadText();
-    in.End();
+    in.ExpectEnd();
     return font;
 }
 

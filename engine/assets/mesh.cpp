@@ -31,11 +31,11 @@ namespace {
 // Throws if drawing the triangles would read beyond the vertices.
 void CheckTriangles(const std::vector<std::uint32_t>& triangles, std::size_t vertexCount) {
     const auto isValidIndex = [&](std::uint32_t index) { return index < vertexCount; };
-    if (triangles.size() % 3 != 0 || !std::ranges::all_of(triangles, isValidIndex)) throw DamagedBytes();
+    if (triangles.size() % 3 != 0 || !std::ranges::all_of(triangles, isValidIndex)) throw CorruptDataError();
 }
 
 void CheckIndexCount(std::size_t count, std::size_t maxCount) {
-    if (count % 3 != 0 || count > maxCount) throw DamagedBytes();
+    if (count % 3 != 0 || count > maxCount) throw CorruptDataError();
 }
 
 }  // namespace
@@ -49,7 +49,7 @@ std::shared_ptr<Mesh> Mesh::Read(std::string_view bytes) {
     mesh->lowDetailTriangles = in.ReadList<std::uint32_t>();
     mesh->farIndexCount = in.Read<std::uint32_t>();
     mesh->occluders = in.ReadList<Occluder>();
-    in.End();
+    in.ExpectEnd();
     CheckTriangles(mesh->triangles, mesh->vertices.size());
     CheckTriangles(mesh->lowDetailTriangles, mesh->vertices.size());
     CheckIndexCount(mesh->trimIndexCount, mesh->triangles.size());

@@ -26,7 +26,7 @@ public:
 
     // A box that the object fills completely. It hides objects behind it, and darkens corners next to it.
     struct Occluder {
-        glm::vec3 centre{0, 0, 0}, half{0, 0, 0};  // the box's centre, and half its size
+        glm::vec3 centre{0, 0, 0}, halfSize{0, 0, 0};  // the box's centre, and half its size
         glm::quat rotation{1, 0, 0, 0};
     };
 

@@ -5,6 +5,6 @@
 
 namespace engine {
 
-AudioChannel& AudioChannel::Of(int number) { return AudioMixer::Instance().channels[number]; }
+AudioChannel& AudioChannel::Get(int number) { return AudioMixer::Instance().channels[number]; }
 
 }  // namespace engine

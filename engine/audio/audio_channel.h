@@ -7,7 +7,7 @@ struct AudioChannel {
     float volume = 1;  // multiplied with the volume of each source
     float pitch = 1;   // multiplied with the pitch of each source
 
-    static AudioChannel& Of(int number);  // see AudioSource::channel
+    static AudioChannel& Get(int number);  // see AudioSource::channel
 };
 
 }  // namespace engine

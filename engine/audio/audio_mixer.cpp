@@ -79,7 +79,7 @@ void AudioMixer::FadeOut(unsigned outputVoice, double seconds) {
 
 void AudioMixer::UpdateFades() {
     std::erase_if(fades_, [](Fade& fade) {
-        const double remaining = std::max(fade.remaining - World::current->clock.delta, 0.0);
+        const double remaining = std::max(fade.remaining - World::current->clock.deltaTime, 0.0);
         const auto volumeChange = static_cast<float>(remaining / fade.remaining);
         fade.remaining = remaining;
         const bool isOver = remaining == 0;
@@ -109,7 +109,7 @@ bool AudioMixer::UpdateSource(AudioSource& source, const Pose* listener) {
         return false;
     }
     AudioOutput::VoiceSettings settings = SpatialSettings(source, listener);
-    const float sourceVolume = settings.volume * source.volume * AudioChannel::Of(source.channel).volume;
+    const float sourceVolume = settings.volume * source.volume * AudioChannel::Get(source.channel).volume;
     settings.pitch = source.Speed();
     for (AudioSource::Voice& voice : source.voices_) {
         settings.volume = sourceVolume * voice.volumeScale;

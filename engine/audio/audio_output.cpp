@@ -220,14 +220,14 @@ std::vector<std::int16_t> AudioOutput::Record(double seconds) {
 }
 
 bool AudioOutput::CanStart(const std::shared_ptr<const Sound>& sound) const {
-    return impl_->HasBuffer(sound) || sound->TryUnpack() || sound->Beginning();
+    return impl_->HasBuffer(sound) || sound->TryDecode() || sound->Beginning();
 }
 
 // Plays the sound or, if most of it isn't decoded yet, its beginning.
 unsigned AudioOutput::Start(const std::shared_ptr<const Sound>& sound, bool loop, double position,
                             const VoiceSettings& settings) {
     if (!IsAvailable()) return 0;
-    const bool isComplete = impl_->HasBuffer(sound) || sound->TryUnpack();
+    const bool isComplete = impl_->HasBuffer(sound) || sound->TryDecode();
     const bool needsBeginning = !isComplete && position <= 0;
     const auto beginning = needsBeginning ? sound->Beginning() : nullptr;
     if (!isComplete && !beginning) return 0;
@@ -266,7 +266,7 @@ void AudioOutput::UpdateVoice(unsigned voice, const VoiceSettings& settings) {
 unsigned AudioOutput::ContinueVoice(unsigned voice, const VoiceSettings& settings) {
     if (!impl_) return voice;
     const auto partialSound = impl_->partialSounds.find(voice);
-    if (partialSound == impl_->partialSounds.end() || !partialSound->second.whole->TryUnpack()) {
+    if (partialSound == impl_->partialSounds.end() || !partialSound->second.whole->TryDecode()) {
         UpdateVoice(voice, settings);
         return voice;
     }

@@ -16,7 +16,7 @@ REGISTER_COMPONENT(AudioSource)
 
 float AudioSource::Speed() const {
     constexpr float kMinSpeed = 0.05f, kMaxSpeed = 8;  // at speed 0 a sound would never end
-    return std::clamp(pitch * AudioChannel::Of(channel).pitch, kMinSpeed, kMaxSpeed);
+    return std::clamp(pitch * AudioChannel::Get(channel).pitch, kMinSpeed, kMaxSpeed);
 }
 
 void AudioSource::AddVoice(const std::shared_ptr<const Sound>& sound, float volumeScale, bool loops) {
@@ -67,7 +67,8 @@ void AudioSource::OnActivated() {
 
 void AudioSource::OnDeactivated() { Stop(); }
 
-void PlayAt(const std::shared_ptr<Sound>& sound, const glm::vec3& position, float volume, float maxDistance) {
+void PlaySoundAt(const std::shared_ptr<Sound>& sound, const glm::vec3& position, float volume,
+                 float maxDistance) {
     if (!sound) return;
     const auto object = Create("sound of " + sound->name);
     object->SetPosition(position);

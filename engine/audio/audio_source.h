@@ -65,7 +65,7 @@ private:
 };
 
 // Plays a sound once from this position.
-void PlayAt(const std::shared_ptr<Sound>& sound, const glm::vec3& position, float volume = 1,
-            float maxDistance = 60);
+void PlaySoundAt(const std::shared_ptr<Sound>& sound, const glm::vec3& position, float volume = 1,
+                 float maxDistance = 60);
 
 }  // namespace engine

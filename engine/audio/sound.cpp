@@ -63,7 +63,7 @@ Sound::Sound(std::string name, int rate, int channels, std::span<const std::int1
 double Sound::Seconds() const { return static_cast<double>(sampleCount_) / rate / channels; }
 
 // Long sounds are decoded twice: first only their beginning, so that it can be played soon.
-bool Sound::TryUnpack() const {
+bool Sound::TryDecode() const {
     static Worker shortSoundWorker, longSoundWorker;  // the sound of a button doesn't wait for music
     constexpr std::size_t kLongSoundSeconds = 8, kBeginningSeconds = 4;
     if (samples_.valid()) return IsReady(samples_);
@@ -74,7 +74,7 @@ bool Sound::TryUnpack() const {
         const auto decode = [encoded = encoded_, channels = channels, leadIn = leadIn_, count] {
             return Decode(*encoded, channels, leadIn, count);
         };
-        return worker.Do(decode).share();
+        return worker.Enqueue(decode).share();
     };
     if (isLong) beginningSamples_ = startDecoding(kBeginningSeconds * samplesPerSecond);
     samples_ = startDecoding(sampleCount_);
@@ -88,7 +88,7 @@ std::shared_ptr<const Sound> Sound::Beginning() const {
 }
 
 Sound::Samples16 Sound::Samples() const {
-    TryUnpack();
+    TryDecode();
     return samples_.get();
 }
 
@@ -148,11 +148,11 @@ std::shared_ptr<Sound> Sound::Read(std::string_view bytes) {
     const auto leadIn = in.Read<std::uint32_t>();
     const auto sampleCount = in.Read<std::uint32_t>();
     const std::string_view encoded = in.ReadText();
-    in.End();
-    if (channels < 1 || channels > 2) throw DamagedBytes("a sound with an invalid number of channels");
+    in.ExpectEnd();
+    if (channels < 1 || channels > 2) throw CorruptDataError("a sound with an invalid number of channels");
     const bool isDivisible = sampleCount % channels == 0 && leadIn % channels == 0;
     const bool isTooLong = leadIn > kOpusSampleRate || sampleCount > kMaxSeconds * kOpusSampleRate * channels;
-    if (!isDivisible || isTooLong) throw DamagedBytes("a sound with an invalid length");
+    if (!isDivisible || isTooLong) throw CorruptDataError("a sound with an invalid length");
     return std::shared_ptr<Sound>(new Sound(std::string(name), kOpusSampleRate, static_cast<int>(channels),
                                             leadIn, sampleCount, encoded));
 }

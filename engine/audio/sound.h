@@ -30,7 +30,7 @@ public:
     bool Empty() const { return sampleCount_ == 0; }
 
     // Starts to decode the samples on another thread, and returns whether that has finished.
-    bool TryUnpack() const;
+    bool TryDecode() const;
     // Returns the first seconds of a long sound, which are decoded before the rest. Returns null for other
     // sounds, and as long as they aren't decoded.
     std::shared_ptr<const Sound> Beginning() const;

@@ -8,18 +8,18 @@
 namespace engine {
 
 struct Aabb {
-    glm::vec3 low{0, 0, 0}, high{0, 0, 0};  // the corners with the smallest and the largest coordinates
+    glm::vec3 min{0, 0, 0}, max{0, 0, 0};  // the corners with the smallest and the largest coordinates
 
-    glm::vec3 Centre() const { return (low + high) / 2.0f; }
-    glm::vec3 Size() const { return high - low; }
+    glm::vec3 Centre() const { return (min + max) / 2.0f; }
+    glm::vec3 Size() const { return max - min; }
     // Returns the distance from the point to the box, which is 0 for a point inside.
-    float Distance(const glm::vec3& point) const {
-        return glm::length(glm::max(glm::max(low - point, point - high), 0.0f));
+    float DistanceTo(const glm::vec3& point) const {
+        return glm::length(glm::max(glm::max(min - point, point - max), 0.0f));
     }
     // Grows the box so that it contains the point.
     void Include(const glm::vec3& point) {
-        low = glm::min(low, point);
-        high = glm::max(high, point);
+        min = glm::min(min, point);
+        max = glm::max(max, point);
     }
     bool operator==(const Aabb&) const = default;
 };

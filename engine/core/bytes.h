@@ -23,8 +23,9 @@ namespace engine {
 static_assert(std::endian::native == std::endian::little, "files contain little-endian numbers");
 
 // The data is incomplete, or isn't what the reader expects.
-struct DamagedBytes : std::runtime_error {
-    explicit DamagedBytes(const char* reason = "incomplete or corrupt data") : std::runtime_error(reason) {}
+struct CorruptDataError : std::runtime_error {
+    explicit CorruptDataError(const char* reason = "incomplete or corrupt data")
+        : std::runtime_error(reason) {}
 };
 
 class ByteWriter {
@@ -64,21 +65,23 @@ public:
     std::vector<T> ReadList() {
         static_assert(std::is_trivially_copyable_v<T> && !std::is_same_v<T, bool>);
         const std::size_t count = Read<std::uint32_t>();
-        if (count > unread_.size() / sizeof(T)) throw DamagedBytes();
+        if (count > unread_.size() / sizeof(T)) throw CorruptDataError();
         std::vector<T> list(count);
         if (count) std::memcpy(list.data(), ReadBytes(count * sizeof(T)).data(), count * sizeof(T));
         return list;
     }
     std::string_view ReadBytes(std::size_t count) {
-        if (count > unread_.size()) throw DamagedBytes();
+        if (count > unread_.size()) throw CorruptDataError();
         const std::string_view bytes = unread_.substr(0, count);
         unread_.remove_prefix(count);
         return bytes;
     }
-    std::size_t Left() const { return unread_.size(); }  // the number of bytes that haven't been read yet
+    std::size_t BytesLeft() const {
+        return unread_.size();
+    }  // the number of bytes that haven't been read yet
     // Throws unless everything has been read.
-    void End() const {
-        if (!unread_.empty()) throw DamagedBytes("unexpected data at the end");
+    void ExpectEnd() const {
+        if (!unread_.empty()) throw CorruptDataError("unexpected data at the end");
     }
 
 private:

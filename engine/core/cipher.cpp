@@ -71,7 +71,7 @@ std::string FromBase64(std::string_view text) {
     return bytes;
 }
 
-std::string HashOf(std::string_view bytes) {
+std::string HashHex(std::string_view bytes) {
     constexpr int kUsedBytes = 16;  // half of the hash is enough to tell files apart
     unsigned char hash[EVP_MAX_MD_SIZE];
     if (!EVP_Digest(bytes.data(), bytes.size(), hash, nullptr, EVP_sha256(), nullptr))

@@ -19,7 +19,7 @@ std::string DecryptAes(std::string_view bytes, std::string_view key, std::string
 std::string ToBase64(std::string_view bytes);
 std::string FromBase64(std::string_view text);  // throws a CipherError if the text isn't valid Base64
 
-std::string HashOf(std::string_view bytes);  // the first half of the SHA-256 hash as 32 hexadecimal digits
-std::string RandomBytes(std::size_t count);  // unpredictable, so they can serve as keys
+std::string HashHex(std::string_view bytes);  // the first half of the SHA-256 hash as 32 hexadecimal digits
+std::string RandomBytes(std::size_t count);   // unpredictable, so they can serve as keys
 
 }  // namespace engine

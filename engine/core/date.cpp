@@ -81,13 +81,13 @@ Date Date::UtcNow() {
 
 Date Date::LocalNow() { return UtcNow().ToLocal(); }
 
-void Date::Set(const std::optional<Date>& utc) {
+void Date::SetFixedTime(const std::optional<Date>& utc) {
     ProcessState::Persistent<ClockReset>();
     stoppedAt = utc ? utc->ticks : kClockRuns;
 }
 
-void Date::MoveToNoon() {
-    const Date now = UtcNow(), noon = now.Midnight().After(kHalfDay);
+void Date::SetTimeZoneToNoon() {
+    const Date now = UtcNow(), noon = now.StartOfDay().PlusSeconds(kHalfDay);
     const bool isWest = now > noon;
     const Date offset{isWest ? now.ticks - noon.ticks : noon.ticks - now.ticks};
     // In TZ, zones to the west of Greenwich have a positive offset.
@@ -96,7 +96,7 @@ void Date::MoveToNoon() {
     tzset();
 }
 
-std::optional<Date> Date::Of(int year, int month, int day, int hour, int minute, int second) {
+std::optional<Date> Date::FromParts(int year, int month, int day, int hour, int minute, int second) {
     const year_month_day date{std::chrono::year(year), std::chrono::month(unsigned(month)),
                               std::chrono::day(unsigned(day))};
     const bool isTimeValid =
@@ -121,12 +121,12 @@ std::optional<Date> Date::Parse(std::string_view text, std::string_view pattern)
         text.remove_prefix(token.Length());
     }
     if (!pattern.empty() || !text.empty()) return std::nullopt;
-    return Of(parts.year, parts.month, parts.day, parts.hour, parts.minute, parts.second);
+    return FromParts(parts.year, parts.month, parts.day, parts.hour, parts.minute, parts.second);
 }
 
 std::string Date::Format(std::string_view pattern) const {
     std::string text;
-    Parts parts = Split();
+    Parts parts = ToParts();
     while (!pattern.empty()) {
         const PatternToken token = FirstToken(pattern);
         if (token.digits > 0) {
@@ -141,7 +141,7 @@ std::string Date::Format(std::string_view pattern) const {
     return text;
 }
 
-Date::Parts Date::Split() const {
+Date::Parts Date::ToParts() const {
     const year_month_day date{sys_days(days(ticks / kDay - kDaysUntil1970))};
     const int secondOfDay = static_cast<int>(ticks % kDay / kSecond);
     return {.year = int(date.year()),
@@ -152,19 +152,19 @@ Date::Parts Date::Split() const {
             .second = secondOfDay % 60};
 }
 
-Date Date::OfUnix(std::int64_t seconds) { return {seconds * kSecond + kDaysUntil1970 * kDay}; }
+Date Date::FromUnixTime(std::int64_t seconds) { return {seconds * kSecond + kDaysUntil1970 * kDay}; }
 
-std::int64_t Date::Unix() const { return ticks / kSecond - kDaysUntil1970 * 86'400; }
+std::int64_t Date::ToUnixTime() const { return ticks / kSecond - kDaysUntil1970 * 86'400; }
 
 Date Date::ToLocal() const {
-    const std::time_t seconds = Unix();
+    const std::time_t seconds = ToUnixTime();
     std::tm local{};
     localtime_r(&seconds, &local);
     return {ticks + local.tm_gmtoff * kSecond};
 }
 
 Date Date::ToUtc() const {
-    const Parts parts = Split();
+    const Parts parts = ToParts();
     std::tm local{};
     local.tm_year = parts.year - 1900;
     local.tm_mon = parts.month - 1;
@@ -173,7 +173,7 @@ Date Date::ToUtc() const {
     local.tm_min = parts.minute;
     local.tm_sec = parts.second;
     local.tm_isdst = -1;  // the system finds out whether it was summer time
-    return {OfUnix(std::mktime(&local)).ticks + ticks % kSecond};
+    return {FromUnixTime(std::mktime(&local)).ticks + ticks % kSecond};
 }
 
 }  // namespace engine

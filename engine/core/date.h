@@ -22,13 +22,14 @@ struct Date {
     static Date LocalNow();  // in this machine's time zone
 
     // For tests: stops the clock at this time. Null lets it run again.
-    static void Set(const std::optional<Date>& utc);
+    static void SetFixedTime(const std::optional<Date>& utc);
     // For tests: moves the time zone so that it's noon now, and the date can't change during a long test.
     // This holds for this process and for those that it starts.
-    static void MoveToNoon();
+    static void SetTimeZoneToNoon();
 
     // Returns null if there is no such date or time of day.
-    static std::optional<Date> Of(int year, int month, int day, int hour = 0, int minute = 0, int second = 0);
+    static std::optional<Date> FromParts(int year, int month, int day, int hour = 0, int minute = 0,
+                                         int second = 0);
 
     // In a pattern, yyyy, MM, dd, HH, mm and ss stand for numbers, and other characters for themselves. Parse
     // returns null unless the whole text fits the pattern.
@@ -36,20 +37,20 @@ struct Date {
     std::string Format(std::string_view pattern) const;
 
     // Unix times are seconds since 1970.
-    static Date OfUnix(std::int64_t seconds);
-    std::int64_t Unix() const;
+    static Date FromUnixTime(std::int64_t seconds);
+    std::int64_t ToUnixTime() const;
 
     Date ToLocal() const;  // from UTC to this machine's time zone
     Date ToUtc() const;    // from this machine's time zone to UTC
 
-    Date Midnight() const { return {ticks - ticks % kDay}; }  // at the beginning of the day
-    Date After(double seconds) const { return {ticks + static_cast<std::int64_t>(seconds * kSecond)}; }
+    Date StartOfDay() const { return {ticks - ticks % kDay}; }  // at the beginning of the day
+    Date PlusSeconds(double seconds) const { return {ticks + static_cast<std::int64_t>(seconds * kSecond)}; }
     double SecondsSince(const Date& earlier) const { return double(ticks - earlier.ticks) / kSecond; }
 
     struct Parts {
         int year, month, day, hour, minute, second;
     };
-    Parts Split() const;
+    Parts ToParts() const;
 
     auto operator<=>(const Date&) const = default;
 };

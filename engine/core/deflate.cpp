@@ -26,11 +26,11 @@ std::string Deflate(std::string_view bytes) {
 
 std::string Inflate(std::string_view compressed, std::size_t size) {
     // A damaged file may claim any size: no memory is reserved for one that is impossible.
-    if (size / kMaxCompressionRatio > compressed.size()) throw DamagedBytes();
+    if (size / kMaxCompressionRatio > compressed.size()) throw CorruptDataError();
     std::string bytes(size, '\0');
     uLongf length = size;
     const int result = uncompress(Bytes(bytes), &length, Bytes(compressed), compressed.size());
-    if (result != Z_OK || length != size) throw DamagedBytes();
+    if (result != Z_OK || length != size) throw CorruptDataError();
     return bytes;
 }
 

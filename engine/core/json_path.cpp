@@ -6,7 +6,8 @@
 
 namespace engine {
 
-std::optional<std::string> ValueAt(std::string_view json, std::initializer_list<std::string_view> path) {
+std::optional<std::string> FindJsonValue(std::string_view json,
+                                         std::initializer_list<std::string_view> path) {
     simdjson::dom::parser parser;
     simdjson::dom::element value;
     if (const auto error = parser.parse(json.data(), json.size()).get(value))

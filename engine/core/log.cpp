@@ -86,7 +86,7 @@ std::string MaskSecrets(std::string_view line) {
     return masked;
 }
 
-void PrintLine(const std::string& line) {
+void LogToStderr(const std::string& line) {
     std::fprintf(stderr, "%s %s\n", Date::LocalNow().Format("yyyy-MM-dd HH:mm:ss").c_str(),
                  MaskSecrets(line).c_str());
 }

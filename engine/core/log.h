@@ -11,9 +11,9 @@ namespace engine {
 std::string MaskSecrets(std::string_view line);
 
 // Writes the line to the standard error output, with the time and without secrets.
-void PrintLine(const std::string& line);
+void LogToStderr(const std::string& line);
 
 // Logs a problem that isn't thrown as an error.
-inline void (*Log)(const std::string& line) = &PrintLine;
+inline void (*Log)(const std::string& line) = &LogToStderr;
 
 }  // namespace engine

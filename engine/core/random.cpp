@@ -18,7 +18,7 @@ int Random::NextInt(int from, int below) {
     return static_cast<int>(from + static_cast<std::int64_t>(offset));
 }
 
-glm::vec3 Random::InSphere() {
+glm::vec3 Random::PointInUnitSphere() {
     for (;;) {  // tries points in a cube until one is in the sphere
         const glm::vec3 point(NextFloat(-1, 1), NextFloat(-1, 1), NextFloat(-1, 1));
         if (glm::dot(point, point) <= 1) return point;

@@ -20,7 +20,7 @@ public:
     float NextFloat(float from, float to) { return from + (to - from) * NextFraction(); }
     // Returns a number from 0 to 1, both included.
     float NextFraction() { return static_cast<float>(generator_() >> 8) / 0xffffff; }
-    glm::vec3 InSphere();  // a point in a sphere with radius 1, evenly distributed
+    glm::vec3 PointInUnitSphere();  // a point in a sphere with radius 1, evenly distributed
 
 private:
     std::mt19937 generator_;

@@ -14,7 +14,7 @@ class Worker {
 public:
     // Adds a task to the queue. The future receives its result, or the error that it throws.
     template <class Task>
-    auto Do(Task task) {
+    auto Enqueue(Task task) {
         std::packaged_task<std::invoke_result_t<Task&>()> packagedTask(std::move(task));
         auto result = packagedTask.get_future();
         {

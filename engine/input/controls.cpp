@@ -8,15 +8,15 @@ namespace engine {
 
 Controls& Controls::Instance() { return ProcessState::Persistent<Controls>(); }
 
-bool Controls::Pressed(int key) const {
+bool Controls::WasPressed(int key) const {
     const auto found = keys_.find(key);
     return found != keys_.end() && found->second.pressedFrame == frame_;
 }
-bool Controls::Held(int key) const {
+bool Controls::IsHeld(int key) const {
     const auto found = keys_.find(key);
     return found != keys_.end() && found->second.isHeld;
 }
-bool Controls::Released(int key) const {
+bool Controls::WasReleased(int key) const {
     const auto found = keys_.find(key);
     return found != keys_.end() && found->second.releasedFrame == frame_;
 }
@@ -122,7 +122,7 @@ void Controls::SetHeld(int key, bool isHeld) {
 void Controls::UpdateFingers() {
     std::erase_if(fingers_, [](const Finger& finger) { return finger.phase == Touch::Phase::Up; });
     for (Finger& finger : fingers_) {
-        finger.moved = {0, 0};
+        finger.movement = {0, 0};
         finger.phase = Touch::Phase::Moved;
     }
     std::vector<int> changedFingers;  // the fingers that came down or were lifted in this frame
@@ -142,7 +142,7 @@ void Controls::UpdateFingers() {
             if (touch.phase == Touch::Phase::Down) fingers_.push_back({touch, {0, 0}});
             continue;
         }
-        finger->moved += touch.position - finger->position;
+        finger->movement += touch.position - finger->position;
         finger->position = touch.position;
         if (touch.Ends()) finger->phase = Touch::Phase::Up;
     }

@@ -20,9 +20,9 @@ public:
     static Controls& Instance();
 
     // keys.h lists the keys. A key changes at most once in a frame, so that even the shortest tap is noticed.
-    bool Pressed(int key) const;   // whether the key went down in this frame
-    bool Held(int key) const;      // whether the key is down
-    bool Released(int key) const;  // whether the key went up in this frame
+    bool WasPressed(int key) const;   // whether the key went down in this frame
+    bool IsHeld(int key) const;       // whether the key is down
+    bool WasReleased(int key) const;  // whether the key went up in this frame
     // All presses are numbered. Returns the number of the key's last press, so that callers can find out
     // which of two keys was pressed later.
     long PressNumber(int key) const;
@@ -33,11 +33,11 @@ public:
 
     // The fingers on the screen, including those that were lifted in this frame.
     struct Finger : Touch {
-        glm::vec2 moved{0, 0};  // in pixels, since the last frame
+        glm::vec2 movement{0, 0};  // in pixels, since the last frame
     };
     const std::vector<Finger>& Fingers() const { return fingers_; }
     // The position of the mouse or of the finger that moved last, in pixels.
-    glm::vec2 Pointer() const { return pointer_; }
+    glm::vec2 PointerPosition() const { return pointer_; }
 
     // A locked cursor is hidden, and moving the mouse turns the view. Only while the cursor is free, a finger
     // on the screen counts as the left mouse button.

@@ -12,7 +12,7 @@
 namespace engine {
 
 FIELDS(NavAgent, void, speed, acceleration, turnSpeed, stoppingDistance, radius, height, cornerClearance,
-       stopped, updatesPosition, updatesRotation, avoidsAgents, areas, crossesLinks)
+       isStopped, updatesPosition, updatesRotation, avoidsAgents, areas, crossesLinks)
 REGISTER_COMPONENT(NavAgent)
 
 namespace {
@@ -50,7 +50,7 @@ bool NavAgent::SetDestination(const glm::vec3& goal, const glm::vec3& start) {
 bool NavAgent::UpdatePath(const glm::vec3& goal) {
     FollowObject();
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
-    path_ = PathTo(goal);
+    path_ = FindPathTo(goal);
     nextCorner_ = 1;
     meshVersion_ = mesh ? mesh->ChangeCount() : 0;
     goal_ = HasPath() ? goal : position_;
@@ -67,7 +67,7 @@ void NavAgent::PassObstaclesLikePathFrom(const glm::vec3& start, const glm::vec3
     const bool isSameSide = passesFirstCornerOf(path_, reference) || passesFirstCornerOf(reference, path_);
     if (isSameSide || !reference.links.empty()) return;
 
-    NavPath path = PathTo(reference.corners[1]);
+    NavPath path = FindPathTo(reference.corners[1]);
     if (path.status != NavPath::Complete || !path.links.empty()) return;
     path.status = reference.status;
     path.corners.insert(path.corners.end(), reference.corners.begin() + 2, reference.corners.end());
@@ -115,7 +115,7 @@ float NavAgent::RemainingDistance() const {
     return distance;
 }
 
-NavPath NavAgent::PathTo(const glm::vec3& goal) const {
+NavPath NavAgent::FindPathTo(const glm::vec3& goal) const {
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
     return mesh ? mesh->FindPath(position_, goal, areas) : NavPath{};
 }
@@ -170,7 +170,7 @@ void NavAgent::Advance(float seconds) {
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
     FollowObject();
     if (!mesh || seconds <= 0) return;
-    const bool isCrossingLink = crossesLinks && OnLink();
+    const bool isCrossingLink = crossesLinks && IsOnLink();
     if (HasPath() && meshVersion_ != mesh->ChangeCount() && !isCrossingLink) SetDestination(goal_);
 
     const glm::vec3 start = position_;
@@ -186,11 +186,11 @@ void NavAgent::Advance(float seconds) {
 // How far the agent moves in this step: it accelerates, and brakes in time before its destination.
 float NavAgent::StepLength(float seconds) const {
     const float remaining = RemainingDistance() - stoppingDistance;
-    const bool isWaitingAtLink = OnLink() && !crossesLinks;
-    if (!HasPath() || stopped || !(remaining > 1e-3f) || isWaitingAtLink) return 0;
+    const bool isWaitingAtLink = IsOnLink() && !crossesLinks;
+    if (!HasPath() || isStopped || !(remaining > 1e-3f) || isWaitingAtLink) return 0;
 
     // An agent that was thrown into the air or aside doesn't continue at that speed.
-    const float currentSpeed = std::min(glm::length(OnLink() ? velocity : Horizontal(velocity)), speed);
+    const float currentSpeed = std::min(glm::length(IsOnLink() ? velocity : Horizontal(velocity)), speed);
     const float targetSpeed = std::min(speed, std::sqrt(2 * acceleration * remaining) + 0.01f);
     const float maxChange = acceleration * seconds;
     const float newSpeed = currentSpeed + std::clamp(targetSpeed - currentSpeed, -maxChange, maxChange);
@@ -199,7 +199,7 @@ float NavAgent::StepLength(float seconds) const {
 
 void NavAgent::FollowPath(const NavMesh& mesh, float distance) {
     while (distance > 1e-5f && nextCorner_ < path_.corners.size()) {
-        if (!OnLink()) {
+        if (!IsOnLink()) {
             const bool canContinue = WalkToNextCorner(mesh, distance);
             if (!canContinue) return;
         } else if (crossesLinks) {
@@ -250,7 +250,7 @@ bool NavAgent::WalkToNextCorner(const NavMesh& mesh, float& distance) {
 // block each other for ever.
 void NavAgent::AvoidAgents(float seconds) {
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
-    if (!mesh || OnLink()) return;
+    if (!mesh || IsOnLink()) return;
     glm::vec3 push(0);
     for (const auto& other : NavWorld::Instance().agents) {
         if (!other || other == this) continue;

@@ -20,7 +20,7 @@ public:
     float radius = 0.5f;
     float height = 2;
     float cornerClearance = 0;    // extra distance to corners, for agents larger than the mesh was built for
-    bool stopped = false;         // pauses the agent, which keeps its destination
+    bool isStopped = false;       // pauses the agent, which keeps its destination
     bool updatesPosition = true;  // moves the object; otherwise only NextPosition() changes
     bool updatesRotation = true;  // turns the object to where it goes
     bool avoidsAgents = false;    // steps aside for other agents
@@ -39,7 +39,7 @@ public:
     bool SetDestination(const glm::vec3& goal, const glm::vec3& start);
     glm::vec3 Destination() const { return goal_; }  // the agent's own position if it has no path
     void ResetPath();
-    bool HasPath() const { return path_.status != NavPath::None; }
+    bool HasPath() const { return path_.status != NavPath::NotFound; }
     const NavPath& Path() const { return path_; }  // begins where the agent was when it was found
     float RemainingDistance() const;               // along the path; 0 without a path
 
@@ -50,13 +50,13 @@ public:
     // if there is no ground near.
     bool Warp(const glm::vec3& position);
 
-    NavPath PathTo(const glm::vec3& goal) const;  // doesn't change the agent's own path
+    NavPath FindPathTo(const glm::vec3& goal) const;  // doesn't change the agent's own path
 
     // ---- links ----
 
-    bool OnLink() const { return path_.links.contains(nextCorner_ - 1); }  // at its start, or crossing it
+    bool IsOnLink() const { return path_.links.contains(nextCorner_ - 1); }  // at its start, or crossing it
     Ref<NavLink> NextLink() const;  // the current link, or the next one on the path
-    glm::vec3 LinkEnd() const { return OnLink() ? path_.corners[nextCorner_] : position_; }
+    glm::vec3 LinkEnd() const { return IsOnLink() ? path_.corners[nextCorner_] : position_; }
     // Moves the agent to the ground near `landing`, or to the link's end if there is none. From there it
     // continues to its destination.
     void CompleteLink(const glm::vec3& landing);

@@ -51,7 +51,7 @@ void ThrowUnless(bool isSuccessful) {
 }
 
 bool Touch(const Aabb& a, const Aabb& b) {
-    return glm::all(glm::lessThanEqual(a.low, b.high)) && glm::all(glm::lessThanEqual(b.low, a.high));
+    return glm::all(glm::lessThanEqual(a.min, b.max)) && glm::all(glm::lessThanEqual(b.min, a.max));
 }
 
 // Throws if the numbers would crash Recast or make it run for ever.
@@ -98,10 +98,10 @@ struct NavMesh::DetourMesh {
 
     Aabb TileBounds(int x, int y) const {
         const float size = kTileCells * cellSize;
-        return {{bounds.low.x + static_cast<float>(x) * size, bounds.low.y,
-                 bounds.low.z + static_cast<float>(y) * size},
-                {bounds.low.x + static_cast<float>(x + 1) * size, bounds.high.y,
-                 bounds.low.z + static_cast<float>(y + 1) * size}};
+        return {{bounds.min.x + static_cast<float>(x) * size, bounds.min.y,
+                 bounds.min.z + static_cast<float>(y) * size},
+                {bounds.min.x + static_cast<float>(x + 1) * size, bounds.max.y,
+                 bounds.min.z + static_cast<float>(y + 1) * size}};
     }
 
     void Init(const std::vector<glm::vec3>& vertices, const std::vector<std::uint32_t>& triangles,
@@ -121,7 +121,7 @@ void NavMesh::DetourMesh::Init(const std::vector<glm::vec3>& vertices,
                  static_cast<int>(size.z / (kTileCells * cellSize)) + 1};
 
     dtNavMeshParams params{};
-    std::copy_n(&bounds.low.x, 3, params.orig);
+    std::copy_n(&bounds.min.x, 3, params.orig);
     params.tileWidth = params.tileHeight = kTileCells * cellSize;
     params.maxTiles = tileCount.x * tileCount.y;
     // Detour refers to a polygon by 22 bits, which hold its tile's index and its own index there.
@@ -134,13 +134,13 @@ void NavMesh::DetourMesh::MeasureTriangles(const std::vector<glm::vec3>& vertice
                                            const std::vector<std::uint32_t>& triangles) {
     for (std::size_t first = 0; first < triangles.size(); first += 3) {
         Aabb triangle;
-        triangle.low = triangle.high = vertices[triangles[first]];
+        triangle.min = triangle.max = vertices[triangles[first]];
         triangle.Include(vertices[triangles[first + 1]]);
         triangle.Include(vertices[triangles[first + 2]]);
         triangleBounds.push_back(triangle);
         if (first == 0) bounds = triangle;
-        bounds.Include(triangle.low);
-        bounds.Include(triangle.high);
+        bounds.Include(triangle.min);
+        bounds.Include(triangle.max);
     }
 }
 
@@ -241,10 +241,10 @@ void NavMesh::TileBuilder::Configure() {
 
     bounds = navMesh.detour_->TileBounds(x, y);
     const float border = static_cast<float>(config.borderSize) * config.cs;
-    bounds.low -= glm::vec3(border, 0, border);
-    bounds.high += glm::vec3(border, agent.height, border);
-    std::copy_n(&bounds.low.x, 3, config.bmin);
-    std::copy_n(&bounds.high.x, 3, config.bmax);
+    bounds.min -= glm::vec3(border, 0, border);
+    bounds.max += glm::vec3(border, agent.height, border);
+    std::copy_n(&bounds.min.x, 3, config.bmin);
+    std::copy_n(&bounds.max.x, 3, config.bmax);
 }
 
 NavMesh::TileData NavMesh::TileBuilder::Build() {
@@ -262,7 +262,7 @@ NavMesh::TileData NavMesh::TileBuilder::Build() {
                 rcBuildPolyMeshDetail(&context, *polygons, *regions, config.detailSampleDist,
                                       config.detailSampleMaxError, *details));
     if (polygons->npolys == 0) return {};
-    std::fill_n(polygons->flags, polygons->npolys, kPlainGround);
+    std::fill_n(polygons->flags, polygons->npolys, kWalkArea);
     return CreateDetourData(*polygons, *details);
 }
 
@@ -297,9 +297,9 @@ CompactHeightfieldPointer NavMesh::TileBuilder::FindWalkableRegions(rcHeightfiel
     ThrowUnless(cells && rcBuildCompactHeightfield(&context, config.walkableHeight, config.walkableClimb,
                                                    heightfield, *cells));
     for (const Aabb& obstacle : navMesh.obstacles_) {
-        const glm::vec3 low = obstacle.low - glm::vec3(0, navMesh.agent_.stepHeight + 2 * config.ch, 0);
-        if (Touch({low, obstacle.high}, bounds))
-            rcMarkBoxArea(&context, &low.x, &obstacle.high.x, RC_NULL_AREA, *cells);
+        const glm::vec3 low = obstacle.min - glm::vec3(0, navMesh.agent_.stepHeight + 2 * config.ch, 0);
+        if (Touch({low, obstacle.max}, bounds))
+            rcMarkBoxArea(&context, &low.x, &obstacle.max.x, RC_NULL_AREA, *cells);
     }
     ThrowUnless(
         rcErodeWalkableArea(&context, config.walkableRadius, *cells) &&
@@ -341,8 +341,8 @@ NavMesh::TileData NavMesh::TileBuilder::CreateDetourData(const rcPolyMesh& polyg
     const Aabb tile = navMesh.detour_->TileBounds(x, y);
     for (std::size_t i = 0; i < navMesh.links_.size(); ++i) {
         const Link& link = navMesh.links_[i];
-        const bool beginsHere = link.from.x >= tile.low.x && link.from.x < tile.high.x &&
-                                link.from.z >= tile.low.z && link.from.z < tile.high.z;
+        const bool beginsHere = link.from.x >= tile.min.x && link.from.x < tile.max.x &&
+                                link.from.z >= tile.min.z && link.from.z < tile.max.z;
         if (!beginsHere) continue;
         linkEnds.insert(linkEnds.end(), {link.from, link.to});
         linkAreas.push_back(link.area);
@@ -408,7 +408,7 @@ void NavMesh::SetObstacles(const std::vector<Aabb>& obstacles) {
     const auto addMissing = [&](const std::vector<Aabb>& boxes, const std::vector<Aabb>& others) {
         for (const Aabb& box : boxes)
             if (std::find(others.begin(), others.end(), box) == others.end())
-                changed.push_back({box.low - margin, box.high + margin});
+                changed.push_back({box.min - margin, box.max + margin});
     };
     addMissing(obstacles_, obstacles);
     addMissing(obstacles, obstacles_);
@@ -425,7 +425,7 @@ void NavMesh::SetLinks(const std::vector<Link>& links) {
     std::vector<Aabb> starts;  // vertical lines, because a link belongs to the tile above or below its start
     for (const Link& link : changed)
         starts.push_back(
-            {{link.from.x, bounds.low.y, link.from.z}, {link.from.x, bounds.high.y, link.from.z}});
+            {{link.from.x, bounds.min.y, link.from.z}, {link.from.x, bounds.max.y, link.from.z}});
     links_ = links;
     RebuildTilesThatTouch(starts);
     ++changeCount_;
@@ -479,7 +479,7 @@ NavPath NavMesh::FindPath(const glm::vec3& from, const glm::vec3& to, NavAreas a
     return path;
 }
 
-std::optional<glm::vec3> NavMesh::Nearest(const glm::vec3& point, float radius) const {
+std::optional<glm::vec3> NavMesh::NearestPoint(const glm::vec3& point, float radius) const {
     const auto nearest = WaitForBuild().FindNearest(point, glm::vec3(radius));
     if (!nearest.polygon || glm::distance(nearest.point, point) > radius) return std::nullopt;
     return nearest.point;
@@ -533,7 +533,7 @@ std::shared_ptr<NavMesh> NavMesh::Read(std::string_view bytes) {
     const auto agent = in.Read<AgentSettings>();
     auto vertices = in.ReadList<glm::vec3>();
     auto triangles = in.ReadList<std::uint32_t>();
-    in.End();
+    in.ExpectEnd();
     auto mesh = Prepare(std::move(vertices), std::move(triangles), agent);
     mesh->detour_->build = std::async(std::launch::async, [mesh = mesh.get()] { mesh->BuildAllTiles(); });
     return mesh;

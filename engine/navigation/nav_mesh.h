@@ -18,13 +18,13 @@ namespace engine {
 
 // Kinds of ground and links, one bit for each. Paths avoid the kinds that an agent can't use.
 using NavAreas = std::uint16_t;
-inline constexpr NavAreas kPlainGround = 1, kJump = 2, kAllAreas = 0xffff;
+inline constexpr NavAreas kWalkArea = 1, kJumpArea = 2, kAllAreas = 0xffff;
 
 struct NavPath {
     // A partial path ends at the reachable point nearest to the goal.
-    enum Status { None, Partial, Complete };
+    enum Status { NotFound, Partial, Complete };
 
-    Status status = None;
+    Status status = NotFound;
     std::vector<glm::vec3> corners;    // including the start and the end
     std::map<std::size_t, int> links;  // the link from a corner to the next one, by the corner's index
 
@@ -53,7 +53,7 @@ public:
 
     NavPath FindPath(const glm::vec3& from, const glm::vec3& to, NavAreas areas = kAllAreas) const;
     // The nearest point on the mesh, or null if there is none within the radius.
-    std::optional<glm::vec3> Nearest(const glm::vec3& point, float radius) const;
+    std::optional<glm::vec3> NearestPoint(const glm::vec3& point, float radius) const;
     // Returns where an agent arrives that walks straight from a point on the mesh and slides along the mesh's
     // edges. It also gets around small obstacles.
     glm::vec3 MoveAlongSurface(const glm::vec3& from, const glm::vec3& to) const;
@@ -66,7 +66,7 @@ public:
     // link can only end in the tile where it begins or in one next to that.
     struct Link {
         glm::vec3 from{0, 0, 0}, to{0, 0, 0};
-        NavAreas area = kPlainGround;
+        NavAreas area = kWalkArea;
         bool operator==(const Link&) const = default;
     };
     void SetLinks(const std::vector<Link>& links);  // replaces the links that were set before

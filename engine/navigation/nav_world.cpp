@@ -15,7 +15,7 @@ void NavWorld::Step() {
         UpdateObstacles(*mesh);
         UpdateLinks(*mesh);
     }
-    const float seconds = static_cast<float>(World::current->clock.delta);
+    const float seconds = static_cast<float>(World::current->clock.deltaTime);
     // Moving an object can activate and deactivate other agents, so the loops run over copies of the list.
     for (const auto& agent : std::vector(agents))
         if (agent && agent->IsRunning()) agent->Advance(seconds);
@@ -42,7 +42,7 @@ namespace {
 Aabb BoundsOf(const NavObstacle& obstacle) {
     const Pose& pose = obstacle.Owner().Global();
     Aabb bounds;
-    bounds.low = bounds.high = pose.FromLocal(obstacle.centre);
+    bounds.min = bounds.max = pose.FromLocal(obstacle.centre);
     for (const float z : {-1.0f, 1.0f})
         for (const float y : {-1.0f, 1.0f})
             for (const float x : {-1.0f, 1.0f})

@@ -29,7 +29,7 @@ NavPath FindPath(const glm::vec3& from, const glm::vec3& to) {
 
 std::optional<glm::vec3> NearestGround(const glm::vec3& point, float radius) {
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
-    return mesh ? mesh->Nearest(point, radius) : std::nullopt;
+    return mesh ? mesh->NearestPoint(point, radius) : std::nullopt;
 }
 
 glm::vec3 MoveAlongGround(const glm::vec3& from, const glm::vec3& to) {

@@ -35,7 +35,7 @@ public:
 class NavLink : public Component {
 public:
     Ref<SceneObject> end;
-    NavAreas area = kPlainGround;
+    NavAreas area = kWalkArea;
 
     void OnActivated() override;
     void OnDeactivated() override;

@@ -13,7 +13,7 @@ namespace {
 bool Matches(const CastFilter& filter, const Collider& collider) {
     const int layer = collider.Owner().layer;
     return layer >= 0 && layer < Layers::kCount && (filter.layers >> layer & 1) != 0 &&
-           (filter.triggers == Triggers::Hit || !collider.trigger);
+           (filter.triggers == Triggers::Hit || !collider.isTrigger);
 }
 
 // The start and the end of a cast. Its length is 0 if the given numbers describe no cast.

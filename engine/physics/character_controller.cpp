@@ -86,7 +86,7 @@ private:
     };
 
     bool IsObstacle(const Collider& other) const {
-        if (other.trigger || !PhysicsWorld::CanCollide(controller_, other)) return false;
+        if (other.isTrigger || !PhysicsWorld::CanCollide(controller_, other)) return false;
         const bool movesWithCapsule = IsPartOf(other.Owner(), controller_.Owner());
         return !movesWithCapsule;
     }

@@ -8,7 +8,7 @@
 
 namespace engine {
 
-void Collider::Ignore(const Ref<Collider>& other, bool ignore) {
+void Collider::IgnoreCollision(const Ref<Collider>& other, bool ignore) {
     if (!other) return;
     const auto isDestroyedOrOther = [&](const Ref<Collider>& ignored) {
         return !ignored || ignored == other;
@@ -21,7 +21,7 @@ void Collider::Ignore(const Ref<Collider>& other, bool ignore) {
 }
 
 // Only one of two colliders keeps the other one in its list, so both lists are searched.
-bool Collider::Ignores(const Collider& other) const {
+bool Collider::IgnoresCollision(const Collider& other) const {
     const auto isListed = [](const std::vector<Ref<Collider>>& ignored, const Collider& collider) {
         return std::any_of(ignored.begin(), ignored.end(),
                            [&](const Ref<Collider>& entry) { return entry == &collider; });
@@ -39,14 +39,14 @@ ColliderShape CharacterController::Shape() const {
     return {ColliderShape::Capsule, centre, {radius, height, 0}};
 }
 
-FIELDS(Collider, void, trigger, fixed, friction, bounce)
+FIELDS(Collider, void, isTrigger, isStatic, friction, bounce)
 FIELDS(SphereCollider, Collider, centre, radius)
 FIELDS(BoxCollider, Collider, centre, size)
 FIELDS(CapsuleCollider, Collider, centre, radius, height, axis)
 FIELDS(MeshCollider, Collider, mesh)
 FIELDS(CharacterController, Collider, centre, height, radius, slopeLimit, stepHeight)
-FIELDS(RigidBody, void, mass, drag, angularDrag, velocity, angularVelocity, maxAngularVelocity, gravity,
-       kinematic, collisions, continuous, interpolated, frozenRotation)
+FIELDS(RigidBody, void, mass, drag, angularDrag, velocity, angularVelocity, maxAngularVelocity, hasGravity,
+       isKinematic, canCollide, hasContinuousCollision, isInterpolated, isRotationLocked)
 
 REGISTER_COMPONENT(SphereCollider)
 REGISTER_COMPONENT(BoxCollider)

@@ -38,8 +38,8 @@ struct ColliderShape {
 
 class Collider : public Component {
 public:
-    bool trigger = false;
-    bool fixed = false;  // part of the map and never moves; two fixed colliders don't notify each other
+    bool isTrigger = false;
+    bool isStatic = false;  // part of the map and never moves; two fixed colliders don't notify each other
     float friction = 0.6f;
     float bounce = 0;  // 0 to 1; when two bodies collide, the greater value counts
 
@@ -50,8 +50,8 @@ public:
 
     // Lets two colliders pass through each other without notifications, until one of them is destroyed. With
     // `ignore` false, they collide again.
-    void Ignore(const Ref<Collider>& other, bool ignore = true);
-    bool Ignores(const Collider& other) const;
+    void IgnoreCollision(const Ref<Collider>& other, bool ignore = true);
+    bool IgnoresCollision(const Collider& other) const;
 
     virtual ColliderShape Shape() const = 0;
 

@@ -109,10 +109,10 @@ bool AnySolidCollider(const btCollisionObject& object, Condition&& condition) {
     if (PhysicsWorld::IsCollider(*object.getBroadphaseHandle())) {
         const ColliderState& collider = PhysicsWorld::ColliderStateOf(object);
         const bool isPartOfBody = collider.rigidBody && collider.rigidBody->isSimulated;
-        return !collider.component.trigger && !isPartOfBody && condition(collider);
+        return !collider.component.isTrigger && !isPartOfBody && condition(collider);
     }
     const RigidBodyState& body = *static_cast<const RigidBodyState*>(object.getUserPointer());
-    return body.component.collisions &&
+    return body.component.canCollide &&
            std::any_of(body.children.begin(), body.children.end(),
                        [&](const auto& child) { return condition(*child.collider); });
 }
@@ -277,7 +277,7 @@ void PhysicsWorld::Remove(RigidBody& component) {
 }
 
 bool PhysicsWorld::CanCollide(const Collider& a, const Collider& b) {
-    return World::current->layers.CanCollide(a.Owner().layer, b.Owner().layer) && !a.Ignores(b);
+    return World::current->layers.CanCollide(a.Owner().layer, b.Owner().layer) && !a.IgnoresCollision(b);
 }
 
 bool PhysicsWorld::Dispatcher::needsCollision(const btCollisionObject* a, const btCollisionObject* b) {
@@ -319,7 +319,7 @@ void PhysicsWorld::Step() {
     SimulateRigidBodies();
     SyncTransforms(kAllLayers);
     std::erase_if(movableColliders_, [](const ColliderState* collider) {
-        return collider->component.fixed && !collider->rigidBody;
+        return collider->component.isStatic && !collider->rigidBody;
     });
 
     Pairs contacts = FindContacts();
@@ -344,10 +344,11 @@ void PhysicsWorld::SimulateRigidBodies() {
     for (ColliderState* collider : movableColliders_) collider->rigidBody = nullptr;  // found again below
     for (RigidBodyState* body : rigidBodies_) PrepareBody(*body);
     for (CharacterJoint* joint : joints_) UpdateJoint(*joint);
-    if (!rigidBodies_.empty()) world_.stepSimulation(static_cast<btScalar>(World::current->clock.delta), 0);
+    if (!rigidBodies_.empty())
+        world_.stepSimulation(static_cast<btScalar>(World::current->clock.deltaTime), 0);
     for (RigidBodyState* body : rigidBodies_) {
         if (!body->isSimulated) continue;
-        if (body->component.continuous) PreventTunnelling(*body);
+        if (body->component.hasContinuousCollision) PreventTunnelling(*body);
         ApplyToObject(*body);
     }
 }
@@ -411,14 +412,14 @@ void FollowObject(RigidBodyState& body) {
 void ApplyFields(RigidBodyState& body) {
     const RigidBody& component = body.component;
     btRigidBody& bulletBody = body.bulletBody;
-    const float seconds = static_cast<float>(World::current->clock.delta);
+    const float seconds = static_cast<float>(World::current->clock.deltaTime);
     const float mass = std::max(component.mass, 1e-4f);
     btVector3 inertia(0, 0, 0);
     body.compoundShape.calculateLocalInertia(mass, inertia);
     bulletBody.setMassProps(mass, inertia);
     bulletBody.updateInertiaTensor();
-    bulletBody.setAngularFactor(component.frozenRotation ? 0 : 1);
-    bulletBody.setGravity({0, component.gravity ? -kGravity : 0, 0});
+    bulletBody.setAngularFactor(component.isRotationLocked ? 0 : 1);
+    bulletBody.setGravity({0, component.hasGravity ? -kGravity : 0, 0});
     const auto applyDrag = [&](const glm::vec3& velocity, float drag) {
         return IsFinite(velocity) ? ToBullet(velocity * std::clamp(1 - drag * seconds, 0.0f, 1.0f))
                                   : btVector3(0, 0, 0);
@@ -432,7 +433,7 @@ void ApplyFields(RigidBodyState& body) {
 void PhysicsWorld::PrepareBody(RigidBodyState& body) {
     RigidBody& component = body.component;
     UpdateChildren(body);
-    SetSimulated(body, !component.kinematic);
+    SetSimulated(body, !component.isKinematic);
     const glm::vec3 force = std::exchange(component.force_, glm::vec3(0));
     if (!body.isSimulated || !IsFinite(component.Owner().Global())) return;
     FollowObject(body);
@@ -478,7 +479,7 @@ std::vector<RigidBodyState::ChildCollider> PhysicsWorld::FindChildren(RigidBodyS
                                    component->Owner().FindInAncestors<RigidBody>() == &body.component;
         if (!belongsToBody) continue;
         collider->rigidBody = &body;
-        if (component->trigger) continue;
+        if (component->isTrigger) continue;
         Pose localPose;
         for (Ref<SceneObject> object = &component->Owner(); object != &bodyObject; object = object->Parent())
             localPose = object->Local().FromLocal(localPose);
@@ -535,7 +536,7 @@ void PhysicsWorld::PreventTunnelling(RigidBodyState& body) {
 
     const auto canHit = [&](const ColliderState& other) {
         return other.rigidBody != &body && AnySolidCollider(body.bulletBody, [&](const ColliderState& own) {
-                   return !other.component.trigger && CanCollide(own.component, other.component);
+                   return !other.component.isTrigger && CanCollide(own.component, other.component);
                });
     };
     const btSphereShape innerSphere(body.minHalfExtent * 0.9f);
@@ -567,10 +568,10 @@ void PhysicsWorld::ApplyToObject(RigidBodyState& body) {
 // physics steps. Bodies that other code has moved since then stay where they are.
 void PhysicsWorld::Interpolate() {
     constexpr double kStepSeconds = 0.02;
-    const float progress = static_cast<float>(World::current->clock.sinceStep / kStepSeconds);
+    const float progress = static_cast<float>(World::current->clock.timeSincePhysicsStep / kStepSeconds);
     for (RigidBodyState* body : rigidBodies_) {
         SceneObject& object = body->component.Owner();
-        const bool isInterpolated = body->isSimulated && body->component.interpolated;
+        const bool isInterpolated = body->isSimulated && body->component.isInterpolated;
         if (!isInterpolated || object.MoveCount() != body->lastMoveCount) continue;
         object.SetPosition(Lerp(body->previousPose.position, body->latestPose.position, progress));
         object.SetRotation(Slerp(body->previousPose.rotation, body->latestPose.rotation, progress));
@@ -611,9 +612,9 @@ namespace {
 bool CanTrigger(const ColliderState& trigger, const ColliderState& other) {
     const bool isSameObject = &trigger.component.Owner() == &other.component.Owner() ||
                               (trigger.rigidBody && trigger.rigidBody == other.rigidBody);
-    const bool canMove = !trigger.component.fixed || !other.component.fixed;
+    const bool canMove = !trigger.component.isStatic || !other.component.isStatic;
     const auto hasCollisions = [](const ColliderState& collider) {
-        return !collider.rigidBody || collider.rigidBody->component.collisions;
+        return !collider.rigidBody || collider.rigidBody->component.canCollide;
     };
     return !isSameObject && canMove && hasCollisions(trigger) && hasCollisions(other) &&
            PhysicsWorld::CanCollide(trigger.component, other.component);
@@ -626,14 +627,14 @@ PhysicsWorld::Pairs PhysicsWorld::FindTriggerOverlaps() {
     Pairs pairs;
     std::vector<const ColliderState*> nearby;
     for (const ColliderState* trigger : colliders_) {
-        if (!trigger->component.trigger) continue;
+        if (!trigger->component.isTrigger) continue;
         btVector3 low, high;
         trigger->bulletShape->getAabb(trigger->bulletObject.getWorldTransform(), low, high);
         nearby.clear();
         FindCollidersInBox(low, high, nearby);
         for (const ColliderState* other : nearby) {
             // Two triggers find each other; the pair counts only once.
-            const bool isDuplicate = other->component.trigger && other->id <= trigger->id;
+            const bool isDuplicate = other->component.isTrigger && other->id <= trigger->id;
             if (!isDuplicate && CanTrigger(*trigger, *other) && Overlap(*trigger, *other))
                 pairs.push_back(MakePair(*trigger, *other));
         }

@@ -19,12 +19,12 @@ public:
     glm::vec3 velocity{0, 0, 0};
     glm::vec3 angularVelocity{0, 0, 0};  // radians per second around each axis
     float maxAngularVelocity = 7;
-    bool gravity = true;
-    bool kinematic = false;       // only the object's transform moves the body, not forces or collisions
-    bool collisions = true;       // the body collides with others and triggers notice it
-    bool continuous = false;      // prevents a small and fast body from passing through thin walls
-    bool interpolated = false;    // the object moves smoothly between physics steps
-    bool frozenRotation = false;  // collisions don't rotate the body
+    bool hasGravity = true;
+    bool isKinematic = false;  // only the object's transform moves the body, not forces or collisions
+    bool canCollide = true;    // the body collides with others and triggers notice it
+    bool hasContinuousCollision = false;  // prevents a small and fast body from passing through thin walls
+    bool isInterpolated = false;          // the object moves smoothly between physics steps
+    bool isRotationLocked = false;        // collisions don't rotate the body
 
     RigidBody();
     ~RigidBody() override;

@@ -34,7 +34,7 @@ void ClipPolygon(std::vector<glm::vec3>& polygon, int axis, float limit) {
 }
 
 bool Overlap(const Aabb& a, const Aabb& b) {
-    return glm::all(glm::lessThanEqual(a.low, b.high)) && glm::all(glm::lessThanEqual(b.low, a.high));
+    return glm::all(glm::lessThanEqual(a.min, b.max)) && glm::all(glm::lessThanEqual(b.min, a.max));
 }
 
 bool IsOpaque(const MeshRenderer& renderer) {
@@ -46,7 +46,7 @@ bool IsOpaque(const MeshRenderer& renderer) {
 void DecalRenderer::OnActivated() {
     Renderer::OnActivated();
     activationTime_ = World::current->clock.gameTime;
-    const float random = static_cast<float>(World::current->clock.frame * 37 % 101) / 100;
+    const float random = static_cast<float>(World::current->clock.frameNumber * 37 % 101) / 100;
     rotation_ = glm::mix(angle.x, angle.y, random);
     isProjected_ = false;
 }

@@ -57,8 +57,8 @@ Aabb IncludeShadow(Aabb box, const glm::vec3& directionToSun) {
     constexpr float kMaxLength = 40;  // metres
     const float length = (box.Size().y + kMaxDepth) / std::max(directionToSun.y, 0.1f);
     const glm::vec3 offset = -directionToSun * std::min(length, kMaxLength);
-    box.Include(box.low + offset);
-    box.Include(box.high + offset);
+    box.Include(box.min + offset);
+    box.Include(box.max + offset);
     return box;
 }
 
@@ -206,8 +206,8 @@ void DrawList::Collect(const Camera& from) {
     const auto& skies = ActiveList<Sky>::All();
     sky = skies.empty() ? nullptr : skies.back();
 
-    const long frame = World::current->clock.frame;
-    const LayerMask visibleLayers = from.LayerBits();
+    const long frame = World::current->clock.frameNumber;
+    const LayerMask visibleLayers = from.VisibleLayers();
     staticBatch.Update(frame, lighting);
     isFirstPerson = from.clear == Camera::Clear::Depth && lastWorldFrame_ == frame && !staticBatch.Empty();
     if (!isFirstPerson) {
@@ -262,7 +262,7 @@ void DrawList::FitShadowFrustum() {
         shadowAreaSize = staticBatch.ShadowAreaSize();
         return;
     }
-    const float distance = std::min(sun->shadowDistance, camera->farthest);
+    const float distance = std::min(sun->shadowDistance, camera->farPlane);
     const float size = distance * 1.1f, halfSize = size / 2;
     shadowAreaSize = glm::vec2(size);
     const glm::quat sunRotation = sun->Owner().Global().rotation;
@@ -280,7 +280,7 @@ void DrawList::FitShadowFrustum() {
 void DrawList::FindFlashes(LayerMask visibleLayers) {
     constexpr float kOwnFlashDistance = 2;  // metres
     flashes.clear();
-    if (!Quality::Instance().flashes) return;
+    if (!Quality::Instance().flashLights) return;
     for (const Light* light : ActiveList<Light>::All()) {
         const float strength = light->kind == Light::Kind::Flash ? light->Strength() : 0;
         if (strength <= 0) continue;
@@ -395,7 +395,7 @@ void DrawList::AddShadowCaster(const Renderer& renderer, const std::shared_ptr<M
     instance.rows[1].w -= sinkDepth;
     shadowCasters.Add({mesh, nullptr, transform.mirrored, lod}, instance);
     const glm::vec3 offset(0, sinkDepth, 0);
-    AddShadowArea(renderer, {transform.box.low - offset, transform.box.high - offset});
+    AddShadowArea(renderer, {transform.box.min - offset, transform.box.max - offset});
 }
 
 // The meshes of one renderer have one common area.
@@ -403,7 +403,7 @@ void DrawList::AddShadowArea(const Renderer& renderer, const Aabb& box) {
     const Rect meshArea = shadowFrustum.ProjectedRect(box);
     if (lastShadowCaster_ == &renderer) {
         Rect& area = shadowAreas.back();
-        area = {glm::min(area.low, meshArea.low), glm::max(area.high, meshArea.high)};
+        area = {glm::min(area.min, meshArea.min), glm::max(area.max, meshArea.max)};
     } else {
         shadowAreas.push_back(meshArea);
         lastShadowCaster_ = &renderer;
@@ -479,7 +479,7 @@ std::vector<DrawList::SmokeParticle> DrawList::CollectSmoke() {
             const glm::vec3 centre = (corner.position + opposite.position) / 2.0f;
             const glm::vec4 clipPosition = view.ToClip() * glm::vec4(centre, 1);
             const float distance = clipPosition.w;
-            if (distance <= camera->nearest) continue;
+            if (distance <= camera->nearPlane) continue;
             const float halfSize = glm::distance(corner.position, opposite.position) / 2 / kDiagonal;
             RadialOpacity minOpacity = MinOpacityByRadius(draw.drawable.texture);
             for (float& opacity : minOpacity) opacity *= static_cast<float>(corner.colour >> 24) / 255;
@@ -535,7 +535,7 @@ const DrawList::RadialOpacity& DrawList::MinOpacityByRadius(const std::shared_pt
             const float radius = glm::length((glm::vec2(x, y) + 0.5f) / glm::vec2(size) * 2.0f - 1.0f);
             const auto ring = static_cast<std::size_t>(radius * smokeOpacity_.size());
             if (ring >= smokeOpacity_.size()) continue;
-            const int alphaIndex = (y * size.x + x + 1) * texture->PixelBytes() - 1;
+            const int alphaIndex = (y * size.x + x + 1) * texture->BytesPerPixel() - 1;
             const float alpha = texture->Pixels()[static_cast<std::size_t>(alphaIndex)] / 255.0f;
             smokeOpacity_[ring] = std::min(smokeOpacity_[ring], alpha);
         }

@@ -15,9 +15,9 @@ Frustum::Frustum(const glm::mat4& toClip) : toClip_(toClip) {
 // A box is outside when even its innermost corner lies behind one of the planes.
 bool Frustum::Intersects(const Aabb& box) const {
     for (const glm::vec4& plane : planes_) {
-        const float distance = plane.x * (plane.x > 0 ? box.high.x : box.low.x) +
-                               plane.y * (plane.y > 0 ? box.high.y : box.low.y) +
-                               plane.z * (plane.z > 0 ? box.high.z : box.low.z) + plane.w;
+        const float distance = plane.x * (plane.x > 0 ? box.max.x : box.min.x) +
+                               plane.y * (plane.y > 0 ? box.max.y : box.min.y) +
+                               plane.z * (plane.z > 0 ? box.max.z : box.min.z) + plane.w;
         if (!(distance >= 0)) return false;  // written so that a box with NaN is outside, too
     }
     return true;

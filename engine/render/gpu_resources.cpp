@@ -310,8 +310,8 @@ std::shared_ptr<Texture> RenderTarget::Read() const {
     const auto rowBytes = static_cast<std::size_t>(size_.x * 4);
     for (int y = 0; y < size_.y; ++y) {
         const int textureRow = size_.y - 1 - y;  // OpenGL starts with the lowest row
-        texture->Write({0, textureRow}, {size_.x, 1},
-                       std::span(pixels).subspan(static_cast<std::size_t>(y) * rowBytes, rowBytes));
+        texture->WritePixels({0, textureRow}, {size_.x, 1},
+                             std::span(pixels).subspan(static_cast<std::size_t>(y) * rowBytes, rowBytes));
     }
     return texture;
 }

@@ -10,7 +10,7 @@ namespace engine {
 
 class Light : public Component {
 public:
-    enum class Kind : int { Sun, Lamp, Flash };
+    enum class Kind : int { Sun, Point, Flash };
     enum class Shadows : int { None, Hard, Soft };
 
     Kind kind = Kind::Sun;  // a sun shines along its object's z axis

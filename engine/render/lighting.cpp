@@ -28,7 +28,7 @@ Lighting Lighting::Current() {
             const bool addsShadows =
                 sun && sun->shadows == Light::Shadows::None && light->shadows != Light::Shadows::None;
             if (!sun || addsShadows) lighting.sunLight = light;
-        } else if (light->kind == Light::Kind::Lamp) {
+        } else if (light->kind == Light::Kind::Point) {
             lighting.pointLights.emplace_back(light->Owner().Global().position,
                                               std::max(light->range, 1e-3f));
             lighting.pointLightColours.push_back(EmittedColour(*light));

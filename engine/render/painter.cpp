@@ -33,7 +33,7 @@ Painter::Painter(GpuResources& resources)
       whiteTexture_(std::make_shared<Texture>(glm::ivec2(2))),  // large enough for a mipmap, as others have
       invisibleMesh_(std::make_shared<Mesh>()) {
     const std::vector<std::uint8_t> whitePixels(16, 255);
-    whiteTexture_->Write({0, 0}, {2, 2}, whitePixels);
+    whiteTexture_->WritePixels({0, 0}, {2, 2}, whitePixels);
     invisibleMesh_->vertices.resize(4);
     invisibleMesh_->triangles = {0, 0, 0};
 
@@ -70,7 +70,7 @@ void Painter::Draw(const DrawList& drawList, const RenderTarget& target) {
     if (!drawList.isFirstPerson) DrawStaticBatch();
     if (drawList.camera->clear == Camera::Clear::Everything && drawList.sky) DrawSky();
     const bool isWindow = target.Framebuffer() == 0;  // from which depths can't be read
-    canReadDepth_ = Quality::Instance().softEdges && !isWindow;
+    canReadDepth_ = Quality::Instance().softShadowsAndSmoke && !isWindow;
     if (canReadDepth_ && !drawList.isFirstPerson && !drawList.flashes.empty()) {
         CopyDepthBuffer(target);
         DrawFlashes();
@@ -338,7 +338,7 @@ void Painter::DrawSky() {
     SetUniform(program, "up", up);
     SetUniform(program, "forward", drawList_->forward);
     SetUniform(program, "topColour", ToVector(sky.top));
-    SetUniform(program, "gradientSteepness", sky.rise);
+    SetUniform(program, "gradientSteepness", sky.gradientSteepness);
     SetUniform(program, "horizonColour", ToVector(sky.horizon));
     SetUniform(program, "hazeColour", ToVector(sky.haze));
     SetUniform(program, "directionToSun", lighting.sunLight ? lighting.directionToSun : glm::vec3(0, -1, 0));
@@ -378,7 +378,7 @@ void Painter::DrawFlashes() {
     SetUniform(program, "worldToClip", drawList_->view.ToClip());
     SetUniform(program, "cameraPosition", drawList_->eye);
     SetUniform(program, "forward", drawList_->forward);
-    SetUniform(program, "clipDistances", glm::vec2(camera.nearest, camera.farthest));
+    SetUniform(program, "clipDistances", glm::vec2(camera.nearPlane, camera.farPlane));
     glDepthFunc(GL_GEQUAL);
     glDepthMask(GL_FALSE);
     glDisable(GL_CULL_FACE);

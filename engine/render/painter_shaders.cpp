@@ -78,7 +78,7 @@ void Painter::SetSurfaceUniforms(GLuint program) {
     BindLightTextures();
     SetUniform(program, "worldToClip", drawList_->view.ToClip());
     SetUniform(program, "cameraPosition", drawList_->eye);
-    SetUniform(program, "clipDistances", glm::vec2(camera.nearest, camera.farthest));
+    SetUniform(program, "clipDistances", glm::vec2(camera.nearPlane, camera.farPlane));
     SetUniform(program, "halfViewportSize", glm::vec2(viewportSize_) / 2.0f);
     SetUniform(program, "isOpaque", 1);
     SetShadowUniforms(program);
@@ -103,14 +103,14 @@ void Painter::SetHazeAndGroundUniforms(GLuint program) {
     glm::vec4 haze(0);
     glm::vec2 hazeRange(0, 1);
     if (const Sky* const sky = drawList_->sky) {
-        haze = glm::vec4(ToVector(sky->haze), sky->hazeMost);
-        hazeRange = glm::vec2(sky->hazeFrom, 1 / std::max(sky->hazeTo - sky->hazeFrom, 1e-3f));
+        haze = glm::vec4(ToVector(sky->haze), sky->maxHaze);
+        hazeRange = glm::vec2(sky->hazeStart, 1 / std::max(sky->hazeEnd - sky->hazeStart, 1e-3f));
     }
     SetUniform(program, "haze", haze);
     SetUniform(program, "hazeRange", hazeRange);
 
     const auto& [area, lightMapSize, pixels, isEven] = drawList_->staticBatch.GroundLightMap();
-    SetUniform(program, "lightMapArea", glm::vec4(area.low, 1.0f / glm::max(area.Size(), 1e-3f)));
+    SetUniform(program, "lightMapArea", glm::vec4(area.min, 1.0f / glm::max(area.Size(), 1e-3f)));
     if (isEven && !pixels.empty()) {
         const std::uint32_t pixel = pixels[0];  // ten bits for each colour
         SetUniform(program, "uniformGroundLight",
@@ -127,7 +127,7 @@ void Painter::SetLightUniforms(GLuint program) {
     const Pose& viewer = drawList_->viewerPose;
     const bool showsCharacters =
         !drawList_->staticBatch.Empty() || drawList_->camera->clear != Camera::Clear::Everything;
-    SetUniform(program, "rimStrength", Quality::Instance().rim && showsCharacters ? 0.35f : 0);
+    SetUniform(program, "rimStrength", Quality::Instance().rimLight && showsCharacters ? 0.35f : 0);
 
     // The player's hands and weapon get the light that falls on the player's character, although they are
     // drawn at another position and with another rotation.
@@ -164,7 +164,8 @@ void Painter::SetPointLightUniforms(GLuint program) {
         nearest.emplace_back(glm::distance(glm::vec3(light), drawList_->eye) - light.w, i);
     }
     std::ranges::sort(nearest);
-    const std::size_t count = std::min(kMaxLights, static_cast<std::size_t>(Quality::Instance().maxLamps));
+    const std::size_t count =
+        std::min(kMaxLights, static_cast<std::size_t>(Quality::Instance().maxPointLights));
     const float nextDistance = nearest.size() > count ? nearest[count].first : 1e9f;
     nearest.resize(std::min(nearest.size(), count));
 
@@ -210,7 +211,7 @@ struct Painter::ShaderUse {
 // All combinations that a match needs with the current settings.
 std::vector<Painter::ShaderUse> Painter::ShaderUse::All() {
     const Quality& quality = Quality::Instance();
-    const unsigned shadows = Shadows | (quality.softEdges ? SoftShadows : 0),
+    const unsigned shadows = Shadows | (quality.softShadowsAndSmoke ? SoftShadows : 0),
                    texturedShadows = shadows | Textured;
     const unsigned staticShadows = InStaticBatch | shadows;
     const unsigned ground = staticShadows | Ground | (quality.ambientOcclusion ? 0 : UniformLight);
@@ -248,7 +249,7 @@ bool Painter::WarmUpShader(std::size_t step, const RenderTarget& world, const Re
     CreateStaticBatchBuffers();
     if (!shadowMap_.framebuffer) shadowMap_.Resize(glm::ivec2(quality.shadowMapSize | kNoPowerOfTwo));
     if (!staticShadowMap_.framebuffer) ResizeStaticShadowMap();
-    canReadDepth_ = quality.softEdges && world.Framebuffer() != 0;
+    canReadDepth_ = quality.softShadowsAndSmoke && world.Framebuffer() != 0;
     if (canReadDepth_) CopyDepthBuffer(world);
 
     const GLuint target = use.isAmongWidgets ? amongWidgets.Framebuffer() : world.Framebuffer();

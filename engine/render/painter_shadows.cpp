@@ -12,7 +12,7 @@ unsigned Painter::ShadowFlags() const {
     if (drawList_->isFirstPerson) return FirstPerson;
     const Light* const sun = drawList_->lighting.sunLight;
     if (!sun || sun->shadows == Light::Shadows::None) return 0;
-    const bool isSoft = sun->shadows == Light::Shadows::Soft && Quality::Instance().softEdges;
+    const bool isSoft = sun->shadows == Light::Shadows::Soft && Quality::Instance().softShadowsAndSmoke;
     return isSoft ? Shadows | SoftShadows : Shadows;
 }
 
@@ -80,8 +80,8 @@ void Painter::ResizeStaticShadowMap() {
 void Painter::DrawStaticShadows(const Rect& area) {
     const glm::ivec2 mapSize = staticShadowMap_.size;
     const glm::vec2 size(mapSize);
-    const glm::ivec2 low = glm::clamp(glm::floor(area.low * size) - 1.0f, glm::vec2(0), size);
-    const glm::ivec2 high = glm::clamp(glm::ceil(area.high * size) + 1.0f, glm::vec2(0), size);
+    const glm::ivec2 low = glm::clamp(glm::floor(area.min * size) - 1.0f, glm::vec2(0), size);
+    const glm::ivec2 high = glm::clamp(glm::ceil(area.max * size) + 1.0f, glm::vec2(0), size);
     const auto limitTo = [](const glm::ivec2& from, const glm::ivec2& to) {
         const glm::ivec2 pixels = glm::max(to - from, 0);
         glScissor(from.x, from.y, pixels.x, pixels.y);
@@ -144,7 +144,7 @@ void Painter::RestoreStaticShadows(const std::vector<Rect>& areas) {
     glBindVertexArray(emptyVertexArray_);
     for (std::size_t first = 0; first < areas.size(); first += kMaxAreas) {
         const auto count = static_cast<GLsizei>(std::min(areas.size() - first, kMaxAreas));
-        glUniform4fv(glGetUniformLocation(program, "areas"), count, &areas[first].low.x);
+        glUniform4fv(glGetUniformLocation(program, "areas"), count, &areas[first].min.x);
         glDrawArrays(GL_TRIANGLES, 0, count * 6);
     }
     glDepthFunc(GL_LEQUAL);

@@ -13,9 +13,9 @@
 
 namespace engine {
 
-FIELDS(Particles, Renderer, playsOnActivation, loops, duration, delay, rate, burst, maxParticles, life, speed,
-       width, angle, spin, spread, radius, gravityScale, drag, stretch, growth, maxScreenSize, startColour,
-       endColour, faces, follows, onStopped)
+FIELDS(Particles, Renderer, playsOnActivation, loops, duration, delay, emissionRate, burstCount, maxParticles,
+       life, speed, width, angle, spin, spreadAngle, radius, gravityScale, drag, streakDuration, endScale,
+       maxScreenSize, startColour, endColour, alignment, movesWithObject, onStopped)
 METHODS(Particles, Play, Clear)
 REGISTER_COMPONENT(Particles)
 
@@ -94,9 +94,9 @@ void Particles::Emit(int count) {
     const auto limit = static_cast<std::size_t>(std::max(maxParticles, 0));
     for (; count > 0 && particles_.size() < limit; --count) {
         const glm::vec3 position = RandomDirection(180) * (radius * std::cbrt(RandomBetween({0, 1})));
-        const glm::vec3 velocity = RandomDirection(spread) * RandomBetween(speed);
-        particles_.push_back({.position = follows ? position : pose.FromLocal(position),
-                              .velocity = follows ? velocity : pose.rotation * velocity,
+        const glm::vec3 velocity = RandomDirection(spreadAngle) * RandomBetween(speed);
+        particles_.push_back({.position = movesWithObject ? position : pose.FromLocal(position),
+                              .velocity = movesWithObject ? velocity : pose.rotation * velocity,
                               .age = 0,
                               .life = std::max(RandomBetween(life), 0.001f),
                               .width = RandomBetween(width),
@@ -123,16 +123,16 @@ void Particles::EmitDuring(float seconds) {
     const bool wasDelayed = roundTime_ < 0;
     roundTime_ += seconds;
     if (roundTime_ < 0) return;
-    if (wasDelayed) Emit(burst);
+    if (wasDelayed) Emit(burstCount);
     if (roundTime_ >= duration && !loops) {
         isEmitting_ = false;
         return;
     }
     if (roundTime_ >= duration && duration > 0) {
         roundTime_ = std::fmod(roundTime_, duration);
-        Emit(burst);
+        Emit(burstCount);
     }
-    unemitted_ += rate * seconds;
+    unemitted_ += emissionRate * seconds;
     const float wholeParticles = std::floor(unemitted_);
     unemitted_ -= wholeParticles;
     Emit(static_cast<int>(std::min(wholeParticles, 1e6f)));
@@ -142,7 +142,7 @@ void Particles::OnLateFrame() {
     if (!isPlaying_) return;
     // The first frame shows the effect's first moment, so that even a short flash is seen when frames take
     // long.
-    const double elapsed = isFirstFrame_ ? 1e-5 : World::current->clock.delta;
+    const double elapsed = isFirstFrame_ ? 1e-5 : World::current->clock.deltaTime;
     isFirstFrame_ = false;
     for (float remaining = static_cast<float>(elapsed); remaining > 0; remaining -= kMaxTimeStep) {
         const float step = std::min(remaining, kMaxTimeStep);
@@ -155,7 +155,7 @@ void Particles::OnLateFrame() {
 }
 
 glm::vec3 Particles::WorldPosition(const Particle& particle, const Pose& pose) const {
-    return follows ? pose.FromLocal(particle.position) : particle.position;
+    return movesWithObject ? pose.FromLocal(particle.position) : particle.position;
 }
 
 Aabb Particles::Bounds() const {
@@ -163,7 +163,7 @@ Aabb Particles::Bounds() const {
     Aabb box{pose.position, pose.position};
     for (const Particle& particle : particles_) {
         const glm::vec3 position = WorldPosition(particle, pose);
-        const glm::vec3 halfSize(particle.width * std::max(growth, 1.0f));
+        const glm::vec3 halfSize(particle.width * std::max(endScale, 1.0f));
         box.Include(position - halfSize);
         box.Include(position + halfSize);
     }
@@ -177,12 +177,12 @@ Particles::Billboard Particles::MakeBillboard(const Particle& particle, const Po
     Billboard billboard;
     billboard.centre = WorldPosition(particle, pose);
     float halfStreak = 0;  // half the length of the path that is shown, in metres
-    if (faces == Faces::Flight && particle.velocity != glm::vec3(0)) {
-        const glm::vec3 velocity = follows ? pose.rotation * particle.velocity : particle.velocity;
+    if (alignment == Alignment::Velocity && particle.velocity != glm::vec3(0)) {
+        const glm::vec3 velocity = movesWithObject ? pose.rotation * particle.velocity : particle.velocity;
         billboard.up = glm::normalize(velocity);
         billboard.right = Normalised(glm::cross(billboard.up, billboard.centre - drawList.eye));
         // The streak doesn't begin before the point where the particle was emitted.
-        halfStreak = glm::length(velocity) * std::min(stretch, particle.age) / 2;
+        halfStreak = glm::length(velocity) * std::min(streakDuration, particle.age) / 2;
         billboard.centre -= billboard.up * halfStreak;
     } else {
         const float angle = glm::radians(particle.angle), cosine = std::cos(angle), sine = std::sin(angle);
@@ -191,7 +191,7 @@ Particles::Billboard Particles::MakeBillboard(const Particle& particle, const Po
     }
     const glm::vec3 scale = glm::abs(pose.scale);
     const float ageFraction = particle.age / particle.life;
-    const float widthFactor = 1 + (growth - 1) * ageFraction;
+    const float widthFactor = 1 + (endScale - 1) * ageFraction;
     billboard.halfWidth = particle.width * std::max({scale.x, scale.y, scale.z}) * widthFactor / 2;
     if (maxScreenSize > 0) {
         // The limit applies where the streak comes closest to the camera.
@@ -231,7 +231,7 @@ void Particles::AddDrawCalls(DrawList& drawList) const {
                                 {corner.x / 2 + 0.5f, 0.5f - corner.y / 2},
                                 colour});
     }
-    const float softDistance = faces == Faces::Camera ? largestHalfWidth / 2 : 0;
+    const float softDistance = alignment == Alignment::Camera ? largestHalfWidth / 2 : 0;
     drawList.Add(*this, vertices, pose.position, nullptr, softDistance);
 }
 

@@ -12,18 +12,18 @@ namespace engine {
 
 class Particles : public Renderer {
 public:
-    enum class Faces : int {
-        Camera,  // particles face the camera
-        Flight   // particles face the camera and are stretched along their path, like sparks and tracers
+    enum class Alignment : int {
+        Camera,   // particles face the camera
+        Velocity  // particles face the camera and are stretched along their path, like sparks and tracers
     };
     enum class StopMode : int { StopEmitting, StopAndClear };
 
     bool playsOnActivation = true;
     bool loops = true;
-    float duration = 1;  // seconds that a round of emission takes
-    float delay = 0;     // seconds before the first round
-    float rate = 10;     // particles per second
-    int burst = 0;       // particles that are emitted at once when a round starts
+    float duration = 1;       // seconds that a round of emission takes
+    float delay = 0;          // seconds before the first round
+    float emissionRate = 10;  // particles per second
+    int burstCount = 0;       // particles that are emitted at once when a round starts
     int maxParticles = 500;
 
     glm::vec2 life{1, 1};         // seconds until a particle disappears
@@ -31,16 +31,16 @@ public:
     glm::vec2 width{0.1f, 0.1f};  // metres
     glm::vec2 angle{0, 0};        // the rotation on the screen, in degrees
     glm::vec2 spin{0, 0};         // degrees per second
-    float spread = 20;       // the largest angle between z and the direction of flight; 180 is all directions
+    float spreadAngle = 20;  // the largest angle between z and the direction of flight; 180 is all directions
     float radius = 0;        // particles start within this distance of the object
     float gravityScale = 0;  // 1 falls like a stone, a negative one rises
     float drag = 0;          // the fraction of the speed that is lost per second
-    float stretch = 0.05f;   // seconds of flight that a particle's length shows, for Faces::Flight
-    float growth = 1;        // the width at the end of a particle's life, as a multiple of the first
+    float streakDuration = 0.05f;  // seconds of flight that a particle's length shows, for Faces::Flight
+    float endScale = 1;            // the width at the end of a particle's life, as a multiple of the first
     float maxScreenSize = 0;  // the largest width of near particles, as a multiple of their distance; 0: any
     Colour startColour{1, 1, 1, 1}, endColour{1, 1, 1, 0};
-    Faces faces = Faces::Camera;
-    bool follows = false;  // whether emitted particles move along with the object
+    Alignment alignment = Alignment::Camera;
+    bool movesWithObject = false;  // whether emitted particles move along with the object
 
     // Fires when the last particle has disappeared, but not after StopMode::StopAndClear.
     Event onStopped;

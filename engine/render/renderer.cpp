@@ -36,8 +36,8 @@ std::shared_ptr<Material> Renderer::OwnMaterial(std::size_t index) {
 bool Renderer::IsVisible() const {
     if (!IsRunning()) return false;
     return std::ranges::any_of(ActiveList<Camera>::All(), [&](const Camera* camera) {
-        if (camera->flat) return false;
-        const bool showsLayer = camera->LayerBits() >> Owner().layer & 1;
+        if (camera->isUiCamera) return false;
+        const bool showsLayer = camera->VisibleLayers() >> Owner().layer & 1;
         return showsLayer && camera->ViewFrustum().Intersects(Bounds());
     });
 }
@@ -59,8 +59,8 @@ void CachedTransform::Update(const SceneObject& object, const Mesh& mesh) {
         const float worldCentre = glm::dot(glm::vec3(row), centre) + row.w;
         const float worldHalfSize = glm::dot(glm::abs(glm::vec3(row)), halfSize);
         rows[static_cast<std::size_t>(axis)] = row;
-        box.low[axis] = worldCentre - worldHalfSize;
-        box.high[axis] = worldCentre + worldHalfSize;
+        box.min[axis] = worldCentre - worldHalfSize;
+        box.max[axis] = worldCentre + worldHalfSize;
     }
     mirrored = pose.scale.x * pose.scale.y * pose.scale.z < 0;
 }
@@ -101,8 +101,8 @@ Aabb SkinnedRenderer::Bounds() const {
     Aabb box{Owner().Global().position, Owner().Global().position};
     for (std::size_t i = 0; i < parts.size(); ++i) {
         if (!parts[i].mesh) continue;
-        box.Include(transforms_[i].box.low);
-        box.Include(transforms_[i].box.high);
+        box.Include(transforms_[i].box.min);
+        box.Include(transforms_[i].box.max);
     }
     return box;
 }

@@ -5,7 +5,7 @@
 
 namespace engine {
 
-FIELDS(Sky, void, top, rise, horizon, haze, hazeFrom, hazeTo, hazeMost)
+FIELDS(Sky, void, top, gradientSteepness, horizon, haze, hazeStart, hazeEnd, maxHaze)
 REGISTER_COMPONENT(Sky)
 
 void Sky::OnActivated() { ActiveList<Sky>::Add(this); }

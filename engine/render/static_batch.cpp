@@ -150,7 +150,7 @@ std::vector<std::uint32_t> StaticBatch::ShadowCasters(const Rect& area) const {
     std::vector<std::uint32_t> indices;
     for (const StaticObject& object : objects_) {
         if (!object.isShown || object.renderer->shadows == Renderer::Shadows::Off) continue;
-        if (shadowFrustum_.ProjectedRect(object.box).Intersection(area).Empty()) continue;
+        if (shadowFrustum_.ProjectedRect(object.box).Intersection(area).IsEmpty()) continue;
         for (const TriangleGroup& group : object.groupsByLod[kLod]) {
             if (group.surface != SunFacing) continue;
             const auto first = triangles_.begin() + group.triangles.first;
@@ -181,7 +181,7 @@ void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::ui
     visibleObjects_.clear();
     for (const StaticObject& object : objects_)
         if (object.isShown && visibleLayers >> object.layer & 1 && view.Intersects(object.box))
-            visibleObjects_.push_back({object.box.Distance(eye), &object});
+            visibleObjects_.push_back({object.box.DistanceTo(eye), &object});
     std::ranges::sort(visibleObjects_, {}, &VisibleObject::distance);
     FindOcclusionVolumes(eye);
 
@@ -266,9 +266,9 @@ bool StaticBatch::IsOccluded(const Aabb& box) const {
     const auto hidesBox = [&](const OcclusionVolume& volume) {
         for (std::size_t i = 0; i < volume.planeCount; ++i) {
             const glm::vec4& plane = volume.planes[i];
-            const float distance = plane.x * (plane.x > 0 ? box.low.x : box.high.x) +
-                                   plane.y * (plane.y > 0 ? box.low.y : box.high.y) +
-                                   plane.z * (plane.z > 0 ? box.low.z : box.high.z) + plane.w;
+            const float distance = plane.x * (plane.x > 0 ? box.min.x : box.max.x) +
+                                   plane.y * (plane.y > 0 ? box.min.y : box.max.y) +
+                                   plane.z * (plane.z > 0 ? box.min.z : box.max.z) + plane.w;
             if (distance < 0) return false;
         }
         return true;

@@ -47,15 +47,15 @@ struct GroundPixels {
 
     std::size_t Index(int x, int y) const { return static_cast<std::size_t>(y * size.x + x); }
     glm::vec3 WorldPosition(int x, int y) const {
-        const glm::vec2 position = area.low + (glm::vec2(x, y) + 0.5f) * pixelSize;
+        const glm::vec2 position = area.min + (glm::vec2(x, y) + 0.5f) * pixelSize;
         return {position.x, height, position.y};
     }
     // Calls `function(x, y)` for all pixels inside a box of the world.
     template <class Function>
     void ForEachInside(const Aabb& box, const Function& function) const {
-        const glm::vec2 low(box.low.x, box.low.z), high(box.high.x, box.high.z);
-        const glm::ivec2 first = glm::max(glm::ivec2((low - area.low) / pixelSize), 0);
-        const glm::ivec2 end = glm::min(glm::ivec2((high - area.low) / pixelSize) + 1, size);
+        const glm::vec2 low(box.min.x, box.min.z), high(box.max.x, box.max.z);
+        const glm::ivec2 first = glm::max(glm::ivec2((low - area.min) / pixelSize), 0);
+        const glm::ivec2 end = glm::min(glm::ivec2((high - area.min) / pixelSize) + 1, size);
         for (int y = first.y; y < end.y; ++y)
             for (int x = first.x; x < end.x; ++x) function(x, y);
     }
@@ -66,10 +66,10 @@ std::vector<float> GroundVisibility(const GroundPixels& ground,
                                     const std::vector<StaticGeometry::Occluder>& occluders) {
     std::vector<float> openFractions(ground.Index(0, ground.size.y), 1);
     for (const auto& [pose, halfSize, box] : occluders) {
-        const bool isHighAbove = box.low.y > ground.height + 2 * kOcclusionRadius;
-        const bool isBelow = box.high.y < ground.height + 0.1f;
+        const bool isHighAbove = box.min.y > ground.height + 2 * kOcclusionRadius;
+        const bool isBelow = box.max.y < ground.height + 0.1f;
         if (isHighAbove || isBelow) continue;
-        const Aabb darkened{box.low - 2 * kOcclusionRadius, box.high + 2 * kOcclusionRadius};
+        const Aabb darkened{box.min - 2 * kOcclusionRadius, box.max + 2 * kOcclusionRadius};
         ground.ForEachInside(darkened, [&](int x, int y) {
             const glm::vec3 sphereCentre = ground.WorldPosition(x, y) + glm::vec3(0, kOcclusionRadius, 0);
             openFractions[ground.Index(x, y)] *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
@@ -130,7 +130,7 @@ void StaticGeometry::AddOccluders(StaticObject& object) {
     for (const Mesh::Occluder& source : object.mesh->occluders) {
         Occluder& occluder = occluders_.emplace_back();
         occluder.pose = {pose.FromLocal(source.centre), pose.rotation * source.rotation, {1, 1, 1}};
-        occluder.halfSize = source.half * glm::abs(pose.scale);
+        occluder.halfSize = source.halfSize * glm::abs(pose.scale);
         occluder.box = {occluder.pose.position, occluder.pose.position};
         for (int i = 0; i < 8; ++i) {
             const glm::vec3 corner(i & 1 ? 1 : -1, i & 2 ? 1 : -1, i & 4 ? 1 : -1);
@@ -150,8 +150,8 @@ void StaticGeometry::FindRegion() {
         if (std::max(size.x, size.z) > kLargeSize) continue;
         positionsX.push_back(centre.x);
         positionsZ.push_back(centre.z);
-        ++objectsByHeight[static_cast<int>(std::lround(object.box.low.y * 10))];
-        highestPoint_ = std::max(highestPoint_, object.box.high.y);
+        ++objectsByHeight[static_cast<int>(std::lround(object.box.min.y * 10))];
+        highestPoint_ = std::max(highestPoint_, object.box.max.y);
     }
     if (!objectsByHeight.empty()) {
         const auto mostObjects =
@@ -184,15 +184,15 @@ void StaticGeometry::FitShadowFrustum() {
     constexpr float kInset = kRegionMargin - kShadowMargin;
     Rect area{{1e9f, 1e9f}, {-1e9f, -1e9f}};
     for (int corner = 0; corner < 8; ++corner) {
-        const float x = corner & 1 ? region_.high.x - kInset : region_.low.x + kInset;
-        const float y = corner & 2 ? std::min(region_.high.y, kMaxShadowHeight) : region_.low.y;
-        const float z = corner & 4 ? region_.high.z - kInset : region_.low.z + kInset;
+        const float x = corner & 1 ? region_.max.x - kInset : region_.min.x + kInset;
+        const float y = corner & 2 ? std::min(region_.max.y, kMaxShadowHeight) : region_.min.y;
+        const float z = corner & 4 ? region_.max.z - kInset : region_.min.z + kInset;
         const glm::vec2 mapPosition = glm::vec2(x, z) + shear * y;
-        area = {glm::min(area.low, mapPosition), glm::max(area.high, mapPosition)};
+        area = {glm::min(area.min, mapPosition), glm::max(area.max, mapPosition)};
     }
     shadowAreaSize_ = area.Size();
-    const glm::vec2 scale = 2.0f / shadowAreaSize_, centre = (area.low + area.high) / 2.0f * scale;
-    const float low = region_.low.y - 10, high = highestPoint_ + 20, depthScale = 2 / (high - low);
+    const glm::vec2 scale = 2.0f / shadowAreaSize_, centre = (area.min + area.max) / 2.0f * scale;
+    const float low = region_.min.y - 10, high = highestPoint_ + 20, depthScale = 2 / (high - low);
     // What each coordinate of the world adds to the position in the shadow map, and to the depth.
     const glm::vec4 x(scale.x, 0, 0, 0), y(shear.x * scale.x, shear.y * scale.y, -depthScale, 0),
         z(0, scale.y, 0, 0), offset(-centre.x, -centre.y, (low + high) / 2 * depthScale, 1);
@@ -206,7 +206,7 @@ glm::ivec2 StaticGeometry::OccluderGridSize() const {
 }
 
 glm::ivec2 StaticGeometry::OccluderGridCell(const glm::vec3& position) const {
-    const glm::vec3 offset = position - region_.low;
+    const glm::vec3 offset = position - region_.min;
     return glm::ivec2(glm::floor(glm::vec2(offset.x, offset.z) / kGridCell));
 }
 
@@ -224,8 +224,8 @@ void StaticGeometry::BuildOccluderGrid() {
         const auto clampedCell = [&](const glm::vec3& position) {
             return glm::clamp(OccluderGridCell(position), glm::ivec2(0), gridSize - 1);
         };
-        const glm::ivec2 low = clampedCell(box.low - 2 * kOcclusionRadius);
-        const glm::ivec2 high = clampedCell(box.high + 2 * kOcclusionRadius);
+        const glm::ivec2 low = clampedCell(box.min - 2 * kOcclusionRadius);
+        const glm::ivec2 high = clampedCell(box.max + 2 * kOcclusionRadius);
         for (int z = low.y; z <= high.y; ++z)
             for (int x = low.x; x <= high.x; ++x)
                 occluderGrid_[static_cast<std::size_t>(z * gridSize.x + x)].push_back(i);
@@ -242,7 +242,7 @@ float StaticGeometry::AmbientVisibility(const StaticObject& object, const Surfac
             const bool isOwnOccluder = i - object.occluders.first < object.occluders.count;
             if (isOwnOccluder) continue;
             const auto& [pose, halfSize, box] = occluders_[i];
-            const glm::vec3 distance = glm::max(box.low - sphereCentre, sphereCentre - box.high);
+            const glm::vec3 distance = glm::max(box.min - sphereCentre, sphereCentre - box.max);
             if (std::max({distance.x, distance.y, distance.z}) < 2 * kOcclusionRadius)
                 openFraction *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
         }
@@ -292,7 +292,7 @@ void StaticGeometry::BakeGroundLightMap() {
     // With this bit, the size is never a power of two, for which some drivers compile shaders again.
     constexpr int kNoPowerOfTwo = 2;
     LightMap& map = groundLightMap_;
-    map.area = {{region_.low.x, region_.low.z}, {region_.high.x, region_.high.z}};
+    map.area = {{region_.min.x, region_.min.z}, {region_.max.x, region_.max.z}};
     const glm::ivec2 exactSize(map.area.Size() / kPixelSize);
     map.size = glm::clamp(exactSize, glm::ivec2(1), glm::ivec2(kMaxSize)) | kNoPowerOfTwo;
     const GroundPixels ground{map.area, map.size, groundHeight_.value_or(0)};

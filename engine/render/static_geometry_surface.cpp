@@ -221,7 +221,7 @@ void StaticGeometry::AddGroups(StaticObject& object, bool isLowDetail, const Tri
         if (isDetail) MeasureDetail(group);
         if (isLarge) {
             const Aabb box = BoundsOf(group.triangles);  // reaches only to the centres of painted lines
-            group.box = {box.low - kMaxLineHalfWidth, box.high + kMaxLineHalfWidth};
+            group.box = {box.min - kMaxLineHalfWidth, box.max + kMaxLineHalfWidth};
         }
         AddGroup(object, isLowDetail, group, fieldTriangles);
     }

@@ -42,7 +42,7 @@ Subdivider::Subdivider(const StaticGeometry::StaticObject& object, const Lightin
     for (std::size_t i = 0; i < lighting.pointLights.size(); ++i) {
         const glm::vec3 position(lighting.pointLights[i]), &colour = lighting.pointLightColours[i];
         const float range = lighting.pointLights[i].w;
-        if (object.box.Distance(position) < range)
+        if (object.box.DistanceTo(position) < range)
             lights_.push_back({position, range, std::max({colour.r, colour.g, colour.b})});
     }
 }

@@ -10,7 +10,7 @@
 
 namespace engine {
 
-FIELDS(Trail, Renderer, time, startWidth, endWidth, startColour, endColour)
+FIELDS(Trail, Renderer, pointLifetime, startWidth, endWidth, startColour, endColour)
 METHODS(Trail, Clear)
 REGISTER_COMPONENT(Trail)
 
@@ -29,14 +29,14 @@ void Trail::OnLateFrame() {
         points_.back() = {position, now};
     else
         points_.push_back({position, now});
-    while (!points_.empty() && now - points_.front().time > time) points_.pop_front();
+    while (!points_.empty() && now - points_.front().time > pointLifetime) points_.pop_front();
 }
 
 Aabb Trail::Bounds() const {
     Aabb box{Owner().Global().position, Owner().Global().position};
     for (const Point& point : points_) box.Include(point.position);
     const glm::vec3 halfWidth(std::max(startWidth, endWidth) / 2);
-    return {box.low - halfWidth, box.high + halfWidth};
+    return {box.min - halfWidth, box.max + halfWidth};
 }
 
 // A vertex on one of the ribbon's two edges beside a point: `side` is 0 or 1. The ribbon faces the camera.
@@ -47,7 +47,7 @@ Mesh::Vertex Trail::MakeVertex(std::size_t pointIndex, float side, const glm::ve
     const glm::vec3 across =
         Normalised(glm::cross(next.position - previous.position, point.position - cameraPosition));
     const double age = World::current->clock.gameTime - point.time;
-    const float ageFraction = std::min(static_cast<float>(age) / time, 1.0f);
+    const float ageFraction = std::min(static_cast<float>(age) / pointLifetime, 1.0f);
     const float width = startWidth + (endWidth - startWidth) * ageFraction;
     return {point.position + across * (side - 0.5f) * width,
             {0, 1, 0},
@@ -56,7 +56,7 @@ Mesh::Vertex Trail::MakeVertex(std::size_t pointIndex, float side, const glm::ve
 }
 
 void Trail::AddDrawCalls(DrawList& drawList) const {
-    if (points_.size() < 2 || time <= 0 || !drawList.view.Intersects(Bounds())) return;
+    if (points_.size() < 2 || pointLifetime <= 0 || !drawList.view.Intersects(Bounds())) return;
     std::vector<Mesh::Vertex> vertices;  // a rectangle between each point and the next
     for (std::size_t i = 0; i + 1 < points_.size(); ++i) {
         vertices.push_back(MakeVertex(i, 0, drawList.eye));

@@ -9,7 +9,7 @@ namespace engine {
 
 class Trail : public Renderer {
 public:
-    float time = 0.4f;                      // seconds until a point of the trail disappears
+    float pointLifetime = 0.4f;             // seconds until a point of the trail disappears
     float startWidth = 0.1f, endWidth = 0;  // in metres; the start is at the object
     Colour startColour{1, 1, 1, 1}, endColour{1, 1, 1, 0};
     HAS_FIELDS(Trail)

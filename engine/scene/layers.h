@@ -24,7 +24,7 @@ public:
     std::string& operator[](std::size_t layer) { return names.at(layer); }
 
     // Returns -1 if there is no such layer.
-    int Number(std::string_view name) const {
+    int IndexOf(std::string_view name) const {
         for (int layer = 0; layer < kCount; ++layer)
             if (!name.empty() && names[layer] == name) return layer;
         return -1;
@@ -33,7 +33,7 @@ public:
     LayerMask Mask(std::initializer_list<std::string_view> layers) const {
         LayerMask mask = 0;
         for (const auto name : layers)
-            if (const int layer = Number(name); layer >= 0) mask |= Bit(layer);
+            if (const int layer = IndexOf(name); layer >= 0) mask |= Bit(layer);
         return mask;
     }
 

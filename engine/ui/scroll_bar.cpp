@@ -18,7 +18,7 @@ void ScrollBar::Measure() {
 // Returns the value that moves the bar's centre to the position.
 float ScrollBar::ValueAt(const glm::vec2& position) const {
     if (visibleFraction >= 1) return value;
-    const float fractionFromTop = (Area().high.y - position.y) / size.y;
+    const float fractionFromTop = (Area().max.y - position.y) / size.y;
     return (fractionFromTop - visibleFraction / 2) / (1 - visibleFraction);
 }
 

@@ -14,10 +14,10 @@ float ScrollInertia::Update() {
     constexpr float kDamping = 4;    // per second
     constexpr float kMinSpeed = 20;  // units per second
     const Clock& clock = World::current->clock;
-    const bool wasHidden = lastFrame_ + 1 < clock.frame;
-    lastFrame_ = clock.frame;
+    const bool wasHidden = lastFrame_ + 1 < clock.frameNumber;
+    lastFrame_ = clock.frameNumber;
     if (wasHidden) Stop();
-    const auto frameTime = static_cast<float>(clock.delta);
+    const auto frameTime = static_cast<float>(clock.deltaTime);
     if (frameTime <= 0) return 0;
 
     const float dragged = std::exchange(dragged_, 0.0f);

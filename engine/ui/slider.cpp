@@ -29,7 +29,7 @@ void Slider::FollowFinger() {
     Set(ValueAt(Owner().Global().ToLocal({position, 0})));
 }
 
-float Slider::ValueAt(const glm::vec2& position) const { return (position.x - Area().low.x) / size.x; }
+float Slider::ValueAt(const glm::vec2& position) const { return (position.x - Area().min.x) / size.x; }
 
 void Slider::Set(float newValue) {
     Fraction next(newValue);

@@ -16,8 +16,8 @@
 
 namespace engine {
 
-FIELDS(TextInput, void, text, label, mark, hint, limit, accepts, secret, selectAll, onChange, onSubmit,
-       confirm)
+FIELDS(TextInput, void, text, label, focusMark, placeholder, maxLength, accepts, isPassword, selectAll,
+       onChange, onSubmit, submitButton)
 METHODS(TextInput, Submit)
 REGISTER_COMPONENT(TextInput)
 
@@ -35,17 +35,17 @@ bool IsLatinLetter(char32_t letter) {
 bool IsControlCharacter(char32_t letter) { return letter < ' ' || letter == 0x7F; }
 // Invisible characters come with text that was copied from web pages. Different names would look the same.
 bool IsInvisible(char32_t letter) { return letter == 0x200B || letter == 0xFEFF; }
-bool IsInWord(char32_t letter) { return ClassOf(letter) != LetterClass::Other; }
+bool IsInWord(char32_t letter) { return CharacterClassOf(letter) != CharacterClass::Other; }
 
 std::u32string ToLetters(std::string_view text) {
     std::u32string letters;
-    for (std::size_t position = 0; position < text.size();) letters += NextLetter(text, position);
+    for (std::size_t position = 0; position < text.size();) letters += ReadCodePoint(text, position);
     return letters;
 }
 
 std::string ToText(std::u32string_view letters) {
     std::string text;
-    for (const char32_t letter : letters) AddLetter(text, letter);
+    for (const char32_t letter : letters) AppendCodePoint(text, letter);
     return text;
 }
 
@@ -84,7 +84,9 @@ Ref<TextInput> TextInput::Current() {
     return input && input->IsRunning() ? input : nullptr;
 }
 
-bool TextInput::Focused() const { return IsRunning() && Ui::current && Ui::current->Selected() == &Owner(); }
+bool TextInput::IsFocused() const {
+    return IsRunning() && Ui::current && Ui::current->Selected() == &Owner();
+}
 
 void TextInput::Focus(bool on) {
     if (!Ui::current) return;
@@ -97,7 +99,7 @@ std::optional<glm::vec2> TextInput::VisibleCentre() const {
     const auto widget = IsRunning() ? Owner().Get<Widget>() : nullptr;
     if (!widget) return std::nullopt;
     widget->UpdateSize();
-    const glm::vec2 centre(Owner().Global().FromLocal({widget->Area().At({0.5f, 0.5f}), 0}));
+    const glm::vec2 centre(Owner().Global().FromLocal({widget->Area().PointAt({0.5f, 0.5f}), 0}));
     const auto area = Ui::current->TouchAreaAt(Screen::Instance().ToPixels(centre));
     const bool isTouchable = Ui::current->AcceptsTouches(area) && &area->Owner() == &Owner();
     return isTouchable ? std::optional(centre) : std::nullopt;
@@ -188,7 +190,7 @@ void TextInput::Type(std::string_view letters) {
     for (const char32_t typedLetter : typed) {
         const char32_t letter = FilterLetter(next.letters, next.caret, typedLetter);
         const std::size_t newLength = Utf16Units(next.letters) + Utf16Units(letter);
-        const bool isTooLong = limit > 0 && newLength > static_cast<std::size_t>(limit);
+        const bool isTooLong = maxLength > 0 && newLength > static_cast<std::size_t>(maxLength);
         if (!letter || isTooLong) continue;
         next.letters.insert(next.caret, 1, letter);
         ++next.caret;
@@ -202,8 +204,8 @@ void TextInput::Type(std::string_view letters) {
 void TextInput::Submit() {
     CommitComposition();
     UiEvent::Raise(onSubmit, *this);
-    if (confirm && confirm->IsRunning() && Ui::current->AcceptsTouches(confirm))
-        UiEvent::Raise(confirm->onClick, *confirm);
+    if (submitButton && submitButton->IsRunning() && Ui::current->AcceptsTouches(submitButton))
+        UiEvent::Raise(submitButton->onClick, *submitButton);
 }
 
 // Erases the selection or, if nothing is selected, the letters between the caret and `end`.
@@ -220,13 +222,13 @@ void TextInput::Erase(std::size_t end) {
 bool TextInput::CopySelection() {
     const std::u32string letters = Letters();
     const auto [first, end] = std::minmax({caret_, selectionStart_});
-    if (first == end || secret) return false;
+    if (first == end || isPassword) return false;
     Application::Instance().SetClipboard(ToText(letters.substr(first, end - first)));
     return true;
 }
 
 // Handles a key that moves the caret, erases letters or is a shortcut.
-void TextInput::Press(int key, const Held& held) {
+void TextInput::Press(int key, const ModifierKeys& held) {
     const std::u32string letters = Letters();
     if (const auto position = CaretAfterKey(key, held)) return MoveCaret(*position, held.shift);
     if (key == keys::Backspace) return Erase(PreviousPosition(letters, held.control));
@@ -282,7 +284,7 @@ void TextInput::SelectAll() {
 }
 
 // Returns where a key moves the caret, or null if it doesn't move it.
-std::optional<std::size_t> TextInput::CaretAfterKey(int key, const Held& held) {
+std::optional<std::size_t> TextInput::CaretAfterKey(int key, const ModifierKeys& held) {
     const std::u32string letters = Letters();
     const auto [selectionStart, selectionEnd] = std::minmax({caret_, selectionStart_});
     const bool leavesSelection = selectionStart != selectionEnd && !held.shift && !held.control;
@@ -309,7 +311,7 @@ std::optional<std::size_t> TextInput::CaretAfterKey(int key, const Held& held) {
 std::size_t TextInput::PreviousPosition(const std::u32string& letters, bool byWord) const {
     std::size_t position = caret_;
     if (!byWord) return position > 0 ? position - 1 : 0;
-    if (secret) return 0;  // the caret mustn't reveal where the words of a password are
+    if (isPassword) return 0;  // the caret mustn't reveal where the words of a password are
     while (position > 0 && !IsInWord(letters[position - 1])) --position;
     while (position > 0 && IsInWord(letters[position - 1])) --position;
     return position;
@@ -318,7 +320,7 @@ std::size_t TextInput::PreviousPosition(const std::u32string& letters, bool byWo
 std::size_t TextInput::NextPosition(const std::u32string& letters, bool byWord) const {
     std::size_t position = caret_;
     if (!byWord) return std::min(position + 1, letters.size());
-    if (secret) return letters.size();
+    if (isPassword) return letters.size();
     while (position < letters.size() && !IsInWord(letters[position])) ++position;
     while (position < letters.size() && IsInWord(letters[position])) ++position;
     return position;
@@ -361,7 +363,7 @@ void TextInput::OnSelect() {
 void TextInput::OnTouch() {
     const bool getsFocus = isJustSelected_;
     isJustSelected_ = false;
-    const bool isMouse = UiEvent::Current().touch == 0;
+    const bool isMouse = UiEvent::Current().fingerId == 0;
     dragSelects_ = !getsFocus || (!selectAll && isMouse);
     if (getsFocus && selectAll) return;
     MoveCaret(dragSelects_ ? PositionAt(UiEvent::Current().position) : Letters().size(), false);
@@ -373,7 +375,7 @@ void TextInput::OnDrag() {
 
 // Selects the word around the caret.
 void TextInput::SelectWord() {
-    if (secret) return SelectAll();  // the selection mustn't reveal where the words of a password are
+    if (isPassword) return SelectAll();  // the selection mustn't reveal where the words of a password are
     const std::u32string letters = Letters();
     std::size_t first = caret_, end = caret_;
     while (first > 0 && IsInWord(letters[first - 1])) --first;
@@ -387,7 +389,7 @@ void TextInput::SelectWord() {
 // Returns the text as the label shows it.
 TextInput::ShownText TextInput::Shown() {
     ShownText shown{Letters(), caret_, selectionStart_};
-    if (secret) shown.letters.assign(shown.letters.size(), U'•');
+    if (isPassword) shown.letters.assign(shown.letters.size(), U'•');
     if (composed_.empty()) return shown;
     const auto [first, end] = std::minmax({caret_, selectionStart_});
     shown.letters.replace(first, end - first, composed_);
@@ -406,22 +408,22 @@ std::size_t TextInput::ToTextPosition(std::size_t shownPosition) const {
 // Updates the label: it shows the hint, the text or, with the focus, the text and the caret.
 void TextInput::OnLateFrame() {
     constexpr float kHintAlpha = 0.6f;
-    const bool isFocused = Focused();
+    const bool isFocused = IsFocused();
     isJustSelected_ = false;
-    if (mark) mark->SetActive(isFocused);
+    if (focusMark) focusMark->SetActive(isFocused);
     if (!label) return;
     const std::u32string letters = Shown().letters;
     const bool isEmpty = letters.empty();
     label->markup = false;  // otherwise the brackets that players type would disappear
     label->alpha = isEmpty ? kHintAlpha : 1;
     const float width = AvailableWidth();
-    const bool showsHint = isEmpty && !hint.empty();
+    const bool showsHint = isEmpty && !placeholder.empty();
     if (isFocused && !showsHint) return ShowEditedText(width);
 
     label->caret.reset();
     if (isFocused) label->caret = Label::Caret{.isVisible = IsCaretVisible(caretMoveTime_)};
     label->maxWidth = width;
-    label->text = isEmpty ? hint : ToText(letters);
+    label->text = isEmpty ? placeholder : ToText(letters);
     firstVisible_ = 0;
 }
 
@@ -455,7 +457,7 @@ float TextInput::AvailableWidth() const {
     if (!field || label->fit != Label::Fit::Free || label->pivot.x != 0) return 0;
     label->UpdateSize();  // also moves it to its anchors
     const float start = Owner().Global().ToLocal(label->Owner().Global().position).x;
-    return std::max(field->Area().high.x - start - kMargin, 0.0f);
+    return std::max(field->Area().max.x - start - kMargin, 0.0f);
 }
 
 }  // namespace engine

@@ -22,20 +22,20 @@ public:
     using Filter = std::function<char32_t(const std::string& text, std::size_t position, char32_t letter)>;
 
     std::string text;
-    Ref<Label> label;       // shows the text
-    Ref<SceneObject> mark;  // shown while the field has the focus
-    std::string hint;       // shown while the text is empty
-    int limit = 0;          // the maximum length in UTF-16 units, as servers count; 0 is no limit
+    Ref<Label> label;            // shows the text
+    Ref<SceneObject> focusMark;  // shown while the field has the focus
+    std::string placeholder;     // shown while the text is empty
+    int maxLength = 0;           // the maximum length in UTF-16 units, as servers count; 0 is no limit
     Accepts accepts = Accepts::Everything;
     Filter filter;
-    bool secret = false;     // shows dots instead of letters, for passwords
-    bool selectAll = false;  // selects the whole text when the field gets the focus
+    bool isPassword = false;  // shows dots instead of letters, for passwords
+    bool selectAll = false;   // selects the whole text when the field gets the focus
     Event onChange, onSubmit;
-    Ref<TouchArea> confirm;  // a button that Submit() clicks, too
+    Ref<TouchArea> submitButton;  // a button that Submit() clicks, too
     HAS_FIELDS(TextInput)
 
     static Ref<TextInput> Current();  // the field that has the focus, or null
-    bool Focused() const;
+    bool IsFocused() const;
     void Focus(bool on = true);
     void SelectAll();
     void FocusNext(bool back);                       // goes through all visible fields, row by row
@@ -43,11 +43,11 @@ public:
 
     // ---- the keyboard, for the field that has the focus ----
 
-    struct Held {
+    struct ModifierKeys {
         bool shift, control;
     };
     void Type(std::string_view letters);  // inserts letters, or replaces the selection with them
-    void Press(int key, const Held& held = {false, false});
+    void Press(int key, const ModifierKeys& held = {false, false});
     void Submit();
     // Shows letters that an input method is still composing, for example to write Chinese. They become part
     // of the text when they are typed, or when the player leaves the field.
@@ -80,7 +80,7 @@ private:
     char32_t FilterLetter(const std::u32string& letters, std::size_t position, char32_t letter) const;
 
     void MoveCaret(std::size_t position, bool selects);
-    std::optional<std::size_t> CaretAfterKey(int key, const Held& held);
+    std::optional<std::size_t> CaretAfterKey(int key, const ModifierKeys& held);
     std::size_t PreviousPosition(const std::u32string& letters, bool byWord) const;
     std::size_t NextPosition(const std::u32string& letters, bool byWord) const;
     bool IsMultiLine() const;

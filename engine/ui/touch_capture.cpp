@@ -35,12 +35,12 @@ bool WasProbablyLifted(const Ui::Finger& holder) {
 }  // namespace
 
 void TouchCapture::Press() {
-    contacts_.push_back({UiEvent::Current().touch, !holder_});
+    contacts_.push_back({UiEvent::Current().fingerId, !holder_});
     Drag();
 }
 
 void TouchCapture::Drag() {
-    const auto contact = std::ranges::find(contacts_, UiEvent::Current().touch, &Contact::finger);
+    const auto contact = std::ranges::find(contacts_, UiEvent::Current().fingerId, &Contact::finger);
     const auto holder = holder_ ? Ui::current->FindFinger(*holder_) : nullptr;
     const bool isWaiting = contact != contacts_.end() && !contact->canHold;
     if (isWaiting && holder && WasProbablyLifted(*holder)) {
@@ -54,7 +54,7 @@ void TouchCapture::TakeOver() {
     for (const Contact& contact : contacts_)
         if (contact.hasTakenOver && contact.finger == holder_) return;
     for (Contact& contact : contacts_) {
-        if (contact.finger == UiEvent::Current().touch) contact.canHold = contact.hasTakenOver = true;
+        if (contact.finger == UiEvent::Current().fingerId) contact.canHold = contact.hasTakenOver = true;
         if (!contact.hasTakenOver) contact.canHold = false;
     }
     UpdateHolder();
@@ -62,7 +62,7 @@ void TouchCapture::TakeOver() {
 
 void TouchCapture::Release() {
     std::erase_if(contacts_,
-                  [](const Contact& contact) { return contact.finger == UiEvent::Current().touch; });
+                  [](const Contact& contact) { return contact.finger == UiEvent::Current().fingerId; });
     UpdateHolder();
 }
 

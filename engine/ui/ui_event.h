@@ -16,9 +16,9 @@ namespace engine {
 
 struct UiEvent {
     Ref<Component> sender;     // the component whose event was raised
-    int touch = 0;             // the finger's id, see Touch::id
+    int fingerId = 0;          // the finger's id, see Touch::id
     glm::vec2 position{0, 0};  // the finger's position in pixels from the lower left corner of the screen
-    glm::vec2 moved{0, 0};     // pixels since the finger's last event
+    glm::vec2 movement{0, 0};  // pixels since the finger's last event
     float wheel = 0;           // see Touch::wheel
     glm::vec2 pressPosition{0, 0};  // where the finger came down, in pixels
     double pressTime = 0;           // when the finger came down: real time in seconds

@@ -148,7 +148,7 @@ void BombMatch::FinishPlanting(Fighter& planter, const UPDATE_FINISH_SETUP_C4& r
     site_ = std::clamp(report.SI, 1, 2);
     carrier_ = kNobody;
     bombPosition_ = position;
-    ++planter.baseLog[kPlanted];
+    ++planter.baseLog[kBombsPlanted];
     CountBombAction(planter);
     SYNC_FINISH_SETUP_C4 push;
     push.CI = static_cast<std::int16_t>(planter.index);
@@ -203,7 +203,7 @@ void BombMatch::FinishDefusing(Fighter& defuser, const UPDATE_FINISH_DEFUSE_C4& 
     if (glm::distance(*bombPosition_, defuser.position) > kMaxWorkDistance) return;
     const auto retry = [this, report](Fighter& fighter) { FinishDefusing(fighter, report); };
     if (!HasFinishedWork(defuser, kDefuseTime, retry)) return;
-    ++defuser.baseLog[kDefused];
+    ++defuser.baseLog[kBombsDefused];
     CountBombAction(defuser);
     SYNC_FINISH_DEFUSE_C4 push;
     push.CI = static_cast<std::int16_t>(defuser.index);

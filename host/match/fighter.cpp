@@ -21,7 +21,7 @@ double MinShotInterval(const WeaponData& weapon) {
 }
 
 // The fastest animations take a little longer.
-double ReloadTime(const WeaponData& weapon) {
+double MinReloadTime(const WeaponData& weapon) {
     if (weapon.Class == WEAPON_CLASS_STRIKE) return 0;
     // Single shells can be loaded one by one, and the player can stop after each.
     const bool loadsSingleShells = weapon.GunAttributeType_Reload.find("interrupt") != std::string::npos;
@@ -89,7 +89,7 @@ std::optional<double> Fighter::ScheduleShot(int item, const WeaponData& weapon, 
     WeaponState& state = weaponStates[item];
 
     // A reload counts also if the messages about it were lost with the connection.
-    const double reloadedAt = state.nextShotAt + ReloadTime(weapon);
+    const double reloadedAt = state.nextShotAt + MinReloadTime(weapon);
     if (now >= reloadedAt) state.shotsSinceReload = 0;
     if (state.shotsSinceReload >= magazineSize) state = {.nextShotAt = reloadedAt};
 
@@ -117,7 +117,7 @@ void Fighter::FinishReload(const WeaponData& activeWeapon) {
     magazineAmmo[item] = std::min(magazineSize, ammo[item]);
     WeaponState& state = weaponStates[item];
     if (state.reloadStartedAt <= 0) return;
-    const double reloadedAt = state.reloadStartedAt + ReloadTime(activeWeapon);
+    const double reloadedAt = state.reloadStartedAt + MinReloadTime(activeWeapon);
     state = {.nextShotAt = std::max(state.nextShotAt, reloadedAt)};
 }
 

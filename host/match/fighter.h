@@ -34,7 +34,7 @@ inline constexpr int kBodyHitBox = static_cast<int>(eHitBoxType::Body);  // also
 
 // The shortest times that the server accepts, in seconds.
 double MinShotInterval(const WeaponData& weapon);
-double ReloadTime(const WeaponData& weapon);
+double MinReloadTime(const WeaponData& weapon);
 
 // A thrown grenade, or what a launcher has fired. The client reports where it explodes and whom it hits. The
 // server checks that with the area where the projectile can explode: everything within `tolerance` of its
@@ -94,10 +94,10 @@ struct Fighter : PlayerMovement {
     int kills = 0, deaths = 0, assists = 0;
     int bombActions = 0;  // bombs that the player has planted or defused
     double lastKillAt = -100;
-    int multiKills = 0;                           // kills in quick succession
-    int killStreak = 0;                           // kills since the last spawn
-    int selfKillsInARow = 0;                      // killed team mates count, too
-    std::array<int, kWeaponSlots> killsBySlot{};  // kills by the slot of the weapon
+    int multiKills = 0;                               // kills in quick succession
+    int killStreak = 0;                               // kills since the last spawn
+    int selfKillsInARow = 0;                          // killed team mates count, too
+    std::array<int, kWeaponSlotCount> killsBySlot{};  // kills by the slot of the weapon
     // What this match adds to the account's counters, see Account::baseLog and Account::weaponLog.
     std::vector<int> baseLog = std::vector<int>(24), weaponLog = std::vector<int>(15);
     // The accounts of the last two attackers. Their indices could belong to new players by now.

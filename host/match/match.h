@@ -130,8 +130,10 @@ protected:
     virtual int WinnerShownTo(const Fighter& /*viewer*/, int winner) const { return winner; }
 
     // ---- rewards, by game mode ----
-    virtual int ScorePerExperience() const { return kScoreForGain; }  // score for one point of experience
-    virtual double LoserRewardFraction() const { return 0; }          // 1: as much as the winners
+    virtual int ScorePerExperience() const {
+        return kScorePerExperience;
+    }                                                         // score for one point of experience
+    virtual double LoserRewardFraction() const { return 0; }  // 1: as much as the winners
     // The counters for victories in an account's record. The next counter after each is for defeats. A match
     // that isn't against other players has none.
     virtual std::vector<int> VictoryCounters() const { return {kMatchesWon, kTeamMatchesWon}; }

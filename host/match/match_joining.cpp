@@ -97,7 +97,9 @@ void Match::RemoveSlowLoaders(double deadline) {
     for (const auto& fighter : fighters_)
         if (!fighter->isLoaded) loadingPlayers.push_back(fighter->player);
 
-    const auto isDisconnected = [&](const Player* player) { return player->IsAway(Now(), kReconnectTime); };
+    const auto isDisconnected = [&](const Player* player) {
+        return player->IsDisconnected(Now(), kReconnectTime);
+    };
     const bool areOthersWaiting = loadingPlayers.size() < fighters_.size();
     const bool areAllDisconnected = std::ranges::all_of(loadingPlayers, isDisconnected);
     if (Now() >= deadline || (areOthersWaiting && areAllDisconnected)) {
@@ -337,7 +339,7 @@ PlayerSnapshotInfo Match::SnapshotOf(const Fighter& fighter, const Player& viewe
     snapshot.PRI.PG = fighter.HasSpawned();
     snapshot.PRI.DS = !fighter.isAlive;
     snapshot.PWI = fighter.weapons;
-    const bool holdsBomb = fighter.activeSlot == kWeaponSlots && fighter.index == BombCarrier();
+    const bool holdsBomb = fighter.activeSlot == kWeaponSlotCount && fighter.index == BombCarrier();
     snapshot.CWID = fighter.ActiveWeaponId();
     if (snapshot.CWID == 0 && holdsBomb) snapshot.CWID = GameDefine::C4_ITEM_CODE;
     snapshot.CWS = fighter.activeSlot;

@@ -38,14 +38,14 @@ int MatchResults::ExperienceFor(const Fighter& fighter, Outcome outcome) const {
     }
     const double playTime = PlayTime(fighter);
     const double victoryWhilePlaying = victory * playTime / std::max(match_.duration, 1.0);
-    return GainOfMatch(playTime, victoryWhilePlaying, score / match_.scorePerExperience);
+    return MatchExperience(playTime, victoryWhilePlaying, score / match_.scorePerExperience);
 }
 
 // The player's line in the list of results.
 UserGameResult MatchResults::ResultOf(const Player& player, const Fighter& fighter, Outcome outcome) const {
     UserGameResult result;
     result.nn = player.account.name;
-    if (const auto clan = realm_.clans.Joined(player.account.id)) result.CN = clan->CN;
+    if (const auto clan = realm_.clans.ClanOfMember(player.account.id)) result.CN = clan->CN;
     result.T = static_cast<std::uint8_t>(fighter.team);
     result.K = fighter.kills;
     result.D = fighter.deaths;
@@ -53,8 +53,8 @@ UserGameResult MatchResults::ResultOf(const Player& player, const Fighter& fight
     result.S = fighter.Score();
     result.IV = player.isVip;
     const int experience = ExperienceFor(fighter, outcome);
-    result.GE = bonus_.With(Bonus::kExperience, experience);
-    result.GG = bonus_.With(Bonus::kGold, experience * Bonus::kGoldForExperience);
+    result.GE = bonus_.Apply(Bonus::kExperience, experience);
+    result.GG = bonus_.Apply(Bonus::kGold, experience * Bonus::kGoldPerExperience);
     return result;
 }
 
@@ -69,11 +69,11 @@ std::vector<Gift> MatchResults::PrizesFor(const Fighter& fighter, Outcome outcom
 void MatchResults::Reward(Fighter& fighter, Outcome outcome) {
     constexpr const char* kSaveErrorText = "#110738";
     Player& player = *fighter.player;
-    const int previousLevel = realm_.tables.LevelOf(player.Experience());
+    const int previousLevel = realm_.tables.LevelForExperience(player.Experience());
     Entry& entry = entries_.emplace_back(&player, ResultOf(player, fighter, outcome));
     const bool isSaved = TryChangeAccount(player, [&] {
         for (const Gift& prize : PrizesFor(fighter, outcome)) {
-            const auto granted = realm_.Grant(player, prize);
+            const auto granted = realm_.GrantGift(player, prize);
             const Gift& gift = granted.gift;
             entry.prizes.push_back(Item{0, gift.item, gift.count, gift.hours}.ToMessage(0));
             if (granted.item) entry.changedItems.push_back(granted.item->ToMessage(realm_.UnixTime()));
@@ -95,7 +95,7 @@ void MatchResults::Reward(Fighter& fighter, Outcome outcome) {
 void MatchResults::RewardDisconnected(std::int64_t accountId, Fighter& fighter, Outcome outcome) const {
     constexpr const char *kMailTitle = "#110740", *kMailText = "#110741";
     if (PlayTime(fighter) == 0) return;  // a player who was never in the match can't have lost it
-    PlayerPtr player = realm_.players.WithId(accountId);
+    PlayerPtr player = realm_.players.FindById(accountId);
     if (!player) {
         auto account = realm_.accounts.FindById(accountId);
         if (!account) return;
@@ -103,12 +103,12 @@ void MatchResults::RewardDisconnected(std::int64_t accountId, Fighter& fighter, 
     }
 
     UserGameResult result = ResultOf(*player, fighter, outcome);
-    const int previousLevel = realm_.tables.LevelOf(player->Experience());
+    const int previousLevel = realm_.tables.LevelForExperience(player->Experience());
     TryChangeAccount(*player, [&] {
         std::vector<Gift> gifts = PrizesFor(fighter, outcome);
-        if (result.GG > 0) gifts.push_back({kGoldItem, result.GG});
+        if (result.GG > 0) gifts.push_back({kGoldItemId, result.GG});
         for (const Gift& gift : gifts)
-            realm_.Mail(*player, {.title = kMailTitle, .text = kMailText, .gift = gift});
+            realm_.SendMail(*player, {.title = kMailTitle, .text = kMailText, .gift = gift});
         player->account.Counter(eFixedItem::Exp) += result.GE;
         AddToRecord(*player, fighter, outcome);
     });
@@ -128,7 +128,7 @@ void MatchResults::RecordDefeat(Player& player, Fighter& fighter) const {
 }
 
 bool MatchResults::TryChangeAccount(Player& player, const std::function<void()>& change) const {
-    return realm_.TryChange(player, "can't save the result of a match", change);
+    return realm_.TryChangeAccount(player, "can't save the result of a match", change);
 }
 
 // ---- the list of results ----
@@ -137,7 +137,7 @@ bool MatchResults::TryChangeAccount(Player& player, const std::function<void()>&
 void MatchResults::SetTotals(UserGameResult& result, const Player& player, int previousLevel) const {
     result.TE = player.Experience();
     result.TG = player.account.Counter(eFixedItem::Point1);
-    result.ISLVUP = realm_.tables.LevelOf(player.Experience()) > previousLevel;
+    result.ISLVUP = realm_.tables.LevelForExperience(player.Experience()) > previousLevel;
 }
 
 // Everybody gets the whole list, but only his own prizes.
@@ -164,7 +164,7 @@ void MatchResults::AddToRecord(Player& player, const Fighter& fighter, Outcome o
     changes[kKills] = fighter.kills;
     changes[kDeaths] = fighter.deaths;
     changes[kAssists] = fighter.assists;
-    changes[kMinutes] = MinutesPlayed(fighter);
+    changes[kMinutesPlayed] = MinutesPlayed(fighter);
 
     // A player who had given up, and has joined the same match again, has a defeat in his record already.
     // Only the outcome at the end counts, so that the defeat is taken back.
@@ -208,7 +208,7 @@ void MatchResults::CountForMissions(Player& player, const Fighter& fighter, Outc
         if (hasWon && fighter.deaths == 0) events.push_back({eNoDeathWin, mode});
     }
     if (isRaid && hasWon) events.push_back({eAIRaidProceed, eNormalGame});
-    realm_.missions.Count(player, events);
+    realm_.missions.AddProgress(player, events);
 }
 
 }  // namespace host

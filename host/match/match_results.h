@@ -22,14 +22,14 @@ public:
         bool hasNoOpponents = false;     // all players of one side have left
         bool hasAnybodyScored = false;   // friends who only wait together earn nothing
         double loserRewardFraction = 0;  // 1: as much as for a victory
-        int scorePerExperience = kScoreForGain;
+        int scorePerExperience = kScorePerExperience;
         std::vector<int> victoryCounters;  // see Match::VictoryCounters()
         std::function<std::vector<Gift>(const Fighter&, bool hasWon)> prizesFor;
         std::set<std::int64_t>& recordedAccounts;  // accounts whose records contain this match
     };
 
     MatchResults(Realm& realm, MatchInfo match)
-        : realm_(realm), match_(std::move(match)), bonus_(realm.Local()) {}
+        : realm_(realm), match_(std::move(match)), bonus_(realm.LocalTime()) {}
 
     void Reward(Fighter& fighter, Outcome outcome);  // and adds the player to the list of results
     void RewardDisconnected(std::int64_t account, Fighter& fighter, Outcome outcome) const;

@@ -32,10 +32,11 @@ constexpr int kMeleeHits = 12, kThrownGrenades = 14;
 // is replaced by a starter item of the same kind, which every player has.
 UserEquipData Match::LoadoutOf(const Player& player) const {
     const Account& account = player.account;
-    const auto ownedItems = realm_.accounts.Items(account.id);
-    const std::vector<std::int64_t> bag = realm_.accounts.InBags(account.id).at(account.bag).UID;  // by slot
+    const auto ownedItems = realm_.accounts.LoadItems(account.id);
+    const std::vector<std::int64_t> bag =
+        realm_.accounts.LoadBags(account.id).at(account.bag).UID;  // by slot
     const auto itemOrReplacement = [&](const Item& item, const auto& isReplacement) {
-        if (!item.HasEnded(realm_.UnixTime())) return item.id;
+        if (!item.HasExpired(realm_.UnixTime())) return item.id;
         for (const Item& owned : ownedItems)
             if (Accounts::IsStarter(owned) && isReplacement(owned.id)) return owned.id;
         return 0;
@@ -47,12 +48,12 @@ UserEquipData Match::LoadoutOf(const Player& player) const {
     for (const Item& item : ownedItems) {
         if (item.uid == account.character)
             character = itemOrReplacement(
-                item, [&](int id) { return realm_.tables.KindOf(id) == eItemCode::character; });
-        for (int slot = 0; slot < kBagSlots; ++slot) {
+                item, [&](int id) { return realm_.tables.ItemType(id) == eItemCode::character; });
+        for (int slot = 0; slot < kSlotsPerBag; ++slot) {
             if (bag[slot] != item.uid) continue;
             itemsBySlot[slot] = itemOrReplacement(item, [&](int id) {
                 const bool isInOtherSlot = std::ranges::count(itemsBySlot, id) > 0;
-                return realm_.tables.Fits(id, slot) && !isInOtherSlot;
+                return realm_.tables.FitsSlot(id, slot) && !isInOtherSlot;
             });
         }
     }
@@ -69,7 +70,7 @@ void Match::LendWeapon(int weaponClass, std::vector<int>& itemsBySlot) const {
     if (std::ranges::any_of(itemsBySlot, isOfClass)) return;
     for (const auto& item : realm_.tables.items.Infos.Info) {
         if (!isOfClass(item.ID)) continue;
-        const int slot = std::clamp(FindWeaponData(item.ID)->TargetSlot, 0, kWeaponSlots - 1);
+        const int slot = std::clamp(FindWeaponData(item.ID)->TargetSlot, 0, kWeaponSlotCount - 1);
         itemsBySlot.at(slot) = item.ID;
         return;
     }
@@ -81,7 +82,7 @@ std::vector<UserEquipData> Match::Loadouts() const {
     return loadouts;
 }
 
-const WeaponData* Match::FindWeaponData(int item) const { return realm_.tables.WeaponRow(item); }
+const WeaponData* Match::FindWeaponData(int item) const { return realm_.tables.FindWeaponData(item); }
 
 EquipWeaponInfo Match::FullyLoaded(int slot, int item) const {
     const auto ammo = realm_.tables.StartingAmmo(item);
@@ -100,7 +101,7 @@ bool Match::IsWeaponAllowed(const WeaponData& weapon) const {
 
 std::vector<EquipWeaponInfo> Match::StartingWeapons(const Fighter& fighter) const {
     std::vector<EquipWeaponInfo> weapons;
-    for (int slot = 0; slot < kWeaponSlots; ++slot) {
+    for (int slot = 0; slot < kWeaponSlotCount; ++slot) {
         const int item = fighter.loadout.BID[slot];
         const WeaponData* weapon = FindWeaponData(item);
         if (weapon && IsWeaponAllowed(*weapon)) weapons.push_back(FullyLoaded(slot, item));
@@ -117,7 +118,7 @@ void Match::GiveStartingWeapons(Fighter& fighter) {
 // The slot after the last weapon is for the bomb.
 void Match::SelectWeaponSlot(Fighter& fighter, int slot) {
     const EquipWeaponInfo* weapon = fighter.WeaponInSlot(slot);
-    const bool isBomb = slot == kWeaponSlots && fighter.index == BombCarrier();
+    const bool isBomb = slot == kWeaponSlotCount && fighter.index == BombCarrier();
     if (!weapon && !isBomb) return;
     fighter.activeSlot = slot;
     SYNC_WEAPON_INFO push;
@@ -230,7 +231,7 @@ std::vector<Match::BulletHit> Match::FindValidHits(const Fighter& shooter, const
         if (!visibility.contains(victim->index)) visibility[victim->index] = CanSee(shooter, *victim);
         if (!visibility[victim->index]) continue;
         const int hitBox = bullet.hitNodeType;
-        hits.push_back({victim->index, hitBox, weapon.DamageAt(distance, hitBox)});
+        hits.push_back({victim->index, hitBox, weapon.BulletDamage(distance, hitBox)});
     }
     return hits;
 }
@@ -480,7 +481,7 @@ DropItem Match::DropWeaponOfDead(const Fighter& victim) {
 void Match::CountKill(Fighter& attacker, int weapon, int hitBox) {
     ++attacker.kills;
     const WeaponData* weaponData = FindWeaponData(weapon);
-    if (weaponData && weaponData->TargetSlot >= 0 && weaponData->TargetSlot < kWeaponSlots)
+    if (weaponData && weaponData->TargetSlot >= 0 && weaponData->TargetSlot < kWeaponSlotCount)
         ++attacker.killsBySlot[static_cast<std::size_t>(weaponData->TargetSlot)];
     CountSpecialKills(attacker, hitBox);
     BroadcastCounter(attacker, eUserReplicationInfoType::Kill, attacker.kills);
@@ -499,7 +500,7 @@ void Match::CountSpecialKills(Fighter& attacker, int hitBox) {
     if (hitBox == static_cast<int>(eHitBoxType::Head)) ++log[kHeadShots];
     if (attacker.multiKills == 2) ++log[kDoubleKills];
     if (attacker.multiKills == 3) ++log[kTripleKills];
-    if (attacker.killStreak == kKillStreak) ++log[kStreaks];
+    if (attacker.killStreak == kKillStreak) ++log[kKillStreaks];
     if (!hasFirstKill_) ++log[kFirstKills];
     hasFirstKill_ = true;
 }
@@ -619,7 +620,7 @@ ANS_GET_DROP_ITEM Match::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_ITEM&
         throw Refusal{eRtn_User_Weapon_Not_Enable};
     }
     const DroppedWeapon dropped = found->second;
-    const bool fits = slot >= 0 && slot < kWeaponSlots && realm_.tables.Fits(dropped.item, slot);
+    const bool fits = slot >= 0 && slot < kWeaponSlotCount && realm_.tables.FitsSlot(dropped.item, slot);
     const bool isInReach =
         !dropped.position || glm::distance(*dropped.position, fighter.position) < kItemDistance;
     if (!fighter.isAlive || !fits || !isInReach) throw Refusal{eRtn_User_Weapon_Not_Enable};

@@ -53,7 +53,7 @@ glm::vec3 SpawnPosition(const MapTool::SpawnPointData& point) {
 
 // All stages are created before the raid starts, because clients load them at once.
 RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room), nextNumber_(kFirstNumber) {
-    const auto& maps = realm_.tables.raids._dataList;
+    const auto& maps = realm_.tables.raidMaps._dataList;
     const auto map = std::ranges::find(maps, MapId(), &MapTool::DataV2::MapDataElement::_mapID);
     if (map == maps.end()) return;
 
@@ -590,7 +590,7 @@ ANS_PLAYER_REVIVAL RaidMatch::DecideRevival(Fighter& fighter, const REQ_PLAYER_R
     ANS_PLAYER_REVIVAL answer;
     answer.UT = request.UT;
     if (decision == kPaysCoin && canBeRevived) {
-        realm_.Change(player, [&] { --coins; });
+        realm_.ChangeAccount(player, [&] { --coins; });
         SpawnAtStageStart(fighter);  // with full health and all weapons
         Revive(fighter);
     } else if (decision == kDeclines) {
@@ -806,7 +806,7 @@ RaidMatch::MonsterHits RaidMatch::SumUpHits(const Fighter& attacker, const Weapo
         const int hitBox = i < report.bulletList.size() ? report.bulletList[i].hitNodeType : kBodyHitBox;
         const bool isMelee = weapon.Class == WEAPON_CLASS_STRIKE;
         const double damage = isMelee ? weapon.MeleeDamage(attacker.lastMeleeAttack, hitBox)
-                                      : weapon.DamageAt(distance, hitBox);
+                                      : weapon.BulletDamage(distance, hitBox);
         SYNC_MONSTER_DAMAGE& hit = hits[hitMonsters[i]];
         hit.MD = static_cast<std::int16_t>(hit.MD + damage);
         hit.hbt.push_back(static_cast<std::uint8_t>(hitBox));

@@ -76,7 +76,7 @@ private:
     bool EndsSoon() const override { return true; }
     std::optional<int> WinnerWithoutOpponents() const override;
     std::vector<int> VictoryCounters() const override { return {}; }
-    int ScorePerExperience() const override { return kRaidScoreForGain; }
+    int ScorePerExperience() const override { return kRaidScorePerExperience; }
     double LoserRewardFraction() const override;
     std::vector<Gift> PrizesFor(const Fighter& fighter, bool hasWon) const override;
     int RankOf(const Fighter& fighter) const;

@@ -18,7 +18,7 @@ struct GuestDeviceId : testing::Test {
         engine::ProcessState::ResetAll();
     }
     std::string StartGame() const {
-        FindGame(profile, profile, "");
+        ConfigureGame(profile, profile, "");
         return engine::Application::Instance().DeviceId();
     }
 };

@@ -18,7 +18,7 @@ struct ArmedPlayerTest : HudTest {
             for (const char* table : {"ItemInfoTable", "WeaponProperties"})
                 if (const auto* rows = part.root.Find(table)) {
                     const auto& row = rows->items.at(0);
-                    tables[table] += (tables[table].empty() ? "" : ",") + row.Json();
+                    tables[table] += (tables[table].empty() ? "" : ",") + row.ToJson();
                     if (!row.Find("LinkID")) continue;
                     items[std::filesystem::path(part.file).stem().string()] =
                         static_cast<int>(row.Number("ID"));
@@ -30,7 +30,7 @@ struct ArmedPlayerTest : HudTest {
         WeaponButeManager::Initialize();
         QivData::GameData::SetMapInfoTable(R"([{"ID":0}])");
         const auto game = tools::ReadSourceLayout("content", "builtin/scenes/firstScene");
-        Define::QivClient()->_playableObject = Copy(game->Find("player"));
+        Define::QivClient()->_playableObject = Copy(game->FindDescendant("player"));
         mode->Initialize();
         mode->OnRecevieSetEnterMyInfo(Me, 0, "Heron_7");
         LocalPlayer().SetMy3rdPlayer(PlayerAt(Me));

@@ -33,7 +33,7 @@ struct ScreenTest : testing::Test, engine::Object {
         engine::Ref<engine::SceneObject> object = root;
         for (std::size_t from = 0, slash = 0; object && slash != path.npos; from = slash + 1) {
             slash = path.find('/', from);
-            object = object->Find(path.substr(from, slash - from));
+            object = object->FindDescendant(path.substr(from, slash - from));
         }
         return object;
     }
@@ -52,8 +52,8 @@ struct ScreenTest : testing::Test, engine::Object {
 struct PopupTest : ScreenTest {
     PopupTest() {
         const auto stored = [](const std::string& name) {
-            return engine::Bundle::Stored{name, "template",
-                                          tools::WriteSourceLayout("content", "ui_core/" + name)};
+            return engine::Bundle::PackedAsset{name, "template",
+                                               tools::WriteSourceLayout("content", "ui_core/" + name)};
         };
         engine::Application::Instance().programFolder = testing::TempDir() + "popups";
         engine::WriteFile(engine::Application::Instance().programFolder / "builtin.bundle",

@@ -77,7 +77,7 @@ TEST_F(OfflineHost, AQuickMatchLeadsWhereOneCanPlay) {
     EXPECT_EQ(roomOf(dora), "Bruno") << "she has just left the other";
     EXPECT_EQ(roomOf(dora), "Anna") << "and now this one, too";
     dora.CallGame("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
-    anna.game.brokenAt = timers->Now();
+    anna.game.disconnectedAt = timers->Now();
     TestPlayer emil(*this, "Emil");
     EXPECT_EQ(roomOf(emil), "Bruno") << "nobody can start there";
 }

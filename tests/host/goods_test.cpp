@@ -15,7 +15,7 @@ TEST_F(OfflineHost, WhereARentedKnifeRunsOutIsTheOneThatEverybodyHas) {
     TestPlayer anna(*this, "Anna");
     const std::string uid = Field(anna.Call(anna.lobby, "ANS_BUY_ITEM", "\"ID\":7"), "UID");
     anna.Call(anna.lobby, "ANS_BAGPACK_EVENT",
-             R"("EL":[{"bagpackIndex":0,"slotIndex":3,"equip":true,"uid":)" + uid + "}]");
+              R"("EL":[{"bagpackIndex":0,"slotIndex":3,"equip":true,"uid":)" + uid + "}]");
     Advance(23 * 3600);
     EXPECT_EQ(Field(anna.Call(anna.lobby, "ANS_DELETE_EXPIRE_ITEM"), "ItemUID"), "[");
     Advance(3600);
@@ -119,14 +119,14 @@ TEST_F(OfflineHost, NobodyFightsOnWithARentedWeaponByLeavingItInHisBag) {
     const std::string gift =
         anna.Call(anna.lobby, "ANS_TAKE_MAILBOX", "\"MT\":0,\"UID\":" + Field(mails, "UID"));
     anna.Call(anna.lobby, "ANS_BAGPACK_EVENT",
-             R"("EL":[{"bagpackIndex":0,"slotIndex":4,"equip":true,"uid":)" + Field(gift, "UID") + "}]");
+              R"("EL":[{"bagpackIndex":0,"slotIndex":4,"equip":true,"uid":)" + Field(gift, "UID") + "}]");
     const std::string rented = "1110000010", usual = "1110000008";
     for (const std::string& hers : {rented, usual}) {
         StartMatch({&anna, &bruno}, R"("eMI":0,"RO":{"GK":20,"GT":60,"GRW":1})");
         bruno.CountNewPushes("");
         for (const std::string& thrown : {rented, usual}) {
             anna.CallGame("UPDATE_THROW_GRENADE",
-                      "\"weaponIndex\":" + thrown + R"(,"shotPos":{"x":-5,"y":3,"z":0})");
+                          "\"weaponIndex\":" + thrown + R"(,"shotPos":{"x":-5,"y":3,"z":0})");
             EXPECT_EQ(bruno.CountNewPushes("SYNC_THROW_GRENADE"), thrown == hers);
         }
         Advance(7 * 24 * 3600);  // so long she has it
@@ -134,15 +134,17 @@ TEST_F(OfflineHost, NobodyFightsOnWithARentedWeaponByLeavingItInHisBag) {
 }
 
 TEST_F(OfflineHost, WhoDeletesAllMailKeepsWhatHadNoRoomInHisList) {
-    { const TestPlayer anna(*this, "Anna"); }
+    {
+        const TestPlayer anna(*this, "Anna");
+    }
     hubs.reset();
     {
         const host::GameTables facts(TestHost::TablesJson());
         host::Accounts accounts(folder / "data", facts, log);
         for (int i = 0; i < 50; ++i)
             accounts.SendMail(accounts.FindByDevice("dev-Anna")->id,
-                          {.sender = "GM", .title = "News", .text = std::string(13'000, 'x')},
-                          engine::Date::UtcNow().Unix());
+                              {.sender = "GM", .title = "News", .text = std::string(13'000, 'x')},
+                              engine::Date::UtcNow().ToUnixTime());
     }
     Start();
     TestPlayer anna(*this, "Anna");
@@ -160,23 +162,23 @@ TEST_F(OfflineHost, AClockThatWasAheadCostsNoReward) {
         Start();
         TestPlayer anna(*this, "Anna");
         return Field(anna.Call(anna.lobby, "ANS_CHECK_ATTENDANCE_EVENT",
-                              R"("ReqType":1,"EventID":1,"AttendanceTurn":0)"),
+                               R"("ReqType":1,"EventID":1,"AttendanceTurn":0)"),
                      "RS");
     };
-    Date::Set(Date::Of(2031, 3, 4, 12));
+    Date::SetFixedTime(Date::FromParts(2031, 3, 4, 12));
     EXPECT_EQ(attend(), "0");
-    Date::Set(Date::Of(2026, 3, 4, 12));
+    Date::SetFixedTime(Date::FromParts(2026, 3, 4, 12));
     EXPECT_EQ(attend(), "0");
     EXPECT_EQ(attend(), "3302") << "once a day";
-    Date::Set({});
+    Date::SetFixedTime({});
 }
 
 struct ClockErrors : OfflineHost {
     static constexpr const char *kRent = "\"ID\":11", *kRifle = R"("ID":1110000009,)";
 
-    ~ClockErrors() override { Date::Set({}); }
+    ~ClockErrors() override { Date::SetFixedTime({}); }
     void Begin(const std::optional<Date>& evening) {
-        Date::Set(evening);
+        Date::SetFixedTime(evening);
         Start();
     }
     void Forget() {
@@ -185,8 +187,8 @@ struct ClockErrors : OfflineHost {
     }
     static void Wear(TestPlayer& who, int slot, const std::string& got) {
         who.Call(who.lobby, "ANS_BAGPACK_EVENT",
-                R"("EL":[{"bagpackIndex":0,"slotIndex":)" + std::to_string(slot) + R"(,"equip":true,"uid":)" +
-                    Field(got, "UID") + "}]");
+                 R"("EL":[{"bagpackIndex":0,"slotIndex":)" + std::to_string(slot) +
+                     R"(,"equip":true,"uid":)" + Field(got, "UID") + "}]");
     }
     static std::string Buy(TestPlayer& who, const char* offer) {
         return who.Call(who.lobby, "ANS_BUY_ITEM", offer);
@@ -203,11 +205,12 @@ struct ClockErrors : OfflineHost {
 
 // Of an empty battery, or a slip of the finger.
 TEST_F(ClockErrors, CostsNobodyWhatIsHis) {
-    for (const auto& wrong : {Date::Of(2026, 4, 6, 20), Date::Of(2098, 1, 1), Date::Of(2026, 2, 1, 20),
-                              Date::Of(2000, 1, 1), Date::Of(1970, 1, 1, 1)}) {
+    for (const auto& wrong :
+         {Date::FromParts(2026, 4, 6, 20), Date::FromParts(2098, 1, 1), Date::FromParts(2026, 2, 1, 20),
+          Date::FromParts(2000, 1, 1), Date::FromParts(1970, 1, 1, 1)}) {
         SCOPED_TRACE(wrong->Format("yyyy-MM-dd"));
         Forget();
-        Begin(Date::Of(2026, 3, 4, 20));
+        Begin(Date::FromParts(2026, 3, 4, 20));
         {
             TestPlayer anna(*this, "Anna");
             Wear(anna, 0, Buy(anna, kRent));
@@ -220,7 +223,7 @@ TEST_F(ClockErrors, CostsNobodyWhatIsHis) {
             Mails(anna);  // she has seen it, and leaves it there
             bruno.Call(bruno.lobby, "ANS_SEND_NOTE", R"("SN":"Anna","DES":"See you tomorrow")");
         }
-        Begin(Date::Of(2026, 3, 5, 19));
+        Begin(Date::FromParts(2026, 3, 5, 19));
         TestPlayer anna(*this, "Anna");
         EXPECT_EQ(Count(anna.lobbyEntryAnswer, kRifle), 1) << anna.lobbyEntryAnswer;
         EXPECT_EQ(Count(anna.lobbyEntryAnswer, R"("ID":1110000010,)"), 1)
@@ -234,7 +237,7 @@ TEST_F(ClockErrors, CostsNobodyWhatIsHis) {
 TEST_F(ClockErrors, IsNotThatOfWhoComesBackAfterAHoliday) {
     std::string rented;
     Forget();
-    Begin(Date::Of(2026, 3, 4, 20));
+    Begin(Date::FromParts(2026, 3, 4, 20));
     {
         TestPlayer anna(*this, "Anna"), bruno(*this, "Bruno");
         const std::string got = Buy(anna, kRent);
@@ -242,9 +245,9 @@ TEST_F(ClockErrors, IsNotThatOfWhoComesBackAfterAHoliday) {
         Wear(anna, 0, got);
         bruno.Call(bruno.lobby, "ANS_SEND_NOTE", R"("SN":"Anna","DES":"See you tomorrow")");
     }
-    for (const auto& [day, has] : {std::pair(Date::Of(2026, 3, 5, 19), 1),
-                                   {Date::Of(2026, 4, 14, 20), 0},
-                                   {Date::Of(2026, 4, 15, 20), 0}}) {
+    for (const auto& [day, has] : {std::pair(Date::FromParts(2026, 3, 5, 19), 1),
+                                   {Date::FromParts(2026, 4, 14, 20), 0},
+                                   {Date::FromParts(2026, 4, 15, 20), 0}}) {
         SCOPED_TRACE(day->Format("yyyy-MM-dd"));
         Begin(day);
         TestPlayer anna(*this, "Anna");
@@ -259,9 +262,9 @@ TEST_F(ClockErrors, IsNotThatOfWhoComesBackAfterAHoliday) {
 }
 
 TEST_F(ClockErrors, EndsNoGiftThatCameLater) {
-    for (const auto& [day, gifts] : {std::pair(Date::Of(2098, 1, 1), 2),
-                                     {Date::Of(2026, 3, 5, 19), 3},
-                                     {Date::Of(2026, 4, 14, 20), 3}}) {
+    for (const auto& [day, gifts] : {std::pair(Date::FromParts(2098, 1, 1), 2),
+                                     {Date::FromParts(2026, 3, 5, 19), 3},
+                                     {Date::FromParts(2026, 4, 14, 20), 3}}) {
         Begin(day);
         TestPlayer anna(*this, "Anna");
         if (gifts > 2) anna.Call(anna.lobby, "ANS_COUPON_REWARD", R"("couponNumber":"HARBOURGREETING2")");
@@ -271,7 +274,7 @@ TEST_F(ClockErrors, EndsNoGiftThatCameLater) {
 
 // Otherwise she would have two of a kind, and one of them would end one day.
 TEST_F(ClockErrors, LeavesOneOfWhatWasBoughtOnceMoreMeanwhile) {
-    const auto begin = Date::Of(2026, 3, 4, 20), later = Date::Of(2026, 3, 4, 21);
+    const auto begin = Date::FromParts(2026, 3, 4, 20), later = Date::FromParts(2026, 3, 4, 21);
     for (const auto& [offer, lasts] : {std::pair(kRent, "169200"), std::pair("\"ID\":12", "-1")}) {
         Forget();
         Begin(begin);
@@ -279,7 +282,7 @@ TEST_F(ClockErrors, LeavesOneOfWhatWasBoughtOnceMoreMeanwhile) {
             TestPlayer anna(*this, "Anna");
             Wear(anna, 0, Buy(anna, kRent));
         }
-        Begin(Date::Of(2026, 4, 6, 20));
+        Begin(Date::FromParts(2026, 4, 6, 20));
         {
             TestPlayer anna(*this, "Anna");
             EXPECT_EQ(Count(anna.lobbyEntryAnswer, kRifle), 0) << "it has run out";

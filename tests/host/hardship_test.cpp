@@ -219,7 +219,8 @@ TEST_F(ExtremeNumbers, HurtNobody) {
                 if (const auto at = usual.find(field); at != usual.npos)
                     usual.insert(at + std::string_view(field).size(), value);
             Call(place, usual);
-            anna->To(place.substr(0, place.find('.'))).hasLoggedError = true;  // what can't be read is said once
+            anna->To(place.substr(0, place.find('.'))).hasLoggedError =
+                true;  // what can't be read is said once
             for (const char* odd :
                  {"-1", "0", "3", "14", "127", "255", "32767", "-32768", "2147483647", "-2147483648"}) {
                 Call(place, std::regex_replace(usual, kNumber, std::string("$01") + odd));
@@ -339,7 +340,7 @@ TEST_F(HostRobustness, WhoOnlyLooksNeedsNoDisk) {
                        R"("EL":[{"bagpackIndex":0,"slotIndex":3,"equip":true,"uid":)" + uid + "}]");
         auth.Call("ANS_XJ_REGISTER", mail);
     }
-    host->SetCalendar(31 * 86'400.0);
+    host->SetDateOffset(31 * 86'400.0);
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
     std::vector<std::pair<std::string, std::string>> seen;
     const auto look = [&] {

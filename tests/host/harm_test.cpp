@@ -12,7 +12,7 @@ std::string Code(const std::string& answer) { return TestHost::FindJsonValue(ans
 
 // What follows has to find the room's owner alive.
 TEST_F(MaliciousClients, AGameIsPlayedOverItsOwnLine) {
-    Start({.keepAlive = 1e9, .reconnectTimeout = 1e9, .timeScale = 5000});
+    Start({.keepAliveInterval = 1e9, .reconnectTimeout = 1e9, .timeScale = 5000});
     GameClient bruno(port, "Bruno");
     {
         LobbyClient anna(port, "Anna");

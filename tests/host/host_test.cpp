@@ -33,7 +33,7 @@ struct HostTest : testing::Test, Object {
         Http::Get({.url = url}, {this, [&](const HttpResponse& a) { answer = a; }});
         for (int i = 0; i < 10'000 && !answer; ++i) {
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
-            world.Frame(world.clock.realTime + 0.001);
+            world.RunFrame(world.clock.realTime + 0.001);
         }
         return answer.value_or(HttpResponse{});
     }

@@ -13,8 +13,10 @@ std::string Field(const std::string& json, const std::string& key) {
 }
 
 struct MissionHost : TestHost {
-    MissionHost() { Date::Set(Date::Of(2026, 3, 4, 12)); }  // far from midnight, which comes fast here
-    ~MissionHost() override { Date::Set({}); }
+    MissionHost() {
+        Date::SetFixedTime(Date::FromParts(2026, 3, 4, 12));
+    }  // far from midnight, which comes fast here
+    ~MissionHost() override { Date::SetFixedTime({}); }
 };
 
 TEST_F(MissionHost, AMissionIsPaidOnceWhenTheHostHasSeenItDone) {
@@ -53,9 +55,9 @@ TEST_F(MissionHost, AMissionIsPaidOnceWhenTheHostHasSeenItDone) {
 }
 
 TEST_F(OfflineHost, AtMidnightTheDaysMissionsAreNew) {
-    Date::Set(Date::Of(2026, 3, 1, 23, 59, 50)->ToUtc());
+    Date::SetFixedTime(Date::FromParts(2026, 3, 1, 23, 59, 50)->ToUtc());
     Start();
-    Date::Set({});
+    Date::SetFixedTime({});
     TestPlayer anna(*this, "Anna");
     Advance(9);
     EXPECT_TRUE(anna.lobby.pushes.empty());
@@ -77,13 +79,13 @@ TEST_F(OfflineHost, AWeeksMissionsLastUntilItsEnd) {
     const std::string missions = "\"MissionInfoTable\":[";
     std::ofstream(folder / "host.json")
         << facts.insert(facts.find(missions) + missions.size(), R"({"ID":9,"Class":1,"Value":5},)");
-    Date::Set(*Date::Of(2026, 3, 2, 12));  // a Monday
+    Date::SetFixedTime(*Date::FromParts(2026, 3, 2, 12));  // a Monday
     Start();
-    Date::Set({});
+    Date::SetFixedTime({});
     TestPlayer anna(*this, "Anna");
     const auto areNewAfter = [&](int days) {
         anna.lobby.pushes.clear();
-        timers->ahead = days * 86'400;
+        timers->clockOffset = days * 86'400;
         Advance(6);
         return anna.lobby.pushes.at(0).find("\"ID\":9,") != std::string::npos;
     };
@@ -94,7 +96,7 @@ TEST_F(OfflineHost, AWeeksMissionsLastUntilItsEnd) {
 // Clients hear today what comes tomorrow; matches pay what runs now.
 TEST(Bonus, IsPaidWhileItRuns) {
     for (int day = 0; day < 14; ++day) {
-        const Date now = Date::Of(2026, 3, 1, 12)->After(day * 86'400.0);
+        const Date now = Date::FromParts(2026, 3, 1, 12)->PlusSeconds(day * 86'400.0);
         const host::Bonus bonus(now);
         const std::int64_t utc = now.ToUtc().ticks;
         int running = 0;
@@ -102,7 +104,7 @@ TEST(Bonus, IsPaidWhileItRuns) {
             if (utc < event.TS || event.TE <= utc) continue;
             ++running;
             const auto& gain = event.contents.at(0);
-            EXPECT_EQ(bonus.With(host::Bonus::Kind(gain.Key), 100), 100 + gain.Value) << day;
+            EXPECT_EQ(bonus.Apply(host::Bonus::Kind(gain.Key), 100), 100 + gain.Value) << day;
         }
         EXPECT_EQ(running, 2) << day;
         EXPECT_GT(bonus.events.size(), 2u) << day;
@@ -119,7 +121,7 @@ TEST_F(OfflineHost, ADayThatComesSuddenlyIsNewTooAndPaysWhatWasDone) {
     }
     EXPECT_EQ(Field(bruno.Call(bruno.lobby, "ANS_MISSION_REWARD", "\"MI\":1"), "RS"), "0");
     anna.lobby.pushes.clear();
-    timers->ahead = 86'400;
+    timers->clockOffset = 86'400;
     Advance(61);
     EXPECT_EQ(anna.lobby.pushes.size(), 3u);
     EXPECT_EQ(
@@ -134,9 +136,9 @@ TEST_F(OfflineHost, ADayThatComesSuddenlyIsNewTooAndPaysWhatWasDone) {
 }
 
 TEST_F(OfflineHost, TrainingPaysByItsOwnLengthNotByTheTimeSinceTheLastOne) {
-    Date::Set(*Date::Of(2026, 3, 4, 12));  // one day's bonus for both
+    Date::SetFixedTime(*Date::FromParts(2026, 3, 4, 12));  // one day's bonus for both
     Start();
-    Date::Set({});
+    Date::SetFixedTime({});
     TestPlayer anna(*this, "Anna"), bruno(*this, "Bruno");
     const auto gain = [](TestPlayer& who) {
         return Field(who.CallGame("ANS_TRAINING_GAME_END", R"("Kill":9,"Death":0,"PlayTime":40)"), "GainExp");

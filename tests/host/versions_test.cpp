@@ -30,10 +30,10 @@ struct DatabaseMigrations : TestHost {
     const fs::path file = folder / "data/accounts.db";
 
     DatabaseMigrations() {
-        Date::Set(Date::Of(2026, 3, 4, 13));
+        Date::SetFixedTime(Date::FromParts(2026, 3, 4, 13));
         host.reset();
     }
-    ~DatabaseMigrations() override { Date::Set({}); }
+    ~DatabaseMigrations() override { Date::SetFixedTime({}); }
     void Fill(const std::string& name) {
         fs::remove_all(folder / "data");
         fs::create_directories(folder / "data");

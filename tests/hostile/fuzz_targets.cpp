@@ -37,7 +37,7 @@ constexpr char kLayout[] = R"({"name": "page", "layer": "UI", "position": [0, 30
   {"name": "row", "active": false, "Sprite": {"name": "gold", "colour": "#ff8800", "right": ["..", 1, -16]},
    "Button": {"onClick": ["Open", 3, "x", ".."]}},
   {"include": "page", "name": "again", "change": {"row": {"Sprite": {"size": [1e9, -4]}}, "none": null}},
-  {"BoxCollider": [{"size": [1, 2, 3]}, {"trigger": true}], "Label": {"text": "[b]Hi[/b]", "fit": "Wrap"}}]})";
+  {"BoxCollider": [{"size": [1, 2, 3]}, {"isTrigger": true}], "Label": {"text": "[b]Hi[/b]", "fit": "Wrap"}}]})";
 constexpr char kController[] = R"({"parameters": [{"name": "Speed", "type": "Float", "value": 0.5}],
   "layers": [{"name": "Body", "states": [{"name": "Idle", "next": [{"to": "Walk", "when": ["Speed > 1"]}]},
     {"name": "Walk", "then": "Idle", "x": "Speed", "y": "Speed", "blend": [{"clip": "Idle", "x": 1}, {"clip": "Walk"}]}]}],
@@ -72,7 +72,7 @@ constexpr std::size_t kBundleMark = 8, kBundleHead = 40;
 
 void ReadBundle(std::string_view body) {
     static const std::string mark = Bundle::Write({}).substr(0, kBundleMark);
-    const auto bundle = Bundle::Open("hostile", mark + HashOf(body) + std::string(body));
+    const auto bundle = Bundle::Open("hostile", mark + HashHex(body) + std::string(body));
     if (!bundle) throw std::runtime_error("no bundle");
     int unread = 0;
     for (const auto& name : bundle->Names()) unread += !bundle->Find(name);
@@ -87,7 +87,7 @@ void ReadLayoutText(std::string_view text) {
 
 void ReadSettings(std::string_view text) {
     static const auto file =
-        std::filesystem::temp_directory_path() / ("settings." + HashOf(RandomBytes(16)) + ".json");
+        std::filesystem::temp_directory_path() / ("settings." + HashHex(RandomBytes(16)) + ".json");
     std::ofstream(file, std::ios::binary) << text;
     Settings settings;
     settings.Load(file);
@@ -134,7 +134,7 @@ const std::vector<FuzzTarget>& FuzzTargets() {
              message.text = "\u00e9 \"x\"", message.list = {"a", ""}, message.parts.resize(2);
              return Samples{ToJson(message)};
          }},
-        {"json", [](auto bytes) { ValueAt(bytes, {"AOS", "US", "Host"}); },
+        {"json", [](auto bytes) { FindJsonValue(bytes, {"AOS", "US", "Host"}); },
          [] { return Samples{R"({"AOS": {"US": {"Host": "http://a", "n": [1, 2.5e3, null]}}})"}; }},
         {"settings", &ReadSettings,
          [] { return Samples{R"({"number": "12", "text": "a\nb", "none": null})"}; }},
@@ -169,7 +169,7 @@ const std::vector<FuzzTarget>& FuzzTargets() {
         {"manifest", &ReadAs<Manifest>,
          [] {
              Manifest manifest;
-             manifest.needs = {{"lobby", {"core", "fonts"}}, {"core", {}}};
+             manifest.directDependencies = {{"lobby", {"core", "fonts"}}, {"core", {}}};
              return Samples{manifest.Write()};
          }},
         {"template", [](auto bytes) { Template::Read(bytes); }, [] { return Samples{LayoutBytes()}; }},

@@ -25,7 +25,7 @@ struct PageClient : JourneyClient {
         Ref<SceneObject> object = page;
         for (std::size_t from = 0, slash = 0; object && slash != path.npos; from = slash + 1) {
             slash = path.find('/', from);
-            object = object->Find(path.substr(from, slash - from));
+            object = object->FindDescendant(path.substr(from, slash - from));
         }
         return object;
     }
@@ -37,7 +37,7 @@ struct PageClient : JourneyClient {
         return Shows(path) ? FindObject(path)->Get<Label>()->text : "";
     }
     void Tap(const std::string& path) {
-        WaitUntil(path.c_str(), [&] { return Shows(path) && !Ui::current->blocked; });
+        WaitUntil(path.c_str(), [&] { return Shows(path) && !Ui::current->isBlocked; });
         const auto area = stage.ui.TouchAreaAt(TestApp::CentreInPixels(*FindObject(path)));
         ASSERT_TRUE(area) << path << " can't be touched";
         stage.Tap(area);

@@ -38,7 +38,7 @@ double Now() {
 
 bool IsInMatch() { return tools::FindVisible("weapons/slot0") || tools::FindVisible("watching/all"); }
 bool IsHome() {
-    return !Ui::current->blocked && tools::FindTouchPoint("BtnQp") && tools::FindTouchPoint("BtnRooms");
+    return !Ui::current->isBlocked && tools::FindTouchPoint("BtnQp") && tools::FindTouchPoint("BtnRooms");
 }
 
 // What he does by himself in a match comes as the window would bring it.
@@ -55,8 +55,8 @@ void TakeEvents() {
 }
 
 void SetCalendar(int daysAhead) {
-    Date::Set({});
-    Date::Set(Date::UtcNow().After(daysAhead * 86'400.0));
+    Date::SetFixedTime({});
+    Date::SetFixedTime(Date::UtcNow().PlusSeconds(daysAhead * 86'400.0));
 }
 
 bool IsRefusal(const std::string& line) {
@@ -137,11 +137,11 @@ MonkeyPlayer::MonkeyPlayer(std::string name, const std::string& servers, std::fi
 }
 
 void MonkeyPlayer::Start() {
-    FindGame(PackedContentFolder(), folder_ / name_, servers_);
-    Application::Instance().browser = [](const std::string&) { return true; };
+    ConfigureGame(PackedContentFolder(), folder_ / name_, servers_);
+    Application::Instance().customUrlOpener = [](const std::string&) { return true; };
     stage_.emplace();
     last_ = Now();
-    BeginGame(stage_->world);
+    LoadFirstScene(stage_->world);
 }
 
 void MonkeyPlayer::Restart() {
@@ -163,7 +163,7 @@ void MonkeyPlayer::RunFrames(double seconds) {
         if (line_.IsWorking()) connectedTime_ += std::min(passed, kStutter);
         CheckForFaults();
     } while (Now() < end);
-    if (Application::Instance().Quitting()) Restart();
+    if (Application::Instance().IsQuitting()) Restart();
 }
 
 void MonkeyPlayer::WaitForConnection() {
@@ -175,9 +175,9 @@ void MonkeyPlayer::WaitForConnection() {
 void MonkeyPlayer::CheckForFaults() {
     for (const std::string& line : std::exchange(stage_->log, {})) {
         Say("   log:", line);
-        if (!IsRefusal(line) && tools::Tour::TellsOfFault(line)) throw JourneyError("in the log: " + line);
+        if (!IsRefusal(line) && tools::Tour::IsFault(line)) throw JourneyError("in the log: " + line);
     }
-    if (!stage_->ui.blocked) free_ = connectedTime_;
+    if (!stage_->ui.isBlocked) free_ = connectedTime_;
     if (connectedTime_ - free_ > kPatience) throw JourneyError("touches stay blocked");
 }
 
@@ -196,7 +196,7 @@ std::string MonkeyPlayer::History() const {
 
 void MonkeyPlayer::SendRandomInput(const std::string& page) {
     if (random_() % 60 == 0) Say("the line"), line_.CauseRandomFault(random_);
-    auto all = tools::AllTouchable();
+    auto all = tools::FindTouchableWidgets();
     const auto isElsewhere = [&](const auto& one) {
         return one.area->Owner().Path().find(page) == std::string::npos;
     };
@@ -219,7 +219,7 @@ void MonkeyPlayer::SendRandomInput(const std::string& page) {
 }
 
 // What was pressed least comes first.
-glm::vec2 MonkeyPlayer::ChooseTouchPoint(const std::vector<tools::Touchable>& all) {
+glm::vec2 MonkeyPlayer::ChooseTouchPoint(const std::vector<tools::TouchableWidget>& all) {
     std::vector<double> weights;
     for (const auto& one : all) weights.push_back(1.0 / (1 + pressed_[one.area->Owner().Path()]));
     const auto part = [&] { return 0.2f + 0.6f * static_cast<float>(random_() % 100) / 100; };
@@ -227,7 +227,7 @@ glm::vec2 MonkeyPlayer::ChooseTouchPoint(const std::vector<tools::Touchable>& al
     glm::vec2 place{0, 0};
     for (int attempt = 0; attempt < 10; ++attempt) {
         const auto& one = all[choice(random_)];
-        place = one.place.At({part(), part()});
+        place = one.bounds.PointAt({part(), part()});
         if (stage_->ui.TouchAreaAt(place) == one.area) break;  // nothing lies over it there
     }
     return place;
@@ -275,7 +275,7 @@ void MonkeyPlayer::ChangeWeapons() {
 Ref<TextInput> MonkeyPlayer::FocusedInput() const {
     const auto selected = stage_->ui.Selected();
     const auto field = selected ? selected->Get<TextInput>() : nullptr;
-    return field && field->Focused() ? field : nullptr;
+    return field && field->IsFocused() ? field : nullptr;
 }
 
 void MonkeyPlayer::TypeRandomText(TextInput& field) {
@@ -313,7 +313,7 @@ void MonkeyPlayer::TypeRandomText(TextInput& field) {
                                     'v',
                                     'z',
                                     'y'};
-    for (int more = random_() % 6; more > 0 && field.Focused(); --more) {
+    for (int more = random_() % 6; more > 0 && field.IsFocused(); --more) {
         const int key = kKeys[random_() % std::size(kKeys)];
         field.Press(key, {.shift = random_() % 3 == 0, .control = key >= 'a' && key <= 'z'});
     }
@@ -323,7 +323,7 @@ void MonkeyPlayer::TypeRandomText(TextInput& field) {
 void MonkeyPlayer::PressKey(int key, double seconds) {
     Say("key", std::to_string(key));
     if (const auto field = key == keys::Return ? FocusedInput() : nullptr) {
-        if (!stage_->ui.blocked) field->Submit();
+        if (!stage_->ui.isBlocked) field->Submit();
         return;
     }
     stage_->SendKey(key, true);
@@ -341,9 +341,9 @@ void MonkeyPlayer::NavigateTo(const std::vector<UiStep>& ways, const std::string
         constexpr double kWait = 4;  // for what may still load
         if (connectedTime_ - begin > kWay) throw JourneyError("there is no way " + where);
         if (tools::FindTouchPoint("gameroom_new/cancel")) continue;  // a count runs
-        const auto all = tools::AllTouchable();
+        const auto all = tools::FindTouchableWidgets();
         if (strays && !all.empty() && random_() % 6 == 0) Touch(ChooseTouchPoint(all), false);
-        if (TapFirstAvailable(ways) || stage_->ui.blocked)
+        if (TapFirstAvailable(ways) || stage_->ui.isBlocked)
             tried = connectedTime_;
         else if (connectedTime_ - tried > kWait && all.size() > 1)
             PressKey(keys::Escape, 0.05), tried = connectedTime_;
@@ -424,11 +424,11 @@ void MonkeyPlayer::EnterMatch() {
         line_.Interrupt(5 + random_() % 15);
     }
     NavigateTo(ways, "to a match", isThere);
-    AutoPlayer::Begin(AutoPlayer::Activity::Fight);
+    AutoPlayer::StartActivity(AutoPlayer::Activity::Fight);
 }
 
 void MonkeyPlayer::StandStill() {
-    AutoPlayer::Begin(AutoPlayer::Activity::Stand);
+    AutoPlayer::StartActivity(AutoPlayer::Activity::Stand);
     WaitForConnection();
 }
 

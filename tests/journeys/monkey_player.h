@@ -17,7 +17,7 @@ namespace QivServerCommon::LobbyProtocol {
 struct RoomSimpleInfo;
 }
 namespace tools {
-struct Touchable;
+struct TouchableWidget;
 }
 namespace engine {
 class TextInput;
@@ -82,7 +82,7 @@ private:
     void NavigateTo(const std::vector<UiStep>& ways, const std::string& where,
                     const std::function<bool()>& isThere, bool strays = false);
     bool TapFirstAvailable(const std::vector<UiStep>& ways);
-    glm::vec2 ChooseTouchPoint(const std::vector<tools::Touchable>& all);
+    glm::vec2 ChooseTouchPoint(const std::vector<tools::TouchableWidget>& all);
     void Touch(glm::vec2 place, bool drags);
     void ChangeWeapons();
     engine::Ref<engine::TextInput> FocusedInput() const;  // in a field

@@ -124,12 +124,12 @@ private:
                 return host_.CloseForMaintenance(true, random_() % 2 * 8);
             case 1:
                 days_ += random_() % 2 ? 1 : 7;
-                host_.SetCalendar(days_ * 86'400);
+                host_.SetDateOffset(days_ * 86'400);
                 return meetings_.Arrive("calendar", "days", std::to_string(days_));
             case 2:
-                host_.Hang(true);
+                host_.SetFrozen(true);
                 std::this_thread::sleep_for(std::chrono::seconds(1));
-                return host_.Hang(false);
+                return host_.SetFrozen(false);
         }
     }
 

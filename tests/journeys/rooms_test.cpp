@@ -154,7 +154,7 @@ TEST_F(RoomsOfAHost, WhoseLineBreaksInTheCountComesLate) {
 
 // Her line is dead, and nobody knows it yet.
 TEST_F(RoomsOfAHost, WhoLeavesOverADeadLineIsOutOfTheRoom) {
-    Start({.keepAlive = 0.1, .connectionTimeout = 1});
+    Start({.keepAliveInterval = 0.1, .connectionTimeout = 1});
     engine::Relay line(port);
     Client anna(line.Port(), "Anna");
     GameHub::Instance()->RequestMakeRoom("", true, true, anna.answered);

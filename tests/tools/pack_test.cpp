@@ -35,7 +35,7 @@ struct PackedContent : testing::Test {
 
     static void Load(eLocalizing language) {
         ServiceManager::Instance().localizing.SetLocalizingType(language);
-        const auto files = BundlePatcher::AllFiles();
+        const auto files = BundlePatcher::StartupFiles();
         EXPECT_EQ(files.size(), 2u + 31 + (language == eLocalizing::en ? 2 : 4));
         for (const auto& file : files) {
             const auto text = engine::ReadFile(PackedContentFolder() / "files" / file.FileName);
@@ -104,8 +104,8 @@ TEST_F(PackedContent, FiguresTakeWholeStepsWhereverTheyGo) {
                                               PackedContentFolder() / "files" / record.QivABData);
     const auto figure = engine::FindAsset<engine::Template>("gv_char_a")->Copy();
     const auto animator = figure->FindInDescendants<engine::Animator>();
-    animator->animateUnseen = true;
-    const auto foot = figure->Find("foot_r");
+    animator->animateWhenInvisible = true;
+    const auto foot = figure->FindDescendant("foot_r");
     for (const auto& [ducks, speed] : {std::pair(false, 7.0f), {true, 3.5f}}) {
         animator->SetBool("sit", ducks);
         for (float aside = 0; aside < 360; aside += 45) {
@@ -119,7 +119,7 @@ TEST_F(PackedContent, FiguresTakeWholeStepsWhereverTheyGo) {
                 const float along = glm::dot(foot->Global().position, way);
                 least = std::min(least, along), most = std::max(most, along);
             }
-            const float half = static_cast<float>(animator->CurrentState().seconds) / 2;  // one foot's share
+            const float half = static_cast<float>(animator->CurrentState().duration) / 2;  // one foot's share
             EXPECT_GT(most - least, 0.8f * speed * half) << (ducks ? "ducked " : "") << aside;
         }
     }
@@ -140,9 +140,9 @@ TEST_F(PackedContent, EveryAssetCanBeOpened) {
         if (!bundle) {
             const auto bytes = engine::ReadFile(PackedContentFolder() / "files" / record.QivABData);
             ASSERT_TRUE(bytes) << record.QivABData;
-            EXPECT_EQ(engine::Bundle::HashIn(*bytes), record.Manifest);
+            EXPECT_EQ(engine::Bundle::ReadHash(*bytes), record.Manifest);
             bundle = engine::Bundle::Open(record.QivABData, *bytes);
-            for (const auto& needed : manifest->Dependencies(record.QivABData))
+            for (const auto& needed : manifest->AllDependencies(record.QivABData))
                 EXPECT_NE(GameData::getResourcesTable()->GetBundleData(needed), nullptr) << needed;
         }
     }
@@ -153,7 +153,7 @@ TEST_F(PackedContent, EveryAssetCanBeOpened) {
 // From where players begin one can walk to every monster, to all supplies and into the next stage.
 TEST_F(PackedContent, RaidsCanBeWalkedThrough) {
     Load(eLocalizing::en);
-    const auto& raids = engine::ProcessState::Of<MapTool::DataV2::MapDataManager>()._dataList;
+    const auto& raids = engine::ProcessState::Get<MapTool::DataV2::MapDataManager>()._dataList;
     ASSERT_FALSE(raids.empty());
     for (const auto& raid : raids) {
         const std::string scene = GameData::getMapInfoTable()->GetItem(raid._mapID)->MapData;
@@ -166,7 +166,7 @@ TEST_F(PackedContent, RaidsCanBeWalkedThrough) {
             for (const auto& point : stage._spawnPointDataList) {
                 const glm::vec3 place{point._pos.x, point._pos.y, point._pos.z};
                 const bool isBox = point._type == MapTool::eSpawnType::staticItem;
-                const auto to = ground->Nearest(place, isBox ? 3 : 0.6f);
+                const auto to = ground->NearestPoint(place, isBox ? 3 : 0.6f);
                 EXPECT_TRUE(to) << scene << ": nobody can stand at " << stage._id << "/" << point._index;
                 if (from && to)
                     EXPECT_EQ(ground->FindPath(*from, *to).status, engine::NavPath::Complete)
@@ -181,15 +181,15 @@ TEST_F(PackedContent, RaidsCanBeWalkedThrough) {
 // Nobody is shot at before he has moved, and a bomb is not planted before anybody can be there.
 TEST_F(PackedContent, MapsAreFairToBothSides) {
     for (const char* map : {"map_depot", "map_pier"}) {
-        const maps::MapReport all = maps::JudgeMap(PackedContentFolder(), map);
-        for (const auto& pair : all.startsThatSeeEachOther)
-            ADD_FAILURE() << map << ": " << pair.one << " sees " << pair.other;
+        const maps::MapReport all = maps::AnalyseMap(PackedContentFolder(), map);
+        for (const auto& pair : all.visibleSpawnPairs)
+            ADD_FAILURE() << map << ": " << pair.first << " sees " << pair.second;
         for (const auto& name : all.unreachable) ADD_FAILURE() << map << ": nobody can walk to " << name;
-        EXPECT_LT(all.openness, 0.35f) << map;
-        ASSERT_EQ(all.ways.size(), 4u) << map;
-        for (const auto& way : all.ways) {
-            EXPECT_GT(way.least, way.defends ? 0.7f : 10) << map << ": " << way.site;
-            EXPECT_LT(way.most, way.defends ? 4.5f : 13) << map << ": " << way.site;
+        EXPECT_LT(all.visibleFraction, 0.35f) << map;
+        ASSERT_EQ(all.siteRoutes.size(), 4u) << map;
+        for (const auto& way : all.siteRoutes) {
+            EXPECT_GT(way.shortestTime, way.isForDefenders ? 0.7f : 10) << map << ": " << way.site;
+            EXPECT_LT(way.longestTime, way.isForDefenders ? 4.5f : 13) << map << ": " << way.site;
         }
     }
 }
@@ -205,12 +205,12 @@ TEST_F(PackedContent, NobodyIsOutOfAllMonstersReach) {
     const host::GameTables facts(*engine::ReadFile(PackedContentFolder() / "host.json"));
     const auto& kinds = facts.monsters.Infos.Info;
     const auto& weakest = *std::ranges::min_element(kinds, {}, &PVE::MonsterRow::Attack_Range);
-    for (const auto& raid : facts.raids._dataList) {
+    for (const auto& raid : facts.raidMaps._dataList) {
         const std::string map = facts.maps.GetItem(raid._mapID)->MapData;
-        auto judge = maps::OpenMap(PackedContentFolder(), map);
+        auto judge = maps::OpenMapAnalyser(PackedContentFolder(), map);
         for (const auto& stage : raid._stageDataList) {
             const auto& start = stage._spawnPointDataList.front()._pos;
-            for (const glm::vec3& place : judge.OutOfReach({start.x, start.y, start.z}, weakest))
+            for (const glm::vec3& place : judge.FindPositionsOutOfReach({start.x, start.y, start.z}, weakest))
                 ADD_FAILURE() << map << " " << stage._id << ": " << place.x << " " << place.y << " "
                               << place.z;
         }
@@ -219,68 +219,70 @@ TEST_F(PackedContent, NobodyIsOutOfAllMonstersReach) {
 
 // Who plays every evening has something good after the first, most things after a month, and no quicker way.
 TEST_F(PackedContent, WhatPlayersBuyIsWorthTheirEvenings) {
-    const goods::BalanceAnalyser judge(PackedContentFolder());
-    const auto weapons = judge.Weapons();
+    const balance::BalanceAnalyser judge(PackedContentFolder());
+    const auto weapons = judge.CompareWeapons();
     std::map<int, int> prices;  // of what isn't everybody's, for good
-    for (const auto& offer : judge.facts.shop.Infos.Info) {
+    for (const auto& offer : judge.tables.shop.Infos.Info) {
         if (offer.Use && offer.Hour < 0 && offer.PriceType == 1200000002)
             prices[offer.GetItemCode] = offer.Price;
         if (host::Accounts::IsStarter({.id = offer.GetItemCode}))
-            EXPECT_TRUE(offer.Hour < 0 && !judge.facts.items.GetItem(offer.GetItemCode)->IsUnique())
+            EXPECT_TRUE(offer.Hour < 0 && !judge.tables.items.GetItem(offer.GetItemCode)->IsUnique())
                 << "offer " << offer.ID
                 << ": all have one for good, and can only want another for another bag";
     }
     int least = 1'000'000, all = 0;
     for (const auto& weapon : weapons) {
-        const int price = weapon.isEverybodys ? 0 : prices[weapon.item->ID];
+        const int price = weapon.isStarterWeapon ? 0 : prices[weapon.item->ID];
         if (price == 0) continue;
         all += price;
         if (weapon.row->TargetSlot == 0) least = std::min(least, price);
         for (const auto& other : weapons)
             if (other.row->TargetSlot == weapon.row->TargetSlot && other.item != weapon.item &&
-                (other.isEverybodys || prices[other.item->ID] < price))
-                EXPECT_FALSE(other.IsAsGoodAs(weapon))
-                    << judge.Name(weapon.item->NameStringID) << " does nothing better than the cheaper "
-                    << judge.Name(other.item->NameStringID);
+                (other.isStarterWeapon || prices[other.item->ID] < price))
+                EXPECT_FALSE(other.IsAsGoodAs(weapon)) << judge.EnglishText(weapon.item->NameStringID)
+                                                       << " does nothing better than the cheaper "
+                                                       << judge.EnglishText(other.item->NameStringID);
     }
-    EXPECT_GT(judge.After(1).gold, least);
-    EXPECT_GT(judge.After(30).gold, 0.6 * all);
-    EXPECT_LT(judge.After(30).gold, 1.2 * all);
-    for (const auto& offer : judge.facts.shop.Infos.Info)
+    EXPECT_GT(judge.SavingsAfter(1).gold, least);
+    EXPECT_GT(judge.SavingsAfter(30).gold, 0.6 * all);
+    EXPECT_LT(judge.SavingsAfter(30).gold, 1.2 * all);
+    for (const auto& offer : judge.tables.shop.Infos.Info)
         if (offer.PriceType == 1200000003 && offer.GetItemCode == 1200000002)
             EXPECT_LT(100.0 / offer.Price * (offer.GetItemCount + offer.BonusGetItemCount),
-                      2 * judge.Evening().gold)
+                      2 * judge.EveningIncome().gold)
                 << "the cash of the first day buys more than play";
-    for (const auto& prize : judge.facts.boxes.Infos.Info) {
-        const auto* reward = judge.facts.rewards.GetItem(prize.RewardID);
-        for (const auto& crates : judge.facts.shop.Infos.Info)
-            for (const auto& alone : judge.facts.shop.Infos.Info)
-                if (judge.facts.items.GetItem(crates.GetItemCode)->LinkID == prize.BoxID &&
+    for (const auto& prize : judge.tables.randomBoxes.Infos.Info) {
+        const auto* reward = judge.tables.rewards.GetItem(prize.RewardID);
+        for (const auto& crates : judge.tables.shop.Infos.Info)
+            for (const auto& alone : judge.tables.shop.Infos.Info)
+                if (judge.tables.items.GetItem(crates.GetItemCode)->LinkID == prize.BoxID &&
                     alone.GetItemCode == reward->RewardItemID && alone.Hour == reward->RewardItemHour &&
                     alone.PriceType == crates.PriceType && prize.FixCount > 0)
                     EXPECT_LT(alone.Price, crates.Price * prize.FixCount / crates.GetItemCount)
-                        << judge.Name(alone.ItemNameID) << " costs more than crates that are sure to hold it";
+                        << judge.EnglishText(alone.ItemNameID)
+                        << " costs more than crates that are sure to hold it";
     }
 }
 
 // Somewhere it is the quicker one, or it needs only one shot to the head.
 TEST_F(PackedContent, NoBoughtWeaponIsWorseThanEverybodys) {
-    const goods::BalanceAnalyser judge(PackedContentFolder());
-    for (const auto wears : {goods::BalanceAnalyser::Wears::Nothing, goods::BalanceAnalyser::Wears::Vest}) {
-        const auto weapons = judge.Weapons(wears);
+    const balance::BalanceAnalyser judge(PackedContentFolder());
+    for (const auto wears :
+         {balance::BalanceAnalyser::Armour::NoVest, balance::BalanceAnalyser::Armour::Vest}) {
+        const auto weapons = judge.CompareWeapons(wears);
         for (const auto& weapon : weapons) {
             constexpr double kHealth = 100;
-            if (weapon.isEverybodys || weapon.row->Class == WEAPON_CLASS_THROWN) continue;
+            if (weapon.isStarterWeapon || weapon.row->Class == WEAPON_CLASS_THROWN) continue;
             const auto isQuicker = [&](std::size_t distance) {
-                return std::ranges::none_of(weapons, [&](const goods::Weapon& other) {
-                    return other.isEverybodys && other.row->TargetSlot == weapon.row->TargetSlot &&
-                           other.kills[distance] <= weapon.kills[distance];
+                return std::ranges::none_of(weapons, [&](const balance::Weapon& other) {
+                    return other.isStarterWeapon && other.row->TargetSlot == weapon.row->TargetSlot &&
+                           other.killTimes[distance] <= weapon.killTimes[distance];
                 });
             };
             EXPECT_TRUE(isQuicker(0) || isQuicker(1) || isQuicker(2) ||
-                        (weapon.row->Class != WEAPON_CLASS_STRIKE && weapon.head >= kHealth))
-                << judge.Name(weapon.item->NameStringID)
-                << (wears == goods::BalanceAnalyser::Wears::Vest ? " against a vest" : "");
+                        (weapon.row->Class != WEAPON_CLASS_STRIKE && weapon.headDamage >= kHealth))
+                << judge.EnglishText(weapon.item->NameStringID)
+                << (wears == balance::BalanceAnalyser::Armour::Vest ? " against a vest" : "");
         }
     }
 }

@@ -87,7 +87,7 @@ TEST(Shapes, StopShotsOnlyWhereOneSeesThem) {
         int stopped = 0, inTheAir = 0;
         for (int i = 0; i < 4000; ++i) {
             const glm::vec3 part(i % 11 + 0.5f, i % 13 + 0.5f, i % 17 + 0.5f);
-            const glm::vec3 middle = glm::mix(box.low, box.high, part / glm::vec3(11, 13, 17));
+            const glm::vec3 middle = glm::mix(box.min, box.max, part / glm::vec3(11, 13, 17));
             const float angle = static_cast<float>(i) * 0.7f;
             const glm::vec3 way =
                 glm::vec3(std::sin(angle), 0.1f * std::sin(angle * 3), std::cos(angle)) * 40.0f;
@@ -122,7 +122,7 @@ TEST(Shapes, MonstersCanBeHitWhereOneSeesThem) {
             for (const Shape& shape : groups.Expand(name, shapes, skin.Find("colours"))) {
                 const glm::vec3 half = shape.HalfExtents(), middle = shape.pose.position;
                 if (std::min({half.x, half.y, half.z}) * 2 < kThick) continue;
-                EXPECT_TRUE(canBeHit(model->Find(bone)->Global().FromLocal(middle)))
+                EXPECT_TRUE(canBeHit(model->FindDescendant(bone)->Global().FromLocal(middle)))
                     << name << ", " << bone << " at " << middle.x << " " << middle.y << " " << middle.z;
             }
     }

@@ -228,7 +228,7 @@ bool AIBotController::GoToNearestEnemy() {
     const Player enemy = FindNearestEnemy();
     if (!enemy) return false;
     const glm::vec3 enemyPosition = enemy->GetPos();
-    if (IsDangerous(_navAgent->PathTo(enemyPosition))) return GoToWaypointNear(enemyPosition);
+    if (IsDangerous(_navAgent->FindPathTo(enemyPosition))) return GoToWaypointNear(enemyPosition);
     return _navAgent->SetDestination(enemyPosition) && _navAgent->RemainingDistance() > kArrivalDistance;
 }
 
@@ -240,7 +240,7 @@ bool AIBotController::GoToWaypointNear(const glm::vec3& position) {
     for (const auto& point : World::current->FindAll<StrategicPoint>()) {
         const bool isNear = glm::distance(point->Pos(), position) < kMaxDistance;
         const bool isElsewhere = glm::distance(point->Pos(), gamePlayer->GetPos()) > kArrivalDistance;
-        if (isNear && isElsewhere && !IsDangerous(_navAgent->PathTo(point->Pos())))
+        if (isNear && isElsewhere && !IsDangerous(_navAgent->FindPathTo(point->Pos())))
             candidates.push_back(point);
     }
     if (candidates.empty()) return false;
@@ -278,7 +278,7 @@ bool AIBotController::IsDangerous(const NavPath& path) const {
 
 // ---- ladders ----
 
-bool AIBotController::IsClimbing() const { return _navAgent->crossesLinks && _navAgent->OnLink(); }
+bool AIBotController::IsClimbing() const { return _navAgent->crossesLinks && _navAgent->IsOnLink(); }
 
 // Returns the ladder that the bot climbs or will reach next. Without one, both ends are the bot's position.
 AIBotController::Ladder AIBotController::NextLadder() const {
@@ -344,7 +344,7 @@ void AIBotController::LookAt(const glm::vec3& position) {
 Coroutine AIBotController::LookAround() {
     for (;;) {
         co_await Seconds(0.5);
-        if (_navAgent->OnLink()) {
+        if (_navAgent->IsOnLink()) {
             LookAroundOnLadder();
             continue;
         }
@@ -396,7 +396,7 @@ Coroutine AIBotController::Fight() {
         for (int shot = 1; shot <= shotCount; ++shot) {
             // Half a frame is subtracted so that the shot falls into the nearest frame, like players' shots.
             nextShotTime += shotInterval;
-            co_await Seconds(nextShotTime - clock.gameTime - clock.delta / 2);
+            co_await Seconds(nextShotTime - clock.gameTime - clock.deltaTime / 2);
             const bool canHit = shot == 1;
             OnFire(canHit);
         }

@@ -145,7 +145,7 @@ void AIBotLocalServer::Damage(const Player& victim, const Player& attacker, doub
 
     const eEquipSlot armourSlot = DamageRules::ArmourSlotFor(hitNode);
     const int armourItemId = GameMode::playerDatas()[victim->ukey].GetCostumeItemID(armourSlot);
-    const auto* armourItem = GameData::CostumeOf(armourItemId);
+    const auto* armourItem = GameData::FindCostume(armourItemId);
     const DamageRules::DamageResult result =
         DamageRules::ApplyArmour(armourItem, victim->replicationData._ap, attackKind, damage);
     const int health = victim->replicationData._hp;

@@ -13,7 +13,7 @@ namespace {
 
 using LevelMap = std::map<int, BotLevelInfo>;  // by level number
 
-LevelMap& LoadedLevels() { return engine::ProcessState::Of<LevelMap>(); }
+LevelMap& LoadedLevels() { return engine::ProcessState::Get<LevelMap>(); }
 
 }  // namespace
 

@@ -250,13 +250,13 @@ void CamController::OnCreated() { _camera = Owner().Get<Camera>(); }
 void CamController::myUpdate() {
     const Controls& controls = Controls::Instance();
     if (!controls.isCursorLocked || !_camera) return;
-    const auto deltaTime = static_cast<float>(World::current->clock.delta);
+    const auto deltaTime = static_cast<float>(World::current->clock.deltaTime);
     yaw += controls.Axis("Mouse X") * mouseSensitivity * deltaTime;
     pitch -= controls.Axis("Mouse Y") * mouseSensitivity * deltaTime;
     SceneObject& camera = _camera->Owner();
     camera.SetRotation(FromEuler({pitch, yaw, 0}));
 
-    const float speedFactor = controls.Held(keys::LeftShift) ? 3.0f : 1.0f;
+    const float speedFactor = controls.IsHeld(keys::LeftShift) ? 3.0f : 1.0f;
     const float distance = speedKey * deltaTime * speedFactor;
     const glm::quat rotation = camera.Global().rotation;
     const std::pair<int, glm::vec3> directionByKey[] = {{'w', rotation * glm::vec3(0, 0, 1)},
@@ -267,7 +267,7 @@ void CamController::myUpdate() {
                                                         {'q', {0, -1, 0}}};
     glm::vec3 position = camera.Global().position;
     for (const auto& [key, direction] : directionByKey)
-        if (controls.Held(key)) position += direction * distance;
+        if (controls.IsHeld(key)) position += direction * distance;
     camera.SetPosition(position);
 }
 

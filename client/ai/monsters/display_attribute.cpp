@@ -30,7 +30,7 @@ void DisplayAttribute::Init() {
     _currentPlayAniName.clear();
     if (!_Animator) return;
     SetBlocksPlayers(true);
-    _Animator->animateUnseen = true;  // Shots can hit a monster that the local player doesn't see.
+    _Animator->animateWhenInvisible = true;  // Shots can hit a monster that the local player doesn't see.
     if (const auto events = _Animator->Owner().Get<DummyAniEvent>()) events->_model = this;
 }
 
@@ -89,7 +89,7 @@ void DisplayAttribute::SetOpacity(float opacity) {
 // Returns 0 if the last animation hasn't started yet or was replaced by the animator.
 float DisplayAttribute::AnimationProgress() const {
     if (!IsPlayAnimationClip(_currentPlayAniName)) return 0;
-    return std::min(static_cast<float>(_Animator->CurrentState().time), 1.0f);
+    return std::min(static_cast<float>(_Animator->CurrentState().normalisedTime), 1.0f);
 }
 
 void DisplayAttribute::OnAniEvent(eEffectEvent eventType) {

@@ -50,7 +50,7 @@ bool CanHitBody(const glm::vec3& arm, const glm::vec3& playerPosition) {
 // as near as possible to the path's end.
 glm::vec3 FindLanding(const glm::vec3& position, const glm::vec3& pathEnd) {
     const NavPath pathBack = FindPath(position, pathEnd);
-    return pathBack.status == NavPath::None ? pathEnd : pathBack.corners.back();
+    return pathBack.status == NavPath::NotFound ? pathEnd : pathBack.corners.back();
 }
 
 // Returns whether a leap would carry a monster through the player, who would see only the inside of its body.
@@ -133,7 +133,7 @@ std::optional<glm::vec3> FindAttackPosition(const MonsterRow& row, const glm::ve
 
         const NavPath path = FindPath(monsterPosition, *position);
         if (path.status == NavPath::Complete) return position;
-        if (path.status == NavPath::None) continue;
+        if (path.status == NavPath::NotFound) continue;
         const glm::vec3 pathEnd = path.corners.back();
         const bool isAtPathEnd = IsSamePosition(pathEnd, monsterPosition);
         if (!isAtPathEnd && CanAttack(row, playerPosition, pathEnd)) return pathEnd;

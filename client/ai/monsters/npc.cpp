@@ -102,7 +102,7 @@ void NPC::PlaceAgent() {
     _navMeshAgent->acceleration = static_cast<float>(_monsterData->Acceleration);
     _navMeshAgent->speed = static_cast<float>(_monsterData->MoveSpeed);
     _navMeshAgent->stoppingDistance = StoppingDistance();
-    _navMeshAgent->stopped = false;
+    _navMeshAgent->isStopped = false;
     _navMeshAgent->cornerClearance = std::max(BodyRadius() - _navMeshAgent->radius, 0.0f);
     SceneObject& agentObject = _navMeshAgent->Owner();
     agentObject.SetGlobal({_pos, FromEuler(_rot)});
@@ -127,7 +127,7 @@ void NPC::ShowModel() {
 }
 
 void NPC::SetEyesGlowing(bool areGlowing) {
-    const auto eyes = _modelObj ? _modelObj->Owner().Find("eyes") : nullptr;
+    const auto eyes = _modelObj ? _modelObj->Owner().FindDescendant("eyes") : nullptr;
     if (eyes) eyes->SetActive(areGlowing);
 }
 
@@ -304,7 +304,7 @@ void NormalZombieSyncObject::SetState(const Sync& sync) {
     const auto* decision = dynamic_cast<const SyncState*>(sync.get());
     if (!decision) return;
     const bool isAttack =
-        decision->_state == MonsterAction::kStrike || decision->_state == MonsterAction::kStrikeInPassing;
+        decision->_state == MonsterAction::kStrike || decision->_state == MonsterAction::kStrikeWhileMoving;
     if (isAttack) QueueAttack();
 }
 
@@ -324,7 +324,7 @@ bool NormalZombieSyncObject::IsPlaying(int animation) const {
 }
 
 void NormalZombieSyncObject::MoveStart() {
-    _navMeshAgent->stopped = false;
+    _navMeshAgent->isStopped = false;
     Play(kWalk);
 }
 
@@ -357,7 +357,8 @@ void NormalZombieSyncObject::Hit(int index, int /*damage*/, const std::vector<st
     Player* const player = Manager::Instance().GetPlayer(index);
     if (!player) return;
     attacker = index;
-    player->_unseenUntil = 0;  // Players lose their protection after a respawn as soon as they attack.
+    player->_ignoredByMonstersUntil =
+        0;  // Players lose their protection after a respawn as soon as they attack.
     if (IsLocalPlayer(index)) return;
     for (const std::uint8_t hitBox : hitList)
         SpawnBloodEffect(player->GetPos(), static_cast<eHitBoxType>(hitBox));

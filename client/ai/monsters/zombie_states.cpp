@@ -50,7 +50,7 @@ double BaseZombieState::TimeInState() const { return Now() - _enterTime; }
 Game3rdPlayer* BaseZombieState::FindAlivePlayer(const PlayerList& playerList, int index) {
     if (index < 0 || index >= static_cast<int>(playerList.size())) return nullptr;
     const auto& player = playerList[index]->_g3p;
-    const bool isProtected = Now() < playerList[index]->_unseenUntil;
+    const bool isProtected = Now() < playerList[index]->_ignoredByMonstersUntil;
     return player && !player->IsDead && !isProtected ? player.Get() : nullptr;
 }
 
@@ -209,9 +209,9 @@ std::optional<glm::vec3> RamdomMoveState::FindRandomPosition() const {
     constexpr float kGroundSearchRadius = 1;
     const float maxDistance = static_cast<float>(MonsterData().Serch_Range) / 1.5f;
     for (int i = 0; i < kMaxTries; ++i) {
-        const glm::vec3 offset = Random::Instance().InSphere() * maxDistance;
+        const glm::vec3 offset = Random::Instance().PointInUnitSphere() * maxDistance;
         const auto position = NearestGround(Agent().NextPosition() + offset, kGroundSearchRadius);
-        if (position && Agent().PathTo(*position).status == NavPath::Complete) return position;
+        if (position && Agent().FindPathTo(*position).status == NavPath::Complete) return position;
     }
     return std::nullopt;
 }
@@ -257,7 +257,7 @@ void MoveZomebieState::CorrectPosition(const SyncMove& move) {
 // behind.
 void MoveZomebieState::WarpIfPathIsShorter(const SyncMove& move, float maxDistance) {
     if (glm::distance(Agent().NextPosition(), move._start) <= maxDistance) return;
-    const float localPathLength = Agent().PathTo(move._goal).Length();
+    const float localPathLength = Agent().FindPathTo(move._goal).Length();
     const float hostPathLength = FindPath(move._start, move._goal).Length();
     if (localPathLength > hostPathLength) _subject->WarpAgent(move._start);
 }
@@ -279,7 +279,7 @@ void MoveZomebieState::Update(const PlayerList& playerList) {
 bool MoveZomebieState::HasArrived() const {
     constexpr float kTolerance = 0.1f;  // The agent stops right at its stopping distance.
     const NavAgent& agent = Agent();
-    if (agent.stopped || !agent.HasPath()) return true;
+    if (agent.isStopped || !agent.HasPath()) return true;
     return agent.RemainingDistance() < agent.stoppingDistance + kTolerance;
 }
 
@@ -306,7 +306,7 @@ void MoveZomebieState::Decide(const PlayerList& playerList) {
         const auto* player = FindAlivePlayer(playerList, i);
         if (!player || !CanAttack(*player)) continue;
         _subject->targetIndex = i;
-        return SendAttack(MonsterAction::kStrikeInPassing, *player);
+        return SendAttack(MonsterAction::kStrikeWhileMoving, *player);
     }
     ChaseTarget(playerList);
 }
@@ -333,7 +333,7 @@ void MoveAssaultZomebieState::Decide(const PlayerList& playerList) {
 void AttackZomebieState::Enter(NPC& npc, const Sync& sync) {
     BaseZombieState::Enter(npc, sync);
     _subject->Attack();
-    Agent().stopped = true;
+    Agent().isStopped = true;
     Agent().velocity = {0, 0, 0};
     const auto* attack = dynamic_cast<const SyncAttack*>(sync.get());
     const PlayerList& players = Manager::Instance().Players();
@@ -400,7 +400,7 @@ void AttackZomebieState::Lunge() {
     glm::vec3 toDestination = _strikePosition - Agent().NextPosition();
     toDestination.y = 0;
     const float distance = glm::length(toDestination);
-    const float step = static_cast<float>(MonsterData().MoveSpeed * World::current->clock.delta);
+    const float step = static_cast<float>(MonsterData().MoveSpeed * World::current->clock.deltaTime);
     if (distance > 0.01f) _subject->MoveBy(toDestination * std::min(step / distance, 1.0f));
 }
 
@@ -411,7 +411,7 @@ void AttackZomebieState::TurnTo(const Game3rdPlayer& player) {
     glm::vec3 toPlayer = player.GetPos() - Agent().NextPosition();
     toPlayer.y = 0;
     if (glm::length(toPlayer) <= 0.01f) return;
-    const float fraction = static_cast<float>(World::current->clock.delta) * kTurnRate;
+    const float fraction = static_cast<float>(World::current->clock.deltaTime) * kTurnRate;
     object.SetRotation(Slerp(object.Global().rotation, RotationFacing(toPlayer), Clamp01(fraction)));
 }
 
@@ -427,7 +427,7 @@ bool AttackZomebieState::HandleMove(const SyncMove& move) {
 // Lets the monster fall, and finds out how steep the ground is, so that the corpse doesn't sink into stairs.
 void DeadZomebieState::Enter(NPC& npc, const Sync& sync) {
     BaseZombieState::Enter(npc, sync);
-    Agent().stopped = true;
+    Agent().isStopped = true;
     _subject->SetEnalbeNaveMeshAgent(false);
     _subject->Dead();
     constexpr glm::vec3 kUp(0, 1, 0);
@@ -480,7 +480,7 @@ void TitanMoveState::CorrectPosition(const SyncMove& move) {
     const float speed = static_cast<float>(MonsterData().MoveSpeed);
     if (Titan().IsWhirling()) {
         Agent().speed = speed * MonsterData().kWhirlSpeedFactor;
-        Agent().stopped = true;
+        Agent().isStopped = true;
         if (startTime == 0) startTime = hitTime = Now();
         WarpIfPathIsShorter(move, speed * 2.0f);
     } else {
@@ -508,7 +508,7 @@ void TitanMoveState::Update(const PlayerList& playerList) {
 void TitanMoveState::UpdateWhirlwind(const PlayerList& playerList) {
     constexpr double kMaxMoveTime = 1.5;  // in seconds
     const bool isSpinning = _subject->IsPlaying(TitanBossAi::movingAttack);
-    if (isSpinning) Agent().stopped = false;
+    if (isSpinning) Agent().isStopped = false;
     if (!IsHost()) return;
     const auto* target = FindAlivePlayer(playerList, _subject->targetIndex);
     if (!target || Now() - startTime > attackTime) return EndWhirlwind();

@@ -70,7 +70,7 @@ Coroutine CutSceneSequencer::MoveCamera(CutSceneSequenceData step) {
     SceneObject& camera = _cutSceneCamera->Owner();
     const Pose from = step._from->Global(), to = step._to->Global();
     for (float time = 0; time <= step._playTime;) {
-        time += static_cast<float>(World::current->clock.delta);
+        time += static_cast<float>(World::current->clock.deltaTime);
         const float progress = step._playTime > 0 ? std::min(time / step._playTime, 1.0f) : 1;
         if (step._cutSceneType == CutSceneType::Move)
             camera.SetPosition(glm::mix(from.position, to.position, progress));

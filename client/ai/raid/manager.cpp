@@ -59,7 +59,7 @@ glm::quat RotationToPlayerStart(const MapTool::DataV2::StageData& stage, const g
 }
 
 std::string ClosedBoxModel() {
-    const auto* row = GameData::ConsumableOf(Manager::kClosedBoxItemId);
+    const auto* row = GameData::FindConsumable(Manager::kClosedBoxItemId);
     return row ? row->Model : "";
 }
 
@@ -80,7 +80,7 @@ void Manager::Init() {
 // has been done since the last Release().
 int Manager::Setup(int startStageID, const std::vector<StageInfo>& stages,
                    const std::vector<Ref<Game3rdPlayer>>& players) {
-    if (_isSetup) return kDone;
+    if (_isSetup) return kSuccess;
     _isSetup = true;
     _stageInfoList = stages;
     for (const StageInfo& stage : _stageInfoList) {
@@ -204,7 +204,7 @@ int Manager::StageChange(int stageID) {
     constexpr int kFirstStageBoxCost = 1000;  // in points
     const bool isFirstStage = data->_stageNumber == 0;
     ActiveStaticItems(*info, *data, isFirstStage ? kFirstStageBoxCost : 0);
-    return kDone;
+    return kSuccess;
 }
 
 // Brings the monsters of the current stage up to date for a player who joins a running raid. Monsters that
@@ -391,7 +391,7 @@ void Manager::SetPause(bool value) {
         const bool isDead = !agent || !agent->IsEnabled();
         if (isDead) continue;
         if (value) monster->InitState();
-        agent->stopped = value;
+        agent->isStopped = value;
     }
 }
 

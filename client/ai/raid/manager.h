@@ -40,7 +40,7 @@ public:
     using eSpawnType = MapTool::eSpawnType;
     using Npc = engine::Ref<NPC>;
 
-    enum Result : int { kDone, kNoSuchStage, kNoSuchMapData };
+    enum Result : int { kSuccess, kNoSuchStage, kNoSuchMapData };
     static constexpr int kClosedBoxItemId = 1210000003;  // the item whose model all closed boxes show
 
     Manager();

@@ -72,7 +72,9 @@ PVEMode* PVEMode::Current() {
     return client ? dynamic_cast<PVEMode*>(client->GetGameMode()) : nullptr;
 }
 
-SYNC_STAGE_LIST_INFO& PVEMode::_ansSYNC_STAGE_LIST_INFO() { return ProcessState::Of<SYNC_STAGE_LIST_INFO>(); }
+SYNC_STAGE_LIST_INFO& PVEMode::_ansSYNC_STAGE_LIST_INFO() {
+    return ProcessState::Get<SYNC_STAGE_LIST_INFO>();
+}
 
 REGISTER_PUSH_HANDLER("SYNC_CHANGE_HOST", &PVEMode::FUNC_SYNC_CHANGE_HOST, game)
 REGISTER_PUSH_HANDLER("SYNC_PLAYER_OUT", &PVEMode::FUNC_SYNC_PLAYER_OUT, game)
@@ -105,7 +107,7 @@ void AddOnce(std::vector<int>& ids, int id) {
 
 void DownloadItem(int itemID) {
     IngameLoader::Instance().DownLoadWeaponDatas(itemID);
-    if (const auto* row = GameData::ConsumableOf(itemID))
+    if (const auto* row = GameData::FindConsumable(itemID))
         Define::QivGVModelFactory().DownloadModelAsset(row->Model, itemID, {});
 }
 
@@ -192,7 +194,7 @@ void PVEMode::ExitWorld() {
 
 void PVEMode::Update() {
     GameMode::Update();
-    const auto dt = static_cast<float>(World::current->clock.delta);
+    const auto dt = static_cast<float>(World::current->clock.deltaTime);
     Manager::Instance().Update(dt);
     for (const auto& [index, player] : _3rdPlayers)
         if (!IsLocalPlayer(index) && !player->IsDead) InteractItemElement::OpenBoxesNear(player->GetPos());
@@ -237,7 +239,7 @@ void PVEMode::ApplyRaidSnapshot(const RaidSnapshotInfo& raid) {
         if (hasLeft) OnRecevieSetPlayerOut(index);
     }
     OnRecevieSetRoundStartReady(0);
-    if (MapSetup(stageID) != Manager::kDone) return;
+    if (MapSetup(stageID) != Manager::kSuccess) return;
 
     Manager& manager = Manager::Instance();
     manager.ApplySnapshot(raid);
@@ -329,8 +331,7 @@ void PVEMode::SubscribeToStagePushes() {
             mode.StageReady(push.waitingTime, push.StartStageID);
             mode.ResetScoreBoard();
         });
-    Listen(
-        "SYNC_STAGE_START", +[](Mode& mode, const SYNC_STAGE_START&) { mode.StageStart(); });
+    Listen("SYNC_STAGE_START", +[](Mode& mode, const SYNC_STAGE_START&) { mode.StageStart(); });
     Listen(
         "SYNC_STAGE_END", +[](Mode& mode, const SYNC_STAGE_END& push) { mode.StageEnd(push.NextStageID); });
     Listen(
@@ -356,8 +357,7 @@ void PVEMode::SubscribeToMonsterPushes() {
             const int attackerIndex = push.AI, damage = push.MD, remainingHealth = push.MH;
             mode.DamageUpdate(push.UID, attackerIndex, damage, push.hbt, remainingHealth);
         });
-    Listen(
-        "SYNC_MONSTER_DIE", +[](Mode& mode, const SYNC_MONSTER_DIE& push) { mode.OnMonsterDie(push); });
+    Listen("SYNC_MONSTER_DIE", +[](Mode& mode, const SYNC_MONSTER_DIE& push) { mode.OnMonsterDie(push); });
     Listen(
         "SYNC_MONSTER_ATTACK_PLAYER",
         +[](Mode& mode, const SYNC_MONSTER_ATTACK_PLAYER& push) { mode.OnMonsterAttackPlayer(push); });
@@ -488,7 +488,7 @@ int PVEMode::StageEnd(int NextStageID) {
         InteractItemElement::DeactivateStageItem(finished->_id);
     manager.SetPause(true);
     const int result = manager.StageChange(NextStageID);
-    if (result != Manager::kDone) {
+    if (result != Manager::kSuccess) {
         QivLog::LogError("[ StageEnd ] no such stage: " + std::to_string(NextStageID));
         manager.SetPause(false);
         return result;
@@ -503,7 +503,7 @@ int PVEMode::StageEnd(int NextStageID) {
         cutScenes->Play(NextStageID, {this, &PVEMode::OnCutSceneEnd});
     else
         OnCutSceneEnd();
-    return Manager::kDone;
+    return Manager::kSuccess;
 }
 
 // Begins the next stage, unless the players have lost the match during the cut scene.
@@ -526,7 +526,7 @@ void PVEMode::StartBossFight() {
     glm::vec3 position;
     if (!manager.GetSpawnPoint(eSpawnType::player, _gamePlayer->GetPlayerIndex(), position)) return;
     _gamePlayer->Owner().SetPosition(position);
-    _gamePlayer->Face(manager.GetLookRot(position));
+    _gamePlayer->SetViewDirection(manager.GetLookRot(position));
     if (const auto world = QivWorld::instance()) world->PlayMapAnimation({kCloseGateAnimation});
 }
 
@@ -536,10 +536,10 @@ void PVEMode::OnReceiveGameEnd(int winTeam) {
     if (const auto cutScenes = CutSceneSequencer::Instance()) cutScenes->Stop();
     Define::SoundMgr().StopBGM();
     _music = nullptr;  // the sound object is reused for the music of the result
-    RaidEvents::Instance().reviveWithdrawn();
+    RaidEvents::Instance().reviveOfferEnded();
     Manager& manager = Manager::Instance();
     const auto [stageNumber, stageCount] = manager.StageProgress();
-    LastMatch::Instance().lastStage = stageNumber;
+    LastMatch::Instance().reachedStage = stageNumber;
     LastMatch::Instance().stageCount = stageCount;
     GameMode::OnReceiveGameEnd(winTeam);
     for (const auto& monster : std::vector(manager.GetLiveNpcList()))
@@ -605,7 +605,7 @@ void PVEMode::OnPlayerRevival(int charIndex) {
     const Player revivedPlayer = Get3rdPlayer(charIndex);
     if (!revivedPlayer) return QivLog::LogError(" [ ShowReviveMessageUi ] Caller player is null");
     auto& playerRevived = RaidEvents::Instance().playerRevived;
-    if (playerRevived.Empty())
+    if (playerRevived.IsEmpty())
         return QivLog::LogError(" [ ShowReviveMessageUi ] NHUDZombieReviveMenu is null");
     playerRevived(revivedPlayer->strUserName);
 }

@@ -108,7 +108,7 @@ void PVEMode::OnMonsterAttackPlayer(const SYNC_MONSTER_ATTACK_PLAYER& push) {
     ShowHitUi(victimIndex, monsterUid, kShownDamage);
     if (!IsLocalPlayer(victimIndex)) return;
     const auto monster = Manager::Instance().GetLiveNpc(monsterUid);
-    PlayHit("player_hit", monster ? monster->GetPos() : GameCameraManager::ViewPosition());
+    PlayHitSound("player_hit", monster ? monster->GetPos() : GameCameraManager::ViewPosition());
 }
 
 void PVEMode::OnMsgSCDie(Hub&, const Push& push) {
@@ -154,7 +154,7 @@ void PVEMode::ObserveAfterDeath(const Player&) {
 
 // Ends the offer of a revival. From now on, the local player observes the others.
 void PVEMode::GiveUpRevival() {
-    if (IsRevivalOffered()) RaidEvents::Instance().reviveWithdrawn();
+    if (IsRevivalOffered()) RaidEvents::Instance().reviveOfferEnded();
     ObserveAfterDeath({});
 }
 
@@ -165,7 +165,7 @@ void PVEMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float su
     manager.ClearSpawnArea(vPos);
     if (_gameHud) UpdateRanks();
     if (auto* const player = manager.GetPlayer(charIndex))
-        player->_unseenUntil = World::current->clock.gameTime + superModeTime;
+        player->_ignoredByMonstersUntil = World::current->clock.gameTime + superModeTime;
     if (IsLocalPlayer(charIndex)) return OnLocalPlayerRespawned(vPos, superModeTime);
 
     // An eliminated player may have had nobody to observe until now.
@@ -180,9 +180,9 @@ void PVEMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float su
 
 void PVEMode::OnLocalPlayerRespawned(const glm::vec3& position, float protectionTime) {
     _isEliminated = false;
-    _gamePlayer->Face(Manager::Instance().GetLookRot(position));
+    _gamePlayer->SetViewDirection(Manager::Instance().GetLookRot(position));
     GetPvPlayerViewer().SetSuperMode(protectionTime);
-    if (IsRevivalOffered()) RaidEvents::Instance().reviveWithdrawn();
+    if (IsRevivalOffered()) RaidEvents::Instance().reviveOfferEnded();
 }
 
 // ---- scores ----

@@ -21,8 +21,8 @@ namespace {
 // Logs an error and returns false if no widget listens to the event.
 template <class... Args>
 bool HasListener(const engine::Signal<Args...>& event, const char* errorMessage) {
-    if (event.Empty()) QivLog::LogError(errorMessage);
-    return !event.Empty();
+    if (event.IsEmpty()) QivLog::LogError(errorMessage);
+    return !event.IsEmpty();
 }
 
 // Sends an event to the HUD, or logs an error if no widget listens to it.
@@ -88,12 +88,12 @@ bool PVEMode::GetStageInfoMessage(const StageData& stage, int& titleID, int& mes
 
 void PVEMode::ResetScoreBoard() {
     SendEvent(Events().killCountsChanged, "[ ResetScoreBoard ] ScoreBoardHUD is null", 0, 0);
-    Events().goalsCleared();
+    Events().goalsReset();
 }
 
 // Shows the goals of a stage: the number of kills, or the seconds that are left.
 void PVEMode::InitScoreBoardUi(const StageData& stage) {
-    SendEvent(Events().goalsCleared, "[ SetScoreBoardUi ] ScoreBoardHUD is null");
+    SendEvent(Events().goalsReset, "[ SetScoreBoardUi ] ScoreBoardHUD is null");
     const Manager& manager = Manager::Instance();
     const auto* stageInfo = manager.playingStageInfo();
     const std::size_t monsterCount = stageInfo ? stageInfo->sml.size() : 0;
@@ -103,7 +103,7 @@ void PVEMode::InitScoreBoardUi(const StageData& stage) {
         int value = goal._vbscc;
         if (goal._scc == monsterKillCount) value = stage.RequiredKills(goal, monsterCount);
         if (goal._scc == outTime || goal._scc == limitTime) value -= elapsedSeconds;
-        Events().goal(goal._scc, value);
+        Events().goalAdded(goal._scc, value);
     }
 }
 
@@ -118,7 +118,7 @@ void PVEMode::UpdateScoreBoardTeamKillCount(int myKillCount, int allKillCount) {
 
 void PVEMode::UpdateRanks() {
     const std::vector<Player> playersByScore = GetUserRank();
-    SendEvent(Events().table, "[ InitTabBoardUI ] NHUDZombieTabBoard is null", playersByScore);
+    SendEvent(Events().scoreboardChanged, "[ InitTabBoardUI ] NHUDZombieTabBoard is null", playersByScore);
     SendEvent(Events().rankingChanged, "[ NHUDZombieRank ] NHUDZombieRank is null", playersByScore);
 }
 

@@ -26,7 +26,7 @@ void PVEGamePlayer::OnPelletTraced(const AttackRayResult& hit, const glm::vec3& 
 
     const auto& layers = engine::World::current->layers;
     const bool isHitBox =
-        hit.hitLayer == layers.Number("HitBox_BL") || hit.hitLayer == layers.Number("HitBox_GR");
+        hit.hitLayer == layers.IndexOf("HitBox_BL") || hit.hitLayer == layers.IndexOf("HitBox_GR");
     if (!isHitBox) return;
     MatchEvents::Instance().hitConfirmed(false);
     const auto monster = PVE::Manager::Instance().GetLiveNpc(hitUid);

@@ -2,4 +2,4 @@
 
 #include "engine/core/process_state.h"
 
-PVE::RaidEvents& PVE::RaidEvents::Instance() { return engine::ProcessState::Of<RaidEvents>(); }
+PVE::RaidEvents& PVE::RaidEvents::Instance() { return engine::ProcessState::Get<RaidEvents>(); }

@@ -33,16 +33,16 @@ public:
 
     // ---- the stage and its goals ----
 
-    Signal<int, int, const std::string&> stageStarted;  // text ids of title and message, icon name
-    Signal<> goalsCleared;                              // the HUD forgets the goals of the last stage
-    Signal<MapTool::eStageClearCondition, int> goal;    // a goal of the stage, and its seconds or kills
-    Signal<int> goalProgressChanged;                    // kills in this stage
-    Signal<int> stageTimeUpdated;                       // seconds left, sent repeatedly
+    Signal<int, int, const std::string&> stageStarted;     // text ids of title and message, icon name
+    Signal<> goalsReset;                                   // the HUD forgets the goals of the last stage
+    Signal<MapTool::eStageClearCondition, int> goalAdded;  // a goal of the stage, and its seconds or kills
+    Signal<int> goalProgressChanged;                       // kills in this stage
+    Signal<int> stageTimeUpdated;                          // seconds left, sent repeatedly
 
     // ---- scores ----
 
     Signal<int, int> killCountsChanged;  // the local player's and the team's kills; negative: unchanged
-    Signal<const Players&> table, rankingChanged;  // the players, sorted by score
+    Signal<const Players&> scoreboardChanged, rankingChanged;  // the players, sorted by score
 
     // ---- the boss ----
 
@@ -55,7 +55,7 @@ public:
 
     Signal<float> reviveOffered;               // seconds that the local player has to decide
     Signal<int> reviveTimeUpdated;             // seconds left, sent repeatedly
-    Signal<> reviveWithdrawn;                  // the offer has ended
+    Signal<> reviveOfferEnded;                 // the offer has ended
     Signal<const std::string&> playerRevived;  // the name of another player
     Signal<ItemFuncType> consumableFound;      // what the item does
 };

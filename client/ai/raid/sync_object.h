@@ -34,7 +34,7 @@ public:
 
     // Until this game time, monsters ignore the player, because he has just respawned. The protection ends
     // earlier if he hurts somebody.
-    double _unseenUntil = 0;
+    double _ignoredByMonstersUntil = 0;
 };
 
 }  // namespace PVE

@@ -247,7 +247,7 @@ void ABRGameMode::UpdateUserRank() {
     for (const auto& [index, player] : _3rdPlayers)
         if (player && player->team != Game3rdPlayer::OBSERVER_TEAM) UserRank.push_back(player);
     std::ranges::sort(UserRank, &SortUserByScore);
-    PVE::RaidEvents::Instance().table(UserRank);
+    PVE::RaidEvents::Instance().scoreboardChanged(UserRank);
     PVE::RaidEvents::Instance().rankingChanged(UserRank);
 }
 

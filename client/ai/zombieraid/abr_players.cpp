@@ -62,7 +62,7 @@ void ABRGamePlayer::OnPelletTraced(const AttackRayResult& hit, const glm::vec3& 
 bool ABRGamePlayer::HitZombie(const AttackRayResult& hit, const glm::vec3& from) {
     const auto& layers = World::current->layers;
     const bool isHitBox =
-        hit.hitLayer == layers.Number("HitBox_BL") || hit.hitLayer == layers.Number("HitBox_GR");
+        hit.hitLayer == layers.IndexOf("HitBox_BL") || hit.hitLayer == layers.IndexOf("HitBox_GR");
     if (!isHitBox) return false;
     const auto manager = AIManager::Instance();
     const auto zombie = manager ? manager->GetZombieByUID(hit.hitCharIndex) : nullptr;
@@ -106,7 +106,7 @@ void ABRGamePlayer::SetInterectSupply(int type, const Ref<SceneObject>& seeTarge
     SupplyEndCallback = std::move(endCallback);
     SeeTargetObject = seeTarget;
     SupplyType = type;
-    if (!SupplyEndCallback.Alive()) return MatchEvents::Instance().progressEnded();
+    if (!SupplyEndCallback.IsValid()) return MatchEvents::Instance().progressEnded();
     const bool isKnownType = type >= 0 && type < static_cast<int>(std::size(kProgressByType));
     if (isUsingSpecialWeapon || !isKnownType) return;
     const auto& [textID, duration] = kProgressByType[type];

@@ -30,13 +30,13 @@ void AIEnemyController::Init() {
 
     OnInit();
     _Agent->avoidsAgents = true;
-    if (_Animator) _Animator->animateUnseen = true;  // hit boxes have to move with the model
+    if (_Animator) _Animator->animateWhenInvisible = true;  // hit boxes have to move with the model
     CanMove = true;
     Current_State_Name = StartIndex;
     ReStartMind();
     RestartStateLoop();
     if (!_Box) _Box = object.Add<BoxCollider>();
-    _Box->Owner().layer = World::current->layers.Number("GVModel");
+    _Box->Owner().layer = World::current->layers.IndexOf("GVModel");
 }
 
 // Puts the enemy exactly on the floor, because the navigation mesh only roughly follows it. The search starts
@@ -139,7 +139,7 @@ void AIEnemyController::SetTarget(const glm::vec3& position) {
     if (!IsOnGround()) return;
     const bool isOnItsWay = _Agent->HasPath() && _Agent->Destination() == position;
     if (!isOnItsWay) {
-        const bool isReachable = _Agent->PathTo(position).status == NavPath::Complete;
+        const bool isReachable = _Agent->FindPathTo(position).status == NavPath::Complete;
         if (!isReachable) return;
         _Agent->SetDestination(position);
     }

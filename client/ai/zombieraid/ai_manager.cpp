@@ -41,7 +41,7 @@ struct SharedState {
     Ref<AIManager> manager;
     int round = 0;
     std::map<int, std::vector<Ref<ABRSupply>>> suppliesByWave;
-    static SharedState& Instance() { return ProcessState::Of<SharedState>(); }
+    static SharedState& Instance() { return ProcessState::Get<SharedState>(); }
 };
 
 double RealTime() { return World::current->clock.realTime; }

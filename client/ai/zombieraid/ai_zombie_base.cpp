@@ -76,8 +76,8 @@ void AIZombieBase::OnInit() {
     _Agent->crossesLinks = false;  // JumpSolver() does it
     _Agent->radius = 1;
     _Agent->updatesRotation = true;
-    _Agent->stopped = false;
-    _Agent->areas = CanJump ? kAllAreas : static_cast<NavAreas>(kAllAreas & ~kJump);
+    _Agent->isStopped = false;
+    _Agent->areas = CanJump ? kAllAreas : static_cast<NavAreas>(kAllAreas & ~kJumpArea);
     if (AttackRange) AttackRange->_Detector = {this, &AIZombieBase::AddDamageToPlayer};
     for (const auto& events : Owner().FindAllInDescendants<AIZombieAnimkey>()) events->MyBase = this;
     if (_Box) _Box->SetEnabled(true);
@@ -103,7 +103,7 @@ Coroutine AIZombieBase::Die() {
     if (_Box) _Box->SetEnabled(false);
     if (const auto manager = AIManager::Instance()) --manager->remainEnemy;
     isDead = true;
-    _Agent->stopped = true;
+    _Agent->isStopped = true;
     _Agent->SetEnabled(false);
     const bool isInAir = isOnOffmesh;
     if (isInAir) SnapToFloor();
@@ -228,7 +228,7 @@ void AIZombieBase::OnUpdate() {
 // Whether the zombie has arrived at its destination, but can't reach its target from there.
 bool AIZombieBase::IsStuck() const {
     const bool hasArrived = glm::distance(Owner().Global().position, _Agent->Destination()) < 1;
-    return hasArrived && _Agent->PathTo(TargetPos).status != NavPath::Complete;
+    return hasArrived && _Agent->FindPathTo(TargetPos).status != NavPath::Complete;
 }
 
 void AIZombieBase::GoToNearestWayPoint() {
@@ -261,12 +261,12 @@ void AIZombieBase::LookTarget(const glm::vec3& Pos) {
 // ---- walking ----
 
 void AIZombieBase::StopMoving() {
-    _Agent->stopped = true;
+    _Agent->isStopped = true;
     CanMove = false;
 }
 
 void AIZombieBase::ResumeMoving() {
-    _Agent->stopped = false;
+    _Agent->isStopped = false;
     CanMove = true;
 }
 
@@ -275,9 +275,9 @@ void AIZombieBase::Walk(const std::string& animation, float speed) {
     _Agent->acceleration = GetAcceleration();
     _Agent->SetEnabled(true);
     _Agent->SetDestination(TargetPos);
-    _Agent->stopped = false;
+    _Agent->isStopped = false;
     SetAnimation(animation, speed);
-    if (_Animator) NextAnimTime = RealTime() + _Animator->CurrentState().seconds;
+    if (_Animator) NextAnimTime = RealTime() + _Animator->CurrentState().duration;
 
     // On the way to a jump, the zombie doesn't step aside for others, or it would miss the start of the link.
     const auto nextJump = _Agent->NextLink();
@@ -305,12 +305,12 @@ Coroutine AIZombieBase::Move_test() {
     constexpr std::size_t kNextCorner = 1;  // corner 0 is the zombie's own position
     if (!CanMove) co_return;
     for (;; co_await Seconds(0.01)) {
-        const NavPath path = _Agent->PathTo(TargetPos);
+        const NavPath path = _Agent->FindPathTo(TargetPos);
         if (path.status != NavPath::Complete || path.corners.size() <= kNextCorner) continue;
         const glm::vec3 corner = path.corners[kNextCorner];
         const glm::vec3 position = Owner().Global().position;
         LookTarget(corner);
-        const float maxStep = static_cast<float>(World::current->clock.delta) * _Agent->speed;
+        const float maxStep = static_cast<float>(World::current->clock.deltaTime) * _Agent->speed;
         const float step = std::min(maxStep, glm::distance(position, corner));
         Owner().SetPosition(position + Owner().Global().Forward() * step);
     }
@@ -325,7 +325,7 @@ Coroutine AIZombieBase::Idle() {
         _Agent->SetEnabled(false);
         if (RealTime() >= IdleTime) {
             SetAnimation("Idle", 1);
-            IdleTime = RealTime() + (_Animator ? _Animator->CurrentState().seconds : 0);
+            IdleTime = RealTime() + (_Animator ? _Animator->CurrentState().duration : 0);
         }
         if (Target()) break;
         co_await Seconds(1);
@@ -364,9 +364,9 @@ bool AIZombieBase::Chase(const Game3rdPlayer& player) {
 // so that paths of such zombies avoid it from then on.
 Coroutine AIZombieBase::JumpSolver() {
     for (;; co_await NextFrame()) {
-        if (!_Agent->IsRunning() || !_Agent->OnLink()) continue;
+        if (!_Agent->IsRunning() || !_Agent->IsOnLink()) continue;
         if (!CanJump) {
-            if (const auto link = _Agent->NextLink()) link->area = kJump;
+            if (const auto link = _Agent->NextLink()) link->area = kJumpArea;
             co_await Seconds(0.5);
         } else if (offtype == OffMeshMethod::NormalSpeed) {
             co_await Jump();
@@ -459,7 +459,8 @@ Coroutine AIZombieBase::Hit() {
     PlaySound(ZSoundType::Hit);
     SetAnimation("Hit", 1);
     const auto clips = _Animator ? _Animator->ClipsPlaying() : ClipList();
-    const double duration = clips.size() < 2 ? 1 : clips[0]->seconds * _Animator->CurrentState().time;
+    const double duration =
+        clips.size() < 2 ? 1 : clips[0]->seconds * _Animator->CurrentState().normalisedTime;
     if (!Stun_resistance && IsOnGround()) {
         _Agent->acceleration = kBrakingAcceleration;
         StopMoving();
@@ -500,7 +501,7 @@ namespace {
 // Lets a detector report the next player who touches it.
 void StartDetectingPlayers(CollisionDetector& detector) {
     detector.CheckLayer = true;
-    detector.SetDetectLayer({World::current->layers.Number("HitBox_GR")});
+    detector.SetDetectLayer({World::current->layers.IndexOf("HitBox_GR")});
     detector.SetStartCheck(true);
 }
 

@@ -107,7 +107,7 @@ Coroutine ABRHulkZombie::SpecialAttack() {
         if (!isOnOffmesh) SetAnimation(isInRange ? "Attack" : "Run", 1);
         if (isInRange) {
             _Agent->acceleration = kBrakingAcceleration;
-            _Agent->stopped = true;
+            _Agent->isStopped = true;
             PlaySound(ZSoundType::Attack);
             co_await Seconds(kAttackTime);
             break;
@@ -290,7 +290,7 @@ Coroutine ABREliteZombie::SpecialAttack() {
         const bool isInRange = Chase(*player);
         if (isInRange) {
             _Agent->acceleration = kBrakingAcceleration;
-            _Agent->stopped = true;
+            _Agent->isStopped = true;
             SetAnimation("RotatingAttack", SpinSpeed);
             PlaySound(ZSoundType::Attack);
             SetState("SpecialAttackDo", true);
@@ -307,14 +307,14 @@ Coroutine ABREliteZombie::SpecialAttack() {
 Coroutine ABREliteZombie::SpecialAttackDo() {
     _Agent->SetEnabled(true);
     _Agent->speed = _MyInfo.MoveSpeed;
-    _Agent->stopped = CanMove = FindingTargetActive = false;
+    _Agent->isStopped = CanMove = FindingTargetActive = false;
     const double endTime = World::current->clock.gameTime + SpecialAttackTime;
     while (World::current->clock.gameTime < endTime) {
         const Player player = Target();
         if (!player) break;
         const bool isInRange = Chase(*player);
         if (isInRange) _Agent->acceleration = kBrakingAcceleration;
-        _Agent->stopped = isInRange;
+        _Agent->isStopped = isInRange;
         if (_Animator && !_Animator->CurrentState().Is("RotatingAttack"))
             SetAnimation("RotatingAttack", SpinSpeed);
         co_await Seconds(0.01);
@@ -475,7 +475,7 @@ std::map<int, ABRSamZacoZombie::Group>& ABRSamZacoZombie::Groups() {
     struct AllGroups {
         std::map<int, Group> byLeader;
     };
-    return ProcessState::Of<AllGroups>().byLeader;
+    return ProcessState::Get<AllGroups>().byLeader;
 }
 
 // Joins the group of a leader. The zombie keeps its side of the leader if that is free.
@@ -570,7 +570,7 @@ void ABRSamZacoZombie::FollowLeader() {
     const bool isLeftMember = LeftRight == 1;
     const glm::vec3 side = leaderPosition + glm::vec3(0, 0, isLeftMember ? -kDistance : kDistance);
     _Agent->SetEnabled(true);
-    const bool isReachable = IsOnGround() && _Agent->PathTo(side).status == NavPath::Complete;
+    const bool isReachable = IsOnGround() && _Agent->FindPathTo(side).status == NavPath::Complete;
     SetTarget(isReachable ? side : leaderPosition);
 }
 

@@ -49,9 +49,9 @@ void ABRZombieProjectile::Init(const glm::vec3& StartPos, const glm::vec3& Dir, 
     SceneObject& object = Owner();
     object.SetRotation(RotationFacing(Dir));
     object.SetPosition(StartPos);
-    object.layer = layers.Number("CheckCharacter");
-    if (const auto model = object.Child(std::size_t{0})) model->layer = layers.Number("Default");
-    if (const auto collider = _collider ? _collider : object.Get<Collider>()) collider->trigger = true;
+    object.layer = layers.IndexOf("CheckCharacter");
+    if (const auto model = object.Child(std::size_t{0})) model->layer = layers.IndexOf("Default");
+    if (const auto collider = _collider ? _collider : object.Get<Collider>()) collider->isTrigger = true;
     if (object.IsActive()) _Move = RunCoroutine(Fly());
 }
 
@@ -61,7 +61,7 @@ Coroutine ABRZombieProjectile::Fly() {
     const glm::vec3 direction = Normalised(_Dir);
     for (;; co_await NextFrame()) {
         before = Owner().Global().position;
-        const float distance = _Speed * static_cast<float>(World::current->clock.delta);
+        const float distance = _Speed * static_cast<float>(World::current->clock.deltaTime);
         Owner().SetPosition(before + direction * distance);
         const glm::quat rotation = Owner().Global().rotation;
         if (const Hit hit = CastBox(before, kHalfSize, rotation, direction, distance, Obstacles()))
@@ -79,7 +79,7 @@ void ABRZombieProjectile::Damage(SceneObject& obj) {
     if (_hasHit) return;
     _hasHit = true;
     _Move.Stop();
-    const bool isWall = obj.layer == World::current->layers.Number("WorldModel");
+    const bool isWall = obj.layer == World::current->layers.IndexOf("WorldModel");
     const auto hitBox = isWall ? nullptr : obj.Get<HitBox>();
     const auto client = Define::QivClient();
     const auto* const mode = client ? client->GetGameMode() : nullptr;

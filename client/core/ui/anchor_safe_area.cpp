@@ -25,12 +25,12 @@ void AnchorSafeArea::UpdateAnchorSafeArea() {
         case Side::BottomLeft:
         case Side::Left:
         case Side::TopLeft:
-            _anchor->offset.x = offsetFor(safeArea.low.x);
+            _anchor->offset.x = offsetFor(safeArea.min.x);
             break;
         case Side::TopRight:
         case Side::Right:
         case Side::BottomRight:
-            _anchor->offset.x = -offsetFor(screen.size.x - safeArea.high.x);
+            _anchor->offset.x = -offsetFor(screen.size.x - safeArea.max.x);
             break;
         default:
             break;

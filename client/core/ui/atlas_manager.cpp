@@ -29,13 +29,13 @@ struct State {
 }  // namespace
 
 Ref<Atlas> AtlasManager::GetAtlas(const std::string& key) {
-    const auto& dic = ProcessState::Of<State>().dic;
+    const auto& dic = ProcessState::Get<State>().dic;
     const auto found = dic.find(key);
     return found == dic.end() ? nullptr : found->second;
 }
 
 void AtlasManager::Add(const std::string& _key, const Ref<Atlas>& _atlas) {
-    if (_atlas) ProcessState::Of<State>().dic[_key] = _atlas;
+    if (_atlas) ProcessState::Get<State>().dic[_key] = _atlas;
 }
 
 void AtlasManager::AddDownloadedAtlases() {

@@ -24,10 +24,12 @@ struct State {
 
 }  // namespace
 
-Ref<DialogPopup> DialogPopup::Instance() { return ProcessState::Of<State>().instance; }
-std::vector<eLoadContents>& DialogPopup::closeContentsList() { return ProcessState::Of<State>().closedPages; }
+Ref<DialogPopup> DialogPopup::Instance() { return ProcessState::Get<State>().instance; }
+std::vector<eLoadContents>& DialogPopup::closeContentsList() {
+    return ProcessState::Get<State>().closedPages;
+}
 
-void DialogPopup::OnCreated() { ProcessState::Of<State>().instance = this; }
+void DialogPopup::OnCreated() { ProcessState::Get<State>().instance = this; }
 
 void DialogPopup::OnStart() {
     _alertBtn->onClick.Add({this, &DialogPopup::OnConfirmClick});

@@ -9,9 +9,9 @@ struct IgnoreUiEventManager::State {
     std::map<int, std::string> activeBlocks;  // tags by number
     int lastNumber = 0;
 
-    static State& Instance() { return engine::ProcessState::Of<State>(); }
+    static State& Instance() { return engine::ProcessState::Get<State>(); }
     void Apply() const {
-        if (engine::Ui::current) engine::Ui::current->blocked = !activeBlocks.empty();
+        if (engine::Ui::current) engine::Ui::current->isBlocked = !activeBlocks.empty();
     }
 };
 

@@ -25,9 +25,9 @@ constexpr const char* kIsoDateFormat = "yyyy-MM-dd";
 struct LocalizingSystem {
     const char* StringTableSuffix;
     const char* font;
-    const char* rankMaterial;          // material of the atlas with the rank badges
-    NumberMarks numberMarks = {};      // how numbers are written
-    const char* dateFormat = nullptr;  // pattern for Date::Format; null: the default of the caller
+    const char* rankMaterial;           // material of the atlas with the rank badges
+    NumberSeparators numberMarks = {};  // how numbers are written
+    const char* dateFormat = nullptr;   // pattern for Date::Format; null: the default of the caller
 };
 // Indexed by eLocalizing.
 constexpr LocalizingSystem kSystems[] = {
@@ -60,7 +60,7 @@ void LocalizingSystemManager::Setup() {
 
 void LocalizingSystemManager::SetLocalizingType(eLocalizing toType) {
     _localizingType = toType;
-    NumberMarks::Current() = SystemOf(toType).numberMarks;
+    NumberSeparators::Current() = SystemOf(toType).numberMarks;
 }
 
 std::vector<std::string> LocalizingSystemManager::MissingAssets(eLocalizing type) {

@@ -25,7 +25,7 @@ struct MessageManager::State {
     Ref<MessageElement> element;  // shows the current message, or showed the last one
     int lastUid = -1;
 
-    static State& Instance() { return ProcessState::Of<State>(); }
+    static State& Instance() { return ProcessState::Get<State>(); }
 };
 
 int MessageManager::AddMessage(MessageInfo info) {
@@ -181,7 +181,7 @@ void MessageElement::OnFinishShow() {
 
 void MessageElement::ShowRankBadge() {
     const auto* expTable = QivData::GameData::getExpInfoTable();
-    const auto* level = expTable ? expTable->LevelOf(MyInfo::Instance().CurExp) : nullptr;
+    const auto* level = expTable ? expTable->FindLevelByExp(MyInfo::Instance().CurExp) : nullptr;
     if (!level || !Image01 || !Image02) return;
     Image01->name = level->Step_Icon;
     Image02->name = level->Rank_Icon;

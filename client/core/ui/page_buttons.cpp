@@ -36,7 +36,7 @@ void PageButtons::ChangePage(int offset) {
 // page only once.
 void PageButtons::HandleSwipe() {
     constexpr float kMinDistance = 40;  // in units
-    _swipeDistance += UiEvent::Current().moved / Screen::Instance().PixelsPerUnit();
+    _swipeDistance += UiEvent::Current().movement / Screen::Instance().PixelsPerUnit();
     const bool isHorizontal = std::abs(_swipeDistance.x) > std::abs(_swipeDistance.y);
     const float distance = isHorizontal ? -_swipeDistance.x : _swipeDistance.y;
     if (_hasChangedPage || std::abs(distance) <= kMinDistance) return;

@@ -21,7 +21,7 @@ void PagePopup::OnDeactivated() {
 // Handles the keys that close or confirm the popup.
 void PagePopup::OnFrame() {
     if (_issueToken.TryConsumeBackKey(always)) {
-        if (onBack.Empty())
+        if (onBack.IsEmpty())
             Owner().SetActive(false);
         else
             onBack();

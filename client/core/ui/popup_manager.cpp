@@ -31,7 +31,7 @@ struct PopupManager::State {
     long lastKeyFrame = -1;                 // the frame in which a popup received a key last
     std::string termsOfService, privacyPolicy;
 
-    static State& Instance() { return ProcessState::Of<State>(); }
+    static State& Instance() { return ProcessState::Get<State>(); }
 
     // Returns the popup of the current scene, and creates it if there is none yet. The built-in layout serves
     // until the downloaded one is loaded.
@@ -41,7 +41,8 @@ struct PopupManager::State {
         auto* loader = Define::QivDataLoader();
         auto layout = loader && loader->IsLoaded(assetName) ? loader->GetAsset<Template>(assetName) : nullptr;
         if (!layout) layout = Bundle::BuiltIn().Find<Template>(assetName);
-        if (layout) popup = layout->Copy(World::current->Scene().Find("UI Root"))->template Get<T>();
+        if (layout)
+            popup = layout->Copy(World::current->Scene().FindDescendant("UI Root"))->template Get<T>();
         if (!popup) QivLog::LogError(std::string("can't create the popup ") + assetName);
         return popup;
     }
@@ -67,7 +68,7 @@ void PopupManager::Token::Acquire() {
     Release();
     auto& state = State::Instance();
     _number = ++state.lastToken;
-    state.openTokens[_number] = {World::current->clock.frame, World::current->clock.realTime};
+    state.openTokens[_number] = {World::current->clock.frameNumber, World::current->clock.realTime};
 }
 
 // The text input behind the popup loses the focus. Otherwise Return would confirm the popup and also send the
@@ -97,22 +98,22 @@ bool PopupManager::Token::TryConsumeBackKey(bool always) const { return TryConsu
 bool PopupManager::Token::TryConsumeKey(int key, bool always) const {
     constexpr double kMinSeconds = 0.3;
     constexpr long kMinFrames = 2;  // for slow devices, where a single frame can take longer than that
-    if (_number == -1 || !Controls::Instance().Pressed(key)) return false;
+    if (_number == -1 || !Controls::Instance().WasPressed(key)) return false;
     auto& state = State::Instance();
     const Clock& clock = World::current->clock;
     const auto& [frontToken, openingTime] = *state.openTokens.rbegin();
-    const bool isNew =
-        clock.frame - openingTime.frame <= kMinFrames || clock.realTime - openingTime.time <= kMinSeconds;
-    const bool isKeyConsumed = state.lastKeyFrame == clock.frame;
+    const bool isNew = clock.frameNumber - openingTime.frame <= kMinFrames ||
+                       clock.realTime - openingTime.time <= kMinSeconds;
+    const bool isKeyConsumed = state.lastKeyFrame == clock.frameNumber;
     if (frontToken != _number || isNew || isKeyConsumed) return false;
-    if (Ui::current->blocked && !always) return false;
-    state.lastKeyFrame = clock.frame;
+    if (Ui::current->isBlocked && !always) return false;
+    state.lastKeyFrame = clock.frameNumber;
     return true;
 }
 
 bool PopupManager::IsActiveIssueToken() {
     const auto& state = State::Instance();
-    return !state.openTokens.empty() || state.lastKeyFrame == World::current->clock.frame;
+    return !state.openTokens.empty() || state.lastKeyFrame == World::current->clock.frameNumber;
 }
 
 // ---- the common popup ----

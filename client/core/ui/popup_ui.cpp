@@ -16,7 +16,7 @@ REGISTER_COMPONENT(PopupUI)
 // What the buttons of the open popup do.
 struct PopupUI::Actions {
     Handler<> yes, no;
-    static Actions& Instance() { return ProcessState::Of<Actions>(); }
+    static Actions& Instance() { return ProcessState::Get<Actions>(); }
 };
 
 void PopupUI::SetButtonCallback(Handler<> yes, Handler<> no) {
@@ -43,7 +43,7 @@ void PopupUI::Init() {
 }
 
 void PopupUI::InitButtons() {
-    if (noButton) noButton->Owner().SetActive(Actions::Instance().no.Alive());
+    if (noButton) noButton->Owner().SetActive(Actions::Instance().no.IsValid());
     if (buttonGrid) buttonGrid->LayOutLater();
 }
 
@@ -87,7 +87,7 @@ void PopupUI::OnFrame() {
 }
 
 void PopupUI::OnBack() {
-    const bool hasNoButton = Actions::Instance().no.Alive();
+    const bool hasNoButton = Actions::Instance().no.IsValid();
     if (hasNoButton)
         OnClick_No();
     else

@@ -27,7 +27,7 @@ float QivHudUtility::GetRidianAngle(const glm::vec3& attackerDir, const glm::vec
 }
 
 CoroutineHandle QivHudUtility::WaitForStartFuction(Component& component, float waitTime, Function func) {
-    if (!func.Alive()) return {};
+    if (!func.IsValid()) return {};
     return component.RunCoroutine(WaitForFuctionStart(waitTime, std::move(func)));
 }
 

@@ -36,7 +36,7 @@ struct RunningTweens {
 
 }  // namespace
 
-void QivItween::Initalize() { ProcessState::Of<RunningTweens>()._ItweenCoroutine.clear(); }
+void QivItween::Initalize() { ProcessState::Get<RunningTweens>()._ItweenCoroutine.clear(); }
 
 // Interpolates between the two points of the curve that enclose the given time.
 float QivItween::EasedProgress(QivEaseType type, float timeFraction) {
@@ -71,7 +71,7 @@ CoroutineHandle QivItween::Start(const Target& target, glm::vec3 from, glm::vec3
                                  QivEaseType EaseType, Setter apply) {
     const auto client = Define::QivClient();
     if (!client || !client->Owner().IsActive()) return {};
-    RunningTweens& tweens = ProcessState::Of<RunningTweens>();
+    RunningTweens& tweens = ProcessState::Get<RunningTweens>();
     tweens.RemoveFinished();
     const auto coroutine = client->RunCoroutine(Run(target, from, to, waitTime, EaseType, std::move(apply)));
     tweens._ItweenCoroutine[target.Get()].push_back(coroutine);
@@ -103,7 +103,7 @@ CoroutineHandle QivItween::ITweenMoveTo_AnchoredPos(Ref<Widget> targetObj, glm::
 }
 
 void QivItween::Stop(const Target& targetObj) {
-    auto& coroutinesByTarget = ProcessState::Of<RunningTweens>()._ItweenCoroutine;
+    auto& coroutinesByTarget = ProcessState::Get<RunningTweens>()._ItweenCoroutine;
     const auto found = coroutinesByTarget.find(targetObj.Get());
     if (found == coroutinesByTarget.end()) return;
     for (CoroutineHandle& coroutine : found->second) coroutine.Stop();

@@ -17,12 +17,12 @@ void RankUI::Init() {
 
 void RankUI::UpdateUI(int exp) {
     const auto* table = GameData::getExpInfoTable();
-    Show(table ? table->LevelOf(exp) : nullptr);
+    Show(table ? table->FindLevelByExp(exp) : nullptr);
 }
 
 void RankUI::ShowLevel(int level) {
     const auto* table = GameData::getExpInfoTable();
-    Show(table ? table->Level(level) : nullptr);
+    Show(table ? table->FindLevel(level) : nullptr);
 }
 
 void RankUI::Show(const QivData::ExpInfoTable::Info* level) {

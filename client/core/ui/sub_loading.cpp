@@ -35,7 +35,7 @@ struct SubLoading::State {
     std::optional<Reason> shownReason;
     Ref<SceneObject> overlay;  // deleted with its scene
 
-    static State& Instance() { return ProcessState::Of<State>(); }
+    static State& Instance() { return ProcessState::Get<State>(); }
 
     Handle AddReason(Reason reason) {
         const auto handle = std::make_shared<const Reason>(std::move(reason));
@@ -78,7 +78,7 @@ void SubLoading::Update() {
 
 Ref<SceneObject> SubLoading::CreateOverlay() {
     const auto layout = Bundle::BuiltIn().Find<Template>("subloading");
-    return layout ? layout->Copy(World::current->Scene().Find("UI Root")) : nullptr;
+    return layout ? layout->Copy(World::current->Scene().FindDescendant("UI Root")) : nullptr;
 }
 
 // Fades the overlay in with the message of the reason, or out if there is no reason.

@@ -42,7 +42,7 @@ void UiContents::BlockInputUntilShown(IgnoreUiEventManager::InputBlock block) {
 void UiContents::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     _showStartFunc = std::move(showStartFunc);
     if (contentsInfo) {
-        if (contentsInfo->CloseUiEvent.Alive())
+        if (contentsInfo->CloseUiEvent.IsValid())
             _hideStartFunc.push_back(std::exchange(contentsInfo->CloseUiEvent, {}));
         if (const auto widget = Owner().Get<Widget>())
             widget->depth = contentsInfo->IsMain() ? 0 : DepthOfPopup(Owner());

@@ -35,7 +35,8 @@ void SetRequest(UiContentsLoader::openContentsInfo& page, ContentsInfo contentsI
 // new arguments.
 void UiContentsLoader::Load(ContentsInfo contentsInfo, Handler<> onNext) {
     const std::string key = contentsInfo.contentsKey;
-    const Handler<> showStart = onNext.Alive() ? onNext : Handler<>(this, &UiContentsLoader::HideDownloadUI);
+    const Handler<> showStart =
+        onNext.IsValid() ? onNext : Handler<>(this, &UiContentsLoader::HideDownloadUI);
     const bool isOnTop =
         !activeContentsList.empty() && activeContentsList.back()->contentsInfo.contentsKey == key;
     if (isOnTop) {

@@ -22,7 +22,7 @@ namespace {
 struct State {
     Ref<UIDropDown> _sCurrent;
 };
-Ref<UIDropDown>& OpenList() { return ProcessState::Of<State>()._sCurrent; }  // null if all are closed
+Ref<UIDropDown>& OpenList() { return ProcessState::Get<State>()._sCurrent; }  // null if all are closed
 
 }  // namespace
 
@@ -43,7 +43,7 @@ void UIDropDownElement::SetValue(const std::string& text, int TextID, const std:
     if (uiTextureLoader && !TexturPath.empty()) uiTextureLoader->SetTextureInBundle(TexturPath);
     if (!_image) return;
     _image->name = spriteName;
-    if (!spriteName.empty()) _image->SizeToPicture();
+    if (!spriteName.empty()) _image->SizeToImage();
 }
 
 // ---- the list ----
@@ -202,5 +202,5 @@ void UIDropDownScroll::ShowDropDown(bool isShow) {
     LitView->Owner().SetActive(isShow);
     for (const auto& line : DropDowns) line->Owner().SetActive(isShow);
     if (grid) grid->LayOut();
-    LitView->ToStart();
+    LitView->ScrollToStart();
 }

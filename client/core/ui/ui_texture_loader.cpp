@@ -58,7 +58,7 @@ bool UITextureLoader::ShowTexture() {
 // texture's proportions.
 void UITextureLoader::FitToWidthOrHeight() {
     uiTexture->aspect = Picture::Aspect::Free;
-    uiTexture->SizeToPicture();
+    uiTexture->SizeToTexture();
     uiTexture->aspect = fitOption;
     const bool hasFixedSize = fitHeightWidthValue != -1;
     const auto fixedSize = static_cast<float>(fitHeightWidthValue);

@@ -42,7 +42,7 @@ void UIInputFocusController::Select(int step, const std::string& caller) {
     if (_inputs.empty())
         return QivLog::Log(" *** [ UIInputFocusController." + caller + " ] _inputs count is 0");
     const auto count = static_cast<int>(_inputs.size());
-    const auto isFocused = [](const Ref<TextInput>& input) { return input && input->Focused(); };
+    const auto isFocused = [](const Ref<TextInput>& input) { return input && input->IsFocused(); };
     const auto focused = std::ranges::find_if(_inputs, isFocused);
     int newIndex = 0;
     if (focused != _inputs.end()) {
@@ -67,10 +67,10 @@ void UIInputFocusController::SetEnableInputs(bool isEnable) {
 // Handles the Tab key. A form that is hidden behind a popup ignores it.
 void UIInputFocusController::UpdateInput() {
     const auto& controls = Controls::Instance();
-    if (!controls.Pressed(keys::Tab)) return;
+    if (!controls.WasPressed(keys::Tab)) return;
     const auto isVisible = [](const Ref<TextInput>& input) { return input && input->VisibleCentre(); };
     if (std::ranges::none_of(_inputs, isVisible)) return;
-    if (controls.Held(keys::LeftShift) || controls.Held(keys::RightShift))
+    if (controls.IsHeld(keys::LeftShift) || controls.IsHeld(keys::RightShift))
         SelectPrev();
     else
         SelectNext();
@@ -83,7 +83,7 @@ void UITextListEx::SetFilter(std::vector<int> Filter) {
     Rebuild();
 }
 
-bool UITextListEx::Shows(const Paragraph& paragraph) const {
+bool UITextListEx::IsShown(const Paragraph& paragraph) const {
     return std::ranges::count(FilterList, paragraph.kind) == 0;
 }
 
@@ -91,7 +91,7 @@ bool UITextListEx::Shows(const Paragraph& paragraph) const {
 
 // Starts or ends the drag. Only the finger that started it can end it.
 void UiDrag::OnPress(bool pressed) {
-    const int finger = UiEvent::Current().touch;
+    const int finger = UiEvent::Current().fingerId;
     const bool isOtherFinger = isDrag && finger != _finger;
     if (isDrag == pressed || isOtherFinger) return;
     _finger = finger;
@@ -103,8 +103,8 @@ void UiDrag::OnFrame() {
     const auto& fingers = Controls::Instance().Fingers();
     const auto finger = std::ranges::find(fingers, _finger, &Touch::id);
     if (!isDrag || finger == fingers.end()) return;
-    Dele(finger->moved.x);
-    onDragPosition(finger->moved);
+    Dele(finger->movement.x);
+    onDragPosition(finger->movement);
 }
 
 // A hidden object isn't notified when the finger leaves the screen, so the drag ends here.
@@ -115,7 +115,7 @@ void UiDrag::OnDeactivated() {
 }
 
 void PopupCloseEvent::OnFrame() {
-    if (Controls::Instance().Released(keys::Mouse1)) Owner().SetActive(false);
+    if (Controls::Instance().WasReleased(keys::Mouse1)) Owner().SetActive(false);
 }
 
 // ---- tweens ----
@@ -157,7 +157,7 @@ void QivToggleGroup::OnCreated() {
         const auto& toggle = _toggleList[i].toggle;
         if (!toggle) continue;
         const auto onChange = [this, toggle] {
-            if (toggle->on) DoOnChange(*toggle);
+            if (toggle->isOn) DoOnChange(*toggle);
         };
         toggle->SetIndex(static_cast<int>(i));
         toggle->group = &Owner();

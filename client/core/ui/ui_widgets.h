@@ -36,7 +36,7 @@ public:
     void SetFilter(std::vector<int> Filter);
 
 protected:
-    bool Shows(const Paragraph& paragraph) const override;
+    bool IsShown(const Paragraph& paragraph) const override;
 };
 
 // Reports the movements of a finger that has touched its object, also when the finger has left the object.

@@ -28,5 +28,5 @@ enum class eFixedItem : int {
 // loaded.
 inline std::vector<int>& FixedItemIds() {
     struct Ids : std::vector<int> {};
-    return engine::ProcessState::Of<Ids>();
+    return engine::ProcessState::Get<Ids>();
 }

@@ -35,7 +35,7 @@ void OnTableLoaded(SlangNameTable::RootObject& table) {
 
 template <class RootObject>
 const RootObject* GetTable() {
-    return engine::ProcessState::Of<LoadedTable<RootObject>>().table.get();
+    return engine::ProcessState::Get<LoadedTable<RootObject>>().table.get();
 }
 
 // Parses a table and puts it in place of the old one, which stays if the text is damaged.
@@ -48,14 +48,14 @@ void LoadTable(const char* name, const std::string& json) {
         throw engine::JsonError(std::string(name) + ": " + error.what());
     }
     OnTableLoaded(*table);
-    engine::ProcessState::Of<LoadedTable<RootObject>>().table = std::move(table);
+    engine::ProcessState::Get<LoadedTable<RootObject>>().table = std::move(table);
 }
 
 // The row that an item's LinkID points to. Null if the item or the table is missing, or the item is of
 // another kind.
 template <class RootObject>
 auto FindLinkedRow(const RootObject* table, int itemID) {
-    const auto* item = GameData::ItemOf(itemID);
+    const auto* item = GameData::FindItem(itemID);
     return item && table ? table->GetItem(item->LinkID) : nullptr;
 }
 
@@ -71,7 +71,7 @@ QIV_ALL_TABLES(QIV_DEFINE)
 // The kind of an item is what is left of its LinkID without the last seven digits.
 Table::eItemCode Table::GetCode(int _itemID) {
     constexpr int kLinkIdsPerKind = 10'000'000;
-    const auto* item = GameData::ItemOf(_itemID);
+    const auto* item = GameData::FindItem(_itemID);
     if (item) return static_cast<eItemCode>(item->LinkID / kLinkIdsPerKind);
     engine::Log("Table.GetCode " + std::to_string(_itemID) + " : data is null ");
     return eItemCode::none;
@@ -79,20 +79,22 @@ Table::eItemCode Table::GetCode(int _itemID) {
 
 // ---- lookups that use several tables ----
 
-const ItemInfoTable::Info* GameData::ItemOf(int itemID) {
+const ItemInfoTable::Info* GameData::FindItem(int itemID) {
     const auto* items = getItemInfoTable();
     return items ? items->GetItem(itemID) : nullptr;
 }
-const CharacterInfoTable::Info* GameData::CharacterOf(int itemID) {
+const CharacterInfoTable::Info* GameData::FindCharacter(int itemID) {
     return FindLinkedRow(getCharacterInfotable(), itemID);
 }
-const CostumeTable::Info* GameData::CostumeOf(int itemID) {
+const CostumeTable::Info* GameData::FindCostume(int itemID) {
     return FindLinkedRow(getInCostumeTable(), itemID);
 }
-const ConsumableInfo::Info* GameData::ConsumableOf(int itemID) {
+const ConsumableInfo::Info* GameData::FindConsumable(int itemID) {
     return FindLinkedRow(getConsumabelinfoTable(), itemID);
 }
-const WeaponInfo::Info* GameData::WeaponOf(int itemID) { return FindLinkedRow(getWeaponInfoTable(), itemID); }
+const WeaponInfo::Info* GameData::FindWeapon(int itemID) {
+    return FindLinkedRow(getWeaponInfoTable(), itemID);
+}
 
 const ItemCategoryTable::Info* ServiceItemTable::Info::Category() const {
     const auto* categories = GameData::getItemCategoryTable();
@@ -101,7 +103,7 @@ const ItemCategoryTable::Info* ServiceItemTable::Info::Category() const {
 
 const ItemInfoTable::Info* RewardInfoTable::RootObject::GetRewardItem(int _id) const {
     const Info* reward = GetItem(_id);
-    return reward ? GameData::ItemOf(reward->RewardItemID) : nullptr;
+    return reward ? GameData::FindItem(reward->RewardItemID) : nullptr;
 }
 
 namespace PackageInfoTable {

@@ -59,13 +59,13 @@ class GameData {
 public:
     QIV_ALL_TABLES(QIV_DECLARE)
 
-    static const ItemInfoTable::Info* ItemOf(int itemID);  // null for an unknown item
+    static const ItemInfoTable::Info* FindItem(int itemID);  // null for an unknown item
 
     // An item's row in the table of its kind. Null if the item is of another kind.
-    static const CharacterInfoTable::Info* CharacterOf(int itemID);
-    static const CostumeTable::Info* CostumeOf(int itemID);
-    static const ConsumableInfo::Info* ConsumableOf(int itemID);
-    static const WeaponInfo::Info* WeaponOf(int itemID);
+    static const CharacterInfoTable::Info* FindCharacter(int itemID);
+    static const CostumeTable::Info* FindCostume(int itemID);
+    static const ConsumableInfo::Info* FindConsumable(int itemID);
+    static const WeaponInfo::Info* FindWeapon(int itemID);
 };
 
 #undef QIV_DECLARE

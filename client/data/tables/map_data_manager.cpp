@@ -77,11 +77,11 @@ MapDataElement& MapDataManager::Add(int mapID) {
 void MapDataManager::LoadDone(const std::string& json) {
     MapDataManager loaded;
     engine::ReadRecord(Fields(), &loaded, json);
-    engine::ProcessState::Of<MapDataManager>() = std::move(loaded);
+    engine::ProcessState::Get<MapDataManager>() = std::move(loaded);
 }
 
 const StageData* MapDataManager::FindStage(int mapID, int stageID) {
-    const MapDataElement* map = engine::ProcessState::Of<MapDataManager>().Find(mapID);
+    const MapDataElement* map = engine::ProcessState::Get<MapDataManager>().Find(mapID);
     if (!map) {
         engine::Log("error: not found map data : " + std::to_string(mapID));
         return nullptr;

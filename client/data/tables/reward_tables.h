@@ -206,11 +206,11 @@ public:
     // The level of a player with that much experience. Null beyond the end of the highest level.
     const Info* GetItem(int exp) const;
     // The same, but players stay at the highest level. Null only if the table is empty.
-    const Info* LevelOf(int exp) const {
+    const Info* FindLevelByExp(int exp) const {
         const Info* level = GetItem(exp);
         return level || Infos.Info.empty() ? level : &Infos.Info.back();
     }
-    const Info* Level(int level) const { return byLevel.Find(*this, level); }
+    const Info* FindLevel(int level) const { return byLevel.Find(*this, level); }
 
 private:
     FirstRowBy<&Info::Level> byLevel;

@@ -4,7 +4,7 @@
 
 #include "engine/core/text.h"
 
-using engine::LetterClass;
+using engine::CharacterClass;
 
 namespace TextFilter {
 
@@ -15,7 +15,7 @@ constexpr char16_t kWordBoundary = u'|';
 // A word ends where letters, digits and other characters meet, and before a capital letter in the middle of a
 // word, as in "BadWord".
 bool IsWordBoundary(char16_t before, char16_t after) {
-    const LetterClass left = engine::ClassOf(before), right = engine::ClassOf(after);
+    const LetterClass left = engine::CharacterClassOf(before), right = engine::CharacterClassOf(after);
     const auto ignoreCase = [](LetterClass letter) {
         return letter == LetterClass::Upper ? LetterClass::Lower : letter;
     };

@@ -40,7 +40,7 @@ private:
 
 // The client's banned words in chats and in names. GameData adds them when it loads their tables.
 struct SlangWords {
-    static SlangWords& Instance() { return engine::ProcessState::Of<SlangWords>(); }
+    static SlangWords& Instance() { return engine::ProcessState::Get<SlangWords>(); }
 
     void AddSlangChat(const std::string& slang) { AddSlang(slang, _chatRootNode); }
     void AddSlangName(const std::string& slang) { AddSlang(slang, _nameRootNode); }

@@ -13,7 +13,7 @@ struct Trajectory {
 
     // `speed` is in units per second. `falls`: the projectile flies in an arc, starting slightly upwards.
     Trajectory(const glm::vec3& from, const glm::vec3& direction, float speed, bool falls)
-        : from(from), velocity(direction * speed) {
+        : start(from), velocity(direction * speed) {
         if (!falls) return;
         constexpr float kLift = 0.05f, kGravity = 12;
         velocity.y += kLift * speed;
@@ -22,11 +22,11 @@ struct Trajectory {
 
     // Where the projectile is so many seconds after the shot.
     glm::vec3 PositionAt(float seconds) const {
-        return from + (velocity - glm::vec3(0, gravity * seconds / 2, 0)) * seconds;
+        return start + (velocity - glm::vec3(0, gravity * seconds / 2, 0)) * seconds;
     }
 
-    glm::vec3 from, velocity;  // at the time of the shot
-    float gravity = 0;         // units per second, each second
+    glm::vec3 start, velocity;  // at the time of the shot
+    float gravity = 0;          // units per second, each second
 };
 
 }  // namespace QivData

@@ -55,7 +55,7 @@ double NumberAt(const std::string& list, int position, double fallback) {
 
 // Damage points of a bullet that hits a part of the body after that distance. Bullets lose damage with the
 // distance.
-double Info::DamageAt(double distance, int hitBox) const {
+double Info::BulletDamage(double distance, int hitBox) const {
     constexpr double kBaseFactor = 1.2;
     const double distanceFactor = std::max(1 - DamageFactorByDistance * distance, 0.0);
     return (DamageVariantionFactor + kBaseFactor) * distanceFactor * HitBoxDamageFactor(hitBox) * AmmoDamage;

@@ -170,7 +170,7 @@ struct Info {
 
     // Damage points of an attack after that distance, or on a part of the body. `hitBox` is an eHitBoxType,
     // and `attackType` one of those that kHeavyMeleeAttack explains.
-    double DamageAt(double distance, int hitBox) const;
+    double BulletDamage(double distance, int hitBox) const;
     double HitBoxDamageFactor(int hitBox) const;
     double MeleeDamage(int attackType, int hitBox) const;
     double MeleeRange(int attackType) const;

@@ -81,7 +81,7 @@ void AttendanceProductObject::SetProductInfo(const AttendanceProductInfo& info,
     _productInfo = info;
     _onClaimed = std::move(onClaimed);
     _checkPopup = latePaymentPopup;
-    const auto* item = QivData::GameData::ItemOf(info.ItemID);
+    const auto* item = QivData::GameData::FindItem(info.ItemID);
     if (item) {
         _itemName->SetStringID(item->NameStringID);
         _texture->SetTextureInBundle(item->LobbyIcon);

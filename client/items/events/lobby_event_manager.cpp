@@ -29,7 +29,7 @@ struct ServerEvents {
 };
 
 // The events that the server has sent: those that run, and those that begin later.
-std::vector<EventInfo>& KnownEvents() { return ProcessState::Of<ServerEvents>().events; }
+std::vector<EventInfo>& KnownEvents() { return ProcessState::Get<ServerEvents>().events; }
 
 // Adds those of `events` whose id isn't in the list yet.
 void AddMissingEvents(std::vector<EventInfo>& list, const std::vector<EventInfo>& events) {

@@ -53,7 +53,7 @@ void MissionUIItem::Show(const MissionInfo& mission, const Handler<>& claimRewar
 }
 
 void MissionUIGoods::Init(const MissionInfo& mission) {
-    if (const auto* item = QivData::GameData::ItemOf(mission._tableInfo.RewardItem)) {
+    if (const auto* item = QivData::GameData::FindItem(mission._tableInfo.RewardItem)) {
         _name->SetStringID(item->NameStringID);
         _icon->name = item->LobbyIcon;
     }
@@ -64,7 +64,7 @@ void MissionUIGoods::Init(const MissionInfo& mission) {
 // Detects double clicks: two clicks within a short time, without a click on another cell between them.
 void MissionUIGoods::OnClick() {
     constexpr double kDoubleClickTime = 0.2;  // seconds
-    Ref<MissionUIGoods>& lastClicked = ProcessState::Of<LastClickedGoods>().cell;
+    Ref<MissionUIGoods>& lastClicked = ProcessState::Get<LastClickedGoods>().cell;
     const bool isSameCell = lastClicked == this;
     lastClicked = this;
 

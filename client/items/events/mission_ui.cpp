@@ -45,10 +45,10 @@ MissionUI::MissionType FirstTabWithReward() {
 
 }  // namespace
 
-Ref<MissionUI> MissionUI::instance() { return ProcessState::Of<MissionPage>().page; }
+Ref<MissionUI> MissionUI::instance() { return ProcessState::Get<MissionPage>().page; }
 
 void MissionUI::OnCreated() {
-    ProcessState::Of<MissionPage>().page = this;
+    ProcessState::Get<MissionPage>().page = this;
     _pages->onPage = {this, [this](int page) { UpdateView(_currentType, page); }};
 }
 

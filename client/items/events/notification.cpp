@@ -16,7 +16,7 @@ using namespace engine;
 using namespace QivServerCommon;
 using QivSignalR::ReadPush;
 
-Notification::State& Notification::CurrentState() { return ProcessState::Of<State>(); }
+Notification::State& Notification::CurrentState() { return ProcessState::Get<State>(); }
 
 // ---- messages from the servers ----
 

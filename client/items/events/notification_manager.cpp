@@ -198,6 +198,6 @@ void NoticePopupElement::Show(const std::string& message, const std::string& tit
 // Opens the link in the text that the player has clicked, if there is one.
 void NoticePopupElement::OnClick_Label() {
     const auto& messageLabel = isLargeView ? lage_Message : small_Message;
-    const std::string link = messageLabel->LinkAt(Controls::Instance().Pointer());
+    const std::string link = messageLabel->LinkAt(Controls::Instance().PointerPosition());
     if (!link.empty()) Application::Instance().OpenUrl(link);
 }

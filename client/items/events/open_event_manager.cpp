@@ -119,8 +119,8 @@ class KTRewardPlugin : public ILobbyEvent {
         REQ_KT_REWARD request;
         if (const auto* device = PlatformDependency::Elements::nativeProxy()) {
             const std::string deviceData = device->GetDeviceDataJson();
-            request.modelID = ValueAt(deviceData, {"deviceSpec", "MODEL"}).value_or("");
-            request.simOP = ValueAt(deviceData, {"deviceSpec", "UsimOperator"}).value_or("");
+            request.modelID = FindJsonValue(deviceData, {"deviceSpec", "MODEL"}).value_or("");
+            request.simOP = FindJsonValue(deviceData, {"deviceSpec", "UsimOperator"}).value_or("");
         }
         const auto onAnswer = [this](const ANS_KT_REWARD& answer) {
             const bool isCustomer = answer.RS == eRtn_Success || answer.RS == eRtn_KT_Already_Receive;

@@ -25,7 +25,7 @@ struct BagPreset::State : Object {
     Ref<BagPreset> panel;  // the one that was opened last
     int rejectedBag = -1;  // a bag without a gun that the player had chosen when he closed the panel
 
-    static State& Instance() { return ProcessState::Of<State>(); }
+    static State& Instance() { return ProcessState::Get<State>(); }
 };
 
 namespace {

@@ -43,7 +43,7 @@ struct OpenedItem : Object {
     ItemManager::Item item;
     InventoryUiItem::eItemLocate openedFrom = InventoryUiItem::eItemLocate::none;
 
-    static OpenedItem& Instance() { return ProcessState::Of<OpenedItem>(); }
+    static OpenedItem& Instance() { return ProcessState::Get<OpenedItem>(); }
 };
 
 // The slot for this kind of item. None if it can't be put into a bag.
@@ -166,7 +166,7 @@ void InventoryEquipPopup::ShowPieceProgress(const ItemBase& piece) {
     const auto* row = table ? table->GetByItemID(piece.itemID) : nullptr;
     if (!row) return;
     stats.Show(row->GetItemCode);
-    const auto* wholeItem = QivData::GameData::ItemOf(row->GetItemCode);
+    const auto* wholeItem = QivData::GameData::FindItem(row->GetItemCode);
     if (pieceGoalLabel && wholeItem) pieceGoalLabel->SetStringID(wholeItem->NameStringID);
     DateLable->SetText("");
 

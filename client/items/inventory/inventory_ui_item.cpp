@@ -96,7 +96,7 @@ Handler<const std::vector<std::int64_t>&>& ItemUI::Base::onUpdateChildItems() {
     struct Listener : Object {
         Handler<const std::vector<std::int64_t>&> changed;
     };
-    return ProcessState::Of<Listener>().changed;
+    return ProcessState::Get<Listener>().changed;
 }
 
 // Shows an item of the player in this cell. Null hides the cell.

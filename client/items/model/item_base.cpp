@@ -27,7 +27,7 @@ bool ItemBase::IsExpired() const {
            remainTime < static_cast<int>(engine::World::current->clock.realTime);
 }
 
-const QivData::ItemInfoTable::Info* ItemBase::data() const { return GameData::ItemOf(itemID); }
+const QivData::ItemInfoTable::Info* ItemBase::data() const { return GameData::FindItem(itemID); }
 
 const WEAPONINFO* WeaponItem::linkData() const { return WeaponButeManager::GetWeaponInfo(itemID); }
 eWeaponClass WeaponItem::weaponClass() const {
@@ -36,10 +36,10 @@ eWeaponClass WeaponItem::weaponClass() const {
 eEquipSlot WeaponItem::equipSlot() const { return linkData() ? linkData()->equipSlot : eEquipSlot::None; }
 
 const QivData::CharacterInfoTable::Info* CharacterItem::linkData() const {
-    return GameData::CharacterOf(itemID);
+    return GameData::FindCharacter(itemID);
 }
 
-const QivData::CostumeTable::Info* CostumeItem::linkData() const { return GameData::CostumeOf(itemID); }
+const QivData::CostumeTable::Info* CostumeItem::linkData() const { return GameData::FindCostume(itemID); }
 eEquipSlot CostumeItem::equipSlot() const {
     return linkData() ? static_cast<eEquipSlot>(linkData()->EquipSlot) : eEquipSlot::None;
 }

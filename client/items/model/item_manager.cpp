@@ -25,7 +25,7 @@ struct ItemManager::State : engine::Object {
     // Items that the client makes get negative unique ids, because the server's are positive.
     std::int64_t NextClientUID() { return --lastClientUID; }
 
-    static State& Instance() { return engine::ProcessState::Of<State>(); }
+    static State& Instance() { return engine::ProcessState::Get<State>(); }
 };
 
 namespace {
@@ -110,7 +110,7 @@ int ItemManager::GetFixedItemIndexByItemID(int itemID) {
 // An item's name with its number, like "3,000 Gold" or "Crate Ticket x3". A single item is only named.
 std::string ItemManager::FormatItemCount(int itemID, int count) {
     constexpr int kAmountOfCurrency = 110856;  // "{0:N0} {1}"
-    const auto* item = QivData::GameData::ItemOf(itemID);
+    const auto* item = QivData::GameData::FindItem(itemID);
     if (!item) return "";
     const std::string name = UILabelEx::GetString(item->NameStringID);
     if (IsExperienceOrCurrency(GetFixedItemIndexByItemID(itemID)))

@@ -27,7 +27,8 @@ using QivServerCommon::LobbyProtocol::PackageInfo;
 FIELDS(NormalPackageList, void, categoryBtnList, itemGridRoot, _emptyList, _pages)
 FIELDS(EventPackageShop, UiContents, packageCategoryBtnList, packageInfoRoot, packageBannerLoader,
        packageNameTxt, packageExplainTxt, packagePriceTxt, packagePriceIcon, packageBuyButton, _ownedText,
-       _growUpNews, growUpRewardList, dailyRewardRoot, dailyRewardList, normalPackageRoot, buyPopup)
+       _growUpRewardIndicator, growUpRewardList, dailyRewardRoot, dailyRewardList, normalPackageRoot,
+       buyPopup)
 METHODS(NormalPackageList, SetCategory)
 METHODS(EventPackageShop, SetPackageCategory, OnClickUiBtn_BuyPackage)
 REGISTER_COMPONENT(NormalPackageList)
@@ -187,7 +188,7 @@ void EventPackageShop::SetPackageCategory(int page) {
 
 // Shows the current page anew, with what the player owns now.
 void EventPackageShop::Refresh() {
-    if (_growUpNews) _growUpNews->SetActive(GrowUpItemList::HasUnclaimedReward());
+    if (_growUpRewardIndicator) _growUpRewardIndicator->SetActive(GrowUpItemList::HasUnclaimedReward());
     if (currentPage == Normal_Package) return normalPackageRoot->InitNormalPackageList();
 
     const bool isLevelPackage = currentPage == GrowUp_Package;
@@ -291,7 +292,7 @@ void EventPackageShop::InitStore() {
 // `result` is 0 for success.
 void EventPackageShop::OnBuyDone(int result) {
     const Shop::OnBuyResult notifyPopup = std::exchange(buyDoneAction, {});
-    if (notifyPopup.Alive()) return notifyPopup(result);
+    if (notifyPopup.IsValid()) return notifyPopup(result);
     if (result != 0) return PopupManager::ShowError(text_id::kNotice, Shop::PurchaseErrorTextID(result));
     Refresh();
     PopupManager::ShowReward(text_id::kPurchaseTitle, text_id::kPackageArrivesLater);

@@ -47,7 +47,8 @@ public:
     engine::Ref<engine::Sprite> packagePriceIcon;
     engine::Ref<engine::Button> packageBuyButton;
     engine::Ref<engine::SceneObject> _ownedText;
-    engine::Ref<engine::SceneObject> _growUpNews;  // marks the level package's button if a reward is waiting
+    engine::Ref<engine::SceneObject>
+        _growUpRewardIndicator;  // marks the level package's button if a reward is waiting
     engine::Ref<GrowUpItemList> growUpRewardList;
     engine::Ref<engine::SceneObject> dailyRewardRoot;
     std::vector<engine::Ref<GrowUpItem>> dailyRewardList;

@@ -48,7 +48,7 @@ void GachaEffectSlot::Open(const Gacha::SelectedItem& resultItem) {
 void GachaItemSlot::Show(int itemID, int hours, int count, int grade, bool isRare) {
     static constexpr Colour BACKGROUND_COLORS[] = {
         {0.98f, 0.5f, 0.66f, 0.78f}, {0.5f, 0.64f, 0.98f, 0.78f}, {0.66f, 0.92f, 0.56f, 0.78f}};
-    const auto* info = GameData::ItemOf(itemID);
+    const auto* info = GameData::FindItem(itemID);
     _itemName->SetStringID(info ? info->NameStringID : -1);
     _remainTimeLabel->text =
         count > 1 ? Format("x{0:N0}", count) : Etc::GetRemainTime(Etc::HourToSecond(hours));

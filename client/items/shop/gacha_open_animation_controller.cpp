@@ -38,7 +38,7 @@ Coroutine GachaOpenAnimationController::OpenBox(Animator selectedBox, Ref<SceneO
     selectedOpenEffect->SetActive(true);
     Define::SoundMgr().PlaySound("ui_open", {}, false);
     co_await NextFrame();
-    const double duration = selectedBox->controller ? selectedBox->controller->SecondsOfAllClips() : 0;
+    const double duration = selectedBox->controller ? selectedBox->controller->TotalClipDuration() : 0;
     co_await Seconds(duration);
     std::exchange(_onAnimationDone, {})();
 }

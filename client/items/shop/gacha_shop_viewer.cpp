@@ -91,7 +91,7 @@ void GachaShopElement::SetInfomation(const Shop::Row& row, const OnRequestBuy& o
     _itemTextureLoader->SetTextureInBundle(row.ThumbNail);
     ShowPriceButtons(row.ItemGroup, onRequestBuy);
 
-    const auto* item = GameData::ItemOf(row.GetItemCode);
+    const auto* item = GameData::FindItem(row.GetItemCode);
     const int boxID = item ? item->LinkID : 0;
     const auto showList = [onClickShowItemList, name = row.ItemNameID, boxID] {
         onClickShowItemList(name, boxID);
@@ -163,7 +163,7 @@ void PremiumGachaShopViewer::OnClickBuyItem(const Row& shopItemInfo) {
     const auto buy = [this] {
         Shop::req_buy_item(currentBilling, {this, &PremiumGachaShopViewer::OnBuyResult});
     };
-    const auto* currency = GameData::ItemOf(shopItemInfo.PriceType);
+    const auto* currency = GameData::FindItem(shopItemInfo.PriceType);
     const std::string currencyName = currency ? UILabelEx::GetString(currency->NameStringID) : "";
     const int currencyIndex = ItemManager::GetFixedItemIndexByItemID(shopItemInfo.PriceType);
     const int balance = ItemManager::Instance().GetFixedItemCountByIdx(currencyIndex);

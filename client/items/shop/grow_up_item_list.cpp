@@ -55,7 +55,7 @@ std::string PackageReward::AmountText() const {
 
 // The item's name with the number or the time. "" for items that the shop doesn't sell.
 std::string PackageReward::Description() const {
-    const auto* item = GameData::ItemOf(itemID);
+    const auto* item = GameData::FindItem(itemID);
     if (!item || !GameData::getShopInfoTabel()->GetItemByGetItemCode(itemID)) return "";
     const ItemBase::Kind kind = QivData::Table::GetCode(itemID);
     if (kind == ItemBase::Kind::fixedItem) return ItemManager::FormatItemCount(itemID, count);
@@ -66,7 +66,7 @@ std::string PackageReward::Description() const {
 
 // Shows an item, or hides the cell if the item table doesn't contain it.
 void GrowUpItem::SetItemInfo(const PackageReward& reward) {
-    const auto* item = GameData::ItemOf(reward.itemID);
+    const auto* item = GameData::FindItem(reward.itemID);
     Owner().SetActive(item != nullptr);
     if (!item) return;
     itemName->SetStringID(item->NameStringID);
@@ -95,7 +95,7 @@ const GrowUpItemList::PackageInfo* GrowUpItemList::FindUnfinishedPackage(int pac
 bool GrowUpItemList::CanClaim(int packageGroup, int level) {
     const PackageInfo* package = FindUnfinishedPackage(packageGroup);
     const auto* levelTable = GameData::getExpInfoTable();
-    const auto* playerLevel = levelTable ? levelTable->LevelOf(MyInfo::Instance().CurExp) : nullptr;
+    const auto* playerLevel = levelTable ? levelTable->FindLevelByExp(MyInfo::Instance().CurExp) : nullptr;
     if (!package || !playerLevel) return false;
     const std::vector<int>& claimedLevels = package->LSL;
     return playerLevel->Level >= level && !Contains(claimedLevels, level);

@@ -48,7 +48,7 @@ void PackageBuyPopup::ShowItemPopUp(int shopItemID, PurchaseHandler purchase) {
 void PackageBuyPopup::SetPopup(const Shop::Row& row, const QivData::PackageInfoTable::Info& package) {
     ItemName->SetStringID(row.ItemNameID);
     ExplainText->SetStringID(row.Explain);
-    ItemImage->SetTextureInBundle(GameData::ItemOf(row.GetItemCode)->LobbyIcon);
+    ItemImage->SetTextureInBundle(GameData::FindItem(row.GetItemCode)->LobbyIcon);
     const auto rewards = PackageReward::FromPackage(package.ID);
     for (std::size_t i = 0; i < packageItemList.size(); ++i) {
         packageItemList[i]->text = i < rewards.size() ? rewards[i].Description() : "";

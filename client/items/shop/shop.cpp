@@ -44,7 +44,7 @@ struct PendingRequests : engine::Object {
     engine::Handler<> onServerTime, onShopInfo;
     engine::Date serverTime;
 
-    static PendingRequests& Instance() { return engine::ProcessState::Of<PendingRequests>(); }
+    static PendingRequests& Instance() { return engine::ProcessState::Get<PendingRequests>(); }
 };
 
 void SendAnalytics(const std::string& event, const InventoryItem& item, const char* valueName, int value) {
@@ -67,7 +67,7 @@ void Shop::PageCallbacks::Clear() {
     onRefreshViewer = {};
 }
 
-Shop::PageCallbacks& Shop::OpenPage() { return engine::ProcessState::Of<PageCallbacks>(); }
+Shop::PageCallbacks& Shop::OpenPage() { return engine::ProcessState::Get<PageCallbacks>(); }
 engine::Date& Shop::currentServerTime() { return PendingRequests::Instance().serverTime; }
 
 bool Shop::IsMeSelected(const Row& row) {
@@ -147,7 +147,7 @@ bool Shop::IsOwned(int itemID) {
 
 // Only for characters and unique items. The player can use several weapons of the same kind, one in each bag.
 bool Shop::IsOwnedPermanently(int itemID) {
-    const auto* item = QivData::GameData::ItemOf(itemID);
+    const auto* item = QivData::GameData::FindItem(itemID);
     const bool isCharacter = QivData::Table::GetCode(itemID) == ItemBase::Kind::character;
     const bool isOneEnough = isCharacter || (item && item->IsUnique());
     return isOneEnough && IsOwned(itemID) && HasPermanentItem(itemID);
@@ -196,7 +196,7 @@ int Shop::PurchaseErrorTextID(int result) {
 Shop::InsufficientFundsText Shop::GetInsufficientFundsText(int priceType) {
     if (priceType == ItemManager::GetFixedItemID(eFixedItem::RandomboxTicket))
         return {UILabelEx::GetString(kMissingTicketsTitle), UILabelEx::GetString(kMissingTicketsText)};
-    const auto* currency = QivData::GameData::ItemOf(priceType);
+    const auto* currency = QivData::GameData::FindItem(priceType);
     const std::string name = currency ? UILabelEx::GetString(currency->NameStringID) : "";
     return {engine::Format(UILabelEx::GetString(kMissingCurrencyTitle), name),
             engine::Format(UILabelEx::GetString(kMissingCurrencyText), name, name)};

@@ -45,12 +45,12 @@ int SecondsLeft(const ItemBase& item) {
 // Lists the other costume parts for the same slot, because only one of them can be worn at a time. "" if
 // there are none.
 std::string NamesOfAlternatives(int itemID) {
-    const auto* costume = GameData::CostumeOf(itemID);
+    const auto* costume = GameData::FindCostume(itemID);
     std::string names;
     if (!costume) return names;
     for (const auto& other : GameData::getItemInfoTable()->Infos.Info) {
         if (other.ID == itemID) continue;
-        const auto* otherCostume = GameData::CostumeOf(other.ID);
+        const auto* otherCostume = GameData::FindCostume(other.ID);
         if (!otherCostume || otherCostume->EquipSlot != costume->EquipSlot) continue;
         if (!names.empty()) names += ", ";
         names += UILabelEx::GetString(other.NameStringID);

@@ -295,7 +295,7 @@ bool ShopUi::IsOnSale(const Row& row) { return row.IsOnSale(Shop::currentServerT
 // Whether the selected top category contains this offer. The categories by currency don't list premium items,
 // which have a category of their own.
 bool ShopUi::CheckTopItem(const Row& row) const {
-    const auto* item = GameData::ItemOf(row.GetItemCode);
+    const auto* item = GameData::FindItem(row.GetItemCode);
     const bool isNormalItem = item && item->IsPremium != 1;
     const auto category = static_cast<ShopCategory>(row.Category1);
     const bool isCurrency = category == ShopCategory::Cash || category == ShopCategory::GP;
@@ -321,7 +321,7 @@ bool ShopUi::CheckMidItem(const Row& row) const {
         _currentMidCategory == PremiumWeapon || _currentMidCategory == PremiumCharacter;
     if (!isForPremiumItems)
         return static_cast<ShopCategory>(row.Category1) == ShopCategoryOf(_currentMidCategory);
-    const auto* item = GameData::ItemOf(row.GetItemCode);
+    const auto* item = GameData::FindItem(row.GetItemCode);
     const Kind listedKind = _currentMidCategory == PremiumWeapon ? Kind::weapon : Kind::character;
     return item && item->IsPremium == 1 && QivData::Table::GetCode(row.GetItemCode) == listedKind;
 }

@@ -69,7 +69,7 @@ struct GameRoom::State {
     Handler<bool> onChangeAllowObserver, onChangeAllowIntrusion;
 
     State() { room.RN = -1; }
-    static State& Instance() { return ProcessState::Of<State>(); }
+    static State& Instance() { return ProcessState::Get<State>(); }
 };
 
 // ---- the room and its users ----

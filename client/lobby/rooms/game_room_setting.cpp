@@ -234,7 +234,7 @@ void TMGameSetting::OnCreated() {
 void TMGameSetting::OnToggleChange(bool on) {
     constexpr int kChangeSides = 0, kKeepSides = 1;
     const auto& toggle = on ? OnToggle : OffToggle;
-    const bool isNewChoice = toggle->on && Room().RO.TC != on;
+    const bool isNewChoice = toggle->isOn && Room().RO.TC != on;
     if (isNewChoice)
         GameRoom::ChangeRoomInfo(on ? kChangeSides : kKeepSides, RoomSettingCategory::ChangeRule);
 }
@@ -258,8 +258,8 @@ void TMGameSetting::SetValue() {
 // Sets a toggle and its mark. The mark is set directly, because a disabled toggle doesn't update it.
 void TMGameSetting::ShowToggle(const Ref<Toggle>& toggle, bool on) {
     if (!toggle) return;
-    toggle->on = on;
-    if (toggle->mark) toggle->mark->SetActive(on);
+    toggle->isOn = on;
+    if (toggle->onMark) toggle->onMark->SetActive(on);
 }
 
 // ---- elimination ----

@@ -50,7 +50,7 @@ struct LastTraining {
 };
 
 bool IsPremium(int itemID) {
-    const auto* item = GameData::ItemOf(itemID);
+    const auto* item = GameData::FindItem(itemID);
     return item && item->IsPremium == 1;
 }
 
@@ -73,7 +73,7 @@ int FirstNumber(const std::string& list, int fallback) {
 ItemList KnownItems(std::span<const int> itemIDs) {
     std::vector<int> known;
     for (const int id : itemIDs)
-        if (GameData::ItemOf(id)) known.push_back(id);
+        if (GameData::FindItem(id)) known.push_back(id);
     if (known.empty()) known.assign(itemIDs.begin(), itemIDs.end());
     return ItemList(std::move(known));
 }

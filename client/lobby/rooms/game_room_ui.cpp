@@ -126,11 +126,11 @@ void GameRoomUi::Exit() {
     _autoStart.Stop();
     if (_isGameCountDownStarted) CountDown(false);
     _coroutineBgmControl.Stop();
-    BGMPlayer::SetFade(1);
+    BGMPlayer::SetFadeVolume(1);
     if (_bgmPlayer) _bgmPlayer->PlayBgm();
     ClearCallBack();
     UiContents::Exit();
-    if (GameRoom::onExitRoom().Alive()) return;
+    if (GameRoom::onExitRoom().IsValid()) return;
     GameRoom::onExitRoom() = &GameRoom::ClearRoom;
     if (IsTraining())
         GameRoom::onExitRoom()();
@@ -141,7 +141,7 @@ void GameRoomUi::Exit() {
 // Watches for what stops an automatic start or the countdown: a touch, the back key, or a popup.
 void GameRoomUi::OnFrame() {
     const bool isPopupOpen = PopupManager::IsShowingPopup();
-    const bool isTouched = Controls::Instance().Pressed(keys::Mouse0) && !isPopupOpen;
+    const bool isTouched = Controls::Instance().WasPressed(keys::Mouse0) && !isPopupOpen;
     if (isTouched) {
         _autoStart.Stop();  // the player wants to change something, or presses the start button himself
         CancelTrainingCountdown();
@@ -166,13 +166,13 @@ Coroutine GameRoomUi::StartAfterPopup() {
 // change the rules. In an online room the other players would have to wait again.
 void GameRoomUi::CancelTrainingCountdown() {
     if (!_coroutineCountDown.IsRunning() || !IsTraining()) return;
-    const auto touched = Ui::current->TouchAreaAt(Controls::Instance().Pointer());
+    const auto touched = Ui::current->TouchAreaAt(Controls::Instance().PointerPosition());
     if (touched != StartButton && touched != CancleButton) UiBtn_ClickCancleBtn();
 }
 
 void GameRoomUi::OnDestroyed() {
     ClearCallBack();
-    BGMPlayer::SetFade(1);
+    BGMPlayer::SetFadeVolume(1);
 }
 
 // ---- what the page shows ----
@@ -226,7 +226,7 @@ void GameRoomUi::UpdateIntrusionAllow() {
     if (!mode) return;
     const bool allowsJoining = Room().AI == 1;
     _allowIntrusionUiRoot->SetActive(mode->CanInstrusion);
-    _allowIntrusionUiToggle->on = allowsJoining;
+    _allowIntrusionUiToggle->isOn = allowsJoining;
     _allowIntrusionUiBtn->SetEnabled(GameRoom::IsMaster());
 }
 
@@ -242,13 +242,13 @@ void GameRoomUi::UpdateGamePvInfo() {
 void GameRoomUi::UpdateUiLockState() {
     const bool isLocked = Room().HasPW == 1;
     const std::string& roomPassword = Room().PW;
-    _toggleLockState->on = isLocked;
+    _toggleLockState->isOn = isLocked;
     if (!isLocked)
         password->text = "------";
     else if (GameRoom::IsMaster())
         password->text = roomPassword;
     else
-        password->text = std::string(CountLetters(roomPassword), '*');
+        password->text = std::string(CountCodePoints(roomPassword), '*');
 }
 
 // Enables what the player may use. The master can use more than the others.
@@ -462,7 +462,7 @@ Coroutine GameRoomUi::CountDowner() {
             ShowStartError(kServersClose);
             co_return;
         }
-        BGMPlayer::SetFade(BGMPlayer::Fade() * static_cast<float>(secondsLeft - 1) / kSeconds);
+        BGMPlayer::SetFadeVolume(BGMPlayer::FadeVolume() * static_cast<float>(secondsLeft - 1) / kSeconds);
         Define::SoundMgr().PlaySound("sound_daegi_bang_count", nullptr, false);
         const int messageID = ShowCountdownNumber(secondsLeft);
         const double nextNumberAt = end - secondsLeft + 1;
@@ -478,7 +478,7 @@ void GameRoomUi::StartMatch() {
     constexpr double kMatchTimeout = 35;  // seconds
     CancleButton->Owner().SetActive(false);
     if (_bgmPlayer) _bgmPlayer->StopBgm();
-    BGMPlayer::SetFade(1);
+    BGMPlayer::SetFadeVolume(1);
     _startTimeout = CallLater(kMatchTimeout, {this, &GameRoomUi::OnMatchMissing});
     GameRoom::update_game_start();
 }
@@ -495,9 +495,9 @@ Coroutine GameRoomUi::FadeInBgm() {
     constexpr int kSteps = 5;
     constexpr double kStepSeconds = 0.2;
     if (_bgmPlayer) _bgmPlayer->PlayBgm();
-    const float volumeStep = (1 - BGMPlayer::Fade()) / kSteps;
+    const float volumeStep = (1 - BGMPlayer::FadeVolume()) / kSteps;
     for (int i = 0; i < kSteps; ++i) {
-        BGMPlayer::SetFade(std::min(BGMPlayer::Fade() + volumeStep, 1.0f));
+        BGMPlayer::SetFadeVolume(std::min(BGMPlayer::FadeVolume() + volumeStep, 1.0f));
         co_await Seconds(kStepSeconds);
     }
 }

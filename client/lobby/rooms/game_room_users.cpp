@@ -56,7 +56,7 @@ void GameRoomUserSlot::UpdateUi(const GameRoom::User* user) {
     if (UserStateGird) UserStateGird->LayOutLater();
 
     const auto* levelTable = GameData::getExpInfoTable();
-    const auto* level = levelTable ? levelTable->LevelOf(experience) : nullptr;
+    const auto* level = levelTable ? levelTable->FindLevelByExp(experience) : nullptr;
     if (levelText && level) levelText->text = Format(UILabelEx::GetString(text_id::kLevel), level->Level);
     if (Rank) Rank->UpdateUI(experience);
 

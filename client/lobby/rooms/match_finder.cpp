@@ -30,7 +30,7 @@ bool IsCountdownRunning() { return Ui::current && !Ui::current->modalObjects.emp
 // open. The countdown before a training match is no reason to wait, because the question can stop it.
 bool IsPlayerBusy() {
     const bool isPopupOpen = PopupManager::IsActiveIssueToken() && !IsCountdownRunning();
-    const bool isPageLoading = Ui::current && Ui::current->blocked;
+    const bool isPageLoading = Ui::current && Ui::current->isBlocked;
     return isPopupOpen || TextInput::Current() || isPageLoading;
 }
 

@@ -8,7 +8,7 @@ std::vector<RoomList::Room>& RoomList::sDataList() {
     struct Rooms {
         std::vector<Room> list;
     };
-    return engine::ProcessState::Of<Rooms>().list;
+    return engine::ProcessState::Get<Rooms>().list;
 }
 
 RoomList::Room* RoomList::Find(int number) {

@@ -46,7 +46,7 @@ struct ListState {
     int sortValue = 0;
     sortType sortedBy = sortType::no;
 
-    static ListState& Instance() { return ProcessState::Of<ListState>(); }
+    static ListState& Instance() { return ProcessState::Get<ListState>(); }
 };
 
 // Text id of the name of the room's mode, or -1.

@@ -35,7 +35,7 @@ constexpr float kMessageSeconds = 2;
 
 // The password takes only digits. Enter does the same as the button "Yes".
 void RoomPopupUI::OnCreated() {
-    _inputField->limit = QivServerCommon::Protocol::Define::GameDefine::MAX_GAME_ROOM_PASSWORD_LENGTH;
+    _inputField->maxLength = QivServerCommon::Protocol::Define::GameDefine::MAX_GAME_ROOM_PASSWORD_LENGTH;
     _inputField->accepts = TextInput::Accepts::Digits;
     _inputField->onSubmit.Set({this, &RoomPopupUI::OnClick_Yes});
 }
@@ -51,7 +51,7 @@ void RoomPopupUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
 void RoomPopupUI::Init() {
     SetButtonCallback({}, {});
     PopupUI::Init();
-    _inputField->hint = UILabelEx::GetString(kPasswordHint);
+    _inputField->placeholder = UILabelEx::GetString(kPasswordHint);
     _inputField->text.clear();
     _inputField->Focus();
 }
@@ -71,14 +71,14 @@ bool RoomPopupUI::CheckPasswordEntered() const {
 // A new room is open to everybody, and without observers, unless the player chooses otherwise.
 void RoomMakePopupUI::Init() {
     RoomPopupUI::Init();
-    _usePassword->on = _allowObserver->on = false;
+    _usePassword->isOn = _allowObserver->isOn = false;
     OnChangeUsePassword();
 }
 
 // The input field for the password can only be used while the password is switched on.
 void RoomMakePopupUI::OnChangeUsePassword() {
     constexpr float kDisabledOpacity = 0.45f;
-    const bool usesPassword = _usePassword->on;
+    const bool usesPassword = _usePassword->isOn;
     const SceneObject& field = _inputField->Owner();
     if (const auto touchArea = field.Get<TouchArea>()) touchArea->SetEnabled(usesPassword);
     if (const auto widget = field.Get<Widget>()) widget->alpha = usesPassword ? 1 : kDisabledOpacity;
@@ -90,9 +90,9 @@ void RoomMakePopupUI::OnChangeUsePassword() {
 void RoomMakePopupUI::OnClick_Yes() {
     constexpr bool kAllowJoiningInMatch = true;
     GameHub* const hub = GameHub::Instance();
-    const bool lacksPassword = hub && _usePassword->on && !CheckPasswordEntered();
+    const bool lacksPassword = hub && _usePassword->isOn && !CheckPasswordEntered();
     if (!hub || lacksPassword) return Close();
-    hub->RequestMakeRoom(_inputField->text, _allowObserver->on, kAllowJoiningInMatch,
+    hub->RequestMakeRoom(_inputField->text, _allowObserver->isOn, kAllowJoiningInMatch,
                          {this, &RoomMakePopupUI::OnResult});
 }
 

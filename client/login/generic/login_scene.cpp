@@ -23,7 +23,7 @@ FIELDS(LoginScene, void, _pcLoginUIRoot, _mobileLoginUIRoot, _webLoginUIRoot, _w
        _loginUiState, _notificationManager)
 REGISTER_COMPONENT(LoginScene)
 
-Login& LoginScene::LoginObject() { return ProcessState::Of<FirstLogin>(); }
+Login& LoginScene::LoginObject() { return ProcessState::Get<FirstLogin>(); }
 
 void LoginScene::OnStart() {
     SetUp();

@@ -114,8 +114,8 @@ bool LoadStoredSensitivity(GameOption::ServerOptions& options) {
 // mouse. It therefore applies to the input that was used on this device before, or to both on a new device.
 void ApplyServerSensitivity(GameOption::ServerOptions& options, const GameOption::Sensitivity& saved) {
     const GameOption::ServerOptions defaults;
-    const bool hasUsedTouch = NHUDFirstSteps::HasPlayed(true);
-    const bool hasUsedMouse = NHUDFirstSteps::HasPlayed(false);
+    const bool hasUsedTouch = NHUDFirstSteps::HasLearnedControls(true);
+    const bool hasUsedMouse = NHUDFirstSteps::HasLearnedControls(false);
     const bool isNewDevice = !hasUsedTouch && !hasUsedMouse;
 
     // The default of one input isn't a choice that the player has made for the other one. An exception is the
@@ -148,16 +148,16 @@ void SaveOnDevice(const GameOption::ServerOptions& options) {
 void ApplyToGraphics(const GameOption::Values& options) {
     const QualityPreset& preset = kQualityPresets[options.QualityLevel];
     engine::Screen::Instance().samples = preset.antiAliasingSamples;
-    engine::Quality::Instance() = {.pixels = preset.maxWorldPixels,
+    engine::Quality::Instance() = {.maxWorldPixels = preset.maxWorldPixels,
                                    .shadowMapSize = preset.shadowMapSize,
-                                   .softEdges = preset.hasSoftShadows,
+                                   .softShadowsAndSmoke = preset.hasSoftShadows,
                                    .lodDistanceScale = preset.lodDistanceScale,
                                    .particleDensity = preset.particleDensity,
-                                   .maxLamps = preset.maxDynamicLights,
+                                   .maxPointLights = preset.maxDynamicLights,
                                    .ambientOcclusion = options.PostProcessing,
                                    .colourGrading = options.PostProcessing,
-                                   .rim = options.PostProcessing,
-                                   .flashes = preset.hasFlashLights};
+                                   .rimLight = options.PostProcessing,
+                                   .flashLights = preset.hasFlashLights};
 }
 
 // Switches the lights and effects of the map, if a match is running.
@@ -184,7 +184,7 @@ int GameOption::ToPercent(float fraction) {
     return static_cast<int>(engine::RoundHalfToEven(fraction * 100));
 }
 
-GameOption::Values& GameOption::Current() { return engine::ProcessState::Of<Values>(); }
+GameOption::Values& GameOption::Current() { return engine::ProcessState::Get<Values>(); }
 
 // Sets the options for the screens before the lobby: the defaults, and the volumes that were used last.
 void GameOption::Init() {

@@ -115,9 +115,9 @@ void GameOptionUi::Hide() {
 // Shows or hides the content of a tab when the tab is selected or another one takes its place.
 void GameOptionUi::OnTabToggleValueChange(Ref<Toggle> caller, Ref<SceneObject> tabTarget,
                                           Ref<UIButtonContainer> callerBtn) {
-    tabTarget->SetActive(caller->on);
-    if (callerBtn) callerBtn->SetSelect(caller->on);
-    if (caller->on && _couponInput->IsRunning()) _couponInput->Focus();
+    tabTarget->SetActive(caller->isOn);
+    if (callerBtn) callerBtn->SetSelect(caller->isOn);
+    if (caller->isOn && _couponInput->IsRunning()) _couponInput->Focus();
     HideTipBox();
 }
 

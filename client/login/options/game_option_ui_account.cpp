@@ -233,7 +233,7 @@ Coroutine GameOptionUi::WaitForLogoutResult(Handler<> onSuccess, Handler<> onFai
 // ---- coupons ----
 
 void GameOptionUi::InitCouponTab() {
-    _couponInput->limit = kCouponLength;
+    _couponInput->maxLength = kCouponLength;
     _couponInput->accepts = TextInput::Accepts::LettersAndDigits;
     _pasteBtn->onClick.Set({this, &GameOptionUi::OnClickPasteBtn});
     _requestBtn->onClick.Set({this, &GameOptionUi::OnClickRequestBtn});

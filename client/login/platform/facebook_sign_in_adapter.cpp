@@ -50,10 +50,10 @@ void LogIfEmpty(const std::string& value, const std::string& name) {
 }  // namespace
 
 FacebookLibrary* FacebookLibrary::Instance() {
-    return engine::ProcessState::Of<RegisteredLibrary>().library.get();
+    return engine::ProcessState::Get<RegisteredLibrary>().library.get();
 }
 void FacebookLibrary::Use(std::shared_ptr<FacebookLibrary> library) {
-    engine::ProcessState::Of<RegisteredLibrary>().library = std::move(library);
+    engine::ProcessState::Get<RegisteredLibrary>().library = std::move(library);
 }
 
 void FacebookSignInAdapter::Init() {

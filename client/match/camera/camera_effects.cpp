@@ -21,7 +21,7 @@ Noise::Noise(float speed)
     : seed(Random::Instance().NextFraction(), Random::Instance().NextFraction()), speed(speed) {}
 
 float Noise::Update() {
-    seed += speed * static_cast<float>(World::current->clock.delta);
+    seed += speed * static_cast<float>(World::current->clock.deltaTime);
     return std::clamp(glm::perlin(seed), -1.0f, 1.0f);
 }
 
@@ -40,17 +40,17 @@ void CameraShake::OnFrame() {
 }
 
 void LookCamera::OnStart() {
-    if (const auto body = Owner().Get<RigidBody>()) body->frozenRotation = true;
+    if (const auto body = Owner().Get<RigidBody>()) body->isRotationLocked = true;
 }
 
 void LookCamera::OnFrame() {
     constexpr float kMaxPitch = 89.5f;  // degrees; at 90 the yaw would have no meaning
     constexpr glm::vec3 kPositionAboveMap{0, 3500, 0};
     const auto& controls = Controls::Instance();
-    if (controls.Held(keys::Mouse1)) {
+    if (controls.IsHeld(keys::Mouse1)) {
         const float yaw = ToEuler(Owner().Local().rotation).y + controls.Axis("Mouse X") * mouseSensitivityX;
         rotY = std::clamp(rotY + controls.Axis("Mouse Y") * mouseSensitivityY, -kMaxPitch, kMaxPitch);
         Owner().SetLocalRotation(FromEuler({-rotY, yaw, 0}));
     }
-    if (controls.Held('u')) Owner().SetLocalPosition(kPositionAboveMap);
+    if (controls.IsHeld('u')) Owner().SetLocalPosition(kPositionAboveMap);
 }

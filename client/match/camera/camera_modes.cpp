@@ -133,7 +133,7 @@ void DeadCameraMode::Update(const Camera&, const Camera& gameCamera) {
     _diePlayer->SetGVModelRender(isBodyVisible);
     const auto model = _diePlayer->GetTrans();
     if (const auto animator = model ? model->FindInDescendants<Animator>() : nullptr)
-        animator->animateUnseen = !isBodyVisible;
+        animator->animateWhenInvisible = !isBodyVisible;
 }
 
 // Whether the head of the falling body no longer covers the view. After some time, that is taken for granted.

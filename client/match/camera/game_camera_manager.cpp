@@ -22,7 +22,7 @@
 
 using namespace engine;
 
-GameCameraManager& GameCameraManager::Instance() { return ProcessState::Of<GameCameraManager>(); }
+GameCameraManager& GameCameraManager::Instance() { return ProcessState::Get<GameCameraManager>(); }
 
 namespace {
 
@@ -192,7 +192,7 @@ void GameCameraManager::UpdateNearClipPlane() {
 
     const bool wouldClipCeiling = slope * zoomedDistance > kMinDistance;
     const float distance = wouldClipCeiling ? kMinDistance / slope : zoomedDistance;
-    _gameCamera->nearest = std::max(distance, kMinDistance);
+    _gameCamera->nearPlane = std::max(distance, kMinDistance);
 }
 
 void GameCameraManager::ResetCameraFov() {

@@ -136,7 +136,7 @@ void GameCameraManager::OnFire(int charIndex, const std::vector<glm::vec3>& dire
     PV_ANIM_IDX animation = firesLeftWeapon ? PV_ANIM_IDX_DUAL_FIRE : PV_ANIM_IDX_FIRE;
     if (isZoomed) animation = PV_ANIM_IDX_ZOOM_FIRE;
     Viewer().PlayPVAnimation(animation, 1);
-    Define::SoundMgr().PlayOwnShot(weapon->_PVGunSoundName[0]);
+    Define::SoundMgr().PlayLocalPlayerShot(weapon->_PVGunSoundName[0]);
     Viewer().PlayFireEffect(*weapon, firesLeftWeapon);
     const glm::vec3 eyePosition = ViewPosition();
     for (const glm::vec3& direction : directions) {

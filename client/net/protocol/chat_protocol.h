@@ -9,8 +9,8 @@ using namespace BaseProtocol;
 
 // How much a player may write. Clients keep to this limit, and servers enforce it.
 struct ChatLimit {
-    static constexpr int kLines = 50;       // messages …
-    static constexpr double kSeconds = 20;  // … within so many seconds
+    static constexpr int kMaxMessages = 50;  // messages …
+    static constexpr double kPeriod = 20;    // … within so many seconds
 };
 
 // Enters the lobby's chat.

@@ -128,7 +128,7 @@ struct SYNC_MONSTER_VELOCITY_ROTATION_LIST : SYNC_BASE {
 // What a monster can do, as UPDATE_MONSTER_CHANGE_STATE says it. Only the boss has the whirling attack. It
 // shares its number with the strike that other monsters make while walking.
 struct MonsterAction {
-    enum : std::int16_t { kEndWhirl, kStrike, kStrikeInPassing, kWhirl = kStrikeInPassing };
+    enum : std::int16_t { kEndWhirl, kStrike, kStrikeWhileMoving, kWhirl = kStrikeWhileMoving };
 };
 
 // A monster does something else now. The client that controls the monsters sends it.

@@ -21,8 +21,8 @@ void MatchKeyList::OnCreated() {
         if (matchKey.text != previousText) {
             const auto newLine = Copy(line.Get(), &Owner());
             newLine->SetActive(true);
-            newLine->Find("does")->Get<UILabelEx>()->SetStringID(matchKey.text);
-            lines_.push_back({newLine->Find("keys")->Get<Label>(), {}});
+            newLine->FindDescendant("does")->Get<UILabelEx>()->SetStringID(matchKey.text);
+            lines_.push_back({newLine->FindDescendant("keys")->Get<Label>(), {}});
         }
         lines_.back().keys.push_back(matchKey.key);
         previousText = matchKey.text;

@@ -34,9 +34,9 @@ bool IsCursorOnActionKey(int key) {
 ButtonState ReadKeyState(int key) {
     const Controls& controls = Controls::Instance();
     if (!controls.isCursorLocked && !IsCursorOnActionKey(key)) return ButtonState::NONE;
-    if (controls.Pressed(key)) return ButtonState::DOWN;
-    if (controls.Released(key)) return ButtonState::UP;
-    return controls.Held(key) ? ButtonState::PRESS : ButtonState::NONE;
+    if (controls.WasPressed(key)) return ButtonState::DOWN;
+    if (controls.WasReleased(key)) return ButtonState::UP;
+    return controls.IsHeld(key) ? ButtonState::PRESS : ButtonState::NONE;
 }
 
 // The sensitivity for the device that the player uses now: touch or mouse.
@@ -62,7 +62,7 @@ struct QivInputManager::State {
     UserKey userKey;
     std::map<Command, KeyInputStatus> inputCommandMap;
 
-    static State& Current() { return engine::ProcessState::Of<State>(); }
+    static State& Current() { return engine::ProcessState::Get<State>(); }
     void BindKeys();
 };
 

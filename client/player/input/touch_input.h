@@ -10,11 +10,11 @@ struct TouchInput {
     // How far fingers were dragged over the screen to turn the view, since GamePlayer last read it: a whole
     // screen is 120 to the right, and 2.5 up.
     glm::vec2 AngleDelta{0, 0};
-    bool IsFire = false;        // the fire button is down
-    bool IsCancelFire = false;  // the fire button was released
-    bool IsDuckMode = false;    // the player wants to duck
-    bool IsAction = false;      // a button for planting or defusing the bomb is down
-    int ButtonKeyCode = 0;      // the key that another pressed button stands for; 0: none was pressed
+    bool IsFire = false;            // the fire button is down
+    bool IsCancelFire = false;      // the fire button was released
+    bool IsDuckMode = false;        // the player wants to duck
+    bool IsBombButtonDown = false;  // a button for planting or defusing the bomb is down
+    int ButtonKeyCode = 0;          // the key that another pressed button stands for; 0: none was pressed
 
     virtual ~TouchInput() = default;
     virtual void Clear() = 0;  // forgets pressed buttons, because the player gets another weapon

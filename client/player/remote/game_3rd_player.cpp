@@ -116,7 +116,7 @@ void Game3rdPlayer::ExitWorld() {
 
 // The name of the sound that the player's character has for this occasion. Empty if it has none.
 std::string Game3rdPlayer::VoiceSoundName(VoiceType type) const {
-    const auto* item = QivData::GameData::ItemOf(characterID);
+    const auto* item = QivData::GameData::FindItem(characterID);
     const auto* characters = QivData::GameData::getCharacterInfotable();
     return item && characters ? characters->GetVoice(item->LinkID, type) : "";
 }

@@ -13,7 +13,7 @@
 #include "client/world/effects/effect_manager.h"
 #include "client/world/map/trigger_volume.h"
 #include "client/world/models/gv_model_anim_controller.h"
-#include "client/world/sound/foot_sounds.h"
+#include "client/world/sound/footstep_sounds.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/core/maths.h"
 #include "engine/core/random.h"
@@ -205,7 +205,7 @@ void Game3rdPlayer::ClimbLadders(const glm::vec3& velocity) {
     const LadderTrigger* const ladder = FindClimbedLadder(velocity);
     if (ladder) {
         PlayClimbing(MovesUpOrDown(velocity) ? velocity.y : 0);
-        if (const auto model = FigureModel()) model->TurnBody(ladder->ClimbRotation());
+        if (const auto model = FigureModel()) model->TurnBodyTowards(ladder->ClimbRotation());
     }
     const bool isClimbing = ladder != nullptr;
     if (isClimbing != _isClimbing) SetClimbing(isClimbing);
@@ -266,7 +266,8 @@ void Game3rdPlayer::OnFootSound(bool isLeft) {
                                        : glm::length(m_vCurGoalDelta) >= MIN_MOVE_VELOCITY * (1 - penalty);
     if (IsLocalPlayer() || !isAudible || now - _lastStepTime < kMinInterval) return;
     _lastStepTime = now;
-    const std::string sound = _isClimbing ? FootSoundOn("metal", isLeft) : FootSoundAt(GetPos(), isLeft);
+    const std::string sound =
+        _isClimbing ? FootstepSoundOn("metal", isLeft) : FootstepSoundAt(GetPos(), isLeft);
     if (!sound.empty()) Define::SoundMgr().PlaySound(sound, GetTrans(), true);
 }
 

@@ -14,7 +14,7 @@
 
 using namespace engine;
 
-FIELDS_BUT(2, BodyPart, void, transform)
+FIELDS_EXCEPT(2, BodyPart, void, transform)
 FIELDS(WallCheckCollider, void)
 FIELDS(Game3rdPlayerRagdollController, void, angularDrag, drag, maxAngularVelocity,
        ragdollToAnimatorBlendTime, animatorToGetUpTransitionTime, Anima, Hip, Head, Body, LeftUpperArm,
@@ -58,8 +58,8 @@ bool IsLowerBody(RagdollInfo limb) {
 
 // Lets animations move the limb, or physics.
 void SetAnimated(RigidBody& limb, bool isAnimated) {
-    limb.kinematic = isAnimated;
-    limb.collisions = !isAnimated;
+    limb.isKinematic = isAnimated;
+    limb.canCollide = !isAnimated;
     if (const auto collider = limb.Owner().Get<Collider>()) collider->SetEnabled(!isAnimated);
 }
 
@@ -67,7 +67,7 @@ void SetAnimated(RigidBody& limb, bool isAnimated) {
 
 // Sets up the physics of all limbs that the model has.
 void Game3rdPlayerRagdollController::Init() {
-    const int layer = World::current->layers.Number("RagDoll_Collider");
+    const int layer = World::current->layers.IndexOf("RagDoll_Collider");
     HitinfoDictonary = {{RagdollInfo::Hip, Hip},   {RagdollInfo::Head, Head}, {RagdollInfo::Body, Body},
                         {LUpperArm, LeftUpperArm}, {LForeArm, LeftForeArm},   {RUpperArm, RightUpperArm},
                         {RForeArm, RightForeArm},  {LHip, LeftHip},           {LCalf, LeftCalf},
@@ -75,7 +75,7 @@ void Game3rdPlayerRagdollController::Init() {
     std::erase_if(HitinfoDictonary, [](const auto& entry) { return !entry.second; });
     for (const auto& [info, limb] : HitinfoDictonary) {
         limb->Owner().layer = layer;
-        limb->interpolated = limb->continuous = limb->gravity = true;
+        limb->isInterpolated = limb->hasContinuousCollision = limb->hasGravity = true;
         limb->drag = drag;
         limb->angularDrag = angularDrag;
         limb->maxAngularVelocity = maxAngularVelocity;
@@ -203,11 +203,11 @@ Coroutine Game3rdPlayerRagdollController::Check() {
 
 void WallCheckCollider::OnCreated() {
     const auto body = Owner().Add<RigidBody>();
-    body->kinematic = true;
-    body->gravity = false;
+    body->isKinematic = true;
+    body->hasGravity = false;
 }
 
 void WallCheckCollider::OnTriggerEnter(Collider& other) {
-    const bool isWall = other.Owner().layer == World::current->layers.Number("Character_Collider");
+    const bool isWall = other.Owner().layer == World::current->layers.IndexOf("Character_Collider");
     if (isCheckStart && isWall) isHitWall = true;
 }

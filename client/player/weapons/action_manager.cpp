@@ -28,11 +28,11 @@ int LocalPlayerIndex() {
 
 }  // namespace
 
-int& ActionManager::revivalTarget() { return engine::ProcessState::Of<RevivalTarget>().characterIndex; }
+int& ActionManager::revivalTarget() { return engine::ProcessState::Get<RevivalTarget>().characterIndex; }
 
 void ActionManager::Passive::InitValue(int itemID) {
     const auto* buffs = GameData::getBuffSkillTable();
-    const auto* item = GameData::ItemOf(itemID);
+    const auto* item = GameData::FindItem(itemID);
     if (!item || !buffs) return;
     for (std::size_t type = 0; type < buffValue.size(); ++type)
         buffValue[type] = buffs->EffectValue(item->BuffList, static_cast<ItemFuncType>(type));
@@ -77,7 +77,7 @@ bool ActionManager::IsPossible(WeaponActionType type, int value) {
 bool ActionManager::DoWeaponAction(WeaponActionType type, int value, const std::function<void()>& /*done*/) {
     if (type != WeaponActionType::UseItem || !IsPossible(type, value)) return false;
     const auto item = ItemManager::Instance().GetItemByID(value);
-    const auto* consumable = GameData::ConsumableOf(value);
+    const auto* consumable = GameData::FindConsumable(value);
     if (!item || !consumable) return false;
     switch (static_cast<ItemFuncType>(consumable->FuncType)) {
         case ItemFuncType::RevivalPlayer:

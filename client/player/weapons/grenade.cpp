@@ -56,7 +56,7 @@ void Grenade::Create(int throwIndex, int itemID, const glm::vec3& pos, const glm
     SceneObject& model = _ModelObj->Owner();
     model.SetParent({});
     model.SetActive(true);
-    model.layer = World::current->layers.Number("Default");
+    model.layer = World::current->layers.IndexOf("Default");
     _flight = model.Get<QivGVGrenadeObject>();
     if (!_flight) _flight = model.Add<QivGVGrenadeObject>();
     _flight->Throw(pos, vel);
@@ -216,6 +216,6 @@ Coroutine Grenade::FlashBang() {
     Define::EffectManager().Spawn(eEventName::FlashBangExplosion, position, {1, 0, 0, 0}, 3);
     Define::SoundMgr().PlaySound("sound_exp_drum", position);
     co_await Seconds(0.02);
-    if (blindSeconds > 0) MatchEvents::Instance().blinded(blindSeconds);
+    if (blindSeconds > 0) MatchEvents::Instance().playerBlinded(blindSeconds);
     End();
 }

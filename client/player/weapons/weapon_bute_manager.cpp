@@ -276,25 +276,27 @@ const Row* FindRow(const WEAPONINFO& weapon) {
 }  // namespace
 
 void WeaponButeManager::Initialize() {
-    auto& weapons = engine::ProcessState::Of<WeaponRegistry>().weapons;
+    auto& weapons = engine::ProcessState::Get<WeaponRegistry>().weapons;
     weapons.clear();
     if (const auto* table = GameData::getWeaponInfoTable())
         for (const Row& row : table->Infos.Info) weapons.insert_or_assign(row.ID, ReadWeapon(row));
 }
 
 const std::unordered_map<int, WEAPONINFO>& WeaponButeManager::weaponInfoMap() {
-    return engine::ProcessState::Of<WeaponRegistry>().weapons;
+    return engine::ProcessState::Get<WeaponRegistry>().weapons;
 }
 
 const WEAPONINFO* WeaponButeManager::GetWeaponInfo(int itemID) {
-    const auto* item = GameData::ItemOf(itemID);
+    const auto* item = GameData::FindItem(itemID);
     const auto found = item ? weaponInfoMap().find(item->LinkID) : weaponInfoMap().end();
     return found == weaponInfoMap().end() ? nullptr : &found->second;
 }
 
 void WeaponButeManager::InitBuffs(int itemID) {
     if (const WEAPONINFO* weapon = GetWeaponInfo(itemID))
-        engine::ProcessState::Of<WeaponRegistry>().weapons.at(weapon->weaponItemID).InitWeaponPassive(itemID);
+        engine::ProcessState::Get<WeaponRegistry>()
+            .weapons.at(weapon->weaponItemID)
+            .InitWeaponPassive(itemID);
 }
 
 int WeaponButeManager::GetGunAttribute(GunAttributeType type, int itemID) {
@@ -316,7 +318,8 @@ float WeaponButeManager::GetDamage(const WEAPONINFO& weapon, float distance, int
     if (!row) return 0;
     const bool isBlast = QivData::DamageRules::AttackKindOf(weapon.nWeaponClass) ==
                          QivData::DamageRules::AttackKind::Explosion;
-    return static_cast<float>(isBlast ? row->ExplosionDamage(distance) : row->DamageAt(distance, hitNode));
+    return static_cast<float>(isBlast ? row->ExplosionDamage(distance)
+                                      : row->BulletDamage(distance, hitNode));
 }
 
 float WeaponButeManager::GetKnifeDamage(const WEAPONINFO& weapon, int attackType, int hitNode) {

@@ -10,7 +10,7 @@ struct Buddy_Interwork::State : engine::Object {
     BuddyHub _buddyHub;
     std::array<BuddyList, 6> lists;  // by eBuddyState
 
-    static State& Instance() { return engine::ProcessState::Of<State>(); }
+    static State& Instance() { return engine::ProcessState::Get<State>(); }
 };
 
 BuddyHub& Buddy_Interwork::buddyHub() { return State::Instance()._buddyHub; }

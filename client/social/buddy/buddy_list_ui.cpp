@@ -55,8 +55,8 @@ void PlaceAtFinger(Widget& popup) {
     const Rect screen = Screen::Instance().Area();
     const glm::vec2 finger = Screen::Instance().ToUnits(UiEvent::Current().position);
     const glm::vec2 size = popup.UpdateSize();
-    const float left = std::min(finger.x, screen.high.x - size.x - kMargin);
-    const float top = std::max(finger.y, screen.low.y + size.y + kMargin);
+    const float left = std::min(finger.x, screen.max.x - size.x - kMargin);
+    const float top = std::max(finger.y, screen.min.y + size.y + kMargin);
     popup.Owner().SetPosition({left, top, 0});
 }
 

@@ -23,7 +23,7 @@ struct BuddyMenuUi::State {
     Ref<BuddyMenuUi> instance;
     eState sState = eState::none;
 
-    static State& Instance() { return ProcessState::Of<State>(); }
+    static State& Instance() { return ProcessState::Get<State>(); }
 };
 
 namespace {
@@ -54,7 +54,7 @@ void BuddyMenuUi::ShowSubMenu(eBuddySubMenu index) {
     const auto selected = static_cast<std::size_t>(index);
     for (std::size_t i = 0; i < _subMenus.size(); ++i) _subMenus[i]->SetActive(i == selected);
     for (std::size_t i = 0; i < _buddyTabBtns.size(); ++i) _buddyTabBtns[i]->SetSelect(i == selected);
-    for (const auto& list : _subMenus[selected]->FindAllInDescendants<ScrollView>()) list->ToStart();
+    for (const auto& list : _subMenus[selected]->FindAllInDescendants<ScrollView>()) list->ScrollToStart();
 }
 
 void BuddyMenuUi::ShowNewRequest() {
@@ -118,7 +118,7 @@ void SearchBuddySub::OnCreated() { _inputUi->onSubmit.Add({this, &SearchBuddySub
 
 void SearchBuddySub::OnActivated() {
     _searchResult->UpdateUi(nullptr);
-    _inputUi->hint = UILabelEx::GetString(kPlayerNameHint);
+    _inputUi->placeholder = UILabelEx::GetString(kPlayerNameHint);
     _inputUi->text.clear();
     _inputUi->Focus();
 }

@@ -123,12 +123,12 @@ std::string ChattingManager::NextInputText(const std::string& message) {
 // more lines than the servers accept.
 bool ChattingManager::CheckChattingRule(double now) {
     if (now - SendChattingTime < CHATTING_DELAY) return false;
-    if (now - FirstChatTime >= ChatLimit::kSeconds) {
+    if (now - FirstChatTime >= ChatLimit::kPeriod) {
         FirstChatTime = now;
         ChattingCount = 0;
     }
     const bool repeatsSameLine = SameMessagecCount >= MAX_REPEATS;
-    const bool sendsTooMany = ChattingCount >= ChatLimit::kLines;
+    const bool sendsTooMany = ChattingCount >= ChatLimit::kMaxMessages;
     if (!repeatsSameLine && !sendsTooMany) return true;
 
     if (repeatsSameLine)
@@ -245,7 +245,7 @@ void ChattingManager::OnGetChatting_Lobby(const std::string& userName, ChattingT
     }
     _OnTextcallBackList(line, type);
 
-    const bool hasChatWindow = _LobbyChattingCallBack.Alive();
+    const bool hasChatWindow = _LobbyChattingCallBack.IsValid();
     if (hasChatWindow) {
         _LobbyChattingCallBack(line, type);
         return;
@@ -268,7 +268,7 @@ void ChattingManager::OnGetChatting_Game(const std::string& userName, ChattingTy
 
 void ChattingManager::SetLobbyCallback(OnGetMessageLobby onLine) {
     _LobbyChattingCallBack = std::move(onLine);
-    if (!_LobbyChattingCallBack.Alive()) return;
+    if (!_LobbyChattingCallBack.IsValid()) return;
     for (const ChattingHistory& line : std::exchange(messageHistory, {}))
         _LobbyChattingCallBack(line._message, line._type);
 }

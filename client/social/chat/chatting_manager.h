@@ -63,7 +63,7 @@ public:
     static std::string NextInputText(const std::string& message);
     // Returns "" for a "/w Kim " without text, so that the input is empty when the player chooses another
     // type.
-    static std::string WithoutEmptyWhisper(const std::string& text) {
+    static std::string RemoveEmptyWhisper(const std::string& text) {
         return HasMessageText(text) ? text : "";
     }
 

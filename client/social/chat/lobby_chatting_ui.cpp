@@ -44,9 +44,9 @@ int InputHint(ChattingType type) {
 // ---- the window ----
 
 void LobbyChattingUI::OnCreated() {
-    _TextList->history = ChattingManager::MAX_HISTORY;
+    _TextList->maxParagraphs = ChattingManager::MAX_HISTORY;
     _TextList->Clear();
-    TextInput->limit = MAX_CHARACTER_LENGTH;
+    TextInput->maxLength = MAX_CHARACTER_LENGTH;
     TextInput->onSubmit.Add({this, &LobbyChattingUI::SendChatting});
 }
 
@@ -56,7 +56,7 @@ void LobbyChattingUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc)
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
     auto& chat = ChattingManager::Instance();
     if (chat.draft.empty())
-        SetChatString(ChattingManager::WithoutEmptyWhisper(TextInput->text));
+        SetChatString(ChattingManager::RemoveEmptyWhisper(TextInput->text));
     else
         SetChatString(std::exchange(chat.draft, {}));
     chat._TypeChangeCall = {this, &LobbyChattingUI::OnChattingTypeChange};
@@ -86,10 +86,10 @@ void LobbyChattingUI::Exit() {
 }
 
 void LobbyChattingUI::OnFrame() {
-    if (!TextInput->Focused()) return;
+    if (!TextInput->IsFocused()) return;
     const Controls& controls = Controls::Instance();
-    if (controls.Pressed(keys::Up)) SelectNextType(true);
-    if (controls.Pressed(keys::Down)) SelectNextType(false);
+    if (controls.WasPressed(keys::Up)) SelectNextType(true);
+    if (controls.WasPressed(keys::Down)) SelectNextType(false);
 }
 
 void LobbyChattingUI::SendChatting() {
@@ -111,7 +111,7 @@ void LobbyChattingUI::AddMessage(const std::string& line, ChattingType type) {
 
 void LobbyChattingUI::OnChattingTypeChange(ChattingType type) {
     if (ChattingTypeSprite) ChattingTypeSprite->colour = *ParseColour(ChattingManager::ColourOf(type));
-    TextInput->hint = UILabelEx::GetString(InputHint(type));
+    TextInput->placeholder = UILabelEx::GetString(InputHint(type));
 }
 
 void LobbyChattingUI::OnClickFilterBtn(ChattingType type) {
@@ -141,7 +141,7 @@ void LobbyChattingUI::ApplyFilter() {
 void LobbyChattingUI::OnClickType() { SelectNextType(true); }
 
 void LobbyChattingUI::SelectNextType(bool up) {
-    SetChatString(ChattingManager::WithoutEmptyWhisper(TextInput->text));
+    SetChatString(ChattingManager::RemoveEmptyWhisper(TextInput->text));
     ChattingManager::Instance().ChangeChattingType_Scroll(up);
 }
 
@@ -176,6 +176,6 @@ void MiniChattingUI::OnChattingRecived(const std::string& line, ChattingType) {
 void MiniChattingUI::OnFrame() {
     auto& chat = ChattingManager::Instance();
     if (chat.whisperSecondsLeft <= 0) return;
-    chat.whisperSecondsLeft -= World::current->clock.visualDelta;
+    chat.whisperSecondsLeft -= World::current->clock.visualDeltaTime;
     OneLineChatting->text = chat.whisperSecondsLeft > 0 ? chat.whisper : chat.NewestLine();
 }

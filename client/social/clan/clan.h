@@ -12,7 +12,7 @@ struct Clan {
     template <class... Args>
     using Callback = engine::Handler<Args...>;
 
-    static Clan& Instance() { return engine::ProcessState::Of<Clan>(); }
+    static Clan& Instance() { return engine::ProcessState::Get<Clan>(); }
 
     Callback<bool> SetWaitPage;     // shows or hides that the page is waiting for the server
     Callback<int> OnErrorMessage;   // a result code

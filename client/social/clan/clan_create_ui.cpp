@@ -39,7 +39,7 @@ void ClanCreateUI::ShowSubMenu() {
 void ClanCreateUI::Close() { Clan::Instance().OpenSubMenu(ClanUI::Choice); }
 
 void ClanCreateUI::UpdateType(eClanJoinType type) {
-    const bool isSelected = UiEvent::Sender<Toggle>()->on;
+    const bool isSelected = UiEvent::Sender<Toggle>()->isOn;
     if (isSelected) _type = type;
 }
 

@@ -55,7 +55,7 @@ void ClanMemeberSimpleElement::SetInfo(const ClanMember* info) {
 
 std::string ClanMemeberSimpleElement::RankName(int experience) {
     const auto* levels = QivData::GameData::getExpInfoTable();
-    const auto* level = levels ? levels->LevelOf(experience) : nullptr;
+    const auto* level = levels ? levels->FindLevelByExp(experience) : nullptr;
     return level ? UILabelEx::GetString(level->RankStringID) : "";
 }
 

@@ -34,6 +34,6 @@ void Clan_Interwork::removeSingUser(const std::string& Ukey) {
 
 // ---- the instance and its connection ----
 
-Clan_Interwork& Clan_Interwork::Instance() { return engine::ProcessState::Of<Clan_Interwork>(); }
+Clan_Interwork& Clan_Interwork::Instance() { return engine::ProcessState::Get<Clan_Interwork>(); }
 
 void Clan_Interwork::ConnectClanHub(int) { Instance()._clanHub.Connect(); }

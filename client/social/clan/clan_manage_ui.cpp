@@ -42,7 +42,7 @@ void MemberManagePopup::Open(const std::string& Ukey, const std::string& Name) {
     targetUkey = Ukey;
     title->text = Name;
     cmdType = eClanCommandType::None;
-    for (const auto& toggle : Owner().FindAllInDescendants<Toggle>()) toggle->on = false;
+    for (const auto& toggle : Owner().FindAllInDescendants<Toggle>()) toggle->isOn = false;
     Owner().SetActive(true);
 }
 
@@ -50,7 +50,7 @@ void MemberManagePopup::Open(const std::string& Ukey, const std::string& Name) {
 // one off leaves no command selected.
 void MemberManagePopup::UpdateCommand(eClanCommandType cmd) {
     const auto changedToggle = UiEvent::Sender<Toggle>();
-    if (!changedToggle->on) {
+    if (!changedToggle->isOn) {
         if (cmdType == cmd) cmdType = eClanCommandType::None;
         return;
     }

@@ -47,7 +47,7 @@ void ClanMarkUI::Clear() {
 void ClanMarkTextureToggle::Init(int rowIndex, bool isSelected) {
     TextureID = rowIndex;
     if (const auto* row = FindRow(rowIndex)) uiTextureLoader->SetTextureInBundle(row->Icon_Texture);
-    Owner().Get<Toggle>()->on = isSelected;
+    Owner().Get<Toggle>()->isOn = isSelected;
 }
 
 // Sorts the rows of the table by the layer that they belong to.
@@ -95,7 +95,7 @@ void ClanMarkSettingUI::SetGrid(ClanMarkUI::eMarkType type) {
 
 void ClanMarkSettingUI::TextureId() {
     const auto toggle = UiEvent::Sender<Toggle>();
-    if (!toggle->on) return;
+    if (!toggle->isOn) return;
     const int rowIndex = toggle->Owner().Get<ClanMarkTextureToggle>()->TextureID;
     const auto* row = FindRow(rowIndex);
     if (!row) return;

@@ -45,7 +45,7 @@ void ClanSearchBar::Show(eClanSearchType type, const std::string& value) {
 }
 
 void ClanSearchBar::UpdateType(eClanSearchType type) {
-    const bool isSelected = UiEvent::Sender<Toggle>()->on;
+    const bool isSelected = UiEvent::Sender<Toggle>()->isOn;
     if (isSelected) _searchType = type;
 }
 

@@ -89,7 +89,7 @@ ClanHub& Hub() { return Clan_Interwork::Instance()._clanHub; }
 
 }  // namespace
 
-ClanUI::eClanSubMenu& ClanUI::MenuState() { return ProcessState::Of<OpenWindow>().menu; }
+ClanUI::eClanSubMenu& ClanUI::MenuState() { return ProcessState::Get<OpenWindow>().menu; }
 
 void ClanUI::ShowAlert(const std::string& text, Handler<> onClosed) {
     const auto dialogs = DialogPopup::Instance();
@@ -158,7 +158,7 @@ void ClanUI::Close() {
 
 void ClanUI::OnClose() {
     const Handler<> goBack = Clan::Instance().CloseEvent;
-    if (goBack.Alive())
+    if (goBack.IsValid())
         goBack();
     else
         Close();
@@ -186,7 +186,7 @@ void ClanUI::OpenSubMenu(eClanSubMenu menu) {
     SetWaitingPage(false);
     const bool hasAskedToJoin = MyClanInfo::Instance().State == eClanJoinStatus::eJoinWating;
     const bool isOnlyWindow = menu == FindClan && hasAskedToJoin;
-    if (Clan::Instance().CloseEvent.Alive() && !isOnlyWindow) _backKeyToken.Acquire();
+    if (Clan::Instance().CloseEvent.IsValid() && !isOnlyWindow) _backKeyToken.Acquire();
 }
 
 void ClanUI::SetWaitingPage(bool flag) { _waitingPage->SetActive(flag); }

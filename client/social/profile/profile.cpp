@@ -164,7 +164,7 @@ const RecordGroup kRecordGroups[] = {
 
 Utils::Database<std::string, Profile::USER_PROFILE>& Profile::sData() {
     struct State : Utils::Database<std::string, USER_PROFILE> {};
-    return engine::ProcessState::Of<State>();
+    return engine::ProcessState::Get<State>();
 }
 
 std::string Profile::Count(int count, int textId) {
@@ -181,7 +181,7 @@ float Profile::CalculationRate(float a, float total) {
 
 void Profile::GetValues(int exp, int& level, int& currentExp, int& nextExp, float& rate) {
     const auto* levels = QivData::GameData::getExpInfoTable();
-    const auto* row = levels ? levels->LevelOf(exp) : nullptr;
+    const auto* row = levels ? levels->FindLevelByExp(exp) : nullptr;
     level = row ? row->Level : 0;
     nextExp = row ? row->Value : 0;
     currentExp = row ? row->ExpWithinLevel(exp) : 0;

@@ -106,7 +106,7 @@ struct EffectManager::Pools {
 EffectManager::EffectManager() : _pools(std::make_unique<Pools>()) {}
 EffectManager::~EffectManager() = default;
 
-void EffectManager::SetEffectData(const std::string& json) { ProcessState::Of<EffectData>().json = json; }
+void EffectManager::SetEffectData(const std::string& json) { ProcessState::Get<EffectData>().json = json; }
 
 // ---- before and after a match ----
 
@@ -123,7 +123,7 @@ void EffectManager::Pools::CreateFromTable() {
     KeepAcrossScenes(unusedRoot);
     QivData::Records<QivData::EffectDataTable::Info> table;
     try {
-        table.Read(ProcessState::Of<EffectData>().json);
+        table.Read(ProcessState::Get<EffectData>().json);
     } catch (const JsonError&) {
         return QivLog::LogError(" EffectFactory Failed on parse json");
     }
@@ -134,7 +134,7 @@ void EffectManager::Pools::CreateFromTable() {
 void EffectManager::Pools::CreatePool(const QivData::EffectDataTable::Info& row) {
     const bool isAttached = row.effectType == "TargetEffect";
     if (!isAttached && row.effectType != "NonTargetEffect") return;
-    const auto name = EnumOf<eEventName>(row.eventName);
+    const auto name = ParseEnum<eEventName>(row.eventName);
     if (!name) return QivLog::LogError("eventName Parse Error : " + row.eventName);
     const auto asset = Define::QivDataLoader()->GetAsset<Template>(ToLower(row.prefabPath));
     const bool lacksTarget = isAttached && row.attachTarget.empty();
@@ -219,7 +219,7 @@ int EffectManager::Pools::Start(eEventName name, bool isAttached, const Ref<Scen
     if (!pool) return kNoEffect;
     Ref<SceneObject> target;
     if (isAttached) {
-        target = parent->name == pool->attachTarget ? parent : parent->Find(pool->attachTarget);
+        target = parent->name == pool->attachTarget ? parent : parent->FindDescendant(pool->attachTarget);
         if (!target) return kNoEffect;
     }
     Effect effect = TakeUnused(*pool);

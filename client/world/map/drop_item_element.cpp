@@ -26,9 +26,9 @@ struct DropItems {
     std::vector<Ref<DropItemElement>> elements;
 };
 
-std::vector<Ref<DropItemElement>>& AllElements() { return ProcessState::Of<DropItems>().elements; }
+std::vector<Ref<DropItemElement>>& AllElements() { return ProcessState::Get<DropItems>().elements; }
 
-int Layer(const char* name) { return World::current->layers.Number(name); }
+int Layer(const char* name) { return World::current->layers.IndexOf(name); }
 
 }  // namespace
 
@@ -38,7 +38,7 @@ DropItemElement::~DropItemElement() = default;
 void DropItemElement::Create(const DropItem& dropItem) {
     constexpr const char* kDefaultModel = "gv_supplies";  // for consumables without a model of their own
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(dropItem.ID);
-    const auto* consumable = GameData::ConsumableOf(dropItem.ID);
+    const auto* consumable = GameData::FindConsumable(dropItem.ID);
     if (!weapon && !consumable) return;
     const auto element = engine::Create("DropItem")->Add<DropItemElement>();
     AllElements().push_back(element);
@@ -78,7 +78,7 @@ void DropItemElement::Init(const DropItem& dropItem) {
     collider->radius = kRadius;
     _collider = collider;
     const auto body = object.Add<RigidBody>();
-    body->interpolated = body->continuous = body->frozenRotation = true;
+    body->isInterpolated = body->hasContinuousCollision = body->isRotationLocked = true;
     body->AddForce(glm::vec3(dropItem.pos.vVel) * kThrowForce + glm::vec3(0, -kDownwardForce, 0));
 }
 
@@ -99,7 +99,7 @@ Coroutine DropItemElement::EnablePickup() {
     if (const auto body = Owner().Get<RigidBody>()) Destroy(body);
     const auto collider = Owner().Get<SphereCollider>();
     Owner().layer = Layer("Character_Trigger");
-    collider->trigger = true;
+    collider->isTrigger = true;
     collider->radius = kPickupRadius;
     const int remainingSeconds = _dropItem->RM;
     co_await Seconds(remainingSeconds);
@@ -112,7 +112,7 @@ int DropItemElement::ItemID() const { return _dropItem->ID; }
 
 // Consumables are picked up at once. For a weapon, the screen asks the player, because it replaces his own.
 void DropItemElement::OnInteraction(OnPick onInteractSuccess) {
-    const bool isConsumable = GameData::ConsumableOf(_dropItem->ID);
+    const bool isConsumable = GameData::FindConsumable(_dropItem->ID);
     if (isConsumable) {
         onInteractSuccess(_dropItem->ID, _dropItem->GUID);
         return;

@@ -18,7 +18,7 @@ struct EventState {
     std::map<Type, std::vector<Ref<EventObject>>> _eventObjects;  // all objects of the loaded map
     std::set<Type> _showEvents;                                   // the types that this player sees
 
-    static EventState& Instance() { return ProcessState::Of<EventState>(); }
+    static EventState& Instance() { return ProcessState::Get<EventState>(); }
 };
 
 }  // namespace

@@ -28,7 +28,7 @@ namespace {
 struct Boxes {
     std::vector<Ref<InteractItemElement>> list;
 };
-std::vector<Ref<InteractItemElement>>& AllBoxes() { return ProcessState::Of<Boxes>().list; }
+std::vector<Ref<InteractItemElement>>& AllBoxes() { return ProcessState::Get<Boxes>().list; }
 
 int SpawnEffectAt(eEventName effect, const Ref<QivModelObject>& box) {
     constexpr float kUntilDespawned = -1;
@@ -84,14 +84,14 @@ void InteractItemElement::Init(const Ref<QivModelObject>& model, const glm::vec3
         sphere->radius = kDefaultRadius;
         _collider = sphere;
     }
-    Owner().layer = World::current->layers.Number("Character_Trigger");
+    Owner().layer = World::current->layers.IndexOf("Character_Trigger");
     SetInteractable(false);
 }
 
 // Whether the box reacts to players who come near. The area component, if there is one, outlines the box for
 // them.
 void InteractItemElement::SetInteractable(bool isInteractable) {
-    _collider->trigger = true;
+    _collider->isTrigger = true;
     _collider->SetEnabled(isInteractable);
     if (const auto outlineArea = Owner().Get<AreaPosName>()) outlineArea->SetEnabled(isInteractable);
     if (!isInteractable) NotifyExitAll();

@@ -32,7 +32,7 @@ struct InteractionState {
     std::vector<Ref<const Component>> objects;  // what the player can use now
     long useFrame = kNever;                     // the frame of a press that no object has consumed yet
 
-    static InteractionState& Instance() { return ProcessState::Of<InteractionState>(); }
+    static InteractionState& Instance() { return ProcessState::Get<InteractionState>(); }
 };
 
 }  // namespace
@@ -65,13 +65,13 @@ bool Interaction::IsAvailable() {
     return !objects.empty();
 }
 
-void Interaction::RequestUse() { InteractionState::Instance().useFrame = World::current->clock.frame; }
+void Interaction::RequestUse() { InteractionState::Instance().useFrame = World::current->clock.frameNumber; }
 
 // A press counts in its own frame and in the next one, for objects that are updated before the player's
 // input.
 bool Interaction::ConsumeUse() {
     const long useFrame = std::exchange(InteractionState::Instance().useFrame, kNever);
-    return useFrame != kNever && World::current->clock.frame - useFrame <= 1;
+    return useFrame != kNever && World::current->clock.frameNumber - useFrame <= 1;
 }
 
 void UseButton::Use() {

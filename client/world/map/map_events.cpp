@@ -111,7 +111,7 @@ Coroutine QivButtonTrigger::Check() {
             continue;
         }
         Interaction::Offer(*this, Message);
-        if (Controls::Instance().Released('e')) isDoAction = false;
+        if (Controls::Instance().WasReleased('e')) isDoAction = false;
         if (!Interaction::ConsumeUse()) continue;
         const bool wasPressed = isDoAction;
         isDoAction = true;

@@ -38,7 +38,7 @@ constexpr glm::vec3 kUp{0, 1, 0};
 
 // Whether a collider in a door's trigger is a character, rather than a part of the map or a weapon on the
 // ground.
-bool IsVisitor(const Collider& other) { return !other.fixed && !other.trigger; }
+bool IsVisitor(const Collider& other) { return !other.isStatic && !other.isTrigger; }
 
 }  // namespace
 
@@ -77,7 +77,7 @@ void ServiceDoor::SetDoor(bool open, float angle) {
 Coroutine ServiceDoor::MoveDoor(glm::quat targetRotation) {
     constexpr float kTolerance = 0.5f;  // degrees
     while (AngleBetween(Owner().Local().rotation, targetRotation) > kTolerance) {
-        const float fraction = std::min(static_cast<float>(World::current->clock.delta) * speed, 1.0f);
+        const float fraction = std::min(static_cast<float>(World::current->clock.deltaTime) * speed, 1.0f);
         Owner().SetLocalRotation(Slerp(Owner().Local().rotation, targetRotation, fraction));
         co_await NextFrame();
     }
@@ -88,7 +88,7 @@ Coroutine ServiceDoor::MoveDoor(glm::quat targetRotation) {
 // can't move with it. Movable ones would be tested against everything nearby in each physics step.
 void ServiceDoor::SetSolid(bool isSolid) {
     for (const auto& collider : Owner().FindAllInDescendants<BoxCollider>())
-        if (!collider->trigger) collider->SetEnabled(isSolid);
+        if (!collider->isTrigger) collider->SetEnabled(isSolid);
 }
 
 // Collects the colliders of the arms. A gate without arms is removed.
@@ -126,7 +126,7 @@ Coroutine Gate::Open() {
     SetCollidersEnabled(false);
     for (float rotated = 0; rotated < kAngle; co_await NextFrame()) {
         const float angle =
-            std::min(kSpeed * static_cast<float>(World::current->clock.delta), kAngle - rotated);
+            std::min(kSpeed * static_cast<float>(World::current->clock.deltaTime), kAngle - rotated);
         rotated += angle;
         RotateArms(angle);
     }
@@ -197,7 +197,7 @@ void VendingMachine::Use() {
 // Makes everyone who gets on a child of the train, so that the train moves them along.
 void Train_PA::OnTriggerEnter(Collider& other) {
     constexpr float kQuietVolume = 0.1f;
-    const bool isPartOfMap = other.fixed;
+    const bool isPartOfMap = other.isStatic;
     if (isPartOfMap) return;
     if (ambient) ambient->volume = kQuietVolume;
     SoundMgr::PlayClip(announcement, other.Owner().Global().position);
@@ -221,6 +221,6 @@ void Train_PA::OnDeactivated() {
 
 void Script_ObjectRotate_001::OnFrame() {
     constexpr float kSpeed = -500;  // degrees per second
-    Owner().SetRotation(AxisAngle(kUp, kSpeed * static_cast<float>(World::current->clock.delta)) *
+    Owner().SetRotation(AxisAngle(kUp, kSpeed * static_cast<float>(World::current->clock.deltaTime)) *
                         Owner().Global().rotation);
 }

@@ -26,10 +26,10 @@ struct LoadedMap {
 
 }  // namespace
 
-Ref<QivWorld> QivWorld::instance() { return ProcessState::Of<LoadedMap>().world; }
+Ref<QivWorld> QivWorld::instance() { return ProcessState::Get<LoadedMap>().world; }
 
 void QivWorld::OnCreated() {
-    ProcessState::Of<LoadedMap>().world = this;
+    ProcessState::Get<LoadedMap>().world = this;
     if (const auto deadZone = World::current->Find("DeadZone")) deadZone->Add<DeadZone>();
 }
 

@@ -45,7 +45,7 @@ void QivRoketObject::Launch(int weaponID, int Index, const glm::vec3& from, cons
 }
 
 // Explodes the rocket of this player that is close to the position.
-void QivRoketObject::End(int Index, const glm::vec3& position) {
+void QivRoketObject::ExplodeRocketOf(int Index, const glm::vec3& position) {
     constexpr float kMaxDistance = 20;  // rockets farther away are newer ones of the same player
     for (const auto& rocket : World::current->FindAll<QivRoketObject>()) {
         const bool isOfPlayer = rocket->shooter && rocket->shooter->playerIndex == Index;
@@ -66,7 +66,7 @@ void QivRoketObject::Init(int weaponID, Handler<QivRoketObject&> destroyThis, in
         _TrailRenderer->Clear();
         _TrailRenderer->SetEnabled(true);
         _TrailRenderer->startWidth = _TrailRenderer->endWidth = kTrailWidth;
-        _TrailRenderer->time = _TrailTime;
+        _TrailRenderer->pointLifetime = _TrailTime;
     }
     const auto client = Define::QivClient();
     const auto* mode = client ? client->GetGameMode() : nullptr;
@@ -91,7 +91,7 @@ void QivRoketObject::MoveStraight(const glm::vec3& firePos, float moveSpeed, con
 // Starts the flight. A rocket whose shooter has left the match explodes at once.
 void QivRoketObject::Fire(const QivData::Trajectory& trajectory, const glm::vec3& dir) {
     StopCoroutines();
-    Owner().SetPosition(trajectory.from);
+    Owner().SetPosition(trajectory.start);
     Owner().SetRotation(RotationFacing(dir));
     if (!shooter) return DoExplosion();
     RunCoroutine(Fly(trajectory));
@@ -107,7 +107,7 @@ Coroutine QivRoketObject::ExplodeAfterFuseTime() {
 // frame, obstacles are searched on the path of the next two frames.
 Coroutine QivRoketObject::Fly(QivData::Trajectory trajectory) {
     for (float flightTime = 0; shooter; co_await NextFrame()) {
-        const float frameTime = static_cast<float>(World::current->clock.delta);
+        const float frameTime = static_cast<float>(World::current->clock.deltaTime);
         if (ExplodeOnTrajectory(trajectory, flightTime, flightTime + frameTime * 2)) co_return;
         flightTime += frameTime;
         Owner().SetPosition(trajectory.PositionAt(flightTime));

@@ -19,7 +19,7 @@ public:
     static void Launch(int weaponID, int Index, const glm::vec3& from, const glm::vec3& to);
     // Explodes the player's rocket there, because his client has reported that. On this client, the rocket
     // may have missed its target, and still fly.
-    static void End(int Index, const glm::vec3& position);
+    static void ExplodeRocketOf(int Index, const glm::vec3& position);
     // Selects the colliders on which rockets explode: those of the map and of enemies, but not of teammates.
     static engine::CastFilter Obstacles(int enemyHitBoxes);
 

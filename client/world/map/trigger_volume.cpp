@@ -29,7 +29,7 @@ namespace {
 struct Ladders {
     std::vector<Ref<LadderTrigger>> list;
 };
-std::vector<Ref<LadderTrigger>>& AllLadders() { return ProcessState::Of<Ladders>().list; }
+std::vector<Ref<LadderTrigger>>& AllLadders() { return ProcessState::Get<Ladders>().list; }
 
 // The first component of the object that wants to be notified of trigger volumes; null if there is none.
 Ref<Component> FindListener(const SceneObject& object) {
@@ -102,19 +102,19 @@ void TriggerVolume::Retrigger() {
 
 void TriggerVolume::Active(bool active) {
     Owner().SetActive(active);
-    if (_collider) _collider->trigger = active;
+    if (_collider) _collider->isTrigger = active;
     if (!active) NotifyExitAll();
 }
 
 // ---- dead zone ----
 
 void DeadZone::OnActivated() {
-    if (const auto collider = Owner().Get<Collider>()) collider->trigger = true;
+    if (const auto collider = Owner().Get<Collider>()) collider->isTrigger = true;
 }
 
 void DeadZone::OnTriggerEnter(Collider& other) {
     const auto player = LocalPlayer();
-    const bool isPlayerBody = other.Owner().layer == World::current->layers.Number("PV");
+    const bool isPlayerBody = other.Owner().layer == World::current->layers.IndexOf("PV");
     if (player && isPlayerBody) player->OnCommandOn_Suicide();
 }
 
@@ -167,7 +167,7 @@ void LadderFlowTrigger::OnTriggerEnter(Collider& other) {
 // ---- hit areas of melee attacks ----
 
 void CollisionDetector::SetStartCheck(bool TF) {
-    Owner().layer = World::current->layers.Number("Character_Collider");
+    Owner().layer = World::current->layers.IndexOf("Character_Collider");
     StartCheck = TF;
     Owner().SetActive(TF);
 }

@@ -20,12 +20,12 @@ struct CurrentSpawns {
 
 }  // namespace
 
-Ref<WeaponSpawns> WeaponSpawns::instance() { return ProcessState::Of<CurrentSpawns>().weaponSpawns; }
+Ref<WeaponSpawns> WeaponSpawns::instance() { return ProcessState::Get<CurrentSpawns>().weaponSpawns; }
 
 // Collects the spawn points: all objects below this one.
 void WeaponSpawns::OnCreated() {
-    ProcessState::Of<CurrentSpawns>().weaponSpawns = this;
-    Owner().Walk([this](SceneObject& object) {
+    ProcessState::Get<CurrentSpawns>().weaponSpawns = this;
+    Owner().VisitTree([this](SceneObject& object) {
         if (&object != &Owner()) _spawnPoints.push_back(&object);
         return false;
     });

@@ -91,6 +91,6 @@ struct ArmsState {
 
 }  // namespace
 
-PV_ANIM_STATE& PvSMB::_curAnimState() { return ProcessState::Of<ArmsState>().current; }
+PV_ANIM_STATE& PvSMB::_curAnimState() { return ProcessState::Get<ArmsState>().current; }
 void PvSMB::OnStateEntered(Animator&, int state) { _curAnimState() = static_cast<PV_ANIM_STATE>(state); }
 REGISTER_STATE_BEHAVIOUR(PvSMB)

@@ -17,7 +17,7 @@ std::shared_ptr<OverrideController> AnimationContainer::CreateOverrideController
     for (auto& pair : overrides)
         for (const ClipList* clips : {&sharedClips, &Clips})
             for (const auto& clip : *clips)
-                if (clip && EqualIgnoringCase(clip->name, pair.base->name)) pair.other = clip;
+                if (clip && EqualIgnoringCase(clip->name, pair.base->name)) pair.replacement = clip;
     controller->SetOverrides(overrides);
     return controller;
 }

@@ -29,7 +29,7 @@ void QivGVGrenadeObject::Throw(const glm::vec3& from, const glm::vec3& force) {
     _rigidBody->drag = 0.3f;
     _rigidBody->angularDrag = 0.05f;
     _rigidBody->maxAngularVelocity = 28;
-    _rigidBody->interpolated = _rigidBody->continuous = true;
+    _rigidBody->isInterpolated = _rigidBody->hasContinuousCollision = true;
     SetActiveThrow(true);
     _rigidBody->velocity = {0, 0, 0};
     _rigidBody->AddForce(force);
@@ -56,7 +56,7 @@ Coroutine QivGVGrenadeObject::StartThow() {
     constexpr double kTrailDelay = 0.1;
     _TrailRenderer->Clear();
     co_await Seconds(kTrailDelay);
-    _TrailRenderer->time = _TrailTime;
+    _TrailRenderer->pointLifetime = _TrailTime;
     _TrailRenderer->SetEnabled(true);
 }
 

@@ -80,7 +80,7 @@ void QivGVModelFactory::FinishedDownloadModel(const std::string& assetName, int 
 }
 
 void QivGVModelFactory::DownloadCharacterAsset(int characterItemID, Handler<> finishedFunc) {
-    if (const auto* character = GameData::CharacterOf(characterItemID))
+    if (const auto* character = GameData::FindCharacter(characterItemID))
         DownloadModelAsset(character->GVModel, characterItemID, std::move(finishedFunc));
 }
 
@@ -159,7 +159,7 @@ Ref<QivModelObject> QivGVModelFactory::GetModel(const std::string& key) {
 
 // Takes the model of a character out of the pool. Returns null if its asset isn't loaded.
 Ref<QivGVModelObject> QivGVModelFactory::GetCharacterGVModel(int characterItemID) {
-    const auto* character = GameData::CharacterOf(characterItemID);
+    const auto* character = GameData::FindCharacter(characterItemID);
     const auto model =
         character ? dynamic_cast<QivGVModelObject*>(GetModel(character->GVModel).Get()) : nullptr;
     if (model) model->_itemID = characterItemID;  // several items can look the same
@@ -184,7 +184,7 @@ QivModelFactoryBase::ObjectRef QivGVModelFactory::CreateAndGetZombie(const std::
 QivModelFactoryBase::Controller QivGVModelFactory::GetWeaponController(const QivGVModelObject& model,
                                                                        int weaponID,
                                                                        const WEAPONINFO& weapon) {
-    const auto* character = GameData::CharacterOf(model._itemID);
+    const auto* character = GameData::FindCharacter(model._itemID);
     const bool isMan = character && character->Gender == "man";
     const std::string& clipSet = isMan ? weapon._GVManAnimController : weapon._GVWomanAnimController;
     const Controller& base = GV_BaseController_Simple[isMan ? GV_Man : GV_Woman];

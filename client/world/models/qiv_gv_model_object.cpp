@@ -43,7 +43,7 @@ void QivGVModelObject::OnCreated() {
 // Turns the look smoothly to its new direction, and the lower body after it.
 void QivGVModelObject::OnFrame() {
     constexpr float kLookSpeed = 5;  // a change of the look direction takes a fifth of a second
-    const auto frameTime = static_cast<float>(World::current->clock.delta);
+    const auto frameTime = static_cast<float>(World::current->clock.deltaTime);
     _goalLookRotDelta += frameTime * kLookSpeed;
     _lookRot = Nlerp(_startLookRot, _goalLookRot, Clamp01(_goalLookRotDelta));
     if (_isLowerBodyTurning) TurnLowerBody();
@@ -78,9 +78,9 @@ void QivGVModelObject::SetLookIKActive(bool on) {
 }
 
 // The rotation is fast at first, and slows down towards the target.
-void QivGVModelObject::TurnBody(const glm::quat& targetRotation) {
+void QivGVModelObject::TurnBodyTowards(const glm::quat& targetRotation) {
     constexpr float kSpeed = 14;
-    const auto frameTime = static_cast<float>(World::current->clock.delta);
+    const auto frameTime = static_cast<float>(World::current->clock.deltaTime);
     const float yaw = YawOf(Owner().Global().rotation);
     const float remainingAngle = AngleDifference(yaw, YawOf(targetRotation));
     const float fraction = 1 - std::exp(-kSpeed * frameTime);
@@ -93,7 +93,7 @@ void QivGVModelObject::TurnBody(const glm::quat& targetRotation) {
 void QivGVModelObject::TurnLowerBody() {
     constexpr float kTolerance = 3;  // degrees
     const float yawBefore = YawOf(Owner().Global().rotation);
-    TurnBody(_lookRot);
+    TurnBodyTowards(_lookRot);
     const bool hasArrived = std::abs(AngleDifference(yawBefore, YawOf(_goalLookRot))) <= kTolerance;
     if (!hasArrived) return;
     _isLowerBodyTurning = false;
@@ -140,7 +140,7 @@ void QivGVModelObject::SetTeamOutfit(int team) {
 void QivGVModelObject::WearCostumes(const std::vector<int>& itemIDs) {
     const auto isWorn = [&](const Costume& costume) {
         return std::ranges::any_of(itemIDs, [&](int itemID) {
-            const auto* item = QivData::GameData::ItemOf(itemID);
+            const auto* item = QivData::GameData::FindItem(itemID);
             return item && item->LinkID == costume.ID;
         });
     };

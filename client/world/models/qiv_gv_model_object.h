@@ -32,7 +32,7 @@ public:
 
     void ForceClampLowerBody();  // turns the whole body to the look direction at once
     // Does one frame of a smooth rotation, whatever the player looks at.
-    void TurnBody(const glm::quat& targetRotation);
+    void TurnBodyTowards(const glm::quat& targetRotation);
     void SetDashAnim(bool on);
 
     void SetTeam(int team);                              // 0 marks the character as an enemy

@@ -18,8 +18,8 @@ REGISTER_COMPONENT(ModelSocket)
 REGISTER_COMPONENT(QivAnimKey)
 
 void SetObjectLayer(SceneObject& object, const char* layer) {
-    const int layerNumber = World::current->layers.Number(layer);
-    object.Walk([&](SceneObject& descendant) {
+    const int layerNumber = World::current->layers.IndexOf(layer);
+    object.VisitTree([&](SceneObject& descendant) {
         descendant.layer = layerNumber;
         return false;
     });

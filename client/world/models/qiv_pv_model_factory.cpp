@@ -50,7 +50,7 @@ void QivPVModelFactory::DownloadBaseController() {
 
 // Loads the arms of a character.
 void QivPVModelFactory::DownloadCharacterAsset(int characterItemID) {
-    const auto* character = GameData::CharacterOf(characterItemID);
+    const auto* character = GameData::FindCharacter(characterItemID);
     if (!character || character->PVModel.empty()) return;
     const auto onLoaded = [this, name = character->PVModel, characterItemID] {
         FinishedDownloadModel(name, characterItemID);
@@ -130,7 +130,7 @@ bool QivPVModelFactory::ChangeWeapondDummy(const Ref<QivPVModelObject>& model, i
     const Controller controller = GetOverrideController(clipSet, clipSet, BaseController);
     if (!controller) return false;
     model->SetAnimatorController(controller);
-    if (model->GetAnimator()) model->GetAnimator()->animateUnseen = true;
+    if (model->GetAnimator()) model->GetAnimator()->animateWhenInvisible = true;
     RemoveWeapon(model);
     if (weapon->bPairWeapon) {
         model->_WeaponObj = AttachWeapon(*model, weapon->_PVWeaponModel, WeaponHandType_Dual_Right);

@@ -8,7 +8,7 @@
 #include "engine/scene/scene_object.h"
 
 // Plays the sound of a hit near the listener, on the side where the shooter is.
-void PlayHit(const std::string& sound, const glm::vec3& shooter) {
+void PlayHitSound(const std::string& sound, const glm::vec3& shooter) {
     constexpr float kSoundDistance = 3;
     constexpr float kLeastDistance = 0.5f;  // closer shooters have no direction
     const auto listener = engine::AudioListener::Current();

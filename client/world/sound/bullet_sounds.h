@@ -6,4 +6,4 @@
 
 void PlayBulletFlyby(const glm::vec3& from, const glm::vec3& to);
 // Plays the sound on the side from which the shot came. The volume doesn't depend on the shooter's distance.
-void PlayHit(const std::string& sound, const glm::vec3& shooter);
+void PlayHitSound(const std::string& sound, const glm::vec3& shooter);

@@ -35,15 +35,15 @@ struct MusicFade : Object {
 // This volume is applied to the channel and not to the source, whose volume the scene can change in each
 // frame.
 void SetFadeInVolume(float volume) {
-    ProcessState::Of<MusicFade>().fadeIn = volume;
-    BGMPlayer::SetFade(BGMPlayer::Fade());
+    ProcessState::Get<MusicFade>().fadeIn = volume;
+    BGMPlayer::SetFadeVolume(BGMPlayer::FadeVolume());
 }
 
 }  // namespace
 
 // Starts the music, which fades in.
 void BGMPlayer::OnCreated() {
-    SetFade(1);
+    SetFadeVolume(1);
     RunCoroutine(FadeIn());
     if (!bgmSource) return;
     bgmSource->channel = kChannel;
@@ -52,19 +52,19 @@ void BGMPlayer::OnCreated() {
     PlayBgm();
 }
 
-void BGMPlayer::OnDestroyed() { SetFade(1); }
+void BGMPlayer::OnDestroyed() { SetFadeVolume(1); }
 
 // Cross-fades from the ambient sound of the scenes before to the music. Without that, a scene that is open
 // only for a second would cut both into pieces. Long music has to be unpacked before it can be heard.
 Coroutine BGMPlayer::FadeIn() {
     SetFadeInVolume(0);
     const auto clip = bgmSource ? bgmSource->clip : nullptr;
-    while (clip && !clip->TryUnpack() && !clip->Beginning()) co_await NextFrame();
+    while (clip && !clip->TryDecode() && !clip->Beginning()) co_await NextFrame();
     const auto ambientSound = World::current->Find<StayingSound>();
     const auto ambientSource = ambientSound ? ambientSound->Owner().Get<AudioSource>() : nullptr;
     const float ambientVolume = ambientSource ? ambientSource->volume : 0;
     for (float progress = 0; progress < 1;
-         progress += static_cast<float>(World::current->clock.delta) / kMusicFadeSeconds) {
+         progress += static_cast<float>(World::current->clock.deltaTime) / kMusicFadeSeconds) {
         SetFadeInVolume(progress);
         if (ambientSource) ambientSource->volume = ambientVolume * (1 - progress);
         co_await NextFrame();
@@ -81,11 +81,11 @@ void BGMPlayer::StopBgm() {
     if (bgmSource) bgmSource->Stop();
 }
 
-float BGMPlayer::Fade() { return ProcessState::Of<MusicFade>().fade; }
-void BGMPlayer::SetFade(float volume) {
-    auto& music = ProcessState::Of<MusicFade>();
+float BGMPlayer::FadeVolume() { return ProcessState::Get<MusicFade>().fade; }
+void BGMPlayer::SetFadeVolume(float volume) {
+    auto& music = ProcessState::Get<MusicFade>();
     music.fade = volume;
-    AudioChannel::Of(kChannel).volume = volume * music.fadeIn * SoundMgr::MusicVolume();
+    AudioChannel::Get(kChannel).volume = volume * music.fadeIn * SoundMgr::MusicVolume();
 }
 
 // Each scene brings the sound along. If it plays already, because an earlier scene started it, only its

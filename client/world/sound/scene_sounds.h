@@ -19,8 +19,8 @@ public:
 
     // Fades the music out while something else has to be heard: 0 is silence, 1 the full volume. The volume
     // in the options doesn't change.
-    static float Fade();
-    static void SetFade(float volume);
+    static float FadeVolume();
+    static void SetFadeVolume(float volume);
 
 private:
     engine::Coroutine FadeIn();

@@ -148,7 +148,7 @@ SoundMgr::PlayingSound SoundMgr::Prepare(std::vector<PlayingSound>& pool, const 
 SoundMgr::PlayingSound SoundMgr::PrepareAt(const glm::vec3& position, const std::string& fileName) {
     constexpr std::size_t kMostAtOnce = 3;
     if (!IsSoundOn()) return {};
-    const long frame = World::current->clock.frame;
+    const long frame = World::current->clock.frameNumber;
     if (_frame != frame) _startedThisFrame.clear();
     _frame = frame;
     const auto listener = AudioListener::Current();
@@ -201,10 +201,10 @@ SoundMgr::PlayingSound SoundMgr::PlaySound(const std::string& fileName, const Re
 }
 
 void SoundMgr::PlayClip(const std::shared_ptr<Sound>& clip, const glm::vec3& pos) {
-    PlayAt(clip, pos, EffectVolume());
+    PlaySoundAt(clip, pos, EffectVolume());
 }
 
-void SoundMgr::PlayOwnShot(const std::string& fileName) {
+void SoundMgr::PlayLocalPlayerShot(const std::string& fileName) {
     _ownShotTime = -1;  // otherwise the shot before would make this one quieter
     PlaySound(fileName, nullptr, false);
     _ownShotTime = World::current->clock.realTime;
@@ -232,8 +232,8 @@ void SoundMgr::PreviewVolumes(float music, float effects) {
 void SoundMgr::SetVolumes() {
     SetVolume(_sourcePool, EffectVolume());
     SetVolume(_bmgPool, MusicVolume());
-    AudioChannel::Of(AMBIENCE_CHANNEL).volume = EffectVolume();
-    BGMPlayer::SetFade(BGMPlayer::Fade());  // applies the new volume to the lobby's music
+    AudioChannel::Get(AMBIENCE_CHANNEL).volume = EffectVolume();
+    BGMPlayer::SetFadeVolume(BGMPlayer::FadeVolume());  // applies the new volume to the lobby's music
 }
 
 void SoundMgr::DisposePool() {

@@ -51,7 +51,7 @@ void SoundObject::SetDucking(bool isActive) {
     constexpr float kDuckedVolume = 0.7f;  // 3 dB quieter
     _audioSource->channel = isActive ? kPriorityChannel : kDefaultChannel;
     const bool hasChanged = _isDucking || isActive;
-    if (hasChanged) AudioChannel::Of(kDefaultChannel).volume = isActive ? kDuckedVolume : 1;
+    if (hasChanged) AudioChannel::Get(kDefaultChannel).volume = isActive ? kDuckedVolume : 1;
     _isDucking = isActive;
 }
 

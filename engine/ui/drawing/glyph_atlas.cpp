@@ -68,7 +68,7 @@ void GlyphAtlas::StartNewTexture() {
     glyphs_.clear();
     texture_ =
         std::make_shared<Texture>(glm::ivec2(kTextureWidth, kMinTextureHeight), Texture::Format::Alpha);
-    texture_->Write({0, 0}, {3, 3}, std::vector<std::uint8_t>(9, 255));  // around kWhitePixel
+    texture_->WritePixels({0, 0}, {3, 3}, std::vector<std::uint8_t>(9, 255));  // around kWhitePixel
     nextPosition_ = {4, 0};
     rowHeight_ = 4;
 }
@@ -171,7 +171,7 @@ Glyph GlyphAtlas::Render(Face& face, int fontPixels, int outline, std::uint32_t 
         const glm::ivec2 corner = ReserveSpace(size);
         for (int y = 0; y < size.y; ++y) {
             const std::span row(bitmap.buffer + y * bitmap.pitch, static_cast<std::size_t>(size.x));
-            texture_->Write(corner + glm::ivec2(0, y), {size.x, 1}, row);
+            texture_->WritePixels(corner + glm::ivec2(0, y), {size.x, 1}, row);
         }
         glyph = {{corner, corner + size}, {image->left, image->top}};
     }

@@ -18,7 +18,7 @@ Rect ToPixels(const Rect& area, const Pose& pose, const glm::vec2& offset) {
     const auto toPixels = [&](const glm::vec2& corner) {
         return Screen::Instance().ToPixels(glm::vec2(pose.FromLocal({corner, 0})) + offset);
     };
-    const glm::vec2 a = toPixels(area.low), b = toPixels(area.high);
+    const glm::vec2 a = toPixels(area.min), b = toPixels(area.max);
     return {glm::min(a, b), glm::max(a, b)};
 }
 
@@ -36,7 +36,7 @@ struct VisibleWidget::Inherited {
         depth += widget.depth;
         alpha *= widget.alpha;
         const auto* panel = dynamic_cast<const Panel*>(&widget);
-        if (panel && panel->clips)
+        if (panel && panel->clipsChildren)
             clip = clip.Intersection(ToPixels(widget.Area(), widget.Owner().Global(), offset));
     }
 };
@@ -56,7 +56,7 @@ std::vector<VisibleWidget> VisibleWidget::Find(std::uint32_t layers) {
 void VisibleWidget::Visit(SceneObject& object, std::uint32_t layers, Inherited inherited,
                           std::vector<VisibleWidget>& visible) {
     // Skipping objects without screen space saves time, because the map consists of thousands of them.
-    if (!object.IsActive() || !object.MayHoldScreenSpace()) return;
+    if (!object.IsActive() || !object.MayContainScreenSpace()) return;
     TouchArea* const area = object.Get<TouchArea>().Get();
     const auto* button = dynamic_cast<Button*>(area);
     if (button && button->VisibleState() == Button::State::Pressed)
@@ -133,20 +133,20 @@ std::optional<Rect> LocalTouchRect(const VisibleWidget& entry) {
     const bool hasWidget = entry.widget && &entry.widget->Owner() == &entry.area->Owner();
     const glm::vec2 halfSize = entry.area->touchSize / 2.0f;
     if (halfSize == glm::vec2(0)) return hasWidget ? std::optional(entry.widget->Area()) : std::nullopt;
-    const glm::vec2 centre = hasWidget ? entry.widget->Area().At(glm::vec2(0.5f)) : glm::vec2(0);
+    const glm::vec2 centre = hasWidget ? entry.widget->Area().PointAt(glm::vec2(0.5f)) : glm::vec2(0);
     return Rect{centre - halfSize, centre + halfSize};
 }
 
 }  // namespace
 
 bool VisibleWidget::IsTouchedAt(const glm::vec2& pixels) const {
-    if (!area || !clip.Holds(pixels)) return false;
+    if (!area || !clip.Contains(pixels)) return false;
     const auto rect = LocalTouchRect(*this);
     const glm::vec2 position = Screen::Instance().ToUnits(pixels) - offset;
-    return rect && rect->Holds(glm::vec2(area->Owner().Global().ToLocal({position, 0})));
+    return rect && rect->Contains(glm::vec2(area->Owner().Global().ToLocal({position, 0})));
 }
 
-Rect VisibleWidget::Touched() const {
+Rect VisibleWidget::TouchRect() const {
     const auto rect = area ? LocalTouchRect(*this) : std::nullopt;
     if (!rect) return {{0, 0}, {0, 0}};
     return ToPixels(*rect, area->Owner().Global(), offset).Intersection(clip);

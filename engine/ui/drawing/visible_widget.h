@@ -26,7 +26,7 @@ struct VisibleWidget {
 
     void Draw(Canvas& canvas) const;
     bool IsTouchedAt(const glm::vec2& pixels) const;
-    Rect Touched() const;  // the part of the screen that belongs to the area, in pixels; empty for a widget
+    Rect TouchRect() const;  // the part of the screen that belongs to the area, in pixels; empty for a widget
 
 private:
     struct Inherited;

@@ -37,17 +37,17 @@ TEST(SmallControls, WorkAsALayoutPutsThemTogether) {
         {"name": "rest", "UiButtonEx": {"normalActiveObject": "."}, "UiHoverDetecotr": {},
          "BackGroundManager": {"BGList": [{"type": 1}]}, "FileNameChange": {"extension": "png"},
          "ResourcesSwitch": {}, "AtlasManager": {}, "StringToByteArray": {}, "QivBundleDataMgr": {}}]})");
-    EXPECT_EQ(page->Find("coin")->Get<Sprite>()->atlas, atlas);
+    EXPECT_EQ(page->FindDescendant("coin")->Get<Sprite>()->atlas, atlas);
 
     std::vector<int> chosen;
-    const auto tabs = page->Find("tabs")->Get<QivToggleGroup>();
+    const auto tabs = page->FindDescendant("tabs")->Get<QivToggleGroup>();
     tabs->OnChange.Add({tabs.Get(), [&](int index, QivToggle&) { chosen.push_back(index); }});
     for (const int index : {1, 0, 2, -1}) tabs->SetSelect(index);
     EXPECT_EQ(chosen, (std::vector<int>{1, 0}));
-    EXPECT_FALSE(page->Find("two")->Get<QivToggle>()->on);
+    EXPECT_FALSE(page->FindDescendant("two")->Get<QivToggle>()->isOn);
 
     int finished = 0;
-    const auto menu = page->Find("menu");
+    const auto menu = page->FindDescendant("menu");
     const auto tweens = menu->Get<UITweenController>();
     const auto show = [&](double seconds) {
         tweens->_finishAction = {tweens.Get(), [&] { ++finished; }};
@@ -181,8 +181,8 @@ TEST(Pages, KeepTheirSidesClearOfANotch) {
         stage.AddLayout(R"({"name": "page", "UiContents": {"uiAnchors": ["top", "left"]}, "children": [
         {"name": "top", "ScreenAnchor": {"side": "Top"}}, {"name": "left", "ScreenAnchor": {"side": "Left"}}]})");
     page->Get<UiContents>()->AttachSafeArea();
-    EXPECT_FALSE(page->Find("top")->Get<AnchorSafeArea>());
-    EXPECT_TRUE(page->Find("left")->Get<AnchorSafeArea>());
+    EXPECT_FALSE(page->FindDescendant("top")->Get<AnchorSafeArea>());
+    EXPECT_TRUE(page->FindDescendant("left")->Get<AnchorSafeArea>());
 }
 
 TEST(Times, AreSaidForTheNamesOneLooksFor) {

@@ -99,10 +99,10 @@ TEST_F(PopupTest, WhoWritesGoesOnOnceHeHasRead) {
              [&] { tell(DialogPopup::Confirmation); }}) {
         open();
         stage.Advance(0.4);
-        EXPECT_FALSE(field->Focused()) << "Enter would send it again";
+        EXPECT_FALSE(field->IsFocused()) << "Enter would send it again";
         stage.SendKey(keys::Return, true);
         stage.RunFrames(1);
-        EXPECT_TRUE(field->Focused());
+        EXPECT_TRUE(field->IsFocused());
         stage.SendKey(keys::Return, false);
         stage.RunFrames(1);
     }
@@ -232,12 +232,12 @@ TEST_F(ScreenTest, InputIsFreeWhenTheLastHoldEnds) {
     auto one = IgnoreUiEventManager::BlockInput("one"), two = IgnoreUiEventManager::BlockInput("two");
     one.Release();
     one.Release();
-    EXPECT_TRUE(stage.ui.blocked);
+    EXPECT_TRUE(stage.ui.isBlocked);
     IgnoreUiEventManager::Clear();
-    EXPECT_FALSE(stage.ui.blocked);
+    EXPECT_FALSE(stage.ui.isBlocked);
     auto three = IgnoreUiEventManager::BlockInput("three");
     two.Release();
-    EXPECT_TRUE(stage.ui.blocked) << "an old hold frees nobody else's";
+    EXPECT_TRUE(stage.ui.isBlocked) << "an old hold frees nobody else's";
 }
 
 TEST(Pages, BlocksFollowThePages) {

@@ -83,14 +83,14 @@ struct Downloads : testing::Test, Object {
         host.files["agreements/ToS_en.txt"] = "Be kind.";
         host.files["agreements/PP_en.txt"] = "We keep nothing.";
         Manifest manifest;
-        manifest.needs = {{"page", {"atlas", "font"}}, {"atlas", {"font"}}};
+        manifest.directDependencies = {{"page", {"atlas", "font"}}, {"atlas", {"font"}}};
         host.files["Android"] = Bundle::Write({{"AssetBundleManifest", "manifest", manifest.Write()}});
         std::string map;
         for (const char* name : {"page", "atlas", "font"}) {
             const auto& bytes = host.files[name] =
                 Bundle::Write({{std::string("a_") + name, "text", std::string("text of ") + name}});
             map += std::string(map.empty() ? "[" : ",") + R"({"Name":"a_)" + name + R"(","QivABData":")" +
-                   name + R"(","Manifest":")" + Bundle::HashIn(bytes) + "\"}";
+                   name + R"(","Manifest":")" + Bundle::ReadHash(bytes) + "\"}";
         }
         host.files["QivDataTable_Client.json"] = Sealed(map + "]");
     }
@@ -121,7 +121,7 @@ struct Downloads : testing::Test, Object {
             if (std::chrono::steady_clock::now() - start > std::chrono::seconds(100)) return false;
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
             onFrame();
-            world.Frame(world.clock.realTime + 0.1);
+            world.RunFrame(world.clock.realTime + 0.1);
         }
         return true;
     }

@@ -25,8 +25,8 @@ struct Loader : testing::Test, Object {
     const std::filesystem::path folder =
         std::filesystem::temp_directory_path() / ("loader_test" + std::to_string(getpid()));
     TestApp stage;
-    std::map<std::string, std::string> host;       // bundles by name
-    std::map<std::string, Bundle::Stored> assets;  // what is in them; others hold a text
+    std::map<std::string, std::string> host;            // bundles by name
+    std::map<std::string, Bundle::PackedAsset> assets;  // what is in them; others hold a text
     Lines asked, calledHandlers;
 
     void Serve(std::map<std::string, Lines> needs, eDataLoaderType type, int loaders = 1) {
@@ -35,12 +35,12 @@ struct Loader : testing::Test, Object {
         std::string map;
         for (const auto& [name, others] : needs) {
             const auto& asset =
-                assets.emplace(name, Bundle::Stored{"in " + name, "text", name}).first->second;
+                assets.emplace(name, Bundle::PackedAsset{"in " + name, "text", name}).first->second;
             host[name] = Bundle::Write({asset});
             map += (map.empty() ? "[" : ",") + (R"({"Name":")" + asset.name) + R"(","QivABData":")" + name +
-                   R"(","Manifest":")" + Bundle::HashIn(host[name]) + "\"}";
+                   R"(","Manifest":")" + Bundle::ReadHash(host[name]) + "\"}";
         }
-        manifest->needs = std::move(needs);
+        manifest->directDependencies = std::move(needs);
         QivData::GameData::SetDataInfoTable(map + "]");
         AssetBundleManager::SetManifest(manifest);
         Http::SetMockServer([this](const HttpRequest& request) {

@@ -108,8 +108,8 @@ TEST_F(Tables, ShopRowsAreFoundByWhatTheyGive) {
 
 TEST_F(Tables, OffersAreSoldOnDaysThatCanBeRead) {
     const std::string before = "2020-01-01 00:00:00", after = "2099-01-01,00:00:00";
-    const auto isSold = [now = *engine::Date::Of(2026, 3, 4)](const std::string& start,
-                                                              const std::string& end) {
+    const auto isSold = [now = *engine::Date::FromParts(2026, 3, 4)](const std::string& start,
+                                                                     const std::string& end) {
         ShopItemInfo::Info offer;
         offer.SellStartDay = start, offer.SellEndDay = end;
         return offer.IsOnSale(now);

@@ -357,9 +357,9 @@ TEST_F(TouchControls, DontLeapOnceALostLineIsBack) {
     const glm::vec2 look = PlaceOf("look"), step(10, 0);
     stage.SendTouch(1, Down, look), stage.SendTouch(1, Moved, look + step);
     const float turned = TakeViewRotation().x;
-    stage.ui.blocked = true;
+    stage.ui.isBlocked = true;
     stage.SendTouch(1, Moved, look + 30.0f * step);
-    stage.ui.blocked = false;
+    stage.ui.isBlocked = false;
     stage.SendTouch(1, Moved, look + 31.0f * step);
     EXPECT_NEAR(TakeViewRotation().x, turned, turned * 0.2f);
 }

@@ -75,7 +75,7 @@ void HaveAMap() {
     for (const char* site : {"BombSite1", "BombSite2"}) Create(site);
 }
 std::map<std::string, int> Marks() {  // how many of each
-    World::current->Frame(World::current->clock.realTime + 0.1);
+    World::current->RunFrame(World::current->clock.realTime + 0.1);
     std::map<std::string, int> icons;
     for (const auto& mark :
          NHUDManager::Find<NHUDMinimap>()->Owner().FindAllInDescendants<NHUDMinimapProps>())
@@ -112,7 +112,7 @@ TEST_F(HudTest, ASlowMachineCountsAfterTheLastRound) {
     const double ended = stage.world.clock.realTime;
     const auto go = [&](double seconds) {  // ten times slower than it should be
         while (stage.world.clock.realTime < ended + seconds)
-            stage.world.Frame(stage.world.clock.realTime + 0.25);
+            stage.world.RunFrame(stage.world.clock.realTime + 0.25);
     };
     HudElement<NHUDMatchInfo>()->OnRecRoundStartReady(0, false);
     go(2);
@@ -446,7 +446,7 @@ TEST_F(HudTest, AFingerInTheChatLeavesItOpen) {
     touch("writing/to", 0);
     EXPECT_EQ(ChattingManager::Instance().CurrentChattingType(), ChattingType::GroupMessage);
     touch("writing/back", -100);
-    EXPECT_TRUE(chat->isChattingShow && chat->_TextInput->Focused());
+    EXPECT_TRUE(chat->isChattingShow && chat->_TextInput->IsFocused());
     EXPECT_FALSE(showsNewest());
     touch("live/look", 0);
     EXPECT_FALSE(chat->isChattingShow);
@@ -556,8 +556,8 @@ TEST_F(HudTest, OneWindowLiesInFrontWhateverIsOpened) {
         };
         const auto key = [&](int code) {  // as the program passes it on
             const auto field = HudElement<NHUDMobileChatting>()->_TextInput;
-            if (code == keys::Return && field->Focused()) return field->Submit();
-            if (field->Focused() && code != keys::Escape) return;
+            if (code == keys::Return && field->IsFocused()) return field->Submit();
+            if (field->IsFocused() && code != keys::Escape) return;
             stage.SendKey(code, true), frames(1);
             stage.SendKey(code, false), frames(1);
         };
@@ -785,7 +785,7 @@ TEST_F(HudTest, WoundsStayWithWhoeverHasThem) {
         HudElement<NHUDHitEffect>()->ShowDamageArrow(Foe);
         EXPECT_EQ(FindObject("hits/red")->Get<Widget>()->alpha, 1);
         EXPECT_TRUE(FindObject("arrows")->Children().back()->IsActive());
-        MatchEvents::Instance().blinded(8);
+        MatchEvents::Instance().playerBlinded(8);
         EXPECT_TRUE(FindObject("flash/all")->IsActive());
     }
     MatchEvents::Instance().localPlayerSpawned();
@@ -798,12 +798,12 @@ TEST_F(HudTest, AWeakFlashDoesNotClearTheEyesOfTheBlind) {
         stage.Advance(seconds);
         return FindObject("flash/all")->IsActive() ? FindObject("flash/all/white")->Get<Widget>()->alpha : 0;
     };
-    MatchEvents::Instance().blinded(8.5f);
+    MatchEvents::Instance().playerBlinded(8.5f);
     EXPECT_EQ(white(1), 1);
-    MatchEvents::Instance().blinded(1);
+    MatchEvents::Instance().playerBlinded(1);
     EXPECT_EQ(white(2.3), 1);
     EXPECT_NEAR(white(2.6), 0.5f, 0.05f);
-    MatchEvents::Instance().blinded(1);
+    MatchEvents::Instance().playerBlinded(1);
     EXPECT_EQ(white(0.3), 1) << "it blinds him anew";
     EXPECT_EQ(white(2.5), 0);
 }
@@ -858,11 +858,11 @@ TEST_F(HudTest, MachinesServeOnlyTheLiving) {
     StartMatch(ModeIndex_TeamDeath);
     const auto zone = Create("machine");
     zone->Add<TicketMachine>();
-    zone->Add<BoxCollider>()->trigger = true;
+    zone->Add<BoxCollider>()->isTrigger = true;
     const auto body = Create("body");
     body->tag = "Player";
     body->Add<SphereCollider>();
-    body->Add<RigidBody>()->kinematic = true;
+    body->Add<RigidBody>()->isKinematic = true;
     for (const bool dead : {false, true}) {
         mode->GetGamePlayer()->SetDeadState(dead);
         stage.Advance(0.1);
@@ -1051,7 +1051,7 @@ TEST_F(HudTest, TheResultHasTheMiddleOfTheScreenToItself) {
 
 TEST_F(HudTest, WhoHasLeftHearsNothingMoreOfIt) {
     StartMatch(ModeIndex_TeamDeath);
-    MatchEvents::Instance().shown(false);
+    MatchEvents::Instance().hudActiveChanged(false);
     for (const auto& [push, json] : {std::pair("SYNC_DIE", R"({"charIndex":2,"killerIndex":3})"),
                                      {"SYNC_GAME_END", R"({"winTeam":1})"}}) {
         ReceivePush(push, json);
@@ -1143,7 +1143,7 @@ TEST_F(HudTest, NobodyRevivesBeforeHeHasSeenTheQuestion) {
     EXPECT_FALSE(hud::AreOverlapping(widget("offer/plate"), widget("writing/back")))
         << "he reads what he writes";
     stage.Advance(2);
-    EXPECT_TRUE(chat->_TextInput->Focused());
+    EXPECT_TRUE(chat->_TextInput->IsFocused());
     chat->SendChatting();
     MatchEvents::Instance().hudVisibilityChanged(false);
     chat->HideChatting();

@@ -259,7 +259,7 @@ TEST_F(PackagePages, FirstPurchasesAreForWhoHasNotPaidSinceTheyCame) {
     EXPECT_EQ(Offered(), (Lines{"2", "1"}));
     Tap("kinds/weapons");
     EXPECT_TRUE(FindObject("normal/nothing")->IsActive());
-    MyInfo::Instance().LastPayDate = *Date::Of(2024, 1, 2);
+    MyInfo::Instance().LastPayDate = *Date::FromParts(2024, 1, 2);
     Tap("stock/packages");
     EXPECT_EQ(Offered(), (Lines{"1"}));
 

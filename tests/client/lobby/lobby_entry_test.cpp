@@ -96,7 +96,7 @@ struct LobbyEntry : testing::Test {
         root = Copy(tools::ReadSourceLayout("content", "scenes/" + scene).get());
         stage.Advance(0.5);
     }
-    Ref<SceneObject> FindObject(const std::string& name) { return root->Find(name); }
+    Ref<SceneObject> FindObject(const std::string& name) { return root->FindDescendant(name); }
     void Tap(const std::string& name) {
         stage.Tap(FindObject(name)->Get<TouchArea>());
         stage.Advance(0.5);
@@ -221,11 +221,13 @@ TEST_F(LobbyEntry, ChannelsAreListedPageByPage) {
     const auto numbers = [&] {
         std::string shown;
         for (const auto& number : FindObject("numbers")->Children())
-            if (number->IsActive()) shown += number->Find("text")->Get<Label>()->text + " ";
+            if (number->IsActive()) shown += number->FindDescendant("text")->Get<Label>()->text + " ";
         return shown;
     };
     EXPECT_EQ(numbers(), "1 2 3 4 5 ");
-    const auto state = [&](const char* row) { return FindObject(row)->Find("state")->Get<Label>()->text; };
+    const auto state = [&](const char* row) {
+        return FindObject(row)->FindDescendant("state")->Get<Label>()->text;
+    };
     EXPECT_NE(state("row1").find("100496"), std::string::npos);
     EXPECT_NE(state("row2").find("100499"), std::string::npos) << "it is full";
     EXPECT_FALSE(FindObject("left")->Get<Button>()->IsEnabled());
@@ -266,7 +268,7 @@ TEST_F(LobbyEntry, WhatAMatchBringsLateShowsInTheLobby) {
         EXPECT_EQ(asked(), 0);
     }
     stage.Advance(1);
-    EXPECT_EQ(FindObject("pages")->Find("exp")->Get<Label>()->text, "25%");
+    EXPECT_EQ(FindObject("pages")->FindDescendant("exp")->Get<Label>()->text, "25%");
     EXPECT_EQ(asked(), 1);
 
     servers.requests.clear();
@@ -315,7 +317,7 @@ TEST_F(LobbyEntry, BackClosesWhatLiesOnTop) {
     EXPECT_EQ(open(), "lobbymain_new ") << "that page is still to come";
     lobby->LoadContents_popup(Friend, "");
     EXPECT_EQ(open(), "lobbymain_new ") << "that one is closed";
-    EXPECT_TRUE(FindObject("dialogs")->Find("shown")->IsActive());
+    EXPECT_TRUE(FindObject("dialogs")->FindDescendant("shown")->IsActive());
 
     lobby->LoadContents(roomlist, "");
     lobby->LoadContents_popup(profile, "");
@@ -368,12 +370,12 @@ TEST_F(LobbyEntry, APageThatNeverCameBlocksNobody) {
     AssetBundles::AssetBundleManager::AddLoadedAssetBundle("pages", 1, pages);
     Show("lobbyscene_new");
     stage.Advance(1.5);
-    EXPECT_FALSE(stage.ui.blocked);
+    EXPECT_FALSE(stage.ui.isBlocked);
     LobbyScene::instance()->LoadContents(roomlist, "");
-    EXPECT_TRUE(stage.ui.blocked);
+    EXPECT_TRUE(stage.ui.isBlocked);
     DestroyNow(root);  // the servers close while it fades in
     stage.RunFrames(2);
-    EXPECT_FALSE(stage.ui.blocked);
+    EXPECT_FALSE(stage.ui.isBlocked);
 }
 
 TEST_F(LobbyEntry, NewsAreTheirsWhoGotThem) {
@@ -430,7 +432,7 @@ TEST_F(LobbyEntry, TheLobbyOffersAForumWhereThereIsOne) {
     const auto forum = std::make_shared<Forum>();
     PlatformDependency::Elements::Set(std::static_pointer_cast<PlatformDependency::NaverCafe>(forum));
     Show("lobbyscene_new");
-    stage.Tap(FindObject("forum")->Find("open")->Get<Button>());
+    stage.Tap(FindObject("forum")->FindDescendant("open")->Get<Button>());
     EXPECT_EQ(forum->heard, "init open ");
 }
 
@@ -445,7 +447,7 @@ TEST_F(LobbyEntry, DevelopersChooseTheQualityByKeys) {
         stage.RunFrames(1);
     };
     press(keys::F2);
-    stage.Tap(FindObject("quality")->Find("low")->Get<Button>());
+    stage.Tap(FindObject("quality")->FindDescendant("low")->Get<Button>());
     EXPECT_EQ(Screen::Instance().samples, 0);
     const auto text = Create("text", root)->Add<TextInput>();
     text->Focus();

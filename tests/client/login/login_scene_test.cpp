@@ -107,7 +107,7 @@ TEST_F(Login, AKnownDeviceSignsInByItself) {
     EXPECT_FALSE(Shows("login"));
     const auto& me = MyInfo::Instance();
     EXPECT_EQ(me.UKey + me.XjToken + me.HashKey + me.NickName, "a1t2hAnna");
-    EXPECT_EQ(root->Find("version")->Get<Label>()->text, "Ver : 1.0.3_US_1.0.0");
+    EXPECT_EQ(root->FindDescendant("version")->Get<Label>()->text, "Ver : 1.0.3_US_1.0.0");
 }
 
 TEST_F(Login, ANewPlayerAcceptsTheTermsAndPicksAName) {

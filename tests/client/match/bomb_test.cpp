@@ -15,14 +15,14 @@ struct BombMatch : MatchTest {
         mode->dropedC4 = Create("C4")->Add<C4Script>();
         mode->dropedC4->Init();
         const auto floor = Create("floor");
-        floor->layer = stage.world.layers.Number("WorldModel");
+        floor->layer = stage.world.layers.IndexOf("WorldModel");
         floor->Add<BoxCollider>()->size = {100, 1, 100};
         stage.RunFrames(1);
     }
     glm::vec3 BombPosition() const { return mode->GetDroppedC4Transform()->Global().position; }
     bool CanBeTaken() const {
         const auto ball = mode->GetDroppedC4Transform()->Get<SphereCollider>();
-        return ball->trigger && ball->radius > 1;
+        return ball->isTrigger && ball->radius > 1;
     }
 };
 

@@ -53,7 +53,7 @@ struct LateJoin : ArmedPlayerTest {
         StartMatch(kind);
         mode->Clear();
         const auto floor = Create("floor");
-        floor->layer = stage.world.layers.Number("WorldModel");
+        floor->layer = stage.world.layers.IndexOf("WorldModel");
         floor->Add<BoxCollider>()->size = {200, 1, 200};
         MyInfo::Instance().UKey = "late";
         now = {};
@@ -118,7 +118,8 @@ TEST_F(LateJoin, WhoeverWatchesGoesOnWithWhomHeFollowsIfHeIsBackInTime) {
         ReceivePush("SYNC_RESPAWN", R"({"charIndex":8,"vPos":{"x":9,"y":1,"z":0}})");
         for (const char* view : {"first", "behind"}) {
             SCOPED_TRACE(view + std::string(" after ") + std::to_string(away));
-            stage.Tap(FindObject("watching/all/foot")->Find(view)->Get<Widget>()), stage.RunFrames(2);
+            stage.Tap(FindObject("watching/all/foot")->FindDescendant(view)->Get<Widget>()),
+                stage.RunFrames(2);
             const int followed = cameras.currentPlayer;
             const auto say = [&](const char* push, const std::string& more) {
                 ReceivePush(push, "{\"charIndex\":" + std::to_string(followed) + "," + more + "}");
@@ -313,7 +314,7 @@ TEST_F(LateJoin, StandsWhereHeStood) {
     StartMatch(ModeIndex_TeamDeath);
     for (const auto& [layer, height] : {std::pair("WorldModel", 0.0f), {"Character_Collider", 5.0f}}) {
         const auto floor = Create("floor");
-        floor->layer = stage.world.layers.Number(layer);
+        floor->layer = stage.world.layers.IndexOf(layer);
         floor->SetPosition({0, height - 0.5f, 0});
         floor->Add<BoxCollider>()->size = {50, 1, 50};
     }

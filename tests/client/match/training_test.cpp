@@ -121,7 +121,7 @@ TEST_F(Training, EndsInTimeThoughItsServerIsSilent) {
     Shoot(Red1, Ben, eHitBoxType::Head);
     Shoot(Red2, Ann, eHitBoxType::Head);
     EXPECT_EQ(mode->BlueTeamScore, 1) << "nobody fights on";
-    EXPECT_FALSE(stage.ui.blocked);
+    EXPECT_FALSE(stage.ui.isBlocked);
     stage.Advance(6);
     ASSERT_TRUE(GameMode::sync_game_end());
     EXPECT_EQ(GameMode::sync_game_end()->ugrl.size(), 4u);
@@ -166,7 +166,7 @@ struct BotCombat : Training {
             NavMesh::Build({{-kHalf, 0, -kHalf}, {-kHalf, 0, kHalf}, {kHalf, 0, kHalf}, {kHalf, 0, -kHalf}},
                            {0, 1, 2, 0, 2, 3}, {});
         const auto floor = Create("floor");  // who comes back where there is none stays where he was
-        floor->layer = stage.world.layers.Number("WorldModel");
+        floor->layer = stage.world.layers.IndexOf("WorldModel");
         floor->SetPosition({0, -0.5f, 0});
         floor->Add<BoxCollider>()->size = {2 * kHalf, 1, 2 * kHalf};
         stage.RunFrames(1);
@@ -266,7 +266,7 @@ TEST_F(BotCombat, ABotSeesNobodyThroughAWall) {
     const auto sees = [this] { return Bot(Ben)->AIController->CanAttackTaget(Bot(Red1)); };
     EXPECT_TRUE(sees());
     const auto wall = Create("wall");
-    wall->layer = stage.world.layers.Number("WorldModel");
+    wall->layer = stage.world.layers.IndexOf("WorldModel");
     wall->Add<BoxCollider>()->size = {10, 20, 1};
     stage.RunFrames(1);
     EXPECT_FALSE(sees());
@@ -274,7 +274,7 @@ TEST_F(BotCombat, ABotSeesNobodyThroughAWall) {
 
 TEST_F(BotCombat, WhoAppearsBesideAWallHasItNotOverHalfOfHisView) {
     const auto wall = Create("wall");
-    wall->layer = stage.world.layers.Number("WorldModel");
+    wall->layer = stage.world.layers.IndexOf("WorldModel");
     wall->SetPosition({15, 5, 2});
     wall->Add<BoxCollider>()->size = {40, 10, 1};  // runs along the way to the fight
     const auto world = Define::QivClient()->QivSceneManager().qivWorld;

@@ -45,7 +45,7 @@ struct Hubs : testing::Test, engine::Object {
         };
         return Manager::Request<ANS_MAILBOX_LIST>(hub, REQ_MAILBOX_LIST(), {this, onAnswer}, ignoreUiEvent);
     }
-    bool InputBlocked() const { return stage.ui.blocked; }
+    bool InputBlocked() const { return stage.ui.isBlocked; }
 };
 
 TEST_F(Hubs, RequestsContainTheAccountKeyAndAreAnsweredInALaterFrame) {

@@ -30,7 +30,7 @@ struct LocalPlayerMovement : ArmedPlayerTest {
     }
     static Ref<SceneObject> Box(const glm::vec3& middle, const glm::vec3& size, float slope = 0) {
         const auto box = Create("box");
-        box->layer = World::current->layers.Number("Character_Collider");
+        box->layer = World::current->layers.IndexOf("Character_Collider");
         box->SetPosition(middle);
         box->SetRotation(FromEuler({slope, 0, 0}));
         box->Add<BoxCollider>()->size = size;
@@ -40,8 +40,8 @@ struct LocalPlayerMovement : ArmedPlayerTest {
     static void Ladder(float high) {
         Box({0, high / 2, 5}, {10, high, 10});
         const auto zone = Box({0, high / 2 + 1.5f, -1.2f}, {2.2f, high + 3, 2.5f});
-        zone->layer = World::current->layers.Number("Character_Trigger");
-        zone->Get<BoxCollider>()->trigger = true;
+        zone->layer = World::current->layers.IndexOf("Character_Trigger");
+        zone->Get<BoxCollider>()->isTrigger = true;
         zone->SetRotation(FromEuler({0, 180, 0}));
         zone->Add<LadderTrigger>();
     }
@@ -58,7 +58,8 @@ struct LocalPlayerMovement : ArmedPlayerTest {
     }
     void Frame() {
         stage.RunFrames(1, 1.0 / rate);
-        LocalPlayer().FirstUpdate(), LocalPlayer().OnUpdate(static_cast<float>(World::current->clock.delta));
+        LocalPlayer().FirstUpdate(),
+            LocalPlayer().OnUpdate(static_cast<float>(World::current->clock.deltaTime));
         Cameras::Instance().Update();
     }
     void Play(float seconds) {
@@ -223,12 +224,12 @@ TEST_F(LocalPlayerMovement, TakeAStepAtOnceAndTheEyesFollow) {
 TEST_F(LocalPlayerMovement, JumpUnderARoofAndTheEyesStayBelowIt) {
     constexpr float kRoof = 4.5f;
     Box({0, kRoof + 0.5f, 0}, {20, 1, 20});
-    const auto camera = LocalPlayer().Owner().Find("GameCamera")->Get<Camera>();
+    const auto camera = LocalPlayer().Owner().FindDescendant("GameCamera")->Get<Camera>();
     for (const float zoom : {1.0f, 5.0f})
         for (const float up : {0.0f, 30.0f, 85.0f}) {
             SCOPED_TRACE(testing::Message() << "magnified " << zoom << " times, " << up << " degrees up");
             Cameras::Instance().SetGameCameraFov(Define::_DEFAULT_FOV / zoom);
-            LocalPlayer().Face({1, 0, 0, 0});
+            LocalPlayer().SetViewDirection({1, 0, 0, 0});
             LocalPlayer().UpdateRotation(0, -glm::radians(up), 0);
             Teleport({0, kFloor, 0});
             float highest = 0;  // of what is too near to be drawn
@@ -236,9 +237,9 @@ TEST_F(LocalPlayerMovement, JumpUnderARoofAndTheEyesStayBelowIt) {
             for (int frame = 0; frame < rate; ++frame) {
                 Frame();
                 for (const float edge : {0.0f, 1.0f})
-                    highest = std::max(highest, camera->FromViewport({0.5f, edge, camera->nearest}).y);
+                    highest = std::max(highest, camera->FromViewport({0.5f, edge, camera->nearPlane}).y);
             }
             EXPECT_GT(highest, kRoof - 0.2f);
-            EXPECT_LT(highest, kRoof) << camera->nearest;
+            EXPECT_LT(highest, kRoof) << camera->nearPlane;
         }
 }

@@ -63,7 +63,7 @@ struct PlayerInput : ArmedPlayerTest {
     void AddFloor() {
         for (const char* layer : {"WorldModel", "Character_Collider"}) {
             const auto floor = Create("floor");
-            floor->layer = World::current->layers.Number(layer);
+            floor->layer = World::current->layers.IndexOf(layer);
             floor->SetPosition({0, -0.5f, 0});
             floor->Add<BoxCollider>()->size = {200, 1, 200};
         }
@@ -350,7 +350,7 @@ TEST_F(PlayerInput, AimAssistStaysWithTheFirstTarget) {
         << "after the burst the view doesn't return to where the player aims";
 
     const auto crate = Create("crate");
-    crate->layer = World::current->layers.Number("WorldModel");
+    crate->layer = World::current->layers.IndexOf("WorldModel");
     crate->SetPosition(Cameras::ViewPosition() + glm::vec3(0, -1.06f, 29));
     crate->Add<BoxCollider>()->size = {9, 2, 0.5f};
     const glm::vec3 stood = figures[Foe]->Global().position;
@@ -608,7 +608,7 @@ TEST_F(PlayerInput, FirstNumberKeySelectsTheOnlyMainWeapon) {
 TEST_F(PlayerInput, RecoilGrowsWithEachShotAndFades) {
     StartMatch(ModeIndex_TeamDeath);
     const auto floor = Create("floor");
-    floor->layer = World::current->layers.Number("Character_Collider");
+    floor->layer = World::current->layers.IndexOf("Character_Collider");
     floor->SetPosition({0, -1, 0});
     floor->Add<BoxCollider>()->size = {40, 2, 40};
     LocalPlayer().GetPlayerObject()->Owner().SetPosition({0, 0.1f, 0});
@@ -634,7 +634,7 @@ TEST_F(PlayerInput, RecoilGrowsWithEachShotAndFades) {
 TEST_F(PlayerInput, PlantsTheBombWhileTheButtonIsHeld) {
     StartMatch(ModeIndex_BombMatch);
     const auto floor = Create("floor");
-    floor->layer = World::current->layers.Number("WorldModel");
+    floor->layer = World::current->layers.IndexOf("WorldModel");
     floor->Add<BoxCollider>()->size = {100, 1, 100};
     floor->SetPosition({0, -0.5f, 0});
     const auto player = BombGameMode::Current()->GetBombPlayer();
@@ -791,7 +791,7 @@ TEST_F(PlayerInput, ClimbsALadderAfterJumpingAtIt) {
     Equip("rifle");
     const auto put = [](const char* layer, const glm::vec3& place, const glm::vec3& size) {
         const auto thing = Create("thing");
-        thing->layer = World::current->layers.Number(layer);
+        thing->layer = World::current->layers.IndexOf(layer);
         thing->SetPosition(place);
         thing->Add<BoxCollider>()->size = size;
         return thing;
@@ -799,7 +799,7 @@ TEST_F(PlayerInput, ClimbsALadderAfterJumpingAtIt) {
     put("Character_Collider", {0, -1, 0}, {40, 2, 40});
     put("Character_Collider", {0, 2.8f, 12}, {6, 5.6f, 20});
     const auto ladder = put("Character_Trigger", {0, 4.3f, 0.8f}, {2.2f, 8.6f, 2.5f});
-    ladder->Get<BoxCollider>()->trigger = true;
+    ladder->Get<BoxCollider>()->isTrigger = true;
     ladder->SetRotation(FromEuler({0, 180, 0}));
     ladder->Add<LadderTrigger>();
     const auto body = LocalPlayer().GetPlayerObject();
@@ -815,7 +815,7 @@ TEST_F(PlayerInput, JumpsOutOfAGapThatHeIsStuckIn) {
     Equip("rifle");
     const auto put = [](float x, const glm::vec3& size) {
         const auto thing = Create("thing");
-        thing->layer = World::current->layers.Number("Character_Collider");
+        thing->layer = World::current->layers.IndexOf("Character_Collider");
         thing->Add<BoxCollider>()->size = size;
         thing->SetPosition({x, 0, 0});
     };
@@ -889,7 +889,7 @@ TEST_F(PlayerInput, ProjectilesStartInFrontOfWalls) {
         using GamePlayer::ThrowGrenade;
     };
     const auto board = Create("board");
-    board->layer = World::current->layers.Number("WorldModel");
+    board->layer = World::current->layers.IndexOf("WorldModel");
     board->SetPosition({0, 1, 0});
     board->Add<BoxCollider>()->size = {3, 0.1f, 3};
     LocalPlayer().GetPlayerObject()->Owner().SetPosition(
@@ -917,7 +917,7 @@ TEST_F(PlayerInput, SendsHisPositionBeforeEachAttack) {
         using GamePlayer::ThrowGrenade;
     };
     const auto foe = Create("foe");
-    foe->layer = World::current->layers.Number("HitBox_BL");
+    foe->layer = World::current->layers.IndexOf("HitBox_BL");
     foe->SetPosition(GameCameraManager::ViewPosition() + glm::vec3(0, 0, 2));
     foe->Add<BoxCollider>()->size = {20, 1, 1};
     foe->Add<HitBox>();
@@ -947,7 +947,7 @@ TEST_F(PlayerInput, RocketsAimAtTheFirstObstacle) {
     Equip("rocket");
     for (const auto& [layer, isFar] : {std::pair("GVModel", true), {"HitBox_BL", false}}) {
         const auto body = Create("body");
-        body->layer = World::current->layers.Number(layer);
+        body->layer = World::current->layers.IndexOf(layer);
         body->SetPosition(GameCameraManager::ViewPosition() + glm::vec3(0, 0, 2));
         body->Add<BoxCollider>();
         (LocalPlayer().*(&Hands::ShootLauncher))();
@@ -963,7 +963,7 @@ TEST_F(PlayerInput, KnifeBreaksABoxForAllPlayers) {
     StartMatch(ModeIndex_TeamDeath);
     Equip("knife");
     const auto box = Create("box");
-    box->layer = World::current->layers.Number("WorldModel");
+    box->layer = World::current->layers.IndexOf("WorldModel");
     box->SetPosition(GameCameraManager::ViewPosition() +
                      GameCameraManager::ViewRotation() * glm::vec3(0, 0, 4));
     box->Add<BoxCollider>()->size = {3, 3, 3};

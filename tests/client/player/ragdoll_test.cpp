@@ -17,7 +17,7 @@ struct RagdollTest : testing::Test {
     RagdollTest() {
         SetLayerNames(stage.world.layers);
         const auto floor = Create("floor");
-        floor->layer = stage.world.layers.Number("Character_Collider");
+        floor->layer = stage.world.layers.IndexOf("Character_Collider");
         floor->SetPosition({0, -0.5f, 0});
         floor->Add<BoxCollider>()->size = {100, 1, 100};
         const auto figure = Create("figure");
@@ -39,7 +39,7 @@ struct RagdollTest : testing::Test {
         ragdoll->WallcheckCollider = Create("edge", figure)->Add<WallCheckCollider>();
         const auto edge = ragdoll->WallcheckCollider->Owner().Add<SphereCollider>();
         edge->radius = 1;
-        edge->trigger = true;
+        edge->isTrigger = true;
         ragdoll->WallcheckCollider->Owner().SetPosition({0, 3, 0});
         ragdoll->Init();
         stage.Advance(0.5);
@@ -66,7 +66,7 @@ TEST_F(RagdollTest, StandsUntilItDiesAndFallsAwayFromTheBlast) {
 
 TEST_F(RagdollTest, FallsEarlyWhenItTouchesAWall) {
     const auto wall = Create("wall");
-    wall->layer = stage.world.layers.Number("Character_Collider");
+    wall->layer = stage.world.layers.IndexOf("Character_Collider");
     wall->SetPosition({0, 3, 5});
     wall->Add<BoxCollider>()->size = {10, 6, 1};
     ragdoll->CheckDeadAnimationCollider();

@@ -70,7 +70,7 @@ struct OtherPlayers : testing::Test {
         Define::QivGVModelFactory().Init();
 
         const auto floor = Create("floor");
-        floor->layer = stage.world.layers.Number("WorldModel");
+        floor->layer = stage.world.layers.IndexOf("WorldModel");
         const auto slab = floor->Add<BoxCollider>();
         slab->size = {100, 1, 100};
         slab->centre = {0, -0.5f, 0};
@@ -105,7 +105,7 @@ struct OtherPlayers : testing::Test {
         const auto ladder = Create("ladder");
         ladder->SetPosition({0, 4, 0});
         const auto zone = ladder->Add<BoxCollider>();
-        zone->size = {2, 8, 2}, zone->trigger = true;
+        zone->size = {2, 8, 2}, zone->isTrigger = true;
         ladder->Add<LadderTrigger>();
     }
 };
@@ -289,7 +289,7 @@ TEST_F(OtherPlayers, FallWhereThereIsRoom) {
     Appear();
     const auto crate = [&] {
         const auto object = Create("crate");
-        object->layer = stage.world.layers.Number("WorldModel");
+        object->layer = stage.world.layers.IndexOf("WorldModel");
         object->Add<BoxCollider>()->size = {2, 2, 2};
         return object;
     };

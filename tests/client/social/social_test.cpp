@@ -156,9 +156,9 @@ TEST_F(Chat, WhispersGoOnUntilTheirNameIsDeleted) {
     EXPECT_EQ(ChattingManager::NextInputText("/w Kim psst"), "/w Kim ");
     for (const char* over : {"/w Kim", "/w Kim ", "/w Kim  ", "psst", ""})
         EXPECT_EQ(ChattingManager::NextInputText(over), "") << over;
-    EXPECT_EQ(ChattingManager::WithoutEmptyWhisper("/w Kim "), "") << "he chooses somebody else";
+    EXPECT_EQ(ChattingManager::RemoveEmptyWhisper("/w Kim "), "") << "he chooses somebody else";
     for (const char* written : {"/w Kim psst", "psst", ""})
-        EXPECT_EQ(ChattingManager::WithoutEmptyWhisper(written), written);
+        EXPECT_EQ(ChattingManager::RemoveEmptyWhisper(written), written);
 }
 
 // The lobby shows one line, and none while he is in the shop.
@@ -173,7 +173,7 @@ TEST_F(Chat, AWhisperIsSeenWhateverIsSaidAfterIt) {
         stage.RunFrames(2);
     };
     const auto shows = [&](const char* name) {
-        return page->Find("talk")->Get<Label>()->text.find(name) != std::string::npos;
+        return page->FindDescendant("talk")->Get<Label>()->text.find(name) != std::string::npos;
     };
     page->SetActive(false);
     says(4, "Kim"), says(0, "Ann");
@@ -207,7 +207,7 @@ TEST_F(Chat, ARefusedLoginIsTriedAgainAndHoldsUpNobody) {
     servers.answers.clear();
     chat.ConnectChat_Lobby();
     stage.Advance(2);
-    EXPECT_FALSE(stage.ui.blocked);
+    EXPECT_FALSE(stage.ui.isBlocked);
     stage.Advance(30);
     EXPECT_EQ(chat.State(), ChattingManager::eState::eDisable) << "nobody answers";
     servers.answers["FUNC_ANS_LOBBY_CHAT_LOGIN"] = R"({"RS":0})";
@@ -404,7 +404,7 @@ TEST_F(Mail, AnItemIsTakenOnce) {
     servers.answers["FUNC_ANS_TAKE_MAILBOX"] = R"({"RS":2401})";
     Tap("itemRows/row3/item");
     EXPECT_EQ(Popup(), "Taken already");
-    EXPECT_FALSE(stage.ui.blocked);
+    EXPECT_FALSE(stage.ui.isBlocked);
 }
 
 // However it goes: one message at the end, and the screen takes touches again.
@@ -428,7 +428,7 @@ TEST_F(Mail, TakingAllEnds) {
         stage.Advance(1);
         EXPECT_EQ(Sent("ANS_TAKE_MAILBOX").size(), now.asked);
         EXPECT_EQ(Popup(), now.message);
-        EXPECT_FALSE(stage.ui.blocked);
+        EXPECT_FALSE(stage.ui.isBlocked);
         Tap("one/okay");
         DestroyNow(&page->Owner());
         stage.TakeLog();
@@ -526,7 +526,7 @@ TEST_F(Mail, ANoteIsReadAndAnswered) {
     EXPECT_FALSE(FindObject("letters/letter")->IsActive()) << "back to the list";
     Tap("noteRows/row1/words");
     Tap("letters/open/reply");
-    EXPECT_TRUE(page->_letterSystem->_sendLetter._msg->Focused());
+    EXPECT_TRUE(page->_letterSystem->_sendLetter._msg->IsFocused());
     page->_letterSystem->_sendLetter._msg->text = "Yes";
     Tap("letters/write");
     Tap("letters/letter/send");
@@ -568,16 +568,16 @@ TEST_F(Mail, ACellTellsHowLongItsItemStaysAndWhereItIs) {
         cell->Get<InventoryUiItem>()->Init(7, InventoryUiItem::eItemLocate::inven);
         EXPECT_EQ(cell->IsActive(), now.left != nullptr);
         if (!now.left) continue;
-        EXPECT_EQ(cell->Find("left")->Get<Label>()->text, now.left);
-        EXPECT_EQ(cell->Find("unused")->IsActive(), now.unused);
-        EXPECT_FALSE(cell->Find("worn")->IsActive());
+        EXPECT_EQ(cell->FindDescendant("left")->Get<Label>()->text, now.left);
+        EXPECT_EQ(cell->FindDescendant("unused")->IsActive(), now.unused);
+        EXPECT_FALSE(cell->FindDescendant("worn")->IsActive());
     }
 
     ItemManager::CreateItem(7, 1110000005, 2, true, 72, 1, true, &mine);
     mine.InitBag(1, {});
     mine.SetEquipWeapon(7, eEquipSlot::WEAPONSLOT_MAIN_1, 1);
     cell->Get<InventoryUiItem>()->Init(7, InventoryUiItem::eItemLocate::inven);
-    EXPECT_EQ(cell->Find("where")->Get<Label>()->text, "not found id 100405");
+    EXPECT_EQ(cell->FindDescendant("where")->Get<Label>()->text, "not found id 100405");
     EXPECT_TRUE(cell->IsActive());
     stage.Advance(4);
     EXPECT_FALSE(cell->IsActive()) << "its time is over";
@@ -633,7 +633,7 @@ TEST_F(Social, TheProfileShowsWhatTheServerCounts) {
 // A layout with a single line gets as many as the record has, some further in.
 TEST_F(Social, ARecordIsMadeOfOneLine) {
     Profile::sData().GetAllocation("you").userweaponlog = {1, 3};
-    const auto record = LoadLayout("look/record")->Find("record")->Get<ProfileUIRecord>();
+    const auto record = LoadLayout("look/record")->FindDescendant("record")->Get<ProfileUIRecord>();
     record->Init("you");
     stage.RunFrames(2);
     const auto groups = record->Owner().FindAllInDescendants<ProfileRecordSub>();

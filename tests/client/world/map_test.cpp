@@ -37,7 +37,7 @@ struct MapTest : testing::Test {
 TEST_F(MapTest, WhoStandsInAZoneHearsWhenItGoesAway) {
     const auto object = Create("visitor");
     const auto body = object->Add<RigidBody>();
-    body->gravity = false;
+    body->hasGravity = false;
     object->Add<SphereCollider>();
     const auto visitor = object->Add<Visitor>();
 
@@ -97,10 +97,10 @@ TEST_F(MapTest, RocketsEndAtAWallOrAfterFiveSeconds) {
         stage.Advance(seconds);
     };
     fire(0.5);
-    QivRoketObject::End(0, {0, 2, 8});
+    QivRoketObject::ExplodeRocketOf(0, {0, 2, 8});
     fire(5.2);
     const auto wall = Create("wall");
-    wall->layer = stage.world.layers.Number("WorldModel");
+    wall->layer = stage.world.layers.IndexOf("WorldModel");
     wall->SetPosition({0, 2, 30.5f});
     wall->Add<BoxCollider>()->size = {9, 9, 1};
     fire(5.2);
@@ -122,7 +122,7 @@ TEST_F(MapTest, ABlastReachesThingsButNotBehindWalls) {
         box->Owner().SetPosition({x, 0, 0});
     }
     const auto wall = Create("wall");
-    wall->layer = stage.world.layers.Number("WorldModel");
+    wall->layer = stage.world.layers.IndexOf("WorldModel");
     wall->tag = "Stone";
     wall->SetPosition({2, 0, 0});
     wall->Add<BoxCollider>()->size = {1, 9, 9};
@@ -140,7 +140,7 @@ TEST_F(MapTest, WhoDucksBehindLowCoverIsHiddenFromGrenades) {
     const auto player =
         GameModeAdapter::Instance().CreateMode(ModeIndex_TeamDeath)->Create3rdPlayer("foe", 5);
     const auto cover = Create("cover");
-    cover->layer = stage.world.layers.Number("WorldModel");
+    cover->layer = stage.world.layers.IndexOf("WorldModel");
     cover->tag = "Stone";
     cover->SetPosition({0, 0, 2});
     cover->Add<BoxCollider>()->size = {9, 4.9f, 1};
@@ -166,11 +166,11 @@ TEST_F(MapTest, ABlastHitsWhoStandsThereAndNoneOfTheDead) {
 TEST_F(MapTest, TrainsTakeAlongWhoGetsOnAndLeaveHimBehindWhenTheyEnd) {
     const auto train = Create("train")->Add<Train_PA>();
     const auto zone = train->Owner().Add<BoxCollider>();
-    zone->trigger = true;
+    zone->isTrigger = true;
     zone->size = {4, 4, 4};
     const auto rider = Create("rider");
     rider->Add<SphereCollider>();
-    rider->Add<RigidBody>()->kinematic = true;
+    rider->Add<RigidBody>()->isKinematic = true;
     stage.Advance(0.1);
     train->Owner().SetPosition({0, 0, 50});
     stage.Advance(0.1);
@@ -183,20 +183,20 @@ TEST_F(MapTest, TrainsTakeAlongWhoGetsOnAndLeaveHimBehindWhenTheyEnd) {
 TEST_F(MapTest, AGateOpensForItsGuestsAndNotForItsOwnBars) {
     const auto gate = Create("gate")->Add<Gate>();
     const auto zone = gate->Owner().Add<BoxCollider>();
-    zone->trigger = true;
+    zone->isTrigger = true;
     zone->size = {4, 4, 4};
     const auto arms = Create("arms", &gate->Owner());
     const auto bar = Create("bar", arms)->Add<BoxCollider>();
     bar->Owner().SetLocalPosition({0, 0, 1});
-    arms->Add<RigidBody>()->kinematic = true;
+    arms->Add<RigidBody>()->isKinematic = true;
     gate->gates = {arms};
     const auto weapon = Create("weapon to take")->Add<SphereCollider>();
-    weapon->trigger = true;
+    weapon->isTrigger = true;
     stage.Advance(2);
     EXPECT_TRUE(bar->IsEnabled());
     const auto guest = Create("guest");
     guest->Add<SphereCollider>();
-    guest->Add<RigidBody>()->kinematic = true;
+    guest->Add<RigidBody>()->isKinematic = true;
     stage.Advance(0.5);
     EXPECT_FALSE(bar->IsEnabled());
     stage.Advance(5);
@@ -210,14 +210,14 @@ TEST_F(MapTest, AGateOpensForItsGuestsAndNotForItsOwnBars) {
 TEST_F(MapTest, ADoorSwingsAwayFromWhoeverComesAndShutsBehindHim) {
     const auto door = Create("door")->Add<ServiceDoor>();
     const auto zone = door->Owner().Add<BoxCollider>();
-    zone->trigger = true;
+    zone->isTrigger = true;
     zone->size = {4, 4, 4};
     const auto leaf = Create("leaf", &door->Owner());
     leaf->Add<BoxCollider>()->size = {1, 2, 0.1f};
     leaf->SetLocalPosition({0.5f, 0, 0});
     const auto guest = Create("guest");
     guest->Add<SphereCollider>();
-    guest->Add<RigidBody>()->kinematic = true;
+    guest->Add<RigidBody>()->isKinematic = true;
     for (const float side : {1.0f, -1.0f}) {
         guest->SetPosition({0, 0, 50}), stage.Advance(2);
         EXPECT_NEAR(leaf->Global().position.z, 0, 0.05) << "shut, though its own leaf is in reach";
@@ -235,13 +235,13 @@ TEST_F(MapTest, ThingsHaveAnOutlineUntilTheLastOfTheirAreasIsLeft) {
         const auto area = Create("area")->Add<AreaPosName>();
         area->Owner().SetPosition({x, 0, 0});
         const auto zone = area->Owner().Add<BoxCollider>();
-        zone->trigger = true;
+        zone->isTrigger = true;
         zone->size = {4, 4, 4};
         outline->_areaPosName.push_back(area);
     }
     const auto player = Create("player");
     player->Add<SphereCollider>()->radius = 0.1f;
-    player->Add<RigidBody>()->kinematic = true;
+    player->Add<RigidBody>()->isKinematic = true;
     player->Add<GamePlayerObject>();
     const auto hasOutline = [&](float x) {
         player->SetPosition({x, 0, 0});
@@ -273,12 +273,12 @@ TEST_F(MapTest, AlikeThingsBecomeOneSurface) {
     floor->Add<MeshCombiner>();
     stage.RunFrames(1);
     EXPECT_TRUE(!pieces[0]->IsEnabled() && !pieces[1]->IsEnabled() && !pieces[2]->IsEnabled());
-    const auto other = floor->Find("combined");
+    const auto other = floor->FindDescendant("combined");
     ASSERT_TRUE(other) << "each material has a surface of its own";
     EXPECT_EQ(other->Get<MeshRenderer>()->materials.front(), wood);
     ASSERT_TRUE(whole->mesh);
-    EXPECT_EQ(whole->mesh->Bounds().low, glm::vec3(-3, 0, 0));
-    EXPECT_EQ(whole->mesh->Bounds().high, glm::vec3(0, 0, 1));
+    EXPECT_EQ(whole->mesh->Bounds().min, glm::vec3(-3, 0, 0));
+    EXPECT_EQ(whole->mesh->Bounds().max, glm::vec3(0, 0, 1));
     const auto& t = whole->mesh->triangles;
     const auto at = [&](std::size_t i) { return whole->mesh->vertices[t[i]].position; };
     EXPECT_GT(glm::cross(at(1) - at(0), at(2) - at(0)).y, 0) << "mirrored, and still to be seen from above";

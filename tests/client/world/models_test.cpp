@@ -135,8 +135,8 @@ TEST_F(Models, CostumesAreSeenUntilTheyAreTakenBack) {
     const auto wears = [&] {
         std::string names;
         for (const char* name : {"cap", "helmet", "boots"})
-            if (viewer->ModelPos->Find(name)->IsLocallyActive()) names += std::string(name) + " ";
-        return names + (viewer->ModelPos->Find("hair")->Local().scale.x == 0 ? "" : "hair");
+            if (viewer->ModelPos->FindDescendant(name)->IsLocallyActive()) names += std::string(name) + " ";
+        return names + (viewer->ModelPos->FindDescendant("hair")->Local().scale.x == 0 ? "" : "hair");
     };
     viewer->Show(kRanger, kRifle);
     stage.RunFrames(2);

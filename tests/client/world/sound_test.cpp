@@ -12,7 +12,7 @@
 #include "client/net/manager.h"
 #include "client/world/models/qiv_gv_grenade_object.h"
 #include "client/world/sound/bullet_sounds.h"
-#include "client/world/sound/foot_sounds.h"
+#include "client/world/sound/footstep_sounds.h"
 #include "client/world/sound/qiv_audio_mixer.h"
 #include "client/world/sound/scene_sounds.h"
 #include "client/world/sound/sound_mgr.h"
@@ -112,7 +112,7 @@ TEST_F(Sounds, AHitIsAsLoudFromFarAndTellsItsSide) {
     const auto ears = Create("ears");
     ears->SetPosition({0, 4, 0});
     ears->Add<AudioListener>();
-    PlayHit("shot", {40, 0, 0});
+    PlayHitSound("shot", {40, 0, 0});
     ASSERT_TRUE(Heard());
     EXPECT_EQ(Heard()->Owner().Global().position, glm::vec3(3, 4, 0));
 }
@@ -178,7 +178,7 @@ TEST_F(Sounds, MusicComesUpToWhatItsSceneWantsAndWhoTurnsRoundHearsTheSeaAsBefor
     source->volume = 0.5f;
     const auto player = music->Add<BGMPlayer>();
     player->bgmSource = source;
-    const auto loud = [&] { return source->volume * AudioChannel::Of(100).volume; };
+    const auto loud = [&] { return source->volume * AudioChannel::Get(100).volume; };
     stage.Advance(1);
     const float soon = loud();
     EXPECT_LT(first->Get<AudioSource>()->volume, 0.7f);
@@ -196,15 +196,15 @@ TEST_F(Sounds, EveryStepIsHeardOnItsGround) {
     SetLayerNames(stage.world.layers);
     const auto ground = [](const char* layer, const char* tag, float height) {
         const auto made = Create("ground");
-        made->layer = World::current->layers.Number(layer);
+        made->layer = World::current->layers.IndexOf(layer);
         made->tag = tag;
         made->SetPosition({0, height - 0.5f, 0});
-        made->Add<BoxCollider>()->fixed = true;
+        made->Add<BoxCollider>()->isStatic = true;
     };
     ground("WorldModel", "Wood", 0);
     ground("Character_Collider", "", 0.02f);
     stage.RunFrames(2);
-    EXPECT_TRUE(FootSoundAt({0, 0.1f, 0}, true).starts_with("sound_footstep_wood_run_left0"));
+    EXPECT_TRUE(FootstepSoundAt({0, 0.1f, 0}, true).starts_with("sound_footstep_wood_run_left0"));
 }
 
 // Whoever stands in its way takes its speed at once, a wall sends it back.
@@ -212,7 +212,7 @@ TEST_F(Sounds, WhateverAGrenadeStrikesIsHeard) {
     SetLayerNames(stage.world.layers);
     sounds.Download("bang", false);
     const auto body = Create("body");
-    body->layer = stage.world.layers.Number("HitBox_BL");
+    body->layer = stage.world.layers.IndexOf("HitBox_BL");
     body->SetPosition({0, 4, 6});
     body->Add<BoxCollider>()->size = {2, 4, 1};
     const auto grenade = Create("grenade")->Add<QivGVGrenadeObject>();

@@ -64,7 +64,7 @@ struct Gun {
     }
 
     void Run(double seconds, double frame) {
-        for (double end = time + seconds; time < end - 1e-9;) stage.world.Frame(time += frame);
+        for (double end = time + seconds; time < end - 1e-9;) stage.world.RunFrame(time += frame);
     }
     std::vector<std::string> Heard() { return std::exchange(listener->heard, {}); }
     std::string State() const { return animator->CurrentState().state->name; }
@@ -89,7 +89,7 @@ TEST(Animator, ClipEventsComeOnceEachWhateverTheFrameRate) {
         gun.Run(1.51, frame);
         gun.animator->speed = 2;
         gun.Run(0.76, frame);
-        const double walked = gun.animator->CurrentState().time;
+        const double walked = gun.animator->CurrentState().normalisedTime;
         EXPECT_NEAR(walked, 10, 0.8) << frame;
         EXPECT_EQ(gun.Heard(), Texts(1 + static_cast<std::size_t>(walked * 2), "step")) << frame;
     }
@@ -101,7 +101,8 @@ TEST(Animator, TimeLeftOverGoesToTheNextState) {
     gun.Run(0.02, 0.02);
     gun.Run(0.3, 0.1);
     EXPECT_EQ(gun.State(), "Idle");
-    EXPECT_NEAR(gun.animator->CurrentState().time * gun.animator->CurrentState().seconds, 0.22, 0.001);
+    EXPECT_NEAR(gun.animator->CurrentState().normalisedTime * gun.animator->CurrentState().duration, 0.22,
+                0.001);
     EXPECT_EQ(LastKind::kind, 0);
 }
 
@@ -112,8 +113,8 @@ TEST(Animator, AStateAskedForIsCurrentAfterTheNextStep) {
     gun.animator->Advance(0);
     EXPECT_TRUE(gun.animator->CurrentState().Is("Reload"));
     EXPECT_TRUE(gun.animator->CurrentState().Is("Body.Reload"));
-    EXPECT_EQ(gun.animator->CurrentState().seconds, 2);
-    EXPECT_EQ(gun.animator->CurrentState().time, 0.5);
+    EXPECT_EQ(gun.animator->CurrentState().duration, 2);
+    EXPECT_EQ(gun.animator->CurrentState().normalisedTime, 0.5);
     EXPECT_EQ(LastKind::kind, 4);
 
     gun.animator->Play("Upper.GV_Hit.Hit_Body_Back");
@@ -181,10 +182,10 @@ TEST(Animator, AnOverrideChangesTheTimesOfItsClips) {
     auto pairs = rifle->Overrides();
     ASSERT_EQ(pairs.size(), 5u);
     EXPECT_EQ(pairs[2].base->name, "Reload");
-    pairs[2].other = set->clips[0];
+    pairs[2].replacement = set->clips[0];
     rifle->SetOverrides(pairs);
-    EXPECT_EQ(rifle->Overrides()[2].other, set->clips[0]);
-    EXPECT_NEAR(rifle->SecondsOfAllClips(), base->SecondsOfAllClips() + 1, 1e-9);
+    EXPECT_EQ(rifle->Overrides()[2].replacement, set->clips[0]);
+    EXPECT_NEAR(rifle->TotalClipDuration(), base->TotalClipDuration() + 1, 1e-9);
 
     gun.animator->SetController(rifle);
     gun.animator->Play("Reload");
@@ -204,7 +205,7 @@ TEST(Animator, OverridesCanChangeWhileTheyPlay) {
     gun.Run(0.1, 0.05);
     const auto lay = [&](const char* clips) {
         auto pairs = rifle->Overrides();
-        pairs[1].other = ClipSet::Read(clips)->clips[0];
+        pairs[1].replacement = ClipSet::Read(clips)->clips[0];
         rifle->SetOverrides(pairs);
         gun.Run(0.1, 0.05);
     };

@@ -57,7 +57,7 @@ std::shared_ptr<AnimationController> MovesOf(const std::string& controller, cons
             for (const tools::JsonNode& other : own["clips"].items)
                 if (other.Text("name") == clip.Text("name")) clip = other;
     }
-    return StateMachine::Read(moves.Json());
+    return StateMachine::Read(moves.ToJson());
 }
 
 }  // namespace
@@ -86,7 +86,7 @@ TEST(AnimationContent, WeaponsKeepTheirTimes) {
         const double begin = arms.stage.world.clock.gameTime;
         arms.animator->Play(state);
         arms.animator->Advance(0);
-        EXPECT_NEAR(arms.animator->CurrentState().seconds, seconds, 1e-6) << state;
+        EXPECT_NEAR(arms.animator->CurrentState().duration, seconds, 1e-6) << state;
         arms.stage.Advance(seconds - 0.04);
         EXPECT_EQ(arms.animator->CurrentState().state->name, state);
         arms.stage.Advance(0.1);
@@ -110,7 +110,7 @@ TEST(AnimationContent, HandsDontLeap) {
         const auto bones = Copy(tools::ReadSourceLayout("content", "parts/arms_bones").get(), arms.object);
         arms.animator->Rebind();
         arms.stage.RunFrames(1);
-        const auto weapon = bones->Find("weapon"), other = bones->Find("arm_l");
+        const auto weapon = bones->FindDescendant("weapon"), other = bones->FindDescendant("arm_l");
         const Pose rest = weapon->Global();
         const float low = other->Local().position.y;
         const auto away = [&] { return glm::distance(weapon->Global().position, rest.position); };
@@ -176,20 +176,20 @@ TEST(AnimationContent, AFigureAimsAhead) {
     figure.animator->Rebind();
     const auto look = [&] {
         figure.stage.Advance(1);
-        const Pose weapon = bones->Find("weapon_r")->Global();
+        const Pose weapon = bones->FindDescendant("weapon_r")->Global();
         EXPECT_GT(weapon.Forward().z, 0.98);
-        EXPECT_LT(
-            glm::length(weapon.ToLocal(bones->Find("hand_l")->Global().position) - glm::vec3(0, 0, 0.26)),
-            0.1);
+        EXPECT_LT(glm::length(weapon.ToLocal(bones->FindDescendant("hand_l")->Global().position) -
+                              glm::vec3(0, 0, 0.26)),
+                  0.1);
     };
     look();
     for (const char* foot : {"foot_r", "foot_l"})
-        EXPECT_NEAR(bones->Find(foot)->Global().position.y, 0.12, 0.03);
+        EXPECT_NEAR(bones->FindDescendant(foot)->Global().position.y, 0.12, 0.03);
     figure.animator->SetFloat("Move_X", 1);
     look();
     figure.animator->SetBool("sit", true);
     look();
-    EXPECT_LT(bones->Find("head")->Global().position.y, 1.4f);
+    EXPECT_LT(bones->FindDescendant("head")->Global().position.y, 1.4f);
 }
 
 // In the lobby it holds each weapon in its own way: no fist is around a blade or before a muzzle.
@@ -215,8 +215,9 @@ TEST(AnimationContent, AFigureAtRestKeepsItsHandsFromWhereWeaponsHurt) {
         figure.animator->SetLayerWeight(1, 0);
         figure.animator->Play("lobby_idle_1");
         figure.stage.Advance(1);
-        const glm::vec3 hand =
-            bones->Find("weapon_r")->Global().ToLocal(bones->Find("hand_l")->Global().position);
+        const glm::vec3 hand = bones->FindDescendant("weapon_r")
+                                   ->Global()
+                                   .ToLocal(bones->FindDescendant("hand_l")->Global().position);
         const bool isInTheWay = glm::length(glm::vec2(hand)) < 0.12f && hand.z > end[2] - 0.12;
         EXPECT_FALSE(isInTheWay) << name;
         ++seen;

@@ -60,7 +60,7 @@ TEST(AudioSource, EndsOnTimeWithoutADevice) {
     EXPECT_FALSE(room.source->IsPlaying());
 
     room.source->pitch = 2;
-    AudioChannel::Of(3).pitch = 0.5f;
+    AudioChannel::Get(3).pitch = 0.5f;
     room.source->Play();
     room.stage.Advance(0.55);
     EXPECT_FALSE(room.source->IsPlaying());
@@ -87,7 +87,7 @@ TEST(AudioSource, SoundsAtAPlaceCleanUpBehindThem) {
     Room room;
     room.source->PlayOnce(Tone(0.5));
     room.source->PlayOnce(Tone(0.2));
-    PlayAt(Tone(0.3), {1, 2, 3});
+    PlaySoundAt(Tone(0.3), {1, 2, 3});
     const auto there = room.stage.world.Find("sound of tone");
     ASSERT_TRUE(there);
     room.stage.Advance(0.4);
@@ -126,8 +126,8 @@ TEST(AudioSource, IsHeardFromItsPlace) {
     const Loudness flat = heard([&] { room.source->spatialBlend = 0; });
     EXPECT_NEAR(flat.left, flat.right, 10);
     EXPECT_GT(flat.left, 2000);
-    EXPECT_LT(heard([&] { AudioChannel::Of(0).volume = 0; }).left, 1);
-    AudioChannel::Of(0).volume = 1;
+    EXPECT_LT(heard([&] { AudioChannel::Get(0).volume = 0; }).left, 1);
+    AudioChannel::Get(0).volume = 1;
     EXPECT_LT(heard([&] { room.source->Stop(); }).left, 1);
 }
 
@@ -159,7 +159,7 @@ TEST(AudioSource, SlowFramesSwallowNothing) {
                                          for (const int sample : output.Record(0.14))
                                              loud += std::abs(sample);
                                      }});
-        room.stage.world.Frame(time += 0.14);
+        room.stage.world.RunFrame(time += 0.14);
     }
     EXPECT_GT(loud / (5 * 0.1 * AudioOutput::kRate * 2), 2000);
     EXPECT_FALSE(room.source->IsPlaying());
@@ -221,7 +221,7 @@ TEST(AudioSource, LongMusicBeginsBeforeAllOfItIsThereAndNobodyHearsTheRestCome) 
     double time = room.stage.world.clock.realTime;
     while (loud.size() < 150) {
         if (loud.size() == 100) room.source->clip->Samples();  // all is there
-        room.stage.world.Frame(time += 0.02);
+        room.stage.world.RunFrame(time += 0.02);
         double sum = 0;
         for (const int sample : output.Record(1.0 * kFrame / AudioOutput::kRate)) sum += std::abs(sample);
         if (sum > 100 * kFrame || !loud.empty())
@@ -261,6 +261,6 @@ TEST(Sound, ComesOutOfItsPackageAsTheEarKnowsIt) {
             EXPECT_LT(off, 800) << channels << fades;
             if (fades) EXPECT_LT(std::abs(heard.back()), 30);
             for (std::size_t length = 0; length < bytes.size(); length += 997)
-                EXPECT_THROW(Sound::Read(std::string_view(bytes).substr(0, length)), DamagedBytes);
+                EXPECT_THROW(Sound::Read(std::string_view(bytes).substr(0, length)), CorruptDataError);
         }
 }

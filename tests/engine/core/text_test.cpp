@@ -22,7 +22,7 @@ TEST(Texts, SurviveUtf16) {
     EXPECT_EQ(TruncateUtf16(text, 4), "a\u00e9\uD55C") << "no half of a pair";
     EXPECT_EQ(ToUtf8(std::u16string(1, char16_t(0xD800)) + u"x"), "\uFFFDx");
     std::size_t at = 0;
-    EXPECT_EQ(NextLetter("\xC0\xAF", at), 0xFFFDu) << "a slash in disguise";
+    EXPECT_EQ(ReadCodePoint("\xC0\xAF", at), 0xFFFDu) << "a slash in disguise";
 }
 
 TEST(Texts, HideSecretsInTheLog) {
@@ -42,11 +42,12 @@ TEST(Texts, HideSecretsInTheLog) {
 
 TEST(Texts, KnowLettersOfAllPlayers) {
     EXPECT_EQ(ToUpper("ação ß 한 ж"), "AÇÃO ß 한 Ж");
-    const std::pair<char32_t, LetterClass> cases[] = {
-        {U'A', LetterClass::Upper},  {U'ж', LetterClass::Lower}, {U'한', LetterClass::Uncased},
-        {U'٣', LetterClass::Digit},  {U'_', LetterClass::Other}, {U' ', LetterClass::Other},
-        {0x3164, LetterClass::Other}};  // an invisible name
-    for (const auto& [letter, expected] : cases) EXPECT_EQ(ClassOf(letter), expected) << unsigned(letter);
+    const std::pair<char32_t, CharacterClass> cases[] = {
+        {U'A', CharacterClass::Upper},  {U'ж', CharacterClass::Lower}, {U'한', CharacterClass::Uncased},
+        {U'٣', CharacterClass::Digit},  {U'_', CharacterClass::Other}, {U' ', CharacterClass::Other},
+        {0x3164, CharacterClass::Other}};  // an invisible name
+    for (const auto& [letter, expected] : cases)
+        EXPECT_EQ(CharacterClassOf(letter), expected) << unsigned(letter);
     EXPECT_TRUE(IsBlank(" \t\u3000"));
     EXPECT_FALSE(IsBlank(" x"));
 }
@@ -71,7 +72,7 @@ TEST(Texts, ShowNumbersAsPatternsSay) {
         {Format("{0:N99999999}{0:?}", 1), "11"},
     };
     for (const auto& [shown, expected] : cases) EXPECT_EQ(shown, expected);
-    NumberMarks::Current() = {'.', ','};
+    NumberSeparators::Current() = {'.', ','};
     EXPECT_EQ(Format("{0:N0} {1:N2} {1:G} {1}", 1234567, 1234.5), "1.234.567 1.234,50 1234,5 1234.5");
     ProcessState::ResetAll();
 }
@@ -82,12 +83,12 @@ TEST(Dates, AreReadOnlyWhenTheyExist) {
     ASSERT_TRUE(date);
     EXPECT_EQ(date->Format("yyyy.MM.dd"), "2024.02.29");
     EXPECT_EQ(date->ticks, 638448479410000000) << "counted from the year 1";
-    EXPECT_EQ(date->Midnight().Format(kPattern), "2024-02-29 00:00:00");
+    EXPECT_EQ(date->StartOfDay().Format(kPattern), "2024-02-29 00:00:00");
     EXPECT_EQ(date->ToLocal().ToUtc(), *date);
     for (const char* wrong : {"2023-02-29 00:00:00", "2024-02-29", "2024-02-29 24:00:00",
                               "2024-2-29 00:00:00", "2024-02-29 00:00:00 ", "0000-01-01 00:00:00", ""})
         EXPECT_FALSE(Date::Parse(wrong, kPattern)) << wrong;
-    Date::Set(date);
+    Date::SetFixedTime(date);
     EXPECT_EQ(Date::UtcNow(), *date);
     ProcessState::ResetAll();
     EXPECT_NE(Date::UtcNow(), *date);
@@ -95,12 +96,12 @@ TEST(Dates, AreReadOnlyWhenTheyExist) {
 
 TEST(Dates, DontChangeWhereItIsNoon) {
     for (const char* now : {"2024-02-29 00:00:00", "2024-02-29 12:00:00", "2024-02-29 23:59:59"}) {
-        Date::Set(Date::Parse(now, "yyyy-MM-dd HH:mm:ss"));
-        Date::MoveToNoon();
+        Date::SetFixedTime(Date::Parse(now, "yyyy-MM-dd HH:mm:ss"));
+        Date::SetTimeZoneToNoon();
         EXPECT_EQ(Date::LocalNow().Format("yyyy-MM-dd HH:mm:ss"), "2024-02-29 12:00:00") << now;
     }
-    Date::Set({});
-    Date::MoveToNoon();
+    Date::SetFixedTime({});
+    Date::SetTimeZoneToNoon();
 }
 
 TEST(Chance, FollowsItsSeedAndStaysInItsRange) {
@@ -112,7 +113,7 @@ TEST(Chance, FollowsItsSeedAndStaysInItsRange) {
     }
     EXPECT_EQ(first.NextInt(5, 5), 5);
     EXPECT_GE(first.Next(), 0);
-    EXPECT_LE(glm::length(first.InSphere()), 1.0001f);
+    EXPECT_LE(glm::length(first.PointInUnitSphere()), 1.0001f);
 }
 
 TEST(Ciphers, OpenOnlyWhatFits) {
@@ -126,7 +127,7 @@ TEST(Ciphers, OpenOnlyWhatFits) {
     for (const std::string bytes : {"", "a", "ab", "abc", "\xff\x01"})
         EXPECT_EQ(FromBase64(ToBase64(bytes)), bytes);
     for (const char* wrong : {"abc", "ab=c", "====", "ab!d"}) EXPECT_THROW(FromBase64(wrong), CipherError);
-    EXPECT_EQ(HashOf("abc"), "ba7816bf8f01cfea414140de5dae2223");
+    EXPECT_EQ(HashHex("abc"), "ba7816bf8f01cfea414140de5dae2223");
 }
 
 TEST(Rotations, LookWhereTheyShould) {

@@ -22,8 +22,8 @@ TEST(ControlsTest, AKeyIsPressedHeldAndReleased) {
     const Controls& controls = Controls::Instance();
     const auto now = [&](int key) {
         stage.RunFrames(1);
-        return std::string(controls.Pressed(key) ? "p" : "") + (controls.Held(key) ? "h" : "") +
-               (controls.Released(key) ? "r" : "");
+        return std::string(controls.WasPressed(key) ? "p" : "") + (controls.IsHeld(key) ? "h" : "") +
+               (controls.WasReleased(key) ? "r" : "");
     };
     stage.SendKey('w', true);
     EXPECT_EQ(now('w'), "ph");
@@ -41,7 +41,7 @@ TEST(ControlsTest, AKeyIsPressedHeldAndReleased) {
     stage.SendTouch(4, Touch::Phase::Moved, {18, 20});
     stage.RunFrames(1);
     ASSERT_EQ(controls.Fingers().size(), 1u);
-    EXPECT_EQ(controls.Fingers()[0].moved, glm::vec2(8, 0));
+    EXPECT_EQ(controls.Fingers()[0].movement, glm::vec2(8, 0));
     stage.SendTouch(4, Touch::Phase::Up, {18, 20});
     stage.SendTouch(4, Touch::Phase::Down, {5, 5});
     EXPECT_EQ(now(keys::Mouse0), "r");
@@ -60,20 +60,20 @@ TEST(ControlsTest, AKeyWaitsForNoClicks) {
     };
     tap({keys::Mouse0, keys::Mouse0, 'w'});
     stage.RunFrames(1);
-    EXPECT_TRUE(controls.Pressed(keys::Mouse0) && controls.Pressed('w')) << "in a frame that took long";
+    EXPECT_TRUE(controls.WasPressed(keys::Mouse0) && controls.WasPressed('w')) << "in a frame that took long";
     stage.RunFrames(2);
-    EXPECT_TRUE(controls.Pressed(keys::Mouse0));
+    EXPECT_TRUE(controls.WasPressed(keys::Mouse0));
     stage.RunFrames(1);
 
     tap({keys::Mouse0, keys::Mouse0, keys::Mouse0, '1', '1', '2'});
     stage.RunFrames(1);
-    EXPECT_TRUE(controls.Pressed(keys::Mouse0) && controls.Pressed('1'));
-    EXPECT_FALSE(controls.Pressed('2')) << "it would be the last no longer";
+    EXPECT_TRUE(controls.WasPressed(keys::Mouse0) && controls.WasPressed('1'));
+    EXPECT_FALSE(controls.WasPressed('2')) << "it would be the last no longer";
     stage.RunFrames(1);
-    EXPECT_FALSE(controls.Held(keys::Mouse0));
+    EXPECT_FALSE(controls.IsHeld(keys::Mouse0));
     stage.RunFrames(1);
-    EXPECT_TRUE(controls.Pressed('1') && controls.Pressed('2'));
-    EXPECT_FALSE(controls.Pressed(keys::Mouse0)) << "they were meant for what was there before";
+    EXPECT_TRUE(controls.WasPressed('1') && controls.WasPressed('2'));
+    EXPECT_FALSE(controls.WasPressed(keys::Mouse0)) << "they were meant for what was there before";
     controls.orderedKeys.clear();
 }
 
@@ -89,7 +89,7 @@ public:
     }
     void Press() { heard += "down "; }
     void Release() { heard += "up "; }
-    void Drag() { dragged += UiEvent::Current().moved; }
+    void Drag() { dragged += UiEvent::Current().movement; }
 };
 
 // The whole program without a screen. Events are SDL's own.
@@ -107,7 +107,7 @@ protected:
         ProcessState::ResetAll();
     }
     template <class Part>
-    void Push(Uint32 type, Part SDL_Event::*part, Part values) {
+    void Push(Uint32 type, Part SDL_Event::* part, Part values) {
         SDL_Event event{};
         event.*part = values;
         event.type = type;
@@ -165,7 +165,7 @@ TEST_F(ProgramTest, WhatIsTypedGoesIntoTheFocusedInput) {
     program->Frame();
     Button(true, 320, 180), Button(false, 320, 180);
     program->Frame(), program->Frame();
-    ASSERT_TRUE(input->Focused());
+    ASSERT_TRUE(input->IsFocused());
     SDL_TextInputEvent text{};
     std::strcpy(text.text, "한a");
     Push(SDL_TEXTINPUT, &SDL_Event::text, text);
@@ -180,7 +180,7 @@ TEST_F(ProgramTest, WhatIsTypedGoesIntoTheFocusedInput) {
     EXPECT_EQ(input->text, "한xy");
     int sent = 0;
     input->onSubmit.Add({&*input, [&] { ++sent; }});
-    program->ui.blocked = true;
+    program->ui.isBlocked = true;
     Key(true, SDLK_RETURN), Key(false, SDLK_RETURN);
     Letter('z');
     for (int i = 0; i < 4; ++i) program->Frame();
@@ -260,8 +260,8 @@ public:
     void OnFrame() override {
         const Controls& controls = Controls::Instance();
         for (const char key : {'g', '4'})
-            if (controls.Pressed(key) || controls.Held(key)) pressed += key;
-        if (controls.Pressed(keys::Return)) input->Focus();
+            if (controls.WasPressed(key) || controls.IsHeld(key)) pressed += key;
+        if (controls.WasPressed(keys::Return)) input->Focus();
     }
 };
 
@@ -390,7 +390,7 @@ TEST_F(ProgramTest, ALockedMouseIsCountedInItsOwnSteps) {
     Button(true, 320, 180);
     program->Frame();
     EXPECT_EQ(glm::vec2(controls.Axis("Mouse X"), controls.Axis("Mouse Y")), glm::vec2(35, 15));
-    EXPECT_TRUE(controls.Held(keys::Mouse0));
+    EXPECT_TRUE(controls.IsHeld(keys::Mouse0));
     EXPECT_EQ(pad->heard, "") << "it has no place";
     Button(false, 320, 180);
     SDL_TouchFingerEvent finger{};
@@ -398,7 +398,7 @@ TEST_F(ProgramTest, ALockedMouseIsCountedInItsOwnSteps) {
     Push(SDL_FINGERDOWN, &SDL_Event::tfinger, finger), Button(true, 320, 180);  // as X tells of the first one
     program->Frame();
     EXPECT_EQ(pad->heard, "down ");
-    EXPECT_FALSE(controls.Held(keys::Mouse0)) << "who steers with his thumbs doesn't shoot with each";
+    EXPECT_FALSE(controls.IsHeld(keys::Mouse0)) << "who steers with his thumbs doesn't shoot with each";
     EXPECT_TRUE(controls.usesTouch);
     EXPECT_EQ(SDL_ShowCursor(SDL_QUERY), SDL_DISABLE) << "an arrow would lie under his thumb";
     SDL_Delay(250);
@@ -456,7 +456,7 @@ TEST_F(ProgramTest, TheClickThatBringsTheWindowToTheFrontFiresNothing) {
     for (const bool fires : {false, true}) {
         Button(true, 320, 180);
         program->Frame();
-        EXPECT_EQ(controls.Held(keys::Mouse0), fires);
+        EXPECT_EQ(controls.IsHeld(keys::Mouse0), fires);
         Button(false, 320, 180);
         program->Frame();
         SDL_Delay(250);
@@ -471,7 +471,7 @@ TEST_F(ProgramTest, WhatIsPressedAsTheWindowGoesAwayIsNotHeldAfterIt) {
     lost.event = SDL_WINDOWEVENT_FOCUS_LOST;
     Push(SDL_WINDOWEVENT, &SDL_Event::window, lost);
     for (int i = 0; i < 3; ++i) program->Frame();
-    EXPECT_FALSE(Controls::Instance().Held(keys::Mouse0)) << "he would shoot on without end";
+    EXPECT_FALSE(Controls::Instance().IsHeld(keys::Mouse0)) << "he would shoot on without end";
 }
 
 TEST_F(ProgramTest, KeysOfAGameLieWhereTheyDoOnEveryKeyboard) {
@@ -481,7 +481,7 @@ TEST_F(ProgramTest, KeysOfAGameLieWhereTheyDoOnEveryKeyboard) {
         values.keysym.scancode = place, values.keysym.sym = there;
         Push(SDL_KEYDOWN, &SDL_Event::key, values);
         program->Frame();
-        EXPECT_TRUE(Controls::Instance().Held(key)) << key;
+        EXPECT_TRUE(Controls::Instance().IsHeld(key)) << key;
     }
 }
 
@@ -490,12 +490,12 @@ TEST_F(ProgramTest, AButtonLiftedOverAMenuIsNoLongerHeld) {
     controls.isCursorLocked = true;
     Button(true, 320, 180);
     program->Frame();
-    EXPECT_TRUE(controls.Held(keys::Mouse0));
+    EXPECT_TRUE(controls.IsHeld(keys::Mouse0));
     controls.isCursorLocked = false;
     program->Frame();
     Button(false, 320, 180);
     program->Frame();
-    EXPECT_FALSE(controls.Held(keys::Mouse0)) << "or he shoots on when the menu has closed";
+    EXPECT_FALSE(controls.IsHeld(keys::Mouse0)) << "or he shoots on when the menu has closed";
 }
 
 TEST_F(ProgramTest, ATapOfAMomentIsSeenAndAnInterruptionClicksNothing) {
@@ -510,9 +510,9 @@ TEST_F(ProgramTest, ATapOfAMomentIsSeenAndAnInterruptionClicksNothing) {
     finger.x = finger.y = 0.5f;
     Push(SDL_FINGERDOWN, &SDL_Event::tfinger, finger), Push(SDL_FINGERUP, &SDL_Event::tfinger, finger);
     program->Frame();
-    EXPECT_EQ(std::pair(controls.Held(keys::Mouse0), clicks), std::pair(true, 0));
+    EXPECT_EQ(std::pair(controls.IsHeld(keys::Mouse0), clicks), std::pair(true, 0));
     program->Frame();
-    EXPECT_EQ(std::pair(controls.Held(keys::Mouse0), clicks), std::pair(false, 1));
+    EXPECT_EQ(std::pair(controls.IsHeld(keys::Mouse0), clicks), std::pair(false, 1));
 
     Push(SDL_FINGERDOWN, &SDL_Event::tfinger, finger);
     program->Frame();
@@ -546,9 +546,9 @@ TEST_F(ProgramTest, ItPausesAndEnds) {
     event.type = SDL_APP_WILLENTERBACKGROUND;
     SDL_PushEvent(&event);
     program->Frame();
-    const long frame = program->world.clock.frame;
+    const long frame = program->world.clock.frameNumber;
     EXPECT_TRUE(program->Frame());
-    EXPECT_EQ(program->world.clock.frame, frame) << "nothing runs in the background";
+    EXPECT_EQ(program->world.clock.frameNumber, frame) << "nothing runs in the background";
 
     // A phone waits inside SDL until it is looked at. Here a signal makes SDL find an event there.
     constexpr int kAway = 100;  // ms
@@ -562,11 +562,11 @@ TEST_F(ProgramTest, ItPausesAndEnds) {
     std::raise(SIGTERM);
     program->Frame();
     SDL_SetEventFilter(nullptr, nullptr);
-    EXPECT_FALSE(Application::Instance().Paused());
+    EXPECT_FALSE(Application::Instance().IsPaused());
     EXPECT_GE(program->world.clock.realTime - left, kAway / 1000.0)
         << "who comes back asks for how long he was away";
     program->Frame();
-    EXPECT_GT(program->world.clock.frame, frame);
+    EXPECT_GT(program->world.clock.frameNumber, frame);
     event.type = SDL_QUIT;
     SDL_PushEvent(&event);
     EXPECT_FALSE(program->Frame());

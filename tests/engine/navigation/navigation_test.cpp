@@ -77,8 +77,8 @@ TEST(NavMesh, PathsLeadThroughDoorsAndEndWhereTheGroundDoes) {
     const NavPath ledge = mesh->FindPath({0, 0, 10}, {-25, 5, 25});
     EXPECT_EQ(ledge.status, NavPath::Partial);
     EXPECT_TRUE(Near(ledge.corners.back(), {-25, 0, 18}, 8));
-    EXPECT_EQ(mesh->FindPath({0, 0, 10}, {500, 0, 0}).status, NavPath::None);
-    EXPECT_EQ(mesh->FindPath({std::nanf(""), 0, 0}, {0, 0, 10}).status, NavPath::None);
+    EXPECT_EQ(mesh->FindPath({0, 0, 10}, {500, 0, 0}).status, NavPath::NotFound);
+    EXPECT_EQ(mesh->FindPath({std::nanf(""), 0, 0}, {0, 0, 10}).status, NavPath::NotFound);
 }
 
 TEST(NavMesh, KnowsStairsSlopesAndTheNearestGround) {
@@ -89,14 +89,14 @@ TEST(NavMesh, KnowsStairsSlopesAndTheNearestGround) {
     const auto mesh = ground.Build();
     const NavPath stairs = mesh->FindPath({-5, 0, 0}, {-5, 5.6f, 30});
     EXPECT_EQ(stairs.status, NavPath::Complete);
-    const auto slope = mesh->Nearest({6, 2, 14}, 4);
+    const auto slope = mesh->NearestPoint({6, 2, 14}, 4);
     ASSERT_TRUE(slope);
     EXPECT_GT(slope->y, 1);
     EXPECT_EQ(mesh->FindPath({5, 0, 0}, *slope).status, NavPath::Complete);
 
-    EXPECT_TRUE(Near(mesh->Nearest({0, 1, -12}, 5).value(), {0, 0, -9}, 0.6f));
-    EXPECT_FALSE(mesh->Nearest({0, 1, -20}, 5));
-    EXPECT_TRUE(mesh->Nearest({0, 1, -300}, 500));
+    EXPECT_TRUE(Near(mesh->NearestPoint({0, 1, -12}, 5).value(), {0, 0, -9}, 0.6f));
+    EXPECT_FALSE(mesh->NearestPoint({0, 1, -20}, 5));
+    EXPECT_TRUE(mesh->NearestPoint({0, 1, -300}, 500));
     const glm::vec3 edge = mesh->MoveAlongSurface({0, 0, 0}, {3, 0, -100});
     EXPECT_NEAR(edge.z, -9, 0.6f);
 }
@@ -150,11 +150,11 @@ TEST_F(Navigation, AgentsKnowTheirWayAtOnceAndWalkIt) {
     EXPECT_NEAR(glm::length(agent->velocity), 10, 0.5f);
     EXPECT_LT(glm::distance(agent->Owner().Global().Forward(), Normalised(agent->velocity)), 0.1f);
 
-    agent->stopped = true;
+    agent->isStopped = true;
     const glm::vec3 here = AgentPosition();
     stage.Advance(1);
     EXPECT_EQ(AgentPosition(), here);
-    agent->stopped = false;
+    agent->isStopped = false;
     stage.Advance(8);
     EXPECT_NEAR(agent->RemainingDistance(), 3, 0.1f);
     EXPECT_TRUE(Near(AgentPosition(), {-20, 0, 10}, 3.2f));
@@ -231,7 +231,7 @@ TEST_F(Navigation, ObstaclesCloseAndOpenTheWay) {
     EXPECT_EQ(agent->Path().status, NavPath::Complete);
 
     ground->SetEnabled(false);
-    EXPECT_EQ(FindPath({0, 0, -10}, {0, 0, 10}).status, NavPath::None);
+    EXPECT_EQ(FindPath({0, 0, -10}, {0, 0, 10}).status, NavPath::NotFound);
     EXPECT_FALSE(NearestGround({0, 0, 0}, 500));
     EXPECT_FALSE(agent->SetDestination({0, 0, 10}));
     stage.RunFrames(2);
@@ -259,21 +259,21 @@ TEST_F(Navigation, LinksLeadWhereTheGroundDoesNot) {
     agent->crossesLinks = false;
     agent->SetDestination({0, 0, 10});
     stage.Advance(3);
-    ASSERT_TRUE(agent->OnLink());
+    ASSERT_TRUE(agent->IsOnLink());
     EXPECT_TRUE(Near(AgentPosition(), top->Global().position, 0.2f));
     EXPECT_TRUE(Near(agent->LinkEnd(), foot->Global().position, 0.2f));
     agent->CompleteLink(agent->LinkEnd());
-    EXPECT_FALSE(agent->OnLink());
+    EXPECT_FALSE(agent->IsOnLink());
     stage.Advance(4);
     EXPECT_TRUE(Near(AgentPosition(), {0, 0, 10}, 0.3f));
 
     // And one that can't use it does without.
-    link->area = kJump;
-    agent->areas = kAllAreas & ~kJump;
+    link->area = kJumpArea;
+    agent->areas = kAllAreas & ~kJumpArea;
     stage.RunFrames(1);
-    EXPECT_EQ(agent->PathTo(ledge).status, NavPath::Partial);
+    EXPECT_EQ(agent->FindPathTo(ledge).status, NavPath::Partial);
     agent->areas = kAllAreas;
-    EXPECT_EQ(agent->PathTo(ledge).status, NavPath::Complete);
+    EXPECT_EQ(agent->FindPathTo(ledge).status, NavPath::Complete);
 }
 
 TEST_F(Navigation, AgentsThatAvoidOthersStepAside) {

@@ -59,7 +59,7 @@ struct Connections : testing::Test, Object {
     EchoHandler rules;
     host::Timers timers;
     const host::Files files{{"json/a b.json", "[1]"}, {"big", std::string(3'000'000, 'x')}};
-    host::Limits limits{.outbox = 300'000};
+    host::Limits limits{.maxUnsentBytes = 300'000};
     std::unique_ptr<host::Listener> server;
     std::unique_ptr<Relay> relay;
     std::atomic<int> serverLogLines = 0;
@@ -84,7 +84,7 @@ struct Connections : testing::Test, Object {
         while (!condition()) {
             if (std::chrono::steady_clock::now() - start > std::chrono::seconds(20)) return false;
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
-            world.Frame(world.clock.realTime + 0.001);
+            world.RunFrame(world.clock.realTime + 0.001);
         }
         return true;
     }
@@ -313,7 +313,7 @@ TEST_F(Connections, ReceivedAnswersAreNotSentAgain) {
 }
 
 TEST_F(Connections, AConnectionClosesIfItCannotBeRestored) {
-    limits.keepAlive = 0.1, limits.connectionTimeout = 1, limits.reconnectTimeout = 2;
+    limits.keepAliveInterval = 0.1, limits.connectionTimeout = 1, limits.reconnectTimeout = 2;
     StartServer();
     const auto hub = Connect();
     EXPECT_FALSE(WaitUntil([&, end = world.clock.realTime + 1.3] {

@@ -83,7 +83,7 @@ struct Interruptions : testing::TestWithParam<int>, Object {
     bool Chance(int oneIn) { return std::uniform_int_distribution(1, oneIn)(random) == 1; }
     void Frame() {
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        world.Frame(world.clock.realTime + 0.001);
+        world.RunFrame(world.clock.realTime + 0.001);
     }
     void Ask(int number) {
         const auto addTo = [number](std::vector<int>& list) {
@@ -110,7 +110,8 @@ TEST_P(Interruptions, EveryCallIsExecutedOnceAndInOrder) {
     constexpr int kCalls = 500;
     const bool callsTooOften = GetParam() == 1;  // then the server makes the client wait
     const double rate = callsTooOften ? 100 : 1000;
-    server.Start(files, rules, timers, {.keepAlive = 0.1, .connectionTimeout = 0.3, .callsPerSecond = rate},
+    server.Start(files, rules, timers,
+                 {.keepAliveInterval = 0.1, .connectionTimeout = 0.3, .callsPerSecond = rate},
                  [](const std::string& line) {
                      if (!line.ends_with("they have to wait")) ADD_FAILURE() << "the server says: " << line;
                  });

@@ -52,7 +52,7 @@ struct Bodies : testing::Test {
 }  // namespace
 
 TEST_F(Bodies, FallAndComeToRest) {
-    Box("floor", {0, -1, 0}, {100, 2, 100})->fixed = true;
+    Box("floor", {0, -1, 0}, {100, 2, 100})->isStatic = true;
     const auto ball = Ball({0, 5, 0});
     ball->Owner().Add<CollisionListener>();
     stage.Advance(0.5);
@@ -68,7 +68,7 @@ TEST_F(Bodies, FallAndComeToRest) {
 
 TEST_F(Bodies, HangOnTheirJoints) {
     const auto hook = Ball({0, 7, 0}), lamp = Ball({0, 5, 0});
-    hook->kinematic = true;
+    hook->isKinematic = true;
     const auto joint = lamp->Owner().Add<CharacterJoint>();
     joint->connectedBody = hook;
     joint->anchor = {0, 2, 0};
@@ -93,7 +93,7 @@ TEST_F(Bodies, HangOnTheirJoints) {
 TEST_F(Bodies, TakeForcesForOneStep) {
     const auto ball = Ball({0, 0, 0});
     ball->mass = 3;
-    ball->gravity = false;
+    ball->hasGravity = false;
     ball->AddForce({0, 0, 9000});
     stage.RunFrames(1);
     EXPECT_NEAR(ball->velocity.z, 60, 0.01f);
@@ -104,7 +104,7 @@ TEST_F(Bodies, TakeForcesForOneStep) {
     EXPECT_NEAR(ball->velocity.z, 60 / 2.718f, 0.5f);
 
     const auto other = Ball({100, 0, 0});
-    other->gravity = false;
+    other->hasGravity = false;
     other->AddExplosionForce(1000, {95, 0, 0}, 10);
     stage.RunFrames(1);
     EXPECT_NEAR(other->velocity.x, 10, 0.01f);
@@ -117,8 +117,8 @@ TEST_F(Bodies, FastOnesMeetThinWalls) {
     Box("wall", {0, 0, 10}, {50, 50, 0.2f});
     const auto ball = Ball({0, 0, 0}, 0.2f);
     ball->Owner().Get<SphereCollider>()->bounce = 0.5f;
-    ball->gravity = false;
-    ball->continuous = true;
+    ball->hasGravity = false;
+    ball->hasContinuousCollision = true;
     ball->velocity = {0, 0, 200};
     stage.Advance(1);
     EXPECT_LT(ball->Owner().Global().position.z, 10);
@@ -127,14 +127,14 @@ TEST_F(Bodies, FastOnesMeetThinWalls) {
 
 TEST_F(Bodies, GoSmoothlyBetweenSteps) {
     const auto ball = Ball({0, 0, 0});
-    ball->gravity = false;
-    ball->interpolated = true;
+    ball->hasGravity = false;
+    ball->isInterpolated = true;
     ball->velocity = {0, 0, 10};
     double time = 10;
-    stage.world.Frame(time);
+    stage.world.RunFrame(time);
     float last = ball->Owner().Global().position.z;
     for (int i = 0; i < 100; ++i) {
-        stage.world.Frame(time += 0.007);
+        stage.world.RunFrame(time += 0.007);
         const float now = ball->Owner().Global().position.z;
         if (i > 5) EXPECT_NEAR(now - last, 0.07f, 0.001f) << i;
         last = now;
@@ -147,8 +147,8 @@ TEST_F(Bodies, KeepOutOfLayersAndWhatTheyIgnore) {
     const auto sinks = Ball({0, 1, 0}), ignores = Ball({5, 1, 0}), stays = Ball({10, 1, 0});
     sinks->Owner().layer = 5;
     stage.world.layers.SetCollision(5, 8, false);
-    ignores->Owner().Get<Collider>()->Ignore(Ref<Collider>(floor));
-    EXPECT_TRUE(floor->Ignores(*ignores->Owner().Get<Collider>()));
+    ignores->Owner().Get<Collider>()->IgnoreCollision(Ref<Collider>(floor));
+    EXPECT_TRUE(floor->IgnoresCollision(*ignores->Owner().Get<Collider>()));
     stage.Advance(2);
     EXPECT_LT(sinks->Owner().Global().position.y, -5);
     EXPECT_LT(ignores->Owner().Global().position.y, -5);
@@ -164,7 +164,7 @@ TEST_F(Bodies, AreMadeOfAllColliders) {
     const auto handle = Box("handle", {0, 3, 0}, {0.2f, 4, 0.2f});
     handle->Owner().SetParent(hammer);
     const auto body = hammer->Add<RigidBody>();
-    body->frozenRotation = true;
+    body->isRotationLocked = true;
     stage.Advance(2);
     EXPECT_NEAR(handle->Owner().Global().position.y, 2, 0.05f);
     EXPECT_NEAR(head->Owner().Global().position.y, 4, 0.05f);
@@ -172,7 +172,7 @@ TEST_F(Bodies, AreMadeOfAllColliders) {
 }
 
 TEST_F(Bodies, LoseTheirShapeAtRest) {
-    Box("floor", {0, -1, 0}, {100, 2, 100})->fixed = true;
+    Box("floor", {0, -1, 0}, {100, 2, 100})->isStatic = true;
     const auto ball = Ball({0, 0.5f, 0});
     stage.Advance(5);
     ball->Owner().Get<SphereCollider>()->SetEnabled(false);
@@ -182,9 +182,9 @@ TEST_F(Bodies, LoseTheirShapeAtRest) {
 
 TEST_F(Bodies, TriggersTellWhoComesStaysAndGoes) {
     const auto zone = Box("zone", {0, 0, 0}, {4, 4, 4});
-    zone->trigger = zone->fixed = true;
+    zone->isTrigger = zone->isStatic = true;
     const auto ear = zone->Owner().Add<CollisionListener>();
-    Box("map", {0, -2, 0}, {50, 1, 50})->fixed = true;
+    Box("map", {0, -2, 0}, {50, 1, 50})->isStatic = true;
     const auto walker = Create("walker");
     walker->SetPosition({20, 0, 0});
     walker->Add<CharacterController>();
@@ -206,7 +206,7 @@ TEST_F(Bodies, TriggersTellWhoComesStaysAndGoes) {
 // All that makes two of them meet, or part, while neither moves.
 TEST_F(Bodies, TriggersTellOfChangesInPlay) {
     const auto zone = Box("zone", {0, 0, 0}, {4, 4, 4});
-    zone->trigger = true;
+    zone->isTrigger = true;
     zone->Owner().Add<CollisionListener>();
     const auto ball = Create("ball");
     const auto sphere = ball->Add<SphereCollider>();
@@ -237,10 +237,10 @@ TEST_F(Bodies, TriggersTellOfChangesInPlay) {
     sphere->radius = 3;
     stage.RunFrames(1);
     EXPECT_EQ(Heard(), Lines{"ball enters zone"});
-    zone->trigger = false;
+    zone->isTrigger = false;
     stage.RunFrames(1);
     EXPECT_EQ(Heard(), Lines{"ball leaves zone"});
-    sphere->trigger = true;
+    sphere->isTrigger = true;
     stage.RunFrames(1);
     EXPECT_EQ(Heard(), Lines{"ball enters zone"});
     DestroyNow(&sphere->Owner());
@@ -256,7 +256,7 @@ TEST_F(Bodies, CallbacksMayDestroyWhatTheyMeet) {
         }
     };
     const auto mine = Box("mine", {0, 0, 0}, {4, 4, 4});
-    mine->trigger = true;
+    mine->isTrigger = true;
     mine->Owner().Add<Mine>();
     const Ref<RigidBody> balls[] = {Ball({0, 0, 0}), Ball({1, 0, 0})};
     stage.RunFrames(3);

@@ -101,10 +101,10 @@ TEST_F(Casts, GoByLayerTriggerAndSwitch) {
     EXPECT_EQ(hit(1u << 8), "near");
     EXPECT_EQ(hit(1u << 9), "");
 
-    near->trigger = true;
+    near->isTrigger = true;
     EXPECT_EQ(hit(), "far");
     EXPECT_EQ(hit({kAllLayers, Triggers::Hit}), "near");
-    near->trigger = false;
+    near->isTrigger = false;
     near->SetEnabled(false);
     EXPECT_EQ(hit(), "far");
     near->SetEnabled(true);

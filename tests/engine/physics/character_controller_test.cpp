@@ -30,7 +30,7 @@ struct Character : testing::Test {
         object->SetRotation(FromEuler(turned));
         const auto box = object->Add<BoxCollider>();
         box->size = high - low;
-        box->fixed = true;
+        box->isStatic = true;
     }
     glm::vec3 At() const { return body->Owner().Global().position; }
     void Put(const glm::vec3& at) { body->Owner().SetPosition(at); }
@@ -168,10 +168,10 @@ TEST_F(Character, PassesItsOwnPartsAndWhatItIgnores) {
     own->Add<BoxCollider>();
     const auto friendly = Create("friend");
     friendly->SetPosition({0, 2, 5});
-    body->Ignore(friendly->Add<SphereCollider>());
+    body->IgnoreCollision(friendly->Add<SphereCollider>());
     const auto zone = Create("zone");
     zone->SetPosition({0, 2, 10});
-    zone->Add<SphereCollider>()->trigger = true;
+    zone->Add<SphereCollider>()->isTrigger = true;
     const auto wall = Create("wall");
     wall->layer = 8;
     wall->SetPosition({0, 2, 15});

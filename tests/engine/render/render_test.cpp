@@ -57,7 +57,7 @@ protected:
     static Ref<Particles> AddSmoke(int count) {
         const auto smoke = Create("smoke")->Add<Particles>();
         smoke->materials = {std::make_shared<Material>()};
-        smoke->loops = false, smoke->burst = count, smoke->rate = 0;
+        smoke->loops = false, smoke->burstCount = count, smoke->emissionRate = 0;
         smoke->life = {9, 9}, smoke->speed = {0, 0};
         return smoke;
     }
@@ -105,9 +105,9 @@ TEST_F(RenderTest, APartOfASkinnedRendererFollowsItsBone) {
     renderer->parts[0].bone = arm;
     figure->SetPosition({0, 0, 3});
     arm->SetLocalPosition({0, 2, 0});
-    EXPECT_EQ(renderer->Bounds().high, glm::vec3(0.5f, 2.5f, 3.5f));
+    EXPECT_EQ(renderer->Bounds().max, glm::vec3(0.5f, 2.5f, 3.5f));
     DestroyNow(arm);
-    EXPECT_EQ(renderer->Bounds().high, glm::vec3(0.5f, 0.5f, 3.5f));
+    EXPECT_EQ(renderer->Bounds().max, glm::vec3(0.5f, 0.5f, 3.5f));
 }
 
 class StopCounter : public Component {
@@ -158,20 +158,20 @@ TEST_F(RenderTest, ParticlesReportWhenTheLastOneHasDisappeared) {
 
 TEST_F(RenderTest, AShortEffectIsSeenForAFrameHoweverLongFramesTake) {
     const auto flash = Create("flash")->Add<Particles>();
-    flash->loops = false, flash->burst = 1, flash->rate = 0, flash->life = {0.05f, 0.05f};
+    flash->loops = false, flash->burstCount = 1, flash->emissionRate = 0, flash->life = {0.05f, 0.05f};
     flash->Stop(Particles::StopMode::StopAndClear);
     app.Advance(1);
     flash->Play();
-    app.world.Frame(app.world.clock.realTime + 0.1);
+    app.world.RunFrame(app.world.clock.realTime + 0.1);
     EXPECT_EQ(flash->Count(), 1u);
-    app.world.Frame(app.world.clock.realTime + 0.1);
+    app.world.RunFrame(app.world.clock.realTime + 0.1);
     EXPECT_EQ(flash->Count(), 0u);
 }
 
 TEST_F(RenderTest, ATrailShowsThePathOfItsLastSeconds) {
     const auto object = Create("grenade");
     const auto trail = object->Add<Trail>();
-    trail->time = 0.5f, trail->startWidth = 0;
+    trail->pointLifetime = 0.5f, trail->startWidth = 0;
     for (int i = 0; i < 100; ++i) {
         object->SetPosition({i * 0.1f, 0, 0});
         app.RunFrames(1);
@@ -339,7 +339,7 @@ TEST_F(DrawTest, MergedMeshesLookTheSameAsOthers) {
     const std::vector<int> merged = drawSamples();
     const auto white = std::make_shared<Texture>(glm::ivec2(1));
     constexpr std::uint8_t kWhite[] = {255, 255, 255, 255};
-    white->Write({0, 0}, {1, 1}, kWhite);
+    white->WritePixels({0, 0}, {1, 1}, kWhite);
     mirrored->materials[0]->texture = rotated->materials[0]->texture = white;
     const std::vector<int> separate = drawSamples();
     EXPECT_GT(std::ranges::count_if(separate, [](int channel) { return channel > 20; }), 60);
@@ -391,7 +391,7 @@ TEST_F(DrawTest, StaticObjectsLookTheSameInTheStaticBatch) {
     EXPECT_EQ(samplesOf(30), batched[0]) << "the box or its shadow didn't come back";
 
     const auto lamp = Create("lamp")->Add<Light>();
-    lamp->kind = Light::Kind::Lamp, lamp->range = 6;
+    lamp->kind = Light::Kind::Point, lamp->range = 6;
     lamp->Owner().SetPosition({-3, 3, -3});
     DrawUntilBaked();
     EXPECT_GT(samplesOf(30)[InSun].r, batched[0][InSun].r + 10) << "a new lamp doesn't light the batch";
@@ -637,7 +637,7 @@ TEST_F(RenderTest, SmokeBehindThickSmokeIsNotDrawn) {
     thickSmoke->width = {60, 60}, singleParticle->width = {1, 1};
     for (const auto& smoke : {thickSmoke, singleParticle})
         smoke->startColour = smoke->endColour = {1, 1, 1, 0.5f};
-    camera->nearest = 0.2f;
+    camera->nearPlane = 0.2f;
     const struct {
         float thickDistance, singleDistance;
         std::size_t drawnParticles;
@@ -705,9 +705,9 @@ TEST_F(DrawTest, SmokeFadesBeforeTheWallItTouches) {
 
 TEST_F(DrawTest, ATracerThatPassesTheCameraStaysNarrow) {
     const auto tracer = Create("tracer")->Add<Particles>();
-    tracer->loops = false, tracer->rate = 0, tracer->burst = 1, tracer->spread = 0;
-    tracer->speed = {100, 100}, tracer->stretch = 0.1f, tracer->width = {0.05f, 0.05f};
-    tracer->faces = Particles::Faces::Flight, tracer->maxScreenSize = 0.01f;
+    tracer->loops = false, tracer->emissionRate = 0, tracer->burstCount = 1, tracer->spreadAngle = 0;
+    tracer->speed = {100, 100}, tracer->streakDuration = 0.1f, tracer->width = {0.05f, 0.05f};
+    tracer->alignment = Particles::Alignment::Velocity, tracer->maxScreenSize = 0.01f;
     tracer->Owner().SetPosition({0.04f, 0, -5});
     app.RunFrames(6);  // until the tracer reaches from behind the camera to before it
     DrawFrame();
@@ -724,7 +724,7 @@ TEST_F(DrawTest, ACaptureShowsWhatOneCameraSees) {
     sprite->texture = std::make_shared<Texture>(glm::ivec2(2, 2));
     const std::vector<std::uint8_t> green{0, 255, 0, 255};
     for (const glm::ivec2& pixel : {glm::ivec2(0, 0), {0, 1}, {1, 0}, {1, 1}})
-        sprite->texture->Write(pixel, {1, 1}, green);
+        sprite->texture->WritePixels(pixel, {1, 1}, green);
     sprite->pixelsPerUnit = 2;
     sprite->Owner().SetPosition({2, 0, 5});
     image = camera->Capture();

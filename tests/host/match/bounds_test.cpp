@@ -252,7 +252,7 @@ TEST_F(ActionValidation, WhoRunsHonestlyIsAlwaysBelieved) {
             if (now < mended) continue;
             free = std::max(free, now + draw(0.02, slowest));
             Advance(std::max(free - timers->Now(), 0.0));
-            anna.game.Hear(timers->Now());
+            anna.game.OnDataReceived(timers->Now());
             Go(anna, place.x, place.y - kWide);
             ++arrived;
         }

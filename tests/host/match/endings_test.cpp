@@ -623,7 +623,7 @@ TEST_F(MatchEnd, AGameThatEndsWithoutAWordDuringTheCountIsNotWaitedFor) {
                       std::string("\"RN\":1,") + rules + R"(,"RO":{"GK":9,"GT":60,"GRW":1})");
         clara.CallGame("UPDATE_CHANGE_TEAM", R"("RN":1,"TI":2)");
         anna.CallGame("UPDATE_GAME_START_COUNT", "\"RN\":1");
-        gone->game.brokenAt = timers->Now();
+        gone->game.disconnectedAt = timers->Now();
         TestPlayer& waits = gone == &bruno ? anna : bruno;
         for (const char* step : {"UPDATE_GAME_START", "UPDATE_LOADING_END"}) {
             for (TestPlayer* each : {&anna, &bruno, &clara})
@@ -631,10 +631,10 @@ TEST_F(MatchEnd, AGameThatEndsWithoutAWordDuringTheCountIsNotWaitedFor) {
             Advance(3.5);
         }
         EXPECT_EQ(waits.CountNewPushes(begins), 0);
-        if (returns) gone->game.brokenAt.reset();
+        if (returns) gone->game.disconnectedAt.reset();
         Advance(2);
         EXPECT_EQ(waits.CountNewPushes(begins), !returns);
-        gone->game.brokenAt.reset();
+        gone->game.disconnectedAt.reset();
         gone->CallGame("UPDATE_LOADING_END");
         EXPECT_EQ(waits.CountNewPushes(begins), returns);
         EXPECT_EQ(gone->CountNewPushes("SYNC_FORCED_EXIT_WORLD"), !returns);
@@ -658,7 +658,7 @@ TEST_F(MatchEnd, WhoHasNeverComeInHasNotLostAndMayStillCome) {
         bruno.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
         anna.CallGame("UPDATE_GAME_START_COUNT", "\"RN\":1");
         for (TestPlayer* each : {&anna, &bruno}) each->CallGame("UPDATE_GAME_START", "\"RN\":1");
-        bruno.game.brokenAt = timers->Now();
+        bruno.game.disconnectedAt = timers->Now();
         anna.CallGame("UPDATE_LOADING_END");
         Advance(30);
         if (signsIn) hubs->OnDisconnected(bruno.game), hubs->OnConnected(bruno.game);
@@ -708,7 +708,7 @@ TEST_F(MatchEnd, WhatDoesNotCountStandsNowhere) {
 
 TEST_F(MatchEnd, WhatIsSaidBeforeAnAnnouncedClosingLeavesItsTime) {
     StartMatch({&anna, &bruno}, R"("eMI":0,"RO":{"GK":9,"GT":60,"GRW":1})");
-    hubs->Announcer().CloseIn(600);
+    hubs->GetAnnouncements().CloseIn(600);
     Advance(10);
     bruno.CallGame("UPDATE_EXIT_WORLD");
     Advance(10);

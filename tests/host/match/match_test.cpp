@@ -17,12 +17,12 @@ struct Matches : TestHost {
     std::unique_ptr<GameClient> anna, bruno;
 
     Matches() {
-        engine::Date::Set(engine::Date::Of(2026, 3, 4, 12));  // a week that brings more gold
+        engine::Date::SetFixedTime(engine::Date::FromParts(2026, 3, 4, 12));  // a week that brings more gold
         Start({.callsPerSecond = 1e6, .timeScale = 20});
         anna = std::make_unique<GameClient>(port, "Anna");
         bruno = std::make_unique<GameClient>(port, "Bruno");
     }
-    ~Matches() override { engine::Date::Set({}); }
+    ~Matches() override { engine::Date::SetFixedTime({}); }
     std::vector<GameClient*> Both() const { return {anna.get(), bruno.get()}; }
 
     // Up to the first round, whose pushes are still to be read.

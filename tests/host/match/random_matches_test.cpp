@@ -146,7 +146,7 @@ struct RandomMatch {
         master.Say("UPDATE_GAME_START_COUNT", "\"RN\":1");
         const auto end = all.begin() + early;
         const auto dead = Happens(0.2f) ? all.begin() + Any(early) : end;  // his game dies in the count
-        if (dead != end) (*dead)->person->game.brokenAt = host.timers->Now();
+        if (dead != end) (*dead)->person->game.disconnectedAt = host.timers->Now();
         for (auto one = all.begin(); one != end; ++one)
             if (one != dead) (*one)->Say("UPDATE_GAME_START", "\"RN\":1");
         if (dead != end) Wait(2);  // the room waits for him, too

@@ -271,7 +271,7 @@ struct RandomRaids : OfflineHost {
         one.until = now + random.NextFloat(0.5f, 25);
     }
     void Die(Raider& one) {  // his game does, and nobody hears of it
-        one.person->game.brokenAt = timers->Now();
+        one.person->game.disconnectedAt = timers->Now();
         ++one.losses;
         one.is = Raider::Is::Away;
         one.until = now + random.NextFloat(0.5f, 25);

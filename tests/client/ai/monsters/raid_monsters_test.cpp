@@ -82,7 +82,7 @@ struct RaidMonsters : MatchTest {
         ground->mesh = NavMesh::Build({{-50, 0, -50}, {-50, 0, 50}, {50, 0, 50}, {50, 0, -50}},
                                       {0, 1, 2, 0, 2, 3}, {.radius = 1, .height = 4});
         const auto floor = Create("floor");
-        floor->layer = stage.world.layers.Number("WorldModel");
+        floor->layer = stage.world.layers.IndexOf("WorldModel");
         floor->SetPosition({0, -0.5f, 0});
         floor->Add<BoxCollider>()->size = {100, 1, 100};
 
@@ -117,7 +117,7 @@ struct RaidMonsters : MatchTest {
         if (withOther) first.sml.push_back(kOther);
         second.ID = 2;
         Manager::Instance().Init();
-        EXPECT_EQ(Manager::Instance().Setup(1, {first, second}, players), Manager::kDone);
+        EXPECT_EQ(Manager::Instance().Setup(1, {first, second}, players), Manager::kSuccess);
         Manager::Instance().SetPause(false);
         Run(0.02);
         return dynamic_cast<NormalZombieSyncObject&>(*Manager::Instance().GetLiveNpc(kMonster));
@@ -316,7 +316,7 @@ TEST_F(RaidMonsters, NeverLeapOnTheScreen) {
 TEST_F(RaidMonsters, LieOnStairsNotInsideThem) {
     auto& monster = Begin(kDrifter, {{0, 0, 38}});
     const auto slope = Create("stairs");
-    slope->layer = stage.world.layers.Number("Character_Collider");
+    slope->layer = stage.world.layers.IndexOf("Character_Collider");
     slope->SetGlobal({monster.GetPos(), FromEuler({30, 0, 10}), glm::vec3(1)});
     slope->Add<BoxCollider>()->size = {10, 0.2f, 10};
     const glm::vec3 up(0, 1, 0);
@@ -328,7 +328,7 @@ TEST_F(RaidMonsters, LieOnStairsNotInsideThem) {
 
 TEST_F(RaidMonsters, GoRoundAWallToStrikeWhoStandsBehindIt) {
     const auto wall = Create("wall");
-    wall->layer = stage.world.layers.Number("WorldModel");
+    wall->layer = stage.world.layers.IndexOf("WorldModel");
     wall->SetPosition({0, 0, 15});
     wall->Add<BoxCollider>()->size = wall->Add<NavObstacle>()->size = {12, 12, 1};
     for (const int kind : {kDrifter, kHauler}) {
@@ -369,7 +369,7 @@ TEST_F(RaidMonsters, LandTheirBlowHoweverLongTheirArmIsUp) {
 
 TEST_F(RaidMonsters, HurtNobodyWhoStepsBackOrBehindSomethingInTime) {
     const auto wall = Create("wall");
-    wall->layer = stage.world.layers.Number("WorldModel");
+    wall->layer = stage.world.layers.IndexOf("WorldModel");
     wall->Add<BoxCollider>()->size = {12, 12, 0.2f};
     for (const int kind : {kProwler, kDrifter, kHauler}) {
         SCOPED_TRACE(kind);
@@ -412,7 +412,7 @@ TEST_F(RaidMonsters, DontHurtWhomTheirLeadersFigureOnlyShowsThereStill) {
 
 TEST_F(RaidMonsters, LeapUpToWhoStandsHighAndDownAgain) {
     const auto box = Create("container");
-    box->layer = stage.world.layers.Number("WorldModel");
+    box->layer = stage.world.layers.IndexOf("WorldModel");
     box->SetPosition({0, 2.75f, 20});
     box->Add<BoxCollider>()->size = {10, 5.5f, 10};
     const auto ground = Create("higher ground")->Add<NavGround>();
@@ -447,7 +447,7 @@ TEST_F(RaidMonsters, LeapUpToWhoStandsHighAndDownAgain) {
 
 TEST_F(RaidMonsters, HopUpToWhoStandsWhereNoneOfThemCanButNotThroughFloors) {
     const auto perch = Create("perch");
-    perch->layer = stage.world.layers.Number("WorldModel");
+    perch->layer = stage.world.layers.IndexOf("WorldModel");
     perch->SetPosition({0, 5.4f, 20});
     const auto body = perch->Add<BoxCollider>();
     for (const int kind : {kProwler, kDrifter, kHauler}) {
@@ -474,13 +474,13 @@ TEST_F(RaidMonsters, HopUpToWhoStandsWhereNoneOfThemCanButNotThroughFloors) {
 // Even out of a blind alley he gets, though they fill it.
 TEST_F(RaidMonsters, StandInTheWayButWallNobodyIn) {
     auto& layers = stage.world.layers;
-    const int arms = layers.Number("PV");
+    const int arms = layers.IndexOf("PV");
     QivPhysics::IgnoreLayerCollisionAll(arms);
     for (const char* name : {"Character_Collider", "GVModel"})
-        QivPhysics::IgnoreLayerCollision(arms, layers.Number(name), false);
+        QivPhysics::IgnoreLayerCollision(arms, layers.IndexOf(name), false);
     const auto build = [&](const glm::vec3& place, const glm::vec3& size) {
         const auto wall = Create("wall");
-        wall->layer = layers.Number("Character_Collider");
+        wall->layer = layers.IndexOf("Character_Collider");
         wall->SetPosition(place);
         wall->Add<BoxCollider>()->size = wall->Add<NavObstacle>()->size = size;
     };
@@ -642,7 +642,7 @@ TEST_F(RaidMonsters, FallThoughTheirStageHasOnlyBegun) {
     Begin(kDrifter, {{0, 0, 20}});
     auto& manager = Manager::Instance();
     manager.SetPause(true);
-    EXPECT_EQ(manager.StageChange(1), Manager::kDone);
+    EXPECT_EQ(manager.StageChange(1), Manager::kSuccess);
     ReceivePush("SYNC_MONSTER_DIE", R"({"UID":1000,"DropItemUID":0,"MDC":1})");
     manager.SetPause(false);
     Run(4.5);
@@ -714,12 +714,12 @@ TEST_F(RaidMonsters, StayInTheirStage) {
     Run(1);
     EXPECT_EQ(manager._gameFrame, clock);
     EXPECT_EQ(manager.StageChange(7), Manager::kNoSuchStage);
-    EXPECT_EQ(manager.StageChange(2), Manager::kDone);
+    EXPECT_EQ(manager.StageChange(2), Manager::kSuccess);
     manager.SetPause(false);
     Run(1);
     EXPECT_TRUE(manager.GetLiveNpcList().empty());
     EXPECT_FALSE(monster._navMeshAgent);
-    EXPECT_EQ(manager.StageChange(1), Manager::kDone);
+    EXPECT_EQ(manager.StageChange(1), Manager::kSuccess);
     Run(0.1);
     EXPECT_TRUE(manager.GetLiveNpc(kMonster));
 }

@@ -57,7 +57,7 @@ TEST_F(RaidMap, BoxesOpenForThoseWhoCanPay) {
     models.DownloadModelAsset("box", 1, {});
 
     const auto player = Create("player");
-    player->Add<RigidBody>()->gravity = false;
+    player->Add<RigidBody>()->hasGravity = false;
     player->Add<SphereCollider>();
     const auto visitor = player->Add<Visitor>();
     player->Add<GamePlayerObject>();

@@ -71,7 +71,7 @@ struct Raid : MatchTest {
         QivServerCommon::GameProtocol::StageInfo first, second;
         first.ID = 1, second.ID = 2;
         Manager::Instance().Init();
-        EXPECT_EQ(Manager::Instance().Setup(1, {first, second}, {}), Manager::kDone);
+        EXPECT_EQ(Manager::Instance().Setup(1, {first, second}, {}), Manager::kSuccess);
         ReceivePush("SYNC_STAGE_END", R"({"NextStageID":2})");
         stage.Advance(1);
         return eye;

@@ -82,7 +82,7 @@ struct ZombieRaid : MatchTest {
         me = mode->LocalPlayer();
         me->SetMy3rdPlayer(mode->Create3rdPlayer("mine", 0));
         body = Create("body");
-        body->layer = stage.world.layers.Number("HitBox_GR");
+        body->layer = stage.world.layers.IndexOf("HitBox_GR");
         body->Add<HitBox>()->ParentCharacterIndex = 0;
         body->Add<BoxCollider>()->size = {1, 4, 1};
         Put(0, {0, 0, 25});
@@ -108,8 +108,8 @@ struct ZombieRaid : MatchTest {
                 R"(}, "NavAgent": {}, "children": [{"name": "body", "Animator": {"controller": "zombie_controller"},
                   "AIZombieAnimkey": {}, "children": [
                     {"name": "chest", "position": [0, 2, 0], "HitBox": {"type": "Body"}, "BoxCollider": {}}]},
-                  {"name": "reach", "active": false, "CollisionDetector": {}, "BoxCollider": {"trigger": true, "size": [12, 6, 12]}},
-                  {"name": "whirl", "active": false, "CollisionDetector": {}, "BoxCollider": {"trigger": true, "size": [16, 6, 16]}},
+                  {"name": "reach", "active": false, "CollisionDetector": {}, "BoxCollider": {"isTrigger": true, "size": [12, 6, 12]}},
+                  {"name": "whirl", "active": false, "CollisionDetector": {}, "BoxCollider": {"isTrigger": true, "size": [16, 6, 16]}},
                   {"name": "shield", "active": false}]})";
             bundle->Add(name, Template::Read(name, [&](const std::string&) { return layout; }));
             rows +=
@@ -314,10 +314,10 @@ TEST_F(ZombieRaid, ZombiesJumpWhereTheGroundEnds) {
     // One that can't jump finds out, and stays below.
     auto& other = Spawn(kNormal, 101);
     other.CanJump = false;
-    other._Agent->areas = kAllAreas & ~kJump;
+    other._Agent->areas = kAllAreas & ~kJumpArea;
     Run(8);
     EXPECT_LT(PlaceOf(other).y, 1);
-    EXPECT_EQ(link->Get<NavLink>()->area, kJump);
+    EXPECT_EQ(link->Get<NavLink>()->area, kJumpArea);
 }
 
 TEST_F(ZombieRaid, TheHulkChargesAndTheGhostStrikesBack) {
@@ -494,11 +494,11 @@ TEST_F(ZombieRaid, SuppliesTakeTimeAndTheServerHearsOfThem) {
     visitor.tag = "Player";
     visitor.SetPosition({0, 0, -30});
     visitor.Add<GamePlayerObject>();
-    visitor.Add<RigidBody>()->kinematic = true;
+    visitor.Add<RigidBody>()->isKinematic = true;
     visitor.Add<SphereCollider>();
     const auto crate =
         stage.AddLayout(R"({"ABRSupply": {"SupplyIndex": 7, "SupplyType": 0, "IsInfinity": false},
-        "BoxCollider": {"trigger": true, "size": [4, 4, 4]}})");
+        "BoxCollider": {"isTrigger": true, "size": [4, 4, 4]}})");
 
     const auto visit = [&](double seconds) {
         visitor.SetPosition({0, 1, 0});

@@ -104,7 +104,7 @@ TEST_F(MissionPage, ARewardIsTakenOnItsPage) {
 }
 
 TEST_F(MissionPage, NewOnesComeAtTheServersMidnightByTheClockHere) {
-    Date::Set(Date::Of(2024, 5, 1, 12)->ToUtc());  // a Wednesday
+    Date::SetFixedTime(Date::FromParts(2024, 5, 1, 12)->ToUtc());  // a Wednesday
     servers.answers["FUNC_ANS_SERVER_TIME"] = R"({"RS":0,"dt":"2024-05-01 15:01:07"})";
     Alarm::instance().Request_ServerTime({});
     GameData::SetStringInfoTable(R"([{"Index":200023,"Value":"{1}"}])");
@@ -114,7 +114,7 @@ TEST_F(MissionPage, NewOnesComeAtTheServersMidnightByTheClockHere) {
     EXPECT_EQ(tip->text, "2024-05-01 21:00");
     Tap("head/weekly");
     EXPECT_EQ(tip->text, "2024-05-05 21:00") << "Monday there";
-    Date::Set({});
+    Date::SetFixedTime({});
     stage.TakeLog();
 }
 

@@ -30,9 +30,9 @@ struct ServerNotices : testing::Test, engine::Object {
                   {R"({"NT":)" + std::to_string(type) + R"(,"M":")" + text + R"(","I":5,"ClosingRemain":)" +
                    std::to_string(seconds) + R"(,"PlayCnt":)" + std::to_string(passes) + "}"}});
     }
-    bool Line() { return shown->Owner().Find("bar")->IsActive(); }
+    bool Line() { return shown->Owner().FindDescendant("bar")->IsActive(); }
     std::string Closing() {
-        const auto label = shown->Owner().Find("closing");
+        const auto label = shown->Owner().FindDescendant("closing");
         return label->IsActive() ? label->Get<engine::Label>()->text : "none";
     }
 };
@@ -64,21 +64,21 @@ TEST_F(ServerNotices, OnlyWhatIsUrgentReachesAMatch) {
 // The server also tells what comes next.
 TEST_F(ServerNotices, ABonusShowsWhileItRuns) {
     using engine::Date;
-    const Date noon = *Date::Of(2026, 3, 4, 12);
+    const Date noon = *Date::FromParts(2026, 3, 4, 12);
     const auto event = [&](const char* id, double from, double to) {
         LobbyEventManager::EventInfo info;
         info.ID = id;
-        info.TS = noon.After(from).ticks;
-        info.TE = noon.After(to).ticks;
+        info.TS = noon.PlusSeconds(from).ticks;
+        info.TE = noon.PlusSeconds(to).ticks;
         return info;
     };
     LobbyEventManager::SetGameEventInfo({event("today", -9, 9), event("tomorrow", 9, 30)});
     for (const auto& [now, id] : {std::pair(0, "today"), {9, "tomorrow"}}) {
-        Date::Set(noon.After(now));
+        Date::SetFixedTime(noon.PlusSeconds(now));
         const auto events = LobbyEventManager::ActiveEvents();
         EXPECT_TRUE(events.size() == 1 && events[0].ID == id) << id;
     }
-    Date::Set({});
+    Date::SetFixedTime({});
 }
 
 TEST_F(ServerNotices, ServersCloseWhenTheTimeIsOver) {

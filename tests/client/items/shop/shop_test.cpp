@@ -92,7 +92,7 @@ TEST_F(Purchases, KeepsWhatTheServerSaysOfPackagesBoxesAndTime) {
     Shop::req_server_time(known);
     Shop::req_server_time(known);
     EXPECT_EQ(TakeCalledHandlers(), Lines{"known"}) << "two questions, one refresh";
-    EXPECT_EQ(Shop::currentServerTime().Split().hour, 18);
+    EXPECT_EQ(Shop::currentServerTime().ToParts().hour, 18);
 }
 
 }  // namespace

@@ -272,10 +272,10 @@ TEST_F(WaitingRoom, TheCountLeavesNobodyLockedIn) {
         EXPECT_EQ(stage.ui.modalObjects.size(), 1u);
         EXPECT_TRUE(Shows(page->CancleButton) && PopupManager::IsActiveIssueToken());
         stage.Advance(4.5);
-        EXPECT_EQ(BGMPlayer::Fade(), 0);
+        EXPECT_EQ(BGMPlayer::FadeVolume(), 0);
         stage.Advance(1);
         EXPECT_EQ(Sent(), Lines{"FUNC_UPDATE_GAME_START"});
-        EXPECT_EQ(BGMPlayer::Fade(), 1);
+        EXPECT_EQ(BGMPlayer::FadeVolume(), 1);
         EXPECT_FALSE(Shows(page->CancleButton) || page->_ownerStarts->Owner().IsActive());
         if (end.login) {
             servers.answers["FUNC_ANS_LOGIN"] = end.login;
@@ -300,11 +300,11 @@ TEST_F(WaitingRoom, EachModeHasItsOwnRules) {
     GameData::SetStringInfoTable(
         R"([{"Index":110667,"Value":"Easy"},{"Index":110668,"Value":"Normal"},{"Index":110669,"Value":"Hard"}])");
     GameRoom::RoomInfo& room = GameRoom::currentRoomInfo();
-    const auto rules = page->Owner().Find("rules");
+    const auto rules = page->Owner().FindDescendant("rules");
     const auto choices = [](const engine::Ref<engine::SceneObject>& panel) {
         std::string all;
         for (const char* name : {"time", "goal", "hard"}) {
-            const auto list = panel->Find(name);
+            const auto list = panel->FindDescendant(name);
             if (!list) continue;
             for (const auto& line : list->Get<UIDropDown>()->Values) all += " " + line.text;
         }
@@ -330,15 +330,16 @@ TEST_F(WaitingRoom, EachModeHasItsOwnRules) {
         GameRoom::onChangeRoomInfo()();
         std::string offers;
         for (const char* name : {"kills", "bombs", "rounds", "raid"})
-            if (const auto panel = rules->Find(name); panel->IsActive()) offers += name + choices(panel);
-        if (rules->Find("special")->IsActive()) offers += " weapon";
-        if (rules->Find("sides")->IsActive())
-            EXPECT_EQ(rules->Find("on")->Find("mark")->IsLocallyActive(), mode.sides)
+            if (const auto panel = rules->FindDescendant(name); panel->IsActive())
+                offers += name + choices(panel);
+        if (rules->FindDescendant("special")->IsActive()) offers += " weapon";
+        if (rules->FindDescendant("sides")->IsActive())
+            EXPECT_EQ(rules->FindDescendant("on")->FindDescendant("mark")->IsLocallyActive(), mode.sides)
                 << "whoever looks at it";
         EXPECT_EQ(offers, mode.offers);
     }
 
-    const auto header = rules->Find("mode")->Find("header")->Get<engine::Button>();
+    const auto header = rules->FindDescendant("mode")->FindDescendant("header")->Get<engine::Button>();
     EXPECT_TRUE(header->IsEnabled());
     GameRoom::me()->RM = false;
     GameRoom::onChangeRoomInfo()();
@@ -459,13 +460,18 @@ TEST_F(WaitingRoom, TheCountBeforeATrainingStopsForWhoeverReachesForItsRules) {
     EXPECT_FALSE(Shows(page->CancleButton));
     page->UiBtn_ClickStartBtn();
     stage.Advance(1);
-    const auto times = page->Owner().Find("halves")->Find("time")->Find("header")->Get<engine::Button>();
+    const auto times = page->Owner()
+                           .FindDescendant("halves")
+                           ->FindDescendant("time")
+                           ->FindDescendant("header")
+                           ->Get<engine::Button>();
     EXPECT_FALSE(times->IsEnabled());
     stage.Tap(times);
     stage.RunFrames(2);
     EXPECT_TRUE(!Shows(page->CancleButton) && times->IsEnabled());
-    const auto modes = page->Owner().Find("rules")->Find("mode")->Find("header");
-    EXPECT_FALSE(modes->Get<engine::Button>()->IsEnabled() || modes->Find("icon")->IsActive())
+    const auto modes =
+        page->Owner().FindDescendant("rules")->FindDescendant("mode")->FindDescendant("header");
+    EXPECT_FALSE(modes->Get<engine::Button>()->IsEnabled() || modes->FindDescendant("icon")->IsActive())
         << "there is one";
     stage.Advance(6);
     EXPECT_TRUE(times->IsEnabled()) << "no match begins";
@@ -478,12 +484,12 @@ TEST_F(WaitingRoom, APopupDuringTheCountCanBeAnswered) {
     auto popup = std::make_shared<engine::Template>();
     popup->root = tools::ReadSourceLayout("content", "ui_core/commonpopup");
     const_cast<engine::Bundle&>(engine::Bundle::BuiltIn()).Add("commonpopup", popup);
-    const auto modes = page->Owner().Find("rules")->Find("mode");
-    stage.Tap(modes->Find("header")->Get<engine::Button>());
-    EXPECT_TRUE(modes->Find("entry1")->IsActive());
+    const auto modes = page->Owner().FindDescendant("rules")->FindDescendant("mode");
+    stage.Tap(modes->FindDescendant("header")->Get<engine::Button>());
+    EXPECT_TRUE(modes->FindDescendant("entry1")->IsActive());
     Push("SYNC_GAME_START_GAME_COUNT", "{}");
     stage.Advance(1);
-    EXPECT_FALSE(modes->Find("entry1")->IsActive()) << "nobody could close that list now";
+    EXPECT_FALSE(modes->FindDescendant("entry1")->IsActive()) << "nobody could close that list now";
     EXPECT_FALSE(stage.ui.modalObjects.empty());
     QivSignalR::ShowConnectionClosed(false, SignalR::Reason::ReconnectFail);
     stage.RunFrames(2);

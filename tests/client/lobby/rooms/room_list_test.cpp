@@ -81,7 +81,7 @@ TEST_F(RoomPage, HeadsOrderTheWholeList) {
                                      {"by_title", Lines{"y", "X", "w", "V"}},
                                      {"by_players", Lines{"0005", "0006", "0007", "0008"}},
                                      {"by_number", Lines{"0001", "0002", "0003", "0004"}}}) {
-        page->Owner().Find(head)->Get<RoomListUiSortBtn>()->UiClickBtn();
+        page->Owner().FindDescendant(head)->Get<RoomListUiSortBtn>()->UiClickBtn();
         EXPECT_EQ(Rows(), rows) << head;
     }
     stage.TakeLog();
@@ -113,9 +113,9 @@ TEST_F(RoomPage, APasswordIsOnlyTypedWhereItIsWanted) {
         popup->Enter(&info, {});
         stage.Advance(0.5);
         stage.Tap(popup->_inputField);
-        EXPECT_FALSE(popup->_inputField->Focused()) << "on visit " << visit;
+        EXPECT_FALSE(popup->_inputField->IsFocused()) << "on visit " << visit;
         stage.Tap(popup->_usePassword);
-        EXPECT_TRUE(popup->_inputField->Focused());
+        EXPECT_TRUE(popup->_inputField->IsFocused());
         popup->Exit();
         stage.Advance(0.5);
     }

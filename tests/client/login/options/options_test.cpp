@@ -103,7 +103,7 @@ TEST(GameOptions, TheFirstScreensAreAsLoudAsTheLastOnes) {
     ProcessState::ResetGame();
     GameOption::Init();
     EXPECT_EQ(SoundMgr::MusicVolume(), 0);
-    EXPECT_EQ(AudioChannel::Of(SoundMgr::AMBIENCE_CHANNEL).volume, 0.59f);
+    EXPECT_EQ(AudioChannel::Get(SoundMgr::AMBIENCE_CHANNEL).volume, 0.59f);
 }
 
 // Every setting changes what it names, and none of the others.
@@ -111,14 +111,14 @@ TEST(GameOptions, TheyDoWhatTheySay) {
     TestApp stage;
     GameOption::Init();
     const Quality medium = Quality::Instance();
-    EXPECT_TRUE(medium.ambientOcclusion && medium.colourGrading && medium.rim);
+    EXPECT_TRUE(medium.ambientOcclusion && medium.colourGrading && medium.rimLight);
     GameOption::PostProcessingEnable(false);
     EXPECT_FALSE(Quality::Instance().ambientOcclusion || Quality::Instance().colourGrading ||
-                 Quality::Instance().rim);
+                 Quality::Instance().rimLight);
     GameOption::SetGraphicQuality(eGraphicQuality::Medium);
     EXPECT_FALSE(Quality::Instance().colourGrading) << "the same quality again is no new one";
     GameOption::SetGraphicQuality(eGraphicQuality::Low);
-    EXPECT_LT(Quality::Instance().pixels, medium.pixels);
+    EXPECT_LT(Quality::Instance().maxWorldPixels, medium.maxWorldPixels);
     EXPECT_LT(Quality::Instance().lodDistanceScale, medium.lodDistanceScale);
     GameOption::PostProcessingEnable(true);
     EXPECT_TRUE(Quality::Instance().colourGrading);
@@ -161,7 +161,7 @@ struct Options : testing::Test {
     }
     ~Options() override { stage.TakeLog(); }
 
-    Ref<SceneObject> FindObject(const std::string& path) { return root->Find("page")->Child(path); }
+    Ref<SceneObject> FindObject(const std::string& path) { return root->FindDescendant("page")->Child(path); }
     void Click(const std::string& path) {
         stage.Tap(FindObject(path)->Get<TouchArea>());
         stage.RunFrames(3);

@@ -195,7 +195,7 @@ TEST_F(ClanPage, OneAsksToJoinAClanThatOneHasFound) {
     servers.answers["FUNC_ANS_CLAN_SEARCH"] = R"({"RS":0,"ci":{"CU":"c7","CN":"Herons","JT":1}})";
     const auto bar = page->_subMenu[ClanUI::FindClan]->Owner().Child("searchBar");
     EXPECT_EQ(bar->Child("words")->Get<TextInput>()->text, "Herons") << "he needn't write it again";
-    EXPECT_TRUE(bar->Find("byLeader")->Get<Toggle>()->on);
+    EXPECT_TRUE(bar->FindDescendant("byLeader")->Get<Toggle>()->isOn);
     stage.Tap(bar->Child("search")->Get<TouchArea>());
     stage.Advance(1.5);
     Tap("one/join");

@@ -1,4 +1,4 @@
-#include "client/world/sound/foot_sounds.h"
+#include "client/world/sound/footstep_sounds.h"
 
 #include "engine/core/random.h"
 #include "engine/core/text.h"
@@ -8,7 +8,7 @@
 using namespace engine;
 
 // Chooses the sound by the tag of the map object below the position.
-std::string FootSoundAt(const glm::vec3& position, bool isLeft) {
+std::string FootstepSoundAt(const glm::vec3& position, bool isLeft) {
     constexpr std::pair<const char*, const char*> kGroundsByTag[] = {
         {"Stone", "concrete"}, {"Metal", "metal"}, {"Wood", "wood"}};
     constexpr glm::vec3 kStartHeight{0, 1, 0};
@@ -17,12 +17,12 @@ std::string FootSoundAt(const glm::vec3& position, bool isLeft) {
     const Hit hit = CastRay(position + kStartHeight, {0, -1, 0}, kRayLength, map);
     if (!hit) return "";
     for (const auto& [tag, ground] : kGroundsByTag)
-        if (hit.Object().tag == tag) return FootSoundOn(ground, isLeft);
+        if (hit.Object().tag == tag) return FootstepSoundOn(ground, isLeft);
     return "";
 }
 
 // Chooses a random one of the two sounds that exist for each foot and ground.
-std::string FootSoundOn(const char* ground, bool isLeft) {
+std::string FootstepSoundOn(const char* ground, bool isLeft) {
     const int variant = Random::Instance().NextInt(1, 3);
     return Format("sound_footstep_{0}_run_{1}0{2}", ground, isLeft ? "left" : "right", variant);
 }
