@@ -53,7 +53,7 @@ struct Layer {
     std::vector<float> speech = {};  // samples of the text; no key in sources
     HAS_FIELDS(Layer)
 };
-FIELDS_BUT(1, Layer, void, wave, at, volume, pan, attack, fade, sustain, hold, release, from, to, glide,
+FIELDS_EXCEPT(1, Layer, void, wave, at, volume, pan, attack, fade, sustain, hold, release, from, to, glide,
            ratio, low, high, highTo, sweep, sharp, fm, fmRatio, fmFade, vibrato, vibratoRate, drive, copies,
            detune, times, gap, vary, vowels, speaker, after)
 

@@ -42,7 +42,7 @@ public:
 
 private:
     friend class AudioMixer;
-    friend void PlayAt(const std::shared_ptr<Sound>& sound, const glm::vec3& position, float volume,
+    friend void PlaySoundAt(const std::shared_ptr<Sound>& sound, const glm::vec3& position, float volume,
                        float maxDistance);
 
     // A sound that the source is playing.

@@ -21,7 +21,7 @@ Coroutine TweenPlayer::WaitForTweens() {
     co_await Until([this] {
         const auto tweens = Owner().FindAllInDescendants<Tween>();
         return std::none_of(tweens.begin(), tweens.end(),
-                            [this](auto& tween) { return tween->group == group && tween->Playing(); });
+                            [this](auto& tween) { return tween->group == group && tween->IsPlaying(); });
     });
     UiEvent::Raise(finished, *this);
 }
