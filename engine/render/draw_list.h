@@ -91,7 +91,7 @@ public:
         std::size_t lastDrawIndex_ = 0;
     };
 
-    void Collect(const Camera& from);  // replaces the content by what this camera sees now
+    void Collect(const Camera& newCamera);  // replaces the content by what this camera sees now
 
     // ---- the result ----
 
@@ -140,13 +140,14 @@ private:
     using RadialOpacity = std::array<float, 10>;
 
     void Clear();
-    void SetCamera(const Camera& from);
+    void SetCamera(const Camera& newCamera);
     void FitShadowFrustum();
     void FindFlashes(LayerMask visibleLayers);
     void DimOverlappingFlashes();
 
     bool IsVisible(const Renderer& renderer, const Aabb& box) const;
     bool CastsVisibleShadow(const Renderer& renderer, const Aabb& box) const;
+    int LodOf(const Aabb& box) const;
     void AddOutline(const std::shared_ptr<Mesh>& mesh, const CachedTransform& transform,
                     const Material& material, Instance instance);
     void AddShadowCaster(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,

@@ -52,6 +52,7 @@ void StaticBatch::Update(long frame, const Lighting& lighting) {
     if (!build_.valid() && HasSettled(lighting)) StartBuild();
 }
 
+// Whether an object has moved or looks different since its light was baked.
 bool StaticBatch::HasChanged(const StaticObject& object) {
     const MeshRenderer& renderer = *object.renderer;
     return renderer.Owner().MoveCount() != object.moveCount || !CanBeBatched(renderer) ||
@@ -59,7 +60,8 @@ bool StaticBatch::HasChanged(const StaticObject& object) {
            !(renderer.materials[0]->colour == object.colour);
 }
 
-// An object that is switched off stays in the batch, because it may come back.
+// Removes an object that has changed from the batch. One that is only switched off stays there, because it
+// may come back. In both cases its shadow has to be drawn anew.
 void StaticBatch::UpdateObject(StaticObject& object) {
     bool isShown = object.renderer && object.renderer->IsRunning();
     if (isShown && HasChanged(object)) {
@@ -162,7 +164,8 @@ std::vector<std::uint32_t> StaticBatch::ShadowCasters(const Rect& area) const {
 
 // ---- what a camera sees ----
 
-// How far a detail seems to stand out from its surface, as a fraction of the distance.
+// Returns how far a detail, such as a rib, seems to stand out from its surface, as a fraction of its distance
+// from the eye. Details that are too small on the screen aren't drawn.
 float StaticBatch::ApparentHeight(const TriangleGroup& detail, const glm::vec3& eye) {
     const glm::vec3 toEye = eye - detail.detailCentre;
     const float distance = glm::length(toEye);
@@ -176,7 +179,7 @@ float StaticBatch::ApparentHeight(const TriangleGroup& detail, const glm::vec3& 
 // of the view or hidden by others, triangles that face away, and details that are too small on the screen.
 void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers,
                               float imageHeight, Triangles& visible) {
-    constexpr float kDefaultZoom = 1.73f;  // at a field of view of 60 degrees
+    constexpr float kDefaultZoom = 1.73f;  // 1 / tan(30°), for a field of view of 60 degrees
     for (auto& indices : visible) indices.clear();
     visibleObjects_.clear();
     for (const StaticObject& object : objects_)
@@ -204,7 +207,8 @@ void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::ui
     }
 }
 
-// Uses the nearest large occluders only, because each one makes IsOccluded() slower.
+// Finds the space that large objects hide from the camera. Uses only the nearest occluders, because each one
+// makes IsOccluded() slower.
 void StaticBatch::FindOcclusionVolumes(const glm::vec3& eye) {
     constexpr std::size_t kMaxVolumes = 24;
     constexpr float kMinHalfSize = 1.2f, kMargin = 0.05f;  // metres
