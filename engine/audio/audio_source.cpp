@@ -21,7 +21,7 @@ float AudioSource::Speed() const {
 
 // Starts a sound in addition to those that are playing. A disabled or hidden source plays nothing.
 void AudioSource::AddVoice(const std::shared_ptr<const Sound>& sound, float volumeScale, bool loops) {
-    if (!sound || sound->Empty() || !IsEnabled() || !Owner().IsActive()) return;
+    if (!sound || sound->IsEmpty() || !IsEnabled() || !Owner().IsActive()) return;
     voices_.push_back({sound, volumeScale, loops, 0, World::current->clock.realTime});
     AudioMixer::Instance().Add(*this);
 }

@@ -52,7 +52,7 @@ void ApplyMaterial(const Material& material, DrawList::Instance& instance) {
         PackColour(colour == material.colours.end() ? Colour{1, 1, 1, 0.35f} : colour->second);
 }
 
-// The box of an object, extended by all that its shadow may fall on.
+// Returns the box of an object, extended by all that its shadow may fall on.
 Aabb IncludeShadow(Aabb box, const glm::vec3& directionToSun) {
     constexpr float kMaxDepth = 12;   // metres below the object where there may be ground
     constexpr float kMaxLength = 40;  // metres
@@ -63,7 +63,8 @@ Aabb IncludeShadow(Aabb box, const glm::vec3& directionToSun) {
     return box;
 }
 
-// Scales a mesh up around its centre, so that each side moves outwards by `width` metres.
+// Scales a mesh up around its centre, so that each side moves outwards by `width` metres. Changes `rows`, the
+// matrix that brings the mesh into the world.
 void ExpandMesh(const Mesh& mesh, float width, std::array<glm::vec4, 3>& rows) {
     const Aabb& box = mesh.Bounds();
     const glm::vec3 centre = box.Centre(), halfSize = glm::max(box.Size() / 2.0f, 1e-3f);
@@ -146,11 +147,10 @@ void DrawList::DynamicBatch::Build() {
     std::erase_if(draws, [](const DrawCall& draw) { return draw.count == 0; });
 }
 
-// The vertices that the triangles of a draw call use, if all its copies are small enough together to be
-// merged. Otherwise the range is empty.
+// Returns the vertices that the triangles of a draw call use, if all its copies are small enough together to
+// be merged. Otherwise the range is empty.
 DrawList::DynamicBatch::VertexRange DrawList::DynamicBatch::VerticesToMerge(const DrawCall& draw) {
-    constexpr std::size_t kMaxMerged =
-        1500;  // the limit for all copies together, for vertices as for triangles
+    constexpr std::size_t kMaxMerged = 1500;  // vertices, and also triangles, of all copies together
     if (!draw.isMergeable) return {};
     const auto triangles = draw.drawable.Triangles();
     if (triangles.empty() || triangles.size() / 3 * draw.count > kMaxMerged) return {};
@@ -211,7 +211,7 @@ void DrawList::Collect(const Camera& newCamera) {
     const LayerMask visibleLayers = newCamera.VisibleLayers();
     staticBatch.Update(frame, lighting);
     const bool drawsOverWorld = newCamera.clear == Camera::Clear::Depth && lastWorldFrame_ == frame;
-    isFirstPerson = drawsOverWorld && !staticBatch.Empty();
+    isFirstPerson = drawsOverWorld && !staticBatch.IsEmpty();
     if (!isFirstPerson) {
         const glm::vec2 screenSize = Screen::Instance().size;
         const float imageHeight = screenSize.y * Quality::Instance().ResolutionScale(screenSize);
@@ -259,7 +259,7 @@ void DrawList::FitShadowFrustum() {
     constexpr float kHalfDepth = 150;  // metres before and behind the centre that cast and get shadows
     const Light* const sun = lighting.sunLight;
     if (!sun || sun->shadows == Light::Shadows::None) return;
-    if (!staticBatch.Empty()) {
+    if (!staticBatch.IsEmpty()) {
         shadowFrustum = staticBatch.ShadowFrustum();
         shadowAreaSize = staticBatch.ShadowAreaSize();
         return;
@@ -269,7 +269,7 @@ void DrawList::FitShadowFrustum() {
     const float size = distance * 1.1f, halfSize = size / 2;
     shadowAreaSize = glm::vec2(size);
     const glm::quat sunRotation = sun->Owner().Global().rotation;
-    glm::vec3 centre = glm::inverse(sunRotation) * (eye + forward * distance * 0.45f);  // as the sun sees it
+    glm::vec3 centre = glm::inverse(sunRotation) * (eye + forward * distance * 0.45f);  // in the sun's space
     // The area moves by whole pixels of the shadow map. Otherwise the edges of shadows would flicker.
     const float pixelSize = size / static_cast<float>(Quality::Instance().shadowMapSize);
     centre = glm::vec3(glm::round(glm::vec2(centre) / pixelSize) * pixelSize, centre.z);
@@ -319,7 +319,7 @@ void DrawList::DimOverlappingFlashes() {
 
 bool DrawList::IsVisible(const Renderer& renderer, const Aabb& box) const {
     if (renderer.shadows == Renderer::Shadows::Only || !view.Intersects(box)) return false;
-    return isFirstPerson || staticBatch.Empty() || !staticBatch.IsOccluded(box);
+    return isFirstPerson || staticBatch.IsEmpty() || !staticBatch.IsOccluded(box);
 }
 
 // Whether the object's shadow may fall on something in view, even if the object itself is outside of it.
@@ -402,7 +402,7 @@ void DrawList::AddOutline(const std::shared_ptr<Mesh>& mesh, const CachedTransfo
 // character that fades out sinks into the ground.
 void DrawList::AddShadowCaster(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
                                const CachedTransform& transform, Instance instance, float sinkDepth) {
-    const int lod = staticBatch.Empty() ? 0 : 2;
+    const int lod = staticBatch.IsEmpty() ? 0 : 2;
     instance.rows[1].w -= sinkDepth;
     shadowCasters.Add({mesh, nullptr, transform.mirrored, lod}, instance);
     const glm::vec3 offset(0, sinkDepth, 0);
@@ -533,8 +533,8 @@ std::vector<bool> DrawList::FindHiddenSmoke(const std::vector<SmokeParticle>& ne
     return isHidden;
 }
 
-// The lowest opacity of a smoke texture in each of ten rings from its centre to its edge. The last result is
-// kept, because most particles have the same texture.
+// Returns the lowest opacity of a smoke texture in each of ten rings from its centre to its edge. The last
+// result is kept, because most particles have the same texture.
 const DrawList::RadialOpacity& DrawList::MinOpacityByRadius(const std::shared_ptr<const Texture>& texture) {
     static constexpr RadialOpacity kOpaque{1, 1, 1, 1, 1, 1, 1, 1, 1, 1};
     if (!texture) return kOpaque;

@@ -107,7 +107,7 @@ void Painter::UploadBuffers() {
         UploadToBuffer(GL_ARRAY_BUFFER, drawList_->transparentVertices);
     }
     const StaticBatch& staticBatch = drawList_->staticBatch;
-    if (staticBatch.Empty() || uploadedBatch_ == staticBatch.ChangeCount()) return;
+    if (staticBatch.IsEmpty() || uploadedBatch_ == staticBatch.ChangeCount()) return;
     uploadedBatch_ = staticBatch.ChangeCount();
     CreateStaticBatchBuffers();
     UploadStaticBatch(staticBatch.Vertices(), staticBatch.GroundLightMap());
@@ -183,7 +183,7 @@ void Painter::DrawStaticBatch() {
     const StaticBatch::Triangles& triangles = drawList_->staticTriangles;
     std::size_t indexCount = 0;
     for (const auto& indices : triangles) indexCount += indices.size();
-    if (drawList_->staticBatch.Empty() || indexCount == 0) return;
+    if (drawList_->staticBatch.IsEmpty() || indexCount == 0) return;
     glBindVertexArray(staticVertexArray_);
     glFrontFace(GL_CW);
     glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(indexCount * sizeof(std::uint32_t)),

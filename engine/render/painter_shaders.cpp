@@ -130,7 +130,7 @@ void Painter::SetLightUniforms(GLuint program) {
     const Lighting& lighting = drawList_->lighting;
     const Pose& viewer = drawList_->viewerPose;
     const bool showsCharacters =
-        !drawList_->staticBatch.Empty() || drawList_->camera->clear != Camera::Clear::Everything;
+        !drawList_->staticBatch.IsEmpty() || drawList_->camera->clear != Camera::Clear::Everything;
     SetUniform(program, "rimStrength", Quality::Instance().rimLight && showsCharacters ? kRimStrength : 0);
 
     // The player's hands and weapon get the light that falls on the player's character, although they are

@@ -47,7 +47,7 @@ void Painter::DrawShadows() {
     glEnable(GL_SCISSOR_TEST);
     glEnable(GL_POLYGON_OFFSET_FILL);
     glPolygonOffset(1.5f, 2);  // away from the sun, so that surfaces don't cast shadows on themselves
-    if (drawList_->staticBatch.Empty()) {
+    if (drawList_->staticBatch.IsEmpty()) {
         staticShadowsBatch_ = 0;
         glBindFramebuffer(GL_FRAMEBUFFER, shadowMap_.framebuffer);
         glDisable(GL_SCISSOR_TEST);
@@ -69,7 +69,7 @@ void Painter::DrawShadows() {
     glDisable(GL_SCISSOR_TEST);
 }
 
-// Gives the static shadow map the size of the other one.
+// Gives the static shadow map the size of shadowMap_, which is copied from it in each frame.
 void Painter::ResizeStaticShadowMap() {
     if (!staticShadowMap_.Resize(shadowMap_.size)) return;
     staticShadowsBatch_ = 0;

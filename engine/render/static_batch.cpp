@@ -48,7 +48,7 @@ void StaticBatch::Update(long frame, const Lighting& lighting) {
         FinishBuild();
     for (StaticObject& object : objects_) UpdateObject(object);
     const auto hasRenderer = [](const StaticObject& object) { return bool(object.renderer); };
-    if (!Empty() && std::ranges::none_of(objects_, hasRenderer)) Clear();
+    if (!IsEmpty() && std::ranges::none_of(objects_, hasRenderer)) Clear();
     if (!build_.valid() && HasSettled(lighting)) StartBuild();
 }
 
@@ -83,7 +83,7 @@ bool StaticBatch::HasSettled(const Lighting& lighting) {
         renderers, [](const MeshRenderer* renderer) { return !renderer->isInStaticBatch; }));
     const std::size_t batchedObjects = renderers.size() - newObjects;
     const bool hasNewScene = newObjects >= kMinNewObjects && newObjects > batchedObjects / 2;
-    const bool hasNewLight = !Empty() && !(lighting == lighting_);
+    const bool hasNewLight = !IsEmpty() && !(lighting == lighting_);
     if (!hasNewScene && !hasNewLight) {
         settledFrames_ = 0;
         return false;
@@ -96,7 +96,8 @@ bool StaticBatch::HasSettled(const Lighting& lighting) {
         for (MeshRenderer* renderer : renderers)
             candidates_.emplace_back(renderer, renderer->Owner().MoveCount());
     }
-    return ++settledFrames_ > kMinFrames;
+    ++settledFrames_;
+    return settledFrames_ > kMinFrames;
 }
 
 // Starts to bake all objects that haven't moved, on another thread, because it takes longer than a frame.
@@ -227,16 +228,18 @@ void StaticBatch::FindOcclusionVolumes(const glm::vec3& eye) {
     }
 }
 
-// The space behind a box, as seen from `localEye`, which is in the box's own space. It is limited by the
-// sides that face the eye, and by planes through the eye and the edges of the box's outline.
+// Returns the space that a box hides from an eye. `localEye` is the eye's position in the box's own space.
+// The hidden space is limited by the sides of the box that face the eye, and by planes through the eye and
+// the edges of the box's outline.
 StaticBatch::OcclusionVolume StaticBatch::FindHiddenSpace(const Pose& occluder, const glm::vec3& halfSize,
                                                           const glm::vec3& localEye) {
     OcclusionVolume volume;
     const auto addPlane = [&](const glm::vec3& localNormal, const glm::vec3& localPoint) {
         if (volume.planeCount == volume.planes.size()) return;
         const glm::vec3 normal = occluder.rotation * localNormal;
-        volume.planes[volume.planeCount++] =
+        volume.planes[volume.planeCount] =
             glm::vec4(normal, -glm::dot(normal, occluder.FromLocal(localPoint)));
+        ++volume.planeCount;
     };
     const auto facesEye = [&](int axis, int sign) {
         return localEye[axis] * static_cast<float>(sign) > halfSize[axis];

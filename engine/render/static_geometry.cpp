@@ -171,9 +171,9 @@ void StaticGeometry::FindRegion() {
                {rangeX[1], std::min(highestPoint_, kMaxHeight), rangeZ[1]}};
 }
 
-// The shadow map is a view from above that is sheared along the sunlight: each point of the world appears
-// where its shadow meets the height 0. So edges along the axes, as most are, run along the map's pixels, and
-// their shadows have no steps.
+// Sets the part of the world that the shadow map covers. The map is a view from above that is sheared along
+// the sunlight: each point of the world appears where its shadow meets the height 0. So edges along the axes,
+// as most are, run along the map's pixels, and their shadows have no steps.
 void StaticGeometry::FitShadowFrustum() {
     constexpr float kMaxShadowHeight = 14;  // metres above which no shadows are visible
     constexpr float kShadowMargin = 10;     // metres around most objects
@@ -192,6 +192,7 @@ void StaticGeometry::FitShadowFrustum() {
     }
     shadowAreaSize_ = area.Size();
     const glm::vec2 scale = 2.0f / shadowAreaSize_, centre = (area.min + area.max) / 2.0f * scale;
+    // The depths that the map can contain, with a margin for moving objects.
     const float low = region_.min.y - 10, high = highestPoint_ + 20, depthScale = 2 / (high - low);
     // What each coordinate of the world adds to the position in the shadow map, and to the depth.
     const glm::vec4 x(scale.x, 0, 0, 0), y(shear.x * scale.x, shear.y * scale.y, -depthScale, 0),
@@ -272,6 +273,7 @@ StaticGeometry::Vertex StaticGeometry::BakeVertex(const StaticObject& object, co
     }
     const glm::vec3 sunContribution =
         colour * sunlight * (1 - Lighting::kSunlightInShadow) * (0.5f + 0.5f * visibility);
+    // Only half of each colour is stored, so that a byte can contain colours up to 2.
     Vertex vertex{.position = point.position,
                   .normal = PackNormal(point.normal),
                   .shadowColour = PackChannels(colour * lightInShadow / 2.0f, 8),

@@ -100,7 +100,9 @@ StaticGeometry::Surface StaticGeometry::SortTriangles(const StaticObject& object
         const auto found = Classify(subdivider.points, parts[0], object.pose.rotation, isDetail, mainColour);
         if (!found) continue;
         const bool isGround = IsGround(found->kind);
-        if (!isGround && lighting_.ambientOcclusion && IsRectangle(indices, i) && i + 3 != bodyCount) {
+        const bool hasOcclusion = !isGround && lighting_.ambientOcclusion;
+        const bool isLastOfBody = i + 3 == bodyCount;  // the next triangle is a detail
+        if (hasOcclusion && !isLastOfBody && IsRectangle(indices, i)) {
             parts = subdivider.SeparateEdges({indices[i], indices[i + 1], indices[i + 2], indices[i + 5]});
             i += 3;  // the rectangle's second triangle is done, too
         }
@@ -120,7 +122,9 @@ StaticGeometry::Surface StaticGeometry::SortTriangles(const StaticObject& object
     return surface;
 }
 
-// Decides into which group a triangle belongs. Returns null for triangles that can't be seen.
+// Decides into which group a triangle belongs. Details, such as ribs on a wall, have groups of their own,
+// because they aren't drawn from afar: one for their narrow sides, and one for fronts in the colour of the
+// wall. Returns null for triangles that can't be seen.
 std::optional<StaticGeometry::TriangleClass> StaticGeometry::Classify(
     const std::vector<SurfacePoint>& points, const std::array<std::uint32_t, 3>& triangle,
     const glm::quat& objectRotation, bool isDetail, const Colour& mainColour) const {

@@ -141,6 +141,7 @@ bool Subdivider::IsUnevenlyLit(const glm::vec3& a, const glm::vec3& b, const Poi
         const auto brightnessAt = [&](float fraction) {
             const float distance = std::max(glm::distance(glm::mix(a, b, fraction), light.position), 1e-3f);
             const float closeness = std::max(1 - distance / light.range, 0.0f);
+            // The same fractions as in Lighting::PointLightsAt().
             const float facing = 0.35f + (facesLight ? 0.65f * nearestDistance / distance : 0);
             return light.brightness * closeness * closeness * facing;
         };

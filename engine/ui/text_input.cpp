@@ -179,7 +179,7 @@ char32_t TextInput::FilterLetter(const std::u32string& letters, std::size_t posi
     return filter(ToText(letters), bytePosition, letter);
 }
 
-// Inserts all letters that the field accepts.
+// Replaces the selection with all typed letters that the field accepts.
 void TextInput::Type(std::string_view letters) {
     composed_.clear();
     Snapshot next{Letters(), std::min(caret_, selectionStart_)};

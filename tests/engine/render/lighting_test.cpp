@@ -41,7 +41,8 @@ TEST_F(DrawTest, TheSunShinesAndCastsShadows) {
     EXPECT_GT(ColourAt(inSun).r, unhighlighted + 20) << "not highlighted";
 }
 
-// Otherwise the whole shadow would disappear in one frame.
+// All shadows are equally dark. A shadow that didn't shrink would disappear at once when its character has
+// faded.
 TEST_F(DrawTest, TheShadowOfAFadingCharacterShrinks) {
     AddBox(kGrey, {0, -2, 8}, {20, 1, 20}, "lit");
     const auto character = Create("character")->Add<SkinnedRenderer>();

@@ -25,8 +25,8 @@ inline constexpr Colour kRed{1, 0, 0, 1}, kGreen{0, 1, 0, 1}, kBlue{0, 0, 1, 1},
 // A world with a camera at its origin, which looks along the z axis.
 class RenderTest : public testing::Test {
 protected:
-    static constexpr int kWidth = 320, kHeight = 180;  // of the screen, in pixels
-    static constexpr int kWorldModelLayer = 8;         // its name is "WorldModel"
+    static constexpr int kWidth = 320, kHeight = 180;  // pixels of the screen
+    static constexpr int kWorldModelLayer = 8;         // the layer called "WorldModel"
 
     RenderTest() {
         app.world.layers[kWorldModelLayer] = "WorldModel";

@@ -81,7 +81,7 @@ TEST_F(DrawTest, ShaderWarmUpDoesNotChangeTheImage) {
     }
 }
 
-// Otherwise a match would stutter when it first shows something of a kind.
+// A match would stutter if a shader had to be compiled when an object first needs it.
 TEST_F(DrawTest, AWorldOnlyUsesShadersThatWereWarmedUp) {
     Quality::Instance().colourGrading = true;
     while (window.WarmUpShaders()) app.RunFrames(1);
@@ -90,7 +90,7 @@ TEST_F(DrawTest, AWorldOnlyUsesShadersThatWereWarmedUp) {
         glDeleteProgram(program);
         return program;
     };
-    // Some drivers use an id again, and others count on.
+    // Some drivers reuse the id of a deleted program, and others always count up.
     const GLuint idBefore = newProgramId(), idStep = newProgramId() - idBefore;
 
     AddBox(kGrey, {0, -3, 20}, {60, 1, 60}, "lit");
