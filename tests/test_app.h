@@ -1,4 +1,11 @@
-// A world for tests: no window, no sound, no network. The test turns its clock and touches its screen.
+// A world for tests: no window, no sound, no network. The test runs its frames, and touches its screen.
+//
+//     TestApp app;
+//     const auto page = app.AddLayout(R"({"name": "page", "Widget": {}, "Button": {"onClick": "Buy"}})");
+//     app.Tap(page->Get<Button>());
+//     app.Advance(0.5);   // seconds
+//
+// A test fails if a line remains in the log at its end. TakeLog() removes lines that the test expects.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -28,67 +35,83 @@ public:
         for (const auto& line : log) ADD_FAILURE() << "in the log: " << line;
         ProcessState::ResetAll();
     }
+
+    // Empties the log and returns its lines. The test fails if a callback has thrown an exception.
     std::string TakeLog() {
-        std::string all;
+        std::string lines;
         for (const auto& line : std::exchange(log, {})) {
-            if (IsError(line)) ADD_FAILURE() << "in the log: " << line;
-            all += line + "\n";
+            if (IsException(line)) ADD_FAILURE() << "in the log: " << line;
+            lines += line + "\n";
         }
-        return all;
+        return lines;
     }
-    // For tests that make a callback throw: all others may drop lines about missing pictures, but not that.
+    // Removes only the lines about exceptions and returns them, for tests whose callbacks throw.
     std::string TakeErrors() {
-        std::string all;
+        std::string errors;
         std::erase_if(log, [&](const std::string& line) {
-            if (IsError(line)) all += line + "\n";
-            return IsError(line);
+            if (IsException(line)) errors += line + "\n";
+            return IsException(line);
         });
-        return all;
+        return errors;
     }
 
-    void RunFrames(int count, double seconds = 0.02) {
-        while (count-- > 0) world.RunFrame(time_ += seconds);
+    void RunFrames(int count, double frameTime = kFrameTime) {
+        for (int i = 0; i < count; ++i) {
+            time_ += frameTime;
+            world.RunFrame(time_);
+        }
     }
-    void Advance(double seconds) { RunFrames(static_cast<int>(seconds / 0.02 + 0.5)); }
+    void Advance(double seconds) { RunFrames(static_cast<int>(seconds / kFrameTime + 0.5)); }
 
-    // The layout as it would stand in a file, copied into the scene.
+    // Adds a layout to the scene. `layout` is JSON, as in a file of content/layouts.
     Ref<SceneObject> AddLayout(const std::string& layout) {
-        const auto read = Template::Read("test", [&](const std::string& name) {
+        const auto layoutTemplate = Template::Read("test", [&](const std::string& name) {
             return name == "test" ? std::optional(layout) : std::nullopt;
         });
-        const auto shown = Copy(read->root.get());
+        const auto object = Copy(layoutTemplate->root.get());
         RunFrames(1);
-        return shown;
+        return object;
     }
 
-    // ---- fingers ----
+    // ---- fingers and keys ----
 
+    // Returns where the centre of the object's widget is on the screen.
     static glm::vec2 CentreInPixels(const SceneObject& object) {
-        Ui::current->Draw();  // all is where it belongs
+        Ui::current->Draw();  // moves all widgets to their anchors
         const auto widget = object.Get<Widget>();
-        const glm::vec2 middle = widget                      ? widget->UpdateSize(),
-                        widget->Area().PointAt({0.5f, 0.5f}) : glm::vec2(0);
-        return Screen::Instance().ToPixels(glm::vec2(object.Global().FromLocal({middle, 0})));
+        glm::vec2 centre(0);
+        if (widget) {
+            widget->UpdateSize();
+            centre = widget->Area().PointAt({0.5f, 0.5f});
+        }
+        return Screen::Instance().ToPixels(glm::vec2(object.Global().FromLocal({centre, 0})));
     }
-    void SendTouch(int id, engine::Touch::Phase phase, const glm::vec2& pixels) {
-        ui.HandleTouch({id, phase, pixels, 0});
-        Controls::Instance().QueueTouch({id, phase, pixels, 0});
+    void SendTouch(int fingerId, engine::Touch::Phase phase, const glm::vec2& pixels) {
+        ui.HandleTouch({fingerId, phase, pixels, 0});
+        Controls::Instance().QueueTouch({fingerId, phase, pixels, 0});
     }
-    void SendKey(int code, bool down) {
-        Controls::Instance().QueueKey(code, down);
-    }  // shows in the next frame
-    void Press(const Ref<Component>& what, int id = 0) {
-        SendTouch(id, engine::Touch::Phase::Down, CentreInPixels(what->Owner()));
+    // The key changes in the next frame.
+    void SendKey(int key, bool isDown) { Controls::Instance().QueueKey(key, isDown); }
+
+    // Puts a finger onto the centre of the component's widget.
+    void Press(const Ref<Component>& component, int fingerId = 0) {
+        SendTouch(fingerId, engine::Touch::Phase::Down, CentreInPixels(component->Owner()));
     }
-    void Move(const glm::vec2& pixels, int id = 0) { SendTouch(id, engine::Touch::Phase::Moved, pixels); }
-    void Release(const glm::vec2& pixels, int id = 0) { SendTouch(id, engine::Touch::Phase::Up, pixels); }
-    void Tap(const Ref<Component>& what) {
-        Press(what);
-        Release(CentreInPixels(what->Owner()));
+    void Move(const glm::vec2& pixels, int fingerId = 0) {
+        SendTouch(fingerId, engine::Touch::Phase::Moved, pixels);
+    }
+    void Release(const glm::vec2& pixels, int fingerId = 0) {
+        SendTouch(fingerId, engine::Touch::Phase::Up, pixels);
+    }
+    void Tap(const Ref<Component>& component) {
+        Press(component);
+        Release(CentreInPixels(component->Owner()));
     }
 
 private:
-    static bool IsError(const std::string& line) { return line.find("threw: ") != line.npos; }
+    static constexpr double kFrameTime = 0.02;  // seconds
+
+    static bool IsException(const std::string& line) { return line.find("threw: ") != line.npos; }
 
     double time_ = 0;
 };

@@ -27,7 +27,8 @@ struct AudioDevice::Stream {
     std::binary_semaphore firstAttempt{0};  // released after the first attempt to open a device
     std::binary_semaphore stopRequest{0}, stopped{0};
 
-    // Runs on its own thread.
+    // Runs on its own thread until the AudioDevice is destroyed. Opens a device, and another one whenever
+    // there is none or it has been unplugged.
     void KeepOpen() {
         Open();
         firstAttempt.release();
@@ -38,7 +39,8 @@ struct AudioDevice::Stream {
         stopped.release();
     }
 
-    // Initialises SDL's audio anew each time, because another kind of sound server may run now.
+    // Opens the desktop's default device, if there is one. Initialises SDL's audio anew each time, because
+    // another kind of sound server may run now.
     void Open() {
         device = 0;
         if (SDL_AudioInit(nullptr) != 0 || SDL_GetNumAudioDevices(false) == 0) return;
@@ -56,6 +58,7 @@ struct AudioDevice::Stream {
         SDL_PauseAudioDevice(device, false);
     }
 
+    // Writes the samples that the device plays next: silence while it is paused.
     void Fill(std::int16_t* samples, int frames) {
         const std::scoped_lock lock(fillMutex);
         if (fill && !paused)
@@ -71,6 +74,7 @@ AudioDevice::AudioDevice(int sampleRate, FillCallback fill)
     stream_->firstAttempt.try_acquire_for(kMaxWait);
 }
 
+// Waits only for a moment until the thread has stopped, because a sound server can hang.
 AudioDevice::~AudioDevice() {
     {
         const std::scoped_lock lock(stream_->fillMutex);

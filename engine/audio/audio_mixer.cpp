@@ -13,7 +13,8 @@ namespace {
 
 float ClampToOne(float number) { return std::clamp(number, 0.0f, 1.0f); }
 
-// Makes a sound softer and duller, the farther away it is. Walls do the same.
+// Makes a sound softer and duller, the farther away it is. Walls do the same. With `blend` 0 the sound stays
+// as it is, see AudioSource::spatialBlend.
 void ApplyDistance(const AudioSource& source, float distance, float blend,
                    AudioOutput::VoiceSettings& settings) {
     constexpr float kRolloff = 0.2f;     // how quickly the volume falls near the source
@@ -64,28 +65,30 @@ AudioOutput::VoiceSettings SpatialSettings(const AudioSource& source, const Pose
 
 AudioMixer& AudioMixer::Instance() { return ProcessState::Persistent<AudioMixer>(); }
 
+// Updates the source in each frame from now on, until none of its sounds is playing any more.
 void AudioMixer::Add(AudioSource& source) {
     World::current->onSound.Add(Handler<>(this, &AudioMixer::Update));
     if (std::find(playing_.begin(), playing_.end(), &source) == playing_.end()) playing_.push_back(&source);
 }
 
-void AudioMixer::FadeOut(unsigned outputVoice, double seconds) {
+void AudioMixer::FadeOut(unsigned outputVoice, double duration) {
     if (!AudioOutput::instance || !outputVoice) return;
-    if (seconds > 0)
-        fades_.push_back({outputVoice, seconds});
+    if (duration > 0)
+        fades_.push_back({outputVoice, duration});
     else
         AudioOutput::instance->StopVoice(outputVoice);
 }
 
+// Lowers the volume of all voices that fade out, and stops those that have become silent.
 void AudioMixer::UpdateFades() {
     std::erase_if(fades_, [](Fade& fade) {
         const double remaining = std::max(fade.remaining - World::current->clock.deltaTime, 0.0);
-        const auto volumeChange = static_cast<float>(remaining / fade.remaining);
+        const auto volumeFactor = static_cast<float>(remaining / fade.remaining);
         fade.remaining = remaining;
         const bool isOver = remaining == 0;
         AudioOutput* const output = AudioOutput::instance;
         if (output && isOver) output->StopVoice(fade.outputVoice);
-        if (output && !isOver) output->ScaleVolume(fade.outputVoice, volumeChange);
+        if (output && !isOver) output->ScaleVolume(fade.outputVoice, volumeFactor);
         return isOver;
     });
 }

@@ -21,7 +21,7 @@ public:
     std::map<int, AudioChannel> channels;
 
     void Add(AudioSource& source);
-    void FadeOut(unsigned outputVoice, double seconds);
+    void FadeOut(unsigned outputVoice, double duration);  // in seconds
 
 private:
     void Update();
@@ -33,7 +33,7 @@ private:
     std::vector<Ref<AudioSource>> playing_;
     struct Fade {
         unsigned outputVoice;
-        double remaining;  // seconds
+        double remaining;  // seconds until the voice is silent
     };
     std::vector<Fade> fades_;
 };

@@ -81,6 +81,8 @@ struct AudioOutput::Impl {
     ALuint lowPassFilter = 0;  // each voice gets a copy of the filter's present settings
     LPALFILTERF setFilterValue = nullptr;
 
+    // Creates the filter that makes distant sounds duller. Without support for filters, all sounds stay
+    // clear.
     void CreateFilter() {
         const auto generate = reinterpret_cast<LPALGENFILTERS>(alGetProcAddress("alGenFilters"));
         const auto setType = reinterpret_cast<LPALFILTERI>(alGetProcAddress("alFilteri"));
@@ -245,12 +247,16 @@ unsigned AudioOutput::Start(const std::shared_ptr<const Sound>& sound, bool loop
     return voice;
 }
 
-// Sets volume, pitch, direction and filter of a voice.
+// Sets volume, pitch, direction and filter of a voice. If it becomes audible, the sound is added to
+// startedSounds.
 void AudioOutput::UpdateVoice(unsigned voice, const VoiceSettings& settings) {
     if (!impl_ || !voice) return;
     constexpr float kMinAudibleVolume = 0.01f;
-    if (settings.volume > kMinAudibleVolume)
-        if (const auto sound = impl_->inaudibleSounds.extract(voice)) startedSounds.push_back(sound.mapped());
+    const auto inaudibleSound = impl_->inaudibleSounds.find(voice);
+    if (inaudibleSound != impl_->inaudibleSounds.end() && settings.volume > kMinAudibleVolume) {
+        startedSounds.push_back(inaudibleSound->second);
+        impl_->inaudibleSounds.erase(inaudibleSound);
+    }
     alSourcef(voice, AL_GAIN, std::clamp(settings.volume, 0.0f, 1.0f));
     alSourcef(voice, AL_PITCH, settings.pitch);
     const glm::vec3& direction = settings.direction;
@@ -261,8 +267,9 @@ void AudioOutput::UpdateVoice(unsigned voice, const VoiceSettings& settings) {
     alSourcei(voice, AL_DIRECT_FILTER, static_cast<ALint>(impl_->lowPassFilter));
 }
 
-// When the rest of a long sound has been decoded, a second voice continues at the position of the first one.
-// The one fades in while the other fades out, so that the change can't be heard.
+// Updates a voice. If it plays only the beginning of a long sound, and the rest has been decoded by now, a
+// second voice continues at the same position. The second voice fades in while the first one fades out, so
+// that the change can't be heard.
 unsigned AudioOutput::ContinueVoice(unsigned voice, const VoiceSettings& settings) {
     if (!impl_) return voice;
     const auto partialSound = impl_->partialSounds.find(voice);
@@ -272,7 +279,7 @@ unsigned AudioOutput::ContinueVoice(unsigned voice, const VoiceSettings& setting
     }
     const auto [whole, beginning, loop] = partialSound->second;
     impl_->BufferOf(whole);
-    float position = static_cast<float>(beginning->Seconds());
+    float position = static_cast<float>(beginning->Seconds());  // if the beginning is over already
     if (Impl::IsPlaying(voice)) alGetSourcef(voice, AL_SEC_OFFSET, &position);
     const unsigned nextVoice = Start(whole, loop, position, settings);
     if (!nextVoice) return voice;

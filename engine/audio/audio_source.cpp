@@ -19,8 +19,9 @@ float AudioSource::Speed() const {
     return std::clamp(pitch * AudioChannel::Get(channel).pitch, kMinSpeed, kMaxSpeed);
 }
 
+// Starts a sound in addition to those that are playing. A disabled or hidden source plays nothing.
 void AudioSource::AddVoice(const std::shared_ptr<const Sound>& sound, float volumeScale, bool loops) {
-    if (!sound || sound->Empty() || !IsEnabled() || !Owner().IsActive()) return;
+    if (!sound || sound->IsEmpty() || !IsEnabled() || !Owner().IsActive()) return;
     voices_.push_back({sound, volumeScale, loops, 0, World::current->clock.realTime});
     AudioMixer::Instance().Add(*this);
 }
@@ -67,8 +68,10 @@ void AudioSource::OnActivated() {
 
 void AudioSource::OnDeactivated() { Stop(); }
 
+// Creates an object at the position that plays the sound once, and is destroyed afterwards.
 void PlaySoundAt(const std::shared_ptr<Sound>& sound, const glm::vec3& position, float volume,
                  float maxDistance) {
+    constexpr float kMaxToMinDistance = 20;  // up to a twentieth of maxDistance, the volume is full
     if (!sound) return;
     const auto object = Create("sound of " + sound->name);
     object->SetPosition(position);
@@ -76,7 +79,7 @@ void PlaySoundAt(const std::shared_ptr<Sound>& sound, const glm::vec3& position,
     source->clip = sound;
     source->volume = volume;
     source->spatialBlend = 1;
-    source->minDistance = maxDistance / 20;
+    source->minDistance = maxDistance / kMaxToMinDistance;
     source->maxDistance = maxDistance;
     source->destroysObject_ = true;
     source->Play();

@@ -3,7 +3,7 @@
 //
 //     source->clip = FindAsset<Sound>("reload_gun");
 //     source->Play();
-//     PlayAt(explosion, grenade->Global().position);
+//     PlaySoundAt(explosion, grenade->Global().position);
 #pragma once
 
 #include <glm/vec3.hpp>
@@ -43,7 +43,7 @@ public:
 private:
     friend class AudioMixer;
     friend void PlaySoundAt(const std::shared_ptr<Sound>& sound, const glm::vec3& position, float volume,
-                       float maxDistance);
+                            float maxDistance);
 
     // A sound that the source is playing.
     struct Voice {
@@ -61,7 +61,7 @@ private:
     bool HasEnded(const Voice& voice) const;
 
     std::vector<Voice> voices_;
-    bool destroysObject_ = false;  // when the sound is over
+    bool destroysObject_ = false;  // whether the object is destroyed when the sound is over
 };
 
 // Plays a sound once from this position.

@@ -19,6 +19,7 @@ bool IsReady(const std::shared_future<Sound::Samples16>& samples) {
     return samples.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
 }
 
+// Decodes the first `count` samples of a sound, which come after its lead-in, see Sound::Write().
 Sound::Samples16 Decode(const std::string& encoded, int channels, std::size_t leadIn, std::size_t count) {
     Sound::Samples16 samples = DecodeOpus(encoded, channels, leadIn + count);
     const auto start = static_cast<std::ptrdiff_t>(std::min(leadIn, samples.size()));
@@ -62,7 +63,8 @@ Sound::Sound(std::string name, int rate, int channels, std::span<const std::int1
 
 double Sound::Seconds() const { return static_cast<double>(sampleCount_) / rate / channels; }
 
-// Long sounds are decoded twice: first only their beginning, so that it can be played soon.
+// Starts to decode the samples on another thread when they are first needed. Returns whether that has
+// finished. Long sounds are decoded twice: first only their beginning, so that it can be played soon.
 bool Sound::TryDecode() const {
     static Worker shortSoundWorker, longSoundWorker;  // the sound of a button doesn't wait for music
     constexpr std::size_t kLongSoundSeconds = 8, kBeginningSeconds = 4;
@@ -92,12 +94,15 @@ Sound::Samples16 Sound::Samples() const {
     return samples_.get();
 }
 
+// Frees the decoded samples. They are decoded again if they are needed later.
 void Sound::ReleaseSamples() const {
     if (!encoded_) return;  // the samples couldn't be decoded again
     samples_ = beginningSamples_ = {};
     beginning_ = nullptr;
 }
 
+// Returns the compressed sound, as it is stored in bundles. It is encoded with a lead-in, a copy of its last
+// 40 ms before its start, so that it can be played in a loop, see AddLoopEdges().
 std::string Sound::Write() const {
     const auto channelCount = static_cast<std::size_t>(channels);
     const Samples16 samples = Samples();
@@ -141,6 +146,7 @@ std::string Sound::ToWav() const {
     return out.bytes;
 }
 
+// Reads what Write() has returned. The samples stay compressed until the sound is played.
 std::shared_ptr<Sound> Sound::Read(std::string_view bytes) {
     ByteReader in(bytes);
     const std::string_view name = in.ReadText();

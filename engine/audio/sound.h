@@ -27,7 +27,7 @@ public:
     const int channels;
 
     double Seconds() const;
-    bool Empty() const { return sampleCount_ == 0; }
+    bool IsEmpty() const { return sampleCount_ == 0; }
 
     // Starts to decode the samples on another thread, and returns whether that has finished.
     bool TryDecode() const;

@@ -31,24 +31,28 @@ float Controls::Axis(std::string_view name) const {
     return name == "Mouse ScrollWheel" ? wheel_ : 0;
 }
 
-void Controls::QueueKey(int key, bool down) { keyChanges_.push_back({key, down}); }
-void Controls::QueueTouch(const Touch& touch) { touches_.push_back(touch); }
+void Controls::QueueKey(int key, bool down) { queuedKeyChanges_.push_back({key, down}); }
+void Controls::QueueTouch(const Touch& touch) { queuedTouches_.push_back(touch); }
 void Controls::QueueMouse(const glm::vec2& moved, float wheel) {
     nextMouseMovement_ += moved;
     nextWheel_ += wheel;
 }
 
+// Releases all keys and fingers, because the window has lost the focus and won't be told when they are
+// lifted.
 void Controls::ReleaseAll() {
     for (const auto& [key, state] : keys_)
         if (state.isHeld) QueueKey(key, false);
     // Presses that are still queued have to be followed by a release, too.
-    for (const KeyChange& change : std::vector(keyChanges_))
+    for (const KeyChange& change : std::vector(queuedKeyChanges_))
         if (change.isDown) QueueKey(change.key, false);
     for (const Finger& finger : fingers_)
         if (finger.phase != Touch::Phase::Up)
             QueueTouch({finger.id, Touch::Phase::Cancelled, finger.position});
 }
 
+// Applies the input that was queued since the last frame. While the cursor isn't locked, a finger on the
+// screen counts as the left mouse button.
 void Controls::BeginFrame() {
     ++frame_;
     mouseMovement_ = std::exchange(nextMouseMovement_, {0, 0});
@@ -64,10 +68,10 @@ void Controls::BeginFrame() {
 // one.
 void Controls::UpdateKeys() {
     std::vector<int> changedKeys;
-    for (const KeyChange& change : std::exchange(keyChanges_, {})) {
+    for (const KeyChange& change : std::exchange(queuedKeyChanges_, {})) {
         const bool hasChanged = std::ranges::find(changedKeys, change.key) != changedKeys.end();
         if (hasChanged || MustWait(change)) {
-            keyChanges_.push_back(change);  // for the next frame
+            queuedKeyChanges_.push_back(change);  // for the next frame
             continue;
         }
         if (IsOrderedPress(change)) DropWaitingClicks();
@@ -75,9 +79,10 @@ void Controls::UpdateKeys() {
     }
 }
 
-// Whether another change that waits for the next frame has to be applied before this one.
+// Whether this change has to wait for the next frame, because another change that waits has to come before
+// it: one of the same key, or an earlier press of an ordered key.
 bool Controls::MustWait(const KeyChange& change) const {
-    return std::ranges::any_of(keyChanges_, [&](const KeyChange& waiting) {
+    return std::ranges::any_of(queuedKeyChanges_, [&](const KeyChange& waiting) {
         return waiting.key == change.key || (IsOrderedPress(waiting) && IsOrderedPress(change));
     });
 }
@@ -86,18 +91,19 @@ bool Controls::IsOrderedPress(const KeyChange& change) const {
     return change.isDown && orderedKeys.contains(change.key);
 }
 
-// Drops the waiting changes of the left mouse button, except for the last one: it says whether the button is
-// still down.
+// Drops the clicks that wait for the next frame, because the player meant the weapon before the one that was
+// just chosen. The last change of the mouse button stays, because it says whether the button is still down.
 void Controls::DropWaitingClicks() {
-    auto remaining = std::ranges::count(keyChanges_, keys::Mouse0, &KeyChange::key);
-    std::erase_if(keyChanges_, [&](const KeyChange& change) {
+    auto waitingClicks = std::ranges::count(queuedKeyChanges_, keys::Mouse0, &KeyChange::key);
+    std::erase_if(queuedKeyChanges_, [&](const KeyChange& change) {
         if (change.key != keys::Mouse0) return false;
-        --remaining;
-        return remaining > 0;
+        --waitingClicks;
+        const bool isLast = waitingClicks == 0;
+        return !isLast;
     });
 }
 
-// Returns false if the key was already in this state.
+// Presses or releases a key. Returns false if the key was already in this state.
 bool Controls::ApplyKeyChange(const KeyChange& change) {
     KeyState& state = keys_[change.key];
     const bool isMouseButton = change.key == keys::Mouse0;
@@ -115,10 +121,14 @@ void Controls::SetHeld(int key, bool isHeld) {
     KeyState& state = keys_[key];
     if (state.isHeld == isHeld) return;
     state.isHeld = isHeld;
-    (isHeld ? state.pressedFrame : state.releasedFrame) = frame_;
+    if (isHeld)
+        state.pressedFrame = frame_;
+    else
+        state.releasedFrame = frame_;
 }
 
-// Applies the queued touches. A finger comes down or is lifted at most once in a frame; the rest has to wait.
+// Applies the queued touches. A finger comes down or is lifted at most once in a frame, so that even the
+// shortest tap is noticed. Further touches of that finger wait for the next frame.
 void Controls::UpdateFingers() {
     std::erase_if(fingers_, [](const Finger& finger) { return finger.phase == Touch::Phase::Up; });
     for (Finger& finger : fingers_) {
@@ -126,26 +136,32 @@ void Controls::UpdateFingers() {
         finger.phase = Touch::Phase::Moved;
     }
     std::vector<int> changedFingers;  // the fingers that came down or were lifted in this frame
-    for (const Touch& touch : std::exchange(touches_, {})) {
+    for (const Touch& touch : std::exchange(queuedTouches_, {})) {
         pointer_ = touch.position;
         if (touch.phase == Touch::Phase::Hovering) continue;
-        const bool isChange = touch.phase != Touch::Phase::Moved;
-        const bool hasChanged = std::ranges::find(changedFingers, touch.id) != changedFingers.end();
-        const bool isWaiting = std::ranges::find(touches_, touch.id, &Touch::id) != touches_.end();
-        if (isWaiting || (isChange && hasChanged)) {
-            touches_.push_back(touch);  // for the next frame
+        const bool startsOrEnds = touch.phase != Touch::Phase::Moved;
+        const bool hasStartedOrEnded = std::ranges::find(changedFingers, touch.id) != changedFingers.end();
+        const bool isEarlierTouchWaiting =
+            std::ranges::find(queuedTouches_, touch.id, &Touch::id) != queuedTouches_.end();
+        if (isEarlierTouchWaiting || (startsOrEnds && hasStartedOrEnded)) {
+            queuedTouches_.push_back(touch);  // for the next frame
             continue;
         }
-        if (isChange) changedFingers.push_back(touch.id);
-        const auto finger = std::ranges::find(fingers_, touch.id, &Finger::id);
-        if (finger == fingers_.end()) {
-            if (touch.phase == Touch::Phase::Down) fingers_.push_back({touch, {0, 0}});
-            continue;
-        }
-        finger->movement += touch.position - finger->position;
-        finger->position = touch.position;
-        if (touch.Ends()) finger->phase = Touch::Phase::Up;
+        if (startsOrEnds) changedFingers.push_back(touch.id);
+        ApplyTouch(touch);
     }
+}
+
+// Adds a finger that came down, or updates the one that has moved or was lifted.
+void Controls::ApplyTouch(const Touch& touch) {
+    const auto finger = std::ranges::find(fingers_, touch.id, &Finger::id);
+    if (finger == fingers_.end()) {
+        if (touch.phase == Touch::Phase::Down) fingers_.push_back({touch, {0, 0}});
+        return;
+    }
+    finger->movement += touch.position - finger->position;
+    finger->position = touch.position;
+    if (touch.Ends()) finger->phase = Touch::Phase::Up;
 }
 
 }  // namespace engine

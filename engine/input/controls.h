@@ -1,7 +1,7 @@
 // The keys, mouse buttons and fingers of the player, as they are in this frame. Widgets get touches from Ui
 // instead.
 //
-//     if (Controls::Instance().Pressed(keys::Escape)) Close();
+//     if (Controls::Instance().WasPressed(keys::Escape)) Close();
 #pragma once
 
 #include <map>
@@ -77,10 +77,11 @@ private:
     bool ApplyKeyChange(const KeyChange& change);
     void SetHeld(int key, bool isHeld);
     void UpdateFingers();
+    void ApplyTouch(const Touch& touch);
 
     std::map<int, KeyState> keys_;
-    std::vector<KeyChange> keyChanges_;  // to be applied in the next frames
-    std::vector<Touch> touches_;         // to be applied in the next frames
+    std::vector<KeyChange> queuedKeyChanges_;  // to be applied in the next frames
+    std::vector<Touch> queuedTouches_;         // to be applied in the next frames
     std::vector<Finger> fingers_;
     bool isMouseButtonHeld_ = false;  // the left one; fingers don't count
     glm::vec2 pointer_{0, 0};

@@ -46,6 +46,7 @@ bool IsOpaque(const MeshRenderer& renderer) {
 void DecalRenderer::OnActivated() {
     Renderer::OnActivated();
     activationTime_ = World::current->clock.gameTime;
+    // A number between 0 and 1 that looks random, because it jumps from one frame to the next.
     const float random = static_cast<float>(World::current->clock.frameNumber * 37 % 101) / 100;
     rotation_ = glm::mix(angle.x, angle.y, random);
     isProjected_ = false;
@@ -57,7 +58,8 @@ Aabb DecalRenderer::Bounds() const {
     return {pose.position - halfSize, pose.position + halfSize};
 }
 
-// Adds copies of those triangles of a mesh that lie in the decal's box and face it, cut off at its edges.
+// Adds copies of the mesh's triangles that face the decal and lie in its box. They are cut off at the box's
+// sides.
 void DecalRenderer::ProjectOnto(const MeshRenderer& renderer, const Pose& decal,
                                 const glm::vec3& halfSize) const {
     constexpr float kMinFacing = 0.3f;  // the cosine of the largest angle between decal and surface
@@ -104,13 +106,14 @@ void DecalRenderer::Project() const {
     }
 }
 
-// Draws the projected triangles. They fade in the last half second.
+// Draws the projected triangles. The decal fades in the last half second of its life.
 void DecalRenderer::AddDrawCalls(DrawList& drawList) const {
     if (!drawList.view.Intersects(Bounds())) return;
     if (!isProjected_) Project();
+    constexpr float kFadeTime = 0.5f;  // seconds
     const float secondsLeft = life - static_cast<float>(World::current->clock.gameTime - activationTime_);
     Colour fadedColour = colour;
-    fadedColour.a *= Clamp01(secondsLeft * 2);
+    fadedColour.a *= Clamp01(secondsLeft / kFadeTime);
     if (vertices_.empty() || fadedColour.a <= 0) return;
     const std::uint32_t packedColour = PackColour(fadedColour);
     for (Mesh::Vertex& vertex : vertices_) vertex.colour = packedColour;

@@ -22,7 +22,8 @@ const std::shared_ptr<Material>& DefaultMaterial() {
     return material;
 }
 
-// Returns null if that slot of the renderer is empty. Then nothing is drawn.
+// Returns the renderer's material with this index, or its last one if it has fewer. Returns null if there is
+// no material at that index: then nothing is drawn.
 const Material* FindMaterial(const Renderer& renderer, std::size_t index) {
     if (renderer.materials.empty()) return DefaultMaterial().get();
     return renderer.materials[std::min(index, renderer.materials.size() - 1)].get();
@@ -51,7 +52,7 @@ void ApplyMaterial(const Material& material, DrawList::Instance& instance) {
         PackColour(colour == material.colours.end() ? Colour{1, 1, 1, 0.35f} : colour->second);
 }
 
-// The box of an object, extended by all that its shadow may fall on.
+// Returns the box of an object, extended by all that its shadow may fall on.
 Aabb IncludeShadow(Aabb box, const glm::vec3& directionToSun) {
     constexpr float kMaxDepth = 12;   // metres below the object where there may be ground
     constexpr float kMaxLength = 40;  // metres
@@ -62,7 +63,8 @@ Aabb IncludeShadow(Aabb box, const glm::vec3& directionToSun) {
     return box;
 }
 
-// Scales a mesh up around its centre, so that each side moves outwards by `width` metres.
+// Scales a mesh up around its centre, so that each side moves outwards by `width` metres. Changes `rows`, the
+// matrix that brings the mesh into the world.
 void ExpandMesh(const Mesh& mesh, float width, std::array<glm::vec4, 3>& rows) {
     const Aabb& box = mesh.Bounds();
     const glm::vec3 centre = box.Centre(), halfSize = glm::max(box.Size() / 2.0f, 1e-3f);
@@ -145,11 +147,10 @@ void DrawList::DynamicBatch::Build() {
     std::erase_if(draws, [](const DrawCall& draw) { return draw.count == 0; });
 }
 
-// The vertices that the triangles of a draw call use, if all its copies are small enough together to be
-// merged. Otherwise the range is empty.
+// Returns the vertices that the triangles of a draw call use, if all its copies are small enough together to
+// be merged. Otherwise the range is empty.
 DrawList::DynamicBatch::VertexRange DrawList::DynamicBatch::VerticesToMerge(const DrawCall& draw) {
-    constexpr std::size_t kMaxMerged =
-        1500;  // the limit for all copies together, for vertices as for triangles
+    constexpr std::size_t kMaxMerged = 1500;  // vertices, and also triangles, of all copies together
     if (!draw.isMergeable) return {};
     const auto triangles = draw.drawable.Triangles();
     if (triangles.empty() || triangles.size() / 3 * draw.count > kMaxMerged) return {};
@@ -199,23 +200,24 @@ void DrawList::DynamicBatch::Clear() {
 
 // Asks all renderers on visible layers for what they show, and sorts that into draw calls. A camera for the
 // player's own hands and weapon keeps the light and the shadow map of the world that was drawn before.
-void DrawList::Collect(const Camera& from) {
+void DrawList::Collect(const Camera& newCamera) {
     Clear();
-    SetCamera(from);
+    SetCamera(newCamera);
     lighting = Lighting::Current();
     const auto& skies = ActiveList<Sky>::All();
     sky = skies.empty() ? nullptr : skies.back();
 
     const long frame = World::current->clock.frameNumber;
-    const LayerMask visibleLayers = from.VisibleLayers();
+    const LayerMask visibleLayers = newCamera.VisibleLayers();
     staticBatch.Update(frame, lighting);
-    isFirstPerson = from.clear == Camera::Clear::Depth && lastWorldFrame_ == frame && !staticBatch.Empty();
+    const bool drawsOverWorld = newCamera.clear == Camera::Clear::Depth && lastWorldFrame_ == frame;
+    isFirstPerson = drawsOverWorld && !staticBatch.IsEmpty();
     if (!isFirstPerson) {
         const glm::vec2 screenSize = Screen::Instance().size;
         const float imageHeight = screenSize.y * Quality::Instance().ResolutionScale(screenSize);
         staticBatch.FindVisible(view, eye, visibleLayers, imageHeight, staticTriangles);
-        viewerPose = {eye, from.Owner().Global().rotation, {1, 1, 1}};
-        lastWorldFrame_ = from.clear == Camera::Clear::Everything ? frame : -1;
+        viewerPose = {eye, newCamera.Owner().Global().rotation, {1, 1, 1}};
+        lastWorldFrame_ = newCamera.clear == Camera::Clear::Everything ? frame : -1;
         FitShadowFrustum();
         FindFlashes(visibleLayers);
     }
@@ -239,17 +241,17 @@ void DrawList::Clear() {
     pendingInstances_.clear();
 }
 
-void DrawList::SetCamera(const Camera& from) {
+void DrawList::SetCamera(const Camera& newCamera) {
     constexpr float kDefaultFieldOfView = 60;  // degrees
-    camera = &from;
-    view = from.ViewFrustum();
-    const Pose& pose = from.Owner().Global();
+    camera = &newCamera;
+    view = newCamera.ViewFrustum();
+    const Pose& pose = newCamera.Owner().Global();
     eye = pose.position;
     right = pose.rotation * glm::vec3(1, 0, 0);
     up = pose.rotation * glm::vec3(0, 1, 0);
     forward = pose.Forward();
     const float defaultTangent = std::tan(glm::radians(kDefaultFieldOfView) / 2);
-    zoomDistanceFactor_ = std::min(from.TanHalfFieldOfView() / defaultTangent, 1.0f);
+    zoomDistanceFactor_ = std::min(newCamera.TanHalfFieldOfView() / defaultTangent, 1.0f);
 }
 
 // Sets the area that the shadow map covers. Without a static batch, that is a square before the camera.
@@ -257,16 +259,17 @@ void DrawList::FitShadowFrustum() {
     constexpr float kHalfDepth = 150;  // metres before and behind the centre that cast and get shadows
     const Light* const sun = lighting.sunLight;
     if (!sun || sun->shadows == Light::Shadows::None) return;
-    if (!staticBatch.Empty()) {
+    if (!staticBatch.IsEmpty()) {
         shadowFrustum = staticBatch.ShadowFrustum();
         shadowAreaSize = staticBatch.ShadowAreaSize();
         return;
     }
+    // The square reaches from a little behind the camera to `distance` ahead of it.
     const float distance = std::min(sun->shadowDistance, camera->farPlane);
     const float size = distance * 1.1f, halfSize = size / 2;
     shadowAreaSize = glm::vec2(size);
     const glm::quat sunRotation = sun->Owner().Global().rotation;
-    glm::vec3 centre = glm::inverse(sunRotation) * (eye + forward * distance * 0.45f);  // as the sun sees it
+    glm::vec3 centre = glm::inverse(sunRotation) * (eye + forward * distance * 0.45f);  // in the sun's space
     // The area moves by whole pixels of the shadow map. Otherwise the edges of shadows would flicker.
     const float pixelSize = size / static_cast<float>(Quality::Instance().shadowMapSize);
     centre = glm::vec3(glm::round(glm::vec2(centre) / pixelSize) * pixelSize, centre.z);
@@ -276,7 +279,7 @@ void DrawList::FitShadowFrustum() {
     shadowFrustum = Frustum(projection * glm::inverse(sunToWorld));
 }
 
-// Finds the flashes that light something in view.
+// Finds the flashes, such as muzzle flashes and explosions, that light something in view.
 void DrawList::FindFlashes(LayerMask visibleLayers) {
     constexpr float kOwnFlashDistance = 2;  // metres
     flashes.clear();
@@ -316,14 +319,22 @@ void DrawList::DimOverlappingFlashes() {
 
 bool DrawList::IsVisible(const Renderer& renderer, const Aabb& box) const {
     if (renderer.shadows == Renderer::Shadows::Only || !view.Intersects(box)) return false;
-    return isFirstPerson || staticBatch.Empty() || !staticBatch.IsOccluded(box);
+    return isFirstPerson || staticBatch.IsEmpty() || !staticBatch.IsOccluded(box);
 }
 
+// Whether the object's shadow may fall on something in view, even if the object itself is outside of it.
 bool DrawList::CastsVisibleShadow(const Renderer& renderer, const Aabb& box) const {
     const Light* const sun = lighting.sunLight;
     if (isFirstPerson || !sun || sun->shadows == Light::Shadows::None) return false;
     return renderer.shadows != Renderer::Shadows::Off && shadowFrustum.Intersects(box) &&
            view.Intersects(IncludeShadow(box, lighting.directionToSun));
+}
+
+// Returns the level of detail for an object that isn't in the static batch. Such objects lose detail at half
+// the distance of static ones.
+int DrawList::LodOf(const Aabb& box) const {
+    if (isFirstPerson) return 0;  // the player's own weapon is right before the camera
+    return Quality::Instance().LodAt(glm::distance(box.Centre(), eye) * zoomDistanceFactor_ * 2);
 }
 
 // Adds a mesh to the opaque or the transparent objects, to the shadow casters, or to none if it has no effect
@@ -356,9 +367,7 @@ void DrawList::Add(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
         AddShadowCaster(renderer, mesh, transform, instance, sinkDepth);
     }
     if (!isVisible) return;
-    const float lodDistance = glm::distance(box.Centre(), eye) * zoomDistanceFactor_ * 2;
-    const int lod = isFirstPerson ? 0 : Quality::Instance().LodAt(lodDistance);
-    const Drawable drawable{mesh, material->texture, transform.mirrored, lod};
+    const Drawable drawable{mesh, material->texture, transform.mirrored, LodOf(box)};
     if (!isTransparent) return opaque.Add(drawable, instance);
 
     if (!fadingCharacter) return AddTransparentMesh(renderer, *material, drawable, instance, box, false);
@@ -369,7 +378,8 @@ void DrawList::Add(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
     AddTransparentMesh(renderer, *material, drawable, instance, characterBox, false);
 }
 
-// Transparent meshes are sorted by the distance of `box`.
+// Adds a transparent mesh as a draw call of its own. Transparent objects are sorted later, by the distance of
+// `box`.
 void DrawList::AddTransparentMesh(const Renderer& renderer, const Material& material,
                                   const Drawable& drawable, const Instance& instance, const Aabb& box,
                                   bool depthOnly) {
@@ -388,17 +398,19 @@ void DrawList::AddOutline(const std::shared_ptr<Mesh>& mesh, const CachedTransfo
     opaque.Add({mesh, nullptr, !transform.mirrored}, instance);
 }
 
-// `sinkDepth` moves the shadow caster down, in metres.
+// Adds a mesh to the shadow casters. It is moved down by `sinkDepth` metres, because the shadow of a
+// character that fades out sinks into the ground.
 void DrawList::AddShadowCaster(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
                                const CachedTransform& transform, Instance instance, float sinkDepth) {
-    const int lod = staticBatch.Empty() ? 0 : 2;
+    const int lod = staticBatch.IsEmpty() ? 0 : 2;
     instance.rows[1].w -= sinkDepth;
     shadowCasters.Add({mesh, nullptr, transform.mirrored, lod}, instance);
     const glm::vec3 offset(0, sinkDepth, 0);
     AddShadowArea(renderer, {transform.box.min - offset, transform.box.max - offset});
 }
 
-// The meshes of one renderer have one common area.
+// Notes where in the shadow map a moving object is drawn, so that the area can be restored in the next frame.
+// All meshes of one renderer share an area.
 void DrawList::AddShadowArea(const Renderer& renderer, const Aabb& box) {
     const Rect meshArea = shadowFrustum.ProjectedRect(box);
     if (lastShadowCaster_ == &renderer) {
@@ -521,8 +533,8 @@ std::vector<bool> DrawList::FindHiddenSmoke(const std::vector<SmokeParticle>& ne
     return isHidden;
 }
 
-// The lowest opacity of a smoke texture in each of ten rings from its centre to its edge. The last result is
-// kept, because most particles have the same texture.
+// Returns the lowest opacity of a smoke texture in each of ten rings from its centre to its edge. The last
+// result is kept, because most particles have the same texture.
 const DrawList::RadialOpacity& DrawList::MinOpacityByRadius(const std::shared_ptr<const Texture>& texture) {
     static constexpr RadialOpacity kOpaque{1, 1, 1, 1, 1, 1, 1, 1, 1, 1};
     if (!texture) return kOpaque;

@@ -86,12 +86,13 @@ public:
         void Merge(const Drawable& drawable, const VertexRange& range, const Instance& instance);
 
         std::unordered_map<Key, std::size_t, Hash> drawIndices_;  // where a key's draw call is in `draws`
-        std::vector<std::pair<std::size_t, Instance>> pendingInstances_;  // and the index of the draw call
+        // The instances that were added, each with the index of its draw call in `draws`.
+        std::vector<std::pair<std::size_t, Instance>> pendingInstances_;
         Key lastKey_{};  // the last search in drawIndices_, because the next one is often the same
         std::size_t lastDrawIndex_ = 0;
     };
 
-    void Collect(const Camera& from);  // replaces the content by what this camera sees now
+    void Collect(const Camera& newCamera);  // replaces the content by what this camera sees now
 
     // ---- the result ----
 
@@ -129,7 +130,7 @@ public:
              const std::shared_ptr<Texture>& texture = nullptr, float softDistance = 0);
 
 private:
-    struct PendingDraw {  // a transparent one that isn't sorted yet
+    struct PendingDraw {  // a draw call for transparent objects that isn't sorted yet
         const Renderer* renderer;
         int queue;
         float distance;
@@ -140,13 +141,14 @@ private:
     using RadialOpacity = std::array<float, 10>;
 
     void Clear();
-    void SetCamera(const Camera& from);
+    void SetCamera(const Camera& newCamera);
     void FitShadowFrustum();
     void FindFlashes(LayerMask visibleLayers);
     void DimOverlappingFlashes();
 
     bool IsVisible(const Renderer& renderer, const Aabb& box) const;
     bool CastsVisibleShadow(const Renderer& renderer, const Aabb& box) const;
+    int LodOf(const Aabb& box) const;
     void AddOutline(const std::shared_ptr<Mesh>& mesh, const CachedTransform& transform,
                     const Material& material, Instance instance);
     void AddShadowCaster(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,

@@ -4,6 +4,8 @@
 
 namespace engine {
 
+// Derives the planes of the frustum's six sides from the matrix: in clip space, points inside are between -w
+// and w on each axis.
 Frustum::Frustum(const glm::mat4& toClip) : toClip_(toClip) {
     const glm::mat4 rows = glm::transpose(toClip);
     for (int axis = 0; axis < 3; ++axis) {
@@ -12,7 +14,8 @@ Frustum::Frustum(const glm::mat4& toClip) : toClip_(toClip) {
     }
 }
 
-// A box is outside when even its innermost corner lies behind one of the planes.
+// Returns whether a part of the box may be inside. A box is outside when even its innermost corner lies
+// behind one of the planes.
 bool Frustum::Intersects(const Aabb& box) const {
     for (const glm::vec4& plane : planes_) {
         const float distance = plane.x * (plane.x > 0 ? box.max.x : box.min.x) +
@@ -23,6 +26,7 @@ bool Frustum::Intersects(const Aabb& box) const {
     return true;
 }
 
+// Returns which part of the shadow map the box covers, from 0 to 1.
 Rect Frustum::ProjectedRect(const Aabb& box) const {
     const glm::vec2 centre = glm::vec2(toClip_ * glm::vec4(box.Centre(), 1)) / 2.0f + 0.5f;
     const glm::vec3 halfSize = box.Size() / 4.0f;  // half the box, and half again as clip space is 2 wide

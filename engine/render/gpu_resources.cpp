@@ -9,7 +9,7 @@ namespace engine {
 
 namespace {
 
-// Throws the driver's message if the shader has errors.
+// Compiles a shader for the version of OpenGL that is in use. Throws the driver's message if it has errors.
 GLuint CompileShader(GLenum kind, const std::string& text) {
     const char* header = epoxy_is_desktop_gl()
                              ? "#version 330 core\n"
@@ -158,7 +158,7 @@ GLuint CreateDepthFramebuffer(GLuint texture) {
     return framebuffer;
 }
 
-// Binds the copy on the graphics card. Uploads the texture first if it is new or has changed.
+// Binds the copy of a texture on the graphics card. Uploads the texture first if it is new or has changed.
 void GpuResources::Bind(const std::shared_ptr<const Texture>& texture) {
     Copy& copy = textures_[texture.get()];
     if (!copy.id) {
@@ -192,7 +192,7 @@ void GpuResources::SetVertexAttributes() {
     setAttribute(3, 4, GL_UNSIGNED_BYTE, offsetof(Mesh::Vertex, colour));
 }
 
-// Binds the copy on the graphics card. Uploads the mesh first if it is new or has changed.
+// Binds the copy of a mesh on the graphics card. Uploads the mesh first if it is new or has changed.
 void GpuResources::Bind(const std::shared_ptr<const Mesh>& mesh) {
     Copy& copy = meshes_[mesh.get()];
     if (!copy.id) {
@@ -211,7 +211,8 @@ void GpuResources::Bind(const std::shared_ptr<const Mesh>& mesh) {
     UploadBuffer(GL_ELEMENT_ARRAY_BUFFER, indices);
 }
 
-// All rectangles share one buffer of indices, which splits each into two triangles. It grows when needed.
+// Binds indices that split each of `count` rectangles into two triangles. All rectangles share one buffer,
+// which grows when needed.
 void GpuResources::BindQuadIndices(std::size_t count) {
     if (!quadIndexBuffer_) glGenBuffers(1, &quadIndexBuffer_);
     glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, quadIndexBuffer_);
@@ -288,6 +289,7 @@ void RenderTarget::Free() {
     framebuffer_ = texture_ = colourBuffer_ = depthBuffer_ = 0;
 }
 
+// Copies the colours into another framebuffer. Multisampled ones are averaged on the way.
 void RenderTarget::CopyTo(GLuint framebuffer) const {
     glDisable(GL_SCISSOR_TEST);
     glBindFramebuffer(GL_READ_FRAMEBUFFER, framebuffer_);

@@ -67,10 +67,9 @@ public:
     RenderTarget(const RenderTarget&) = delete;
     RenderTarget& operator=(const RenderTarget&) = delete;
 
-    void Resize(const glm::ivec2& size,
-                int samples);                // loses the content, unless both are the same as before
-    void UseWindow(const glm::ivec2& size);  // from now on this is the framebuffer of the window
-    void CopyTo(GLuint framebuffer) const;   // which has to have the same size
+    void Resize(const glm::ivec2& size, int samples);  // loses the content if one of them changes
+    void UseWindow(const glm::ivec2& size);            // from now on this is the framebuffer of the window
+    void CopyTo(GLuint framebuffer) const;             // the other framebuffer needs the same size
     std::shared_ptr<Texture> Read() const;
 
     GLuint Framebuffer() const { return framebuffer_; }

@@ -1,6 +1,6 @@
-// A light source can be a sun, a lamp or a flash. Only the sun casts shadows. A flash is a lamp that starts
-// to fade when it is switched on. If a flash is on a layer that the camera doesn't show, like that of the
-// player's own gun, it lights the world from just before the camera.
+// A light source can be a sun, a point light or a flash. Only the sun casts shadows. A flash is a point light
+// that starts to fade when it is switched on. If a flash is on a layer that the camera doesn't show, like
+// that of the player's own gun, it lights the world from just before the camera.
 #pragma once
 
 #include "engine/core/colour.h"

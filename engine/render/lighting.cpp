@@ -41,31 +41,38 @@ Lighting Lighting::Current() {
     return lighting;
 }
 
-// Surfaces that face up are brighter. Those that face to one side of the sun differ from those that face to
-// the other side, so that edges stay visible in the shade.
+// Returns the light that reaches a surface from the whole sky. Surfaces that face up are brighter. Those that
+// face to one side of the sun differ from those that face to the other side, so that edges stay visible in
+// the shade.
 glm::vec3 Lighting::AmbientLight(const glm::vec3& normal) const {
+    constexpr float kBase = 0.5f, kFromAbove = 0.14f, kFromTheSide = 0.07f;
+    constexpr glm::vec3 kCoolTint(0, 0, 0.03f);
     const float sideways = normal.z * directionToSun.x - normal.x * directionToSun.z;
-    return glm::vec3(0.5f + 0.14f * normal.y + 0.07f * sideways) + glm::vec3(0, 0, 0.03f);
+    return glm::vec3(kBase + kFromAbove * normal.y + kFromTheSide * sideways) + kCoolTint;
 }
 
+// Returns the light that reaches a surface directly from the sun, if no shadow falls on it.
 glm::vec3 Lighting::Sunlight(const glm::vec3& normal) const {
-    return sunColour * std::max(glm::dot(normal, directionToSun), 0.0f) * glm::vec3(0.66f, 0.62f, 0.57f);
+    constexpr glm::vec3 kWarmTint(0.66f, 0.62f, 0.57f);
+    return sunColour * std::max(glm::dot(normal, directionToSun), 0.0f) * kWarmTint;
 }
 
-// The light of all point lights on a surface. It gets weaker with distance, and where the surface faces away.
+// Returns the light of all point lights on a surface. It gets weaker with distance, and where the surface
+// faces away.
 glm::vec3 Lighting::PointLightsAt(const glm::vec3& position, const glm::vec3& normal) const {
     glm::vec3 light(0);
     for (std::size_t i = 0; i < pointLights.size(); ++i) {
         const glm::vec3 toLight = glm::vec3(pointLights[i]) - position;
         const float distance = std::max(glm::length(toLight), 1e-4f);
         const float closeness = 1 - distance / pointLights[i].w;  // 1 at the light, 0 at its range
+        // Surfaces that face away from the light still get about a third of it.
         const float facing = 0.35f + 0.65f * std::max(glm::dot(normal, toLight) / distance, 0.0f);
         if (closeness > 0) light += pointLightColours[i] * closeness * closeness * facing;
     }
     return light;
 }
 
-// The same for a small object that has surfaces on all sides.
+// Returns the light of all point lights on a small object, which has surfaces on all sides.
 glm::vec3 Lighting::PointLightsAt(const glm::vec3& position) const {
     constexpr float kAverageFacing = 0.6f;
     glm::vec3 light(0);

@@ -22,8 +22,27 @@ void UploadToBuffer(GLenum target, const std::vector<T>& list) {
     glBufferData(target, static_cast<GLsizeiptr>(list.size() * sizeof(T)), list.data(), GL_STREAM_DRAW);
 }
 
+// Returns the position of an index in the bound index buffer, in the form that OpenGL wants.
 const void* IndexOffset(std::size_t firstIndex) {
     return reinterpret_cast<const void*>(firstIndex * sizeof(std::uint32_t));
+}
+
+// Whether the disc of the sun may be in view. `sun` is the direction to the sun, relative to the camera.
+// `halfView` is half the size of the view at a distance of one metre.
+bool IsSunInView(const glm::vec3& sun, const glm::vec2& halfView) {
+    constexpr float kMargin = 0.1f;  // more than the radius of the disc
+    return sun.z > 0 && std::abs(sun.x) < (halfView.x + kMargin) * sun.z &&
+           std::abs(sun.y) < (halfView.y + kMargin) * sun.z;
+}
+
+void SetSkyUniforms(GLuint program, const Sky& sky, const Lighting& lighting) {
+    constexpr glm::vec3 kBelowHorizon(0, -1, 0);  // without a sun, nothing glows
+    SetUniform(program, "topColour", ToVector(sky.top));
+    SetUniform(program, "gradientSteepness", sky.gradientSteepness);
+    SetUniform(program, "horizonColour", ToVector(sky.horizon));
+    SetUniform(program, "hazeColour", ToVector(sky.haze));
+    SetUniform(program, "directionToSun", lighting.sunLight ? lighting.directionToSun : kBelowHorizon);
+    SetUniform(program, "sunColour", lighting.sunColour);
 }
 
 }  // namespace
@@ -88,7 +107,7 @@ void Painter::UploadBuffers() {
         UploadToBuffer(GL_ARRAY_BUFFER, drawList_->transparentVertices);
     }
     const StaticBatch& staticBatch = drawList_->staticBatch;
-    if (staticBatch.Empty() || uploadedBatch_ == staticBatch.ChangeCount()) return;
+    if (staticBatch.IsEmpty() || uploadedBatch_ == staticBatch.ChangeCount()) return;
     uploadedBatch_ = staticBatch.ChangeCount();
     CreateStaticBatchBuffers();
     UploadStaticBatch(staticBatch.Vertices(), staticBatch.GroundLightMap());
@@ -120,6 +139,8 @@ void Painter::FinishShadowMap() {
     DrawMergedMesh(invisibleBatch);
 }
 
+// Erases what the camera wants to have erased before it draws. With a sky, the view starts in the colour of
+// the haze, so that the lowest part of the sky needn't be drawn.
 void Painter::ClearView() {
     const Camera& camera = *drawList_->camera;
     if (camera.clear == Camera::Clear::Nothing) return;
@@ -162,7 +183,7 @@ void Painter::DrawStaticBatch() {
     const StaticBatch::Triangles& triangles = drawList_->staticTriangles;
     std::size_t indexCount = 0;
     for (const auto& indices : triangles) indexCount += indices.size();
-    if (drawList_->staticBatch.Empty() || indexCount == 0) return;
+    if (drawList_->staticBatch.IsEmpty() || indexCount == 0) return;
     glBindVertexArray(staticVertexArray_);
     glFrontFace(GL_CW);
     glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(indexCount * sizeof(std::uint32_t)),
@@ -316,8 +337,7 @@ void Painter::CopyDepthBuffer(const RenderTarget& target) {
 // shader calculates that for each pixel, if the sun is in view.
 void Painter::DrawSky() {
     const Lighting& lighting = drawList_->lighting;
-    const Sky& sky = *drawList_->sky;
-    // The size of the view at a distance of one metre.
+    // Half the size of the view at a distance of one metre.
     const float halfHeight = drawList_->camera->TanHalfFieldOfView();
     const float halfWidth =
         halfHeight * static_cast<float>(viewportSize_.x) / static_cast<float>(viewportSize_.y);
@@ -326,8 +346,7 @@ void Painter::DrawSky() {
     const glm::vec3 sun(glm::dot(lighting.directionToSun, drawList_->right),
                         glm::dot(lighting.directionToSun, drawList_->up),
                         glm::dot(lighting.directionToSun, drawList_->forward));
-    const bool showsSun = lighting.sunLight && sun.z > 0 && std::abs(sun.x) < (halfWidth + 0.1f) * sun.z &&
-                          std::abs(sun.y) < (halfHeight + 0.1f) * sun.z;
+    const bool showsSun = lighting.sunLight && IsSunInView(sun, {halfWidth, halfHeight});
     // The sky is brighter around the sun, which needs a finer grid.
     const bool isSunAhead = sun.z > 0.3f;
     const int columns = isSunAhead ? 24 : 6, rows = isSunAhead ? 32 : 20;
@@ -337,12 +356,7 @@ void Painter::DrawSky() {
     SetUniform(program, "right", right);
     SetUniform(program, "up", up);
     SetUniform(program, "forward", drawList_->forward);
-    SetUniform(program, "topColour", ToVector(sky.top));
-    SetUniform(program, "gradientSteepness", sky.gradientSteepness);
-    SetUniform(program, "horizonColour", ToVector(sky.horizon));
-    SetUniform(program, "hazeColour", ToVector(sky.haze));
-    SetUniform(program, "directionToSun", lighting.sunLight ? lighting.directionToSun : glm::vec3(0, -1, 0));
-    SetUniform(program, "sunColour", lighting.sunColour);
+    SetSkyUniforms(program, *drawList_->sky, lighting);
     glUniform2i(glGetUniformLocation(program, "gridSize"), columns, rows);
     const int firstRow = CountHazeRows(right, up, rows);
     glFrontFace(GL_CCW);
@@ -352,13 +366,15 @@ void Painter::DrawSky() {
     glDepthMask(GL_TRUE);
 }
 
-// How many of the sky's lower rows show nothing but haze. They needn't be drawn, because the view was cleared
-// to the colour of the haze.
+// Returns how many of the sky's lower rows show nothing but haze. They needn't be drawn, because the view was
+// cleared to the colour of the haze.
 int Painter::CountHazeRows(const glm::vec3& right, const glm::vec3& up, int rows) const {
+    // Where kSkyVertexShader only shows haze, and where the glow around the sun ends. Both are cosines.
+    constexpr float kHazeHeight = -0.06f, kGlowEnd = 0.5f;
     const auto isHaze = [&](const glm::vec3& direction) {
         const float length = glm::length(direction);
-        const bool isBelowHorizon = direction.y < -0.06f * length;
-        return isBelowHorizon && glm::dot(direction, drawList_->lighting.directionToSun) < 0.5f * length;
+        const bool isBelowHorizon = direction.y < kHazeHeight * length;
+        return isBelowHorizon && glm::dot(direction, drawList_->lighting.directionToSun) < kGlowEnd * length;
     };
     const auto isHazeLine = [&](int line) {  // between two rows
         const float height = 2 * static_cast<float>(line) / static_cast<float>(rows) - 1;
@@ -423,24 +439,24 @@ void Painter::PostProcess(const RenderTarget& source, const RenderTarget& target
 
 // Replaces the instance buffer by the default instance and all lists, one after the other.
 void Painter::UploadInstances(std::initializer_list<const std::vector<DrawList::Instance>*> lists) {
-    constexpr std::size_t kBytes = sizeof(DrawList::Instance);
+    constexpr std::size_t kInstanceBytes = sizeof(DrawList::Instance);
     std::size_t count = kDefaultInstance.size();
     for (const auto* list : lists) count += list->size();
     glBindBuffer(GL_ARRAY_BUFFER, instanceBuffer_);
-    glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(count * kBytes), nullptr, GL_STREAM_DRAW);
+    glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(count * kInstanceBytes), nullptr, GL_STREAM_DRAW);
     std::size_t first = 0;
     const auto append = [&](const std::vector<DrawList::Instance>& list) {
-        glBufferSubData(GL_ARRAY_BUFFER, static_cast<GLintptr>(first * kBytes),
-                        static_cast<GLsizeiptr>(list.size() * kBytes), list.data());
+        glBufferSubData(GL_ARRAY_BUFFER, static_cast<GLintptr>(first * kInstanceBytes),
+                        static_cast<GLsizeiptr>(list.size() * kInstanceBytes), list.data());
         first += list.size();
     };
     append(kDefaultInstance);
     for (const auto* list : lists) append(*list);
 }
 
-// Draws an invisible mesh several times. Some drivers change their strategy, and compile all shaders again,
-// when the buffers of a vertex array have changed often. So that happens here, while there is only one small
-// shader.
+// Creates the vertex array for all that isn't in the static batch, and draws an invisible mesh several times.
+// Some drivers change their strategy, and compile all shaders again, when the buffers of a vertex array have
+// changed often. So that happens here, while there is only one small shader.
 void Painter::CreateSurfaceVertexArray() {
     if (surfaceVertexArray_) return;
     constexpr std::size_t kDraws = 16;
@@ -480,6 +496,7 @@ void Painter::CreateStaticBatchBuffers() {
                       {{}, {3, 3}, std::vector<std::uint32_t>(9)});  // black, until there is a batch
 }
 
+// Uploads the vertices of the static batch, and the light map of its ground.
 void Painter::UploadStaticBatch(const std::vector<StaticBatch::Vertex>& vertices,
                                 const StaticBatch::LightMap& groundLight) {
     glBindBuffer(GL_ARRAY_BUFFER, staticVertexBuffer_);

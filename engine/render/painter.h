@@ -116,8 +116,8 @@ private:
     GLuint groundLightTexture_ = 0;
     unsigned uploadedBatch_ = 0;  // the ChangeCount() of the static batch that was uploaded last
 
-    // The static shadow map only contains the static batch. In each frame the other one is a copy of it, to
-    // which moving objects are added.
+    // staticShadowMap_ only contains the static batch. In each frame, shadowMap_ starts as a copy of it, and
+    // moving objects are added.
     ShadowMap staticShadowMap_, shadowMap_;
     unsigned staticShadowsBatch_ = 0;  // the ChangeCount() of the static batch in the map; 0 if there is none
     std::size_t appliedShadowChanges_ = 0;  // how many of the batch's ShadowChanges() the map contains

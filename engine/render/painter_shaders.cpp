@@ -19,7 +19,7 @@ glm::vec3 UnpackColour(std::uint32_t packed) {
 
 }  // namespace
 
-// Compiles a variant of a shader when it is first needed.
+// Returns a variant of a shader, which is compiled when it is first needed. Each flag becomes a #define.
 GLuint Painter::Program(const char* vertexShader, const char* fragmentShader, unsigned flags) {
     GLuint& program = programs_[{vertexShader, flags}];
     if (program) return program;
@@ -63,6 +63,7 @@ GLuint Painter::UseSurfaceProgram(unsigned flags) {
     return program;
 }
 
+// Binds the textures that light and shadows of surfaces come from.
 void Painter::BindLightTextures() {
     glActiveTexture(GL_TEXTURE0 + ShadowMapUnit);
     glBindTexture(GL_TEXTURE_2D, shadowMap_.texture);
@@ -87,13 +88,15 @@ void Painter::SetSurfaceUniforms(GLuint program) {
     if (!drawList_->isFirstPerson) SetPointLightUniforms(program);
 }
 
+// Sets where the shadow map is in the world, and where the player is in the shadow map.
 void Painter::SetShadowUniforms(GLuint program) {
     const glm::mat4& worldToShadowMap = drawList_->shadowFrustum.ToClip();
     const glm::vec2 mapSize(glm::max(shadowMap_.size, 1)), pixelSize = drawList_->shadowAreaSize / mapSize;
     SetUniform(program, "worldToShadowMap", worldToShadowMap);
     SetUniform(program, "shadowPixelSize", std::max(pixelSize.x, pixelSize.y));
     SetUniform(program, "shadowBlur", 0.5f / mapSize);
-    // Slightly towards the sun, so that the player isn't in the shadow of the ground below.
+    // The player's position is moved slightly towards the sun, so that the ground below casts no shadow on
+    // it.
     const glm::vec4 viewer = worldToShadowMap * glm::vec4(drawList_->viewerPose.position, 1);
     SetUniform(program, "viewerShadowPosition", glm::vec3(viewer) / 2.0f + 0.5f - glm::vec3(0, 0, 0.001f));
 }
@@ -123,11 +126,12 @@ void Painter::SetHazeAndGroundUniforms(GLuint program) {
 
 // Sets the sun, the ambient light and the rim light.
 void Painter::SetLightUniforms(GLuint program) {
+    constexpr float kRimStrength = 0.35f;
     const Lighting& lighting = drawList_->lighting;
     const Pose& viewer = drawList_->viewerPose;
     const bool showsCharacters =
-        !drawList_->staticBatch.Empty() || drawList_->camera->clear != Camera::Clear::Everything;
-    SetUniform(program, "rimStrength", Quality::Instance().rimLight && showsCharacters ? 0.35f : 0);
+        !drawList_->staticBatch.IsEmpty() || drawList_->camera->clear != Camera::Clear::Everything;
+    SetUniform(program, "rimStrength", Quality::Instance().rimLight && showsCharacters ? kRimStrength : 0);
 
     // The player's hands and weapon get the light that falls on the player's character, although they are
     // drawn at another position and with another rotation.
@@ -208,7 +212,7 @@ struct Painter::ShaderUse {
     bool IsInShadowMap() const { return pass == ShadowPass || pass == RestoreShadowsPass; }
 };
 
-// All combinations that a match needs with the current settings.
+// Returns all combinations that a match needs with the current graphics settings.
 std::vector<Painter::ShaderUse> Painter::ShaderUse::All() {
     const Quality& quality = Quality::Instance();
     const unsigned shadows = Shadows | (quality.softShadowsAndSmoke ? SoftShadows : 0),

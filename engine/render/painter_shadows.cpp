@@ -7,7 +7,7 @@
 
 namespace engine {
 
-// The flags for the variant of the surface shader that draws the current kind of shadows.
+// Returns the flags for the variant of the surface shader that draws the current kind of shadows.
 unsigned Painter::ShadowFlags() const {
     if (drawList_->isFirstPerson) return FirstPerson;
     const Light* const sun = drawList_->lighting.sunLight;
@@ -46,15 +46,16 @@ void Painter::DrawShadows() {
     glViewport(0, 0, size.x, size.y);
     glEnable(GL_SCISSOR_TEST);
     glEnable(GL_POLYGON_OFFSET_FILL);
-    glPolygonOffset(1.5f, 2);
-    if (drawList_->staticBatch.Empty()) {
+    glPolygonOffset(1.5f, 2);  // away from the sun, so that surfaces don't cast shadows on themselves
+    if (drawList_->staticBatch.IsEmpty()) {
         staticShadowsBatch_ = 0;
         glBindFramebuffer(GL_FRAMEBUFFER, shadowMap_.framebuffer);
         glDisable(GL_SCISSOR_TEST);
         glClear(GL_DEPTH_BUFFER_BIT);
         glEnable(GL_SCISSOR_TEST);
     } else {
-        RestoreStaticShadows(UpdateStaticShadows());
+        const std::vector<Rect> outdatedAreas = UpdateStaticShadows();
+        RestoreStaticShadows(outdatedAreas);
     }
     // The border stays empty, because its pixels continue outside the map, where nothing casts a shadow.
     glScissor(1, 1, size.x - 2, size.y - 2);
@@ -68,6 +69,7 @@ void Painter::DrawShadows() {
     glDisable(GL_SCISSOR_TEST);
 }
 
+// Gives the static shadow map the size of shadowMap_, which is copied from it in each frame.
 void Painter::ResizeStaticShadowMap() {
     if (!staticShadowMap_.Resize(shadowMap_.size)) return;
     staticShadowsBatch_ = 0;
@@ -76,7 +78,8 @@ void Painter::ResizeStaticShadowMap() {
     SetTextureFilter(GL_NEAREST);
 }
 
-// Draws one area of the static shadow map, which is from 0 to 1, again.
+// Draws one area of the static shadow map again, because a static object in it has appeared or disappeared.
+// The coordinates of the area are from 0 to 1.
 void Painter::DrawStaticShadows(const Rect& area) {
     const glm::ivec2 mapSize = staticShadowMap_.size;
     const glm::vec2 size(mapSize);
@@ -127,7 +130,8 @@ std::vector<Rect> Painter::UpdateStaticShadows() {
     return outdatedAreas;
 }
 
-// Copies these areas of the static shadow map into the shadow map.
+// Copies these areas of the static shadow map into the shadow map. That removes the shadows of objects that
+// have moved away.
 void Painter::RestoreStaticShadows(const std::vector<Rect>& areas) {
     constexpr std::size_t kMaxAreas = 32;  // in one draw, see the shader
     glBindFramebuffer(GL_FRAMEBUFFER, shadowMap_.framebuffer);

@@ -21,7 +21,7 @@ REGISTER_COMPONENT(Particles)
 
 namespace {
 
-constexpr float kGravity = 9.81f;
+constexpr float kGravity = 9.81f;      // metres per second squared
 constexpr float kMaxTimeStep = 0.05f;  // seconds; longer frames are simulated in several steps
 
 // Particles have their own random numbers, so that effects don't change those of the game.
@@ -31,7 +31,7 @@ float RandomBetween(const glm::vec2& range) {
                          static_cast<float>(generator.max() - generator.min());
 }
 
-// A unit vector at most so many degrees away from z. All such directions are equally likely.
+// Returns a random direction at most `maxAngle` degrees away from z. All such directions are equally likely.
 glm::vec3 RandomDirection(float maxAngle) {
     const float z = RandomBetween({std::cos(glm::radians(std::clamp(maxAngle, 0.0f, 180.0f))), 1});
     const float angleAroundZ = RandomBetween({0, glm::radians(360.0f)});
@@ -41,6 +41,7 @@ glm::vec3 RandomDirection(float maxAngle) {
 
 }  // namespace
 
+// Calls the function for the particle systems of this object and all its descendants, which are one effect.
 template <class Function>
 void Particles::ForEachInTree(Function function) {
     for (const auto& particles : Owner().FindAllInDescendants<Particles>())
@@ -72,7 +73,7 @@ void Particles::OnActivated() {
 }
 
 void Particles::StartEmitting() {
-    roundTime_ = -delay - 1e-6f;  // negative even without a delay, because the first burst comes at 0
+    cycleTime_ = -delay - 1e-6f;  // negative even without a delay, because the first burst comes at 0
     unemitted_ = 0;
     isPlaying_ = isEmitting_ = isFirstFrame_ = true;
 }
@@ -105,39 +106,42 @@ void Particles::Emit(int count) {
     }
 }
 
-// Moves all particles on, and removes those at the end of their life.
-void Particles::MoveParticles(float seconds) {
-    const float speedFactor = std::max(0.0f, 1 - drag * seconds);
+// Moves all particles on by a time step in seconds, and removes those at the end of their life.
+void Particles::MoveParticles(float timeStep) {
+    const float speedFactor = std::max(0.0f, 1 - drag * timeStep);
     for (Particle& particle : particles_) {
-        particle.age += seconds;
-        particle.velocity.y -= gravityScale * kGravity * seconds;
+        particle.age += timeStep;
+        particle.velocity.y -= gravityScale * kGravity * timeStep;
         particle.velocity *= speedFactor;
-        particle.position += particle.velocity * seconds;
-        particle.angle += particle.spin * seconds;
+        particle.position += particle.velocity * timeStep;
+        particle.angle += particle.spin * timeStep;
     }
     std::erase_if(particles_, [](const Particle& particle) { return particle.age >= particle.life; });
 }
 
-// Emits the particles that are due in this time: a burst at the start of each round, and `rate` per second.
-void Particles::EmitDuring(float seconds) {
-    const bool wasDelayed = roundTime_ < 0;
-    roundTime_ += seconds;
-    if (roundTime_ < 0) return;
+// Emits the particles that are due in a time step: a burst at the start of each cycle, and `emissionRate` per
+// second.
+void Particles::EmitDuring(float timeStep) {
+    const bool wasDelayed = cycleTime_ < 0;
+    cycleTime_ += timeStep;
+    if (cycleTime_ < 0) return;
     if (wasDelayed) Emit(burstCount);
-    if (roundTime_ >= duration && !loops) {
+    const bool isCycleOver = cycleTime_ >= duration;
+    if (isCycleOver && !loops) {
         isEmitting_ = false;
         return;
     }
-    if (roundTime_ >= duration && duration > 0) {
-        roundTime_ = std::fmod(roundTime_, duration);
+    if (isCycleOver && duration > 0) {
+        cycleTime_ = std::fmod(cycleTime_, duration);
         Emit(burstCount);
     }
-    unemitted_ += emissionRate * seconds;
+    unemitted_ += emissionRate * timeStep;
     const float wholeParticles = std::floor(unemitted_);
     unemitted_ -= wholeParticles;
     Emit(static_cast<int>(std::min(wholeParticles, 1e6f)));
 }
 
+// Moves the effect on by the time of the frame. When its last particle has disappeared, onStopped is raised.
 void Particles::OnLateFrame() {
     if (!isPlaying_) return;
     // The first frame shows the effect's first moment, so that even a short flash is seen when frames take
@@ -170,8 +174,8 @@ Aabb Particles::Bounds() const {
     return box;
 }
 
-// The rectangle that shows a particle. It faces the camera; with Faces::Flight it is stretched from the
-// particle back along its path.
+// Returns the rectangle that shows a particle. It faces the camera. With Alignment::Velocity it is stretched
+// from the particle back along its path.
 Particles::Billboard Particles::MakeBillboard(const Particle& particle, const Pose& pose,
                                               const DrawList& drawList) const {
     Billboard billboard;

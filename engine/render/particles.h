@@ -20,10 +20,10 @@ public:
 
     bool playsOnActivation = true;
     bool loops = true;
-    float duration = 1;       // seconds that a round of emission takes
-    float delay = 0;          // seconds before the first round
+    float duration = 1;       // seconds that a cycle of emission takes
+    float delay = 0;          // seconds before the first cycle
     float emissionRate = 10;  // particles per second
-    int burstCount = 0;       // particles that are emitted at once when a round starts
+    int burstCount = 0;       // particles that are emitted at once when a cycle starts
     int maxParticles = 500;
 
     glm::vec2 life{1, 1};         // seconds until a particle disappears
@@ -35,7 +35,7 @@ public:
     float radius = 0;        // particles start within this distance of the object
     float gravityScale = 0;  // 1 falls like a stone, a negative one rises
     float drag = 0;          // the fraction of the speed that is lost per second
-    float streakDuration = 0.05f;  // seconds of flight that a particle's length shows, for Faces::Flight
+    float streakDuration = 0.05f;  // with Alignment::Velocity, how many seconds of flight a particle shows
     float endScale = 1;            // the width at the end of a particle's life, as a multiple of the first
     float maxScreenSize = 0;  // the largest width of near particles, as a multiple of their distance; 0: any
     Colour startColour{1, 1, 1, 1}, endColour{1, 1, 1, 0};
@@ -71,8 +71,8 @@ private:
     void ForEachInTree(Function function);
     void StartEmitting();
     void Emit(int count);
-    void EmitDuring(float seconds);
-    void MoveParticles(float seconds);
+    void EmitDuring(float timeStep);
+    void MoveParticles(float timeStep);
     glm::vec3 WorldPosition(const Particle& particle, const Pose& pose) const;
     Billboard MakeBillboard(const Particle& particle, const Pose& pose, const DrawList& drawList) const;
     void OnActivated() override;
@@ -80,12 +80,12 @@ private:
     void OnLateFrame() override;
     void AddDrawCalls(DrawList& drawList) const override;
 
-    std::vector<Particle> particles_;  // in the object's space if `follows`, otherwise in the world's
+    std::vector<Particle> particles_;  // in the object's space if `movesWithObject`, otherwise in the world's
     bool isPlaying_ = false;
     bool isEmitting_ = false;
     bool isFirstFrame_ = false;
-    float roundTime_ = 0;  // seconds since the round of emission started; negative during the delay
-    float unemitted_ = 0;  // the fraction of a particle that `rate` has left over
+    float cycleTime_ = 0;  // seconds since the cycle of emission started; negative during the delay
+    float unemitted_ = 0;  // the fraction of a particle that `emissionRate` has left over
 };
 
 }  // namespace engine

@@ -27,9 +27,10 @@ struct Quality {
     }
 
     // The level of detail of a mesh at this distance: 0 has the most, 2 the least.
-    int LodAt(float metres) const {
-        if (metres > 60 * lodDistanceScale) return 2;
-        return metres > 25 * lodDistanceScale ? 1 : 0;
+    int LodAt(float distance) const {
+        constexpr float kLowDetailDistance = 25, kLowestDetailDistance = 60;  // metres
+        if (distance > kLowestDetailDistance * lodDistanceScale) return 2;
+        return distance > kLowDetailDistance * lodDistanceScale ? 1 : 0;
     }
 
     bool operator==(const Quality&) const = default;

@@ -21,7 +21,8 @@ REGISTER_COMPONENT(SpriteRenderer)
 void Renderer::OnActivated() { ActiveList<Renderer>::Add(this); }
 void Renderer::OnDeactivated() { ActiveList<Renderer>::Remove(this); }
 
-// Replaces a shared material by a copy, so that changes to it don't affect other renderers.
+// Returns a material that only this renderer uses, so that changes to it don't affect others. The first call
+// replaces the shared material by a copy.
 std::shared_ptr<Material> Renderer::OwnMaterial(std::size_t index) {
     if (index >= materials.size() || !materials[index]) return nullptr;
     ownMaterials_.resize(materials.size());
@@ -33,6 +34,7 @@ std::shared_ptr<Material> Renderer::OwnMaterial(std::size_t index) {
     return ownMaterial;
 }
 
+// Whether a camera that shows the object's layer has it in view. Walls in between don't count.
 bool Renderer::IsVisible() const {
     if (!IsRunning()) return false;
     return std::ranges::any_of(ActiveList<Camera>::All(), [&](const Camera* camera) {
@@ -80,6 +82,7 @@ void MeshRenderer::OnDeactivated() {
     ActiveList<MeshRenderer>::Remove(this);
 }
 
+// Adds the mesh with its first material, and an outline for each further material with that shader.
 void MeshRenderer::AddDrawCalls(DrawList& drawList) const {
     if (!mesh || isInStaticBatch) return;
     transform_.Update(Owner(), *mesh);

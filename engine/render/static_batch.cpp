@@ -48,10 +48,11 @@ void StaticBatch::Update(long frame, const Lighting& lighting) {
         FinishBuild();
     for (StaticObject& object : objects_) UpdateObject(object);
     const auto hasRenderer = [](const StaticObject& object) { return bool(object.renderer); };
-    if (!Empty() && std::ranges::none_of(objects_, hasRenderer)) Clear();
+    if (!IsEmpty() && std::ranges::none_of(objects_, hasRenderer)) Clear();
     if (!build_.valid() && HasSettled(lighting)) StartBuild();
 }
 
+// Whether an object has moved or looks different since its light was baked.
 bool StaticBatch::HasChanged(const StaticObject& object) {
     const MeshRenderer& renderer = *object.renderer;
     return renderer.Owner().MoveCount() != object.moveCount || !CanBeBatched(renderer) ||
@@ -59,7 +60,8 @@ bool StaticBatch::HasChanged(const StaticObject& object) {
            !(renderer.materials[0]->colour == object.colour);
 }
 
-// An object that is switched off stays in the batch, because it may come back.
+// Removes an object that has changed from the batch. One that is only switched off stays there, because it
+// may come back. In both cases its shadow has to be drawn anew.
 void StaticBatch::UpdateObject(StaticObject& object) {
     bool isShown = object.renderer && object.renderer->IsRunning();
     if (isShown && HasChanged(object)) {
@@ -81,7 +83,7 @@ bool StaticBatch::HasSettled(const Lighting& lighting) {
         renderers, [](const MeshRenderer* renderer) { return !renderer->isInStaticBatch; }));
     const std::size_t batchedObjects = renderers.size() - newObjects;
     const bool hasNewScene = newObjects >= kMinNewObjects && newObjects > batchedObjects / 2;
-    const bool hasNewLight = !Empty() && !(lighting == lighting_);
+    const bool hasNewLight = !IsEmpty() && !(lighting == lighting_);
     if (!hasNewScene && !hasNewLight) {
         settledFrames_ = 0;
         return false;
@@ -94,7 +96,8 @@ bool StaticBatch::HasSettled(const Lighting& lighting) {
         for (MeshRenderer* renderer : renderers)
             candidates_.emplace_back(renderer, renderer->Owner().MoveCount());
     }
-    return ++settledFrames_ > kMinFrames;
+    ++settledFrames_;
+    return settledFrames_ > kMinFrames;
 }
 
 // Starts to bake all objects that haven't moved, on another thread, because it takes longer than a frame.
@@ -162,7 +165,8 @@ std::vector<std::uint32_t> StaticBatch::ShadowCasters(const Rect& area) const {
 
 // ---- what a camera sees ----
 
-// How far a detail seems to stand out from its surface, as a fraction of the distance.
+// Returns how far a detail, such as a rib, seems to stand out from its surface, as a fraction of its distance
+// from the eye. Details that are too small on the screen aren't drawn.
 float StaticBatch::ApparentHeight(const TriangleGroup& detail, const glm::vec3& eye) {
     const glm::vec3 toEye = eye - detail.detailCentre;
     const float distance = glm::length(toEye);
@@ -176,7 +180,7 @@ float StaticBatch::ApparentHeight(const TriangleGroup& detail, const glm::vec3& 
 // of the view or hidden by others, triangles that face away, and details that are too small on the screen.
 void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers,
                               float imageHeight, Triangles& visible) {
-    constexpr float kDefaultZoom = 1.73f;  // at a field of view of 60 degrees
+    constexpr float kDefaultZoom = 1.73f;  // 1 / tan(30°), for a field of view of 60 degrees
     for (auto& indices : visible) indices.clear();
     visibleObjects_.clear();
     for (const StaticObject& object : objects_)
@@ -204,7 +208,8 @@ void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::ui
     }
 }
 
-// Uses the nearest large occluders only, because each one makes IsOccluded() slower.
+// Finds the space that large objects hide from the camera. Uses only the nearest occluders, because each one
+// makes IsOccluded() slower.
 void StaticBatch::FindOcclusionVolumes(const glm::vec3& eye) {
     constexpr std::size_t kMaxVolumes = 24;
     constexpr float kMinHalfSize = 1.2f, kMargin = 0.05f;  // metres
@@ -223,16 +228,18 @@ void StaticBatch::FindOcclusionVolumes(const glm::vec3& eye) {
     }
 }
 
-// The space behind a box, as seen from `localEye`, which is in the box's own space. It is limited by the
-// sides that face the eye, and by planes through the eye and the edges of the box's outline.
+// Returns the space that a box hides from an eye. `localEye` is the eye's position in the box's own space.
+// The hidden space is limited by the sides of the box that face the eye, and by planes through the eye and
+// the edges of the box's outline.
 StaticBatch::OcclusionVolume StaticBatch::FindHiddenSpace(const Pose& occluder, const glm::vec3& halfSize,
                                                           const glm::vec3& localEye) {
     OcclusionVolume volume;
     const auto addPlane = [&](const glm::vec3& localNormal, const glm::vec3& localPoint) {
         if (volume.planeCount == volume.planes.size()) return;
         const glm::vec3 normal = occluder.rotation * localNormal;
-        volume.planes[volume.planeCount++] =
+        volume.planes[volume.planeCount] =
             glm::vec4(normal, -glm::dot(normal, occluder.FromLocal(localPoint)));
+        ++volume.planeCount;
     };
     const auto facesEye = [&](int axis, int sign) {
         return localEye[axis] * static_cast<float>(sign) > halfSize[axis];

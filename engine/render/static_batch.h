@@ -40,7 +40,7 @@ public:
     // Whether static objects hide the whole box from the camera of the last FindVisible().
     bool IsOccluded(const Aabb& box) const;
 
-    bool Empty() const { return objects_.empty(); }
+    bool IsEmpty() const { return objects_.empty(); }
     const std::vector<Vertex>& Vertices() const { return vertices_; }
     unsigned ChangeCount() const { return changes_; }  // grows when Vertices() or GroundLightMap() change
 

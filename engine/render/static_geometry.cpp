@@ -30,7 +30,7 @@ std::uint32_t PackNormal(const glm::vec3& normal) {
     return packed;
 }
 
-// The fraction of a sphere around this position that an occluder fills, roughly.
+// Returns roughly which fraction of a sphere around this position an occluder fills.
 float OccludedFraction(const Pose& occluder, const glm::vec3& halfSize, const glm::vec3& position) {
     const glm::vec3 offset = glm::abs(occluder.ToLocal(position));
     const glm::vec3 overlap = glm::min((halfSize + kOcclusionRadius - offset) / (2 * kOcclusionRadius),
@@ -38,7 +38,7 @@ float OccludedFraction(const Pose& occluder, const glm::vec3& halfSize, const gl
     return overlap.x <= 0 || overlap.y <= 0 || overlap.z <= 0 ? 0 : overlap.x * overlap.y * overlap.z;
 }
 
-// Leads from the pixels of the ground's light map to the world and back.
+// Converts between pixels of the ground's light map and positions in the world.
 struct GroundPixels {
     Rect area;  // x and z in the world
     glm::ivec2 size;
@@ -61,7 +61,7 @@ struct GroundPixels {
     }
 };
 
-// The fraction of ambient light that reaches each pixel of the ground.
+// Returns which fraction of the ambient light reaches each pixel of the ground.
 std::vector<float> GroundVisibility(const GroundPixels& ground,
                                     const std::vector<StaticGeometry::Occluder>& occluders) {
     std::vector<float> openFractions(ground.Index(0, ground.size.y), 1);
@@ -79,7 +79,7 @@ std::vector<float> GroundVisibility(const GroundPixels& ground,
     return openFractions;
 }
 
-// The light on each pixel of the ground, without what the sun adds where no shadow falls.
+// Returns the light on each pixel of the ground, without what the sun adds where no shadow falls.
 std::vector<glm::vec3> LightOnGround(const GroundPixels& ground, const Lighting& lighting,
                                      const std::vector<StaticGeometry::Occluder>& occluders) {
     const glm::vec3 up(0, 1, 0), ambientLight = lighting.AmbientLight(up);
@@ -123,7 +123,7 @@ StaticGeometry::StaticGeometry(std::vector<StaticObject> objects, Lighting light
     BakeGroundLightMap();
 }
 
-// Brings the occluders of a mesh into the world.
+// Adds the boxes in an object's mesh that hide what is behind them, transformed into the world.
 void StaticGeometry::AddOccluders(StaticObject& object) {
     const Pose& pose = object.pose;
     object.occluders.first = static_cast<std::uint32_t>(occluders_.size());
@@ -171,9 +171,9 @@ void StaticGeometry::FindRegion() {
                {rangeX[1], std::min(highestPoint_, kMaxHeight), rangeZ[1]}};
 }
 
-// The shadow map is a view from above that is sheared along the sunlight: each point of the world appears
-// where its shadow meets the height 0. So edges along the axes, as most are, run along the map's pixels, and
-// their shadows have no steps.
+// Sets the part of the world that the shadow map covers. The map is a view from above that is sheared along
+// the sunlight: each point of the world appears where its shadow meets the height 0. So edges along the axes,
+// as most are, run along the map's pixels, and their shadows have no steps.
 void StaticGeometry::FitShadowFrustum() {
     constexpr float kMaxShadowHeight = 14;  // metres above which no shadows are visible
     constexpr float kShadowMargin = 10;     // metres around most objects
@@ -192,6 +192,7 @@ void StaticGeometry::FitShadowFrustum() {
     }
     shadowAreaSize_ = area.Size();
     const glm::vec2 scale = 2.0f / shadowAreaSize_, centre = (area.min + area.max) / 2.0f * scale;
+    // The depths that the map can contain, with a margin for moving objects.
     const float low = region_.min.y - 10, high = highestPoint_ + 20, depthScale = 2 / (high - low);
     // What each coordinate of the world adds to the position in the shadow map, and to the depth.
     const glm::vec4 x(scale.x, 0, 0, 0), y(shear.x * scale.x, shear.y * scale.y, -depthScale, 0),
@@ -232,7 +233,7 @@ void StaticGeometry::BuildOccluderGrid() {
     }
 }
 
-// The fraction of ambient light that other objects let through to a point.
+// Returns which fraction of the ambient light other objects let through to a point.
 float StaticGeometry::AmbientVisibility(const StaticObject& object, const SurfacePoint& point) const {
     if (!lighting_.ambientOcclusion) return 1;
     const glm::vec3 sphereCentre = point.position + point.normal * kOcclusionRadius;
@@ -272,6 +273,7 @@ StaticGeometry::Vertex StaticGeometry::BakeVertex(const StaticObject& object, co
     }
     const glm::vec3 sunContribution =
         colour * sunlight * (1 - Lighting::kSunlightInShadow) * (0.5f + 0.5f * visibility);
+    // Only half of each colour is stored, so that a byte can contain colours up to 2.
     Vertex vertex{.position = point.position,
                   .normal = PackNormal(point.normal),
                   .shadowColour = PackChannels(colour * lightInShadow / 2.0f, 8),

@@ -24,13 +24,14 @@ glm::vec3 UnpackNormal(std::uint32_t normal) {
     return {axis(0), axis(8), axis(16)};
 }
 
-// The height of a triangle above its longest side.
+// Returns the height of a triangle above its longest side.
 float TriangleWidth(const glm::vec3& a, const glm::vec3& b, const glm::vec3& c) {
     const float longestSide = std::max({glm::distance(a, b), glm::distance(b, c), glm::distance(c, a)});
     return glm::length(glm::cross(b - a, c - a)) / std::max(longestSide, 1e-3f);
 }
 
-// Which of the object's axes a normal is parallel to: twice the axis, and 1 more if it points along the axis.
+// Returns which of the object's axes a normal is parallel to, as a number from 0 to 5: twice the axis, and 1
+// more if the normal points along it. Returns kOtherDirection if the normal is parallel to none.
 std::size_t DirectionOf(const glm::vec3& normal, const glm::quat& objectRotation) {
     const glm::vec3 local = glm::inverse(objectRotation) * normal;
     for (int axis = 0; axis < 3; ++axis)
@@ -38,6 +39,7 @@ std::size_t DirectionOf(const glm::vec3& normal, const glm::quat& objectRotation
     return kOtherDirection;
 }
 
+// Reverses DirectionOf().
 glm::vec3 NormalOf(std::size_t direction, const glm::quat& objectRotation) {
     glm::vec3 local(0);
     local[static_cast<int>(direction / 2)] = direction % 2 ? 1 : -1;
@@ -98,7 +100,9 @@ StaticGeometry::Surface StaticGeometry::SortTriangles(const StaticObject& object
         const auto found = Classify(subdivider.points, parts[0], object.pose.rotation, isDetail, mainColour);
         if (!found) continue;
         const bool isGround = IsGround(found->kind);
-        if (!isGround && lighting_.ambientOcclusion && IsRectangle(indices, i) && i + 3 != bodyCount) {
+        const bool hasOcclusion = !isGround && lighting_.ambientOcclusion;
+        const bool isLastOfBody = i + 3 == bodyCount;  // the next triangle is a detail
+        if (hasOcclusion && !isLastOfBody && IsRectangle(indices, i)) {
             parts = subdivider.SeparateEdges({indices[i], indices[i + 1], indices[i + 2], indices[i + 5]});
             i += 3;  // the rectangle's second triangle is done, too
         }
@@ -118,7 +122,9 @@ StaticGeometry::Surface StaticGeometry::SortTriangles(const StaticObject& object
     return surface;
 }
 
-// Returns null for triangles that can't be seen.
+// Decides into which group a triangle belongs. Details, such as ribs on a wall, have groups of their own,
+// because they aren't drawn from afar: one for their narrow sides, and one for fronts in the colour of the
+// wall. Returns null for triangles that can't be seen.
 std::optional<StaticGeometry::TriangleClass> StaticGeometry::Classify(
     const std::vector<SurfacePoint>& points, const std::array<std::uint32_t, 3>& triangle,
     const glm::quat& objectRotation, bool isDetail, const Colour& mainColour) const {
@@ -139,7 +145,8 @@ std::optional<StaticGeometry::TriangleClass> StaticGeometry::Classify(
     return result;
 }
 
-// Returns null for surfaces that face down onto the ground, because nobody can see them.
+// Decides from where a surface gets its light: from the ground's light map, or from its vertices. Returns
+// null for surfaces that face down onto the ground, because nobody can see them.
 std::optional<StaticGeometry::SurfaceKind> StaticGeometry::FindSurfaceKind(const SurfacePoint& vertex,
                                                                            float triangleSize) const {
     constexpr float kPaintHeight = 0.1f;  // metres above the ground where lines are painted
@@ -154,7 +161,7 @@ std::optional<StaticGeometry::SurfaceKind> StaticGeometry::FindSurfaceKind(const
     return glm::dot(vertex.normal, lighting_.directionToSun) > 0.01f ? SunFacing : Shaded;
 }
 
-// The index of a point in vertices_. Its light is baked when it is first needed.
+// Returns the index of a point in vertices_. The point's light is baked when it is first needed.
 std::uint32_t StaticGeometry::VertexIndex(const StaticObject& object, SurfacePoint& point, SurfaceKind kind) {
     if (point.vertexIndex == SurfacePoint::kNotBaked) {
         point.vertexIndex = static_cast<std::uint32_t>(vertices_.size());
@@ -176,7 +183,8 @@ void StaticGeometry::SetNormal(TriangleGroup& group, const glm::vec3& normal, Tr
     SortOutermostFirst(normal, triangles.details);
 }
 
-// Triangles that lie further out along the normal hide the others, which the graphics card then can skip.
+// Sorts triangles with the same normal. Those that lie further out along the normal hide the others, and come
+// first, so that the graphics card can skip the hidden ones.
 void StaticGeometry::SortOutermostFirst(const glm::vec3& normal,
                                         std::vector<std::uint32_t>& triangles) const {
     std::vector<std::pair<long, std::size_t>> order;  // in millimetres; equal ones keep their order

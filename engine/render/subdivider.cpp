@@ -8,13 +8,13 @@ namespace engine {
 
 namespace {
 
-// Where the line between two points is closest to a third one: 0 is the first point, 1 the second.
+// Returns where the line between two points is closest to a third one: 0 is the first point, 1 the second.
 float NearestFraction(const glm::vec3& from, const glm::vec3& to, const glm::vec3& point) {
     const glm::vec3 line = to - from;
     return Clamp01(glm::dot(point - from, line) / std::max(glm::dot(line, line), 1e-9f));
 }
 
-// Where an edge of a rectangle is cut, from 0 to 1. Short edges stay whole.
+// Returns where an edge of a rectangle is cut, from 0 to 1: close to both ends. Short edges stay whole.
 std::vector<float> EdgeCuts(float length) {
     constexpr float kStripWidth = 1.1f;  // metres
     if (length < 4 * kStripWidth) return {0, 1};
@@ -53,7 +53,8 @@ std::vector<Subdivider::Triangle> Subdivider::Subdivide(const std::vector<Triang
     return parts;
 }
 
-// Halves the longest edge that must be divided, and goes on with both halves of the triangle.
+// Adds a triangle to `parts`. If one of its edges must be divided, the longest of these is halved first, and
+// both halves of the triangle are handled in the same way.
 void Subdivider::AddParts(const Triangle& triangle, int depth, std::vector<Triangle>& parts) {
     constexpr int kMaxDepth = 14;
     int dividedEdge = -1;
@@ -140,6 +141,7 @@ bool Subdivider::IsUnevenlyLit(const glm::vec3& a, const glm::vec3& b, const Poi
         const auto brightnessAt = [&](float fraction) {
             const float distance = std::max(glm::distance(glm::mix(a, b, fraction), light.position), 1e-3f);
             const float closeness = std::max(1 - distance / light.range, 0.0f);
+            // The same fractions as in Lighting::PointLightsAt().
             const float facing = 0.35f + (facesLight ? 0.65f * nearestDistance / distance : 0);
             return light.brightness * closeness * closeness * facing;
         };

@@ -50,8 +50,8 @@ private:
     std::vector<PointLight> lights_;  // all point lights that reach the object
     Aabb region_;
     float maxLightError_;
-    std::map<std::pair<std::uint32_t, std::uint32_t>, std::uint32_t>
-        midpoints_;  // the midpoint of each divided edge, by the edge's ends
+    // The midpoint of each divided edge, by the two ends of the edge. All three are indices in `points`.
+    std::map<std::pair<std::uint32_t, std::uint32_t>, std::uint32_t> midpoints_;
 };
 
 }  // namespace engine

@@ -39,7 +39,8 @@ Aabb Trail::Bounds() const {
     return {box.min - halfWidth, box.max + halfWidth};
 }
 
-// A vertex on one of the ribbon's two edges beside a point: `side` is 0 or 1. The ribbon faces the camera.
+// Returns the vertex beside a point of the trail, on the left (0) or right (1) edge of the ribbon. The ribbon
+// faces the camera.
 Mesh::Vertex Trail::MakeVertex(std::size_t pointIndex, float side, const glm::vec3& cameraPosition) const {
     const Point& point = points_[pointIndex];
     const Point& next = points_[std::min(pointIndex + 1, points_.size() - 1)];
@@ -55,6 +56,7 @@ Mesh::Vertex Trail::MakeVertex(std::size_t pointIndex, float side, const glm::ve
             PackColour(Mix(startColour, endColour, ageFraction))};
 }
 
+// Draws the trail as a ribbon of rectangles.
 void Trail::AddDrawCalls(DrawList& drawList) const {
     if (points_.size() < 2 || pointLifetime <= 0 || !drawList.view.Intersects(Bounds())) return;
     std::vector<Mesh::Vertex> vertices;  // a rectangle between each point and the next

@@ -9,7 +9,8 @@
 
 namespace engine {
 
-// Measures the speed while a finger drags the list. Afterwards the list scrolls on and slows down.
+// Measures the speed while a finger drags the list. Afterwards the list scrolls on and slows down. Returns
+// how many units the list scrolls by itself in this frame.
 float ScrollInertia::Update() {
     constexpr float kDamping = 4;    // per second
     constexpr float kMinSpeed = 20;  // units per second
@@ -23,7 +24,7 @@ float ScrollInertia::Update() {
     const float dragged = std::exchange(dragged_, 0.0f);
     const auto isDown = [](const auto& finger) { return finger.phase != Touch::Phase::Up; };
     if (dragged != 0 || std::ranges::any_of(Controls::Instance().Fingers(), isDown)) {
-        // The average of the last frames. If the finger rests before it is lifted, the speed falls to 0.
+        // The speed is an average of the last frames. If the finger rests before it is lifted, it falls to 0.
         speed_ += (dragged / frameTime - speed_) / 2;
         return 0;
     }

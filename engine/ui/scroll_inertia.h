@@ -13,7 +13,7 @@ public:
 private:
     float dragged_ = 0;   // in units, since the last frame
     float speed_ = 0;     // in units per second
-    long lastFrame_ = 0;  // in which the list was visible
+    long lastFrame_ = 0;  // the last frame in which the list was visible
 };
 
 }  // namespace engine

@@ -31,6 +31,7 @@ void Slider::FollowFinger() {
 
 float Slider::ValueAt(const glm::vec2& position) const { return (position.x - Area().min.x) / size.x; }
 
+// Sets the value, rounded to one of the steps, and raises onChange if it is another one than before.
 void Slider::Set(float newValue) {
     Fraction next(newValue);
     if (steps > 1) {

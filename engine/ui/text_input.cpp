@@ -179,7 +179,7 @@ char32_t TextInput::FilterLetter(const std::u32string& letters, std::size_t posi
     return filter(ToText(letters), bytePosition, letter);
 }
 
-// Inserts all letters that the field accepts.
+// Replaces the selection with all typed letters that the field accepts.
 void TextInput::Type(std::string_view letters) {
     composed_.clear();
     Snapshot next{Letters(), std::min(caret_, selectionStart_)};
@@ -218,7 +218,8 @@ void TextInput::Erase(std::size_t end) {
     Change(std::move(next));
 }
 
-// Returns false if nothing can be copied: no letters are selected, or they are secret.
+// Copies the selected letters to the clipboard. Returns false if no letters are selected, or if they belong
+// to a password.
 bool TextInput::CopySelection() {
     const std::u32string letters = Letters();
     const auto [first, end] = std::minmax({caret_, selectionStart_});
@@ -227,7 +228,7 @@ bool TextInput::CopySelection() {
     return true;
 }
 
-// Handles a key that moves the caret, erases letters or is a shortcut.
+// Handles a key that moves the caret, erases letters or is a shortcut. Letters come through Type() instead.
 void TextInput::Press(int key, const ModifierKeys& held) {
     const std::u32string letters = Letters();
     if (const auto position = CaretAfterKey(key, held)) return MoveCaret(*position, held.shift);
@@ -236,6 +237,7 @@ void TextInput::Press(int key, const ModifierKeys& held) {
     if (held.control) PressShortcut(key, held.shift);
 }
 
+// Handles a key that was pressed together with Control.
 void TextInput::PressShortcut(int key, bool shift) {
     switch (key) {
         case 'a':
@@ -308,6 +310,7 @@ std::optional<std::size_t> TextInput::CaretAfterKey(int key, const ModifierKeys&
     }
 }
 
+// Returns the position one letter before the caret or, if `byWord` is true, the start of the word before it.
 std::size_t TextInput::PreviousPosition(const std::u32string& letters, bool byWord) const {
     std::size_t position = caret_;
     if (!byWord) return position > 0 ? position - 1 : 0;
@@ -317,6 +320,7 @@ std::size_t TextInput::PreviousPosition(const std::u32string& letters, bool byWo
     return position;
 }
 
+// Returns the position one letter behind the caret or, if `byWord` is true, the end of the word behind it.
 std::size_t TextInput::NextPosition(const std::u32string& letters, bool byWord) const {
     std::size_t position = caret_;
     if (!byWord) return std::min(position + 1, letters.size());
@@ -386,7 +390,8 @@ void TextInput::SelectWord() {
 
 // ---- what the label shows ----
 
-// Returns the text as the label shows it.
+// Returns the text as the label shows it: with dots for a password, and with the letters that are being
+// composed.
 TextInput::ShownText TextInput::Shown() {
     ShownText shown{Letters(), caret_, selectionStart_};
     if (isPassword) shown.letters.assign(shown.letters.size(), U'•');
@@ -405,9 +410,9 @@ std::size_t TextInput::ToTextPosition(std::size_t shownPosition) const {
     return shownPosition <= composedEnd ? end : end + shownPosition - composedEnd;
 }
 
-// Updates the label: it shows the hint, the text or, with the focus, the text and the caret.
+// Updates the label: it shows the placeholder, the text or, with the focus, the text and the caret.
 void TextInput::OnLateFrame() {
-    constexpr float kHintAlpha = 0.6f;
+    constexpr float kPlaceholderAlpha = 0.6f;
     const bool isFocused = IsFocused();
     isJustSelected_ = false;
     if (focusMark) focusMark->SetActive(isFocused);
@@ -415,10 +420,10 @@ void TextInput::OnLateFrame() {
     const std::u32string letters = Shown().letters;
     const bool isEmpty = letters.empty();
     label->markup = false;  // otherwise the brackets that players type would disappear
-    label->alpha = isEmpty ? kHintAlpha : 1;
+    label->alpha = isEmpty ? kPlaceholderAlpha : 1;
     const float width = AvailableWidth();
-    const bool showsHint = isEmpty && !placeholder.empty();
-    if (isFocused && !showsHint) return ShowEditedText(width);
+    const bool showsPlaceholder = isEmpty && !placeholder.empty();
+    if (isFocused && !showsPlaceholder) return ShowEditedText(width);
 
     label->caret.reset();
     if (isFocused) label->caret = Label::Caret{.isVisible = IsCaretVisible(caretMoveTime_)};
@@ -437,6 +442,7 @@ void TextInput::ShowEditedText(float width) {
         const auto fits = [&](std::size_t first, std::size_t last) {
             return positions[last].x - positions[first].x <= width;
         };
+        // Scrolls only as far as necessary to show the caret, and back if there is space behind the text.
         firstVisible_ = std::min(firstVisible_, caret);
         while (!fits(firstVisible_, caret)) ++firstVisible_;
         while (firstVisible_ > 0 && fits(firstVisible_ - 1, end)) --firstVisible_;
@@ -455,7 +461,7 @@ float TextInput::AvailableWidth() const {
     constexpr float kMargin = 16;  // units
     const auto field = Owner().Get<Widget>();
     if (!field || label->fit != Label::Fit::Free || label->pivot.x != 0) return 0;
-    label->UpdateSize();  // also moves it to its anchors
+    label->UpdateSize();  // also moves the label to its anchors
     const float start = Owner().Global().ToLocal(label->Owner().Global().position).x;
     return std::max(field->Area().max.x - start - kMargin, 0.0f);
 }

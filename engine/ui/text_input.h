@@ -28,7 +28,7 @@ public:
     int maxLength = 0;           // the maximum length in UTF-16 units, as servers count; 0 is no limit
     Accepts accepts = Accepts::Everything;
     Filter filter;
-    bool isPassword = false;  // shows dots instead of letters, for passwords
+    bool isPassword = false;  // shows dots instead of letters
     bool selectAll = false;   // selects the whole text when the field gets the focus
     Event onChange, onSubmit;
     Ref<TouchArea> submitButton;  // a button that Submit() clicks, too
@@ -87,7 +87,8 @@ private:
     std::size_t PositionFromCaret(const glm::vec2& offset);
     std::size_t PositionAt(const glm::vec2& pixels);
 
-    // The text as the label shows it: a secret consists of dots, and composed letters replace the selection.
+    // The text as the label shows it: a password consists of dots, and composed letters replace the
+    // selection.
     struct ShownText {
         std::u32string letters;
         std::size_t caret, selectionStart;

@@ -13,6 +13,7 @@ namespace engine {
 
 namespace {
 
+// Treats a finger as lifted, although the system hasn't reported it, until it moves again.
 void PresumeLifted(Ui::Finger& finger) {
     finger.isPresumedLifted = true;
     Controls::Instance().QueueTouch({finger.id, Touch::Phase::Cancelled, finger.position});
@@ -39,6 +40,8 @@ void TouchCapture::Press() {
     Drag();
 }
 
+// Notes that the current finger has moved. A finger that waits for the control gets it if the one that holds
+// it was probably lifted.
 void TouchCapture::Drag() {
     const auto contact = std::ranges::find(contacts_, UiEvent::Current().fingerId, &Contact::finger);
     const auto holder = holder_ ? Ui::current->FindFinger(*holder_) : nullptr;
@@ -50,6 +53,8 @@ void TouchCapture::Drag() {
     UpdateHolder();
 }
 
+// Gives the control to the current finger, unless the finger that holds it has taken it over in the same way.
+// For example, a thumb that pulls the stick takes it from a finger that only rests there.
 void TouchCapture::TakeOver() {
     for (const Contact& contact : contacts_)
         if (contact.hasTakenOver && contact.finger == holder_) return;
@@ -66,9 +71,12 @@ void TouchCapture::Release() {
     UpdateHolder();
 }
 
-void TouchCapture::ReleaseIfSilent(double seconds) {
+// Releases the control if no event of the finger that holds it has come for `maxSilence` seconds. That finger
+// was probably lifted without a report.
+void TouchCapture::ReleaseIfSilent(double maxSilence) {
     const auto holder = holder_ ? Ui::current->FindFinger(*holder_) : nullptr;
-    if (holder && World::current->clock.realTime - holder->lastEventTime >= seconds) PresumeLifted(*holder);
+    if (holder && World::current->clock.realTime - holder->lastEventTime >= maxSilence)
+        PresumeLifted(*holder);
     UpdateHolder();
 }
 

@@ -24,7 +24,7 @@ public:
     void Drag();
     void Release();
     void TakeOver();  // takes the control from a finger that only rests on it, and hasn't called this itself
-    void ReleaseIfSilent(double seconds);  // releases a finger without events for that long
+    void ReleaseIfSilent(double maxSilence);  // releases a finger without events for so many seconds
 
 private:
     struct Contact {

@@ -10,6 +10,7 @@ FIELDS(TweenPlayer, void, group, finished)
 METHODS(TweenPlayer, Play)
 REGISTER_COMPONENT(TweenPlayer)
 
+// Starts all tweens of the group from their start value or, backwards, from their end value.
 void TweenPlayer::Play(bool forward) {
     for (const auto& tween : Owner().FindAllInDescendants<Tween>())
         if (tween->group == group) tween->Restart(forward);
@@ -17,6 +18,7 @@ void TweenPlayer::Play(bool forward) {
     waiting_ = RunCoroutine(WaitForTweens());
 }
 
+// Raises `finished` when no tween of the group is playing any more.
 Coroutine TweenPlayer::WaitForTweens() {
     co_await Until([this] {
         const auto tweens = Owner().FindAllInDescendants<Tween>();

@@ -20,6 +20,8 @@ const UiEvent& UiEvent::Current() { return EventStack().back(); }
 UiEvent::Scope::Scope(const UiEvent& event) { EventStack().push_back(event); }
 UiEvent::Scope::~Scope() { EventStack().pop_back(); }
 
+// Raises an event of a component, such as a slider that has changed. Its handlers also see the finger of the
+// event that caused it.
 void UiEvent::Raise(Event& event, Component& sender) {
     UiEvent details = Current();
     details.sender = &sender;

@@ -1,9 +1,9 @@
 // An event of a widget, such as a click or a drag. Its handlers find out more about it while they run:
 //
-//     void Map::OnDrag() { Scroll(UiEvent::Current().moved); }
+//     void Map::OnDrag() { Scroll(UiEvent::Current().movement); }
 //     void Shop::OnTab() {
 //         const auto tab = UiEvent::Sender<Toggle>();
-//         if (tab->on) Open(tab->Owner().name);
+//         if (tab->isOn) Open(tab->Owner().name);
 //     }
 #pragma once
 

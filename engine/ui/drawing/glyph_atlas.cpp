@@ -64,15 +64,21 @@ GlyphAtlas& GlyphAtlas::Instance() { return ProcessState::Persistent<GlyphAtlas>
 GlyphAtlas::GlyphAtlas() : library_(new Library) { StartNewTexture(); }
 GlyphAtlas::~GlyphAtlas() = default;
 
+// Replaces the texture by an empty one when it is full. All glyphs are forgotten, because they are only in
+// the old texture. They are rendered again when a label needs them.
 void GlyphAtlas::StartNewTexture() {
+    constexpr int kWhiteSize = 3;  // pixels; kWhitePixel is the centre of a white square
     glyphs_.clear();
     texture_ =
         std::make_shared<Texture>(glm::ivec2(kTextureWidth, kMinTextureHeight), Texture::Format::Alpha);
-    texture_->WritePixels({0, 0}, {3, 3}, std::vector<std::uint8_t>(9, 255));  // around kWhitePixel
-    nextPosition_ = {4, 0};
-    rowHeight_ = 4;
+    const std::vector<std::uint8_t> whitePixels(kWhiteSize * kWhiteSize, 255);
+    texture_->WritePixels({0, 0}, {kWhiteSize, kWhiteSize}, whitePixels);
+    nextPosition_ = {kWhiteSize + 1, 0};  // with a pixel between the square and the first glyph
+    rowHeight_ = kWhiteSize + 1;
 }
 
+// Returns the opened font that contains the letter: `font` or the first of its fallback fonts that does. If
+// none does, returns that of `font`, which then shows a question mark.
 Face& GlyphAtlas::FaceFor(const std::shared_ptr<const Font>& font, bool bold, char32_t letter) {
     Face& face = OpenFace(font, bold);
     const auto fallback = FT_Get_Char_Index(face.face, letter) ? nullptr : font->Fallback();
@@ -98,7 +104,8 @@ Face& GlyphAtlas::OpenFace(const std::shared_ptr<const Font>& font, bool bold) {
     return *face;
 }
 
-// HarfBuzz chooses the glyphs, because they can depend on the letters around them.
+// Chooses the glyphs for `count` letters, starting with `first`. HarfBuzz does that, because glyphs can
+// depend on the letters around them.
 std::vector<GlyphAtlas::ShapedGlyph> GlyphAtlas::Shape(Face& face, int fontPixels, std::u32string_view text,
                                                        std::size_t first, std::size_t count) {
     face.SetSize(fontPixels);
@@ -138,6 +145,8 @@ GlyphAtlas::LineMetrics GlyphAtlas::MetricsOf(Face& face, int fontPixels) {
     return {std::round(FromFixedPoint(metrics.ascender)), std::round(FromFixedPoint(-metrics.descender))};
 }
 
+// Returns where a glyph is in the texture. It is rendered when it is first needed in this size and with this
+// outline.
 Glyph GlyphAtlas::Find(Face& face, int fontPixels, int outline, std::uint32_t glyphIndex) {
     const std::tuple key{&face, fontPixels, outline, glyphIndex};
     const auto found = glyphs_.find(key);
@@ -148,12 +157,13 @@ Glyph GlyphAtlas::Find(Face& face, int fontPixels, int outline, std::uint32_t gl
 
 // Renders a glyph with FreeType, and copies it into the texture. Glyphs that are too large are left out.
 Glyph GlyphAtlas::Render(Face& face, int fontPixels, int outline, std::uint32_t glyphIndex) {
+    constexpr int kFontSizeToBoldness = 24;  // thickened letters grow by a 24th of the font size
     face.SetSize(fontPixels);
     FT_Glyph rendered = nullptr;
     if (FT_Load_Glyph(face.face, glyphIndex, kLoadFlags) || FT_Get_Glyph(face.face->glyph, &rendered))
         return {};
     if (face.thicken && rendered->format == FT_GLYPH_FORMAT_OUTLINE) {
-        const int strength = fontPixels * kFixedPoint / 24;
+        const int strength = fontPixels * kFixedPoint / kFontSizeToBoldness;
         FT_Outline_Embolden(&reinterpret_cast<FT_OutlineGlyph>(rendered)->outline, strength);
     }
     if (outline) {

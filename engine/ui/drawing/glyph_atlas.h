@@ -63,8 +63,10 @@ private:
 
     struct Library;
     std::unique_ptr<Library> library_;
-    std::map<std::pair<const Font*, bool>, std::unique_ptr<Face>> faces_;  // by font and whether it is bold
-    std::map<std::tuple<const Face*, int, int, std::uint32_t>, Glyph> glyphs_;  // by the parameters of Find()
+    // The opened fonts. The second part of the key is true for bold letters.
+    std::map<std::pair<const Font*, bool>, std::unique_ptr<Face>> faces_;
+    // The rendered glyphs, by the parameters of Find().
+    std::map<std::tuple<const Face*, int, int, std::uint32_t>, Glyph> glyphs_;
     std::shared_ptr<Texture> texture_;
     glm::ivec2 nextPosition_{0, 0};  // where the next glyph goes in the texture
     int rowHeight_ = 0;              // in pixels; the glyphs fill the texture row by row

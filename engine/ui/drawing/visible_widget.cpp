@@ -32,6 +32,7 @@ struct VisibleWidget::Inherited {
     glm::vec2 offset{0, 0};
     Rect clip;
 
+    // Applies a widget to all that is on it.
     void Add(const Widget& widget) {
         depth += widget.depth;
         alpha *= widget.alpha;
@@ -139,6 +140,7 @@ std::optional<Rect> LocalTouchRect(const VisibleWidget& entry) {
 
 }  // namespace
 
+// Whether this is a touch area, and a touch at this position of the screen hits it.
 bool VisibleWidget::IsTouchedAt(const glm::vec2& pixels) const {
     if (!area || !clip.Contains(pixels)) return false;
     const auto rect = LocalTouchRect(*this);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cmath>
+#include <numbers>
 #include <thread>
 
 #include "engine/audio/audio_channel.h"
@@ -16,7 +17,7 @@ using namespace engine;
 
 namespace {
 
-std::shared_ptr<Sound> Tone(double seconds) {
+std::shared_ptr<Sound> MakeTone(double seconds) {
     constexpr int kRate = 44100;
     std::vector<std::int16_t> samples;
     for (int i = 0; i < seconds * kRate; ++i)
@@ -24,242 +25,259 @@ std::shared_ptr<Sound> Tone(double seconds) {
     return std::make_shared<Sound>("tone", kRate, 1, samples);
 }
 
-struct Room {
-    TestApp stage;
+// A source with a tone of one second, and a listener. Both are in the centre of the world.
+struct AudioSourceTest : testing::Test {
+    TestApp app;
     Ref<SceneObject> object = Create("radio");
     Ref<AudioSource> source = object->Add<AudioSource>();
 
-    Room() {
-        Create("ears")->Add<AudioListener>();
-        source->clip = Tone(1);
+    AudioSourceTest() {
+        Create("listener")->Add<AudioListener>();
+        source->clip = MakeTone(1);
     }
 };
 
-// How loud it is on either side.
+// The average of the next samples on the left and on the right.
 struct Loudness {
     double left = 0, right = 0;
+
     explicit Loudness(AudioOutput& output) {
-        output.Record(0.05);  // it glides to new places
+        output.Record(0.05);  // OpenAL changes volumes and directions gradually
         const auto samples = output.Record(0.2);
-        for (std::size_t i = 0; i < samples.size(); i += 2)
-            left += std::abs(samples[i]), right += std::abs(samples[i + 1]);
-        left /= static_cast<double>(samples.size() / 2), right /= static_cast<double>(samples.size() / 2);
+        for (std::size_t i = 0; i < samples.size(); i += 2) {
+            left += std::abs(samples[i]);
+            right += std::abs(samples[i + 1]);
+        }
+        const auto frames = static_cast<double>(samples.size() / 2);
+        left /= frames;
+        right /= frames;
     }
 };
 
 }  // namespace
 
-TEST(AudioSource, EndsOnTimeWithoutADevice) {
-    Room room;
-    EXPECT_FALSE(room.source->IsPlaying());
-    room.source->Play();
-    EXPECT_TRUE(room.source->IsPlaying());
-    room.stage.Advance(0.9);
-    EXPECT_TRUE(room.source->IsPlaying());
-    room.stage.Advance(0.2);
-    EXPECT_FALSE(room.source->IsPlaying());
+// ---- audio sources ----
 
-    room.source->pitch = 2;
-    AudioChannel::Get(3).pitch = 0.5f;
-    room.source->Play();
-    room.stage.Advance(0.55);
-    EXPECT_FALSE(room.source->IsPlaying());
-    room.source->channel = 3;
-    room.source->Play();
-    room.stage.Advance(0.9);
-    EXPECT_TRUE(room.source->IsPlaying());
-    room.stage.Advance(0.2);
-    EXPECT_FALSE(room.source->IsPlaying());
+TEST_F(AudioSourceTest, SoundsTakeTheirTimeWithoutADevice) {
+    EXPECT_FALSE(source->IsPlaying());
+    source->Play();
+    EXPECT_TRUE(source->IsPlaying());
+    app.Advance(0.9);
+    EXPECT_TRUE(source->IsPlaying());
+    app.Advance(0.2);
+    EXPECT_FALSE(source->IsPlaying());
 
-    room.source->loop = true;
-    room.source->Play();
-    room.stage.Advance(5);
-    EXPECT_TRUE(room.source->IsPlaying());
-    room.source->SetEnabled(false);
-    EXPECT_FALSE(room.source->IsPlaying());
-    room.source->clip = nullptr;
-    room.source->SetEnabled(true);
-    room.source->Play();
-    EXPECT_FALSE(room.source->IsPlaying());
+    constexpr int kSlowChannel = 3;
+    AudioChannel::Get(kSlowChannel).pitch = 0.5f;
+    source->pitch = 2;
+    source->Play();
+    app.Advance(0.55);
+    EXPECT_FALSE(source->IsPlaying()) << "a higher pitch doesn't shorten the sound";
+    source->channel = kSlowChannel;
+    source->Play();
+    app.Advance(0.9);
+    EXPECT_TRUE(source->IsPlaying()) << "the pitch of the channel has no effect";
+    app.Advance(0.2);
+    EXPECT_FALSE(source->IsPlaying());
+
+    source->loop = true;
+    source->Play();
+    app.Advance(5);
+    EXPECT_TRUE(source->IsPlaying());
+    source->SetEnabled(false);
+    EXPECT_FALSE(source->IsPlaying());
+    source->clip = nullptr;
+    source->SetEnabled(true);
+    source->Play();
+    EXPECT_FALSE(source->IsPlaying());
 }
 
-TEST(AudioSource, SoundsAtAPlaceCleanUpBehindThem) {
-    Room room;
-    room.source->PlayOnce(Tone(0.5));
-    room.source->PlayOnce(Tone(0.2));
-    PlaySoundAt(Tone(0.3), {1, 2, 3});
-    const auto there = room.stage.world.Find("sound of tone");
-    ASSERT_TRUE(there);
-    room.stage.Advance(0.4);
-    EXPECT_FALSE(there);
-    EXPECT_TRUE(room.source->IsPlaying());
-    room.stage.Advance(0.2);
-    EXPECT_FALSE(room.source->IsPlaying());
+TEST_F(AudioSourceTest, ObjectsOfPlaySoundAtAreDestroyedAfterTheirSound) {
+    source->PlayOnce(MakeTone(0.5));
+    source->PlayOnce(MakeTone(0.2));
+    PlaySoundAt(MakeTone(0.3), {1, 2, 3});
+    const auto soundObject = app.world.Find("sound of tone");
+    ASSERT_TRUE(soundObject);
+    app.Advance(0.4);
+    EXPECT_FALSE(soundObject);
+    EXPECT_TRUE(source->IsPlaying()) << "the end of the shorter sound stops the longer one";
+    app.Advance(0.2);
+    EXPECT_FALSE(source->IsPlaying());
 }
 
-TEST(AudioSource, IsHeardFromItsPlace) {
+TEST_F(AudioSourceTest, LoudnessDependsOnPositionWallsAndChannel) {
     AudioOutput output(AudioOutput::Memory);
     ASSERT_TRUE(output.IsAvailable());
-    Room room;
-    room.source->loop = true;
-    room.source->spatialBlend = 1;
-    room.source->maxDistance = 21;
-    room.source->minDistance = 1.6f;
-    room.object->SetPosition({1.6f, 0, 0});
-    const auto heard = [&](auto change) {
+    source->loop = true;
+    source->spatialBlend = 1;
+    source->maxDistance = 21;
+    source->minDistance = 1.6f;
+    object->SetPosition({1.6f, 0, 0});
+    const auto loudnessAfter = [&](auto change) {
         change();
-        room.stage.RunFrames(1);
+        app.RunFrames(1);
         return Loudness(output);
     };
-    const Loudness right = heard([&] { room.source->Play(); });
-    EXPECT_GT(right.right, 2000);
-    EXPECT_GT(right.right, 3 * right.left);
+    const Loudness fromTheRight = loudnessAfter([&] { source->Play(); });
+    EXPECT_GT(fromTheRight.right, 2000);
+    EXPECT_GT(fromTheRight.right, 3 * fromTheRight.left);
 
-    const Loudness around = heard([&] { room.source->spread = 360; });
-    EXPECT_NEAR(around.left, around.right, around.left * 0.05);
+    const Loudness fromAllSides = loudnessAfter([&] { source->spread = 360; });
+    EXPECT_NEAR(fromAllSides.left, fromAllSides.right, fromAllSides.left * 0.05);
 
-    const Loudness half = heard([&] { room.object->SetPosition({11, 0, 0}); });
-    EXPECT_NEAR(half.left, around.left / 4, around.left * 0.05);
-    EXPECT_LT(heard([&] { room.source->occlusion = 1; }).left, half.left * 0.7);
-    EXPECT_LT(heard([&] { room.object->SetPosition({30, 0, 0}); }).left, 1);
+    const Loudness halfway = loudnessAfter([&] { object->SetPosition({11, 0, 0}); });
+    EXPECT_NEAR(halfway.left, fromAllSides.left / 4, fromAllSides.left * 0.05);
+    EXPECT_LT(loudnessAfter([&] { source->occlusion = 1; }).left, halfway.left * 0.7);
+    EXPECT_LT(loudnessAfter([&] { object->SetPosition({30, 0, 0}); }).left, 1)
+        << "heard beyond the maximum distance";
 
-    const Loudness flat = heard([&] { room.source->spatialBlend = 0; });
-    EXPECT_NEAR(flat.left, flat.right, 10);
-    EXPECT_GT(flat.left, 2000);
-    EXPECT_LT(heard([&] { AudioChannel::Get(0).volume = 0; }).left, 1);
+    const Loudness everywhere = loudnessAfter([&] { source->spatialBlend = 0; });
+    EXPECT_NEAR(everywhere.left, everywhere.right, 10);
+    EXPECT_GT(everywhere.left, 2000);
+    EXPECT_LT(loudnessAfter([&] { AudioChannel::Get(0).volume = 0; }).left, 1);
     AudioChannel::Get(0).volume = 1;
-    EXPECT_LT(heard([&] { room.source->Stop(); }).left, 1);
+    EXPECT_LT(loudnessAfter([&] { source->Stop(); }).left, 1);
 }
 
-TEST(AudioSource, MusicFadesAlsoWhenItsSceneGoes) {
+TEST_F(AudioSourceTest, MusicFadesOutWhenItsObjectIsDestroyed) {
     AudioOutput output(AudioOutput::Memory);
-    Room room;
-    room.source->loop = true;
-    room.source->fadeOutSeconds = 1;
-    room.source->Play();
-    room.stage.RunFrames(1);
+    source->loop = true;
+    source->fadeOutSeconds = 1;
+    source->Play();
+    app.RunFrames(1);
     const Loudness before = Loudness(output);
-    Destroy(room.object);
-    room.stage.Advance(0.5);
+    Destroy(object);
+    app.Advance(0.5);
     EXPECT_NEAR(Loudness(output).left, before.left / 2, before.left * 0.1);
-    room.stage.Advance(0.6);
-    Loudness last(output);  // it glides to silence
+    app.Advance(0.6);
+    const Loudness last(output);  // OpenAL fades the rest out
     EXPECT_LT(Loudness(output).left, 1);
 }
 
-// At 7 frames a second a step is shorter than a frame.
-TEST(AudioSource, SlowFramesSwallowNothing) {
+// At 7 frames per second, the sound of a footstep is shorter than a frame.
+TEST_F(AudioSourceTest, SoundsThatAreShorterThanAFrameAreHeard) {
+    constexpr double kFrameTime = 0.14, kSoundTime = 0.1;  // seconds
+    constexpr int kSounds = 5;
     AudioOutput output(AudioOutput::Memory);
-    Room room;
-    room.source->clip = Tone(0.1);
-    double time = room.stage.world.clock.realTime, loud = 0;
-    for (int i = 0; i < 5; ++i) {
-        room.source->Play();
-        room.stage.world.onDraw.Set({room.source.Get(), [&] {
-                                         for (const int sample : output.Record(0.14))
-                                             loud += std::abs(sample);
-                                     }});
-        room.stage.world.RunFrame(time += 0.14);
+    source->clip = MakeTone(kSoundTime);
+    double time = app.world.clock.realTime, sum = 0;
+    for (int i = 0; i < kSounds; ++i) {
+        source->Play();
+        app.world.onDraw.Set({source.Get(), [&] {
+                                  for (const int sample : output.Record(kFrameTime)) sum += std::abs(sample);
+                              }});
+        app.world.RunFrame(time += kFrameTime);
     }
-    EXPECT_GT(loud / (5 * 0.1 * AudioOutput::kRate * 2), 2000);
-    EXPECT_FALSE(room.source->IsPlaying());
+    EXPECT_GT(sum / (kSounds * kSoundTime * AudioOutput::kRate * 2), 2000);
+    EXPECT_FALSE(source->IsPlaying());
 }
 
-TEST(AudioSource, AHundredAndTwentyPlayAtOnceAndAgain) {
+TEST_F(AudioSourceTest, AHundredAndTwentySourcesCanPlayAtOnceRepeatedly) {
     AudioOutput output(AudioOutput::Memory);
-    Room room;
     std::vector<Ref<AudioSource>> sources;
     for (int i = 0; i < 120; ++i) sources.push_back(Create("source")->Add<AudioSource>());
-    const auto sound = Tone(0.1);
-    for (int round = 0; round < 4; ++round) {
-        for (const auto& source : sources) {
-            source->clip = sound;
-            source->volume = 0.01f;
-            source->Play();
+    const auto sound = MakeTone(0.1);
+    for (int repetition = 0; repetition < 4; ++repetition) {
+        for (const auto& each : sources) {
+            each->clip = sound;
+            each->volume = 0.01f;
+            each->Play();
         }
-        room.stage.RunFrames(1);
-        EXPECT_GT(Loudness(output).left, 500) << round;
-        room.stage.RunFrames(6);
-        for (const auto& source : sources) ASSERT_FALSE(source->IsPlaying());
+        app.RunFrames(1);
+        EXPECT_GT(Loudness(output).left, 500) << "in repetition " << repetition;
+        app.RunFrames(6);
+        for (const auto& each : sources) ASSERT_FALSE(each->IsPlaying());
     }
 }
 
-TEST(AudioOutput, FindsADeviceThatComesLater) {
-    const auto choose = [](const char* driver) {
+// Decoding a minute of music takes longer than a player should wait for it.
+TEST_F(AudioSourceTest, LongMusicStartsBeforeItIsDecodedAndContinuesWithoutAGap) {
+    constexpr double kFrameTime = 0.02;
+    constexpr int kSamplesPerFrame = AudioOutput::kRate / 50;
+    constexpr std::size_t kFrames = 150, kDecodedFrame = 100;
+    AudioOutput output(AudioOutput::Memory);
+    source->clip = Sound::Read(MakeTone(60)->Write());
+    source->Play();
+    std::vector<double> loudness;  // in each frame since the music has started
+    double time = app.world.clock.realTime;
+    while (loudness.size() < kFrames) {
+        if (loudness.size() == kDecodedFrame) source->clip->Samples();  // waits until all is decoded
+        app.world.RunFrame(time += kFrameTime);
+        double sum = 0;
+        for (const int sample : output.Record(1.0 * kSamplesPerFrame / AudioOutput::kRate))
+            sum += std::abs(sample);
+        const bool hasStarted = sum > 100 * kSamplesPerFrame || !loudness.empty();
+        if (hasStarted)
+            loudness.push_back(sum / kSamplesPerFrame);
+        else
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    const auto [softest, loudest] = std::minmax_element(loudness.begin() + 2, loudness.end());
+    EXPECT_GT(*softest, 0.9 * *loudest) << "the softest frame is " << softest - loudness.begin()
+                                        << ", the loudest " << loudest - loudness.begin();
+}
+
+// ---- the output ----
+
+TEST(AudioOutputTest, ADeviceThatAppearsLaterIsFound) {
+    const auto chooseDriver = [](const char* driver) {
         SDL_SetHintWithPriority(SDL_HINT_AUDIODRIVER, driver, SDL_HINT_OVERRIDE);
     };
-    choose("none");
+    chooseDriver("none");
     AudioOutput output;
     EXPECT_FALSE(output.IsAvailable());
-    choose("dummy");
+    chooseDriver("dummy");
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
     while (!output.IsAvailable() && std::chrono::steady_clock::now() < end)
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     EXPECT_TRUE(output.IsAvailable());
-    EXPECT_THROW(output.Record(0.1), std::logic_error) << "it would take what the device is to play";
+    EXPECT_THROW(output.Record(0.1), std::logic_error) << "recording takes samples away from the device";
     SDL_ResetHint(SDL_HINT_AUDIODRIVER);
 }
 
-// As when the display goes, whose library then ends the process.
-TEST(AudioOutput, IsSilentBeforeItsLibraryEnds) {
+// When the connection to the display breaks, its library ends the process without destroying the output.
+TEST(AudioOutputTest, TheDeviceIsClosedBeforeTheProcessExits) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
-    const auto leave = [] {
+    const auto exitWithOpenDevice = [] {
         AudioOutput output;
         std::exit(output.IsAvailable() ? 0 : 1);
     };
-    EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "^$") << "it says when a device is still open";
+    // OpenAL prints a warning if a device is still open.
+    EXPECT_EXIT(exitWithOpenDevice(), testing::ExitedWithCode(0), "^$");
 }
 
-// Unpacking a minute of music takes longer than a player should wait for it.
-TEST(AudioSource, LongMusicBeginsBeforeAllOfItIsThereAndNobodyHearsTheRestCome) {
-    constexpr int kFrame = AudioOutput::kRate / 50;
-    AudioOutput output(AudioOutput::Memory);
-    Room room;
-    room.source->clip = Sound::Read(Tone(60)->Write());
-    room.source->Play();
-    std::vector<double> loud;  // in each frame, once it has begun
-    double time = room.stage.world.clock.realTime;
-    while (loud.size() < 150) {
-        if (loud.size() == 100) room.source->clip->Samples();  // all is there
-        room.stage.world.RunFrame(time += 0.02);
-        double sum = 0;
-        for (const int sample : output.Record(1.0 * kFrame / AudioOutput::kRate)) sum += std::abs(sample);
-        if (sum > 100 * kFrame || !loud.empty())
-            loud.push_back(sum / kFrame);
-        else
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
-    const auto [least, most] = std::minmax_element(loud.begin() + 2, loud.end());
-    EXPECT_GT(*least, 0.9 * *most) << least - loud.begin() << " " << most - loud.begin();
-}
+// ---- compression ----
 
-// A tone that plays on at its end, and one that fades: neither the seam nor what comes after is heard.
-TEST(Sound, ComesOutOfItsPackageAsTheEarKnowsIt) {
+// Compares two kinds of tones with their compressed copies: one that continues at its end, so that it can be
+// played in a loop, and one that fades out.
+TEST(SoundTest, CompressionIsInaudible) {
+    constexpr int kRate = 32000, kFrequency = 440;
     for (const int channels : {1, 2})
-        for (const bool fades : {false, true}) {
-            constexpr int kRate = 32000, kCycles = 440;
+        for (const bool fadesOut : {false, true}) {
+            const auto sampleAt = [&](double seconds) {
+                const double amplitude = fadesOut ? 8000 * std::exp(-12 * seconds) : 8000;
+                return amplitude * std::sin(seconds * kFrequency * 2 * std::numbers::pi);
+            };
             std::vector<std::int16_t> samples;
-            for (int i = 0; i < kRate * channels; ++i) {
-                const double at = static_cast<double>(i / channels) / kRate;
-                samples.push_back(static_cast<std::int16_t>((fades ? 8000 * std::exp(-12 * at) : 8000) *
-                                                            std::sin(at * kCycles * 6.283185307)));
-            }
+            for (int i = 0; i < kRate * channels; ++i)
+                samples.push_back(
+                    static_cast<std::int16_t>(sampleAt(static_cast<double>(i / channels) / kRate)));
             const std::string bytes = Sound("beep", kRate, channels, samples).Write();
             EXPECT_LT(bytes.size(), samples.size() / 3);
-            const auto read = Sound::Read(bytes);
-            EXPECT_EQ(read->name, "beep");
-            EXPECT_EQ(read->channels, channels);
-            EXPECT_NEAR(read->Seconds(), 1, 1e-3);
-            const auto heard = read->Samples();
-            ASSERT_EQ(heard.size(), static_cast<std::size_t>(read->rate * channels));
-            double off = 0;
-            for (std::size_t i = 0; i < heard.size(); ++i) {
-                const double at = static_cast<double>(i / static_cast<std::size_t>(channels)) / read->rate;
-                off = std::max(off, std::abs(heard[i] - (fades ? 8000 * std::exp(-12 * at) : 8000) *
-                                                            std::sin(at * kCycles * 6.283185307)));
+            const auto sound = Sound::Read(bytes);
+            EXPECT_EQ(sound->name, "beep");
+            EXPECT_EQ(sound->channels, channels);
+            EXPECT_NEAR(sound->Seconds(), 1, 1e-3);
+            const auto decoded = sound->Samples();
+            ASSERT_EQ(decoded.size(), static_cast<std::size_t>(sound->rate * channels));
+            double largestError = 0;
+            for (std::size_t i = 0; i < decoded.size(); ++i) {
+                const double seconds =
+                    static_cast<double>(i / static_cast<std::size_t>(channels)) / sound->rate;
+                largestError = std::max(largestError, std::abs(decoded[i] - sampleAt(seconds)));
             }
-            EXPECT_LT(off, 800) << channels << fades;
-            if (fades) EXPECT_LT(std::abs(heard.back()), 30);
+            EXPECT_LT(largestError, 800) << channels << " channels, fades out: " << fadesOut;
+            if (fadesOut) EXPECT_LT(std::abs(decoded.back()), 30);
             for (std::size_t length = 0; length < bytes.size(); length += 997)
                 EXPECT_THROW(Sound::Read(std::string_view(bytes).substr(0, length)), CorruptDataError);
         }
