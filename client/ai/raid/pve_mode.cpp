@@ -145,7 +145,7 @@ void PVEMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
 
 // ---- start and end of the match ----
 
-// Creates all players that the server has announced.
+// Creates all players that the server has listed for this raid.
 void PVEMode::Initialize() {
     GameMode::Initialize();
     if (!_gamePlayer) return;
@@ -201,11 +201,13 @@ void PVEMode::Update() {
     SendGameFrame(dt);
 }
 
-// Reports the stage's clock to the server every few seconds.
+// Reports the stage's clock to the server every few seconds. If the host's client falls silent, the server
+// makes another player the host.
 void PVEMode::SendGameFrame(float dt) {
     constexpr float kInterval = 3;  // seconds
     _updateSendingTime += dt;
-    if (_lastSendingTime >= _updateSendingTime) return;
+    const bool isReportDue = _updateSendingTime > _lastSendingTime;
+    if (!isReportDue) return;
     _lastSendingTime = _updateSendingTime + kInterval;
     UPDATE_GAME_FRAME report;
     report.frame = static_cast<int>(Manager::Instance()._gameFrame);
@@ -258,7 +260,7 @@ void PVEMode::ApplyRaidSnapshot(const RaidSnapshotInfo& raid) {
     UpdateRanks();
 }
 
-// Restores one player's position, weapon, health and score. `raid` has further values of the local player.
+// Restores one player's position, weapon, health and score. Some values of the local player are in `raid`.
 void PVEMode::ApplyPlayerSnapshot(const RaiderSnapshotInfo& snapshot, const RaidSnapshotInfo& raid) {
     const int index = snapshot.CI, health = snapshot.HP;
     const int weaponID = snapshot.WID, weaponSlot = snapshot.WS;

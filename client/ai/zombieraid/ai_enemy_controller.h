@@ -28,9 +28,9 @@ public:
     HAS_FIELDS(AIEnemyController)
 
     void Init();
-    void StopUpdate();
-    void ResetState();
-    void ReStartMind();
+    void StopUpdate();   // ends both coroutines, and everything else that the enemy does
+    void ResetState();   // starts the current state again
+    void ReStartMind();  // starts the search for a target again
 
     virtual void SetTarget(const Ref<StrategicPoint>& point);
     virtual void SetTarget(const glm::vec3& position);

@@ -67,11 +67,12 @@ void AIZombieBase::OnInit() {
 
     const auto* player = LocalPlayer();
     const int enemyTeam = player && player->team != 0 ? 0 : 1;
-    hitManager.Init(&Owner(), Index(), enemyTeam, -1);
+    constexpr int kNoCharacterItem = -1;
+    hitManager.Init(&Owner(), Index(), enemyTeam, kNoCharacterItem);
     AddState();
 
     _Agent->speed = _MyInfo.MoveSpeed;
-    _Agent->turnSpeed = 200;
+    _Agent->turnSpeed = 200;  // degrees per second
     _Agent->acceleration = kInstantAcceleration;
     _Agent->crossesLinks = false;  // JumpSolver() does it
     _Agent->radius = 1;
@@ -295,8 +296,9 @@ Coroutine AIZombieBase::Move() {
         co_return;
     }
     const bool isRunning = isHaveRun && CurrentState != State::Normal;
+    constexpr double kStepTime = 0.2;  // seconds until the zombie looks for the target's new position
     Walk(isRunning ? "Run" : "Walk", isRunning ? 1 : MoveAnimSpeed);
-    co_await Seconds(0.2);
+    co_await Seconds(kStepTime);
     co_await NextFrame();
 }
 
