@@ -126,7 +126,7 @@ void BombGameMode::RegisterPacketMessages() {
         });
 }
 
-// Messages about who carries the bomb, and where it is dropped.
+// Subscribes to messages about who carries the bomb, and where it is dropped.
 void BombGameMode::SubscribeToCarryingPushes() {
     Listen(
         "SYNC_GET_DROP_C4", +[](BombGameMode& mode, const SYNC_GET_DROP_C4& message) {
@@ -143,7 +143,7 @@ void BombGameMode::SubscribeToCarryingPushes() {
         });
 }
 
-// Messages about the bomb being planted, discovered and defused.
+// Subscribes to messages about the bomb being planted, discovered and defused.
 void BombGameMode::SubscribeToPlantingPushes() {
     Listen(
         "SYNC_FINISH_SETUP_C4", +[](BombGameMode& mode, const SYNC_FINISH_SETUP_C4& message) {

@@ -279,8 +279,8 @@ void GameMode::InitHud() {
     if (_gameHud) MatchEvents::Instance().matchInitialised();
 }
 
-// Starts the match on this client, and tells the server. Somebody who joins a running match asks for its
-// present state instead.
+// Starts the match on this client, and tells the server. If the match is already running, the client asks the
+// server for its present state instead.
 void GameMode::EnterWorld() {
     if (const auto objects = Define::QivWorldObjMgr()) objects->EnterWorld();
     if (_gameHud) {

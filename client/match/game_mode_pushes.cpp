@@ -96,7 +96,7 @@ void GameMode::SubscribeToCommonPushes() {
     Subscribe("SYNC_FORCED_EXIT_WORLD", &GameMode::OnMsgSCForcedExitWorld);
 }
 
-// Messages about players who move, spawn and leave.
+// Subscribes to messages about players who move, spawn and leave.
 void GameMode::SubscribeToMovementPushes() {
     Listen(
         "SYNC_PLAYER_OUT", +[](GameMode& mode, const SYNC_PLAYER_OUT& message) {
@@ -117,7 +117,7 @@ void GameMode::SubscribeToMovementPushes() {
         });
 }
 
-// Messages about shots, explosions, damage and deaths.
+// Subscribes to messages about shots, explosions, damage and deaths.
 void GameMode::SubscribeToCombatPushes() {
     Listen(
         "SYNC_FIRE", +[](GameMode& mode, const SYNC_FIRE& message) {
@@ -153,7 +153,7 @@ void GameMode::SubscribeToCombatPushes() {
     Subscribe("SYNC_DIE", &GameMode::OnMsgSCDie);
 }
 
-// Messages about weapons in the players' hands and on the ground, and about objects of the map.
+// Subscribes to messages about weapons in the players' hands and on the ground, and about objects of the map.
 void GameMode::SubscribeToItemPushes() {
     Listen(
         "SYNC_WEAPON_INFO", +[](GameMode& mode, const SYNC_WEAPON_INFO& message) {
@@ -193,7 +193,7 @@ void GameMode::RegisterPacketMessages() {
     SubscribeToRoundPushes();
 }
 
-// Messages about players who join, and about their equipment and scores.
+// Subscribes to messages about players who join, and about their equipment and scores.
 void GameMode::SubscribeToPlayerPushes() {
     Listen(
         "SYNC_ENTER_WORLD", +[](GameMode& mode, const SYNC_ENTER_WORLD& message) {
@@ -215,8 +215,8 @@ void GameMode::SubscribeToPlayerPushes() {
               &GameMode::OnMsgSCReplicationInfoAll);
 }
 
-// Messages about what players do. The camera manager gets them as well: if the player is watched in first
-// person, it shows the action with the arms and the weapon.
+// Subscribes to messages about what players do. The camera manager gets them as well: if the player is
+// watched in first person, it shows the action with the arms and the weapon.
 void GameMode::SubscribeToPlayerActionPushes() {
     Listen(
         "SYNC_KNIFE_ATTACK", +[](GameMode& mode, const SYNC_KNIFE_ATTACK& message) {
@@ -249,7 +249,7 @@ void GameMode::SubscribeToPlayerActionPushes() {
         });
 }
 
-// Messages about the phase of the match and the teams' scores.
+// Subscribes to messages about the phase of the match and the teams' scores.
 void GameMode::SubscribeToRoundPushes() {
     Subscribe("SYNC_ROUND_START_READY", &GameMode::OnMsgSCRoundStartReady);
     Listen(

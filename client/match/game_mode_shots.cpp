@@ -130,10 +130,10 @@ bool StopAtLocalPlayer(AttackRayResult& ray, const glm::vec3& start, const glm::
     const glm::vec3 eyes = GameCameraManager::ViewPosition();
     const auto nearest = ApproachToCamera(start, direction, eyes);
     if (!nearest) return false;
-    const bool passesThroughBody = nearest->fraction > kBodyRadius && nearest->distance < kBodyRadius &&
-                                   nearest->point.y < eyes.y + kHeightAboveEyes &&
-                                   nearest->point.y > eyes.y - kHeightBelowEyes;
-    if (!passesThroughBody) return false;
+    const bool isNearBody = nearest->fraction > kBodyRadius && nearest->distance < kBodyRadius;
+    const bool isAtBodyHeight =
+        nearest->point.y < eyes.y + kHeightAboveEyes && nearest->point.y > eyes.y - kHeightBelowEyes;
+    if (!isNearBody || !isAtBodyHeight) return false;
     const bool endsBeforeBody =
         ray.IsHit && nearest->fraction * glm::length(direction) >= glm::distance(start, ray.point);
     if (endsBeforeBody) return false;

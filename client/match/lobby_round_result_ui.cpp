@@ -167,9 +167,10 @@ void TDResultViewer::SetupResultProp(const Users& users, int winTeam) {
     SortByUserRank(redTeam);
     SortByUserRank(blueTeam);
     const bool hasBothTeams = !redTeam.empty() && !blueTeam.empty();
-    const int ace = hasBothTeams ? FindAcePlayer(redTeam[0], blueTeam[0]) : 0;
-    SetupUserProp(redTeam, _redTeamProps, hasBothTeams, ace == 1);
-    SetupUserProp(blueTeam, _blueTeamProps, hasBothTeams, ace == -1);
+    const int comparison = hasBothTeams ? FindAcePlayer(redTeam[0], blueTeam[0]) : 0;
+    const bool isBestPlayerRed = comparison == 1, isBestPlayerBlue = comparison == -1;
+    SetupUserProp(redTeam, _redTeamProps, hasBothTeams, isBestPlayerRed);
+    SetupUserProp(blueTeam, _blueTeamProps, hasBothTeams, isBestPlayerBlue);
     ShowTeamScores();
     ShowTitle(users, winTeam);
     const bool isValidResult = winTeam == kNoWinner || winTeam == kRedTeam || winTeam == kBlueTeam;

@@ -264,6 +264,7 @@ void PVEMode::ApplyRaidSnapshot(const RaidSnapshotInfo& raid) {
 void PVEMode::ApplyPlayerSnapshot(const RaiderSnapshotInfo& snapshot, const RaidSnapshotInfo& raid) {
     const int index = snapshot.CI, health = snapshot.HP;
     const int weaponID = snapshot.WID, weaponSlot = snapshot.WS;
+    const int kills = snapshot.KC, deaths = snapshot.DC, score = snapshot.S;
     const int protectionTime = raid.SMT, decisionTime = raid.RDW;  // seconds
     const bool hasSpentPoints = raid.PB;
     const bool isLocalPlayer = IsLocalPlayer(index);
@@ -281,12 +282,12 @@ void PVEMode::ApplyPlayerSnapshot(const RaiderSnapshotInfo& snapshot, const Raid
     if (isLocalPlayer && decisionTime > 0) ShowReviveMenuUi(static_cast<float>(decisionTime));
 
     OnRecevieSetReplicationInfo(index, Health, health);
-    OnRecevieSetReplicationInfo(index, Kill, snapshot.KC);
-    OnRecevieSetReplicationInfo(index, Death, snapshot.DC);
-    OnRecevieSetReplicationInfo(index, Score, snapshot.S);
+    OnRecevieSetReplicationInfo(index, Kill, kills);
+    OnRecevieSetReplicationInfo(index, Death, deaths);
+    OnRecevieSetReplicationInfo(index, Score, score);
     if (const Player player = Get3rdPlayer(index)) player->replicationData._ap = snapshot.AP;
     if (!isLocalPlayer) return;
-    UpdateScoreBoardTeamKillCount(snapshot.KC, kUnchanged);
+    UpdateScoreBoardTeamKillCount(kills, kUnchanged);
     if (hasSpentPoints) SpendPoints(cStartPvePoint);
 }
 
@@ -586,11 +587,12 @@ void PVEMode::SendMonsterAttack(int uid, const std::string& ukey) {
 
 // Tells the server whether the dead local player pays a coin for his revival or gives up.
 void PVEMode::RequestPlayerRevival(RaidResapwnType respawnType, OnRevival onResult) {
+    constexpr bool kBlocksInput = true;  // until the server has answered
     _onReciveRevivalPlayer = std::move(onResult);
     REQ_PLAYER_REVIVAL request;
     request.UT = static_cast<std::uint8_t>(respawnType);
     QivSignalR::Manager::Request<ANS_PLAYER_REVIVAL>(eHubType::game, request,
-                                                     {this, &PVEMode::OnRevivalAnswer}, true);
+                                                     {this, &PVEMode::OnRevivalAnswer}, kBlocksInput);
 }
 
 void PVEMode::OnRevivalAnswer(const ANS_PLAYER_REVIVAL& answer) {

@@ -131,7 +131,7 @@ void PVEMode::OnRecevieSetDie(int charIndex, int /*killerIndex*/, int killWeapon
         MatchEvents::Instance().crossHairVisibilityChanged(false, killWeaponIndex);
         victim->replicationData._hp = 0;
     } else {
-        constexpr int kPlayerHasFallen = 110674;
+        constexpr int kPlayerHasFallen = 110674;  // "{0} has fallen."
         AddSystemChatMessage(kPlayerHasFallen, victim->strUserName);
     }
     victim->OnDie(victim->GetPos(), killWeaponIndex, hitNode);

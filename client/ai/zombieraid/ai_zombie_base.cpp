@@ -365,11 +365,12 @@ bool AIZombieBase::Chase(const Game3rdPlayer& player) {
 // Waits until the path leads over a link, and lets the zombie cross it. One that can't jump marks the link,
 // so that paths of such zombies avoid it from then on.
 Coroutine AIZombieBase::JumpSolver() {
+    constexpr double kRetryInterval = 0.5;  // seconds after a link that the zombie can't cross
     for (;; co_await NextFrame()) {
         if (!_Agent->IsRunning() || !_Agent->IsOnLink()) continue;
         if (!CanJump) {
             if (const auto link = _Agent->NextLink()) link->area = kJumpArea;
-            co_await Seconds(0.5);
+            co_await Seconds(kRetryInterval);
         } else if (offtype == OffMeshMethod::NormalSpeed) {
             co_await Jump();
         } else {

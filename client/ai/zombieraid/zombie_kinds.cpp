@@ -334,7 +334,7 @@ Coroutine ABREliteZombie::SpecialAttackDo() {
 }
 
 // The shield absorbs damage until it breaks. Hits that it absorbs completely neither hurt nor stop the
-// zombie.
+// zombie. Whenever the zombie has lost another tenth of its health, it prepares to fire missiles.
 void ABREliteZombie::OnHit(int weaponType, int PlayerUID, eHitBoxType hitNode, int Damage, int remain) {
     if (IsDead()) return;
     const bool hasShield = ShieldHP > 0;
@@ -423,7 +423,8 @@ void ABRRedZacoZombie::AddState() {
     ExplosionPos.reset();
 }
 
-// Chooses the target's current position for the explosion, and then runs there.
+// Chooses the target's current position for the explosion, and then runs there. If no path leads to the
+// target, the zombie gives it up.
 void ABRRedZacoZombie::OnRage() {
     _Agent->speed = _MyInfo.MoveSpeed;
     if (ExplosionPos) return RunToExplosion();
