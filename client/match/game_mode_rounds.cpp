@@ -100,7 +100,7 @@ RoomUserInfo RoomUserOf(const PlayerSnapshotInfo& player) {
     user.NN = player.NN;      // nickname
     user.TI = player.T;       // team
     user.SI = player.CI;      // seat in the room: the character index
-    user.ST = eRoom_Waiting;  // state
+    user.ST = eRoom_Waiting;  // state in the room
     user.TE = player.TE;      // total experience
     return user;
 }
@@ -251,8 +251,8 @@ void GameMode::OnRecevieSetGameReplicationInfoAll(int redScore, int blueScore) {
     BlueTeamScore = blueScore;
 }
 
-// A score has changed. `type` is an eGameReplicationType and says which one; if both have, `value2` is
-// blue's.
+// The score of one or both teams has changed, as `type` says, which is an eGameReplicationType. For both
+// teams, `value1` is the red team's score and `value2` the blue team's.
 void GameMode::OnRecevieSetGameReplicationInfo(int type, int value1, int value2) {
     if (type == eChangeATeamScore || type == eChangeBothTeamScore) RedTeamScore = value1;
     if (type == eChangeBTeamScore) BlueTeamScore = value1;

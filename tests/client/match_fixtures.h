@@ -107,7 +107,7 @@ struct HudTest : MatchTest {
         LoadLayout("ui_ingame/ingamehud");
         NHUDManager::instance()->InitIalize();
         stage.Advance(0.3);
-        stage.TakeLog();  // reports missing tables and pictures, which no test needs
+        stage.TakeLog();  // drops messages about missing tables and pictures, which no test needs
     }
     template <class T>
     engine::Ref<T> HudElement() {

@@ -270,7 +270,7 @@ void Manager::ActivateItem(const StageInfo& stage, const StageData& data, int ui
         onInteractItemActive(stage.ID, spawnPoint->_index, uid, box->ID, getCost);
 }
 
-// Fills an opened box again.
+// Fills a box again that a player has opened. `getCost` is its new price in points.
 void Manager::ActiveInteractItem(int stageID, int uid, int getCost) {
     const StageInfo* stage = GetStageInfoByID(stageID);
     const StageData* data = stage ? FindStageData(stageID) : nullptr;

@@ -160,7 +160,7 @@ TEST_F(LeavingMatch, TheEndOfTheSessionAlwaysLeadsToTheLogin) {
             EXPECT_TRUE(DoesPopupShow(sessionEnd.popupText)) << PopupText();
             EXPECT_FALSE(Controls::Instance().isCursorLocked);
             EXPECT_FALSE(client->IsStart);
-            client->SceneSwitcher()->SwitchScene(eSceneName::lobbyscene_new);  // the result screen does so
+            client->SceneSwitcher()->SwitchScene(eSceneName::lobbyscene_new);  // as the result screen does
             EXPECT_FALSE(HasSwitchedTo("lobbyscene_new")) << "the screen changed before the popup was closed";
             ClosePopup();
             EXPECT_TRUE(HasSwitchedTo("mobileloginscene_new"));

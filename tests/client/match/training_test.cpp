@@ -71,7 +71,8 @@ struct Training : MatchTest {
     void HitWithGrenade(int attacker, int victim) {
         server->HitGrenade(Bot(attacker), Bot(victim), PlayerAt(victim).GetPos(), kFragGrenade);
     }
-    // Lets the camera follow the local player, whose result the end of the match shows.
+    // Connects the local player with Ann's character, and lets the camera follow it. The end of the match
+    // needs both.
     void WatchLocalPlayer() {
         mode->GetGamePlayer()->SetMy3rdPlayer(mode->Get3rdPlayer(Ann));
         GameCameraManager::Instance().currentPlayer = Ann;
@@ -188,8 +189,8 @@ struct BotCombat : Training {
                                                                    {kHalfSize, 0, kHalfSize},
                                                                    {kHalfSize, 0, -kHalfSize}},
                                                                   {0, 1, 2, 0, 2, 3}, {});
-        const auto floor =
-            Create("floor");  // players who respawn without a floor below them don't move there
+        // Without a floor below the spawn point, players who respawn would stay where they were.
+        const auto floor = Create("floor");
         floor->layer = stage.world.layers.IndexOf("WorldModel");
         floor->SetPosition({0, -0.5f, 0});
         floor->Add<BoxCollider>()->size = {2 * kHalfSize, 1, 2 * kHalfSize};

@@ -100,7 +100,7 @@ TEST_F(RaidMap, BoxesOpenForPlayersWhoCanPay) {
     EXPECT_FALSE(area->Owner().IsActive()) << "the box is visible after the match";
     InteractItemElement::Create(1, 3, {9, 0, 0}, {1, 0, 0, 0}, "box");
     EXPECT_TRUE(area->Owner().IsActive()) << "the next match doesn't reuse the model";
-    stage.TakeLog();  // reports missing effects
+    stage.TakeLog();  // drops messages about missing effects
 }
 
 TEST_F(RaidMap, CutScenesMoveTheCameraAndReturnToThePreviousOne) {

@@ -63,7 +63,7 @@ TEST_F(RaidRoom, ShowsRevivalCoinsAndTheRewardsOfEachRank) {
     Tap("prizes");
     EXPECT_EQ(VisibleRewards(), (std::vector<std::string>{"2.:1", "3.:0"}))
         << "rewards of the other difficulty are still visible";
-    stage.TakeLog();  // reports missing pictures
+    stage.TakeLog();  // drops messages about missing pictures
 }
 
 }  // namespace

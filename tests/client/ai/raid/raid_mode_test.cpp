@@ -135,7 +135,8 @@ TEST_F(Raid, MedicineIsHeardFromThePlayerWhoTakesIt) {
 
 TEST_F(Raid, PlayersOnlyPayForItemsThatTheyReceive) {
     ASSERT_TRUE(RequestMedicine(1007));
-    ReceivePush("SYNC_STAGE_GET_ITEM", R"({"UID":1007,"CI":1,"FT":4,"TV":0})");  // the other was faster
+    ReceivePush("SYNC_STAGE_GET_ITEM",
+                R"({"UID":1007,"CI":1,"FT":4,"TV":0})");  // the other player was faster
     ASSERT_TRUE(RequestMedicine(1008));
     ReceivePush("SYNC_REMOVE_DROP_ITEM", R"({"GUID":1008})");
     EXPECT_EQ(localRaidPlayer->_pvePoint, kBoxCost);
@@ -190,7 +191,7 @@ TEST_F(Raid, EliminatedPlayersWatchTheOthers) {
     EXPECT_EQ(cameras.currentPlayer, LocalIndex) << "the camera follows a player who has left";
     ReceivePush("SYNC_RESPAWN", R"({"charIndex":1})");
     EXPECT_EQ(watchedPlayerAfter(0), OtherIndex) << "the only living player isn't watched";
-    stage.TakeLog();  // reports missing arms and weapons
+    stage.TakeLog();  // drops messages about missing arms and weapons
 }
 
 // ---- the host ----
@@ -212,7 +213,7 @@ TEST_F(Raid, KnowsTheHostAndThePlayersBeforeTheMatchLoads) {
     ReceivePush("SYNC_CHANGE_HOST", R"({"CI":0})");
     EXPECT_EQ(raidInfo.ul.size(), 1u);
     EXPECT_TRUE(mode->IsHost());
-    stage.TakeLog();  // reports the missing HUD
+    stage.TakeLog();  // drops messages about the missing HUD
 }
 
 TEST_F(Raid, OnlyTheHostSendsDecisionsAboutMonsters) {
@@ -240,7 +241,7 @@ TEST_F(Raid, ADefeatEndsTheCutScene) {
     EXPECT_FALSE(cutSceneCamera->IsActive());
     stage.Advance(3);
     EXPECT_EQ(mode->phase, GameMode::Phase::Over);
-    stage.TakeLog();  // reports the missing HUD
+    stage.TakeLog();  // drops messages about the missing HUD
 }
 
 TEST_F(Raid, ObserversWatchAnotherPlayerIfTheirsLeavesDuringACutScene) {
@@ -253,7 +254,7 @@ TEST_F(Raid, ObserversWatchAnotherPlayerIfTheirsLeavesDuringACutScene) {
     ReceivePush("SYNC_PLAYER_OUT", R"({"charIndex":1})");
     stage.Advance(4);
     EXPECT_TRUE(cameras.IsPVObserve(ThirdIndex));
-    stage.TakeLog();  // reports the missing HUD
+    stage.TakeLog();  // drops messages about the missing HUD
 }
 
 TEST_F(Raid, AnnouncesTheFirstGoalThatHasAText) {

@@ -74,7 +74,7 @@ TEST_F(ZombieKinds, TheEliteSpinsThenFiresMissilesBehindItsShield) {
     const long hitsBefore = CountRequests("UPDATE_RAID_DAMAGE");
     EXPECT_TRUE(RunUntil([&] { return CountRequests("UPDATE_RAID_DAMAGE") > hitsBefore; }, 3))
         << "the missiles miss a player who stands still";
-    stage.TakeLog();  // reports missing effects
+    stage.TakeLog();  // drops messages about missing effects
 }
 
 TEST_F(ZombieKinds, TheExplodingZombieRunsToWhereItsTargetStood) {
