@@ -126,7 +126,7 @@ void BombGameMode::RegisterPacketMessages() {
         });
 }
 
-// Messages about who carries the bomb, and where it is dropped.
+// Subscribes to messages about who carries the bomb, and where it is dropped.
 void BombGameMode::SubscribeToCarryingPushes() {
     Listen(
         "SYNC_GET_DROP_C4", +[](BombGameMode& mode, const SYNC_GET_DROP_C4& message) {
@@ -143,7 +143,7 @@ void BombGameMode::SubscribeToCarryingPushes() {
         });
 }
 
-// Messages about the bomb being planted, discovered and defused.
+// Subscribes to messages about the bomb being planted, discovered and defused.
 void BombGameMode::SubscribeToPlantingPushes() {
     Listen(
         "SYNC_FINISH_SETUP_C4", +[](BombGameMode& mode, const SYNC_FINISH_SETUP_C4& message) {
@@ -261,7 +261,7 @@ void BombGameMode::OnRecevieSetGameReplicationInfo(int type, int value1, int val
     if (type == eBombRemainTime && _curBombSite != BOBMSITE_NONE) UpdateBombTimer(static_cast<float>(value1));
 }
 
-// Hides the bomb and stops its music.
+// Forgets the planted bomb, after it was defused or at the end of the round: hides it and stops its music.
 void BombGameMode::ResetBomb() {
     if (dropedC4) dropedC4->Hide();
     _curBombSite = BOBMSITE_NONE;
@@ -316,9 +316,9 @@ void BombGameMode::OnRoundEnd(int winTeam, bool hasBombExploded, int nextAttackT
 
 void BombGameMode::ShowExplosion() const {
     constexpr glm::quat kNoRotation{1, 0, 0, 0};
-    constexpr float kSeconds = 1;
+    constexpr float kEffectDuration = 1;  // seconds
     Define::EffectManager().Spawn(eEventName::C4Explosion, dropedC4->Owner().Global().position, kNoRotation,
-                                  kSeconds);
+                                  kEffectDuration);
     Define::SoundMgr().PlaySound("sound_c4_explosion", {}, false);
 }
 
@@ -403,9 +403,10 @@ void BombGameMode::ApplyBombState(const BombState& bomb) {
         IsReceiveFindOutC4 = bomb.FO;
         return;
     }
-    if (bombSite != BOBMSITE_NONE) return;
+    const bool isSiteUnknown = bombSite != BOBMSITE_NONE;
+    if (isSiteUnknown) return;
+    constexpr glm::vec3 kFalling{0, -1, 0};  // a velocity that lets the bomb fall to the ground
     const bool isCarried = carrierIndex >= 0;
-    constexpr glm::vec3 kFalling{0, -1, 0};
     if (isCarried)
         SetCarrier(carrierIndex);
     else

@@ -86,6 +86,6 @@ private:
     void ObserveAfterDeath(const Player& killer) override;
 
     engine::Ref<SoundObject> _c4PlacedBGM;  // music while the bomb is planted
-    double _explosionTime = 0;              // on the real-time clock
+    double _explosionTime = 0;              // when the bomb explodes, in seconds on the real-time clock
     std::unique_ptr<BombState> _bombState;  // for a late player, kept until the match's snapshot arrives
 };

@@ -21,6 +21,8 @@ using QivSignalR::Manager;
 
 namespace {
 
+constexpr bool kBlocksInput = true;  // the player can do nothing else until the answer arrives
+
 // Handlers of the answers that a match waits for.
 struct AnswerHandlers : engine::Object {
     engine::Handler<> onLogin, onLoginRefused;                   // for the last login
@@ -101,7 +103,8 @@ void Game_Interwork::request_Login(const std::string& _nickName, int _mapIdx, eM
     login.roomID = static_cast<std::int16_t>(_roomNo);
     login.characterID = _characterID;
     if (login.roomID > 0)
-        Manager::Request<ANS_LOGIN>(eHubType::game, login, {&handlers, &AnswerHandlers::OnLogin}, true);
+        Manager::Request<ANS_LOGIN>(eHubType::game, login, {&handlers, &AnswerHandlers::OnLogin},
+                                    kBlocksInput);
 }
 
 void Game_Interwork::REQ_INTRUSION_LOADING_END(engine::Handler<const std::string&> answer) {
@@ -110,7 +113,7 @@ void Game_Interwork::REQ_INTRUSION_LOADING_END(engine::Handler<const std::string
     };
     Manager::Request(eHubType::game, "ANS_INTRUSION_LOADING_END",
                      QivServerCommon::GameProtocol::REQ_INTRUSION_LOADING_END(),
-                     {&AnswerHandlers::Instance(), onAnswer}, true);
+                     {&AnswerHandlers::Instance(), onAnswer}, kBlocksInput);
 }
 
 void Game_Interwork::update_ENTER_WORLD() { Send(UPDATE_ENTER_WORLD()); }
@@ -292,7 +295,7 @@ void Game_Interwork::req_use_supply_item(int _actionType, std::int64_t _uid, int
     request.CI = _charIdx;
     AnswerHandlers& handlers = AnswerHandlers::Instance();
     Manager::Request<ANS_USE_SUPPLY_ITEM>(eHubType::game, request,
-                                          {&handlers, &AnswerHandlers::OnUseSupplyItem}, true);
+                                          {&handlers, &AnswerHandlers::OnUseSupplyItem}, kBlocksInput);
 }
 
 engine::Handler<int, int, std::int64_t>& Game_Interwork::onLifeChange() {

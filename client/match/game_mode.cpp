@@ -245,10 +245,10 @@ void GameMode::SetGameHudRootAlpha(bool isShow, float /*duration*/) {
 
 // ---- lifetime of the match, and its frames ----
 
-// Creates the local player with both cameras, once the map is loaded. The HUD stays hidden until the match is
-// entered.
+// Creates the local player with both cameras, once the map is loaded. The HUD stays hidden until
+// EnterWorld().
 void GameMode::Initialize() {
-    Application::Instance().runsInBackground = true;
+    Application::Instance().runsInBackground = true;  // the other players don't wait for this one
     const auto client = Define::QivClient();
     const int mapIndex = client->QivSceneManager().curMapIndex;
     const auto* mapTable = GameData::getMapInfoTable();
@@ -279,8 +279,8 @@ void GameMode::InitHud() {
     if (_gameHud) MatchEvents::Instance().matchInitialised();
 }
 
-// Starts the match on this client, and tells the server. Somebody who joins a running match asks for its
-// present state instead.
+// Starts the match on this client, and tells the server. If the match is already running, the client asks the
+// server for its present state instead.
 void GameMode::EnterWorld() {
     if (const auto objects = Define::QivWorldObjMgr()) objects->EnterWorld();
     if (_gameHud) {
@@ -297,8 +297,8 @@ void GameMode::EnterWorld() {
     UpdateUserRank();
 }
 
-// Leaves the match: its message handlers, objects and players go. The result of the match can still arrive,
-// so that message gets another handler, which only books the player's rewards.
+// Leaves the match: removes its message handlers, objects and players. The result of the match can still
+// arrive afterwards, so that message gets another handler, which only applies the player's rewards.
 void GameMode::ExitWorld() {
     _subscriptionOwner = nullptr;
     sPlayRoomUserList().clear();

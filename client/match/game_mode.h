@@ -110,8 +110,8 @@ public:
     bool IsTeamMatch() const;
     virtual bool HasTeams() const { return true; }              // false: everybody fights everybody
     void SetTeam(Game3rdPlayer& player);                        // shows or hides the player's enemy marker
-    void SetTeamBeacon();                                       // the same for all players
-    void OnVisibleGVModel(const Player& player, bool visible);  // the third-person model
+    void SetTeamBeacon();                                       // calls SetTeam() for all players
+    void OnVisibleGVModel(const Player& player, bool visible);  // shows or hides the third-person model
     // Lets a projectile pass through the hit boxes of the player who fired it.
     void IgnoreOwnsHitBoxes(int characterIndex, const engine::Ref<engine::Collider>& collider);
 
@@ -190,7 +190,7 @@ public:
                                          int currAmmo, int magazine, bool change);
     virtual void OnReceiveIntrusionLoadingEnd(const std::string& answer);
     virtual void OnReceiveGameEnd(int winTeam);
-    void AddSystemChatMessage(int textID, const std::string& name);  // `name` fills the text's {0}
+    void AddSystemChatMessage(int textID, const std::string& name);  // the name replaces {0} in the text
 
     // ---- messages to the server; `sender` is the local player's Game3rdPlayer, or a bot's ----
 
@@ -270,7 +270,7 @@ protected:
     void Subscribe(const std::string& messageName, std::function<void(Hub& hub, const Push& push)> handler);
     void Subscribe(const std::string& messageName, void (GameMode::*handler)(Hub& hub, const Push& push));
 
-    // The same for a handler that takes the parsed message.
+    // Like Subscribe(), for a handler that takes the parsed message.
     template <class Mode, class Message>
     void Listen(const std::string& messageName, void (*handler)(Mode& mode, const Message& message)) {
         Subscribe(messageName, [this, handler](Hub&, const Push& push) {
@@ -314,7 +314,7 @@ protected:
     void CountMultiKill();
     bool HasOpponents() const;
     void FinishPickup(int uid, bool hasIt);
-    virtual void SpendPoints(int /*points*/) {}  // for an item that the player got
+    virtual void SpendPoints(int /*points*/) {}  // pays for an item that the local player has received
 
     // An item that the local player has asked for, until the server has answered.
     struct PendingPickup {

@@ -13,10 +13,10 @@ GameModeAdapter::GameModeAdapter() = default;
 GameModeAdapter::~GameModeAdapter() = default;
 
 // Creates the object with the rules of a game mode. Returns null for modes that have no match.
-GameMode* GameModeAdapter::CreateMode(eModeIndex modeTpye) {
+GameMode* GameModeAdapter::CreateMode(eModeIndex modeType) {
     Clear();
     ::GameMode::sync_game_end() = nullptr;  // the result of the last match
-    switch (modeTpye) {
+    switch (modeType) {
         case ModeIndex_Tutorial:
         case ModeIndex_DevMode:
             return nullptr;
@@ -41,7 +41,7 @@ GameMode* GameModeAdapter::CreateMode(eModeIndex modeTpye) {
         default:
             _gameMode.reset(new ::GameMode);
     }
-    _gameMode->SetModeIndex(modeTpye);
+    _gameMode->SetModeIndex(modeType);
     return _gameMode.get();
 }
 

@@ -13,7 +13,7 @@ public:
     GameModeAdapter();
     ~GameModeAdapter();
 
-    GameMode* CreateMode(eModeIndex modeTpye);     // null for modes without a match
+    GameMode* CreateMode(eModeIndex modeType);     // null for modes without a match
     void SetMode(engine::Owned<::GameMode> mode);  // for a mode that CreateMode doesn't know
     void Clear();
     GameMode* GameMode() const { return _gameMode.get(); }

@@ -96,7 +96,7 @@ void GameMode::SubscribeToCommonPushes() {
     Subscribe("SYNC_FORCED_EXIT_WORLD", &GameMode::OnMsgSCForcedExitWorld);
 }
 
-// Messages about players who move, spawn and leave.
+// Subscribes to messages about players who move, spawn and leave.
 void GameMode::SubscribeToMovementPushes() {
     Listen(
         "SYNC_PLAYER_OUT", +[](GameMode& mode, const SYNC_PLAYER_OUT& message) {
@@ -117,7 +117,7 @@ void GameMode::SubscribeToMovementPushes() {
         });
 }
 
-// Messages about shots, explosions, damage and deaths.
+// Subscribes to messages about shots, explosions, damage and deaths.
 void GameMode::SubscribeToCombatPushes() {
     Listen(
         "SYNC_FIRE", +[](GameMode& mode, const SYNC_FIRE& message) {
@@ -153,7 +153,7 @@ void GameMode::SubscribeToCombatPushes() {
     Subscribe("SYNC_DIE", &GameMode::OnMsgSCDie);
 }
 
-// Weapons in the players' hands and on the ground, and objects of the map.
+// Subscribes to messages about weapons in the players' hands and on the ground, and about objects of the map.
 void GameMode::SubscribeToItemPushes() {
     Listen(
         "SYNC_WEAPON_INFO", +[](GameMode& mode, const SYNC_WEAPON_INFO& message) {
@@ -183,7 +183,7 @@ void GameMode::SubscribeToItemPushes() {
         });
 }
 
-// Subscribes to all messages of a match with rounds. Handlers of the waiting room are removed before, and the
+// Subscribes to all messages of a match with rounds. The handlers of the waiting room are removed first; the
 // lobby adds them again.
 void GameMode::RegisterPacketMessages() {
     Manager::OffAll(eHubType::game);
@@ -193,7 +193,7 @@ void GameMode::RegisterPacketMessages() {
     SubscribeToRoundPushes();
 }
 
-// Players who join, and their equipment and scores.
+// Subscribes to messages about players who join, and about their equipment and scores.
 void GameMode::SubscribeToPlayerPushes() {
     Listen(
         "SYNC_ENTER_WORLD", +[](GameMode& mode, const SYNC_ENTER_WORLD& message) {
@@ -215,8 +215,8 @@ void GameMode::SubscribeToPlayerPushes() {
               &GameMode::OnMsgSCReplicationInfoAll);
 }
 
-// Messages about what players do. The camera manager gets them as well: if the player is watched in first
-// person, it shows the action with the arms and the weapon.
+// Subscribes to messages about what players do. The camera manager gets them as well: if the player is
+// watched in first person, it shows the action with the arms and the weapon.
 void GameMode::SubscribeToPlayerActionPushes() {
     Listen(
         "SYNC_KNIFE_ATTACK", +[](GameMode& mode, const SYNC_KNIFE_ATTACK& message) {
@@ -249,7 +249,7 @@ void GameMode::SubscribeToPlayerActionPushes() {
         });
 }
 
-// Messages about the phase of the match and the teams' scores.
+// Subscribes to messages about the phase of the match and the teams' scores.
 void GameMode::SubscribeToRoundPushes() {
     Subscribe("SYNC_ROUND_START_READY", &GameMode::OnMsgSCRoundStartReady);
     Listen(
@@ -298,7 +298,8 @@ void GameMode::OnRecevieSetEnterMyInfo(int charIndex, int team, const std::strin
                                  nickName);
 }
 
-// A player joins at the start of the match. All are dead until the first round begins.
+// A player joins at the start of the match. The message is turned into a snapshot, as late players have one,
+// so that both are added in the same way. All players are dead until the first round begins.
 void GameMode::OnMsgSCPlayerIn(Hub&, const Push& push) {
     const auto message = QivSignalR::ReadPush<SYNC_PLAYER_IN>(push);
     PlayerSnapshotInfo player;
@@ -308,21 +309,22 @@ void GameMode::OnMsgSCPlayerIn(Hub&, const Push& push) {
     player.T = message.team;
     player.NN = message.nickName;
     player.RT = message.respawnTime;
-    player.PWI = message.equipWeaponInfos;
+    player.PWI = message.equipWeaponInfos;  // weapons by slot
     UserReplicationData& stats = player.PRI;
     stats.DS = true;  // is dead
     AddPlayerFromSnapshot(player);
 }
 
-// Adds a player who joins the match, and shows the player's present state. Somebody who has joined before
-// only gets the weapons anew.
+// Adds a player who joins the match, and shows the player's present state. If the player is in the match
+// already, only the weapons are renewed.
 void GameMode::AddPlayerFromSnapshot(const PlayerSnapshotInfo& snapshot) {
     const int characterIndex = snapshot.CI, characterID = snapshot.CID, team = snapshot.T;
     const WeaponList& weapons = snapshot.PWI;
     const bool hasJoinedBefore = _3rdPlayers.contains(characterIndex);
     OnRecevieSetPlayerIn(snapshot.UKey, characterIndex, characterID, team, snapshot.NN, snapshot.RT, weapons);
     const Player player = Get3rdPlayer(snapshot.UKey);
-    if (hasJoinedBefore || !player || player->playerIndex != characterIndex) return;
+    const bool isAdded = player && player->playerIndex == characterIndex;
+    if (hasJoinedBefore || !isAdded) return;
 
     for (const auto& weapon : weapons)  // includes weapons that the player found during the match
         IngameLoader::Instance().DownloadDuringMatch(weapon.WID);
@@ -346,8 +348,8 @@ void GameMode::ApplyStats(Game3rdPlayer& player, const PlayerSnapshotInfo& snaps
     player.replicationData._ap = snapshot.AP;  // armour
 }
 
-// Initialises a player who joins the match, with model and weapons. Somebody who is in the match already only
-// gets the weapons anew.
+// Initialises a player who joins the match, with model and weapons. If it is the local player, who has been
+// initialised before, only the weapons are renewed.
 void GameMode::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int characterID, int team,
                                     const std::string& nickName, int respawnTime,
                                     const WeaponList& equipWeaponList) {
@@ -380,8 +382,8 @@ void GameMode::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int 
     UpdateUserRank();
 }
 
-// Connects the local player with the Game3rdPlayer that the others see, and creates the first-person models
-// of all weapons. The player is dead until the first spawn.
+// Connects the local player with its Game3rdPlayer, which has the model that cameras see from outside, and
+// creates the first-person models of all weapons. The player is dead until the first spawn.
 void GameMode::SetUpLocalPlayer(const Player& player) {
     _gamePlayer->SetMy3rdPlayer(player);
     _gamePlayer->SetDeadState(true);
@@ -391,8 +393,8 @@ void GameMode::SetUpLocalPlayer(const Player& player) {
             _pvPlayerViewer->SetWeaponModel(weapon->weaponItemID);
 }
 
-// A player has left the match. If the character model was still being created, the others no longer wait for
-// it.
+// A player has left the match. If the player's character model was still being created, the match no longer
+// waits for it.
 void GameMode::OnRecevieSetPlayerOut(int charIndex) {
     const Player player = Get3rdPlayer(charIndex);
     if (!player) return;
@@ -424,7 +426,8 @@ bool GameMode::HasOpponents() const {
 
 // ---- movement and spawning ----
 
-// Another player's position, velocity and view direction, several times a second.
+// Moves another player. The server sends each player's position, velocity and view direction several times a
+// second.
 void GameMode::OnRecevieSetSyncPack(int charIndex, const glm::vec3& position, const glm::vec3& velocity,
                                     const glm::quat& rotation) {
     const Player player = Get3rdPlayer(charIndex);
@@ -433,7 +436,7 @@ void GameMode::OnRecevieSetSyncPack(int charIndex, const glm::vec3& position, co
     player->SetLookRot(rotation, false);
 }
 
-// The point that a team looks at when it spawns. Maps place one for each team.
+// Returns the point that a team's players look at when they spawn. Maps define one for each team.
 glm::vec3 GameMode::GetLookPosOnSpawn(int team, int /*index*/) const {
     const auto& world = Define::QivClient()->QivSceneManager().qivWorld;
     if (!world) return {0, 0, 0};
@@ -465,15 +468,16 @@ DistanceByDirection MeasureViewDistances(const glm::vec3& position, const glm::v
     return distances;
 }
 
-// Rates a direction by the average view distance in the middle of the screen, less a penalty for each degree
-// away from the fight.
+// Rates a direction in which a player could look after spawning: by how far the player would see, less a
+// penalty for each degree away from the fight. The neighbouring directions count, too, because the screen
+// shows them.
 float RateDirection(const DistanceByDirection& distances, int direction) {
     constexpr float kPenaltyPerDegree = 0.08f;
     const auto distanceAt = [&](int offset) {
         const int index = (direction + offset + kDirectionCount) % kDirectionCount;
         return distances[static_cast<std::size_t>(index)];
     };
-    const float averageDistance =
+    const float averageDistance =  // the middle of the screen counts twice
         (distanceAt(-2) + distanceAt(-1) + 2 * distanceAt(0) + distanceAt(1) + distanceAt(2)) / 6;
     const int degreesFromFight = std::abs(direction) * kDegreesPerDirection;
     return averageDistance - kPenaltyPerDegree * static_cast<float>(degreesFromFight);
@@ -561,7 +565,7 @@ void GameMode::OnRecevieSetFireLauncher(int charIndex, int weaponIndex, const gl
     if (player && !IsLocalPlayer(charIndex)) player->OnFireLauncher(charIndex, weaponIndex, from, to);
 }
 
-// The rockets of these players have exploded at `point`.
+// Shows the explosion of the players' rockets at `point`. A message that names an unknown player is ignored.
 void GameMode::OnRecevieSetExplosionLauncher(const std::vector<int>& shooterIndices, const glm::vec3& point) {
     const bool areAllKnown =
         std::ranges::all_of(shooterIndices, [this](int index) { return bool(Get3rdPlayer(index)); });
@@ -624,7 +628,7 @@ const char* HitSoundName(const WEAPONINFO& weapon, int hitNodeType) {
 
 }  // namespace
 
-// A player was hit: updates health and armour, and lets this client's player see and hear the hit.
+// A player was hit: updates the victim's health and armour, and shows the hit with its sound and effects.
 void GameMode::OnRecevieSetDamage(int victimIndex, int attackerIndex, int /*damage*/, int hitNodeType,
                                   int health, int weaponID, int armour) {
     const auto& cameras = Cameras::Instance();

@@ -48,8 +48,9 @@ void GameMode::AddCreatingModelList(const std::string& ukey, int id) {
     sPlayRoomUserList()[ukey].push_back(id);
 }
 
-// A character model is finished, or its player has left. After the last one, the server is told that loading
-// has ended. Late players are an exception: the server knows about them from another message.
+// A character model is finished, or its player has left. After the last model, the server is told that
+// loading has ended, because the match begins when all clients have said so. If a player joins late, the
+// match runs already, and nothing is sent.
 void GameMode::RemoveCreatingList(const std::string& ukey, int id) {
     auto& modelsByUser = sPlayRoomUserList();
     const auto user = modelsByUser.find(ukey);
@@ -71,7 +72,7 @@ void GameMode::RemoveCreatingList(const std::string& ukey, int id) {
         SendLoadingEnd();
 }
 
-// Creates all players of the match. Their character models are still missing then.
+// Creates all players of the match. Their character models follow later; RemoveCreatingList() counts them.
 void GameMode::OnRecevieSetEnterWorld(const std::vector<std::string>& ukeys) {
     sPlayRoomUserList().clear();
     for (const std::string& ukey : ukeys) {
@@ -87,8 +88,8 @@ namespace {
 UserEquipData EquipmentOf(const PlayerSnapshotInfo& player) {
     UserEquipData equipment;
     equipment.UKey = player.UKey;
-    equipment.BID = player.BID;
-    equipment.CID = player.CID;
+    equipment.BID = player.BID;  // item ids of weapons and costumes
+    equipment.CID = player.CID;  // item id of the character
     return equipment;
 }
 
@@ -99,7 +100,7 @@ RoomUserInfo RoomUserOf(const PlayerSnapshotInfo& player) {
     user.NN = player.NN;      // nickname
     user.TI = player.T;       // team
     user.SI = player.CI;      // seat in the room: the character index
-    user.ST = eRoom_Waiting;  // state
+    user.ST = eRoom_Waiting;  // state in the room
     user.TE = player.TE;      // total experience
     return user;
 }
@@ -154,8 +155,9 @@ void GameMode::AddPlayersOfRunningMatch(const std::vector<PlayerSnapshotInfo>& p
 
 // Shows a running match as it is now: phase, scores, items on the ground and the map's objects.
 void GameMode::ApplySnapshot(const GameSnapshotInfo& snapshot) {
+    const int redScore = snapshot.ATS, blueScore = snapshot.BTS;
     phase = snapshot.PH;
-    OnRecevieSetGameReplicationInfoAll(snapshot.ATS, snapshot.BTS);
+    OnRecevieSetGameReplicationInfoAll(redScore, blueScore);
     for (const DropItem& item : snapshot.DI) {
         IngameLoader::Instance().DownloadDuringMatch(item.ID);
         const int secondsUntilRemoved = item.RM;  // 0: an item of the map, which the map creates itself
@@ -173,11 +175,12 @@ void GameMode::ApplySnapshot(const GameSnapshotInfo& snapshot) {
 
 // Shows which objects of the map are broken, and which doors and the like have been used.
 void GameMode::ApplyMapSnapshot(const GameSnapshotInfo& snapshot) {
+    constexpr int kUsed = 1;  // a state of the map's usable objects; they all begin with 0
     const std::vector<int>& brokenObjects = snapshot.BO;
     const std::vector<int>& usedObjects = snapshot.UO;
     for (const int objectNumber : brokenObjects) QivBreakableObject::HideBroken(objectNumber);
     for (const int objectNumber : usedObjects)
-        if (const auto world = QivWorld::instance()) world->DoInteractionEvent(objectNumber, 1);
+        if (const auto world = QivWorld::instance()) world->DoInteractionEvent(objectNumber, kUsed);
 }
 
 // Another player joins the running match: adds the player to the room's list and to the match.
@@ -229,8 +232,8 @@ void GameMode::PlayRoundEndBGM(int winTeam) {
     Define::SoundMgr().PlayBgm(hasWon ? "roundwin" : "roundlose");
 }
 
-// The same at the end of the match. An observer hears the music of victory if the watched player has left,
-// which may be what ended the match.
+// Plays the music of victory or defeat at the end of the match. An observer hears the music of victory if the
+// watched player has left, which may be what ended the match.
 void GameMode::PlayGameEndBGM(int winTeam) {
     const int watchedIndex = Cameras::Instance().currentPlayer;
     const Player watched = Get3rdPlayer(watchedIndex);
@@ -248,8 +251,8 @@ void GameMode::OnRecevieSetGameReplicationInfoAll(int redScore, int blueScore) {
     BlueTeamScore = blueScore;
 }
 
-// A score has changed. `type` is an eGameReplicationType and says which one; if both have, `value2` is
-// blue's.
+// The score of one or both teams has changed, as `type` says, which is an eGameReplicationType. For both
+// teams, `value1` is the red team's score and `value2` the blue team's.
 void GameMode::OnRecevieSetGameReplicationInfo(int type, int value1, int value2) {
     if (type == eChangeATeamScore || type == eChangeBothTeamScore) RedTeamScore = value1;
     if (type == eChangeBTeamScore) BlueTeamScore = value1;
@@ -270,9 +273,9 @@ bool GameMode::AllowsRespawn() const {
     return std::ranges::count(kModesWithoutRespawn, gameModeIndex) == 0;
 }
 
-// Waits until the player has respawned, but not longer than the camera stays at the body. The server respawns
-// players after about two seconds. If the camera left sooner, it would show a teammate for a moment, and
-// betray that position to whoever watches.
+// Waits until the player has respawned, or until the camera may leave the body. The server respawns players
+// after about two seconds. If the camera left sooner, it would show another player for a moment, and betray
+// where that player is.
 Wait GameMode::WaitForRespawn(const Player& deadPlayer) const {
     const bool respawnsSoon = AllowsRespawn() || phase == Phase::Waiting;
     const int maxSeconds = respawnsSoon ? 3 : 2;
@@ -356,8 +359,9 @@ bool GameMode::GetNextObserverPlayer(int& next) const {
     return true;
 }
 
-// Searches `count` character indices from `firstIndex` on for a living player. Begins after `index`,
-// continues with the first one after the last, and ends with null when it is back at `index`.
+// Finds the living player whose character index follows `index`, so that the dead can switch from one player
+// to the next. Only the `count` indices from `firstIndex` on are searched; after the last comes the first
+// again. Returns null if nobody else lives.
 GameMode::Player GameMode::FindNextAlivePlayer(int firstIndex, int count, int index) const {
     for (int step = 1; step <= count; ++step) {
         const int candidateIndex = firstIndex + (index + step) % count;
@@ -375,7 +379,8 @@ GameMode::Player GameMode::GetSurvivalNext3rdPlayer(int index) const {
     return FindNextAlivePlayer(0, kMaxPlayers, index);
 }
 
-// The next living player of a team. If the present one is of the other team, anybody is allowed.
+// Finds the next living player of a team. If the player with this index is of the other team, the next living
+// player of either team is returned.
 GameMode::Player GameMode::GetSurvivalNext3rdPlayer(int team, int index) const {
     constexpr int kTeamSize = 7;  // team 0 has the character indices 0 to 6, team 1 those from 7 to 13
     const bool isIndexOfFirstTeam = index < kTeamSize;

@@ -86,30 +86,35 @@ bool IsWall(const AttackRayResult& ray) {
 
 }  // namespace
 
+// Shows the mark of a knife where it has hit a wall, and plays the sound of the wall's material. `angle`
+// turns the mark, so that it fits the movement of the knife.
 void GameMode::LeaveKnifeMark(const AttackRayResult& ray, float angle) {
     if (!IsWall(ray)) return;
-    constexpr float kSeconds = 8, kSize = 3;
+    constexpr float kMarkLifetime = 8;  // seconds
+    constexpr float kMarkSize = 3;
     const glm::quat rotation = AxisAngle(ray.normal, angle) * RotationFacing(ray.normal);
     Define::EffectManager().Spawn(eEventName::MeleeMark1, ray.point + ray.normal * kMarkOffset, rotation,
-                                  kSeconds, glm::vec3(kSize));
+                                  kMarkLifetime, glm::vec3(kMarkSize));
     Define::SoundMgr().PlaySound(FindSurface(ray.hitTag).knifeSound, ray.point);
 }
 
 namespace {
 
-// Where a ray comes nearest to the camera of the local player, seen from above.
+// The point at which a bullet comes nearest to the local player's camera, seen from above.
 struct NearestApproach {
-    float fraction = 0;  // distance from the start, in lengths of the direction
-    float distance = 0;  // horizontal, between that point and the camera
+    float fraction = 0;  // distance from the bullet's start to the point, in lengths of its direction vector
+    float distance = 0;  // horizontal distance between the point and the camera
     glm::vec3 point{0};
 };
 
+// Returns null if the bullet flies vertically.
 std::optional<NearestApproach> ApproachToCamera(const glm::vec3& start, const glm::vec3& direction,
                                                 const glm::vec3& camera) {
     const glm::vec2 flatDirection(direction.x, direction.z);
     const glm::vec2 toCamera(camera.x - start.x, camera.z - start.z);
     const float flatLength = glm::length(flatDirection);
-    if (flatLength < 1e-3f) return std::nullopt;  // the ray is vertical
+    const bool isVertical = flatLength < 1e-3f;
+    if (isVertical) return std::nullopt;
     NearestApproach nearest;
     nearest.fraction = glm::dot(toCamera, flatDirection) / (flatLength * flatLength);
     nearest.distance = glm::distance(toCamera, flatDirection * nearest.fraction);
@@ -125,10 +130,10 @@ bool StopAtLocalPlayer(AttackRayResult& ray, const glm::vec3& start, const glm::
     const glm::vec3 eyes = GameCameraManager::ViewPosition();
     const auto nearest = ApproachToCamera(start, direction, eyes);
     if (!nearest) return false;
-    const bool passesThroughBody = nearest->fraction > kBodyRadius && nearest->distance < kBodyRadius &&
-                                   nearest->point.y < eyes.y + kHeightAboveEyes &&
-                                   nearest->point.y > eyes.y - kHeightBelowEyes;
-    if (!passesThroughBody) return false;
+    const bool isNearBody = nearest->fraction > kBodyRadius && nearest->distance < kBodyRadius;
+    const bool isAtBodyHeight =
+        nearest->point.y < eyes.y + kHeightAboveEyes && nearest->point.y > eyes.y - kHeightBelowEyes;
+    if (!isNearBody || !isAtBodyHeight) return false;
     const bool endsBeforeBody =
         ray.IsHit && nearest->fraction * glm::length(direction) >= glm::distance(start, ray.point);
     if (endsBeforeBody) return false;
@@ -139,21 +144,25 @@ bool StopAtLocalPlayer(AttackRayResult& ray, const glm::vec3& start, const glm::
     return true;
 }
 
+// Shows the impact of a bullet and a bullet hole where a wall was hit, and plays the sound of the wall's
+// material.
 void ShowBulletImpact(const AttackRayResult& ray) {
-    constexpr float kSeconds = 3, kMinMarkSize = 2.5f, kMaxMarkSize = 2.8f;
+    constexpr float kLifetime = 3;  // seconds
+    constexpr float kMinMarkSize = 2.5f, kMaxMarkSize = 2.8f;
     const Surface& surface = FindSurface(ray.hitTag);
     auto& effects = Define::EffectManager();
-    effects.Spawn(surface.impactEffect, ray.point, RotationFacing(ray.normal), kSeconds);
+    effects.Spawn(surface.impactEffect, ray.point, RotationFacing(ray.normal), kLifetime);
     const auto bulletMark = static_cast<eEventName>(static_cast<int>(surface.firstBulletMark) +
                                                     Random::Instance().NextInt(0, kBulletMarkCount));
     effects.Spawn(bulletMark, ray.point + ray.normal * kMarkOffset, RotationBetween({0, 1, 0}, ray.normal),
-                  kSeconds, glm::vec3(Random::Instance().NextFloat(kMinMarkSize, kMaxMarkSize)));
+                  kLifetime, glm::vec3(Random::Instance().NextFloat(kMinMarkSize, kMaxMarkSize)));
     Define::SoundMgr().PlaySound(surface.bulletSound, ray.point);
 }
 
 }  // namespace
 
-// Fires one bullet of any player: finds what it hits, damages breakable objects and marks walls.
+// Fires one bullet of any player: finds what it hits, damages breakable objects and marks walls. Players are
+// not hurt here, because the server decides that. `isMyShoot`: the local player has fired.
 AttackRayResult GameMode::ProcFire(const WEAPONINFO& weaponInfo, const glm::vec3& start,
                                    const glm::vec3& direction, int enemyHitBoxLayer, bool isMyShoot) {
     AttackRayResult ray = CheckAttackRay(start, direction, weaponInfo.fRange, enemyHitBoxLayer);
@@ -171,6 +180,8 @@ AttackRayResult GameMode::ProcFire(const WEAPONINFO& weaponInfo, const glm::vec3
     return ray;
 }
 
+// Attacks with a knife of any player: damages a breakable object in reach, or leaves a mark on a wall. Heavy
+// attacks have a range and an angle of their own.
 void GameMode::ProcKnifeAttack(const WEAPONINFO& weaponInfo, int attackType, const glm::vec3& start,
                                const glm::vec3& direction, int enemyHitBoxLayer, int /*comboCount*/) {
     const bool isHeavy = attackType == QivData::WeaponInfo::kHeavyMeleeAttack;

@@ -32,7 +32,7 @@ REGISTER_COMPONENT(InGameLoadingScene)
 namespace {
 
 constexpr double kMaxLightBakingSeconds = 2;  // slow phones show the map without its full light
-constexpr int kFirstTip = 48, kLastTip = 73;  // text numbers
+constexpr int kFirstTip = 48, kLastTip = 73;  // numbers of the texts with tips
 
 struct CurrentLoadingScene {
     Ref<InGameLoadingScene> scene;

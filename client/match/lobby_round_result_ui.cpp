@@ -47,7 +47,8 @@ constexpr int kMissionFailed = 101154, kMissionComplete = 101155;
 constexpr int kReachedStage = 300172;      // "You reached area {0} of {1}"
 constexpr int kDifficultyReward = 101033;  // "Reward: {0}", with the difficulty
 
-constexpr int kNoWinner = -1;  // in place of the team that has won
+constexpr int kRedTeam = 0, kBlueTeam = 1;  // observers have a higher number
+constexpr int kNoWinner = -1;               // in place of the team that has won
 
 constexpr Colour kVictoryColour{241 / 255.f, 182 / 255.f, 45 / 255.f, 1};
 constexpr Colour kLocalPlayerColour{87 / 255.f, 193 / 255.f, 245 / 255.f, 1};
@@ -143,7 +144,8 @@ void TDResultViewer::Setup() {
     _blueTeamProps = GetUserProps("blueTeamRoot");
 }
 
-// Compares the best players of both teams. Here, assists count before deaths.
+// Compares the best players of both teams. Here, assists count before deaths; in SortByUserRank(), it is the
+// other way round.
 int TDResultViewer::FindAcePlayer(const UserGameResult& a, const UserGameResult& b) {
     const auto sortKey = [](const UserGameResult& user) {
         const int kills = user.K, deaths = user.D, assists = user.A;
@@ -153,26 +155,28 @@ int TDResultViewer::FindAcePlayer(const UserGameResult& a, const UserGameResult&
     return sortKey(a) < sortKey(b) ? -1 : 0;
 }
 
-// Fills both teams' tables. The best player of each team has a mark, and the better of these two another one.
-// Marks make no sense if a team is empty.
+// Fills both teams' tables. The best player of each team gets a mark, and the better of these two a second
+// one. If a team is empty, nobody gets a mark.
 void TDResultViewer::SetupResultProp(const Users& users, int winTeam) {
     Users redTeam, blueTeam;
     for (const UserGameResult& user : users) {
         const int team = user.T;
-        if (team == 0) redTeam.push_back(user);
-        if (team == 1) blueTeam.push_back(user);
+        if (team == kRedTeam) redTeam.push_back(user);
+        if (team == kBlueTeam) blueTeam.push_back(user);
     }
     SortByUserRank(redTeam);
     SortByUserRank(blueTeam);
     const bool hasBothTeams = !redTeam.empty() && !blueTeam.empty();
-    const int ace = hasBothTeams ? FindAcePlayer(redTeam[0], blueTeam[0]) : 0;
-    SetupUserProp(redTeam, _redTeamProps, hasBothTeams, ace == 1);
-    SetupUserProp(blueTeam, _blueTeamProps, hasBothTeams, ace == -1);
+    const int comparison = hasBothTeams ? FindAcePlayer(redTeam[0], blueTeam[0]) : 0;
+    const bool isBestPlayerRed = comparison == 1, isBestPlayerBlue = comparison == -1;
+    SetupUserProp(redTeam, _redTeamProps, hasBothTeams, isBestPlayerRed);
+    SetupUserProp(blueTeam, _blueTeamProps, hasBothTeams, isBestPlayerBlue);
     ShowTeamScores();
     ShowTitle(users, winTeam);
-    if (winTeam < -1 || winTeam > 1) return;
-    ::Show(Owner().Child("redTeamWinRoot"), winTeam == 0);
-    ::Show(Owner().Child("blueTeamWinRoot"), winTeam == 1);
+    const bool isValidResult = winTeam == kNoWinner || winTeam == kRedTeam || winTeam == kBlueTeam;
+    if (!isValidResult) return;
+    ::Show(Owner().Child("redTeamWinRoot"), winTeam == kRedTeam);
+    ::Show(Owner().Child("blueTeamWinRoot"), winTeam == kBlueTeam);
 }
 
 void TDResultViewer::ShowTeamScores() {
@@ -189,7 +193,7 @@ void TDResultViewer::ShowTeamScores() {
 void TDResultViewer::ShowTitle(const Users& users, int winTeam) {
     const auto title = Owner().Parent() ? Owner().Parent()->Child("title") : nullptr;
     const auto localUser = std::ranges::find_if(users, &IsLocalUser);
-    const bool hasPlayed = localUser != users.end() && localUser->T < 2;
+    const bool hasPlayed = localUser != users.end() && localUser->T <= kBlueTeam;
     if (!title || !hasPlayed) return;
     const bool hasWon = winTeam == localUser->T;
     const int wonOrLost = hasWon ? kVictory : kDefeat;
@@ -269,7 +273,8 @@ void AiRaidResultViewer::ShowGrade(const Users& sortedUsers, bool hasWon) {
     }
 }
 
-// Shows the rewards in a grid. Its slots are copied from the first one until there are enough.
+// Shows the local player's rewards in a grid, and above it the difficulty of the raid, which they depend on.
+// The grid's first slot is copied until there is one for each reward.
 void AiRaidResultViewer::SetupRewardView(const Rewards& rewards) {
     if (!_rewardRoot || !_rewardGrid || _rewardGrid->ChildCount() == 0) return;
     _rewardRoot->SetActive(!rewards.empty());

@@ -1,8 +1,9 @@
-// A match without servers: its rules, and who plays.
+// Fixtures for tests of a match that runs without servers. The test itself sends the servers' messages.
 //
-//     Open(ModeIndex_TeamDeath);
-//     Join("Heron_7"), Join("Rail_Rat");
-//     Push("SYNC_KILL", R"({...})");
+//     CreateMatch(ModeIndex_TeamDeath);
+//     AddPlayer("Heron_7"), AddPlayer("Rail_Rat");
+//     ReceivePush("SYNC_RESPAWN", R"({"charIndex":0,"vPos":{"x":0,"y":1,"z":0}})");
+//     EXPECT_FALSE(PlayerAt(0)->IsDead);
 #pragma once
 
 #include "client/core/layers.h"
@@ -25,9 +26,12 @@
 #include "engine/ui/sprite.h"
 #include "tests/client/screen_fixtures.h"
 
-inline constexpr int kRifle = 5;
-enum { Me, Mate, Foe, Foe2 };
+inline constexpr int kRifle = 5;  // item id
 
+// Character indices: the local player and a teammate, then two enemies.
+enum : int { Me, Mate, Foe, Foe2 };
+
+// A match with its rules and players, but without a HUD.
 struct MatchTest : ScreenTest {
     GameMode* mode = nullptr;
 
@@ -37,13 +41,21 @@ struct MatchTest : ScreenTest {
         engine::Create("GameMain")->Add<QivClient>();
     }
 
-    void ConnectToGameServer() {  // first, for who wants to know what the match tells its servers: see
-                                  // `servers.sent`
+    // Lets the match send its messages to a mock server, so that CountRequests() finds them. Call it before
+    // CreateMatch().
+    void ConnectToGameServer() {
         using namespace QivSignalR;
         Manager::AddConnectAddress(eConnectAddressType::game, "game_server", "http://game_server");
         GameHub::Connecting({}, {});
         stage.RunFrames(1);
     }
+    // How many messages of this name the match has sent to the servers.
+    long CountRequests(const std::string& message) const {
+        return std::ranges::count(servers.requests, "FUNC_" + message,
+                                  &engine::MockHubServer::Request::method);
+    }
+
+    // Creates the game mode and the local player.
     template <class Mode = GameMode>
     Mode* CreateMatch(eModeIndex kind) {
         return CreateMatch(dynamic_cast<Mode*>(GameModeAdapter::Instance().CreateMode(kind)));
@@ -55,29 +67,71 @@ struct MatchTest : ScreenTest {
         mode->AddGamePlayerComponent(*engine::Create("me"));
         return rules;
     }
-    engine::Ref<Game3rdPlayer> AddPlayer(const std::string& name) {  // two a team
+    // Adds a living player with the next character index. Each team gets two players.
+    engine::Ref<Game3rdPlayer> AddPlayer(const std::string& name) {
+        constexpr int kTeamSize = 2;
         const int index = static_cast<int>(mode->Get3rdPlayerDictionary().size());
         const auto player = mode->Create3rdPlayer(name, index);
         player->ukey = player->strUserName = name;
-        player->team = index / 2;
+        player->team = index / kTeamSize;
         player->isParticipate = true;
         player->replicationData._hp = 100;
         return player;
     }
     engine::Ref<Game3rdPlayer> PlayerAt(int index) { return mode->Get3rdPlayer(index); }
+
+    // Delivers a message of the game server.
     void ReceivePush(const std::string& name, const std::string& json) {
         QivSignalR::Manager::PushFakeMessage(QivSignalR::eHubType::game, name, json);
     }
-    // How often the servers have heard it.
-    long CountRequests(const std::string& message) const {
-        return std::ranges::count(servers.requests, "FUNC_" + message,
-                                  &engine::MockHubServer::Request::method);
-    }
 };
 
-// Under the HUD as it ships.
+// A match of four players with the HUD that the game ships.
 struct HudTest : MatchTest {
+    // Starts a match in its first round. With `myTeam` 2, the local player only observes it.
     void StartMatch(eModeIndex kind, int myTeam = 0) {
+        constexpr int kObserverIndex = 20, kNobody = -1;
+        const bool isObserver = myTeam == Game3rdPlayer::OBSERVER_TEAM;
+        SetTables();
+        MyInfo::Instance().NickName = "Heron_7";
+        QivInputManager::Init();
+        CreateMatch(kind);
+        mode->phase = GameMode::Phase::Playing;
+        mode->OnRecevieSetEnterMyInfo(isObserver ? kObserverIndex : Me, myTeam, "Heron_7");
+        for (const char* name : {"Heron_7", "Rail_Rat", "Mira", "Sidekick"}) AddPlayer(name);
+        if (!isObserver) mode->GetGamePlayer()->SetMy3rdPlayer(PlayerAt(Me));
+        GameCameraManager::Instance().Initialize(engine::Create("arms")->Add<engine::Camera>(),
+                                                 engine::Create("eye")->Add<engine::Camera>());
+        GameCameraManager::Instance().currentPlayer = isObserver ? kNobody : Me;
+        mode->UpdateUserRank();
+        LoadLayout("ui_ingame/ingamehud");
+        NHUDManager::instance()->InitIalize();
+        stage.Advance(0.3);
+        stage.TakeLog();  // drops messages about missing tables and pictures, which no test needs
+    }
+    template <class T>
+    engine::Ref<T> HudElement() {
+        return NHUDManager::Find<T>();
+    }
+    // The text of a label, or nothing if the label is hidden.
+    std::string VisibleText(const std::string& path) {
+        const auto object = FindObject(path);
+        return object && object->IsActive() ? object->Get<engine::Label>()->text : "";
+    }
+    // The name of the medal that the HUD shows for a kill, or nothing.
+    std::string Medal() {
+        return FindObject("medal")->IsActive() ? FindObject("medal/image")->Get<engine::Sprite>()->name : "";
+    }
+    // Shows a kill with a rifle on the HUD. `hitBox` is the eHitBoxType of the last hit.
+    void Kill(int victim, int killer, int hitBox) {
+        HudElement<NHUDKillMarkShower>()->OnKill(victim, killer, kRifle, hitBox);
+        stage.RunFrames(1);
+    }
+    void TearDown() override { stage.TakeLog(); }
+
+private:
+    // Sets the texts that tests look for, and the rifle.
+    static void SetTables() {
         QivData::GameData::SetStringInfoTable(
             R"([{"Index":515,"Value":"Too many"},{"Index":500,"Value":"Roger"},
             {"Index":501,"Value":"Negative"},{"Index":1316,"Value":"{0}: {1} beat {2}"},{"Index":590,"Value":"Red"},
@@ -85,36 +139,5 @@ struct HudTest : MatchTest {
         QivData::GameData::SetItemInfoTable(R"([{"ID":5,"LinkID":110000005,"NameStringID":300020}])");
         QivData::GameData::SetWeaponInfo(R"([{"ID":110000005,"Class":3}])");
         WeaponButeManager::Initialize();
-        MyInfo::Instance().NickName = "Heron_7";
-        QivInputManager::Init();
-        CreateMatch(kind);
-        mode->phase = GameMode::Phase::Playing;
-        mode->OnRecevieSetEnterMyInfo(myTeam == 2 ? 20 : Me, myTeam, "Heron_7");
-        for (const char* name : {"Heron_7", "Rail_Rat", "Mira", "Sidekick"}) AddPlayer(name);
-        if (myTeam != 2) mode->GetGamePlayer()->SetMy3rdPlayer(PlayerAt(Me));
-        GameCameraManager::Instance().Initialize(engine::Create("arms")->Add<engine::Camera>(),
-                                                 engine::Create("eye")->Add<engine::Camera>());
-        GameCameraManager::Instance().currentPlayer = myTeam == 2 ? -1 : Me;
-        mode->UpdateUserRank();
-        LoadLayout("ui_ingame/ingamehud");
-        NHUDManager::instance()->InitIalize();
-        stage.Advance(0.3);
-        stage.TakeLog();  // tables and pictures that no test needs
     }
-    template <class T>
-    engine::Ref<T> HudElement() {
-        return NHUDManager::Find<T>();
-    }
-    std::string VisibleText(const std::string& path) {
-        const auto object = FindObject(path);
-        return object && object->IsActive() ? object->Get<engine::Label>()->text : "";
-    }
-    std::string Medal() {
-        return FindObject("medal")->IsActive() ? FindObject("medal/image")->Get<engine::Sprite>()->name : "";
-    }
-    void Kill(int victim, int killer, int part) {
-        HudElement<NHUDKillMarkShower>()->OnKill(victim, killer, kRifle, part);
-        stage.RunFrames(1);
-    }
-    void TearDown() override { stage.TakeLog(); }
 };

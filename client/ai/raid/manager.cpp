@@ -45,7 +45,7 @@ auto* FindBy(List& list, const Value& value, Field field) {
     return found == list.end() ? nullptr : &*found;
 }
 
-// Returns the rotation that looks horizontally in a direction, or none if the direction is vertical.
+// Returns the rotation that looks horizontally in a direction, or the identity if the direction is vertical.
 glm::quat HorizontalRotation(const glm::vec3& direction) {
     const glm::vec3 horizontal(direction.x, 0, direction.z);
     return glm::length(horizontal) > 0.01f ? RotationFacing(horizontal) : glm::quat(1, 0, 0, 0);
@@ -76,8 +76,8 @@ void Manager::Init() {
     if (const auto cutScenes = CutSceneSequencer::Instance()) cutScenes->Init();
 }
 
-// Creates the players, and the monsters and boxes of all stages, then starts a stage. Does nothing if that
-// has been done since the last Release().
+// Creates the players, and the monsters and boxes of all stages, then starts a stage. A second call for the
+// same raid does nothing.
 int Manager::Setup(int startStageID, const std::vector<StageInfo>& stages,
                    const std::vector<Ref<Game3rdPlayer>>& players) {
     if (_isSetup) return kSuccess;
@@ -167,7 +167,8 @@ void Manager::AddPlayer(const StageInfo& firstStage, const Ref<Game3rdPlayer>& p
     if (!data) return QivLog::LogError("not found DataV2.StageData");
     const int index = player->playerIndex;
     const auto isStartOfPlayer = [index](const SpawnPointData& point) {
-        return point._type == eSpawnType::player && point._vbspt == index;
+        const int startingPlayerIndex = point._vbspt;
+        return point._type == eSpawnType::player && startingPlayerIndex == index;
     };
     const auto& points = data->_spawnPointDataList;
     const auto start = std::ranges::find_if(points, isStartOfPlayer);
@@ -253,7 +254,7 @@ const Manager::StageInfo* Manager::GetStageInfoByID(int id) const {
 
 // ---- boxes and dropped items ----
 
-// Lets players open the boxes of a stage, for a price in points.
+// Lets players open the boxes of a stage. `getCost` is the price of each box in points.
 void Manager::ActiveStaticItems(const StageInfo& stage, const StageData& data, int getCost) const {
     const std::vector<int>& boxUids = stage.sbil;
     for (const int uid : boxUids) ActivateItem(stage, data, uid, getCost);
@@ -269,7 +270,7 @@ void Manager::ActivateItem(const StageInfo& stage, const StageData& data, int ui
         onInteractItemActive(stage.ID, spawnPoint->_index, uid, box->ID, getCost);
 }
 
-// Fills an opened box again.
+// Fills a box again that a player has opened. `getCost` is its new price in points.
 void Manager::ActiveInteractItem(int stageID, int uid, int getCost) {
     const StageInfo* stage = GetStageInfoByID(stageID);
     const StageData* data = stage ? FindStageData(stageID) : nullptr;
@@ -328,7 +329,8 @@ std::optional<glm::vec3> FindEdgeOfSpawnArea(const glm::vec3& centre, const glm:
 
 }  // namespace
 
-// Moves monsters away from where a player respawns, because they still stand where they have killed him.
+// Moves monsters away from where a player respawns, because those that have killed the player may still stand
+// there.
 void Manager::ClearSpawnArea(const glm::vec3& position) {
     for (const auto& monster : _npcList) {
         const Agent& agent = monster->_navMeshAgent;
@@ -411,6 +413,7 @@ void Manager::ApplySyncFrameEvent() {
     }
 }
 
+// Carries out one decision of the host about a monster.
 void Manager::ExecuteSyncInfo(const Sync& record, NPC& monster) {
     using enum eSyncFrameEvent;
     switch (record->_type) {
@@ -457,9 +460,9 @@ glm::vec3 OffsetFromTouch(const NPC& monster, const glm::vec3& player) {
                             monster.BodyRadius() + kPlayerRadius);
 }
 
-// Returns how far a monster has to step back from a player to keep its usual distance, from which he sees all
-// of it. A monster that attacks, or that couldn't hit him from there, may stand closer as long as it doesn't
-// touch him.
+// Returns how far a monster has to step back from a player. It normally keeps a distance from which the
+// player sees all of it. A monster that attacks, or that couldn't hit the player from there, may stand closer
+// as long as it doesn't touch the player.
 glm::vec3 OffsetFromPlayer(const NPC& monster, const glm::vec3& player) {
     const glm::vec3 position = monster._navMeshAgent->NextPosition();
     const glm::vec3 stepBack = OffsetToDistance(position, player, monster.DistanceToKeep());
@@ -471,9 +474,9 @@ glm::vec3 OffsetFromPlayer(const NPC& monster, const glm::vec3& player) {
     return OffsetFromTouch(monster, player);
 }
 
-// Returns how far a monster has to move away from another one, which moves as far in the other direction.
+// Returns how far a monster has to move away from another monster, which moves as far in the other direction.
 // Both also move sideways, because they would otherwise form a queue in front of a player instead of
-// surrounding him.
+// surrounding the player.
 glm::vec3 OffsetFromMonster(const NPC& monster, const NPC& other) {
     const float minDistance = monster.BodyRadius() + other.BodyRadius();
     const glm::vec3 apart = OffsetToDistance(monster._navMeshAgent->NextPosition(),
@@ -502,7 +505,7 @@ glm::vec3 Manager::SeparationOffset(const Npc& monster) const {
     return offset;
 }
 
-// Pushes monsters apart that crowd around the same player.
+// Pushes monsters apart that crowd around the same player, and away from players whom they touch.
 void Manager::SeparateMonsters(float dt) {
     constexpr float kPushSpeed = 3;  // metres per second
     for (const Npc& monster : _activeNpcList) {
@@ -575,7 +578,7 @@ void Manager::CreateNavMeshPool() {
         const auto agent = object->Add<NavAgent>();
         agent->radius = 1;
         agent->height = 4;
-        agent->turnSpeed = 720;
+        agent->turnSpeed = 720;  // degrees per second
         _navMeshAgentPool.push_back(agent);
     }
 }

@@ -145,7 +145,7 @@ void PVEMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
 
 // ---- start and end of the match ----
 
-// Creates all players that the server has announced.
+// Creates all players that the server has listed for this raid.
 void PVEMode::Initialize() {
     GameMode::Initialize();
     if (!_gamePlayer) return;
@@ -201,11 +201,13 @@ void PVEMode::Update() {
     SendGameFrame(dt);
 }
 
-// Reports the stage's clock to the server every few seconds.
+// Reports the stage's clock to the server every few seconds. If the host's client falls silent, the server
+// makes another player the host.
 void PVEMode::SendGameFrame(float dt) {
     constexpr float kInterval = 3;  // seconds
     _updateSendingTime += dt;
-    if (_lastSendingTime >= _updateSendingTime) return;
+    const bool isReportDue = _updateSendingTime > _lastSendingTime;
+    if (!isReportDue) return;
     _lastSendingTime = _updateSendingTime + kInterval;
     UPDATE_GAME_FRAME report;
     report.frame = static_cast<int>(Manager::Instance()._gameFrame);
@@ -258,10 +260,11 @@ void PVEMode::ApplyRaidSnapshot(const RaidSnapshotInfo& raid) {
     UpdateRanks();
 }
 
-// Restores one player's position, weapon, health and score. `raid` has further values of the local player.
+// Restores one player's position, weapon, health and score. Some values of the local player are in `raid`.
 void PVEMode::ApplyPlayerSnapshot(const RaiderSnapshotInfo& snapshot, const RaidSnapshotInfo& raid) {
     const int index = snapshot.CI, health = snapshot.HP;
     const int weaponID = snapshot.WID, weaponSlot = snapshot.WS;
+    const int kills = snapshot.KC, deaths = snapshot.DC, score = snapshot.S;
     const int protectionTime = raid.SMT, decisionTime = raid.RDW;  // seconds
     const bool hasSpentPoints = raid.PB;
     const bool isLocalPlayer = IsLocalPlayer(index);
@@ -279,12 +282,12 @@ void PVEMode::ApplyPlayerSnapshot(const RaiderSnapshotInfo& snapshot, const Raid
     if (isLocalPlayer && decisionTime > 0) ShowReviveMenuUi(static_cast<float>(decisionTime));
 
     OnRecevieSetReplicationInfo(index, Health, health);
-    OnRecevieSetReplicationInfo(index, Kill, snapshot.KC);
-    OnRecevieSetReplicationInfo(index, Death, snapshot.DC);
-    OnRecevieSetReplicationInfo(index, Score, snapshot.S);
+    OnRecevieSetReplicationInfo(index, Kill, kills);
+    OnRecevieSetReplicationInfo(index, Death, deaths);
+    OnRecevieSetReplicationInfo(index, Score, score);
     if (const Player player = Get3rdPlayer(index)) player->replicationData._ap = snapshot.AP;
     if (!isLocalPlayer) return;
-    UpdateScoreBoardTeamKillCount(snapshot.KC, kUnchanged);
+    UpdateScoreBoardTeamKillCount(kills, kUnchanged);
     if (hasSpentPoints) SpendPoints(cStartPvePoint);
 }
 
@@ -584,11 +587,12 @@ void PVEMode::SendMonsterAttack(int uid, const std::string& ukey) {
 
 // Tells the server whether the dead local player pays a coin for his revival or gives up.
 void PVEMode::RequestPlayerRevival(RaidResapwnType respawnType, OnRevival onResult) {
+    constexpr bool kBlocksInput = true;  // until the server has answered
     _onReciveRevivalPlayer = std::move(onResult);
     REQ_PLAYER_REVIVAL request;
     request.UT = static_cast<std::uint8_t>(respawnType);
     QivSignalR::Manager::Request<ANS_PLAYER_REVIVAL>(eHubType::game, request,
-                                                     {this, &PVEMode::OnRevivalAnswer}, true);
+                                                     {this, &PVEMode::OnRevivalAnswer}, kBlocksInput);
 }
 
 void PVEMode::OnRevivalAnswer(const ANS_PLAYER_REVIVAL& answer) {

@@ -156,7 +156,7 @@ private:
     void ShowReviveMenuUi(float dieWaitTime);
 
     float _updateSendingTime = 0;  // seconds that the match has run
-    float _lastSendingTime = 0;    // when to report the stage's clock next, compared to _updateSendingTime
+    float _lastSendingTime = 0;    // the value of _updateSendingTime at which the next report is due
     OnRevival _onReciveRevivalPlayer;
     bool _isEliminated = false;  // the local player is dead and only observes the others
     engine::Ref<SoundObject> _music;

@@ -131,7 +131,7 @@ void PVEMode::OnRecevieSetDie(int charIndex, int /*killerIndex*/, int killWeapon
         MatchEvents::Instance().crossHairVisibilityChanged(false, killWeaponIndex);
         victim->replicationData._hp = 0;
     } else {
-        constexpr int kPlayerHasFallen = 110674;
+        constexpr int kPlayerHasFallen = 110674;  // "{0} has fallen."
         AddSystemChatMessage(kPlayerHasFallen, victim->strUserName);
     }
     victim->OnDie(victim->GetPos(), killWeaponIndex, hitNode);
@@ -280,7 +280,7 @@ void PVEMode::HealEffect(int playerIndex, int changeValue) {
 }
 
 // Refills all guns of a player who has taken an ammunition pack. The reserve becomes as large as at the
-// beginning of the match, unless it is larger already.
+// beginning of the match. If the player already has more than that, the reserve doesn't change.
 void PVEMode::AmmoPackEffect(int playerIndex) {
     using enum eEquipSlot;
     const Player player = Get3rdPlayer(playerIndex);
@@ -328,7 +328,9 @@ float SquaredBlastDistance(const NPC& monster, const glm::vec3& explosion) {
 // Returns the monsters that an explosion of the local player hurts, and tells the server. Explosions of other
 // players hurt none here, because their own clients report them.
 std::vector<std::int16_t> PVEMode::CheckAIBomb(int attacker, const WEAPONINFO& wi, const glm::vec3& Expos) {
-    constexpr glm::vec3 kUp{0, 1, 0};
+    constexpr glm::vec3 kChestHeight{0, 1.5f, 0};
+    constexpr glm::vec3 kRayHeight{0, 1, 0};  // above the explosion
+    constexpr float kExtraRange = 5;
     constexpr int kExplosion = 0;  // the server takes hits without a weapon for those of an explosion
     std::vector<std::int16_t> hurtMonsters;
     if (!IsLocalPlayer(attacker)) return hurtMonsters;
@@ -339,9 +341,9 @@ std::vector<std::int16_t> PVEMode::CheckAIBomb(int attacker, const WEAPONINFO& w
         // The squared distance is compared with the plain range on purpose: only near explosions hurt
         // monsters.
         const float squaredDistance = SquaredBlastDistance(*monster, Expos);
-        if (squaredDistance > wi.fRange + 5) continue;
-        const glm::vec3 toChest = monster->GetPos() - Expos + 1.5f * kUp;
-        const Hit hit = CastRay(Expos + kUp, toChest, glm::length(toChest), obstacles);
+        if (squaredDistance > wi.fRange + kExtraRange) continue;
+        const glm::vec3 toChest = monster->GetPos() - Expos + kChestHeight;
+        const Hit hit = CastRay(Expos + kRayHeight, toChest, glm::length(toChest), obstacles);
         if (!BlocksBlast(hit) && DealsBlastDamage(wi, std::sqrt(squaredDistance)))
             hurtMonsters.push_back(static_cast<std::int16_t>(monster->_uid));
     }

@@ -100,10 +100,10 @@ void PVEMode::InitScoreBoardUi(const StageData& stage) {
     const int elapsedSeconds = static_cast<int>(manager.StageTime());  // not 0 for a player who joins late
     for (const auto& goal : stage._stageClearCondList) {
         using enum eStageClearCondition;
-        int value = goal._vbscc;
-        if (goal._scc == monsterKillCount) value = stage.RequiredKills(goal, monsterCount);
-        if (goal._scc == outTime || goal._scc == limitTime) value -= elapsedSeconds;
-        Events().goalAdded(goal._scc, value);
+        int killsOrSeconds = goal._vbscc;
+        if (goal._scc == monsterKillCount) killsOrSeconds = stage.RequiredKills(goal, monsterCount);
+        if (goal._scc == outTime || goal._scc == limitTime) killsOrSeconds -= elapsedSeconds;
+        Events().goalAdded(goal._scc, killsOrSeconds);
     }
 }
 

@@ -69,8 +69,9 @@ bool ABRGamePlayer::HitZombie(const AttackRayResult& hit, const glm::vec3& from)
     if (!zombie || zombie->IsDead()) return false;
 
     Define::SoundMgr().PlaySound("sound_hit_e", nullptr, false);
+    constexpr float kEffectDuration = 3;  // seconds
     const glm::quat bloodDirection = RotationFacing(hit.point - from);
-    Define::EffectManager().Spawn(eEventName::Zombie_BloodImpact, hit.point, bloodDirection, 3);
+    Define::EffectManager().Spawn(eEventName::Zombie_BloodImpact, hit.point, bloodDirection, kEffectDuration);
     MatchEvents::Instance().hitConfirmed(false);
 
     constexpr int kNoWeapon = -1, kNoDamage = 0, kUnknownHealth = -1;

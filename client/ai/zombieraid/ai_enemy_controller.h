@@ -20,7 +20,11 @@ class AIEnemyController : public engine::Component {
 public:
     template <class T>
     using Ref = engine::Ref<T>;
-    enum class State : int { Normal, Alert, Rage };  // without a target, following it, in attack range
+    enum class State : int {
+        Normal,  // has no target
+        Alert,   // follows its target
+        Rage     // the target is in attack range
+    };
 
     Ref<engine::Animator> _Animator;
     Ref<engine::NavAgent> _Agent;  // if not set, the object's own agent is used, or one is added
@@ -28,9 +32,9 @@ public:
     HAS_FIELDS(AIEnemyController)
 
     void Init();
-    void StopUpdate();
-    void ResetState();
-    void ReStartMind();
+    void StopUpdate();   // ends both coroutines, and everything else that the enemy does
+    void ResetState();   // starts the current state again
+    void ReStartMind();  // starts the search for a target again
 
     virtual void SetTarget(const Ref<StrategicPoint>& point);
     virtual void SetTarget(const glm::vec3& position);

@@ -160,8 +160,8 @@ void AIManager::ShowSupplies(int waveNumber) {
     }
 }
 
-// Spawns a wave of the wave table at random spawn points, without a server's announcement, and waits for its
-// end.
+// Spawns a wave at random spawn points, and waits until its zombies are dead. Unlike in DoOneRound(), this
+// client chooses the zombies itself: `waveIndex` is their row in the wave table.
 Coroutine AIManager::Round(int waveIndex, float ForceTime, bool isLastWave) {
     constexpr int kLastRound = 5;
     const bool isEndOfMatch = CurrentRound() == kLastRound && isLastWave;
@@ -178,7 +178,8 @@ Coroutine AIManager::Round(int waveIndex, float ForceTime, bool isLastWave) {
         QivLog::LogError("Inff is null");
     }
 
-    if (kinds.size() != counts.size()) co_await NextFrame();
+    const bool isRowIncomplete = kinds.size() != counts.size();  // the spawning ends where a count is missing
+    if (isRowIncomplete) co_await NextFrame();
     for (std::size_t i = 0; i < kinds.size() && !spawnPoints.empty(); ++i) {
         if (i >= counts.size()) co_return;
         const int kind = kinds[i];

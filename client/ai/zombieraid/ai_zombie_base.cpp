@@ -67,11 +67,12 @@ void AIZombieBase::OnInit() {
 
     const auto* player = LocalPlayer();
     const int enemyTeam = player && player->team != 0 ? 0 : 1;
-    hitManager.Init(&Owner(), Index(), enemyTeam, -1);
+    constexpr int kNoCharacterItem = -1;
+    hitManager.Init(&Owner(), Index(), enemyTeam, kNoCharacterItem);
     AddState();
 
     _Agent->speed = _MyInfo.MoveSpeed;
-    _Agent->turnSpeed = 200;
+    _Agent->turnSpeed = 200;  // degrees per second
     _Agent->acceleration = kInstantAcceleration;
     _Agent->crossesLinks = false;  // JumpSolver() does it
     _Agent->radius = 1;
@@ -295,8 +296,9 @@ Coroutine AIZombieBase::Move() {
         co_return;
     }
     const bool isRunning = isHaveRun && CurrentState != State::Normal;
+    constexpr double kStepTime = 0.2;  // seconds until the zombie looks for the target's new position
     Walk(isRunning ? "Run" : "Walk", isRunning ? 1 : MoveAnimSpeed);
-    co_await Seconds(0.2);
+    co_await Seconds(kStepTime);
     co_await NextFrame();
 }
 
@@ -363,11 +365,12 @@ bool AIZombieBase::Chase(const Game3rdPlayer& player) {
 // Waits until the path leads over a link, and lets the zombie cross it. One that can't jump marks the link,
 // so that paths of such zombies avoid it from then on.
 Coroutine AIZombieBase::JumpSolver() {
+    constexpr double kRetryInterval = 0.5;  // seconds after a link that the zombie can't cross
     for (;; co_await NextFrame()) {
         if (!_Agent->IsRunning() || !_Agent->IsOnLink()) continue;
         if (!CanJump) {
             if (const auto link = _Agent->NextLink()) link->area = kJumpArea;
-            co_await Seconds(0.5);
+            co_await Seconds(kRetryInterval);
         } else if (offtype == OffMeshMethod::NormalSpeed) {
             co_await Jump();
         } else {

@@ -40,6 +40,7 @@ REGISTER_COMPONENT(ABRSamZacoZombie)
 namespace {
 
 constexpr glm::vec3 kUp{0, 1, 0};
+constexpr double kChaseInterval = 0.2;  // seconds until a zombie adapts its path to the target's new position
 
 // Returns all living players, the nearest first.
 std::vector<AIZombieBase::Player> PlayersByDistance(const glm::vec3& position) {
@@ -88,7 +89,10 @@ Coroutine ABRHulkZombie::Move() {
     co_await AIZombieBase::Move();
 }
 
-Coroutine ABRHulkZombie::Attack() { co_await PerformAttack("Attack00", 2); }
+Coroutine ABRHulkZombie::Attack() {
+    constexpr float kDuration = 2;  // seconds
+    co_await PerformAttack("Attack00", kDuration);
+}
 
 void ABRHulkZombie::OnChangeTarget() {
     if (Current_State_Name == "SpecialAttack") return;
@@ -98,7 +102,7 @@ void ABRHulkZombie::OnChangeTarget() {
 
 // Runs to the target at double speed, and attacks it once.
 Coroutine ABRHulkZombie::SpecialAttack() {
-    constexpr double kAttackTime = 2, kChaseInterval = 0.2;  // seconds
+    constexpr double kAttackTime = 2;  // seconds
     _Agent->SetEnabled(true);
     _Agent->speed = 2 * _MyInfo.MoveSpeed;
     ResumeMoving();
@@ -136,7 +140,7 @@ Coroutine ABRGhostZombie::Move() {
     NextAnimTime = -1;
     if (!isOnOffmesh && CanMove) {
         Walk("Run", MoveAnimSpeed);
-        co_await Seconds(0.2);
+        co_await Seconds(kChaseInterval);
     }
     co_await NextFrame();
 }
@@ -162,14 +166,16 @@ void ABRGhostZombie::OnHit(int weaponType, int PlayerUID, eHitBoxType hitNode, i
 
 // Hits back at the player who has shot at the ghost.
 Coroutine ABRGhostZombie::SpecialAttack() {
-    if (MultiAttIdx != -1) {
+    constexpr double kStrikeTime = 0.5, kPauseTime = 0.5;  // seconds
+    const bool hasAttacker = MultiAttIdx != -1;
+    if (hasAttacker) {
         StopMoving();
         LookTarget();
         SetAnimation("Attack", 1);
         PlaySound(ZSoundType::Attack);
-        co_await Seconds(0.5);
+        co_await Seconds(kStrikeTime);
         ResumeMoving();
-        co_await Seconds(0.5);
+        co_await Seconds(kPauseTime);
     }
     FindingTargetActive = true;
     co_await NextFrame();
@@ -220,7 +226,8 @@ void ABRHostZombie::ThrowProjectiles() {
 // Returns the target and, for each tenth of its health that the zombie has lost, another player in attack
 // range, but no more than three.
 std::vector<AIZombieBase::Player> ABRHostZombie::ChooseTargets(const Player& mainTarget) const {
-    const int extraTargets = std::clamp(LostHealthTenths(_MyInfo), 0, 3);
+    constexpr int kMaxExtraTargets = 3;
+    const int extraTargets = std::clamp(LostHealthTenths(_MyInfo), 0, kMaxExtraTargets);
     const auto maxTargets = static_cast<std::size_t>(1 + extraTargets);
     std::vector<Player> targets{mainTarget};
     for (const Player& player : PlayersByDistance(Owner().Global().position)) {
@@ -297,7 +304,7 @@ Coroutine ABREliteZombie::SpecialAttack() {
             co_return;
         }
         if (!isOnOffmesh) SetAnimation("Walk", 1);
-        co_await Seconds(0.2);
+        co_await Seconds(kChaseInterval);
     }
     FindingTargetActive = true;
     NextAnimTime = -1;
@@ -305,6 +312,7 @@ Coroutine ABREliteZombie::SpecialAttack() {
 
 // Spins for some seconds, and follows the target meanwhile.
 Coroutine ABREliteZombie::SpecialAttackDo() {
+    constexpr double kSteeringInterval = 0.01;  // seconds
     _Agent->SetEnabled(true);
     _Agent->speed = _MyInfo.MoveSpeed;
     _Agent->isStopped = CanMove = FindingTargetActive = false;
@@ -317,7 +325,7 @@ Coroutine ABREliteZombie::SpecialAttackDo() {
         _Agent->isStopped = isInRange;
         if (_Animator && !_Animator->CurrentState().Is("RotatingAttack"))
             SetAnimation("RotatingAttack", SpinSpeed);
-        co_await Seconds(0.01);
+        co_await Seconds(kSteeringInterval);
     }
     ResumeMoving();
     FindingTargetActive = true;
@@ -326,7 +334,7 @@ Coroutine ABREliteZombie::SpecialAttackDo() {
 }
 
 // The shield absorbs damage until it breaks. Hits that it absorbs completely neither hurt nor stop the
-// zombie.
+// zombie. Whenever the zombie has lost another tenth of its health, it prepares to fire missiles.
 void ABREliteZombie::OnHit(int weaponType, int PlayerUID, eHitBoxType hitNode, int Damage, int remain) {
     if (IsDead()) return;
     const bool hasShield = ShieldHP > 0;
@@ -415,7 +423,8 @@ void ABRRedZacoZombie::AddState() {
     ExplosionPos.reset();
 }
 
-// Chooses the target's current position for the explosion, and then runs there.
+// Chooses the target's current position for the explosion, and then runs there. If no path leads to the
+// target, the zombie gives it up.
 void ABRRedZacoZombie::OnRage() {
     _Agent->speed = _MyInfo.MoveSpeed;
     if (ExplosionPos) return RunToExplosion();
@@ -452,12 +461,14 @@ void ABRRedZacoZombie::RunToExplosion() {
 }
 
 // Tells the server that the zombie blows itself up. It explodes in Die(), when the server has answered.
+// Without an answer, the zombie becomes idle.
 Coroutine ABRRedZacoZombie::Attack() {
+    constexpr double kMaxAnswerTime = 2;  // seconds
     MindUpdator.Stop();
     SetAnimation("Attack_Red", 1);
     PlaySound(ZSoundType::Attack);
     Game_Interwork::update_UPDATE_MONSTER_SUICIDE(Index());
-    co_await Seconds(2);
+    co_await Seconds(kMaxAnswerTime);
     SetState("Idle", true);
 }
 

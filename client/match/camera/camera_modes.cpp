@@ -38,7 +38,8 @@ Ref<Game3rdPlayer> WatchedPlayer() {
     return mode ? mode->Get3rdPlayer(GameCameraManager::Instance().currentPlayer) : nullptr;
 }
 
-// Places a camera at the eyes of the first-person view, `heightOffset` below them.
+// Places a camera at the eyes of the first-person view. `heightOffset` lowers it: after a step, the view
+// follows the player smoothly instead of jumping.
 void UpdateFirstPersonCamera(const CameraRef& camera, const glm::quat& rotation, float heightOffset = 0) {
     const auto& viewer = Define::QivClient()->GetGameMode()->GetPvPlayerViewer();
     const glm::vec3& shakeOffset = GameCameraManager::Instance().cameraPositionOffset;
@@ -50,6 +51,7 @@ void UpdateFirstPersonCamera(const CameraRef& camera, const glm::quat& rotation,
 
 // ---- first-person views ----
 
+// PlayCam: the game camera moves with the local player.
 void GameCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, const Parent& parent) {
     EnableCameras(pvCamera, true, camera, true);
     AttachAtEyeHeight(camera, parent);
@@ -76,10 +78,11 @@ glm::vec3 GvObserverCameraMode::GetObserverCameraPos(const glm::vec3& playerPos,
     const glm::vec3 backwards = rot * glm::vec3(0, 0, -1);
     const Hit wall = CastRay(playerPos, backwards, dist, World::current->layers.Mask({"WorldModel"}));
     if (!wall) return playerPos + backwards * dist;
-    // Some distance from the wall. Close to it, a fraction of the way, so that the camera stays behind the
-    // eyes.
+    // The camera keeps away from the wall. If the player stands right in front of the wall, the camera still
+    // has to be behind the player's eyes, so it keeps at least a quarter of the distance.
     constexpr float kWallDistance = 1.5f;
-    return playerPos + backwards * std::max(wall.distance - kWallDistance, wall.distance / 4);
+    const float minDistance = wall.distance / 4;
+    return playerPos + backwards * std::max(wall.distance - kWallDistance, minDistance);
 }
 
 void GvObserverCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, const Parent&) {
@@ -104,6 +107,7 @@ void GvObserverCameraMode::Update(const Camera&, const Camera& gameCamera) {
 
 // ---- after death ----
 
+// Shows the model of the player who has just died, because a first-person view hides it.
 void DeadCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, const Parent&) {
     EnableCameras(pvCamera, false, camera, true);
     camera->Owner().SetParent({});

@@ -154,8 +154,10 @@ bool GameCameraManager::isObserverTeam() {
 // ---- the cameras ----
 
 const GameCameraManager::Camera& GameCameraManager::CameraOf(CameraType type) const {
-    static const Camera none;
-    return type == CameraType::PvCamera ? _pvCamera : type == CameraType::GameCamera ? _gameCamera : none;
+    static const Camera kNoCamera;
+    if (type == CameraType::PvCamera) return _pvCamera;
+    if (type == CameraType::GameCamera) return _gameCamera;
+    return kNoCamera;
 }
 
 float GameCameraManager::GetCameraFov(CameraType type) const {
@@ -251,8 +253,8 @@ void GameCameraManager::ShakeGameCamera(std::vector<float> valuesX, std::vector<
         Define::QivClient()->RunCoroutine(Shake(std::move(valuesX), std::move(valuesY), intervalTime));
 }
 
-// Moves the camera through the offsets. If there are more X than Y offsets, it rests for the difference at
-// the end.
+// Moves the camera from offset to offset. If there are more X than Y offsets, the camera rests at the end,
+// one interval for each missing Y offset.
 Coroutine GameCameraManager::Shake(std::vector<float> offsetsX, std::vector<float> offsetsY,
                                    float intervalTime) {
     const std::size_t countX = offsetsX.size(), countY = offsetsY.size();

@@ -46,8 +46,7 @@ public:
     bool IsPVObserve(int callerIndex) const;  // whether this player is watched in first person
     static bool isObserverTeam();             // whether the local player only observes the match
 
-    // ---- actions of players; whoever is watched in first person shows them with the arms and the weapon
-    // ----
+    // ---- actions of players; the first-person view shows those of the watched player ----
 
     void OnChangeZoom(int charIndex, int zoomStep);
     void OnPoseStateChange(int charIndex, int state);
@@ -99,8 +98,7 @@ private:
 
     std::array<std::unique_ptr<ICameraMode>, static_cast<int>(CameraState::Max)> cameraModes;
     Camera _pvCamera, _gameCamera;
-    engine::Ref<engine::SceneObject>
-        pvObserveObject;  // carries the game camera while another player is watched
+    engine::Ref<engine::SceneObject> pvObserveObject;  // parent of the game camera in the mode ObservePV
     engine::CoroutineHandle _coCameraShake;
     float _gameFov = 0;  // horizontal, in radians
     bool _isInitialized = false;

@@ -87,11 +87,10 @@ void GameCameraManager::OnChangeZoom(int charIndex, int toZoomStep) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(Viewer().currentWeapon);
     if (!player || !weapon) return;
     const bool hasZoomAnimation = weapon->isZoomAnimationAction;
-    if (hasZoomAnimation) {
-        if (toZoomStep == 0 && player->curZoomStep != player->prevZoomStep)
-            PlayPVAnimation(GamePlayer::GVSync_ZoomOut);
-        if (toZoomStep == 1 && player->prevZoomStep != 2) PlayPVAnimation(GamePlayer::GVSync_ZoomIn);
-    }
+    const bool endsZoom = toZoomStep == 0 && player->curZoomStep != player->prevZoomStep;
+    const bool beginsZoom = toZoomStep == 1 && player->prevZoomStep != 2;
+    if (hasZoomAnimation && endsZoom) PlayPVAnimation(GamePlayer::GVSync_ZoomOut);
+    if (hasZoomAnimation && beginsZoom) PlayPVAnimation(GamePlayer::GVSync_ZoomIn);
     Viewer().SetZoom(*weapon, toZoomStep, player->curZoomStep, !hasZoomAnimation);
 }
 

@@ -1,4 +1,4 @@
-// What the server tells of the bomb, and what comes of it.
+// The bomb is planted, defused, dropped and thrown, as the server's messages say.
 #include "client/match/bomb_game_mode.h"
 #include "engine/physics/casts.h"
 #include "tests/client/match_fixtures.h"
@@ -7,6 +7,7 @@ using namespace engine;
 
 namespace {
 
+// A bomb match on a flat floor. The local player belongs to the team that attacks first.
 struct BombMatch : MatchTest {
     BombGameMode* mode = CreateMatch<BombGameMode>(ModeIndex_BombMatch);
 
@@ -20,26 +21,30 @@ struct BombMatch : MatchTest {
         stage.RunFrames(1);
     }
     glm::vec3 BombPosition() const { return mode->GetDroppedC4Transform()->Global().position; }
-    bool CanBeTaken() const {
-        const auto ball = mode->GetDroppedC4Transform()->Get<SphereCollider>();
-        return ball->isTrigger && ball->radius > 1;
+
+    // Players pick the bomb up by touching its trigger, which is larger than the bomb itself.
+    bool CanBePickedUp() const {
+        const auto collider = mode->GetDroppedC4Transform()->Get<SphereCollider>();
+        return collider->isTrigger && collider->radius > 1;
     }
 };
 
 }  // namespace
 
-TEST_F(BombMatch, IsPlantedDefusedAndChangesSides) {
+TEST_F(BombMatch, TheBombIsPlantedAndDefusedAndTheTeamsChangeSides) {
     using enum BombGamePlayer::BombRule;
     EXPECT_EQ(mode->GetBombPlayer()->PlayerRule, Attack);
     ReceivePush("SYNC_FINISH_SETUP_C4", R"({"CI":3,"SI":2,"bombTime":40,"Pos":{"x":5,"y":1,"z":7}})");
     EXPECT_EQ(mode->CurrentBombSite(), BOBMSITE_B);
     EXPECT_TRUE(mode->DroppedC4ActiveSelf());
     EXPECT_EQ(BombPosition(), glm::vec3(5, 1, 7));
-    EXPECT_FALSE(CastRay({5, 9, 7}, {0, -1, 0}, 7.5f)) << "what is thrown there falls to the ground";
+    EXPECT_FALSE(CastRay({5, 9, 7}, {0, -1, 0}, 7.5f))
+        << "the trigger of the planted bomb stops what is thrown there";
     ReceivePush("SYNC_FINISH_DEFUSE_C4", "{}");
     EXPECT_EQ(mode->CurrentBombSite(), BOBMSITE_NONE);
     EXPECT_FALSE(mode->DroppedC4ActiveSelf());
 
+    // ATS is the team that attacks in the next round.
     ReceivePush("SYNC_ROUND_END", R"({"winTeam":1,"EndType":0,"teamAScore":0,"teamBScore":1,"ATS":0})");
     EXPECT_EQ(mode->GetBombPlayer()->PlayerRule, Attack);
     EXPECT_EQ(mode->BlueTeamScore, 1);
@@ -47,33 +52,35 @@ TEST_F(BombMatch, IsPlantedDefusedAndChangesSides) {
     EXPECT_EQ(mode->GetBombPlayer()->PlayerRule, Defense);
 }
 
-TEST_F(BombMatch, LiesForAMomentBeforeItCanBeTaken) {
+TEST_F(BombMatch, ADroppedBombCanBePickedUpAfterAMoment) {
     mode->c4HavePlayerIndex = 4;
     ReceivePush("SYNC_DROP_C4_POS", R"({"CI":4,"Pos":{"vP":{"x":0,"y":1,"z":0}}})");
     EXPECT_EQ(mode->c4HavePlayerIndex, 4);
     stage.Advance(0.9);
-    EXPECT_FALSE(CanBeTaken());
+    EXPECT_FALSE(CanBePickedUp());
     stage.Advance(0.2);
-    EXPECT_TRUE(CanBeTaken());
+    EXPECT_TRUE(CanBePickedUp());
 
+    // With a velocity, the bomb has been thrown.
     ReceivePush("SYNC_DROP_C4_POS",
                 R"({"CI":4,"Pos":{"vP":{"x":0,"y":5,"z":0},"vVel":{"x":3,"y":0,"z":0}}})");
     EXPECT_EQ(mode->c4HavePlayerIndex, BombGameMode::NOBODY);
     stage.Advance(0.5);
-    EXPECT_FALSE(CanBeTaken()) << "while it flies";
+    EXPECT_FALSE(CanBePickedUp()) << "the bomb can be picked up in flight";
     stage.Advance(4);
-    EXPECT_TRUE(CanBeTaken());
+    EXPECT_TRUE(CanBePickedUp());
     EXPECT_GT(BombPosition().x, 0.3f);
     EXPECT_LT(BombPosition().y, 1);
 
-    const std::string atAWall = R"("Pos":{"vP":{"x":0,"y":5,"z":0},"vVel":{"x":0.1,"y":0,"z":0}}})";
+    // The local player throws the bomb so gently that it lands nearby, as if a wall had stopped it.
+    const std::string nearbyThrow = R"("Pos":{"vP":{"x":0,"y":5,"z":0},"vVel":{"x":0.1,"y":0,"z":0}}})";
     mode->GetBombPlayer()->SetDeadState(false);
-    ReceivePush("SYNC_DROP_C4_POS", R"({"CI":0,)" + atAWall);
+    ReceivePush("SYNC_DROP_C4_POS", R"({"CI":0,)" + nearbyThrow);
     stage.Advance(10);
-    EXPECT_FALSE(CanBeTaken()) << "he has only just thrown it away";
+    EXPECT_FALSE(CanBePickedUp()) << "the thrower would pick the bomb up again at once";
     mode->GetBombPlayer()->Owner().SetPosition({9, 0, 0});
     stage.Advance(0.1);
-    EXPECT_TRUE(CanBeTaken());
+    EXPECT_TRUE(CanBePickedUp());
 
     ReceivePush("SYNC_GET_DROP_C4", R"({"CI":7})");
     EXPECT_EQ(mode->c4HavePlayerIndex, 7);

@@ -1,3 +1,4 @@
+// The result screen after a match: its tables, and the rewards that it applies.
 #include <gtest/gtest.h>
 
 #include "client/data/tables/game_data.h"
@@ -10,9 +11,12 @@
 #include "client/net/protocol/round_protocol.h"
 #include "tests/client/screen_fixtures.h"
 
+using QivServerCommon::GameProtocol::SYNC_GAME_END;
 using QivServerCommon::GameProtocol::UserGameResult;
 
 namespace {
+
+constexpr int kRed = 0, kBlue = 1, kObservers = 2, kDraw = -1;
 
 struct ResultScreen : ScreenTest {
     UserGameResult Player(const std::string& name, int team, int kills, int deaths, int assists) {
@@ -22,11 +26,18 @@ struct ResultScreen : ScreenTest {
         user.K = kills, user.D = deaths, user.A = assists;
         return user;
     }
-
-    // The names on a team's board from the top; "*" leads his team, "!" is the best of all.
-    std::string Board(const std::string& team) {
+    // Opens the screen and returns its result table of this type.
+    template <class ResultViewer>
+    engine::Ref<ResultViewer> OpenResultTable() {
+        const auto screen = Copy(tools::ReadSourceLayout("content", "scenes/endgamescene_new").get(), root);
+        const auto table = screen->template FindInDescendants<ResultViewer>();
+        table->Setup();
+        return table;
+    }
+    // The names in a table from the top. "*" marks the best player of a team, "!" the best of the match.
+    std::string NamesInTable(const std::string& path) {
         std::string names;
-        for (const auto& row : FindObject(team)->FindAllInDescendants<LobbyRoundResultProp>())
+        for (const auto& row : FindObject(path)->FindAllInDescendants<LobbyRoundResultProp>())
             if (row->Owner().IsLocallyActive())
                 names += row->NameLable->text + (row->BestPlayerMark->IsLocallyActive() ? "*" : "") +
                          (row->AceMark->IsLocallyActive() ? "!" : "") + " ";
@@ -36,79 +47,75 @@ struct ResultScreen : ScreenTest {
 
 }  // namespace
 
-TEST_F(ResultScreen, RanksTeamsAndMarksTheBest) {
-    const auto screen = Copy(tools::ReadSourceLayout("content", "scenes/endgamescene_new").get(), root);
-    const auto teams = screen->FindInDescendants<TDResultViewer>();
-    teams->Setup();
+TEST_F(ResultScreen, RanksThePlayersOfEachTeamAndMarksTheBest) {
+    const auto table = OpenResultTable<TDResultViewer>();
 
-    // Within a team deaths decide before assists; between the leaders it is the other way round.
-    teams->Show({Player("b", 0, 10, 5, 9), Player("a", 0, 10, 2, 1), Player("x", 1, 10, 4, 3),
-                 Player("watcher", 2, 0, 0, 0)},
-                1);
-    EXPECT_EQ(Board("redTeamRoot"), "a* b ");
-    EXPECT_EQ(Board("blueTeamRoot"), "x*! ");
+    // Within a team, deaths count before assists. Between the best of both teams, it is the other way round.
+    table->Show({Player("b", kRed, 10, 5, 9), Player("a", kRed, 10, 2, 1), Player("x", kBlue, 10, 4, 3),
+                 Player("observer", kObservers, 0, 0, 0)},
+                kBlue);
+    EXPECT_EQ(NamesInTable("redTeamRoot"), "a* b ");
+    EXPECT_EQ(NamesInTable("blueTeamRoot"), "x*! ");
     EXPECT_FALSE(FindObject("redTeamWinRoot")->IsLocallyActive());
     EXPECT_TRUE(FindObject("blueTeamWinRoot")->IsLocallyActive());
 
-    teams->Show({Player("alone", 0, 3, 0, 0)}, -1);
-    EXPECT_EQ(Board("redTeamRoot"), "alone ");
-    EXPECT_EQ(Board("blueTeamRoot"), "");
+    table->Show({Player("alone", kRed, 3, 0, 0)}, kDraw);
+    EXPECT_EQ(NamesInTable("redTeamRoot"), "alone ");
+    EXPECT_EQ(NamesInTable("blueTeamRoot"), "");
     EXPECT_FALSE(FindObject("blueTeamWinRoot")->IsLocallyActive());
 }
 
-TEST_F(ResultScreen, SaysWhoHasWonAndByHowMuch) {
+TEST_F(ResultScreen, ShowsTheWinnerAndTheScores) {
     QivData::GameData::SetStringInfoTable(
         R"([{"Index":110607,"Value":"Even"},{"Index":110608,"Value":"Won"},{"Index":110609,"Value":"Lost"}])");
     MyInfo::Instance().UKey = "me";
-    auto& end = GameMode::sync_game_end();
-    end = std::make_unique<QivServerCommon::GameProtocol::SYNC_GAME_END>();
-    end->teamAScore = 12, end->teamBScore = 30;
-    const auto screen = Copy(tools::ReadSourceLayout("content", "scenes/endgamescene_new").get(), root);
-    const auto teams = screen->FindInDescendants<TDResultViewer>();
-    teams->Setup();
+    auto& result = GameMode::sync_game_end();
+    result = std::make_unique<SYNC_GAME_END>();
+    result->teamAScore = 12, result->teamBScore = 30;
+    const auto table = OpenResultTable<TDResultViewer>();
     FindObject("board")->SetActive(true);
-    const auto read = [](const auto& label) { return label->template Get<engine::Label>()->text; };
-    for (const auto& [winner, title] : {std::pair(-1, "Even"), {0, "Lost"}, {1, "Won"}}) {
-        teams->Show({Player("other", 0, 0, 0, 0), Player("me", 1, 0, 0, 0)}, winner);
-        EXPECT_EQ(read(teams->Owner().Parent()->Child("title")), title);
+    const auto textOf = [](const auto& object) { return object->template Get<engine::Label>()->text; };
+    for (const auto& [winner, title] : {std::pair(kDraw, "Even"), {kRed, "Lost"}, {kBlue, "Won"}}) {
+        table->Show({Player("other", kRed, 0, 0, 0), Player("me", kBlue, 0, 0, 0)}, winner);
+        EXPECT_EQ(textOf(table->Owner().Parent()->Child("title")), title);
     }
-    EXPECT_EQ(read(FindObject("redScore")) + " " + read(FindObject("blueScore")), "12 30");
-    end = nullptr;
+    EXPECT_EQ(textOf(FindObject("redScore")), "12");
+    EXPECT_EQ(textOf(FindObject("blueScore")), "30");
+    result = nullptr;
 }
 
-TEST_F(ResultScreen, MarksNobodyWhoSharesTheFirstPlaceOrIsAlone) {
-    const auto screen = Copy(tools::ReadSourceLayout("content", "scenes/endgamescene_new").get(), root);
-    const auto all = screen->FindInDescendants<DMResultViewer>();
-    all->Setup();
-    const std::vector even{Player("a", 0, 1, 1, 0), Player("b", 1, 1, 1, 0), Player("c", 0, 0, 0, 0)};
-    all->Show(even, 0);
-    EXPECT_EQ(Board("all/userRoot"), "a*! b c ");
-    all->Show(even, -1);
-    EXPECT_EQ(Board("all/userRoot"), "a b c ");
-    all->Show({Player("alone", 0, 0, 3, 0)}, 0);
-    EXPECT_EQ(Board("all/userRoot"), "alone ");
+TEST_F(ResultScreen, MarksNobodyAfterADrawOrInAMatchOfOnePlayer) {
+    const auto table = OpenResultTable<DMResultViewer>();
+    const std::vector players{Player("a", 0, 1, 1, 0), Player("b", 1, 1, 1, 0), Player("c", 0, 0, 0, 0)};
+    table->Show(players, 0);
+    EXPECT_EQ(NamesInTable("all/userRoot"), "a*! b c ");
+    table->Show(players, kDraw);
+    EXPECT_EQ(NamesInTable("all/userRoot"), "a b c ");
+    table->Show({Player("alone", 0, 0, 3, 0)}, 0);
+    EXPECT_EQ(NamesInTable("all/userRoot"), "alone ");
 }
 
-TEST_F(ResultScreen, WhatAMatchBroughtIsThereThoughNobodyWaitsForItsResult) {
+TEST_F(ResultScreen, AppliesTheRewardsOnceEvenIfThePlayerLeftTheMatchEarly) {
+    constexpr int kGoldItem = 1200000002, kTicketItem = 1200000007;
+    constexpr int kGoldIndex = 1, kTicketIndex = 6;  // positions in fixedItemIds()
     engine::Create("GameMain")->Add<QivClient>();
     QivSignalR::Manager::Init();
     MyInfo::Instance().UKey = "me";
     QivData::GameData::SetItemInfoTable(
         R"([{"ID":1200000002,"LinkID":200000002},{"ID":1200000007,"LinkID":200000007}])");
-    ItemManager::fixedItemIds() = {0, 1200000002, 0, 0, 0, 0, 1200000007};
-    constexpr int kGold = 1, kTickets = 6;
-    ItemManager::Instance().SetFixedItemCountByIdx(kTickets, 2);
+    ItemManager::fixedItemIds() = {0, kGoldItem, 0, 0, 0, 0, kTicketItem};
+    ItemManager::Instance().SetFixedItemCountByIdx(kTicketIndex, 2);
 
-    auto& end = GameMode::sync_game_end();
-    end = std::make_unique<QivServerCommon::GameProtocol::SYNC_GAME_END>();
-    end->ugrl = {Player("me", 0, 1, 0, 0)};
-    end->ugrl[0].TG = 900;
-    end->nrl.resize(2);
-    end->nrl[0].ID = 1200000002, end->nrl[0].C = 400;  // it is in the total
-    end->nrl[1].ID = 1200000007, end->nrl[1].C = 3;
+    auto& result = GameMode::sync_game_end();
+    result = std::make_unique<SYNC_GAME_END>();
+    result->ugrl = {Player("me", kRed, 1, 0, 0)};
+    result->ugrl[0].TG = 900;  // total gold, which already includes the reward
+    result->nrl.resize(2);
+    result->nrl[0].ID = kGoldItem, result->nrl[0].C = 400;
+    result->nrl[1].ID = kTicketItem, result->nrl[1].C = 3;
     LastMatch::Instance().reason = QivClient::eReasonExit_Btn;
     for (int visit = 0; visit < 2; ++visit) LoadLayout("scenes/endgamescene_new");
-    EXPECT_EQ(ItemManager::Instance().GetFixedItemCountByIdx(kGold), 900);
-    EXPECT_EQ(ItemManager::Instance().GetFixedItemCountByIdx(kTickets), 5);
+    EXPECT_EQ(ItemManager::Instance().GetFixedItemCountByIdx(kGoldIndex), 900);
+    EXPECT_EQ(ItemManager::Instance().GetFixedItemCountByIdx(kTicketIndex), 5);
     stage.TakeLog();
 }

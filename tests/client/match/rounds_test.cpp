@@ -1,4 +1,4 @@
-// When a match begins for everybody, and whom the dead may watch.
+// When a match begins for everybody, and whom the dead watch.
 #include <gtest/gtest.h>
 
 #include "client/match/game_mode.h"
@@ -11,56 +11,58 @@ using namespace engine;
 namespace {
 
 struct Rounds : testing::Test {
-    struct Counting : GameMode {
-        int loadingEnds = 0;
-        void SendLoadingEnd() override { ++loadingEnds; }
+    struct CountingMode : GameMode {
+        int loadingEndCount = 0;  // how often the server was told that loading has ended
+        void SendLoadingEnd() override { ++loadingEndCount; }
     };
     TestApp stage;
-    Counting mode;
+    CountingMode mode;
 };
 
 }  // namespace
 
-TEST_F(Rounds, BeginOnceAllFiguresAreThere) {
-    for (const char* user : {"a", "b", "c"}) GameMode::playerDatas()[user]._characterID = 14;
+TEST_F(Rounds, LoadingEndsWhenAllCharacterModelsExist) {
+    constexpr int kCharacter = 14, kOtherCharacter = 99;
+    for (const char* user : {"a", "b", "c"}) GameMode::playerDatas()[user]._characterID = kCharacter;
     mode.OnRecevieSetEnterWorld({"a", "b", "c"});
-    mode.RemoveCreatingList("a", 14);
-    mode.RemoveCreatingList("a", 14);
-    mode.RemoveCreatingList("b", 99);
-    EXPECT_EQ(mode.loadingEnds, 0);
-    mode.RemoveCreatingList("b", 14);
-    EXPECT_EQ(mode.loadingEnds, 0);
-    std::string said;
+    mode.RemoveCreatingList("a", kCharacter);
+    mode.RemoveCreatingList("a", kCharacter);
+    mode.RemoveCreatingList("b", kOtherCharacter);
+    EXPECT_EQ(mode.loadingEndCount, 0);
+    mode.RemoveCreatingList("b", kCharacter);
+    EXPECT_EQ(mode.loadingEndCount, 0);
+    std::string chatMessage;
     MatchEvents::Instance().chatMessageAdded.Add(
-        {&mode, [&](const std::string& line, ChattingType) { said = line; }});
-    const auto leaver = mode.Create3rdPlayer("c", 2);
-    leaver->ukey = "c";
+        {&mode, [&](const std::string& text, ChattingType) { chatMessage = text; }});
+    const auto leavingPlayer = mode.Create3rdPlayer("c", 2);
+    leavingPlayer->ukey = "c";
     mode.OnRecevieSetPlayerOut(2);
-    EXPECT_EQ(mode.loadingEnds, 1) << "nobody waits for who has left";
+    EXPECT_EQ(mode.loadingEndCount, 1) << "the match waits for a player who has left";
     EXPECT_FALSE(mode.Get3rdPlayer("c"));
-    EXPECT_NE(said, "") << "the others are told";
+    EXPECT_NE(chatMessage, "") << "the chat doesn't mention that a player has left";
 }
 
-TEST_F(Rounds, TheDeadWatchTheNextOneAlive) {
+TEST_F(Rounds, TheDeadWatchTheNextLivingPlayer) {
+    constexpr int kNobody = -1;
     for (const int index : {0, 3, 5, 8, 9}) {
         const auto player = mode.Create3rdPlayer("key" + std::to_string(index), index);
         player->isParticipate = true;
         player->IsDead = index == 0 || index == 3;
     }
-    const auto next = [&](int index) {
-        const auto found = mode.GetSurvivalNext3rdPlayer(index);
-        return found ? found->playerIndex : -1;
+    const auto nextPlayer = [&](int index) {
+        const auto player = mode.GetSurvivalNext3rdPlayer(index);
+        return player ? player->playerIndex : kNobody;
     };
-    const auto mate = [&](int team, int index) {
-        const auto found = mode.GetSurvivalNext3rdPlayer(team, index);
-        return found ? found->playerIndex : -1;
+    const auto nextTeammate = [&](int team, int index) {
+        const auto player = mode.GetSurvivalNext3rdPlayer(team, index);
+        return player ? player->playerIndex : kNobody;
     };
-    EXPECT_EQ(next(3), 5);
-    EXPECT_EQ(next(9), 5);
-    EXPECT_EQ(next(14), 5);
-    EXPECT_EQ(mate(0, 3), 5);
-    EXPECT_EQ(mate(1, 8), 9);
-    EXPECT_EQ(mate(1, 9), 8);
+    EXPECT_EQ(nextPlayer(3), 5);
+    EXPECT_EQ(nextPlayer(9), 5);
+    EXPECT_EQ(nextPlayer(14), 5);
+    EXPECT_EQ(nextTeammate(0, 3), 5);
+    EXPECT_EQ(nextTeammate(1, 8), 9);
+    EXPECT_EQ(nextTeammate(1, 9), 8);
     mode.Get3rdPlayer(5)->IsDead = true;
-    EXPECT_EQ(mate(0, 3), -1);
+    EXPECT_EQ(nextTeammate(0, 3), kNobody);
 }

@@ -1,4 +1,4 @@
-// The rules of the training room, which no server looks after.
+// The training match, in which bots play and AIBotLocalServer takes the place of the game server.
 #include "client/ai/bots/ai_bot_controller.h"
 #include "client/ai/bots/ai_bot_players.h"
 #include "client/core/define.h"
@@ -25,9 +25,12 @@ using QivData::GameData;
 
 namespace {
 
-constexpr int kFrag = 8;
-enum { Ann, Ben, Red1, Red2 };  // two a team
+constexpr int kFragGrenade = 8;  // item id
 
+// Character indices. Ann is the local player, and Ben her teammate. The others are their enemies.
+enum : int { Ann, Ben, Enemy1, Enemy2 };
+
+// A training match with four players who stand still. The tests shoot for them.
 struct Training : MatchTest {
     Ref<AIBotLocalServer> server;
 
@@ -39,96 +42,109 @@ struct Training : MatchTest {
         WeaponButeManager::Initialize();
         Define::CreateQivDataLoader(eDataLoaderType::Predownload);
         ConnectToGameServer();
-        CreateMatch(ModeIndex_BotMode_TD);  // the local player is Ann, and has no bot's mind
+        CreateMatch(ModeIndex_BotMode_TD);
         server = Define::QivClient()->Owner().Get<AIBotLocalServer>();
         server->Initialize(*mode);
-        for (const int index : {Ann, Ben, Red1, Red2}) {
+        for (const int index : {Ann, Ben, Enemy1, Enemy2}) {
             const std::string key = "key" + std::to_string(index);
+            const int team = index / 2;
             const auto player = mode->Create3rdPlayer(key, index);
-            player->Init(key, index, index / 2, 0, key, nullptr);
+            player->Init(key, index, team, 0, key, nullptr);
             player->CreateGvViewer();
             player->OnRespawn({index, 0, 0}, {1, 0, 0, 0});
             player->replicationData._hp = 100;
         }
-        stage.Advance(4);  // nothing hurts who has just come
+        stage.Advance(4);  // until the protection after spawning has ended
         stage.log.clear();
     }
     const Game3rdPlayer& PlayerAt(int index) { return *mode->Get3rdPlayer(index); }
-    void Shoot(int from, int at, eHitBoxType node) {
+    Ref<AIBotGame3rdPlayer> Bot(int index) {
+        return dynamic_cast<AIBotGame3rdPlayer*>(mode->Get3rdPlayer(index).Get());
+    }
+    // Hits a player with a rifle.
+    void Shoot(int attacker, int victim, eHitBoxType hitBox) {
         QivServerCommon::GameProtocol::FIREBULLETINFO bullet;
-        bullet.hitCharIndex = static_cast<std::int16_t>(at);
-        bullet.hitNodeType = static_cast<std::int16_t>(node);
-        server->Fire2(from, kRifle, {bullet});
+        bullet.hitCharIndex = static_cast<std::int16_t>(victim);
+        bullet.hitNodeType = static_cast<std::int16_t>(hitBox);
+        server->Fire2(attacker, kRifle, {bullet});
+    }
+    void HitWithGrenade(int attacker, int victim) {
+        server->HitGrenade(Bot(attacker), Bot(victim), PlayerAt(victim).GetPos(), kFragGrenade);
+    }
+    // Connects the local player with Ann's character, and lets the camera follow it. The end of the match
+    // needs both.
+    void WatchLocalPlayer() {
+        mode->GetGamePlayer()->SetMy3rdPlayer(mode->Get3rdPlayer(Ann));
+        GameCameraManager::Instance().currentPlayer = Ann;
     }
 };
 
 }  // namespace
 
-TEST_F(Training, CountsKillsHelpAndTeams) {
+// ---- damage and scores ----
+
+TEST_F(Training, CountsKillsAssistsAndTeamScores) {
     Shoot(Ben, Ann, eHitBoxType::Head);
-    EXPECT_EQ(PlayerAt(Ann).replicationData._hp, 100) << "bullets spare one's own team";
-    Shoot(Red1, Ben, eHitBoxType::Body);
+    EXPECT_EQ(PlayerAt(Ann).replicationData._hp, 100) << "a bullet has hurt a teammate";
+    Shoot(Enemy1, Ben, eHitBoxType::Body);
     EXPECT_LT(PlayerAt(Ben).replicationData._hp, 100);
     EXPECT_FALSE(PlayerAt(Ben).IsDead);
-    Shoot(Red2, Ben, eHitBoxType::Head);
+    Shoot(Enemy2, Ben, eHitBoxType::Head);
     EXPECT_TRUE(PlayerAt(Ben).IsDead);
-    EXPECT_EQ(PlayerAt(Red2).replicationData._kill, 1);
-    EXPECT_EQ(PlayerAt(Red2).replicationData._score, 300);
-    EXPECT_EQ(PlayerAt(Red1).replicationData._assist, 1);
-    EXPECT_EQ(PlayerAt(Red1).replicationData._score, 100);
+    EXPECT_EQ(PlayerAt(Enemy2).replicationData._kill, 1);
+    EXPECT_EQ(PlayerAt(Enemy2).replicationData._score, 300);
+    EXPECT_EQ(PlayerAt(Enemy1).replicationData._assist, 1);
+    EXPECT_EQ(PlayerAt(Enemy1).replicationData._score, 100);
     EXPECT_EQ(PlayerAt(Ben).replicationData._death, 1);
     EXPECT_EQ(mode->RedTeamScore, 0);
     EXPECT_EQ(mode->BlueTeamScore, 1);
 
-    Shoot(Red1, Ben, eHitBoxType::Head);
-    EXPECT_EQ(mode->BlueTeamScore, 1) << "the dead can't die again";
+    Shoot(Enemy1, Ben, eHitBoxType::Head);
+    EXPECT_EQ(mode->BlueTeamScore, 1) << "a dead player was killed again";
     stage.Advance(2.1);
-    EXPECT_FALSE(PlayerAt(Ben).IsDead) << "back after two seconds";
-    Shoot(Red1, Ben, eHitBoxType::Head);
-    EXPECT_EQ(PlayerAt(Ben).replicationData._hp, 100) << "and safe at first";
+    EXPECT_FALSE(PlayerAt(Ben).IsDead) << "no respawn after two seconds";
+    Shoot(Enemy1, Ben, eHitBoxType::Head);
+    EXPECT_EQ(PlayerAt(Ben).replicationData._hp, 100) << "no protection after the respawn";
 }
 
-TEST_F(Training, GrenadesHurtOnesOwnTeamALittle) {
-    const auto bot = [this](int index) {
-        return dynamic_cast<AIBotGame3rdPlayer*>(mode->Get3rdPlayer(index).Get());
-    };
-    server->HitGrenade(bot(Ann), bot(Ben), PlayerAt(Ben).GetPos(), kFrag);
+TEST_F(Training, GrenadesHurtTeammatesLessThanEnemies) {
+    HitWithGrenade(Ann, Ben);
     EXPECT_EQ(PlayerAt(Ben).replicationData._hp, 80);
-    for (int more = 0; more < 4; ++more)
-        server->HitGrenade(bot(Ann), bot(Ben), PlayerAt(Ben).GetPos(), kFrag);
+    for (int grenade = 0; grenade < 4; ++grenade) HitWithGrenade(Ann, Ben);
     EXPECT_TRUE(PlayerAt(Ben).IsDead);
-    EXPECT_EQ(PlayerAt(Ann).replicationData._kill, 0) << "that is no feat";
-    server->HitGrenade(bot(Ann), bot(Red1), PlayerAt(Red1).GetPos(), kFrag);
-    EXPECT_TRUE(PlayerAt(Red1).IsDead);
+    EXPECT_EQ(PlayerAt(Ann).replicationData._kill, 0) << "killing a teammate counts as a kill";
+    HitWithGrenade(Ann, Enemy1);
+    EXPECT_TRUE(PlayerAt(Enemy1).IsDead);
     EXPECT_EQ(PlayerAt(Ann).replicationData._kill, 1);
-    server->HitGrenade(bot(Ann), bot(Ann), PlayerAt(Ann).GetPos(), kFrag);
-    Shoot(Red2, Ann, eHitBoxType::Head);
+    HitWithGrenade(Ann, Ann);
+    Shoot(Enemy2, Ann, eHitBoxType::Head);
     EXPECT_TRUE(PlayerAt(Ann).IsDead);
-    EXPECT_EQ(PlayerAt(Ann).replicationData._assist, 0) << "nobody helps to kill himself";
+    EXPECT_EQ(PlayerAt(Ann).replicationData._assist, 0) << "hurting oneself counts as an assist";
 }
 
-TEST_F(Training, AFallCountsForTheOtherTeamOnly) {
+TEST_F(Training, ASuicideCountsForTheOtherTeam) {
     mode->SendSuicide();
     EXPECT_TRUE(PlayerAt(Ann).IsDead);
     EXPECT_EQ(PlayerAt(Ann).replicationData._kill, 0);
     EXPECT_EQ(mode->BlueTeamScore, 1);
 }
 
-TEST_F(Training, EndsInTimeThoughItsServerIsSilent) {
-    mode->GetGamePlayer()->SetMy3rdPlayer(mode->Get3rdPlayer(Ann));
-    GameCameraManager::Instance().currentPlayer = Ann;
+// ---- the end of the match ----
+
+TEST_F(Training, EndsEvenIfTheGameServerDoesNotAnswer) {
+    WatchLocalPlayer();
     server->GoalKill = 1;
-    Shoot(Red1, Ben, eHitBoxType::Head);
-    Shoot(Red2, Ann, eHitBoxType::Head);
-    EXPECT_EQ(mode->BlueTeamScore, 1) << "nobody fights on";
+    Shoot(Enemy1, Ben, eHitBoxType::Head);
+    Shoot(Enemy2, Ann, eHitBoxType::Head);
+    EXPECT_EQ(mode->BlueTeamScore, 1) << "a kill after the end of the match was counted";
     EXPECT_FALSE(stage.ui.isBlocked);
     stage.Advance(6);
     ASSERT_TRUE(GameMode::sync_game_end());
     EXPECT_EQ(GameMode::sync_game_end()->ugrl.size(), 4u);
-    EXPECT_TRUE(PlayerAt(Ben).IsDead) << "nobody comes back for the result";
+    EXPECT_TRUE(PlayerAt(Ben).IsDead) << "a respawn after the end of the match";
 }
 
-TEST_F(Training, IsNoNewsForTheServers) {
+TEST_F(Training, SendsNothingToTheGameServer) {
     mode->GetGamePlayer()->SetMy3rdPlayer(mode->Get3rdPlayer(Ann));
     servers.requests.clear();
     Game_Interwork::update_START_BATTLE_ENGAGEMENT();
@@ -136,153 +152,164 @@ TEST_F(Training, IsNoNewsForTheServers) {
     EXPECT_TRUE(servers.requests.empty()) << servers.requests.front().method;
     mode->ExitWorld();
     Game_Interwork::update_EXIT_WORLD();
-    EXPECT_EQ(CountRequests("UPDATE_EXIT_WORLD"), 1) << "of another match, that waits for him";
+    EXPECT_EQ(CountRequests("UPDATE_EXIT_WORLD"), 1) << "after the training, leaving a match isn't reported";
 }
 
-// His session may end just then.
-TEST_F(Training, WhoLeavesWaitsForNobodysFigure) {
+TEST_F(Training, LeavingWhileModelsLoadIsSafe) {
     mode->AddCreatingModelList("key1", kRifle);
     mode->ExitWorld();
     EXPECT_NO_THROW(mode->RemoveCreatingList("key1", kRifle));
 }
 
-TEST_F(Training, BelongsToWhoeverLeavesBeforeItsResult) {
+TEST_F(Training, RewardsAreKeptWhenLeavingBeforeTheResult) {
     servers.answers["FUNC_ANS_TRAINING_GAME_END"] =
         R"({"RS":0,"TotalExp":29,"TotalGold":5081,"ISLVUP":true})";
-    mode->GetGamePlayer()->SetMy3rdPlayer(mode->Get3rdPlayer(Ann));
-    GameCameraManager::Instance().currentPlayer = Ann;
+    WatchLocalPlayer();
     server->GoalKill = 1;
-    Shoot(Red1, Ben, eHitBoxType::Head);
-    CreateMatch(ModeIndex_TeamDeath);
+    Shoot(Enemy1, Ben, eHitBoxType::Head);
+    CreateMatch(ModeIndex_TeamDeath);  // replaces the training match
     stage.RunFrames(2);
     EXPECT_EQ(MyInfo::Instance().CurExp, 29);
     EXPECT_TRUE(RewardManager::Instance().isLevelUpReward);
 }
 
+// ---- bots ----
+
+namespace {
+
+constexpr float kFrameTime = 0.02f;  // seconds
+
+// Ben and Enemy1 are each other's enemies on a square of open ground, with a way point in the middle. A
+// player only moves as a bot after CreateModel().
 struct BotCombat : Training {
     BotCombat() {
-        constexpr float kHalf = 30;
-        Create("ground")->Add<NavGround>()->mesh =
-            NavMesh::Build({{-kHalf, 0, -kHalf}, {-kHalf, 0, kHalf}, {kHalf, 0, kHalf}, {kHalf, 0, -kHalf}},
-                           {0, 1, 2, 0, 2, 3}, {});
-        const auto floor = Create("floor");  // who comes back where there is none stays where he was
+        constexpr float kHalfSize = 30;
+        Create("ground")->Add<NavGround>()->mesh = NavMesh::Build({{-kHalfSize, 0, -kHalfSize},
+                                                                   {-kHalfSize, 0, kHalfSize},
+                                                                   {kHalfSize, 0, kHalfSize},
+                                                                   {kHalfSize, 0, -kHalfSize}},
+                                                                  {0, 1, 2, 0, 2, 3}, {});
+        // Without a floor below the spawn point, players who respawn would stay where they were.
+        const auto floor = Create("floor");
         floor->layer = stage.world.layers.IndexOf("WorldModel");
         floor->SetPosition({0, -0.5f, 0});
-        floor->Add<BoxCollider>()->size = {2 * kHalf, 1, 2 * kHalf};
+        floor->Add<BoxCollider>()->size = {2 * kHalfSize, 1, 2 * kHalfSize};
         stage.RunFrames(1);
         const auto world = Create("world")->Add<QivWorld>();
-        const auto middle = Create("middle")->Add<StrategicPoint>();
-        world->aiBot.RedMoveStartTarget = world->aiBot.BlueMoveStartTarget = {middle};
+        const auto wayPoint = Create("middle")->Add<StrategicPoint>();
+        world->aiBot.RedMoveStartTarget = world->aiBot.BlueMoveStartTarget = {wayPoint};
         Define::QivClient()->QivSceneManager().qivWorld = world;
-        Bot(Ben)->AddEnemyPlayer(Bot(Red1));
-        Bot(Red1)->AddEnemyPlayer(Bot(Ben));
+        Bot(Ben)->AddEnemyPlayer(Bot(Enemy1));
+        Bot(Enemy1)->AddEnemyPlayer(Bot(Ben));
     }
-    Ref<AIBotGame3rdPlayer> Bot(int index) {
-        return dynamic_cast<AIBotGame3rdPlayer*>(mode->Get3rdPlayer(index).Get());
-    }
-    void Begin(int index, const glm::vec3& place) {
+    void SpawnWithRifle(int index, const glm::vec3& position) {
         Bot(index)->ChangeWeapon(kRifle);
-        Bot(index)->mySpawnPos = place;
-        Bot(index)->OnRespawn(place, {1, 0, 0, 0});
+        Bot(index)->mySpawnPos = position;
+        Bot(index)->OnRespawn(position, {1, 0, 0, 0});
     }
-    float LeastDistance(double seconds) {  // until one of them dies
-        float least = 99;
-        for (double passed = 0; passed < seconds && mode->RedTeamScore + mode->BlueTeamScore == 0;
-             passed += 0.02) {
+    // Lets Ben and Enemy1 play until one of them dies or the time is over. Returns how near they came.
+    float PlayAndMeasureDistance(double maxSeconds) {
+        float minDistance = 99;
+        for (double time = 0; time < maxSeconds && mode->RedTeamScore + mode->BlueTeamScore == 0;
+             time += 0.02) {
             stage.RunFrames(1);
-            for (const int index : {Ben, Red1}) Bot(index)->Update(0.02f);
-            least = std::min(least, glm::distance(PlayerAt(Ben).GetPos(), PlayerAt(Red1).GetPos()));
+            for (const int index : {Ben, Enemy1}) Bot(index)->Update(kFrameTime);
+            minDistance =
+                std::min(minDistance, glm::distance(PlayerAt(Ben).GetPos(), PlayerAt(Enemy1).GetPos()));
         }
-        return least;
+        return minDistance;
+    }
+    void AddWall(const glm::vec3& position, const glm::vec3& size) {
+        const auto wall = Create("wall");
+        wall->layer = stage.world.layers.IndexOf("WorldModel");
+        wall->SetPosition(position);
+        wall->Add<BoxCollider>()->size = size;
     }
 };
 
-// They walk the way points until they see somebody of the other team, and fight him.
-TEST_F(BotCombat, BotsSeekAndFight) {
-    for (const int index : {Ben, Red1}) {
+}  // namespace
+
+TEST_F(BotCombat, BotsFindEachOtherAndFight) {
+    for (const int index : {Ben, Enemy1}) {
         Bot(index)->CreateModel(false);
-        Begin(index, {0, 0, index == Ben ? -25 : 25});
+        SpawnWithRifle(index, {0, 0, index == Ben ? -25 : 25});
     }
     ASSERT_FALSE(Bot(Ann)->AIController);
-    EXPECT_LT(LeastDistance(90), 25) << "they meet";
-    EXPECT_GE(mode->RedTeamScore + mode->BlueTeamScore, 1) << "one falls, or both at once";
+    EXPECT_LT(PlayAndMeasureDistance(90), 25) << "the bots don't approach each other";
+    EXPECT_GE(mode->RedTeamScore + mode->BlueTeamScore, 1) << "no bot has killed the other";
 }
 
-// He may still see somebody in the frame in which he falls.
-TEST_F(BotCombat, ABotThatHasFallenIsDoneWithItsFight) {
-    Bot(Red1)->CreateModel(false);
-    Begin(Red1, {0, 0, 25});
-    const auto goesOn = [this] {
-        Bot(Red1)->AIController->ChangeState(eAIBotState::Move);
-        Bot(Red1)->Update(0.02f);
-        return Bot(Red1)->AIController->IsMoving();
+// A bot may still see an enemy in the frame in which it dies.
+TEST_F(BotCombat, DeadBotsStopUntilTheyRespawn) {
+    Bot(Enemy1)->CreateModel(false);
+    SpawnWithRifle(Enemy1, {0, 0, 25});
+    const auto canMove = [this] {
+        Bot(Enemy1)->AIController->ChangeState(eAIBotState::Move);
+        Bot(Enemy1)->Update(kFrameTime);
+        return Bot(Enemy1)->AIController->IsMoving();
     };
     stage.Advance(4);
-    EXPECT_TRUE(goesOn());
-    Shoot(Ann, Red1, eHitBoxType::Head);
-    EXPECT_FALSE(goesOn());
+    EXPECT_TRUE(canMove());
+    Shoot(Ann, Enemy1, eHitBoxType::Head);
+    EXPECT_FALSE(canMove());
     stage.Advance(2.1);
-    EXPECT_TRUE(goesOn()) << "he is back";
+    EXPECT_TRUE(canMove()) << "the bot stands still after its respawn";
 }
 
-TEST_F(BotCombat, ABotFightsOnceItIsOffItsLadder) {
+TEST_F(BotCombat, BotsFinishClimbingBeforeTheyAttack) {
+    // Two levels, 6 m apart, with a ladder between them.
     World::current->Find<NavGround>()->mesh = NavMesh::Build(
         {{-9, 0, -30}, {-9, 0, 0}, {9, 0, 0}, {9, 0, -30}, {-9, 6, 4}, {-9, 6, 30}, {9, 6, 30}, {9, 6, 4}},
         {0, 1, 2, 0, 2, 3, 4, 5, 6, 4, 6, 7}, {});
-    const auto foot = Create("foot"), top = Create("top");
-    foot->SetPosition({0, 0, -1}), top->SetPosition({0, 6, 5});
-    foot->Add<NavLink>()->end = top;
+    const auto ladderFoot = Create("foot"), ladderTop = Create("top");
+    ladderFoot->SetPosition({0, 0, -1}), ladderTop->SetPosition({0, 6, 5});
+    ladderFoot->Add<NavLink>()->end = ladderTop;
     World::current->Find<StrategicPoint>()->Owner().SetPosition({0, 6, 25});
     const auto bot = Bot(Ben);
     bot->CreateModel(false);
-    bot->enemyPlayerList.clear();  // or it may fight before it gets there
-    Begin(Ben, {0, 0, -10});
-    const auto goOn = [&] {
-        const glm::vec3 before = bot->GetPos();
+    bot->enemyPlayerList.clear();  // or the bot may attack before it reaches the ladder
+    SpawnWithRifle(Ben, {0, 0, -10});
+    const auto runFrameAndMeasureSpeed = [&] {
+        const glm::vec3 positionBefore = bot->GetPos();
         stage.RunFrames(1);
-        bot->Update(0.02f);
-        return glm::distance(bot->GetPos(), before) / 0.02f;
+        bot->Update(kFrameTime);
+        return glm::distance(bot->GetPos(), positionBefore) / kFrameTime;
     };
-    for (int frame = 0; frame < 1000 && bot->GetPos().y < 2; ++frame) goOn();
+    for (int frame = 0; frame < 1000 && bot->GetPos().y < 2; ++frame) runFrameAndMeasureSpeed();
     bot->AIController->ChangeState(eAIBotState::Attack);
-    float fastest = 0;
+    float maxSpeed = 0;
     for (int frame = 0; frame < 100 && bot->AIController->IsMoving(); ++frame)
-        fastest = std::max(fastest, goOn());
+        maxSpeed = std::max(maxSpeed, runFrameAndMeasureSpeed());
     EXPECT_FALSE(bot->AIController->IsMoving());
     EXPECT_NEAR(bot->GetPos().y, 6, 0.3f);
-    EXPECT_LT(fastest, 9) << "nothing flings it there";
+    EXPECT_LT(maxSpeed, 9) << "the bot jumped to the top of the ladder";
 }
 
-TEST_F(BotCombat, WhoHidesIsHunted) {
+TEST_F(BotCombat, BotsSearchForHiddenEnemies) {
     Bot(Ben)->CreateModel(false);
-    Begin(Ben, {0, 0, -25});
-    Begin(Red1, {27, 0, 27});  // out of sight of the only way point; he has no mind and stays there
-    EXPECT_LT(LeastDistance(60), 25);
+    SpawnWithRifle(Ben, {0, 0, -25});
+    SpawnWithRifle(Enemy1, {27, 0, 27});  // stands still, out of sight of the only way point
+    EXPECT_LT(PlayAndMeasureDistance(60), 25);
 }
 
-TEST_F(BotCombat, ABotSeesNobodyThroughAWall) {
+TEST_F(BotCombat, BotsDoNotSeeThroughWalls) {
     Bot(Ben)->CreateModel(false);
-    Begin(Ben, {0, 0, -10}), Begin(Red1, {0, 0, 10});
-    const auto sees = [this] { return Bot(Ben)->AIController->CanAttackTaget(Bot(Red1)); };
-    EXPECT_TRUE(sees());
-    const auto wall = Create("wall");
-    wall->layer = stage.world.layers.IndexOf("WorldModel");
-    wall->Add<BoxCollider>()->size = {10, 20, 1};
+    SpawnWithRifle(Ben, {0, 0, -10}), SpawnWithRifle(Enemy1, {0, 0, 10});
+    const auto canSeeEnemy = [this] { return Bot(Ben)->AIController->CanAttackTaget(Bot(Enemy1)); };
+    EXPECT_TRUE(canSeeEnemy());
+    AddWall({0, 0, 0}, {10, 20, 1});
     stage.RunFrames(1);
-    EXPECT_FALSE(sees());
+    EXPECT_FALSE(canSeeEnemy());
 }
 
-TEST_F(BotCombat, WhoAppearsBesideAWallHasItNotOverHalfOfHisView) {
-    const auto wall = Create("wall");
-    wall->layer = stage.world.layers.IndexOf("WorldModel");
-    wall->SetPosition({15, 5, 2});
-    wall->Add<BoxCollider>()->size = {40, 10, 1};  // runs along the way to the fight
+TEST_F(BotCombat, PlayersDoNotLookAtAWallAfterSpawning) {
+    AddWall({15, 5, 2}, {40, 10, 1});  // beside the spawn point, parallel to the path to the fight
     const auto world = Define::QivClient()->QivSceneManager().qivWorld;
     world->SpawnLookTeamA = world->SpawnLookTeamB = Create("fight");
     world->SpawnLookTeamA->SetPosition({25, 0, 0});
     stage.RunFrames(1);
     mode->OnRecevieSetRespawn(Ben, {0, 0, 0}, 0);
-    const glm::vec3 looks = PlayerAt(Ben).Gv_LookRot() * glm::vec3(0, 0, 1);
-    EXPECT_LT(looks.z, -0.2f) << "away from the wall";
-    EXPECT_GT(looks.x, 0.5f) << "and still to the fight";
+    const glm::vec3 viewDirection = PlayerAt(Ben).Gv_LookRot() * glm::vec3(0, 0, 1);
+    EXPECT_LT(viewDirection.z, -0.2f) << "the wall covers half of the view";
+    EXPECT_GT(viewDirection.x, 0.5f) << "the player doesn't look towards the fight";
 }

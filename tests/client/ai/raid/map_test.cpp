@@ -1,4 +1,4 @@
-// What belongs to a raid's map: its boxes, its cut scenes, and the files of those who make it.
+// The map of a raid: its boxes, its cut scenes, and the files of its stages.
 #include <fstream>
 
 #include "client/ai/mapdata/map_tool.h"
@@ -24,7 +24,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
-struct Visitor : Component, ITriggerVoulmeEvent {
+// Stands for a player, and remembers the box that the player is standing at.
+struct BoxVisitor : Component, ITriggerVoulmeEvent {
     Ref<InteractItemElement> box;
     bool CheckTriggerCondition(TriggerVolume&) override { return true; }
     void _OnTriggerEnter(TriggerVolume& zone) override { box = zone.Owner().Get<InteractItemElement>(); }
@@ -33,67 +34,77 @@ struct Visitor : Component, ITriggerVoulmeEvent {
 
 struct RaidMap : testing::Test, Object {
     TestApp stage;
-    std::vector<std::string> heard;
-    Handler<> Hears(const std::string& what) {
-        return {this, [this, what] { heard.push_back(what); }};
+    std::vector<std::string> calledHandlers;
+
+    // A handler that adds its name to `calledHandlers`.
+    Handler<> RecordingHandler(const std::string& name) {
+        return {this, [this, name] { calledHandlers.push_back(name); }};
+    }
+    // Makes the model "box" available, with a lid that opens and an area around it.
+    void AddBoxModel() {
+        const auto bundle = std::make_shared<Bundle>("models");
+        bundle->Add(
+            "box", Template::Read("box", [](const std::string&) {
+                return std::optional<std::string>(R"({"QivModelObject": {}, "ClipPlayer": {"clips": "lid"},
+                        "QivAnimationObject": {"_list": [{"_key": "open", "_animation": ".", "_playName": "Open"}]},
+                        "children": [{"InteractColliderObject": {}, "AreaPosName": {}}]})");
+            }));
+        GameData::SetDataInfoTable(R"([{"Name":"box","QivABData":"models"}])");
+        Define::CreateQivDataLoader(eDataLoaderType::Predownload);
+        AssetBundles::AssetBundleManager::AddLoadedAssetBundle("models", 1, bundle);
+        auto& models = Define::QivGVModelFactory();
+        models.Init();
+        models.DownloadModelAsset("box", 1, {});
+    }
+    Ref<BoxVisitor> AddVisitor() {
+        const auto player = Create("player");
+        player->Add<RigidBody>()->hasGravity = false;
+        player->Add<SphereCollider>();
+        const auto visitor = player->Add<BoxVisitor>();
+        player->Add<GamePlayerObject>();
+        return visitor;
     }
 };
 
-TEST_F(RaidMap, BoxesOpenForThoseWhoCanPay) {
+TEST_F(RaidMap, BoxesOpenForPlayersWhoCanPay) {
+    constexpr int kStage = 2, kSpawnPoint = 5, kItemUid = 1007, kCost = 1000;
     stage.world.layers[11] = "GVModel";
     stage.world.layers[12] = "Character_Trigger";
-    const auto bundle = std::make_shared<Bundle>("models");
-    bundle->Add(
-        "box", Template::Read("box", [](const std::string&) {
-            return std::optional<std::string>(R"({"QivModelObject": {}, "ClipPlayer": {"clips": "lid"},
-                        "QivAnimationObject": {"_list": [{"_key": "open", "_animation": ".", "_playName": "Open"}]},
-                        "children": [{"InteractColliderObject": {}, "AreaPosName": {}}]})");
-        }));
-    GameData::SetDataInfoTable(R"([{"Name":"box","QivABData":"models"}])");
-    Define::CreateQivDataLoader(eDataLoaderType::Predownload);
-    AssetBundles::AssetBundleManager::AddLoadedAssetBundle("models", 1, bundle);
-    auto& models = Define::QivGVModelFactory();
-    models.Init();
-    models.DownloadModelAsset("box", 1, {});
+    AddBoxModel();
+    const auto visitor = AddVisitor();
 
-    const auto player = Create("player");
-    player->Add<RigidBody>()->hasGravity = false;
-    player->Add<SphereCollider>();
-    const auto visitor = player->Add<Visitor>();
-    player->Add<GamePlayerObject>();
-
-    InteractItemElement::Create(2, 5, {3, 0, 0}, {1, 0, 0, 0}, "box");
+    InteractItemElement::Create(kStage, kSpawnPoint, {3, 0, 0}, {1, 0, 0, 0}, "box");
     bool hasOutline = false;
     const auto area = stage.world.Find<AreaPosName>();
     area->onEnter.Add({area.Get(), [&] { hasOutline = true; }});
     area->onExit.Add({area.Get(), [&] { hasOutline = false; }});
-    QivServerCommon::GameProtocol::DropItem inside;
-    inside.GUID = 1007;
+    QivServerCommon::GameProtocol::DropItem item;
+    item.GUID = kItemUid;
     stage.Advance(0.1);
-    EXPECT_FALSE(visitor->box) << "nothing in it yet";
-    EXPECT_FALSE(InteractItemElement::Activate(2, 4, inside, 1000));
-    ASSERT_TRUE(InteractItemElement::Activate(2, 5, inside, 1000));
+    EXPECT_FALSE(visitor->box) << "an empty box can be opened";
+    EXPECT_FALSE(InteractItemElement::Activate(kStage, kSpawnPoint - 1, item, kCost));
+    ASSERT_TRUE(InteractItemElement::Activate(kStage, kSpawnPoint, item, kCost));
     stage.Advance(0.1);
     ASSERT_TRUE(visitor->box);
-    EXPECT_FALSE(visitor->box->OnInteraction({}, 999));
-    EXPECT_TRUE(visitor->box->OnInteraction({}, 1000));
+    EXPECT_FALSE(visitor->box->OnInteraction({}, kCost - 1));
+    EXPECT_TRUE(visitor->box->OnInteraction({}, kCost));
     EXPECT_TRUE(hasOutline);
 
-    EXPECT_FALSE(InteractItemElement::Deactivate(5));
-    EXPECT_TRUE(InteractItemElement::Deactivate(1007));
+    EXPECT_FALSE(InteractItemElement::Deactivate(kSpawnPoint)) << "a box was found by its spawn point";
+    EXPECT_TRUE(InteractItemElement::Deactivate(kItemUid));
     EXPECT_FALSE(visitor->box);
     EXPECT_FALSE(hasOutline);
-    EXPECT_FALSE(InteractItemElement::Deactivate(1007));
+    EXPECT_FALSE(InteractItemElement::Deactivate(kItemUid));
 
     InteractItemElement::RemoveAll();
-    EXPECT_FALSE(area->Owner().IsActive()) << "it stands in the lobby";
+    EXPECT_FALSE(area->Owner().IsActive()) << "the box is visible after the match";
     InteractItemElement::Create(1, 3, {9, 0, 0}, {1, 0, 0, 0}, "box");
-    EXPECT_TRUE(area->Owner().IsActive()) << "the next match has it again";
-    stage.TakeLog();  // there are no effects here
+    EXPECT_TRUE(area->Owner().IsActive()) << "the next match doesn't reuse the model";
+    stage.TakeLog();  // drops messages about missing effects
 }
 
-TEST_F(RaidMap, CutScenesGlideAndGiveTheCameraBack) {
-    const auto shown =
+TEST_F(RaidMap, CutScenesMoveTheCameraAndReturnToThePreviousOne) {
+    const auto layout =
         stage.AddLayout(R"({"CutSceneSequencer": {"_cutSceneCamera": "eye", "_sequenceSetList": [
           {"_stageIndexList": [2, 3], "_sequenceDataList": [
             {"_cutSceneType": "Move", "_playTime": 1, "_from": "a", "_to": "b"},
@@ -102,56 +113,59 @@ TEST_F(RaidMap, CutScenesGlideAndGiveTheCameraBack) {
                      {"name": "c", "rotation": [0, 90, 0]}]})");
     auto& cameras = GameCameraManager::Instance();
     cameras.SetCameraMode(GameCameraManager::CameraState::DeadCam);
-    const auto scenes = CutSceneSequencer::Instance();
-    const auto eye = shown->Child("eye");
+    const auto sequencer = CutSceneSequencer::Instance();
+    const auto cutSceneCamera = layout->Child("eye");
 
-    scenes->Play(1, Hears("nothing to see"));
-    EXPECT_EQ(std::exchange(heard, {}), std::vector<std::string>{"nothing to see"});
-    EXPECT_FALSE(eye->IsActive());
+    sequencer->Play(1, RecordingHandler("stage without a cut scene"));
+    EXPECT_EQ(std::exchange(calledHandlers, {}), std::vector<std::string>{"stage without a cut scene"});
+    EXPECT_FALSE(cutSceneCamera->IsActive());
 
-    scenes->Play(3, Hears("over"));
+    sequencer->Play(3, RecordingHandler("end"));
     EXPECT_EQ(cameras.currentState, GameCameraManager::CameraState::WorldCamera);
     stage.Advance(0.5);
-    EXPECT_NEAR(eye->Global().position.x, 5, 0.5);
+    EXPECT_NEAR(cutSceneCamera->Global().position.x, 5, 0.5);
     stage.Advance(1.4);
-    EXPECT_NEAR(eye->Global().position.x, 10, 1e-3);
-    EXPECT_TRUE(heard.empty());
+    EXPECT_NEAR(cutSceneCamera->Global().position.x, 10, 1e-3);
+    EXPECT_TRUE(calledHandlers.empty());
     stage.Advance(0.3);
-    EXPECT_EQ(heard, std::vector<std::string>{"over"});
-    EXPECT_FALSE(eye->IsActive());
-    EXPECT_EQ(cameras.currentState, GameCameraManager::CameraState::DeadCam) << "he had fallen";
+    EXPECT_EQ(calledHandlers, std::vector<std::string>{"end"});
+    EXPECT_FALSE(cutSceneCamera->IsActive());
+    EXPECT_EQ(cameras.currentState, GameCameraManager::CameraState::DeadCam)
+        << "the camera doesn't return to the dead player";
 }
 
-TEST_F(RaidMap, OldStageFilesBecomeOne) {
-    const fs::path before = fs::current_path(), folder = fs::path(testing::TempDir()) / "raid_files";
-    const fs::path maps = folder / "Assets/MapData/PVE", old = maps / "Isolation_Area";
+// Older versions of the map editor wrote one file for each stage, with short field names.
+TEST_F(RaidMap, OldStageFilesAreMergedIntoOne) {
+    const fs::path previousFolder = fs::current_path(), folder = fs::path(testing::TempDir()) / "raid_files";
+    const fs::path maps = folder / "Assets/MapData/PVE", oldFiles = maps / "Isolation_Area";
     fs::remove_all(folder);
-    WriteFile(old / "map.json", R"({"_mdel":[{"_id":1,"_sl":[3]}]})");
-    WriteFile(old / "StageData_3.json", R"({"_id":3,"_sn":1,"_bs":1,"_ssa":"open \"1\"","_dil":[10,20]})");
-    WriteFile(old / "more/StageData_4.json", R"({"_id":4})");
+    WriteFile(oldFiles / "map.json", R"({"_mdel":[{"_id":1,"_sl":[3]}]})");
+    WriteFile(oldFiles / "StageData_3.json",
+              R"({"_id":3,"_sn":1,"_bs":1,"_ssa":"open \"1\"","_dil":[10,20]})");
+    WriteFile(oldFiles / "more/StageData_4.json", R"({"_id":4})");
     fs::current_path(folder);
     MapTool::DataV2::Upgrade();
-    const auto kept = MapTool::DataV2::Load();
+    const auto upgraded = MapTool::DataV2::Load();
     MapTool::DataV1::StageDataLoader loader;
-    loader.Load(old, false, "map.json");
-    EXPECT_TRUE(loader.FindStage(4)) << "in the folder below";
+    loader.Load(oldFiles, false, "map.json");
+    EXPECT_TRUE(loader.FindStage(4)) << "subfolders are ignored";
     EXPECT_FALSE(loader.FindStage(5));
-    fs::current_path(before);
+    fs::current_path(previousFolder);
     stage.TakeLog();
 
-    const auto* map = kept.Find(75);
+    const auto* map = upgraded.Find(75);
     ASSERT_TRUE(map && map->_stageDataList.size() == 1);
-    auto other = *map;
-    other._stageDataList[0]._stageType = 0;
-    EXPECT_EQ(other, *map) << "whether there is a boss doesn't count";
-    other._stageDataList[0]._spawnBoxCount = 7;
-    EXPECT_FALSE(other == *map);
+    auto otherMap = *map;
+    otherMap._stageDataList[0]._stageType = 0;
+    EXPECT_EQ(otherMap, *map) << "the comparison includes the type of the stage";
+    otherMap._stageDataList[0]._spawnBoxCount = 7;
+    EXPECT_FALSE(otherMap == *map);
     EXPECT_EQ(map->_mapVariation, (std::vector<MapTool::MapVariationElement>{{1, {3}}}));
     const auto* stage3 = map->Find(3);
     ASSERT_TRUE(stage3);
     EXPECT_EQ(stage3->_stageType, 1);
     EXPECT_EQ(stage3->_stageStartAnimation, "open \"1\"");
-    EXPECT_EQ(stage3->_stageClearCondList.size(), 1u) << "one without a goal gets an empty one";
+    EXPECT_EQ(stage3->_stageClearCondList.size(), 1u) << "a stage without a goal doesn't get an empty one";
     EXPECT_EQ(stage3->_dropItemInfoList, (std::vector<MapTool::DataV2::DropItemInfo>{{10, 30}, {20, 30}}));
 }
 

@@ -10,22 +10,24 @@ using QivData::GameData;
 namespace {
 
 struct RaidRoom : ScreenTest {
-    std::vector<std::string> Titles() const {
-        std::vector<std::string> titles;
-        for (const auto& group : root->FindAllInDescendants<PVERewardPopupSlot>())
-            if (group->Owner().IsActive() && group->Owner().Parent()->name == "groups")
-                titles.push_back(group->_titleText->text + ":" + std::to_string(Items(*group)));
-        return titles;
+    // For each rank that the popup shows: its title, and how many rewards it has.
+    std::vector<std::string> VisibleRewards() const {
+        std::vector<std::string> rewardsByRank;
+        for (const auto& rank : root->FindAllInDescendants<PVERewardPopupSlot>())
+            if (rank->Owner().IsActive() && rank->Owner().Parent()->name == "groups")
+                rewardsByRank.push_back(rank->_titleText->text + ":" +
+                                        std::to_string(CountVisibleItems(*rank)));
+        return rewardsByRank;
     }
-    static int Items(PVERewardPopupSlot& group) {
-        int shown = 0;
-        for (const auto& item : group._itemSlotRoot->Owner().FindAllInDescendants<RewardUIItem>())
-            shown += item->Owner().IsActive();
-        return shown;
+    static int CountVisibleItems(PVERewardPopupSlot& rank) {
+        int count = 0;
+        for (const auto& item : rank._itemSlotRoot->Owner().FindAllInDescendants<RewardUIItem>())
+            count += item->Owner().IsActive();
+        return count;
     }
 };
 
-TEST_F(RaidRoom, ShowsWhatEachPlaceBrings) {
+TEST_F(RaidRoom, ShowsRevivalCoinsAndTheRewardsOfEachRank) {
     GameData::SetStringInfoTable(
         R"([{"Index":101019,"Value":"{0} coins"},{"Index":101023,"Value":"{0}."},{"Index":7,"Value":"Gold"},
             {"Index":300173,"Value":"None, {0} gold each"}])");
@@ -40,7 +42,7 @@ TEST_F(RaidRoom, ShowsWhatEachPlaceBrings) {
     viewer->SetupUiElements();
     viewer->SetActive(true);
     GameRoom::RoomInfo room;
-    room.MI = 75;
+    room.MI = 75;  // the map
     viewer->OnUpdateRoomInfo(room);
     EXPECT_EQ(viewer->_reviveCoinCountText->text, "0 coins");
     ItemManager::fixedItemIds() = {0, 0, 0, 0, 0, 1200000006};
@@ -50,17 +52,18 @@ TEST_F(RaidRoom, ShowsWhatEachPlaceBrings) {
     stage.RunFrames(1);
     GameData::SetPackageInfoTable("[]");
     Tap("coins");
-    EXPECT_TRUE(FindObject("buy/window")->IsActive()) << "here, not somewhere in the shop";
+    EXPECT_TRUE(FindObject("buy/window")->IsActive()) << "the room has no popup to buy coins";
     Tap("buy/window/close");
 
     Tap("prizes");
-    EXPECT_EQ(Titles(), (std::vector<std::string>{"1.:2", "2.:1", "3.:1"}));
+    EXPECT_EQ(VisibleRewards(), (std::vector<std::string>{"1.:2", "2.:1", "3.:1"}));
     Tap("plate/close");
-    room.RO.D = 1;
+    room.RO.D = 1;  // difficulty
     viewer->OnUpdateRoomInfo(room);
     Tap("prizes");
-    EXPECT_EQ(Titles(), (std::vector<std::string>{"2.:1", "3.:0"})) << "fewer than before";
-    stage.TakeLog();  // pictures are missing here
+    EXPECT_EQ(VisibleRewards(), (std::vector<std::string>{"2.:1", "3.:0"}))
+        << "rewards of the other difficulty are still visible";
+    stage.TakeLog();  // drops messages about missing pictures
 }
 
 }  // namespace

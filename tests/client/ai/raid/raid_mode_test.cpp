@@ -1,4 +1,4 @@
-// What a raid's players may do: take what lies about, pay for boxes, come back for a coin.
+// What players can do in a raid: take items, pay for boxes, decide about a revival, and watch each other.
 #include "client/ai/raid/manager.h"
 #include "client/ai/raid/pve_mode.h"
 #include "client/ai/raid/pve_players.h"
@@ -28,224 +28,254 @@ using namespace PVE;
 
 namespace {
 
+constexpr int kMedicine = 1210000001;  // item id
+constexpr int kBoxCost = 1000;         // all points that a player has at the beginning
+constexpr int kNobody = -1;
+
+// A raid of the local player and one other, or two others after AddCameras(). It has no HUD.
 struct Raid : MatchTest {
+    enum : int { LocalIndex, OtherIndex, ThirdIndex };  // character indices
+
     PVEMode* mode = nullptr;
-    GamePlayer* me = nullptr;
-    PVE3rdPlayer* record = nullptr;
+    GamePlayer* localPlayer = nullptr;
+    PVE3rdPlayer* localRaidPlayer = nullptr;  // has the local player's points
 
     Raid() {
         QivData::GameData::SetItemInfoTable(
             R"([{"ID":1210000001,"LinkID":210000001},{"ID":1200000006,"LinkID":200000006}])");
         ConnectToGameServer();
         mode = CreateMatch<PVEMode>(ModeIndex_AIRaid);
-        me = mode->GetGamePlayer().Get();
-        record = dynamic_cast<PVE3rdPlayer*>(mode->Create3rdPlayer("mine", 0).Get());
-        mode->Create3rdPlayer("other", 1)->ukey = "other";
-        record->_pvePoint = PVEMode::cStartPvePoint;
-        me->SetMy3rdPlayer(record);
-        me->SetDeadState(false);
+        localPlayer = mode->GetGamePlayer().Get();
+        localRaidPlayer = dynamic_cast<PVE3rdPlayer*>(mode->Create3rdPlayer("mine", LocalIndex).Get());
+        mode->Create3rdPlayer("other", OtherIndex)->ukey = "other";
+        localRaidPlayer->_pvePoint = PVEMode::cStartPvePoint;
+        localPlayer->SetMy3rdPlayer(localRaidPlayer);
+        localPlayer->SetDeadState(false);
     }
-    void AddCameras() {  // of three who play
-        struct Open : GameMode {
-            static void LendArms(GameMode& mode) {
-                mode.*& Open::_pvPlayerViewer = Owned<PvPlayerViewer>(new PvPlayerViewer);
+    // Adds the cameras, the arms of the first-person view, and a third player.
+    void AddCameras() {
+        struct ModeWithArms : GameMode {
+            static void AddArms(GameMode& mode) {  // reaches a protected member
+                mode.*& ModeWithArms::_pvPlayerViewer = Owned<PvPlayerViewer>(new PvPlayerViewer);
             }
         };
-        Open::LendArms(*mode);
+        ModeWithArms::AddArms(*mode);
         auto& cameras = GameCameraManager::Instance();
         cameras.Initialize(Create("arms")->Add<Camera>(), Create("eye")->Add<Camera>());
-        cameras.currentPlayer = 0;
-        mode->Create3rdPlayer("third", 2)->ukey = "third";
+        cameras.currentPlayer = LocalIndex;
+        mode->Create3rdPlayer("third", ThirdIndex)->ukey = "third";
         for (const auto& [index, player] : mode->Get3rdPlayerDictionary()) player->isParticipate = true;
     }
-    Ref<SceneObject> BeginCutScene() {  // of three seconds; answers its eye
-        GameRoom::currentRoomInfo().MI = 75;
+    // Ends the first of two stages, and plays one second of the three that the cut scene takes. Returns the
+    // camera of the cut scene.
+    Ref<SceneObject> BeginCutScene() {
+        GameRoom::currentRoomInfo().MI = 75;  // the map
         MapTool::DataV2::MapDataManager::LoadDone(
             R"({"_dataList":[{"_mapID":75,"_stageDataList":[{"_id":1},{"_id":2,"_stageNumber":1}]}]})");
-        const auto eye =
-            stage
-                .AddLayout(R"({"CutSceneSequencer": {"_cutSceneCamera": "eye", "_sequenceSetList": [
+        const auto layout =
+            stage.AddLayout(R"({"CutSceneSequencer": {"_cutSceneCamera": "eye", "_sequenceSetList": [
               {"_stageIndexList": [2], "_sequenceDataList": [{"_playTime": 3}]}]},
-            "children": [{"name": "eye", "active": false, "Camera": {}}]})")
-                ->Child("eye");
-        QivServerCommon::GameProtocol::StageInfo first, second;
-        first.ID = 1, second.ID = 2;
+            "children": [{"name": "eye", "active": false, "Camera": {}}]})");
+        QivServerCommon::GameProtocol::StageInfo firstStage, secondStage;
+        firstStage.ID = 1, secondStage.ID = 2;
         Manager::Instance().Init();
-        EXPECT_EQ(Manager::Instance().Setup(1, {first, second}, {}), Manager::kSuccess);
+        EXPECT_EQ(Manager::Instance().Setup(1, {firstStage, secondStage}, {}), Manager::kSuccess);
         ReceivePush("SYNC_STAGE_END", R"({"NextStageID":2})");
         stage.Advance(1);
-        return eye;
+        return layout->Child("eye");
+    }
+    // Asks the server for the medicine in a box. Returns whether the request was sent.
+    bool RequestMedicine(int uid, int cost = kBoxCost) {
+        return localPlayer->SendGetInteractItem(kMedicine, uid, cost);
     }
 };
 
 }  // namespace
 
-TEST_F(Raid, ThingsAreTakenOneAtATimeAndPointsOpenBoxes) {
-    constexpr int kMedicine = 1210000001, kCost = 1000;
-    EXPECT_TRUE(me->SendGetInteractItem(kMedicine, 1007, kCost));
-    EXPECT_FALSE(me->SendGetInteractItem(kMedicine, 1008, 0)) << "the first is still on its way";
+// ---- items and points ----
+
+TEST_F(Raid, PlayersTakeOneItemAtATimeAndPayForBoxes) {
+    constexpr int kFree = 0;
+    EXPECT_TRUE(RequestMedicine(1007));
+    EXPECT_FALSE(RequestMedicine(1008, kFree)) << "a second request before the first answer";
     EXPECT_FALSE(mode->SendGetGameConsumable(1009));
     EXPECT_EQ(CountRequests("UPDATE_STAGE_GET_ITEM"), 1);
-    EXPECT_EQ(record->_pvePoint, kCost);
+    EXPECT_EQ(localRaidPlayer->_pvePoint, kBoxCost);
 
-    ReceivePush("SYNC_STAGE_GET_ITEM", R"({"UID":1008,"CI":1,"FT":1,"TV":80})");  // somebody else's
-    EXPECT_EQ(mode->Get3rdPlayer(1)->replicationData._hp, 80);
+    ReceivePush("SYNC_STAGE_GET_ITEM", R"({"UID":1008,"CI":1,"FT":1,"TV":80})");  // by the other player
+    EXPECT_EQ(mode->Get3rdPlayer(OtherIndex)->replicationData._hp, 80);
     EXPECT_FALSE(mode->SendGetGameConsumable(1009));
     ReceivePush("SYNC_STAGE_GET_ITEM", R"({"UID":1007,"CI":0,"FT":4,"TV":0})");
-    EXPECT_EQ(record->_pvePoint, 0);
-    EXPECT_FALSE(me->SendGetInteractItem(kMedicine, 1010, kCost));
-    EXPECT_TRUE(me->SendGetInteractItem(kMedicine, 1010, 0));
+    EXPECT_EQ(localRaidPlayer->_pvePoint, 0);
+    EXPECT_FALSE(RequestMedicine(1010));
+    EXPECT_TRUE(RequestMedicine(1010, kFree));
 
-    ReceivePush("SYNC_REMOVE_DROP_ITEM", R"({"GUID":1010})");  // refused: he may try another one
+    ReceivePush("SYNC_REMOVE_DROP_ITEM", R"({"GUID":1010})");  // refuses the request
     EXPECT_TRUE(mode->SendGetGameConsumable(1009));
 }
 
-TEST_F(Raid, MedicineIsHeardFromWhoeverTakesIt) {
-    const std::vector<std::int16_t> second(44100);
+TEST_F(Raid, MedicineIsHeardFromThePlayerWhoTakesIt) {
+    constexpr int kSampleRate = 44100;
+    const std::vector<std::int16_t> silence(kSampleRate);
     const_cast<Bundle&>(Bundle::BuiltIn())
-        .Add("drop_item_hp", std::make_shared<Sound>("drop_item_hp", 44100, 1, second));
+        .Add("drop_item_hp", std::make_shared<Sound>("drop_item_hp", kSampleRate, 1, silence));
     AddCameras();
-    for (const int who : {0, 1}) {
-        ReceivePush("SYNC_STAGE_GET_ITEM", R"({"UID":1008,"FT":1,"TV":80,"CI":)" + std::to_string(who) + "}");
+    for (const int finder : {LocalIndex, OtherIndex}) {
+        ReceivePush("SYNC_STAGE_GET_ITEM",
+                    R"({"UID":1008,"FT":1,"TV":80,"CI":)" + std::to_string(finder) + "}");
         const auto sources = World::current->FindAll<AudioSource>(ObjectFilter::Active);
-        const auto heard = std::ranges::find_if(sources, [](const auto& each) { return each->IsPlaying(); });
-        ASSERT_NE(heard, sources.end());
-        EXPECT_EQ((*heard)->spatialBlend, who == 0 ? 0 : 1);
-        (*heard)->Stop();
+        const auto playingSource =
+            std::ranges::find_if(sources, [](const auto& source) { return source->IsPlaying(); });
+        ASSERT_NE(playingSource, sources.end());
+        constexpr int kFromEverywhere = 0, kFromPosition = 1;
+        EXPECT_EQ((*playingSource)->spatialBlend, finder == LocalIndex ? kFromEverywhere : kFromPosition);
+        (*playingSource)->Stop();
     }
 }
 
-TEST_F(Raid, NobodyPaysForWhatAnotherOneTook) {
-    constexpr int kMedicine = 1210000001, kCost = 1000, kRifle = 5;
-    const auto asksFor = [&](int uid) { return me->SendGetInteractItem(kMedicine, uid, kCost); };
-    ASSERT_TRUE(asksFor(1007));
-    ReceivePush("SYNC_STAGE_GET_ITEM", R"({"UID":1007,"CI":1,"FT":4,"TV":0})");
-    ASSERT_TRUE(asksFor(1008));
+TEST_F(Raid, PlayersOnlyPayForItemsThatTheyReceive) {
+    ASSERT_TRUE(RequestMedicine(1007));
+    ReceivePush("SYNC_STAGE_GET_ITEM",
+                R"({"UID":1007,"CI":1,"FT":4,"TV":0})");  // the other player was faster
+    ASSERT_TRUE(RequestMedicine(1008));
     ReceivePush("SYNC_REMOVE_DROP_ITEM", R"({"GUID":1008})");
-    EXPECT_EQ(record->_pvePoint, kCost);
+    EXPECT_EQ(localRaidPlayer->_pvePoint, kBoxCost);
 
-    ASSERT_TRUE(asksFor(1009));
-    ReceivePush("SYNC_ITEM_RESPAWN", R"({"UID":1009})");  // it is still there, but he isn't
-    EXPECT_EQ(record->_pvePoint, kCost);
+    ASSERT_TRUE(RequestMedicine(1009));
+    ReceivePush("SYNC_ITEM_RESPAWN", R"({"UID":1009})");  // the item stays in its box
+    EXPECT_EQ(localRaidPlayer->_pvePoint, kBoxCost);
 
-    // A weapon is gone before the server says whose it is.
+    // A weapon disappears before the server says who has received it. The first request is refused.
     QivData::GameData::SetItemInfoTable(
         R"([{"ID":5,"LinkID":110000005},{"ID":1210000001,"LinkID":210000001}])");
     QivData::GameData::SetWeaponInfo(R"([{"ID":110000005,"Class":3}])");
     WeaponButeManager::Initialize();
     for (const char* answer : {R"({"RS":1,"GUID":1010})", R"({"GUID":1010,"ID":5})"}) {
         servers.answers["FUNC_ANS_GET_DROP_ITEM"] = answer;
-        EXPECT_TRUE(me->SendGetInteractItem(kRifle, 1010, kCost));
+        EXPECT_TRUE(localPlayer->SendGetInteractItem(kRifle, 1010, kBoxCost));
         ReceivePush("SYNC_REMOVE_DROP_ITEM", R"({"GUID":1010})");
-        EXPECT_FALSE(asksFor(1011));
+        EXPECT_FALSE(RequestMedicine(1011));
         stage.RunFrames(3);
     }
-    EXPECT_EQ(record->_pvePoint, 0);
-    EXPECT_FALSE(asksFor(1011));
+    EXPECT_EQ(localRaidPlayer->_pvePoint, 0);
+    EXPECT_FALSE(RequestMedicine(1011));
 }
 
-TEST_F(Raid, WhoIsOutWatchesThoseWhoStillPlay) {
+// ---- death and revival ----
+
+TEST_F(Raid, EliminatedPlayersWatchTheOthers) {
     ItemManager::fixedItemIds() = {0, 0, 0, 0, 0, 1200000006};
     ItemManager::Instance().SetFixedItemCountByIdx(static_cast<int>(eFixedItem::Revival_coin), 1);
     auto& cameras = GameCameraManager::Instance();
     AddCameras();
     LoadLayout("ui_ingame/ingamehud");
     NHUDManager::instance()->InitIalize();
-    const auto watches = [&](double later) {
-        stage.Advance(later);
-        return cameras.currentState == GameCameraManager::CameraState::ObservePV ? cameras.currentPlayer : -1;
+    const auto watchedPlayerAfter = [&](double seconds) {
+        stage.Advance(seconds);
+        const bool isWatching = cameras.currentState == GameCameraManager::CameraState::ObservePV;
+        return isWatching ? cameras.currentPlayer : kNobody;
     };
-    const auto menu = NHUDManager::Find<NHUDZombieReviveMenu>();
+    const auto reviveMenu = NHUDManager::Find<NHUDZombieReviveMenu>();
 
+    // RDW: seconds to decide about a revival
     ReceivePush("SYNC_DIE", R"({"charIndex":0,"RDW":10})");
-    EXPECT_EQ(watches(5), -1) << "he may still come back";
-    EXPECT_TRUE(menu->IsRevivePopupActive());
-    EXPECT_EQ(watches(6.5), 1) << "his time is over";
-    EXPECT_FALSE(menu->IsRevivePopupActive());
+    EXPECT_EQ(watchedPlayerAfter(5), kNobody) << "the player can still decide to be revived";
+    EXPECT_TRUE(reviveMenu->IsRevivePopupActive());
+    EXPECT_EQ(watchedPlayerAfter(6.5), OtherIndex) << "the time to decide didn't end";
+    EXPECT_FALSE(reviveMenu->IsRevivePopupActive());
     EXPECT_TRUE(FindObject("watched/panel")->IsActive());
     ReceivePush("SYNC_DIE", R"({"charIndex":1,"RDW":10})");
-    EXPECT_EQ(watches(2.5), 2);
+    EXPECT_EQ(watchedPlayerAfter(2.5), ThirdIndex);
     ReceivePush("SYNC_PLAYER_OUT", R"({"charIndex":2})");
-    EXPECT_EQ(watches(0), -1);
-    EXPECT_EQ(cameras.currentPlayer, 0) << "himself, as nobody is left";
+    EXPECT_EQ(watchedPlayerAfter(0), kNobody);
+    EXPECT_EQ(cameras.currentPlayer, LocalIndex) << "the camera follows a player who has left";
     ReceivePush("SYNC_RESPAWN", R"({"charIndex":1})");
-    EXPECT_EQ(watches(0), 1) << "the only one there is";
-    stage.TakeLog();  // nobody has arms or weapons here
+    EXPECT_EQ(watchedPlayerAfter(0), OtherIndex) << "the only living player isn't watched";
+    stage.TakeLog();  // drops messages about missing arms and weapons
 }
 
-// The list comes with the start; the match hears the pushes only once its loading screen is there.
-TEST_F(Raid, KnowsWhoLeadsAndWhoIsGoneWhateverItsClientDoes) {
+// ---- the host ----
+
+// The list of players arrives while the client is still in the room, and the match only handles messages once
+// its loading screen is there. So players can leave and the host can change before that.
+TEST_F(Raid, KnowsTheHostAndThePlayersBeforeTheMatchLoads) {
     QivSignalR::GameHub::SetSyncLobby();
     ReceivePush(
         "SYNC_STAGE_LIST_INFO",
         R"({"hostIndex":2,"ul":[{"UKey":"mine","CI":0},{"UKey":"other","CI":1},{"UKey":"third","CI":2}]})");
-    const auto& known = PVEMode::_ansSYNC_STAGE_LIST_INFO();
+    const auto& raidInfo = PVEMode::_ansSYNC_STAGE_LIST_INFO();
     EXPECT_FALSE(mode->IsHost());
     ReceivePush("SYNC_PLAYER_OUT", R"({"charIndex":2})");
     ReceivePush("SYNC_CHANGE_HOST", R"({"CI":1})");
-    EXPECT_EQ(known.ul.size(), 2u);
+    EXPECT_EQ(raidInfo.ul.size(), 2u);
     mode->RegisterPacketMessages();
     ReceivePush("SYNC_PLAYER_OUT", R"({"charIndex":1})");
     ReceivePush("SYNC_CHANGE_HOST", R"({"CI":0})");
-    EXPECT_EQ(known.ul.size(), 1u);
+    EXPECT_EQ(raidInfo.ul.size(), 1u);
     EXPECT_TRUE(mode->IsHost());
-    stage.TakeLog();  // there is no HUD
+    stage.TakeLog();  // drops messages about the missing HUD
 }
 
-TEST_F(Raid, OnlyTheHostSpeaksForMonsters) {
+TEST_F(Raid, OnlyTheHostSendsDecisionsAboutMonsters) {
+    constexpr int kMonster = 1000;
     ReceivePush("SYNC_CHANGE_HOST", R"({"CI":1})");
-    mode->SendMoveMonster(1000, {}, {});
+    mode->SendMoveMonster(kMonster, {}, {});
     ReceivePush("SYNC_CHANGE_HOST", R"({"CI":0})");
-    mode->SendMoveMonster(1000, {}, {});
-    mode->SendMonsterAttack(1000, "other");
-    mode->SendMonsterAttack(1000, "nobody");
+    mode->SendMoveMonster(kMonster, {}, {});
+    mode->SendMonsterAttack(kMonster, "other");
+    mode->SendMonsterAttack(kMonster, "nobody");
     ReceivePush("SYNC_CHANGE_HOST", R"({"CI":1})");
-    mode->SendMonsterState(1000, 1);
+    mode->SendMonsterState(kMonster, 1);
     EXPECT_EQ(CountRequests("UPDATE_MONSTER_VELOCITY_ROTATION"), 1);
     EXPECT_EQ(CountRequests("UPDATE_MONSTER_ATTACK_PLAYER"), 1);
     EXPECT_EQ(CountRequests("UPDATE_MONSTER_CHANGE_STATE"), 0);
 }
 
-TEST_F(Raid, ThatIsLostDuringACutSceneShowsItsEndAtOnce) {
+// ---- stages and cut scenes ----
+
+TEST_F(Raid, ADefeatEndsTheCutScene) {
     GameCameraManager::Instance().SetCameraMode(GameCameraManager::CameraState::DeadCam);
-    const auto eye = BeginCutScene();
-    EXPECT_TRUE(eye->IsActive());
+    const auto cutSceneCamera = BeginCutScene();
+    EXPECT_TRUE(cutSceneCamera->IsActive());
     ReceivePush("SYNC_GAME_END", R"({"winTeam":1})");
-    EXPECT_FALSE(eye->IsActive());
+    EXPECT_FALSE(cutSceneCamera->IsActive());
     stage.Advance(3);
     EXPECT_EQ(mode->phase, GameMode::Phase::Over);
-    stage.TakeLog();  // there is no HUD
+    stage.TakeLog();  // drops messages about the missing HUD
 }
 
-TEST_F(Raid, WhoWatchesOneThatLeavesDuringACutSceneWatchesAnotherAfterIt) {
+TEST_F(Raid, ObserversWatchAnotherPlayerIfTheirsLeavesDuringACutScene) {
     auto& cameras = GameCameraManager::Instance();
     AddCameras();
-    me->SetDeadState(true);
+    localPlayer->SetDeadState(true);
     mode->GiveUpRevival();
-    ASSERT_EQ(cameras.currentPlayer, 1);
+    ASSERT_EQ(cameras.currentPlayer, OtherIndex);
     BeginCutScene();
     ReceivePush("SYNC_PLAYER_OUT", R"({"charIndex":1})");
     stage.Advance(4);
-    EXPECT_TRUE(cameras.IsPVObserve(2));
-    stage.TakeLog();  // there is no HUD
+    EXPECT_TRUE(cameras.IsPVObserve(ThirdIndex));
+    stage.TakeLog();  // drops messages about the missing HUD
 }
 
-TEST_F(Raid, TheGoalThatDecidesIsAnnounced) {
+TEST_F(Raid, AnnouncesTheFirstGoalThatHasAText) {
     using enum MapTool::eStageClearCondition;
+    constexpr int kSurvive = 101037, kClearTheArea = 101039, kBoss = 101041;  // titles; messages follow them
+    constexpr int kNoText = -1;
     const struct {
         std::vector<MapTool::StageClearConditionInfo> goals;
         int title;
-    } stages[] = {{{{limitTime, 240}, {monsterKillCount, 12}}, 101039},
-                  {{{tagetMonsterKill, 4}, {outTime, 60}}, 101041},
-                  {{{outTime, 75}}, 101037},
-                  {{{limitTime, 240}}, -1}};
-    for (const auto& each : stages) {
-        MapTool::DataV2::StageData data;
-        data._stageClearCondList = each.goals;
+    } stages[] = {{{{limitTime, 240}, {monsterKillCount, 12}}, kClearTheArea},
+                  {{{tagetMonsterKill, 4}, {outTime, 60}}, kBoss},
+                  {{{outTime, 75}}, kSurvive},
+                  {{{limitTime, 240}}, kNoText}};
+    for (const auto& [goals, expectedTitle] : stages) {
+        const bool hasText = expectedTitle != kNoText;
+        MapTool::DataV2::StageData stageData;
+        stageData._stageClearCondList = goals;
         int title = 0, message = 0;
         std::string icon;
-        EXPECT_EQ(PVEMode::GetStageInfoMessage(data, title, message, icon), each.title != -1);
-        EXPECT_EQ(title, each.title);
-        EXPECT_EQ(message, each.title == -1 ? -1 : each.title + 1);
+        EXPECT_EQ(PVEMode::GetStageInfoMessage(stageData, title, message, icon), hasText);
+        EXPECT_EQ(title, expectedTitle);
+        EXPECT_EQ(message, hasText ? expectedTitle + 1 : kNoText);
     }
 }
