@@ -320,7 +320,7 @@ void GamePlayer::OnWeaponShotReact() {
     const float yaw = weapon->fDetailReactYawShotRatio[WEAPONINFO::kNormalView][movementColumn] * -strength;
     const float pitch =
         weapon->fDetailReactPitchShotRatio[WEAPONINFO::kNormalView][movementColumn] * -strength;
-    constexpr float kGoalFraction = 0.3f;  // of the current recoil and that of this shot together
+    constexpr float kGoalFraction = 0.3f;  // applies to the sum of the current recoil and that of this shot
     m_fAddGoalYaw = (ChooseRecoilSide(yaw) + m_fAddYaw) * kGoalFraction;
     m_fAddGoalPitch = (pitch + m_fAddPitch) * kGoalFraction;
     m_fAddGoalRoll = m_fAddRoll * kGoalFraction;
@@ -330,7 +330,7 @@ void GamePlayer::OnWeaponShotReact() {
 // with the sign for that. The table uSideReactDirect has the chances of the weapon, in a row for each part of
 // a burst. The random number is kept for such a part, so that its shots kick to the same side.
 float GamePlayer::ChooseRecoilSide(float yaw) {
-    enum Column { LastShot, LeftChance, CentreChance, RightChance };  // of the table; chances are in percent
+    enum Column { LastShot, LeftChance, CentreChance, RightChance };  // chances are in percent
     const auto& table = CurWeaponInfo()->uSideReactDirect;
     const bool hasChances = table[1][CentreChance] != 0;
     if (!hasChances) return ChooseAnyRecoilSide(yaw);

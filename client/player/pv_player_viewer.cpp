@@ -314,13 +314,15 @@ void PvPlayerViewer::PlayFireEffect(const WEAPONINFO& weaponInfo, bool isDualLef
         const auto& firedWeapon = isDualLeft ? model->_DualWeaponObj : model->_WeaponObj;
         if (firedWeapon && firedWeapon->GetAnimator()) firedWeapon->GetAnimator()->Play("W_Fire", 0);
     }
+    constexpr float kDuration = 2;  // seconds
     if (const auto muzzle = GetWeaponSocket(weaponInfo, "gunfire", isDualLeft)) {
-        const float size = weaponInfo.nWeaponClass == WEAPON_CLASS_PISTOL ? 0.7f : 1;
+        const float flashSize = weaponInfo.nWeaponClass == WEAPON_CLASS_PISTOL ? 0.7f : 1;
+        // The flash is as large on models of any scale.
         const glm::vec3 modelScale = glm::max(muzzle->Global().scale, glm::vec3(1e-4f));
-        effects.Spawn(eEventName::PVMuzzle_Target, muzzle, 2, glm::vec3(size) / modelScale);
+        effects.Spawn(eEventName::PVMuzzle_Target, muzzle, kDuration, glm::vec3(flashSize) / modelScale);
     }
     if (const auto shell = GetWeaponSocket(weaponInfo, "shell", isDualLeft))
-        effects.Spawn(eEventName::Shell_Target, shell, 2);
+        effects.Spawn(eEventName::Shell_Target, shell, kDuration);
 }
 
 // Tells the player that he has hit somebody. The pellets of a shotgun make only one sound together.

@@ -234,15 +234,18 @@ void Game3rdPlayer::OnMsgFire(int weaponItemID, const std::vector<glm::vec3>& di
     const auto weaponModel = isLeftOfPair ? gv_Viewer->gv_DualWeaponModel() : gv_Viewer->gv_WeaponModel();
     const auto muzzle = weaponModel ? weaponModel->GetSocket("gunfire") : nullptr;
     if (!muzzle) return;
+    constexpr float kTracerDuration = 1, kFlashDuration = 0.5f;  // seconds
     auto& effects = Define::EffectManager();
     for (const glm::vec3& direction : directions) {
         const glm::vec3 start = muzzle->Global().position;
         const auto hit = _gameMode.ProcFire(*weapon, start, direction, GetEnemyHitBoxLayer(), false);
         PlayBulletFlyby(start, hit.IsHit ? hit.point : start + direction * weapon->fRange);
-        if (hit.IsHit) effects.Spawn(eEventName::BulletTracer, start, RotationFacing(hit.point - start), 1);
+        if (hit.IsHit)
+            effects.Spawn(eEventName::BulletTracer, start, RotationFacing(hit.point - start),
+                          kTracerDuration);
         PlayAnimation(isZoom ? GVAnimType::ZoomFire : GVAnimType::Fire, 1);
         muzzle->SetLocalRotation(FromEuler({0, 90, 0}));
-        effects.Spawn(eEventName::GVMuzzle_Target, muzzle, 0.5f);
+        effects.Spawn(eEventName::GVMuzzle_Target, muzzle, kFlashDuration);
     }
 }
 

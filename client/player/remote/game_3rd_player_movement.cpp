@@ -345,8 +345,8 @@ void Game3rdPlayer::SpawnBloodDecals(const glm::vec3& point, const glm::vec3& sh
     Random& random = Random::Instance();
     auto decals = Decal::GetArrEffectPosDir(point, shotDirection, kMaxDistance);
     if (decals.empty()) {
-        const glm::vec3 sideways =
-            Normalised(shotDirection) * (isBody ? -1.0f : 1.0f) * random.NextFloat(0.1f, 0.7f);
+        const float side = isBody ? -1 : 1;  // blood from the body falls towards the attacker
+        const glm::vec3 sideways = Normalised(shotDirection) * side * random.NextFloat(0.1f, 0.7f);
         const Hit ground = CastRay(point, glm::vec3(0, -1, 0) + sideways, kMaxDistance,
                                    World::current->layers.Mask({"WorldModel"}));
         if (ground) decals.push_back({ground.point, ground.normal});
