@@ -56,7 +56,7 @@ void AssistCollider::SetRadius(float radius) {
 
 // Puts a sphere around the head and the body of an enemy. Teammates and the local player get none.
 void AssistColliderManager::Init(int characterIndex, const HitBoxManager& hitBoxes) {
-    constexpr glm::vec3 kHeadCentre{0}, kBodyCentre{1, 0.35f, 0};
+    constexpr glm::vec3 kHeadCentre{0}, kBodyCentre{1, 0.35f, 0};  // relative to the hit box
     const auto client = Define::QivClient();
     const auto* player = client ? client->GetGamePlayer() : nullptr;
     if (!player || player->GetPlayerIndex() == characterIndex) return;
@@ -73,6 +73,7 @@ void AssistColliderManager::Init(int characterIndex, const HitBoxManager& hitBox
     }
 }
 
+// Scales all spheres. `ratio` is relative to their normal radius.
 void AssistColliderManager::SetAllColliderRadius(float ratio) {
     constexpr float kMinRatio = 0.3f;
     for (const auto& collider : _HitCols)

@@ -100,11 +100,13 @@ void GamePlayer::SetDeadState(bool dead) {
     movement.SetLadderState(PLAYER_LADDER_NONE_STATE);
 }
 
-// Puts the player on the ground at a spawn point, alive again.
+// Puts the player on the ground at a spawn point, alive again, and shows the world through his eyes.
 void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
-    if (!_isFirstRespawn) Owner().SetRotation({1, 0, 0, 0});
+    constexpr float kMaxDistanceToGround = 10;
+    const bool isFirstSpawn = !_isFirstRespawn;
+    if (isFirstSpawn) Owner().SetRotation({1, 0, 0, 0});
     SetDeadState(false);
-    const Hit ground = CastRay(pos + glm::vec3(0, 1, 0), {0, -1, 0}, 10,
+    const Hit ground = CastRay(pos + glm::vec3(0, 1, 0), {0, -1, 0}, kMaxDistanceToGround,
                                World::current->layers.Mask({"WorldModel", "Character_Collider"}));
     const glm::vec3 spawnPosition = ground ? ground.point : pos;
     _PlayerObj->Owner().SetPosition(spawnPosition);
@@ -121,7 +123,7 @@ void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     InitVars();
     movement.SetInAirState(PLAYER_INAIR_NONE_STATE);
 
-    if (!_isFirstRespawn) {
+    if (isFirstSpawn) {
         _isFirstRespawn = true;
         HideLoadingScreen();
     }
@@ -138,6 +140,7 @@ void GamePlayer::HideLoadingScreen() {
     isStartEnGagement = false;
 }
 
+// Turns the view horizontally to the direction of `rot`, and lets the player look straight ahead.
 void GamePlayer::SetViewDirection(const glm::quat& rot) {
     m_fMousePitch = m_fMouseRoll = 0;
     m_fMouseYaw = glm::radians(ToEuler(rot).y);
@@ -152,7 +155,8 @@ void GamePlayer::OnDamage(int weaponID, const Ref<Game3rdPlayer>& by) {
     const bool isKnife = weapon->nWeaponClass == WEAPON_CLASS_STRIKE;
     PlayHitSound(isKnife ? "sound_karambit_hit_body" : "sound_hit_e",
                  by ? by->GetPos() : Cameras::ViewPosition());
-    Cameras::Instance().ShakeGameCamera({0.1f, -0.1f, 0.05f}, {-0.1f, 0.05f, 0}, 0.04f);
+    constexpr float kShakeInterval = 0.04f;  // seconds between two of these offsets of the camera
+    Cameras::Instance().ShakeGameCamera({0.1f, -0.1f, 0.05f}, {-0.1f, 0.05f, 0}, kShakeInterval);
 }
 
 void GamePlayer::OnDie() {
@@ -166,8 +170,8 @@ void GamePlayer::StartMultiKillTimer(float seconds) {
     _multikillTimer = RunCoroutine(StartMultiKillTime(seconds));
 }
 
-// Ends the series of kills when the last one is more than `time` seconds ago. Each kill resets
-// _multikillCountTime.
+// Resets the number of kills in quick succession when the last kill is more than `time` seconds ago. Each
+// kill resets _multikillCountTime.
 Coroutine GamePlayer::StartMultiKillTime(float time) {
     double previousTime = World::current->clock.realTime;
     while (_multikillCountTime <= time) {
@@ -188,7 +192,8 @@ void GamePlayer::FirstUpdate() { movement.ClearInput(); }
 
 // Runs in every frame, but does nothing while the player watches somebody else.
 void GamePlayer::OnUpdate(float deltaTime) {
-    if (Cameras::Instance().currentPlayer != m_nPlayerIndex || Cameras::isObserverTeam()) return;
+    const bool isWatchingOthers = Cameras::Instance().currentPlayer != m_nPlayerIndex;
+    if (isWatchingOthers || Cameras::isObserverTeam()) return;
     UpdatePlayerCameraRoatation(deltaTime);
     UpdateCheckInput();
     UpdatePlayerCameraAssistRoatation(deltaTime);

@@ -275,6 +275,7 @@ protected:
     int CountShotInBurst();
     void OnWeaponShotReact();
     float ChooseRecoilSide(float yaw);
+    float ChooseAnyRecoilSide(float yaw);
     void PlayStateFire();
     void SetFireState(bool on);
     glm::vec3 CalculateWeaponPath(const WEAPONINFO& weapon, const glm::quat& gunRotation) const;
@@ -313,7 +314,8 @@ protected:
     bool RequestPickup(int itemUID, eEquipSlot slot, bool shouldEquip, int cost = 0);
 
     std::int16_t m_nPlayerIndex = 0;
-    bool _bDead = true, _isFirstRespawn = false;
+    bool _bDead = true;
+    bool _isFirstRespawn = false;  // true after the first spawn in the match, in spite of its name
     engine::Ref<GamePlayerObject> _PlayerObj;  // the capsule that moves through the map
     engine::Ref<Game3rdPlayer> _my3rdPlayer;   // the same player as the others see him
     Weapon _curWeapon;
@@ -348,7 +350,7 @@ protected:
     int m_nShotRepeatCount = 0;       // shots in the current burst; 0 while the button is up
     int m_nOneShotRepeatCount = 0;    // shots in the previous burst
     GUN_ROTATION_LEFT_CENTER_RIGHT m_byGunRotLeftCenterRight = GUN_ROTATION_LEFT;  // side of the last recoil
-    // See WEAPONINFO::uSideReactDirect, by which the side is chosen.
+    // The side is chosen by the weapon's chances, see WEAPONINFO::uSideReactDirect.
     bool m_bLeftOrRight = true;     // false: left and right are swapped during this burst
     int m_nPreSideDirectState = 0;  // the row for the previous shot
     int m_iProbability = 0;         // the random number, 0 to 99

@@ -69,7 +69,8 @@ void GamePlayer::UpdateCheckInputMobile(bool isAllowed) {
         movement.SetNormalMoveType();
 }
 
-// Buttons on the screen stand for keys, see engine/input/keys.h.
+// Does what a button on the screen means. Each button stands for a key, see engine/input/keys.h. Those of
+// weapons stand for the number keys.
 void GamePlayer::HandleButton(int key) {
     constexpr int kReload = 'r', kZoom = 'z';
     UpdateInputWeaponSlot(key);

@@ -176,14 +176,15 @@ bool GamePlayer::SendGetDropItem(int itemID, int itemUID) {
     const auto slot = FindSlotFor(itemID);
     if (!slot) return false;
     const Weapon oldWeapon = slots->GetPlayerWeapon(*slot);
-    const bool isSlotFree = !oldWeapon || !oldWeapon->enable;
-    if (!isSlotFree && !DropItem(*slot)) return false;
+    const bool isExchange = oldWeapon && oldWeapon->enable;
+    if (isExchange && !DropItem(*slot)) return false;
     const bool isBetterThanCurrent = *slot < slots->curSlot;  // slots are in order of preference
-    return RequestPickup(itemUID, *slot, !isSlotFree || isBetterThanCurrent);
+    const bool shouldEquip = isExchange || isBetterThanCurrent;
+    return RequestPickup(itemUID, *slot, shouldEquip);
 }
 
-// `shouldEquip`: the player takes the weapon in his hands at once. Buttons that he holds down for the old one
-// are released. `cost` is in raid points.
+// Asks the server for a weapon. With `shouldEquip` the player takes it in his hands at once, and the buttons
+// that he holds down for the old one are released. `cost` is in raid points.
 bool GamePlayer::RequestPickup(int itemUID, eEquipSlot slot, bool shouldEquip, int cost) {
     const auto touchInput = MatchEvents::Instance().touchInput;
     if (touchInput && shouldEquip) touchInput->Clear();
@@ -203,7 +204,8 @@ void GamePlayer::OnInteractInteractItem(InteractItemElement& item) {
 
 void GamePlayer::OnExitInteractItme(InteractItemElement& item) { item.OnExitBound(); }
 
-// Buys an item from a box in a raid, and answers whether the request was sent.
+// Buys an item from a box in a raid, and answers whether the request was sent. Consumables take effect at
+// once. A weapon goes to its own slot, in place of the weapon there.
 bool GamePlayer::SendGetInteractItem(int itemID, int itemUID, int cost) {
     auto* const raid = PVE::PVEMode::Current();
     auto* const raidPlayer = dynamic_cast<PVE::PVE3rdPlayer*>(_my3rdPlayer.Get());
@@ -213,8 +215,10 @@ bool GamePlayer::SendGetInteractItem(int itemID, int itemUID, int cost) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(itemID);
     if (!weapon) return false;
     const auto& slots = *raidPlayer->weaponSlotMgr;
-    const bool isSlotFree = !slots.GetPlayerWeapon(weapon->equipSlot);
-    const bool isBetterThanCurrent =
-        weapon->equipSlot < slots.curSlot && slots.curSlot != eEquipSlot::WEAPONSLOT_MAIN_2;
-    return RequestPickup(itemUID, weapon->equipSlot, !isSlotFree || isBetterThanCurrent, cost);
+    const bool isReplacement = bool(slots.GetPlayerWeapon(weapon->equipSlot));
+    // Slots are in order of preference, but the second main weapon is as good as the first one.
+    const bool holdsSecondMainWeapon = slots.curSlot == eEquipSlot::WEAPONSLOT_MAIN_2;
+    const bool isBetterThanCurrent = weapon->equipSlot < slots.curSlot && !holdsSecondMainWeapon;
+    const bool shouldEquip = isReplacement || isBetterThanCurrent;
+    return RequestPickup(itemUID, weapon->equipSlot, shouldEquip, cost);
 }

@@ -95,6 +95,7 @@ void GamePlayer::UpdateRotation(float yaw, float pitch, float roll) {
     if (!weapon) return;
     const float magnification = Magnification(*weapon, m_uCurZoomStep);
     const bool isMagnified = m_uCurZoomStep != 0 && magnification > 0;
+    // Through a scope the view turns more slowly, the less of the world the scope shows.
     const float scale = isMagnified ? Define::_DEFAULT_FOV / magnification * 0.5f : 1;
     const bool isInvalid = std::isnan(yaw) || std::isnan(pitch) || std::isnan(roll);
     if (isInvalid) {  // the view would stay invalid for the rest of the match
@@ -152,17 +153,17 @@ std::size_t GamePlayer::CameraRecoilRow() const {
 
 // ---- aim assist ----
 
-// Turns the view a little towards the target that SetTargetTm has set. The rotation first takes back what the
-// recoil does to the view, and only what is left changes where the player aims. Otherwise the view would
-// move past the target when the recoil fades.
+// Aim assist: turns the view a little towards the target that SetTargetTm has set. The rotation first takes
+// back what the recoil does to the view, and only what is left changes where the player aims. Otherwise the
+// view would move past the target when the recoil fades.
 void GamePlayer::UpdatePlayerCameraAssistRoatation(float frameTime) {
     constexpr float kSpeed = 0.015f * 0.5f;  // radians per second, for each unit between target and centre
     if (_bDead || !IsAsissted || !CurWeaponInfo()) return;
     const glm::vec2 rotation = glm::vec2(-moveAssistPos.y, moveAssistPos.x) * (frameTime * kSpeed);
-    const glm::vec2 total = rotation + _recoilCompensation;
-    _recoilCompensation = ClampToRecoil(total);
-    const glm::vec2 rest = total - _recoilCompensation;
-    UpdateRotation(rest.y, rest.x, 0);
+    const glm::vec2 totalRotation = rotation + _recoilCompensation;
+    _recoilCompensation = ClampToRecoil(totalRotation);
+    const glm::vec2 aimRotation = totalRotation - _recoilCompensation;
+    UpdateRotation(aimRotation.y, aimRotation.x, 0);
 }
 
 // The part of a rotation that takes back the camera's recoil, but doesn't go beyond it.
@@ -199,6 +200,7 @@ void GamePlayer::SetTargetTm(const glm::vec3& position) {
 
 void GamePlayer::ClearAssistAim() { IsAsissted = false; }
 
+// Pauses aim assist when the player hasn't fired or aimed for a while, see ClearUnInputTime.
 void GamePlayer::UpdateAssistTime() {
     constexpr float kTimeout = 1;  // second
     unInputTime += static_cast<float>(World::current->clock.deltaTime);
@@ -247,7 +249,8 @@ const SHOTREACT& FindShotReact(int shot, const std::array<SHOTREACT, 13>& entrie
 }  // namespace
 
 // Moves the gun's recoil on by one frame: towards the goals that the last shot has set, or back to zero. The
-// weapon table gives the limits of the recoil as negative angles.
+// weapon table gives the limits of the recoil as negative angles. Its values for the normal view are used at
+// every zoom step, and `recoilFraction` scales them.
 void GamePlayer::UpdateAddAngles() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     const auto crossHair = MatchEvents::Instance().crossHair;
@@ -255,21 +258,24 @@ void GamePlayer::UpdateAddAngles() {
     constexpr float kTableSpeed = 100;         // radians per second for a speed of 1 in the weapon table
     constexpr float kRollFading = 0.7853982f;  // radians per second
     const float recoilFraction = weapon->_zoomReactRate[weapon->ZoomTableRow(m_uCurZoomStep)];
-    const float speed = 2 - recoilFraction;
-    const std::size_t column = crossHair ? crossHair->m_nCurDetailMoveIndex : 0;
+    const float speed = 2 - recoilFraction;  // the less recoil a zoom step leaves, the faster it moves
+    const std::size_t movementColumn = crossHair ? crossHair->m_nCurDetailMoveIndex : 0;
     const double now = World::current->clock.realTime;
     const auto sinceLastUpdate = static_cast<float>(now - m_dwUpdateAnglesYawTime);
     m_dwUpdateAnglesYawTime = now;
     const auto frameTime = static_cast<float>(World::current->clock.deltaTime);
 
-    const SHOTREACT& yaw = FindShotReact(m_nShotRepeatCount, weapon->ShotReactYaw[0], speed);
-    const float yawLimit = recoilFraction * weapon->fFullReactYaw[0][column];
+    const SHOTREACT& yaw =
+        FindShotReact(m_nShotRepeatCount, weapon->ShotReactYaw[WEAPONINFO::kNormalView], speed);
+    const float yawLimit = recoilFraction * weapon->fFullReactYaw[WEAPONINFO::kNormalView][movementColumn];
     UpdateRecoilAngle(m_fAddYaw, m_fAddGoalYaw, -std::abs(m_fAddYaw) < yawLimit,
                       speed * sinceLastUpdate * yaw.fIncrease * kTableSpeed,
                       speed * sinceLastUpdate * yaw.fDecrease * kTableSpeed);
 
-    const SHOTREACT& pitch = FindShotReact(m_nShotRepeatCount, weapon->ShotReactPitch[0], speed);
-    const float pitchLimit = recoilFraction * weapon->fFullReactPitch[0][column];
+    const SHOTREACT& pitch =
+        FindShotReact(m_nShotRepeatCount, weapon->ShotReactPitch[WEAPONINFO::kNormalView], speed);
+    const float pitchLimit =
+        recoilFraction * weapon->fFullReactPitch[WEAPONINFO::kNormalView][movementColumn];
     UpdateRecoilAngle(m_fAddPitch, m_fAddGoalPitch, m_fAddPitch < pitchLimit,
                       speed * frameTime * pitch.fIncrease * kTableSpeed,
                       speed * frameTime * pitch.fDecrease * kTableSpeed);

@@ -279,7 +279,8 @@ void GamePlayer::OnShotAck() {
     OnWeaponShotReact();
 }
 
-// Answers the number of this shot in its burst. Beyond the size of the magazine that is a random one.
+// Answers the number of this shot in its burst, by which the weapon table chooses the recoil. A shot beyond
+// the size of the magazine gets the number of a random earlier one.
 int GamePlayer::CountShotInBurst() {
     const int count = ShotsInBurst() + 1;
     m_dwPreviousShotTime = NowInMilliseconds();
@@ -288,6 +289,8 @@ int GamePlayer::CountShotInBurst() {
     return magazineSize >= 2 && count > magazineSize ? Define::rand() % (magazineSize - 1) : count;
 }
 
+// The number of shots in the current burst. A gun that fires again soon after a burst continues it, so that
+// the shots of the last burst count until then.
 int GamePlayer::ShotsInBurst() const {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (m_nShotRepeatCount > 0 || !weapon) return m_nShotRepeatCount;
@@ -296,57 +299,72 @@ int GamePlayer::ShotsInBurst() const {
     return canContinueBurst && sinceLastShot < weapon->dwDelayOneShootTimeMax ? m_nOneShotRepeatCount : 0;
 }
 
-// Sets how far the recoil of this shot lifts and turns the view. UpdateAddAngles moves it there.
+// Sets how far the recoil of this shot lifts and turns the view. UpdateAddAngles moves it there. The wider
+// the cross-hair is open, the stronger is the recoil, except for sniper rifles.
 void GamePlayer::OnWeaponShotReact() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon) return;
     const auto crossHair = MatchEvents::Instance().crossHair;
-    const std::size_t column = crossHair ? crossHair->m_nCurDetailMoveIndex : 0;
+    const std::size_t movementColumn = crossHair ? crossHair->m_nCurDetailMoveIndex : 0;
     float strength = 0;
     if (weapon->nWeaponClass == WEAPON_CLASS_SNIPER) {
         strength = weapon->_zoomReactRate[weapon->ZoomTableRow(m_uCurZoomStep)];
     } else {
+        constexpr float kMinStrength = 0.15f, kFactorInAir = 1.5f;
         const float opening = crossHair ? crossHair->m_fCircleRealSize : 0;
-        const float leastOpening = 1 - weapon->fDetailPerturbShotRatio[0][column];
-        strength = (opening > 0 ? opening : leastOpening) + 0.15f;
-        if (movement.IsInAir()) strength *= 1.5f;
+        const float leastOpening =
+            1 - weapon->fDetailPerturbShotRatio[WEAPONINFO::kNormalView][movementColumn];
+        strength = (opening > 0 ? opening : leastOpening) + kMinStrength;
+        if (movement.IsInAir()) strength *= kFactorInAir;
     }
-    const float yaw = weapon->fDetailReactYawShotRatio[0][column] * -strength;
-    const float pitch = weapon->fDetailReactPitchShotRatio[0][column] * -strength;
-    constexpr float kGoalFraction = 0.3f;
+    const float yaw = weapon->fDetailReactYawShotRatio[WEAPONINFO::kNormalView][movementColumn] * -strength;
+    const float pitch =
+        weapon->fDetailReactPitchShotRatio[WEAPONINFO::kNormalView][movementColumn] * -strength;
+    constexpr float kGoalFraction = 0.3f;  // applies to the sum of the current recoil and that of this shot
     m_fAddGoalYaw = (ChooseRecoilSide(yaw) + m_fAddYaw) * kGoalFraction;
     m_fAddGoalPitch = (pitch + m_fAddPitch) * kGoalFraction;
     m_fAddGoalRoll = m_fAddRoll * kGoalFraction;
 }
 
 // Chooses at random whether the gun kicks to the left, to the right or to neither side, and answers `yaw`
-// with the sign for that. The chances are in the weapon's table.
+// with the sign for that. The table uSideReactDirect has the chances of the weapon, in a row for each part of
+// a burst. The random number is kept for such a part, so that its shots kick to the same side.
 float GamePlayer::ChooseRecoilSide(float yaw) {
-    const auto& chances = CurWeaponInfo()->uSideReactDirect;
-    const bool hasChances = chances[1][2] != 0;
-    if (!hasChances) {
-        m_byGunRotLeftCenterRight = Define::rand() % 2 == 0 ? GUN_ROTATION_RIGHT : GUN_ROTATION_LEFT;
-        return yaw * static_cast<float>(Define::rand() % 2 * 2 - 1);
-    }
-    const auto crossHair = MatchEvents::Instance().crossHair;
-    const int state = crossHair ? crossHair->m_nCurSideDirectState : 0;
-    const bool isFirstShot = m_nShotRepeatCount == 1;
-    if (isFirstShot) m_bLeftOrRight = Define::rand() % 100 < chances[0][1];
-    if (isFirstShot || state != m_nPreSideDirectState) m_iProbability = Define::rand() % 100;
-    m_nPreSideDirectState = state;
+    enum Column { LastShot, LeftChance, CentreChance, RightChance };  // chances are in percent
+    const auto& table = CurWeaponInfo()->uSideReactDirect;
+    const bool hasChances = table[1][CentreChance] != 0;
+    if (!hasChances) return ChooseAnyRecoilSide(yaw);
 
-    const auto& row = chances.at(static_cast<std::size_t>(state));
-    const int leftChance = m_bLeftOrRight ? row[1] : row[3], centreChance = row[2];
+    const auto crossHair = MatchEvents::Instance().crossHair;
+    const int burstRow = crossHair ? crossHair->m_nCurSideDirectState : 0;
+    const bool isFirstShot = m_nShotRepeatCount == 1;
+    if (isFirstShot) {
+        const int unswappedChance = table[0][1];  // otherwise this burst swaps the chances of left and right
+        m_bLeftOrRight = Define::rand() % 100 < unswappedChance;
+    }
+    if (isFirstShot || burstRow != m_nPreSideDirectState) m_iProbability = Define::rand() % 100;
+    m_nPreSideDirectState = burstRow;
+
+    const auto& chances = table.at(static_cast<std::size_t>(burstRow));
+    const int leftChance = chances[m_bLeftOrRight ? LeftChance : RightChance];
     if (m_iProbability < leftChance) {
         m_byGunRotLeftCenterRight = GUN_ROTATION_LEFT;
         return yaw;
     }
-    if (m_iProbability <= leftChance + centreChance) {
+    if (m_iProbability <= leftChance + chances[CentreChance]) {
         m_byGunRotLeftCenterRight = GUN_ROTATION_CENTER;
         return 0;
     }
     m_byGunRotLeftCenterRight = GUN_ROTATION_RIGHT;
     return -yaw;
+}
+
+// For guns whose table has no chances: the side to which the shots spread and the side to which the view
+// turns are chosen independently, with equal chances.
+float GamePlayer::ChooseAnyRecoilSide(float yaw) {
+    m_byGunRotLeftCenterRight = Define::rand() % 2 == 0 ? GUN_ROTATION_RIGHT : GUN_ROTATION_LEFT;
+    const bool keepsSign = Define::rand() % 2 != 0;
+    return keepsSign ? yaw : -yaw;
 }
 
 void GamePlayer::SetFireState(bool on) {
@@ -378,8 +396,7 @@ void GamePlayer::ProcessShooting() {
     const bool isLeftHand = _curWeapon->GetIsDualLeftAttack();
     viewer.PlayFireEffect(weapon, isLeftHand);
 
-    const bool hasLessRecoil = m_uCurZoomStep > 0 && weapon.nWeaponClass != WEAPON_CLASS_SNIPER;
-    const glm::quat gunRotation = AimRotation(hasLessRecoil ? GunRate2 : 1);
+    const glm::quat gunRotation = AimRotation(IsRecoilReduced() ? GunRate2 : 1);
     const glm::vec3 eye = Cameras::ViewPosition();
     Bullets bullets;
     for (int pellet = 0; pellet < weapon.shotsPerAmmo; ++pellet) {
@@ -389,36 +406,41 @@ void GamePlayer::ProcessShooting() {
         bullet.shotDir = direction;
         bullet.hitCharIndex = hit.hitCharIndex;
         bullet.hitNodeType = static_cast<std::int16_t>(hit.hitNodeType);
-        OnPelletTraced(hit, eye, bullet);
+        OnPelletTraced(hit, eye, bullet);  // in raids, reports the monster that was hit
         viewer.PlayTracerEffect(weapon, hit, direction, isLeftHand);
     }
     SendFire(_curWeapon->weaponItemID, bullets);
 }
 
-// A random direction within the spread, which is as wide as the cross-hair shows.
+// A random direction within the spread, which is as wide as the cross-hair shows. Shots spread to the side to
+// which recoil turns the gun. Without such a side they stay closer to the centre. In the air they spread
+// more.
 glm::vec3 GamePlayer::CalculateWeaponPath(const WEAPONINFO& weapon, const glm::quat& gunRotation) const {
     const glm::vec3 forward = gunRotation * glm::vec3(0, 0, 1);
     const auto crossHair = MatchEvents::Instance().crossHair;
     const std::size_t row = weapon.ZoomTableRow(m_uCurZoomStep);
-    const std::size_t column = crossHair ? crossHair->m_nCurDetailMoveIndex : 0;
-    const float minSpread = weapon.fMinPerturb[row][column], maxSpread = weapon.fMaxPerturb[row][column];
+    const std::size_t movementColumn = crossHair ? crossHair->m_nCurDetailMoveIndex : 0;
+    const float minSpread = weapon.fMinPerturb[row][movementColumn],
+                maxSpread = weapon.fMaxPerturb[row][movementColumn];
     if (minSpread > maxSpread || maxSpread <= 0) return forward;
 
     Random& random = Random::Instance();
     const float spread = Lerp(minSpread, maxSpread, crossHair ? crossHair->m_fLastTargetSize : 0);
     float right = random.NextFloat(-spread, spread), up = random.NextFloat(-spread, spread);
     const bool isInAir = movement.IsInAir();
-    if (m_byGunRotLeftCenterRight != GUN_ROTATION_CENTER) {  // to the side that the recoil goes to
+    if (m_byGunRotLeftCenterRight != GUN_ROTATION_CENTER) {
+        constexpr float kVerticalFraction = 0.5f;
         right = m_byGunRotLeftCenterRight == GUN_ROTATION_LEFT ? -std::abs(right) : std::abs(right);
-        up *= 0.5f;
+        up *= kVerticalFraction;
     } else if (!isInAir) {
         const bool isPistolOrShotgun =
             weapon.nWeaponClass == WEAPON_CLASS_PISTOL || weapon.nWeaponClass == WEAPON_CLASS_SHOTGUN;
         right *= isPistolOrShotgun ? 0.5f : 0.3f;
-        up *= isPistolOrShotgun ? 0.5f : 0;
+        up *= isPistolOrShotgun ? 0.5f : 0;  // other guns spread only sideways
     }
     if (isInAir) {
-        const float extraSpread = maxSpread * 0.3f;
+        constexpr float kExtraFraction = 0.3f;
+        const float extraSpread = maxSpread * kExtraFraction;
         up = Define::rand() % 2 != 0 ? up + extraSpread : -up - extraSpread;
         right = Define::rand() % 2 != 0 ? right + extraSpread : -right - extraSpread;
     }

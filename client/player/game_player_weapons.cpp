@@ -30,6 +30,7 @@ using QivData::WeaponInfo::kHeavyMeleeAttack;
 namespace {
 
 constexpr glm::vec3 kForward{0, 0, 1};
+constexpr glm::vec3 kStrikeDirection = kForward;  // messages about knife attacks always have the same
 
 // The muzzle of a player who stands close to a wall is inside that wall, or behind it. What he fires starts
 // at his eyes then.
@@ -44,13 +45,18 @@ bool IsMuzzleClear(const glm::vec3& eye, const glm::vec3& muzzle, const glm::vec
 // Grenades fly a little higher than the player looks, unless he looks steeply up or down.
 glm::vec3 GetThrowForce(const glm::quat& look) {
     constexpr float kForce = QivServerCommon::GameProtocol::UPDATE_THROW_GRENADE::kThrowForce;
+    constexpr float kMaxLift = 6, kLowestPitch = 40, kHighestPitch = 300;  // degrees
     const float pitch = ToEuler(look).x;  // degrees: 0 is level, 90 straight down, 270 straight up
-    const float lift = pitch >= 300 ? -6 : pitch <= 40 ? (pitch / -90 + 1) * -6 : 0;
+    float lift = 0;                       // degrees; negative angles point up
+    if (pitch >= kHighestPitch) lift = -kMaxLift;
+    if (pitch <= kLowestPitch)
+        lift = (1 - pitch / 90) * -kMaxLift;  // less, the further down the player looks
     return look * AxisAngle({1, 0, 0}, lift) * kForward * kForce;
 }
 
 }  // namespace
 
+// Where the player's shots go before they spread. `recoilFraction` is how much of the recoil moves them.
 glm::quat GamePlayer::AimRotation(float recoilFraction) const {
     const glm::vec2 aim = glm::vec2(m_fMousePitch, m_fMouseYaw) + _recoilCompensation;
     return FromEuler(glm::degrees(
@@ -142,6 +148,7 @@ void GamePlayer::LoadMagazine() {
     Mode().GetPvPlayerViewer().ResetWeaponAnimationState();
 }
 
+// The match confirms that the player has finished reloading.
 void GamePlayer::OnMessageReloadFinish() { Mode().GetPvPlayerViewer().FinishReload(); }
 
 // ---- zoom, and the weapon's second action ----
@@ -285,7 +292,8 @@ bool GamePlayer::TryHitWithKnife() {
     if (!weapon) return true;
     constexpr float kBladeRadius = 0.5f;  // enemies are also hit that far beside the cross-hair
     const bool isHeavy = KnifeAttackType() == kHeavyMeleeAttack;
-    const float range = (isHeavy ? weapon->fKnifeBigshotRange : weapon->fKnifeNormalRange)[0];
+    const auto& rangeByComboStep = isHeavy ? weapon->fKnifeBigshotRange : weapon->fKnifeNormalRange;
+    const float range = rangeByComboStep[0];  // all steps of a combo reach as far as the first one
     const glm::vec3 eye = Cameras::ViewPosition(), aim = AimRotation() * kForward;
     const Hit enemy = CastSphere(eye - aim * kBladeRadius, kBladeRadius, aim, range,
                                  {static_cast<LayerMask>(GetEnemyHitBoxLayer()), Triggers::Hit});
@@ -297,16 +305,17 @@ bool GamePlayer::TryHitWithKnife() {
     }
     const auto hitBox = enemy ? enemy.Object().Get<HitBox>() : nullptr;
     if (!hitBox) return false;
-    movement.SendPosition();
+    movement.SendPosition();  // the server judges from there whether the player can have hit anybody
     Mode().SendKnifeAttack(*_my3rdPlayer, KnifeAttackType(), _curWeapon->weaponItemID,
-                           hitBox->ParentCharacterIndex, static_cast<int>(hitBox->type), kForward);
+                           hitBox->ParentCharacterIndex, static_cast<int>(hitBox->type), kStrikeDirection);
     Define::SoundMgr().PlaySound("sound_karambit_hit_body", nullptr, false);
-    MatchEvents::Instance().hitConfirmed(false);
+    MatchEvents::Instance().hitConfirmed(false);  // the server tells later whether it was a kill
     return true;
 }
 
-// Leaves a mark, and damages the object if it can break.
+// Leaves the mark of a strike on a wall or another object, and damages the object if it can break.
 void GamePlayer::HitWallWithKnife(const Hit& wall, const glm::vec3& aim) {
+    constexpr std::size_t kNormalMark = 0, kHeavyMark = 2;
     const WEAPONINFO& weapon = *CurWeaponInfo();
     const int attackType = KnifeAttackType();
     AttackRayResult mark;
@@ -315,21 +324,25 @@ void GamePlayer::HitWallWithKnife(const Hit& wall, const glm::vec3& aim) {
     mark.normal = wall.normal;
     mark.hitLayer = wall.Object().layer;
     mark.hitTag = wall.Object().tag;
-    Mode().LeaveKnifeMark(mark, weapon.fKnifeMarkAngle[attackType == kHeavyMeleeAttack ? 2 : 0]);
+    const bool isHeavy = attackType == kHeavyMeleeAttack;
+    Mode().LeaveKnifeMark(mark, weapon.fKnifeMarkAngle[isHeavy ? kHeavyMark : kNormalMark]);
     const auto breakable = wall.Object().FindInAncestors<QivBreakableObject>();
     if (!breakable) return;
     breakable->GetHit(weapon, aim);
     // An attack that hits nobody tells the other clients to damage the object, too.
-    Mode().SendKnifeAttack(*_my3rdPlayer, attackType, _curWeapon->weaponItemID, AttackRayResult::NOBODY, 0,
-                           kForward);
+    constexpr int kNoBodyPart = 0;
+    Mode().SendKnifeAttack(*_my3rdPlayer, attackType, _curWeapon->weaponItemID, AttackRayResult::NOBODY,
+                           kNoBodyPart, kStrikeDirection);
 }
 
+// Starts to swing the camera, and ends a swing that is still going on.
 void GamePlayer::KnifeAttactCameraWave(float direction, float distance, float time) {
     _knifeAttackCoroutine.Stop();
     _knifeAttackCoroutine = RunCoroutine(StartKnifeAttactCameraWave(direction, distance, time));
 }
 
-// Swings the camera out quickly and back slowly, to show the weight of a strike.
+// Swings the camera out quickly and back slowly, to show the weight of a strike. `direction` is in degrees,
+// `distance` in radians, `time` in seconds.
 Coroutine GamePlayer::StartKnifeAttactCameraWave(float direction, float distance, float time) {
     constexpr float kTurningPoint = 0.3f;  // fraction of the time after which the camera swings back
     const float angle = glm::radians(direction);
@@ -420,6 +433,7 @@ bool GamePlayer::CanEquip(eEquipSlot slot) const {
     return slot != eEquipSlot::WEAPONSLOT_THROWN || weapon->IsExistAmmo();
 }
 
+// Changes to the weapon in this slot, if the player can do that now. Answers the slot, otherwise None.
 eEquipSlot GamePlayer::ChangeWeaponSlot(eEquipSlot slot) {
     if (_bDead || GetHandAct() == HANDACT_SELECT) return eEquipSlot::None;
     if (!CanEquip(slot) || slot == weaponSlotMgr()->curSlot) return eEquipSlot::None;
@@ -432,6 +446,7 @@ void GamePlayer::SendChangeWeaponSlot(eEquipSlot slot) {
     EquipWeapon(slot);
 }
 
+// Takes a weapon from its slot, and raises it. Whatever the player has requested before is forgotten.
 void GamePlayer::EquipWeapon(eEquipSlot slot) {
     _queuedInput = {};
     const auto slots = weaponSlotMgr();
@@ -496,6 +511,7 @@ const WEAPONINFO* GamePlayer::RequestedWeaponInfo() const {
     return weapon ? weapon->weaponInfo : CurWeaponInfo();
 }
 
+// Changes to the weapon that the player held before, unless it has no ammunition. Answers whether he has one.
 bool GamePlayer::ChangePreWeapon() {
     const auto slots = weaponSlotMgr();
     if (_bDead || !slots || !slots->IsEnableTargetSlot(slots->prevSlot)) return false;
@@ -508,13 +524,14 @@ void GamePlayer::WheelSlotChange(float scroll) {
     if (scroll != 0) FindChangeEnableWeapon(scroll > 0 ? 1 : -1);
 }
 
-// Changes to the next slot with a usable weapon. `direction` is 1 or -1.
+// Changes to the next slot with a usable weapon. `direction` is 1 or -1. After the last slot comes the first.
 void GamePlayer::FindChangeEnableWeapon(int direction) {
     if (!weaponSlotMgr()) return;
     constexpr int kSlotCount = static_cast<int>(eEquipSlot::MODEITEMSLOT1) + 1;
-    const int from = static_cast<int>(RequestedSlot());
+    const int startSlot = static_cast<int>(RequestedSlot());
     for (int step = 1; step < kSlotCount; ++step) {
-        const auto slot = static_cast<eEquipSlot>((from + direction * step + 2 * kSlotCount) % kSlotCount);
+        const int index = startSlot + direction * step + 2 * kSlotCount;  // never negative
+        const auto slot = static_cast<eEquipSlot>(index % kSlotCount);
         if (CanEquip(slot)) return RequestWeapon(slot);
     }
 }

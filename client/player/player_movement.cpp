@@ -30,6 +30,7 @@ constexpr float kFallAcceleration = 50;  // until the player falls at kFastFall;
 constexpr float kFastFall = 10.5f;
 constexpr float kSnapSpeed = 16;  // a player follows ground that drops away more slowly than this
 
+// The capsule that collides with the map. Its centre is relative to the player's feet.
 struct CapsuleShape {
     glm::vec3 centre;
     float height;
@@ -146,7 +147,8 @@ void PlayerMovement::Step(const WEAPONINFO& weapon, float dt) {
     body.UpdateGroundState();
 }
 
-// Moves the body as far as obstacles allow, and keeps it on ground that drops away, like stairs.
+// Moves the body as far as obstacles allow, and keeps it on ground that drops away, like stairs. The body
+// takes a step up at once, and _stepSmoothingOffset lets the camera follow smoothly.
 void PlayerMovement::MoveBody(const glm::vec3& offset, float dt) {
     constexpr float kMinSquaredLength = 7e-5f;
     const bool isMoving = glm::dot(offset, offset) > kMinSquaredLength;
@@ -154,7 +156,8 @@ void PlayerMovement::MoveBody(const glm::vec3& offset, float dt) {
     GamePlayerObject& body = Body();
     const glm::vec3 start = body.Position();
     body.Move(start + offset);
-    _stepSmoothingOffset += std::max(body.Position().y - start.y - std::max(offset.y, 0.0f), 0.0f);
+    const float stepHeight = body.Position().y - start.y - std::max(offset.y, 0.0f);
+    _stepSmoothingOffset += std::max(stepHeight, 0.0f);
     if (IsClimbing() || IsInAir()) return;
     body._controller->SnapToGround(kSnapSpeed * dt + offset.y);
     // A player who runs over an edge starts to fall at the speed at which he has followed the ground.
@@ -218,6 +221,7 @@ bool PlayerMovement::IsJumping() const {
     return m_ePlayerInAirState == PLAYER_JUMP_STATE || m_ePlayerInAirState == PLAYER_JUMPFALL_STATE;
 }
 
+// The jump button is pressed. The jump itself begins in the next movement step.
 void PlayerMovement::OnCommandOn_Jump() {
     const bool canJump = Body()._IsOnGround || IsClimbing();
     if (_player.isRoundReady() || IsInAir() || !canJump) return;
@@ -352,6 +356,7 @@ void PlayerMovement::SetMovementType(MOVE_TYPE type) {
     _player.Mode().SendPlayerPoseState(thirdPersonRecord, thirdPersonRecord.PoseState);
 }
 
+// Runs in every frame while the duck button is down.
 void PlayerMovement::OnCommandDuck() {
     if (m_bInAirDuck) return;
     if (_moveType != MOVETYPE_DUCKWALK) m_bInAirDuck = true;
@@ -377,6 +382,7 @@ void PlayerMovement::OnCommandWalk() {
 
 // ---- messages to the server ----
 
+// Called after a reconnect, because messages that were lost with the connection aren't sent again.
 void PlayerMovement::ForceNextPositionUpdate() {
     _lastSendMyPos = glm::vec3(std::numeric_limits<float>::infinity());
 }

@@ -251,12 +251,14 @@ void PvPlayerViewer::PlayWeaponAnimation(const std::string& animName) {
 
 void PvPlayerViewer::ResetWeaponAnimationState() { PlayWeaponAnimation("W_Idle"); }
 
+// Plays the reload animation, with the motion before it if the weapon has one. `buffedSpeed` is a factor.
 void PvPlayerViewer::StartReload(float buffedSpeed) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(currentWeapon);
     const bool hasPreReload = weapon && weapon->CheckGunAttribute(eGunTypeReload, GUN_RELOAD::eHasPreReload);
     PlayPVAnimation(hasPreReload ? PV_ANIM_IDX_IDLE_TO_RELOAD : PV_ANIM_IDX_RELOAD, buffedSpeed);
 }
 
+// Weapons that take shell by shell have an animation that ends the reload. Others just return to idle.
 void PvPlayerViewer::FinishReload() {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(currentWeapon);
     const bool isShellByShell = weapon &&
@@ -312,13 +314,15 @@ void PvPlayerViewer::PlayFireEffect(const WEAPONINFO& weaponInfo, bool isDualLef
         const auto& firedWeapon = isDualLeft ? model->_DualWeaponObj : model->_WeaponObj;
         if (firedWeapon && firedWeapon->GetAnimator()) firedWeapon->GetAnimator()->Play("W_Fire", 0);
     }
+    constexpr float kDuration = 2;  // seconds
     if (const auto muzzle = GetWeaponSocket(weaponInfo, "gunfire", isDualLeft)) {
-        const float size = weaponInfo.nWeaponClass == WEAPON_CLASS_PISTOL ? 0.7f : 1;
+        const float flashSize = weaponInfo.nWeaponClass == WEAPON_CLASS_PISTOL ? 0.7f : 1;
+        // The flash is as large on models of any scale.
         const glm::vec3 modelScale = glm::max(muzzle->Global().scale, glm::vec3(1e-4f));
-        effects.Spawn(eEventName::PVMuzzle_Target, muzzle, 2, glm::vec3(size) / modelScale);
+        effects.Spawn(eEventName::PVMuzzle_Target, muzzle, kDuration, glm::vec3(flashSize) / modelScale);
     }
     if (const auto shell = GetWeaponSocket(weaponInfo, "shell", isDualLeft))
-        effects.Spawn(eEventName::Shell_Target, shell, 2);
+        effects.Spawn(eEventName::Shell_Target, shell, kDuration);
 }
 
 // Tells the player that he has hit somebody. The pellets of a shotgun make only one sound together.
@@ -327,7 +331,7 @@ void PvPlayerViewer::ConfirmHit(bool isHeadShot) {
     if (_lastHitFrame != currentFrame)
         Define::SoundMgr().PlaySound(isHeadShot ? "headshot_e" : "hit_mark", nullptr, false);
     _lastHitFrame = currentFrame;
-    MatchEvents::Instance().hitConfirmed(false);
+    MatchEvents::Instance().hitConfirmed(false);  // the server tells later whether it was a kill
 }
 
 // Shows the flight of a bullet from the muzzle to what it has hit.
@@ -364,8 +368,8 @@ void PvPlayerViewer::PlayHealEffect() {
 
 // ---- zoom ----
 
-// Changes to another zoom step; 0 is the normal view. Sniper rifles show a scope instead of the arms, other
-// guns are raised to the eye.
+// Changes to another zoom step: 0 is the normal view, 2 a higher magnification of the same scope. Sniper
+// rifles show a scope instead of the arms, other guns are raised to the eye.
 void PvPlayerViewer::SetZoom(const WEAPONINFO& weapon, int toZoomStep, int prevZoomStep, bool isImmediate) {
     MatchEvents& events = MatchEvents::Instance();
     const bool hasScope = HasFullZoom(weapon);
@@ -412,7 +416,8 @@ void PvPlayerViewer::SetZoomCameraFov(const WEAPONINFO& weapon, int toZoomStep, 
         Restart(_state->worldZoom, ZoomGameCamera(target, weapon.fZoomInSpeedFOV));
 }
 
-// `target` is in radians, `speed` in radians per second.
+// Changes the field of view of the camera that shows the world, at the same speed at any frame rate. `target`
+// is in radians, `speed` in radians per second.
 Coroutine PvPlayerViewer::ZoomGameCamera(float target, float speed) {
     auto& cameras = Cameras::Instance();
     float fov = cameras.GetGameCameraFov();
@@ -437,14 +442,15 @@ void PvPlayerViewer::SetPVModelCameraFov(const WEAPONINFO& weapon, bool isImmedi
         Restart(_state->armsZoom, ZoomPVCamera(normalFov, zoomedFov));
 }
 
-// Takes as long as the arms need to raise the weapon to the eye.
-Coroutine PvPlayerViewer::ZoomPVCamera(float from, float to) {
+// Changes the field of view of the camera that shows the arms, in degrees. The transition takes as long as
+// the arms need to raise the weapon to the eye.
+Coroutine PvPlayerViewer::ZoomPVCamera(float startFov, float endFov) {
     co_await NextFrame();
     while (_state->arms.GetCurAnimState() != PV_ANIM_STATE::IdleToZoom) co_await NextFrame();
     const double startTime = World::current->clock.realTime, duration = AnimationDuration(_state->model);
     for (float progress = 0; progress < 1;) {
         progress = TransitionProgress(startTime, duration);
-        Cameras::Instance().SetCameraFov(CameraType::PvCamera, Lerp(from, to, progress));
+        Cameras::Instance().SetCameraFov(CameraType::PvCamera, Lerp(startFov, endFov, progress));
         co_await NextFrame();
     }
 }
@@ -459,8 +465,8 @@ void PvPlayerViewer::PlaceModel(const glm::vec3& position, const glm::quat& rota
     _state->UpdateModelTransform();
 }
 
-// Converts the angles from the field of view of the world to that of the arms, so that the sight points to
-// the same place on the screen.
+// Turns the weapon, so that its sight points to where the shots go. The angles are converted from the field
+// of view of the world to that of the arms, because the two have a camera each.
 void PvPlayerViewer::SetSightOffset(const glm::vec2& angles) {
     constexpr glm::quat kNoRotation{1, 0, 0, 0};
     if (angles == glm::vec2(0) && _state->sightRotation == kNoRotation) return;
@@ -474,7 +480,7 @@ void PvPlayerViewer::SetSightOffset(const glm::vec2& angles) {
     _state->UpdateModelTransform();
 }
 
-// Takes as long as the current animation of the arms.
+// Moves the arms smoothly to a position in front of the camera, for as long as their current animation takes.
 Coroutine PvPlayerViewer::MoveModel(glm::vec3 position, glm::quat rotation) {
     co_await NextFrame();
     const Ref<QivPVModelObject> model = _state->model;

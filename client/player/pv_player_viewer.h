@@ -81,7 +81,7 @@ private:
     void SetPVModelCameraFov(const WEAPONINFO& weapon, bool isImmediate);
     void PlaceModel(const glm::vec3& position, const glm::quat& rotation, bool isSmoothMove);
     engine::Coroutine ZoomGameCamera(float target, float speed);
-    engine::Coroutine ZoomPVCamera(float from, float to);
+    engine::Coroutine ZoomPVCamera(float startFov, float endFov);
     engine::Coroutine MoveModel(glm::vec3 position, glm::quat rotation);
     engine::Coroutine MoveCameraHeight(bool isSit);
 

@@ -1,5 +1,5 @@
 // A player as the others see him: his name and numbers, his weapon, his voice, and the actions that he shows.
-// How his figure moves, is hit and dies is in game_3rd_player_movement.cpp.
+// How his character model moves, is hit and dies is in game_3rd_player_movement.cpp.
 #include "client/player/remote/game_3rd_player.h"
 
 #include "client/core/define.h"
@@ -41,12 +41,12 @@ bool Game3rdPlayer::IsViewedInFirstPerson() const {
     return GameCameraManager::Instance().IsPVObserve(playerIndex);
 }
 
-Ref<QivGVModelObject> Game3rdPlayer::FigureModel() const {
+Ref<QivGVModelObject> Game3rdPlayer::CharacterModel() const {
     return gv_Viewer ? gv_Viewer->gv_CharacterModel : nullptr;
 }
 
-Ref<Animator> Game3rdPlayer::FigureAnimator() const {
-    const auto model = FigureModel();
+Ref<Animator> Game3rdPlayer::CharacterAnimator() const {
+    const auto model = CharacterModel();
     return model ? model->GetAnimator() : nullptr;
 }
 
@@ -79,16 +79,16 @@ void Game3rdPlayer::CreateGvViewer() {
     InitGvViewer();
 }
 
-// Gives the head of the figure its normal size.
+// Gives the head of the character model its normal size.
 void Game3rdPlayer::InitGvViewer() {
     if (!gv_Viewer) return QivLog::LogError("gv_Viewr is null");
-    const auto model = FigureModel();
+    const auto model = CharacterModel();
     if (const auto head = model ? model->GetSocket("head") : nullptr) head->SetLocalScale(glm::vec3(1));
 }
 
-// Creates the figure, in the clothes that the player wears. With `checkCreatingList` the game mode waits for
-// it before the match starts: until the figure has stood for a frame or, if its model has to be downloaded,
-// only until that has begun.
+// Creates the character model, in the clothes that the player wears. With `checkCreatingList` the game mode
+// waits for the model before the match starts: until it has been shown for a frame or, if it has to be
+// downloaded, only until the download has begun.
 void Game3rdPlayer::CreateModel(bool checkCreatingList) {
     const bool isCreated =
         gv_Viewer->CreateModel(characterID, team, playerIndex, {this, &Game3rdPlayer::QivOnModelKey},
@@ -154,11 +154,12 @@ void Game3rdPlayer::PlayVoice(PlayerVoiceType voiceType) {
     if (!voice->second.empty()) Define::SoundMgr().PlaySound(voice->second, GetTrans(), true);
 }
 
-// Handles the events in the figure's animation clips: footsteps, and the sound of a shot. A player who is
-// viewed in first person has already been heard through the arms.
+// Handles the events in the character's animation clips: footsteps, and the sound of a shot. The shots of a
+// player who is viewed in first person are silent here, because the arms play that sound.
 void Game3rdPlayer::QivOnModelKey(QivModelObject& model, KeyType type) {
     if (!gv_Viewer || gv_Viewer->gv_CharacterModel.Get() != &model) return;
-    if (type == KeyType::GV_FootL || type == KeyType::GV_FootR) OnFootSound(type == KeyType::GV_FootL);
+    const bool isLeftFoot = type == KeyType::GV_FootL;
+    if (isLeftFoot || type == KeyType::GV_FootR) OnFootSound(isLeftFoot);
     if (type != KeyType::GunFireSound || IsViewedInFirstPerson() || !curWeaponInfo) return;
     const std::string& sound = curWeaponInfo->_GVGunSoundName[0];
     if (!sound.empty()) Define::SoundMgr().PlaySound(sound, GetTrans(), true);
@@ -182,7 +183,7 @@ void Game3rdPlayer::OnAnimationSoundEvent(QivModelObject& model, eAnimationSound
 // ---- actions of the player, which the server announces ----
 
 void Game3rdPlayer::PlayAnimation(GVAnimType type, float speed) {
-    if (const auto model = FigureModel()) GVModelAnimController::PlayAnim(*model, type, speed);
+    if (const auto model = CharacterModel()) GVModelAnimController::PlayAnim(*model, type, speed);
 }
 
 // Plays an animation that the player's own client has announced.
@@ -219,7 +220,7 @@ void Game3rdPlayer::OnGvAnimSync(int animation) {
 
 void Game3rdPlayer::SetZoomed(bool isZoomed) {
     isZoom = isZoomed;
-    if (const auto animator = FigureAnimator()) animator->SetBool("zoom", isZoomed);
+    if (const auto animator = CharacterAnimator()) animator->SetBool("zoom", isZoomed);
 }
 
 // Shows a shot of the player: muzzle flash, tracers, and marks on the walls, for which each pellet is traced
@@ -233,15 +234,18 @@ void Game3rdPlayer::OnMsgFire(int weaponItemID, const std::vector<glm::vec3>& di
     const auto weaponModel = isLeftOfPair ? gv_Viewer->gv_DualWeaponModel() : gv_Viewer->gv_WeaponModel();
     const auto muzzle = weaponModel ? weaponModel->GetSocket("gunfire") : nullptr;
     if (!muzzle) return;
+    constexpr float kTracerDuration = 1, kFlashDuration = 0.5f;  // seconds
     auto& effects = Define::EffectManager();
     for (const glm::vec3& direction : directions) {
         const glm::vec3 start = muzzle->Global().position;
         const auto hit = _gameMode.ProcFire(*weapon, start, direction, GetEnemyHitBoxLayer(), false);
         PlayBulletFlyby(start, hit.IsHit ? hit.point : start + direction * weapon->fRange);
-        if (hit.IsHit) effects.Spawn(eEventName::BulletTracer, start, RotationFacing(hit.point - start), 1);
+        if (hit.IsHit)
+            effects.Spawn(eEventName::BulletTracer, start, RotationFacing(hit.point - start),
+                          kTracerDuration);
         PlayAnimation(isZoom ? GVAnimType::ZoomFire : GVAnimType::Fire, 1);
         muzzle->SetLocalRotation(FromEuler({0, 90, 0}));
-        effects.Spawn(eEventName::GVMuzzle_Target, muzzle, 0.5f);
+        effects.Spawn(eEventName::GVMuzzle_Target, muzzle, kFlashDuration);
     }
 }
 
@@ -295,8 +299,8 @@ void Game3rdPlayer::SetCurZoomStep(std::int16_t zoomStep) {
     curZoomStep = zoomStep;
 }
 
-// Puts a weapon into the figure's hands. It isn't shown on the figure of the player whose eyes the camera
-// looks through.
+// Puts a weapon into the character's hands. The weapon is hidden while the camera looks through this player's
+// eyes, because the first-person view shows another model of it.
 void Game3rdPlayer::ChangeWeapon(int weaponItemID) {
     if (IsDead) return;
     curWeaponItemID = weaponItemID;
@@ -312,7 +316,8 @@ void Game3rdPlayer::RemoveWeapon() {
     if (gv_Viewer) gv_Viewer->RemoveWeapon();
 }
 
-// Called whenever the player exchanges fire with an enemy. The time starts anew then.
+// Shows the player on the enemies' map for some seconds. Called whenever he exchanges fire with an enemy, so
+// that the time starts again.
 void Game3rdPlayer::WaitSetIsDiscoveredEnemy() {
     constexpr double kDuration = 3;  // seconds
     isDiscoveredEnemy = true;
@@ -321,10 +326,10 @@ void Game3rdPlayer::WaitSetIsDiscoveredEnemy() {
         discoveredCoroutine = gv_Viewer->CallLater(kDuration, {this, [this] { isDiscoveredEnemy = false; }});
 }
 
-// ---- the figure: these do nothing while it hasn't been loaded ----
+// ---- the character model: these functions do nothing while it hasn't been loaded ----
 
 void Game3rdPlayer::SetTeam(int marker) {
-    if (const auto model = FigureModel()) model->SetTeam(marker);
+    if (const auto model = CharacterModel()) model->SetTeam(marker);
 }
 
 void Game3rdPlayer::SetHitBoxActiveCollider(bool isActive) {
@@ -344,26 +349,26 @@ void Game3rdPlayer::SetAnimatorEnable(bool on) {
 }
 
 void Game3rdPlayer::SetAnimLayerWeight(int layer, float value) {
-    if (const auto animator = FigureAnimator()) animator->SetLayerWeight(layer, value);
+    if (const auto animator = CharacterAnimator()) animator->SetLayerWeight(layer, value);
 }
 
 // Whether the upper body turns to where the player looks.
 void Game3rdPlayer::Set_Gv_EnableLookIK(bool on) {
-    if (const auto model = FigureModel()) model->SetLookIKActive(on);
+    if (const auto model = CharacterModel()) model->SetLookIKActive(on);
 }
 
 void Game3rdPlayer::SetModelTag(const std::string& tag) {
-    const auto model = FigureModel();
+    const auto model = CharacterModel();
     if (!model) return;
     model->Owner().tag = tag;
-    if (const auto animator = FigureAnimator()) animator->Owner().tag = tag;
+    if (const auto animator = CharacterAnimator()) animator->Owner().tag = tag;
 }
 
 void Game3rdPlayer::IgnoreCollision(const Ref<Collider>& collider) {
     if (gv_Viewer) gv_Viewer->IgnoreCollision(collider);
 }
 
-// ---- where the figure is, and what can be hit ----
+// ---- position and rotation of the character model, and what shots can hit ----
 
 glm::vec3 Game3rdPlayer::GetPos() const { return gv_Viewer ? gv_Viewer->Model_Position() : m_vCurPos; }
 glm::vec3 Game3rdPlayer::GetEyePos() const { return GetPos() + glm::vec3(0, 4.5f, 0); }

@@ -86,7 +86,7 @@ public:
     void Teleport(const glm::vec3& pos, const glm::quat& rot, CharPoseState pose);
     virtual void OnRespawn(const glm::vec3& pos, const glm::quat& rot);
     virtual void OnDie(const glm::vec3& attackPos, int attackWeaponIndex, int HitNode);
-    // The player is at this position now. His figure moves there smoothly.
+    // The player is at this position now. His character model moves there smoothly.
     virtual void SetGoalPos(const glm::vec3& position, const glm::vec3& velocity);
     void SetLookRot(const glm::quat& rot, bool forceClampLowerBody);
     void OnHit(const glm::vec3& attackPos, int hitNodeIndex);
@@ -105,9 +105,9 @@ public:
     virtual void PlayVoice(PlayerVoiceType voiceType);
     void WaitSetIsDiscoveredEnemy();  // shows the player on the enemies' map for some seconds
 
-    // ---- the figure ----
+    // ---- the character model that shows the player to the others ----
 
-    virtual void SetTeam(int team);  // which marker the figure wears: 0 that of enemies, -1 none
+    virtual void SetTeam(int team);  // which marker the model wears: 0 that of enemies, -1 none
     virtual void SetHitBoxActiveCollider(bool isActive);
     void SetGVModelRender(bool shown);
     void SetGVWeaponRender(bool shown);
@@ -127,7 +127,7 @@ public:
     virtual int GetEnemyHitBoxLayer() const;              // in spite of its name a mask of layers
     float GetBuffedValue(ItemFuncType type) const;        // a value of the current weapon, see ActionManager
     engine::Ref<engine::SceneObject> Gv_InfoPos() const;  // the HUD shows name and health there
-    glm::vec3 Gv_LookAtOffset() const;  // from the figure's feet to where a camera looks at it
+    glm::vec3 Gv_LookAtOffset() const;  // from the model's feet to where a camera looks at it
     bool IsSuperMode() const;           // protected for the first seconds after a respawn
 
     std::string ukey = "none";  // key of the user's account
@@ -177,9 +177,9 @@ protected:
 
 private:
     bool IsLocalPlayer() const;
-    bool IsViewedInFirstPerson() const;                 // the camera looks through this player's eyes
-    engine::Ref<QivGVModelObject> FigureModel() const;  // null until the figure has been loaded
-    engine::Ref<engine::Animator> FigureAnimator() const;
+    bool IsViewedInFirstPerson() const;                    // the camera looks through this player's eyes
+    engine::Ref<QivGVModelObject> CharacterModel() const;  // null until the model has been loaded
+    engine::Ref<engine::Animator> CharacterAnimator() const;
     std::string VoiceSoundName(QivData::CharacterInfoTable::VoiceType type) const;
     void QivOnModelKey(QivModelObject& model, KeyType type);
     void OnAnimationSoundEvent(QivModelObject& model, eAnimationSoundEvent event);
@@ -204,16 +204,16 @@ private:
     double LastRecvSpawnTime = 0;  // when the player was spawned last, in game time
     double LastVoicePlayed = 0, _lastHitTime = 0, _lastStepTime = 0;
 
-    // ---- movement: each update from the server gives a goal, and the figure moves there smoothly ----
+    // ---- movement: each update from the server gives a goal, and the model moves there smoothly ----
 
     double m_nLastTime = 0;  // when the last update came, in real time
     // A message that the player stands still, which came so soon after his respawn that it may be older than
     // that.
     std::optional<glm::vec3> _pendingStopPosition;
     bool _isInterpolating = false;  // the goal hasn't been reached yet
-    bool _wasUpdated = false;       // false until the first frame has put the figure in its place
+    bool _wasUpdated = false;       // false until the first frame has put the model in its place
     static constexpr float kMinInterpolationTime = 0.1f;
-    float _interpolationTime = kMinInterpolationTime;  // seconds that the way to a goal takes
+    float _interpolationTime = kMinInterpolationTime;  // seconds that the model takes to each goal
     std::array<float, 16> _updateIntervals{};          // seconds between the last updates of a moving player
     std::size_t _updateIntervalCount = 0;
     glm::vec3 m_vGoalPos{0}, m_vCurPos{0};

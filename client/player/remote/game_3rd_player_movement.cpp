@@ -1,5 +1,5 @@
-// How the figure of a player moves to where the server says that he is, and how it is hit, dies and comes
-// back.
+// How the character model of a player moves to where the server says that he is, and how it is hit, dies and
+// respawns.
 #include <algorithm>
 
 #include "client/core/define.h"
@@ -26,7 +26,7 @@ using enum ChracFxVelocityState;
 
 namespace {
 
-constexpr int kUpperBodyLayer = 1;  // animation layer of the figure
+constexpr int kUpperBodyLayer = 1;  // animation layer of character models
 
 glm::vec3 HorizontalDirection(const glm::vec3& v) { return Normalised({v.x, 0, v.z}); }
 float HorizontalSpeed(const glm::vec3& velocity) { return std::hypot(velocity.x, velocity.z); }
@@ -40,7 +40,7 @@ float Game3rdPlayer::GetTargetDeg(const glm::vec3& vForward, const glm::vec3& vD
     return glm::cross(vForward, vDir).y < 0 ? 360 - angle : angle;
 }
 
-// The direction of a position as the figure sees it: 0 degrees is ahead, 90 to its right.
+// The direction from the character to a position: 0 degrees is ahead, 90 to the character's right.
 float Game3rdPlayer::AngleTo(const glm::vec3& position) const {
     return GetTargetDeg(HorizontalDirection(Gv_Rotation() * glm::vec3(0, 0, 1)),
                         HorizontalDirection(position - GetPos()));
@@ -53,9 +53,11 @@ bool Game3rdPlayer::HasJustSpawned() const {
     return World::current->clock.gameTime - LastRecvSpawnTime <= kDuration;
 }
 
-// Updates that come right after a respawn are ignored, because a slow connection may have delayed them from
-// before it. But a player who stands still sends no more updates, so that his last position is used a little
-// later.
+// The server has sent a new position of the player. m_vGoalDelta becomes the velocity at which the character
+// model gets there in time. The player's own velocity, m_vVel, animates the legs.
+//
+// Updates right after a respawn are ignored, because a slow connection may have delayed them from before it.
+// But a player who stands still sends no more updates, so that his last position is used a little later.
 void Game3rdPlayer::SetGoalPos(const glm::vec3& position, const glm::vec3& velocity) {
     if (IsDead) return;
     const bool isStanding = velocity == glm::vec3(0);
@@ -73,9 +75,10 @@ void Game3rdPlayer::SetGoalPos(const glm::vec3& position, const glm::vec3& veloc
     m_vVel = velocity;
 }
 
-// Adapts the time that the figure takes to each goal to the connection. If updates come late and several at
-// once, the figure moves more slowly, so that it neither waits for the next goal nor jumps to it. The second
-// longest of the last intervals counts, because the longest one may have been an exception.
+// Adapts the time that the character model takes to each goal to the quality of the connection. If updates
+// come late and several at once, the model moves more slowly, so that it neither waits for the next goal nor
+// jumps to it. The second longest of the last intervals counts, because the longest may have been an
+// exception.
 void Game3rdPlayer::UpdateInterpolationTime(float sinceLastUpdate) {
     constexpr float kMaxInterpolationTime = 0.4f;  // seconds
     const bool wasStanding = m_vVel == glm::vec3(0);
@@ -87,8 +90,8 @@ void Game3rdPlayer::UpdateInterpolationTime(float sinceLastUpdate) {
     _interpolationTime = std::clamp(longestFirst[1], kMinInterpolationTime, kMaxInterpolationTime);
 }
 
-// Lets the legs run in the direction of the velocity, relative to where the figure looks. Runs in every
-// frame, because the figure also turns.
+// Lets the legs run in the direction of the velocity, relative to where the character looks. Runs in every
+// frame, because the character also turns.
 void Game3rdPlayer::AnimateLegs(float deltaTime, const glm::vec3& velocity) {
     constexpr float kAcceleration = 5;  // from standing to running in a fifth of a second
     constexpr float kMinLength = 1e-5f;
@@ -103,7 +106,8 @@ void Game3rdPlayer::AnimateLegs(float deltaTime, const glm::vec3& velocity) {
     gv_Viewer->SetMoveVelocity(relative.x, relative.z);
 }
 
-// Messages that were sent before the player died may come later, and are ignored.
+// Turns the character to where the player looks. Messages that arrive after the player's death are ignored,
+// because they were sent before it.
 void Game3rdPlayer::SetLookRot(const glm::quat& rot, bool forceClampLowerBody) {
     if (IsDead && !forceClampLowerBody) return;
     lookRotation = rot;
@@ -115,7 +119,7 @@ void Game3rdPlayer::SetPos(const glm::vec3& position) {
     if (gv_Viewer) gv_Viewer->SetPos(position);
 }
 
-// Runs in every frame. If no update has come for too long, the figure stops at its last goal.
+// Runs in every frame. If no update has come for too long, the character model stops at its last goal.
 void Game3rdPlayer::Update(float deltaTime) {
     constexpr float kTolerance = 0.08f;  // seconds that an update may be late
     constexpr float kMinSpeed = 0.05f, kMinDistance = 1;
@@ -142,7 +146,8 @@ void Game3rdPlayer::Update(float deltaTime) {
     ClimbLadders(velocity);
 }
 
-// Moves the figure by one frame, but not beyond the goal. In its first frame it is put there at once.
+// Moves the character model by one frame, but not beyond the goal. In its first frame it is put there at
+// once.
 void Game3rdPlayer::MoveTowardsGoal(float deltaTime) {
     constexpr float kSmoothing = 40, kMinSmoothing = 0.05f, kMaxSmoothing = 0.3f;
     const glm::vec3 toGoal = m_vGoalPos - m_vCurPos;
@@ -158,7 +163,7 @@ void Game3rdPlayer::MoveTowardsGoal(float deltaTime) {
 void Game3rdPlayer::FadeNearCamera() {
     using Cameras = GameCameraManager;
     constexpr float kInvisibleDistance = 2.5f, kOpaqueDistance = 6;
-    const auto model = FigureModel();
+    const auto model = CharacterModel();
     if (!model) return;
     const auto viewer = _gameMode.Get3rdPlayer(Cameras::Instance().currentPlayer);
     const bool areBothAlive = viewer && !viewer->IsDead && !IsDead;
@@ -200,12 +205,12 @@ const LadderTrigger* Game3rdPlayer::FindClimbedLadder(const glm::vec3& velocity)
     return LadderTrigger::FindAt(knees);
 }
 
-// Plays the climbing animation while the player is on a ladder, and turns the figure towards it.
+// Plays the climbing animation while the player is on a ladder, and turns the character towards the ladder.
 void Game3rdPlayer::ClimbLadders(const glm::vec3& velocity) {
     const LadderTrigger* const ladder = FindClimbedLadder(velocity);
     if (ladder) {
         PlayClimbing(MovesUpOrDown(velocity) ? velocity.y : 0);
-        if (const auto model = FigureModel()) model->TurnBodyTowards(ladder->ClimbRotation());
+        if (const auto model = CharacterModel()) model->TurnBodyTowards(ladder->ClimbRotation());
     }
     const bool isClimbing = ladder != nullptr;
     if (isClimbing != _isClimbing) SetClimbing(isClimbing);
@@ -229,7 +234,7 @@ void Game3rdPlayer::PlayClimbing(float speed) {
         _climbAnimation = animation;
         PlayAnimation(animation, 1);
     }
-    if (const auto animator = FigureAnimator()) animator->speed = speed != 0 ? 1 : 0;
+    if (const auto animator = CharacterAnimator()) animator->speed = speed != 0 ? 1 : 0;
 }
 
 // ---- footsteps ----
@@ -285,8 +290,8 @@ void Game3rdPlayer::Teleport(const glm::vec3& pos, const glm::quat& rot, CharPos
     SetLookRot(rot, true);
 }
 
-// Puts the player on the ground at a spawn point. Nothing can hurt him for the first seconds, which his
-// figure shows.
+// Puts the player on the ground at a spawn point. Nothing can hurt him for the first seconds, during which
+// the character model is highlighted.
 void Game3rdPlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     LastRecvSpawnTime = World::current->clock.gameTime;
     IsDead = false;
@@ -294,7 +299,7 @@ void Game3rdPlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     isDiscoveredEnemy = false;
     curZoomStep = prevZoomStep = 0;
     Set_Gv_EnableLookIK(true);
-    const auto model = FigureModel();
+    const auto model = CharacterModel();
     if (model) model->RebindAnimator();  // ends the pose of the dead body
     PlayAnimation(GVAnimType::Default, 1);
     const Hit ground = CastRay(pos + glm::vec3(0, 1, 0), {0, -1, 0}, kUnlimited, Obstacles());
@@ -309,11 +314,12 @@ void Game3rdPlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
 
 namespace {
 
-// The animation of a figure that is hit from this direction, see Game3rdPlayer::AngleTo.
-GVAnimType DamageAnimation(float angle) {
-    if (angle >= 315 || angle <= 45) return GVAnimType::DamageFront;
-    if (angle <= 135) return GVAnimType::DamageRight;
-    return angle <= 225 ? GVAnimType::DamageBack : GVAnimType::DamageLeft;
+// The animation of a character who is hit from the front, the back or a side. `attackAngle` is the direction
+// of the attacker in degrees, clockwise from straight ahead.
+GVAnimType DamageAnimation(float attackAngle) {
+    if (attackAngle >= 315 || attackAngle <= 45) return GVAnimType::DamageFront;
+    if (attackAngle <= 135) return GVAnimType::DamageRight;
+    return attackAngle <= 225 ? GVAnimType::DamageBack : GVAnimType::DamageLeft;
 }
 
 }  // namespace
@@ -339,8 +345,8 @@ void Game3rdPlayer::SpawnBloodDecals(const glm::vec3& point, const glm::vec3& sh
     Random& random = Random::Instance();
     auto decals = Decal::GetArrEffectPosDir(point, shotDirection, kMaxDistance);
     if (decals.empty()) {
-        const glm::vec3 sideways =
-            Normalised(shotDirection) * (isBody ? -1.0f : 1.0f) * random.NextFloat(0.1f, 0.7f);
+        const float side = isBody ? -1 : 1;  // blood from the body falls towards the attacker
+        const glm::vec3 sideways = Normalised(shotDirection) * side * random.NextFloat(0.1f, 0.7f);
         const Hit ground = CastRay(point, glm::vec3(0, -1, 0) + sideways, kMaxDistance,
                                    World::current->layers.Mask({"WorldModel"}));
         if (ground) decals.push_back({ground.point, ground.normal});
@@ -356,7 +362,7 @@ void Game3rdPlayer::SpawnBloodDecals(const glm::vec3& point, const glm::vec3& sh
 
 // ---- dying ----
 
-// Lets the figure fall to the ground, without its weapon. Shots don't hit it any more.
+// Lets the character fall to the ground, without his weapon. Shots don't hit the body any more.
 void Game3rdPlayer::OnDie(const glm::vec3& attackPos, int /*attackWeaponIndex*/, int HitNode) {
     IsDead = true;
     _isClimbing = false;

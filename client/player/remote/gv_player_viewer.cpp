@@ -9,7 +9,7 @@
 
 using namespace engine;
 
-// Lets several models load at a time, because the match waits for them.
+// Loads up to ten models at a time, because the match waits for those of all players.
 void GvPlayerViewer::OnCreated() {
     constexpr int kParallelLoads = 10;
     if (auto* const loader = Define::QivDataLoader()) loader->StartLoadCoroutine(kParallelLoads);
@@ -17,7 +17,8 @@ void GvPlayerViewer::OnCreated() {
 
 // ---- the model ----
 
-// Creates the figure's model at once, or after downloading it. `index` is the player's number in the match.
+// Creates the character model at once, or after downloading it. `index` is the player's number in the match.
+// Answers whether the model exists already.
 bool GvPlayerViewer::CreateModel(int characterID, int team, int index, const OnKey& modelKeyFunc,
                                  const OnSound& animSoundEvt) {
     const auto acquireModel = [=, this] {
@@ -28,8 +29,8 @@ bool GvPlayerViewer::CreateModel(int characterID, int team, int index, const OnK
     return false;
 }
 
-// Gets the model from the factory, and does everything that has been called for it until now. Answers false
-// if it hasn't been downloaded yet.
+// Gets the model from the factory, and applies all calls that had to wait for it. Answers false if the model
+// hasn't been downloaded yet.
 bool GvPlayerViewer::AcquireModel(int characterID, int team, int index, const OnKey& modelKeyFunc,
                                   const OnSound& animSoundEvt) {
     gv_CharacterModel = Define::QivGVModelFactory().GetCharacterGVModel(characterID);
@@ -46,7 +47,7 @@ bool GvPlayerViewer::AcquireModel(int characterID, int team, int index, const On
     return true;
 }
 
-// Runs the action at once if the model is there.
+// Runs the action at once if the model is loaded, otherwise when it has been.
 void GvPlayerViewer::RunWhenLoaded(std::function<void()> action) {
     if (gv_CharacterModel)
         action();
@@ -97,7 +98,7 @@ Ref<QivModelObject> GvPlayerViewer::gv_DualWeaponModel() const {
     return gv_CharacterModel ? gv_CharacterModel->_DualWeaponObj : nullptr;
 }
 
-// Puts a weapon into the figure's hands, after downloading it if necessary.
+// Puts a weapon into the character's hands, after downloading it if necessary.
 void GvPlayerViewer::ChangeWeapon(int weaponID) {
     _weaponID = weaponID;
     RunWhenLoaded([this] {
@@ -127,7 +128,7 @@ void GvPlayerViewer::SetGV_WeaponRender(bool render) {
     ShowWeapon();
 }
 
-// Shows or hides the weapon, as SetGV_WeaponRender has said last.
+// Shows or hides the weapon, as the last call of SetGV_WeaponRender demands.
 void GvPlayerViewer::ShowWeapon() {
     for (const auto& weapon : {gv_WeaponModel(), gv_DualWeaponModel()}) {
         if (!weapon) continue;
@@ -143,8 +144,8 @@ void GvPlayerViewer::SetPos(const glm::vec3& pos) {
     if (gv_CharacterModel) gv_CharacterModel->Owner().SetPosition(pos);
 }
 
-// Turns the figure to where the player looks. The upper body turns first, and the legs follow; with
-// `forceClampLowerBody` all of it turns at once.
+// Turns the character to where the player looks. The upper body turns first, and the legs follow. With
+// `forceClampLowerBody` the whole body turns at once.
 void GvPlayerViewer::SetLookRot(const glm::quat& rRot, bool forceClampLowerBody) {
     constexpr float kMinSpeed = 0.1f;
     _lookRotation = rRot;
@@ -173,8 +174,8 @@ void GvPlayerViewer::SetPose(CharPoseState state) {
 
 // ---- collisions ----
 
-// Makes the figure hittable, and an obstacle for other players. The local player's own figure never is an
-// obstacle, because it would block him.
+// Lets shots hit the character, and makes it an obstacle for other players. The local player's own model
+// never is an obstacle, because it would block him.
 void GvPlayerViewer::SetHitBoxActiveCollider(bool isActive, bool isLocalPlayer) {
     _canBeHit = isActive;
     gv_HitboxMgr.SetActiveCollider(isActive);

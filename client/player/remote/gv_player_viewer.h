@@ -1,5 +1,6 @@
-// The third-person figure of a player: its model, weapon, poses and hit boxes. The model may have to be
-// downloaded first. What is called before that is remembered, and done as soon as the model is there.
+// The third-person view of a player: the character model with its weapon, poses and hit boxes. The model may
+// have to be downloaded first. Calls before that are remembered, and take effect as soon as the model is
+// loaded.
 #pragma once
 
 #include <functional>

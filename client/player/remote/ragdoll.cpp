@@ -56,7 +56,7 @@ bool IsLowerBody(RagdollInfo limb) {
     return limb == RagdollInfo::Hip || limb == LHip || limb == LCalf || limb == RHip || limb == RCalf;
 }
 
-// Lets animations move the limb, or physics.
+// Lets animations move the limb; with false, physics moves it.
 void SetAnimated(RigidBody& limb, bool isAnimated) {
     limb.isKinematic = isAnimated;
     limb.canCollide = !isAnimated;
@@ -65,7 +65,8 @@ void SetAnimated(RigidBody& limb, bool isAnimated) {
 
 }  // namespace
 
-// Sets up the physics of all limbs that the model has.
+// Sets up the physics of all limbs that the model has, and collects them in HitinfoDictonary. Until the first
+// hit, animations move the limbs.
 void Game3rdPlayerRagdollController::Init() {
     const int layer = World::current->layers.IndexOf("RagDoll_Collider");
     HitinfoDictonary = {{RagdollInfo::Hip, Hip},   {RagdollInfo::Head, Head}, {RagdollInfo::Body, Body},
@@ -83,7 +84,7 @@ void Game3rdPlayerRagdollController::Init() {
     ResetAllBody(true);
 }
 
-// Lets animations move the whole body, or physics.
+// Lets animations move the whole body; with false, physics moves it.
 void Game3rdPlayerRagdollController::ResetAllBody(bool isAnimated) {
     for (const auto& [info, limb] : HitinfoDictonary) {
         SetAnimated(*limb, isAnimated);
@@ -96,13 +97,14 @@ void Game3rdPlayerRagdollController::ResetAllBody(bool isAnimated) {
 
 // ---- death ----
 
+// The next death throws the body away from this position.
 void Game3rdPlayerRagdollController::SetForceVector(const glm::vec3& attackPosition) {
     ForceVector = attackPosition;
     isVectorSet = true;
 }
 
-// Lets physics take over the whole body, which is thrown away from the attacker. With false, the figure is
-// alive again.
+// Lets physics take over the whole body, which is thrown away from the attacker. With false, the character is
+// alive again, and animations move his body.
 void Game3rdPlayerRagdollController::SetDead(bool isDying) {
     constexpr float kBodyForce = 300, kHeadForce = 150, kLimbForce = 100;
     StopCoroutines();
@@ -132,6 +134,7 @@ void Game3rdPlayerRagdollController::Free(RagdollInfo info, const glm::vec3& for
     limb->second->AddForce(force);
 }
 
+// Pushes the limb that was hit. In raids, hits are half as strong.
 void Game3rdPlayerRagdollController::OnHit(RagdollInfo info, const glm::vec3& direction, float force) {
     if (!isDead) RunCoroutine(Hit(info, direction, IsRaid() ? force / 2 : force));
 }
@@ -189,7 +192,7 @@ void Game3rdPlayerRagdollController::CheckDeadAnimationCollider() {
     StartCheck(true);
 }
 
-// Waits until the body touches a wall, and lets physics take over.
+// Waits until the body touches a wall during its death animation. Then physics takes over.
 Coroutine Game3rdPlayerRagdollController::Check() {
     while (!isDead) {
         co_await NextFrame();

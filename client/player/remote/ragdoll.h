@@ -1,5 +1,5 @@
-// A ragdoll: physics moves the whole body of a figure when the player dies, and one limb for a moment when it
-// is hit.
+// A ragdoll: physics moves the whole body of a character when he dies, and a limb for a moment when it is
+// hit.
 //
 // A character model can have this component, and the code that uses it calls Init() first. The current models
 // don't have it, because they die by animation clips.
@@ -40,7 +40,7 @@ struct BodyPart {
     HAS_FIELDS(BodyPart)
 };
 
-// Notices that a figure touches a wall while its death animation plays.
+// Notices that a character touches a wall while his death animation plays.
 class WallCheckCollider : public engine::Component {
 public:
     bool isHitWall = false;     // a wall was touched since isHitWall was last reset
@@ -67,7 +67,7 @@ public:
         RightCalf;
     std::vector<BodyPart> Parts;  // limbs that move back to their animation smoothly
     bool UseMotionBlend = false;  // false: they jump back to it
-    bool IsMyModel = false;       // the figure is the local player's
+    bool IsMyModel = false;       // the model is the local player's
     engine::Ref<WallCheckCollider> WallcheckCollider;
     HAS_FIELDS(Game3rdPlayerRagdollController)
 

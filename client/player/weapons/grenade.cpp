@@ -134,10 +134,11 @@ Coroutine Grenade::WarnLocalPlayer() {
 
 // Tells the server whom the explosion has hit.
 void Grenade::CheckBoom(const glm::vec3& position) {
+    constexpr bool kIsKill = false;  // the server tells later who was killed
     QivBreakableObject::ApplyExplosion(*_WeaponInfo, position);
     if (Mode().HasMonsters()) {
         const bool hasHit = !Mode().CheckAIBomb(m_nThrowIndex, *_WeaponInfo, position).empty();
-        if (hasHit) MatchEvents::Instance().hitConfirmed(false);
+        if (hasHit) MatchEvents::Instance().hitConfirmed(kIsKill);
         return;
     }
     const auto players = Mode().Get3rdPlayerDictionary();
@@ -146,12 +147,12 @@ void Grenade::CheckBoom(const glm::vec3& position) {
         const float distance = glm::distance(position, player->GetEyePos());
         const bool isInRange = distance <= _WeaponInfo->fRange && DealsBlastDamage(*_WeaponInfo, distance);
         if (!isInRange || !CanHitGrenade(position, *player)) continue;
-        MatchEvents::Instance().hitConfirmed(false);
+        MatchEvents::Instance().hitConfirmed(kIsKill);
         Mode().SendHitGrenade(m_nThrowIndex, position, weaponItemID, index);
     }
 }
 
-// The explosion has to reach his head or his chest.
+// Whether the explosion at this position reaches the player's head or chest.
 bool Grenade::CanHitGrenade(const glm::vec3& position, const Game3rdPlayer& player) {
     const LayerMask obstacles = World::current->layers.Mask({"WorldModel", "Default"});
     const bool isCrouching = player.PoseState == CharPoseState::Pose_Sit;
@@ -176,6 +177,7 @@ Coroutine Grenade::WaitUntilLanded() {
     }
 }
 
+// Fills the surroundings with smoke after landing.
 Coroutine Grenade::SmokeThrow() {
     constexpr float kDuration = 27;  // seconds
     co_await WaitUntilLanded();

@@ -111,6 +111,7 @@ struct WEAPONINFO {
     // ---- spread and recoil ----
 
     // A row for each zoom step (see ZoomTableRow), a column for each CrossHairState::m_nCurDetailMoveIndex.
+    static constexpr std::size_t kNormalView = 0;    // the row without zoom
     Grid<float, 3, 5> fMinPerturb{}, fMaxPerturb{};  // smallest and largest spread, per unit of distance
     Grid<float, 3, 5> fDetailPerturbShotRatio{};     // 1 minus the least that the cross-hair is open
     // Recoil of one shot, and the limit that the recoil of many reaches, in radians.

@@ -189,10 +189,11 @@ Pool* EffectManager::Pools::FindPool(eEventName name, bool isAttached) {
         const bool canBeAttached = !pool.attachTarget.empty();
         if (canBeAttached == isAttached) return &pool;
     }
-    const bool isSetUp = !byName.empty();
-    if (isSetUp && reportedEffects.insert(name).second)
-        QivLog::LogWarning("no effect " + std::to_string(static_cast<int>(name)) +
-                           (isAttached ? " to attach" : ""));
+    const bool isSetUp = !byName.empty(), isReported = reportedEffects.contains(name);
+    if (!isSetUp || isReported) return nullptr;
+    reportedEffects.insert(name);
+    QivLog::LogWarning("no effect " + std::to_string(static_cast<int>(name)) +
+                       (isAttached ? " to attach" : ""));
     return nullptr;
 }
 

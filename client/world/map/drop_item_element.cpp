@@ -46,7 +46,8 @@ void DropItemElement::Create(const DropItem& dropItem) {
     element->Init(dropItem);
 }
 
-// Shows the item's model. If its assets aren't loaded yet, this is called again when they are.
+// Shows the item's model, which comes from a pool: that of a weapon, or the one whose name _goKey holds. If
+// the model's assets aren't loaded yet, this is called again when they are.
 void DropItemElement::CreateModel() {
     if (_object) return;
     auto& models = Define::QivGVModelFactory();
@@ -161,7 +162,7 @@ void DropItemElement::Remove(int uid) {
 }
 
 void DropItemElement::AllowPickupAgain(int uid) {
-    const auto elements = AllElements();  // a copy, because offering an item can change the list
+    const auto elements = AllElements();  // a copy, because a player may pick up the item at once
     for (const auto& element : elements)
         if (element && element->_dropItem->GUID == uid) element->Retrigger();
 }

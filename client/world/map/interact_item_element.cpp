@@ -129,13 +129,13 @@ bool InteractItemElement::Deactivate(int guid) {
 }
 
 void InteractItemElement::AllowPickupAgain(int guid) {
-    const auto boxes = AllBoxes();  // a copy, because offering an item can change the list
+    const auto boxes = AllBoxes();  // a copy, because those who are notified can change the list
     for (const auto& box : boxes)
         if (box && box->_dropItem && box->_dropItem->GUID == guid) box->Retrigger();
 }
 
 void InteractItemElement::DeactivateStageItem(int stageID) {
-    const auto boxes = AllBoxes();  // a copy, because withdrawing an offer can change the list
+    const auto boxes = AllBoxes();  // a copy, because those who are notified can change the list
     for (const auto& box : boxes)
         if (box && box->_stageID == stageID) box->DeactivateInteraction();
 }

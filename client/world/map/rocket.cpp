@@ -23,7 +23,9 @@ REGISTER_COMPONENT(QivBulletObject)
 REGISTER_COMPONENT(QivTarget)
 
 // Creates a rocket from the weapon's projectile asset, and fires it along an arc or, if the weapon has no
-// gravity, a straight line.
+// gravity, a straight line. Only the client of the player who fires the rocket decides whom its explosion
+// damages. On all other clients the rocket disappears when it hits something, and the server announces the
+// explosion.
 void QivRoketObject::Launch(int weaponID, int Index, const glm::vec3& from, const glm::vec3& to) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
     const auto client = Define::QivClient();
@@ -59,7 +61,8 @@ CastFilter QivRoketObject::Obstacles(int enemyHitBoxes) {
             Triggers::Hit};
 }
 
-// Prepares a rocket for its flight. `Index` is the character index of the player who fires it.
+// Prepares a rocket for its flight. `Index` is the character index of the player who fires it. `doExplosion`
+// is true if that is the local player, whose client reports the explosion.
 void QivRoketObject::Init(int weaponID, Handler<QivRoketObject&> destroyThis, int Index, bool doExplosion) {
     constexpr float kTrailWidth = 0.06f;
     if (_TrailRenderer) {
@@ -167,7 +170,8 @@ void QivRoketObject::DamageAndReport(const WEAPONINFO& weapon, const glm::vec3& 
     const int shooterIndex = shooter ? shooter->playerIndex : -1;
     const auto victims =
         mode.HasMonsters() ? mode.CheckAIBomb(shooterIndex, weapon, position) : CheckBoom(weapon, position);
-    if (!victims.empty()) MatchEvents::Instance().hitConfirmed(false);
+    constexpr bool kIsKill = false;  // the server tells later who was killed
+    if (!victims.empty()) MatchEvents::Instance().hitConfirmed(kIsKill);
     mode.SendExplosion(weaponItemID, position, {victims.begin(), victims.end()});
 }
 

@@ -35,13 +35,14 @@ void QivGVGrenadeObject::Throw(const glm::vec3& from, const glm::vec3& force) {
     _rigidBody->AddForce(force);
 }
 
-// Starts or ends the flight. The physics body exists only in between.
+// Starts or ends the flight. The physics body exists only in between: Throw creates it, because its drag
+// changes during a flight.
 void QivGVGrenadeObject::SetActiveThrow(bool on) {
     StopCoroutines();
     _boundCount = 0;
     _isFlying = on;
     if (_SphereCollider) _SphereCollider->SetEnabled(on);
-    if (_TrailRenderer) _TrailRenderer->SetEnabled(false);
+    if (_TrailRenderer) _TrailRenderer->SetEnabled(false);  // StartThow shows it a moment later
     if (!on) {
         if (_rigidBody) Destroy(_rigidBody);
         _rigidBody = nullptr;

@@ -124,10 +124,11 @@ void QivGVModelObject::SetDashAnim(bool on) {
 // Shows two red lights on the character of an enemy.
 void QivGVModelObject::SetTeam(int team) {
     constexpr int kEnemy = 0;
+    constexpr float kUntilDespawned = -1;
     ReleaseIndentifications();
     if (team != kEnemy) return;
     for (const auto mark : {eEventName::VeconRed001_Target, eEventName::VeconRed002_Target})
-        _veconSpawnIndex.push_back(Define::EffectManager().Spawn(mark, &Owner(), -1));
+        _veconSpawnIndex.push_back(Define::EffectManager().Spawn(mark, &Owner(), kUntilDespawned));
 }
 
 void QivGVModelObject::SetTeamOutfit(int team) {

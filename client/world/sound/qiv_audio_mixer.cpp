@@ -61,8 +61,8 @@ Coroutine QivAudioMixer::BlendTo(SnapShot target, float secondsPerSetting) {
     constexpr double kStepSeconds = 0.1;
     constexpr float kStepsPerSecond = 10;
     const int steps = static_cast<int>(secondsPerSetting * kStepsPerSecond);
-    const std::size_t settingCount = std::min(_currentSettings.Colums.size(), target.Colums.size());
-    for (std::size_t i = 0; i < settingCount; ++i) {
+    // Init can replace the current settings during the transition.
+    for (std::size_t i = 0; i < std::min(_currentSettings.Colums.size(), target.Colums.size()); ++i) {
         const SnapShotColum& setting = target.Colums[i];
         const float difference = setting.Value - _currentSettings.Colums[i].Value;
         const float changePerStep = difference / static_cast<float>(std::max(steps, 1));

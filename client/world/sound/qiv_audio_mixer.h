@@ -36,10 +36,11 @@ public:
     std::vector<SnapShot> SnapShotsList;  // the first one is active at the start
     HAS_FIELDS(QivAudioMixer)
 
-    void Init();  // removes all sources from the channels, and activates the first snapshot
+    void Init();  // removes all sources from the channels, and starts with the settings of the first snapshot
     void SetAudioChannel(MixerChannel chan, const Source& source);
     std::vector<Source>& getChannel(MixerChannel chan);
-    void DoSmoothTransition(const std::string& snapName, float perTime);  // seconds for each setting
+    // Changes to the settings of another snapshot, one after the other. Each takes `perTime` seconds.
+    void DoSmoothTransition(const std::string& snapName, float perTime);
 
 private:
     void OnCreated() override { Init(); }

@@ -32,11 +32,11 @@ struct MusicFade : Object {
     float fadeIn = 1;  // below 1 only in the first seconds of new music
 };
 
-// This volume is applied to the channel and not to the source, whose volume the scene can change in each
-// frame.
+// Sets how far new music has faded in. That changes the volume of the music's channel and not of its source,
+// because the scene can change the volume of the source in each frame.
 void SetFadeInVolume(float volume) {
     ProcessState::Get<MusicFade>().fadeIn = volume;
-    BGMPlayer::SetFadeVolume(BGMPlayer::FadeVolume());
+    BGMPlayer::SetFadeVolume(BGMPlayer::FadeVolume());  // applies both volumes to the channel
 }
 
 }  // namespace

@@ -289,7 +289,8 @@ void SoundMgr::DownloadBundle(const std::string& bundleKey, const std::string& f
 }
 
 // Keeps a clip of a loaded bundle together with all its variants, whose names end with a number: "shot",
-// "shot_2", "shot_3" and so on.
+// "shot_2", "shot_3" and so on, as far as the table of resources lists them. A sound whose variants aren't
+// complete is reported, and stays unavailable.
 void SoundMgr::StoreClips(const std::string& name, const std::string& bundle, bool preload) {
     if (IsExist(name)) return;
     const auto* resources = GameData::getResourcesTable();
@@ -300,7 +301,8 @@ void SoundMgr::StoreClips(const std::string& name, const std::string& bundle, bo
             std::dynamic_pointer_cast<Sound>(Define::QivDataLoader()->GetAsset(variantName, bundle));
         if (!clip) return QivLog::LogError("[AudioClip Load Error] Resource is null : " + variantName);
         variants.push_back(clip);
-        variantName = Format("{0}_{1}", name, variants.size() + 1);
+        const std::size_t nextVariant = variants.size() + 1;  // the first one has no number
+        variantName = Format("{0}_{1}", name, nextVariant);
     } while (resources && resources->GetData(variantName));
     Clips& clips = preload ? preLoadSounds : AudioClips;
     clips.emplace(name, std::move(variants));

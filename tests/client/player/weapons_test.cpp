@@ -1,4 +1,4 @@
-// Ammunition and weapon slots, and how grenades fly and blind.
+// The player's weapon slots with their ammunition, and how grenades fly and blind.
 #include "client/data/tables/game_data.h"
 #include "client/net/protocol/base_protocol.h"
 #include "client/player/weapons/game_weapon_slot_mgr.h"
@@ -15,8 +15,9 @@ using enum eEquipSlot;
 
 namespace {
 
-constexpr int kRifle = 5, kShotgun = 6, kKnife = 7;
+constexpr int kRifle = 5, kShotgun = 6, kKnife = 7;  // item ids
 
+// The slots of a player who starts each round with a rifle and a knife.
 struct WeaponSlots : testing::Test, Object {
     TestApp stage;
     GameWeaponSlotMgr slots;
@@ -29,24 +30,30 @@ struct WeaponSlots : testing::Test, Object {
             {"ID":110000006,"Class":1,"TargetSlot":0,"MaxAmmo":16,"AmmoPerMagazine":8,"GunAttributeType_Reload":"hasprereload,halfreloadnoimage"},
             {"ID":110000007,"Class":7,"TargetSlot":3,"MaxAmmo":1,"AmmoPerMagazine":1}])");
         WeaponButeManager::Initialize();
-        std::vector<QivServerCommon::BaseProtocol::EquipWeaponInfo> equipped(2);
-        equipped[0].ES = 0, equipped[0].WID = kRifle, equipped[0].CMA = 60, equipped[0].MG = 30;
-        equipped[1].ES = 3, equipped[1].WID = kKnife, equipped[1].CMA = 0, equipped[1].MG = 1;
-        slots.InitByServerData(equipped);
+        slots.InitByServerData(
+            {MakeWeapon(WEAPONSLOT_MAIN_1, kRifle, 60, 30), MakeWeapon(WEAPONSLOT_MELEE, kKnife, 0, 1)});
         slots.RestoreToOriginal();
+    }
+    static QivServerCommon::BaseProtocol::EquipWeaponInfo MakeWeapon(eEquipSlot slot, int itemID,
+                                                                     int reserveAmmo, int magazineSize) {
+        QivServerCommon::BaseProtocol::EquipWeaponInfo weapon;
+        weapon.ES = static_cast<int>(slot);
+        weapon.WID = itemID;
+        weapon.CMA = reserveAmmo;
+        weapon.MG = magazineSize;
+        return weapon;
     }
 };
 
 TEST_F(WeaponSlots, AreRestoredForEachRound) {
     const auto rifle = slots.GetPlayerWeapon(WEAPONSLOT_MAIN_1);
-    std::vector<std::pair<int, int>> shown;
-    slots.OnAmmoChange.Add({this, [&](eEquipSlot, int current, int reserve) {
-                                shown.push_back({current, reserve});
-                            }});
+    std::pair<int, int> shownAmmo;  // in the magazine and in reserve, as the HUD shows it
+    slots.OnAmmoChange.Add(
+        {this, [&](eEquipSlot, int current, int reserve) { shownAmmo = {current, reserve}; }});
     for (int shot = 0; shot < 31; ++shot) rifle->ProcFire();
     EXPECT_EQ(rifle->CurAmmo, 0) << "firing goes on with an empty magazine";
     rifle->ProcReload();
-    EXPECT_EQ(shown.back(), std::pair(30, 30));
+    EXPECT_EQ(shownAmmo, std::pair(30, 30));
     EXPECT_FALSE(rifle->CanReload()) << "a full magazine can be reloaded";
 
     slots.SelectSlot(WEAPONSLOT_MELEE);
@@ -72,15 +79,17 @@ TEST_F(WeaponSlots, TakePickedUpWeapons) {
 
 TEST(Grenades, BlindLongerWhenNearAndSeen) {
     constexpr float kRange = 10;
-    for (const auto& [distance, seen, unseen] :
+    for (const auto& [distance, secondsIfSeen, secondsIfUnseen] :
          std::initializer_list<std::array<float, 3>>{{10.1f, 0, 0},
                                                      {9.9f, 1, 1},
                                                      {8, 3.4f, 1.7f},
                                                      {7, 5.1f, 2.55f},
                                                      {5, 6.8f, 3.4f},
                                                      {1, 8.5f, 4.25f}}) {
-        EXPECT_FLOAT_EQ(Grenade::GetBlindSeconds(distance * distance, kRange, true), seen) << distance;
-        EXPECT_FLOAT_EQ(Grenade::GetBlindSeconds(distance * distance, kRange, false), unseen) << distance;
+        EXPECT_FLOAT_EQ(Grenade::GetBlindSeconds(distance * distance, kRange, true), secondsIfSeen)
+            << distance;
+        EXPECT_FLOAT_EQ(Grenade::GetBlindSeconds(distance * distance, kRange, false), secondsIfUnseen)
+            << distance;
     }
 }
 
@@ -92,16 +101,16 @@ TEST(Grenades, BounceAndComeToRest) {
     floor->Add<BoxCollider>()->size = {200, 1, 200};
     const auto grenade = Create("grenade")->Add<QivGVGrenadeObject>();
     grenade->Throw({0, 4, 0}, {0, 0, 1500});
-    float highest = 0;
-    bool landed = false;
+    float bounceHeight = 0;
+    bool hasLanded = false;
     for (int frame = 0; frame < 600; ++frame) {
         stage.RunFrames(1);
         const float height = grenade->Owner().Global().position.y;
-        landed = landed || height < 0.8f;
-        if (landed) highest = std::max(highest, height);
-        ASSERT_GT(height, 0.4f) << "through the floor in frame " << frame;
+        hasLanded = hasLanded || height < 0.8f;
+        if (hasLanded) bounceHeight = std::max(bounceHeight, height);
+        ASSERT_GT(height, 0.4f) << "the grenade fell through the floor in frame " << frame;
     }
-    EXPECT_GT(highest, 1) << "the grenade didn't bounce";
+    EXPECT_GT(bounceHeight, 1) << "the grenade didn't bounce";
     const glm::vec3 position = grenade->Owner().Global().position;
     EXPECT_GT(position.z, 3);
     stage.RunFrames(30);

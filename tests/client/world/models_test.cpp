@@ -1,4 +1,4 @@
-// Figures and weapons out of their pools.
+// Third-person models of characters and weapons, which come from pools.
 #include "client/core/define.h"
 #include "client/data/asset_bundle_manager.h"
 #include "client/data/qiv_data_loader.h"
@@ -16,14 +16,15 @@ using QivData::GameData;
 
 namespace {
 
-constexpr int kRanger = 14, kScout = 15, kRifle = 5, kPair = 6;
+// Item ids. Ranger and scout share a model. The pistols are a pair.
+constexpr int kRanger = 14, kScout = 15, kRifle = 5, kPistols = 6;
 constexpr int kCap = 1120000001, kHelmet = 1120000002, kBoots = 1120000003;
 
 struct Models : testing::Test {
     TestApp stage;
     std::shared_ptr<Bundle> bundle = std::make_shared<Bundle>("models");
     QivGVModelFactory& factory = Define::QivGVModelFactory();
-    std::string map;
+    std::string resourceRows;  // JSON of the table that says which bundle an asset is in
 
     Models() {
         stage.world.layers[11] = "GVModel";
@@ -38,12 +39,12 @@ struct Models : testing::Test {
             {"ID":110000006,"Class":0,"GVManAnimController":"clips","GVWomanAnimController":"clips","GVWeaponModel":"rifle","GvModelSacle":2,
              "PairWeapon":true,"GVDualWeaponModel":"left"}])");
         WeaponButeManager::Initialize();
-        const auto machine = StateMachine::Read(
+        const auto stateMachine = StateMachine::Read(
             R"({"parameters":[{"name":"Move_X","type":"Float"},{"name":"sit","type":"Bool"},{"name":"now","type":"Trigger"}],
                 "layers":[{"name":"Body","states":[{"name":"stand","clip":"stand"},{"name":"lobby_idle_1","clip":"stand"}]},{"name":"Upper","states":[{"name":"idle","clip":"stand"},{"name":"swap","clip":"stand"}]}],
                 "clips":[{"name":"stand"}]})");
-        AddAsset("gv_man_basecontroller", machine);
-        AddAsset("gv_woman_basecontroller", machine);
+        AddAsset("gv_man_basecontroller", stateMachine);
+        AddAsset("gv_woman_basecontroller", stateMachine);
         AddAsset("clips", R"({"AnimationContainer": {}})");
         AddAsset("rifle", R"({"children": [{"name": "other"}, {"name": "weapon_root"}]})");
         AddAsset("left", R"({"children": [{"name": "only"}]})");
@@ -54,7 +55,7 @@ struct Models : testing::Test {
                 {"ID": 120000003, "pieces": ["boots"]}]}, "Animator": {},
             "children": [{"name": "right"}, {"name": "left"}, {"name": "hair"}, {"name": "cap", "active": false},
                 {"name": "helmet", "active": false}, {"name": "boots", "active": false}]})");
-        GameData::SetDataInfoTable(map + "]");
+        GameData::SetDataInfoTable(resourceRows + "]");
         Define::CreateQivDataLoader(eDataLoaderType::Predownload);
         AssetBundles::AssetBundleManager::AddLoadedAssetBundle("models", 1, bundle);
         factory.Init();
@@ -63,131 +64,136 @@ struct Models : testing::Test {
     }
     void AddAsset(const std::string& name, std::shared_ptr<Asset> asset) {
         bundle->Add(name, std::move(asset));
-        map += (map.empty() ? "[" : ",") + (R"({"Name":")" + name + R"(","QivABData":"models"})");
+        resourceRows +=
+            (resourceRows.empty() ? "[" : ",") + (R"({"Name":")" + name + R"(","QivABData":"models"})");
     }
     void AddAsset(const std::string& name, const std::string& layout) {
         AddAsset(name, Template::Read(name, [&](const std::string&) { return layout; }));
     }
 };
 
-TEST_F(Models, AreFetchedOnceAndUsedAgain) {
-    int pieces = 0;
-    const Handler<> counts(&factory, [&] { ++pieces; });
-    EXPECT_FALSE(factory.IsCompleteLoadingWeaponAssets(kPair));
-    factory.DownloadWeaponAssets(kPair, counts);
-    EXPECT_TRUE(factory.IsCompleteLoadingWeaponAssets(kPair));
-    EXPECT_GT(std::exchange(pieces, 0), 0);
-    factory.DownloadWeaponAssets(kPair, counts);
-    EXPECT_EQ(pieces, 0) << "nothing was missing";
+TEST_F(Models, AreLoadedOnceAndReused) {
+    int loadedAssets = 0;
+    const Handler<> onLoaded(&factory, [&] { ++loadedAssets; });
+    EXPECT_FALSE(factory.IsCompleteLoadingWeaponAssets(kPistols));
+    factory.DownloadWeaponAssets(kPistols, onLoaded);
+    EXPECT_TRUE(factory.IsCompleteLoadingWeaponAssets(kPistols));
+    EXPECT_GT(loadedAssets, 0);
+    loadedAssets = 0;
+    factory.DownloadWeaponAssets(kPistols, onLoaded);
+    EXPECT_EQ(loadedAssets, 0) << "assets are loaded again";
 
-    const auto one = factory.GetCharacterGVModel(kRanger), two = factory.GetCharacterGVModel(kScout);
-    EXPECT_NE(one, two);
-    EXPECT_EQ(one->_itemID, kRanger);
-    EXPECT_EQ(two->_itemID, kScout) << "it only looks the same";
-    factory.Remove3rdPlayer(one);
-    EXPECT_FALSE(one->Owner().IsActive());
-    EXPECT_EQ(factory.GetCharacterGVModel(kRanger), one);
+    const auto ranger = factory.GetCharacterGVModel(kRanger), scout = factory.GetCharacterGVModel(kScout);
+    EXPECT_NE(ranger, scout);
+    EXPECT_EQ(ranger->_itemID, kRanger);
+    EXPECT_EQ(scout->_itemID, kScout) << "the model shows another item that looks the same";
+    factory.Remove3rdPlayer(ranger);
+    EXPECT_FALSE(ranger->Owner().IsActive());
+    EXPECT_EQ(factory.GetCharacterGVModel(kRanger), ranger) << "the model in the pool isn't reused";
     EXPECT_FALSE(factory.GetCharacterGVModel(404));
     factory.DisposePool();
     stage.RunFrames(1);
-    EXPECT_FALSE(one);
+    EXPECT_FALSE(ranger) << "the model still exists after its pool was destroyed";
     EXPECT_FALSE(factory.GetCharacterGVModel(kRanger));
 }
 
-TEST_F(Models, AFigureGoesOnWhenItsWeaponChanges) {
-    const auto figure = factory.GetCharacterGVModel(kRanger);
-    EXPECT_LT(factory.ChangeWeapondDummy(figure, kRifle), 0) << "it has to be fetched first";
-    for (const int weapon : {kRifle, kPair}) factory.DownloadWeaponAssets(weapon, {});
-    EXPECT_EQ(factory.ChangeWeapondDummy(figure, kRifle), 1);
-    const auto rifle = figure->weaponObj;
+TEST_F(Models, AnimationsContinueWhenTheWeaponChanges) {
+    const auto model = factory.GetCharacterGVModel(kRanger);
+    EXPECT_LT(factory.ChangeWeapondDummy(model, kRifle), 0)
+        << "a weapon whose assets are missing is attached";
+    for (const int weapon : {kRifle, kPistols}) factory.DownloadWeaponAssets(weapon, {});
+    EXPECT_EQ(factory.ChangeWeapondDummy(model, kRifle), 1);
+    const auto rifle = model->weaponObj;
     EXPECT_EQ(rifle->Owner().Parent()->name, "right");
     EXPECT_EQ(rifle->Owner().Local().scale.x, 2);
 
-    Animator& animator = *figure->GetAnimator();
+    Animator& animator = *model->GetAnimator();
     animator.SetFloat("Move_X", 0.7f);
     animator.SetBool("sit", true);
     animator.SetTrigger("now");
-    EXPECT_EQ(factory.ChangeWeapondDummy(figure, kPair), 1);
+    EXPECT_EQ(factory.ChangeWeapondDummy(model, kPistols), 1);
     EXPECT_EQ(animator.GetFloat("Move_X"), 0.7f);
     EXPECT_TRUE(animator.GetBool("sit"));
-    EXPECT_FALSE(animator.GetBool("now"));
+    EXPECT_FALSE(animator.GetBool("now")) << "a trigger is set again by the weapon change";
     stage.RunFrames(1);
     EXPECT_TRUE(animator.CurrentState(1).Is("swap"));
-    EXPECT_EQ(figure->weaponObj, rifle) << "it went back and came again";
-    EXPECT_EQ(figure->_DualWeaponObj->Owner().Parent()->name, "left");
-    EXPECT_EQ(figure->_DualWeaponObj->Owner().Local().scale.x, 1);
-    EXPECT_EQ(figure->_lookAtOffset.y, 5.2f);
+    EXPECT_EQ(model->weaponObj, rifle) << "the model in the pool isn't reused";
+    EXPECT_EQ(model->_DualWeaponObj->Owner().Parent()->name, "left");
+    EXPECT_EQ(model->_DualWeaponObj->Owner().Local().scale.x, 1);
+    EXPECT_EQ(model->_lookAtOffset.y, 5.2f);
 
-    factory.Remove3rdPlayer(figure);
-    EXPECT_FALSE(figure->weaponObj);
+    factory.Remove3rdPlayer(model);
+    EXPECT_FALSE(model->weaponObj);
     EXPECT_EQ(rifle->Owner().Parent()->name, "GvWeaponPoolRoot");
 }
 
-// In the lobby a figure has on what its player wears, and what he only looks at.
-TEST_F(Models, CostumesAreSeenUntilTheyAreTakenBack) {
-    ItemManager& mine = ItemManager::Instance();
-    ItemManager::CreateItem(1, kCap, -1, true, -1, 1, true, &mine);
-    mine.InitBag(0, {0, 0, 0, 0, 0, 0, 1});
+// In the lobby, a character wears the player's costumes, and those that he only previews in the shop.
+TEST_F(Models, CostumesReplaceEachOtherAndTheHair) {
+    constexpr int kEndPreview = 0;
+    ItemManager& playersItems = ItemManager::Instance();
+    ItemManager::CreateItem(1, kCap, -1, true, -1, 1, true, &playersItems);
+    playersItems.InitBag(0, {0, 0, 0, 0, 0, 0, 1});
     factory.DownloadWeaponAssets(kRifle, {});
     const auto viewer =
         stage.AddLayout(R"({"LobbyCharacterViewr": {"ModelPos": "place"}, "children": [{"name": "place"}]})")
             ->Get<LobbyCharacterViewr>();
-    const auto wears = [&] {
+    const auto visibleParts = [&] {
         std::string names;
         for (const char* name : {"cap", "helmet", "boots"})
             if (viewer->ModelPos->FindDescendant(name)->IsLocallyActive()) names += std::string(name) + " ";
-        return names + (viewer->ModelPos->FindDescendant("hair")->Local().scale.x == 0 ? "" : "hair");
+        const bool isHairHidden = viewer->ModelPos->FindDescendant("hair")->Local().scale.x == 0;
+        return names + (isHairHidden ? "" : "hair");
     };
     viewer->Show(kRanger, kRifle);
     stage.RunFrames(2);
-    EXPECT_EQ(wears(), "hair");
-    viewer->PreviewCostume(0);
-    EXPECT_EQ(wears(), "cap ");
+    EXPECT_EQ(visibleParts(), "hair");
+    viewer->PreviewCostume(kEndPreview);
+    EXPECT_EQ(visibleParts(), "cap ");
     viewer->PreviewCostume(kBoots);
-    EXPECT_EQ(wears(), "cap boots ");
+    EXPECT_EQ(visibleParts(), "cap boots ");
     viewer->PreviewCostume(kHelmet);
-    EXPECT_EQ(wears(), "helmet ") << "there is one head";
+    EXPECT_EQ(visibleParts(), "helmet ") << "the character wears two hats, or a costume of the last preview";
     viewer->SetLobbymain({0, 0, 0});
-    EXPECT_EQ(wears(), "cap ");
-    mine.InitBag(0, {});
-    viewer->PreviewCostume(0);
-    EXPECT_EQ(wears(), "hair");
+    EXPECT_EQ(visibleParts(), "cap ");
+    playersItems.InitBag(0, {});
+    viewer->PreviewCostume(kEndPreview);
+    EXPECT_EQ(visibleParts(), "hair");
 }
 
-// Each time he looks only once, and nothing more is heard of it.
-TEST_F(Models, FeetFollowOnceTheLookIsTooFarAside) {
-    const auto figure = factory.GetCharacterGVModel(kRanger);
+// Each case sets the look direction once. The body has to follow without further calls.
+TEST_F(Models, TheLowerBodyFollowsWhenThePlayerLooksTooFarAside) {
+    const auto model = factory.GetCharacterGVModel(kRanger);
     const struct {
-        float look;
-        bool isMove;
-        float feet;
-        const char* why;
-    } cases[] = {{30, false, 0, "he looks aside"},
-                 {-150, false, -150, "a flick"},
-                 {-120, false, -150, "he looks aside again"},
-                 {-120, true, -120, "whoever runs has his feet below him"},
-                 {60, false, 60, "right round"}};
-    for (const auto& [look, isMove, feet, why] : cases) {
-        figure->SetLookRot(FromEuler({0, look, 0}), isMove);
+        float lookAngle;
+        bool isMoving;
+        float bodyAngle;
+        const char* fault;
+    } cases[] = {{30, false, 0, "the body turned with a small movement of the head"},
+                 {-150, false, -150, "the body didn't follow a fast turn"},
+                 {-120, false, -150, "the body turned with another small movement of the head"},
+                 {-120, true, -120, "the body of a running player didn't follow his look"},
+                 {60, false, 60, "the body didn't turn right round"}};
+    for (const auto& [lookAngle, isMoving, bodyAngle, fault] : cases) {
+        model->SetLookRot(FromEuler({0, lookAngle, 0}), isMoving);
         stage.Advance(0.6);
-        const float yaw = ToEuler(figure->Owner().Global().rotation).y;
-        EXPECT_NEAR(AngleDifference(feet, yaw), 0, 3) << why;
+        const float actualAngle = ToEuler(model->Owner().Global().rotation).y;
+        EXPECT_NEAR(AngleDifference(bodyAngle, actualAngle), 0, 3) << fault;
     }
 }
 
-TEST_F(Models, FeetStandStillAgainWhileHandsStillAim) {
-    const auto figure = factory.GetCharacterGVModel(kRanger);
-    const auto aim = [&] {
-        for (const float hand : {119, 121, 120, 122, 118, 120}) {
-            figure->SetLookRot(FromEuler({0, hand, 0}), false);
+TEST_F(Models, TheLowerBodyComesToRestWhileThePlayerAims) {
+    const auto model = factory.GetCharacterGVModel(kRanger);
+    const auto aimForAMoment = [&] {  // returns the angle of the lower body
+        for (const float lookAngle : {119, 121, 120, 122, 118, 120}) {
+            model->SetLookRot(FromEuler({0, lookAngle, 0}), false);
             stage.Advance(0.1);
         }
-        return ToEuler(figure->Owner().Global().rotation).y;
+        return ToEuler(model->Owner().Global().rotation).y;
     };
-    aim();
-    const float feet = aim();
-    EXPECT_NEAR(feet, 120, 5);
-    EXPECT_EQ(aim(), feet);
+    aimForAMoment();
+    const float bodyAngle = aimForAMoment();
+    EXPECT_NEAR(bodyAngle, 120, 5);
+    EXPECT_EQ(aimForAMoment(), bodyAngle) << "the body turns with every small movement";
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Sounds by the names of the sound table.
+// Sounds of the sound table, the music of the lobby, and the ambient sounds of maps.
 #include "engine/audio/sound.h"
 
 #include "client/core/define.h"
@@ -43,8 +43,8 @@ struct Sounds : testing::Test {
             R"([{"Name":"beep","QivABData":"sounds"},{"Name":"bang","QivABData":"sounds"}])");
         const auto bundle = std::make_shared<Bundle>("sounds");
         for (const char* name : {"beep", "bang"}) {
-            const std::vector<std::int16_t> second(44100);
-            bundle->Add(name, std::make_shared<Sound>(name, 44100, 1, second));
+            const std::vector<std::int16_t> oneSecond(44100);
+            bundle->Add(name, std::make_shared<Sound>(name, 44100, 1, oneSecond));
         }
         Define::CreateQivDataLoader(eDataLoaderType::Predownload);
         AssetBundles::AssetBundleManager::AddLoadedAssetBundle("sounds", 1, bundle);
@@ -52,195 +52,213 @@ struct Sounds : testing::Test {
         sounds.PreloadUiSound();
         GameOption::ActiveSound(true);
     }
-    static const AudioSource& Of(const SoundMgr::PlayingSound& sound) { return *sound->_audioSource; }
-    static Ref<AudioSource> Heard() {  // any of the effects
+    static const AudioSource& SourceOf(const SoundMgr::PlayingSound& sound) { return *sound->_audioSource; }
+    // A source of the sound manager that plays now; null if there is none.
+    static Ref<AudioSource> FindPlayingSource() {
         for (const auto& source : World::current->PersistentRoot()
                                       .Child("AudioSources")
                                       ->FindAllInDescendants<AudioSource>(ObjectFilter::Active))
             if (source->IsPlaying()) return source;
         return {};
     }
+    static Ref<SceneObject> AddListener(const glm::vec3& position = {0, 0, 0}) {
+        const auto listener = Create("listener");
+        listener->SetPosition(position);
+        listener->Add<AudioListener>();
+        return listener;
+    }
 };
 
-TEST_F(Sounds, PlayUntilTheirEndAndGiveTheirSourceBack) {
+// ---- the sound manager ----
+
+TEST_F(Sounds, FollowTheVolumeAndReleaseTheirSourceAtTheEnd) {
     GameOption::Current().EffectSound = 0.5f;
     const auto count = sounds.PlaySound("count", nullptr, false);
-    EXPECT_TRUE(Of(count).IsPlaying());
-    EXPECT_EQ(Of(count).volume, 0.25f);
+    EXPECT_TRUE(SourceOf(count).IsPlaying());
+    EXPECT_EQ(SourceOf(count).volume, 0.25f);
     GameOption::Current().EffectSound = 1;
     sounds.UpdateSoundObj();
-    EXPECT_EQ(Of(count).volume, 0.5f);
+    EXPECT_EQ(SourceOf(count).volume, 0.5f);
     stage.Advance(1.1);
-    EXPECT_FALSE(Of(count).IsEnabled());
+    EXPECT_FALSE(SourceOf(count).IsEnabled()) << "the source stays in use after the sound has ended";
 
-    std::vector<SoundMgr::PlayingSound> all;
-    for (int i = 0; i < 121; ++i) all.push_back(sounds.PlaySound("count", nullptr, false));
-    for (std::size_t i = 1; i < all.size(); ++i) EXPECT_NE(all[0], all[i]) << "all play at once";
+    constexpr int kMoreThanInPool = 121;
+    std::vector<SoundMgr::PlayingSound> simultaneousSounds;
+    for (int i = 0; i < kMoreThanInPool; ++i)
+        simultaneousSounds.push_back(sounds.PlaySound("count", nullptr, false));
+    for (std::size_t i = 1; i < simultaneousSounds.size(); ++i)
+        EXPECT_NE(simultaneousSounds[0], simultaneousSounds[i]) << "a new sound has cut off the first one";
 
     EXPECT_FALSE(sounds.PlaySound("nothing", nullptr, false));
     GameOption::ActiveSound(false);
     EXPECT_FALSE(sounds.PlaySound("count", nullptr, false));
     const auto song = sounds.PlayBgm("song");
-    EXPECT_EQ(Of(song).volume, 0);
+    EXPECT_EQ(SourceOf(song).volume, 0);
     GameOption::ActiveSound(true);
-    EXPECT_EQ(Of(song).volume, 1) << "music that began in silence";
+    EXPECT_EQ(SourceOf(song).volume, 1) << "music that started while sounds were off stays silent";
 }
 
-TEST_F(Sounds, OfOthersComeFromWhereTheyAre) {
+TEST_F(Sounds, OfOtherPlayersMoveWithThem) {
     sounds.Download("bang", false);
-    const auto ears = Create("ears");
-    ears->Add<AudioListener>();
-    const auto other = Create("other");
-    other->SetPosition({10, 2, 5});
-    const auto shot = sounds.PlaySound("shot", other, true);
+    AddListener();
+    const auto otherPlayer = Create("other player");
+    otherPlayer->SetPosition({10, 2, 5});
+    const auto shot = sounds.PlaySound("shot", otherPlayer, true);
     EXPECT_EQ(shot->Owner().Global().position, glm::vec3(10, 2, 5));
-    other->SetPosition({12, 2, 5});
+    otherPlayer->SetPosition({12, 2, 5});
     stage.RunFrames(2);
     EXPECT_EQ(shot->Owner().Global().position, glm::vec3(12, 2, 5));
-    EXPECT_EQ(Of(shot).spatialBlend, 1);
+    EXPECT_EQ(SourceOf(shot).spatialBlend, 1);
 
     const auto song = sounds.PlayBgm("song");
-    EXPECT_TRUE(Of(song).loop && Of(song).IsPlaying());
+    EXPECT_TRUE(SourceOf(song).loop && SourceOf(song).IsPlaying());
     sounds.DisposePool();
-    EXPECT_FALSE(Of(song).IsPlaying());
-    EXPECT_TRUE(sounds.IsExist("beep"));
+    EXPECT_FALSE(SourceOf(song).IsPlaying());
+    EXPECT_TRUE(sounds.IsExist("beep")) << "a preloaded clip was released";
     EXPECT_FALSE(sounds.IsExist("bang"));
 }
 
-TEST_F(Sounds, AHitIsAsLoudFromFarAndTellsItsSide) {
+TEST_F(Sounds, HitsTellTheDirectionOfADistantShooter) {
     sounds.Download("bang", false);
-    const auto ears = Create("ears");
-    ears->SetPosition({0, 4, 0});
-    ears->Add<AudioListener>();
+    AddListener({0, 4, 0});
     PlayHitSound("shot", {40, 0, 0});
-    ASSERT_TRUE(Heard());
-    EXPECT_EQ(Heard()->Owner().Global().position, glm::vec3(3, 4, 0));
+    ASSERT_TRUE(FindPlayingSource());
+    EXPECT_EQ(FindPlayingSource()->Owner().Global().position, glm::vec3(3, 4, 0));
 }
 
-TEST_F(Sounds, OfManyAtOnceTheNearestAreHeard) {
+TEST_F(Sounds, OfManySimultaneousOnesTheNearestPlay) {
     sounds.Download("bang", false);
-    Create("ears")->Add<AudioListener>();
-    std::vector<SoundMgr::PlayingSound> all;
-    for (const float away : {30, 5, 20, 40, 10, 1}) all.push_back(sounds.PlaySound("shot", {away, 0, 0}));
-    const auto heard = [&] {
-        std::set<float> places;
-        for (const auto& sound : all)
-            if (sound && Of(sound).IsPlaying()) places.insert(sound->Owner().Global().position.x);
-        return places;
+    AddListener();
+    std::vector<SoundMgr::PlayingSound> shots;
+    for (const float distance : {30, 5, 20, 40, 10, 1})
+        shots.push_back(sounds.PlaySound("shot", {distance, 0, 0}));
+    const auto playingDistances = [&] {
+        std::set<float> distances;
+        for (const auto& shot : shots)
+            if (shot && SourceOf(shot).IsPlaying()) distances.insert(shot->Owner().Global().position.x);
+        return distances;
     };
-    EXPECT_EQ(heard(), std::set<float>({1, 5, 10}));
+    EXPECT_EQ(playingDistances(), std::set<float>({1, 5, 10}));
     stage.RunFrames(1);
-    all.push_back(sounds.PlaySound("shot", {50, 0, 0}));
-    EXPECT_EQ(heard().size(), 4u) << "another moment";
+    shots.push_back(sounds.PlaySound("shot", {50, 0, 0}));
+    EXPECT_EQ(playingDistances().size(), 4u) << "the limit also counts sounds of earlier frames";
 }
 
-TEST_F(Sounds, DefusingIsHeardToItsEnd) {
+// ---- sounds of a match ----
+
+TEST_F(Sounds, DefusingIsAudibleUntilItEnds) {
     sounds.Download("bang", false);
     const auto bomb = Create("bomb")->Add<C4Script>();
     bomb->Init();
     bomb->PlayDiffuseSound();
     stage.Advance(7);
-    EXPECT_TRUE(Heard());
+    EXPECT_TRUE(FindPlayingSource());
     bomb->StopDiffuseSound();
-    EXPECT_FALSE(Heard());
+    EXPECT_FALSE(FindPlayingSource());
 
     bomb->PlayDiffuseSound();
     QivSignalR::Manager::Init();
     const Owned<BombGameMode> match(new BombGameMode);
     match->dropedC4 = bomb;
     match->ExitWorld();
-    EXPECT_FALSE(Heard()) << "in the lobby";
+    EXPECT_FALSE(FindPlayingSource()) << "the sound goes on in the lobby";
 }
 
-TEST_F(Sounds, TheSeaGoesOnUntilThereIsMusic) {
-    const auto sea = Create("sea"), sameSea = Create("sea");
-    sea->Add<StayingSound>();
-    stage.RunFrames(2);
-    sameSea->Add<StayingSound>();  // the next scene brings it along, too
-    stage.RunFrames(2);
-    EXPECT_TRUE(sea);
-    EXPECT_FALSE(sameSea);
-    Create("music")->Add<BGMPlayer>();
-    stage.Advance(3);
-    EXPECT_FALSE(sea);
-}
-
-TEST_F(Sounds, MusicComesUpToWhatItsSceneWantsAndWhoTurnsRoundHearsTheSeaAsBefore) {
-    const auto sea = [] {
-        const auto made = Create("sea");
-        made->Add<AudioSource>()->volume = 0.9f;
-        made->Add<StayingSound>();
-        return made;
-    };
-    const auto first = sea(), music = Create("music");
-    stage.RunFrames(2);
-    const auto source = music->Add<AudioSource>();
-    source->volume = 0.5f;
-    const auto player = music->Add<BGMPlayer>();
-    player->bgmSource = source;
-    const auto loud = [&] { return source->volume * AudioChannel::Get(100).volume; };
-    stage.Advance(1);
-    const float soon = loud();
-    EXPECT_LT(first->Get<AudioSource>()->volume, 0.7f);
-    Destroy(music);
-    stage.RunFrames(2);
-    sea();
-    stage.RunFrames(2);
-    EXPECT_EQ(first->Get<AudioSource>()->volume, 0.9f);
-    EXPECT_GT(soon, 0);
-    EXPECT_LT(soon, 0.5f * SoundMgr::MusicVolume());
-}
-
-// Where characters bump into something else than bullets do, both lie on the same spot.
-TEST_F(Sounds, EveryStepIsHeardOnItsGround) {
+// The collider that stops characters lies just above the ground that bullets hit, and has no material.
+TEST_F(Sounds, FootstepsDependOnTheGround) {
     SetLayerNames(stage.world.layers);
-    const auto ground = [](const char* layer, const char* tag, float height) {
-        const auto made = Create("ground");
-        made->layer = World::current->layers.IndexOf(layer);
-        made->tag = tag;
-        made->SetPosition({0, height - 0.5f, 0});
-        made->Add<BoxCollider>()->isStatic = true;
+    const auto addGround = [](const char* layer, const char* material, float height) {
+        const auto ground = Create("ground");
+        ground->layer = World::current->layers.IndexOf(layer);
+        ground->tag = material;
+        ground->SetPosition({0, height - 0.5f, 0});
+        ground->Add<BoxCollider>()->isStatic = true;
     };
-    ground("WorldModel", "Wood", 0);
-    ground("Character_Collider", "", 0.02f);
+    addGround("WorldModel", "Wood", 0);
+    addGround("Character_Collider", "", 0.02f);
     stage.RunFrames(2);
     EXPECT_TRUE(FootstepSoundAt({0, 0.1f, 0}, true).starts_with("sound_footstep_wood_run_left0"));
 }
 
-// Whoever stands in its way takes its speed at once, a wall sends it back.
-TEST_F(Sounds, WhateverAGrenadeStrikesIsHeard) {
+// A grenade that hits a player just loses its speed, while a wall throws it back.
+TEST_F(Sounds, GrenadesAreAudibleWhenTheyHitAPlayer) {
     SetLayerNames(stage.world.layers);
     sounds.Download("bang", false);
-    const auto body = Create("body");
-    body->layer = stage.world.layers.IndexOf("HitBox_BL");
-    body->SetPosition({0, 4, 6});
-    body->Add<BoxCollider>()->size = {2, 4, 1};
+    const auto player = Create("player");
+    player->layer = stage.world.layers.IndexOf("HitBox_BL");
+    player->SetPosition({0, 4, 6});
+    player->Add<BoxCollider>()->size = {2, 4, 1};
     const auto grenade = Create("grenade")->Add<QivGVGrenadeObject>();
     grenade->Throw({0, 4, 0}, {0, 0, 9000});
-    for (int frame = 0; frame < 30 && !Heard(); ++frame) stage.RunFrames(1);
-    EXPECT_TRUE(Heard());
-    EXPECT_NEAR(grenade->Owner().Global().position.z, 5.3f, 1) << "where it struck";
+    for (int frame = 0; frame < 30 && !FindPlayingSource(); ++frame) stage.RunFrames(1);
+    EXPECT_TRUE(FindPlayingSource());
+    EXPECT_NEAR(grenade->Owner().Global().position.z, 5.3f, 1) << "the sound came before or after the hit";
 }
 
-TEST_F(Sounds, WhoeverTurnsRoundInADoorLeavesNothingBehind) {
+// ---- music and ambient sounds ----
+
+TEST_F(Sounds, AmbientSoundsStayUntilMusicBegins) {
+    const auto sea = Create("sea"), seaOfNextScene = Create("sea");
+    sea->Add<StayingSound>();
+    stage.RunFrames(2);
+    seaOfNextScene->Add<StayingSound>();
+    stage.RunFrames(2);
+    EXPECT_TRUE(sea);
+    EXPECT_FALSE(seaOfNextScene) << "the same sound plays twice";
+    Create("music")->Add<BGMPlayer>();
+    stage.Advance(3);
+    EXPECT_FALSE(sea) << "the ambient sound goes on under the music";
+}
+
+TEST_F(Sounds, MusicFadesInAndAmbientSoundsRecoverWithoutIt) {
+    constexpr int kMusicChannel = 100;
+    const auto addSea = [] {
+        const auto sea = Create("sea");
+        sea->Add<AudioSource>()->volume = 0.9f;
+        sea->Add<StayingSound>();
+        return sea;
+    };
+    const auto sea = addSea(), music = Create("music");
+    stage.RunFrames(2);
+    const auto musicSource = music->Add<AudioSource>();
+    musicSource->volume = 0.5f;
+    const auto player = music->Add<BGMPlayer>();
+    player->bgmSource = musicSource;
+    const auto musicVolume = [&] { return musicSource->volume * AudioChannel::Get(kMusicChannel).volume; };
+    stage.Advance(1);
+    const float volumeAfterASecond = musicVolume();
+    EXPECT_LT(sea->Get<AudioSource>()->volume, 0.7f) << "the ambient sound doesn't fade out";
+    Destroy(music);  // the player has left the scene with the music
+    stage.RunFrames(2);
+    addSea();
+    stage.RunFrames(2);
+    EXPECT_EQ(sea->Get<AudioSource>()->volume, 0.9f);
+    EXPECT_GT(volumeAfterASecond, 0);
+    EXPECT_LT(volumeAfterASecond, 0.5f * SoundMgr::MusicVolume());
+}
+
+// The player turns around in the door of a building several times before he enters it.
+TEST_F(Sounds, InterruptedMixerTransitionsReachTheRightVolumes) {
     const auto mixer = Create("mixer")->Add<QivAudioMixer>();
-    const auto snap = [](const char* name, float wind, float hall) {
-        return SnapShot{
-            name,
-            {{MixerChannel::Ch1, MixerValue::Volume, wind}, {MixerChannel::Ch2, MixerValue::Volume, hall}}};
+    const auto makeSnapshot = [](const char* name, float windVolume, float hallVolume) {
+        return SnapShot{name,
+                        {{MixerChannel::Ch1, MixerValue::Volume, windVolume},
+                         {MixerChannel::Ch2, MixerValue::Volume, hallVolume}}};
     };
-    mixer->SnapShotsList = {snap("out", 0.4f, 0), snap("in", 0.1f, 0.5f)};
-    const auto source = [&](MixerChannel channel, float volume) {
-        const auto made = Create("source")->Add<AudioSource>();
-        made->volume = volume;
-        mixer->SetAudioChannel(channel, made);
-        return made;
+    mixer->SnapShotsList = {makeSnapshot("outside", 0.4f, 0), makeSnapshot("inside", 0.1f, 0.5f)};
+    const auto addSource = [&](MixerChannel channel, float volume) {
+        const auto source = Create("source")->Add<AudioSource>();
+        source->volume = volume;
+        mixer->SetAudioChannel(channel, source);
+        return source;
     };
-    const auto wind = source(MixerChannel::Ch1, 0.4f), horn = source(MixerChannel::Ch1, 0.7f),
-               hall = source(MixerChannel::Ch2, 0);
-    for (int step = 0; step < 7; ++step) {
-        mixer->DoSmoothTransition(step % 2 ? "out" : "in", 0.5f);
-        stage.Advance(step == 6 ? 1.2 : 0.25);
+    const auto wind = addSource(MixerChannel::Ch1, 0.4f), horn = addSource(MixerChannel::Ch1, 0.7f),
+               hall = addSource(MixerChannel::Ch2, 0);
+    constexpr int kTransitions = 7;
+    for (int i = 0; i < kTransitions; ++i) {
+        const bool isLast = i == kTransitions - 1;
+        mixer->DoSmoothTransition(i % 2 ? "outside" : "inside", 0.5f);
+        stage.Advance(isLast ? 1.2 : 0.25);
     }
     EXPECT_NEAR(wind->volume, 0.1f, 1e-4f);
     EXPECT_NEAR(horn->volume, 0.4f, 1e-4f);
