@@ -21,7 +21,7 @@ constexpr const char* LOCALIZING_INFO_NAME = "USER_LOCALIZING";
 constexpr const char* kTargetFont = "dynamicfonttype2";
 constexpr const char* kIsoDateFormat = "yyyy-MM-dd";
 
-// What differs between the languages.
+// The properties of a language.
 struct LocalizingSystem {
     const char* StringTableSuffix;
     const char* font;
