@@ -80,7 +80,7 @@ void NHUDUtil::OnFrame() {
     IsAiming = me && CheckIsAiming();
     if (!me) return;
     if (!IsAiming && _isAssistEnabled && IsFireButtonHeld()) return CheckAssistAiming(*me);
-    me->ClearAssistAim();  // aim assist is for touch only: it never moves the view of mouse players
+    me->ClearAssistAim();  // only players who fire by touch and aim beside the enemy get help
     _isEnemyNearCrossHair = IsAiming;
 }
 

@@ -89,7 +89,7 @@ std::vector<std::string> LocalizingSystemManager::UpdateLocalizing(eLocalizing _
     const auto rankAtlas = FindLoaded<Template>(AtlasManager::kRankAtlas)->root->Get<Atlas>();
     const auto rankMaterial = FindLoaded<Material>(system.rankMaterial);
     if (rankAtlas && rankMaterial) rankAtlas->material = rankMaterial;
-    return missing;
+    return {};
 }
 
 bool LocalizingSystemManager::GetUserLocalizeInfomation(int& localizingFlag) {
