@@ -13,7 +13,7 @@ struct Etc {
     // `applyRealtime`: `seconds` isn't a duration, but a point in time on the world's real-time clock. The
     // time that is left until then is rounded to the nearest unit instead of down.
     static std::string GetRemainTime(std::int64_t seconds, bool applyRealtime = false);
-    // The same, but only in days and hours.
+    // Like GetRemainTime, but only in days and hours.
     static std::string GetRemainHourTime(std::int64_t seconds, bool applyRealtime = false);
 
     static int HourToSecond(int hours) { return hours == -1 ? -1 : hours * 3600; }  // -1 means for ever

@@ -33,12 +33,12 @@ public:
     // Shows a free object of the pool below `parent`, or a new one if all are in use. Null if there is no
     // such asset.
     static ObjectRef NewItem(const std::string& name, const ObjectRef& parent);
-    // The same, but the pool doesn't grow: if all objects are in use, the one that was taken longest ago is
-    // used again. Particle effects restart then.
+    // Like NewItem, but the pool doesn't grow: if all objects are in use, the one that was taken longest ago
+    // is used again. Particle effects restart then.
     static ObjectRef NewItemRotation(const std::string& name, bool isParticle, const ObjectRef& parent);
 
     static void Destroy(const ObjectRef& object, float seconds = 0);  // returns the object to its pool
-    static void Release(const ObjectRef& object);  // the same at once, and moves it to its original parent
+    static void Release(const ObjectRef& object);        // returns it at once, to its original parent
     static void ClearItemPool(const std::string& name);  // returns all objects to their pool
     static void Dispose();                               // deletes all pools and their objects
 

@@ -87,7 +87,7 @@ public:
     // Shows or hides the loading overlay with a message while a connection is being restored. Code that knows
     // when its own wait ends uses SubLoading directly.
     void SpawnSubLoading(bool show, const std::string& message);
-    void ShowReconnecting();  // the same overlay with a button that leads to the login
+    void ShowReconnecting();  // shows the loading overlay with a button that leads to the login
 
 private:
     void OnCreated() override;

@@ -71,17 +71,20 @@ Wait UntilRealTime(double time) {
 void PlaySound(const std::string& name) { Define::SoundMgr().PlaySound(name, Ref<SceneObject>(), false); }
 
 // Shows the time left in minutes and seconds. In the last minute the label is red and blinks; a voice
-// announces its beginning, and a sound counts the last five seconds.
+// announces its beginning, and a sound counts the last five seconds. This is called many times a second, so
+// each sound only plays when the label hasn't shown the new colour or text yet.
 void ShowTime(const Ref<Label>& label, double seconds) {
     constexpr int kSecondsWithSound = 5;
     constexpr double kMaxSeconds = 24 * 3600;
     const int secondsLeft = static_cast<int>(std::clamp(seconds, 0.0, kMaxSeconds));
     const bool isLastMinute = secondsLeft < 60;
-    if (secondsLeft == 59 && label && label->colour == kWhite) PlaySound("sound_ann_last_minute");
+    const bool hasLastMinuteBegun = secondsLeft == 59 && label && label->colour == kWhite;
+    if (hasLastMinuteBegun) PlaySound("sound_ann_last_minute");
 
     const std::string text = Format("{0} : {1:00}", secondsLeft / 60, secondsLeft % 60);
     const bool hasSound = secondsLeft > 0 && secondsLeft <= kSecondsWithSound;
-    if (hasSound && label && label->text != text) PlaySound("sound_daegi_bang_count");
+    const bool isNewSecond = label && label->text != text;
+    if (hasSound && isNewSecond) PlaySound("sound_daegi_bang_count");
     SetText(label, text);
     SetColour(label, isLastMinute ? kWarningRed : kWhite);
 

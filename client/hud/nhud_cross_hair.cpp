@@ -167,8 +167,7 @@ void NHUDCrossHair::UpdateColour() {
 // Finds the row of the weapon's recoil directions that applies to the number of shots in the current burst.
 void NHUDCrossHair::UpdateRecoilDirectionRow(const GamePlayer& me, const WEAPONINFO& weapon) {
     const int shots = me.ShotsInBurst();
-    const auto& rows =
-        weapon.uSideReactDirect;  // the first number of each row is the last shot that it applies to
+    const auto& rows = weapon.uSideReactDirect;  // each row begins with the last shot that it applies to
     for (std::size_t row = 1; row < rows.size(); ++row) {
         const bool isAfterPreviousRow = row == 1 || shots > rows[row - 1][0];
         if (!isAfterPreviousRow || shots > rows[row][0]) continue;

@@ -34,11 +34,11 @@ namespace {
 
 const char* SettingsKey(bool withTouch) { return withTouch ? "firstStepsThumbs" : "firstStepsKeys"; }
 
-// What to touch, as text numbers.
+// Texts that name the control to touch.
 constexpr int kLeftThumb = 111261, kRightThumb = 111262, kOrangeButton = 111263, kRoundArrow = 111264;
 constexpr int kTouchBelow = 111265, kArrowsUp = 111266, kArrowsDown = 111267, kCrossHairButton = 111268;
 constexpr int kGrenadeThenOrangeButton = 111269, kMap = 111270;
-// What that does.
+// Texts that name the action.
 constexpr int kLookAround = 111202, kChangeWeapons = 111203, kLookThroughSights = 111226;
 constexpr int kThrowGrenade = 111227, kArrowsLeadToFight = 111228;
 

@@ -23,8 +23,8 @@ public:
     void OnInit() override;
     void OnUpdate() override;
 
-    static bool HasLearnedControls(
-        bool withTouch);  // whether anything was learned with this kind of controls
+    // Whether the player has learned anything with touch controls, or with keyboard and mouse.
+    static bool HasLearnedControls(bool withTouch);
 
 private:
     // The actions to learn. The settings store them as bits in this order.

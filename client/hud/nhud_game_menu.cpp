@@ -35,7 +35,7 @@ constexpr int kLeaveMatchQuestion = 110006, kLeaveRaidQuestion = 110676;
 void NHUDGameMenu::Show() {
     const bool hasKeyboard = Keys && !Controls::Instance().usesTouch;
     hud::SetActive(Keys, hasKeyboard);
-    // The buttons make room for the list of keys.
+    // The buttons move aside to make room for the list of keys.
     if (Buttons) Buttons->SetLocalPosition({hasKeyboard ? -Keys->Local().position.x : 0, 0, 0});
     NHUDWindow::Show();
 }

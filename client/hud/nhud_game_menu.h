@@ -35,8 +35,8 @@ class NHUDOption : public NHUDWindow {
 public:
     NHUDOption() : NHUDWindow(Kind::Choice) {}
 
-    std::vector<engine::Ref<engine::Toggle>> _GraphicQuality,
-        _Effect;  // a toggle for each quality, best first
+    // A toggle for each quality, the best first.
+    std::vector<engine::Ref<engine::Toggle>> _GraphicQuality, _Effect;
     // Two toggles each: the first switches the option on, the second switches it off.
     std::vector<engine::Ref<engine::Toggle>> _WorldLight, _ModelLight, _Sound, _PostProc;
     // How fast the view turns: the first slider is for the normal view, the second for scopes.

@@ -57,6 +57,7 @@ void NHUDHitEffect::AddPacketListner() {
                }));
 }
 
+// Hides the arrows of earlier hits. New hits show arrows of their own.
 void NHUDHitEffect::Show() {
     for (Arrow& arrow : _arrows) {
         SetActive(arrow.widget, false);
@@ -69,7 +70,7 @@ void NHUDHitEffect::Hide() {
 
 void NHUDHitEffect::ClearEffects() {
     Show();  // hides the arrows
-    Hide();  // hides the red
+    Hide();  // hides the red edges
 }
 
 void NHUDHitEffect::OnDamage(int victim, int damage, int attacker) {
@@ -78,7 +79,7 @@ void NHUDHitEffect::OnDamage(int victim, int damage, int attacker) {
     ShowDamageArrow(attacker);
 }
 
-// Makes the screen redder, the more the greater the damage.
+// Makes the edges of the screen redder. Greater damage adds more red.
 void NHUDHitEffect::ShowHitScreen(int victimCharIndex, int damage) {
     constexpr float kAlphaPerDamage = 0.03f;
     if (!HitEffectWidget || !hud::IsWatched(victimCharIndex)) return;
@@ -89,7 +90,7 @@ void NHUDHitEffect::ShowHitScreen(int victimCharIndex, int damage) {
     EffectCoroutine = RunCoroutine(FadeOut());
 }
 
-// Lets the red disappear slowly after it has shown for ShowTime seconds.
+// Lets the red edges of the screen stay for ShowTime seconds and then disappear slowly.
 Coroutine NHUDHitEffect::FadeOut() {
     constexpr float kAlphaPerSecond = 0.6f;
     co_await Seconds(ShowTime);

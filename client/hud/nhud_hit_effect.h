@@ -11,9 +11,9 @@ class Widget;
 
 class NHUDHitEffect : public NHUDBase {
 public:
-    engine::Ref<engine::Widget> HitEffectWidget;
+    engine::Ref<engine::Widget> HitEffectWidget;   // the red edges of the screen
     engine::Ref<engine::Widget> OriginHitOriMark;  // an arrow that points up; copied for each attacker
-    float ShowTime = 0.5f;                         // seconds before the red fades
+    float ShowTime = 0.5f;                         // seconds before the red edges begin to fade
     HAS_FIELDS(NHUDHitEffect)
 
     void OnDamage(int victim, int damage, int attacker);  // ignores players who aren't watched

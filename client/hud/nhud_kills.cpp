@@ -87,8 +87,9 @@ void NHUDKillMarkShower::AddPacketListner() {
                }));
 }
 
-// Counts kills without dying, and shows marks for the player's own kills and for the first kill of the match.
-// Kills by the bomb, of teammates and of oneself don't count.
+// Shows marks for the player's own kills and for the first kill of the match. `killCombo` counts the
+// player's kills since the last death, because several in a row get a better mark. Kills by the bomb, of
+// teammates and of oneself don't count.
 void NHUDKillMarkShower::OnKill(int victimIndex, int killerIndex, int weaponItemID, int hitNode) {
     const auto victim = hud::FindPlayer(victimIndex), killer = hud::FindPlayer(killerIndex);
     const bool isByBomb = weaponItemID == ItemManager::GetFixedItemID(eFixedItem::C4);
@@ -199,16 +200,17 @@ void NHUDKillMarkSaver::ShowMark(const Mark& mark, const std::string& sprite) {
 
 // Shows the waiting kills in a row that is full: the oldest icon disappears and comes back as the newest.
 Coroutine NHUDKillMarkSaver::MarkMover() {
+    constexpr double kHiddenSeconds = 0.2, kSecondsToNextKill = 0.6;
     while (!waitList.empty()) {
         const Mark mark = MarkList.front();
         MarkList.pop_front();
         MarkList.push_back(mark);
         mark->Owner().SetActive(false);
-        co_await Seconds(0.2);
+        co_await Seconds(kHiddenSeconds);
         mark->Owner().SetSiblingIndex(MarkshowerRoot->Owner().ChildCount());
         ShowMark(mark, waitList.front());
         waitList.pop_front();
-        co_await Seconds(0.6);
+        co_await Seconds(kSecondsToNextKill);
     }
 }
 
@@ -288,9 +290,11 @@ void NHUDKillMessage::OnMsgSCDie(int victimIndex, int weaponItemID, int killerIn
 
 // Fades out the oldest line after a second, or at once if there are too many lines.
 Coroutine NHUDKillMessage::HideCheck() {
+    constexpr int kVisibleTenths = 10;  // tenths of a second
     while (!ShowList.empty()) {
         const Line line = ShowList.front();
-        for (int tenths = 0; tenths < 10 && ShowList.size() <= MaxShow; ++tenths) co_await Seconds(0.1);
+        for (int tenths = 0; tenths < kVisibleTenths && ShowList.size() <= MaxShow; ++tenths)
+            co_await Seconds(0.1);
         if (line->AlphaTween) line->AlphaTween->Restart();
         co_await Seconds(line->AlphaTween ? line->AlphaTween->duration : 0);
         line->Owner().SetActive(false);

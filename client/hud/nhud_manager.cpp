@@ -113,6 +113,7 @@ void NHUDManager::ExitWorld() {
         if (element) element->ExitWorld();
 }
 
+// Hides the elements that would cover the camera flight before a match.
 void NHUDManager::SetStartCameraHudActive(bool /*active*/) {
     for (const auto& [type, element] : _hudDict)
         if (element && element->isHideOnStart) element->Hide();

@@ -202,9 +202,13 @@ glm::vec2 NHUDMap::KeepInMask(const glm::vec2& position, const glm::vec2& iconSi
 
 // ---- the minimap in the corner ----
 
+// At the smallest scale, the minimap shows the largest part of the map.
+constexpr float _minimapScaleMin = 0.4f, _minimapScaleMax = 1.6f;
+constexpr float kScalePerClick = 0.1f;
+
 void NHUDMinimap::OnInit() {
     NHUDMap::OnInit();
-    UpdateMinimapScale(0.4f);
+    UpdateMinimapScale(_minimapScaleMin);
     _areas = World::current->FindAll<AreaPosName>();
 }
 
@@ -213,7 +217,8 @@ float NHUDMinimap::MapRotation() const {
     return watched ? HeadingOf(*watched) : 0;
 }
 
-// Keeps the watched player in the centre of the minimap, and shows the name of the area where they are.
+// Keeps the watched player in the centre of the minimap, and shows the name of the area where they are. The
+// plus and minus keys change the scale.
 void NHUDMinimap::OnUpdate() {
     const Controls& controls = Controls::Instance();
     const auto zoomStep = static_cast<float>(World::current->clock.deltaTime);
@@ -239,11 +244,10 @@ bool NHUDMinimap::Covers(Widget& widget) const {
     return IsShown() && (isUnderAreaName || (Mask && hud::AreOverlapping(*Mask, widget)));
 }
 
-void NHUDMinimap::PlusScale() { UpdateMinimapScale(_miniMapScale + 0.1f); }
-void NHUDMinimap::MinusScale() { UpdateMinimapScale(_miniMapScale - 0.1f); }
+void NHUDMinimap::PlusScale() { UpdateMinimapScale(_miniMapScale + kScalePerClick); }
+void NHUDMinimap::MinusScale() { UpdateMinimapScale(_miniMapScale - kScalePerClick); }
 
 void NHUDMinimap::UpdateMinimapScale(float value) {
-    constexpr float _minimapScaleMin = 0.4f, _minimapScaleMax = 1.6f;
     _miniMapScale = std::clamp(value, _minimapScaleMin, _minimapScaleMax);
     if (RotationObject) RotationObject->SetLocalScale({_miniMapScale, _miniMapScale, 1});
 }

@@ -49,26 +49,30 @@ void NHUDMatchInfo::Fade(const Ref<Widget>& widget, float alpha, float seconds) 
 
 // Fades the result in and out again. If the teams change sides, that is shown before the result disappears.
 Coroutine NHUDMatchInfo::Anima(int winTeam, bool isSideChange) {
+    constexpr float kBackgroundAlpha = 0.7f, kQuickFade = 0.5f, kSlowFade = 1.5f;  // fades in seconds
+    // Seconds since the start of the animation.
+    constexpr double kResultAppears = 0.7, kResultIsVisible = 1.4, kResultDisappears = 2.9;
+    constexpr double kResultIsGone = 4.4, kSecondRoundTextIsGone = 5.4;
     const Ref<Label> result = hud::IsVictory(winTeam) ? SucceseLabel
                               : winTeam == -1         ? DrawLabel
                                                       : FailedLabel;
     const double startTime = Now();
-    Fade(BackGround, 0.7f, 0.5f);
-    co_await hud::UntilRealTime(startTime + 0.7);
-    Fade(result, 1, 0.5f);
-    co_await hud::UntilRealTime(startTime + 1.4);
+    Fade(BackGround, kBackgroundAlpha, kQuickFade);
+    co_await hud::UntilRealTime(startTime + kResultAppears);
+    Fade(result, 1, kQuickFade);
+    co_await hud::UntilRealTime(startTime + kResultIsVisible);
     if (isSideChange) {
-        co_await ChangeSides(startTime + 1.4);
+        co_await ChangeSides(startTime + kResultIsVisible);
         for (const Ref<Widget>& widget : {RuleChangeRoot, BackGround, Ref<Widget>(result)})
-            Fade(widget, 0, 0.5f);
-        co_await hud::UntilRealTime(startTime + 4.4);
+            Fade(widget, 0, kQuickFade);
+        co_await hud::UntilRealTime(startTime + kResultIsGone);
         SetActive(StartSecondRoundText, true);
-        co_await hud::UntilRealTime(startTime + 5.4);
+        co_await hud::UntilRealTime(startTime + kSecondRoundTextIsGone);
     } else {
-        Fade(BackGround, 0, 1.5f);
-        co_await hud::UntilRealTime(startTime + 2.9);
-        Fade(result, 0, 1.5f);
-        co_await hud::UntilRealTime(startTime + 4.4);
+        Fade(BackGround, 0, kSlowFade);
+        co_await hud::UntilRealTime(startTime + kResultDisappears);
+        Fade(result, 0, kSlowFade);
+        co_await hud::UntilRealTime(startTime + kResultIsGone);
     }
     Hide();
 }
@@ -76,6 +80,7 @@ Coroutine NHUDMatchInfo::Anima(int winTeam, bool isSideChange) {
 // Shows a panel with the sides of both teams and swaps their colours. The game mode already has the new
 // sides, so the animation begins with the opposite.
 Coroutine NHUDMatchInfo::ChangeSides(double startTime) {
+    constexpr double kSwapStart = 1, kEnd = 2.5;  // seconds after startTime; the swap takes one second
     if (const auto roundStart = NHUDManager::Find<NHUDRoundStart>()) roundStart->IsFirstRoundByRule = true;
     const BombGameMode* bombMode = BombGameMode::Current();
     const bool redAttacksNow = bombMode && bombMode->currentAttackTeam == 0;
@@ -84,14 +89,14 @@ Coroutine NHUDMatchInfo::ChangeSides(double startTime) {
     SetSideColours(blueAttackedBefore);
     SetActive(RuleChangeRoot, true);
     Fade(RuleChangeRoot, 1, 0.5f);
-    co_await hud::UntilRealTime(startTime + 1);
+    co_await hud::UntilRealTime(startTime + kSwapStart);
     if (RotationTweener) RotationTweener->Restart();
     for (float progress = 0; progress < 1;) {
         co_await NextFrame();
-        progress = Clamp01(static_cast<float>(Now() - startTime - 1));
+        progress = Clamp01(static_cast<float>(Now() - startTime - kSwapStart));
         SetSideColours(std::lerp(blueAttackedBefore, 1 - blueAttackedBefore, progress));
     }
-    co_await hud::UntilRealTime(startTime + 2.5);
+    co_await hud::UntilRealTime(startTime + kEnd);
 }
 
 // Gives the icons of attack and defence their teams' colours: 0 if the red team attacks, 1 if the blue team

@@ -134,6 +134,7 @@ void NHUDObjectMarkeManager::OnUpdate() {
 // Moves a mark over its object on the screen. Icons of near objects are larger, and more transparent, so that
 // they hide nothing; names keep their size.
 void NHUDObjectMarkeManager::UpdateMarkPosition(NHUDObjectMark& mark) const {
+    constexpr float kMaxSize = 5;  // factor for the icons of objects within MAX_SIZE_DISTANCE
     constexpr float MAX_SIZE_DISTANCE = 5, kOpaqueDistance = 20;
     const glm::vec3 position =
         mark.traceObject->Global().position + glm::vec3(0, AppearanceOf(mark.markType).heightAboveObject, 0);
@@ -146,7 +147,7 @@ void NHUDObjectMarkeManager::UpdateMarkPosition(NHUDObjectMark& mark) const {
     if (mark._userNameLabel) return mark.Owner().SetActive(!IsNameCovered(*mark._userNameLabel));
 
     const float size =
-        std::clamp(MAX_SIZE_DISTANCE * MAX_SIZE_DISTANCE / std::max(mark.distance, 0.1f), 1.0f, 5.0f);
+        std::clamp(kMaxSize * MAX_SIZE_DISTANCE / std::max(mark.distance, 0.1f), 1.0f, kMaxSize);
     mark.Owner().SetLocalScale({size, size, 1});
     if (mark._Icon) mark._Icon->alpha = std::clamp(mark.distance / kOpaqueDistance, 0.25f, 1.0f);
 }

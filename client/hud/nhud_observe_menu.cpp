@@ -117,6 +117,7 @@ void NHUDObserveMenu::BindTouchAreas() {
     if (_uiDrag) _uiDrag->onDragPosition = {this, &NHUDObserveMenu::Rotate3rdCamera};
 }
 
+// After a round, the observer can't choose players until the next round, which starts in first person again.
 void NHUDObserveMenu::AddPacketListner() {
     if (!GameCameraManager::isObserverTeam()) return;
     const auto onRoundOver = [this](const auto&) {
@@ -127,6 +128,7 @@ void NHUDObserveMenu::AddPacketListner() {
     AddListner("SYNC_GAME_END", hud::MakePushHandler<SYNC_GAME_END>(this, onRoundOver));
 }
 
+// Slides the lists of players in or out.
 void NHUDObserveMenu::OnClickListShowBtn(bool isOpen) {
     for (const auto& tween : _userPropTweener)
         if (tween) tween->Play(isOpen);

@@ -98,6 +98,6 @@ private:
     bool _canInteract = false;  // whether the observer can choose players: only during a round
     // Whether the mouse turns the third-person camera. Otherwise it moves the pointer.
     bool _mouseTurnsThirdPerson = false;
-    CameraState _currentObserveMode = CameraState::Max;
+    CameraState _currentObserveMode = CameraState::Max;  // the chosen view; Max: none is chosen yet
     engine::CoroutineHandle _changeNextObserver;
 };

@@ -36,7 +36,8 @@ bool IsBehindWall(const glm::vec3& position) {
                         World::current->layers.Mask({"WorldModel"})));
 }
 
-// Teammates outside the view are named only within 12 metres. The minimap shows where the others are.
+// Teammates outside the view are named only if they are near, within 12 metres. The minimap shows the distant
+// ones.
 bool AreNear(const Ref<SceneObject>& head, const Ref<SceneObject>& otherHead) {
     constexpr float kMaxDistance = 29;  // in world units
     return head && otherHead &&
@@ -64,11 +65,20 @@ public:
                std::abs(screenPosition.y) < halfScreen_.y;
     }
 
+    // Shows a name over its player's head, or at the edge of the screen if the player is outside the view.
+    void PutName(NHUDHpBarProp& plate, const glm::vec3& screenPosition) {
+        if (IsInView(screenPosition)) return PutOverHead(plate, screenPosition);
+        const bool isInFront = screenPosition.z > 0;  // behind the camera, left and right are swapped
+        PutAtEdge(plate, isInFront == (screenPosition.x > 0));
+    }
+
+private:
     // Puts a name over its player's head, but not on the cross-hair.
     void PutOverHead(NHUDHpBarProp& plate, const glm::vec2& head) {
         constexpr glm::vec2 kCrossHairArea(70, 34);
+        constexpr float kLowest = -0.75f, kHighest = 0.8f;  // of half the screen's height
         const bool isOnCrossHair = std::abs(head.x) < kCrossHairArea.x && std::abs(head.y) < kCrossHairArea.y;
-        const float y = std::clamp(head.y, -0.75f * halfScreen_.y, 0.8f * halfScreen_.y);
+        const float y = std::clamp(head.y, kLowest * halfScreen_.y, kHighest * halfScreen_.y);
         Put(plate, {head.x, isOnCrossHair ? kCrossHairArea.y : y});
     }
 
@@ -83,7 +93,6 @@ public:
         ++namesAtEdge;
     }
 
-private:
     // Moves the name up until it covers no other. It is invisible where it would cover the scores or the
     // minimap.
     void Put(NHUDHpBarProp& plate, glm::vec2 position) {
@@ -91,12 +100,12 @@ private:
         const float width = NameWidth(plate);
         const float maxX = std::max(halfScreen_.x - width / 2 - kMargin, 0.0f);
         position.x = std::clamp(position.x, -maxX, maxX);
-        const auto isCovered = [&](const NHUDHpBarProp* other) {
+        const auto overlaps = [&](const NHUDHpBarProp* other) {
             const glm::vec2 distance = glm::abs(glm::vec2(other->Owner().Global().position) - position);
             return distance.x < (width + NameWidth(*other)) / 2 && distance.y < kNameHeight - 0.5f;
         };
-        for (auto other = std::ranges::find_if(placed_, isCovered); other != placed_.end();
-             other = std::ranges::find_if(placed_, isCovered))
+        const auto findOverlappingName = [&] { return std::ranges::find_if(placed_, overlaps); };
+        for (auto other = findOverlappingName(); other != placed_.end(); other = findOverlappingName())
             position.y = (*other)->Owner().Global().position.y + kNameHeight;
         plate.Owner().SetPosition({position, 0});
 
@@ -170,18 +179,14 @@ void NHUDPlayerHpBar::OnUpdate() {
         const Ref<SceneObject> head = player == viewer ? nullptr : player->Gv_InfoPos();
         const glm::vec3 screenPosition = head ? hud::WorldToScreen(head->Global().position) : kBehindCamera;
         const bool isInView = layout.IsInView(screenPosition);
-        const bool isNamed =
-            isEnemy ? isInView && characterIndex == lastAimedIndex : isInView || AreNear(head, viewerHead);
+        // Enemies are named only while the player aims at them, teammates whenever they are visible or near.
+        const bool isAimedAt = characterIndex == lastAimedIndex;
+        const bool isNamed = isEnemy ? (isInView && isAimedAt) : (isInView || AreNear(head, viewerHead));
         const bool isShown = head && !player->IsDead && isNamed;
         SetActive(plate, isShown);
         if (!isShown) continue;
         if (plate->PlayerName) plate->PlayerName->alpha = NameAlpha(isInView, head->Global().position);
-        if (isInView) {
-            layout.PutOverHead(*plate, screenPosition);
-        } else {
-            const bool isInFront = screenPosition.z > 0;  // behind the camera, left and right are swapped
-            layout.PutAtEdge(*plate, isInFront == (screenPosition.x > 0));
-        }
+        layout.PutName(*plate, screenPosition);
     }
 }
 

@@ -197,7 +197,8 @@ void NHUDZombieReviveMenu::ShowRevivePopup(float waitTime) {
     OnUpdate();
 }
 
-// Like the time of the stage: a later end than the known one is only a delay of the connection.
+// The server sends the time left to decide. The message can arrive late but never early, so a later end than
+// the known one is a delay of the connection, and is ignored.
 void NHUDZombieReviveMenu::SyncTimeLeft(int seconds) { _waitTime = std::min(_waitTime, Now() + seconds); }
 
 // Shows the time left to decide. When it is over, the player gives up.
@@ -309,7 +310,7 @@ Coroutine NHUDZombieStageInfo::ShowAnimation() {
     if (_endTweener) _endTweener->Restart();
     co_await Seconds(_endTweener ? _endTweener->duration : 0);
     SetActive(_backGround, false);
-    if (_endTweener) _endTweener->Restart(false);
+    if (_endTweener) _endTweener->Restart(false);  // backwards: fades the next message in
     Hide();
 }
 

@@ -115,7 +115,7 @@ private:
     void HideMessage();
 
     int _coinCount = 0;
-    // On the real-time clock.
+    // Times on the real-time clock:
     double _questionTime = 0;         // when the question appeared
     double _waitTime = 0;             // until when the player can answer
     double _fullWaitTime = 0;         // the value of _waitTime before the server shortened it

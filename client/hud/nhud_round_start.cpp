@@ -83,8 +83,7 @@ void NHUDRoundStart::OnLateJoin() {
 
 void NHUDRoundStart::OnRoundStartReady(float waitTime) {
     SetActive(WaitMessage, false);
-    SetActive(Filter,
-              false);  // players who waited see the countdown without the dark filter, like all others
+    SetActive(Filter, false);  // the dark filter is only for players who wait for others
     Show();
     _coRoundStart.Stop();
     _coRoundStart = RunCoroutine(RoundStart(waitTime));

@@ -123,8 +123,9 @@ void NHUDScoreBoard::OnUpdate() {
     if (const auto* deathmatch = hud::DeathmatchMode()) return ShowDeathmatchScores(*deathmatch);
     SetText(MyScore, std::to_string(mode->RedTeamScore));
     SetText(EnemyScore, std::to_string(mode->BlueTeamScore));
-    ShowUnits(LeftTeamUnit, 0);
-    ShowUnits(RightTeamUnit, 1);
+    constexpr int kRedTeamIndex = 0, kBlueTeamIndex = 1;
+    ShowUnits(LeftTeamUnit, kRedTeamIndex);
+    ShowUnits(RightTeamUnit, kBlueTeamIndex);
 }
 
 // Shows the kills of the player, or of the player whom an observer watches, beside those of the best player.

@@ -97,8 +97,8 @@ void NHUDDMRank::OnInit() {
         OnList.push_back(Copy(&Origin->Owner(), &SlotRoot->Owner())->Get<Label>());
 }
 
-// Shows the ranking. Players with the same number of kills share a rank there. The player's own rank, which
-// shows separately, is the one that the results will show, where other scores break the tie.
+// Shows the ranking by kills, in which players with equal kills share a rank. The local player's rank shows
+// separately, too. That one is calculated as in the results after the match, where other scores break a tie.
 void NHUDDMRank::OnUpdate() {
     constexpr std::size_t kLinesOfOneColumn = 6;
     const auto* deathmatch = hud::DeathmatchMode();

@@ -108,7 +108,8 @@ void NHUDMobileRadioMessage::SendMessage(const Game3rdPlayer& speaker, int messa
     ShowInChat(speaker, message);
 }
 
-// Limits the rate of messages: after a second one within two seconds, none can be sent for three seconds.
+// Answers whether the player may send a radio message now. Two attempts within two seconds are too many:
+// after that, no message can be sent for three seconds.
 bool NHUDMobileRadioMessage::CheckCanSendRadioMessage() {
     constexpr double RADIO_PENALTY_CHECK_TIME = 2, RADIO_PENALTY_TIME = 3;
     const double now = World::current->clock.realTime;

@@ -37,7 +37,10 @@ bool IsFireButtonHeld() {
 
 LayerMask Walls() { return World::current->layers.Mask({"WorldModel"}); }
 
-bool IsWall(const Hit& hit) { return Walls() >> hit.Object().layer & 1; }
+bool IsWall(const Hit& hit) {
+    const LayerMask hitLayer = LayerMask{1} << hit.Object().layer;
+    return (Walls() & hitLayer) != 0;
+}
 
 bool IsHiddenByWall(const glm::vec3& offsetFromCamera) {
     return bool(CastRay(Cameras::ViewPosition(), offsetFromCamera, glm::length(offsetFromCamera), Walls()));
@@ -77,8 +80,8 @@ void NHUDUtil::OnFrame() {
     IsAiming = me && CheckIsAiming();
     if (!me) return;
     if (!IsAiming && _isAssistEnabled && IsFireButtonHeld()) return CheckAssistAiming(*me);
-    me->ClearAssistAim();  // aim assist is for touch only: it never moves the view of mouse players
-    _hasAssistTarget = IsAiming;
+    me->ClearAssistAim();  // only players who fire by touch and aim beside the enemy get help
+    _isEnemyNearCrossHair = IsAiming;
 }
 
 // Finds out whether the cross-hair is on an enemy, shows the enemy's name and makes them the target of aim
@@ -103,14 +106,17 @@ bool NHUDUtil::CheckIsAiming() {
         if (hud::Mode()->IsSameTeam(*player, *myCharacter)) return false;
         ShowAimedName(player->playerIndex);
     }
+    SetAssistTarget(hitBox, hit.point);
+    return true;
+}
 
-    // Another enemy who crosses the line of fire becomes the target only if the previous one is no longer
-    // near it.
+// Makes the enemy under the cross-hair the target of aim assist. If aim assist already follows another enemy,
+// that one stays the target while they are near the cross-hair, because the new one may only be running past.
+void NHUDUtil::SetAssistTarget(const Ref<HitBox>& hitBox, const glm::vec3& aimPoint) {
     const bool hasOtherTarget =
         _assistTarget.hitBox && _assistTarget.hitBox->ParentCharacterIndex != hitBox->ParentCharacterIndex;
-    if (!hasOtherTarget || !CastForAssistCollider(Cameras::ViewDirection(), Dist))
-        _assistTarget = {hitBox, hitBox->Owner().Global().ToLocal(hit.point)};
-    return true;
+    const bool keepsOtherTarget = hasOtherTarget && CastForAssistCollider(Cameras::ViewDirection(), Dist);
+    if (!keepsOtherTarget) _assistTarget = {hitBox, hitBox->Owner().Global().ToLocal(aimPoint)};
 }
 
 // Answers whether the target is alive, and no wall hides the point that the player last aimed at. The hit
@@ -122,9 +128,11 @@ bool NHUDUtil::IsTargetVisible() const {
     return !IsHiddenByWall(aimPoint - Cameras::ViewPosition());
 }
 
+// Lets aim assist turn the view towards an enemy near the cross-hair. Stops it if there is no enemy, or if
+// the player has dragged the view away from the enemy.
 void NHUDUtil::CheckAssistAiming(GamePlayer& me) {
-    _hasAssistTarget = FindAssistTarget(me);
-    if (!_hasAssistTarget || _isAssistRefused) me.ClearAssistAim();
+    _isEnemyNearCrossHair = FindAssistTarget(me);
+    if (!_isEnemyNearCrossHair || _isAssistRefused) me.ClearAssistAim();
 }
 
 // Returns the first assist collider in this direction, or no hit if a wall comes before it. While the player
@@ -192,13 +200,14 @@ bool NHUDUtil::AssistWithPlayer(GamePlayer& me, const AssistCollider& collider, 
 void NHUDUtil::CheckDragAssist(const glm::vec2& delta) {
     GamePlayer* me = hud::LocalPlayer();
     if (!_isAssistEnabled || !me || !IsFireButtonHeld()) return;
-    if (!_hasAssistTarget) _assistTarget = {};  // the enemy is gone, and the player looks for another
+    if (!_isEnemyNearCrossHair) _assistTarget = {};  // the enemy is gone, and the player looks for another
     if (!_assistTarget.hitBox) return;
-    const bool isTargetLeft = hud::WorldToScreen(_assistTarget.hitBox->Owner().Global().position).x < 0;
-    const bool isSideways = delta.x != 0;  // vertical drags leave aim assist as it is
+    const glm::vec3 targetOnScreen = hud::WorldToScreen(_assistTarget.hitBox->Owner().Global().position);
+    const bool isTargetLeft = targetOnScreen.x < 0;  // 0 is the centre of the screen
+    const bool isSideways = delta.x != 0;            // vertical drags leave aim assist as it is
     if (isSideways) _isAssistRefused = isTargetLeft ? delta.x > 0 : delta.x < 0;
     if (_isAssistRefused)
         me->ClearAssistAim();
     else
-        me->ClearUnInputTime();
+        me->ClearUnInputTime();  // keeps aim assist on for another second
 }

@@ -33,6 +33,7 @@ private:
     void OnCreated() override;
     void OnFrame() override;
     bool CheckIsAiming();
+    void SetAssistTarget(const engine::Ref<HitBox>& hitBox, const glm::vec3& aimPoint);
     void CheckAssistAiming(GamePlayer& me);
     bool IsTargetVisible() const;
     bool FindAssistTarget(GamePlayer& me);
@@ -41,7 +42,7 @@ private:
     engine::Hit CastForAssistCollider(const glm::vec3& direction, float length) const;
 
     bool _isAssistEnabled = false;
-    bool _hasAssistTarget = false;  // whether an enemy is near enough to the cross-hair
+    bool _isEnemyNearCrossHair = false;  // whether an enemy is near enough to the cross-hair for aim assist
     // Whether the player dragged away from the enemy. Dragging back, or firing anew, resets it.
     bool _isAssistRefused = false;
     struct {

@@ -26,7 +26,7 @@ public:
 
     static std::vector<eLoadContents>& closeContentsList();  // the closed pages
     static bool IsCloseContents(eLoadContents contents);
-    bool ContentsClose(eLoadContents _value);  // the same, and tells the player if the page is closed
+    bool ContentsClose(eLoadContents _value);  // answers whether the page is closed, and tells the player
 
 private:
     struct DialogContent {

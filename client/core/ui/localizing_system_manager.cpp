@@ -21,7 +21,7 @@ constexpr const char* LOCALIZING_INFO_NAME = "USER_LOCALIZING";
 constexpr const char* kTargetFont = "dynamicfonttype2";
 constexpr const char* kIsoDateFormat = "yyyy-MM-dd";
 
-// What differs between the languages.
+// The properties of a language.
 struct LocalizingSystem {
     const char* StringTableSuffix;
     const char* font;
@@ -89,7 +89,7 @@ std::vector<std::string> LocalizingSystemManager::UpdateLocalizing(eLocalizing _
     const auto rankAtlas = FindLoaded<Template>(AtlasManager::kRankAtlas)->root->Get<Atlas>();
     const auto rankMaterial = FindLoaded<Material>(system.rankMaterial);
     if (rankAtlas && rankMaterial) rankAtlas->material = rankMaterial;
-    return missing;
+    return {};
 }
 
 bool LocalizingSystemManager::GetUserLocalizeInfomation(int& localizingFlag) {

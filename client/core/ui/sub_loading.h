@@ -29,7 +29,7 @@ public:
     static bool IsVisible();
 
     void Leave();   // returns to the login
-    void OnBack();  // handles the back key: does the same, except in a match, where the key opens the menu
+    void OnBack();  // handles the back key: leaves, except in a match, where that key opens the menu
 
 private:
     struct Reason;

@@ -13,7 +13,8 @@ FIELDS(UIButtonContainer, void, trigg, ButtonLable, _NormalColor, _HoverColor, _
        _DisableColor, _enable, _ContainWidget, _OnHoverEvent, _OnClickEvent, _OnSelectedEvent)
 REGISTER_COMPONENT(UIButtonContainer)
 
-// Connects the button with its touch area. An area on the same object calls OnHover and OnPress without that.
+// Connects the button with its touch area. If both are on the same object, that isn't necessary: the area
+// calls OnHover and OnPress by itself.
 void UIButtonContainer::OnCreated() {
     if (!trigg) trigg = Owner().Get<TouchArea>();
     if (trigg && !_enable) trigg->SetEnabled(false);

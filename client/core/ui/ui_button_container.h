@@ -21,7 +21,7 @@ public:
         HAS_FIELDS(WidgetColorInfomation)
     };
 
-    engine::Ref<engine::TouchArea> trigg;  // the area that reacts to touches; null: that of the same object
+    engine::Ref<engine::TouchArea> trigg;  // the area that reacts to touches; null: the button's own object
     engine::Ref<UILabelEx> ButtonLable;
     engine::Colour _NormalColor{0, 0, 0, 1}, _HoverColor{0, 0, 0, 1}, _ClickColor{0, 0, 0, 1},
         _SelectedColor{0, 0, 0, 1}, _DisableColor{0.5f, 0.5f, 0.5f, 1};

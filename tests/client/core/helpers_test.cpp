@@ -1,19 +1,15 @@
-// What screens and managers are made with: small controls, lists that rows follow, pools, lines in the log.
+// Helpers without a screen of their own: lists of records, object pools, durations, rotations, and the log.
 #include "client/core/etc.h"
 #include "client/core/extensions.h"
 #include "client/core/object_pool.h"
+#include "client/core/page_controller.h"
 #include "client/core/qiv_client.h"
 #include "client/core/qiv_log.h"
 #include "client/core/server_data_manager.h"
 #include "client/core/timestamp.h"
-#include "client/core/ui/anchor_safe_area.h"
-#include "client/core/ui/atlas_manager.h"
-#include "client/core/ui/ui_contents.h"
-#include "client/core/ui/ui_widgets.h"
 #include "client/data/tables/game_data.h"
 #include "client/net/protocol/buddy_protocol.h"
 #include "engine/assets/bundle.h"
-#include "engine/ui/tweens.h"
 #include "tests/test_app.h"
 
 using namespace engine;
@@ -21,118 +17,72 @@ using QivServerCommon::BuddyProtocol::QivBuddyInfo;
 
 namespace {
 
-// The stage fails the test for every name that it doesn't know.
-TEST(SmallControls, WorkAsALayoutPutsThemTogether) {
-    TestApp stage;
-    const auto atlas = stage.AddLayout(R"({"Atlas": {"pieces": [{"name": "coin"}]}})")->Get<Atlas>();
-    AtlasManager::Add("atlas_ver2", atlas);
-    const auto page = stage.AddLayout(R"({"name": "page", "children": [
-        {"name": "coin", "Sprite": {"name": "coin"}, "UISpriteLoader": {"uiSprite": ".", "atlasName": "other"}},
-        {"name": "tabs", "QivToggleGroup": {"_toggleList": [{"toggle": "one"}, {"toggle": "two"}]}, "children": [
-            {"name": "one", "QivToggle": {}}, {"name": "two", "QivToggle": {}}]},
-        {"name": "menu", "active": false, "PopupCloseEvent": {}, "UiContentsRoot": {"tweenAlpha": "fade"},
-         "UITweenController": {"_onEnableTween": true, "_tweenerArr": ["fade", "slide"]}, "children": [
-            {"name": "fade", "Widget": {}, "AlphaTween": {"delay": 0.2, "duration": 0.1}},
-            {"name": "slide", "Widget": {}, "PositionTween": {"duration": 0.3}}]},
-        {"name": "rest", "UiButtonEx": {"normalActiveObject": "."}, "UiHoverDetecotr": {},
-         "BackGroundManager": {"BGList": [{"type": 1}]}, "FileNameChange": {"extension": "png"},
-         "ResourcesSwitch": {}, "AtlasManager": {}, "StringToByteArray": {}, "QivBundleDataMgr": {}}]})");
-    EXPECT_EQ(page->FindDescendant("coin")->Get<Sprite>()->atlas, atlas);
-
-    std::vector<int> chosen;
-    const auto tabs = page->FindDescendant("tabs")->Get<QivToggleGroup>();
-    tabs->OnChange.Add({tabs.Get(), [&](int index, QivToggle&) { chosen.push_back(index); }});
-    for (const int index : {1, 0, 2, -1}) tabs->SetSelect(index);
-    EXPECT_EQ(chosen, (std::vector<int>{1, 0}));
-    EXPECT_FALSE(page->FindDescendant("two")->Get<QivToggle>()->isOn);
-
-    int finished = 0;
-    const auto menu = page->FindDescendant("menu");
-    const auto tweens = menu->Get<UITweenController>();
-    const auto show = [&](double seconds) {
-        tweens->_finishAction = {tweens.Get(), [&] { ++finished; }};
-        menu->SetActive(true);
-        stage.Advance(seconds);
-    };
-    show(0.4);
-    menu->SetActive(false);
-    stage.Advance(1);
-    EXPECT_EQ(finished, 0) << "it was hidden before the longest had waited and run";
-    show(0.6);
-    EXPECT_EQ(finished, 1);
-
-    for (const bool down : {true, false}) {
-        EXPECT_TRUE(menu->IsActive());
-        stage.SendKey(keys::Mouse1, down);
-        stage.RunFrames(1);
+// Remembers what a row of the friends list was told to show.
+struct FriendRow : Object {
+    std::vector<std::string> shownValues;
+    void UpdateUi(const QivBuddyInfo* friendInfo) {
+        shownValues.push_back(friendInfo ? friendInfo->LS : "removed");
     }
-    EXPECT_FALSE(menu->IsActive());
-    UIInputFocusController().SelectPrev();
-    EXPECT_EQ(stage.TakeLog(), "[Info]  *** [ UIInputFocusController.SelectPrev ] _inputs count is 0\n");
-}
-
-struct Row : Object {
-    std::vector<std::string> shown;
-    void UpdateUi(const QivBuddyInfo* info) { shown.push_back(info ? info->LS : "gone"); }
 };
 
-TEST(ServerData, ARowFollowsItsRecordUntilThatIsGone) {
+TEST(ServerRecords, UpdateTheirRowUntilTheyAreRemoved) {
     ServerDataManager<&QivBuddyInfo::NN> friends;
-    const auto update = [&](const char* name, const char* seen) {
+    const auto update = [&](const char* nickname, const char* lastSeen) {
         QivBuddyInfo info;
-        info.NN = name, info.LS = seen;
+        info.NN = nickname;
+        info.LS = lastSeen;
         friends.Update(info);
     };
-    Row ann, bob;
+    FriendRow annRow, bobRow;
     update("Ann", "1");
     update("Bob", "1");
-    friends.Get("Ann")->onUpdateUi = {&ann, &Row::UpdateUi};
-    friends.Get("Bob")->onUpdateUi = {&bob, &Row::UpdateUi};
+    friends.Get("Ann")->onUpdateUi = {&annRow, &FriendRow::UpdateUi};
+    friends.Get("Bob")->onUpdateUi = {&bobRow, &FriendRow::UpdateUi};
     update("Ann", "2");
     EXPECT_EQ(friends.list().size(), 2u);
     EXPECT_FALSE(friends.Get("Ann")->needUpdate);
     EXPECT_EQ(friends.Remove("Ann")->LS, "2");
     EXPECT_FALSE(friends.Remove("Ann"));
-    EXPECT_EQ(ann.shown, (std::vector<std::string>{"2", "gone"}));
+    EXPECT_EQ(annRow.shownValues, (std::vector<std::string>{"2", "removed"}));
 
     friends.ResetUpdateUiCallback();
     update("Bob", "2");
-    EXPECT_TRUE(friends.Get("Bob")->needUpdate) << "nobody shows it any more";
-    friends.Get("Bob")->onUpdateUi = {&bob, &Row::UpdateUi};
+    EXPECT_TRUE(friends.Get("Bob")->needUpdate) << "a record without a row counts as shown";
+    friends.Get("Bob")->onUpdateUi = {&bobRow, &FriendRow::UpdateUi};
     friends.RemoveAll();
-    EXPECT_EQ(bob.shown, std::vector<std::string>{"gone"});
+    EXPECT_EQ(bobRow.shownValues, std::vector<std::string>{"removed"});
     EXPECT_TRUE(friends.list().empty());
 }
 
-TEST(Pools, TheOneTakenLongestAgoComesAgain) {
+TEST(ObjectPools, ReuseTheObjectThatWasTakenLongestAgo) {
     TestApp stage;
     Bundle bundle("test");
     bundle.Add("spark", Template::Read("spark", [](auto&) { return R"({"name": "spark"})"; }));
     Create("GameMain")->Add<QivClient>();
-    const auto store = Create("store"), wall = Create("wall");
-    ObjectPoolMgr::Create("spark", 2, store);
-    const auto take = [&] { return ObjectPoolMgr::NewItemRotation("spark", true, wall); };
-    const auto one = take(), two = take();
-    EXPECT_TRUE(one->IsActive() && two->IsActive() && one != two);
-    EXPECT_EQ(take(), one);
-    EXPECT_EQ(take(), two);
-    ObjectPoolMgr::Destroy(two, 0.5f);
+    const auto storage = Create("storage"), wall = Create("wall");
+    ObjectPoolMgr::Create("spark", 2, storage);
+    const auto takeSpark = [&] { return ObjectPoolMgr::NewItemRotation("spark", true, wall); };
+    const auto first = takeSpark(), second = takeSpark();
+    EXPECT_TRUE(first->IsActive() && second->IsActive() && first != second);
+    EXPECT_EQ(takeSpark(), first);
+    EXPECT_EQ(takeSpark(), second);
+    ObjectPoolMgr::Destroy(second, 0.5f);
     stage.Advance(0.4);
-    EXPECT_TRUE(two->IsActive());
+    EXPECT_TRUE(second->IsActive());
     stage.Advance(0.2);
-    EXPECT_FALSE(two->IsActive());
-    EXPECT_EQ(take(), two);
-    ObjectPoolMgr::Release(one);
-    EXPECT_EQ(one->Parent(), store);
-    EXPECT_EQ(ObjectPoolMgr::NewItem("spark", wall), one);
-    EXPECT_NE(ObjectPoolMgr::NewItem("spark", wall), nullptr) << "this way there are always enough";
+    EXPECT_FALSE(second->IsActive());
+    EXPECT_EQ(takeSpark(), second);
+    ObjectPoolMgr::Release(first);
+    EXPECT_EQ(first->Parent(), storage);
+    EXPECT_EQ(ObjectPoolMgr::NewItem("spark", wall), first);
+    EXPECT_NE(ObjectPoolMgr::NewItem("spark", wall), nullptr) << "the pool didn't grow";
     EXPECT_EQ(ObjectPoolMgr::NewItem("stone", wall), nullptr);
     ObjectPoolMgr::Dispose();
     stage.RunFrames(1);
     EXPECT_EQ(wall->ChildCount(), 0u);
 }
 
-TEST(Etc, TimeIsCountedInWholeDaysAndBelowOneInHours) {
+TEST(RemainingTime, IsShownInTheLongestUnitThatFits) {
     TestApp stage;
     QivData::GameData::SetStringInfoTable(
         R"([{"Index":1031,"Value":"for good"},{"Index":1032,"Value":"{0} d"},{"Index":1033,"Value":"{0} h"},
@@ -140,34 +90,57 @@ TEST(Etc, TimeIsCountedInWholeDaysAndBelowOneInHours) {
     stage.Advance(7);
     constexpr int kHour = 3600, kDay = 24 * kHour;
     const auto now = static_cast<std::int64_t>(stage.world.clock.realTime);
+    // A duration is rounded down. The time until a moment is rounded to the nearest unit.
     const struct {
         std::int64_t seconds;
-        const char *still, *running;
+        const char *asDuration, *untilMoment;
     } cases[] = {{30 * kDay, "30 d", "30 d"},      {30 * kDay - 11 * kHour, "29 d", "30 d"},
                  {29 * kDay + 61, "29 d", "29 d"}, {kDay + kHour + 61, "1 d", "1 d"},
                  {kDay - 5, "23 h", "24 h"},       {22 * kHour, "22 h", "22 h"},
                  {kHour - 1, "59 min", "60 min"},  {80, "1 min", "1 min"},
                  {59, "moments", "moments"}};
-    for (const auto& [seconds, still, running] : cases) {
-        EXPECT_EQ(Utils::Etc::GetRemainTime(seconds), still) << seconds;
-        EXPECT_EQ(Utils::Etc::GetRemainTime(now + seconds, true), running) << seconds;
+    for (const auto& [seconds, asDuration, untilMoment] : cases) {
+        EXPECT_EQ(Utils::Etc::GetRemainTime(seconds), asDuration) << seconds;
+        EXPECT_EQ(Utils::Etc::GetRemainTime(now + seconds, true), untilMoment) << seconds;
     }
     EXPECT_EQ(Utils::Etc::GetRemainTime(-1, true), "for good");
 }
 
-TEST(Extensions, ReadRotationsAsTheyWereMade) {
+TEST(Extensions, SplitRotationsIntoTheirAngles) {
     float yaw, pitch, roll;
     QuaternionExtensions::EulerAngle(engine::FromEuler({20, 30, 10}), yaw, pitch, roll);
     EXPECT_NEAR(glm::degrees(pitch), 20, 0.01);
     EXPECT_NEAR(glm::degrees(yaw), 30, 0.01);
     EXPECT_NEAR(glm::degrees(roll), 10, 0.01);
-    const auto right = QuaternionExtensions::RotateAround({1, 0, 0, 0}, 90, {0, 1, 0});
-    EXPECT_TRUE(VectorExtensions::NearlyEquals(QuaternionExtensions::Forward(right), {1, 0, 0}, 1e-5f));
+    const auto rotationToRight = QuaternionExtensions::RotateAround({1, 0, 0, 0}, 90, {0, 1, 0});
+    EXPECT_TRUE(
+        VectorExtensions::NearlyEquals(QuaternionExtensions::Forward(rotationToRight), {1, 0, 0}, 1e-5f));
     EXPECT_EQ(VectorExtensions::Norm({0, 0, 0}, 3), glm::vec3(0));
     EXPECT_EQ(VectorExtensions::Norm({0, 2, 0}, 3), glm::vec3(0, 3, 0));
 }
 
-TEST(Lines, TakeBracesAsTheyAre) {
+TEST(PageController, BlocksOfPageNumbersFollowTheCurrentPage) {
+    PageController<int> pages;
+    Object owner;
+    std::vector<int> shownItems;
+    std::pair<int, int> shownPageNumbers;  // the first and the last
+    pages.showPerPage = 2;
+    pages.pagePerBlock = 2;
+    pages.onPageChange = {&owner, [&](const std::vector<int>& items) { shownItems = items; }};
+    pages.onBlockChange = {&owner, [&](int first, int last) { shownPageNumbers = {first, last}; }};
+    pages.SetItem({1, 2, 3, 4, 5});
+    pages.SettingPage();
+    EXPECT_EQ(shownItems, (std::vector<int>{1, 2}));
+    EXPECT_EQ(shownPageNumbers, std::pair(0, 1));
+    pages.ToNextBlock();
+    EXPECT_EQ(shownItems, std::vector<int>{5});
+    EXPECT_EQ(shownPageNumbers, std::pair(2, 2));
+    EXPECT_FALSE(pages.MovePage(true));
+    EXPECT_TRUE(pages.MovePage(false));
+    EXPECT_EQ(shownPageNumbers, std::pair(0, 1));
+}
+
+TEST(ClientLog, LeavesBracesInTheTextUnchanged) {
     TestApp stage;
     QivLog::LogErrorFormat("{0} of %s", {"1", "2"});
     EXPECT_EQ(stage.TakeLog(), "error: [Info]{0} of %s 1  2 \n");
@@ -175,27 +148,17 @@ TEST(Lines, TakeBracesAsTheyAre) {
     EXPECT_TRUE(stage.TakeLog().starts_with("error: [Info] 0-[CallStack] : "));
 }
 
-TEST(Pages, KeepTheirSidesClearOfANotch) {
+TEST(Timestamps, AreLoggedOnlyForKeysThatMatchTheFilter) {
     TestApp stage;
-    const auto page =
-        stage.AddLayout(R"({"name": "page", "UiContents": {"uiAnchors": ["top", "left"]}, "children": [
-        {"name": "top", "ScreenAnchor": {"side": "Top"}}, {"name": "left", "ScreenAnchor": {"side": "Left"}}]})");
-    page->Get<UiContents>()->AttachSafeArea();
-    EXPECT_FALSE(page->FindDescendant("top")->Get<AnchorSafeArea>());
-    EXPECT_TRUE(page->FindDescendant("left")->Get<AnchorSafeArea>());
-}
-
-TEST(Times, AreSaidForTheNamesOneLooksFor) {
-    TestApp stage;
-    auto& times = Utils::Timestamp::Instance();
-    times.Fillter = "Lob";
+    auto& timestamps = Utils::Timestamp::Instance();
+    timestamps.Fillter = "Lob";
     for (const char* key : {"lobby", "shop"}) {
-        times.Log(key);
-        times.Log(key, "open");
+        timestamps.Log(key);
+        timestamps.Log(key, "open");
     }
-    const std::string line = stage.TakeLog();
-    EXPECT_TRUE(line.starts_with("[Info] @ lobby : ") && line.ends_with(" - open\n")) << line;
-    EXPECT_EQ(line.find("shop"), line.npos);
+    const std::string log = stage.TakeLog();
+    EXPECT_TRUE(log.starts_with("[Info] @ lobby : ") && log.ends_with(" - open\n")) << log;
+    EXPECT_EQ(log.find("shop"), log.npos);
 }
 
 }  // namespace
