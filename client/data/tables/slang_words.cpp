@@ -15,11 +15,11 @@ constexpr char16_t kWordBoundary = u'|';
 // A word ends where letters, digits and other characters meet, and before a capital letter in the middle of a
 // word, as in "BadWord".
 bool IsWordBoundary(char16_t before, char16_t after) {
-    const LetterClass left = engine::CharacterClassOf(before), right = engine::CharacterClassOf(after);
-    const auto ignoreCase = [](LetterClass letter) {
-        return letter == LetterClass::Upper ? LetterClass::Lower : letter;
+    const CharacterClass left = engine::CharacterClassOf(before), right = engine::CharacterClassOf(after);
+    const auto ignoreCase = [](CharacterClass letter) {
+        return letter == CharacterClass::Upper ? CharacterClass::Lower : letter;
     };
-    const bool isCapitalInWord = left == LetterClass::Lower && right == LetterClass::Upper;
+    const bool isCapitalInWord = left == CharacterClass::Lower && right == CharacterClass::Upper;
     return ignoreCase(left) != ignoreCase(right) || isCapitalInWord;
 }
 
