@@ -443,8 +443,8 @@ engine::Coroutine BundlePatcher::DownloadAssetBundleManifest() {
 
 // ---- changing the language ----
 
-// Downloads the texts and the agreements of a language. If the texts can't be had, the agreements stay as
-// they are, too.
+// Downloads the texts and the agreements of a language. If that fails for the texts, the agreements stay as
+// they are, too, because both have to be in the same language.
 engine::Coroutine BundlePatcher::DownloadLanguageDataFile(int languageType, engine::Handler<bool> answer) {
     Files files{LanguageFile(languageType)};
     for (auto& agreement : Agreements(languageType)) files.push_back(std::move(agreement));
