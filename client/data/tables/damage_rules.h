@@ -42,8 +42,8 @@ struct DamageResult {
     int armour = 0;     // armour points that he has left
 };
 
-// Armour absorbs a part of each bullet until its points are used up. Knives wear it down by the damage that it
-// lets through, and explosions ignore it. `costume` is what the player wears on the part that was hit, or
+// Armour absorbs a part of each bullet until its points are used up. Knives wear it down by the damage that
+// it lets through, and explosions ignore it. `costume` is what the player wears on the part that was hit, or
 // null.
 DamageResult ApplyArmour(const CostumeTable::Info* costume, int armour, AttackKind kind, double damage);
 
