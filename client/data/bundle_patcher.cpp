@@ -317,7 +317,8 @@ engine::Coroutine BundlePatcher::DownloadConfig(
 }
 
 // Downloads the configuration again and compares its versions with those that the game has started with. If
-// they differ, the game starts again from its first scene. Otherwise `otherwise` runs.
+// they differ, the game starts again from its first scene, because old and new files don't fit together.
+// Otherwise `otherwise` runs.
 void BundlePatcher::RestartIfOutdated(engine::Handler<> otherwise) {
     BundlePatcher* const patcher = Instance();
     const bool hasConfig = !ServiceManager::Instance().platformConfig.Version.empty();
