@@ -32,7 +32,7 @@ public:
     // bundle is there.
     static void PrefetchBundle(const std::string& abName, const std::string& hash, int priority,
                                engine::Handler<bool> answer);
-    // Does the same and opens the bundle. The handler gets null if the bundle can't be downloaded.
+    // Opens a bundle, and downloads it first if necessary. The handler gets null if that isn't possible.
     static void OpenBundle(const std::string& abName, const std::string& hash, int priority,
                            engine::Handler<std::shared_ptr<engine::Bundle>> answer);
 
@@ -54,7 +54,8 @@ public:
     // Call this once after each failure. Returns whether another try makes sense: always while the server
     // can't be reached, but only a few times if it says that it doesn't have the bundle.
     static bool ShouldRetry(const std::string& abName);
-    static bool ShouldRetryErrors();  // the same for all failed bundles; true if any can still come
+    // Calls ShouldRetry for all failed bundles. Returns whether another try makes sense for any of them.
+    static bool ShouldRetryErrors();
 
     // Closes bundles. Does nothing unless the game streams its bundles (eDataLoaderType::Streaming).
     static bool Unload(const std::string& abName);

@@ -317,7 +317,8 @@ engine::Coroutine BundlePatcher::DownloadConfig(
 }
 
 // Downloads the configuration again and compares its versions with those that the game has started with. If
-// they differ, the game starts again from its first scene. Otherwise `otherwise` runs.
+// they differ, the game starts again from its first scene, because old and new files don't fit together.
+// Otherwise `otherwise` runs.
 void BundlePatcher::RestartIfOutdated(engine::Handler<> otherwise) {
     BundlePatcher* const patcher = Instance();
     const bool hasConfig = !ServiceManager::Instance().platformConfig.Version.empty();
@@ -443,8 +444,8 @@ engine::Coroutine BundlePatcher::DownloadAssetBundleManifest() {
 
 // ---- changing the language ----
 
-// Downloads the texts and the agreements of a language. If the texts can't be had, the agreements stay as
-// they are, too.
+// Downloads the texts and the agreements of a language. If that fails for the texts, the agreements stay as
+// they are, too, because both have to be in the same language.
 engine::Coroutine BundlePatcher::DownloadLanguageDataFile(int languageType, engine::Handler<bool> answer) {
     Files files{LanguageFile(languageType)};
     for (auto& agreement : Agreements(languageType)) files.push_back(std::move(agreement));

@@ -77,8 +77,8 @@ struct KNIFE_RIGHTCLICK {
 };
 
 struct JsonLoader {
-    // Set the flags for the abilities in each comma-separated list. An unknown word sets the list's first
-    // flag, which stands for the weapon's normal behaviour.
+    // Set the flags for the abilities in each comma-separated list. An unknown word sets flag 1, which always
+    // stands for the weapon's normal behaviour, like GUN_ZOOM::eNoZoom.
     static void SetGunAttributeType(tGunAttributeChunk& attriBute, std::string_view leftClick,
                                     std::string_view rightClick, std::string_view zoom,
                                     std::string_view reload);

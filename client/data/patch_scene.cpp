@@ -69,8 +69,8 @@ engine::Coroutine PatchScene::Initialize() {
     while (true) {
         AssetBundleManager::ClearErrors();
         loader.PreLoadBundle();
-        for (const auto& asset : service.localizing.UpdateLocalizing(service.localizingType()))
-            loader.LoadResourceBundle(asset, {}, kLanguageAssetPriority);
+        const auto missingAssets = service.localizing.UpdateLocalizing(service.localizingType());
+        for (const auto& asset : missingAssets) loader.LoadResourceBundle(asset, {}, kLanguageAssetPriority);
         SetProgressValue(progressBeforeBundles + 1);
         while (loader.IsDownloading()) co_await engine::EndOfFrame();
         if (!AssetBundleManager::ShouldRetryErrors()) break;

@@ -168,7 +168,7 @@ engine::Coroutine AuthHub::WaitForCreateAccount(std::string userUniqueID, Handle
     onResult(*result);
 }
 
-// The same as WaitForCreateAccount, for callers whose callback also needs the device's id.
+// Like WaitForCreateAccount, but also passes the device's id to the callback.
 engine::Coroutine AuthHub::CreateAccount(std::string uuid, Handler<const std::string&, int> onResult) {
     const auto result = std::make_shared<int>(0);
     co_await WaitForCreateAccount(uuid, {this, [result](int code) { *result = code; }});

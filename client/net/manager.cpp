@@ -245,7 +245,13 @@ bool Manager::Send(eHubType hubType, std::string answerName, std::string json, s
     Hub* hub = GetHub(hubType);
     auto& request = state.pendingRequests[id];
     const double now = clock.gameTime;
-    request = {hubType, hub, std::move(onAnswer), {}, clock.frameNumber, now, now + kRequestTimeout};
+    request = {.hubType = hubType,
+               .hub = hub,
+               .onAnswer = std::move(onAnswer),
+               .inputBlock = {},
+               .startFrame = clock.frameNumber,
+               .startTime = now,
+               .timeoutAt = now + kRequestTimeout};
     if (ignoreUiEvent)
         request.inputBlock = IgnoreUiEventManager::BlockInput("request " + std::string(requestName));
 
@@ -260,6 +266,7 @@ bool Manager::Send(eHubType hubType, std::string answerName, std::string json, s
     };
     const bool isSent =
         hub && hub->Call("FUNC_" + answerName, {std::move(json)}, {&state, onResult}, {&state, onFailure});
+    // `request` still exists, because the hub delivers answers and failures in a later frame.
     if (!isSent)
         request.timeoutAt = 0;
     else if (!hub->IsConnected())

@@ -81,7 +81,7 @@ public:
                                ignoreUiEvent);
     }
 
-    // The same for an answer whose name on the server differs from its class.
+    // Sends a request whose answer has another name on the server than its class.
     template <engine::HasFields Answer, class Message>
     static bool Request(eHubType hub, std::string answerName, Message request,
                         std::type_identity_t<engine::Handler<const Answer&>> handler,
@@ -92,7 +92,7 @@ public:
                     onAnswer, ignoreUiEvent);
     }
 
-    // The same for callers that want the answer as JSON. It is kNoAnswerText if the request fails.
+    // Sends a request, and passes the answer on as JSON. It is kNoAnswerText if the request fails.
     template <class Message>
     static bool Request(eHubType hub, std::string answerName, Message request, OnAnswer handler,
                         bool ignoreUiEvent = false) {

@@ -61,7 +61,7 @@ public:
 
     double MatchTime() const;  // seconds since GameStart()
 
-    int GoalKill = 0;  // the number of kills with which a team wins
+    int GoalKill = 0;  // the room's kill goal; unused
 
 private:
     void OnPhysicsStep() override;

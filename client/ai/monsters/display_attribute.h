@@ -19,8 +19,8 @@ public:
 
     void Init();
     void InitHitBox(int id);  // `id` is the monster's uid
-    void PlayAnimation(const std::string& AnimName,
-                       float speed);  // does nothing if it was the last one played
+    // Does nothing if this animation was the last one played.
+    void PlayAnimation(const std::string& AnimName, float speed);
     bool IsPlayAnimationClip(const std::string& aniName) const;
     void PlayAirAnimation(const std::string& clip);  // covers the normal animation; "" ends it
     void SetOpacity(float opacity);

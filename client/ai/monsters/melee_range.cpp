@@ -63,7 +63,7 @@ bool PassesThroughPlayer(const glm::vec3& from, const glm::vec3& to, const glm::
 }
 
 // Where monsters look for ground from which they can attack a player: at the player's position, around it,
-// and the same again on the level below.
+// and at the corresponding positions on the level below.
 constexpr float kAround = 3.5f;
 constexpr float kBelow = -9;
 constexpr glm::vec3 kAttackOffsets[] = {

@@ -168,8 +168,8 @@ void NPC::Leap(const glm::vec3& position) {
     Define::SoundMgr().PlaySound(_monsterData->JumpSound, GetPos());
     WarpAgent(position);
     _leapLength = glm::length(_modelOffset);
-    _leapHeight =
-        3 + 0.4f * std::abs(_modelOffset.y);  // high enough to pass over the edge of the upper level
+    // High enough to pass over the edge of the upper level.
+    _leapHeight = 3 + 0.4f * std::abs(_modelOffset.y);
 }
 
 void NPC::MoveBy(const glm::vec3& offset) {
@@ -357,8 +357,8 @@ void NormalZombieSyncObject::Hit(int index, int /*damage*/, const std::vector<st
     Player* const player = Manager::Instance().GetPlayer(index);
     if (!player) return;
     attacker = index;
-    player->_ignoredByMonstersUntil =
-        0;  // Players lose their protection after a respawn as soon as they attack.
+    // Players lose their protection after a respawn as soon as they attack.
+    player->_ignoredByMonstersUntil = 0;
     if (IsLocalPlayer(index)) return;
     for (const std::uint8_t hitBox : hitList)
         SpawnBloodEffect(player->GetPos(), static_cast<eHitBoxType>(hitBox));

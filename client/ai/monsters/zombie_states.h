@@ -168,8 +168,8 @@ private:
     void TurnTo(const Game3rdPlayer& player);
 
     int _targetIndex = -1;
-    glm::vec3 _strikePosition{
-        0};                   // where the monster lunges to, and later where it was when the strike landed
+    // Where the monster lunges to, and later where it was when the strike landed.
+    glm::vec3 _strikePosition{0};
     bool _isLunging = false;  // until the strike lands
     double _strikeTime = 0;   // when the strike landed; 0 before that, and after the hit test
 };

@@ -42,8 +42,9 @@ struct DamageResult {
     int armour = 0;     // armour points that he has left
 };
 
-// Armour absorbs a part of each bullet until its points are used up. Knives wear it down faster, and
-// explosions ignore it. `costume` is what the player wears on the part that was hit, or null.
+// Armour absorbs a part of each bullet until its points are used up. Knives wear it down by the damage that
+// it lets through, and explosions ignore it. `costume` is what the player wears on the part that was hit, or
+// null.
 DamageResult ApplyArmour(const CostumeTable::Info* costume, int armour, AttackKind kind, double damage);
 
 // Points of a player. Planting or defusing the bomb counts as a kill.

@@ -6,8 +6,8 @@
 namespace QivData::EffectDataTable {
 
 struct Info {
-    std::string
-        effectType;  // "TargetEffect" is attached to an object, "NonTargetEffect" stays where it starts
+    // "TargetEffect" is attached to an object, "NonTargetEffect" stays where it starts.
+    std::string effectType;
     std::string prefabPath;    // asset of the effect
     std::string eventName;     // an eEventName, by which the program starts the effect
     std::string attachTarget;  // name of the child object that a TargetEffect is attached to

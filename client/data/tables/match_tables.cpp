@@ -8,7 +8,7 @@ namespace QivData::MapInfoTable {
 FIELDS(Info, void, Use, ID, NameStringID, BundleName, ThumbnailBundleName, ThumbNail, MapData,
        LoadingImageName, IsTeamMatch, isRealLight, WeaponSpawnNum, MapDescStringID)
 
-// Which settings a room has for a mode.
+// Returns the group of settings that rooms have in this mode.
 eModeSettingCategory RootObject::GetModeSetCategory(eModeIndex _modeIdx) {
     using enum eModeSettingCategory;
     switch (_modeIdx) {

@@ -67,8 +67,8 @@ struct Info {
 
     bool OptionCustomWeapon = false, OptionTeamBalance = false, OptionGameInrush = false;  // unused
     bool IsTeamPlayMode = false;                                                           // unused
-    bool CanObserver = false;    // rooms can allow spectators
-    bool CanInstrusion = false;  // rooms can let players join a running match
+    bool CanObserver = false;    // the owner of a room can allow spectators
+    bool CanInstrusion = false;  // the owner of a room can let players join a running match
     HAS_FIELDS(Info)
 };
 

@@ -205,7 +205,8 @@ class RootObject : public Records<Info> {
 public:
     // The level of a player with that much experience. Null beyond the end of the highest level.
     const Info* GetItem(int exp) const;
-    // The same, but players stay at the highest level. Null only if the table is empty.
+    // Like GetItem, but players with even more experience stay at the highest level. Null only if the table
+    // is empty.
     const Info* FindLevelByExp(int exp) const {
         const Info* level = GetItem(exp);
         return level || Infos.Info.empty() ? level : &Infos.Info.back();

@@ -8,8 +8,8 @@ namespace QivData {
 
 struct Trajectory {
     static constexpr float kFuseTime = 5;  // seconds after which the projectile explodes in the air
-    static constexpr float kTimeStep =
-        0.05f;  // seconds of flight that collision checks treat as a straight line
+    // Seconds of flight that collision checks treat as a straight line.
+    static constexpr float kTimeStep = 0.05f;
 
     // `speed` is in units per second. `falls`: the projectile flies in an arc, starting slightly upwards.
     Trajectory(const glm::vec3& from, const glm::vec3& direction, float speed, bool falls)

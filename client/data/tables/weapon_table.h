@@ -106,11 +106,11 @@ struct Info {
     // ---- knives: three numbers each, by attack (see kHeavyMeleeAttack) ----
 
     std::string KnifeNormalRange;  // reach of the slashes; only the first number is used
-    std::string KnifeNormalAngle;  // rotation of the mark that a slash of another player leaves on a wall
-    std::string KnifeBigshotRange, KnifeBigshotAngle;  // reach and mark of the heavy attack
+    std::string KnifeNormalAngle;  // rotation of the scratch on a wall, for other players' slashes
+    std::string KnifeBigshotRange, KnifeBigshotAngle;  // reach and scratch of the heavy attack
     std::string KnifeNormalAmmoDamage;                 // damage points of the first and second slash
     std::string KnifeBigshotAmmoDamage;  // damage points of the heavy attack; only the first number is used
-    std::string KnifeMarkAngle;          // rotation of the mark that the player's own attack leaves
+    std::string KnifeMarkAngle;          // rotation of the scratch on a wall, for the player's own attacks
 
     // Flight of a launcher's projectile: speed in units per second, angle, gravity, air resistance, and
     // seconds until it explodes. Only the speed counts, and whether the gravity is above 0: then it falls.

@@ -22,8 +22,8 @@ Alarm& Alarm::instance() {
 void Alarm::OnCreated() { KeepAcrossScenes(&Owner()); }
 
 // Asks the server for its time and remembers the difference to the local clock. The difference is rounded to
-// quarters of an hour, as time zones are: the rest is only an inaccurate clock, and would make the game show
-// reset times like 00:03.
+// quarters of an hour, as time zones are: smaller differences come from inaccurate clocks, and would make
+// the game show reset times like 00:03.
 void Alarm::Request_ServerTime(Handler<> onRecevieSuccess) {
     const auto onAnswer = [this, onRecevieSuccess](const LobbyProtocol::ANS_SERVER_TIME& answer) {
         constexpr std::int64_t kQuarterHour = 900 * Date::kSecond;

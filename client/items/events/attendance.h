@@ -61,7 +61,8 @@ public:
 
 private:
     void RequestEventList(engine::Handler<> callback);
-    std::vector<AttendanceProductInfo> RewardsOfEvent(std::size_t index) const;  // index in dataList
+    // `index` is the event's position among the running events.
+    std::vector<AttendanceProductInfo> RewardsOfEvent(std::size_t index) const;
 
     // Days of the server's calendar, counted from the year 1.
     std::int64_t _listDay = -1;      // when dataList was requested; -1: it has to be requested again

@@ -17,7 +17,7 @@ public:
     void Show(const QivServerCommon::LobbyProtocol::InventoryItem* item);  // null hides the cell
 };
 
-// The same cell in the results of a raid.
+// The cell for a reward in the results of a raid.
 class RewardUIItem : public LevelUpUIItem {
 public:
     HAS_FIELDS(RewardUIItem)

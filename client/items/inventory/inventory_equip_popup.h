@@ -34,7 +34,10 @@ public:
     using eItemLocate = InventoryUiItem::eItemLocate;
 
     engine::Ref<UITextureLoader> ItemTextureLoader;
-    engine::Ref<UILabelEx> ItemName, ItemDesc, SetLable, DateLable;
+    engine::Ref<UILabelEx> ItemName, ItemDesc;
+    engine::Ref<UILabelEx> SetLable;  // the bag in which the item is
+    engine::Ref<UILabelEx>
+        DateLable;  // how many items there are, or for how long the player can use the item
     WeaponStats stats;
     engine::Ref<engine::SceneObject> btnMainWeaponEquip, btnEquip, btnUnEquip, btnOk;
 

@@ -343,7 +343,7 @@ ItemManager::BagPosition ItemManager::RemoveFromBag(std::int64_t uid, EventLog* 
 
 // Fills a slot that has become free, because a bag shouldn't be without a knife or a first main weapon: a
 // default knife that is in no bag is put into the knife's slot, and the second main weapon moves to the first
-// slot. `excludedUID` is the item that has just left the slot.
+// slot. `excludedUID` is an item that must not be put back there; 0: none.
 void ItemManager::FillEmptySlot(const BagPosition& position, std::int64_t excludedUID, EventLog* eventLog) {
     using enum eEquipSlot;
     if (position.slot == WEAPONSLOT_MELEE) {

@@ -55,8 +55,9 @@ public:
     // such an item.
     static Item CreateItem(std::int64_t uid, int id, int remainTime, bool isActive, int expireHour, int count,
                            bool applyRealTime, ItemManager* manager);
-    static Item CreateItem(const InventoryItem& item);  // the same with an item that the server has just sent
-    static void ApplyReceivedItem(const InventoryItem& received);  // the same, and marks the item as new
+    // Updates or adds an item that the server has just sent. ApplyReceivedItem also marks the item as new.
+    static Item CreateItem(const InventoryItem& item);
+    static void ApplyReceivedItem(const InventoryItem& received);
 
     // Makes an item that is only displayed: no account owns it, and its remaining time doesn't run down.
     static engine::Owned<ItemBase> CreatePreviewItem(int id, int remainTime, bool isActive, int expireHour,

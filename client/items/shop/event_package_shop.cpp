@@ -102,7 +102,7 @@ void NormalPackageList::InitNormalPackageList() {
     Shop::req_server_time({this, &NormalPackageList::SetPackages});
 }
 
-// Lists the packages that the player can buy now, the ones for a first purchase in front.
+// Lists the packages that the player can buy now, first those for a first purchase.
 void NormalPackageList::SetPackages() {
     normalPackageList.clear();
     for (const PackageType type : {PackageType::FirstBuyPackage, PackageType::NormalPackage})
@@ -319,8 +319,8 @@ void EventPackageShop::OnPurchaseFail(int errorCode) {
     Refresh();
 }
 
-// Tells the player that he already owns what he wants to buy. If he can buy it all the same, he is asked, and
-// `buyAnyway` runs when he agrees.
+// Tells the player that he already owns what he wants to buy. If another one is of use to him, he is asked,
+// and `buyAnyway` runs when he agrees.
 void EventPackageShop::ShowNotifyOwnedItemPopup(bool canBuy, const Handler<>& buyAnyway) {
     if (canBuy)
         PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, kBuyAnywayQuestion, buyAnyway,

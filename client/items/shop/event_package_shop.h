@@ -32,7 +32,7 @@ private:
 
     int currentCategory = All;
     std::vector<int> normalPackageList;    // ids in the shop table of everything that can be bought
-    std::vector<int> _packagesOfCategory;  // the ones of the selected category
+    std::vector<int> _packagesOfCategory;  // ids in the shop table of the selected category
 };
 
 class EventPackageShop : public UiContents {
@@ -47,8 +47,8 @@ public:
     engine::Ref<engine::Sprite> packagePriceIcon;
     engine::Ref<engine::Button> packageBuyButton;
     engine::Ref<engine::SceneObject> _ownedText;
-    engine::Ref<engine::SceneObject>
-        _growUpRewardIndicator;  // marks the level package's button if a reward is waiting
+    // Marks the level package's button if a reward is waiting.
+    engine::Ref<engine::SceneObject> _growUpRewardIndicator;
     engine::Ref<GrowUpItemList> growUpRewardList;
     engine::Ref<engine::SceneObject> dailyRewardRoot;
     std::vector<engine::Ref<GrowUpItem>> dailyRewardList;

@@ -167,10 +167,12 @@ void PremiumGachaShopViewer::OnClickBuyItem(const Row& shopItemInfo) {
     const std::string currencyName = currency ? UILabelEx::GetString(currency->NameStringID) : "";
     const int currencyIndex = ItemManager::GetFixedItemIndexByItemID(shopItemInfo.PriceType);
     const int balance = ItemManager::Instance().GetFixedItemCountByIdx(currencyIndex);
-    const std::string question =
-        Format(UILabelEx::GetString(kBuyBoxesQuestion) + "\n{1} {2}\n{3}: {4:N0}", shopItemInfo.GetItemCount,
-               Shop::PriceText(shopItemInfo), currencyName, UILabelEx::GetString(kYouHave), balance);
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, shopItemInfo.ItemNameID, question, {this, buy}, {});
+    const int boxCount = shopItemInfo.GetItemCount;
+    const std::string question = Format(UILabelEx::GetString(kBuyBoxesQuestion), boxCount);
+    const std::string price = Shop::PriceText(shopItemInfo) + " " + currencyName;
+    const std::string ownedMoney = Format("{0}: {1:N0}", UILabelEx::GetString(kYouHave), balance);
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, shopItemInfo.ItemNameID,
+                                  question + "\n" + price + "\n" + ownedMoney, {this, buy}, {});
 }
 
 // Only shows errors: after a purchase, the server opens the box itself and sends the contents (see Gacha).

@@ -10,7 +10,7 @@
 
 class PackageBuyPopup : public engine::Component {
 public:
-    // Buys the package, and then calls the second parameter with the result.
+    // Receives the id of the package to buy, and the callback to which it has to pass the result.
     using PurchaseHandler = engine::Handler<int /*package*/, const Shop::OnBuyResult&>;
 
     engine::Ref<UILabelEx> ItemName, ExplainText;

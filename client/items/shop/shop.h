@@ -62,8 +62,8 @@ public:
 
     static constexpr int kTodaysReward = -1;  // level of the monthly package's rewards
 
-    // If the player clicks twice, both requests are sent, but only the second callback is called, and only
-    // once.
+    // For purchases, extensions and the server's time: if the player clicks twice, both requests are sent,
+    // but only the second callback is called, and only once.
     using OnBuyResult = Handler<int>;
     using OnPeriodExtentionResult = Handler<int /*seconds before*/, int /*after*/, int /*result*/>;
     using OnGetPackageReward = Handler<const QivServerCommon::LobbyProtocol::PackageInfo&>;

@@ -98,7 +98,8 @@ void ShopPriceInfomation::OnClick() {
 
 const Shop::Row* ShopBuyPopup::SelectedRow() const { return Shop::FindRow(_currentHoldItem); }
 
-// `onClose` runs when the player closes the popup himself.
+// Offers an item for sale. `onClose` runs when the player confirms the result or asks for more of a currency,
+// but not for the close button.
 void ShopBuyPopup::ShowItemPopup(int shopItemID, OnPopupClose onClose) {
     _currentHoldItem = shopItemID;
     if (!SelectedRow()) return;

@@ -123,8 +123,9 @@ ShopViewer::ShopViewerType ViewerTypeOf(int midCategory) {
 }
 
 // The rows of the shop table that get a cell of their own. Rows of the same group sell the same item for
-// different times, so only one of them is listed, and its popup offers the others. If a group has several
-// rows for permanent use, the last one is listed. Each amount of gold or cash has its own cell.
+// different times, so only one of them is listed, and its popup offers the others. The first row of a group
+// is listed; if it is for permanent use, the group's last permanent row takes its place. Each amount of gold
+// or cash has its own cell.
 std::vector<const Shop::Row*> ListedRows() {
     std::vector<const Shop::Row*> rows;
     const auto* table = GameData::getShopInfoTabel();

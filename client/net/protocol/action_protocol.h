@@ -26,7 +26,7 @@ struct SYNC_VELOCITY_ROTATION {
     HAS_FIELDS(SYNC_VELOCITY_ROTATION)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct SYNC_VELOCITY_ROTATION_FOR_P2P {
     std::int16_t charIndex = 0;
     float3 vPos, vVel;
@@ -69,7 +69,7 @@ struct SYNC_RESPAWN {
 
 // ---- weapons ----
 
-// Ignored by the client, and never sent by the local servers.
+// Ignored by the client, and never sent by this project's servers.
 struct SYNC_SACK_INFO_ALL {
     std::vector<int> Sack1WeaponList, Sack2WeaponList, Sack3WeaponList;
     HAS_FIELDS(SYNC_SACK_INFO_ALL)
@@ -162,7 +162,7 @@ struct UPDATE_HIT_GRENADE : UPDATE_BASE {
     HAS_FIELDS(UPDATE_HIT_GRENADE)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct SYNC_HIT_GRENADE {
     std::int16_t charIndex = 0;
     HAS_FIELDS(SYNC_HIT_GRENADE)
@@ -234,7 +234,7 @@ struct SYNC_USER_ZOOM_STEP {
 
 // ---- damage and death ----
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct UPDATE_DAMAGE : UPDATE_BASE {
     HAS_FIELDS(UPDATE_DAMAGE)
 };
@@ -257,7 +257,7 @@ struct UPDATE_SUICIDE : UPDATE_BASE {
     HAS_FIELDS(UPDATE_SUICIDE)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct UPDATE_SPECIAL_KILL : UPDATE_BASE {
     std::int16_t charIndex = 0, type = 0;
     HAS_FIELDS(UPDATE_SPECIAL_KILL)
@@ -354,7 +354,7 @@ struct SYNC_USE_OBJECT {
 
 // ---- voices and radio messages ----
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct UPDATE_PLAYER_VOICE : UPDATE_BASE {
     int VoiceType = 0;
     HAS_FIELDS(UPDATE_PLAYER_VOICE)

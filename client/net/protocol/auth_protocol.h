@@ -54,13 +54,13 @@ struct ANS_AUTH_CREATE_ACCOUNT : ANS_BASE {
     HAS_FIELDS(ANS_AUTH_CREATE_ACCOUNT)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct REQ_CHECK_DEVICE_USER : REQ_BASE {
     std::string UDID, NICID, Ver, UUID;
     HAS_FIELDS(REQ_CHECK_DEVICE_USER)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct ANS_CHECK_DEVICE_USER : ANS_BASE {
     std::string UKey;
     std::uint8_t IsNewDevice = 0;
@@ -93,7 +93,7 @@ struct ANS_LOGIN_AUTH : ANS_BASE {
     HAS_FIELDS(ANS_LOGIN_AUTH)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct UPDATE_PUSH_NIGHT_PERMISSION : UPDATE_BASE {
     std::string UUID;
     bool AP = false;

@@ -1,8 +1,8 @@
 // The base classes of all messages, and the records and messages that several servers use.
 //
 // Messages travel as JSON, with the fields' names as keys: that is why these are so short, and can't be
-// changed. Where a message, record or field is marked as unused, neither this client nor the local servers
-// send or read it. Such ones are kept because they are part of the protocol.
+// changed. Where a message, record or field is marked as unused, neither this client nor this project's
+// servers send or read it. Such ones are kept because they are part of the protocol.
 #pragma once
 
 #include <cstdint>
@@ -49,8 +49,8 @@ struct RoomRuleOption {
     std::int16_t GRW = 0;   // rounds that win the match
     bool TB = false;        // written, but never read
     bool TC = false;        // attackers and defenders swap sides during a bomb match
-    bool SPW = false;       // only one class of weapons is allowed …
-    std::uint8_t SPWT = 0;  // … and this is it, an eWeaponClass
+    bool SPW = false;       // only one class of weapons is allowed
+    std::uint8_t SPWT = 0;  // the allowed class if SPW is set, an eWeaponClass
     std::uint8_t D = 0;     // difficulty of a raid
     HAS_FIELDS(RoomRuleOption)
 };
@@ -212,7 +212,7 @@ struct UPDATE_MISSION_DATA : UPDATE_BASE {
     HAS_FIELDS(UPDATE_MISSION_DATA)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct UPDATE_CLIENT_LOG : UPDATE_BASE {
     std::string A, D;
     HAS_FIELDS(UPDATE_CLIENT_LOG)
@@ -258,7 +258,7 @@ struct SYNC_NOTICE : SYNC_BASE {
 // Notices that the servers' operators send.
 namespace QivServerCommon::ServerProtocol {
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct UPDATE_EMERGENCY_NOTICE {
     int UID = 0;
     std::string M;
@@ -266,18 +266,18 @@ struct UPDATE_EMERGENCY_NOTICE {
     HAS_FIELDS(UPDATE_EMERGENCY_NOTICE)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct UPDATE_CANCLE_EMERGENCY_NOTICE {
     HAS_FIELDS(UPDATE_CANCLE_EMERGENCY_NOTICE)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct UPDATE_NOTICE {
     std::string M;
     HAS_FIELDS(UPDATE_NOTICE)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct UPDATE_CANCEL_NOTICE {
     HAS_FIELDS(UPDATE_CANCEL_NOTICE)
 };

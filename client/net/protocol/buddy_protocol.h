@@ -93,13 +93,13 @@ struct ANS_FIND_BUDDY : ANS_BASE {
     HAS_FIELDS(ANS_FIND_BUDDY)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct UPDATE_INVITE_GAME : UPDATE_BASE {
     std::string inn;
     HAS_FIELDS(UPDATE_INVITE_GAME)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct SYNC_INVITE_GAME : SYNC_BASE {
     std::string inn;
     int eMI = 0, MI = 0;

@@ -9,8 +9,8 @@ using namespace BaseProtocol;
 
 // How much a player may write. Clients keep to this limit, and servers enforce it.
 struct ChatLimit {
-    static constexpr int kMaxMessages = 50;  // messages …
-    static constexpr double kPeriod = 20;    // … within so many seconds
+    static constexpr int kMaxMessages = 50;  // messages that a player may write within kPeriod
+    static constexpr double kPeriod = 20;    // seconds
 };
 
 // Enters the lobby's chat.
@@ -75,7 +75,7 @@ struct SYNC_CANCEL_EMERGENCY_NOTICE {
     HAS_FIELDS(SYNC_CANCEL_EMERGENCY_NOTICE)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct SYNC_ORDER_DISCONNECT {
     std::string M;
     HAS_FIELDS(SYNC_ORDER_DISCONNECT)

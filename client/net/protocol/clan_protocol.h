@@ -181,13 +181,13 @@ struct ANS_CLAN_SEARCH : ANS_BASE {
     HAS_FIELDS(ANS_CLAN_SEARCH)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct REQ_CLAN_CHANGE_CLANMARKINFO : REQ_BASE {
     ClanMarkInfo cmi;
     HAS_FIELDS(REQ_CLAN_CHANGE_CLANMARKINFO)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct ANS_CLAN_CHANGE_CLANMARKINFO : ANS_BASE {
     HAS_FIELDS(ANS_CLAN_CHANGE_CLANMARKINFO)
 };

@@ -8,8 +8,7 @@ namespace QivServerCommon {
 
 namespace Protocol::Define {
 
-// Limits, names and durations of the game. Several are part of the protocol, but not used by this client and
-// the local servers.
+// Limits, names and durations of the game. Several are unused, and only kept because the protocol has them.
 struct GameDefine {
     // Longest texts, in UTF-16 units.
     static constexpr int MAX_UKEY_LEN = 50;
@@ -37,7 +36,7 @@ struct GameDefine {
     static constexpr int StartCountTime = 5000;      // countdown in the waiting room
     static constexpr int RoundEndWaitTime = 5000;    // between two rounds
     static constexpr int TD_RespawnTime = 2000;      // between death and respawn
-    static constexpr int Raid_RespawnTime = 10000;   // the same in a raid
+    static constexpr int Raid_RespawnTime = 10000;   // between death and respawn in a raid
     static constexpr int GameEndWaitTime = 10000;
     static constexpr int bombSetUpTimeMSec = 5000;   // planting the bomb
     static constexpr int bombDefuseTimeMSec = 7000;  // defusing the bomb
@@ -65,8 +64,7 @@ struct GameDefine {
     static constexpr int TEAM_A_CHARACTER_INDEX_START_NUM = 0;
     static constexpr int TEAM_B_CHARACTER_INDEX_START_NUM = 8;
     static constexpr int OBSERVER_CHARACTER_INDEX_START_NUM = 16;
-    static constexpr std::int16_t NOT_EXIST_BOMB_PLAYER =
-        -1;  // index that means that nobody carries the bomb
+    static constexpr std::int16_t NOT_EXIST_BOMB_PLAYER = -1;  // nobody carries the bomb
 
     static constexpr std::int16_t ROUND_START_READY_WAITING_TIME_SEC = 5;  // before each round
     static constexpr std::int16_t DEFAULT_CHARACTER_HEALTH = 100;

@@ -41,7 +41,7 @@ struct UPDATE_LOADING_END : UPDATE_BASE {
     HAS_FIELDS(UPDATE_LOADING_END)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct SYNC_LOADING_END : SYNC_BASE {
     int CurRoomUserCount = 0;
     std::vector<LoadEndUser> loadEndUser;
@@ -74,7 +74,7 @@ struct SYNC_PLAYER_IN {
     int charID = 0;              // item id of the character
     std::uint8_t team = 0;
     std::string nickName;
-    // In the zombie raid, how often the player can revive; the local servers leave it 0.
+    // In the zombie raid, how often the player can revive; this project's servers leave it 0.
     std::uint8_t RF = 0;
     int respawnTime = 0;  // milliseconds between death and respawn
     std::vector<EquipWeaponInfo> equipWeaponInfos;
@@ -92,7 +92,7 @@ struct UPDATE_EXIT_WORLD : UPDATE_BASE {
     HAS_FIELDS(UPDATE_EXIT_WORLD)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct SYNC_EXIT_WORLD {
     int RN = 0;
     HAS_FIELDS(SYNC_EXIT_WORLD)
@@ -115,13 +115,13 @@ struct SYNC_DUPLICATE_GAME : SYNC_BASE {
     HAS_FIELDS(SYNC_DUPLICATE_GAME)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct UPDATE_SERVER_BROADCAST : UPDATE_BASE {
     std::string TS;
     HAS_FIELDS(UPDATE_SERVER_BROADCAST)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct SYNC_SERVER_BROADCAST : SYNC_BASE {
     std::string UKey, TS;
     HAS_FIELDS(SYNC_SERVER_BROADCAST)
@@ -135,7 +135,7 @@ struct UPDATE_TEST_AI : UPDATE_BASE {
     HAS_FIELDS(UPDATE_TEST_AI)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct SYNC_TEST_AI : SYNC_BASE {
     std::string M;
     HAS_FIELDS(SYNC_TEST_AI)
@@ -147,12 +147,12 @@ struct UPDATE_CHANGE_DEVMODE_WEAPON : UPDATE_BASE {
     HAS_FIELDS(UPDATE_CHANGE_DEVMODE_WEAPON)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct REQ_Cheat_GameEnd {
     HAS_FIELDS(REQ_Cheat_GameEnd)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct UPDATE_CHEAT_MATCHLESS : UPDATE_BASE {
     std::int16_t UID = 0;
     int shotCount = 0;
@@ -160,14 +160,14 @@ struct UPDATE_CHEAT_MATCHLESS : UPDATE_BASE {
     HAS_FIELDS(UPDATE_CHEAT_MATCHLESS)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct UPDATE_CHEAT_UNLIMIT : UPDATE_BASE {
     int weaponIndex = 0;
     bool isUnLimitAmmo = false;
     HAS_FIELDS(UPDATE_CHEAT_UNLIMIT)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct UPDATE_CHEAT_AIGAME_MAP_SELECT : UPDATE_BASE {
     std::int16_t MapVariationIndex = -1;
     HAS_FIELDS(UPDATE_CHEAT_AIGAME_MAP_SELECT)

@@ -143,7 +143,7 @@ struct ANS_INTRUSION_LOADING_END : ANS_BASE {
     HAS_FIELDS(ANS_INTRUSION_LOADING_END)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct SYNC_INTRUSION_PLAYER_LOADING_END {
     std::string UKey;
     HAS_FIELDS(SYNC_INTRUSION_PLAYER_LOADING_END)

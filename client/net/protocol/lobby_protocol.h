@@ -55,7 +55,7 @@ struct SYNC_DUPLICATE_LOGIN : SYNC_BASE {
     HAS_FIELDS(SYNC_DUPLICATE_LOGIN)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct SYNC_USER_KICK : SYNC_BASE {
     HAS_FIELDS(SYNC_USER_KICK)
 };
@@ -123,13 +123,13 @@ struct SYNC_VIP_STATE : SYNC_BASE {
     HAS_FIELDS(SYNC_VIP_STATE)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct UPDATE_SERVER_BROADCAST : UPDATE_BASE {
     std::string TS;
     HAS_FIELDS(UPDATE_SERVER_BROADCAST)
 };
 
-// Ignored by the client, and never sent by the local servers.
+// Ignored by the client, and never sent by this project's servers.
 struct SYNC_SERVER_BROADCAST : SYNC_BASE {
     std::string UKey, TS;
     HAS_FIELDS(SYNC_SERVER_BROADCAST)

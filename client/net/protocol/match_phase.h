@@ -5,14 +5,20 @@
 
 namespace QivServerCommon::GameProtocol {
 
-//                 starts with             what living players can do
+// Each phase after Loading starts with a message of the server.
 enum class MatchPhase : std::uint8_t {
-    Loading,     // the match                wait
-    Ready,       // SYNC_ROUND_START_READY   look around and choose a weapon
-    Playing,     // SYNC_ROUND_START         do everything
-    RoundEnded,  // SYNC_ROUND_END           move and shoot, but nothing counts
-    Waiting,     // SYNC_WAIT_OTHER_PLAYER   the same, until a player has returned whose connection was lost
-    Over         // SYNC_GAME_END            the same, until the result is shown
+    // The clients load the match, and the players wait.
+    Loading,
+    // SYNC_ROUND_START_READY: living players can look around and choose a weapon, but not move or shoot.
+    Ready,
+    // SYNC_ROUND_START: living players can do everything.
+    Playing,
+    // SYNC_ROUND_END: living players can move and shoot, but nothing counts.
+    RoundEnded,
+    // SYNC_WAIT_OTHER_PLAYER: the match waits for a player whose connection was lost. Nothing counts.
+    Waiting,
+    // SYNC_GAME_END: the match is over, and its result will be shown. Nothing counts.
+    Over
 };
 
 // Players can move and shoot in this phase.

@@ -20,7 +20,7 @@ void RoomSimpleInfo::Set(const QivRoomInfo& room) {
     Map = room.MI;        // map id
     HasPW = room.HasPW;   // has a password
     SPW = room.RO.SPW;    // one class of weapons only
-    SPWT = room.RO.SPWT;  // that class
+    SPWT = room.RO.SPWT;  // the allowed class
     AO = room.AO;         // observers may join
     AI = room.AI;         // players may join a running match
     PV = room.PV;         // progress of the match

@@ -43,8 +43,8 @@ struct RoomSimpleInfo {
     int MOC = 0;             // number of observers that fit
     int Map = 0;             // map id
     std::uint8_t HasPW = 0;  // 1 if the room has a password
-    bool SPW = false;        // only one class of weapons is allowed …
-    std::uint8_t SPWT = 0;   // … and this is it, an eWeaponClass
+    bool SPW = false;        // only one class of weapons is allowed
+    std::uint8_t SPWT = 0;   // the allowed class if SPW is set, an eWeaponClass
     int GST = 0;             // how the player can join, an eRoomJoinOption
     std::uint8_t AO = 0;     // 1 if observers may join
     std::uint8_t AI = 0;     // 1 if players may join while the match runs

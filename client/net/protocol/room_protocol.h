@@ -57,19 +57,19 @@ struct ANS_QUICK_JOIN : ANS_BASE {
     HAS_FIELDS(ANS_QUICK_JOIN)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct REQ_INVITE_ROOM {
     std::vector<std::string> IUL;
     HAS_FIELDS(REQ_INVITE_ROOM)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct SYNC_REMOVE_WATING_ROOM {
     int roomID = 0;
     HAS_FIELDS(SYNC_REMOVE_WATING_ROOM)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct SYNC_FORCED_EXIT {
     HAS_FIELDS(SYNC_FORCED_EXIT)
 };
@@ -228,7 +228,7 @@ struct SYNC_ROOM_USER_VIP_STATE : SYNC_BASE {
     HAS_FIELDS(SYNC_ROOM_USER_VIP_STATE)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct UPDATE_CLIENT_GAME_MODE : UPDATE_BASE {
     std::uint8_t ST = 0, GM = 0;
     HAS_FIELDS(UPDATE_CLIENT_GAME_MODE)

@@ -23,8 +23,8 @@ struct SYNC_GAME_REPLICATION_INFO_ALL {
 // A value of the match has changed.
 struct SYNC_GAME_REPLICATION_INFO {
     std::int16_t type = 0;  // what has changed, an eGameReplicationType
-    int value1 = 0;         // new value
-    int value2 = 0;         // score of team B, if both scores have changed
+    int value1 = 0;         // the new value; if the scores of both teams have changed, the one of team A
+    int value2 = 0;         // the new score of team B, if the scores of both teams have changed
     HAS_FIELDS(SYNC_GAME_REPLICATION_INFO)
 };
 
@@ -59,7 +59,7 @@ struct SYNC_USER_REPLICATION_INFO {
 // The field type of SYNC_USER_REPLICATION_INFO.
 enum eUserReplicationInfoType : int { Health, Kill, Death, Assist, DeadState, ParticipateGame, Score, LAST };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct ANS_GET_SCORE {
     std::int16_t charIndex = 0;
     int addScore = 0;
@@ -103,7 +103,7 @@ struct SYNC_ROUND_END {
     HAS_FIELDS(SYNC_ROUND_END)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct SYNC_TM_ROUND_USER_INFO {
     std::int16_t TAUC = 0, TBUC = 0, TAAUC = 0, TBAUC = 0;
     HAS_FIELDS(SYNC_TM_ROUND_USER_INFO)
@@ -135,11 +135,11 @@ struct SYNC_GAME_END {
     int winTeam = 0;  // team that has won the match, -1 for a draw
     int teamAScore = 0;
     int teamBScore = 0;
-    std::vector<EventInfo> ES;       // current events
-    int buffRoomExpRate = 0;         // extra experience because of the room; the local servers leave it 0
-    int buffRoomGoldRate = 0;        // extra gold because of the room; the local servers leave it 0
+    std::vector<EventInfo> ES;  // current events
+    int buffRoomExpRate = 0;    // extra experience because of the room; this project's servers leave it 0
+    int buffRoomGoldRate = 0;   // extra gold because of the room; this project's servers leave it 0
     std::vector<InventoryItem> nrl;  // rewards that the player has won
-    // The same rewards as items in the inventory, without those that are only counted.
+    // The rewards that are items in the inventory. Counters, like gold, aren't among them.
     std::vector<InventoryItem> cil;
     std::vector<UserGameResult> ugrl;  // results of all players
     HAS_FIELDS(SYNC_GAME_END)

@@ -46,13 +46,13 @@ struct ANS_USER_SHOP_INFO : ANS_BASE {
     HAS_FIELDS(ANS_USER_SHOP_INFO)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct REQ_OPEN_RANDOMBOX : REQ_BASE {
     std::int64_t UID = 0;
     HAS_FIELDS(REQ_OPEN_RANDOMBOX)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct ANS_OPEN_RANDOMBOX : ANS_BASE {
     std::int64_t UID = 0;
     HAS_FIELDS(ANS_OPEN_RANDOMBOX)
@@ -70,7 +70,7 @@ struct SelectedItem {
 
 // What was in the random boxes that the player has bought.
 struct SYNC_OPEN_RANDOMBOX : SYNC_BASE {
-    int BID = 0;                                // item id of the boxes
+    int BID = 0;                                // id in the random box table
     int SPC = 0;                                // boxes opened since the last rare reward
     std::vector<SelectedItem> SIL;              // rewards, one for each box
     std::vector<int> GD = std::vector<int>(7);  // won gold, coins and the like, by eFixedItem
@@ -78,13 +78,13 @@ struct SYNC_OPEN_RANDOMBOX : SYNC_BASE {
     HAS_FIELDS(SYNC_OPEN_RANDOMBOX)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct RewardInventoryItem {
     int ID = 0, C = 0, EH = 0, MSC = 0;
     HAS_FIELDS(RewardInventoryItem)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct REQ_BUY_CASH_TOKEN : REQ_BASE {
     int storeType = 0;
     std::string productID;
@@ -92,13 +92,13 @@ struct REQ_BUY_CASH_TOKEN : REQ_BASE {
     HAS_FIELDS(REQ_BUY_CASH_TOKEN)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct ANS_BUY_CASH_TOKEN : ANS_BASE {
     std::int64_t token = 0;
     HAS_FIELDS(ANS_BUY_CASH_TOKEN)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct REQ_RECEIPT_VERIFY : REQ_BASE {
     std::string country;
     std::int64_t buyToken = 0;
@@ -107,7 +107,7 @@ struct REQ_RECEIPT_VERIFY : REQ_BASE {
     HAS_FIELDS(REQ_RECEIPT_VERIFY)
 };
 
-// Unused by this client and the local servers.
+// Unused, and only kept because the protocol has it.
 struct ANS_RECEIPT_VERIFY : ANS_BASE {
     int cash = 0;
     std::int64_t LPT = 0;

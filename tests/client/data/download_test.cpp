@@ -1,4 +1,5 @@
-// From the host's files to open bundles, over a real connection.
+// Downloads everything that the game needs at its start from a real web server, which has all kinds of
+// faults.
 #include <gtest/gtest.h>
 
 #include <chrono>
@@ -64,60 +65,62 @@ constexpr const char* kTables[] = {"WeaponProperties_Client",
                                    "PVEMapData",
                                    "StringInfoTable_Client_ENG"};
 
-struct Downloads : testing::Test, Object {
-    const std::filesystem::path folder =
+// Starts the game up to the point at which the login would open.
+struct StartupDownloads : testing::Test, Object {
+    const std::filesystem::path cacheFolder =
         std::filesystem::temp_directory_path() / ("downloads_test" + std::to_string(getpid()));
-    FileServer host;
-    Lines log, waited;
+    FileServer server;
+    Lines log;
+    Lines retryCountdowns;  // the missing file, if it is known, and the seconds until the next try
     World world{[this](const std::string& line) { log.push_back(line); }};
     Ref<Component> scene = Create("scene")->Add<Component>();
-    std::vector<float> progress;
+    std::vector<float> progress;  // as the patch scene shows it, from 0 to 10
     std::function<void()> onFrame = [] {};
 
-    Downloads() {
-        for (const char* name : kTables) host.files["json/" + std::string(name) + ".json"] = Sealed("[]");
-        host.files["json/ItemInfoTable_Client.json"] = Sealed(R"([{"ID":5,"LinkID":110000007}])");
-        host.files["json/StringInfoTable_Client_ENG.json"] = Sealed(R"([{"Index":5,"Value":"Grüße"}])");
-        host.files["json/PVEMapData.json"] = Sealed("{}");
-        host.files["config.json"] = Configuration("8");
-        host.files["agreements/ToS_en.txt"] = "Be kind.";
-        host.files["agreements/PP_en.txt"] = "We keep nothing.";
+    StartupDownloads() {
+        for (const char* name : kTables) server.files["json/" + std::string(name) + ".json"] = Encrypt("[]");
+        server.files["json/ItemInfoTable_Client.json"] = Encrypt(R"([{"ID":5,"LinkID":110000007}])");
+        server.files["json/StringInfoTable_Client_ENG.json"] = Encrypt(R"([{"Index":5,"Value":"Grüße"}])");
+        server.files["json/PVEMapData.json"] = Encrypt("{}");
+        server.files["config.json"] = Configuration("8");
+        server.files["agreements/ToS_en.txt"] = "Be kind.";
+        server.files["agreements/PP_en.txt"] = "We keep nothing.";
         Manifest manifest;
         manifest.directDependencies = {{"page", {"atlas", "font"}}, {"atlas", {"font"}}};
-        host.files["Android"] = Bundle::Write({{"AssetBundleManifest", "manifest", manifest.Write()}});
-        std::string map;
+        server.files["Android"] = Bundle::Write({{"AssetBundleManifest", "manifest", manifest.Write()}});
+        std::string assetRows;
         for (const char* name : {"page", "atlas", "font"}) {
-            const auto& bytes = host.files[name] =
+            const auto& bundle = server.files[name] =
                 Bundle::Write({{std::string("a_") + name, "text", std::string("text of ") + name}});
-            map += std::string(map.empty() ? "[" : ",") + R"({"Name":"a_)" + name + R"(","QivABData":")" +
-                   name + R"(","Manifest":")" + Bundle::ReadHash(bytes) + "\"}";
+            assetRows += std::string(assetRows.empty() ? "[" : ",") + R"({"Name":"a_)" + name +
+                         R"(","QivABData":")" + name + R"(","Manifest":")" + Bundle::ReadHash(bundle) + "\"}";
         }
-        host.files["QivDataTable_Client.json"] = Sealed(map + "]");
+        server.files["QivDataTable_Client.json"] = Encrypt(assetRows + "]");
     }
-    ~Downloads() override {
+    ~StartupDownloads() override {
         for (const auto& line : log) ADD_FAILURE() << "in the log: " << line;
         ProcessState::ResetAll();
-        std::filesystem::remove_all(folder);
+        std::filesystem::remove_all(cacheFolder);
     }
-    static std::string Configuration(const std::string& tables) {
+    static std::string Configuration(const std::string& tableVersion) {
         return R"({"AOS":{"US":{"production":{"Version":"7","BinaryVersion":"1.0.0","TableVersion":")" +
-               tables + "\"}}}}";
+               tableVersion + "\"}}}}";
     }
-    static std::string Sealed(std::string text) {
+    static std::string Encrypt(std::string text) {
         Utils::AES::Encrypt(text);
         return text;
     }
 
-    bool HasBegunAnew() const {
-        return std::ranges::count(log, "no such scene: firstScene") > 0;  // there are none here
-    }
+    // The test has no scenes, so the game logs an error when it wants to start again from the first one.
+    bool HasRestarted() const { return std::ranges::count(log, "no such scene: firstScene") > 0; }
 
-    // Time flies while the client waits for its next try.
+    // Returns false if the game restarts, or if the condition isn't fulfilled within 100 seconds. Game time
+    // passes much faster than real time, so that waiting for a retry doesn't slow the test down.
     template <class Condition>
-    [[nodiscard]] bool Until(Condition condition) {
+    [[nodiscard]] bool RunUntil(Condition condition) {
         const auto start = std::chrono::steady_clock::now();
         while (!condition()) {
-            if (HasBegunAnew()) return false;
+            if (HasRestarted()) return false;
             if (std::chrono::steady_clock::now() - start > std::chrono::seconds(100)) return false;
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
             onFrame();
@@ -126,41 +129,43 @@ struct Downloads : testing::Test, Object {
         return true;
     }
 
-    // What the first two scenes and the login ask for.
-    [[nodiscard]] bool StartUp() {
-        Application::Instance().dataFolder = folder;
+    // Downloads what the boot scene, the patch scene and the login need. Returns false if that fails.
+    [[nodiscard]] bool StartGame() {
+        Application::Instance().dataFolder = cacheFolder;
         auto& service = ServiceManager::Instance();
         service.localizing.SetLocalizingType(eLocalizing::en);
         service.SetServiceRegion("US");
         Define::CreateQivDataLoader(eDataLoaderType::Predownload);
         BundlePatcher::CreateBundlePatcher(eDataLoaderType::Predownload);
         auto& patcher = *BundlePatcher::Instance();
-        patcher.onRetryCountdown.Add({this, [this](int seconds, const std::string& file) {
-                                          waited.push_back(file + " " + std::to_string(seconds));
-                                      }});
-        patcher.Init(host.Address());
+        const auto onRetryCountdown = [this](int seconds, const std::string& missingFile) {
+            retryCountdowns.push_back(missingFile + " " + std::to_string(seconds));
+        };
+        patcher.onRetryCountdown.Add({this, onRetryCountdown});
+        patcher.Init(server.Address());
 
-        bool done = false;
-        const auto hear = [&] { return Handler<>(this, [&done] { done = true; }); };
-        patcher.StartDownloadConfig(scene, hear(), [this](const std::string& json) {
-            auto& fresh = ServiceManager::Instance();
-            fresh.serverURL.AssetURL = host.Address();
-            fresh.platformConfig = fresh.ParsePlatformConfig(json);
+        bool isFinished = false;
+        const Handler<> onFinished(this, [&isFinished] { isFinished = true; });
+        patcher.StartDownloadConfig(scene, onFinished, [this](const std::string& json) {
+            auto& currentService = ServiceManager::Instance();
+            currentService.serverURL.AssetURL = server.Address();
+            currentService.platformConfig = currentService.ParsePlatformConfig(json);
         });
-        if (!Until([&] { return done; })) return false;
-        done = false;
-        patcher.StartBundlePreDownload(scene, hear(), {this, [this](float p) { progress.push_back(p); }});
-        if (!Until([&] { return done; })) return false;
+        if (!RunUntil([&] { return isFinished; })) return false;
+        isFinished = false;
+        patcher.StartBundlePreDownload(scene, onFinished,
+                                       {this, [this](float value) { progress.push_back(value); }});
+        if (!RunUntil([&] { return isFinished; })) return false;
         scene->RunCoroutine(patcher.DownloadAssetBundleManifest());
+        const auto hasManifest = [] {
+            return !AssetBundles::AssetBundleManager::GetAssetbundleDependencies("page").empty();
+        };
+        if (!RunUntil(hasManifest)) return false;
         auto& loader = *Define::QivDataLoader();
-        if (!Until([&] {
-                return !AssetBundles::AssetBundleManager::GetAssetbundleDependencies("page").empty();
-            }))
-            return false;
         loader.PreLoadBundle();
-        return Until([&] { return !loader.IsDownloading(); });
+        return RunUntil([&] { return !loader.IsDownloading(); });
     }
-    void ExpectAllThere() {
+    void ExpectEverythingLoaded() {
         EXPECT_EQ(GameData::getStringInfoTable()->GetItem(5), "Grüße");
         EXPECT_EQ(GameData::getItemInfoTable()->GetItem(5)->LinkID, 110000007);
         for (const std::string name : {"page", "atlas", "font"}) {
@@ -171,138 +176,149 @@ struct Downloads : testing::Test, Object {
     }
 };
 
-TEST_F(Downloads, TheSecondStartFetchesNoBundleAgain) {
-    for (const bool cold : {true, false}) {
-        SCOPED_TRACE(cold ? "cold" : "warm");
-        ASSERT_TRUE(StartUp());
-        ExpectAllThere();
+TEST_F(StartupDownloads, TheSecondStartTakesBundlesFromTheCache) {
+    for (const bool isFirstStart : {true, false}) {
+        SCOPED_TRACE(isFirstStart ? "first start" : "second start");
+        ASSERT_TRUE(StartGame());
+        ExpectEverythingLoaded();
         EXPECT_TRUE(std::ranges::is_sorted(progress));
         EXPECT_LT(progress.back(), 7);
-        const Lines asked = host.TakeRequests();
+        const Lines requests = server.TakeRequests();
         const auto count = [&](const std::string& start) {
-            return std::ranges::count_if(asked, [&](const auto& file) { return file.starts_with(start); });
+            return std::ranges::count_if(requests, [&](const auto& path) { return path.starts_with(start); });
         };
+        const auto bundleRequests = count("page?version=") + count("atlas?version=") + count("font?version=");
         EXPECT_EQ(count("json/"), 32);
         EXPECT_EQ(count("json/ShopTable_Client.json?version=8"), 1);
         EXPECT_EQ(count("QivDataTable_Client.json?version=7_US"), 1);
-        EXPECT_EQ(count("page?version=") + count("atlas?version=") + count("font?version="), cold ? 3 : 0);
-        EXPECT_EQ(asked.size(), cold ? 40u : 37u);
+        EXPECT_EQ(bundleRequests, isFirstStart ? 3 : 0);
+        EXPECT_EQ(requests.size(), isFirstStart ? 40u : 37u);
         progress.clear();
         ProcessState::ResetGame();
     }
 }
 
-TEST_F(Downloads, WhateverTheHostDoesTheClientTriesAgainUntilItIsWell) {
+TEST_F(StartupDownloads, EveryFaultOfTheServerIsRetriedUntilItIsGone) {
     struct Case {
-        const char* what;
-        FileServer::Fault trouble;
+        const char* description;
+        FileServer::Fault fault;
         const char* file;
     };
     const Case cases[] = {
-        {"silent", FileServer::NoAnswer, "config.json"},
-        {"a hotel's page", FileServer::CaptivePortal, "config.json"},
-        {"not there", FileServer::Missing, "json/StringInfoTable_Client_ENG.json"},
-        {"stopped", FileServer::ClosedConnection, "QivDataTable_Client.json"},
+        {"no answer", FileServer::NoAnswer, "config.json"},
+        {"a login page instead of the configuration", FileServer::CaptivePortal, "config.json"},
+        {"missing texts", FileServer::Missing, "json/StringInfoTable_Client_ENG.json"},
+        {"a closed connection", FileServer::ClosedConnection, "QivDataTable_Client.json"},
         {"a damaged table", FileServer::Damaged, "json/ItemInfoTable_Client.json"},
         {"damaged effects", FileServer::Damaged, "json/EffectDataTable.json"},
         {"an empty table", FileServer::Empty, "json/ShopTable_Client.json"},
-        {"a page for terms", FileServer::CaptivePortal, "agreements/ToS_en.txt"},
+        {"a login page instead of the terms", FileServer::CaptivePortal, "agreements/ToS_en.txt"},
         {"a damaged bundle", FileServer::Damaged, "atlas"},
-        {"a bundle cut in the middle", FileServer::Truncated, "page"},
+        {"a truncated bundle", FileServer::Truncated, "page"},
         {"a damaged manifest", FileServer::Damaged, "Android"},
     };
-    static constexpr FileServer::Fault kAnswered[] = {FileServer::Missing, FileServer::Damaged,
-                                                      FileServer::Empty};
-    FileServer::Fault trouble = FileServer::None;
-    std::atomic<int> left = 0;
-    std::string file;
-    host.chooseFault = [&](const std::string& asked) {
-        return asked == file && left-- > 0 ? trouble : FileServer::None;
+    // After these faults, the player reads which file the server lacks.
+    static constexpr FileServer::Fault kFaultsThatNameTheFile[] = {FileServer::Missing, FileServer::Damaged,
+                                                                   FileServer::Empty};
+    FileServer::Fault fault = FileServer::None;
+    std::atomic<int> remainingFaults = 0;
+    std::string faultyFile;
+    server.chooseFault = [&](const std::string& file) {
+        return file == faultyFile && remainingFaults-- > 0 ? fault : FileServer::None;
     };
-    for (const Case& now : cases) {
-        SCOPED_TRACE(now.what);
-        trouble = now.trouble;
-        file = now.file;
-        left = 2;
-        waited.clear();
-        onFrame = [&] {  // nobody waits long for what never comes, nor loses patience with a busy machine
-            NetSettings::Instance().readTimeout =
-                std::chrono::seconds(trouble == FileServer::NoAnswer && left > 0 ? 1 : 60);
-        };
+    // A short timeout while the server doesn't answer keeps the test fast. Otherwise the timeout is long, so
+    // that a busy machine doesn't cause further failures.
+    onFrame = [&] {
+        const bool isServerSilent = fault == FileServer::NoAnswer && remainingFaults > 0;
+        NetSettings::Instance().readTimeout = std::chrono::seconds(isServerSilent ? 1 : 60);
+    };
+    for (const Case& test : cases) {
+        SCOPED_TRACE(test.description);
+        fault = test.fault;
+        faultyFile = test.file;
+        remainingFaults = 2;
+        retryCountdowns.clear();
         onFrame();
-        ASSERT_TRUE(StartUp());
-        ExpectAllThere();
-        const bool isThere = std::ranges::count(kAnswered, trouble) > 0;  // the player reads what is missing
-        const std::string says = isThere ? file : "";
-        const Lines expected{says + " 1", says + " 0", says + " 2", says + " 1", says + " 0"};
-        EXPECT_EQ(waited, expected);
+        ASSERT_TRUE(StartGame());
+        ExpectEverythingLoaded();
+        const bool isFileNamed = std::ranges::count(kFaultsThatNameTheFile, fault) > 0;
+        const std::string name = isFileNamed ? faultyFile : "";
+        const Lines expected{name + " 1", name + " 0", name + " 2", name + " 1", name + " 0"};
+        EXPECT_EQ(retryCountdowns, expected);
         EXPECT_GE(log.size(), 2u);
         log.clear();
         ProcessState::ResetGame();
-        std::filesystem::remove_all(folder);
+        std::filesystem::remove_all(cacheFolder);
     }
 }
 
-TEST_F(Downloads, WhereNothingCanBeKeptTheGameStartsAllTheSame) {
-    std::filesystem::create_directories(folder);
-    std::ofstream(folder / "bundles");  // no folder can be made there
-    ASSERT_TRUE(StartUp());
-    ExpectAllThere();
-    EXPECT_EQ(waited, Lines());
+TEST_F(StartupDownloads, TheGameStartsWithoutACacheFolder) {
+    std::filesystem::create_directories(cacheFolder);
+    std::ofstream(cacheFolder / "bundles");  // a file where the cache's folder should be
+    ASSERT_TRUE(StartGame());
+    ExpectEverythingLoaded();
+    EXPECT_EQ(retryCountdowns, Lines());
     log.clear();
 }
 
-TEST_F(Downloads, AnUpdateMeanwhileMakesAllBeginAnew) {
+TEST_F(StartupDownloads, AnUpdateOfTheServerRestartsTheGame) {
     Create("GameMain")->Add<QivClient>();
-    host.chooseFault = [this](const std::string& asked) {
-        if (asked != "atlas") return FileServer::None;
-        host.files["config.json"] = Configuration("9");
+    server.chooseFault = [this](const std::string& file) {
+        if (file != "atlas") return FileServer::None;
+        server.files["config.json"] = Configuration("9");
         return FileServer::Damaged;
     };
-    EXPECT_FALSE(StartUp());
-    EXPECT_TRUE(HasBegunAnew());
+    EXPECT_FALSE(StartGame());
+    EXPECT_TRUE(HasRestarted());
     log.clear();
 }
 
-// The current one is another until then: its screens change once all is there.
-TEST_F(Downloads, AChosenLanguageBringsItsTextsAndItsTerms) {
-    host.files["json/StringInfoTable_Client_PTBR.json"] = Sealed(R"([{"Index":5,"Value":"Olá"}])");
-    host.files["agreements/ToS_br.txt"] = "Seja gentil.";
-    host.files["agreements/PP_br.txt"] = "Nada fica aqui.";
-    ASSERT_TRUE(StartUp());
-    std::optional<bool> hasTexts;
-    const Handler<bool> answered(this, [&hasTexts](bool are) { hasTexts = are; });
+TEST_F(StartupDownloads, AChosenLanguageBringsItsTextsAndAgreements) {
+    server.files["json/StringInfoTable_Client_PTBR.json"] = Encrypt(R"([{"Index":5,"Value":"Olá"}])");
+    server.files["agreements/ToS_br.txt"] = "Seja gentil.";
+    server.files["agreements/PP_br.txt"] = "Nada fica aqui.";
+    ASSERT_TRUE(StartGame());
+    std::optional<bool> result;
+    const Handler<bool> onAnswer(this, [&result](bool hasTexts) { result = hasTexts; });
     scene->RunCoroutine(
-        BundlePatcher::Instance()->DownloadLanguageDataFile(static_cast<int>(eLocalizing::br), answered));
-    ASSERT_TRUE(Until([&] { return hasTexts.has_value(); }));
-    EXPECT_TRUE(*hasTexts);
+        BundlePatcher::Instance()->DownloadLanguageDataFile(static_cast<int>(eLocalizing::br), onAnswer));
+    ASSERT_TRUE(RunUntil([&] { return result.has_value(); }));
+    EXPECT_TRUE(*result);
     EXPECT_EQ(GameData::getStringInfoTable()->GetItem(5), "Olá");
-    const Lines asked = host.TakeRequests();
-    const auto isTerms = [](const std::string& file) { return file.starts_with("agreements/ToS_br.txt"); };
-    EXPECT_TRUE(std::ranges::any_of(asked, isTerms));
+    const Lines requests = server.TakeRequests();
+    const auto isTermsOfService = [](const std::string& path) {
+        return path.starts_with("agreements/ToS_br.txt");
+    };
+    EXPECT_TRUE(std::ranges::any_of(requests, isTermsOfService));
 }
 
-TEST_F(Downloads, WhatTheHostLacksForGoodKeepsNobodyOut) {
-    constexpr const char *kSpare = "json/ShopTable_Client.json", *kNeeded = "json/ItemInfoTable_Client.json";
-    for (const int lack : {404, 410, 403}) {
-        SCOPED_TRACE(lack);
-        int left = 4;  // that one comes late, but it comes
-        // At once, as a busy machine doesn't: what hasn't been answered isn't asked for again meanwhile.
-        Http::SetMockServer([&, lack](const HttpRequest& request) -> HttpResponse {
-            std::string file = request.url.substr(host.Address().size());
+TEST_F(StartupDownloads, TheGameStartsWithoutOptionalFilesThatTheServerLacks) {
+    constexpr const char *kOptionalTable = "json/ShopTable_Client.json",
+                         *kRequiredTable = "json/ItemInfoTable_Client.json";
+    for (const int status : {404, 410, 403}) {
+        SCOPED_TRACE(status);
+        int failuresOfRequiredTable = 4;
+        // This server answers immediately, because the order of the retries depends on it: files that haven't
+        // been answered yet aren't requested again together with the others.
+        Http::SetMockServer([&, status](const HttpRequest& request) -> HttpResponse {
+            std::string file = request.url.substr(server.Address().size());
             file.resize(file.find('?'));
-            const bool isAway = file == "page" || file == "agreements/ToS_en.txt" || file == kSpare ||
-                                file == "json/PackageTable_Client.json" || (file == kNeeded && left-- > 0);
-            return isAway ? HttpResponse{.status = lack}
-                          : HttpResponse{.status = 200, .body = host.files.at(file)};
+            const bool isOptionalFile = file == "page" || file == "agreements/ToS_en.txt" ||
+                                        file == kOptionalTable || file == "json/PackageTable_Client.json";
+            const bool isMissing =
+                isOptionalFile || (file == kRequiredTable && failuresOfRequiredTable-- > 0);
+            return isMissing ? HttpResponse{.status = status}
+                             : HttpResponse{.status = 200, .body = server.files.at(file)};
         });
-        ASSERT_TRUE(StartUp());
-        Lines expected;  // what is asked for again meanwhile has no wait of its own
-        for (const auto& [file, tries] : {std::pair(kSpare, 2), {kNeeded, 2}, {"page", 3}})
-            for (int pause = 1; pause < 1 << tries; pause *= 2)
-                for (int seconds = pause; seconds >= 0; --seconds)
-                    expected.push_back(file + (" " + std::to_string(seconds)));
-        EXPECT_EQ(waited, expected);
+        ASSERT_TRUE(StartGame());
+        // Counts down 1, then 2 and 4 seconds. The other missing files are requested again together with
+        // these, and so have no countdown of their own.
+        Lines expectedCountdowns;
+        for (const auto& [file, tries] : {std::pair(kOptionalTable, 2), {kRequiredTable, 2}, {"page", 3}})
+            for (int delay = 1; delay < 1 << tries; delay *= 2)
+                for (int seconds = delay; seconds >= 0; --seconds)
+                    expectedCountdowns.push_back(file + (" " + std::to_string(seconds)));
+        EXPECT_EQ(retryCountdowns, expectedCountdowns);
         EXPECT_TRUE(GameData::getShopInfoTabel()->Infos.Info.empty());
         EXPECT_EQ(GameData::getItemInfoTable()->GetItem(5)->LinkID, 110000007);
         EXPECT_TRUE(Define::QivDataLoader()->GetAsset<TextFile>("a_atlas"));
@@ -310,7 +326,7 @@ TEST_F(Downloads, WhatTheHostLacksForGoodKeepsNobodyOut) {
         EXPECT_FALSE(AssetBundles::AssetBundleManager::ShouldRetryErrors());
         EXPECT_TRUE(log.back().ends_with("the host doesn't have the bundle page")) << log.back();
         log.clear();
-        waited.clear();
+        retryCountdowns.clear();
         ProcessState::ResetGame();
     }
 }

@@ -7,69 +7,97 @@
 #include <stdexcept>
 #include <utility>
 
-FileServer::FileServer() : socket_(socket(AF_INET, SOCK_STREAM, 0)) {
-    sockaddr_in here{};
-    here.sin_family = AF_INET;
-    here.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t size = sizeof here;
-    auto* address = reinterpret_cast<sockaddr*>(&here);
-    if (bind(socket_, address, size) || listen(socket_, 128) || getsockname(socket_, address, &size))
-        throw std::runtime_error("no port for the test's server");
-    port_ = ntohs(here.sin_port);
-    thread_ = std::thread([this] { Run(); });
+namespace {
+
+// Reads the head of an HTTP request, which ends with an empty line.
+std::string ReadRequest(int connection) {
+    std::string request;
+    char buffer[2048];
+    while (request.find("\r\n\r\n") == request.npos) {
+        const ssize_t byteCount = recv(connection, buffer, sizeof buffer, 0);
+        if (byteCount <= 0) break;
+        request.append(buffer, static_cast<std::size_t>(byteCount));
+    }
+    return request;
+}
+
+// Returns the path in a request like "GET /json/a.json?version=8 HTTP/1.1", without the first slash.
+std::string RequestedPath(const std::string& request) {
+    const auto slash = request.find('/');
+    if (slash == request.npos) return "";
+    return request.substr(slash + 1, request.find(' ', slash) - slash - 1);
+}
+
+void SendAll(int connection, const std::string& bytes) {
+    std::size_t sentBytes = 0;
+    while (sentBytes < bytes.size()) {
+        const ssize_t byteCount =
+            send(connection, bytes.data() + sentBytes, bytes.size() - sentBytes, MSG_NOSIGNAL);
+        if (byteCount <= 0) break;
+        sentBytes += static_cast<std::size_t>(byteCount);
+    }
+}
+
+}  // namespace
+
+FileServer::FileServer() : listeningSocket_(socket(AF_INET, SOCK_STREAM, 0)) {
+    sockaddr_in localAddress{};
+    localAddress.sin_family = AF_INET;
+    localAddress.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t size = sizeof localAddress;
+    auto* address = reinterpret_cast<sockaddr*>(&localAddress);
+    const bool hasFailed = bind(listeningSocket_, address, size) || listen(listeningSocket_, 128) ||
+                           getsockname(listeningSocket_, address, &size);
+    if (hasFailed) throw std::runtime_error("no port for the test's server");
+    port_ = ntohs(localAddress.sin_port);
+    thread_ = std::thread([this] { AcceptConnections(); });
 }
 
 FileServer::~FileServer() {
-    shutdown(socket_, SHUT_RDWR);
+    shutdown(listeningSocket_, SHUT_RDWR);
     thread_.join();
-    close(socket_);
-    for (const int client : silent_) close(client);
+    close(listeningSocket_);
+    for (const int connection : unansweredConnections_) close(connection);
 }
 
-void FileServer::Run() {
-    for (int client; (client = accept(socket_, nullptr, nullptr)) >= 0;) Answer(client);
-}
-
-void FileServer::Answer(int client) {
-    std::string request;
-    char bytes[2048];
-    while (request.find("\r\n\r\n") == request.npos) {
-        const ssize_t count = recv(client, bytes, sizeof bytes, 0);
-        if (count <= 0) break;
-        request.append(bytes, static_cast<std::size_t>(count));
+// Runs in a thread of its own, until the destructor shuts the socket down.
+void FileServer::AcceptConnections() {
+    while (true) {
+        const int connection = accept(listeningSocket_, nullptr, nullptr);
+        if (connection < 0) return;
+        Answer(connection);
     }
-    const auto start = request.find('/');
-    const std::string target =
-        start == request.npos ? "" : request.substr(start + 1, request.find(' ', start) - start - 1);
-    const std::string file = target.substr(0, target.find('?'));
+}
+
+void FileServer::Answer(int connection) {
+    const std::string path = RequestedPath(ReadRequest(connection));
+    const std::string file = path.substr(0, path.find('?'));
     {
         const std::lock_guard lock(mutex_);
-        asked_.push_back(target);
+        requestedPaths_.push_back(path);
     }
     const auto found = files.find(file);
-    const Fault now = found == files.end() ? Missing : chooseFault(file);
-    if (now == NoAnswer) return silent_.push_back(client);
+    const Fault fault = found == files.end() ? Missing : chooseFault(file);
+    if (fault == NoAnswer) return unansweredConnections_.push_back(connection);
 
-    std::string status = "200 OK", type = "application/octet-stream",
-                body = now == Missing ? "" : found->second;
-    if (now == Missing) status = "404 Not Found";
-    if (now == Empty) body.clear();
-    if (now == CaptivePortal)
-        type = "text/html; charset=utf-8", body = "<html>Please sign in to this network</html>";
-    if (now == Damaged) body[body.size() / 2] ^= 1;
-    std::string answer = "HTTP/1.1 " + status + "\r\nContent-Type: " + type +
+    std::string status = "200 OK", contentType = "application/octet-stream";
+    std::string body = fault == Missing ? "" : found->second;
+    if (fault == Missing) status = "404 Not Found";
+    if (fault == Empty) body.clear();
+    if (fault == CaptivePortal) {
+        contentType = "text/html; charset=utf-8";
+        body = "<html>Please sign in to this network</html>";
+    }
+    if (fault == Damaged) body[body.size() / 2] ^= 1;
+    std::string answer = "HTTP/1.1 " + status + "\r\nContent-Type: " + contentType +
                          "\r\nContent-Length: " + std::to_string(body.size()) +
                          "\r\nConnection: close\r\n\r\n" + body;
-    if (now == Truncated) answer.resize(answer.size() - body.size() / 2 - 1);
-    for (std::size_t sent = 0; now != ClosedConnection && sent < answer.size();) {
-        const ssize_t count = send(client, answer.data() + sent, answer.size() - sent, MSG_NOSIGNAL);
-        if (count <= 0) break;
-        sent += static_cast<std::size_t>(count);
-    }
-    close(client);
+    if (fault == Truncated) answer.resize(answer.size() - body.size() / 2 - 1);
+    if (fault != ClosedConnection) SendAll(connection, answer);
+    close(connection);
 }
 
 std::vector<std::string> FileServer::TakeRequests() {
     const std::lock_guard lock(mutex_);
-    return std::exchange(asked_, {});
+    return std::exchange(requestedPaths_, {});
 }

@@ -1,3 +1,4 @@
+// How data tables are read, and what their lookups return.
 #include <gtest/gtest.h>
 
 #include "client/data/json_loader.h"
@@ -18,7 +19,7 @@ struct Tables : testing::Test {
     ~Tables() override { engine::ProcessState::ResetAll(); }
 };
 
-TEST_F(Tables, FirstRowOfAnIdHolds) {
+TEST_F(Tables, LookupsReturnTheFirstMatchingRow) {
     GameData::SetItemInfoTable(
         R"([{"ID":5,"LinkID":110000007,"BuffList":"3,,7"},{"ID":6},{"ID":5,"LinkID":1}])");
     const auto* items = GameData::getItemInfoTable();
@@ -30,30 +31,31 @@ TEST_F(Tables, FirstRowOfAnIdHolds) {
     EXPECT_EQ(Table::GetCode(7), Table::eItemCode::none);
 }
 
-TEST_F(Tables, ArmourHoldsBulletsBackBladesRuinItAndBlastsGoThrough) {
+TEST_F(Tables, ArmourAbsorbsBulletsIsWornDownByKnivesAndIgnoredByExplosions) {
     using enum DamageRules::AttackKind;
     CostumeTable::Info vest;
     vest.FuncType = static_cast<int>(ItemFuncType::ReduceDamageByShiled);
-    vest.FuncValue = 25;
+    vest.FuncValue = 25;  // percent of the damage that it absorbs
+    constexpr double kDamage = 40;
     const struct {
-        const CostumeTable::Info* guard;
+        const CostumeTable::Info* costume;
         int armour;
         DamageRules::AttackKind kind;
-        double damage;
-        int left;
+        double expectedDamage;
+        int expectedArmour;
     } cases[] = {{&vest, 100, Bullet, 30, 80},
                  {&vest, 100, Melee, 30, 40},
                  {&vest, 100, Explosion, 40, 100},
                  {&vest, 0, Bullet, 40, 0},
                  {nullptr, 100, Bullet, 40, 100}};
-    for (const auto& [guard, armour, kind, damage, left] : cases) {
-        const auto wound = DamageRules::ApplyArmour(guard, armour, kind, 40);
-        EXPECT_EQ(wound.damage, damage) << "of " << static_cast<int>(kind);
-        EXPECT_EQ(wound.armour, left) << "of " << static_cast<int>(kind);
+    for (const auto& [costume, armour, kind, expectedDamage, expectedArmour] : cases) {
+        const auto result = DamageRules::ApplyArmour(costume, armour, kind, kDamage);
+        EXPECT_EQ(result.damage, expectedDamage) << "attack kind " << static_cast<int>(kind);
+        EXPECT_EQ(result.armour, expectedArmour) << "attack kind " << static_cast<int>(kind);
     }
 }
 
-TEST_F(Tables, ADamagedTextChangesNothing) {
+TEST_F(Tables, DamagedTextsLeaveTheOldTable) {
     EXPECT_EQ(GameData::getMapInfoTable(), nullptr);
     GameData::SetMapInfoTable(R"([{"ID":1,"MapData":"depot"}])");
     for (const char* damaged :
@@ -67,33 +69,33 @@ TEST_F(Tables, ADamagedTextChangesNothing) {
     }
 }
 
-TEST_F(Tables, TextsAreFoundByNumber) {
+TEST_F(Tables, TheLastTextOfAnIdCounts) {
     GameData::SetStringInfoTable(
         R"([{"Index":5,"Value":"a"},{"Index":6,"Value":""},{"Index":5,"Value":"b"}])");
     const auto* texts = GameData::getStringInfoTable();
     EXPECT_EQ(texts->GetItem(5), "b");
     EXPECT_EQ(texts->GetItem(6), "Not found string index. 6");
-    std::string text = "as it was";
+    std::string text = "unchanged";
     EXPECT_FALSE(texts->GetItem(7, text));
-    EXPECT_EQ(text, "as it was");
+    EXPECT_EQ(text, "unchanged");
 }
 
-TEST_F(Tables, AssetsAreFoundInTheirBundles) {
+TEST_F(Tables, AssetsAndBundlesAreFoundByName) {
     GameData::SetDataInfoTable(R"([{"Name":"a","QivABData":"x","Manifest":"1"},{"Name":"b","QivABData":"x"},
                                    {"Name":"a","QivABData":"x","Manifest":"2"},{"Name":"a","QivABData":"y"}])");
-    const auto* map = GameData::getResourcesTable();
-    EXPECT_EQ(map->GetBundleData("x")->Manifest, "1");
-    EXPECT_EQ(map->GetBundleData("z"), nullptr);
-    EXPECT_EQ(map->GetData("a")->QivABData, "x");
-    EXPECT_EQ(map->GetData("c"), nullptr);
+    const auto* resources = GameData::getResourcesTable();
+    EXPECT_EQ(resources->GetBundleData("x")->Manifest, "1");
+    EXPECT_EQ(resources->GetBundleData("z"), nullptr);
+    EXPECT_EQ(resources->GetData("a")->QivABData, "x");
+    EXPECT_EQ(resources->GetData("c"), nullptr);
 }
 
-TEST_F(Tables, FixedItemsKeepTheirOrder) {
+TEST_F(Tables, FixedItemIdsAreInTheOrderOfTheTable) {
     GameData::SetFixedItemTable(R"([{"Index":0,"ItemID":200},{"Index":1,"ItemID":100}])");
     EXPECT_EQ(ItemManager::fixedItemIds(), (std::vector<int>{200, 100}));
 }
 
-TEST_F(Tables, ShopRowsAreFoundByWhatTheyGive) {
+TEST_F(Tables, OffersAreFoundByTheirItemAndProductId) {
     GameData::SetShopItemTable(R"([
         {"ID":1,"GetItemCode":500,"Hour":24,"GetItemCount":1,"ItemGroup":3,"InAppIDOnestore":"gold.1"},
         {"ID":2,"GetItemCode":500,"GetItemCount":10,"BonusGetItemCount":2,"ItemGroup":3,
@@ -106,26 +108,26 @@ TEST_F(Tables, ShopRowsAreFoundByWhatTheyGive) {
     EXPECT_EQ(shop->GetSameGroupItems(3).size(), 2u);
 }
 
-TEST_F(Tables, OffersAreSoldOnDaysThatCanBeRead) {
-    const std::string before = "2020-01-01 00:00:00", after = "2099-01-01,00:00:00";
-    const auto isSold = [now = *engine::Date::FromParts(2026, 3, 4)](const std::string& start,
-                                                                     const std::string& end) {
+TEST_F(Tables, OffersAreOnSaleBetweenTheirTwoDates) {
+    const std::string past = "2020-01-01 00:00:00", future = "2099-01-01,00:00:00";
+    const auto isOnSale = [now = *engine::Date::FromParts(2026, 3, 4)](const std::string& start,
+                                                                       const std::string& end) {
         ShopItemInfo::Info offer;
-        offer.SellStartDay = start, offer.SellEndDay = end;
+        offer.SellStartDay = start;
+        offer.SellEndDay = end;
         return offer.IsOnSale(now);
     };
-    EXPECT_TRUE(isSold(before, after));
-    for (const auto& [start, end] :
-         {std::pair(after, after), {before, before}, {"soon", after}, {before, ""}})
-        EXPECT_FALSE(isSold(start, end)) << start << " to " << end;
+    EXPECT_TRUE(isOnSale(past, future));
+    for (const auto& [start, end] : {std::pair(future, future), {past, past}, {"soon", future}, {past, ""}})
+        EXPECT_FALSE(isOnSale(start, end)) << start << " to " << end;
 }
 
-TEST_F(Tables, PackagesLeadToItemsAndShopRows) {
+TEST_F(Tables, PackagesAreFoundThroughItemsAndOffers) {
     GameData::SetPackageInfoTable(
         R"([{"ID":180000001,"PackageGroup":2,"GetLevel":30,"GetItemCode1":7,"Hour2":5},
         {"ID":180000002,"PackageGroup":2,"GetLevel":10,"Count10":9},{"ID":180000003,"PackageGroup":2,"GetLevel":20}])");
     const auto* packages = GameData::getPackageInfoTable();
-    EXPECT_EQ(packages->GetPackageInfoByShopID(4), nullptr);  // the other tables are not there yet
+    EXPECT_EQ(packages->GetPackageInfoByShopID(4), nullptr);  // the other tables aren't loaded yet
     GameData::SetItemInfoTable(R"([{"ID":70,"LinkID":180000002}])");
     GameData::SetShopItemTable(R"([{"ID":4,"GetItemCode":70}])");
     EXPECT_EQ(packages->GetPackageHeadByPackageGroup(2)->ID, 180000002);
@@ -138,7 +140,7 @@ TEST_F(Tables, PackagesLeadToItemsAndShopRows) {
     EXPECT_EQ(packages->GetPackageInfoByShopID(4)->ID, 180000002);
 }
 
-TEST_F(Tables, LevelsBeginWhereTheLastOneEnds) {
+TEST_F(Tables, EachLevelBeginsWhereThePreviousOneEnds) {
     GameData::SetExpInfoTable(R"([{"Level":1,"Max_Value":100},{"Level":2,"Max_Value":250}])");
     const auto* levels = GameData::getExpInfoTable();
     EXPECT_EQ(levels->GetItem(0)->Level, 1);
@@ -147,40 +149,44 @@ TEST_F(Tables, LevelsBeginWhereTheLastOneEnds) {
     EXPECT_EQ(levels->GetItem(250), nullptr);
 }
 
-TEST_F(Tables, NumberedColumnsAreReadByNumber) {
+TEST_F(Tables, WeaponsAreFoundBySpawnPoint) {
     GameData::SetWeaponSpawnNumTable(R"([{"ID":3,"SpawnNum1":11,"SpawnNum40":44}])");
-    const auto* places = GameData::getWeaponSpawnNumTable();
-    EXPECT_EQ(places->GetInfo(3, 1), 11);
-    EXPECT_EQ(places->GetInfo(3, 40), 44);
-    for (int outside : {0, 41, -1}) EXPECT_EQ(places->GetInfo(3, outside), 0);
-    EXPECT_EQ(places->GetInfo(4, 1), 0);
+    const auto* spawnPoints = GameData::getWeaponSpawnNumTable();
+    EXPECT_EQ(spawnPoints->GetInfo(3, 1), 11);
+    EXPECT_EQ(spawnPoints->GetInfo(3, 40), 44);
+    for (const int invalidPoint : {0, 41, -1}) EXPECT_EQ(spawnPoints->GetInfo(3, invalidPoint), 0);
+    EXPECT_EQ(spawnPoints->GetInfo(4, 1), 0);
 }
 
-TEST_F(Tables, VoicesAreReadFromTheListOfTheirCharacter) {
+TEST_F(Tables, VoicesAreFoundInTheCharactersSoundList) {
     using enum CharacterInfoTable::VoiceType;
     GameData::SetCharacterInfoTable(R"([{"ID":1,"soundlist":"kill,locate,,mg"},{"ID":2}])");
     const auto* characters = GameData::getCharacterInfotable();
     EXPECT_EQ(characters->GetVoice(1, LocateEnemy), "locate");
     EXPECT_EQ(characters->GetVoice(1, EnemyMachinegun), "mg");
-    for (auto silent : {Reload, EnemySniper, Max}) EXPECT_EQ(characters->GetVoice(1, silent), "");
+    for (const auto missingVoice : {Reload, EnemySniper, Max})
+        EXPECT_EQ(characters->GetVoice(1, missingVoice), "");
     EXPECT_EQ(characters->GetVoice(2, KillEnemy), "");
     EXPECT_EQ(characters->GetVoice(3, KillEnemy), "");
 }
 
-TEST_F(Tables, WavesPairMonstersWithCounts) {
+TEST_F(Tables, WavesListMonstersWithTheirCounts) {
     GameData::SetZombieWaveInfoTable(R"([{"Index":1,"MobList":"3,4","Counts":"2"},
                                          {"Index":1,"MobList":"x,4","Counts":"1,2"}])");
     const auto mobs = GameData::getZombieWaveInfoTable()->GetSpawnList(1);
     ASSERT_EQ(mobs.size(), 2u);
-    EXPECT_EQ(mobs[0].MobID * 10 + mobs[0].MobCount, 32);
-    EXPECT_EQ(mobs[1].MobID * 10 + mobs[1].MobCount, 42);
+    EXPECT_EQ(mobs[0].MobID, 3);
+    EXPECT_EQ(mobs[0].MobCount, 2);
+    EXPECT_EQ(mobs[1].MobID, 4);
+    EXPECT_EQ(mobs[1].MobCount, 2);
 }
 
 TEST_F(Tables, BannedWordsAreMasked) {
     GameData::SetSlangChatTable(R"([{"Text":"ab"},{"Text":"ABC"},{"Text":" "},{"Text":"né"},
                                     {"Text":"|put|"},{"Text":"|um"}])");
     const auto& filter = TextFilter::SlangFilter::Instance();
-    const std::pair<const char*, const char*> lines[] = {
+    const std::pair<const char*, const char*> messages[] = {
+        // as written, and as shown
         {"xabcx", "x***x"},
         {"xAbaB", "x****"},
         {"hello", "hello"},
@@ -188,15 +194,15 @@ TEST_F(Tables, BannedWordsAreMasked) {
         {"😀NÉ!", "😀**!"},
         {"Put2 inPut, computer puts", "***2 in***, computer puts"},
         {"umber, album", "**ber, album"}};
-    for (const auto& [said, shown] : lines) EXPECT_EQ(filter.ChatFiltering(said), shown);
+    for (const auto& [written, shown] : messages) EXPECT_EQ(filter.ChatFiltering(written), shown);
 }
 
-TEST_F(Tables, NamesAreLettersAndDigits) {
+TEST_F(Tables, NamesConsistOfLettersAndDigits) {
     GameData::SetSlangNameTable(R"([{"Text":"admin"}])");
     auto& filter = TextFilter::SlangFilter::Instance();
-    for (const char* fit : {"Ab1", "가나", "Élan"}) EXPECT_TRUE(filter.IsVaildWord(fit)) << fit;
-    for (const char* unfit : {"", " ", "a b", "a_b", "a.b", "xAdMiNx", "𠀀𠀀"})
-        EXPECT_FALSE(filter.IsVaildWord(unfit)) << unfit;
+    for (const char* name : {"Ab1", "가나", "Élan"}) EXPECT_TRUE(filter.IsVaildWord(name)) << name;
+    for (const char* name : {"", " ", "a b", "a_b", "a.b", "xAdMiNx", "𠀀𠀀"})
+        EXPECT_FALSE(filter.IsVaildWord(name)) << name;
 
     EXPECT_FALSE(filter.HasUnvalidatedCharacters("Ab1"));
     EXPECT_TRUE(filter.HasUnvalidatedCharacters("가나"));
@@ -208,33 +214,33 @@ TEST_F(Tables, NamesAreLettersAndDigits) {
     EXPECT_EQ(filter.GetStringLength("가a"), 3);
 }
 
-TEST_F(Tables, ModesHaveTheirKindOfSettings) {
+TEST_F(Tables, ModesBelongToASettingCategory) {
     using enum eModeSettingCategory;
     EXPECT_EQ(MapInfoTable::RootObject::GetModeSetCategory(ModeIndex_Eliminate), Category_TM);
     EXPECT_EQ(MapInfoTable::RootObject::GetModeSetCategory(ModeIndex_Training), Category_AI);
 }
 
-TEST(JsonLoader, WordsSwitchAbilitiesOn) {
+TEST(JsonLoader, WordsSetTheFlagsOfWeaponAbilities) {
     tGunAttributeChunk gun;
-    JsonLoader::SetGunAttributeType(gun, "repeatfire,whatever", "", "Fullzoom", "hasprereload,haspostreload");
-    EXPECT_EQ(gun.iLeftClickAttr, 3);
+    JsonLoader::SetGunAttributeType(gun, "repeatfire,unknown", "", "Fullzoom", "hasprereload,haspostreload");
+    EXPECT_EQ(gun.iLeftClickAttr, GUN_LEFTCLICK::eSingleFire | GUN_LEFTCLICK::eRepeatFire);
     EXPECT_EQ(gun.iRightClickAttr, 0);
-    EXPECT_EQ(gun.iZoomAttr, 1);
-    EXPECT_EQ(gun.iReloadAttr, 2);
+    EXPECT_EQ(gun.iZoomAttr, GUN_ZOOM::eNoZoom);  // the table's word is "fullzoom"
+    EXPECT_EQ(gun.iReloadAttr, GUN_RELOAD::eHasPreReload);
     JsonLoader::SetGunAttributeType(gun, "", "zoommode", "", "halfreloadnoimage");
-    EXPECT_EQ(gun.iRightClickAttr, 2);
-    EXPECT_EQ(gun.iReloadAttr, 6);
+    EXPECT_EQ(gun.iRightClickAttr, GUN_RIGHTCLICK::eZoomMode);
+    EXPECT_EQ(gun.iReloadAttr, GUN_RELOAD::eHasPreReload | GUN_RELOAD::eHasPostReload);
     tKnifeAttributeChunk knife;
     JsonLoader::SetKnifeAttributeType(knife, "knifethrowingattack", "knifechargeattack,");
-    EXPECT_EQ(knife.iLeftClickAttr, 4);
-    EXPECT_EQ(knife.iRightClickAttr, 16);
+    EXPECT_EQ(knife.iLeftClickAttr, KNIFE_LEFTCLICK::eKnifeThrowingAttack);
+    EXPECT_EQ(knife.iRightClickAttr, KNIFE_RIGHTCLICK::eKnifeChargeAttack);
 }
 
-TEST(JsonLoader, ListsFillArrays) {
+TEST(JsonLoader, CommaListsFillArrays) {
     std::array<float, 2> pair{9, 9};
     EXPECT_TRUE(JsonLoader::SetArrData(" 0.5,1.5 ", pair));
     EXPECT_EQ(pair, (std::array{0.5f, 1.5f}));
-    EXPECT_TRUE(JsonLoader::SetArrData("1,,2", pair));  // the empty piece counts
+    EXPECT_TRUE(JsonLoader::SetArrData("1,,2", pair));  // the empty entry counts
     EXPECT_EQ(pair, (std::array{1.0f, 0.0f}));
     EXPECT_FALSE(JsonLoader::SetArrData("  ", pair));
     EXPECT_EQ(pair, (std::array{0.0f, 0.0f}));

@@ -1,4 +1,4 @@
-// The inventory and the shops on their own pages.
+// The pages of the inventory, the shop and the packages.
 #include "client/core/ui/contents_info.h"
 #include "client/core/ui/page_buttons.h"
 #include "client/data/tables/game_data.h"
@@ -18,9 +18,15 @@
 
 using namespace engine;
 using QivData::GameData;
+using QivData::PackageInfoTable::PackageType;
+using QivData::ShopItemInfo::ShopCategory;
 using Lines = std::vector<std::string>;
 
 namespace {
+
+// Item ids.
+constexpr int kCharacter = 1131000014, kRifle = 1110000005, kPistol = 1110000006, kGold = 1200000002;
+constexpr int kGoldCounter = 1;  // the index of gold in the table of fixed items
 
 struct ItemPages : PopupTest {
     ContentsInfo info;
@@ -38,116 +44,153 @@ struct ItemPages : PopupTest {
         stage.RunFrames(2);
     }
     template <class Page>
-    void Open(const std::string& layout) {
+    void OpenPage(const std::string& layout) {
         LoadLayout(layout)->template Get<Page>()->Enter(&info, {});
         stage.Advance(0.5);
     }
-    void Own(std::int64_t uid) {
-        ItemManager::CreateItem(uid, 1131000014, -1, true, -1, 1, true, &ItemManager::Instance());
+    // Gives the player an item for permanent use.
+    static void AddItem(std::int64_t uid, int itemID) {
+        ItemManager::CreateItem(uid, itemID, -1, true, -1, 1, true, &ItemManager::Instance());
     }
-    template <class Cell, class Read>
-    Lines Shown(const std::string& list, Read read) {
-        Lines shown;
+    // Returns what `getId` returns for each visible cell of a list.
+    template <class Cell, class GetId>
+    Lines VisibleCells(const std::string& list, GetId getId) {
+        Lines ids;
         for (const auto& cell : FindObject(list)->FindAllInDescendants<Cell>())
-            if (cell->Owner().IsActive()) shown.push_back(std::to_string(read(*cell)));
-        return shown;
+            if (cell->Owner().IsActive()) ids.push_back(std::to_string(getId(*cell)));
+        return ids;
+    }
+    Lines VisibleItems() {  // unique ids
+        return VisibleCells<InventoryUiItem>("cells", [](const InventoryUiItem& cell) { return cell.UID(); });
+    }
+    Lines VisibleOffers(const std::string& list = "wares") {  // ids in the shop table
+        return VisibleCells<ShopItem>(list, [](const ShopItem& cell) { return cell.ItmeID(); });
+    }
+    // Whether the result of a purchase reminds the player to equip the item. The test has no texts, so labels
+    // show their ids.
+    bool IsReminderVisible() {
+        constexpr const char* kEquipToUse = "110872";
+        return FindObject("result/text")->Get<Label>()->text.ends_with(kEquipToUse);
     }
 };
 
-TEST_F(ItemPages, WhatIsNewStandsInFrontThenTheNewest) {
-    for (const std::int64_t uid : {5, 9, 7}) Own(uid);
-    ItemManager::Add_Inven_NewItem(5);
-    Open<InventoryUi>("ui_lobby/inventory_new");
-    Tap("stock/characters");
-    const auto uid = [](const InventoryUiItem& cell) { return cell.UID(); };
-    EXPECT_EQ(Shown<InventoryUiItem>("cells", uid), (Lines{"5", "9", "7"}));
+// ---- inventory and bags ----
 
-    for (std::int64_t more = 10; more < 16; ++more) Own(more);  // nine: one on the second page
+TEST_F(ItemPages, NewItemsAreListedFirstThenTheLatest) {
+    for (const std::int64_t uid : {5, 9, 7}) AddItem(uid, kCharacter);
+    ItemManager::Add_Inven_NewItem(5);
+    OpenPage<InventoryUi>("ui_lobby/inventory_new");
+    Tap("stock/characters");
+    EXPECT_EQ(VisibleItems(), (Lines{"5", "9", "7"}));
+
+    // With nine items, the last one is on the second page, which a swipe shows.
+    for (std::int64_t uid = 10; uid < 16; ++uid) AddItem(uid, kCharacter);
     Tap("stock/outfits");
     Tap("stock/characters");
-    EXPECT_EQ(Shown<InventoryUiItem>("cells", uid).size(), 8u);
-    const glm::vec2 finger = stage.CentreInPixels(*FindObject("stock/plate"));
+    EXPECT_EQ(VisibleItems().size(), 8u);
+    const glm::vec2 touchStart = stage.CentreInPixels(*FindObject("stock/plate"));
     using enum engine::Touch::Phase;
-    stage.SendTouch(1, Down, finger);
-    for (const float way : {30, 100, 200}) stage.SendTouch(1, Moved, finger - glm::vec2(way, 0));
-    stage.SendTouch(1, Up, finger);
-    EXPECT_EQ(Shown<InventoryUiItem>("cells", uid), (Lines{"7"}));
+    stage.SendTouch(1, Down, touchStart);
+    for (const float distance : {30, 100, 200})
+        stage.SendTouch(1, Moved, touchStart - glm::vec2(distance, 0));
+    stage.SendTouch(1, Up, touchStart);
+    EXPECT_EQ(VisibleItems(), (Lines{"7"}));
     stage.TakeLog();
 }
 
-TEST_F(ItemPages, WhatHasRunOutIsReplacedWhereThePlayerSeesIt) {
-    ItemManager& mine = ItemManager::Instance();
+TEST_F(ItemPages, ExpiredItemsAreReplacedWhileTheBagIsOpen) {
+    ItemManager& inventory = ItemManager::Instance();
     GameData::SetItemInfoTable(R"([{"ID":1110000006,"LinkID":110000006}])");
-    ItemManager::CreateItem(5, 1110000006, 1, true, 24, 1, true, &mine);
-    ItemManager::CreateItem(7, 1110000006, -1, true, -1, 1, true, &mine);
-    mine.InitBag(0, {0, 0, 5});
+    ItemManager::CreateItem(5, kPistol, 1, true, 24, 1, true, &inventory);  // expires in a second
+    AddItem(7, kPistol);
+    inventory.InitBag(0, {0, 0, 5});
     servers.answers["FUNC_ANS_DELETE_EXPIRE_ITEM"] =
         R"({"RS":0,"ItemUID":[5,6],"defaultCharcterUID":8,"BPL":[{"Idx":0,"UID":[0,0,7]}]})";
-    mine.currentCharacterUID = 6;
-    Open<BagPreset>("ui_lobby/bagpreset_new");
-    EXPECT_EQ(mine.GetItemByEquipInfo(eEquipSlot::WEAPONSLOT_PISTOL, 0)->UID, 5);
-    stage.Advance(3);  // while he looks at it
-    ASSERT_TRUE(mine.GetItemByEquipInfo(eEquipSlot::WEAPONSLOT_PISTOL, 0));
-    EXPECT_EQ(mine.GetItemByEquipInfo(eEquipSlot::WEAPONSLOT_PISTOL, 0)->UID, 7);
-    EXPECT_EQ(mine.currentCharacterUID, 8);
+    inventory.currentCharacterUID = 6;
+    OpenPage<BagPreset>("ui_lobby/bagpreset_new");
+    EXPECT_EQ(inventory.GetItemByEquipInfo(eEquipSlot::WEAPONSLOT_PISTOL, 0)->UID, 5);
+    stage.Advance(3);
+    ASSERT_TRUE(inventory.GetItemByEquipInfo(eEquipSlot::WEAPONSLOT_PISTOL, 0));
+    EXPECT_EQ(inventory.GetItemByEquipInfo(eEquipSlot::WEAPONSLOT_PISTOL, 0)->UID, 7);
+    EXPECT_EQ(inventory.currentCharacterUID, 8);
     stage.TakeLog();
 }
 
-TEST_F(ItemPages, ABagWithoutAGunIsForWhoChoosesItTwice) {
-    ItemManager& mine = ItemManager::Instance();
+// Players often only look into an empty bag, and would then have no gun in the next match.
+TEST_F(ItemPages, ABagWithoutAGunHasToBeChosenTwice) {
+    ItemManager& inventory = ItemManager::Instance();
     GameData::SetItemInfoTable(R"([{"ID":1110000005,"LinkID":110000005}])");
-    ItemManager::CreateItem(5, 1110000005, -1, true, -1, 1, true, &mine);
-    mine.InitBag(0, {5});
-    mine.InitBag(1, {});
+    AddItem(5, kRifle);
+    inventory.InitBag(0, {5});
+    inventory.InitBag(1, {});
     const auto panel = LoadLayout("ui_lobby/bagpreset_new")->Get<BagPreset>();
-    for (const auto& [looksInto, taken] : {std::pair(1, 0), {0, 0}, {1, 0}, {1, 1}, {1, 1}}) {
+    for (const auto& [chosenBag, resultingBag] : {std::pair(1, 0), {0, 0}, {1, 0}, {1, 1}, {1, 1}}) {
         panel->Enter(&info, {});
-        panel->OnClickUpperBtn(looksInto);
+        panel->OnClickUpperBtn(chosenBag);
         panel->Exit();
-        EXPECT_EQ(mine.currentBagIndex, taken);
+        EXPECT_EQ(inventory.currentBagIndex, resultingBag);
     }
     BagPreset::SwitchToArmedBag();
-    EXPECT_EQ(mine.currentBagIndex, 1) << "he wants it";
-    mine.currentBagIndex = 3;
+    EXPECT_EQ(inventory.currentBagIndex, 1) << "the player has confirmed this bag";
+    inventory.currentBagIndex = 3;
     BagPreset::SwitchToArmedBag();
-    mine.currentBagIndex = 1;
+    inventory.currentBagIndex = 1;
     panel->Enter(&info, {});
     panel->Exit();
-    EXPECT_EQ(mine.currentBagIndex, 1) << "also after other news, or another start";
-    ItemManager::CreateItem(7, 1110000005, -1, true, -1, 1, true, &mine);
-    mine.InitBag(2, {0, 7});
+    EXPECT_EQ(inventory.currentBagIndex, 1) << "the confirmation was forgotten";
+
+    AddItem(7, kRifle);
+    inventory.InitBag(2, {0, 7});
     panel->Enter(&info, {});
     panel->OnClickUpperBtn(2);
     panel->Exit();
-    EXPECT_EQ(mine.currentBagIndex, 2) << "its gun is the second one";
-    mine.InitBag(2, {});
+    EXPECT_EQ(inventory.currentBagIndex, 2) << "a gun in the second slot doesn't count";
+    inventory.InitBag(2, {});
     BagPreset::SwitchToArmedBag();
-    EXPECT_EQ(mine.currentBagIndex, 0) << "it has run out";
+    EXPECT_EQ(inventory.currentBagIndex, 0) << "the bag was kept although its only gun has expired";
     panel->Enter(&info, {});
     panel->OnClickUpperBtn(2);
     panel->Exit();
-    EXPECT_EQ(mine.currentBagIndex, 0) << "he only wanted to fill it";
+    EXPECT_EQ(inventory.currentBagIndex, 0)
+        << "the first choice of the empty bag was taken as a confirmation";
     stage.TakeLog();
 }
 
-TEST_F(ItemPages, TheShopListsOneOfEachGroupWhileItIsOnSale) {
-    const std::string always = R"("SellStartDay":"2020-01-01,00:00:00","SellEndDay":"2099-01-01 00:00:00")";
-    const std::string over = R"("SellStartDay":"2020-01-01 00:00:00","SellEndDay":"2024-05-01 18:30:00")";
-    const std::string gold =
+TEST_F(ItemPages, WeaponDetailsShowTheLargestNumberOfGrenades) {
+    GameData::SetItemInfoTable(
+        R"([{"ID":1110000001,"LinkID":110000001},{"ID":1110000002,"LinkID":110000002}])");
+    GameData::SetWeaponInfo(R"([{"ID":110000001,"TargetSlot":0,"MaxAmmo":120,"AmmoPerMagazine":30},
+                                {"ID":110000002,"TargetSlot":4,"MaxAmmo":1,"AmmoPerMagazine":1}])");
+    WeaponButeManager::Initialize();
+    WeaponStats stats;
+    stats.AmmoLable = Create("ammo")->Add<Label>();
+    constexpr int kGun = 1110000001, kGrenade = 1110000002;
+    for (const auto& [itemID, ammo] : {std::pair(kGun, "30/90"), {kGrenade, "1/1"}}) {
+        stats.Show(itemID);
+        EXPECT_EQ(stats.AmmoLable->text, ammo);
+    }
+    stage.TakeLog();
+}
+
+// ---- shop ----
+
+TEST_F(ItemPages, TheShopListsOneOfferOfEachGroupWhileItIsOnSale) {
+    const std::string onSale = R"("SellStartDay":"2020-01-01,00:00:00","SellEndDay":"2099-01-01 00:00:00")";
+    const std::string ended = R"("SellStartDay":"2020-01-01 00:00:00","SellEndDay":"2024-05-01 18:30:00")";
+    const std::string characterForGold =
         R"("Use":true,"PriceType":1200000002,"Price":70,"SalePrice":100,"GetItemCode":1131000014,)";
-    ItemManager::Instance().SetFixedItemCountByIdx(1, 1000);
-    GameData::SetShopItemTable("[{\"ID\":1,\"ItemGroup\":1,\"Hour\":24," + gold + always +
-                               "},{\"ID\":2,\"ItemGroup\":1,\"Hour\":-1," + gold + always +
-                               "},{\"ID\":3,\"ItemGroup\":3,\"IsNew\":1," + gold + always +
-                               "},{\"ID\":4,\"ItemGroup\":4," + gold + over + "}]");
+    ItemManager::Instance().SetFixedItemCountByIdx(kGoldCounter, 1000);
+    GameData::SetShopItemTable("[{\"ID\":1,\"ItemGroup\":1,\"Hour\":24," + characterForGold + onSale +
+                               "},{\"ID\":2,\"ItemGroup\":1,\"Hour\":-1," + characterForGold + onSale +
+                               "},{\"ID\":3,\"ItemGroup\":3,\"IsNew\":1," + characterForGold + onSale +
+                               "},{\"ID\":4,\"ItemGroup\":4," + characterForGold + ended + "}]");
     servers.answers["FUNC_ANS_SERVER_TIME"] = R"({"RS":0,"dt":"2024-05-01 18:30:00"})";
     servers.answers["FUNC_ANS_USER_SHOP_INFO"] = R"({"RS":0})";
-    Open<ShopUi>("ui_lobby/shop_new");
-    const auto id = [](const ShopItem& cell) { return cell.ItmeID(); };
-    EXPECT_EQ(Shown<ShopItem>("wares", id), (Lines{"3"})) << "what is new";
+    OpenPage<ShopUi>("ui_lobby/shop_new");
+    EXPECT_EQ(VisibleOffers(), (Lines{"3"})) << "the shop didn't begin with the new offers";
     Tap("stock/gold");
     stage.Advance(0.2);
-    EXPECT_EQ(Shown<ShopItem>("wares", id), (Lines{"3", "1"}));
+    EXPECT_EQ(VisibleOffers(), (Lines{"3", "1"}));
 
     servers.answers["FUNC_ANS_BUY_ITEM"] =
         R"({"RS":0,"GI":1,"C":0,"PGI":-1,"ii":{"UID":5,"ID":1131000014,"RemainTime":-1,"EH":-1}})";
@@ -156,21 +199,23 @@ TEST_F(ItemPages, TheShopListsOneOfEachGroupWhileItIsOnSale) {
     EXPECT_EQ(FindObject("options")->FindInDescendants<ShopPriceInfomation>()->Price->text, "70");
     EXPECT_EQ(FindObject("prices/balance")->FindInDescendants<Label>()->text, "930");
     Tap("prices/once");
-    EXPECT_TRUE(FindObject("result/text")->Get<Label>()->text.ends_with("110872")) << "it isn't on yet";
+    EXPECT_TRUE(IsReminderVisible());
     Tap("buy/window/close");
-    EXPECT_TRUE(FindObject("ware1/item/owned")->IsActive()) << "however he closes it";
-    EXPECT_EQ(FindObject("ware1/item/price")->Get<Label>()->text, "") << "he has it for good";
-    const auto premium = FindObject("premiumCharacter")->Get<PremiumCharacterShopViewer>();
-    premium->SetItems({2});
-    premium->Show();
+    EXPECT_TRUE(FindObject("ware1/item/owned")->IsActive())
+        << "the shop wasn't refreshed, because the popup was closed by its close button";
+    EXPECT_EQ(FindObject("ware1/item/price")->Get<Label>()->text, "")
+        << "a permanently owned item has a price";
+    const auto premiumViewer = FindObject("premiumCharacter")->Get<PremiumCharacterShopViewer>();
+    premiumViewer->SetItems({2});
+    premiumViewer->Show();
     EXPECT_TRUE(FindObject("premiumCharacter/shelf/owned")->IsActive());
-    EXPECT_FALSE(FindObject("premiumCharacter/cost")->IsActive() ||
-                 FindObject("premiumCharacter/buyIt")->Get<Button>()->IsEnabled());
-    EXPECT_FALSE(Shop::IsOwnedPermanently(1200000002)) << "one can always have more gold";
+    EXPECT_FALSE(FindObject("premiumCharacter/cost")->IsActive());
+    EXPECT_FALSE(FindObject("premiumCharacter/buyIt")->Get<Button>()->IsEnabled());
+    EXPECT_FALSE(Shop::IsOwnedPermanently(kGold)) << "the player can't buy more gold";
     stage.TakeLog();
 }
 
-TEST_F(ItemPages, AnotherBagCanHaveAnotherOneOfWhatLasts) {
+TEST_F(ItemPages, APermanentWeaponCanBeBoughtAgainForAnotherBag) {
     GameData::SetItemInfoTable(R"([{"ID":1110000005,"LinkID":110000005,"Type":3}])");
     GameData::SetShopItemTable(
         R"([{"ID":2,"ItemGroup":2,"Use":true,"PriceType":1200000002,"GetItemCode":1110000005,
@@ -180,100 +225,92 @@ TEST_F(ItemPages, AnotherBagCanHaveAnotherOneOfWhatLasts) {
     servers.answers["FUNC_ANS_USER_SHOP_INFO"] = R"({"RS":0})";
     servers.answers["FUNC_ANS_BUY_ITEM"] =
         R"({"RS":0,"GI":1,"C":0,"PGI":-1,"ii":{"UID":7,"ID":1110000005,"RemainTime":-1,"EH":-1}})";
-    ItemManager& mine = ItemManager::Instance();
-    ItemManager::CreateItem(5, 1110000005, -1, true, -1, 1, true, &mine);
-    mine.InitBag(0, {5});
-    Open<ShopUi>("ui_lobby/shop_new");
+    AddItem(5, kRifle);
+    ItemManager::Instance().InitBag(0, {5});
+    OpenPage<ShopUi>("ui_lobby/shop_new");
     Shop::RequestBuyPopup(*Shop::FindRow(2));
     stage.Advance(0.3);
-    EXPECT_FALSE(FindObject("buy/window")->IsActive()) << "he is asked before";
+    EXPECT_FALSE(FindObject("buy/window")->IsActive())
+        << "the player wasn't told about the owned weapon first";
     Tap("two/okay");
     Tap("prices/once");
-    EXPECT_TRUE(FindObject("result/text")->Get<Label>()->text.ends_with("110872"))
-        << "the new one isn't on yet";
+    EXPECT_TRUE(IsReminderVisible()) << "the second weapon is in no bag yet";
     stage.TakeLog();
 }
 
-TEST_F(ItemPages, ACardTellsOfGrenadesHowManyThereAreAtMost) {
-    GameData::SetItemInfoTable(
-        R"([{"ID":1110000001,"LinkID":110000001},{"ID":1110000002,"LinkID":110000002}])");
-    GameData::SetWeaponInfo(R"([{"ID":110000001,"TargetSlot":0,"MaxAmmo":120,"AmmoPerMagazine":30},
-                                {"ID":110000002,"TargetSlot":4,"MaxAmmo":1,"AmmoPerMagazine":1}])");
-    WeaponButeManager::Initialize();
-    WeaponStats card;
-    card.AmmoLable = Create("rounds")->Add<Label>();
-    for (const auto& [item, rounds] : {std::pair(1110000001, "30/90"), {1110000002, "1/1"}}) {
-        card.Show(item);
-        EXPECT_EQ(card.AmmoLable->text, rounds);
-    }
-    stage.TakeLog();
-}
+// ---- packages ----
 
-// Packages 1 to 4 bring all at once, 5 something with levels 1 and 2, 6 something every day.
+// Six packages with the ids 1 to 6 in the shop table. 1 to 4 deliver everything at once: 2 is only for
+// players who haven't paid yet, and 4 is no longer on sale. 5 has rewards for the levels 1 and 2, and 6 has
+// daily ones.
 struct PackagePages : ItemPages {
     PackagePages() {
-        std::string items = R"([{"ID":1131000014,"LinkID":131000014},{"ID":1200000002,"LinkID":200000002})";
-        std::string packages, offers;
-        const auto add = [&](int id, int type, int category, int currency, const std::string& more = "") {
-            const std::string n = std::to_string(id);
-            items += ",{\"ID\":118000000" + n + ",\"LinkID\":18000000" + n + "}";
-            packages += ",{\"ID\":18000000" + n + ",\"PackType\":" + std::to_string(type) +
-                        ",\"PackageGroup\":" + n + ",\"BuyChekStartday\":\"2024-01-01,00:00:00\"" +
-                        ",\"GetLevel\":" + (type == 2 ? "1" : "0") +
-                        R"(,"GetItemCode1":1200000002,"Hour1":-1,"Count1":5,"GetItemCode2":1131000014})";
-            offers += ",{\"ID\":" + n + ",\"Use\":true,\"GetItemCode\":118000000" + n +
-                      ",\"Category1\":" + std::to_string(category) +
-                      ",\"PriceType\":" + std::to_string(currency) +
-                      R"(,"SellStartDay":"2024-01-01 00:00:00","SellEndDay":")" +
-                      (more.empty() ? "2099-01-01 00:00:00" : more) + "\"}";
-        };
-        add(1, 0, 11, kCash);
-        add(2, 1, 13, kWon);
-        add(3, 0, 14, kCash);
-        add(4, 0, 12, kCash, "2024-05-01 18:30:00");
-        add(5, 2, 14, kCash);
-        add(6, 3, 15, kCash);
-        packages +=
+        using enum PackageType;
+        using enum ShopCategory;
+        AddPackage(1, NormalPackage, Character_Package, kCash);
+        AddPackage(2, FirstBuyPackage, ETC_Package, kWon);
+        AddPackage(3, NormalPackage, GrowUp_Package, kCash);
+        AddPackage(4, NormalPackage, Weapon_Package, kCash, "2024-05-01 18:30:00");
+        AddPackage(5, GrowUpPackage, GrowUp_Package, kCash);
+        AddPackage(6, MonthlyPackage, Monthly_Package, kCash);
+        _packageRows +=
             R"(,{"ID":180000015,"PackType":2,"PackageGroup":5,"GetLevel":2,"GetItemCode1":1200000002})";
-        GameData::SetItemInfoTable(items + "]");
-        GameData::SetPackageInfoTable("[" + packages.substr(1) + "]");
-        GameData::SetShopItemTable("[" + offers.substr(1) + "]");
-        std::string counters = R"([{"Index":0,"ItemID":1},{"Index":1,"ItemID":1200000002})";
+        GameData::SetItemInfoTable(_itemRows + "]");
+        GameData::SetPackageInfoTable("[" + _packageRows.substr(1) + "]");
+        GameData::SetShopItemTable("[" + _offerRows.substr(1) + "]");
+        std::string counterRows = R"([{"Index":0,"ItemID":1},{"Index":1,"ItemID":1200000002})";
         for (int i = 2; i < 12; ++i)
-            counters += ",{\"Index\":" + std::to_string(i) + ",\"ItemID\":" + std::to_string(i) + "}";
+            counterRows += ",{\"Index\":" + std::to_string(i) + ",\"ItemID\":" + std::to_string(i) + "}";
         ItemManager::fixedItemIds().clear();
-        GameData::SetFixedItemTable(counters + "]");
+        GameData::SetFixedItemTable(counterRows + "]");
         GameData::SetExpInfoTable(R"([{"Level":1,"Max_Value":100},{"Level":2,"Max_Value":250}])");
         servers.answers["FUNC_ANS_SERVER_TIME"] = R"({"RS":0,"dt":"2024-05-01 18:30:00"})";
     }
-    Lines Offered(const std::string& list = "wares") {
-        return Shown<ShopItem>(list, [](const ShopItem& cell) { return cell.ItmeID(); });
-    }
-    bool CanTouch(const std::string& name) { return FindObject(name)->Get<Button>()->IsEnabled(); }
+    bool IsButtonEnabled(const std::string& name) { return FindObject(name)->Get<Button>()->IsEnabled(); }
 
-    static constexpr int kCash = 2, kWon = 11;
+private:
+    static constexpr int kCash = 2, kWon = 11;  // item ids of the currencies
+
+    // Adds a package to the tables of items, packages and offers.
+    void AddPackage(int shopItemID, PackageType type, ShopCategory category, int currency,
+                    const std::string& saleEnd = "2099-01-01 00:00:00") {
+        const std::string id = std::to_string(shopItemID);
+        const int firstLevel = type == PackageType::GrowUpPackage ? 1 : 0;
+        _itemRows += ",{\"ID\":118000000" + id + ",\"LinkID\":18000000" + id + "}";
+        _packageRows += ",{\"ID\":18000000" + id + ",\"PackType\":" + std::to_string(static_cast<int>(type)) +
+                        ",\"PackageGroup\":" + id + ",\"BuyChekStartday\":\"2024-01-01,00:00:00\"" +
+                        ",\"GetLevel\":" + std::to_string(firstLevel) +
+                        R"(,"GetItemCode1":1200000002,"Hour1":-1,"Count1":5,"GetItemCode2":1131000014})";
+        _offerRows += ",{\"ID\":" + id + ",\"Use\":true,\"GetItemCode\":118000000" + id +
+                      ",\"Category1\":" + std::to_string(static_cast<int>(category)) +
+                      ",\"PriceType\":" + std::to_string(currency) +
+                      R"(,"SellStartDay":"2024-01-01 00:00:00","SellEndDay":")" + saleEnd + "\"}";
+    }
+
+    std::string _itemRows = R"([{"ID":1131000014,"LinkID":131000014},{"ID":1200000002,"LinkID":200000002})";
+    std::string _packageRows, _offerRows;
 };
 
-TEST_F(PackagePages, FirstPurchasesAreForWhoHasNotPaidSinceTheyCame) {
-    Open<EventPackageShop>("ui_lobby/eventpackage");
-    EXPECT_EQ(Offered(), (Lines{"2", "1"}));
+TEST_F(PackagePages, FirstPurchasePackagesAreOnlyForPlayersWhoHaveNotPaidYet) {
+    OpenPage<EventPackageShop>("ui_lobby/eventpackage");
+    EXPECT_EQ(VisibleOffers(), (Lines{"2", "1"}));
     Tap("kinds/weapons");
     EXPECT_TRUE(FindObject("normal/nothing")->IsActive());
     MyInfo::Instance().LastPayDate = *Date::FromParts(2024, 1, 2);
     Tap("stock/packages");
-    EXPECT_EQ(Offered(), (Lines{"1"}));
+    EXPECT_EQ(VisibleOffers(), (Lines{"1"}));
 
     MyInfo::Instance().LastPayDate = {};
     MyInfo::Instance().CurrentPackageList = {2};
     Tap("stock/packages");
-    EXPECT_EQ(Offered(), (Lines{"1"})) << "paid with what he had";
+    EXPECT_EQ(VisibleOffers(), (Lines{"1"})) << "the player can buy the package a second time";
     stage.TakeLog();
 }
 
-TEST_F(PackagePages, AFirstPurchaseIsHisWhereverHeHasMadeIt) {
+TEST_F(PackagePages, PackagesBoughtInTheNormalShopCountAsOwned) {
     servers.answers["FUNC_ANS_BUY_ITEM"] = R"({"RS":0,"GI":2,"C":0,"PGI":-1})";
     servers.answers["FUNC_ANS_USER_SHOP_INFO"] = R"({"RS":0})";
-    Open<ShopUi>("ui_lobby/shop_new");
+    OpenPage<ShopUi>("ui_lobby/shop_new");
     Shop::RequestBuyPopup(*Shop::FindRow(2));
     stage.Advance(0.3);
     Tap("prices/once");
@@ -281,61 +318,61 @@ TEST_F(PackagePages, AFirstPurchaseIsHisWhereverHeHasMadeIt) {
     Shop::RequestBuyPopup(*Shop::FindRow(2));
     stage.Advance(0.3);
     EXPECT_TRUE(PopupManager::IsShowingPopup());
-    EXPECT_FALSE(FindObject("buy/window")->IsActive()) << "he is told before";
+    EXPECT_FALSE(FindObject("buy/window")->IsActive()) << "the player can buy the package a second time";
     Tap("commonpopup/one/okay");
-    Open<EventPackageShop>("ui_lobby/eventpackage");
-    EXPECT_EQ(Offered("eventpackage/wares"), (Lines{"1"}));
+    OpenPage<EventPackageShop>("ui_lobby/eventpackage");
+    EXPECT_EQ(VisibleOffers("eventpackage/wares"), (Lines{"1"}));
     stage.TakeLog();
 }
 
-TEST_F(PackagePages, ALevelIsRewardedOnceAndWhenItIsReached) {
-    Open<EventPackageShop>("ui_lobby/eventpackage");
+TEST_F(PackagePages, LevelRewardsAreClaimedOnceTheLevelIsReached) {
+    OpenPage<EventPackageShop>("ui_lobby/eventpackage");
     Tap("stock/levels");
-    EXPECT_TRUE(CanTouch("offer/buyIt"));
-    EXPECT_FALSE(CanTouch("growth/claim")) << "not bought";
+    EXPECT_TRUE(IsButtonEnabled("offer/buyIt"));
+    EXPECT_FALSE(IsButtonEnabled("growth/claim")) << "a reward can be claimed without the package";
 
     servers.answers["FUNC_ANS_BUY_ITEM"] = R"({"RS":0,"GI":2,"C":0,"PGI":-1})";
     Tap("offer/buyIt");
     Tap("two/okay");
     servers.Push("LobbyHub", "SYNC_PACKAGE_REWARD", R"({"PI":{"GID":5,"IC":false,"LD":0,"LSL":[]}})");
     Tap("one/okay");
-    EXPECT_FALSE(CanTouch("offer/buyIt"));
+    EXPECT_FALSE(IsButtonEnabled("offer/buyIt"));
     EXPECT_EQ(FindObject("offer/price")->Get<Label>()->text, "");
     EXPECT_TRUE(FindObject("levels/news")->IsActive());
     servers.answers["FUNC_ANS_PACKAGE_REWARD"] = R"({"RS":0,"PI":{"GID":5,"IC":false,"LD":0,"LSL":[1]}})";
     Tap("growth/claim");
     Tap("one/okay");
-    EXPECT_FALSE(CanTouch("growth/claim"));
+    EXPECT_FALSE(IsButtonEnabled("growth/claim"));
     EXPECT_FALSE(FindObject("levels/news")->IsActive());
     EXPECT_TRUE(FindObject("growth/gifts/gift1/received")->IsActive());
     Tap("growth/after");
-    EXPECT_FALSE(CanTouch("growth/claim")) << "not reached";
-    EXPECT_FALSE(FindObject("growth/gifts/gift2")->IsActive()) << "it brings one thing only";
+    EXPECT_FALSE(IsButtonEnabled("growth/claim")) << "the reward for level 2 can be claimed at level 1";
+    EXPECT_FALSE(FindObject("growth/gifts/gift2")->IsActive()) << "level 2 has only one reward";
 
-    MyInfo::Instance().SetExp(200);
+    MyInfo::Instance().SetExp(200);  // level 2
     Tap("growth/before");
-    Tap("stock/levels");  // shows at once what can be had
+    Tap("stock/levels");  // selects the level whose reward can be claimed
     servers.answers["FUNC_ANS_PACKAGE_REWARD"] = R"({"RS":0,"PI":{"GID":5,"IC":true,"LD":0,"LSL":[2]}})";
     Tap("growth/claim");
     Tap("one/okay");
-    EXPECT_FALSE(CanTouch("offer/buyIt")) << "it is sold once";
-    EXPECT_FALSE(CanTouch("growth/claim"));
+    EXPECT_FALSE(IsButtonEnabled("offer/buyIt")) << "the player can buy the package a second time";
+    EXPECT_FALSE(IsButtonEnabled("growth/claim"));
     Tap("growth/before");
     EXPECT_TRUE(FindObject("growth/gifts/gift1/received")->IsActive());
     stage.TakeLog();
 }
 
-// A store may call it a failure with code 0, or have no prices yet.
-TEST_F(PackagePages, WhatCouldNotBePaidIsNotBought) {
-    struct Store : PlatformDependency::IIAP {
+TEST_F(PackagePages, AFailedPaymentBuysNothing) {
+    // This store reports a failure with the code 0, and has no prices until it is asked for them.
+    struct FailingStore : PlatformDependency::IIAP {
         std::string price;
         Coroutine Init() override { co_return; }
         std::string priceReady() const override { return ""; }
         std::string GetMarketPrice(int) const override { return price; }
         std::string GetProductName(const std::string&) const override { return ""; }
         int GetProductSale(const std::string&) const override { return 0; }
-        void StartPurchase(bool, int, Handler<int>, Handler<int> failure) override { failure(0); }
-        void StoreInit(Handler<> success, Handler<>) override { success(); }
+        void StartPurchase(bool, int, Handler<int>, Handler<int> onFailure) override { onFailure(0); }
+        void StoreInit(Handler<> onSuccess, Handler<>) override { onSuccess(); }
         void GetMarketProducts() override { price = "1"; }
         bool hasConsumeList() const override { return false; }
         void ConsumeProcess() override {}
@@ -343,8 +380,8 @@ TEST_F(PackagePages, WhatCouldNotBePaidIsNotBought) {
         void IapConnect(Handler<>) override {}
     };
     PlatformDependency::Elements::Set(
-        std::static_pointer_cast<PlatformDependency::IIAP>(std::make_shared<Store>()));
-    Open<EventPackageShop>("ui_lobby/eventpackage");
+        std::static_pointer_cast<PlatformDependency::IIAP>(std::make_shared<FailingStore>()));
+    OpenPage<EventPackageShop>("ui_lobby/eventpackage");
     Tap("ware1/item");
     for (int attempt = 0; attempt < 2; ++attempt) {
         Tap("window/buyIt");
@@ -356,23 +393,23 @@ TEST_F(PackagePages, WhatCouldNotBePaidIsNotBought) {
     stage.TakeLog();
 }
 
-// The server knows whether today's has been given: its day may be another than here.
-TEST_F(PackagePages, WhatAMonthBringsIsAskedForUntilItIsOver) {
-    auto& open = MyInfo::Instance().incompletePackageList;
-    open = {{5, false, 0, {}}, {6, false, Date::UtcNow().ticks, {29}}};
-    const auto asked = [this](const char* answer) {
+// Only the server knows whether today's reward was claimed, because its day can differ from the local one.
+TEST_F(PackagePages, MonthlyRewardsAreRequestedUntilTheLastDay) {
+    auto& unfinishedPackages = MyInfo::Instance().incompletePackageList;
+    unfinishedPackages = {{5, false, 0, {}}, {6, false, Date::UtcNow().ticks, {29}}};
+    const auto requestReward = [this](const char* answer) {  // returns the number of requests so far
         servers.answers["FUNC_ANS_PACKAGE_REWARD"] = answer;
         EventPackageShop::Request_MonthlyPackageReward();
         stage.RunFrames(2);
         return std::ranges::count(servers.requests, "FUNC_ANS_PACKAGE_REWARD",
                                   &MockHubServer::Request::method);
     };
-    EXPECT_EQ(asked(R"({"RS":3405,"PI":{"GID":6,"LD":0}})"), 1);
-    EXPECT_FALSE(PopupManager::IsShowingPopup()) << "nothing new today";
-    EXPECT_EQ(asked(R"({"RS":0,"PI":{"GID":6,"IC":true,"LD":0,"LSL":[30]}})"), 2);
+    EXPECT_EQ(requestReward(R"({"RS":3405,"PI":{"GID":6,"LD":0}})"), 1);  // already claimed today
+    EXPECT_FALSE(PopupManager::IsShowingPopup());
+    EXPECT_EQ(requestReward(R"({"RS":0,"PI":{"GID":6,"IC":true,"LD":0,"LSL":[30]}})"), 2);
     EXPECT_TRUE(PopupManager::IsShowingPopup());
-    EXPECT_EQ(open.size(), 1u) << "that was the last one";
-    EXPECT_EQ(asked(""), 2);
+    EXPECT_EQ(unfinishedPackages.size(), 1u) << "the package is still listed after its last reward";
+    EXPECT_EQ(requestReward(""), 2);
     stage.TakeLog();
 }
 

@@ -20,13 +20,13 @@ using Lines = std::vector<std::string>;
 
 namespace {
 
-struct Servers : testing::Test, engine::Object {
+struct Hubs : testing::Test, engine::Object {
     engine::MockHubServer servers;
     engine::TestApp stage;
     engine::Ref<QivClient> client = engine::Create("GameMain")->Add<QivClient>();
     Lines calledHandlers;
 
-    Servers() {
+    Hubs() {
         Manager::Init();
         for (const auto& [slot, name] : {std::pair(eConnectAddressType::auth, "auth_server"),
                                          {eConnectAddressType::lobby, "lobby_server"},
@@ -47,7 +47,7 @@ struct Servers : testing::Test, engine::Object {
     }
 };
 
-TEST_F(Servers, AccountRequestsPassTheResultCodeOn) {
+TEST_F(Hubs, AccountRequestsPassTheResultCodeOn) {
     AuthHub::Connecting({});
     stage.RunFrames(1);
     auto& auth = dynamic_cast<AuthHub&>(*Manager::GetHub(eHubType::auth));
@@ -77,7 +77,7 @@ TEST_F(Servers, AccountRequestsPassTheResultCodeOn) {
     stage.TakeLog();
 }
 
-TEST_F(Servers, TheRoomListIsSortedAndStaysWhenTheRequestFails) {
+TEST_F(Hubs, TheRoomListIsSortedAndStaysWhenTheRequestFails) {
     GameHub::Connecting({}, {{"ukey", "me"}, {"nick", "Rook"}});
     stage.RunFrames(1);
     EXPECT_EQ(servers.lastQuery, (engine::HubTransport::Query{{"ukey", "me"}, {"nick", "Rook"}}));
@@ -95,7 +95,7 @@ TEST_F(Servers, TheRoomListIsSortedAndStaysWhenTheRequestFails) {
     }
 }
 
-TEST_F(Servers, LatencyIsMeasuredThreeSecondsAfterTheLastAnswer) {
+TEST_F(Hubs, LatencyIsMeasuredThreeSecondsAfterTheLastAnswer) {
     servers.answers["FUNC_ANS_LATENCY_CHECK"] = "{}";
     Manager::Connect(eConnectAddressType::lobby, {eHubType::lobby}, {});
     stage.RunFrames(1);
@@ -122,7 +122,7 @@ TEST_F(Servers, LatencyIsMeasuredThreeSecondsAfterTheLastAnswer) {
     stage.TakeLog();
 }
 
-TEST_F(Servers, ChannelsAreListedInPagesAndSetTheServersAddresses) {
+TEST_F(Hubs, ChannelsAreListedInPagesAndSetTheServersAddresses) {
     auto& channels = ChannelListManager::Instance();
     std::vector<AuthProtocol::ChannelInfo> list(3);
     for (const int number : {5, 1, 3}) {
@@ -149,7 +149,7 @@ TEST_F(Servers, ChannelsAreListedInPagesAndSetTheServersAddresses) {
     stage.TakeLog();
 }
 
-TEST_F(Servers, DelayedPushesArriveInOrderOfTime) {
+TEST_F(Hubs, DelayedPushesArriveInOrderOfTime) {
     Utils::FakePacketSender sender;
     const auto recordPush = [this](engine::HubProxy&, const engine::HubMessage& push) {
         calledHandlers.push_back(push.arguments.at(0));

@@ -16,13 +16,13 @@ using Lines = std::vector<std::string>;
 
 namespace {
 
-struct Hubs : testing::Test, engine::Object {
+struct HubManager : testing::Test, engine::Object {
     engine::MockHubServer servers;
     engine::TestApp stage;
     engine::Ref<QivClient> client = engine::Create("GameMain")->Add<QivClient>();
     Lines calledHandlers;
 
-    Hubs() {
+    HubManager() {
         MyInfo::Instance().UKey = "me";
         Manager::Init();
         Manager::AddConnectAddress(eConnectAddressType::lobby, "lobby_server", "http://lobby");
@@ -48,7 +48,7 @@ struct Hubs : testing::Test, engine::Object {
     bool InputBlocked() const { return stage.ui.isBlocked; }
 };
 
-TEST_F(Hubs, RequestsContainTheAccountKeyAndAreAnsweredInALaterFrame) {
+TEST_F(HubManager, RequestsContainTheAccountKeyAndAreAnsweredInALaterFrame) {
     servers.answers["FUNC_ANS_MAILBOX_LIST"] = R"({"RS":0})";
     Connect();
     EXPECT_TRUE(RequestMails());
@@ -63,7 +63,7 @@ TEST_F(Hubs, RequestsContainTheAccountKeyAndAreAnsweredInALaterFrame) {
 }
 
 // Whatever happens to a request, its handler is called once, and input is no longer blocked.
-TEST_F(Hubs, EveryRequestEndsExactlyOnce) {
+TEST_F(HubManager, EveryRequestEndsExactlyOnce) {
     const std::string method = "FUNC_ANS_MAILBOX_LIST";
     struct Case {
         const char* name;
@@ -104,7 +104,7 @@ TEST_F(Hubs, EveryRequestEndsExactlyOnce) {
     }
 }
 
-struct LoadingOverlay : Hubs {
+struct LoadingOverlay : HubManager {
     engine::Ref<engine::SceneObject> screens;
 
     LoadingOverlay() {
@@ -184,7 +184,7 @@ TEST_F(LoadingOverlay, IsHiddenInAMatchThatNeedsNoLobby) {
 }
 
 // Otherwise a player would buy something again that the server has already sold.
-TEST_F(Hubs, RequestsDoNotTimeOutWhileTheConnectionIsRestored) {
+TEST_F(HubManager, RequestsDoNotTimeOutWhileTheConnectionIsRestored) {
     Connect();
     calledHandlers.clear();
     RequestMails();
@@ -202,7 +202,7 @@ TEST_F(Hubs, RequestsDoNotTimeOutWhileTheConnectionIsRestored) {
     stage.TakeLog();
 }
 
-TEST_F(Hubs, ClosingTheConnectionDropsItsRequestsSilently) {
+TEST_F(HubManager, ClosingTheConnectionDropsItsRequestsSilently) {
     Connect();
     calledHandlers.clear();
     RequestMails();
@@ -213,7 +213,7 @@ TEST_F(Hubs, ClosingTheConnectionDropsItsRequestsSilently) {
     EXPECT_FALSE(servers.IsConnected("LobbyHub"));
 }
 
-TEST_F(Hubs, ConnectingToAnOpenServerKeepsTheConnection) {
+TEST_F(HubManager, ConnectingToAnOpenServerKeepsTheConnection) {
     Connect();
     Manager::Connect(eConnectAddressType::lobby, {eHubType::lobby}, RecordingHandler("again"));
     stage.RunFrames(2);
@@ -232,7 +232,7 @@ TEST_F(Hubs, ConnectingToAnOpenServerKeepsTheConnection) {
     stage.TakeLog();
 }
 
-TEST_F(Hubs, CallbacksReceiveTheReasonOfALostConnection) {
+TEST_F(HubManager, CallbacksReceiveTheReasonOfALostConnection) {
     servers.isReachable = false;
     Connect();
     servers.isReachable = true;
@@ -249,7 +249,7 @@ TEST_F(Hubs, CallbacksReceiveTheReasonOfALostConnection) {
         << "the loading screen, which this test doesn't have, wasn't asked for";
 }
 
-TEST_F(Hubs, TheChatCountsAsClosedEvenWhenItIsOpen) {
+TEST_F(HubManager, TheChatCountsAsClosedEvenWhenItIsOpen) {
     Manager::Connect(eConnectAddressType::chatLobby, {eHubType::chatLobby}, {});
     stage.RunFrames(1);
     EXPECT_TRUE(Manager::IsClosed(eConnectAddressType::chatLobby));
@@ -257,7 +257,7 @@ TEST_F(Hubs, TheChatCountsAsClosedEvenWhenItIsOpen) {
     EXPECT_TRUE(servers.IsConnected("LobbyChatHub"));
 }
 
-TEST_F(Hubs, PushHandlersAreCalledOnceAndInOrderEvenIfOneThrows) {
+TEST_F(HubManager, PushHandlersAreCalledOnceAndInOrderEvenIfOneThrows) {
     Connect();
     const auto recordingHandler = [this](const std::string& name) {
         return OnPush(this, [this, name](engine::HubProxy&, const engine::HubMessage& push) {

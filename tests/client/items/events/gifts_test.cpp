@@ -1,4 +1,4 @@
-// Rewards for coming every day, and all else that the lobby opens by itself.
+// Attendance rewards, gifts, and everything else that the lobby opens by itself.
 #include "client/core/ui/contents_info.h"
 #include "client/data/tables/game_data.h"
 #include "client/items/events/attendance_event_ui.h"
@@ -16,19 +16,22 @@ using QivData::GameData;
 
 namespace {
 
-struct DailyRewards : PopupTest {
+// The page of an attendance event with four days. Today is the third one, and the player has claimed the
+// first. A missed day costs 200 gold.
+struct AttendanceRewards : PopupTest {
     ContentsInfo info;
 
-    DailyRewards() {
+    AttendanceRewards() {
         GameData::SetItemInfoTable(R"([{"ID":1200000002,"LinkID":200000002}])");
         GameData::SetFixedItemTable(R"([{"Index":0,"ItemID":1},{"Index":1,"ItemID":1200000002}])");
         GameData::SetEventDataTable(R"([{"EventID":7,"EventType":1,"RewardGroupID":3}])");
-        std::string days;
-        for (int turn = 0; turn < 4; ++turn)
-            days += (turn ? "," : "") + ("{\"RewardGroupID\":3,\"AttendanceTurn\":" + std::to_string(turn)) +
-                    R"(,"RewardItemID":1200000002,"RewardItemHour":-1,"RewardItemCount":50,)"
-                    R"("exteraattendaceItemID":1200000002,"exteraattendacePrice":200})";
-        GameData::SetAttendanceRewardTable("[" + days + "]");
+        std::string rewardRows;
+        for (int day = 0; day < 4; ++day)
+            rewardRows += (day > 0 ? "," : "") +
+                          ("{\"RewardGroupID\":3,\"AttendanceTurn\":" + std::to_string(day)) +
+                          R"(,"RewardItemID":1200000002,"RewardItemHour":-1,"RewardItemCount":50,)"
+                          R"("exteraattendaceItemID":1200000002,"exteraattendacePrice":200})";
+        GameData::SetAttendanceRewardTable("[" + rewardRows + "]");
         MyInfo::Instance().UKey = "me";
         QivSignalR::Manager::Init();
         QivSignalR::Manager::AddConnectAddress(QivSignalR::eConnectAddressType::lobby, "lobby_server",
@@ -39,62 +42,67 @@ struct DailyRewards : PopupTest {
             R"({"RS":0,"al":[{"EventID":7,"CurAttendanceTurn":2}],"cal":[{"EventID":7,"AttendanceTurn":0}]})";
         servers.answers["FUNC_ANS_CHECK_ATTENDANCE_EVENT"] = R"({"RS":0,"GI":1,"C":40})";
         stage.RunFrames(2);
-        Data().SendEventList({});
+        Attendance().SendEventList({});
         stage.RunFrames(4);
         LoadLayout("ui_lobby/attendanceevent")->Get<AttendanceEventUI>()->Enter(&info, {});
         stage.Advance(0.5);
     }
-    static AttendanceEventDataHandler& Data() { return AttendanceEventDataHandler::Instance(); }
-    bool Shows(const std::string& name) { return FindObject(name)->IsLocallyActive(); }
-    int Claims() const {
+    static AttendanceEventDataHandler& Attendance() { return AttendanceEventDataHandler::Instance(); }
+    bool IsVisible(const std::string& name) { return FindObject(name)->IsLocallyActive(); }
+    int CountClaims() const {
         return static_cast<int>(std::ranges::count(servers.requests, "FUNC_ANS_CHECK_ATTENDANCE_EVENT",
                                                    &MockHubServer::Request::method));
     }
 };
 
-TEST_F(DailyRewards, TodayIsFreeAndAMissedDayHasToBePaidFor) {
-    EXPECT_TRUE(Shows("day1/claimed") && !Shows("day1/claim"));
-    EXPECT_TRUE(Shows("day2/coin") && Shows("day3/today") && !Shows("day4/claim"));
-    EXPECT_TRUE(Data().isCollectibleEvent());
+TEST_F(AttendanceRewards, TodaysRewardIsFreeAndMissedDaysHaveAPrice) {
+    EXPECT_TRUE(IsVisible("day1/claimed"));
+    EXPECT_FALSE(IsVisible("day1/claim"));
+    EXPECT_TRUE(IsVisible("day2/coin"));
+    EXPECT_TRUE(IsVisible("day3/today"));
+    EXPECT_FALSE(IsVisible("day4/claim"));
+    EXPECT_TRUE(Attendance().isCollectibleEvent());
 
     Tap("day2/claim");
     Tap("late/yes");
     stage.Advance(0.2);
-    EXPECT_EQ(Claims(), 0) << "there is no gold to pay with";
+    EXPECT_EQ(CountClaims(), 0) << "a missed day was claimed without gold";
     ItemManager::Instance().SetFixedItemCountByIdx(1, 240);
     Tap("two/cancel");
     Tap("day2/claim");
     Tap("late/yes");
     stage.Advance(0.2);
-    EXPECT_EQ(Claims(), 1);
+    EXPECT_EQ(CountClaims(), 1);
     EXPECT_EQ(ItemManager::Instance().GetFixedItemCountByIdx(1), 40);
-    EXPECT_TRUE(Shows("day2/claimed"));
+    EXPECT_TRUE(IsVisible("day2/claimed"));
 
     Tap("one/okay");
     Tap("day3/claim");
     stage.Advance(0.2);
-    EXPECT_TRUE(Shows("day3/claimed"));
-    EXPECT_FALSE(Data().isCollectibleEvent());
+    EXPECT_TRUE(IsVisible("day3/claimed"));
+    EXPECT_FALSE(Attendance().isCollectibleEvent());
     stage.TakeLog();
 }
 
-TEST_F(DailyRewards, WhoClaimsYesterdaysAfterMidnightSeesTheNewDay) {
-    servers.answers["FUNC_ANS_CHECK_ATTENDANCE_EVENT"] = R"({"RS":3303})";
+TEST_F(AttendanceRewards, AClaimAfterMidnightShowsTheNewDay) {
+    servers.answers["FUNC_ANS_CHECK_ATTENDANCE_EVENT"] = R"({"RS":3303})";  // the claimed day is over
     servers.answers["FUNC_ANS_ATTENDANCE_EVENT_LIST"] =
         R"({"RS":0,"al":[{"EventID":7,"CurAttendanceTurn":3}],"cal":[{"EventID":7,"AttendanceTurn":0}]})";
     Tap("day3/claim");
     stage.Advance(0.2);
-    EXPECT_TRUE(Shows("day4/today") && Shows("day3/coin"));
-    EXPECT_FALSE(Data().HasUnseenReward()) << "the page would open again once he has closed it";
+    EXPECT_TRUE(IsVisible("day4/today"));
+    EXPECT_TRUE(IsVisible("day3/coin"));
+    EXPECT_FALSE(Attendance().HasUnseenReward()) << "the page would open again after it is closed";
     servers.answers["FUNC_ANS_SERVER_TIME"] = R"({"RS":0,"dt":"2024-05-02 00:00:01"})";
-    Data().SendEventList({});
+    Attendance().SendEventList({});
     stage.RunFrames(4);
-    EXPECT_TRUE(Data().HasUnseenReward());
+    EXPECT_TRUE(Attendance().HasUnseenReward());
     stage.TakeLog();
 }
 
-// One page sorts what a new account begins with, the other shows all of it, or what early players get.
-TEST_F(DailyRewards, PagesWithGiftsShowWhatTheServerGives) {
+// The first page sorts the items of a new account by kind. The second page lists all of them, and the third
+// the reward of players who registered before the release.
+TEST_F(AttendanceRewards, GiftPagesShowTheItemsThatTheServerSends) {
     GameData::SetItemInfoTable(R"([{"ID":5,"LinkID":110000005},{"ID":14,"LinkID":130000014},
         {"ID":16,"LinkID":160000001},{"ID":1200000002,"LinkID":200000002}])");
     servers.answers["FUNC_ANS_PLAYER_DEFAULT_ITEM"] =
@@ -105,21 +113,21 @@ TEST_F(DailyRewards, PagesWithGiftsShowWhatTheServerGives) {
         LoadLayout(layout)->Get<UiContents>()->Enter(&info, {});
         stage.Advance(0.5);
     };
-    const auto shown = [this](const std::string& grid) {
+    const auto countVisibleCells = [this](const std::string& grid) {
         return std::ranges::count_if(FindObject(grid)->Children(),
                                      [](const auto& cell) { return cell->IsActive(); });
     };
     open("look/first_login", eLoadContents::firstLoginPopup);
-    EXPECT_EQ(shown("first_login/weapons"), 2);
-    EXPECT_EQ(shown("first_login/characters"), 1);
+    EXPECT_EQ(countVisibleCells("first_login/weapons"), 2);
+    EXPECT_EQ(countVisibleCells("first_login/characters"), 1);
     open("ui_lobby/startgiftpopup_new", eLoadContents::firstLoginrewardPopup);
-    EXPECT_EQ(shown("startgiftpopup_new/gifts"), 5);
+    EXPECT_EQ(countVisibleCells("startgiftpopup_new/gifts"), 5);
     open("ui_lobby/preregistpopup", eLoadContents::preResisterRewardPopup);
-    EXPECT_EQ(shown("preregistpopup/gifts"), 1);
+    EXPECT_EQ(countVisibleCells("preregistpopup/gifts"), 1);
     stage.TakeLog();
 }
 
-struct Phone : PlatformDependency::INativeProxy {
+struct FakePhone : PlatformDependency::INativeProxy {
     Coroutine Init() override { co_return; }
     std::string GetDeviceUDID() const override { return ""; }
     std::string GetStoreName() const override { return ""; }
@@ -131,51 +139,51 @@ struct Phone : PlatformDependency::INativeProxy {
     void Quit() override {}
 };
 
-// The first visit asks what waits, then goes through it one by one; what a partner's SIM card shows on maps
-// stays.
-TEST_F(DailyRewards, TheLobbyOpensWhatWaitsInOrder) {
+TEST_F(AttendanceRewards, TheLobbyOpensPendingEventsOnceADay) {
     PlatformDependency::Elements::Set(
-        std::static_pointer_cast<PlatformDependency::INativeProxy>(std::make_shared<Phone>()));
+        std::static_pointer_cast<PlatformDependency::INativeProxy>(std::make_shared<FakePhone>()));
+    // An object in maps that only customers of a partner's mobile network see.
     const auto sign = Create("map", root)->Add<EventObject>();
     sign->_eventType = EventObjectManager::eEventType::ktUser;
     sign->_root = Create("sign", &sign->Owner());
     EventObjectManager::AddEventObject(sign->_eventType, *sign);
     EventObjectManager::SetEventObjectActive(true);
-    EXPECT_FALSE(sign->_root->IsActive()) << "not for everybody";
+    EXPECT_FALSE(sign->_root->IsActive()) << "players who aren't customers see it";
 
     servers.answers["FUNC_ANS_USER_BLOB_DATA"] = R"({"RS":0,"BSB":[4],"BPB":[11]})";
     servers.answers["FUNC_ANS_KT_REWARD"] = R"({"RS":3204,"receiveReward":true})";
     servers.answers["FUNC_ANS_REFERRAL_REWARD"] = R"({"RS":0,"LUR":[]})";
-    Data().Init();
+    Attendance().Init();
     servers.requests.clear();
     OpenEventManager::Instance().InitOpenEvent();
     stage.RunFrames(12);
-    std::string asked;
-    for (const auto& each : servers.requests) asked += each.method.substr(9) + " ";
-    EXPECT_EQ(asked, "USER_BLOB_DATA KT_REWARD REFERRAL_REWARD SERVER_TIME ATTENDANCE_EVENT_LIST ");
+    std::string requests;
+    for (const auto& request : servers.requests)
+        requests += request.method.substr(std::string("FUNC_ANS_").size()) + " ";
+    EXPECT_EQ(requests, "USER_BLOB_DATA KT_REWARD REFERRAL_REWARD SERVER_TIME ATTENDANCE_EVENT_LIST ");
     EXPECT_NE(servers.requests.at(1).text.find(R"("modelID":"Brick 3","simOP":"Partner")"),
               std::string::npos);
     EXPECT_TRUE(sign->_root->IsActive());
     sign->_root->SetActive(false);
     EventObjectManager::SetEventObjectActive(true);
-    EXPECT_TRUE(sign->_root->IsActive()) << "at the start of every round";
+    EXPECT_TRUE(sign->_root->IsActive()) << "the object disappeared when the next round started";
 
     servers.requests.clear();
     OpenEventManager::Instance().InitOpenEvent();
     stage.RunFrames(4);
-    EXPECT_TRUE(servers.requests.empty()) << "no new level";
+    EXPECT_TRUE(servers.requests.empty()) << "the events were requested again on the same day";
 
     MyInfo::Instance().Initialize();
     OpenEventManager::Instance().InitOpenEvent();
     stage.RunFrames(12);
-    EXPECT_GT(servers.requests.size(), 1u) << "who signs in next has gifts of his own";
+    EXPECT_GT(servers.requests.size(), 1u) << "the events of another account weren't requested";
 
     servers.requests.clear();
     servers.Push("LobbyHub", "SYNC_NEW_MISSION_DATA", R"({"MD":[]})");
     stage.RunFrames(2);
     OpenEventManager::Instance().InitOpenEvent();
     stage.RunFrames(12);
-    EXPECT_GT(servers.requests.size(), 1u) << "who plays past midnight gets what the new day brings";
+    EXPECT_GT(servers.requests.size(), 1u) << "the events of the new day weren't requested";
     stage.TakeLog();
 }
 
