@@ -133,7 +133,8 @@ struct LobbyScene::State {
     static State& Instance() { return ProcessState::Get<State>(); }
 };
 
-// Menu buttons that show that their page has something new, until the player looks at it.
+// Menu buttons that show that their page has something new, until the player presses the button or nothing
+// new is left.
 struct LobbyScene::NewIndicators {
     bool isShowNewShopItems = false;              // the player has seen the shop's new items
     std::vector<std::string> newEventIndicators;  // keys of the other buttons
@@ -427,7 +428,7 @@ void LobbyScene::SetLobbyMainIndicator() {
 }
 
 // Remembers that this menu button's page has something new. The lobby's button shows it, also after a match,
-// until the player has looked at the page.
+// until the player presses the button or nothing new is left.
 void LobbyScene::AddNewEventIndicator(const std::string& key) {
     auto& buttonKeys = NewIndicators::Instance().newEventIndicators;
     if (std::ranges::count(buttonKeys, key) == 0) buttonKeys.push_back(key);

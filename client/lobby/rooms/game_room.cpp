@@ -386,7 +386,8 @@ void GameRoom::update_game_start_cancel() {
         NotifyServer<UPDATE_GAME_START_CANCEL>();
 }
 
-// The countdown has ended on this client. The server starts the match when it has ended on all of them.
+// The countdown has ended on this client. The server starts the match when it has ended on all of them, or a
+// short time after the first.
 void GameRoom::update_game_start() {
     if (!IsTraining()) return NotifyServer<UPDATE_GAME_START>();
     AI_FUNC_SYNC_GAME_START();

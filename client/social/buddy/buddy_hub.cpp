@@ -133,7 +133,7 @@ void BuddyHub::UpdateRequestIndicator() {
 
 // ---- requests ----
 
-// Sends a request while the friends page shows that it waits. `onSuccess` runs unless the server refuses.
+// Sends a request while the friends page shows that it waits. `onSuccess` runs if IsAnswered() says so.
 template <class Answer, class Message>
 void BuddyHub::SendRequest(Message request, std::function<void(const Answer&)> onSuccess) {
     if (!isAlive()) return;
