@@ -187,7 +187,9 @@ void LobbyScene::OnStart() {
     ServiceManager::Instance().localizing.onLanguageChanged.Add({this, &LobbyScene::ShowChannel});
     if (auto* pushMessages = Elements::pushMessage()) pushMessages->SendPushReward();
     OpenForumOnFirstVisit();
-    if (auto* purchases = Elements::iap(); purchases && purchases->hasConsumeList()) {
+    auto* const purchases = Elements::iap();
+    const bool hasInterruptedPurchases = purchases && purchases->hasConsumeList();
+    if (hasInterruptedPurchases) {
         SetUserEventClose(true);
         purchases->ConsumeProcess();
     }
@@ -276,6 +278,7 @@ void LobbyScene::ConfirmLeavingRoom(Handler<> next) {
 // Opens a page, a popup or an add-on; `argm` says which of these it is, and what the page is to show.
 void LobbyScene::LoadContents(eLoadContents openEvent, const std::string& argm, Handler<> closed) {
     const auto dialogs = DialogPopup::Instance();
+    // The servers can close a page. ContentsClose() also tells the player, in a dialog.
     const bool isClosed =
         dialogs ? dialogs->ContentsClose(openEvent) : DialogPopup::IsCloseContents(openEvent);
     if (isClosed) return;

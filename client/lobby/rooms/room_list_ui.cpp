@@ -207,9 +207,10 @@ double RoomListRefreshButtonUi::GetRemainTime() const {
     return _lastSendTime == -1 ? 0 : World::current->clock.realTime - (_lastSendTime + _refreshTime);
 }
 
-// Shows the button if it can be used now. Otherwise it appears by itself when the time has passed.
+// Shows the refresh button if the last request is old enough. Otherwise hides the button until it can be used
+// again, so that players don't flood the server with requests.
 void RoomListRefreshButtonUi::Init() {
-    constexpr double kMargin = 0.5;  // seconds
+    constexpr double kMargin = 0.5;  // seconds that the button stays hidden after the wait is over
     const double remainTime = GetRemainTime();
     const bool mustWait = remainTime < 0;
     _enableRefresh->Owner().SetActive(!mustWait);
@@ -217,7 +218,7 @@ void RoomListRefreshButtonUi::Init() {
     if (mustWait) _buttonEnable = CallLater(kMargin - remainTime, {this, &RoomListRefreshButtonUi::Init});
 }
 
-// Fetches the list, and then runs `updateAction`. Does nothing if the last request was too recent.
+// Fetches the room list, and then runs `updateAction`. Does nothing if the last request was too recent.
 void RoomListRefreshButtonUi::OnClickRefresh(Handler<> updateAction) {
     GameHub* const hub = GameHub::Instance();
     if (GetRemainTime() < 0 || !hub) return;
@@ -337,8 +338,8 @@ void RoomListUi::OnClickJoinRoom() {
 void RoomListUi::OnJoinRoomRequestResult(int code) {
     if (code == eRtn_Success) return LobbyScene::instance()->LoadContents(eLoadContents::joinroom, "");
     const int reasonText = JoinErrorTextID(code);
-    const float seconds = code == eRtn_JoinRoom_Already_Started ? 1 : 2;
-    MessageManager::ShowError(reasonText == -1 ? kJoinFailed : reasonText, seconds);
+    const float messageSeconds = code == eRtn_JoinRoom_Already_Started ? 1 : 2;
+    MessageManager::ShowError(reasonText == -1 ? kJoinFailed : reasonText, messageSeconds);
     if (code == eRtn_JoinRoom_EmptyRoom) OnClickRefreshList();
     if (code == eRtn_JoinRoom_WrongPassword) MarkSelectedRoomLocked();
 }

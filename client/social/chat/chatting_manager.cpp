@@ -174,8 +174,10 @@ bool ChattingManager::SendChatting(const std::string& userName, const std::strin
 
     const bool isToLobby = line.type == ChattingType::NormalMessage && GameRoom::currentRoomInfo().RN <= 0;
     const ChattingType type = isToLobby ? ChattingType::LobbyMessage : line.type;
-    const bool isSent = (target == Match && GameChatHub::SendChat(type, line.Message, line.toUser)) ||
-                        LobbyChatHub::SendChat(type, line.Message, line.toUser);
+    bool isSent = false;
+    if (target == Match) isSent = GameChatHub::SendChat(type, line.Message, line.toUser);
+    // Matches without a chat server of their own use the lobby's.
+    if (!isSent) isSent = LobbyChatHub::SendChat(type, line.Message, line.toUser);
     if (!isSent) {
         ShowSystemLine(UILabelEx::GetString(text_id::kConnectionLost));
         return false;

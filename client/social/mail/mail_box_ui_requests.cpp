@@ -45,6 +45,7 @@ void MailBoxUI::FUNC_SYNC_NEW_MAIL(HubProxy&, const HubMessage&) {
 
 // ---- lists ----
 
+// Empties the page and requests the mails or notes of the current box.
 void MailBoxUI::req_mailbox_list() {
     StartWaiting();
     sData.clear();
@@ -226,9 +227,11 @@ void MailBoxUI::req_delete_mailbox(int uid) {
                                          true);
 }
 
+// Removes the deleted mails from the list, and returns from an open note to the list.
 void MailBoxUI::ans_delete_mailbox(const ANS_DELETE_MAILBOX& answer) {
     EndWaiting(answer.RS);
-    std::erase_if(sData, [&](const MailBox& mail) { return std::ranges::count(answer.DM, mail.UID) > 0; });
+    const std::vector<int>& deletedMails = answer.DM;
+    std::erase_if(sData, [&](const MailBox& mail) { return std::ranges::count(deletedMails, mail.UID) > 0; });
     _letterSystem->Show(MailBoxLetterUI::ReceiveLetter);
     // An empty list is requested again, because the server doesn't send all mails of a full box at once.
     const bool mayHaveMore = sData.empty() || _isOutdated;
