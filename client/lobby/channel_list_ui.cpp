@@ -94,7 +94,7 @@ void RequestPackages() {
     MyInfo& my = MyInfo::Instance();
     const auto onAnswer = [&my](const ANS_PACKAGE_INFO& info) {
         my.SetCurrentPackages(info.PC);         // all bought packages
-        my.SetIncompletePackageInfo(info.ICP);  // those with rewards to collect
+        my.SetIncompletePackageInfo(info.ICP);  // packages with rewards to collect
         my.SetLastPayDate(info.LPT);
     };
     Manager::Request<ANS_PACKAGE_INFO>(eHubType::lobby, REQ_PACKAGE_INFO(), {&my, onAnswer}, true);
