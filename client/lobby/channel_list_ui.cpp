@@ -202,7 +202,8 @@ void ChannelListUi::Reconnect() {
     QivSignalR::AuthHub::Connecting({this, &ChannelListUi::ReqMoverEntry});
 }
 
-// Continues the player's session at the login server. The answer has new session keys and the channels.
+// Continues the player's session at the login server, after he has left a channel. The answer has new session
+// keys and the channels.
 void ChannelListUi::ReqMoverEntry() {
     REQ_CHANNEL_MOVER_ENTRY request;
     request.SKey = MyInfo::Instance().SKey;

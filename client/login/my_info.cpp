@@ -121,7 +121,8 @@ void MyInfo::UpdatePackage(const PackageInfo& package) {
     }
 }
 
-// Stores the server's numbers of random boxes that were opened since the last rare reward.
+// The server has sent how many random boxes of each kind the player has opened since the last rare reward.
+// The numbers are stored, because after a certain one the next reward is sure to be rare.
 void MyInfo::OnReciveUserRandomBoxStackInfo(const std::vector<RandomboxStackInfo>& recived) {
     auto& stacks = RandomBoxStacks::Instance();
     stacks.countByBox.clear();

@@ -91,12 +91,13 @@ void RoomListUiElement::UpdateUi(const RoomList::Room* room) {
     Owner().SetActive(room);
     _room.Set(room);
     if (!room) return Select(false);
+    const int playerCount = room->MC, maxPlayers = room->MMC;
     Owner().name = RoomListUiSortBtn::SortKey(*room);
     _number->text = std::to_string(room->RN);
     _title->text = room->RT;
     _mode->SetStringID(ModeNameTextID(*room));
     _state->text = StateText(*room);
-    _memberCount->text = Format("{0}/{1}", room->MC, room->MMC);
+    _memberCount->text = Format("{0}/{1}", playerCount, maxPlayers);
     if (_Lock) _Lock->Owner().SetActive(room->HasPW);
     ShowMap(*room);
     ShowSpecialWeapon(*room);
@@ -124,9 +125,10 @@ void RoomListUiElement::ShowSpecialWeapon(const RoomList::Room& room) {
 // Shows whether the room lets in observers, and players who come during the match.
 void RoomListUiElement::ShowWhoMayEnter(const RoomList::Room& room) {
     const int allowsObservers = room.AO, allowsLatePlayers = room.AI;
+    const int observerCount = room.OC, maxObservers = room.MOC;
     ::Show(_observerCountUiRoot, allowsObservers == 1);
     ::Show(_noObserverUiRoot, allowsObservers == 0);
-    if (_observerUserCount) _observerUserCount->text = Format("{0}/{1}", room.OC, room.MOC);
+    if (_observerUserCount) _observerUserCount->text = Format("{0}/{1}", observerCount, maxObservers);
     ::Show(_intrusionIcon, allowsLatePlayers != 0);
     ::Show(_intrusionLock, allowsLatePlayers == 0);
 }
@@ -221,7 +223,8 @@ void RoomListRefreshButtonUi::Init() {
 // Fetches the room list, and then runs `updateAction`. Does nothing if the last request was too recent.
 void RoomListRefreshButtonUi::OnClickRefresh(Handler<> updateAction) {
     GameHub* const hub = GameHub::Instance();
-    if (GetRemainTime() < 0 || !hub) return;
+    const bool mustWait = GetRemainTime() < 0;
+    if (mustWait || !hub) return;
     _lastSendTime = World::current->clock.realTime;
     Init();
     const auto onAnswer = [updateAction](int code) {

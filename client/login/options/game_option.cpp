@@ -114,9 +114,10 @@ bool LoadStoredSensitivity(GameOption::ServerOptions& options) {
 // Uses the sensitivity that the server has saved. The server doesn't say whether it is for touch or the
 // mouse. It therefore applies to the input that was used on this device before, or to both on a new device.
 void ApplyServerSensitivity(GameOption::ServerOptions& options, const GameOption::Sensitivity& saved) {
+    constexpr bool kTouch = true, kMouse = false;
     const GameOption::ServerOptions defaults;
-    const bool hasUsedTouch = NHUDFirstSteps::HasLearnedControls(true);
-    const bool hasUsedMouse = NHUDFirstSteps::HasLearnedControls(false);
+    const bool hasUsedTouch = NHUDFirstSteps::HasLearnedControls(kTouch);
+    const bool hasUsedMouse = NHUDFirstSteps::HasLearnedControls(kMouse);
     const bool isNewDevice = !hasUsedTouch && !hasUsedMouse;
 
     // The default of one input isn't a choice that the player has made for the other one. An exception is the

@@ -131,6 +131,7 @@ bool ChattingManager::CheckChattingRule(double now) {
     const bool sendsTooMany = ChattingCount >= ChatLimit::kMaxMessages;
     if (!repeatsSameLine && !sendsTooMany) return true;
 
+    // The counter starts again, so that the player can write after the penalty.
     if (repeatsSameLine)
         SameMessagecCount = 0;
     else

@@ -173,8 +173,8 @@ std::string MailBoxUI::FormatItemList(const std::vector<ReceivedItem>& items) {
 void MailBoxUI::ApplyTakenItem(const ANS_TAKE_MAILBOX& answer) {
     const auto mail = std::ranges::find(sData, answer.UID, &MailBox::UID);
     if (mail == sData.end()) return;
-    mail->IT = 1;
-    mail->ERT = ExpirationTime(answer.ERT);
+    mail->IT = 1;                            // the item was taken
+    mail->ERT = ExpirationTime(answer.ERT);  // when the mail is deleted
     const bool receivesCountedItem = answer.II.UID == 0;
     const bool promisesCountedItem = ItemManager::GetFixedItemIndexByItemID(mail->ID) >= 0;
     if (receivesCountedItem && !promisesCountedItem) ReplaceDuplicateItem(*mail, answer);
