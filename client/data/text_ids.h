@@ -61,6 +61,7 @@ inline constexpr int kPurchaseFailed = 100723;       // "The purchase failed."
 inline constexpr int kPackageSentByMail = 100923;    // "The package is yours. All of it is in the mail."
 inline constexpr int kPackageArrivesLater = 100924;  // "The package is yours. See under Packages …"
 inline constexpr int kCrateRewardsFull = 100994;     // "You cannot hold more rewards of this crate."
+inline constexpr int kPermanent = 403;               // "Permanent", for items that don't expire
 inline constexpr int kItemCount = 100462;            // "x{0:N0}"
 inline constexpr int kFirstBag = 100404;             // "Bag 1"; the numbers of the other bags follow
 inline constexpr int kRifles = 1021;                 // "Rifles"
@@ -75,7 +76,7 @@ inline constexpr int kSmokeGrenades = 1085;          // "Smoke"
 // ---- other ----
 inline constexpr int kLobby = 100439;       // "Lobby"
 inline constexpr int kLevel = 100455;       // "Lv. {0}"
-inline constexpr int kPromoted = 799;       // "Promoted to {0}"
+inline constexpr int kPromoted = 799;       // "Promoted to {0} {1}"
 inline constexpr int kChatPrompt = 110318;  // "Write something"
 
 // ---- keys of a match ----

@@ -80,18 +80,21 @@ int LoginErrorText(int code) {
 // Fills the inventory and the bags of a player who enters the lobby.
 void ApplyInventory(const ANS_XJ_LOBBY_ENTER& answer, ItemManager& inventory) {
     constexpr int kBagCount = 4;
-    inventory.SetFixedItemByArray(answer.GD);
+    const auto& counters = answer.GD;  // money, experience and the like
+    const auto& filledBags = answer.BPL;
+    inventory.SetFixedItemByArray(counters);
     for (const InventoryItem& item : answer.IL) ItemManager::CreateItem(item);
-    for (int bag = 0; bag < kBagCount; ++bag) inventory.InitBag(bag, {});  // empty unless the answer has it
-    for (const auto& bag : answer.BPL) inventory.InitBag(bag.Idx, bag.UID);
+    for (int bag = 0; bag < kBagCount; ++bag) inventory.InitBag(bag, {});
+    for (const auto& bag : filledBags) inventory.InitBag(bag.Idx, bag.UID);
 }
 
-// Asks the lobby server which packages the player has bought.
+// Asks the lobby server which packages the player has bought, and which of them still have rewards to
+// collect.
 void RequestPackages() {
     MyInfo& my = MyInfo::Instance();
     const auto onAnswer = [&my](const ANS_PACKAGE_INFO& info) {
-        my.SetCurrentPackages(info.PC);
-        my.SetIncompletePackageInfo(info.ICP);
+        my.SetCurrentPackages(info.PC);         // all bought packages
+        my.SetIncompletePackageInfo(info.ICP);  // packages with rewards to collect
         my.SetLastPayDate(info.LPT);
     };
     Manager::Request<ANS_PACKAGE_INFO>(eHubType::lobby, REQ_PACKAGE_INFO(), {&my, onAnswer}, true);
@@ -199,7 +202,8 @@ void ChannelListUi::Reconnect() {
     QivSignalR::AuthHub::Connecting({this, &ChannelListUi::ReqMoverEntry});
 }
 
-// Continues the player's session at the login server. The answer has new session keys and the channels.
+// Continues the player's session at the login server, after he has left a channel. The answer has new session
+// keys and the channels.
 void ChannelListUi::ReqMoverEntry() {
     REQ_CHANNEL_MOVER_ENTRY request;
     request.SKey = MyInfo::Instance().SKey;
@@ -239,7 +243,8 @@ void ChannelListUi::OnAuthHubError() {
 void ChannelListUi::EnterChannel(int chNum) {
     if (!enableInput) return;
     auto& channelList = ChannelListManager::Instance();
-    if (std::ranges::count(channelList.chList, chNum, &ChannelInfo::ChNum) == 0)
+    const bool isListed = std::ranges::count(channelList.chList, chNum, &ChannelInfo::ChNum) > 0;
+    if (!isListed)
         return QivLog::LogError(
             Format("[ ChannelListUi::EnterChannel] channel is null. channel num : {0}", chNum));
     _loading = SubLoading::Show(UILabelEx::GetString(text_id::kLoading));
@@ -283,24 +288,28 @@ void ChannelListUi::ResLobbyEnter(const LobbyEnter& answer) {
 void ChannelListUi::ApplyLobbyEnter(const LobbyEnter& answer) {
     MyInfo& my = MyInfo::Instance();
     const std::string userKey = my.UKey, sessionKey = my.SKey;
+    const std::string& nickname = answer.NN;
     const int experience = answer.GD.empty() ? 0 : answer.GD[0];
     const auto& gameInfo = answer.GI;
+    const bool hasNewMail = gameInfo.INM == 1;
 
     ItemManager::Clear("");
     ItemManager& inventory = ItemManager::Get(userKey);
     inventory.currentBagIndex = gameInfo.LBP;
     inventory.currentCharacterUID = gameInfo.CUID;
     my.Initialize();
-    my.SetInfo(userKey, answer.NN, experience, sessionKey);
+    my.SetInfo(userKey, nickname, experience, sessionKey);
     if (!IsBlank(answer.XjTokenNew)) my.XjToken = answer.XjTokenNew;
     ApplyInventory(answer, inventory);
 
     MyClanInfo::Instance().SetClanUkey(gameInfo.CU);
     GameOption::UpdateOptionData(answer.OD);
-    const bool hasNewMail = gameInfo.INM == 1;
     if (hasNewMail) Define::isNewMail() = true;
     LobbyEventManager::SetGameEventInfo(answer.ES);
-    if (!DialogPopup::IsCloseContents(eLoadContents::mission)) MissionUI::Login(answer.MD, answer.CSM);
+    const auto& openMissions = answer.MD;
+    const auto& completedMissions = answer.CSM;
+    if (!DialogPopup::IsCloseContents(eLoadContents::mission))
+        MissionUI::Login(openMissions, completedMissions);
     RequestPackages();
 }
 

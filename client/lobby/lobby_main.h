@@ -15,7 +15,7 @@ public:
     engine::Ref<engine::ProgressBar> levelProgressBar;                // progress to the next level
     engine::Ref<engine::SceneObject> storeBtn, specialBtn, clanRoot;  // null or hidden on some platforms
     engine::Ref<engine::SceneObject> trainingHint, quickPlayHint;     // show beginners what to press next
-    engine::Ref<engine::SceneObject> packageNews;                     // tells that a reward can be claimed
+    engine::Ref<engine::SceneObject> packageNews;                     // marks that a reward can be claimed
     engine::Ref<ClanMarkUI> clanMarkUI;
     engine::Ref<LobbyEventUI> lobbyEventUI;
     HAS_FIELDS(LobbyMain)

@@ -133,7 +133,8 @@ struct LobbyScene::State {
     static State& Instance() { return ProcessState::Get<State>(); }
 };
 
-// Menu buttons that show that their page has something new, until the player looks at it.
+// Menu buttons that show that their page has something new, until the player presses the button or nothing
+// new is left.
 struct LobbyScene::NewIndicators {
     bool isShowNewShopItems = false;              // the player has seen the shop's new items
     std::vector<std::string> newEventIndicators;  // keys of the other buttons
@@ -186,7 +187,9 @@ void LobbyScene::OnStart() {
     ServiceManager::Instance().localizing.onLanguageChanged.Add({this, &LobbyScene::ShowChannel});
     if (auto* pushMessages = Elements::pushMessage()) pushMessages->SendPushReward();
     OpenForumOnFirstVisit();
-    if (auto* purchases = Elements::iap(); purchases && purchases->hasConsumeList()) {
+    auto* const purchases = Elements::iap();
+    const bool hasInterruptedPurchases = purchases && purchases->hasConsumeList();
+    if (hasInterruptedPurchases) {
         SetUserEventClose(true);
         purchases->ConsumeProcess();
     }
@@ -275,6 +278,7 @@ void LobbyScene::ConfirmLeavingRoom(Handler<> next) {
 // Opens a page, a popup or an add-on; `argm` says which of these it is, and what the page is to show.
 void LobbyScene::LoadContents(eLoadContents openEvent, const std::string& argm, Handler<> closed) {
     const auto dialogs = DialogPopup::Instance();
+    // The servers can close a page. ContentsClose() also tells the player, in a dialog.
     const bool isClosed =
         dialogs ? dialogs->ContentsClose(openEvent) : DialogPopup::IsCloseContents(openEvent);
     if (isClosed) return;
@@ -427,7 +431,7 @@ void LobbyScene::SetLobbyMainIndicator() {
 }
 
 // Remembers that this menu button's page has something new. The lobby's button shows it, also after a match,
-// until the player has looked at the page.
+// until the player presses the button or nothing new is left.
 void LobbyScene::AddNewEventIndicator(const std::string& key) {
     auto& buttonKeys = NewIndicators::Instance().newEventIndicators;
     if (std::ranges::count(buttonKeys, key) == 0) buttonKeys.push_back(key);

@@ -39,7 +39,7 @@ public:
 
     static bool& isShowNewShopItems();                         // the player has seen the shop's new items
     static void AddNewEventIndicator(const std::string& key);  // by the button's key; also outside the lobby
-    static void RemoveNewEventIndicator(const std::string& key);  // the player has looked at the page
+    static void RemoveNewEventIndicator(const std::string& key);  // the button was pressed, or nothing is new
 
     Ref<engine::Camera> uiCamera, _modelCamera;
     Ref<UiContentsLoader> uiContentsLoader;

@@ -7,7 +7,8 @@
 
 using namespace engine;
 
-// Finds the nickname popup, and binds and shows the buttons that this platform offers.
+// Finds the nickname popup and the login buttons. Hides the buttons for accounts that this platform doesn't
+// offer.
 void LoginUIImpl::Init(const Ref<Component>& component, const Ref<SceneObject>& root) {
     _uiRoot = root;
     _owner = dynamic_cast<XJLoginScene*>(component.Get());

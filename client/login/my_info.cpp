@@ -114,22 +114,26 @@ void MyInfo::UpdatePackage(const PackageInfo& package) {
     if (isComplete) {
         if (isListed) incompletePackageList.erase(listed);
     } else if (isListed) {
-        listed->LD = package.LD;
+        listed->LD = package.LD;  // when a reward was collected last
         listed->LSL.insert(listed->LSL.end(), newLevels.begin(), newLevels.end());
     } else if (group != 0) {  // 0: the answer contains no package
         incompletePackageList.push_back(package);
     }
 }
 
-// Stores the server's numbers of random boxes that were opened since the last rare reward.
+// The server has sent how many random boxes of each kind the player has opened since the last rare reward.
+// The numbers are stored, because after a certain one the next reward is sure to be rare.
 void MyInfo::OnReciveUserRandomBoxStackInfo(const std::vector<RandomboxStackInfo>& recived) {
     auto& stacks = RandomBoxStacks::Instance();
     stacks.countByBox.clear();
     for (const auto& box : recived) {
-        const bool isNew = stacks.countByBox.emplace(box.BID, box.SPC).second;
-        if (!isNew)
+        const int boxId = box.BID, openedCount = box.SPC;
+        const bool isDuplicate = stacks.countByBox.contains(boxId);
+        if (isDuplicate)
             QivLog::LogError(" *** [MyInfo.OnReciveUserRandomBoxStackInfo] multi key Error Check Multi : " +
-                             std::to_string(box.BID));
+                             std::to_string(boxId));
+        else
+            stacks.countByBox[boxId] = openedCount;
     }
     stacks.isReceived = true;
 }

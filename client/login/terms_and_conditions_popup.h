@@ -30,8 +30,9 @@ public:
     void OnClickNightPushAcceptCheckBox();
     void OnClickShowTermsOfServices();
     void OnClickShowPrivacyPolicy();
-    void OpenTermsOfService();  // as a web page, on platforms with a web view
-    void OpenPrivacyPolicy();   // as a web page, too
+    // Both open a web page, on platforms with a web view.
+    void OpenTermsOfService();
+    void OpenPrivacyPolicy();
 
 private:
     void OnCreated() override;

@@ -175,18 +175,17 @@ void ApplyModeDefaults(RoomInfo& room, int mode) {
 }
 
 // Changes the room to another mode with its default rules. If the mode is the present one, the rules stay.
+// Special warfare begins as a team death match in which only sniper rifles are allowed.
 void SetMode(RoomInfo& room, int mode) {
     if (mode == DisplayedMode(room)) return;
     const bool isSpecialWarfare = mode == ModeIndex_SpecialWarfare;
+    const bool hasRounds = mode == ModeIndex_BombMatch || mode == ModeIndex_Eliminate;
+    const int storedMode = isSpecialWarfare ? ModeIndex_TeamDeath : mode;
     room.RO.SPW = isSpecialWarfare;
-    if (isSpecialWarfare) {
-        room.RO.SPWT = WEAPON_CLASS_SNIPER;
-        mode = ModeIndex_TeamDeath;
-    } else if (mode == ModeIndex_BombMatch || mode == ModeIndex_Eliminate) {
-        room.RO.TC = false;  // no change of sides, unless the master chooses it for a bomb match
-    }
-    if (room.eMI != mode) ApplyModeDefaults(room, mode);
-    room.eMI = mode;
+    if (isSpecialWarfare) room.RO.SPWT = WEAPON_CLASS_SNIPER;
+    if (hasRounds) room.RO.TC = false;  // no change of sides, unless the master chooses it for a bomb match
+    if (room.eMI != storedMode) ApplyModeDefaults(room, storedMode);
+    room.eMI = storedMode;
 }
 
 // Changes the mode that special warfare is played by. Unlike SetMode(), this keeps the class of weapons and
@@ -194,8 +193,8 @@ void SetMode(RoomInfo& room, int mode) {
 void SetSpecialWarfareMode(RoomInfo& room, int mode) {
     if (room.eMI == mode) return;
     if (const auto* modeInfo = GameRoom::FindModeInfo(mode)) {
-        room.RO.GT = FirstDefault(modeInfo->DefaultOptionTime, room.RO.GT);
-        room.RO.GK = FirstDefault(modeInfo->DefaultOptionGoal, room.RO.GK);
+        room.RO.GT = FirstDefault(modeInfo->DefaultOptionTime, room.RO.GT);  // time
+        room.RO.GK = FirstDefault(modeInfo->DefaultOptionGoal, room.RO.GK);  // kills
     }
     GameRoom::MapCheck(mode, room);
     room.eMI = mode;
@@ -220,7 +219,7 @@ void SetSpecialWeapon(RoomInfo& room, int index) {
 
 }  // namespace
 
-// Changes one setting of the room, if the player is its master. The server has to agree.
+// Changes one setting of the room, if the player is its master. The new rules apply once the server agrees.
 void GameRoom::ChangeRoomInfo(int value, RoomSettingCategory category) {
     RoomInfo room = currentRoomInfo();
     switch (category) {
@@ -243,7 +242,7 @@ void GameRoom::ChangeRoomInfo(int value, RoomSettingCategory category) {
             SetGoal(room, value);
             break;
         case RoomSettingCategory::ChangeRule:
-            SetChangeOfSides(room, value == 0);
+            SetChangeOfSides(room, value == 0);  // 0 is the list's first entry: the teams change sides
             break;
         case RoomSettingCategory::Difficult:
             room.RO.D = static_cast<std::uint8_t>(value);
@@ -330,7 +329,7 @@ void GameRoom::FUNC_ANS_CHANGE_WATING_ROOM_INFO(const ANS_CHANGE_WAITING_ROOM_IN
 // Asks the server to allow or forbid observers or late players; `allowType` is an eRoomAllowType.
 void GameRoom::req_change_room_allow_type(bool allowed, int allowType) {
     REQ_CHANGE_ROOM_ALLOW_TYPE request;
-    request.RN = currentRoomInfo().RN;
+    request.RN = currentRoomInfo().RN;  // room number
     request.RAT = static_cast<std::uint8_t>(allowType);
     request.AF = allowed;
     Manager::Request<ANS_CHANGE_ROOM_ALLOW_TYPE>(eHubType::game, request, &FUNC_ANS_CHANGE_ROOM_ALLOW_TYPE,
@@ -386,7 +385,8 @@ void GameRoom::update_game_start_cancel() {
         NotifyServer<UPDATE_GAME_START_CANCEL>();
 }
 
-// The countdown has ended on this client. The server starts the match when it has ended on all of them.
+// The countdown has ended on this client. The server starts the match when it has ended on all of them, or a
+// short time after the first.
 void GameRoom::update_game_start() {
     if (!IsTraining()) return NotifyServer<UPDATE_GAME_START>();
     AI_FUNC_SYNC_GAME_START();
@@ -438,7 +438,8 @@ int MyCharacterID() {
 
 }  // namespace
 
-// The match begins: logs the player in at it, and then loads it.
+// The match begins: logs the player in to the match, and then loads it. If the match server refuses the
+// login, the player joins late.
 void GameRoom::FUNC_SYNC_GAME_START(Hub&, const Push& push) {
     if (!IsInOnlineRoom()) return;
     _sync_game_start() = ReadPush<SYNC_GAME_START>(push);
@@ -507,7 +508,8 @@ void GameRoom::FUNC_SYNC_WATING_ROOM_USER_INFO(Hub&, const Push& push) {
 void GameRoom::FUNC_SYNC_LEAVE_WAITING_ROOM(Hub&, const Push& push) {
     const auto message = ReadPush<SYNC_LEAVE_WAITING_ROOM>(push);
     const std::string &userKey = message.UKey, &masterKey = message.RMU, &myKey = MyInfo::Instance().UKey;
-    const bool isMyRoom = message.RN != 0 && message.RN == currentRoomInfo().RN;
+    const int roomNumber = message.RN;
+    const bool isMyRoom = roomNumber != 0 && roomNumber == currentRoomInfo().RN;
     if (!isMyRoom || userKey == myKey) return;
     sData().Remove(userKey);
     if (User* const master = sData().Find(masterKey)) {
@@ -556,17 +558,19 @@ void GameRoom::FUNC_SYNC_INTRUSION_START(Hub&, const Push& push) {
 void GameRoom::FUNC_SYNC_FORCED_EXIT_WAITING_ROOM(Hub&, const Push& push) {
     constexpr float kMessageSeconds = 3;
     const auto message = ReadPush<SYNC_FORCED_EXIT_WAITING_ROOM>(push);
-    const bool isMyRoom = message.RN != 0 && message.RN == currentRoomInfo().RN;
+    const int roomNumber = message.RN;
+    const auto reason = static_cast<eRoomLeaveType>(message.RLT);
+    const bool isMyRoom = roomNumber != 0 && roomNumber == currentRoomInfo().RN;
     if (!isMyRoom) return;
-    State::Instance().roomLeaveType = static_cast<eRoomLeaveType>(message.RLT);
-    if (RLT() == eRoomLeaveType::MasterKick) MessageManager::AddMessage(kRemovedByMaster, kMessageSeconds);
-    if (RLT() == eRoomLeaveType::GameEnd) MessageManager::AddMessage(text_id::kMatchIsOver, kMessageSeconds);
+    State::Instance().roomLeaveType = reason;
+    if (reason == eRoomLeaveType::MasterKick) MessageManager::AddMessage(kRemovedByMaster, kMessageSeconds);
+    if (reason == eRoomLeaveType::GameEnd) MessageManager::AddMessage(text_id::kMatchIsOver, kMessageSeconds);
     OpenPage(eLoadContents::lobbymain);
 }
 
 // ---- messages about the room's rules and the start of the match ----
 
-// The countdown before the match begins.
+// The server has started the countdown before the match.
 void GameRoom::FUNC_SYNC_GAME_START_GAME_COUNT(Hub&, const Push&) {
     if (IsInOnlineRoom()) onGameStartCount()();
 }
@@ -598,16 +602,16 @@ void GameRoom::FUNC_SYNC_GAME_START_CANCEL(Hub&, const Push& push) {
     lastMessage->second = MessageManager::AddMessage(textID, kMessageSeconds);
 }
 
-// The room has new rules.
+// The master has changed the room's rules: applies the new ones, and updates the screen.
 void GameRoom::FUNC_SYNC_CHANGE_WAITING_ROOM_INFO(Hub&, const Push& push) {
     if (!IsInOnlineRoom()) return;
     const auto message = ReadPush<SYNC_CHANGE_WAITING_ROOM_INFO>(push);
-    currentRoomInfo().AO = message.AO;
+    currentRoomInfo().AO = message.AO;  // whether observers are allowed
     RoomInfo changed;
-    changed.RT = message.RT;
-    changed.eMI = message.eMI;
-    changed.MI = message.MI;
-    changed.RO = message.RO;
+    changed.RT = message.RT;    // title
+    changed.eMI = message.eMI;  // mode
+    changed.MI = message.MI;    // map
+    changed.RO = message.RO;    // rules
     OnRoomMasterSuccessChangeRoomInfo(changed);
 }
 

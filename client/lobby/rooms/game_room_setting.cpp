@@ -150,7 +150,7 @@ void TDGameSetting::OnCreated() {
     if (Weapon) Weapon->OnValueChange.Add({this, &TDGameSetting::OnWeaponChange});
 }
 
-// Shows the additional rules of special warfare only in that mode.
+// Shows the controls for the rules that only special warfare has, or hides them in other modes.
 void TDGameSetting::Init() {
     const bool isSpecialWarfare = Room().RO.SPW;
     if (SpecialModeSetting) SpecialModeSetting->SetActive(isSpecialWarfare);

@@ -116,9 +116,9 @@ std::vector<Equipment> EquipBots() {
         if (userKey == MyInfo::Instance().UKey) continue;
         Equipment& bot = equipmentOfAll.emplace_back();
         bot.UKey = userKey;
-        bot.CID = botItems.characters.GetNextItem();
+        bot.CID = botItems.characters.GetNextItem();  // character
         bot.BID = {firstWeapon, secondWeapon, botItems.pistols.GetNextItem(), botItems.knives.GetNextItem(),
-                   botItems.grenades.GetNextItem()};
+                   botItems.grenades.GetNextItem()};  // weapons
     }
     return equipmentOfAll;
 }
@@ -139,7 +139,7 @@ GameRoom::User MakePlayer() {
     GameRoom::User player;
     player.UKey = MyInfo::Instance().UKey;
     player.NN = MyInfo::Instance().NickName;
-    player.RM = true;
+    player.RM = true;  // master
     player.TE = MyInfo::Instance().CurExp;
     player.VIP = WearsPremium();
     return player;
@@ -164,7 +164,7 @@ GameRoom::User MakeBot(int team, int number, int slot, std::vector<std::string>&
     if (bot.NN.empty()) bot.NN = colourAndNumber;
     bot.TI = static_cast<std::uint8_t>(team);
     bot.SI = slot;
-    bot.TE = Random::Instance().NextInt(kMinExperience, kMaxExperience);
+    bot.TE = Random::Instance().NextInt(kMinExperience, kMaxExperience);  // total experience
     return bot;
 }
 
@@ -185,14 +185,14 @@ void GameRoom::CreateTrainingRoom() {
     RoomInfo room;
     room.RN = sAIRoomNo;
     room.eMI = ModeIndex_BotMode_TD;
-    room.RT = "AI";  // title
-    room.S = eRoom_Waiting;
+    room.RT = "AI";          // title
+    room.S = eRoom_Waiting;  // state
     room.MMC = kMaxPlayers;
     room.MI = FirstNumber(modeInfo ? modeInfo->MapList : "", kDefaultMap);
     room.RO.GK = FirstNumber(modeInfo ? modeInfo->DefaultOptionGoal : "", kDefaultKills);
     room.RO.GRW = kRounds;
     room.RO.GT = FirstNumber(modeInfo ? modeInfo->DefaultOptionTime : "", kDefaultSeconds);
-    room.RO.TB = true;
+    room.RO.TB = true;  // marks a training; nothing reads it
     SetTrainingRoomAIPlayer(room);
 }
 

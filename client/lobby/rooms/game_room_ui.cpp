@@ -251,7 +251,8 @@ void GameRoomUi::UpdateUiLockState() {
         password->text = std::string(CountCodePoints(roomPassword), '*');
 }
 
-// Enables what the player may use. The master can use more than the others.
+// Enables the buttons and rules that the player may use. Only the master can start the match, change the
+// rules and set a password.
 void GameRoomUi::SetupUiInteractable() {
     SetStartButtonInteractable();
     UpdateUiLockState();
@@ -462,7 +463,8 @@ Coroutine GameRoomUi::CountDowner() {
             ShowStartError(kServersClose);
             co_return;
         }
-        BGMPlayer::SetFadeVolume(BGMPlayer::FadeVolume() * static_cast<float>(secondsLeft - 1) / kSeconds);
+        const float volumeFactor = static_cast<float>(secondsLeft - 1) / kSeconds;  // 0 at the last number
+        BGMPlayer::SetFadeVolume(BGMPlayer::FadeVolume() * volumeFactor);
         Define::SoundMgr().PlaySound("sound_daegi_bang_count", nullptr, false);
         const int messageID = ShowCountdownNumber(secondsLeft);
         const double nextNumberAt = end - secondsLeft + 1;

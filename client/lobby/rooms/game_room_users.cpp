@@ -132,7 +132,7 @@ void TDUserviewer::OnUpdateRoomInfo(const GameRoom::RoomInfo& room) {
     ::Show(_allowObserverCheckBox, allowsObservers);
     ::Show(_allowObserverLockUi, !allowsObservers);
 
-    const bool isTraining = room.RN == GameRoom::sAIRoomNo;  // its teams are fixed
+    const bool isTraining = room.RN == GameRoom::sAIRoomNo;  // the teams of a training are fixed
     for (const auto& button : {_changeTeamRedBtn, _changeTeamBlueBtn})
         if (button) button->SetEnabled(!isTraining);
 }

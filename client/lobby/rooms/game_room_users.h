@@ -9,7 +9,7 @@
 #include "engine/ui/grid.h"
 #include "engine/ui/label.h"
 
-// The place of one user.
+// The place of one user on the waiting room's page, with the user's name, level and state.
 class GameRoomUserSlot : public engine::Component {
 public:
     template <class T>

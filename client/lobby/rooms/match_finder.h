@@ -14,7 +14,8 @@ public:
 
     // Whether the player has said yes and is on his way to the lobby's first page.
     bool IsJoining() const { return _isJoining; }
-    // The same, but returns true only once. The lobby's first page calls this and starts "Quick match" again.
+    // Returns true once after the player has said yes. The lobby's first page then starts "Quick match"
+    // again.
     bool ConsumeJoinRequest() { return std::exchange(_isJoining, false); }
 
 private:

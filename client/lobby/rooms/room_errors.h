@@ -4,5 +4,6 @@
 // Text id for the server's reason not to let the player into a room. -1 if there is no text for this code.
 int JoinErrorTextID(int code);
 
-// Shows the reason in a short message.
+// Tells the player in a short message why a request for a room has failed. `code` is the server's result
+// code.
 void ShowRoomError(int code);

@@ -91,12 +91,13 @@ void RoomListUiElement::UpdateUi(const RoomList::Room* room) {
     Owner().SetActive(room);
     _room.Set(room);
     if (!room) return Select(false);
+    const int playerCount = room->MC, maxPlayers = room->MMC;
     Owner().name = RoomListUiSortBtn::SortKey(*room);
     _number->text = std::to_string(room->RN);
     _title->text = room->RT;
     _mode->SetStringID(ModeNameTextID(*room));
     _state->text = StateText(*room);
-    _memberCount->text = Format("{0}/{1}", room->MC, room->MMC);
+    _memberCount->text = Format("{0}/{1}", playerCount, maxPlayers);
     if (_Lock) _Lock->Owner().SetActive(room->HasPW);
     ShowMap(*room);
     ShowSpecialWeapon(*room);
@@ -124,9 +125,10 @@ void RoomListUiElement::ShowSpecialWeapon(const RoomList::Room& room) {
 // Shows whether the room lets in observers, and players who come during the match.
 void RoomListUiElement::ShowWhoMayEnter(const RoomList::Room& room) {
     const int allowsObservers = room.AO, allowsLatePlayers = room.AI;
+    const int observerCount = room.OC, maxObservers = room.MOC;
     ::Show(_observerCountUiRoot, allowsObservers == 1);
     ::Show(_noObserverUiRoot, allowsObservers == 0);
-    if (_observerUserCount) _observerUserCount->text = Format("{0}/{1}", room.OC, room.MOC);
+    if (_observerUserCount) _observerUserCount->text = Format("{0}/{1}", observerCount, maxObservers);
     ::Show(_intrusionIcon, allowsLatePlayers != 0);
     ::Show(_intrusionLock, allowsLatePlayers == 0);
 }
@@ -207,9 +209,10 @@ double RoomListRefreshButtonUi::GetRemainTime() const {
     return _lastSendTime == -1 ? 0 : World::current->clock.realTime - (_lastSendTime + _refreshTime);
 }
 
-// Shows the button if it can be used now. Otherwise it appears by itself when the time has passed.
+// Shows the refresh button if the last request is old enough. Otherwise hides the button until it can be used
+// again, so that players don't flood the server with requests.
 void RoomListRefreshButtonUi::Init() {
-    constexpr double kMargin = 0.5;  // seconds
+    constexpr double kMargin = 0.5;  // seconds that the button stays hidden after the wait is over
     const double remainTime = GetRemainTime();
     const bool mustWait = remainTime < 0;
     _enableRefresh->Owner().SetActive(!mustWait);
@@ -217,10 +220,11 @@ void RoomListRefreshButtonUi::Init() {
     if (mustWait) _buttonEnable = CallLater(kMargin - remainTime, {this, &RoomListRefreshButtonUi::Init});
 }
 
-// Fetches the list, and then runs `updateAction`. Does nothing if the last request was too recent.
+// Fetches the room list, and then runs `updateAction`. Does nothing if the last request was too recent.
 void RoomListRefreshButtonUi::OnClickRefresh(Handler<> updateAction) {
     GameHub* const hub = GameHub::Instance();
-    if (GetRemainTime() < 0 || !hub) return;
+    const bool mustWait = GetRemainTime() < 0;
+    if (mustWait || !hub) return;
     _lastSendTime = World::current->clock.realTime;
     Init();
     const auto onAnswer = [updateAction](int code) {
@@ -337,8 +341,8 @@ void RoomListUi::OnClickJoinRoom() {
 void RoomListUi::OnJoinRoomRequestResult(int code) {
     if (code == eRtn_Success) return LobbyScene::instance()->LoadContents(eLoadContents::joinroom, "");
     const int reasonText = JoinErrorTextID(code);
-    const float seconds = code == eRtn_JoinRoom_Already_Started ? 1 : 2;
-    MessageManager::ShowError(reasonText == -1 ? kJoinFailed : reasonText, seconds);
+    const float messageSeconds = code == eRtn_JoinRoom_Already_Started ? 1 : 2;
+    MessageManager::ShowError(reasonText == -1 ? kJoinFailed : reasonText, messageSeconds);
     if (code == eRtn_JoinRoom_EmptyRoom) OnClickRefreshList();
     if (code == eRtn_JoinRoom_WrongPassword) MarkSelectedRoomLocked();
 }

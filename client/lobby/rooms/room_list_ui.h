@@ -66,7 +66,7 @@ private:
     void UpdateSortMark();
 };
 
-// The button that fetches the list again. It can be used every three seconds.
+// The button that fetches the room list again. It can be used every three seconds.
 class RoomListRefreshButtonUi : public engine::Component {
 public:
     engine::Ref<engine::Button> _enableRefresh;  // hidden while the player has to wait
@@ -82,7 +82,7 @@ private:
     engine::CoroutineHandle _buttonEnable;     // shows the button again
 };
 
-// The page. While it is open, the list is fetched again every few seconds.
+// The page with the room list. While the page is open, it fetches the list again every few seconds.
 class RoomListUi : public UiContents {
 public:
     engine::Ref<engine::Button> _joinBtn, _makeBtn;

@@ -72,11 +72,11 @@ Coroutine Login::LoginWithProvider(const char* newAccountEvent) {
     if (!accountId->empty()) co_await LoginOrCreateAccount(*accountId, newAccountEvent);
 }
 
-// Signs in with an account, or creates it if the server doesn't know it yet.
+// Signs in with an account, or creates it if the server doesn't know it yet. Does nothing more if the server
+// can't answer, because IsExistsAccount() shows the error.
 Coroutine Login::LoginOrCreateAccount(std::string uuid, const char* newAccountEvent) {
     CurrUUID = uuid;
-    const auto account =
-        std::make_shared<std::optional<eExistsAccount>>();  // empty if the server can't answer
+    const auto account = std::make_shared<std::optional<eExistsAccount>>();  // empty without an answer
     co_await IsExistsAccount(uuid, {this, [account](eExistsAccount exists) { *account = exists; }});
     if (*account == eExistsAccount::existed) {
         LoginToAuth();

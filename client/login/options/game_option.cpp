@@ -102,9 +102,10 @@ std::string SensitivityKey() { return "Turning " + MyInfo::Instance().UKey; }
 
 // Reads both sensitivities from this device's settings. Returns false if none are stored for this account.
 bool LoadStoredSensitivity(GameOption::ServerOptions& options) {
+    constexpr std::size_t kStoredNumbers = 4;  // touch, touch with a scope, mouse, mouse with a scope
     const std::string setting = Settings::Instance().GetString(SensitivityKey());
     const std::vector<int> percentages = DataUtil::SplitValueBy(setting);
-    if (percentages.size() != 4) return false;
+    if (percentages.size() != kStoredNumbers) return false;
     options.touchSensitivity = {FromPercent(percentages[0]), FromPercent(percentages[1])};
     options.mouseSensitivity = {FromPercent(percentages[2]), FromPercent(percentages[3])};
     return true;
@@ -113,9 +114,10 @@ bool LoadStoredSensitivity(GameOption::ServerOptions& options) {
 // Uses the sensitivity that the server has saved. The server doesn't say whether it is for touch or the
 // mouse. It therefore applies to the input that was used on this device before, or to both on a new device.
 void ApplyServerSensitivity(GameOption::ServerOptions& options, const GameOption::Sensitivity& saved) {
+    constexpr bool kTouch = true, kMouse = false;
     const GameOption::ServerOptions defaults;
-    const bool hasUsedTouch = NHUDFirstSteps::HasLearnedControls(true);
-    const bool hasUsedMouse = NHUDFirstSteps::HasLearnedControls(false);
+    const bool hasUsedTouch = NHUDFirstSteps::HasLearnedControls(kTouch);
+    const bool hasUsedMouse = NHUDFirstSteps::HasLearnedControls(kMouse);
     const bool isNewDevice = !hasUsedTouch && !hasUsedMouse;
 
     // The default of one input isn't a choice that the player has made for the other one. An exception is the
@@ -264,9 +266,10 @@ eEffectLevel GameOption::EffectLevelOf(eEventName effect) {
 
 // Replaces the options by those that the server has stored, or by the defaults if it has none for the player.
 void GameOption::UpdateOptionData(const OptionData& data) {
+    const bool hasSavedOptions = data.BM != kNothingSaved;
     ServerOptions& options = Current();
     options = {};
-    if (data.BM != kNothingSaved) {
+    if (hasSavedOptions) {
         options.GraphicQuality = static_cast<eGraphicQuality>(data.GQ);
         options.BulletHits = static_cast<eEffectLevel>(data.BM);
         options.GunPointFlash = static_cast<eEffectLevel>(data.FE);

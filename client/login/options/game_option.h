@@ -40,7 +40,7 @@ public:
         int ShadowResolution = 0, Anisotropic = 0;    // stored, but without any effect
         float ReloadRateDefault = 1;                  // animation speed of the arms when the weapon changes
         float ReloadRate = 1;
-        // Added to the acceleration of the player on the ground.
+        // Added to the factor for the player's acceleration and top speed, except while a jump rises.
         float MoveingRate = QivData::MovementConstants::kAccelerationBonus;
         int QualityLevel = 0;  // 0 to 2, the highest quality
 

@@ -112,7 +112,8 @@ void GameOptionUi::Hide() {
     Define::SoundMgr().UpdateSoundObj();  // back to the saved volumes, if the player has tried others
 }
 
-// Shows or hides the content of a tab when the tab is selected or another one takes its place.
+// Shows or hides the content of a tab when the tab is selected or another one takes its place. Selecting the
+// coupon tab also puts the cursor into its input.
 void GameOptionUi::OnTabToggleValueChange(Ref<Toggle> caller, Ref<SceneObject> tabTarget,
                                           Ref<UIButtonContainer> callerBtn) {
     tabTarget->SetActive(caller->isOn);

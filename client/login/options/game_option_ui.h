@@ -95,8 +95,8 @@ public:
 
     void OnTogglePushAccept(bool isOn);
     void OnToggleNightPushAccept(bool isOn);
-    void OpenPrivacyPolicy();   // as a web page, on platforms with a web view
-    void OpenTermsOfService();  // as a web page, too
+    void OpenPrivacyPolicy();   // opens a web page, on platforms with a web view
+    void OpenTermsOfService();  // opens a web page, on platforms with a web view
     void OnClickLogout();
     void OnClickLogin();
 

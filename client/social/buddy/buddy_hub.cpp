@@ -133,7 +133,7 @@ void BuddyHub::UpdateRequestIndicator() {
 
 // ---- requests ----
 
-// Sends a request while the friends page shows that it waits. `onSuccess` runs unless the server refuses.
+// Sends a request while the friends page shows that it waits. `onSuccess` runs if IsAnswered() says so.
 template <class Answer, class Message>
 void BuddyHub::SendRequest(Message request, std::function<void(const Answer&)> onSuccess) {
     if (!isAlive()) return;
@@ -153,7 +153,7 @@ void BuddyHub::SendPlayerRequest(const std::string& nickName, Message request, O
     SendRequest<Answer>(std::move(request), [nickName, callback](const Answer&) { callback(nickName); });
 }
 
-// Asks a player to become a friend. If that player has sent a request, too, both are friends at once.
+// Asks a player to become a friend. If that player has sent a request before, both are friends at once.
 void BuddyHub::req_request_buddy(const std::string& nickName, OnRequestResult callback) {
     REQ_REQUEST_BUDDY request;
     request.NN = nickName;
@@ -188,6 +188,8 @@ void BuddyHub::req_find_buddy(const std::string& nickName, OnFindBuddy callback)
     });
 }
 
+// Sends a friend request to all suggested players. The callback runs for each player whom the server has
+// asked.
 void BuddyHub::req_invite_all_recommend_buddy(OnRequestResult callback) {
     const auto onAnswer = [callback](const ANS_INVITE_ALL_RECOMMEND_BUDDY& answer) {
         const std::vector<std::string>& invitedNames = answer.isn;

@@ -1,5 +1,5 @@
-// Requests to the friends server. A request's callback only runs on success. If it fails, the player sees an
-// error message instead.
+// Requests to the friends server. A request's callback runs on success, and after the refusals that
+// IsAnswered() lists. The player sees an error message for every refusal.
 #pragma once
 
 #include <functional>

@@ -123,6 +123,7 @@ void SearchBuddySub::OnActivated() {
     _inputUi->Focus();
 }
 
+// Asks the server for the player with the entered name.
 void SearchBuddySub::OnClick_Search() {
     _inputUi->Focus(false);
     _searchResult->UpdateUi(nullptr);
@@ -141,8 +142,8 @@ void SearchBuddySub::OnSearchResult(const QivBuddyInfo* info) {
 // meanwhile.
 void SearchBuddySub::OnClick_SearchBuddyToMyBuddy() {
     const auto onRequestSent = [resultRow = _searchResult](const std::string& nickName) {
-        Buddy_Interwork::RemoveBuddyInfo(
-            nickName);  // because the request has ended a block, if there was one
+        // A friend request ends a block, so that the player leaves the list of blocked players.
+        Buddy_Interwork::RemoveBuddyInfo(nickName);
         if (resultRow) resultRow->UpdateUi(nullptr);
     };
     BuddyHub& hub = Buddy_Interwork::buddyHub();

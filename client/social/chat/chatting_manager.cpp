@@ -31,7 +31,7 @@ constexpr int kLeftRoom = 100415;         // "You left the room's chat."
 constexpr int kBackInLobby = 100416;      // "You are back in the lobby chat."
 constexpr int kSilenced = 200172;         // "You can chat again in {0} s."
 constexpr int kWhisperTo = 110324;        // "To {0}"
-constexpr int kNoTeamInLobby = 110371;    // "… Join a room to talk to your team."
+constexpr int kNoTeamInLobby = 110371;    // "Group Chatting send fail on Lobby"
 constexpr int kNoTeamsInMode = 110874;    // "Everybody fights for himself here: you have no team."
 constexpr int kPlayerUnreachable = 1760;  // "This player cannot be reached."
 
@@ -131,6 +131,7 @@ bool ChattingManager::CheckChattingRule(double now) {
     const bool sendsTooMany = ChattingCount >= ChatLimit::kMaxMessages;
     if (!repeatsSameLine && !sendsTooMany) return true;
 
+    // The counter starts again, so that the player can write after the penalty.
     if (repeatsSameLine)
         SameMessagecCount = 0;
     else
@@ -160,7 +161,7 @@ bool ChattingManager::CheckRecipients(const Chatting_Struct& line) {
 }
 
 // Sends a line that the player has written, and shows it in the player's own chat, too. Returns false if the
-// line wasn't sent; the player has been told why.
+// line wasn't sent; the player has been told why, unless he was only too quick.
 bool ChattingManager::SendChatting(const std::string& userName, const std::string& message, eTarget target) {
     const double now = engine::World::current->clock.realTime;
     if (GotpaneltyTime > now) {
@@ -174,8 +175,10 @@ bool ChattingManager::SendChatting(const std::string& userName, const std::strin
 
     const bool isToLobby = line.type == ChattingType::NormalMessage && GameRoom::currentRoomInfo().RN <= 0;
     const ChattingType type = isToLobby ? ChattingType::LobbyMessage : line.type;
-    const bool isSent = (target == Match && GameChatHub::SendChat(type, line.Message, line.toUser)) ||
-                        LobbyChatHub::SendChat(type, line.Message, line.toUser);
+    bool isSent = false;
+    if (target == Match) isSent = GameChatHub::SendChat(type, line.Message, line.toUser);
+    // Matches without a chat server of their own use the lobby's.
+    if (!isSent) isSent = LobbyChatHub::SendChat(type, line.Message, line.toUser);
     if (!isSent) {
         ShowSystemLine(UILabelEx::GetString(text_id::kConnectionLost));
         return false;

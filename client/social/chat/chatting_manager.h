@@ -46,7 +46,8 @@ public:
     // ---- writing ----
 
     // Sends a line with the current type. "/w Kim Hello" is a whisper to Kim, whatever the type is. Returns
-    // false if the line wasn't sent and should stay in the input; the player has been told why.
+    // false if the line wasn't sent and should stay in the input; the player has been told why, unless he was
+    // only too quick.
     bool SendChatting(const std::string& userName, const std::string& message, eTarget target);
 
     ChattingType CurrentChattingType() const { return _currentChattingType; }

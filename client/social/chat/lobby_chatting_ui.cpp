@@ -64,6 +64,7 @@ void LobbyChattingUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc)
     chat.ResumeChattingType();
 }
 
+// Opens the window at the newest lines. In a room, the first filter is called "Room" instead of "Lobby".
 bool LobbyChattingUI::Show() {
     const bool isShown = UiContents::Show();
     const bool isInRoom = GameRoom::currentRoomInfo().RN > 0;
@@ -92,6 +93,7 @@ void LobbyChattingUI::OnFrame() {
     if (controls.WasPressed(keys::Down)) SelectNextType(false);
 }
 
+// Sends the written line. The input keeps its text if the line wasn't sent.
 void LobbyChattingUI::SendChatting() {
     const std::string line = TextInput->text;
     if (!ChattingManager::HasMessageText(line)) return;
@@ -114,6 +116,7 @@ void LobbyChattingUI::OnChattingTypeChange(ChattingType type) {
     TextInput->placeholder = UILabelEx::GetString(InputHint(type));
 }
 
+// Shows or hides all lines of a type. The button of a visible type is highlighted.
 void LobbyChattingUI::OnClickFilterBtn(ChattingType type) {
     const auto toggle = [&](bool& isVisible, FilterButton button) {
         isVisible = !isVisible;

@@ -13,6 +13,7 @@ namespace {
 constexpr int kWaitingForClan = 111973;  // "You have asked to join {0}. Its leaders will answer."
 }
 
+// Tells the player that he has no clan, or that a clan hasn't answered his request yet.
 void ClanChoicePopup::ShowSubMenu() {
     ClanUISubWindow::ShowSubMenu();
     const bool hasAskedToJoin = MyClanInfo::Instance().State == eClanJoinStatus::eJoinWating;

@@ -43,19 +43,22 @@ void ClanCreateUI::UpdateType(eClanJoinType type) {
     if (isSelected) _type = type;
 }
 
+// Asks the server to create the clan, or tells the player which input is wrong.
 void ClanCreateUI::Confirm() {
     ClanInfo info;
     info.CN = Trim(_clanName->text);
-    info.DSC = _clanDes->text;
-    info.MI = _clanMarkSetUI->_markInfo;
-    info.MN = MyInfo::Instance().NickName;
-    info.JT = static_cast<std::uint8_t>(_type);
+    info.DSC = _clanDes->text;                   // description
+    info.MI = _clanMarkSetUI->_markInfo;         // mark
+    info.MN = MyInfo::Instance().NickName;       // leader
+    info.JT = static_cast<std::uint8_t>(_type);  // join type
     const int errorText = ValidationErrorTextID(info);
     if (errorText != 0) return ClanUI::ShowAlert(UILabelEx::GetString(errorText));
     const auto onCreated = [] { Clan::Instance().OnReceiveCreateClan(); };
     Clan_Interwork::Instance()._clanHub.req_create_clan(info, {this, onCreated});
 }
 
+// Text id of what is wrong with the new clan, or 0. The client checks it first, so that the player needn't
+// wait for the server's refusal.
 int ClanCreateUI::ValidationErrorTextID(const ClanInfo& info) const {
     const std::size_t nameLength = Utf16Length(info.CN);
     const bool isMarkComplete = info.MI.M != 0 && info.MI.F != 0 && info.MI.BG != 0;

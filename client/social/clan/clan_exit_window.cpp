@@ -21,6 +21,7 @@ constexpr int kLeaveQuestion = 100071;    // "Leave {0}?"
 constexpr int kBreakUpQuestion = 100084;  // "Break up {0} for good?"
 }  // namespace
 
+// Shows what the player would leave: the clan with its mark, leader, members and record.
 void ClanExitWindow::ShowMenu() {
     ClanManageSubWindow::ShowMenu();
     const MyClanInfo& clan = MyClanInfo::Instance();
@@ -58,6 +59,7 @@ void ClanExitWindow::OnWithDrawClan() {
     ClanUI::AskConfirmation(kLeaveQuestion, clan.ClanName, {this, leave});
 }
 
+// Breaks the clan up if the player confirms it.
 void ClanExitWindow::ConfirmBreakUp() {
     const auto breakUp = [] {
         const auto onBrokenUp = [] { Clan::Instance().OnReceiveBreakUpClan(); };

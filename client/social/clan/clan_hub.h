@@ -22,7 +22,7 @@ public:
     // ---- clans ----
 
     void req_clan_info(OnRequestResult callback);  // the local player's clan
-    void CheckForChanges();                        // the same, but without blocking input
+    void CheckForChanges();                        // updates the player's clan without blocking input
     void req_clan_list(OnRequestResult callback);  // clans that the player could join
     void req_clan_search(eClanSearchType type, const std::string& name, OnRequestResult callback);
 

@@ -42,6 +42,7 @@ std::string GradeName(eClanMemberGrade grade) {
 
 // ---- members ----
 
+// Shows a member in this row, or hides the row if there is none.
 void ClanMemeberSimpleElement::SetInfo(const ClanMember* info) {
     Owner().SetActive(info != nullptr);
     if (!info) return;

@@ -66,12 +66,15 @@ void MemberManagePopup::OnClickConfirm() {
 
 // ---- members ----
 
+// Shows a member in this row. The button for managing is missing in the player's own row.
 void ClanMemeberElement::SetInfo(const ClanMember* info) {
     ClanMemeberSimpleElement::SetInfo(info);
     _member.Set(info);
     if (!info) return;
-    _signUpDay->text = ServiceManager::Instance().localizing.FormatDate(info->JD);
-    _combatCount->text = std::to_string(info->CMC);
+    const std::string& joinDay = info->JD;
+    const int matchCount = info->CMC;
+    _signUpDay->text = ServiceManager::Instance().localizing.FormatDate(joinDay);
+    _combatCount->text = std::to_string(matchCount);
     const bool isLocalPlayer = info->UKey == MyInfo::Instance().UKey;
     _manageBtn->SetActive(!IsMemberListView() && !isLocalPlayer);
 }
@@ -100,6 +103,7 @@ void ClanMemberListUI::SearchMember() {
     Clan_Interwork::Instance()._clanHub.req_clan_member_search(Trim(_input->text), {this, onAnswer});
 }
 
+// Shows the member that was found, or that there is none.
 void ClanMemberListUI::SearchResult() {
     if (!Owner().IsActive()) return;
     Clan::Instance().SetWaitPage(false);

@@ -29,6 +29,7 @@ const QivData::ClanMarkTable::Info* FindRow(int index) {
 
 }  // namespace
 
+// Shows the three textures of a mark. A layer with an unknown id keeps its texture.
 void ClanMarkUI::SetClanMark(int symbolID, int frameID, int bgID) {
     const auto showLayer = [](int id, const Ref<UITextureLoader>& layer) {
         if (const auto* row = FindRow(kTableOffset + id)) layer->SetTexture(row->Icon_Texture);
@@ -93,6 +94,7 @@ void ClanMarkSettingUI::SetGrid(ClanMarkUI::eMarkType type) {
     }
 }
 
+// The player has selected a texture: puts it into the mark.
 void ClanMarkSettingUI::TextureId() {
     const auto toggle = UiEvent::Sender<Toggle>();
     if (!toggle->isOn) return;

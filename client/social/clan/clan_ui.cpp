@@ -191,7 +191,7 @@ void ClanUI::OpenSubMenu(eClanSubMenu menu) {
 
 void ClanUI::SetWaitingPage(bool flag) { _waitingPage->SetActive(flag); }
 
-// Calls back after a moment, so that the player can follow what happens. Not at all if the page was closed.
+// Calls back after a moment, so that the player can follow what happens. Does nothing if the page was closed.
 void ClanUI::CallDelayed(Handler<> callback) {
     if (Owner().IsActive()) RunCoroutine(WaitAndCall(std::move(callback)));
 }
@@ -246,6 +246,7 @@ void ClanUI::OnClickClanCreate() {
     ShowAlert(Format(UILabelEx::GetString(kRankNeededForClans), rankName, stepName));
 }
 
+// The server has created the clan: tells the player, and then shows the clan.
 void ClanUI::OnReceiveCreateClan() {
     const auto showSuccess = [this] {
         SetWaitingPage(false);

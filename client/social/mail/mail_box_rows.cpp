@@ -133,6 +133,7 @@ void MailBoxUIElement::Fill(const ShownMail& mail) {
     if (_uiItem) _uiItem->Show(mail);
 }
 
+// Shows the note's day, sender and the beginning of its text.
 void MailBoxUILetterElement::Fill(const ShownMail& note) {
     const auto maxLength = static_cast<std::size_t>(_limitContentLengthCount);
     const bool fits = Utf16Length(note.DES) < maxLength;

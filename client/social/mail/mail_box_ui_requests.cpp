@@ -45,6 +45,7 @@ void MailBoxUI::FUNC_SYNC_NEW_MAIL(HubProxy&, const HubMessage&) {
 
 // ---- lists ----
 
+// Empties the page and requests the mails or notes of the current box.
 void MailBoxUI::req_mailbox_list() {
     StartWaiting();
     sData.clear();
@@ -172,8 +173,8 @@ std::string MailBoxUI::FormatItemList(const std::vector<ReceivedItem>& items) {
 void MailBoxUI::ApplyTakenItem(const ANS_TAKE_MAILBOX& answer) {
     const auto mail = std::ranges::find(sData, answer.UID, &MailBox::UID);
     if (mail == sData.end()) return;
-    mail->IT = 1;
-    mail->ERT = ExpirationTime(answer.ERT);
+    mail->IT = 1;                            // the item was taken
+    mail->ERT = ExpirationTime(answer.ERT);  // when the mail is deleted
     const bool receivesCountedItem = answer.II.UID == 0;
     const bool promisesCountedItem = ItemManager::GetFixedItemIndexByItemID(mail->ID) >= 0;
     if (receivesCountedItem && !promisesCountedItem) ReplaceDuplicateItem(*mail, answer);
@@ -226,9 +227,11 @@ void MailBoxUI::req_delete_mailbox(int uid) {
                                          true);
 }
 
+// Removes the deleted mails from the list, and returns from an open note to the list.
 void MailBoxUI::ans_delete_mailbox(const ANS_DELETE_MAILBOX& answer) {
     EndWaiting(answer.RS);
-    std::erase_if(sData, [&](const MailBox& mail) { return std::ranges::count(answer.DM, mail.UID) > 0; });
+    const std::vector<int>& deletedMails = answer.DM;
+    std::erase_if(sData, [&](const MailBox& mail) { return std::ranges::count(deletedMails, mail.UID) > 0; });
     _letterSystem->Show(MailBoxLetterUI::ReceiveLetter);
     // An empty list is requested again, because the server doesn't send all mails of a full box at once.
     const bool mayHaveMore = sData.empty() || _isOutdated;

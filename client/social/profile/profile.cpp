@@ -179,6 +179,8 @@ float Profile::CalculationRate(float a, float total) {
     return a == 0 || total == 0 ? 0 : std::nearbyint(a / total * 1000) / 10;
 }
 
+// Splits a player's total experience into the level, the points collected within it, and the points that the
+// level takes. `rate` is the progress to the next level in percent.
 void Profile::GetValues(int exp, int& level, int& currentExp, int& nextExp, float& rate) {
     const auto* levels = QivData::GameData::getExpInfoTable();
     const auto* row = levels ? levels->FindLevelByExp(exp) : nullptr;

@@ -65,6 +65,7 @@ bool ProfileUI::Show() {
     return isShown;
 }
 
+// The server has sent the local player's profile: shows it.
 void ProfileUI::OnProfile(const ANS_USER_PROFILE& answer) {
     const auto& profile = answer.userlog;
     if (profile.UKey.empty()) {

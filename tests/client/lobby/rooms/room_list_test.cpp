@@ -11,17 +11,18 @@
 
 using namespace QivSignalR;
 using QivData::GameData;
-using Lines = std::vector<std::string>;
+using Strings = std::vector<std::string>;
 
 namespace {
 
-struct RoomPage : testing::Test {
+// The page with the room list, with its own layout. It has four rows.
+struct RoomListPage : testing::Test {
     engine::MockHubServer servers;
     engine::TestApp stage;
     ContentsInfo info{eLoadContents::roomlist, "roomlist_new", "", ""};
     engine::Ref<RoomListUi> page;
 
-    RoomPage() {
+    RoomListPage() {
         GameData::SetStringInfoTable(
             R"([{"Index":98,"Value":"Playing"},{"Index":99,"Value":"Waiting"},{"Index":1,"Value":"Team"},{"Index":2,"Value":"Special"}])");
         GameData::SetModeInfoTable(R"([{"ModeType":0,"NameStringID":1},{"ModeType":12,"NameStringID":2}])");
@@ -30,81 +31,87 @@ struct RoomPage : testing::Test {
         GameHub::Connecting({}, {});
         stage.RunFrames(1);
         const auto layout = tools::ReadSourceLayout("content", "rooms/roomlist_new");
-        layout->SetActive(false);  // as the lobby's loader leaves it
+        layout->SetActive(false);  // the lobby also loads pages inactive
         page = engine::Copy(layout.get())->Get<RoomListUi>();
         stage.TakeLog();
     }
-    // Titles and players run against the numbers; every other title is in capitals.
-    void List(int rooms) {
+    // Fetches a list with this number of rooms. Sorting by title or players reverses their order by number.
+    // Every other title is a capital letter.
+    void ListRooms(int count) {
         std::string json;
-        for (int i = rooms; i > 0; --i)
-            json += (json.empty() ? "{\"RN\":" : ",{\"RN\":") + std::to_string(i) + ",\"RT\":\"" +
-                    static_cast<char>((i % 2 ? 'z' : 'Z') - i) +
-                    "\",\"ST\":1,\"MC\":" + std::to_string(10 - i) + "}";
+        for (int number = count; number > 0; --number) {
+            const char title = static_cast<char>((number % 2 ? 'z' : 'Z') - number);
+            const int playerCount = 10 - number;
+            json += (json.empty() ? "{\"RN\":" : ",{\"RN\":") + std::to_string(number) + ",\"RT\":\"" +
+                    title + "\",\"ST\":1,\"MC\":" + std::to_string(playerCount) + "}";
+        }
         servers.answers["FUNC_ANS_ROOM_LIST"] = R"({"RS":0,"RIL":[)" + json + "]}";
         GameHub::Instance()->RequestRoomList({});
         stage.RunFrames(1);
     }
-    // The rows' names are what they are ordered by.
-    Lines Rows() {
-        Lines names;
+    // The names of the visible rows. A row is named after the text that the list is sorted by.
+    Strings RowNames() {
+        Strings names;
         for (const auto& row : page->roomlistElements)
             if (row->Owner().IsActive()) names.push_back(row->Owner().name);
         return names;
     }
-    int Asked(const std::string& method) {
+    int RequestCount(const std::string& method) {
         return static_cast<int>(
             std::ranges::count(servers.requests, method, &engine::MockHubServer::Request::method));
     }
 };
 
-TEST_F(RoomPage, FourRoomsStandOnAPage) {
-    List(9);
+TEST_F(RoomListPage, ShowsFourRoomsAtATime) {
+    ListRooms(9);
     page->Enter(&info, {});
-    EXPECT_EQ(Rows(), (Lines{"0001", "0002", "0003", "0004"}));
+    EXPECT_EQ(RowNames(), (Strings{"0001", "0002", "0003", "0004"}));
     page->MovePage(2);
-    EXPECT_EQ(Rows(), Lines{"0009"});
-    List(8);
+    EXPECT_EQ(RowNames(), Strings{"0009"});
+    ListRooms(8);
     page->MovePage(2);
-    EXPECT_EQ(Rows(), (Lines{"0005", "0006", "0007", "0008"})) << "there is no third page any more";
-    List(0);
+    EXPECT_EQ(RowNames(), (Strings{"0005", "0006", "0007", "0008"}))
+        << "the third page is shown, although it has no rooms any more";
+    ListRooms(0);
     page->MovePage(2);
-    EXPECT_EQ(Rows(), Lines());
+    EXPECT_EQ(RowNames(), Strings());
     EXPECT_TRUE(page->emptyRoomList->IsActive());
     stage.TakeLog();
 }
 
-TEST_F(RoomPage, HeadsOrderTheWholeList) {
-    List(5);
+TEST_F(RoomListPage, ColumnHeadersSortTheWholeList) {
+    ListRooms(5);
     page->Enter(&info, {});
-    for (const auto& [head, rows] : {std::pair("by_title", Lines{"u", "V", "w", "X"}),
-                                     {"by_title", Lines{"y", "X", "w", "V"}},
-                                     {"by_players", Lines{"0005", "0006", "0007", "0008"}},
-                                     {"by_number", Lines{"0001", "0002", "0003", "0004"}}}) {
-        page->Owner().FindDescendant(head)->Get<RoomListUiSortBtn>()->UiClickBtn();
-        EXPECT_EQ(Rows(), rows) << head;
+    for (const auto& [header, rows] : {std::pair("by_title", Strings{"u", "V", "w", "X"}),
+                                       {"by_title", Strings{"y", "X", "w", "V"}},
+                                       {"by_players", Strings{"0005", "0006", "0007", "0008"}},
+                                       {"by_number", Strings{"0001", "0002", "0003", "0004"}}}) {
+        page->Owner().FindDescendant(header)->Get<RoomListUiSortBtn>()->UiClickBtn();
+        EXPECT_EQ(RowNames(), rows) << header;
     }
     stage.TakeLog();
 }
 
-TEST_F(RoomPage, ALockedRoomAsksForItsPasswordTheNextTime) {
-    List(2);
+// The room has got its password after the list was fetched.
+TEST_F(RoomListPage, ARoomThatRefusesThePlayerForItsPasswordIsMarkedAsLocked) {
+    ListRooms(2);
     page->Enter(&info, {});
     EXPECT_FALSE(page->_joinBtn->IsEnabled());
     page->OnClickJoinRoom();
-    EXPECT_EQ(Asked("FUNC_ANS_JOIN_ROOM"), 0);
+    EXPECT_EQ(RequestCount("FUNC_ANS_JOIN_ROOM"), 0);
     page->roomlistElements[1]->UiBtn_Click();
     EXPECT_TRUE(page->_joinBtn->IsEnabled());
-    servers.answers["FUNC_ANS_JOIN_ROOM"] = R"({"RS":4})";
+    servers.answers["FUNC_ANS_JOIN_ROOM"] = R"({"RS":4})";  // wrong password
     page->OnClickJoinRoom();
     stage.RunFrames(2);
     EXPECT_EQ(RoomList::Find(2)->HasPW, 1);
     page->UpdateUi_List();
-    EXPECT_TRUE(page->roomlistElements[1]->_Lock->Owner().IsActive()) << "also when the list is shown anew";
+    EXPECT_TRUE(page->roomlistElements[1]->_Lock->Owner().IsActive())
+        << "the lock is gone after the list was updated";
     stage.TakeLog();
 }
 
-TEST_F(RoomPage, APasswordIsOnlyTypedWhereItIsWanted) {
+TEST_F(RoomListPage, ANewRoomsPasswordCanBeTypedOnceItIsSwitchedOn) {
     const auto layout = tools::ReadSourceLayout("content", "rooms/roommakepopup");
     layout->SetActive(false);
     const auto popup = engine::Copy(layout.get())->Get<RoomMakePopupUI>();
@@ -113,7 +120,8 @@ TEST_F(RoomPage, APasswordIsOnlyTypedWhereItIsWanted) {
         popup->Enter(&info, {});
         stage.Advance(0.5);
         stage.Tap(popup->_inputField);
-        EXPECT_FALSE(popup->_inputField->IsFocused()) << "on visit " << visit;
+        EXPECT_FALSE(popup->_inputField->IsFocused())
+            << "a room without a password takes one, at visit " << visit;
         stage.Tap(popup->_usePassword);
         EXPECT_TRUE(popup->_inputField->IsFocused());
         popup->Exit();
@@ -122,48 +130,45 @@ TEST_F(RoomPage, APasswordIsOnlyTypedWhereItIsWanted) {
     stage.TakeLog();
 }
 
-TEST_F(RoomPage, ReturnOpensANewRoomOnce) {
+TEST_F(RoomListPage, TheEnterKeyMakesOneRoom) {
     const auto layout = tools::ReadSourceLayout("content", "rooms/roommakepopup");
     const auto popup = engine::Copy(layout.get())->Get<RoomMakePopupUI>();
     info.argm = ContentsInfo::kPopup;
     popup->Enter(&info, {});
     stage.Advance(0.5);
-    for (const bool down : {true, false}) {
-        stage.SendKey(engine::keys::Return, down);
+    for (const bool isPressed : {true, false}) {
+        stage.SendKey(engine::keys::Return, isPressed);
         stage.Advance(0.2);
     }
-    EXPECT_EQ(Asked("FUNC_ANS_MAKE_ROOM"), 1);
+    EXPECT_EQ(RequestCount("FUNC_ANS_MAKE_ROOM"), 1);
     stage.TakeLog();
 }
 
-TEST_F(RoomPage, FollowsWhatOthersDo) {
-    List(6);
+TEST_F(RoomListPage, AutomaticUpdatesKeepThePageAndTheSelectedRoom) {
+    ListRooms(6);
     page->Enter(&info, {});
     page->MovePage(1);
     page->roomlistElements[1]->UiBtn_Click();
     servers.answers["FUNC_ANS_ROOM_LIST"] =
         R"({"RS":0,"RIL":[{"RN":1},{"RN":2},{"RN":3},{"RN":4},{"RN":6},{"RN":7}]})";
     stage.Advance(5.5);
-    EXPECT_EQ(Rows(), (Lines{"0006", "0007"})) << "on the page that was open";
-    EXPECT_EQ(RoomListUiElement::sSelect(), page->roomlistElements[0]) << "what was chosen stays so";
+    EXPECT_EQ(RowNames(), (Strings{"0006", "0007"})) << "the second page isn't shown with the new list";
+    EXPECT_EQ(RoomListUiElement::sSelect(), page->roomlistElements[0]) << "room 6 isn't selected any more";
 }
 
-TEST_F(RoomPage, ANewListCanBeHadEveryThreeSeconds) {
-    List(1);
+TEST_F(RoomListPage, TheRefreshButtonWorksEveryThreeSeconds) {
+    ListRooms(1);
     page->Enter(&info, {});
     const auto& button = page->_refreshBtn->_enableRefresh;
-    const int before = Asked("FUNC_ANS_ROOM_LIST");
-    for (const auto& [wait, asked, shown] :
-         {std::tuple(0.0, 1, false), {1.0, 1, false}, {2.2, 2, false}, {3.6, 2, true}}) {
+    const int requestsBefore = RequestCount("FUNC_ANS_ROOM_LIST");
+    for (const auto& [wait, requestCount] : {std::pair(0.0, 1), {1.0, 1}, {2.2, 2}}) {
         stage.Advance(wait);
-        if (shown) {
-            EXPECT_TRUE(button->Owner().IsActive());
-            continue;
-        }
         page->OnClickRefreshList();
-        EXPECT_EQ(Asked("FUNC_ANS_ROOM_LIST") - before, asked) << "after " << wait;
+        EXPECT_EQ(RequestCount("FUNC_ANS_ROOM_LIST") - requestsBefore, requestCount) << "after " << wait;
         EXPECT_FALSE(button->Owner().IsActive());
     }
+    stage.Advance(3.6);
+    EXPECT_TRUE(button->Owner().IsActive());
     stage.TakeLog();
 }
 

@@ -2,7 +2,6 @@
 
 #include "client/core/ui/message_manager.h"
 #include "client/login/my_info.h"
-#include "client/login/options/option_popups.h"
 #include "client/net/manager.h"
 #include "engine/application/application.h"
 #include "engine/assets/settings.h"
@@ -10,26 +9,27 @@
 #include "tests/test_app.h"
 
 using namespace engine;
-using Texts = std::vector<std::string>;
+using Strings = std::vector<std::string>;
 
 namespace {
 
-// The procedures behind the generic login scene, with a screen that only notes what it is asked for.
-struct Screen : LoginUI {
+// Records what the login asks the screen to do.
+struct MockScreen : LoginUI {
     using LoginUI::LoginUI;
-    Texts asked;
-    void Show() override { asked.push_back("show"); }
-    void CreateAccountSequence() override { asked.push_back("create"); }
+    Strings calls;
+    void Show() override { calls.push_back("show"); }
+    void CreateAccountSequence() override { calls.push_back("create account"); }
 };
 
-struct Procedures : testing::Test {
+// The steps of the generic login, without its scene.
+struct GenericLogin : testing::Test {
     MockHubServer servers;
     TestApp stage;
     Ref<Component> runner = Create("runner")->Add<MessageManager>();
     FirstLogin login;
-    Owned<Screen> screen{new Screen(&login, runner, Create("screen"))};
+    Owned<MockScreen> screen{new MockScreen(&login, runner, Create("screen"))};
 
-    Procedures() {
+    GenericLogin() {
         using namespace QivSignalR;
         Manager::Init();
         Manager::AddConnectAddress(eConnectAddressType::auth, "auth_server", "http://auth");
@@ -38,33 +38,33 @@ struct Procedures : testing::Test {
         login._loginUI = screen.get();
         login.SetLoginResponseCallback({screen.get(), &LoginUI::OnLoginResponse});
     }
-    ~Procedures() override { stage.TakeLog(); }
+    ~GenericLogin() override { stage.TakeLog(); }
 };
 
-TEST_F(Procedures, ADeviceIsKnownOrNotOrNobodyCanSay) {
+TEST_F(GenericLogin, ANewAccountIsOnlyOfferedIfTheServerKnowsNoneForTheDevice) {
     const struct {
         const char* answer;
-        Texts asked;
-        int logins;
+        Strings screenCalls;
+        int loginCount;
     } cases[] = {
         {R"({"RS":0,"existed":1})", {}, 1},
-        {R"({"RS":0,"existed":0})", {"create"}, 0},
-        {R"({"RS":7})", {"show"}, 0},  // no reason to make a second account
+        {R"({"RS":0,"existed":0})", {"create account"}, 0},
+        {R"({"RS":7})", {"show"}, 0},  // the server can't tell, so that the device may have an account
     };
-    for (const auto& each : cases) {
-        servers.answers["FUNC_ANS_IS_EXISTED_ACCOUNT"] = each.answer;
+    for (const auto& testCase : cases) {
+        servers.answers["FUNC_ANS_IS_EXISTED_ACCOUNT"] = testCase.answer;
         servers.requests.clear();
-        screen->asked.clear();
+        screen->calls.clear();
         runner->RunCoroutine(login.StartProcess("device"));
         stage.RunFrames(5);
-        EXPECT_EQ(screen->asked, each.asked) << each.answer;
+        EXPECT_EQ(screen->calls, testCase.screenCalls) << testCase.answer;
         EXPECT_EQ(
             std::ranges::count(servers.requests, "FUNC_ANS_LOGIN_AUTH", &MockHubServer::Request::method),
-            each.logins);
+            testCase.loginCount);
     }
 }
 
-TEST_F(Procedures, TheFirstLoginIsRemembered) {
+TEST_F(GenericLogin, TheFirstLoginOnADeviceIsStored) {
     servers.answers["FUNC_ANS_LOGIN_AUTH"] = R"({"RS":0,"UKey":"a1","NN":"Anna","SKey":"s","HashKey":"h"})";
     login.CurrUUID = "device";
     login.LoginToAuth();
@@ -72,24 +72,6 @@ TEST_F(Procedures, TheFirstLoginIsRemembered) {
     EXPECT_EQ(MyInfo::Instance().NickName, "Anna");
     EXPECT_EQ(MyInfo::Instance().SKey, "s");
     EXPECT_EQ(engine::Settings::Instance().GetInt("firstlogingift"), 1);
-}
-
-TEST(OptionPopups, AnswerOnce) {
-    TestApp stage;
-    Object owner;
-    int okays = 0, cancels = 0;
-    const auto object = Create("popup");
-    const auto popup = object->Add<OptionConfirmPopup>();
-    popup->notice = object->Add<Label>();
-    const auto show = [&] { popup->Show("Sure?", {&owner, [&] { ++okays; }}, {&owner, [&] { ++cancels; }}); };
-    show();
-    popup->OnClickOk();
-    popup->OnClickOk();
-    EXPECT_FALSE(object->IsLocallyActive());
-    show();
-    popup->OnClickCancel();
-    EXPECT_EQ(okays, 1);
-    EXPECT_EQ(cancels, 1);
 }
 
 }  // namespace

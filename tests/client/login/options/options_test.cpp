@@ -3,6 +3,7 @@
 #include "client/login/my_info.h"
 #include "client/login/options/game_option.h"
 #include "client/login/options/game_option_ui.h"
+#include "client/login/options/option_popups.h"
 #include "client/net/manager.h"
 #include "client/player/input/qiv_input_manager.h"
 #include "client/world/effects/effect_manager.h"
@@ -25,77 +26,84 @@ using QivServerCommon::BaseProtocol::OptionData;
 
 namespace {
 
-TEST(GameOptions, TheServersRecordHoldsUnlessNothingWasSaved) {
+// ---- the options ----
+
+TEST(GameOptions, OptionsFromTheServerReplaceTheDefaultsIfSomeWereSaved) {
     TestApp stage;
     OptionData data;
     data.GQ = 2, data.BM = 1, data.FE = 2, data.BT = 0;
     data.GBGM = 53, data.GS = 75, data.BMS = 33, data.AMS = 50;
     GameOption::UpdateOptionData(data);
-    const auto& now = GameOption::Current();
-    EXPECT_EQ(now.GraphicQuality, eGraphicQuality::Low);
+    const auto& options = GameOption::Current();
+    EXPECT_EQ(options.GraphicQuality, eGraphicQuality::Low);
     EXPECT_EQ(Screen::Instance().samples, 0);
-    EXPECT_EQ(now.BulletHits, eEffectLevel::Low);
-    EXPECT_EQ(now.GunPointFlash, eEffectLevel::Off);
-    EXPECT_FLOAT_EQ(now.EffectSound, 0.75f);
+    EXPECT_EQ(options.BulletHits, eEffectLevel::Low);
+    EXPECT_EQ(options.GunPointFlash, eEffectLevel::Off);
+    EXPECT_FLOAT_EQ(options.EffectSound, 0.75f);
     EXPECT_FLOAT_EQ(QivInputManager::MouseSensitivity(), 0.33f);
     EXPECT_EQ(ToJson(GameOption::ToOptionData()), ToJson(data));
 
-    std::string all;  // also what is new in it
+    std::string allFields;  // a record in which every field is 2, also fields that will be added later
     for (const Field& field : OptionData::Fields().fields)
-        all += (all.empty() ? "{\"" : ",\"") + std::string(field.name) + "\":2";
-    all += '}';
-    GameOption::UpdateOptionData(FromJson<OptionData>(all));
-    EXPECT_EQ(ToJson(GameOption::ToOptionData()), all) << "an option that is forgotten with the next start";
+        allFields += (allFields.empty() ? "{\"" : ",\"") + std::string(field.name) + "\":2";
+    allFields += '}';
+    GameOption::UpdateOptionData(FromJson<OptionData>(allFields));
+    EXPECT_EQ(ToJson(GameOption::ToOptionData()), allFields) << "an option isn't saved, or isn't restored";
 
-    data.BM = 255;
+    constexpr std::uint8_t kNothingSaved = 255;
+    data.BM = kNothingSaved;
     GameOption::UpdateOptionData(data);
-    EXPECT_EQ(now.GraphicQuality, eGraphicQuality::Medium);
-    EXPECT_FLOAT_EQ(now.BgmSound, 1);
+    EXPECT_EQ(options.GraphicQuality, eGraphicQuality::Medium);
+    EXPECT_FLOAT_EQ(options.BgmSound, 1);
     EXPECT_TRUE(GameOption::IsFireButtonFix());
     EXPECT_FALSE(GameOption::AimAutoFire());
 }
 
-// The server has room for the speeds of one hand, and doesn't say whose they are.
-TEST(GameOptions, EachHandTurnsAtItsOwnSpeed) {
-    using Turning = GameOption::Sensitivity;
-    constexpr Turning kThumb{0.2f, 0.2f}, kMouse{0.5f, 0.5f}, kChosen{0.35f, 0.2f};
+// The server stores only one sensitivity, and doesn't say whether it is for touch or for the mouse.
+TEST(GameOptions, TouchAndMouseKeepTheirOwnSensitivity) {
+    using Sensitivity = GameOption::Sensitivity;
+    constexpr Sensitivity kTouchDefault{0.2f, 0.2f}, kMouseDefault{0.5f, 0.5f}, kChosen{0.35f, 0.2f};
     const struct {
-        bool thumbs, mouse;  // have played here
-        Turning saved, byThumb, byMouse;
-    } kCases[] = {{false, false, kThumb, kThumb, kMouse},    {false, false, kMouse, kThumb, kMouse},
-                  {false, false, kChosen, kChosen, kChosen}, {true, false, kChosen, kChosen, kMouse},
-                  {false, true, kChosen, kThumb, kChosen},   {false, true, kThumb, kThumb, kMouse},
-                  {true, false, kMouse, kMouse, kMouse},     {true, true, kChosen, kChosen, kChosen}};
-    for (const auto& each : kCases) {
+        bool hasUsedTouch, hasUsedMouse;  // on this device
+        Sensitivity saved, touch, mouse;
+    } cases[] = {{false, false, kTouchDefault, kTouchDefault, kMouseDefault},
+                 {false, false, kMouseDefault, kTouchDefault, kMouseDefault},
+                 {false, false, kChosen, kChosen, kChosen},
+                 {true, false, kChosen, kChosen, kMouseDefault},
+                 {false, true, kChosen, kTouchDefault, kChosen},
+                 {false, true, kTouchDefault, kTouchDefault, kMouseDefault},
+                 {true, false, kMouseDefault, kMouseDefault, kMouseDefault},
+                 {true, true, kChosen, kChosen, kChosen}};
+    for (const auto& testCase : cases) {
+        SCOPED_TRACE("case " + std::to_string(&testCase - cases));
         TestApp stage;
         MyInfo::Instance().UKey = "anna";
-        Settings::Instance().Set("firstStepsThumbs", each.thumbs);
-        Settings::Instance().Set("firstStepsKeys", each.mouse);
-        const auto enter = [](const Turning& saved) {
+        Settings::Instance().Set("firstStepsThumbs", testCase.hasUsedTouch);
+        Settings::Instance().Set("firstStepsKeys", testCase.hasUsedMouse);
+        const auto enterLobby = [](const Sensitivity& saved) {
             OptionData data;
             data.BMS = static_cast<std::uint8_t>(GameOption::ToPercent(saved.normal));
             data.AMS = static_cast<std::uint8_t>(GameOption::ToPercent(saved.scoped));
             GameOption::UpdateOptionData(data);
         };
-        enter(each.saved);
-        const auto& now = GameOption::Current();
-        const auto row = &each - kCases;
-        EXPECT_EQ(now.touchSensitivity, each.byThumb) << row;
-        EXPECT_EQ(now.mouseSensitivity, each.byMouse) << row;
+        enterLobby(testCase.saved);
+        const auto& options = GameOption::Current();
+        EXPECT_EQ(options.touchSensitivity, testCase.touch);
+        EXPECT_EQ(options.mouseSensitivity, testCase.mouse);
 
         Controls::Instance().usesTouch = false;
         QivInputManager::SetMouseSensitivity(0.7f);
         GameOption::Save();
-        stage.TakeLog();  // there is no server
+        stage.TakeLog();  // the message can't be sent without a server
         Settings::Instance().Set("firstStepsKeys", true);
-        enter({0.1f, 0.1f});  // as his phone has it
-        EXPECT_EQ(now.touchSensitivity, each.byThumb) << row;
-        EXPECT_EQ(now.mouseSensitivity.normal, 0.7f) << row;
+        enterLobby({0.1f, 0.1f});  // saved by the player's phone meanwhile
+        EXPECT_EQ(options.touchSensitivity, testCase.touch);
+        EXPECT_EQ(options.mouseSensitivity.normal, 0.7f);
         Controls::Instance().usesTouch = true;
     }
 }
 
-TEST(GameOptions, TheFirstScreensAreAsLoudAsTheLastOnes) {
+TEST(GameOptions, TheVolumesApplyBeforeTheNextLogin) {
     TestApp stage;
     OptionData data;
     data.GBGM = 0, data.GS = 59;
@@ -106,8 +114,7 @@ TEST(GameOptions, TheFirstScreensAreAsLoudAsTheLastOnes) {
     EXPECT_EQ(AudioChannel::Get(SoundMgr::AMBIENCE_CHANNEL).volume, 0.59f);
 }
 
-// Every setting changes what it names, and none of the others.
-TEST(GameOptions, TheyDoWhatTheySay) {
+TEST(GameOptions, EachOptionChangesOnlyItsOwnSetting) {
     TestApp stage;
     GameOption::Init();
     const Quality medium = Quality::Instance();
@@ -116,36 +123,40 @@ TEST(GameOptions, TheyDoWhatTheySay) {
     EXPECT_FALSE(Quality::Instance().ambientOcclusion || Quality::Instance().colourGrading ||
                  Quality::Instance().rimLight);
     GameOption::SetGraphicQuality(eGraphicQuality::Medium);
-    EXPECT_FALSE(Quality::Instance().colourGrading) << "the same quality again is no new one";
+    EXPECT_FALSE(Quality::Instance().colourGrading)
+        << "selecting the present quality again has reset the post-processing";
     GameOption::SetGraphicQuality(eGraphicQuality::Low);
     EXPECT_LT(Quality::Instance().maxWorldPixels, medium.maxWorldPixels);
     EXPECT_LT(Quality::Instance().lodDistanceScale, medium.lodDistanceScale);
     GameOption::PostProcessingEnable(true);
     EXPECT_TRUE(Quality::Instance().colourGrading);
-    EXPECT_EQ(Screen::Instance().samples, 0) << "edges belong to the quality";
+    EXPECT_EQ(Screen::Instance().samples, 0) << "post-processing has switched on anti-aliasing";
     GameOption::SetGraphicQuality(eGraphicQuality::High);
     EXPECT_GT(Quality::Instance().shadowMapSize, medium.shadowMapSize);
 
-    auto& now = GameOption::Current();
-    now.GunPointFlash = eEffectLevel::Off, now.BulletTraceEffect = eEffectLevel::Low,
-    now.BulletHits = eEffectLevel::Off;
-    const std::pair<eEventName, eEffectLevel> kCases[] = {
+    auto& options = GameOption::Current();
+    options.GunPointFlash = eEffectLevel::Off;
+    options.BulletTraceEffect = eEffectLevel::Low;
+    options.BulletHits = eEffectLevel::Off;
+    const std::pair<eEventName, eEffectLevel> effectLevels[] = {
         {eEventName::PVMuzzle_Target, eEffectLevel::Off}, {eEventName::GVMuzzle_Target, eEffectLevel::Off},
         {eEventName::BulletTracer, eEffectLevel::Low},    {eEventName::WoodMark2, eEffectLevel::Off},
         {eEventName::WoodImpact, eEffectLevel::High},     {eEventName::Smoke, eEffectLevel::High}};
-    for (const auto& [effect, level] : kCases)
+    for (const auto& [effect, level] : effectLevels)
         EXPECT_EQ(GameOption::EffectLevelOf(effect), level) << static_cast<int>(effect);
 }
 
-// The page as it is in the content; there is no lobby around it.
-struct Options : testing::Test {
+// ---- the page ----
+
+// The options page with its own layout, without a lobby around it.
+struct OptionsPage : testing::Test {
     MockHubServer servers;
     TestApp stage;
     std::shared_ptr<Bundle> sources = tools::OpenSources("content");
     Ref<SceneObject> root = Create("UI Root");
     Ref<GameOptionUi> page;
 
-    Options() {
+    OptionsPage() {
         const auto popup = std::make_shared<Template>();
         popup->root = tools::ReadSourceLayout("content", "ui_core/commonpopup");
         const_cast<Bundle&>(Bundle::BuiltIn()).Add("commonpopup", popup);
@@ -159,86 +170,89 @@ struct Options : testing::Test {
         page->Enter(nullptr, {});
         stage.RunFrames(20);
     }
-    ~Options() override { stage.TakeLog(); }
+    ~OptionsPage() override { stage.TakeLog(); }
 
     Ref<SceneObject> FindObject(const std::string& path) { return root->FindDescendant("page")->Child(path); }
     void Click(const std::string& path) {
         stage.Tap(FindObject(path)->Get<TouchArea>());
         stage.RunFrames(3);
     }
-    void Answer(bool yes) {
+    // Presses a button of the open popup.
+    void AnswerPopup(bool agrees) {
         const auto popup = stage.world.Find<CommonPopup>();
         const auto& buttons =
             popup->_oneBtnSet._gameObject->IsActive() ? popup->_oneBtnSet : popup->_twoBtnSet;
-        stage.Tap(yes ? buttons._confirmBtn : buttons._cancelBtn);
+        stage.Tap(agrees ? buttons._confirmBtn : buttons._cancelBtn);
         stage.RunFrames(3);
     }
-    std::string Saved() {  // what the server got last
-        std::string saved;
-        for (const auto& call : std::exchange(servers.requests, {}))
-            if (call.method == "FUNC_UPDATE_GAME_OPTION") saved = call.text.substr(call.text.find("OD") + 4);
-        return saved;
+    // The options that the client has sent to the server since the last time, or "".
+    std::string TakeSavedOptions() {
+        std::string options;
+        for (const auto& request : std::exchange(servers.requests, {}))
+            if (request.method == "FUNC_UPDATE_GAME_OPTION")
+                options = request.text.substr(request.text.find("OD") + 4);
+        return options;
     }
 };
 
-TEST_F(Options, AskNothingOfWhoTurnsFasterSinceTheLastMatch) {
+TEST_F(OptionsPage, SensitivityChangedInAMatchIsNoUnsavedChange) {
     for (int i = 0; i < 3; ++i)
         QivInputManager::SetMouseSensitivity(QivInputManager::MouseSensitivity() + 0.05f);
     page->Enter(nullptr, {});
     EXPECT_FALSE(page->IsOptionChanged());
 }
 
-TEST_F(Options, CountOnceTheyAreSaved) {
+TEST_F(OptionsPage, ChangesApplyOnceTheyAreSaved) {
     Click("general/low");
     Click("general/hitsLess");
     Click("general/traceLess");
-    Click("general/bgmMore");  // it is at 100
+    Click("general/bgmMore");  // the volume is at its maximum already
     Click("general/effectLess");
     Click("general/turningMore");
     FindObject("general/scoped")->Get<Slider>()->Set(0.125f);
     EXPECT_TRUE(page->IsOptionChanged());
     EXPECT_EQ(GameOption::Current().BulletHits, eEffectLevel::High);
-    EXPECT_EQ(Saved(), "");
+    EXPECT_EQ(TakeSavedOptions(), "");
     Click("general/save");
-    EXPECT_EQ(Saved(), R"({"GQ":2,"BM":1,"FE":0,"BT":2,"GBGM":100,"GS":99,"BMS":21,"AMS":12}})")
-        << "when he is told so";
-    Answer(true);
+    EXPECT_EQ(TakeSavedOptions(), R"({"GQ":2,"BM":1,"FE":0,"BT":2,"GBGM":100,"GS":99,"BMS":21,"AMS":12}})")
+        << "the popup says that the options are saved, but they aren't";
+    AnswerPopup(true);
     EXPECT_FALSE(page->IsOptionChanged());
 
     Click("general/defaults");
-    Answer(false);
-    EXPECT_EQ(Saved(), "");
+    AnswerPopup(false);
+    EXPECT_EQ(TakeSavedOptions(), "");
     EXPECT_EQ(GameOption::Current().GraphicQuality, eGraphicQuality::Low);
-    GameOption::ActiveWorldLight(true);  // in a match
+    GameOption::ActiveWorldLight(true);  // like the next option, it can only be changed in a match
     GameOption::ChangeEffectLevel(eEffectLevel::Off);
     Click("general/defaults");
-    Answer(true);
+    AnswerPopup(true);
     EXPECT_FALSE(GameOption::Current().WordlLight);
     EXPECT_EQ(GameOption::Current().EffectLevel, eEffectLevel::High);
-    EXPECT_EQ(Saved(), R"({"GQ":1,"BM":0,"FE":0,"BT":0,"GBGM":100,"GS":100,"BMS":20,"AMS":20}})");
+    EXPECT_EQ(TakeSavedOptions(), R"({"GQ":1,"BM":0,"FE":0,"BT":0,"GBGM":100,"GS":100,"BMS":20,"AMS":20}})");
 }
 
-// A match was left with its sound off.
-TEST_F(Options, WhoeverTurnsTheSoundUpHearsIt) {
-    const auto& now = GameOption::Current();
-    GameOption::Current().BgmSound = 0.4f;
+// The player has switched the sound off during a match.
+TEST_F(OptionsPage, RaisingAVolumeSwitchesTheSoundOnAgain) {
+    auto& options = GameOption::Current();
+    options.BgmSound = 0.4f;
     GameOption::ActiveSound(false);
     page->Enter(nullptr, {});
     EXPECT_EQ(page->BgmVolumSlider->value, 0);
     Click("general/save");
-    Answer(true);
-    EXPECT_FALSE(now.PlaySound);
-    EXPECT_EQ(now.BgmSound, 0.4f);
+    AnswerPopup(true);
+    EXPECT_FALSE(options.PlaySound);
+    EXPECT_EQ(options.BgmSound, 0.4f);
     page->EffectVolumSlider->Set(0.5f);
-    EXPECT_EQ(SoundMgr::EffectVolume(), 0.5f) << "at once";
+    EXPECT_EQ(SoundMgr::EffectVolume(), 0.5f) << "the new volume can't be heard before it is saved";
     Click("general/save");
-    Answer(true);
-    EXPECT_TRUE(now.PlaySound);
-    EXPECT_EQ(now.EffectSound, 0.5f);
-    EXPECT_EQ(now.BgmSound, 0.4f) << "the music is back, too";
+    AnswerPopup(true);
+    EXPECT_TRUE(options.PlaySound);
+    EXPECT_EQ(options.EffectSound, 0.5f);
+    EXPECT_EQ(options.BgmSound, 0.4f) << "the music hasn't returned to its saved volume";
 }
 
-TEST_F(Options, AVolumeIsHeardWhileItIsTurnedAndCountsOnceItIsSaved) {
+TEST_F(OptionsPage, VolumesCanBeHeardBeforeTheyAreSaved) {
     page->BgmVolumSlider->Set(0.3f);
     Click("general/effectLess");
     EXPECT_FLOAT_EQ(SoundMgr::MusicVolume(), 0.3f);
@@ -248,7 +262,7 @@ TEST_F(Options, AVolumeIsHeardWhileItIsTurnedAndCountsOnceItIsSaved) {
     EXPECT_EQ(SoundMgr::MusicVolume(), 1);
 }
 
-TEST_F(Options, TabsTakeTurnsAndTheFireButtonIsKeptAtOnce) {
+TEST_F(OptionsPage, TheFireButtonsOptionIsSavedAtOnce) {
     Click("tabs/tab_Control");
     EXPECT_FALSE(FindObject("general")->IsActive());
     Click("controls/follows");
@@ -257,43 +271,67 @@ TEST_F(Options, TabsTakeTurnsAndTheFireButtonIsKeptAtOnce) {
     EXPECT_FALSE(FindObject("controls/fixed")->Get<UIButtonContainer>()->isSelected());
 }
 
-TEST_F(Options, KeysHaveTheirNamesInTheLanguageChosenLast) {
-    for (const std::string word : {"Space", "Espaço"}) {
-        QivData::GameData::SetStringInfoTable(R"([{"Index":111251,"Value":")" + word + "\"}]");
+TEST_F(OptionsPage, KeyNamesFollowTheLanguage) {
+    for (const std::string keyName : {"Space", "Espaço"}) {
+        QivData::GameData::SetStringInfoTable(R"([{"Index":111251,"Value":")" + keyName + "\"}]");
         Click("tabs/tab_Control");
-        const auto isNamed = [&](const auto& label) { return label->text == word; };
-        EXPECT_TRUE(std::ranges::any_of(stage.world.FindAll<Label>(), isNamed)) << word;
+        const auto showsKeyName = [&](const auto& label) { return label->text == keyName; };
+        EXPECT_TRUE(std::ranges::any_of(stage.world.FindAll<Label>(), showsKeyName)) << keyName;
         Click("tabs/tab_Language");
     }
 }
 
-TEST_F(Options, ThePlayersKeyIsNotShownWhole) {
-    for (const auto& [key, shown] : {std::pair{std::string(64, 'a'), "aaaaaaaa"}, {"short567", "sh"}}) {
+// The servers identify the player by the key, so that it must stay secret.
+TEST_F(OptionsPage, OnlyTheBeginningOfThePlayersKeyIsShown) {
+    for (const auto& [key, shownPart] : {std::pair{std::string(64, 'a'), "aaaaaaaa"}, {"short567", "sh"}}) {
         MyInfo::Instance().UKey = key;
         page->Enter(nullptr, {});
-        EXPECT_EQ(page->_uidText->text, shown);
+        EXPECT_EQ(page->_uidText->text, shownPart);
     }
 }
 
-TEST_F(Options, ACouponHas16Letters) {
+TEST_F(OptionsPage, ACouponHasSixteenLettersOrDigits) {
     Click("tabs/tab_Coupon");
     const auto coupon = FindObject("coupon/coupon")->Get<TextInput>();
-    for (const char* copied : {"0123-4567-89ab-cdef-ghij\n", "", "---"}) {
-        Application::Instance().SetClipboard(copied);
+    for (const char* clipboard : {"0123-4567-89ab-cdef-ghij\n", "", "---"}) {
+        Application::Instance().SetClipboard(clipboard);
         Click("coupon/paste");
-        EXPECT_EQ(coupon->text, "0123456789abcdef") << copied;
+        EXPECT_EQ(coupon->text, "0123456789abcdef") << clipboard;
     }
+    constexpr int kCouponUsed = 101009, kCouponInvalid = 101006;  // text ids
     servers.answers["FUNC_ANS_COUPON_REWARD"] = R"({"RS":3052})";
     Click("coupon/redeem");
     EXPECT_EQ(servers.requests.back().text, R"({"UKey":"","H":0,"couponNumber":"0123456789abcdef"})");
-    EXPECT_EQ(stage.world.Find<CommonPopup>()->_contentLabel->text, UILabelEx::GetString(101009));
+    EXPECT_EQ(stage.world.Find<CommonPopup>()->_contentLabel->text, UILabelEx::GetString(kCouponUsed));
     EXPECT_FALSE(FindObject("coupon/waiting")->IsActive());
-    Answer(true);
+    AnswerPopup(true);
     servers.requests.clear();
     coupon->text = "0123456789abcde";
     Click("coupon/redeem");
-    EXPECT_EQ(stage.world.Find<CommonPopup>()->_contentLabel->text, UILabelEx::GetString(101006));
+    EXPECT_EQ(stage.world.Find<CommonPopup>()->_contentLabel->text, UILabelEx::GetString(kCouponInvalid));
     EXPECT_TRUE(servers.requests.empty());
+}
+
+// ---- popups ----
+
+TEST(OptionPopups, CallTheirHandlerOnce) {
+    TestApp stage;
+    Object owner;
+    int confirmCount = 0, cancelCount = 0;
+    const auto object = Create("popup");
+    const auto popup = object->Add<OptionConfirmPopup>();
+    popup->notice = object->Add<Label>();
+    const auto show = [&] {
+        popup->Show("Sure?", {&owner, [&] { ++confirmCount; }}, {&owner, [&] { ++cancelCount; }});
+    };
+    show();
+    popup->OnClickOk();
+    popup->OnClickOk();
+    EXPECT_FALSE(object->IsLocallyActive());
+    show();
+    popup->OnClickCancel();
+    EXPECT_EQ(confirmCount, 1);
+    EXPECT_EQ(cancelCount, 1);
 }
 
 }  // namespace
