@@ -2,6 +2,7 @@
 
 #include "client/core/ui/ui_label_ex.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/text_ids.h"
 #include "engine/core/text.h"
 #include "engine/scene/world.h"
 
@@ -32,7 +33,7 @@ constexpr DurationTexts kDaysHoursMinutes = {.permanent = 1031,
                                                        {1034, kOneMinute, kSecondsPerMinute}},
                                              .lessThanShortestUnit = 100943};
 constexpr DurationTexts kDaysHours = {
-    .permanent = 403,
+    .permanent = text_id::kPermanent,
     .units = {{400, kOneDay, kSecondsPerDay}, {401, kOneHour, kSecondsPerHour}, {}},
     .lessThanShortestUnit = 402};
 

@@ -34,7 +34,6 @@ REGISTER_COMPONENT(InventoryEquipPremium)
 
 namespace {
 
-constexpr int kPermanent = 403;              // "Permanent"
 constexpr int kAcquisitionTexts = 101126;    // where pieces can be found: add the number of an eAcquisition
 constexpr int kTakenOutOfOtherBag = 110863;  // "Taken out of {0}. Each thing is in one bag only."
 
@@ -68,7 +67,7 @@ bool IsEquipped(const ItemBase& item) {
 std::string AmountOrRemainingTime(const ItemBase& item) {
     const bool isCounted = item.ItemCount > 1 || item.kind == Kind::fixedItem;
     if (isCounted) return Format(UILabelEx::GetString(text_id::kItemCount), item.ItemCount);
-    if (item.remainTime == -1 && item.expiredHour == -1) return UILabelEx::GetString(kPermanent);
+    if (item.remainTime == -1 && item.expiredHour == -1) return UILabelEx::GetString(text_id::kPermanent);
     const bool isTimeRunning = item.remainTime != -1 && item.isActive;
     if (!isTimeRunning) return Etc::GetRemainTime(Etc::HourToSecond(item.expiredHour));
     // Rewards for attendance are previews, whose remainTime is a number of seconds and not the time of
