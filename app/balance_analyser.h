@@ -173,7 +173,7 @@ public:
 
     // ---- weapons ----
 
-    // What the shot player wears.
+    // What the players wear who are shot at.
     enum class Armour { NoVest, Vest };
 
     // All weapons that players can get, sorted by their slot in the bag.

@@ -68,7 +68,7 @@ void PrepareDataFolder(const fs::path& data) {
 
     constexpr std::uintmax_t kMegabyte = 1 << 20;
     const bool isFirstStart = !fs::exists(data / "packed/state");
-    const std::uintmax_t needed = (isFirstStart ? 100 : 5) * kMegabyte;
+    const std::uintmax_t needed = (isFirstStart ? 100 : 5) * kMegabyte;  // the first start packs the content
     const std::uintmax_t available = fs::space(data, error).available;
     if (!error && available < needed)
         throw std::runtime_error("The disk is full: the game needs " + std::to_string(needed / kMegabyte) +

@@ -9,6 +9,7 @@
 // everybody starts with.
 #include <algorithm>
 #include <cstdio>
+#include <cstring>
 #include <map>
 #include <set>
 
@@ -95,7 +96,7 @@ struct Servers {
 std::string JsonText(const std::string& json, const std::string& key) {
     const std::size_t found = json.find("\"" + key + "\":\"");
     if (found == json.npos) return "";
-    const std::size_t begin = found + key.size() + 4;
+    const std::size_t begin = found + key.size() + std::strlen("\"\":\"");
     return json.substr(begin, json.find('"', begin) - begin);
 }
 
@@ -279,6 +280,7 @@ private:
         for (const auto& player : players_)
             if (player.get() != &first) player->CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
         const std::string mode = std::to_string(ModeIndex_AIRaid), map = std::to_string(kMap);
+        // Kills, seconds and rounds as in every mode, and the difficulty.
         const std::string options = R"("GK":1,"GT":600,"GRW":1,"D":)" + std::to_string(difficulty);
         first.CallGame("ANS_CHANGE_WAITING_ROOM_INFO",
                        R"("RN":1,"eMI":)" + mode + ",\"MI\":" + map + ",\"RO\":{" + options + "}");
@@ -696,6 +698,7 @@ void PlayRaids(const fs::path& packed, int raids, int players, int difficulty) {
 
 }  // namespace
 
+// Plays raids with each number of players and each difficulty, unless the command line names one.
 int main(int argc, char** argv) {
     if (argc < 3) return std::fprintf(stderr, "raid_matches CONTENT RAIDS [PLAYERS [DIFFICULTY]]\n"), 2;
     try {

@@ -323,7 +323,8 @@ void PackLayouts(ContentBuilder& builder) {
 
 // ---- textures and atlases ----
 
-// Packs PNG files, and images that are described by vector paths.
+// Adds the textures to the bundles that clients download: PNG files, and images that are described by vector
+// paths.
 void PackTextures(ContentBuilder& builder) {
     for (const auto& file : builder.Files("pictures", ".png"))
         builder.CollectErrors(file.name, [&] {

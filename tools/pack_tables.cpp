@@ -149,7 +149,7 @@ void CheckText(const std::string& column, const std::string& text) {
 // Reads a row as clients do, and reports errors. Clients reject a whole table if they can't read one of its
 // rows, and don't start without it.
 void CheckRow(ContentBuilder& builder, const Table& table, Row row) {
-    if (table.key) row.value.Remove("like");
+    if (table.key) row.value.Remove("like");  // not a column, see InheritColumns()
     ReferenceResolver strict;  // clients ignore unknown columns, but here they are probably misspelt
     strict.onUnknownKey = [](std::string_view) { throw JsonError("the table has no such column"); };
     const ReferenceResolver::Use use(strict);

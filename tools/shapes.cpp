@@ -500,7 +500,7 @@ bool LiesOn(const Shape& shape, const Shape& box) {
 }
 
 // Returns whether a shape is a rib, a handle or a small sign on a larger box. From afar such details aren't
-// drawn. Large details of another colour are, because they would be missed.
+// drawn. Large details of another colour are drawn, because players would notice that they are missing.
 bool IsTrimming(const Shape& shape, const std::vector<Shape>& all) {
     constexpr float kMaxColouredArea = 0.03f;
     if (IsPaint(shape)) return false;

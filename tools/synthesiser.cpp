@@ -457,7 +457,7 @@ void AddLayer(const Layer& source, const Note& note, RandomNumbers& random, Ster
 
 // ---- music and speech ----
 
-// Reads a note like "A4", "F#3" or "Eb5".
+// Returns the frequency of a note like "A4", "F#3" or "Eb5": a letter, perhaps an accidental, and the octave.
 float NoteToHertz(std::string_view note) {
     if (note == "x") return kDrumPitch;
     constexpr std::string_view kSemitones = "C D EF G A B";  // black keys are spaces

@@ -107,7 +107,7 @@ void Program::DrawOnlyWidgets(const std::vector<Camera*>& cameras) {
     if (cameras.empty()) batches = ui.Draw();
     auto widgets = std::make_unique<DrawnWidgets>(std::move(batches));
 
-    if (eventHandler_->framesToRedraw > 0) {
+    if (eventHandler_->framesToRedraw > 0) {  // a window event may have damaged the picture
         --eventHandler_->framesToRedraw;
     } else if (drawnWidgets_ && *drawnWidgets_ == *widgets) {
         constexpr int kIdleFrames = 20;

@@ -346,7 +346,7 @@ bool MonkeyPlayer::TapFirstAvailable(const std::vector<UiStep>& steps) {
 }
 
 void MonkeyPlayer::GoToLobby(bool makesDetours) {
-    static const std::vector<UiStep> kSteps{{"again"},  // the servers were closed
+    static const std::vector<UiStep> kSteps{{"again"},  // is shown while the servers are closed
                                             {"BTNOkay"},
                                             {"terms/box", "terms/box/check"},
                                             {"privacy/box", "privacy/box/check"},

@@ -27,7 +27,7 @@ struct JourneyError : std::runtime_error {
 };
 
 // All functions throw a JourneyError if the game logs an error, blocks touches for too long, or shows a
-// screen from which the player can't get where the function leads.
+// screen without a way to the function's destination.
 class MonkeyPlayer {
 public:
     // `folder` keeps the player's files. The servers' address ends with the port.

@@ -62,7 +62,7 @@ TEST_F(PackedContent, RefersOnlyToExistingItemsWeaponsAndMaps) {
             EXPECT_NE(items->GetItem(id), nullptr) << "offer " << offer.ID;
 }
 
-// If the animation were shorter, the gun would look ready while it can't fire yet.
+// If a fire animation were shorter, the gun would look ready while it can't fire yet.
 TEST_F(PackedContent, FireAnimationsLastUntilTheNextShot) {
     LoadTables();
     const auto animations = engine::Bundle::Open("anim", ReadServedFile("anim"));
