@@ -1,7 +1,7 @@
-// Plays a match by itself, with the same keys and mouse movements as a person. Tours and tests tell it what
-// to do.
+// Plays a match by itself, with the same keys and mouse movements as a person. Tests use it, and tours, in
+// which the game plays by itself and takes screenshots.
 //
-//     AutoPlayer::Begin(AutoPlayer::Activity::Fight);
+//     AutoPlayer::StartActivity(AutoPlayer::Activity::Fight);
 #pragma once
 
 #include <SDL.h>
@@ -79,8 +79,9 @@ public:
         });
     }
 
-    // Puts a weapon into the player's hands. A team mate in front of the player holds the same one, to show
-    // it from outside, and an enemy waits at a distance that suits it.
+    // Puts a weapon into the player's hands, so that a tour can take screenshots of it. A team mate in front
+    // of the player holds the same weapon, to show it from outside, and an enemy waits at a distance that
+    // suits it.
     static void PresentWeapon(int item) {
         StartActivity(Activity::Stand);
         GameMode* const mode = GameModeAdapter::Instance().GameMode();
@@ -134,9 +135,14 @@ private:
         player->SetViewDirection(stageRotation_);
     }
 
+    // Moves one bot of each team in front of the player: a mate to the left, who holds the same weapon, and
+    // an enemy.
     void PlaceBotsOnStage(const GameMode& mode, const GamePlayer& player, int item, eWeaponClass kind) const {
+        constexpr float kMeleeDistance = 4.5f, kSafeFromExplosion = 22, kShotDistance = 8;
         const bool isExplosive = kind == WEAPON_CLASS_THROWN || kind == WEAPON_CLASS_LAUNCHER;
-        const float enemyDistance = kind == WEAPON_CLASS_STRIKE ? 4.5f : isExplosive ? 22 : 8;
+        const float enemyDistance = kind == WEAPON_CLASS_STRIKE ? kMeleeDistance
+                                    : isExplosive               ? kSafeFromExplosion
+                                                                : kShotDistance;
         bool hasMate = false, hasEnemy = false;
         for (const auto& [index, other] : mode.Get3rdPlayerDictionary()) {
             auto* const bot = dynamic_cast<AIBotGame3rdPlayer*>(other.Get());
@@ -145,6 +151,7 @@ private:
             bool& isPlaced = isMate ? hasMate : hasEnemy;
             if (isPlaced) continue;
             isPlaced = true;
+            // x is to the player's right, and z is in front of the player.
             const Vector offset = isMate ? Vector(-2.4f, 0, 5) : Vector(0, 0, enemyDistance);
             const Vector position = stagePosition_ + stageRotation_ * offset;
             const float yaw = isMate ? 90 : 180;  // the enemy faces the player, the mate shows a side view
@@ -156,6 +163,7 @@ private:
 
     // ---- each frame ----
 
+    // Decides which keys the player holds in this frame, and sends events for those that have changed.
     void OnFrame() override {
         Keys keys;
         GameMode* const mode = GameModeAdapter::Instance().GameMode();
@@ -231,7 +239,8 @@ private:
         if (!enemy) return;
         const Vector feet = player.Owner().Global().position;
         const Vector eyes = feet + kEyes, toEnemy = *enemy - eyes;
-        const float distance = glm::length(toEnemy), range = HasAmmo(player) ? 45 : 5;
+        constexpr float kGunRange = 45, kKnifeRange = 5;
+        const float distance = glm::length(toEnemy), range = HasAmmo(player) ? kGunRange : kKnifeRange;
         const auto walls = engine::World::current->layers.Mask({"WorldModel"});
         const bool canHit = distance < range && !engine::CastRay(eyes, toEnemy, distance, walls);
 
@@ -272,7 +281,7 @@ private:
         return player.GetMy3rdPlayer()->replicationData._hp < kLowHealth && Collect(player, keys);
     }
 
-    // The game changes to the knife when all other weapons are empty.
+    // Whether any gun is loaded. The game changes to the knife when all other weapons are empty.
     static bool HasAmmo(const GamePlayer& player) {
         const auto* weapon = player.GetMy3rdPlayer()->curWeaponInfo;
         return !weapon || weapon->nWeaponClass != WEAPON_CLASS_STRIKE;
@@ -402,9 +411,10 @@ private:
                               glm::radians(std::remainder(wanted.x - current.x, 360.0f)));
         const float sensitivity = player.GetZoomStep() ? QivInputManager::ZoomMouseSensitivity()
                                                        : QivInputManager::MouseSensitivity();
-        // A bit less than the whole angle, so that the player doesn't turn too far.
-        const float stepsPerRadian = 0.7f / QivInputManager::RadiansPerMouseStep(sensitivity);
-        const float fastest = 0.35f * stepsPerRadian;  // steps in one frame, as fast as a hand
+        constexpr float kTurnedFraction = 0.7f;  // below 1, so that the player doesn't turn too far
+        constexpr float kFastest = 0.35f;        // radians in one frame, as fast as a hand
+        const float stepsPerRadian = kTurnedFraction / QivInputManager::RadiansPerMouseStep(sensitivity);
+        const float fastest = kFastest * stepsPerRadian;  // steps
         SDL_Event event{};
         event.type = SDL_MOUSEMOTION;
         event.motion.xrel =

@@ -92,10 +92,11 @@ public:
 
     // What an hour of matches pays to somebody who wins every other match against players, and every raid.
     Income HourlyIncome() const {
-        constexpr int kRaidScore = 7000;
+        constexpr int kRaidScore = 7000, kExperiencePerKill = 10;
         constexpr double kWinRate = 0.5;
         const Income training = MatchPay(host::TrainingExperience(kTraining.seconds, kKillsPerMatch));
-        const Income match = MatchPay(host::MatchExperience(kMatch.seconds, kWinRate, 10 * kKillsPerMatch));
+        const Income match =
+            MatchPay(host::MatchExperience(kMatch.seconds, kWinRate, kExperiencePerKill * kKillsPerMatch));
         Income raid =
             MatchPay(host::MatchExperience(kRaid.seconds, 1, kRaidScore / host::kRaidScorePerExperience));
         raid += RaidRewards();
@@ -128,7 +129,7 @@ public:
     Income SavingsAfter(int evenings) const {
         const double hours = evenings * kEveningHours;
         const auto starterCounts = host::Accounts::StarterCounts();
-        Income savings{double(starterCounts[1]), double(starterCounts[2]), 0};
+        Income savings{double(starterCounts[1]), double(starterCounts[2]), 0};  // gold and cash
         savings += EveningIncome() * evenings;
         for (const auto& level : tables.levels.Infos.Info)
             if (level.Level > 1 && HoursUntil(level) <= hours) savings.gold += host::LevelUpGold(level.Level);
@@ -172,7 +173,7 @@ public:
 
     // ---- weapons ----
 
-    // What the shot player wears.
+    // What the players wear who are shot at.
     enum class Armour { NoVest, Vest };
 
     // All weapons that players can get, sorted by their slot in the bag.
@@ -236,7 +237,8 @@ private:
         return groups;
     }
 
-    // The average playing time until what a mission counts happens once.
+    // The average playing time, in seconds, until the thing that a mission counts happens once: a kill, a
+    // victory.
     double SecondsPerCount(const QivData::MissionInfoTable::Info& mission) const {
         using enum eMissionConditionType;
         using enum eMissionConditionDetailType;
@@ -270,6 +272,7 @@ private:
         }
     }
 
+    // Measures everything in which players compare weapons.
     Weapon Rate(const ItemRow& item, const WeaponRow& row, bool isStarter, const CostumeRow* vest) const {
         const bool isMelee = row.Class == WEAPON_CLASS_STRIKE;
         Weapon weapon{&item, &row, isStarter, {}, 0, 0, 0, 0};
@@ -329,6 +332,8 @@ private:
         return shots;
     }
 
+    // Seconds from the first shot to the kill of a player at this distance. Infinite if the weapon can't
+    // reach or hurt that player.
     double TimeToKill(const ItemRow& item, const WeaponRow& row, double distance,
                       const CostumeRow* vest) const {
         constexpr double kNever = std::numeric_limits<double>::infinity();
@@ -343,7 +348,7 @@ private:
         const double shots = hasPellets ? hitsNeeded : hitsNeeded / hitFraction;
         const double fireRateBonus = BonusOf(item, ItemFuncType::AddFirerate_Percent);
         const double shotInterval = 60.0 / std::max(row.ShotsPerMinute, 1) / (1 + fireRateBonus);
-        return (shots - 1) * shotInterval;
+        return (shots - 1) * shotInterval;  // the time starts with the first shot
     }
 
     // The average spread during a burst that kills, as measured at 60 frames a second. Each shot opens the

@@ -165,7 +165,8 @@ private:
         bot->CreateModel(false);
         bot->AIController->Owner().Add<SphereCollider>();  // opens doors
         bot->ChangeWeapon(kRifles[(index - 1) / 2]);
-        bot->replicationData._hp = 100;
+        constexpr int kFullHealth = 100;
+        bot->replicationData._hp = kFullHealth;
         bot->OnRespawn(server_->GetSpawnPos(team), {1, 0, 0, 0});
         bots_.push_back(bot);
     }
@@ -184,8 +185,8 @@ private:
         result.lifetimes.push_back(now - records_[bot.playerIndex].lastDead);
     }
 
-    // Reports a bot that has tried to walk for three seconds without getting anywhere, and again every
-    // second.
+    // Adds a bot to the result that has tried to walk for three seconds without getting anywhere, and again
+    // every second.
     void CheckStuck(const AIBotGame3rdPlayer& bot, double now, Result& result) {
         constexpr float kMovement = 1.5f;
         BotRecord& record = records_[bot.playerIndex];
@@ -194,9 +195,10 @@ private:
             record.restPosition = bot.GetPos();
             record.restTime = now;
         }
-        if (now - record.restTime <= 3) return;
+        constexpr double kStuckTime = 3, kRepeatTime = 1;  // seconds
+        if (now - record.restTime <= kStuckTime) return;
         result.stuckBots.push_back(record.restPosition);
-        record.restTime = now - 2;
+        record.restTime = now - (kStuckTime - kRepeatTime);
     }
 
     World world_{[](const std::string&) {}};  // ignores its log, because models and sounds are missing here
@@ -213,7 +215,7 @@ void Append(std::vector<T>& all, const std::vector<T>& added) {
     all.insert(all.end(), added.begin(), added.end());
 }
 
-// The sum of several matches on one map.
+// The results of several matches on one map, added up.
 struct Statistics {
     int redWins = 0, blueWins = 0, draws = 0, repeatedDeaths = 0;
     double seconds = 0;

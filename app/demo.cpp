@@ -73,7 +73,7 @@ public:
     }
 };
 
-// Moves its object with the keyboard and the mouse.
+// Moves its object with the keyboard and the mouse, like a player who walks around.
 class Walker : public Component {
 public:
     float yaw = 0, pitch = 0;  // degrees

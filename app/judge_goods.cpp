@@ -1,5 +1,6 @@
-// Prints how many hours players have to play for what the shop sells, and compares the weapons: judge_goods
-// CONTENT
+// Prints how many hours players have to play for what the shop sells, and compares the weapons:
+//
+//     judge_goods CONTENT
 #include <cstdio>
 
 #include "app/balance_analyser.h"

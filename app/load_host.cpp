@@ -55,7 +55,8 @@ struct LoadTest : Object {
     }
 };
 
-// A player, who walks in a straight line, so that each position tells the number of its message.
+// A player who signs in and enters the lobby. In the match, the player walks in a straight line, so that each
+// position tells the number of its message.
 struct Client : Object {
     Client(LoadTest& test, int number)
         : test(test), authConnection(test.hubUrl, {&auth}), lobbyConnection(test.hubUrl, {&lobby}) {
@@ -112,7 +113,8 @@ struct Client : Object {
         game.Call("FUNC_" + std::string(Message::Fields().name), {ToJson(message)});
     }
 
-    // The x coordinate numbers the message, and y holds the time when it was sent.
+    // Sends a position to the other players in the room. Its x coordinate numbers the message, and its y
+    // coordinate holds the time, so that the receivers can measure losses and delays.
     void SendMove() {
         GameProtocol::UPDATE_VELOCITY_ROTATION move;
         move.vPos.x = static_cast<float>(++sentMoves) * kStepLength;
@@ -122,6 +124,7 @@ struct Client : Object {
         Notify(move);
     }
 
+    // Receives a position that another player has sent with SendMove(), and adds it to the statistics.
     void OnPlayerMoved(HubProxy&, const HubMessage& message) {
         const auto move = FromJson<GameProtocol::SYNC_VELOCITY_ROTATION>(message.arguments.at(0));
         int& lastNumber = lastMoveNumbers.at(move.charIndex);
@@ -166,16 +169,18 @@ ProcessUsage MeasureProcess(pid_t process) {
 
 // The first client of each room creates it, and the next ones join.
 void FillRooms(const Clients& clients) {
-    int room = 0;
+    int roomNumber = 0;
     for (std::size_t i = 0; i < clients.size(); ++i) {
         Client& client = *clients[i];
-        if (i % kRoomSize == 0) {
-            room = client.Request<LobbyProtocol::ANS_MAKE_ROOM>(client.game, LobbyProtocol::REQ_MAKE_ROOM())
-                       .RI.RN;
+        const bool isFirstInRoom = i % kRoomSize == 0;
+        if (isFirstInRoom) {
+            const auto newRoom =
+                client.Request<LobbyProtocol::ANS_MAKE_ROOM>(client.game, LobbyProtocol::REQ_MAKE_ROOM());
+            roomNumber = newRoom.RI.RN;
             continue;
         }
         LobbyProtocol::REQ_JOIN_ROOM join;
-        join.RN = room;
+        join.RN = roomNumber;
         client.Request<LobbyProtocol::ANS_JOIN_ROOM>(client.game, join);
     }
 }
@@ -184,9 +189,11 @@ void FillRooms(const Clients& clients) {
 void StartMatches(LoadTest& test, const Clients& clients) {
     for (std::size_t i = 0; i < clients.size(); ++i) {
         Client& client = *clients[i];
+        const int roomNumber = static_cast<int>(i) / kRoomSize + 1;
         LobbyProtocol::UPDATE_GAME_START_COUNT countdown;
         LobbyProtocol::UPDATE_GAME_START start;
-        countdown.RN = start.RN = static_cast<int>(i) / kRoomSize + 1;
+        countdown.RN = roomNumber;
+        start.RN = roomNumber;
         if (i % kRoomSize == 0) {
             client.Notify(countdown);
             // The answer shows that the servers have begun the countdown.

@@ -137,7 +137,8 @@ private:
         return !engine::CastRay(begin, end - begin, glm::length(end - begin), floorLayers_);
     }
 
-    // Fills the map from `start` on, over a grid of standing positions.
+    // Finds all positions that a player can reach from `start` by walking and jumping. Goes from each reached
+    // position to the neighbouring ones, on a grid over the whole map (a flood fill).
     std::vector<glm::vec3> FindReachablePositions(const glm::vec3& start) const {
         constexpr float kSpacing = 1.5f, kMapRadius = 95;
         constexpr int kJumpCells = 2, kSize = static_cast<int>(2 * kMapRadius / kSpacing);
@@ -170,8 +171,8 @@ private:
         return reached;
     }
 
-    // Follows a monster on its way to the player. It may have to change its position several times: to the
-    // edge of a roof, then up.
+    // Whether a monster can get to a position from which it can attack the player. It may have to move
+    // several times: to the edge of a roof, then up.
     static bool CanMonsterAttack(const glm::vec3& player, glm::vec3 monsterPosition,
                                  const PVE::MonsterRow& monster) {
         constexpr int kMaxMoves = 5;
@@ -293,7 +294,8 @@ private:
         MeasureViews();
     }
 
-    // Looks around at each position, and measures how far the nearest wall is.
+    // Measures how far players see: looks around at each position, and takes the distance to the nearest
+    // wall.
     void MeasureViews() {
         constexpr int kDirections = 16;
         constexpr float kFarthest = 120;  // where there is no wall

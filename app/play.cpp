@@ -68,7 +68,7 @@ void PrepareDataFolder(const fs::path& data) {
 
     constexpr std::uintmax_t kMegabyte = 1 << 20;
     const bool isFirstStart = !fs::exists(data / "packed/state");
-    const std::uintmax_t needed = (isFirstStart ? 100 : 5) * kMegabyte;
+    const std::uintmax_t needed = (isFirstStart ? 100 : 5) * kMegabyte;  // the first start packs the content
     const std::uintmax_t available = fs::space(data, error).available;
     if (!error && available < needed)
         throw std::runtime_error("The disk is full: the game needs " + std::to_string(needed / kMegabyte) +
@@ -103,7 +103,8 @@ bool PackContent(const CommandLine& options, const fs::path& packed, bool hasWin
 
 // ---- tours, in which the game plays by itself ----
 
-// Creates an empty folder for a tour. Deletes what was in it only if an earlier tour has left its mark there.
+// Creates an empty folder for a tour's screenshots. Deletes the files in it only if an earlier tour has left
+// its mark there, because the user may have named a folder with other files by mistake.
 void PrepareTourFolder(const fs::path& folder) {
     constexpr const char* kMark = "This folder is emptied when the next tour begins.\n";
     const fs::path markFile = folder / "tour";
@@ -152,7 +153,8 @@ private:
     std::map<std::string, std::unique_ptr<tools::OtherPlayer>> players_;
 };
 
-// Plays the steps of a tour as a new player on new servers. Returns the exit code.
+// Plays a tour: the game plays by itself, as a new player on new servers, and takes screenshots. Returns the
+// exit code.
 int PlayTour(const CommandLine& options, const fs::path& packed, const fs::path& folder) {
     const fs::path data = folder / "data";
     PrepareTourFolder(folder);
@@ -185,19 +187,21 @@ int PlayTour(const CommandLine& options, const fs::path& packed, const fs::path&
     return hasReachedAll && areOthersGood ? 0 : 1;
 }
 
-// Plays the steps that PlayTour() has for another player, in a process of its own.
+// Plays the steps of a tour that PlayTour() has for another player. Each player's game runs in a process of
+// its own, and gets its steps from standard input.
 int FollowTour(const CommandLine& options, const fs::path& packed) {
     const fs::path folder = options.Path("follow");
     tools::Tour tour(folder);
     TourSession session(tour, options.Path("content"), packed, folder / "data" / ProfileName(options),
                         options["server"]);
-    bool stallsNext = false;
+    bool stallsNext = false;  // the game stops for a while before its next frame
     tour.actions["stall"] = [&] { stallsNext = true; };
     const auto playStep = [&](const std::string& step) { return tour.Play(FromJson<tools::TourStep>(step)); };
     const auto runFrame = [&] {
         if (stallsNext) {
             stallsNext = false;
-            SDL_Delay(10'000);  // like a game on a slow machine
+            constexpr Uint32 kStallTime = 10'000;  // ms
+            SDL_Delay(kStallTime);                 // like a game on a slow machine
         }
         tour.Frame();
     };

@@ -9,6 +9,7 @@
 // everybody starts with.
 #include <algorithm>
 #include <cstdio>
+#include <cstring>
 #include <map>
 #include <set>
 
@@ -91,22 +92,25 @@ struct Servers {
     std::unique_ptr<host::Hubs> hubs;
 };
 
-// Returns the text behind a key, or nothing if it is missing.
+// Returns the text that belongs to a key, or "" if the key is missing.
 std::string JsonText(const std::string& json, const std::string& key) {
     const std::size_t found = json.find("\"" + key + "\":\"");
     if (found == json.npos) return "";
-    const std::size_t begin = found + key.size() + 4;
+    const std::size_t begin = found + key.size() + std::strlen("\"\":\"");
     return json.substr(begin, json.find('"', begin) - begin);
 }
 
+// Fields for messages that need none, because Player::Call() expects at least one.
+constexpr const char* kNoFields = "\"x\":0";
+
 struct Player {
-    // Signs in as a new player.
+    // Signs in as a new player, and enters the lobby.
     Player(Servers& servers, const std::string& name) : servers(servers) {
         const std::string device = "\"UDID\":\"" + name + "\"";
         Call(auth, "ANS_CREATE_GUEST", device);
         const std::string login = Call(auth, "ANS_GUEST_LOGIN", device);
         userKey = JsonText(login, "UKey");
-        const std::string hashKey = JsonText(Call(auth, "ANS_XJ_AUTH_ENTER", "\"x\":0"), "HashKey");
+        const std::string hashKey = JsonText(Call(auth, "ANS_XJ_AUTH_ENTER", kNoFields), "HashKey");
         Call(auth, "ANS_XJ_SET_NICKNAME", "\"NN\":\"" + name + "\"");
         Call(lobby, "ANS_XJ_LOBBY_ENTER",
              "\"XjToken\":\"" + JsonText(login, "Token") + "\",\"HashKey\":\"" + hashKey + "\"");
@@ -117,12 +121,13 @@ struct Player {
         for (HubLink* hub : {&game, &lobby, &auth}) servers.hubs->OnDisconnected(*hub);
     }
 
-    // Sends a message and returns the answer. `fields` is JSON without the braces.
+    // Sends a message and returns the answer. `fields` are the message's own fields, as JSON without the
+    // braces.
     std::string Call(HubLink& hub, const std::string& method, const std::string& fields) {
-        const std::string text = "{\"UKey\":\"" + userKey + "\"," + fields + "}";
-        return servers.hubs->Call(hub, hub.hubs[0], "FUNC_" + method, text).value_or("");
+        const std::string message = "{\"UKey\":\"" + userKey + "\"," + fields + "}";
+        return servers.hubs->Call(hub, hub.hubs[0], "FUNC_" + method, message).value_or("");
     }
-    std::string CallGame(const std::string& method, const std::string& fields = "\"x\":0") {
+    std::string CallGame(const std::string& method, const std::string& fields = kNoFields) {
         return Call(game, method, fields);
     }
 
@@ -267,15 +272,18 @@ private:
         mode_->GetGamePlayer()->EnterMyInfo(kMonsterClient, 0, "nobody");
     }
 
-    // The first player creates a room and sets the difficulty, and the others join.
+    // The first player creates a room (number 1) and chooses a raid of that difficulty. The others join, and
+    // the match begins.
     void StartRaid(int difficulty) {
         Player& first = *players_.front();
         first.CallGame("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
         for (const auto& player : players_)
             if (player.get() != &first) player->CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+        const std::string mode = std::to_string(ModeIndex_AIRaid), map = std::to_string(kMap);
+        // Kills, seconds and rounds as in every mode, and the difficulty.
+        const std::string options = R"("GK":1,"GT":600,"GRW":1,"D":)" + std::to_string(difficulty);
         first.CallGame("ANS_CHANGE_WAITING_ROOM_INFO",
-                       R"("RN":1,"eMI":14,"MI":75,"RO":{"GK":1,"GT":600,"GRW":1,"D":)" +
-                           std::to_string(difficulty) + "}");
+                       R"("RN":1,"eMI":)" + mode + ",\"MI\":" + map + ",\"RO\":{" + options + "}");
         first.CallGame("UPDATE_GAME_START_COUNT", "\"RN\":1");
         for (const auto& player : players_) player->CallGame("UPDATE_GAME_START", "\"RN\":1");
         for (const auto& player : players_) player->CallGame("UPDATE_LOADING_END", "\"UT\":0");
@@ -342,11 +350,12 @@ private:
         }
     }
 
-    // Keeps the monsters of this process as the servers have them.
+    // Does to the monsters of this process what the servers say: they move, get hurt and die.
     void HandleMonsterMessage(const std::string& name, const std::string& text) {
         if (name == "SYNC_MONSTER_VELOCITY_ROTATION") {
             const auto move = FromJson<SYNC_MONSTER_VELOCITY_ROTATION>(text);
-            Monsters().AddSyncInfo(std::make_shared<PVE::SyncMove>(move.UID, Monsters()._gameFrame + 0.3f,
+            constexpr float kDelay = 0.3f;  // seconds until the monster starts, as in the game
+            Monsters().AddSyncInfo(std::make_shared<PVE::SyncMove>(move.UID, Monsters()._gameFrame + kDelay,
                                                                    move.vFromPos, move.vToPos));
         } else if (name == "SYNC_MONSTER_DAMAGE") {
             const auto hit = FromJson<SYNC_MONSTER_DAMAGE>(text);
@@ -523,8 +532,8 @@ private:
         return nearest;
     }
 
-    // Goes away from a monster that is too near, else to a pickup that the player needs, else to where
-    // monsters are in range.
+    // Moves the player for one frame: away from a monster that is too near, otherwise to a pickup that the
+    // player needs, otherwise to where monsters are in range.
     void Move(int index, const Monster& nearest, const Monster& visible, double delta) {
         constexpr float kRunSpeed = 7, kBackwardSpeed = 5.3f, kTooNear = 16, kInRange = 40;
         Player& player = *players_[index];
@@ -644,11 +653,12 @@ private:
         const float accuracy = std::clamp(1.05f - distance / 110, 0.3f, 0.95f) * kSkill;
         const bool isHit = random_.NextFraction() < accuracy;
         const bool isHeadShot = random_.NextFraction() < kHeadShots;
-        player.CallGame("UPDATE_PLAYER_ATTACK_MONSTER",
-                        "\"weaponIndex\":" + std::to_string(player.weapon) +
-                            ",\"shotCount\":1,\"bulletList\":[{\"hitCharIndex\":99,\"hitNodeType\":" +
-                            (isHeadShot ? "0" : "1") + "}],\"ml\":[" +
-                            std::to_string(isHit ? monster->_uid : 0) + "]");
+        const std::string hitBox = isHeadShot ? "0" : "1";  // an eHitBoxType: the head or the body
+        const std::string hitMonster = std::to_string(isHit ? monster->_uid : 0);
+        const std::string bullet = "{\"hitCharIndex\":99,\"hitNodeType\":" + hitBox + "}";  // 99: no player
+        player.CallGame("UPDATE_PLAYER_ATTACK_MONSTER", "\"weaponIndex\":" + std::to_string(player.weapon) +
+                                                            ",\"shotCount\":1,\"bulletList\":[" + bullet +
+                                                            "],\"ml\":[" + hitMonster + "]");
     }
 
     Servers servers_;
@@ -688,6 +698,7 @@ void PlayRaids(const fs::path& packed, int raids, int players, int difficulty) {
 
 }  // namespace
 
+// Plays raids with each number of players and each difficulty, unless the command line names one.
 int main(int argc, char** argv) {
     if (argc < 3) return std::fprintf(stderr, "raid_matches CONTENT RAIDS [PLAYERS [DIFFICULTY]]\n"), 2;
     try {

@@ -123,6 +123,8 @@ private:
         return colon == std::string::npos ? 0 : std::atoi(address.c_str() + colon + 1);
     }
 
+    // Starts the servers at the port of the last run, otherwise at the default port, otherwise at any free
+    // one.
     std::unique_ptr<host::Host> OpenHostAtKnownPort() const {
         for (const int port : {LastPort(), int(kDefaultPort)}) {
             if (port <= 0 || port >= 0x10000) continue;
@@ -137,6 +139,8 @@ private:
         return host;
     }
 
+    // Starts the servers in this program, and writes their address into the file where other programs look
+    // for it.
     void Start() {
         ownHost = OpenHostAtKnownPort();
         address = ownHost->Address();

@@ -1,4 +1,5 @@
-// What the steps of a tour can check in a match besides its widgets.
+// Conditions that the steps of a tour can wait for in a match. In a tour, the game plays by itself and takes
+// screenshots. Widgets are checked elsewhere, in tools/tour.cpp.
 #pragma once
 
 #include <functional>
@@ -22,6 +23,7 @@ public:
     explicit TourConditions(std::function<Screenshot()> takeScreenshot)
         : takeScreenshot_(std::move(takeScreenshot)) {}
 
+    // Whether the player sees an enemy on the screen.
     bool IsEnemyVisible() const {
         const auto camera = WorldCamera();
         GameMode* const mode = GameModeAdapter::Instance().GameMode();
@@ -41,9 +43,10 @@ public:
         const auto camera = WorldCamera();
         if (!camera) return false;
         const Screenshot normal = takeScreenshot_();
-        const float farthest = std::exchange(camera->farPlane, camera->nearPlane * 2);
+        const float farPlane = camera->farPlane;
+        camera->farPlane = camera->nearPlane * 2;
         const Screenshot empty = takeScreenshot_();
-        if (camera) camera->farPlane = farthest;
+        if (camera) camera->farPlane = farPlane;  // the camera may be gone if the match has ended meanwhile
 
         const auto &normalPixels = normal->Pixels(), &emptyPixels = empty->Pixels();
         std::size_t worldPixels = 0;
@@ -52,7 +55,8 @@ public:
             const bool isDark = std::max({pixel[0], pixel[1], pixel[2]}) <= kVisibleDifference;
             if (!isDark && Difference(pixel, &emptyPixels[i]) > kVisibleDifference) ++worldPixels;
         }
-        return worldPixels * 3 > normalPixels.size() / 4;
+        const std::size_t pixelCount = normalPixels.size() / 4;
+        return worldPixels * 3 > pixelCount;
     }
 
     // Whether the dead player watches through the eyes of another one: the camera is where another player
@@ -113,8 +117,8 @@ private:
         return nullptr;
     }
 
-    // Compares a screenshot with the model to one without it. If the colour at its centre stays the same,
-    // something hides the model.
+    // Whether a player's model is on the screen. Compares a screenshot with the model to one without it: if
+    // the colour at the model's centre stays the same, something hides it.
     bool IsVisible(engine::SceneObject& model, const engine::Camera& camera) const {
         using engine::Renderer;
         const auto renderers =

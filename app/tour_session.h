@@ -37,6 +37,7 @@ public:
     }
 
 private:
+    // Starts the game afresh, as if the player had closed and opened it.
     void Restart() {
         game_.reset();
         game_.emplace(
@@ -44,7 +45,7 @@ private:
             [this](const std::string& line) { tour_.Log(line); }, shape_);
     }
 
-    // What the player does in a match until the next such action.
+    // Adds the actions that start an activity of the player in a match. It lasts until the next such action.
     void AddActivities() {
         using Activity = AutoPlayer::Activity;
         const struct {
@@ -76,6 +77,7 @@ private:
     }
 
     // Adds an action for each file in content/weapons: "hold rifle".
+    // Steps use it to take screenshots of every weapon.
     void AddWeapons(const std::filesystem::path& content) {
         for (const auto& file : std::filesystem::directory_iterator(content / "weapons")) {
             const double id = tools::ParseSource(file.path(), tools::ReadFile(file.path())).Number("id");
@@ -86,13 +88,14 @@ private:
         }
     }
 
+    // Adds the conditions that a step can wait for with "untilCondition".
     void AddConditions() {
         auto& conditions = tour_.conditions;
-        conditions["an enemy in the picture"] = [this] { return conditions_.IsEnemyVisible(); };
-        conditions["the world in the picture"] = [this] { return conditions_.IsWorldVisible(); };
-        conditions["the world through another's eyes"] = [this] { return conditions_.IsSpectating(); };
-        conditions["the ladder below him"] = [] { return TourConditions::IsAtLadderTop(); };
-        conditions["the load come down"] = [this] { return conditions_.IsLoadLowered(); };
+        conditions["an enemy is visible"] = [this] { return conditions_.IsEnemyVisible(); };
+        conditions["the world is visible"] = [this] { return conditions_.IsWorldVisible(); };
+        conditions["the player is spectating"] = [this] { return conditions_.IsSpectating(); };
+        conditions["the player is at a ladder's top"] = [] { return TourConditions::IsAtLadderTop(); };
+        conditions["the load is lowered"] = [this] { return conditions_.IsLoadLowered(); };
     }
 
     tools::Tour& tour_;

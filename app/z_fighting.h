@@ -89,6 +89,7 @@ private:
         }
     };
 
+    // Adds the triangles of an object, with normals that point to their visible side.
     void Add(const engine::Mesh& mesh, const engine::SceneObject& object) {
         const engine::Pose& pose = object.Global();
         for (std::size_t i = 0; i + 2 < mesh.triangles.size(); i += 3) {
@@ -121,6 +122,8 @@ private:
         return {normal.x, normal.y, normal.z, layer + layerOffset};
     }
 
+    // Adds the area that two triangles have in common, if they lie in one plane and players can see them
+    // flicker there.
     void AddOverlap(const Triangle& triangle, const Triangle& other,
                     std::map<ObjectPair, Overlap>& overlaps) const {
         constexpr float kSmallestArea = 0.01f;

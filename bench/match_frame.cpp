@@ -95,8 +95,8 @@ public:
     const Camera& WorldCamera() const { return *worldCamera_; }
 
     Window window{{1280, 720}, Window::Headless};
-    World world{[](const std::string&) {
-    }};  // errors aren't logged, because most of the game's components are missing
+    // Errors aren't logged, because most of the game's components are missing.
+    World world{[](const std::string&) {}};
 
 private:
     struct Viewpoint {

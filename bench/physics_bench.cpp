@@ -126,8 +126,8 @@ void CastRaysInBullet(benchmark::State& state) {
 }
 BENCHMARK(CastRaysInBullet)->Name("ray cast/baseline");
 
-constexpr float kCapsuleRadius = 0.8f, kCapsuleHeight = 2,
-                kCapsuleDistance = 5;  // the height without the ends
+constexpr float kCapsuleRadius = 0.8f, kCapsuleHeight = 2;  // the height is without the round ends
+constexpr float kCapsuleDistance = 5;                       // how far each capsule is moved
 
 void CastCapsules(benchmark::State& state) {
     EngineMap map;
@@ -161,7 +161,7 @@ void CastCapsulesInBullet(benchmark::State& state) {
 }
 BENCHMARK(CastCapsulesInBullet)->Name("capsule cast/baseline");
 
-// A frame of a match may take 16.7 ms in all.
+// Moves players over the map, as in a match. For comparison: a whole frame may take 16.7 ms.
 void MovePlayers(benchmark::State& state) {
     EngineMap map;
     const auto rays = MakeRays();  // start points, and directions to walk in
@@ -170,7 +170,7 @@ void MovePlayers(benchmark::State& state) {
         const auto object = Create("player");
         object->SetPosition(rays[i].origin);
         const auto player = object->Add<CharacterController>();
-        player->centre = {0, 1.73f, 0};
+        player->centre = {0, 1.73f, 0};  // the size of the game's players
         player->height = 3.83f;
         player->radius = 0.8f;
         players.push_back(player);
@@ -178,11 +178,12 @@ void MovePlayers(benchmark::State& state) {
     std::size_t frame = 0;
     for (auto _ : state) {
         ++frame;
-        const std::size_t firstDirection = frame / 50;  // players turn every 50 frames
+        constexpr std::size_t kFramesPerDirection = 50;
+        const std::size_t firstDirection = frame / kFramesPerDirection;
         for (std::size_t i = 0; i < players.size(); ++i) {
             const glm::vec3& direction = rays[(i + firstDirection) % kRays].direction;
-            players[i]->Move(glm::vec3(direction.x, 0, direction.z) * 0.2f);
-            players[i]->Move({0, -0.5f, 0});
+            players[i]->Move(glm::vec3(direction.x, 0, direction.z) * 0.2f);  // a step forwards
+            players[i]->Move({0, -0.5f, 0});                                  // down to the ground
         }
         map.RunFrame();
     }

@@ -1,4 +1,4 @@
-// The game's own content for tests, made anew only when something changed.
+// The game's own content for tests. It is packed again only when something in it has changed.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -7,14 +7,15 @@
 
 #include "tools/pack.h"
 
+// Packs the content at the first call, and returns the folder with the packed files.
 inline const std::filesystem::path& PackedContentFolder() {
-    static const std::filesystem::path out = [] {
+    static const std::filesystem::path packed = [] {
         const auto program = std::filesystem::read_symlink("/proc/self/exe");
-        // From here: the folders above may be closed to whoever runs the tests.
+        // A relative path, because the user who runs the tests may not be allowed to open the folders above.
         const auto folder =
             program.parent_path().lexically_relative(std::filesystem::current_path()) / "packed";
-        for (const auto& mistake : tools::Pack("content", folder).errors) ADD_FAILURE() << mistake;
+        for (const auto& error : tools::Pack("content", folder).errors) ADD_FAILURE() << error;
         return folder;
     }();
-    return out;
+    return packed;
 }

@@ -1,18 +1,19 @@
-// Which random runs a test makes: a few, unless somebody asks for more.
+// Seeds for tests that do something random several times.
 //
-//     for (const int seed : Seeds(6)) Play(seed);
+//     for (const int seed : Seeds(6)) Play(seed);  // seeds 1 to 6
 //
-// SEEDS=500 makes 500 of them, SEED=17 repeats that one.
+// With SEEDS=500 in the environment, the test uses 500 seeds. SEED=17 repeats the run with that seed alone.
 #pragma once
 
 #include <cstdlib>
 #include <string>
 #include <vector>
 
-inline std::vector<int> Seeds(int usual) {
-    if (const char* const one = std::getenv("SEED")) return {std::stoi(one)};
-    const char* const many = std::getenv("SEEDS");
+inline std::vector<int> Seeds(int defaultCount) {
+    if (const char* const seed = std::getenv("SEED")) return {std::stoi(seed)};
+    const char* const chosenCount = std::getenv("SEEDS");
+    const int count = chosenCount ? std::stoi(chosenCount) : defaultCount;
     std::vector<int> seeds;
-    for (int seed = 1; seed <= (many ? std::stoi(many) : usual); ++seed) seeds.push_back(seed);
+    for (int seed = 1; seed <= count; ++seed) seeds.push_back(seed);
     return seeds;
 }

@@ -1,5 +1,5 @@
-// Each run of the tests begins at noon, in a folder of its own for temporary files: several may go on at the
-// same time.
+// Prepares each run of the tests: the clock shows noon, so that no test runs into midnight, and temporary
+// files get a folder of their own, because several runs may go on at the same time.
 #include <cstdlib>
 #include <filesystem>
 
@@ -8,16 +8,16 @@
 namespace {
 
 struct TestEnvironment {
-    std::string name = (std::filesystem::temp_directory_path() / "tests.XXXXXX").string();
+    std::string folder = (std::filesystem::temp_directory_path() / "tests.XXXXXX").string();
 
     TestEnvironment() {
-        if (mkdtemp(name.data())) setenv("TMPDIR", name.c_str(), 1);
+        if (mkdtemp(folder.data())) setenv("TMPDIR", folder.c_str(), 1);
         engine::Date::SetTimeZoneToNoon();
     }
     ~TestEnvironment() {
-        std::error_code none;
-        std::filesystem::remove_all(name, none);
+        std::error_code ignored;
+        std::filesystem::remove_all(folder, ignored);
     }
-} place;
+} environment;  // is created before the first test, and destroyed after the last one
 
 }  // namespace

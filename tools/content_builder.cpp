@@ -38,7 +38,8 @@ void WriteIfChanged(const fs::path& file, const std::string& bytes) {
     if (!WriteFile(file, bytes)) throw std::runtime_error("can't write " + file.string());
 }
 
-// Returns the row by which clients find an asset.
+// Returns the row of the asset table by which clients find an asset: its name, and the name and hash of its
+// bundle.
 std::string AssetRow(const Bundle::PackedAsset& asset, const std::string& bundle, const std::string& hash) {
     const bool isScene = asset.kind == "scene";
     std::string row = "{\"Name\":";
@@ -108,10 +109,12 @@ void ContentBuilder::ReportMissing(const std::string& file, int line, const std:
 
 // ---- cache ----
 
-// Each result is a file that begins with the hash of the rest, because a power cut may have left half a file.
+// Returns the result for a recipe from the cache, or makes and caches it. Each result is a file that begins
+// with the hash of the rest, because a power cut may have left half a file.
 std::string ContentBuilder::BuildCached(const std::string& recipe, const std::function<std::string()>& make) {
     constexpr std::size_t kHashSize = 32;
-    const std::string name = HashHex("hash, then what was made " + std::string(kGeneratorHash) + recipe);
+    constexpr const char* kFileFormat = "hash, then what was made ";  // changes when the files' format does
+    const std::string name = HashHex(kFileFormat + std::string(kGeneratorHash) + recipe);
     {
         const std::lock_guard lock(recipeMutex_);
         usedRecipes_.insert(name);
@@ -130,6 +133,8 @@ std::string ContentBuilder::BuildCached(const std::string& recipe, const std::fu
 
 // ---- assets ----
 
+// Adds an asset to a bundle. Clients find listed assets by their name alone, so it has to be unique. Assets
+// that aren't listed may be in several bundles, but only once in each.
 void ContentBuilder::Add(const std::string& bundle, PackedAsset asset) {
     const auto [existing, isNew] = bundleOfAsset_.emplace(ToLower(asset.asset.name), bundle);
     const bool mayExistTwice = !asset.isListed && existing->second != bundle;
@@ -143,14 +148,17 @@ bool ContentBuilder::HasAsset(const std::string& name) const {
     return bundleOfAsset_.contains(ToLower(name));
 }
 
-// Returns the assets with these names, and all assets that they refer to. Names without an asset are skipped.
+// Returns the assets with these names, and all assets that they refer to, directly or through others. Names
+// without an asset are skipped.
 std::vector<ContentBuilder::PackedAsset> ContentBuilder::WithDependencies(std::set<std::string> names) const {
     std::vector<PackedAsset> result;
     std::set<std::string> visited;
     while (!names.empty()) {
         const std::string name = ToLower(names.extract(names.begin()).value());
         const auto bundle = bundleOfAsset_.find(name);
-        if (bundle == bundleOfAsset_.end() || !visited.insert(name).second) continue;
+        if (bundle == bundleOfAsset_.end()) continue;
+        const bool isNew = visited.insert(name).second;
+        if (!isNew) continue;
         const auto asset = std::ranges::find(bundles_.at(bundle->second), name, [](const PackedAsset& other) {
             return ToLower(other.asset.name);
         });
@@ -258,7 +266,7 @@ void ContentBuilder::CheckBundles() {
 
 // ---- files ----
 
-// Writes the packed files, unless there are errors: the game can still use the old ones then.
+// Writes the packed files. If there are errors, the old files stay, so that the game can still use them.
 void ContentBuilder::WriteFiles() {
     const std::size_t maxSize = HttpRequest().maxSize;
     for (const auto& [name, bytes] : served_)

@@ -80,6 +80,7 @@ public:
 
     // ---- files ----
 
+    // Served files are downloaded by clients. Local ones are read by the servers, or come with the program.
     void AddServedFile(const std::string& name, std::string bytes) { served_[name] = std::move(bytes); }
     void AddLocalFile(const std::string& name, std::string bytes) { local_[name] = std::move(bytes); }
 
@@ -97,15 +98,15 @@ private:
     void RemoveOldFiles() const;
 
     std::map<std::string, std::vector<PackedAsset>> bundles_;
-    std::map<std::string, std::string> bundleOfAsset_;  // by the asset's name in lower case
-    std::map<std::string, std::string> served_, local_;
+    std::map<std::string, std::string> bundleOfAsset_;   // by the asset's name in lower case
+    std::map<std::string, std::string> served_, local_;  // bytes by name, see AddServedFile and AddLocalFile
     std::set<std::string> usedRecipes_, reportedMissing_;
     std::vector<GeneratedSource> weaponSources_;
     std::mutex recipeMutex_;
 };
 
-// Hashes of the code that makes assets from sources (kGeneratorHash), and of the code that renders photos (kRendererHash).
-// The build generates them, so that cached assets are made again when that code changes.
+// Hashes of the code that makes assets from sources (kGeneratorHash), and of the code that renders photos
+// (kRendererHash). The build generates them, so that cached assets are made again when that code changes.
 extern const char* const kGeneratorHash;
 extern const char* const kRendererHash;
 

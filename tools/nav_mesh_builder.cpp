@@ -15,6 +15,7 @@ namespace tools {
 
 namespace {
 
+// The size of a player, in the map's units, and the steepest slope that players can walk up, in degrees.
 constexpr NavMesh::AgentSettings kPlayer{.radius = 1, .height = 3.9f, .stepHeight = 0.8f, .slopeLimit = 46};
 
 struct Triangles {
@@ -44,7 +45,8 @@ void AddSlice(const BoxCollider& box, float bottom, float top, Triangles& triang
 // floor inside the box.
 void AddBox(const BoxCollider& box, Triangles& triangles) {
     const float height = std::abs(box.size.y * box.Owner().Global().scale.y);
-    const int slices = 1 + static_cast<int>(height / (0.8f * kPlayer.height));
+    const float maxSliceHeight = 0.8f * kPlayer.height;
+    const int slices = 1 + static_cast<int>(height / maxSliceHeight);
     for (int i = 0; i < slices; ++i) {
         const float bottom = static_cast<float>(i) / static_cast<float>(slices);
         const float top = static_cast<float>(i + 1) / static_cast<float>(slices);
@@ -100,8 +102,8 @@ std::string BuildNavMesh(std::string_view scene) {
     return NavMesh::Build(std::move(triangles.vertices), std::move(triangles.indices), kPlayer)->Write();
 }
 
-// Tries points on a grid, in columns from the bottom to the top. As soon as one of them can be reached, the
-// ones above it count as well.
+// Tries points on a grid, in columns from the bottom to the top. As soon as a point can be reached, all
+// points above it count as well, because the mesh doesn't contain the ladders to higher floors.
 Aabb FindReachableBounds(std::string_view navMesh, const glm::vec3& start) {
     constexpr int kMaxDistance = 200, kMaxHeight = 40, kStep = 4;
     const auto mesh = NavMesh::Read(navMesh);

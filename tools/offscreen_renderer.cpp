@@ -36,8 +36,8 @@ std::vector<glm::vec3> FindVisibleVertices(SceneObject& scene) {
     return vertices;
 }
 
-// Returns a pose for the camera from which all vertices fit into the image. The first guess is far away, and
-// each further step brings the camera closer to the right position.
+// Returns a pose for the camera from which all vertices fit into the image. The camera starts far away, and
+// each step brings it closer to the right position.
 Pose FitIntoView(const PhotoSettings& settings, const glm::quat& rotation,
                  const std::vector<glm::vec3>& vertices) {
     // The largest distance from the image's centre, for a vertex one unit in front of the camera.
@@ -48,10 +48,13 @@ Pose FitIntoView(const PhotoSettings& settings, const glm::quat& rotation,
     if (vertices.empty()) return camera;
     Aabb bounds{vertices[0], vertices[0]};
     for (const glm::vec3& vertex : vertices) bounds.Include(vertex);
-    camera.position = bounds.Centre() - camera.Forward() * glm::length(bounds.Size()) * 4.0f;
-    for (int step = 0; step < 8; ++step) {
-        glm::vec2 low(1e9f), high(-1e9f);
-        float nearestDepth = 1e9f;
+    constexpr float kStartDistance = 4;  // times the size of the models
+    constexpr int kSteps = 8;
+    constexpr float kFarAway = 1e9f;
+    camera.position = bounds.Centre() - camera.Forward() * glm::length(bounds.Size()) * kStartDistance;
+    for (int step = 0; step < kSteps; ++step) {
+        glm::vec2 low(kFarAway), high(-kFarAway);
+        float nearestDepth = kFarAway;
         for (const glm::vec3& vertex : vertices) {
             const glm::vec3 local = camera.ToLocal(vertex);
             const glm::vec2 projected = glm::vec2(local) / std::max(local.z, 1e-3f);
@@ -62,7 +65,7 @@ Pose FitIntoView(const PhotoSettings& settings, const glm::quat& rotation,
         const glm::vec2 centre = (low + high) / 2.0f, half = (high - low) / 2.0f;
         const float scale = std::max(half.x / maxX, half.y / maxY);  // above 1 if the models don't fit
         const float depth = camera.ToLocal(bounds.Centre()).z;
-        const float forward = std::min(depth * (1 - scale), nearestDepth * 0.9f);
+        const float forward = std::min(depth * (1 - scale), nearestDepth * 0.9f);  // not into the models
         camera.position += rotation * glm::vec3(centre * depth, forward);
     }
     return camera;
@@ -174,10 +177,11 @@ std::shared_ptr<Texture> OffscreenRenderer::Render(const PhotoSettings& settings
         if (!line.ends_with("no such layer") && !line.ends_with("no such component")) errors += line + "\n";
     });
     Template::Read(scene)->Copy();
-    double time = 0.02;
+    constexpr double kShortFrame = 0.02, kAnimationFrame = 0.05;  // seconds
+    double time = kShortFrame;
     world.RunFrame(time);
     while (time < settings.animationSeconds) {
-        time += 0.05;
+        time += kAnimationFrame;
         world.RunFrame(time);
     }
     if (!errors.empty()) throw std::runtime_error(errors);
@@ -186,7 +190,9 @@ std::shared_ptr<Texture> OffscreenRenderer::Render(const PhotoSettings& settings
     const Pose pose = settings.cameraPosition
                           ? Pose{*settings.cameraPosition, rotation, glm::vec3(1)}
                           : FitIntoView(settings, rotation, FindVisibleVertices(world.Scene()));
-    const int scale = settings.size.x > 640 ? 1 : 2;  // small images are rendered larger, for smooth edges
+    // Small images are rendered twice as large, for smooth edges.
+    constexpr int kLargeWidth = 640;  // pixels
+    const int scale = settings.size.x > kLargeWidth ? 1 : 2;
     const glm::ivec2 renderSize = settings.size * scale;
     if (!window_) window_ = std::make_unique<Window>(renderSize, Window::Headless);
     SDL_SetWindowSize(window_->Handle(), renderSize.x, renderSize.y);
@@ -198,7 +204,7 @@ std::shared_ptr<Texture> OffscreenRenderer::Render(const PhotoSettings& settings
     camera->background = {0, 0, 0, 0};
     camera->farPlane = 2000;
     if (!world.Find<Light>()) AddSun(rotation);
-    world.RunFrame(time + 0.02);
+    world.RunFrame(time + kShortFrame);
     const auto image = window_->Capture(*camera);
     const bool isFinished = scale == 1 && !settings.outlineColour && settings.fadeHeight <= 0;
     return isFinished ? image : Downsample(*image, settings, scale);

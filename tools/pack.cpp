@@ -15,7 +15,7 @@ namespace tools {
 namespace {
 
 std::string DescribeFile(const fs::path& file) {
-    std::error_code ignored;  // a missing file has a description, too
+    std::error_code ignored;  // a missing file is described by impossible numbers
     const auto size = fs::file_size(file, ignored);
     const auto written = fs::last_write_time(file, ignored).time_since_epoch().count();
     return file.string() + " " + std::to_string(size) + " " + std::to_string(written) + "\n";
@@ -59,7 +59,8 @@ private:
 
 }  // namespace
 
-// Packs everything, unless nothing has changed since the last time.
+// Turns the sources in `content` into the files that the servers and clients read. Does nothing if nothing
+// has changed since the last time.
 PackReport Pack(const fs::path& content, const fs::path& out) {
     const FileLock lock(out / "lock");
     const fs::path stateFile = out / "state";

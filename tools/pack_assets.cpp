@@ -167,7 +167,7 @@ private:
             for (auto& [path, change] : object["change"].members) ExpandShapes(file, change);
     }
 
-    // Replaces "figure" by a mesh for each bone.
+    // Replaces the key "figure" of a SkinnedRenderer, which names a group of shapes, by a mesh for each bone.
     void ExpandFigure(const std::string& file, JsonNode& renderer) {
         const JsonNode* figure = renderer.Find("figure");
         if (!figure) return;
@@ -195,8 +195,9 @@ private:
         return JsonNode::MakeText(name);
     }
 
-    // Adds colliders for bodies and for shots, which are on different layers. "solid" names the material,
-    // which decides how a hit sounds.
+    // Replaces the key "solid" of an object by colliders for its shapes. Bodies and shots have colliders of
+    // their own, on different layers, because shots pass through gaps that are too small for bodies. "solid"
+    // names the material, which decides how a hit sounds.
     void AddColliders(const std::string& file, JsonNode& object) {
         const JsonNode material = object["solid"];
         object.Remove("solid");
@@ -260,8 +261,9 @@ private:
         const std::string name = file.stem + "_ground";
         const std::string& bytes = scene.asset.bytes;
         if (!scene.texts.contains(name)) return;
+        constexpr const char* kVersion = "ground 2";  // changes when BuildNavMesh() does
         const std::string navMesh =
-            builder_.BuildCached("ground 2" + bytes, [&] { return BuildNavMesh(bytes); });
+            builder_.BuildCached(kVersion + bytes, [&] { return BuildNavMesh(bytes); });
         ContentBuilder::PackedAsset asset{{name, "ground", navMesh}, file.name};
         asset.isListed = false;
         builder_.Add(file.stem, std::move(asset));
@@ -321,7 +323,8 @@ void PackLayouts(ContentBuilder& builder) {
 
 // ---- textures and atlases ----
 
-// Packs PNG files, and images that are described by vector paths.
+// Adds the textures to the bundles that clients download: PNG files, and images that are described by vector
+// paths.
 void PackTextures(ContentBuilder& builder) {
     for (const auto& file : builder.Files("pictures", ".png"))
         builder.CollectErrors(file.name, [&] {

@@ -9,7 +9,8 @@ namespace tools {
 
 namespace {
 
-// Adds a sound for each text that a speaker says. In such a sound, the text stands in place of notes.
+// Adds a sound for each text under the key "lines" of a file, which speakers say. In such a sound, the text
+// stands in place of notes.
 void AddSpokenLines(const JsonNode& file, std::vector<JsonNode>& sounds) {
     const JsonNode* speakers = file.Find("lines");
     if (!speakers) return;
@@ -36,8 +37,9 @@ const JsonNode* FindByName(const JsonNode& list, const std::string& name) {
     return found == list.items.end() ? nullptr : &*found;
 }
 
-// Returns the instruments that a sound uses. The recipe has no others, so that a change to them doesn't cause
-// the sound to be made again. Those of the same file are preferred.
+// Returns the instruments that a sound uses. If two files have an instrument of the same name, the one in the
+// sound's own file counts. The sound's recipe contains no other instruments, so that the sound isn't made
+// again when those change.
 JsonNode FindUsedInstruments(const JsonNode& sound, const JsonNode& fileInstruments,
                              const JsonNode& allInstruments) {
     JsonNode used = JsonNode::MakeList({});
@@ -58,11 +60,12 @@ struct MadeSound {
     std::string error;  // empty if the sound could be made
 };
 
-// Makes the sounds in the order of their recipes, on several threads.
+// Makes a sound from each recipe, on several threads because that takes long. The results have the recipes'
+// order.
 std::vector<MadeSound> MakeAllSounds(ContentBuilder& builder, const std::vector<SoundRecipe>& recipes) {
     std::vector<MadeSound> sounds(recipes.size());
     std::atomic<std::size_t> nextSound = 0;
-    const auto work = [&] {
+    const auto makeSounds = [&] {  // runs on each thread, and takes the next recipe until there is none left
         for (std::size_t i = nextSound++; i < recipes.size(); i = nextSound++) {
             const std::string& recipe = recipes[i].description;
             try {
@@ -75,8 +78,8 @@ std::vector<MadeSound> MakeAllSounds(ContentBuilder& builder, const std::vector<
     };
     std::vector<std::jthread> threads;
     const unsigned threadCount = std::clamp(std::thread::hardware_concurrency(), 1u, 16u);
-    for (unsigned i = 0; i < threadCount; ++i) threads.emplace_back(work);
-    threads.clear();  // waits for them
+    for (unsigned i = 0; i < threadCount; ++i) threads.emplace_back(makeSounds);
+    threads.clear();  // waits until all have ended
     return sounds;
 }
 

@@ -96,32 +96,34 @@ constexpr int kBombMode = 8, kBotMode = 12;  // ids in ModeInfoTable
 
 // ---- checking rows ----
 
-// Finds out which values of a row are wrong, and reports each of them with its line. `findError` checks the
-// whole row and returns an error message or "". To locate an error, each part of the row is checked without
-// the parts beside it. Returns whether there was an error.
+// Reports which values of a row are wrong, with their lines. Returns whether there was an error.
+//
+// `node` is the row or a value in it. `findError` checks the whole row, and returns an error message or "",
+// but not where the error is. So each value in the node is checked alone, without the values beside it: if
+// the row still has an error, it is in this value.
 bool LocateErrors(ContentBuilder& builder, const std::string& file, JsonNode& node,
                   const std::function<std::string()>& findError) {
     const std::string error = findError();
     if (error.empty()) return false;
-    bool isInside = false;  // the error is in a part, and has been reported there
+    bool isReported = false;  // the error is in one of the node's values
     const std::vector<JsonNode> items = std::exchange(node.items, {});
     for (const JsonNode& item : items) {
         node.items.assign(1, item);
-        if (LocateErrors(builder, file, node.items[0], findError)) isInside = true;
+        if (LocateErrors(builder, file, node.items[0], findError)) isReported = true;
     }
     node.items = items;
     const std::vector<JsonNode::Member> members = std::exchange(node.members, {});
     for (const JsonNode::Member& member : members) {
         node.members.assign(1, member);
-        if (LocateErrors(builder, file, node.members[0].value, findError)) isInside = true;
+        if (LocateErrors(builder, file, node.members[0].value, findError)) isReported = true;
     }
     node.members = members;
-    if (isInside) return true;
+    if (isReported) return true;
 
     const std::string message = SourceError(file, node.line, error).what();
     auto& errors = builder.report.errors;
-    const bool isKnown =
-        std::ranges::find(errors, message) != errors.end();  // rows that were split have the same errors
+    // A row with a list of ids was split into several rows, which all have the same error.
+    const bool isKnown = std::ranges::find(errors, message) != errors.end();
     if (!isKnown) errors.push_back(message);
     return true;
 }
@@ -147,7 +149,7 @@ void CheckText(const std::string& column, const std::string& text) {
 // Reads a row as clients do, and reports errors. Clients reject a whole table if they can't read one of its
 // rows, and don't start without it.
 void CheckRow(ContentBuilder& builder, const Table& table, Row row) {
-    if (table.key) row.value.Remove("like");
+    if (table.key) row.value.Remove("like");  // not a column, see InheritColumns()
     ReferenceResolver strict;  // clients ignore unknown columns, but here they are probably misspelt
     strict.onUnknownKey = [](std::string_view) { throw JsonError("the table has no such column"); };
     const ReferenceResolver::Use use(strict);
@@ -185,7 +187,8 @@ void InheritColumns(const Table& table, const std::vector<Row>& earlierRows, Row
     }
 }
 
-// Returns a row for each id, if the row has a list of them.
+// Returns a row for each id, if the row has a list of ids like { "ID": [7, 8], … }. Otherwise returns the row
+// alone.
 std::vector<Row> SplitByKey(const Table& table, const Row& row) {
     const JsonNode* keys = table.key ? row.value.Find(table.key) : nullptr;
     if (!keys || keys->kind != JsonNode::Kind::List) return {row};
@@ -267,7 +270,8 @@ void CheckKeys(ContentBuilder& builder, const Table& table, const std::vector<Ro
 
 // ---- changes to rows ----
 
-// Adds the ratings on a weapon's card, from 0 to 100. Something that a weapon doesn't have is rated 0.
+// Adds the ratings that players see on a weapon's card, from 0 to 100. Something that a weapon doesn't have
+// is rated 0.
 void AddRatings(JsonNode& weapon) {
     const auto numberIn = [&](const char* column) {  // the first number in a text like "0.5,0.7"
         return std::atof(weapon.Text(column).c_str());
@@ -285,9 +289,10 @@ void AddRatings(JsonNode& weapon) {
     // Accuracy rates how far the first shot may miss, recoil how far the gun climbs with the next ones.
     const bool hasZoom = weapon.Text("GunAttributeType_Zoom") != "nozoom";
     const double spread = numberIn(hasZoom ? "PerturbMin2" : "PerturbMin1");
+    // A spread of 0.0005 is rated 100, and one of 0.16 is rated 0.
     rate("Status_Accuracy", isGun && spread > 0 ? -32 - 40 * std::log10(spread) : 0);
     const bool isSingleFire = weapon.Text("GunAttributeType_LeftClick") == "singlefire";
-    const int recoilWeight = isSingleFire ? 45 : 180;  // the recoil of a burst adds up
+    const int recoilWeight = isSingleFire ? 45 : 180;  // the recoil of automatic guns adds up
     rate("Status_Recoil", isGun ? 100 - recoilWeight * numberIn("DetailReactPitchShot1") : 0);
 }
 
@@ -334,7 +339,7 @@ public:
             });
         for (const auto& [file, line, id] : duplicates_) {
             const std::string message =
-                "text " + id + " already exists, in " + places_.at(id) + SuggestId(id, places_);
+                "text " + id + " already exists, in " + locations_.at(id) + SuggestId(id, locations_);
             builder_.report.errors.push_back(SourceError(file, line, message).what());
         }
     }
@@ -351,7 +356,7 @@ public:
         return members;
     }
 
-    bool Has(const std::string& id) const { return places_.contains(id); }
+    bool Has(const std::string& id) const { return locations_.contains(id); }
 
 private:
     struct Duplicate {
@@ -364,7 +369,7 @@ private:
     void Add(const std::string& file, const std::string& id, const JsonNode& text) {
         if (id.empty() || id.find_first_not_of("0123456789") != id.npos)
             throw SourceError(file, text.line, "the id of a text has to be a number, and not \"" + id + '"');
-        const bool isNew = places_.emplace(id, file + ":" + std::to_string(text.line)).second;
+        const bool isNew = locations_.emplace(id, file + ":" + std::to_string(text.line)).second;
         if (!isNew) {
             duplicates_.push_back({file, text.line, id});
             return;
@@ -393,7 +398,7 @@ private:
     }
 
     ContentBuilder& builder_;
-    std::map<std::string, std::string> places_;  // file and line of each text, by its id
+    std::map<std::string, std::string> locations_;  // file and line of each text, by its id
     std::vector<Duplicate> duplicates_;
     std::array<std::string, kLanguages.size()> rows_;  // JSON in each language
 };
@@ -425,7 +430,7 @@ const std::set<std::string> kAssetColumns{"LobbyIcon",
                                           "prefabPath",
                                           "Model"};
 
-// Reports what a row refers to, but what doesn't exist.
+// Reports texts, items, bundles and other assets that a row refers to, but that don't exist.
 void CheckReferences(ContentBuilder& builder, const std::string& table, const Row& row,
                      const TextPacker& texts, const std::set<std::string>& items) {
     for (const JsonNode::Member& member : row.value.members) {
@@ -446,7 +451,8 @@ void CheckReferences(ContentBuilder& builder, const std::string& table, const Ro
     }
 }
 
-// Reports items that stand for a costume or a character that doesn't exist.
+// Reports items whose LinkID names a costume or a character that doesn't exist. The LinkIDs of costumes begin
+// with one prefix, and those of characters with another one.
 void CheckItemLinks(ContentBuilder& builder, const std::vector<Row>& items, const std::string& idPrefix,
                     const std::string& table, const std::set<std::string>& knownIds) {
     constexpr std::size_t kIdLength = 9;
@@ -533,8 +539,8 @@ std::string ToJson(const glm::quat& rotation) {
     return Format(R"({"x":{0},"y":{1},"z":{2},"w":{3}})", rotation.x, rotation.y, rotation.z, rotation.w);
 }
 
-// Collects the rows of three tables: where players start and weapons lie, which areas can be reached, and
-// which walls stop bullets.
+// Collects what the servers need to know about maps, as rows of three tables: where players start and weapons
+// lie, which areas can be reached, and which walls stop bullets.
 class MapFacts {
 public:
     explicit MapFacts(ContentBuilder& builder) : builder_(builder) {}
@@ -566,8 +572,8 @@ private:
         table += row;
     }
 
-    // The objects with points have no parents that move them, so that their positions count for the whole
-    // map.
+    // Adds the position and direction of an object to the table StartPoints. Such objects have no parents
+    // that move them, so their positions count for the whole map.
     glm::vec3 AddPoint(int map, int team, const JsonNode& object) {
         const auto position = object.Find("position")->Numbers();
         const JsonNode* rotation = object.Find("rotation");

@@ -130,6 +130,8 @@ std::vector<Shape> ShapeGroups::Expand(const std::string& file, const JsonNode& 
     return result;
 }
 
+// Appends the simple shapes that a description stands for: a list, a shape with its copies, or the name of a
+// group. `parent` is what the groups around it say about its pose and colour.
 void ShapeGroups::ExpandInto(std::vector<Shape>& result, const std::string& file, const JsonNode& source,
                              const Context& parent) const {
     if (source.kind == JsonNode::Kind::List) {
@@ -211,7 +213,7 @@ public:
     Mesh mesh;
     std::vector<Mesh::Occluder> solidBoxes;  // faces inside them are left out, because nobody sees them
 
-    // The following faces belong to this shape.
+    // Call this before the faces of a shape are added.
     void Begin(const Shape& shape, bool isLowDetail) {
         triangles_ = isLowDetail ? &mesh.lowDetailTriangles : &mesh.triangles;
         shape_ = &shape;
@@ -226,7 +228,8 @@ public:
             normal += glm::cross(polygon[i], polygon[(i + 1) % polygon.size()]);
             sum += polygon[i];
         }
-        if (glm::length(normal) < 1e-12f) return;
+        constexpr float kMinLength = 1e-12f;
+        if (glm::length(normal) < kMinLength) return;  // the polygon has no area
         if (glm::dot(normal, sum) < 0) {
             std::reverse(polygon.begin(), polygon.end());
             normal = -normal;
@@ -441,8 +444,8 @@ void AddLowDetailSlab(MeshBuilder& builder, const Shape& shape) {
         builder.AddBands({bottom, rectangle(0, -sideHeight), rectangle(0, sideHeight), top});
 }
 
-// Leaves out bevels that are too small to be seen from afar. Rounder things keep theirs: a bag must not
-// become a plank.
+// Returns a simpler shape to draw from afar, without bevels that are too small to be seen there. Boxes with
+// wide bevels keep them: a bag must not become a plank.
 Shape ReduceDetail(Shape shape) {
     constexpr float kMinBevel = 0.15f, kMinBevelWidth = 0.05f;
     if (shape.bevel < kMinBevel || BevelWidth(shape) < kMinBevelWidth) shape.bevel = 0;
@@ -497,7 +500,7 @@ bool LiesOn(const Shape& shape, const Shape& box) {
 }
 
 // Returns whether a shape is a rib, a handle or a small sign on a larger box. From afar such details aren't
-// drawn. Large details of another colour are, because they would be missed.
+// drawn. Large details of another colour are drawn, because players would notice that they are missing.
 bool IsTrimming(const Shape& shape, const std::vector<Shape>& all) {
     constexpr float kMaxColouredArea = 0.03f;
     if (IsPaint(shape)) return false;
@@ -517,7 +520,8 @@ std::vector<Mesh::Occluder> FindSolidBoxes(const std::vector<Shape>& shapes) {
     std::vector<Mesh::Occluder> boxes;
     for (const Shape& shape : shapes) {
         if (shape.kind != Shape::Kind::Box || shape.taper != 1) continue;
-        const glm::vec3 half = (shape.size / 2.0f - BevelWidth(shape) * 0.67f) * glm::abs(shape.pose.scale);
+        constexpr float kInset = 0.67f;  // fraction of the bevel's width at which the box is solid
+        const glm::vec3 half = (shape.size / 2.0f - BevelWidth(shape) * kInset) * glm::abs(shape.pose.scale);
         boxes.push_back({shape.pose.position, half, shape.pose.rotation});
     }
     return boxes;
@@ -525,8 +529,9 @@ std::vector<Mesh::Occluder> FindSolidBoxes(const std::vector<Shape>& shapes) {
 
 }  // namespace
 
-// Trimmings come last in the lists of triangles, so that the renderer can leave them out from afar. They can
-// be missing then, so they hide no faces of the other shapes.
+// Builds the mesh of an object, in full detail and in a simpler version for a distance. Trimmings, which are
+// small details on larger boxes, come last in the lists of triangles, so that the renderer can leave them out
+// from afar. Because they may be missing, faces behind them are kept.
 Mesh MakeMesh(const std::vector<Shape>& shapes) {
     constexpr float kMinOccluderSize = 0.3f;
     std::vector<Shape> body, trimmings;

@@ -54,8 +54,8 @@ struct Layer {
     HAS_FIELDS(Layer)
 };
 FIELDS_EXCEPT(1, Layer, void, wave, at, volume, pan, attack, fade, sustain, hold, release, from, to, glide,
-           ratio, low, high, highTo, sweep, sharp, fm, fmRatio, fmFade, vibrato, vibratoRate, drive, copies,
-           detune, times, gap, vary, vowels, speaker, after)
+              ratio, low, high, highTo, sweep, sharp, fm, fmRatio, fmFade, vibrato, vibratoRate, drive,
+              copies, detune, times, gap, vary, vowels, speaker, after)
 
 struct Instrument {
     std::string name;
@@ -263,19 +263,22 @@ public:
 private:
     static constexpr int kControlInterval = 16;  // samples after which volume, pitch and filters are updated
     static constexpr float kSilence = 0.0007f;
+    static constexpr float kDecay = 5;  // exp(-5) is 0.7 %, so a layer is silent when its fade ends
 
+    // Returns the volume that the layer's attack, fade, sustain and release give at a time after the note's
+    // start.
     float VolumeAt(float time) const {
         if (time < layer_.attack) return time / layer_.attack;
         const float faded = (time - layer_.attack) / std::max(layer_.fade, 0.001f);
-        float volume = layer_.sustain + (1 - layer_.sustain) * std::exp(-5 * faded);
+        float volume = layer_.sustain + (1 - layer_.sustain) * std::exp(-kDecay * faded);
         if (time > noteSeconds_)
-            volume *= std::exp(-5 * (time - noteSeconds_) / std::max(layer_.release, 0.001f));
+            volume *= std::exp(-kDecay * (time - noteSeconds_) / std::max(layer_.release, 0.001f));
         return volume;
     }
 
     // Updates what changes slowly: frequency modulation, pitch and filters.
     void UpdateControls(float time) {
-        if (layer_.fm > 0) modulation_ = layer_.fm * std::exp(-5 * time / layer_.fmFade);
+        if (layer_.fm > 0) modulation_ = layer_.fm * std::exp(-kDecay * time / layer_.fmFade);
         currentHertz_ = hertz_;
         if (layer_.to > 0 && layer_.from > 0)
             currentHertz_ *= 1 + (layer_.to / layer_.from - 1) * (1 - std::exp(-time / layer_.glide));
@@ -378,8 +381,8 @@ private:
     Filter highLimit_, lowLimit_;
     std::array<Filter, 3> formants_;
     std::vector<float> string_;    // samples of a string's oscillation
-    std::size_t stringIndex_ = 0;  // the position in `string_`,
-    float stringFraction_ = 0;     // and the fraction of the way to the next sample
+    std::size_t stringIndex_ = 0;  // the sample of `string_` that is played now
+    float stringFraction_ = 0;     // from 0 to 1, how far the playback is on its way to the next sample
 };
 
 // Limits the numbers of a source to ranges in which the synthesiser neither hangs nor divides by zero.
@@ -454,7 +457,7 @@ void AddLayer(const Layer& source, const Note& note, RandomNumbers& random, Ster
 
 // ---- music and speech ----
 
-// Reads a note like "A4", "F#3" or "Eb5".
+// Returns the frequency of a note like "A4", "F#3" or "Eb5": a letter, perhaps an accidental, and the octave.
 float NoteToHertz(std::string_view note) {
     if (note == "x") return kDrumPitch;
     constexpr std::string_view kSemitones = "C D EF G A B";  // black keys are spaces
@@ -663,13 +666,16 @@ void AddEchoes(StereoBuffer& mix, const std::vector<float>& delays) {
 // into each other, and lose high frequencies each time.
 void AddReverb(StereoBuffer& mix, float volume, float seconds) {
     constexpr std::size_t kLines = 8;
+    // In samples. These are primes, so that the echoes of different lines rarely coincide.
     constexpr std::array<std::size_t, kLines> kLengths{743, 887, 1031, 1187, 1361, 1523, 1693, 1877};
     std::array<std::vector<float>, kLines> lines;
-    std::array<float, kLines> damped{}, feedback{};
+    std::array<float, kLines> damped{};    // the last output of each line, without high frequencies
+    std::array<float, kLines> feedback{};  // how much of a sound is left after one round through the line
     std::array<std::size_t, kLines> positions{};
+    constexpr float kFinalVolume = 0.001f;  // what is left of a sound at the end of the reverb
     for (std::size_t i = 0; i < kLines; ++i) {
         lines[i].resize(kLengths[i]);
-        feedback[i] = std::pow(0.001f, static_cast<float>(kLengths[i]) * kSampleDuration / seconds);
+        feedback[i] = std::pow(kFinalVolume, static_cast<float>(kLengths[i]) * kSampleDuration / seconds);
     }
     mix.GrowTo(mix.left.size() + static_cast<std::size_t>(seconds * kSampleRate));
     Filter bassFilter;  // reverb of low frequencies sounds muddy
@@ -680,11 +686,16 @@ void AddReverb(StereoBuffer& mix, float volume, float seconds) {
         for (std::size_t i = 0; i < kLines; ++i) {
             damped[i] += 0.55f * (lines[i][positions[i]] - damped[i]);
             sum += damped[i];
-            (i % 2 ? right : left) += i % 4 < 2 ? damped[i] : -damped[i];
+            float& channel = i % 2 ? right : left;
+            const bool isInverted = i % 4 >= 2;  // every second line of a channel
+            channel += isInverted ? -damped[i] : damped[i];
         }
         for (std::size_t i = 0; i < kLines; ++i) {
-            lines[i][positions[i]] = input + (damped[i] - sum / 4) * feedback[i];
-            if (++positions[i] == kLengths[i]) positions[i] = 0;
+            // Mixes the lines without changing their total energy: a Householder matrix, for eight lines.
+            const float mixed = damped[i] - sum / 4;
+            lines[i][positions[i]] = input + mixed * feedback[i];
+            ++positions[i];
+            if (positions[i] == kLengths[i]) positions[i] = 0;
         }
         mix.left[sample] += volume * left;
         mix.right[sample] += volume * right;

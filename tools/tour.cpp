@@ -24,9 +24,11 @@ using namespace engine;
 
 namespace tools {
 
-FIELDS(TourThumb, void, on, drag)
-FIELDS(TourStep, void, step, player, number, when, deed, into, clear, type, tap, drag, key, hold, rate, mouse,
-       thumbs, turns, ways, until, gone, says, at, changes, sees, hears, logs, within, rest, picture)
+FIELDS(TourFinger, void, object, drag)
+FIELDS(TourStep, void, step, player, number, ifVisible, action, textInput, clear, textToType, tap, drag, key,
+       holdKey, frameRate, mouseMovement, fingers, cameraTurn, closeButtons, untilVisible, untilHidden,
+       untilText, textObject, untilChanged, untilCondition, untilSound, expectedErrors, timeout, pause,
+       screenshot)
 
 namespace {
 
@@ -133,10 +135,10 @@ std::string Quote(const std::string& text) { return '"' + text + '"'; }
 
 // ---- frames and sounds ----
 
-// Runs a frame of the program, measures how long the main thread works, and records the sound that is played
-// meanwhile.
+// Runs a frame of the game that plays by itself. Measures how long the main thread works, because slow frames
+// are reported, and records the sound that is played meanwhile, because steps can wait for sounds.
 void Tour::Frame() {
-    constexpr double kMaxRecording = 1;  // seconds; a restart of the game resets the clock
+    constexpr double kMaxRecording = 1;  // seconds; after a restart of the game, its clock begins at 0 again
     Program& current = program();
     const double begin = ReadClock(CLOCK_MONOTONIC), busyBefore = ReadClock(CLOCK_THREAD_CPUTIME_ID);
     current.Frame();
@@ -152,7 +154,7 @@ void Tour::Frame() {
     current.sound.startedSounds.clear();
 }
 
-// Adds a line for tools/slow_frames.py, which finds out what the program did in that time.
+// Adds a line to the list from which tools/slow_frames.py finds out what the program did in a slow frame.
 void Tour::LogSlowFrame(double begin, double end, double busySeconds) const {
     std::FILE* const file = std::fopen((folder_ / "frames.txt").c_str(), "a");
     if (!file) return;
@@ -161,6 +163,7 @@ void Tour::LogSlowFrame(double begin, double end, double busySeconds) const {
     std::fclose(file);
 }
 
+// Lets the game go on for so many seconds, without any input.
 void Tour::RunFrames(double seconds) {
     const double end = World::current->clock.realTime + seconds;
     do Frame();
@@ -169,7 +172,7 @@ void Tour::RunFrames(double seconds) {
 
 // Returns whether the sound has started, and whether anything could be heard at all.
 bool Tour::HasHeard(const std::string& sound) const {
-    constexpr int kSilence = 30;
+    constexpr int kSilence = 30;  // the loudest sample of a silent recording, of 32767
     const bool hasStarted =
         std::ranges::any_of(startedSounds_, [&](const auto& name) { return name.starts_with(sound); });
     return hasStarted &&
@@ -194,9 +197,10 @@ bool Tour::Fail(const std::string& reason) {
     return false;
 }
 
-// Runs frames until the function returns true. Fails after so many seconds.
-bool Tour::Wait(double seconds, const std::string& description, const std::function<bool()>& isFinished) {
-    const double end = World::current->clock.realTime + seconds;
+// Runs frames until the function returns true. Fails after the timeout, which is in seconds. The description
+// says in the log what was waited for.
+bool Tour::Wait(double timeout, const std::string& description, const std::function<bool()>& isFinished) {
+    const double end = World::current->clock.realTime + timeout;
     while (!isFinished()) {
         if (World::current->clock.realTime >= end) return Fail("waited in vain for " + description);
         Frame();
@@ -206,35 +210,41 @@ bool Tour::Wait(double seconds, const std::string& description, const std::funct
 
 // Waits for everything that a step expects, one after the other. `oldText` is the text that has to change.
 bool Tour::WaitForResults(const TourStep& step, const std::string& oldText) {
-    const std::string &newObject = step.until, &oldObject = step.gone, &newText = step.says;
-    const std::string &changingLabel = step.changes, &condition = step.sees, &sound = step.hears;
+    const std::string &newObject = step.untilVisible, &oldObject = step.untilHidden;
+    const std::string &newText = step.untilText, &changingLabel = step.untilChanged;
+    const std::string &condition = step.untilCondition, &sound = step.untilSound;
     const auto isVisible = [](const std::string& name) { return bool(FindVisible(name)); };
     // Something that the step doesn't expect has an empty name, and isn't waited for.
     const auto waitFor = [&](const std::string& name, const std::string& description,
                              const std::function<bool()>& isFinished) {
-        return name.empty() || Wait(step.within, description, isFinished);
+        return name.empty() || Wait(step.timeout, description, isFinished);
     };
-    if (!step.ways.empty() &&
-        !Wait(step.within, "a way to close " + Quote(oldObject), [&] { return TryToClose(step); }))
-        return false;
+    const bool hasClosed =
+        step.closeButtons.empty() ||
+        Wait(step.timeout, "a way to close " + Quote(oldObject), [&] { return TryToClose(step); });
+    if (!hasClosed) return false;
     return waitFor(newObject, Quote(newObject) + " to appear", [&] { return isVisible(newObject); }) &&
            waitFor(oldObject, Quote(oldObject) + " to disappear", [&] { return !isVisible(oldObject); }) &&
-           waitFor(newText, "the text " + Quote(newText), [&] { return IsTextVisible(newText, step.at); }) &&
+           waitFor(newText, "the text " + Quote(newText),
+                   [&] { return IsTextVisible(newText, step.textObject); }) &&
            waitFor(changingLabel, "the text " + Quote(oldText) + " of " + Quote(changingLabel) + " to change",
                    [&] { return isVisible(changingLabel) && TextOf(changingLabel) != oldText; }) &&
            waitFor(condition, condition, [&] { return conditions.at(condition)(); }) &&
            waitFor(sound, "the sound " + Quote(sound), [&] { return HasHeard(sound); });
 }
 
-// Touches the first visible one of several objects, or presses the key. Returns whether the object `gone` has
-// disappeared. It may only be hidden by a cut scene for a moment, so the object `until` has to be visible as
-// well.
+// Makes one attempt to close the object `untilHidden`: touches the first visible one of the step's buttons,
+// or presses the key. Returns whether the object has disappeared. A cut scene may only hide it for a moment,
+// so the object `untilVisible` has to be there as well.
 bool Tour::TryToClose(const TourStep& step) {
     constexpr double kReactionSeconds = 0.5;  // before the next attempt
-    if (!FindVisible(step.gone)) return step.until.empty() || FindVisible(step.until);
-    const auto name = std::ranges::find_if(step.ways, [](const auto& way) { return bool(FindVisible(way)); });
-    if (name != step.ways.end())
-        Touch(*name, {0, 0}, 1);
+    constexpr double kTouchTimeout = 1;       // seconds
+    const bool hasDisappeared = !FindVisible(step.untilHidden);
+    if (hasDisappeared) return step.untilVisible.empty() || FindVisible(step.untilVisible);
+    const auto button =
+        std::ranges::find_if(step.closeButtons, [](const auto& name) { return bool(FindVisible(name)); });
+    if (button != step.closeButtons.end())
+        Touch(*button, {0, 0}, kTouchTimeout);
     else
         PressKey(step);
     RunFrames(kReactionSeconds);
@@ -245,41 +255,51 @@ bool Tour::TryToClose(const TourStep& step) {
 
 // Performs a step's actions in the order of its fields. Returns false if one of them fails.
 bool Tour::Act(const TourStep& step) {
-    const std::string &action = step.deed, &condition = step.sees, &textInput = step.into;
-    LiftThumbs();
+    const std::string &action = step.action, &condition = step.untilCondition;
+    LiftFingers();
     if (!condition.empty() && !conditions.contains(condition))
         return Fail("the program has no condition " + Quote(condition));
     if (!action.empty() && !actions.contains(action))
         return Fail("the program has no action " + Quote(action));
     if (!action.empty()) actions.at(action)();
-    if (!textInput.empty() && !Touch(textInput, {0, 0}, step.within)) return false;
+    if (!step.textInput.empty() && !Touch(step.textInput, {0, 0}, step.timeout)) return false;
     Type(step);
-    if (!step.tap.empty() && !Touch(step.tap, step.drag, step.within)) return false;
-    if (step.key && step.ways.empty()) PressKey(step);
-    if (step.rate) Application::Instance().frameRate = step.rate;
+    if (!step.tap.empty() && !Touch(step.tap, step.drag, step.timeout)) return false;
+    const bool isKeyForClosing = !step.closeButtons.empty();  // TryToClose() presses it later
+    if (step.key && !isKeyForClosing) PressKey(step);
+    if (step.frameRate) Application::Instance().frameRate = step.frameRate;
+    return TurnCamera(step);
+}
 
+// Moves the step's fingers and the mouse. Returns false if the camera doesn't turn as far as the step
+// expects.
+bool Tour::TurnCamera(const TourStep& step) {
+    constexpr double kTurnTimeout = 1;  // seconds
     const glm::vec2 oldDirection = CameraDirection();
-    if (!step.thumbs.empty() && !PutThumbsDown(step)) return false;
-    if (step.mouse != glm::vec2(0)) MoveMouse(step.mouse);
+    if (!step.fingers.empty() && !PutFingersDown(step)) return false;
+    if (step.mouseMovement != glm::vec2(0)) MoveMouse(step.mouseMovement);
     const auto hasTurned = [&] {
         constexpr float kTolerance = 1;  // degrees
-        const glm::vec2 error = CameraDirection() - oldDirection - step.turns;
+        const glm::vec2 error = CameraDirection() - oldDirection - step.cameraTurn;
         return std::abs(std::remainder(error.x, 360.0f)) < kTolerance &&
                std::abs(std::remainder(error.y, 360.0f)) < kTolerance;
     };
-    return step.turns == glm::vec2(0) || Wait(1, "the camera to turn", hasTurned);
+    const bool hasToTurn = step.cameraTurn != glm::vec2(0);
+    return !hasToTurn || Wait(kTurnTimeout, "the camera to turn", hasTurned);
 }
 
-// Touches an object, and drags it. Waits until the object doesn't move any more, as a player would.
-bool Tour::Touch(const std::string& name, const glm::vec2& drag, double seconds) {
+// Touches an object, and drags it. Before that, waits until the object doesn't move any more, as a player
+// would. Fails if that takes longer than the timeout.
+bool Tour::Touch(const std::string& name, const glm::vec2& drag, double timeout) {
     constexpr float kPixelsPerMove = 15;
     std::optional<glm::vec2> point;
     const auto isAtRest = [&] {
+        constexpr float kTolerance = 0.5f;  // pixels
         const auto lastPoint = point;
         point = FindTouchPoint(name);
-        return point && lastPoint && glm::distance(*point, *lastPoint) < 0.5f;
+        return point && lastPoint && glm::distance(*point, *lastPoint) < kTolerance;
     };
-    if (!Wait(seconds, "a chance to touch " + Quote(name), isAtRest)) return false;
+    if (!Wait(timeout, "a chance to touch " + Quote(name), isAtRest)) return false;
     PushMouseEvent(program(), SDL_MOUSEMOTION, *point);
     Frame();
     PushMouseEvent(program(), SDL_MOUSEBUTTONDOWN, *point);
@@ -297,41 +317,42 @@ bool Tour::Touch(const std::string& name, const glm::vec2& drag, double seconds)
 }
 
 // Puts one finger after another on the screen, and then drags all of them at once.
-bool Tour::PutThumbsDown(const TourStep& step) {
-    for (const TourThumb& thumb : step.thumbs) {
+bool Tour::PutFingersDown(const TourStep& step) {
+    for (const TourFinger& finger : step.fingers) {
         std::optional<glm::vec2> point;
         const auto findPoint = [&] {
-            point = FindTouchPoint(thumb.on);
+            point = FindTouchPoint(finger.object);
             return point.has_value();
         };
-        if (!Wait(step.within, "a chance to touch " + Quote(thumb.on), findPoint)) return false;
-        PushFingerEvent(program(), SDL_FINGERDOWN, thumbs_.size(), *point);
-        thumbs_.push_back(*point);
+        if (!Wait(step.timeout, "a chance to touch " + Quote(finger.object), findPoint)) return false;
+        PushFingerEvent(program(), SDL_FINGERDOWN, fingers_.size(), *point);
+        fingers_.push_back(*point);
         Frame();
         Frame();  // the first touch makes the buttons for the others appear
     }
     constexpr int kMoves = 10;
     const float pixelsPerUnit = Screen::Instance().PixelsPerUnit();
     for (int move = 0; move < kMoves; ++move) {
-        for (std::size_t i = 0; i < step.thumbs.size(); ++i) {
-            thumbs_[i] += step.thumbs[i].drag * pixelsPerUnit / static_cast<float>(kMoves);
-            PushFingerEvent(program(), SDL_FINGERMOTION, i, thumbs_[i]);
+        for (std::size_t i = 0; i < step.fingers.size(); ++i) {
+            fingers_[i] += step.fingers[i].drag * pixelsPerUnit / static_cast<float>(kMoves);
+            PushFingerEvent(program(), SDL_FINGERMOTION, i, fingers_[i]);
         }
         Frame();
     }
     return true;
 }
 
-void Tour::LiftThumbs() {
-    for (std::size_t i = 0; i < thumbs_.size(); ++i) PushFingerEvent(program(), SDL_FINGERUP, i, thumbs_[i]);
-    thumbs_.clear();
+void Tour::LiftFingers() {
+    for (std::size_t i = 0; i < fingers_.size(); ++i)
+        PushFingerEvent(program(), SDL_FINGERUP, i, fingers_[i]);
+    fingers_.clear();
 }
 
-// Moves a locked mouse within a tenth of a second. Such a mouse has no position, so its events only say how
-// far it has moved since the last one.
+// Moves a locked mouse within a tenth of a second. Such a mouse has no position, so each of its events only
+// says how far it has moved since the event before.
 void Tour::MoveMouse(const glm::vec2& distance) {
     const int moves = Application::Instance().frameRate / 10;
-    glm::ivec2 sent(0);
+    glm::ivec2 sent(0);  // the sum of all events so far; y points up
     for (int move = 1; move <= moves; ++move) {
         const glm::ivec2 moved = glm::round(distance * static_cast<float>(move) / static_cast<float>(moves));
         SDL_Event event{};
@@ -351,7 +372,7 @@ void Tour::PressKey(const TourStep& step) {
         PushKeyEvent(step.key, true);
         RunFrames(kTapSeconds);
     }
-    if (step.hold)
+    if (step.holdKey)
         heldKeys_.insert(step.key);
     else
         PushKeyEvent(step.key, false);
@@ -360,14 +381,14 @@ void Tour::PressKey(const TourStep& step) {
 // Types a text, character by character. Removes the old text first if the step says so.
 void Tour::Type(const TourStep& step) {
     constexpr int kMaxOldText = 64;  // characters
-    if (!step.clear && step.type.empty()) return;
+    if (!step.clear && step.textToType.empty()) return;
     for (int i = 0; step.clear && i < kMaxOldText; ++i) {
         PushKeyEvent(SDLK_BACKSPACE, true);
         PushKeyEvent(SDLK_BACKSPACE, false);
     }
-    for (std::size_t position = 0; position < step.type.size();) {
+    for (std::size_t position = 0; position < step.textToType.size();) {
         std::string character;
-        AppendCodePoint(character, ReadCodePoint(step.type, position));
+        AppendCodePoint(character, ReadCodePoint(step.textToType, position));
         PushTextEvent(character);
     }
     Frame();
@@ -375,8 +396,8 @@ void Tour::Type(const TourStep& step) {
 
 // ---- the log ----
 
-// Harmless lines have to match from the beginning to the end. Otherwise an error that quotes one of them
-// would be overlooked.
+// Returns whether a line of the log reports an error, which makes a tour's step fail. Harmless lines have to
+// match from the beginning to the end. Otherwise an error that quotes one of them would be overlooked.
 bool Tour::IsFault(const std::string& line) {
     static const std::regex harmless(
         R"(\[Info\] .*)"
@@ -394,9 +415,9 @@ void Tour::Log(const std::string& line) {
     if (IsFault(line)) errors_.push_back(line);
 }
 
-// Returns the errors in the log since the last step, without those that the step expects. An exception in a
-// callback is noticed only here. It can occur in every frame, so equal lines are listed once.
-std::string Tour::DescribeUnexpectedLines(const std::vector<std::string>& expected) {
+// Returns the errors in the log since the last step, without those that contain one of the expected texts. A
+// callback may throw the same exception in every frame, so equal lines are listed once.
+std::string Tour::DescribeUnexpectedErrors(const std::vector<std::string>& expected) {
     const std::scoped_lock lock(logMutex_);
     std::string list;
     for (const std::string& line : errors_) {
@@ -411,6 +432,7 @@ std::string Tour::DescribeUnexpectedLines(const std::vector<std::string>& expect
 
 // ---- steps ----
 
+// Lets another player's game, which runs in a process of its own, play the step.
 bool Tour::PlayAsOtherPlayer(const TourStep& step) {
     otherPlayers_.insert(step.player);
     ForgetSounds();
@@ -421,27 +443,29 @@ bool Tour::PlayAsOtherPlayer(const TourStep& step) {
     return playAsOtherPlayer(step.player, ToJson(theirStep));
 }
 
-// Plays a step, and reports its result. A step also fails if there are errors in the log, or if the phone
-// hides a part of a widget.
+// Plays a step of a tour, in which the game plays by itself, and reports its result. A step also fails if
+// there are errors in the log, or if a phone's notch would hide a part of a widget.
 bool Tour::Play(const TourStep& step) {
     if (step.number) stepCount_ = step.number - 1;
     if (!step.player.empty()) return PlayAsOtherPlayer(step);
-    if (!step.when.empty() && !FindVisible(step.when)) return true;
+    const bool isSkipped = !step.ifVisible.empty() && !FindVisible(step.ifVisible);
+    if (isSkipped) return true;
     ++stepCount_;
     currentStep_ = Format("{0:00}", stepCount_) + " " + step.step;
     longestFrame_ = 0;
     if (!followsOtherPlayer_) ForgetSounds();
     followsOtherPlayer_ = false;
 
-    const double begin =
-        ReadClock(CLOCK_MONOTONIC);  // the world's clock starts again if the game is restarted
-    const std::string oldText = TextOf(step.changes);
+    // Not the world's clock, because that starts again if the step restarts the game.
+    const double begin = ReadClock(CLOCK_MONOTONIC);
+    const std::string oldText = TextOf(step.untilChanged);
     std::string problems;
     if (Act(step) && WaitForResults(step, oldText))
-        RunFrames(step.rest);
+        RunFrames(step.pause);
     else
         problems += "\n    " + failure_;
-    const std::string errors = DescribeUnexpectedLines(step.logs), hiddenWidgets = DescribeHiddenWidgets();
+    const std::string errors = DescribeUnexpectedErrors(step.expectedErrors);
+    const std::string hiddenWidgets = DescribeHiddenWidgets();
     if (!errors.empty()) problems += "\n    errors in the log:" + errors;
     if (!hiddenWidgets.empty()) problems += "\n    outside the phone's safe area:" + hiddenWidgets;
     Report(step, problems, ReadClock(CLOCK_MONOTONIC) - begin);
@@ -455,12 +479,12 @@ void Tour::Report(const TourStep& step, const std::string& problems, double seco
     const std::string slowFrame =
         longestFrame_ > kSlowFrameSeconds ? Format(", a frame of {0:F0} ms", longestFrame_ * 1000) : "";
     const bool hasFailed = !problems.empty();
-    if (!hasFailed && !step.picture) return print(number + "  " + step.step + slowFrame);
+    if (!hasFailed && !step.screenshot) return print(number + "  " + step.step + slowFrame);
 
     const std::string name = number + "-" + ToFileName(step.step) + (hasFailed ? "-failed" : "");
     const std::string screenshot = name + ".png";
     WriteFile(folder_ / screenshot, program().Screenshot()->ToPng());
-    if (!step.hears.empty())
+    if (!step.untilSound.empty())
         WriteFile(folder_ / (name + ".wav"), Sound("", AudioOutput::kRate, 2, recordedSound_).ToWav());
     if (hasFailed)
         print(number + "  FAILED: " + step.step + problems + "\n    screenshot: " + screenshot +
@@ -469,7 +493,7 @@ void Tour::Report(const TourStep& step, const std::string& problems, double seco
         print(Format("{0}  {1}  ({2:F1} s{3}, {4})", number, step.step, seconds, slowFrame, screenshot));
 }
 
-// Plays all files of a folder, until one of them fails.
+// Plays a whole tour: all files of a folder, in the order of their names, until one of them fails.
 bool Tour::PlayAll(const std::filesystem::path& folder) {
     std::vector<std::filesystem::path> files(std::filesystem::directory_iterator(folder), {});
     std::ranges::sort(files);
@@ -480,19 +504,20 @@ bool Tour::PlayAll(const std::filesystem::path& folder) {
         TourStep step;
         step.step = "Nothing has gone wrong since";
         step.player = player;
-        step.picture = false;
+        step.screenshot = false;
         return Play(step);
     };
     return hasNoErrors("") && std::ranges::all_of(otherPlayers_, hasNoErrors);
 }
 
-// Plays the steps of a file, until one of them fails.
+// Plays the steps of a file, until one of them fails. Throws if the file has an unknown key, because a step
+// with a misspelt result would always succeed.
 bool Tour::Play(const std::filesystem::path& file) {
     const auto json = ReadFile(file);
     if (!json) throw std::runtime_error("can't read the tour " + file.string());
     std::vector<TourStep> steps;
     {
-        ReferenceResolver strict;  // a step with a misspelt result would always succeed
+        ReferenceResolver strict;
         strict.onUnknownKey = [&](std::string_view key) {
             throw std::runtime_error(file.string() + ": unknown key \"" + std::string(key) + "\" in a step");
         };

@@ -38,7 +38,7 @@ class PathReader {
 public:
     explicit PathReader(std::string_view text) : text_(text) {}
 
-    // Reads the whole path. A command isn't repeated if further arguments for it follow.
+    // Reads the whole path. SVG allows to leave out a command that is the same as the one before.
     std::vector<SubPath> Read() {
         char command = 0;
         SkipSeparators();
@@ -147,8 +147,9 @@ private:
         throw std::runtime_error("a path can't have the command " + std::string(1, command));
     }
 
-    // Draws an arc of an ellipse whose x axis is rotated by so many degrees. The arc is computed on a circle
-    // of radius 1, and each quarter of it becomes a Bézier curve.
+    // Draws an arc of an ellipse whose x axis is rotated by so many degrees. SVG only says where the arc
+    // ends, so its centre has to be found first. That is easier on a circle of radius 1, from which toPath()
+    // converts points back.
     void ArcTo(glm::vec2 radius, float degrees, bool isLarge, bool isClockwise, const glm::vec2& end) {
         const glm::vec2 start = pen_;
         if (start == end) return;
@@ -175,17 +176,26 @@ private:
         float sweep = std::atan2(-unitStart.y - centre.y, -unitStart.x - centre.x) - startAngle;
         if (isClockwise && sweep < 0) sweep += kFullCircle;
         if (!isClockwise && sweep > 0) sweep -= kFullCircle;
-        const int count =
-            std::max(1, static_cast<int>(std::ceil(std::abs(sweep) / (kFullCircle / 4) - 1e-3f)));
+        AddArcCurves(centre, startAngle, sweep, toPath, end);
+    }
+
+    // Adds an arc of a circle with radius 1, as Bézier curves for a quarter of the circle or less. `toPath`
+    // converts points of the circle to points of the path. The last curve ends exactly at `end`.
+    template <class Function>
+    void AddArcCurves(const glm::vec2& centre, float startAngle, float sweep, const Function& toPath,
+                      const glm::vec2& end) {
+        constexpr float kQuarter = std::numbers::pi_v<float> / 2;
+        const int count = std::max(1, static_cast<int>(std::ceil(std::abs(sweep) / kQuarter - 1e-3f)));
         const float step = sweep / static_cast<float>(count);
         const float controlLength = std::tan(step / 4) * 4 / 3;
         for (int i = 0; i < count; ++i) {
             const float from = startAngle + step * static_cast<float>(i), to = from + step;
-            const glm::vec2 p(std::cos(from), std::sin(from)), q(std::cos(to), std::sin(to));
-            const bool isLast = i + 1 == count;
-            CurveTo(toPath(centre + p + glm::vec2(-p.y, p.x) * controlLength),
-                    toPath(centre + q - glm::vec2(-q.y, q.x) * controlLength),
-                    isLast ? end : toPath(centre + q));
+            const glm::vec2 first(std::cos(from), std::sin(from)), last(std::cos(to), std::sin(to));
+            const glm::vec2 firstTangent(-first.y, first.x), lastTangent(-last.y, last.x);
+            const bool isLastCurve = i + 1 == count;
+            CurveTo(toPath(centre + first + firstTangent * controlLength),
+                    toPath(centre + last - lastTangent * controlLength),
+                    isLastCurve ? end : toPath(centre + last));
         }
     }
 

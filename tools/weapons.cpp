@@ -181,7 +181,8 @@ private:
 
     // ---- models ----
 
-    // In first person, each movable part is an object of its own. Other players see the weapon in one piece.
+    // Adds the weapon's shapes, and a model for each view. In first person, each movable part is an object of
+    // its own. Other players see the weapon in one piece.
     void AddModels() {
         const JsonNode* model = Find("model");
         if (!model) return;

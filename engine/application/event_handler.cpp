@@ -35,13 +35,15 @@ void EventHandler::HandleEvents() {
 
     Controls& controls = Controls::Instance();
     controls.BeginFrame();
-    // While the mouse is locked, X reports new fingers twice, and none that touched the screen before.
+    // The cursor stays free for players who use a touch screen: while it is locked, the X window system
+    // reports new fingers twice, and loses those that touched the screen before.
     pointer_.LockCursor(controls.isCursorLocked && !controls.usesTouch);
     SDL_ShowCursor(controls.isCursorLocked ? SDL_DISABLE : SDL_ENABLE);
     keyboard_.FollowFocus(CanFocusChange() || HasDeferredInput());
 }
 
 // Reads SDL's events. Stops at the first one that has to wait for the next frame, so that none overtakes it.
+// Handles the events in SDL's queue, until one of them has to wait for the next frame.
 void EventHandler::HandleQueue() {
     SDL_Event event;
     while (!HasDeferredInput() &&
@@ -53,8 +55,8 @@ void EventHandler::HandleQueue() {
     }
 }
 
-// What the player types after a tap or a key like Return is meant for the text field that opens by it, or for
-// the game if a field closes. So it waits for the next frame.
+// Handles a keyboard event, or keeps it for the next frame. What the player types after a tap or a key like
+// Return is meant for the text field that opens by it, or for the game if a field closes.
 void EventHandler::HandleInOrder(const SDL_Event& event) {
     if (CanFocusChange()) {
         deferredKey_ = event;

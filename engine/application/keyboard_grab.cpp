@@ -8,9 +8,9 @@
 
 namespace engine {
 
-// GNOME grabs the keyboard for its overview, and XWayland doesn't tell the window. But from then on, X
-// reports all keys as released, while the Super key, which only the desktop has seen, still counts as a held
-// modifier.
+// Whether the desktop has taken the keyboard while SDL still counts keys or mouse buttons as held. GNOME does
+// that for its overview, and XWayland doesn't tell the window. But from then on, X reports all keys as
+// released, while the Super key, which only the desktop has seen, still counts as a held modifier.
 bool IsKeyboardGrabbedByDesktop(SDL_Window* window) {
     const auto isNonZero = [](char byte) { return byte != 0; };
     int keyCount = 0;

@@ -96,7 +96,8 @@ int KeyboardInput::WatchEvent(void* self, SDL_Event* event) {
     return 0;
 }
 
-// The game gets keys by their position, and text fields by what they type.
+// Passes a key on to the game's controls and to the text field that has the focus. The game gets keys by
+// their position on the keyboard, and text fields by what they type.
 void KeyboardInput::HandleKey(const SDL_KeyboardEvent& event) {
     const int gameKey = ToKeyByPosition(event.keysym), typedKey = ToKey(event.keysym.sym);
     const int key = typedKey ? typedKey : gameKey;
@@ -106,6 +107,7 @@ void KeyboardInput::HandleKey(const SDL_KeyboardEvent& event) {
     if (isDown) {
         const bool isComposing = input && input->IsComposing(), isCommitQueued = IsCommitQueued();
         if (isComposing && isCommitQueued) input->Type(composition_);  // the text has to come before the key
+        // If the same text comes later, the player has typed it again.
         if (!isComposing && !isCommitQueued) composition_.clear();
     }
 
@@ -163,7 +165,7 @@ void KeyboardInput::FollowFocus(bool canFocusChange) {
     }
     if (input) ShowInputMethodBeside(*input);
     const bool isComposing = input && input->IsComposing();
-    if (isInputMethodActive_ && !isComposing) {
+    if (isInputMethodActive_ && !isComposing) {  // the text field was left, or has taken over the text
         isInputMethodActive_ = false;
         SDL_ClearComposition();
     }

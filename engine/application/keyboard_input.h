@@ -23,7 +23,8 @@ public:
     void HandleText(const std::string& text);
     void HandleComposition(const std::string& text);  // text that an input method may still change
 
-    // Call this at the end of each frame. `canFocusChange`: its events may still give a text field the focus.
+    // Call this at the end of each frame. `canFocusChange`: the frame's events may still give a text field
+    // the focus.
     void FollowFocus(bool canFocusChange);
 
 private:
@@ -36,7 +37,8 @@ private:
     std::string composition_;           // the last text that the input method has composed, until it is typed
     bool isInputMethodActive_ = false;  // the input method is composing
     bool hadFocusedInput_ = false;      // a text field had the focus at the end of the last frame
-    std::atomic<bool> mayOpenInput_ = false;  // a key or click that may open a text field came since then
+    // A key or click that may open a text field has come since the end of the last frame.
+    std::atomic<bool> mayOpenInput_ = false;
 };
 
 // Whether the key confirms or closes something, so that a text field may open or close because of it.

@@ -128,7 +128,7 @@ void PointerInput::HandleWheel(const SDL_MouseWheelEvent& event) {
 void PointerInput::HandleButton(const SDL_MouseButtonEvent& event) {
     Controls& controls = Controls::Instance();
     const bool isDown = event.type == SDL_MOUSEBUTTONDOWN;
-    // This click brings the player back to the match, and fires no shot there.
+    // A click that brings the player back to the match must not fire a shot there.
     if (isDown && controls.isCursorLocked && MayClickActivateWindow()) return;
 
     const bool isLockedClick = controls.isCursorLocked && !isMouseDown_;
@@ -157,7 +157,8 @@ void PointerInput::LockCursor(bool isLocked) {
     SendTouch({kMouseTouch, Touch::Phase::Up, mousePosition_});
 }
 
-// The window may get the click some frames after it got the focus by that same click.
+// Whether a click that comes now may be the one that has brought the player back to the window. The window
+// may get that click some frames after the focus.
 bool PointerInput::MayClickActivateWindow() const {
     constexpr Uint64 kLongestDelay = 200;  // ms
     return !hasFocus_ || (focusTime_ && SDL_GetTicks64() < *focusTime_ + kLongestDelay);
@@ -173,25 +174,27 @@ glm::vec2 PointerInput::ToPixels(float x, float y) const {
 
 // ---- fingers ----
 
-// Each finger takes the first free slot. Some systems don't report every finger that leaves the screen: when
-// all slots are taken, a new finger replaces the one without events for the longest time.
+// Turns a finger's event into a touch. Each new finger takes a free slot. Some systems don't report every
+// finger that leaves the screen, so all slots may be taken: then a new finger replaces the one that has had
+// no events for the longest time.
 void PointerInput::HandleFinger(const SDL_TouchFingerEvent& event) {
     if (event.touchId == SDL_MOUSE_TOUCHID) return;
     const bool isDown = event.type == SDL_FINGERDOWN;
     lastFingerEvent_ = event;
-    auto finger = std::ranges::find(fingers_, event.fingerId, &Finger::id);
-    const bool isKnown = finger != fingers_.end();
+    auto slot = std::ranges::find(fingers_, event.fingerId, &Finger::id);
+    const bool isKnown = slot != fingers_.end();
     if (!isKnown && !isDown) return;
-    if (!isKnown) finger = std::ranges::min_element(fingers_, {}, &Finger::lastEvent);
+    if (!isKnown) slot = std::ranges::min_element(fingers_, {}, &Finger::lastEvent);  // 0 in a free slot
 
-    const int id = static_cast<int>(finger - fingers_.begin()) + 1;
+    const int touchId = static_cast<int>(slot - fingers_.begin()) + 1;  // 0 is the mouse
     Controls::Instance().usesTouch = true;
-    if (isDown && finger->id != kNoFinger) SendTouch({id, Touch::Phase::Cancelled, finger->position});
+    const bool replacesFinger = isDown && slot->id != kNoFinger;
+    if (replacesFinger) SendTouch({touchId, Touch::Phase::Cancelled, slot->position});
     const glm::vec2 position = glm::vec2(event.x, 1 - event.y) * glm::vec2(window_.Size());
     const bool isUp = event.type == SDL_FINGERUP;
-    *finger = isUp ? Finger{} : Finger{event.fingerId, position, ++fingerEvents_};
+    *slot = isUp ? Finger{} : Finger{event.fingerId, position, ++fingerEvents_};
     const auto phase = isDown ? Touch::Phase::Down : isUp ? Touch::Phase::Up : Touch::Phase::Moved;
-    SendTouch({id, phase, position, 0, FingerRadius()});
+    SendTouch({touchId, phase, position, 0, FingerRadius()});
 }
 
 // Half the width of a finger in pixels.
@@ -207,14 +210,16 @@ float PointerInput::FingerRadius() const {
     return kFingerWidth / 2 * pixelsPerMillimetre;
 }
 
-// SDL reports a finger as a mouse, too. X does the same with the first finger that comes while the cursor is
-// locked, and there only the time tells that both are one.
+// Whether a finger has caused this mouse event. SDL reports a finger as a mouse, too, with an id of its own.
+// The X window system does the same with the first finger that comes while the cursor is locked, but without
+// that id: there, only the time tells that both events belong to the same finger.
 bool PointerInput::IsCausedByFinger(const SDL_Event& event) const {
     if (MouseId(event) == SDL_TOUCH_MOUSEID) return true;
     const bool isButtonDown = event.type == SDL_MOUSEBUTTONDOWN;
     return isButtonDown && IsRightAfterFinger(event) && lastFingerEvent_->type == SDL_FINGERDOWN;
 }
 
+// Whether the mouse event has come within a moment after the last event of a finger.
 bool PointerInput::IsRightAfterFinger(const SDL_Event& event) const {
     constexpr Uint32 kLongestDelay = 50;  // ms
     return lastFingerEvent_ && event.common.timestamp - lastFingerEvent_->timestamp < kLongestDelay;

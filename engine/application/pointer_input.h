@@ -22,7 +22,7 @@ public:
     void HandleFinger(const SDL_TouchFingerEvent& event);
     void HandleWindowFocus(bool hasFocus);
 
-    // Call these in this order in each frame, and handle its events after the second one.
+    // Call these in this order in each frame, and handle the frame's events after SendDeferredTouches().
     void BeginFrame();
     void SendDeferredTouches();
     void SendMouseMovement();
@@ -63,8 +63,8 @@ private:
     bool isCursorLocked_ = false;
     Uint64 cursorJumpsUntil_ = 0;  // mouse movements before this time may come from locking the cursor
 
-    bool hasFocus_ = true;  // the window has the keyboard
-    std::optional<Uint64> focusTime_;
+    bool hasFocus_ = true;             // the window has the keyboard
+    std::optional<Uint64> focusTime_;  // when the window has last got the keyboard
 
     std::array<Finger, 10> fingers_;
     long fingerEvents_ = 0;

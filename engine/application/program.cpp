@@ -49,7 +49,8 @@ Program::Program(Options options)
 
 Program::~Program() = default;
 
-// Runs one frame. While the program is paused, only its input goes on.
+// Runs one frame, and returns false once the program has to end. While the program is paused, only its input
+// goes on.
 bool Program::Frame() {
     Application& application = Application::Instance();
     WaitForNextFrame();
@@ -97,7 +98,8 @@ void Program::Draw() {
 }
 
 // Draws a frame without a world, like a menu. If no widget has changed, the last frame stays on the screen,
-// which saves power. Some frames later the idle graphics card prepares shaders for the next match.
+// which saves power. If nothing changes for some frames, the idle graphics card prepares shaders for the next
+// match.
 void Program::DrawOnlyWidgets(const std::vector<Camera*>& cameras) {
     std::vector<UiBatch> batches;
     for (const Camera* camera : cameras)
@@ -105,7 +107,7 @@ void Program::DrawOnlyWidgets(const std::vector<Camera*>& cameras) {
     if (cameras.empty()) batches = ui.Draw();
     auto widgets = std::make_unique<DrawnWidgets>(std::move(batches));
 
-    if (eventHandler_->framesToRedraw > 0) {
+    if (eventHandler_->framesToRedraw > 0) {  // a window event may have damaged the picture
         --eventHandler_->framesToRedraw;
     } else if (drawnWidgets_ && *drawnWidgets_ == *widgets) {
         constexpr int kIdleFrames = 20;
@@ -120,6 +122,8 @@ void Program::DrawOnlyWidgets(const std::vector<Camera*>& cameras) {
     window.Show();
 }
 
+// Draws what all cameras see. Widgets come last, over everything else, unless a camera of their own draws
+// them.
 void Program::DrawWorld(const std::vector<Camera*>& cameras) {
     drawnWidgets_ = nullptr;
     window.Clear({0, 0, 0, 1});

@@ -50,33 +50,36 @@ void ReadAs(std::string_view bytes) {
     T::Read(bytes);
 }
 
-struct Part {
-    int number = 0;
-    std::uint8_t small = 0;
+// A message with fields of all types, as messages of the game have them.
+struct Record {
+    int integer = 0;
+    std::uint8_t byte = 0;
     double real = 0;
-    bool yes = false;
+    bool flag = false;
     std::string text;
     std::vector<std::string> list;
-    HAS_FIELDS(Part)
+    HAS_FIELDS(Record)
 };
-struct Message : Part {
-    std::vector<Part> parts;
-    Part one;
+struct Message : Record {
+    std::vector<Record> records;
+    Record nested;
     HAS_FIELDS(Message)
 };
-FIELDS(Part, void, number, small, real, yes, text, list)
-FIELDS(Message, Part, parts, one)
+FIELDS(Record, void, integer, byte, real, flag, text, list)
+FIELDS(Message, Record, records, nested)
 
-// The hash is no secret: whoever sends a bad bundle can work it out.
-constexpr std::size_t kBundleMark = 8, kBundleHead = 40;
+constexpr std::size_t kBundleMarkSize = 8, kBundleHeaderSize = 40;  // the header has the mark and a hash
 
+// Reads a bundle without its header. The right header is added here, because everybody who sends a damaged
+// bundle can calculate its hash, too.
 void ReadBundle(std::string_view body) {
-    static const std::string mark = Bundle::Write({}).substr(0, kBundleMark);
+    static const std::string mark = Bundle::Write({}).substr(0, kBundleMarkSize);
     const auto bundle = Bundle::Open("hostile", mark + HashHex(body) + std::string(body));
-    if (!bundle) throw std::runtime_error("no bundle");
-    int unread = 0;
-    for (const auto& name : bundle->Names()) unread += !bundle->Find(name);
-    if (unread > 0) throw std::runtime_error("a bundle with damaged assets");
+    if (!bundle) throw std::runtime_error("this is no bundle");
+    bool hasDamagedAsset = false;
+    for (const auto& name : bundle->Names())
+        if (!bundle->Find(name)) hasDamagedAsset = true;
+    if (hasDamagedAsset) throw std::runtime_error("the bundle has damaged assets");
 }
 
 void ReadLayoutText(std::string_view text) {
@@ -91,10 +94,13 @@ void ReadSettings(std::string_view text) {
     std::ofstream(file, std::ios::binary) << text;
     Settings settings;
     settings.Load(file);
-    settings.GetInt("number"), settings.GetFloat("number"), settings.GetString("text");
-    for (const char* part : {"", ".copy", ".damaged"}) std::filesystem::remove(file.string() + part);
+    settings.GetInt("number");
+    settings.GetFloat("number");
+    settings.GetString("text");
+    for (const char* suffix : {"", ".copy", ".damaged"}) std::filesystem::remove(file.string() + suffix);
 }
 
+// Lets all functions read the text that work with texts from outside.
 void ReadText(std::string_view text) {
     ToUtf8(ToUtf16(text));
     ToUpper(text);
@@ -103,9 +109,9 @@ void ReadText(std::string_view text) {
     MaskSecrets(text);
 }
 
-// It changes the clips of another one, which must be there.
+// Reads an override, which replaces the clips of a controller. The controller has to exist.
 void ReadOverride(std::string_view text) {
-    static const auto held = [] {
+    static const auto openBundle = [] {
         auto bundle = std::make_shared<Bundle>("guns");
         bundle->Add("gun", StateMachine::Read(kController));
         bundle->Add("rifle", ClipSet::Read(kClips));
@@ -127,11 +133,13 @@ std::string LayoutBytes() {
 }  // namespace
 
 const std::vector<FuzzTarget>& FuzzTargets() {
-    static const std::vector<FuzzTarget> readers{
+    static const std::vector<FuzzTarget> targets{
         {"message", [](auto bytes) { FromJson<Message>(bytes); },
          [] {
              Message message;
-             message.text = "\u00e9 \"x\"", message.list = {"a", ""}, message.parts.resize(2);
+             message.text = "\u00e9 \"x\"";
+             message.list = {"a", ""};
+             message.records.resize(2);
              return Samples{ToJson(message)};
          }},
         {"json", [](auto bytes) { FindJsonValue(bytes, {"AOS", "US", "Host"}); },
@@ -164,7 +172,7 @@ const std::vector<FuzzTarget>& FuzzTargets() {
              const auto bytes = Bundle::Write({{"page", "template", LayoutBytes()},
                                                {"body", "mesh", Triangle()->Write()},
                                                {"rules", "text", "Be kind"}});
-             return Samples{bytes.substr(kBundleHead)};
+             return Samples{bytes.substr(kBundleHeaderSize)};
          }},
         {"manifest", &ReadAs<Manifest>,
          [] {
@@ -191,35 +199,37 @@ const std::vector<FuzzTarget>& FuzzTargets() {
         {"override", &ReadOverride, [] { return Samples{R"({"base": "gun", "clips": "rifle"})"}; }},
         {"ground", &ReadAs<NavMesh>,
          [] { return Samples{NavMesh::Build({{0, 0, 0}, {0, 0, 9}, {9, 0, 0}}, {0, 1, 2}, {})->Write()}; }}};
-    return readers;
+    return targets;
 }
 
-void RunFuzzTarget(const FuzzTarget& reader, std::string_view bytes) {
+void RunFuzzTarget(const FuzzTarget& target, std::string_view bytes) {
     try {
-        reader.read(bytes);
+        target.read(bytes);
     } catch (const std::exception&) {
     }
 }
 
-// ---- for libFuzzer, which tries to find what nobody thought of: see ./check ----
+// ---- for libFuzzer, which searches for input that crashes a parser: see tools/fuzz.sh ----
 
 namespace {
-const FuzzTarget* fuzzed = nullptr;
+const FuzzTarget* currentTarget = nullptr;
 }
 
-// Takes the reader's name from FUZZ, and puts whole samples into the folder that FUZZ_SAMPLES names.
+// Prepares the parser that the environment variable FUZZ names, and writes valid input for it into the folder
+// FUZZ_SAMPLES. Without such a name, prints the names of all parsers and ends.
 extern "C" int LLVMFuzzerInitialize(int*, char***) {
     const char* const name = std::getenv("FUZZ");
-    for (const FuzzTarget& reader : FuzzTargets())
-        if (name && std::strcmp(name, reader.name) == 0) fuzzed = &reader;
-    if (!fuzzed) {
-        for (const FuzzTarget& reader : FuzzTargets()) std::puts(reader.name);
+    for (const FuzzTarget& target : FuzzTargets())
+        if (name && std::strcmp(name, target.name) == 0) currentTarget = &target;
+    if (!currentTarget) {
+        for (const FuzzTarget& target : FuzzTargets()) std::puts(target.name);
         std::exit(0);
     }
-    new World([](const std::string&) {});  // until the end
+    new World(
+        [](const std::string&) {});  // is never deleted, because the parsers need it until the program ends
     int number = 0;
-    for (const auto& sample : fuzzed->samples()) {
-        fuzzed->read(sample);  // where it stops at the first bytes there is nothing to look for
+    for (const auto& sample : currentTarget->samples()) {
+        currentTarget->read(sample);  // throws for a broken sample, from which the fuzzer would learn nothing
         if (const char* const folder = std::getenv("FUZZ_SAMPLES"))
             WriteFile(std::filesystem::path(folder) / std::to_string(++number), sample);
     }
@@ -227,6 +237,6 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* bytes, std::size_t size) {
-    RunFuzzTarget(*fuzzed, {reinterpret_cast<const char*>(bytes), size});
+    RunFuzzTarget(*currentTarget, {reinterpret_cast<const char*>(bytes), size});
     return 0;
 }

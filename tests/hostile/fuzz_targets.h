@@ -1,4 +1,5 @@
-// Everything that reads bytes from outside: files, downloads, messages of servers.
+// The parsers of everything that the program reads from outside: files, downloads and messages of servers.
+// Tests and a fuzzer feed them with damaged input.
 #pragma once
 
 #include <string>
@@ -7,11 +8,11 @@
 
 struct FuzzTarget {
     const char* name;
-    void (*read)(std::string_view bytes);   // may throw std::exception, and must do nothing worse
-    std::vector<std::string> (*samples)();  // whole ones
+    void (*read)(std::string_view bytes);  // may throw a std::exception for damaged input, but must not crash
+    std::vector<std::string> (*samples)();  // returns valid input
 };
 
 const std::vector<FuzzTarget>& FuzzTargets();
 
-// The same, with its errors caught. Needs a world to log to.
-void RunFuzzTarget(const FuzzTarget& reader, std::string_view bytes);
+// Lets a parser read the bytes, and ignores its exceptions. Needs a world to log to.
+void RunFuzzTarget(const FuzzTarget& target, std::string_view bytes);

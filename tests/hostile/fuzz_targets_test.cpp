@@ -1,3 +1,4 @@
+// Feeds all parsers with valid and with damaged input.
 #include "tests/hostile/fuzz_targets.h"
 
 #include <gtest/gtest.h>
@@ -10,7 +11,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
-std::string NameOf(const testing::TestParamInfo<FuzzTarget>& info) {
+// GoogleTest allows no spaces in names.
+std::string TestNameOf(const testing::TestParamInfo<FuzzTarget>& info) {
     std::string name = info.param.name;
     std::replace(name.begin(), name.end(), ' ', '_');
     return name;
@@ -18,16 +20,17 @@ std::string NameOf(const testing::TestParamInfo<FuzzTarget>& info) {
 
 }  // namespace
 
-class HostileInput : public testing::TestWithParam<FuzzTarget> {
-    engine::World world_{[](const std::string&) {}};
+class Parsers : public testing::TestWithParam<FuzzTarget> {
+    engine::World world_{[](const std::string&) {}};  // parsers log errors to it
 };
 
-TEST_P(HostileInput, TakeWholeSamples) {
+TEST_P(Parsers, AcceptValidInput) {
     for (const auto& sample : GetParam().samples()) EXPECT_NO_THROW(GetParam().read(sample));
 }
 
-// Cut, changed, doubled, nested: whatever happens is an error, nothing more.
-TEST_P(HostileInput, SurviveDamage) {
+// Cuts off the end of the input, changes and repeats bytes, and nests brackets deeply. Parsers may report
+// errors, but must not crash.
+TEST_P(Parsers, SurviveDamagedInput) {
     engine::Random random(1);
     for (const auto& sample : GetParam().samples()) {
         const int size = static_cast<int>(sample.size());
@@ -36,27 +39,31 @@ TEST_P(HostileInput, SurviveDamage) {
         for (int i = 0; i < 1000; ++i) {
             std::string changed = sample;
             for (int change = random.NextInt(0, 4); change >= 0; --change) {
-                const auto at = static_cast<std::size_t>(random.NextInt(0, size));
-                changed[at] = static_cast<char>(random.NextInt(0, 3) ? random.NextInt(0, 256) : -1);
-                if (random.NextInt(0, 4) == 0) changed.insert(at, changed.substr(at / 2, 40));
+                const auto position = static_cast<std::size_t>(random.NextInt(0, size));
+                constexpr char kAllBits = -1;  // often the largest number, or a negative one
+                changed[position] =
+                    random.NextInt(0, 3) ? static_cast<char>(random.NextInt(0, 256)) : kAllBits;
+                const bool repeatsBytes = random.NextInt(0, 4) == 0;
+                if (repeatsBytes) changed.insert(position, changed.substr(position / 2, 40));
                 changed.resize(static_cast<std::size_t>(size));
             }
             RunFuzzTarget(GetParam(), changed);
         }
     }
     for (const char* piece : {"[", "{\"a\":", "{\"children\":[", "\"", "\xff", "9"}) {
-        std::string deep;
-        for (int i = 0; i < 100'000; ++i) deep += piece;
-        RunFuzzTarget(GetParam(), deep);
+        std::string repeated;
+        for (int i = 0; i < 100'000; ++i) repeated += piece;
+        RunFuzzTarget(GetParam(), repeated);
     }
 }
 
-// What once broke one, by the reader's name.
-TEST_P(HostileInput, SurviveWhatOnceBrokeThem) {
+// Input that has crashed a parser before is in a folder with the parser's name. tools/fuzz.sh adds such
+// files.
+TEST_P(Parsers, SurviveInputThatCrashedThemBefore) {
     const fs::path folder = fs::path("tests/hostile/cases") / GetParam().name;
     if (!fs::exists(folder)) return;
     for (const auto& file : fs::directory_iterator(folder))
         RunFuzzTarget(GetParam(), engine::ReadFile(file.path()).value());
 }
 
-INSTANTIATE_TEST_SUITE_P(All, HostileInput, testing::ValuesIn(FuzzTargets()), NameOf);
+INSTANTIATE_TEST_SUITE_P(All, Parsers, testing::ValuesIn(FuzzTargets()), TestNameOf);

@@ -1,4 +1,4 @@
-// One player's client on a real host, from the lobby on.
+// The client of one player in the lobby, connected to real servers in the same process.
 #pragma once
 
 #include <chrono>
@@ -14,6 +14,7 @@ struct JourneyClient : engine::Object {
     engine::TestApp stage;
     const LobbyClient account;
 
+    // Signs in as a new player. `server` is the one that the test is about.
     JourneyClient(int port, const std::string& name, QivSignalR::eConnectAddressType server)
         : account(port, name) {
         MyInfo::Instance().UKey = account.userKey;
@@ -24,25 +25,28 @@ struct JourneyClient : engine::Object {
     }
     ~JourneyClient() override { QivSignalR::Manager::CloseAll(); }
 
-    void WaitUntil(const char* what, const std::function<bool()>& reached) {
-        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
-        while (!reached() && std::chrono::steady_clock::now() < end) {
+    // Runs frames until the condition is true. If that takes too long, the test fails, and `description` says
+    // what was missing.
+    void WaitUntil(const char* description, const std::function<bool()>& condition) {
+        constexpr std::chrono::seconds kTimeout(20);
+        const auto end = std::chrono::steady_clock::now() + kTimeout;
+        while (!condition() && std::chrono::steady_clock::now() < end) {
             stage.RunFrames(1);
             std::this_thread::sleep_for(std::chrono::milliseconds(4));
         }
-        ASSERT_TRUE(reached()) << account.device << ": " << what;
+        ASSERT_TRUE(condition()) << account.device << " waited in vain: " << description;
     }
 
-    // A page as the lobby opens it, and the short messages over it.
+    // Opens a page as the lobby does, together with the layout that shows short messages over it.
     template <class Page>
-    engine::Ref<Page> OpenPage(const std::string& name, ContentsInfo& info) {
+    engine::Ref<Page> OpenPage(const std::string& layoutName, ContentsInfo& info) {
         engine::Copy(tools::ReadSourceLayout("content", "parts/messages").get());
-        const auto layout = tools::ReadSourceLayout("content", name);
+        const auto layout = tools::ReadSourceLayout("content", layoutName);
         layout->SetActive(false);
         const auto page = engine::Copy(layout.get())->template Get<Page>();
         page->Enter(&info, {});
         stage.RunFrames(20);
-        stage.TakeLog();  // pictures that only the program has
+        stage.TakeLog();  // errors about textures that only the game has
         return page;
     }
 };

@@ -1,4 +1,5 @@
-// Two players become friends on a real host; one of them through the friends' page.
+// Two players become friends on real servers. One of them uses the friends page, the other one sends messages
+// directly.
 #include "client/core/ui/message_manager.h"
 #include "client/data/tables/game_data.h"
 #include "client/social/buddy/buddy_menu_ui.h"
@@ -10,22 +11,22 @@ using QivSignalR::eConnectAddressType;
 
 namespace {
 
-struct FriendsOfAHost : TestHost {};
-
-struct PageClient : JourneyClient {
+// A player who has opened the friends page. Objects on the page are given by their path, like "tabs/search".
+struct FriendsPageClient : JourneyClient {
     ContentsInfo info{eLoadContents::Friend, "friend", "", ""};
     Ref<SceneObject> page;
 
-    PageClient(int port, const std::string& name) : JourneyClient(port, name, eConnectAddressType::buddy) {
+    FriendsPageClient(int port, const std::string& name)
+        : JourneyClient(port, name, eConnectAddressType::buddy) {
         QivData::GameData::SetStringInfoTable(R"([{"Index":110360,"Value":"away"},
             {"Index":110361,"Value":"in the lobby"},{"Index":110362,"Value":"in a room"},{"Index":100357,"Value":"delete"}])");
         page = &OpenPage<BuddyMenuUi>("ui_lobby/friend", info)->Owner();
     }
     Ref<SceneObject> FindObject(const std::string& path) const {
         Ref<SceneObject> object = page;
-        for (std::size_t from = 0, slash = 0; object && slash != path.npos; from = slash + 1) {
-            slash = path.find('/', from);
-            object = object->FindDescendant(path.substr(from, slash - from));
+        for (std::size_t begin = 0, slash = 0; object && slash != path.npos; begin = slash + 1) {
+            slash = path.find('/', begin);
+            object = object->FindDescendant(path.substr(begin, slash - begin));
         }
         return object;
     }
@@ -33,7 +34,7 @@ struct PageClient : JourneyClient {
         const auto object = FindObject(path);
         return object && object->IsActive();
     }
-    std::string Text(const std::string& path) const {
+    std::string VisibleText(const std::string& path) const {
         return Shows(path) ? FindObject(path)->Get<Label>()->text : "";
     }
     void Tap(const std::string& path) {
@@ -43,82 +44,94 @@ struct PageClient : JourneyClient {
         stage.Tap(area);
         stage.RunFrames(2);
     }
+    void EnterText(const std::string& path, const std::string& text) {
+        FindObject(path)->Get<TextInput>()->text = text;
+    }
+    void SearchFor(const std::string& name) {
+        Tap("tabs/search");
+        EnterText("pages/search/field", name);
+        Tap("pages/search/find");
+    }
+    void WaitForText(const std::string& path, const std::string& text) {
+        WaitUntil(text.c_str(), [&] { return VisibleText(path) == text; });
+    }
 };
 
-TEST_F(FriendsOfAHost, FindAskAnswerAndPart) {
-    GameClient bruno(port, "Bruno");
-    RawClient brunos(port, "BuddyHub");
-    const auto ask = [&](const std::string& method, const std::string& fields) {
-        return FindJsonValue(brunos.Call(method, bruno.RequestJson(fields)), "RS");
-    };
-    EXPECT_EQ(ask("ANS_LOGIN", R"("NN":"Bruno")"), "0");
+struct FriendsOnServers : TestHost {};
 
-    PageClient anna(port, "Anna");
+TEST_F(FriendsOnServers, CanBeFoundAddedAndRemoved) {
+    const std::string kSuccess = "0", kFriendName = "mine/players/friend/name";
+    const std::string kFriendState = "mine/players/friend/state", kFriendCount = "mine/head/count";
+    GameClient bruno(port, "Bruno");
+    RawClient brunosFriendsHub(port, "BuddyHub");
+    const auto callAsBruno = [&](const std::string& method, const std::string& fields) {
+        return FindJsonValue(brunosFriendsHub.Call(method, bruno.RequestJson(fields)), "RS");
+    };
+    EXPECT_EQ(callAsBruno("ANS_LOGIN", R"("NN":"Bruno")"), kSuccess);
+
+    FriendsPageClient anna(port, "Anna");
     anna.WaitUntil("the lists", [&] { return !anna.Shows("waiting"); });
 
-    // He is found by his name and asked.
-    anna.Tap("tabs/search");
-    anna.FindObject("pages/search/field")->Get<TextInput>()->text = "bruno";
-    anna.Tap("pages/search/find");
-    anna.WaitUntil("Bruno", [&] { return anna.Text("pages/search/friend/name") == "Bruno"; });
+    // Anna finds Bruno by his name and sends him a request, which he accepts.
+    anna.SearchFor("bruno");
+    anna.WaitForText("pages/search/friend/name", "Bruno");
     anna.Tap("pages/search/friend/ask");
-    anna.WaitUntil("an answer", [&] { return !anna.Shows("pages/search/friend"); });
-    EXPECT_FALSE(Buddy_Interwork::Find("Bruno")) << "he was suggested before";
-    EXPECT_EQ(ask("ANS_PROCESS_BUDDY_REQUEST", R"("NN":"Anna","R":1)"), "0");
+    anna.WaitUntil("the answer to her request", [&] { return !anna.Shows("pages/search/friend"); });
+    EXPECT_FALSE(Buddy_Interwork::Find("Bruno")) << "Bruno is still in one of her lists";
+    EXPECT_EQ(callAsBruno("ANS_PROCESS_BUDDY_REQUEST", R"("NN":"Anna","R":1)"), kSuccess);
 
+    // Anna's page follows Bruno's name and where he is.
     anna.Tap("tabs/friends");
-    anna.WaitUntil("a friend", [&] { return anna.Text("mine/players/friend/name") == "Bruno"; });
-    EXPECT_EQ(anna.Text("mine/head/count"), "1 / 1");
-    EXPECT_EQ(anna.Text("mine/players/friend/state"), "in the lobby");
+    anna.WaitForText(kFriendName, "Bruno");
+    EXPECT_EQ(anna.VisibleText(kFriendCount), "1 / 1");
+    EXPECT_EQ(anna.VisibleText(kFriendState), "in the lobby");
     for (const char* name : {"Bertram", "Bruno"}) {
         bruno.CallLobby("ANS_XJ_SET_NICKNAME", "\"NN\":\"" + std::string(name) + "\"");
-        anna.WaitUntil("another name", [&] { return anna.Text("mine/players/friend/name") == name; });
-        EXPECT_EQ(anna.Text("mine/head/count"), "1 / 1");
+        anna.WaitForText(kFriendName, name);
+        EXPECT_EQ(anna.VisibleText(kFriendCount), "1 / 1");
     }
     bruno.CallGame("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
-    anna.WaitUntil("in a room", [&] { return anna.Text("mine/players/friend/state") == "in a room"; });
+    anna.WaitForText(kFriendState, "in a room");
     bruno.CallLobby("ANS_CHANNEL_LEAVE");
-    anna.WaitUntil("offline", [&] { return anna.Text("mine/players/friend/state") == "away"; });
-    EXPECT_EQ(anna.Text("mine/head/count"), "0 / 1");
+    anna.WaitForText(kFriendState, "away");
+    EXPECT_EQ(anna.VisibleText(kFriendCount), "0 / 1");
 
-    // He goes for good, and comes back by asking himself.
-    EXPECT_EQ(ask("ANS_DELETE_BUDDY", R"("NN":"Anna")"), "0");
-    anna.WaitUntil("nobody", [&] { return anna.Shows("mine/empty"); });
-    EXPECT_EQ(ask("ANS_REQUEST_BUDDY", R"("NN":"Anna")"), "0");
-    anna.WaitUntil("news", [&] { return anna.Shows("tabs/requests/news"); });
+    // Bruno removes Anna from his friends, and sends her a request later.
+    EXPECT_EQ(callAsBruno("ANS_DELETE_BUDDY", R"("NN":"Anna")"), kSuccess);
+    anna.WaitUntil("an empty list", [&] { return anna.Shows("mine/empty"); });
+    EXPECT_EQ(callAsBruno("ANS_REQUEST_BUDDY", R"("NN":"Anna")"), kSuccess);
+    anna.WaitUntil("the mark for new requests", [&] { return anna.Shows("tabs/requests/news"); });
     anna.Tap("tabs/requests");
     anna.Tap("pages/requests/friend/yes");
-    anna.WaitUntil("no more requests", [&] { return anna.Shows("pages/requests/empty"); });
+    anna.WaitUntil("an empty list of requests", [&] { return anna.Shows("pages/requests/empty"); });
     EXPECT_FALSE(anna.Shows("tabs/requests/news"));
     anna.Tap("tabs/friends");
-    anna.WaitUntil("a friend again", [&] { return anna.Text("mine/players/friend/name") == "Bruno"; });
+    anna.WaitForText(kFriendName, "Bruno");
 
-    // Who looks for him needn't ask him again.
-    anna.Tap("tabs/search");
-    anna.FindObject("pages/search/field")->Get<TextInput>()->text = "bruno";
-    anna.Tap("pages/search/find");
-    anna.WaitUntil("him", [&] { return anna.Text("pages/search/friend/name") == "Bruno"; });
+    // The search offers no request to players who are friends already.
+    anna.SearchFor("bruno");
+    anna.WaitForText("pages/search/friend/name", "Bruno");
     EXPECT_FALSE(anna.Shows("pages/search/friend/ask"));
     anna.Tap("tabs/friends");
 
-    // The word protects him from a slip of the finger.
+    // To remove a friend, Anna has to type a word, so that she doesn't do it by mistake.
     anna.Tap("mine/players/friend");
     anna.Tap("ofFriend/part");
     anna.Tap("remove/yes");
-    EXPECT_TRUE(anna.Shows("remove/question"));
-    anna.FindObject("remove/field")->Get<TextInput>()->text = "delete";
+    EXPECT_TRUE(anna.Shows("remove/question")) << "Bruno was removed without the word";
+    anna.EnterText("remove/field", "delete");
     anna.Tap("remove/yes");
-    anna.WaitUntil("nobody again", [&] { return anna.Shows("mine/empty"); });
+    anna.WaitUntil("an empty list", [&] { return anna.Shows("mine/empty"); });
 
-    // Both ask at once: the later one has said yes.
-    anna.Tap("tabs/search");
-    anna.FindObject("pages/search/field")->Get<TextInput>()->text = "bruno";
-    anna.Tap("pages/search/find");
-    anna.WaitUntil("him again", [&] { return anna.Shows("pages/search/friend/ask"); });
-    EXPECT_EQ(ask("ANS_REQUEST_BUDDY", R"("NN":"Anna")"), "0");
+    // If both send a request at the same time, they become friends at once.
+    anna.SearchFor("bruno");
+    anna.WaitUntil("the button for a request", [&] { return anna.Shows("pages/search/friend/ask"); });
+    EXPECT_EQ(callAsBruno("ANS_REQUEST_BUDDY", R"("NN":"Anna")"), kSuccess);
     anna.Tap("pages/search/friend/ask");
     const auto message = World::current->Find<MessageElement>(ObjectFilter::All);
-    anna.WaitUntil("the news", [&] { return message->m_Label->text == "No Message110374"; });
+    const std::string nowFriends =
+        "No Message110374";  // the text's id, because the test has no table of texts for it
+    anna.WaitUntil("the message that they are friends", [&] { return message->m_Label->text == nowFriends; });
     anna.stage.TakeLog();
 }
 

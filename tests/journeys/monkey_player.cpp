@@ -2,47 +2,27 @@
 
 #include "app/auto_player.h"
 #include "app/game_session.h"
-#include "client/items/events/mission_ui.h"
-#include "client/items/model/item_manager.h"
 #include "client/lobby/rooms/game_room.h"
-#include "client/login/my_info.h"
-#include "client/match/bomb_game_mode.h"
-#include "client/match/game_mode_adapter.h"
 #include "client/match/in_game_loading_scene.h"
-#include "client/net/protocol/room_info.h"
-#include "client/player/remote/game_3rd_player.h"
-#include "client/social/buddy/buddy_interwork.h"
-#include "client/social/clan/my_clan_info.h"
-#include "client/world/map/breakables.h"
 #include "engine/core/date.h"
 #include "engine/core/files.h"
-#include "engine/net/hub_transport.h"
 #include "engine/ui/text_input.h"
+#include "tests/journeys/client_state.h"
+#include "tests/journeys/game_clock.h"
 #include "tests/packed_content.h"
 #include "tools/tour.h"
 #include "tools/visible_widgets.h"
 
 using namespace engine;
-using QivServerCommon::LobbyProtocol::RoomSimpleInfo;
 
 namespace {
 
-constexpr double kPatience = 15;  // seconds that touches may stay blocked while the line works
-constexpr double kDoubt = 9;      // real ones until a game has noticed that its line is dead
-constexpr double kWay = 100;      // the same, from anywhere to the lobby, or into a match
-
-double Now() {
-    return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count() *
-           kTimeScale;
-}
-
-bool IsInMatch() { return tools::FindVisible("weapons/slot0") || tools::FindVisible("watching/all"); }
-bool IsHome() {
+bool IsInLobby() {
     return !Ui::current->isBlocked && tools::FindTouchPoint("BtnQp") && tools::FindTouchPoint("BtnRooms");
 }
 
-// What he does by himself in a match comes as the window would bring it.
-void TakeEvents() {
+// AutoPlayer sends window events. There is no window here that would pass them on, so this does it.
+void HandleWindowEvents() {
     for (SDL_Event event; SDL_PollEvent(&event);) {
         const bool isDown = event.type == SDL_KEYDOWN || event.type == SDL_MOUSEBUTTONDOWN;
         if (event.type == SDL_MOUSEMOTION)
@@ -54,75 +34,28 @@ void TakeEvents() {
     }
 }
 
+// Moves the game's calendar, as the test has done with that of the servers.
 void SetCalendar(int daysAhead) {
+    constexpr double kSecondsPerDay = 86'400;
     Date::SetFixedTime({});
-    Date::SetFixedTime(Date::UtcNow().PlusSeconds(daysAhead * 86'400.0));
+    Date::SetFixedTime(Date::UtcNow().PlusSeconds(daysAhead * kSecondsPerDay));
 }
 
+// Whether a log line only says that the servers have refused something, which is right for random input.
 bool IsRefusal(const std::string& line) {
     static constexpr const char* kRefusals[] = {
-        "fail code : ",                         // of what he has typed at the login …
-        "fail request coupon",                  // … or takes for a coupon
-        "CHECK_ATTENDANCE_EVENT Error: 3303"};  // his calendar was open as the day ended
-    return std::ranges::any_of(kRefusals, [&](const char* words) { return line.find(words) != line.npos; });
+        "fail code : ",                         // a wrong text in a login form
+        "fail request coupon",                  // a text that is no coupon
+        "CHECK_ATTENDANCE_EVENT Error: 3303"};  // the day ended while the player looked at its gift
+    return std::ranges::any_of(kRefusals, [&](const char* text) { return line.find(text) != line.npos; });
 }
 
 }  // namespace
 
-// ---- the line ----
-
-UnreliableConnection::UnreliableConnection(unsigned short port) : relay_(port) {
-    HubTransport::factory = [this](const std::string& url, const auto& hubs, const auto& query) {
-        const auto colon = url.rfind(':'), slash = url.find('/', colon);
-        return HubTransport::OpenWebSocket(
-            url.substr(0, colon + 1) + std::to_string(relay_.Port()) + url.substr(slash), hubs, query);
-    };
-}
-
-UnreliableConnection::~UnreliableConnection() { HubTransport::factory = &HubTransport::OpenWebSocket; }
-
-void UnreliableConnection::CauseRandomFault(std::minstd_rand& random) {
-    using std::chrono::milliseconds;
-    relay_.SetDelay(milliseconds(random() % 20), milliseconds(20 + random() % 50));
-    switch (random() % 4) {
-        case 0:
-            return relay_.CloseConnections();
-        case 1:
-            return Interrupt(random() % 10);
-        case 2:
-            relay_.RefuseConnections(true);
-            relay_.KillConnections();  // his game doesn't know yet that it is dead
-            noticed_ = Now() + kDoubt * kTimeScale;
-            break;
-        default:
-            return;
-    }
-    isConnected_ = false;
-    mends_ = Now() + random() % 10;
-}
-
-void UnreliableConnection::Interrupt(double seconds) {
-    relay_.RefuseConnections(true);
-    relay_.CloseConnections();
-    isConnected_ = false;
-    mends_ = Now() + seconds;
-}
-
-void UnreliableConnection::Update() {
-    if (!isConnected_ && Now() > mends_) Restore();
-}
-
-void UnreliableConnection::Restore() {
-    if (!std::exchange(isConnected_, true)) relay_.RefuseConnections(false);
-}
-
-bool UnreliableConnection::IsWorking() const { return isConnected_ && Now() > noticed_; }
-
-// ---- the player ----
-
+// A button that leads towards a destination. It isn't tapped while the object `unlessVisible` is there.
 struct MonkeyPlayer::UiStep {
     const char* tap;
-    const char* unless = "";
+    const char* unlessVisible = "";
 };
 
 MonkeyPlayer::MonkeyPlayer(std::string name, const std::string& servers, std::filesystem::path folder,
@@ -131,7 +64,7 @@ MonkeyPlayer::MonkeyPlayer(std::string name, const std::string& servers, std::fi
       servers_(servers),
       folder_(std::move(folder)),
       random_(seed),
-      line_(static_cast<unsigned short>(std::stoi(servers.substr(servers.rfind(':') + 1)))) {
+      connection_(static_cast<unsigned short>(std::stoi(servers.substr(servers.rfind(':') + 1)))) {
     SDL_InitSubSystem(SDL_INIT_EVENTS);
     Start();
 }
@@ -140,145 +73,182 @@ void MonkeyPlayer::Start() {
     ConfigureGame(PackedContentFolder(), folder_ / name_, servers_);
     Application::Instance().customUrlOpener = [](const std::string&) { return true; };
     stage_.emplace();
-    last_ = Now();
+    lastFrame_ = GameSeconds();
     LoadFirstScene(stage_->world);
 }
 
 void MonkeyPlayer::Restart() {
-    Say("starts anew");
+    Log("restarts the game");
     stage_.reset();
     Start();
 }
 
 void MonkeyPlayer::RunFrames(double seconds) {
-    const double end = Now() + seconds;
+    constexpr double kLongestFrame =
+        0.1;  // longer ones are the fault of a busy machine, and count only in part
+    const double end = GameSeconds() + seconds;
     do {
-        line_.Update();
+        connection_.Update();
         std::this_thread::sleep_for(std::chrono::milliseconds(15));
-        TakeEvents();
-        if (const auto days = ReadFile(folder_ / "calendar/days")) SetCalendar(std::stoi(*days));
-        const double now = Now(), passed = now - std::exchange(last_, now);
-        stage_->RunFrames(1, passed);
-        constexpr double kStutter = 0.1;  // what is more is the fault of a busy machine
-        if (line_.IsWorking()) connectedTime_ += std::min(passed, kStutter);
+        HandleWindowEvents();
+        if (const auto daysAhead = ReadFile(folder_ / "calendar/days")) SetCalendar(std::stoi(*daysAhead));
+        const double now = GameSeconds(), duration = now - lastFrame_;
+        lastFrame_ = now;
+        stage_->RunFrames(1, duration);
+        if (connection_.IsWorking()) connectedTime_ += std::min(duration, kLongestFrame);
         CheckForFaults();
-    } while (Now() < end);
+    } while (GameSeconds() < end);
     if (Application::Instance().IsQuitting()) Restart();
 }
 
 void MonkeyPlayer::WaitForConnection() {
-    line_.Restore();
-    while (!line_.IsWorking()) RunFrames(0.1);
-    RunFrames(5);
+    constexpr double kLatestMessage = 5;  // seconds until all messages have arrived
+    connection_.Restore();
+    while (!connection_.IsWorking()) RunFrames(0.1);
+    RunFrames(kLatestMessage);
 }
 
+// Throws a JourneyError if the game has logged an error, or has blocked touches for too long although its
+// connection works.
 void MonkeyPlayer::CheckForFaults() {
+    constexpr double kLongestBlock = 15;  // seconds
     for (const std::string& line : std::exchange(stage_->log, {})) {
-        Say("   log:", line);
+        Log("   log:", line);
         if (!IsRefusal(line) && tools::Tour::IsFault(line)) throw JourneyError("in the log: " + line);
     }
-    if (!stage_->ui.isBlocked) free_ = connectedTime_;
-    if (connectedTime_ - free_ > kPatience) throw JourneyError("touches stay blocked");
+    if (!stage_->ui.isBlocked) unblockedTime_ = connectedTime_;
+    if (connectedTime_ - unblockedTime_ > kLongestBlock) throw JourneyError("touches stay blocked");
 }
 
-void MonkeyPlayer::Say(const std::string& what, const std::string& whom) {
-    story_.push_back(Format("{0:F1} ", std::fmod(Now(), 10'000)) + what + " " + whom);
-    if (story_.size() > 200) story_.pop_front();
+// Remembers what the player does, for the report about an error.
+void MonkeyPlayer::Log(const std::string& action, const std::string& object) {
+    constexpr std::size_t kMaxLines = 200;
+    history_.push_back(Format("{0:F1} ", std::fmod(GameSeconds(), 10'000)) + action + " " + object);
+    if (history_.size() > kMaxLines) history_.pop_front();
 }
 
 std::string MonkeyPlayer::History() const {
-    std::string all;
-    for (const auto& line : story_) all += line + "\n";
-    return all + tools::DescribeVisibleWidgets();
+    std::string text;
+    for (const auto& line : history_) text += line + "\n";
+    return text + tools::DescribeVisibleWidgets();
 }
 
-// ---- fingers ----
+// ---- random input ----
 
 void MonkeyPlayer::SendRandomInput(const std::string& page) {
-    if (random_() % 60 == 0) Say("the line"), line_.CauseRandomFault(random_);
-    auto all = tools::FindTouchableWidgets();
-    const auto isElsewhere = [&](const auto& one) {
-        return one.area->Owner().Path().find(page) == std::string::npos;
-    };
-    if (random_() % 4 && !std::ranges::all_of(all, isElsewhere)) std::erase_if(all, isElsewhere);
-    const unsigned kind = random_() % 100;
-    const bool plays = Controls::Instance().isCursorLocked;
-    if (plays && tools::FindVisible("death/all")) Say("has been shot");
-    if (all.size() < 2 && random_() % 8) return RunFrames(2);  // a count runs, or something loads
-    if (plays && random_() % 6 == 0) return ChangeWeapons();
-    if (kind < 4)
-        PressKey(kind < 2 ? keys::Escape : keys::Return, 0.05);
-    else if (kind < 8 || (plays && kind < 70))
-        PressKey(plays && kind % 3 == 0 ? keys::Mouse0 : "wasdwasdrfge12345q \tzxc"[random_() % 23],
-                 plays ? 0.1 * (random_() % 10) : 0.05);
-    else if (!all.empty())
-        Touch(ChooseTouchPoint(all), kind < 18);
-    if (plays && random_() % 8 == 0)
-        Controls::Instance().QueueMouse({static_cast<int>(random_() % 800) - 400, 0}, 0);
-    RunFrames((plays ? 5 : 1) * (0.03 + 0.01 * (random_() % 40)));
-}
-
-// What was pressed least comes first.
-glm::vec2 MonkeyPlayer::ChooseTouchPoint(const std::vector<tools::TouchableWidget>& all) {
-    std::vector<double> weights;
-    for (const auto& one : all) weights.push_back(1.0 / (1 + pressed_[one.area->Owner().Path()]));
-    const auto part = [&] { return 0.2f + 0.6f * static_cast<float>(random_() % 100) / 100; };
-    std::discrete_distribution<std::size_t> choice(weights.begin(), weights.end());
-    glm::vec2 place{0, 0};
-    for (int attempt = 0; attempt < 10; ++attempt) {
-        const auto& one = all[choice(random_)];
-        place = one.bounds.PointAt({part(), part()});
-        if (stage_->ui.TouchAreaAt(place) == one.area) break;  // nothing lies over it there
+    if (random_() % 60 == 0) {
+        Log("has trouble with the connection");
+        connection_.CauseRandomFault(random_);
     }
-    return place;
+    auto widgets = tools::FindTouchableWidgets();
+    const auto isElsewhere = [&](const tools::TouchableWidget& widget) {
+        return widget.area->Owner().Path().find(page) == std::string::npos;
+    };
+    const bool staysOnPage = random_() % 4 && !std::ranges::all_of(widgets, isElsewhere);
+    if (staysOnPage) std::erase_if(widgets, isElsewhere);
+
+    const unsigned choice = random_() % 100;
+    const bool isInMatch = Controls::Instance().isCursorLocked;
+    if (isInMatch && tools::FindVisible("death/all")) Log("has been shot");
+    const bool isWaiting = widgets.size() < 2;  // for a countdown, or while something is loading
+    if (isWaiting && random_() % 8) return RunFrames(2);
+    if (isInMatch && random_() % 6 == 0) return SwitchWeaponsWhileFiring();
+    if (choice < 4)
+        PressKey(choice < 2 ? keys::Escape : keys::Return, 0.05);
+    else if (choice < 8 || (isInMatch && choice < 70))
+        PressRandomKey(isInMatch, isInMatch && choice % 3 == 0);
+    else if (!widgets.empty())
+        Touch(ChooseTouchPoint(widgets), choice < 18);
+    const bool turnsAround = isInMatch && random_() % 8 == 0;
+    if (turnsAround) Controls::Instance().QueueMouse({static_cast<int>(random_() % 800) - 400, 0}, 0);
+    RunFrames((isInMatch ? 5 : 1) * (0.03 + 0.01 * (random_() % 40)));
 }
 
-void MonkeyPlayer::Touch(glm::vec2 place, bool drags) {
-    const auto what = stage_->ui.TouchAreaAt(place);
-    const std::string path = what ? what->Owner().Path() : "nothing";
-    ++pressed_[path];
-    Say(drags ? "drags" : "taps", path);
-    stage_->SendTouch(0, engine::Touch::Phase::Down, place);
+// Fires, or presses a random key. In a match, the player may hold the key for up to a second, for example to
+// walk.
+void MonkeyPlayer::PressRandomKey(bool isInMatch, bool fires) {
+    constexpr std::string_view kKeys = "wasdwasdrfge12345q \tzxc";
+    const int key = fires ? keys::Mouse0 : kKeys[random_() % kKeys.size()];
+    const double seconds = isInMatch ? 0.1 * (random_() % 10) : 0.05;
+    PressKey(key, seconds);
+}
+
+// Returns a point on a random widget. Widgets that were touched less often before are more probable.
+glm::vec2 MonkeyPlayer::ChooseTouchPoint(const std::vector<tools::TouchableWidget>& widgets) {
+    std::vector<double> weights;
+    for (const auto& widget : widgets)
+        weights.push_back(1.0 / (1 + touchCounts_[widget.area->Owner().Path()]));
+    std::discrete_distribution<std::size_t> distribution(weights.begin(), weights.end());
+    const auto randomFraction = [&] { return 0.2f + 0.6f * static_cast<float>(random_() % 100) / 100; };
+    glm::vec2 point{0, 0};
+    for (int attempt = 0; attempt < 10; ++attempt) {
+        const auto& widget = widgets[distribution(random_)];
+        point = widget.bounds.PointAt({randomFraction(), randomFraction()});
+        const bool isCovered = stage_->ui.TouchAreaAt(point) != widget.area;
+        if (!isCovered) break;
+    }
+    return point;
+}
+
+void MonkeyPlayer::Touch(glm::vec2 position, bool drags) {
+    const auto area = stage_->ui.TouchAreaAt(position);
+    const std::string path = area ? area->Owner().Path() : "nothing";
+    ++touchCounts_[path];
+    Log(drags ? "drags" : "taps", path);
+    stage_->SendTouch(0, engine::Touch::Phase::Down, position);
     for (int move = 0; drags && move < 5; ++move) {
-        place += glm::vec2(static_cast<int>(random_() % 80) - 40, static_cast<int>(random_() % 80) - 40);
-        stage_->Move(place);
+        position += glm::vec2(static_cast<int>(random_() % 80) - 40, static_cast<int>(random_() % 80) - 40);
+        stage_->Move(position);
         RunFrames(0);
     }
     if (random_() % 2) RunFrames(0.05);
-    stage_->Release(place);
-    if (const auto field = FocusedInput()) TypeRandomText(*field);
+    stage_->Release(position);
+    if (const auto input = FocusedInput()) TypeRandomText(*input);
 }
 
-// In a hurry, and whatever is in his hands shoots meanwhile.
-void MonkeyPlayer::ChangeWeapons() {
+// Switches between weapons faster than the game can change them, and holds the trigger meanwhile. Uses either
+// the buttons for fingers or the keys.
+void MonkeyPlayer::SwitchWeaponsWhileFiring() {
     using enum engine::Touch::Phase;
-    const auto fire = random_() % 2 ? tools::FindTouchPoint("fire") : std::nullopt;
-    Say("changes weapons", fire ? "by thumb" : "by keys");
-    fire ? stage_->SendTouch(1, Down, *fire) : stage_->SendKey(keys::Mouse0, true);
-    for (int more = 1 + random_() % 5; more > 0; --more) {
+    constexpr int kFireFinger = 1, kWeaponFinger = 2;
+    const struct {
+        const char* button;
+        int key;
+    } weapons[] = {{"weapons/slot0", '1'}, {"weapons/slot1", '2'}, {"weapons/slot2", '3'},
+                   {"weapons/slot3", '4'}, {"weapons/slot4", '5'}, {"right/swap", 'q'}};
+    const auto fireButton = random_() % 2 ? tools::FindTouchPoint("fire") : std::nullopt;
+    Log("switches weapons", fireButton ? "with fingers" : "with keys");
+    if (fireButton)
+        stage_->SendTouch(kFireFinger, Down, *fireButton);
+    else
+        stage_->SendKey(keys::Mouse0, true);
+    for (int switches = 1 + random_() % 5; switches > 0; --switches) {
         RunFrames(0.05 * (random_() % 10));
-        static constexpr const char* kPlaces[] = {"weapons/slot0", "weapons/slot1", "weapons/slot2",
-                                                  "weapons/slot3", "weapons/slot4", "right/swap"};
-        const auto which = random_() % std::size(kPlaces);
-        if (!fire) {
-            PressKey("12345q"[which], 0.05);
-        } else if (const auto place = tools::FindTouchPoint(kPlaces[which])) {
-            Say("taps", kPlaces[which]);
-            stage_->SendTouch(2, Down, *place);
+        const auto& [button, key] = weapons[random_() % std::size(weapons)];
+        if (!fireButton) {
+            PressKey(key, 0.05);
+        } else if (const auto point = tools::FindTouchPoint(button)) {
+            Log("taps", button);
+            stage_->SendTouch(kWeaponFinger, Down, *point);
             RunFrames(0.05);
-            stage_->Release(*place, 2);
+            stage_->Release(*point, kWeaponFinger);
         }
     }
-    fire ? stage_->Release(*fire, 1) : stage_->SendKey(keys::Mouse0, false);
+    if (fireButton)
+        stage_->Release(*fireButton, kFireFinger);
+    else
+        stage_->SendKey(keys::Mouse0, false);
 }
 
+// Returns the text input that the player types in, or null.
 Ref<TextInput> MonkeyPlayer::FocusedInput() const {
     const auto selected = stage_->ui.Selected();
-    const auto field = selected ? selected->Get<TextInput>() : nullptr;
-    return field && field->IsFocused() ? field : nullptr;
+    const auto input = selected ? selected->Get<TextInput>() : nullptr;
+    return input && input->IsFocused() ? input : nullptr;
 }
 
-void MonkeyPlayer::TypeRandomText(TextInput& field) {
+// Types a text that could cause trouble, presses some keys that edit it, and sometimes submits it.
+void MonkeyPlayer::TypeRandomText(TextInput& input) {
     static const std::vector<std::string> kTexts{
         "7",
         "4711",
@@ -288,42 +258,44 @@ void MonkeyPlayer::TypeRandomText(TextInput& field) {
         "delete",
         "[ff0000]red[-][b]",
         "two\nlines\tand a tab",
-        "\u30db\U0001f426",
-        "\u200b\u200bnothing\u200b\ufeff",                                  // some of it can't be seen
-        "\u202eflow \u0627\u0644\u062d\u0628",                              // from the right
-        "e\u0301\u0301\u0301\u0301",                                        // one letter
-        "\U0001f468\u200d\U0001f469\u200d\U0001f467 \U0001f1e7\U0001f1f7",  // two
+        "\u30db\U0001f426",                                                 // Japanese, and a bird
+        "\u200b\u200bnothing\u200b\ufeff",                                  // with invisible characters
+        "\u202eflow \u0627\u0644\u062d\u0628",                              // from right to left
+        "e\u0301\u0301\u0301\u0301",                                        // a letter with four accents
+        "\U0001f468\u200d\U0001f469\u200d\U0001f467 \U0001f1e7\U0001f1f7",  // a family and a flag
         "\u200d",
         "a rather long text that no field of a game has the room for",
         std::string(20'000, 'x')};
-    const std::string path = field.Owner().Path();
+    static constexpr int kEditKeys[] = {keys::Backspace,
+                                        keys::Delete,
+                                        keys::Left,
+                                        keys::Right,
+                                        keys::Home,
+                                        keys::End,
+                                        'a',
+                                        'x',
+                                        'v',
+                                        'z',
+                                        'y'};
+    const std::string path = input.Owner().Path();
     std::string text = kTexts[random_() % kTexts.size()];
+    // Mostly right texts here, so that the player gets through the login.
     if (path.ends_with("EmailInput") && random_() % 4) text = name_ + "@example.org";
     if (path.ends_with("PasswordInput") && random_() % 4) text = "dry-fur-7";
-    Say("writes", text.substr(0, 60));
-    field.Type(text);
-    static constexpr int kKeys[] = {keys::Backspace,
-                                    keys::Delete,
-                                    keys::Left,
-                                    keys::Right,
-                                    keys::Home,
-                                    keys::End,
-                                    'a',
-                                    'x',
-                                    'v',
-                                    'z',
-                                    'y'};
-    for (int more = random_() % 6; more > 0 && field.IsFocused(); --more) {
-        const int key = kKeys[random_() % std::size(kKeys)];
-        field.Press(key, {.shift = random_() % 3 == 0, .control = key >= 'a' && key <= 'z'});
+    Log("types", text.substr(0, 60));
+    input.Type(text);
+    for (int presses = random_() % 6; presses > 0 && input.IsFocused(); --presses) {
+        const int key = kEditKeys[random_() % std::size(kEditKeys)];
+        const bool isLetter = key >= 'a' && key <= 'z';  // like Ctrl+V
+        input.Press(key, {.shift = random_() % 3 == 0, .control = isLetter});
     }
-    if (random_() % 3 == 0) field.Submit();
+    if (random_() % 3 == 0) input.Submit();
 }
 
 void MonkeyPlayer::PressKey(int key, double seconds) {
-    Say("key", std::to_string(key));
-    if (const auto field = key == keys::Return ? FocusedInput() : nullptr) {
-        if (!stage_->ui.isBlocked) field->Submit();
+    Log("presses key", std::to_string(key));
+    if (const auto input = key == keys::Return ? FocusedInput() : nullptr) {
+        if (!stage_->ui.isBlocked) input->Submit();
         return;
     }
     stage_->SendKey(key, true);
@@ -331,99 +303,113 @@ void MonkeyPlayer::PressKey(int key, double seconds) {
     stage_->SendKey(key, false);
 }
 
-// ---- ways ----
+// ---- going to a certain screen ----
 
-void MonkeyPlayer::NavigateTo(const std::vector<UiStep>& ways, const std::string& where,
-                              const std::function<bool()>& isThere, bool strays) {
-    Say("goes", where);
+// Taps the first available button of the list again and again, until the player has arrived. Presses Escape
+// if there is none for some time. Throws a JourneyError if the player doesn't arrive at all.
+void MonkeyPlayer::NavigateTo(const std::vector<UiStep>& steps, const std::string& destination,
+                              const std::function<bool()>& hasArrived, bool makesDetours) {
+    constexpr double kTimeout = 100;    // seconds with a working connection
+    constexpr double kLoadingTime = 4;  // seconds in which a screen may have none of the buttons yet
+    Log("goes", destination);
     const double begin = connectedTime_;
-    for (double tried = begin; !isThere(); RunFrames(0.5)) {
-        constexpr double kWait = 4;  // for what may still load
-        if (connectedTime_ - begin > kWay) throw JourneyError("there is no way " + where);
-        if (tools::FindTouchPoint("gameroom_new/cancel")) continue;  // a count runs
-        const auto all = tools::FindTouchableWidgets();
-        if (strays && !all.empty() && random_() % 6 == 0) Touch(ChooseTouchPoint(all), false);
-        if (TapFirstAvailable(ways) || stage_->ui.isBlocked)
-            tried = connectedTime_;
-        else if (connectedTime_ - tried > kWait && all.size() > 1)
-            PressKey(keys::Escape, 0.05), tried = connectedTime_;
+    for (double lastProgress = begin; !hasArrived(); RunFrames(0.5)) {
+        if (connectedTime_ - begin > kTimeout) throw JourneyError("there is no way " + destination);
+        const bool isCountingDown = tools::FindTouchPoint("gameroom_new/cancel").has_value();
+        if (isCountingDown) continue;
+        const auto widgets = tools::FindTouchableWidgets();
+        if (makesDetours && !widgets.empty() && random_() % 6 == 0) Touch(ChooseTouchPoint(widgets), false);
+        if (TapFirstAvailable(steps) || stage_->ui.isBlocked) {
+            lastProgress = connectedTime_;
+        } else if (connectedTime_ - lastProgress > kLoadingTime && widgets.size() > 1) {
+            PressKey(keys::Escape, 0.05);
+            lastProgress = connectedTime_;
+        }
     }
 }
 
-bool MonkeyPlayer::TapFirstAvailable(const std::vector<UiStep>& ways) {
-    for (const UiStep& way : ways) {
-        const auto place =
-            *way.unless && tools::FindVisible(way.unless) ? std::nullopt : tools::FindTouchPoint(way.tap);
-        if (!place) continue;
-        if (std::string_view(way.tap) == "dialog/create/okay")
-            if (const auto name = tools::FindVisible("dialog/create/name"))
-                name->Get<TextInput>()->text = name_;
-        Say("taps", way.tap);
-        stage_->SendTouch(0, engine::Touch::Phase::Down, *place);
+bool MonkeyPlayer::TapFirstAvailable(const std::vector<UiStep>& steps) {
+    for (const UiStep& step : steps) {
+        const bool isSkipped = *step.unlessVisible && tools::FindVisible(step.unlessVisible);
+        const auto point = isSkipped ? std::nullopt : tools::FindTouchPoint(step.tap);
+        if (!point) continue;
+        const bool confirmsNickname = std::string_view(step.tap) == "dialog/create/okay";
+        const auto nickname = confirmsNickname ? tools::FindVisible("dialog/create/name") : nullptr;
+        if (nickname) nickname->Get<TextInput>()->text = name_;
+        Log("taps", step.tap);
+        stage_->SendTouch(0, engine::Touch::Phase::Down, *point);
         RunFrames(0.06);
-        stage_->Release(*place);
+        stage_->Release(*point);
         return true;
     }
     return false;
 }
 
-void MonkeyPlayer::GoToLobby(bool strays) {
-    static const std::vector<UiStep> kWays{{"again"},  // the servers were closed
-                                           {"BTNOkay"},
-                                           {"terms/box", "terms/box/check"},
-                                           {"privacy/box", "privacy/box/check"},
-                                           {"confirm"},
-                                           {"dialog/create/okay"},
-                                           {"fail/okay"},
-                                           {"GuestloginBTN"},
-                                           {"startgiftpopup_new/take"},
-                                           {"one/okay"},
-                                           {"two/okay"},
-                                           {"rows/row1"},
-                                           {"windows/create/cancel"},
-                                           {"leave"},
-                                           {"close"},
-                                           {"back"},
-                                           {"okay"},
-                                           {"done"},
-                                           {"buttons/no"},
-                                           {"ExitBTN"},
-                                           {"ButtonCancel"}};
-    NavigateTo(kWays, "home", IsHome, strays);
+void MonkeyPlayer::GoToLobby(bool makesDetours) {
+    static const std::vector<UiStep> kSteps{{"again"},  // is shown while the servers are closed
+                                            {"BTNOkay"},
+                                            {"terms/box", "terms/box/check"},
+                                            {"privacy/box", "privacy/box/check"},
+                                            {"confirm"},
+                                            {"dialog/create/okay"},
+                                            {"fail/okay"},
+                                            {"GuestloginBTN"},
+                                            {"startgiftpopup_new/take"},
+                                            {"one/okay"},
+                                            {"two/okay"},
+                                            {"rows/row1"},
+                                            {"windows/create/cancel"},
+                                            {"leave"},
+                                            {"close"},
+                                            {"back"},
+                                            {"okay"},
+                                            {"done"},
+                                            {"buttons/no"},
+                                            {"ExitBTN"},
+                                            {"ButtonCancel"}};
+    NavigateTo(kSteps, "to the lobby", IsInLobby, makesDetours);
 }
 
 void MonkeyPlayer::CreateRoom() {
     NavigateTo(
         {{"roommakepopup/yes"}, {"make"}, {"BtnRooms"}, {"one/okay"}, {"close"}, {"again"}, {"rows/row1"}},
-        "into a room of his own", [] { return !DescribeRoom().empty(); });
+        "into a new room", [] { return !DescribeRoom().empty(); });
 }
 
 void MonkeyPlayer::JoinRoom() {
-    const auto isThere = [] { return !!tools::FindVisible("gameroom_new"); };
-    NavigateTo({{"BtnQp"}, {"one/okay"}, {"close"}, {"again"}, {"rows/row1"}}, "into a room", isThere);
+    const auto hasArrived = [] { return bool(tools::FindVisible("gameroom_new")); };
+    NavigateTo({{"BtnQp"}, {"one/okay"}, {"close"}, {"again"}, {"rows/row1"}}, "into a room", hasArrived);
 }
 
+// Gives up when the player stays alone in the room, because then no match can begin. Sometimes the player's
+// game crashes during the countdown, or loses its connection while the match is loading.
 void MonkeyPlayer::EnterMatch() {
-    constexpr double kAlone = 40;  // nobody comes
+    constexpr double kLongestWait = 40;  // seconds alone in the room
     const double begin = connectedTime_;
-    const auto isThere = [&] {
-        return IsInMatch() || (connectedTime_ - begin > kAlone && !DescribeRoom().empty() &&
-                               GameRoom::sData().ToArrayValue().size() < 2);
+    const auto isAloneForLong = [&] {
+        return connectedTime_ - begin > kLongestWait && !DescribeRoom().empty() &&
+               GameRoom::sData().ToArrayValue().size() < 2;
     };
-    const std::vector<UiStep> ways{{"start"}, {"one/okay"}, {"two/cancel"}, {"BtnQp"},
-                                   {"close"}, {"again"},    {"rows/row1"},  {"okay"}};
-    const auto mishap = random_() % 4;
-    if (mishap == 0) {  // his game dies in the count
-        const auto counts = [] { return !!tools::FindTouchPoint("gameroom_new/cancel"); };
-        NavigateTo(ways, "to a count", [&] { return isThere() || counts(); });
-        if (counts()) Restart(), GoToLobby(false);
+    const auto hasArrived = [&] { return IsInMatch() || isAloneForLong(); };
+    const std::vector<UiStep> steps{{"start"}, {"one/okay"}, {"two/cancel"}, {"BtnQp"},
+                                    {"close"}, {"again"},    {"rows/row1"},  {"okay"}};
+    const auto accident = random_() % 4;
+    const bool crashes = accident == 0, losesConnection = accident == 1;
+    if (crashes) {
+        const auto isCountingDown = [] { return tools::FindTouchPoint("gameroom_new/cancel").has_value(); };
+        NavigateTo(steps, "to a countdown", [&] { return hasArrived() || isCountingDown(); });
+        if (isCountingDown()) {
+            Restart();
+            GoToLobby(false);
+        }
     }
-    if (mishap == 1) {  // his line breaks while the match loads, and the others begin
-        NavigateTo(ways, "to a match that loads", [&] { return isThere() || InGameLoadingScene::IsShown(); });
-        Say("loses his line");
-        line_.Interrupt(5 + random_() % 15);
+    if (losesConnection) {
+        NavigateTo(steps, "to a match that is loading",
+                   [&] { return hasArrived() || InGameLoadingScene::IsShown(); });
+        Log("loses the connection");
+        connection_.Interrupt(5 + random_() % 15);
     }
-    NavigateTo(ways, "to a match", isThere);
+    NavigateTo(steps, "to a match", hasArrived);
     AutoPlayer::StartActivity(AutoPlayer::Activity::Fight);
 }
 
@@ -433,84 +419,7 @@ void MonkeyPlayer::StandStill() {
 }
 
 void MonkeyPlayer::WaitForMatchEnd() {
-    if (GameRoom::currentRoomInfo().RN == GameRoom::sAIRoomNo) return;  // no bot gives up
+    const bool isAgainstBots = GameRoom::currentRoomInfo().RN == GameRoom::sAIRoomNo;
+    if (isAgainstBots) return;  // bots never leave, so such a match could last too long
     NavigateTo({{"okay"}, {"close"}}, "to the end of the match", [] { return !IsInMatch(); });
-}
-
-// ---- what he sees ----
-
-std::string MonkeyPlayer::DescribeAccount() {
-    std::string all = MyInfo::Instance().NickName + ", " + std::to_string(MyInfo::Instance().CurExp);
-    const ItemManager& mine = ItemManager::Instance();
-    std::vector<std::string> items;
-    for (const auto& item : mine.All())
-        if (item->ItemCount > 0)  // the others are places for what he may get
-            items.push_back(std::to_string(item->itemID) + " x" + std::to_string(item->ItemCount));
-    std::ranges::sort(items);
-    for (const auto& item : items) all += "\n  " + item;
-    all += "\n  takes along";
-    for (const int item : mine.GetAllEqupItemIDs()) all += " " + std::to_string(item);
-    all += "\n  missions";
-    for (const auto type : {MissionUI::Daily, MissionUI::Weekly, MissionUI::Special})
-        for (const auto& mission : MissionUI::DisplayedMissions(type))
-            all += Format(" {0}:{1}/{2}", mission->_id, mission->_data.V, int{mission->_state});
-    for (const auto state :
-         {eBuddyState::Friend, eBuddyState::Temp, eBuddyState::Request, eBuddyState::BlockList}) {
-        std::set<std::string> names;
-        for (const auto& buddy : Buddy_Interwork::GetList(state).list()) names.insert(buddy.NN);
-        for (const auto& name : names) all += Format("\n  {0} is {1} to him", name, int(state));
-    }
-    const MyClanInfo& clan = MyClanInfo::Instance();
-    all += Format("\n  clan '{0}' of {1}, state {2}, grade {3}", clan.ClanName, clan.MasterName,
-                  int(clan.State), int(clan.Grade));
-    return all;
-}
-
-std::string SummariseRoom(const RoomSimpleInfo& room) {
-    return Format("{0} {1}: mode {2} on map {3}, {4} play and {5} watch, locked: {6}, watching: {7}", room.RN,
-                  room.RT, room.Mode, room.Map, room.MC, room.OC, room.HasPW != 0, room.AO != 0);
-}
-
-std::string MonkeyPlayer::DescribeRoom() {
-    const auto& room = GameRoom::currentRoomInfo();
-    if (!tools::FindVisible("gameroom_new") || room.RN <= 0) return "";  // or it is the bots'
-    if (room.S == eRoom_Playing) return "";  // its match keeps places for others, whom he doesn't see
-    auto users = GameRoom::sData().ToArrayValue();
-    std::ranges::sort(users, {}, &GameRoom::User::NN);
-    RoomSimpleInfo outline;
-    outline.Set(room);
-    outline.OC = static_cast<int>(std::ranges::count(users, 2, &GameRoom::User::TI));
-    outline.MC = static_cast<int>(users.size()) - outline.OC;
-    std::string all = SummariseRoom(outline);
-    all += Format("\n  {0}, late: {1}, password '{2}'", ToJson(room.RO), int{room.AI}, room.PW);
-    for (const auto& user : users)
-        all += Format("\n  {0} in team {1}, place {2}{3}, experience {4}, dressed {5}", user.NN, int{user.TI},
-                      user.SI, user.RM ? ", the owner" : "", user.TE, int{user.VIP});
-    if (!GameRoom::me()) all += "\n  without him";
-    return all;
-}
-
-std::string MonkeyPlayer::DescribeMatch() {
-    const GameMode* const match = GameModeAdapter::Instance().GameMode();
-    if (!match || !IsInMatch() || GameRoom::currentRoomInfo().RN == GameRoom::sAIRoomNo) return "";
-    std::string all =
-        Format("phase {0}, {1} to {2}\n", int(match->phase), match->RedTeamScore, match->BlueTeamScore);
-    for (const auto& [index, one] : match->Get3rdPlayerDictionary()) {
-        const auto& counts = one->replicationData;
-        const std::string who = Format("{0} {1} in team {2}", index, one->strUserName, one->team);
-        all +=
-            Format("{0}: {1} {2} {3} {4}\n", who, counts._kill, counts._death, counts._assist, counts._score);
-        if (one->IsDead || one->team == Game3rdPlayer::OBSERVER_TEAM) continue;
-        const glm::vec3 place = one->GetPos();
-        all += Format("{0}: has {1} left and {2} in his hands, pose {3}\n", who, counts._hp,
-                      one->curWeaponItemID, int(one->PoseState));
-        all += Format("{0}: stands at {1:F1} {2:F1}\n", who, place.x, place.z);
-    }
-    constexpr int kThings = 60;  // a map has fewer
-    for (int thing = 0; thing < kThings; ++thing)
-        if (QivBreakableObject::FindIntact(thing)) all += Format("thing {0} is whole\n", thing);
-    if (const auto* bomb = BombGameMode::Current())
-        all += Format("the bomb: {0} has it, it lies: {1}, ticks at {2}\n", bomb->c4HavePlayerIndex,
-                      bomb->DroppedC4ActiveSelf(), int(bomb->_curBombSite));
-    return all;
 }

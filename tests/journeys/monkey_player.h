@@ -1,8 +1,9 @@
-// A player with a game of his own, in this process, and fingers that press anything.
+// A player who taps, types and shoots at random, in a real game in this process.
 #pragma once
 
 #include <deque>
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <optional>
 #include <random>
@@ -10,12 +11,9 @@
 #include <string>
 #include <vector>
 
-#include "tests/engine/net/relay.h"
+#include "tests/journeys/unreliable_connection.h"
 #include "tests/test_app.h"
 
-namespace QivServerCommon::LobbyProtocol {
-struct RoomSimpleInfo;
-}
 namespace tools {
 struct TouchableWidget;
 }
@@ -23,80 +21,62 @@ namespace engine {
 class TextInput;
 }
 
-// Both the games and the servers hurry: so nobody waits for a count or a pause.
-inline constexpr double kTimeScale = 3;
-
-// It came to what must never be.
+// Something has happened that must never happen in the game.
 struct JourneyError : std::runtime_error {
     using std::runtime_error::runtime_error;
 };
 
-// A player's way to the servers.
-class UnreliableConnection {
-public:
-    explicit UnreliableConnection(unsigned short port);
-    ~UnreliableConnection();
-    UnreliableConnection(const UnreliableConnection&) = delete;
-
-    void CauseRandomFault(std::minstd_rand& random);
-    void Interrupt(double seconds);
-    void Update();  // in each frame
-    void Restore();
-    bool IsWorking() const;  // and whoever didn't know that it was dead has noticed
-
-private:
-    engine::Relay relay_;
-    bool isConnected_ = true;
-    double mends_ = 0, noticed_ = 0;
-};
-
-std::string SummariseRoom(const QivServerCommon::LobbyProtocol::RoomSimpleInfo& room);  // in words
-
+// All functions throw a JourneyError if the game logs an error, blocks touches for too long, or shows a
+// screen without a way to the function's destination.
 class MonkeyPlayer {
 public:
+    // `folder` keeps the player's files. The servers' address ends with the port.
     MonkeyPlayer(std::string name, const std::string& servers, std::filesystem::path folder, unsigned seed);
 
-    void SendRandomInput(const std::string& page = "");  // mostly there, while it shows
-    void GoToLobby(bool strays = true);  // as somebody goes who has had enough, and not always straight
-    void CreateRoom();                   // from there
-    void JoinRoom();                     // that somebody has opened
-    void EnterMatch();                   // into the open room, or with whoever has come into one's own
-    void StandStill();                   // in the match, with a line that works
-    void WaitForMatchEnd();              // of the match, without leaving it
-    void WaitForConnection();            // his line works, and all has arrived
-    void Restart();
+    // Does one random thing. While the page is visible, most touches go there.
+    void SendRandomInput(const std::string& page = "");
+
+    // With `makesDetours`, the player sometimes touches something else on the way.
+    void GoToLobby(bool makesDetours = true);
+    void CreateRoom();  // from the lobby
+    void JoinRoom();    // joins a room that another player has created
+    void EnterMatch();  // from the room, together with everybody in it
+    void StandStill();  // in the match, until the connection works
+    void WaitForMatchEnd();
+    void WaitForConnection();  // until the connection works, and all messages have arrived
+    void Restart();            // closes the game and starts it again
     void RunFrames(double seconds);
 
-    static std::string DescribeAccount();  // what he sees of all that is his
-    static std::string DescribeRoom();     // and of the room he waits in, an outline first; "" outside
-    static std::string DescribeMatch();    // and of the one he is in; "" outside, or among bots
-    std::string History() const;
+    std::string History() const;  // the last things that the player has done, and what the screen shows
 
 private:
     struct UiStep;
 
     void Start();
-    void Say(const std::string& what, const std::string& whom = "");
+    void Log(const std::string& action, const std::string& object = "");
     void CheckForFaults();
-    // Takes the first way that is open, again and again, or now and then any.
-    void NavigateTo(const std::vector<UiStep>& ways, const std::string& where,
-                    const std::function<bool()>& isThere, bool strays = false);
-    bool TapFirstAvailable(const std::vector<UiStep>& ways);
-    glm::vec2 ChooseTouchPoint(const std::vector<tools::TouchableWidget>& all);
-    void Touch(glm::vec2 place, bool drags);
-    void ChangeWeapons();
-    engine::Ref<engine::TextInput> FocusedInput() const;  // in a field
-    void TypeRandomText(engine::TextInput& field);
+
+    void NavigateTo(const std::vector<UiStep>& steps, const std::string& destination,
+                    const std::function<bool()>& hasArrived, bool makesDetours = false);
+    bool TapFirstAvailable(const std::vector<UiStep>& steps);
+
+    glm::vec2 ChooseTouchPoint(const std::vector<tools::TouchableWidget>& widgets);
+    void Touch(glm::vec2 position, bool drags);
+    void PressRandomKey(bool isInMatch, bool fires);
+    void SwitchWeaponsWhileFiring();
+    engine::Ref<engine::TextInput> FocusedInput() const;
+    void TypeRandomText(engine::TextInput& input);
     void PressKey(int key, double seconds);
 
     const std::string name_, servers_;
     const std::filesystem::path folder_;
     std::minstd_rand random_;
-    UnreliableConnection line_;
-    std::optional<engine::TestApp> stage_;
-    std::deque<std::string> story_;
-    std::map<std::string, int> pressed_;
-    double last_ = 0;
-    double connectedTime_ = 0,
-           free_ = 0;  // how long his line has worked, and when he could last touch something
+    UnreliableConnection connection_;
+    std::optional<engine::TestApp> stage_;  // the running game
+    std::deque<std::string> history_;
+    std::map<std::string, int> touchCounts_;  // by the path of the touched object
+
+    double lastFrame_ = 0;      // in GameSeconds()
+    double connectedTime_ = 0;  // seconds in which the connection has worked
+    double unblockedTime_ = 0;  // `connectedTime_` when the game has last accepted touches
 };

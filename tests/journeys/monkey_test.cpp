@@ -1,6 +1,6 @@
-// Players whose fingers press anything: real games on a real host, over lines that delay and break. It must
-// not come to an error in the log, to touches that stay blocked, to a screen without a way out, or to a
-// client that shows something else than the servers know.
+// Players who tap, type and shoot at random, with real games and real servers, over connections that break. A
+// test fails at an error in the log, at touches that stay blocked, at a screen without a way out, and when a
+// game shows something else than the servers and the other games know.
 //
 //     SEED=7 STEPS=3000 ./check Monkey     one seed, for longer; see also tests/seeds.h
 #include <sys/wait.h>
@@ -16,6 +16,8 @@
 #include "engine/core/files.h"
 #include "engine/core/log.h"
 #include "tests/host/test_host.h"
+#include "tests/journeys/client_state.h"
+#include "tests/journeys/game_clock.h"
 #include "tests/journeys/monkey_player.h"
 #include "tests/packed_content.h"
 #include "tests/seeds.h"
@@ -25,107 +27,178 @@ namespace fs = std::filesystem;
 
 namespace {
 
-const char* Setting(const char* name, const char* otherwise) {
-    const char* const given = std::getenv(name);
-    return given ? given : otherwise;
-}
+constexpr const char* kPlayerNames[] = {"Anna", "Bruno", "Carla"};
+constexpr int kPlayers = 3;
 
-// Where the players and who watches them wait for each other, and leave what they have seen.
+// ---- how the processes wait for each other ----
+
+// Points at which the players' processes wait for each other, in the order of the journey.
+constexpr const char* kRoomCreated = "room created";
+constexpr const char* kRoomAtRest = "room at rest";       // all have stopped changing the room
+constexpr const char* kRoomDescribed = "room described";  // the session compares the descriptions
+constexpr const char* kMatchRoomCreated = "match room created";
+constexpr const char* kMatchAtRest = "match at rest";
+constexpr const char* kMatchDescribed = "match described";
+constexpr const char* kMatchDescribedAgain = "match described again";
+constexpr const char* kBackInLobby = "back in the lobby";
+
+constexpr const char* kTrouble =
+    "trouble";  // a fault was found, so all players stop and print their histories
+
+// Lets processes wait for each other and exchange messages. Each point is a folder, with a file for everybody
+// who has reached it.
 class SyncPoints {
 public:
     explicit SyncPoints(fs::path folder) : folder_(std::move(folder)) {}
 
-    void Arrive(const std::string& to, const std::string& who, const std::string& says = "") const {
-        fs::create_directories(folder_ / to);
-        const fs::path whole = folder_ / (to + " " + who);  // nobody reads the half of it
-        WriteFile(whole, says);
-        fs::rename(whole, folder_ / to / who);
+    void Arrive(const std::string& point, const std::string& name, const std::string& message = "") const {
+        fs::create_directories(folder_ / point);
+        const fs::path file = folder_ / (point + " " + name);
+        WriteFile(file, message);
+        fs::rename(file, folder_ / point / name);  // otherwise others could read an unfinished file
     }
-    void Disperse() const { Arrive("nowhere", "anybody"); }  // somebody will never come
-    bool HaveArrived(const std::string& place, int all) const {
-        std::error_code none;
-        return fs::exists(folder_ / "nowhere") ||
-               std::distance(fs::directory_iterator(folder_ / place, none), {}) >= all;
+    // Lets nobody wait any more, because one of the processes has failed and will never arrive.
+    void Abort() const { Arrive(kAborted, "anybody"); }
+
+    bool HaveArrived(const std::string& point, int count) const {
+        std::error_code ignored;  // the folder is missing until the first one arrives
+        return IsReached(kAborted) ||
+               std::distance(fs::directory_iterator(folder_ / point, ignored), {}) >= count;
     }
-    bool IsAnybodyAt(const std::string& place) const { return fs::exists(folder_ / place); }
-    std::string MessageOf(const std::string& place, const std::string& who) const {
-        return ReadFile(folder_ / place / who).value_or("");
+    bool IsReached(const std::string& point) const { return fs::exists(folder_ / point); }
+    std::string MessageOf(const std::string& point, const std::string& name) const {
+        return ReadFile(folder_ / point / name).value_or("");
     }
 
 private:
+    static constexpr const char* kAborted = "aborted";
+
     const fs::path folder_;
 };
 
-// Lines that only one of them has.
-std::string Difference(const std::string& seen, const std::string& known) {
-    std::string all;
-    const auto add = [&](const std::string& lines, const std::string& others, const char* mark) {
-        std::istringstream each(lines);
-        for (std::string line; std::getline(each, line);)
-            if (("\n" + others + "\n").find("\n" + line + "\n") == std::string::npos) all += mark + line;
-    };
-    add(seen, known, "\n  seen:  ");
-    add(known, seen, "\n  known: ");
-    return all;
+// ---- comparing descriptions ----
+
+bool HasLine(const std::string& text, const std::string& line) {
+    return ("\n" + text + "\n").find("\n" + line + "\n") != std::string::npos;
 }
 
-// What somebody has seen twice and somebody else neither time: all else may just have changed.
-std::string LinesOnlyOneSees(const std::array<std::string, 2>& his,
-                             const std::array<std::string, 2>& others) {
-    std::string all;
-    if (his[1].empty() || others[0].empty() || others[1].empty()) return all;
-    std::istringstream each(his[0]);
-    const auto has = [](const std::string& lines, const std::string& line) {
-        return ("\n" + lines).find("\n" + line + "\n") != lines.npos;
+// Returns the lines that only one of the two descriptions has.
+std::string Difference(const std::string& before, const std::string& after) {
+    std::string difference;
+    const auto addMissingLines = [&](const std::string& text, const std::string& other, const char* title) {
+        std::istringstream lines(text);
+        for (std::string line; std::getline(lines, line);)
+            if (!HasLine(other, line)) difference += title + line;
     };
-    for (std::string line; std::getline(each, line);)
-        if (has(his[1], line) && !has(others[0], line) && !has(others[1], line)) all += "\n  " + line;
-    return all;
+    addMissingLines(before, after, "\n  before: ");
+    addMissingLines(after, before, "\n  after:  ");
+    return difference;
 }
 
-constexpr const char* kAway = "away";  // at the login, for instance
-constexpr const char* kNames[] = {"Anna", "Bruno", "Carla"};
+using TwoDescriptions =
+    std::array<std::string, 2>;  // what a player sees of a match, twice within some seconds
 
-// Three players on a host of their own.
+// Returns the lines that one player has seen both times, and another one neither time. A line that is missing
+// only once may just have changed at that moment.
+std::string LinesOnlyOneSees(const TwoDescriptions& player, const TwoDescriptions& other) {
+    std::string result;
+    if (player[1].empty() || other[0].empty() || other[1].empty()) return result;
+    std::istringstream lines(player[0]);
+    for (std::string line; std::getline(lines, line);) {
+        const bool isStable = HasLine(player[1], line);
+        const bool isKnownToOther = HasLine(other[0], line) || HasLine(other[1], line);
+        if (isStable && !isKnownToOther) result += "\n  " + line;
+    }
+    return result;
+}
+
+constexpr const char* kNotInLobby = "not in the lobby";  // instead of a room's description
+
+// ---- the servers and three players ----
+
+// Runs servers and three players, each in a process of its own, until all players have finished the journey.
 class MonkeySession {
 public:
     MonkeySession(const fs::path& folder, int seed)
         : folder_(folder),
           seed_(seed),
-          meetings_(folder),
+          syncPoints_(folder),
           host_({.packed = PackedContentFolder(),
                  .data = folder / "host",
                  .limits = {.reconnectTimeout = 30 * kTimeScale, .timeScale = kTimeScale},
-                 .log = [this](const std::string& line) { Note(line); }}) {
-        for (const char* name : kNames) players_[Begin(name)] = name;
+                 .log = [this](const std::string& line) { OnServerError(line); }}) {
+        for (const char* name : kPlayerNames) players_[StartPlayer(name)] = name;
     }
 
     ~MonkeySession() {
-        while (!players_.empty() && !meetings_.HaveArrived("waiting", 3)) Update();
-        if (players_.size() == 3) CompareRooms("waiting");
-        meetings_.Arrive("waiting", "watcher");
+        while (!players_.empty() && !syncPoints_.HaveArrived(kRoomDescribed, kPlayers)) Update();
+        if (players_.size() == kPlayers) CompareRooms();
+        syncPoints_.Arrive(kRoomDescribed, "session");
         while (!players_.empty()) Update();
     }
 
 private:
-    // What players can do nothing about. It stops when the first of them waits to be compared.
+    // Starts this program again, with only the test that plays as one player.
+    pid_t StartPlayer(const std::string& name) const {
+        const pid_t process = fork();
+        if (process != 0) return process;
+        for (const char* variable : {"GTEST_TOTAL_SHARDS", "GTEST_SHARD_INDEX"}) unsetenv(variable);
+        setenv("SEED", std::to_string(seed_).c_str(), 1);
+        setenv("MONKEY_NAME", name.c_str(), 1);
+        setenv("MONKEY_SERVERS", host_.Address().c_str(), 1);
+        setenv("MONKEY_FOLDER", folder_.c_str(), 1);
+        execl("/proc/self/exe", "tests", "--gtest_filter=MonkeyProcess.*", "--gtest_also_run_disabled_tests",
+              "--gtest_brief=1", nullptr);
+        constexpr int kCommandNotFound = 127;
+        _exit(kCommandNotFound);
+    }
+
+    void Update() {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        CauseServerEvent();
+        std::erase_if(players_, [this](const auto& player) {
+            const auto& [process, name] = player;
+            int status = -1;
+            const bool hasEnded = waitpid(process, &status, WNOHANG) != 0;
+            if (!hasEnded) return false;
+            EXPECT_EQ(status, 0) << name << " with SEED=" << seed_ << " has failed, see above";
+            if (status != 0) syncPoints_.Abort();
+            return true;
+        });
+    }
+
+    // Whether players describe what they see. Events would change that between two descriptions.
+    bool IsComparing() const {
+        const bool comparesRooms =
+            syncPoints_.IsReached(kRoomAtRest) && !syncPoints_.IsReached(kMatchRoomCreated);
+        const bool comparesMatches =
+            syncPoints_.IsReached(kMatchAtRest) && !syncPoints_.IsReached(kMatchDescribedAgain);
+        return comparesRooms || comparesMatches || syncPoints_.IsReached(kBackInLobby);
+    }
+
+    // From time to time, closes the servers, starts a new day or stops answering for a second.
     void CauseServerEvent() {
-        if (meetings_.IsAnybodyAt("home") ||
-            (meetings_.IsAnybodyAt("still") && !meetings_.IsAnybodyAt("room")) ||
-            (meetings_.IsAnybodyAt("match") && !meetings_.IsAnybodyAt("second look")))
+        if (IsComparing()) return host_.CloseForMaintenance(false);
+        const double now = GameSeconds() - startTime_;
+        if (now < nextEvent_) return;
+        nextEvent_ = now + 10 + random_() % 20;
+        if (isClosed_) {
+            isClosed_ = false;
             return host_.CloseForMaintenance(false);
-        const double now = std::chrono::duration<double>(std::chrono::steady_clock::now() - began_).count();
-        if (now * kTimeScale < next_) return;
-        next_ = now * kTimeScale + 10 + random_() % 20;
-        if (std::exchange(isClosed_, false)) return host_.CloseForMaintenance(false);
+        }
         switch (random_() % 6) {
-            case 0:
+            case 0: {
+                const int warningSeconds = random_() % 2 * 8;
                 isClosed_ = true;
-                return host_.CloseForMaintenance(true, random_() % 2 * 8);
-            case 1:
-                days_ += random_() % 2 ? 1 : 7;
-                host_.SetDateOffset(days_ * 86'400);
-                return meetings_.Arrive("calendar", "days", std::to_string(days_));
+                return host_.CloseForMaintenance(true, warningSeconds);
+            }
+            case 1: {
+                constexpr int kSecondsPerDay = 86'400;
+                daysAhead_ += random_() % 2 ? 1 : 7;
+                host_.SetDateOffset(daysAhead_ * kSecondsPerDay);
+                return syncPoints_.Arrive("calendar", "days",
+                                          std::to_string(daysAhead_));  // see MonkeyPlayer
+            }
             case 2:
                 host_.SetFrozen(true);
                 std::this_thread::sleep_for(std::chrono::seconds(1));
@@ -133,171 +206,207 @@ private:
         }
     }
 
-    // Plays in a process of its own.
-    pid_t Begin(const std::string& name) const {
-        const pid_t player = fork();
-        if (player != 0) return player;
-        for (const char* share : {"GTEST_TOTAL_SHARDS", "GTEST_SHARD_INDEX"}) unsetenv(share);
-        setenv("SEED", std::to_string(seed_).c_str(), 1);
-        setenv("FINGERS_NAME", name.c_str(), 1);
-        setenv("FINGERS_SERVERS", host_.Address().c_str(), 1);
-        setenv("FINGERS_FOLDER", folder_.c_str(), 1);
-        execl("/proc/self/exe", "tests", "--gtest_filter=OnePlayer.*", "--gtest_also_run_disabled_tests",
-              "--gtest_brief=1", nullptr);
-        _exit(127);
-    }
-
-    void Update() {
-        std::this_thread::sleep_for(std::chrono::milliseconds(20));
-        CauseServerEvent();
-        std::erase_if(players_, [this](const auto& one) {
-            int ended = -1;
-            if (waitpid(one.first, &ended, WNOHANG) == 0) return false;
-            EXPECT_EQ(ended, 0) << one.second << " with SEED=" << seed_ << ": see above";
-            if (ended != 0) meetings_.Disperse();
-            return true;
-        });
-    }
-
-    void CompareRooms(const std::string& step) {
-        GameClient judge(std::stoi(host_.Address().substr(host_.Address().rfind(':') + 1)), "Judge");
+    // Compares the room that each player sees with the servers' list of rooms, and with what others see of
+    // the same room.
+    void CompareRooms() {
+        GameClient observer(std::stoi(host_.Address().substr(host_.Address().rfind(':') + 1)), "Judge");
         const auto list =
-            FromJson<QivServerCommon::LobbyProtocol::ANS_ROOM_LIST>(judge.CallGame("ANS_ROOM_LIST"));
-        std::map<std::string, std::string> seen;
-        std::set<std::string> played;  // whoever comes back to a match sits in its room first
-        constexpr int kWaits = 1;
+            FromJson<QivServerCommon::LobbyProtocol::ANS_ROOM_LIST>(observer.CallGame("ANS_ROOM_LIST"));
+        std::map<std::string, std::string>
+            descriptions;                    // by the room's summary; empty until a player sees the room
+        std::set<std::string> roomsInMatch;  // players who return to a match sit in its room first
         for (const auto& room : list.RIL) {
-            seen[SummariseRoom(room)] = "";
-            if (room.ST != kWaits) played.insert(SummariseRoom(room));
+            descriptions[SummariseRoom(room)] = "";
+            if (room.ST != eRoom_Waiting) roomsInMatch.insert(SummariseRoom(room));
         }
-        bool isAnybodyAway = false;  // the servers wait for him in his room
-        bool isRight = true;
-        const auto expect = [&](bool good, const std::string& otherwise) {
-            EXPECT_TRUE(good) << otherwise << "\nSEED=" << seed_;
-            isRight = isRight && good;
+        bool isAnybodyAway = false;  // the servers keep the place of such a player in the room
+        bool isGood = true;
+        const auto check = [&](bool isTrue, const std::string& fault) {
+            EXPECT_TRUE(isTrue) << fault << "\nSEED=" << seed_;
+            isGood = isGood && isTrue;
         };
-        for (const char* name : kNames) {
-            const std::string room = meetings_.MessageOf(step, name);
-            isAnybodyAway |= room == kAway;
-            if (room.empty() || room == kAway) continue;
-            const auto known = seen.find(room.substr(0, room.find('\n')));
-            expect(known != seen.end(), name + (" sees a room that the servers don't know:\n" + room));
-            if (known == seen.end()) continue;
-            expect(room.find("without him") == room.npos, name + (" isn't in his room:\n" + room));
+        for (const std::string name : kPlayerNames) {
+            const std::string room = syncPoints_.MessageOf(kRoomDescribed, name);
+            if (room == kNotInLobby) isAnybodyAway = true;
+            if (room.empty() || room == kNotInLobby) continue;
+            const auto known = descriptions.find(room.substr(0, room.find('\n')));
+            check(known != descriptions.end(), name + " sees a room that the servers don't know:\n" + room);
+            if (known == descriptions.end()) continue;
+            const bool isInRoom = room.find("without this player") == room.npos;
+            check(isInRoom, name + " isn't in the list of players of this room:\n" + room);
             if (known->second.empty()) known->second = room;
-            expect(room == known->second,
-                   name + (" sees another room than others:\n" + room + "\n" + known->second));
+            check(room == known->second,
+                  name + " sees the room differently from others:\n" + room + "\n" + known->second);
         }
-        for (const auto& [outline, room] : seen)
-            expect(!room.empty() || isAnybodyAway || played.contains(outline), "nobody sees " + outline);
-        if (!isRight) meetings_.Arrive("trouble", "rooms");  // they tell what they have done
+        for (const auto& [summary, description] : descriptions)
+            check(!description.empty() || isAnybodyAway || roomsInMatch.contains(summary),
+                  "no player sees the room " + summary);
+        if (!isGood) syncPoints_.Arrive(kTrouble, "rooms");
     }
 
-    void Note(const std::string& line) {
-        ADD_FAILURE() << "host with SEED=" << seed_ << ": " << line;
-        meetings_.Arrive("trouble", "host");
+    void OnServerError(const std::string& line) {
+        ADD_FAILURE() << "servers with SEED=" << seed_ << ": " << line;
+        syncPoints_.Arrive(kTrouble, "host");
     }
 
     const fs::path folder_;
     const int seed_;
-    const SyncPoints meetings_;
+    const SyncPoints syncPoints_;
     host::Host host_;
-    std::map<pid_t, std::string> players_;
+    std::map<pid_t, std::string> players_;  // names of the players who still play, by process
     std::minstd_rand random_{static_cast<unsigned>(seed_)};
-    const std::chrono::steady_clock::time_point began_ = std::chrono::steady_clock::now();
-    double next_ = 20;  // seconds after that
-    bool isClosed_ = false;
-    int days_ = 0;  // that the calendar is ahead
+    const double startTime_ = GameSeconds();
+    double nextEvent_ = 20;  // seconds after the start
+    bool isClosed_ = false;  // the last event has closed the servers
+    int daysAhead_ = 0;      // how far the servers' calendar is ahead
 };
 
-struct MonkeyTest : testing::Test {
-    const fs::path folder = fs::path(testing::TempDir()) / ("fingers" + std::to_string(getpid()));
+struct MonkeyPlayers : testing::Test {
+    const fs::path folder = fs::path(testing::TempDir()) / ("monkeys" + std::to_string(getpid()));
 
-    MonkeyTest() { fs::remove_all(folder), fs::create_directories(folder); }
-    ~MonkeyTest() override { fs::remove_all(folder); }
+    MonkeyPlayers() {
+        fs::remove_all(folder);
+        fs::create_directories(folder);
+    }
+    ~MonkeyPlayers() override { fs::remove_all(folder); }
 };
 
-TEST_F(MonkeyTest, PressAnything) {
-    PackedContentFolder();  // its pictures are taken by a window, which belongs to this thread
+TEST_F(MonkeyPlayers, FindNoFaultsWithRandomInput) {
+    PackedContentFolder();  // packs the content in this thread, which owns the window for its photos
     const std::vector<int> seeds = Seeds(2);
-    std::atomic<std::size_t> next = 0;
-    const auto play = [&] {
-        for (std::size_t i = next++; i < seeds.size(); i = next++)
-            const MonkeySession evening(folder / std::to_string(seeds[i]), seeds[i]);
+    std::atomic<std::size_t> nextSeed = 0;
+    const auto runSessions = [&] {
+        for (std::size_t i = nextSeed++; i < seeds.size(); i = nextSeed++)
+            const MonkeySession session(folder / std::to_string(seeds[i]), seeds[i]);
     };
-    std::vector<std::jthread> atOnce(std::max(std::thread::hardware_concurrency() / 2, 1u));
-    for (auto& evenings : atOnce) evenings = std::jthread(play);
+    std::vector<std::jthread> threads(std::max(std::thread::hardware_concurrency() / 2, 1u));
+    for (auto& thread : threads) thread = std::jthread(runSessions);
 }
 
-// Runs only when the test above starts it.
-TEST(OnePlayer, DISABLED_PressesAnything) {
-    const std::string name = Setting("FINGERS_NAME", ""), folder = Setting("FINGERS_FOLDER", "");
-    const int steps = std::atoi(Setting("STEPS", "10")), seed = std::atoi(Setting("SEED", "1"));
-    const SyncPoints meetings(folder);
-    MonkeyPlayer player(name, Setting("FINGERS_SERVERS", ""), folder,
-                        static_cast<unsigned>(seed * 10 + name[0]));
-    int step = 0;
-    const auto press = [&](const std::string& page = "") {
-        for (int i = 0; i < steps; ++i, ++step) player.SendRandomInput(page);
-    };
-    const auto meet = [&](const std::string& place, int all, const std::string& says = "") {
-        meetings.Arrive(place, name, says);
-        while (!meetings.HaveArrived(place, all)) player.RunFrames(0.1);
-    };
-    const bool isFirst = name == kNames[0];
-    try {
-        player.GoToLobby();
-        press();
+// ---- one player ----
 
-        player.GoToLobby();
-        if (isFirst) player.CreateRoom();
-        meet("lobby", 3);
-        if (!isFirst) player.JoinRoom();
-        press("gameroom_new");
-        player.WaitForConnection();
-        meet("still", 3);
-        player.RunFrames(5);
-        meet("waiting", 4, LobbyScene::instance() ? MonkeyPlayer::DescribeRoom() : kAway);
-        if (fs::exists(fs::path(folder) / "trouble")) throw JourneyError("somebody complains");
+std::string EnvironmentVariable(const char* name, const char* defaultValue = "") {
+    const char* const value = std::getenv(name);
+    return value ? value : defaultValue;
+}
 
-        player.GoToLobby();
-        if (isFirst) player.CreateRoom();
-        meet("room", 3);
-        player.EnterMatch();
-        press();
-        player.StandStill();
-        meet("match", 3);
-        for (const char* look : {"first look", "second look"}) {
-            player.RunFrames(3);
-            meet(look, 3, MonkeyPlayer::DescribeMatch());
+// What one player does, in a process of its own. All players go through the same functions at the same time.
+class Journey {
+public:
+    Journey()
+        : name_(EnvironmentVariable("MONKEY_NAME")),
+          inputsPerPage_(std::stoi(EnvironmentVariable("STEPS", "10"))),
+          syncPoints_(EnvironmentVariable("MONKEY_FOLDER")),
+          player_(name_, EnvironmentVariable("MONKEY_SERVERS"), EnvironmentVariable("MONKEY_FOLDER"),
+                  static_cast<unsigned>(std::stoi(EnvironmentVariable("SEED", "1")) * 10 + name_[0])) {}
+
+    void Run() {
+        try {
+            player_.GoToLobby();
+            SendRandomInput();
+            PlayInRoom();
+            PlayMatch();
+            CompareAccountAfterRestart();
+        } catch (const JourneyError& error) {
+            ADD_FAILURE() << name_ << ", input " << inputCount_ << ": " << error.what() << "\n"
+                          << player_.History();
         }
-        const auto saw = [&](const char* who) {
-            return std::array{meetings.MessageOf("first look", who), meetings.MessageOf("second look", who)};
-        };
-        for (const char* other : kNames)
-            if (const std::string more = LinesOnlyOneSees(saw(name.c_str()), saw(other)); !more.empty()) {
-                meetings.Arrive("trouble", name);
-                throw JourneyError(std::string("in the match he sees what isn't so to ") + other + ":" +
-                                   more);
-            }
-        isFirst ? player.WaitForMatchEnd() : player.GoToLobby();
-
-        player.GoToLobby();
-        player.WaitForConnection();
-        player.GoToLobby(false);
-        meet("home", 3);
-        player.RunFrames(10);  // what a new day changes is there
-        const std::string before = MonkeyPlayer::DescribeAccount();
-        player.Restart();
-        player.GoToLobby(false);
-        player.RunFrames(5);
-        if (const std::string other = Difference(before, MonkeyPlayer::DescribeAccount()); !other.empty())
-            throw JourneyError("he saw what the servers don't know, or not what they know:" + other);
-        if (fs::exists(fs::path(folder) / "trouble")) throw JourneyError("somebody complains");
-    } catch (const JourneyError& why) {
-        ADD_FAILURE() << name << ", step " << step << ": " << why.what() << "\n" << player.History();
     }
-    std::_Exit(testing::Test::HasFailure() ? 1 : 0);  // the rest of the log is of no interest
+
+private:
+    bool IsFirst() const { return name_ == kPlayerNames[0]; }
+
+    void SendRandomInput(const std::string& page = "") {
+        for (int i = 0; i < inputsPerPage_; ++i, ++inputCount_) player_.SendRandomInput(page);
+    }
+
+    void WaitForOthers(const std::string& point, int count = kPlayers, const std::string& message = "") {
+        syncPoints_.Arrive(point, name_, message);
+        while (!syncPoints_.HaveArrived(point, count)) player_.RunFrames(0.1);
+    }
+
+    // Ends this player's journey if another one or the session has found a fault, to print what this player
+    // did.
+    void CheckForTrouble() const {
+        if (syncPoints_.IsReached(kTrouble)) throw JourneyError("another player or the servers had a fault");
+    }
+
+    // All players press anything in one room. Then the session compares what they see.
+    void PlayInRoom() {
+        player_.GoToLobby();
+        if (IsFirst()) player_.CreateRoom();
+        WaitForOthers(kRoomCreated);
+        if (!IsFirst()) player_.JoinRoom();
+        SendRandomInput("gameroom_new");
+        player_.WaitForConnection();
+        WaitForOthers(kRoomAtRest);
+        player_.RunFrames(5);
+        const std::string room = LobbyScene::instance() ? DescribeRoom() : kNotInLobby;
+        WaitForOthers(kRoomDescribed, kPlayers + 1,
+                      room);  // the session arrives when it has compared the rooms
+        CheckForTrouble();
+    }
+
+    // All players fight in a match, and then compare it with what the others see.
+    void PlayMatch() {
+        player_.GoToLobby();
+        if (IsFirst()) player_.CreateRoom();
+        WaitForOthers(kMatchRoomCreated);
+        player_.EnterMatch();
+        SendRandomInput();
+        player_.StandStill();
+        WaitForOthers(kMatchAtRest);
+        for (const char* point : {kMatchDescribed, kMatchDescribedAgain}) {
+            player_.RunFrames(3);
+            WaitForOthers(point, kPlayers, DescribeMatch());
+        }
+        for (const char* other : kPlayerNames) CompareMatchWith(other);
+        if (IsFirst())
+            player_.WaitForMatchEnd();
+        else
+            player_.GoToLobby();
+    }
+
+    void CompareMatchWith(const std::string& other) const {
+        const auto descriptionsOf = [&](const std::string& name) {
+            return TwoDescriptions{syncPoints_.MessageOf(kMatchDescribed, name),
+                                   syncPoints_.MessageOf(kMatchDescribedAgain, name)};
+        };
+        const std::string lines = LinesOnlyOneSees(descriptionsOf(name_), descriptionsOf(other));
+        if (lines.empty()) return;
+        syncPoints_.Arrive(kTrouble, name_);
+        throw JourneyError("in the match, this player sees what isn't true for " + other + ":" + lines);
+    }
+
+    // After a restart, the game shows what the servers know. It has to be what the game showed before.
+    void CompareAccountAfterRestart() {
+        player_.GoToLobby();
+        player_.WaitForConnection();
+        player_.GoToLobby(false);
+        WaitForOthers(kBackInLobby);
+        player_.RunFrames(10);  // until the changes of a new day have arrived
+        const std::string before = DescribeAccount();
+        player_.Restart();
+        player_.GoToLobby(false);
+        player_.RunFrames(5);
+        const std::string difference = Difference(before, DescribeAccount());
+        if (!difference.empty()) throw JourneyError("a restart has changed the account:" + difference);
+        CheckForTrouble();
+    }
+
+    const std::string name_;
+    const int inputsPerPage_;  // random inputs in each part of the journey
+    const SyncPoints syncPoints_;
+    MonkeyPlayer player_;
+    int inputCount_ = 0;
+};
+
+// Plays as one player. MonkeySession starts it, so it is disabled otherwise.
+TEST(MonkeyProcess, DISABLED_FindsNoFaultsWithRandomInput) {
+    Journey journey;
+    journey.Run();
+    std::_Exit(
+        testing::Test::HasFailure() ? 1 : 0);  // at once, without reporting what the game logs when it ends
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
-// What a client sees of rooms on a real host: of others' and of its own.
+// Clients on real servers see rooms of others in the list, and are in rooms themselves.
 #include "client/core/ui/message_manager.h"
+#include "client/data/text_ids.h"
 #include "client/lobby/rooms/game_room_ui.h"
 #include "client/lobby/rooms/room_list_ui.h"
 #include "client/net/game_hub.h"
@@ -12,160 +13,190 @@ using namespace QivSignalR;
 
 namespace {
 
+constexpr const char* kOpenRoom = R"("PW":"","AO":0)";  // for ANS_MAKE_ROOM: no password, no observers
+constexpr const char* kFirstRoom = R"("RN":1)";
+constexpr const char* kJoinFirstRoom = R"("RN":1,"PW":"")";
+
+// A player with a client like that of the game.
 struct Client : JourneyClient {
-    int result = -1;
-    const GameHub::OnResult answered{this, [this](int code) { result = code; }};
+    int result = -1;  // an eReturnType, or -1 until there is an answer
+    const GameHub::OnResult onAnswer{this, [this](int code) { result = code; }};
 
     Client(int port, const std::string& name) : JourneyClient(port, name, eConnectAddressType::game) {
-        bool connected = false;
-        GameHub::Connecting({this, [&] { connected = true; }}, {{"ukey", account.userKey}, {"nick", name}});
-        WaitUntil("connected", [&] { return connected; });
+        bool isConnected = false;
+        GameHub::Connecting({this, [&] { isConnected = true; }}, {{"ukey", account.userKey}, {"nick", name}});
+        WaitUntil("a connection to the game hub", [&] { return isConnected; });
         GameHub::SetSyncLobby();
     }
-    int Answer() {
+    // Waits for the answer to the last request that had `onAnswer`, and returns its result code.
+    int WaitForAnswer() {
         result = -1;
-        WaitUntil("answer", [this] { return result != -1; });
+        WaitUntil("an answer", [this] { return result != -1; });
         return result;
     }
 };
 
-struct RoomsOfAHost : TestHost {};
+struct RoomsOnServers : TestHost {
+    // Other players, who send messages directly.
+    std::vector<std::unique_ptr<GameClient>> guests;
 
-// Every room is in the list, and something happens before he wants to join.
-TEST_F(RoomsOfAHost, ThoseThatTakeNobodySayWhy) {
-    std::vector<std::unique_ptr<GameClient>> others;
-    const auto come = [&](int room) {
-        others.push_back(std::make_unique<GameClient>(port, "Guest" + std::to_string(others.size())));
-        GameClient& who = *others.back();
-        if (room == 0)
-            who.CallGame("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
-        else
-            who.CallGame("ANS_JOIN_ROOM", "\"RN\":" + std::to_string(room) + R"(,"PW":"")");
-        return &who;
-    };
-    const auto start = [](const std::vector<GameClient*>& room, int number) {
-        const std::string it = "\"RN\":" + std::to_string(number);
-        room[0]->SendToGame("UPDATE_GAME_START_COUNT", it);
-        while (!room[1]->game->ReadPush().starts_with("SYNC_GAME_START_GAME_COUNT")) continue;
-        return it;
-    };
-    GameClient* const raiders = come(0);
-    GameClient* const locked = come(0);
-    const std::vector<GameClient*> counting{come(0), come(3)}, playing{come(0), come(4)};
-    GameClient* const leaves = come(0);
+    GameClient* AddGuest() {
+        guests.push_back(std::make_unique<GameClient>(port, "Guest" + std::to_string(guests.size())));
+        return guests.back().get();
+    }
+    GameClient* AddRoomOwner() {
+        GameClient* const owner = AddGuest();
+        owner->CallGame("ANS_MAKE_ROOM", kOpenRoom);
+        return owner;
+    }
+    GameClient* AddRoomMember(int room) {
+        GameClient* const member = AddGuest();
+        member->CallGame("ANS_JOIN_ROOM", "\"RN\":" + std::to_string(room) + R"(,"PW":"")");
+        return member;
+    }
+
+    // Ignores the messages to a player until one begins with this text.
+    static void WaitForPush(GameClient& player, const std::string& beginning) {
+        while (!player.game->ReadPush().starts_with(beginning)) continue;
+    }
+
+    // Starts the countdown to the match. The first player is the room's owner.
+    static void StartCountdown(const std::vector<GameClient*>& players, const std::string& room) {
+        players[0]->SendToGame("UPDATE_GAME_START_COUNT", room);
+        WaitForPush(*players[1], "SYNC_GAME_START_GAME_COUNT");
+    }
+};
+
+// All rooms are open when Anna gets the list. Each of them changes before she tries to join it.
+TEST_F(RoomsOnServers, RefuseToLetPlayersJoinWithAReason) {
+    constexpr int kMatchHasBegun = 1208,
+                  kRoomIsGone = 1209;  // texts, as in client/lobby/rooms/room_errors.cpp
+    GameClient* const raidOwner = AddRoomOwner();
+    GameClient* const lockedOwner = AddRoomOwner();
+    const std::vector<GameClient*> countingPlayers{AddRoomOwner(), AddRoomMember(3)};
+    const std::vector<GameClient*> loadingPlayers{AddRoomOwner(), AddRoomMember(4)};
+    GameClient* const leavingOwner = AddRoomOwner();
 
     Client anna(port, "Anna");
-    GameHub::Instance()->RequestRoomList(anna.answered);
-    ASSERT_EQ(anna.Answer(), eRtn_Success);
+    GameHub::Instance()->RequestRoomList(anna.onAnswer);
+    ASSERT_EQ(anna.WaitForAnswer(), eRtn_Success);
     ContentsInfo info{eLoadContents::roomlist, "roomlist_new", "", ""};
     const auto page = anna.OpenPage<RoomListUi>("rooms/roomlist_new", info);
     const auto message = engine::World::current->Find<MessageElement>(engine::ObjectFilter::All);
 
     const struct {
-        const char* why;
-        std::function<void()> before;
-        int text;
+        const char* description;
+        std::function<void()> change;
+        int textId;  // the message that Anna gets
     } rooms[] = {
-        {"full",
+        {"a full room",
          [&] {
-             raiders->CallGame("ANS_CHANGE_WAITING_ROOM_INFO",
-                               R"("RN":1,"eMI":14,"MI":75,"RO":{"GK":1,"GT":600,"GRW":1})");
-             for (int i = 0; i < 3; ++i) come(1);
+             raidOwner->CallGame("ANS_CHANGE_WAITING_ROOM_INFO",  // a raid has places for four players
+                                 R"("RN":1,"eMI":14,"MI":75,"RO":{"GK":1,"GT":600,"GRW":1})");
+             for (int i = 0; i < 3; ++i) AddRoomMember(1);
          },
-         1207},
-        {"locked", [&] { locked->CallGame("ANS_CHANGE_WAITING_ROOM_PASSWORD", R"("RN":2,"PW":"7")"); },
-         100907},
-        {"counting", [&] { start(counting, 3); }, 1208},
-        {"running",
+         text_id::kRoomFull},
+        {"a locked room",
+         [&] { lockedOwner->CallGame("ANS_CHANGE_WAITING_ROOM_PASSWORD", R"("RN":2,"PW":"7")"); },
+         text_id::kWrongRoomPassword},
+        {"a room whose countdown runs", [&] { StartCountdown(countingPlayers, R"("RN":3)"); },
+         kMatchHasBegun},
+        {"a room whose match is loading",
          [&] {
-             const std::string it = start(playing, 4);
-             for (GameClient* each : playing) each->SendToGame("UPDATE_GAME_START", it);
-             while (!playing[1]->game->ReadPush().starts_with("SYNC_GAME_START ")) continue;
+             const std::string room = R"("RN":4)";
+             StartCountdown(loadingPlayers, room);
+             for (GameClient* player : loadingPlayers) player->SendToGame("UPDATE_GAME_START", room);
+             WaitForPush(*loadingPlayers[1], "SYNC_GAME_START ");
          },
-         101118},
-        {"vanished",
+         text_id::kMatchIsLoading},
+        {"a room that is gone",
          [&] {
-             leaves->SendToGame("UPDATE_LEAVE_WAITING_ROOM", R"("RN":5)"), leaves->CallGame("ANS_ROOM_LIST");
+             leavingOwner->SendToGame("UPDATE_LEAVE_WAITING_ROOM", R"("RN":5)");
+             leavingOwner->CallGame(
+                 "ANS_ROOM_LIST");  // the answer comes after the servers have removed the room
          },
-         1209},
+         kRoomIsGone},
     };
-    for (int i = 0; const auto& room : rooms) {
-        SCOPED_TRACE(room.why);
-        room.before();
-        page->MovePage(i / 4);
-        page->roomlistElements[i++ % 4]->UiBtn_Click();
+    constexpr int kRoomsPerPage = 4;
+    for (int i = 0; i < static_cast<int>(std::size(rooms)); ++i) {
+        const auto& room = rooms[i];
+        SCOPED_TRACE(room.description);
+        room.change();
+        page->MovePage(i / kRoomsPerPage);
+        page->roomlistElements[i % kRoomsPerPage]->UiBtn_Click();
         page->OnClickJoinRoom();
-        const std::string says = "No Message" + std::to_string(room.text);  // there are no texts here
-        anna.WaitUntil(room.why, [&] { return message->m_Label->text == says; });
+        const std::string text =
+            "No Message" + std::to_string(room.textId);  // this test has no table of texts
+        anna.WaitUntil(room.description, [&] { return message->m_Label->text == text; });
     }
-    EXPECT_LE(GameRoom::currentRoomInfo().RN, 0) << "he is in none";
+    EXPECT_LE(GameRoom::currentRoomInfo().RN, 0) << "Anna is in a room";
     anna.stage.TakeLog();
 }
 
-TEST_F(RoomsOfAHost, WhoIsLeftOwnsTheRoom) {
+TEST_F(RoomsOnServers, TheLastPlayerBecomesTheOwner) {
     GameClient anna(port, "Anna");
-    anna.CallGame("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+    anna.CallGame("ANS_MAKE_ROOM", kOpenRoom);
     Client bruno(port, "Bruno");
-    GameHub::Instance()->RequestJoinRoom(1, "", bruno.answered);
-    ASSERT_EQ(bruno.Answer(), eRtn_Success);
+    GameHub::Instance()->RequestJoinRoom(1, "", bruno.onAnswer);
+    ASSERT_EQ(bruno.WaitForAnswer(), eRtn_Success);
     ContentsInfo info{eLoadContents::joinroom, "gameroom_new", "", ""};
     const auto page = bruno.OpenPage<GameRoomUi>("rooms/gameroom_new", info);
     const auto canStart = [&] { return page->StartButton->Owner().IsActive(); };
     EXPECT_FALSE(canStart());
 
-    anna.SendToGame("UPDATE_GAME_START_COUNT", R"("RN":1)");
-    const auto& only = bruno.stage.ui.modalObjects;
-    bruno.WaitUntil("the count", [&] { return !only.empty(); });
-    anna.game.reset();  // her line breaks
-    bruno.WaitUntil("its end", [&] { return only.empty(); });
+    anna.SendToGame("UPDATE_GAME_START_COUNT", kFirstRoom);
+    const auto& modalObjects = bruno.stage.ui.modalObjects;  // the countdown blocks the page
+    bruno.WaitUntil("the countdown", [&] { return !modalObjects.empty(); });
+    anna.game.reset();  // Anna's connection breaks
+    bruno.WaitUntil("the end of the countdown", [&] { return modalObjects.empty(); });
     bruno.WaitUntil("the start button", canStart);
     EXPECT_EQ(GameRoom::sData().ToArrayKey(), std::vector<std::string>{bruno.account.userKey});
     page->Exit();
     bruno.stage.TakeLog();
 }
 
-// The others don't wait for her, and she doesn't stay behind.
-TEST_F(RoomsOfAHost, WhoseLineBreaksInTheCountComesLate) {
+// The other players don't wait for Anna, and she joins the match as soon as she is connected again.
+TEST_F(RoomsOnServers, DisconnectingDuringTheCountdownLeadsToALateJoin) {
     Start({.reconnectTimeout = 150, .timeScale = 5});
-    engine::Relay line(port);
+    engine::Relay relay(port);
     GameClient bruno(port, "Bruno"), carla(port, "Carla");
-    bruno.CallGame("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
-    carla.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
-    Client anna(line.Port(), "Anna");
-    GameHub::Instance()->RequestJoinRoom(1, "", anna.answered);
-    ASSERT_EQ(anna.Answer(), eRtn_Success);
+    bruno.CallGame("ANS_MAKE_ROOM", kOpenRoom);
+    carla.CallGame("ANS_JOIN_ROOM", kJoinFirstRoom);
+    Client anna(relay.Port(), "Anna");
+    GameHub::Instance()->RequestJoinRoom(1, "", anna.onAnswer);
+    ASSERT_EQ(anna.WaitForAnswer(), eRtn_Success);
     ContentsInfo info{eLoadContents::joinroom, "gameroom_new", "", ""};
     const auto page = anna.OpenPage<GameRoomUi>("rooms/gameroom_new", info);
-    bruno.SendToGame("UPDATE_GAME_START_COUNT", R"("RN":1)");
-    anna.WaitUntil("the count", [&] { return !anna.stage.ui.modalObjects.empty(); });
-    line.RefuseConnections(true);
-    line.CloseConnections();
-    for (const auto& [step, next] : {std::pair("UPDATE_GAME_START", "SYNC_GAME_START "),
-                                     {"UPDATE_LOADING_END", "SYNC_ROUND_START_READY"}}) {
-        for (GameClient* each : {&bruno, &carla}) each->SendToGame(step, R"("RN":1)");
-        while (!bruno.game->ReadPush().starts_with(next)) continue;
+    bruno.SendToGame("UPDATE_GAME_START_COUNT", kFirstRoom);
+    anna.WaitUntil("the countdown", [&] { return !anna.stage.ui.modalObjects.empty(); });
+    relay.RefuseConnections(true);
+    relay.CloseConnections();
+    for (const auto& [message, answer] : {std::pair("UPDATE_GAME_START", "SYNC_GAME_START "),
+                                          {"UPDATE_LOADING_END", "SYNC_ROUND_START_READY"}}) {
+        for (GameClient* player : {&bruno, &carla}) player->SendToGame(message, kFirstRoom);
+        WaitForPush(bruno, answer);
     }
-    line.RefuseConnections(false);
+    relay.RefuseConnections(false);
     anna.WaitUntil("the match", [] { return GameRoom::currentRoomInfo().S == eRoom_Playing; });
-    while (!bruno.game->ReadPush().starts_with("SYNC_INTRUSION_START")) continue;
+    WaitForPush(bruno, "SYNC_INTRUSION_START");
     page->Exit();
     anna.stage.TakeLog();
 }
 
-// Her line is dead, and nobody knows it yet.
-TEST_F(RoomsOfAHost, WhoLeavesOverADeadLineIsOutOfTheRoom) {
+// Anna's connection doesn't carry any data, but her client and the servers don't know that yet.
+TEST_F(RoomsOnServers, LeavingARoomWorksOverADeadConnection) {
     Start({.keepAliveInterval = 0.1, .connectionTimeout = 1});
-    engine::Relay line(port);
-    Client anna(line.Port(), "Anna");
-    GameHub::Instance()->RequestMakeRoom("", true, true, anna.answered);
-    ASSERT_EQ(anna.Answer(), eRtn_Success);
-    line.KillConnections();
+    engine::Relay relay(port);
+    Client anna(relay.Port(), "Anna");
+    GameHub::Instance()->RequestMakeRoom("", true, true, anna.onAnswer);
+    ASSERT_EQ(anna.WaitForAnswer(), eRtn_Success);
+    relay.KillConnections();
     GameRoom::update_leave_waiting_room();
-    GameHub::Instance()->RequestMakeRoom("", true, true, anna.answered);
-    ASSERT_EQ(anna.Answer(), eRtn_Success);
-    GameHub::Instance()->RequestRoomList(anna.answered);
-    ASSERT_EQ(anna.Answer(), eRtn_Success);
-    EXPECT_EQ(RoomList::sDataList().size(), 1u);
+    GameHub::Instance()->RequestMakeRoom("", true, true, anna.onAnswer);
+    ASSERT_EQ(anna.WaitForAnswer(), eRtn_Success);
+    GameHub::Instance()->RequestRoomList(anna.onAnswer);
+    ASSERT_EQ(anna.WaitForAnswer(), eRtn_Success);
+    EXPECT_EQ(RoomList::sDataList().size(), 1u) << "the first room still exists";
     anna.stage.TakeLog();
 }
 

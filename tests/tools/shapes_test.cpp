@@ -15,116 +15,131 @@ using namespace tools;
 
 namespace {
 
+// Whether the line between two points goes through a shape's bounding box.
 bool IsBetween(const Shape& shape, const glm::vec3& from, const glm::vec3& to) {
-    const glm::vec3 begin = shape.pose.ToLocal(from), way = shape.pose.ToLocal(to) - begin,
-                    half = shape.HalfExtents();
-    float enters = 0, leaves = 1;
+    const glm::vec3 begin = shape.pose.ToLocal(from), line = shape.pose.ToLocal(to) - begin;
+    const glm::vec3 half = shape.HalfExtents();
+    float entry = 0, exit = 1;  // fractions of the line
     for (int i = 0; i < 3; ++i) {
-        const float a = (-half[i] - begin[i]) / way[i], b = (half[i] - begin[i]) / way[i];
-        enters = std::max(enters, std::min(a, b)), leaves = std::min(leaves, std::max(a, b));
+        const float low = (-half[i] - begin[i]) / line[i], high = (half[i] - begin[i]) / line[i];
+        entry = std::max(entry, std::min(low, high));
+        exit = std::min(exit, std::max(low, high));
     }
-    return enters < leaves;
+    return entry < exit;
+}
+
+// Returns the names of all groups that have simpler "solids" for collisions, and adds their files to
+// `groups`.
+std::vector<std::string> LoadGroupsWithSolids(ShapeGroups& groups) {
+    std::vector<std::string> names;
+    for (const std::string file : {"yard", "shipyard", "props"}) {
+        JsonNode source = ParseSource(file, ReadFile("content/shapes/" + file + ".json"));
+        for (const auto& [name, group] : source.members) {
+            const bool isPlaceholder = name == "supplies_place";  // the game puts a box there
+            if (group.Find("solids") && !isPlaceholder) names.push_back(name);
+        }
+        groups.Add(file, std::move(source));
+    }
+    return names;
 }
 
 }  // namespace
 
-// Its trimmings hide the ends of a container while one sees them. From afar they aren't drawn.
-TEST(Shapes, WhatIsLeftOfThemFromAfarHasNoHoles) {
-    Shape body, frame;
-    body.size = {6, 2.5f, 2.4f};
+// The frames at the ends of a container hide its side walls from nearby, but aren't drawn from afar.
+TEST(Shapes, LowDetailMeshesHaveNoHoles) {
+    Shape container, frame;
+    container.size = {6, 2.5f, 2.4f};
     frame.size = {0.14f, 2.56f, 2.54f};
     frame.pose.position.x = -2.95f;
-    std::vector<Shape> shapes{body, frame};
+    std::vector<Shape> shapes{container, frame};
     frame.pose.position.x = 2.95f;
     shapes.push_back(frame);
     const engine::Mesh mesh = MakeMesh(shapes);
-    ASSERT_LT(mesh.farIndexCount, mesh.lowDetailTriangles.size()) << "there are trimmings";
-    glm::vec3 open(0);  // the areas of a closed surface cancel each other
+    ASSERT_LT(mesh.farIndexCount, mesh.lowDetailTriangles.size()) << "the frames aren't left out from afar";
+    glm::vec3 areaSum(0);  // is 0 for a closed surface, because opposite sides cancel each other
     for (std::size_t i = 0; i < mesh.farIndexCount; i += 3) {
-        const auto at = [&](std::size_t corner) {
+        const auto position = [&](std::size_t corner) {
             return mesh.vertices[mesh.lowDetailTriangles[i + corner]].position;
         };
-        const glm::vec3 area = glm::cross(at(1) - at(0), at(2) - at(0));
-        open += area;
+        const glm::vec3 area = glm::cross(position(1) - position(0), position(2) - position(0));
+        areaSum += area;
         EXPECT_GT(glm::length(area), 0);
     }
-    EXPECT_LT(glm::length(open), 0.01f);
+    EXPECT_LT(glm::length(areaSum), 0.01f);
 }
 
-// A ship's bow doesn't turn from blunt to pointed as one comes near.
-TEST(Shapes, KeepTheirOutlineFromAfar) {
+// Otherwise a ship's bow, which is a tube with three sides, would change its form as a player comes near.
+TEST(Shapes, LowDetailMeshesHaveTheSameBounds) {
     Shape bow;
     bow.kind = Shape::Kind::Tube;
     bow.sides = 3;
     const engine::Mesh mesh = MakeMesh({bow});
-    const auto boxOf = [&](const auto& triangles) {
-        engine::Aabb box{mesh.vertices[triangles[0]].position, mesh.vertices[triangles[0]].position};
-        for (const auto corner : triangles) box.Include(mesh.vertices[corner].position);
-        return box;
+    const auto boundsOf = [&](const auto& triangles) {
+        engine::Aabb bounds{mesh.vertices[triangles[0]].position, mesh.vertices[triangles[0]].position};
+        for (const auto vertex : triangles) bounds.Include(mesh.vertices[vertex].position);
+        return bounds;
     };
-    EXPECT_EQ(boxOf(mesh.lowDetailTriangles), boxOf(mesh.triangles));
+    EXPECT_EQ(boundsOf(mesh.lowDetailTriangles), boundsOf(mesh.triangles));
 }
 
-// From all sides and at all heights, a few times as far away as it is wide.
-TEST(Shapes, StopShotsOnlyWhereOneSeesThem) {
+// Fires shots through each group of shapes, from all sides and at all heights. Nearly all shots that its
+// collision shapes stop have to hit something visible.
+TEST(Shapes, StopShotsOnlyWhereTheyAreVisible) {
     ShapeGroups groups;
-    std::vector<std::string> names;
-    for (const std::string file : {"yard", "shipyard", "props"}) {
-        JsonNode source = ParseSource(file, ReadFile("content/shapes/" + file + ".json"));
-        for (const auto& [name, group] : source.members)
-            if (group.Find("solids") && name != "supplies_place")
-                names.push_back(name);  // a box stands there
-        groups.Add(file, std::move(source));
-    }
-    for (const std::string& name : names) {
-        JsonNode shape;
-        shape["shape"] = JsonNode::MakeText(name);
-        const auto seen = groups.Expand(name, shape),
-                   solid = groups.Expand(name, shape, nullptr, ShapeGroups::Purpose::ShotCollisions);
-        engine::Aabb box{glm::vec3(0), glm::vec3(0)};
-        for (const Shape& one : solid)
-            for (const float side : {-1.0f, 1.0f}) box.Include(one.pose.FromLocal(one.HalfExtents() * side));
-        int stopped = 0, inTheAir = 0;
+    for (const std::string& name : LoadGroupsWithSolids(groups)) {
+        JsonNode group;
+        group["shape"] = JsonNode::MakeText(name);
+        const auto visible = groups.Expand(name, group);
+        const auto solid = groups.Expand(name, group, nullptr, ShapeGroups::Purpose::ShotCollisions);
+        engine::Aabb bounds{glm::vec3(0), glm::vec3(0)};
+        for (const Shape& shape : solid)
+            for (const float side : {-1.0f, 1.0f})
+                bounds.Include(shape.pose.FromLocal(shape.HalfExtents() * side));
+        int stoppedShots = 0, stoppedInTheAir = 0;
         for (int i = 0; i < 4000; ++i) {
-            const glm::vec3 part(i % 11 + 0.5f, i % 13 + 0.5f, i % 17 + 0.5f);
-            const glm::vec3 middle = glm::mix(box.min, box.max, part / glm::vec3(11, 13, 17));
+            // Counts through the cells of a grid of 11 x 13 x 17.
+            const glm::vec3 cell(i % 11 + 0.5f, i % 13 + 0.5f, i % 17 + 0.5f);
+            const glm::vec3 target = glm::mix(bounds.min, bounds.max, cell / glm::vec3(11, 13, 17));
             const float angle = static_cast<float>(i) * 0.7f;
-            const glm::vec3 way =
+            const glm::vec3 path =
                 glm::vec3(std::sin(angle), 0.1f * std::sin(angle * 3), std::cos(angle)) * 40.0f;
-            const auto stops = [&](const Shape& one) { return IsBetween(one, middle - way, middle + way); };
-            if (!std::ranges::any_of(solid, stops)) continue;
-            ++stopped;
-            inTheAir += std::ranges::none_of(seen, stops);
+            const auto isHit = [&](const Shape& shape) {
+                return IsBetween(shape, target - path, target + path);
+            };
+            if (!std::ranges::any_of(solid, isHit)) continue;
+            ++stoppedShots;
+            if (std::ranges::none_of(visible, isHit)) ++stoppedInTheAir;
         }
-        EXPECT_LT(inTheAir, 0.15 * stopped) << name;
+        EXPECT_LT(stoppedInTheAir, 0.15 * stoppedShots) << name;
     }
 }
 
-// The middle of whatever is thicker than a horn.
-TEST(Shapes, MonstersCanBeHitWhereOneSeesThem) {
-    constexpr float kThick = 0.11f;
+// Only the centre of each shape is checked, and thin shapes like horns are left out.
+TEST(Shapes, HitBoxesCoverTheModelsOfMonsters) {
+    constexpr float kMinThickness = 0.11f;
     engine::TestApp stage;
     ShapeGroups groups;
     groups.Add("monsters", ParseSource("monsters", ReadFile("content/shapes/monsters.json")));
     for (const std::string name : {"drifter", "prowler", "hauler", "titan"}) {
         JsonNode source = ParseSource(name, ReadFile("content/layouts/models/gv_" + name + ".json"));
-        const JsonNode& skin = source["change"]["body"]["SkinnedRenderer"];
+        const JsonNode& renderer = source["change"]["body"]["SkinnedRenderer"];
         const auto model = ReadSourceLayout("content", "models/gv_" + name);
-        const auto boxes = model->FindAllInDescendants<HitBox>();
-        const auto canBeHit = [&](const glm::vec3& place) {
-            return std::ranges::any_of(boxes, [&](const auto& box) {
-                const auto body = box->Owner().template Get<engine::BoxCollider>();
-                const glm::vec3 away = glm::abs(box->Owner().Global().ToLocal(place) - body->centre);
-                return glm::all(glm::lessThan(away, body->size / 2.0f));
+        const auto hitBoxes = model->FindAllInDescendants<HitBox>();
+        const auto canBeHit = [&](const glm::vec3& position) {
+            return std::ranges::any_of(hitBoxes, [&](const auto& hitBox) {
+                const auto collider = hitBox->Owner().template Get<engine::BoxCollider>();
+                const glm::vec3 offset =
+                    glm::abs(hitBox->Owner().Global().ToLocal(position) - collider->centre);
+                return glm::all(glm::lessThan(offset, collider->size / 2.0f));
             });
         };
-        for (const auto& [bone, shapes] : groups.Bones(name, *skin.Find("figure")))
-            for (const Shape& shape : groups.Expand(name, shapes, skin.Find("colours"))) {
-                const glm::vec3 half = shape.HalfExtents(), middle = shape.pose.position;
-                if (std::min({half.x, half.y, half.z}) * 2 < kThick) continue;
-                EXPECT_TRUE(canBeHit(model->FindDescendant(bone)->Global().FromLocal(middle)))
-                    << name << ", " << bone << " at " << middle.x << " " << middle.y << " " << middle.z;
+        for (const auto& [bone, shapes] : groups.Bones(name, *renderer.Find("figure")))
+            for (const Shape& shape : groups.Expand(name, shapes, renderer.Find("colours"))) {
+                const glm::vec3 half = shape.HalfExtents(), centre = shape.pose.position;
+                if (std::min({half.x, half.y, half.z}) * 2 < kMinThickness) continue;
+                EXPECT_TRUE(canBeHit(model->FindDescendant(bone)->Global().FromLocal(centre)))
+                    << name << ", " << bone << " at " << centre.x << " " << centre.y << " " << centre.z;
             }
     }
-    stage.TakeLog();  // pictures and clips that only the program has
+    stage.TakeLog();  // errors about textures and clips that only the game has
 }

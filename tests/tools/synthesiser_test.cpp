@@ -8,7 +8,7 @@ using namespace engine;
 
 namespace {
 
-// How often it crosses zero upwards in a second.
+// The pitch of a simple tone in hertz: how often it rises above zero in a second.
 double Pitch(const Sound& sound) {
     int crossings = 0;
     const auto samples = sound.Samples();
@@ -24,7 +24,7 @@ int Peak(const Sound& sound) {
 
 }  // namespace
 
-TEST(Synthesiser, PlaysTheNotesThatStandThere) {
+TEST(Synthesiser, PlaysNotesWithTheirPitchAndLength) {
     const auto sounds = tools::MakeSounds(R"({
         "instruments": [{"name": "tone", "layers": [{"attack": 0.01, "fade": 1, "sustain": 1, "release": 0.01}]}],
         "sounds": [{"names": ["a4"], "tempo": 60, "play": [{"instrument": "tone", "notes": ["A4/1"]}]},
@@ -40,19 +40,20 @@ TEST(Synthesiser, PlaysTheNotesThatStandThere) {
     EXPECT_NEAR(sounds[2]->Seconds(), 2, 1e-3);
 }
 
-TEST(Synthesiser, AskedForLoudnessNeverClips) {
+TEST(Synthesiser, DoesNotClipAtAnyLevel) {
     for (const int level : {-30, -12, 0, 20}) {
         const auto sounds = tools::MakeSounds(
             R"({"sounds": [{"names": ["shot", "shot2"], "level": )" + std::to_string(level) +
             R"(, "layers": [{"wave": "Noise", "fade": 0.1, "vary": 0.2}]}]})");
-        EXPECT_LT(Peak(*sounds[0]), 32500) << level;
-        EXPECT_GT(Peak(*sounds[0]), level < -20 ? 1000 : 8000) << level;
-        EXPECT_NE(sounds[0]->Samples(), sounds[1]->Samples());
-        EXPECT_LT(std::abs(sounds[0]->Samples().back()), 100);
+        constexpr int kClippedPeak = 32500;
+        EXPECT_LT(Peak(*sounds[0]), kClippedPeak) << level;
+        EXPECT_GT(Peak(*sounds[0]), level < -20 ? 1000 : 8000) << "too quiet at level " << level;
+        EXPECT_NE(sounds[0]->Samples(), sounds[1]->Samples()) << "both variants of the sound are the same";
+        EXPECT_LT(std::abs(sounds[0]->Samples().back()), 100) << "the sound ends with a click";
     }
 }
 
-TEST(Synthesiser, SaysWhatItCannotPlay) {
+TEST(Synthesiser, ReportsMistakesInDescriptions) {
     const std::pair<const char*, const char*> cases[] = {
         {R"({"sounds": [{"names": ["a"], "play": [{"instrument": "tuba"}]}]})",
          "a: there is no instrument \"tuba\""},
@@ -67,15 +68,15 @@ TEST(Synthesiser, SaysWhatItCannotPlay) {
          "too long"},
         {R"({"sounds": [{"names": ["a"], "layers": [{"volum": 1}]}]})", "unknown key \"volum\""},
     };
-    for (const auto& [text, message] : cases) {
+    for (const auto& [description, message] : cases) {
         try {
-            tools::MakeSounds(text);
-            ADD_FAILURE() << text;
+            tools::MakeSounds(description);
+            ADD_FAILURE() << "no mistake was found in " << description;
         } catch (const JsonError& error) {
             EXPECT_NE(std::string(error.what()).find(message), std::string::npos) << error.what();
         }
     }
-    // Wild numbers end in a sound or an error, never in a hang.
+    // Extreme numbers may lead to a strange sound, but the synthesiser must not hang.
     tools::MakeSounds(
         R"({"sounds": [{"names": ["a"], "seconds": 0.2, "layers": [{"from": 1e9, "to": 1, "glide": 0,
         "fade": 0, "high": -5, "low": 1e9, "sharp": 0, "fm": 1e9, "times": 3, "gap": -1, "at": -3, "vary": 9}]}]})");

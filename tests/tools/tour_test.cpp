@@ -6,18 +6,24 @@
 #include "engine/application/program.h"
 #include "engine/core/process_state.h"
 
-TEST(Tour, AnotherPlayerGetsAStepAsItIsWritten) {
-    tools::TourStep step;
-    step.drag = {-40, 7.5f}, step.mouse = {300, 0}, step.turns = {0, 90};
-    step.thumbs = {{"stick", {0, 60}}};
-    const auto theirs = engine::FromJson<tools::TourStep>(engine::ToJson(step));
-    EXPECT_TRUE(theirs.drag == step.drag && theirs.mouse == step.mouse && theirs.turns == step.turns);
-    EXPECT_EQ(theirs.thumbs.at(0).drag, step.thumbs[0].drag);
+using tools::TourStep;
+
+// Steps of other players are sent to their processes as JSON.
+TEST(Tour, StepsAreTheSameAfterConversionToJson) {
+    TourStep step;
+    step.drag = {-40, 7.5f};
+    step.mouseMovement = {300, 0};
+    step.cameraTurn = {0, 90};
+    step.fingers = {{"stick", {0, 60}}};
+    const auto received = engine::FromJson<TourStep>(engine::ToJson(step));
+    EXPECT_TRUE(received.drag == step.drag && received.mouseMovement == step.mouseMovement &&
+                received.cameraTurn == step.cameraTurn);
+    EXPECT_EQ(received.fingers.at(0).drag, step.fingers[0].drag);
 }
 
-// What players of a slow machine or on a bad line see in the log fails no step; no fault hides behind such
-// words.
-TEST(Tour, NewsAndBrokenLinesAreNoFaults) {
+// Slow machines and bad connections cause such log lines, which must not make a step fail. Errors that
+// contain the same words must.
+TEST(Tour, InformationAndLostConnectionsAreNoErrors) {
     const struct {
         bool isFault;
         const char* line;
@@ -37,28 +43,30 @@ TEST(Tour, NewsAndBrokenLinesAreNoFaults) {
     for (const auto& [isFault, line] : cases) EXPECT_EQ(tools::Tour::IsFault(line), isFault) << line;
 }
 
-TEST(Tour, AStepFailsThatIsNotReachedOrTellsOfAFault) {
-    const auto folder = std::filesystem::path(testing::TempDir()) / "tour";  // pictures of what failed
-    std::filesystem::create_directories(folder);
+TEST(Tour, StepsFailWithoutTheirResultAndAfterErrors) {
+    const auto screenshots = std::filesystem::path(testing::TempDir()) / "tour";
+    std::filesystem::create_directories(screenshots);
     engine::Application::Instance().frameRate = 1000;
     {
         engine::Program program(
             {.size = {640, 360}, .kind = engine::Window::Headless, .log = [](const std::string&) {}});
-        tools::Tour tour(folder);
+        tools::Tour tour(screenshots);
         tour.program = [&]() -> engine::Program& { return program; };
         tour.print = [](const std::string&) {};
-        tools::TourStep reached;
-        reached.within = 0.05f, reached.rest = 0, reached.picture = false;
-        EXPECT_TRUE(tour.Play(reached));
-        for (const auto wish : {&tools::TourStep::until, &tools::TourStep::says, &tools::TourStep::hears,
-                                &tools::TourStep::tap, &tools::TourStep::deed, &tools::TourStep::sees}) {
-            tools::TourStep step = reached;
-            step.*wish = "what nobody has";
+        TourStep emptyStep;
+        emptyStep.timeout = 0.05f;
+        emptyStep.pause = 0;
+        emptyStep.screenshot = false;
+        EXPECT_TRUE(tour.Play(emptyStep));
+        for (const auto field : {&TourStep::untilVisible, &TourStep::untilText, &TourStep::untilSound,
+                                 &TourStep::tap, &TourStep::action, &TourStep::untilCondition}) {
+            TourStep step = emptyStep;
+            step.*field = "something that doesn't exist";
             EXPECT_FALSE(tour.Play(step)) << engine::ToJson(step);
         }
         tour.Log("NHUDMinimap on ingamehud/map: threw: why?");
-        EXPECT_FALSE(tour.Play(reached));
+        EXPECT_FALSE(tour.Play(emptyStep)) << "the error in the log was ignored";
     }
     engine::ProcessState::ResetAll();
-    std::filesystem::remove_all(folder);
+    std::filesystem::remove_all(screenshots);
 }
