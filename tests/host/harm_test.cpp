@@ -1,5 +1,5 @@
-// Clients that mean harm: to the host, to other players, or to the balance of the game. Each does what once
-// worked.
+// Clients that attack the servers, other players, or the balance of the game. Each test repeats an attack
+// that once worked.
 #include <future>
 
 #include "tests/host/offline_host.h"
@@ -10,8 +10,9 @@ using MaliciousClients = TestHost;
 
 std::string Code(const std::string& answer) { return TestHost::FindJsonValue(answer, "RS"); }
 
-// What follows has to find the room's owner alive.
-TEST_F(MaliciousClients, AGameIsPlayedOverItsOwnLine) {
+// Otherwise a room could outlive its master, and the next request for the list of rooms would use a deleted
+// player.
+TEST_F(MaliciousClients, CallsToAHubNeedAConnectionToThatHub) {
     Start({.keepAliveInterval = 1e9, .reconnectTimeout = 1e9, .timeScale = 5000});
     GameClient bruno(port, "Bruno");
     {
@@ -20,39 +21,41 @@ TEST_F(MaliciousClients, AGameIsPlayedOverItsOwnLine) {
                              R"(\",\"PW\":\"\"}"],"I":77})");
         std::string answer;
         while (answer.find("\"I\":") == answer.npos)
-            answer = anna.auth->ReadFrame();  // signs of life come first
+            answer = anna.auth->ReadFrame();  // keep-alive messages come first
         EXPECT_NE(answer.find(R"("R":"{\"RS\":2000}")"), answer.npos) << answer;
-        RawClient both(port, "AuthHub%22%7D%2C%7B%22name%22%3A%22GameHub",
-                       "&ukey=" + anna.userKey + "&nick=Anna");
-        both.SendFrame(R"({"H":"GameHub","M":"FUNC_ANS_MAKE_ROOM","A":["{\"UKey\":\")" + anna.userKey +
-                       R"(\",\"PW\":\"\"}"],"I":77})");
-        both.ReadFrame();
+        RawClient bothHubs(port, "AuthHub%22%7D%2C%7B%22name%22%3A%22GameHub",
+                           "&ukey=" + anna.userKey + "&nick=Anna");
+        bothHubs.SendFrame(R"({"H":"GameHub","M":"FUNC_ANS_MAKE_ROOM","A":["{\"UKey\":\")" + anna.userKey +
+                           R"(\",\"PW\":\"\"}"],"I":77})");
+        bothHubs.ReadFrame();
     }
-    std::this_thread::sleep_for(std::chrono::milliseconds(300));  // in which the host forgets her
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));  // until her session has ended
     EXPECT_EQ(FindJsonValue(bruno.CallGame("ANS_ROOM_LIST"), "RC"), "0");
     EXPECT_EQ(Code(bruno.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")")), "7");
 }
 
-TEST_F(MaliciousClients, ANewSessionBringsNoNewGold) {
+TEST_F(MaliciousClients, TrainingGoldIsLimitedAcrossSessions) {
     for (int i = 0; i < 5; ++i) {
         GameClient anna(port, "Anna");
-        const std::string end = anna.CallGame("ANS_TRAINING_GAME_END", R"("Kill":100,"Death":0)");
-        EXPECT_EQ(FindJsonValue(end, "TotalGold"), "5000") << end;
+        const std::string answer = anna.CallGame("ANS_TRAINING_GAME_END", R"("Kill":100,"Death":0)");
+        EXPECT_EQ(FindJsonValue(answer, "TotalGold"), "5000") << answer;
     }
 }
 
-TEST_F(OfflineHost, NobodyFillsTheDiskWithGuests) {
+using AbuseLimits = OfflineHost;
+
+TEST_F(AbuseLimits, NewGuestsOfOneMachineAreLimited) {
     FakeConnection auth("authhub");
-    const auto make = [&](int number) {
+    const auto createGuest = [&](int number) {
         const std::string device = R"({"UDID":"crowd)" + std::to_string(number) + "\"}";
         return Code(hubs->Call(auth, "authhub", "FUNC_ANS_CREATE_GUEST", device).value_or(""));
     };
-    for (int i = 0; i < 1000; ++i) ASSERT_EQ(make(i), "0");
-    EXPECT_EQ(make(1000), "203");
-    EXPECT_EQ(make(7), "0") << "who has been here may come back";
+    for (int i = 0; i < 1000; ++i) ASSERT_EQ(createGuest(i), "0");
+    EXPECT_EQ(createGuest(1000), "203");
+    EXPECT_EQ(createGuest(7), "0") << "an existing guest was refused";
 }
 
-TEST_F(MaliciousClients, UnusedConnectionsMakeRoom) {
+TEST_F(MaliciousClients, UnopenedConnectionsMakeRoomForNewOnes) {
     Start({.connectionTimeout = 1e6});  // a busy machine takes long for so many
     LobbyClient anna(port, "Anna");
     for (int i = 0; i < 2100; ++i)
@@ -62,142 +65,147 @@ TEST_F(MaliciousClients, UnusedConnectionsMakeRoom) {
     EXPECT_EQ(Code(anna.CallLobby("ANS_SERVER_TIME")), "0");
 }
 
-TEST_F(MaliciousClients, NobodyTakesUpAllConnectionsBySayingNothing) {
-    std::deque<RawSocket> silent;
-    for (int i = 0; i < 1100; ++i) silent.emplace_back(port);
-    EXPECT_TRUE(silent.front().IsClosed());
+TEST_F(MaliciousClients, SilentConnectionsAreClosedWhenThereAreTooMany) {
+    std::deque<RawSocket> connections;
+    for (int i = 0; i < 1100; ++i) connections.emplace_back(port);
+    EXPECT_TRUE(connections.front().IsClosed());
     EXPECT_NE(RawClient::Get(port, "/Android"), "503");
 }
 
-TEST_F(MaliciousClients, PasswordsCantBeTriedOut) {
-    const auto signIn = [&](const std::string& who, const std::string& password,
+TEST_F(MaliciousClients, PasswordsCannotBeGuessed) {
+    const auto signIn = [&](const std::string& name, const std::string& password,
                             const std::string& device = "") {
-        RawClient auth(port, "AuthHub", device);  // a new connection is nothing new
+        RawClient auth(port, "AuthHub", device);  // a new connection must not reset the limit
         return FindJsonValue(
-            auth.Call("ANS_XJ_AUTH", R"({"UKey":"","Email":")" + who + R"(@b.example","PW":")" + password +
+            auth.Call("ANS_XJ_AUTH", R"({"UKey":"","Email":")" + name + R"(@b.example","PW":")" + password +
                                          "\",\"Platform\":1}"),
             "XjCode");
     };
-    const std::string known = "&udid=tablet";
-    RawClient auth(port, "AuthHub", known);
+    const std::string knownDevice = "&udid=tablet";
+    RawClient auth(port, "AuthHub", knownDevice);
     for (const char* name : {"Anna", "Berta"})
         EXPECT_EQ(Code(auth.Call("ANS_XJ_REGISTER", R"({"UKey":"","Email":")" + std::string(name) +
                                                         R"(@b.example","PW":"secret","NN":")" + name +
                                                         "\",\"Platform\":1}")),
                   "0");
     for (int i = 0; i < 10; ++i) EXPECT_EQ(signIn("anna", "secret" + std::to_string(i)), "100");
-    EXPECT_EQ(signIn("anna", "secret"), "100") << "not even the right one, for a while";
-    EXPECT_EQ(signIn("anna", "secret", known), "0") << "but her own device isn't locked out";
+    EXPECT_EQ(signIn("anna", "secret"), "100") << "the right password was accepted after too many wrong ones";
+    EXPECT_EQ(signIn("anna", "secret", knownDevice), "0") << "her own device is locked out";
     EXPECT_EQ(signIn("berta", "secret"), "0");
 
     GameClient mallory(port, "Mallory"), owner(port, "Owner"), guest(port, "Friend");
     owner.CallGame("ANS_MAKE_ROOM", R"("PW":"000123","AO":0)");
-    int found = 0;
+    int joinedRooms = 0;
     for (int guess = 100; guess < 130; ++guess)
-        found += Code(mallory.CallGame("ANS_JOIN_ROOM",
-                                       R"("RN":1,"PW":"000)" + std::to_string(guess) + "\"")) == "0";
-    EXPECT_EQ(found, 0);
+        joinedRooms += Code(mallory.CallGame("ANS_JOIN_ROOM",
+                                             R"("RN":1,"PW":"000)" + std::to_string(guess) + "\"")) == "0";
+    EXPECT_EQ(joinedRooms, 0);
     EXPECT_EQ(Code(guest.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"000123")")), "0");
 }
 
-TEST_F(MaliciousClients, NobodyWaitsForTheNewPasswordsOfOthers) {
+TEST_F(MaliciousClients, HashingPasswordsDoesNotDelayOtherPlayers) {
     using Clock = std::chrono::steady_clock;
     Start({.connectionTimeout = 1e6});  // a busy machine takes long for so many passwords
     LobbyClient anna(port, "Anna");
-    std::vector<std::unique_ptr<RawClient>> crowd;
-    for (int i = 0; i < 8; ++i) crowd.push_back(std::make_unique<RawClient>(port, "AuthHub"));
-    for (std::size_t i = 0; i < crowd.size(); ++i) {
+    std::vector<std::unique_ptr<RawClient>> attackers;
+    for (int i = 0; i < 8; ++i) attackers.push_back(std::make_unique<RawClient>(port, "AuthHub"));
+    for (std::size_t i = 0; i < attackers.size(); ++i) {
         const std::string name = "Mallory" + std::to_string(i);
-        crowd[i]->Send("ANS_XJ_REGISTER",
-                       R"({"Email":")" + name + R"(@b.example","PW":"secret","NN":")" + name + "\"}");
+        attackers[i]->Send("ANS_XJ_REGISTER",
+                           R"({"Email":")" + name + R"(@b.example","PW":"secret","NN":")" + name + "\"}");
     }
-    auto last = std::async(std::launch::async, [&] {
-        for (const auto& each : crowd) each->Call("ANS_NOTHING", "{}");  // after its own answer
+    auto lastAnswer = std::async(std::launch::async, [&] {
+        for (const auto& attacker : attackers)
+            attacker->Call("ANS_NOTHING", "{}");  // is answered after the registration
         return Clock::now();
     });
     EXPECT_EQ(Code(anna.CallLobby("ANS_SERVER_TIME")), "0");
-    const auto answered = Clock::now();
-    EXPECT_LT(answered, last.get());
+    const auto answeredAt = Clock::now();
+    EXPECT_LT(answeredAt, lastAnswer.get());
 }
 
-TEST_F(MaliciousClients, NobodyWaitsForThePasswordsOfThoseWhoHaveGone) {
+TEST_F(MaliciousClients, PasswordsOfDisconnectedClientsAreNotHashed) {
     const auto registration = [](int number) {
         const std::string name = "Mallory" + std::to_string(number);
         return R"({"Email":")" + name + R"(@b.example","PW":"secret","NN":")" + name + "\"}";
     };
-    constexpr int kCrowd = 12;
-    std::vector<std::unique_ptr<RawClient>> crowd;
-    for (int i = 0; i < kCrowd; ++i) crowd.push_back(std::make_unique<RawClient>(port, "AuthHub"));
-    for (int i = 0; i < kCrowd; ++i) crowd[i]->Send("ANS_XJ_REGISTER", registration(i));
-    for (const auto& each : crowd) each->DropConnection();
-    RawClient late(port, "AuthHub");
-    int isFree = 0;
-    for (int i = 0; i < kCrowd; ++i) isFree += Code(late.Call("ANS_XJ_REGISTER", registration(i))) == "0";
-    EXPECT_GT(isFree, kCrowd / 2);
+    constexpr int kAttackers = 12;
+    std::vector<std::unique_ptr<RawClient>> attackers;
+    for (int i = 0; i < kAttackers; ++i) attackers.push_back(std::make_unique<RawClient>(port, "AuthHub"));
+    for (int i = 0; i < kAttackers; ++i) attackers[i]->Send("ANS_XJ_REGISTER", registration(i));
+    for (const auto& attacker : attackers) attacker->DropConnection();
+    RawClient client(port, "AuthHub");
+    int freeNames = 0;
+    for (int i = 0; i < kAttackers; ++i)
+        freeNames += Code(client.Call("ANS_XJ_REGISTER", registration(i))) == "0";
+    EXPECT_GT(freeNames, kAttackers / 2);
 }
 
-TEST_F(MaliciousClients, TheServersEndWhileAPasswordIsWorkedOut) {
+TEST_F(MaliciousClients, TheServersCanStopWhileAPasswordIsHashed) {
     RawClient anna(port, "AuthHub");
     anna.Send("ANS_XJ_REGISTER", R"({"Email":"anna@b.example","PW":"secret","NN":"Anna"})");
     std::this_thread::sleep_for(std::chrono::milliseconds(30));
     host.reset();
 }
 
-TEST_F(OfflineHost, RightPasswordsAreFewAtOnce) {
+TEST_F(AbuseLimits, CorrectPasswordsAreRateLimited) {
     FakeConnection auth("authhub");
-    int workedOut = 0;
-    const auto ask = [&](const std::string& method) {
-        const std::string who = R"({"Email":"anna@b.example","PW":"secret","NN":"Anna"})";
+    int hashedPasswords = 0;
+    const auto call = [&](const std::string& method) {
+        const std::string account = R"({"Email":"anna@b.example","PW":"secret","NN":"Anna"})";
         try {
-            return Code(hubs->Call(auth, "authhub", "FUNC_ANS_XJ_" + method, who).value_or(""));
-        } catch (host::BackgroundWork& slow) {
-            ++workedOut;
-            auth.backgroundResult = slow.work();
+            return Code(hubs->Call(auth, "authhub", "FUNC_ANS_XJ_" + method, account).value_or(""));
+        } catch (host::BackgroundWork& background) {
+            ++hashedPasswords;
+            auth.backgroundResult = background.work();
         }
-        return Code(hubs->Call(auth, "authhub", "FUNC_ANS_XJ_" + method, who).value_or(""));
+        return Code(hubs->Call(auth, "authhub", "FUNC_ANS_XJ_" + method, account).value_or(""));
     };
-    EXPECT_EQ(ask("REGISTER"), "0");
-    while (ask("AUTH") == "0") ASSERT_LT(workedOut, 100);
-    EXPECT_EQ(workedOut, 30);
+    EXPECT_EQ(call("REGISTER"), "0");
+    while (call("AUTH") == "0") ASSERT_LT(hashedPasswords, 100);
+    EXPECT_EQ(hashedPasswords, 30);
     Advance(2);
-    EXPECT_EQ(ask("AUTH"), "0");
+    EXPECT_EQ(call("AUTH"), "0");
 }
 
+// Strangers send friend requests, clan applications and messages to Anna, who leads the clan "c1".
 struct RequestSpam : OfflineHost {
-    // Over the lines of the lobby's screens, which he opens for it.
-    std::string Ask(TestPlayer& who, const std::string& hub, const std::string& method,
-                    const std::string& fields = "\"x\":0") {
-        FakeConnection line(hub);
-        line.address = who.auth.address;
+    // Calls a method on another hub than the lobby, over a connection that is only used for this call.
+    std::string CallHub(TestPlayer& sender, const std::string& hub, const std::string& method,
+                        const std::string& fields = "\"x\":0") {
+        FakeConnection connection(hub);
+        connection.address = sender.auth.address;
         const bool isChat = hub == "lobbychathub";
-        who.Call(line, isChat ? "ANS_LOBBY_CHAT_LOGIN" : "ANS_LOGIN", "\"NN\":\"" + who.name + "\"");
-        const std::string answer = who.Call(line, method, fields);
-        hubs->OnDisconnected(line);
+        sender.Call(connection, isChat ? "ANS_LOBBY_CHAT_LOGIN" : "ANS_LOGIN",
+                    "\"NN\":\"" + sender.name + "\"");
+        const std::string answer = sender.Call(connection, method, fields);
+        hubs->OnDisconnected(connection);
         return answer;
     }
-    std::string AskForFriendship(TestPlayer& who, const std::string& whom = "Anna") {
-        return Code(Ask(who, "buddyhub", "ANS_REQUEST_BUDDY", "\"NN\":\"" + whom + "\""));
+    std::string RequestFriendship(TestPlayer& sender, const std::string& receiver = "Anna") {
+        return Code(CallHub(sender, "buddyhub", "ANS_REQUEST_BUDDY", "\"NN\":\"" + receiver + "\""));
     }
-    std::string AskForTheClan(TestPlayer& who) {
-        return Code(Ask(who, "clanhub", "ANS_CLAN_JOIN", R"("CU":"c1")"));
+    std::string ApplyToClan(TestPlayer& sender) {
+        return Code(CallHub(sender, "clanhub", "ANS_CLAN_JOIN", R"("CU":"c1")"));
     }
-    bool IsWaiting(const std::string& name) {  // for both
-        const std::string friends = Ask(anna, "buddyhub", "ANS_BUDDY_LIST");
-        const std::string clan = Ask(anna, "clanhub", "ANS_CLAN_MEMBER_LIST", R"("CU":"c1","T":0)");
-        const bool isFriend = friends.find("\"" + name + "\",\"BS\":4") != friends.npos;
-        EXPECT_EQ(clan.find("\"" + name + "\"") != clan.npos, isFriend) << clan << friends;
-        return isFriend;
+    // Whether Anna's lists contain the player's friend request and his clan application.
+    bool HasBothRequests(const std::string& name) {
+        const std::string friends = CallHub(anna, "buddyhub", "ANS_BUDDY_LIST");
+        const std::string clan = CallHub(anna, "clanhub", "ANS_CLAN_MEMBER_LIST", R"("CU":"c1","T":0)");
+        const bool hasFriendRequest = friends.find("\"" + name + "\",\"BS\":4") != friends.npos;
+        EXPECT_EQ(clan.find("\"" + name + "\"") != clan.npos, hasFriendRequest) << clan << friends;
+        return hasFriendRequest;
     }
 
     TestPlayer anna{*this, "Anna"};
 
     RequestSpam() {
-        Ask(anna, "clanhub", "ANS_CLAN_CREATE",
-            R"("CN":"Yard","DSC":"All are welcome","JT":1,"MI":{"M":1,"BG":2,"F":3})");
+        CallHub(anna, "clanhub", "ANS_CLAN_CREATE",
+                R"("CN":"Yard","DSC":"All are welcome","JT":1,"MI":{"M":1,"BG":2,"F":3})");
     }
 };
 
-TEST_F(RequestSpam, StrangersKeepNoFriendOut) {
+TEST_F(RequestSpam, RequestsOfNewPlayersAreDroppedFirst) {
     TestPlayer igor(*this, "Igor", "igor's"), jana(*this, "Jana", "jana's");
     StartMatch({&igor, &jana}, R"("eMI":0,"RO":{"GK":1,"GT":100,"GRW":2})");
     Advance(60);
@@ -205,112 +213,113 @@ TEST_F(RequestSpam, StrangersKeepNoFriendOut) {
     Advance(1);
     for (int i = 0; i <= 50; ++i) {
         const std::string name = i == 0 ? "Igor" : i < 50 ? "Mallory" + std::to_string(i) : "Bruno";
-        TestPlayer each(*this, name, name);
-        EXPECT_EQ(AskForFriendship(each), "0") << name;
-        for (int again = 0; again < 2; ++again) EXPECT_EQ(AskForTheClan(each), "0") << name;
+        TestPlayer stranger(*this, name, name);
+        EXPECT_EQ(RequestFriendship(stranger), "0") << name;
+        for (int again = 0; again < 2; ++again) EXPECT_EQ(ApplyToClan(stranger), "0") << name;
     }
-    EXPECT_TRUE(IsWaiting("Bruno"));
-    EXPECT_FALSE(IsWaiting("Mallory1"));
-    EXPECT_TRUE(IsWaiting("Mallory2"));
-    EXPECT_TRUE(IsWaiting("Igor")) << "he has played";
+    EXPECT_TRUE(HasBothRequests("Bruno"));
+    EXPECT_FALSE(HasBothRequests("Mallory1"));
+    EXPECT_TRUE(HasBothRequests("Mallory2"));
+    EXPECT_TRUE(HasBothRequests("Igor")) << "the request of a player who has played before was dropped";
 }
 
-TEST_F(RequestSpam, NobodyFillsAnothersMailbox) {
-    std::vector<std::unique_ptr<TestPlayer>> crowd;
-    const auto write = [&](TestPlayer& who) {
-        return Code(who.Call(who.lobby, "ANS_SEND_NOTE", R"("SN":"Anna","DES":"Buy!")"));
+TEST_F(RequestSpam, DoesNotFillTheMailbox) {
+    std::vector<std::unique_ptr<TestPlayer>> strangers;
+    const auto sendNote = [&](TestPlayer& sender) {
+        return Code(sender.Call(sender.lobby, "ANS_SEND_NOTE", R"("SN":"Anna","DES":"Buy!")"));
     };
     int refused = 0;
     for (int i = 0; i < 12; ++i) {
         const std::string name = "Mallory" + std::to_string(i);
-        crowd.push_back(std::make_unique<TestPlayer>(*this, name, name));
-        for (int note = 0; note < 12; ++note) refused += write(*crowd.back()) == "203";
+        strangers.push_back(std::make_unique<TestPlayer>(*this, name, name));
+        for (int note = 0; note < 12; ++note) refused += sendNote(*strangers.back()) == "203";
     }
     EXPECT_EQ(refused, 12 * 12 - 100);
-    const auto list = [&](const std::string& from) {
-        return anna.Call(anna.lobby, "ANS_NOTEBOX_LIST", "\"LUID\":" + from);
+    const auto list = [&](const std::string& lastUid) {
+        return anna.Call(anna.lobby, "ANS_NOTEBOX_LIST", "\"LUID\":" + lastUid);
     };
     EXPECT_NE(list(TestHost::FindJsonValue(list("0"), "UID")).find("Buy!"), std::string::npos)
-        << "the rest of it";
-    EXPECT_EQ(write(*crowd[3]), "0") << "she has read the others";
+        << "the second page is missing";
+    EXPECT_EQ(sendNote(*strangers[3]), "0") << "notes are refused although she has read the old ones";
 
-    // Asking for a place in a clan, over and over again.
+    // One of them applies to the clan again and again.
     for (int i = 0; i < 20; ++i) {
-        EXPECT_EQ(AskForTheClan(*crowd[0]), "0");
-        Ask(*crowd[0], "clanhub", "ANS_CLAN_JOIN_CANCEL");
+        EXPECT_EQ(ApplyToClan(*strangers[0]), "0");
+        CallHub(*strangers[0], "clanhub", "ANS_CLAN_JOIN_CANCEL");
     }
-    EXPECT_EQ(AskForTheClan(*crowd[0]), "203") << "she has heard him";
-    const std::string news = anna.Call(anna.lobby, "ANS_MAILBOX_LIST", R"("LUID":0,"MT":1)");
-    EXPECT_EQ(news.find("\"UID\":"), news.rfind("\"UID\":")) << news;
+    EXPECT_EQ(ApplyToClan(*strangers[0]), "203") << "his applications aren't limited";
+    const std::string clanMails = anna.Call(anna.lobby, "ANS_MAILBOX_LIST", R"("LUID":0,"MT":1)");
+    EXPECT_EQ(clanMails.find("\"UID\":"), clanMails.rfind("\"UID\":")) << clanMails;
 }
 
-// One machine can make a thousand guests.
-TEST_F(RequestSpam, GuestsOfOneMachineDoNoMoreThanOne) {
+// Otherwise a player could get around the limits by creating many guests.
+TEST_F(RequestSpam, GuestsOfOneMachineShareTheirLimits) {
     TestPlayer bruno(*this, "Bruno", "bruno's"), clara(*this, "Clara", "clara's");
-    EXPECT_EQ(AskForFriendship(bruno) + AskForTheClan(bruno), "00");
+    EXPECT_EQ(RequestFriendship(bruno) + ApplyToClan(bruno), "00");
     FakeConnection chat("lobbychathub");
     anna.Call(chat, "ANS_LOBBY_CHAT_LOGIN", R"("NN":"Anna")");
     for (int i = 0; i < 60; ++i) {
-        TestPlayer each(*this, "Mallory" + std::to_string(i), "mallory's");
-        const bool isFirst = i < 20;
-        EXPECT_EQ(AskForFriendship(each) == "0", isFirst) << i;
-        EXPECT_EQ(AskForTheClan(each) == "0", isFirst) << i;
-        EXPECT_EQ(AskForFriendship(each, i < 40 ? "Bruno" : "Clara"), i / 20 == 1 ? "203" : "0")
-            << "a school makes friends, too";
-        for (int line = 0; line < 20; ++line)
-            Ask(each, "lobbychathub", "UPDATE_USER_CHAT", R"("CT":0,"_msg":"Buy!")");
+        TestPlayer guest(*this, "Mallory" + std::to_string(i), "mallory's");
+        const bool isAllowed = i < 20;
+        EXPECT_EQ(RequestFriendship(guest) == "0", isAllowed) << i;
+        EXPECT_EQ(ApplyToClan(guest) == "0", isAllowed) << i;
+        EXPECT_EQ(RequestFriendship(guest, i < 40 ? "Bruno" : "Clara"), i / 20 == 1 ? "203" : "0")
+            << "requests to one player don't have a limit of their own";
+        for (int message = 0; message < 20; ++message)
+            CallHub(guest, "lobbychathub", "UPDATE_USER_CHAT", R"("CT":0,"_msg":"Buy!")");
     }
-    EXPECT_TRUE(IsWaiting("Bruno"));
+    EXPECT_TRUE(HasBothRequests("Bruno"));
     EXPECT_LE(chat.pushes.size(), 60u);
     hubs->OnDisconnected(chat);
 }
 
-// He leaves shortly before each count ends, and comes again, also as another guest.
-TEST_F(OfflineHost, NobodyKeepsARoomFromStarting) {
+// The attacker leaves shortly before each countdown ends, and returns, also as another guest.
+TEST_F(AbuseLimits, LeavingDuringACountdownLocksThePlayerOut) {
     TestPlayer anna(*this, "Anna"), bruno(*this, "Bruno"), clara(*this, "Clara", "clara's");
     anna.CallGame("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
-    const auto joins = [&](TestPlayer& who) {
-        return Code(who.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")"));
+    const auto join = [&](TestPlayer& player) {
+        return Code(player.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")"));
     };
-    EXPECT_EQ(joins(bruno), "0");
-    const auto count = [&] { anna.CallGame("UPDATE_GAME_START_COUNT", "\"RN\":1"); };
+    EXPECT_EQ(join(bruno), "0");
+    const auto startCountdown = [&] { anna.CallGame("UPDATE_GAME_START_COUNT", "\"RN\":1"); };
     {
         TestPlayer mallory(*this, "Mallory", "mallory's");
-        EXPECT_EQ(joins(mallory), "0");
+        EXPECT_EQ(join(mallory), "0");
         mallory.CallGame("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
-        EXPECT_EQ(joins(mallory), "0") << "nobody had counted";
-        count();
+        EXPECT_EQ(join(mallory), "0") << "he is locked out although no countdown was running";
+        startCountdown();
         Advance(4);
         mallory.CallGame("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
         EXPECT_NE(anna.LastPush("SYNC_GAME_START_CANCEL"), "");
-        EXPECT_EQ(joins(mallory), "8");
+        EXPECT_EQ(join(mallory), "8");
         EXPECT_EQ(TestHost::FindJsonValue(mallory.CallGame("ANS_ROOM_LIST"), "GST"), "0")
-            << "nor is he asked to come";
-        EXPECT_THROW(mallory.CallGame("ANS_QUICK_JOIN"), host::RetryLater) << "he looks out for another room";
+            << "the room is recommended to a player who is locked out";
+        EXPECT_THROW(mallory.CallGame("ANS_QUICK_JOIN"), host::RetryLater)
+            << "quick join led him back to the room";
     }
-    TestPlayer sister(*this, "Molly", "mallory's"), again(*this, "Mallory2", "mallory's");
-    EXPECT_EQ(joins(sister), "0") << "she has done nothing";
+    TestPlayer neighbour(*this, "Molly", "mallory's"), secondGuest(*this, "Mallory2", "mallory's");
+    EXPECT_EQ(join(neighbour), "0") << "another player of the same machine is locked out";
     for (const bool isFirst : {true, false}) {
-        EXPECT_EQ(joins(again), isFirst ? "0" : "8");
-        if (isFirst) count();
-        again.CallGame("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
+        EXPECT_EQ(join(secondGuest), isFirst ? "0" : "8");
+        if (isFirst) startCountdown();
+        secondGuest.CallGame("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
     }
     for (int i = 3; i < 5; ++i) {
-        TestPlayer next(*this, "Mallory" + std::to_string(i), "mallory's");
-        EXPECT_EQ(joins(next), i == 3 ? "0" : "8") << "there is no end of them";
-        count();
-        next.CallGame("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
+        TestPlayer nextGuest(*this, "Mallory" + std::to_string(i), "mallory's");
+        EXPECT_EQ(join(nextGuest), i == 3 ? "0" : "8") << "new guests of the same machine aren't locked out";
+        startCountdown();
+        nextGuest.CallGame("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
     }
-    sister.CallGame("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
-    EXPECT_EQ(joins(clara), "0");
-    count();
-    for (TestPlayer* each : {&anna, &bruno, &clara}) each->CallGame("UPDATE_GAME_START", "\"RN\":1");
-    for (TestPlayer* each : {&anna, &bruno, &clara}) each->CallGame("UPDATE_LOADING_END");
+    neighbour.CallGame("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
+    EXPECT_EQ(join(clara), "0");
+    startCountdown();
+    for (TestPlayer* player : {&anna, &bruno, &clara}) player->CallGame("UPDATE_GAME_START", "\"RN\":1");
+    for (TestPlayer* player : {&anna, &bruno, &clara}) player->CallGame("UPDATE_LOADING_END");
     Advance(10);
-    EXPECT_EQ(joins(again), "0") << "the match has begun";
+    EXPECT_EQ(join(secondGuest), "0") << "he is still locked out after the start of the match";
 }
 
-TEST_F(MaliciousClients, TheLogDoesNotGrowWithEachComplaint) {
+TEST_F(MaliciousClients, RepeatedLogLinesAreLimited) {
     for (int i = 0; i < 50; ++i)
         EXPECT_THROW(RawClient(port, "GameHub", "&ukey=p7&nick=Mallory"), std::exception);
     EXPECT_EQ(TakeLog().size(), 10u);

@@ -8,19 +8,22 @@ struct MatchEnd : OfflineHost {
     TestPlayer anna{*this, "Anna"}, bruno{*this, "Bruno"},
         clara{*this, "Clara"};  // Bruno is alone in his team
 
+    static constexpr int kNotOver = -100;
+
     void Kill(TestPlayer& killer, int victim, int weapon = 1110000005) {
         for (int shot = 0; shot < 5; ++shot, Advance(0.1))
             killer.CallGame("UPDATE_FIRE", "\"weaponIndex\":" + std::to_string(weapon) +
                                                R"(,"bulletList":[{"hitNodeType":1,"hitCharIndex":)" +
                                                std::to_string(victim) + "}]");
     }
+    // Returns the winner that the player was told, or kNotOver.
     static int Winner(const TestPlayer& viewer) {
         const std::string end = viewer.LastPush("SYNC_GAME_END");
-        return end.empty() ? -100 : std::stoi(TestHost::FindJsonValue(end, "winTeam"));
+        return end.empty() ? kNotOver : std::stoi(TestHost::FindJsonValue(end, "winTeam"));
     }
-    // Experience, victories and defeats, and more.
-    static std::vector<int> Record(TestPlayer& who, std::size_t size = 3) {
-        const std::string profile = who.Call(who.lobby, "ANS_USER_PROFILE"), key = "\"userbaselog\":[";
+    // Returns the first numbers of the player's statistics: experience, victories, defeats, kills and so on.
+    static std::vector<int> Record(TestPlayer& player, std::size_t size = 3) {
+        const std::string profile = player.Call(player.lobby, "ANS_USER_PROFILE"), key = "\"userbaselog\":[";
         std::vector<int> record;
         std::istringstream numbers(profile.substr(profile.find(key) + key.size()));
         for (std::string number; record.size() < size && std::getline(numbers, number, ',');)
@@ -29,57 +32,58 @@ struct MatchEnd : OfflineHost {
     }
 };
 
-TEST_F(MatchEnd, WhoIsAheadWhenTimeIsUpHasWon) {
+TEST_F(MatchEnd, WhoeverIsAheadWinsWhenTheTimeIsUp) {
     const struct {
-        const char* what;
+        const char* description;
         int mode;
         TestPlayer* killer;
         int victim;
-        int anna, bruno;  // the winner whom they hear of
+        int anna, bruno;  // the winner that each of them is told
     } cases[] = {{"more kills", 0, &bruno, 0, 1, 1},
                  {"no kills", 0, nullptr, 0, -1, -1},
-                 {"everybody for himself", 2, &anna, 1, 0, 0},
+                 {"death match", 2, &anna, 1, 0, 0},
                  {"no bomb is planted", 8, nullptr, 0, 1, 1},
-                 {"more of them live", 13, nullptr, 0, 0, 0}};
-    for (const auto& [what, mode, killer, victim, winnerForAnna, winnerForBruno] : cases) {
-        for (TestPlayer* each : {&anna, &bruno, &clara}) each->CountNewPushes("");
+                 {"more living players", 13, nullptr, 0, 0, 0}};
+    for (const auto& [description, mode, killer, victim, winnerForAnna, winnerForBruno] : cases) {
+        for (TestPlayer* player : {&anna, &bruno, &clara}) player->CountNewPushes("");
         StartMatch({&anna, &bruno, &clara},
                    "\"eMI\":" + std::to_string(mode) + R"(,"RO":{"GK":5,"GT":60,"GRW":1})");
         if (killer) Kill(*killer, victim);
         Advance(45);
-        EXPECT_EQ(Winner(anna), -100) << what;
-        Advance(15);  // a round's end takes a moment
-        EXPECT_EQ(Winner(anna), winnerForAnna) << what;
-        EXPECT_EQ(Winner(bruno), winnerForBruno) << what;
-        EXPECT_EQ(TestHost::FindJsonValue(anna.CallGame("ANS_ROOM_LIST"), "RC"), "0") << what;
+        EXPECT_EQ(Winner(anna), kNotOver) << description;
+        Advance(15);  // showing the result of a round takes a moment
+        EXPECT_EQ(Winner(anna), winnerForAnna) << description;
+        EXPECT_EQ(Winner(bruno), winnerForBruno) << description;
+        EXPECT_EQ(TestHost::FindJsonValue(anna.CallGame("ANS_ROOM_LIST"), "RC"), "0") << description;
     }
     const auto record = Record(anna, 21);
-    EXPECT_EQ((std::vector{record[1], record[2]}), (std::vector{2, 2})) << "in all";
+    EXPECT_EQ((std::vector{record[1], record[2]}), (std::vector{2, 2}))
+        << "the numbers of all victories and defeats are wrong";
     EXPECT_EQ(std::vector(record.begin() + 15, record.end()), (std::vector{0, 1, 0, 1, 1, 0}))
-        << "against a team, with a bomb, until one is left";
+        << "the counters for team, bomb and elimination matches are wrong";
 }
 
-TEST_F(MatchEnd, WhoHasWonEnoughRoundsPlaysNoMoreOfThem) {
+TEST_F(MatchEnd, AMatchEndsAsSoonAsATeamHasEnoughVictories) {
     StartMatch({&anna, &bruno}, R"("eMI":8,"RO":{"GK":1,"GT":60,"GRW":3})");
     Advance(600);  // no bomb is planted
     EXPECT_EQ(Winner(anna), 1);
     EXPECT_EQ(anna.CountNewPushes("SYNC_ROUND_END"), 3);
 }
 
-TEST_F(MatchEnd, WhoComesBackIsSafeForAsLongAsHeIsTold) {
+TEST_F(MatchEnd, RespawnedPlayersAreProtectedAsLongAsTheyAreTold) {
     StartMatch({&anna, &bruno}, R"("eMI":0,"RO":{"GK":40,"GT":300,"GRW":1})");
     anna.CountNewPushes("");
     anna.CallGame("UPDATE_SUICIDE");
     while (anna.LastPush("SYNC_RESPAWN").empty()) Advance(0.1);
     Advance(std::stod(TestHost::FindJsonValue(anna.LastPush("SYNC_RESPAWN"), "superModeTime")) - 0.6);
     for (const bool isSafe : {true, false}) {
-        Kill(bruno, 0);  // half a second
+        Kill(bruno, 0);  // takes half a second
         EXPECT_EQ(anna.CountNewPushes("SYNC_DAMAGE") == 0, isSafe);
         Advance(0.2);
     }
 }
 
-TEST_F(MatchEnd, AVictoryIsWorthMoreThanADefeat) {
+TEST_F(MatchEnd, WinnersEarnMoreThanLosers) {
     StartMatch({&anna, &bruno, &clara}, R"("eMI":0,"RO":{"GK":1,"GT":300,"GRW":1})");
     Advance(100);
     Kill(anna, 8);
@@ -88,162 +92,169 @@ TEST_F(MatchEnd, AVictoryIsWorthMoreThanADefeat) {
         return std::stoi(
             TestHost::FindJsonValue(end.substr(end.find(std::string("\"nn\":\"") + name)), "GE"));
     };
-    EXPECT_GT(gain("Clara"), gain("Bruno")) << "neither of them has hit anybody";
+    EXPECT_GT(gain("Clara"), gain("Bruno"))
+        << "a victory is worth nothing, because neither of them has hit anybody";
 }
 
-TEST_F(MatchEnd, ABombTakesAsLongAsEverybodyIsTold) {
+TEST_F(MatchEnd, PlantingAndTheFuseTakeAsLongAsPlayersAreTold) {
     StartMatch({&anna, &bruno}, R"("eMI":8,"RO":{"GK":1,"GT":120,"GRW":1})");
-    const auto until = [&](const char* push) {
-        double waited = 0;
-        for (; bruno.LastPush(push).empty() && waited < 100; waited += 0.1) Advance(0.1);
-        return waited;
+    const auto secondsUntil = [&](const char* push) {
+        double seconds = 0;
+        for (; bruno.LastPush(push).empty() && seconds < 100; seconds += 0.1) Advance(0.1);
+        return seconds;
     };
-    const auto told = [&](const char* push, const char* time) {
+    const auto announcedTime = [&](const char* push, const char* time) {
         return std::stod(TestHost::FindJsonValue(bruno.LastPush(push), time));
     };
     anna.CallGame("UPDATE_START_SETUP_C4", "\"SI\":1");
     anna.CallGame("UPDATE_FINISH_SETUP_C4", R"("SI":1,"Pos":{"x":1,"y":0,"z":0},"Rot":{"x":0,"y":0,"z":0})");
-    EXPECT_NEAR(until("SYNC_FINISH_SETUP_C4"), told("SYNC_START_SETUP_C4", "ST"), 0.2);
-    EXPECT_NEAR(until("SYNC_ROUND_END"), told("SYNC_FINISH_SETUP_C4", "bombTime"), 0.2);
+    EXPECT_NEAR(secondsUntil("SYNC_FINISH_SETUP_C4"), announcedTime("SYNC_START_SETUP_C4", "ST"), 0.2);
+    EXPECT_NEAR(secondsUntil("SYNC_ROUND_END"), announcedTime("SYNC_FINISH_SETUP_C4", "bombTime"), 0.2);
 }
 
-TEST_F(MatchEnd, NobodyLosesAMatchForHisMatesByFalling) {
+TEST_F(MatchEnd, ASuicidalPlayerGivesTheEnemiesOnlyFewPoints) {
     StartMatch({&anna, &bruno, &clara}, R"("eMI":0,"RO":{"GK":40,"GT":300,"GRW":2})");
-    const auto fallsFor = [&](double seconds) {
+    const auto killHerselfFor = [&](double seconds) {
         bruno.CountNewPushes("");
         for (double i = 0; i < seconds; i += 0.5, Advance(0.5)) anna.CallGame("UPDATE_SUICIDE");
         return bruno.LastPush("SYNC_GAME_REPLICATION_INFO");
     };
-    const std::string point = fallsFor(1);
-    EXPECT_EQ(TestHost::FindJsonValue(point, "type") + TestHost::FindJsonValue(point, "value1"), "11")
-        << "for the others";
-    EXPECT_EQ(TestHost::FindJsonValue(fallsFor(200), "value1"), "5");
-    EXPECT_LT(bruno.CountNewPushes("SYNC_RESPAWN"), 15) << "she waits longer each time";
+    const std::string firstPoint = killHerselfFor(1);
+    EXPECT_EQ(TestHost::FindJsonValue(firstPoint, "type") + TestHost::FindJsonValue(firstPoint, "value1"),
+              "11")
+        << "the enemies didn't get a point";
+    EXPECT_EQ(TestHost::FindJsonValue(killHerselfFor(200), "value1"), "5");
+    EXPECT_LT(bruno.CountNewPushes("SYNC_RESPAWN"), 15) << "her respawn time doesn't grow";
     Advance(35);
     Kill(bruno, 0);
     Advance(2);
-    EXPECT_EQ(bruno.CountNewPushes("SYNC_RESPAWN"), 2) << "but not when somebody else has killed her";
+    EXPECT_EQ(bruno.CountNewPushes("SYNC_RESPAWN"), 2)
+        << "her respawn time is still long although an enemy has killed her";
 }
 
-// Each fall brings new grenades.
-TEST_F(MatchEnd, WhoFallsSoonAfterAKillWaitsLonger) {
+// Otherwise a player could get new grenades again and again.
+TEST_F(MatchEnd, RepeatedSuicidesDelayTheRespawn) {
     StartMatch({&anna, &bruno, &clara}, R"("eMI":0,"RO":{"GK":40,"GT":1000,"GRW":2})");
-    const auto waits = [&](double lives) {  // after three lives, all with a kill and a fall
-        double waited = 0;
+    // Returns the respawn time after three lives, each with a kill and a suicide.
+    const auto respawnTime = [&](double lifetime) {
+        double seconds = 0;
         for (int life = 0; life < 3; ++life) {
-            Advance(lives);
+            Advance(lifetime);
             Kill(anna, 8);
             anna.CallGame("UPDATE_SUICIDE");
             clara.CountNewPushes("");
-            for (waited = 0; clara.CountNewPushes(R"(SYNC_RESPAWN {"charIndex":0,)") == 0 && waited < 100;
-                 ++waited)
+            for (seconds = 0; clara.CountNewPushes(R"(SYNC_RESPAWN {"charIndex":0,)") == 0 && seconds < 100;
+                 ++seconds)
                 Advance(1);
         }
-        return waited;
+        return seconds;
     };
-    const double usual = waits(30);
-    EXPECT_LT(usual, 10);
-    EXPECT_EQ(waits(5), usual * 8) << "her fourth fall in a row";
+    const double normalTime = respawnTime(30);
+    EXPECT_LT(normalTime, 10);
+    EXPECT_EQ(respawnTime(5), normalTime * 8) << "the respawn time doesn't double with each suicide";
 }
 
-TEST_F(MatchEnd, WhereEachFightsForHimselfTwoAreEnoughWhereverTheyStand) {
+TEST_F(MatchEnd, ADeathMatchNeedsOnlyTwoPlayersInAnyTeams) {
     anna.CallGame("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
-    const auto begins = [&](int mode) {
+    const auto canStart = [&](int mode) {
         anna.CallGame("ANS_CHANGE_WAITING_ROOM_INFO",
                       "\"eMI\":" + std::to_string(mode) + R"(,"RN":1,"MI":63,"RO":{"GK":1,"GT":60,"GRW":1})");
         anna.CallGame("UPDATE_GAME_START_COUNT", "\"RN\":1");
         return anna.CountNewPushes("SYNC_GAME_START_GAME_COUNT") == 1;
     };
-    EXPECT_FALSE(begins(2)) << "she is alone";
+    EXPECT_FALSE(canStart(2)) << "she could start alone";
     bruno.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
     bruno.CallGame("UPDATE_CHANGE_TEAM", R"("RN":1,"TI":0)");
-    for (const int mode : {0, 8, 13}) EXPECT_FALSE(begins(mode)) << mode;
-    ASSERT_TRUE(begins(2));
+    for (const int mode : {0, 8, 13}) EXPECT_FALSE(canStart(mode)) << mode;
+    ASSERT_TRUE(canStart(2));
     for (const char* step : {"UPDATE_GAME_START", "UPDATE_ENTER_WORLD", "UPDATE_LOADING_END"})
-        for (TestPlayer* each : {&anna, &bruno}) each->CallGame(step, "\"RN\":1");
+        for (TestPlayer* player : {&anna, &bruno}) player->CallGame(step, "\"RN\":1");
     Advance(10);
     Kill(bruno, 0);
     EXPECT_EQ(Winner(bruno), 0);
     EXPECT_EQ(Winner(anna), 1);
 }
 
-TEST_F(MatchEnd, WhoSharesTheFirstPlaceOfADeathMatchHasNotWon) {
-    for (const auto& all : {std::vector{&anna, &bruno}, {&anna, &bruno, &clara}}) {
-        StartMatch(all, R"("eMI":2,"RO":{"GK":5,"GT":60,"GRW":1})");
+TEST_F(MatchEnd, NobodyWinsADeathMatchWithASharedFirstPlace) {
+    for (const auto& players : {std::vector{&anna, &bruno}, {&anna, &bruno, &clara}}) {
+        StartMatch(players, R"("eMI":2,"RO":{"GK":5,"GT":60,"GRW":1})");
         Kill(anna, 8);
         Advance(15);
         Kill(bruno, 0);
         Advance(60);
-        for (TestPlayer* each : all) EXPECT_EQ(Winner(*each), -1);
-        for (TestPlayer* each : all) each->CountNewPushes("");
+        for (TestPlayer* player : players) EXPECT_EQ(Winner(*player), -1);
+        for (TestPlayer* player : players) player->CountNewPushes("");
     }
     EXPECT_EQ(Record(anna)[1] + Record(bruno)[1], 0);
     EXPECT_EQ(Record(anna)[2] + Record(bruno)[2], 0);
 }
 
-// Clara has sat below Anna in the waiting room.
-TEST_F(MatchEnd, WhatOneTellsHisTeamReachesNoEnemy) {
-    FakeConnection hers("lobbychathub"), claras("lobbychathub");
-    anna.Call(hers, "ANS_LOBBY_CHAT_LOGIN", R"("NN":"Anna")");
-    clara.Call(claras, "ANS_LOBBY_CHAT_LOGIN", R"("NN":"Clara")");
-    for (const auto& [mode, areMates] : {std::pair("0", true), {"2", false}}) {
+// In the waiting room, Clara was in the same team as Anna.
+TEST_F(MatchEnd, TeamMessagesReachNoEnemies) {
+    FakeConnection annasChat("lobbychathub"), clarasChat("lobbychathub");
+    anna.Call(annasChat, "ANS_LOBBY_CHAT_LOGIN", R"("NN":"Anna")");
+    clara.Call(clarasChat, "ANS_LOBBY_CHAT_LOGIN", R"("NN":"Clara")");
+    for (const auto& [mode, areTeammates] : {std::pair("0", true), {"2", false}}) {
         StartMatch({&anna, &bruno, &clara},
                    "\"eMI\":" + std::string(mode) + R"(,"RO":{"GK":5,"GT":60,"GRW":1})");
         clara.CountNewPushes("");
-        claras.pushes.clear();
-        anna.Call(hers, "UPDATE_USER_CHAT", R"("CT":2,"_msg":"I hide behind the crane")");
+        clarasChat.pushes.clear();
+        anna.Call(annasChat, "UPDATE_USER_CHAT", R"("CT":2,"_msg":"I hide behind the crane")");
         anna.CallGame("UPDATE_RADIO_MESSAGE", R"("voiceType":1,"voiceCategory":3)");
-        EXPECT_EQ(claras.pushes.size(), areMates);
-        EXPECT_EQ(clara.CountNewPushes("SYNC_RADIO_MESSAGE"), areMates);
+        EXPECT_EQ(clarasChat.pushes.size(), areTeammates);
+        EXPECT_EQ(clara.CountNewPushes("SYNC_RADIO_MESSAGE"), areTeammates);
         Advance(70);
     }
-    for (FakeConnection* line : {&hers, &claras}) hubs->OnDisconnected(*line);
+    for (FakeConnection* connection : {&annasChat, &clarasChat}) hubs->OnDisconnected(*connection);
 }
 
-TEST_F(MatchEnd, InEliminationAFoundGunDecides) {
+TEST_F(MatchEnd, EliminationPlayersFightWithTheGunsThatTheyFind) {
     StartMatch({&anna, &bruno}, R"("eMI":13,"RO":{"GK":5,"GT":60,"GRW":1})");
     Kill(anna, 8);
-    EXPECT_EQ(bruno.LastPush("SYNC_DAMAGE"), "") << "she has only her knife";
-    const auto take = [](TestPlayer& who, int thing) {
+    EXPECT_EQ(bruno.LastPush("SYNC_DAMAGE"), "") << "she started with a gun";
+    const auto pickUp = [](TestPlayer& player, int weaponNumber) {
         return TestHost::FindJsonValue(
-            who.CallGame("ANS_GET_DROP_ITEM", "\"WS\":0,\"ISCW\":true,\"GUID\":" + std::to_string(thing)),
+            player.CallGame("ANS_GET_DROP_ITEM",
+                            "\"WS\":0,\"ISCW\":true,\"GUID\":" + std::to_string(weaponNumber)),
             "RS");
     };
-    EXPECT_NE(take(anna, 2), "0") << "it lies too far away";
-    EXPECT_EQ(take(anna, 1), "0");
+    EXPECT_NE(pickUp(anna, 2), "0") << "she picked up a gun that lies too far away";
+    EXPECT_EQ(pickUp(anna, 1), "0");
     EXPECT_EQ(bruno.LastPush("SYNC_WEAPON_INFO"),
               R"(SYNC_WEAPON_INFO {"charIndex":0,"weaponIndex":1110000005,"WS":0})");
-    EXPECT_NE(take(bruno, 1), "0");
-    EXPECT_EQ(take(bruno, 2), "0");
+    EXPECT_NE(pickUp(bruno, 1), "0");
+    EXPECT_EQ(pickUp(bruno, 2), "0");
     Kill(anna, 8);
     EXPECT_EQ(TestHost::FindJsonValue(bruno.LastPush("SYNC_DIE"), "ID"), "1110000009")
-        << "his gun, not his knife";
+        << "he dropped his knife instead of his gun";
     Advance(10);
     EXPECT_EQ(Winner(bruno), 0);
 }
 
-TEST_F(MatchEnd, AGunThatNobodyTakesIsGoneForAllAtOnce) {
+TEST_F(MatchEnd, DroppedGunsDisappearForEverybodyAtOnce) {
     StartMatch({&anna, &bruno}, R"("eMI":0,"RO":{"GK":40,"GT":600,"GRW":1})");
     bruno.CallGame("UPDATE_SUICIDE");
-    const std::string thing = TestHost::FindJsonValue(anna.LastPush("SYNC_DIE"), "GUID");
+    const std::string weaponNumber = TestHost::FindJsonValue(anna.LastPush("SYNC_DIE"), "GUID");
     Advance(20);
     EXPECT_EQ(anna.LastPush("SYNC_REMOVE_DROP_ITEM"), "");
     Advance(4);
-    EXPECT_EQ(anna.LastPush("SYNC_REMOVE_DROP_ITEM"), "SYNC_REMOVE_DROP_ITEM {\"GUID\":" + thing + "}");
+    EXPECT_EQ(anna.LastPush("SYNC_REMOVE_DROP_ITEM"),
+              "SYNC_REMOVE_DROP_ITEM {\"GUID\":" + weaponNumber + "}");
 }
 
-TEST_F(MatchEnd, WhoFallsWithNothingButAKnifeLeavesNothing) {
+TEST_F(MatchEnd, PlayersWithOnlyAKnifeDropNothing) {
     StartMatch({&anna, &bruno}, R"("eMI":13,"RO":{"GK":5,"GT":60,"GRW":1})");
     bruno.CallGame("UPDATE_SUICIDE");
     EXPECT_EQ(TestHost::FindJsonValue(anna.LastPush("SYNC_DIE"), "ID"), "0");
 }
 
-// All begin anew with what they have brought; his client hears it a moment later.
-TEST_F(MatchEnd, WhatIsDroppedAsARoundBeginsStaysInHisHands) {
+// All players start a round with the weapons that they have brought, but their clients are told a moment
+// later.
+TEST_F(MatchEnd, WeaponsCannotBeDroppedAsARoundBegins) {
     StartMatch({&anna, &bruno}, R"("eMI":8,"RO":{"GK":5,"GT":60,"GRW":3})");
     bruno.CallGame("UPDATE_SUICIDE");
     Advance(5);
-    EXPECT_EQ(bruno.CountNewPushes("SYNC_RESPAWN"), 4) << "both rounds";
+    EXPECT_EQ(bruno.CountNewPushes("SYNC_RESPAWN"), 4) << "two players didn't respawn in both rounds";
     anna.CallGame("UPDATE_DROP_ITEM", R"("SI":0,"NEWSI":1,"CA":10,"MA":20)");
     anna.CallGame("UPDATE_CHANGE_WEAPON_SLOT", "\"slot\":0");
     EXPECT_EQ(bruno.LastPush("SYNC_DROP_ITEM"), "");
@@ -253,23 +264,23 @@ TEST_F(MatchEnd, WhatIsDroppedAsARoundBeginsStaysInHisHands) {
     EXPECT_NE(bruno.LastPush("SYNC_DROP_ITEM"), "");
 }
 
-TEST_F(MatchEnd, AnEliminationInWhichNobodyFightsEndsEven) {
+TEST_F(MatchEnd, AnEliminationMatchWithoutFightsEndsInADraw) {
     StartMatch({&anna, &bruno}, R"("eMI":13,"RO":{"GK":5,"GT":60,"GRW":2})");
-    const auto round = [this] { return TestHost::FindJsonValue(clara.CallGame("ANS_ROOM_LIST"), "PV"); };
-    EXPECT_EQ(round(), "1") << "others read it";
+    const auto shownRound = [this] { return TestHost::FindJsonValue(clara.CallGame("ANS_ROOM_LIST"), "PV"); };
+    EXPECT_EQ(shownRound(), "1") << "the list of rooms doesn't show the first round";
     Advance(130);
-    EXPECT_EQ(round(), "3");
-    EXPECT_EQ(Winner(anna), -100) << "one of both can still win";
+    EXPECT_EQ(shownRound(), "3");
+    EXPECT_EQ(Winner(anna), kNotOver) << "the match ended although both could still win";
     EXPECT_EQ(anna.CountNewPushes(R"(SYNC_ROUND_END {"winTeam":-1,)"), 2);
     Advance(80);
     EXPECT_EQ(Winner(anna), -1);
 }
 
-TEST_F(MatchEnd, WhoTakesALeaversPlaceTakesNothingThatHeHasDone) {
-    const auto shoot = [this](TestPlayer& who) {
+TEST_F(MatchEnd, NewPlayersDoNotInheritTheAssistsOfALeaver) {
+    const auto shoot = [this](TestPlayer& player) {
         Advance(0.2);
-        who.CallGame("UPDATE_FIRE",
-                     R"("weaponIndex":1110000005,"bulletList":[{"hitNodeType":1,"hitCharIndex":8}])");
+        player.CallGame("UPDATE_FIRE",
+                        R"("weaponIndex":1110000005,"bulletList":[{"hitNodeType":1,"hitCharIndex":8}])");
     };
     const auto assists = [](const TestPlayer& viewer) {
         return std::ranges::count(viewer.game.pushes,
@@ -278,7 +289,7 @@ TEST_F(MatchEnd, WhoTakesALeaversPlaceTakesNothingThatHeHasDone) {
     StartMatch({&anna, &bruno, &clara}, R"("eMI":0,"RO":{"GK":40,"GT":600,"GRW":1})");
     shoot(clara);
     Kill(anna, 8);
-    EXPECT_EQ(assists(anna), 1) << "whoever struck last";
+    EXPECT_EQ(assists(anna), 1) << "the other attacker got no assist";
     Advance(15);
     shoot(clara);
     clara.CallGame("UPDATE_EXIT_WORLD");
@@ -294,115 +305,117 @@ TEST_F(MatchEnd, WhoTakesALeaversPlaceTakesNothingThatHeHasDone) {
     EXPECT_EQ(assists(anna), 0);
 }
 
-// In all, there are more than enough kills; but nobody is near the goal.
-TEST_F(MatchEnd, WhereEachFightsForHimselfOneCanComeUntilTheBestIsNearTheGoal) {
+// Together, the players have more than enough kills, but none of them is near the goal.
+TEST_F(MatchEnd, ADeathMatchCanBeJoinedUntilTheBestPlayerIsNearTheGoal) {
     StartMatch({&anna, &bruno, &clara}, R"("eMI":2,"RO":{"GK":5,"GT":600,"GRW":1})");
-    const auto canCome = [this] {
-        TestPlayer late(*this, "Late");
-        const bool can =
-            TestHost::FindJsonValue(late.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")"), "RS") == "0";
-        if (can) late.CallGame("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
-        return can;
+    const auto canJoin = [this] {
+        TestPlayer newPlayer(*this, "Late");
+        const bool isAllowed =
+            TestHost::FindJsonValue(newPlayer.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")"), "RS") == "0";
+        if (isAllowed) newPlayer.CallGame("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
+        return isAllowed;
     };
     for (int kills = 1; kills <= 4; ++kills, Advance(15)) {
-        EXPECT_TRUE(canCome()) << kills;
+        EXPECT_TRUE(canJoin()) << kills;
         Kill(anna, 1);
         if (kills < 4) Kill(clara, 0);
     }
-    EXPECT_FALSE(canCome());
+    EXPECT_FALSE(canJoin());
 }
 
-TEST_F(MatchEnd, WhoGivesUpOnHisWayBackIsNotWaitedFor) {
+TEST_F(MatchEnd, NobodyWaitsForAPlayerWhoGivesUpReturning) {
     StartMatch({&anna, &bruno}, R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})");
-    for (const char* leaves : {"UPDATE_EXIT_WORLD", "UPDATE_LEAVE_WAITING_ROOM"}) {
+    for (const char* givingUp : {"UPDATE_EXIT_WORLD", "UPDATE_LEAVE_WAITING_ROOM"}) {
         hubs->OnDisconnected(bruno.game);
         hubs->OnConnected(bruno.game);
         bruno.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
         EXPECT_EQ(TestHost::FindJsonValue(bruno.CallGame("ANS_INTRUSION_START"), "RS"), "0");
-        EXPECT_EQ(Winner(anna), -100) << "he loads";
-        bruno.CallGame(leaves, "\"RN\":1");
-        EXPECT_EQ(Winner(anna), 0) << leaves;
+        EXPECT_EQ(Winner(anna), kNotOver) << "the match ended while he was loading";
+        bruno.CallGame(givingUp, "\"RN\":1");
+        EXPECT_EQ(Winner(anna), 0) << givingUp;
         Advance(1);
         anna.CountNewPushes("");
         StartMatch({&anna, &bruno}, R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})");
     }
 }
 
-// Else two friends could earn more by leaving each other than by playing.
-TEST_F(MatchEnd, AVictoryOverWhoHasLeftPaysForWhatWasFought) {
+// Otherwise two friends could earn more by leaving their matches early than by playing.
+TEST_F(MatchEnd, TheRewardWithoutOpponentsDependsOnTheFightBefore) {
     const auto gain = [this](TestPlayer* killer, int victim) {
         StartMatch({&anna, &bruno}, R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})");
         if (killer) Kill(*killer, victim);
         Advance(80);
         bruno.CallGame("UPDATE_EXIT_WORLD");
-        const int gained = std::stoi(TestHost::FindJsonValue(anna.LastPush("SYNC_GAME_END"), "GE"));
+        const int experience = std::stoi(TestHost::FindJsonValue(anna.LastPush("SYNC_GAME_END"), "GE"));
         Advance(1);
         anna.CountNewPushes("");
-        return gained;
+        return experience;
     };
     EXPECT_EQ(gain(nullptr, 0), 0);
-    const int beaten = gain(&bruno, 0);
-    EXPECT_GT(beaten, 0);
-    EXPECT_GT(gain(&anna, 8), 2 * beaten);
+    const int gainOfVictim = gain(&bruno, 0);
+    EXPECT_GT(gainOfVictim, 0);
+    EXPECT_GT(gain(&anna, 8), 2 * gainOfVictim);
 }
 
-// He has neither killed anybody nor fallen by a shot; who planted it has gone.
-TEST_F(MatchEnd, AMatchThatABombHasDecidedWasFought) {
+// Bruno has killed nobody, and was killed only by the bomb. The player who planted it has left.
+TEST_F(MatchEnd, AMatchThatABombHasDecidedIsRewarded) {
     StartMatch({&anna, &bruno}, R"("eMI":8,"RO":{"GK":2,"GT":120,"GRW":2})");
     anna.CallGame("UPDATE_START_SETUP_C4", "\"SI\":1");
     Advance(5);
     anna.CallGame("UPDATE_FINISH_SETUP_C4", R"("SI":1,"Pos":{"x":0,"y":0,"z":0},"Rot":{"x":0,"y":0,"z":0})");
     bruno.CountNewPushes("");
     Advance(60);
-    const auto place = [&](const std::string& push) {
+    const auto positionOf = [&](const std::string& push) {
         return std::ranges::find_if(bruno.game.pushes,
-                                    [&](const auto& one) { return one.starts_with(push); });
+                                    [&](const auto& received) { return received.starts_with(push); });
     };
-    for (const char* fallen : {"SYNC_DIE {\"charIndex\":0,", "SYNC_DIE {\"charIndex\":8,"})
-        EXPECT_LT(place(fallen), place("SYNC_ROUND_END")) << "both stood there, and their sides still hold";
+    for (const char* death : {"SYNC_DIE {\"charIndex\":0,", "SYNC_DIE {\"charIndex\":8,"})
+        EXPECT_LT(positionOf(death), positionOf("SYNC_ROUND_END"))
+            << "a death was sent after the end of the round, when the sides may have changed";
     anna.CallGame("UPDATE_EXIT_WORLD");
     const std::string end = bruno.LastPush("SYNC_GAME_END");
     EXPECT_GT(std::stoi(TestHost::FindJsonValue(end, "GE")), 0) << end;
-    EXPECT_EQ(TestHost::FindJsonValue(end, "D"), "0") << "the round was decided by then";
+    EXPECT_EQ(TestHost::FindJsonValue(end, "D"), "0") << "a death after the end of the round was counted";
 }
 
-TEST_F(MatchEnd, ACraneStandsForWhoComesLateAsForTheOthers) {
+TEST_F(MatchEnd, LateJoinersGetTheStateOfSwitchedObjects) {
     StartMatch({&anna, &bruno}, R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})");
-    const auto moves = [](TestPlayer& who, int state) {
-        who.CallGame("UPDATE_USE_OBJECT", "\"ON\":3,\"S\":" + std::to_string(state));
+    const auto switchCrane = [](TestPlayer& player, int state) {
+        player.CallGame("UPDATE_USE_OBJECT", "\"ON\":3,\"S\":" + std::to_string(state));
     };
-    moves(anna, 1);
+    switchCrane(anna, 1);
     Advance(1.2);
-    moves(bruno, 1);  // on his screen it hadn't moved when he pressed
+    switchCrane(bruno, 1);  // on his screen, the crane hadn't moved yet when he pressed the button
     EXPECT_EQ(anna.CountNewPushes("SYNC_USE_OBJECT"), 1);
     EXPECT_EQ(bruno.CountNewPushes("SYNC_USE_OBJECT"), 1);
-    for (const char* moved : {"[3]", "[]"}) {
-        TestPlayer late(*this, "Late");
-        late.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
-        late.CallGame("ANS_INTRUSION_START");
-        EXPECT_NE(late.CallGame("ANS_INTRUSION_LOADING_END").find(std::string("\"UO\":") + moved),
-                  std::string::npos);
-        late.CallGame("UPDATE_EXIT_WORLD");
+    for (const char* switchedObjects : {"[3]", "[]"}) {
+        TestPlayer newPlayer(*this, "Late");
+        newPlayer.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+        newPlayer.CallGame("ANS_INTRUSION_START");
+        EXPECT_NE(
+            newPlayer.CallGame("ANS_INTRUSION_LOADING_END").find(std::string("\"UO\":") + switchedObjects),
+            std::string::npos);
+        newPlayer.CallGame("UPDATE_EXIT_WORLD");
         Advance(2);
-        moves(bruno, 0);
+        switchCrane(bruno, 0);
     }
     Advance(5);
     anna.CountNewPushes("");
-    for (const int state : {1, 0}) moves(bruno, state);  // a bad line held one back
+    for (const int state : {1, 0}) switchCrane(bruno, state);  // a slow connection delivers both together
     EXPECT_EQ(anna.CountNewPushes("SYNC_USE_OBJECT"), 2);
-    for (int i = 0; i < 20; ++i) moves(bruno, 1 - i % 2);
-    EXPECT_LT(anna.CountNewPushes("SYNC_USE_OBJECT"), 3) << "no honest client does that";
+    for (int i = 0; i < 20; ++i) switchCrane(bruno, 1 - i % 2);
+    EXPECT_LT(anna.CountNewPushes("SYNC_USE_OBJECT"), 3) << "the number of switches isn't limited";
 }
 
 // Each match lasts 300 seconds.
-TEST_F(MatchEnd, WhoIsntThereAtTheEndHasPlayedAllTheSame) {
+TEST_F(MatchEnd, AbsentPlayersAreRewardedForTheirTime) {
     StartMatch({&anna, &bruno, &clara}, R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})");
     Kill(anna, 8);
     Advance(140);
     clara.CallGame("UPDATE_EXIT_WORLD");
-    EXPECT_EQ(Record(clara), (std::vector{0, 0, 1})) << "leaving brings nothing but a defeat";
+    EXPECT_EQ(Record(clara), (std::vector{0, 0, 1})) << "leaving brought more than a defeat";
 
-    TestPlayer dora(*this, "Dora");  // takes the free place for the last minutes
+    TestPlayer dora(*this, "Dora");  // joins for the last minutes
     dora.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
     dora.CallGame("ANS_INTRUSION_START");
     EXPECT_EQ(TestHost::FindJsonValue(dora.CallGame("ANS_INTRUSION_LOADING_END"), "RS"), "0");
@@ -412,17 +425,19 @@ TEST_F(MatchEnd, WhoIsntThereAtTheEndHasPlayedAllTheSame) {
     emil.CallGame("ANS_INTRUSION_START");
     EXPECT_EQ(TestHost::FindJsonValue(emil.CallGame("ANS_INTRUSION_LOADING_END"), "RS"), "0");
     Advance(130);
-    hubs->OnDisconnected(bruno.game);  // he closes his game before he has lost
+    hubs->OnDisconnected(bruno.game);  // he closes his game before the match is lost
     Advance(40);
     EXPECT_EQ(Winner(anna), 0);
-    const auto whole = Record(anna), late = Record(dora), closed = Record(bruno);
-    EXPECT_EQ((std::vector{whole[1], whole[2], closed[1], closed[2]}), (std::vector{1, 0, 0, 1}));
-    EXPECT_TRUE(late[0] > 0 && late[0] < whole[0] * 2 / 3) << late[0] << " of " << whole[0];
-    EXPECT_GT(closed[0], 0);
+    const auto annasRecord = Record(anna), dorasRecord = Record(dora), brunosRecord = Record(bruno);
+    EXPECT_EQ((std::vector{annasRecord[1], annasRecord[2], brunosRecord[1], brunosRecord[2]}),
+              (std::vector{1, 0, 0, 1}));
+    EXPECT_TRUE(dorasRecord[0] > 0 && dorasRecord[0] < annasRecord[0] * 2 / 3)
+        << dorasRecord[0] << " of " << annasRecord[0];
+    EXPECT_GT(brunosRecord[0], 0);
 }
 
-TEST_F(MatchEnd, WhoLeavesAndComesAgainHasPlayedOneMatch) {
-    for (const bool wins : {true, false}) {
+TEST_F(MatchEnd, RejoiningAMatchCountsItOnce) {
+    for (const bool isWon : {true, false}) {
         const auto before = Record(clara);
         StartMatch({&anna, &bruno, &clara}, R"("eMI":2,"RO":{"GK":9,"GT":300,"GRW":1})");
         for (int visit = 0; visit < 2; ++visit) {
@@ -432,80 +447,89 @@ TEST_F(MatchEnd, WhoLeavesAndComesAgainHasPlayedOneMatch) {
             clara.CallGame("ANS_INTRUSION_LOADING_END");
             Advance(10);
         }
-        Kill(wins ? clara : anna, 8);
+        Kill(isWon ? clara : anna, 8);
         Advance(300);
         const auto after = Record(clara);
-        EXPECT_EQ((std::vector{after[1] - before[1], after[2] - before[2]}), (std::vector<int>{wins, !wins}));
+        EXPECT_EQ((std::vector{after[1] - before[1], after[2] - before[2]}),
+                  (std::vector<int>{isWon, !isWon}));
     }
 }
 
-TEST_F(MatchEnd, WhoGivesUpInTheMomentInWhichItEndsIsPaidOnce) {
+TEST_F(MatchEnd, GivingUpAsTheMatchEndsIsRewardedOnce) {
     StartMatch({&anna, &bruno, &clara}, R"("eMI":2,"RO":{"GK":1,"GT":300,"GRW":1})");
     hubs->OnDisconnected(bruno.game);
     hubs->OnConnected(bruno.game);
-    for (int shot = 0; shot < 9 && Winner(anna) == -100; ++shot) {
+    for (int shot = 0; shot < 9 && Winner(anna) == kNotOver; ++shot) {
         Advance(1);
         anna.CallGame("UPDATE_FIRE",
                       R"("weaponIndex":1110000005,"bulletList":[{"hitNodeType":1,"hitCharIndex":1}])");
     }
-    const auto paid = Record(bruno);
-    EXPECT_EQ(paid[2], 1);
-    const std::string news = bruno.lobby.pushes.back();
-    EXPECT_TRUE(news.starts_with("SYNC_GAME_END")) << news;
-    EXPECT_EQ(TestHost::FindJsonValue(news, "TE"), std::to_string(paid[0])) << "he sees it";
-    EXPECT_EQ(bruno.LastPush("SYNC_GAME_END"), "") << "he may be in a training, which that would end";
+    const auto record = Record(bruno);
+    EXPECT_EQ(record[2], 1);
+    const std::string push = bruno.lobby.pushes.back();
+    EXPECT_TRUE(push.starts_with("SYNC_GAME_END")) << push;
+    EXPECT_EQ(TestHost::FindJsonValue(push, "TE"), std::to_string(record[0]))
+        << "he isn't told his new experience";
+    EXPECT_EQ(bruno.LastPush("SYNC_GAME_END"), "")
+        << "the message was sent to the game hub, where it would end a training match";
     bruno.CallGame("UPDATE_EXIT_WORLD");
-    EXPECT_EQ(Record(bruno), paid);
+    EXPECT_EQ(Record(bruno), record);
 }
 
-TEST_F(MatchEnd, WhoLeavesAfterTheLastRoundHasWonItAllTheSame) {
-    for (const bool breaks : {false, true}) {
-        const auto before = Record(anna), beaten = Record(bruno);
+TEST_F(MatchEnd, LeavingAfterTheLastRoundKeepsTheResult) {
+    for (const bool disconnects : {false, true}) {
+        const auto annaBefore = Record(anna), brunoBefore = Record(bruno);
         StartMatch({&anna, &bruno}, R"("eMI":8,"RO":{"GK":5,"GT":60,"GRW":1})");
         Kill(anna, 8);
         EXPECT_EQ(bruno.CountNewPushes("SYNC_ROUND_END"), 1);
-        if (breaks)
+        if (disconnects)
             hubs->OnDisconnected(anna.game), hubs->OnConnected(anna.game);
-        else  // nobody waits to see it
+        else  // neither of them waits for the result
             bruno.CallGame("UPDATE_EXIT_WORLD");
         anna.CallGame("UPDATE_EXIT_WORLD");
         Advance(10);
-        const auto won = Record(anna), lost = Record(bruno);
-        EXPECT_GT(won[0], before[0]) << breaks;
-        EXPECT_EQ((std::vector{won[1] - before[1], won[2] - before[2]}), (std::vector{1, 0})) << breaks;
-        EXPECT_EQ((std::vector{lost[1] - beaten[1], lost[2] - beaten[2]}), (std::vector{0, 1})) << breaks;
+        const auto annaAfter = Record(anna), brunoAfter = Record(bruno);
+        EXPECT_GT(annaAfter[0], annaBefore[0]) << disconnects;
+        EXPECT_EQ((std::vector{annaAfter[1] - annaBefore[1], annaAfter[2] - annaBefore[2]}),
+                  (std::vector{1, 0}))
+            << disconnects;
+        EXPECT_EQ((std::vector{brunoAfter[1] - brunoBefore[1], brunoAfter[2] - brunoBefore[2]}),
+                  (std::vector{0, 1}))
+            << disconnects;
         EXPECT_EQ(TestHost::FindJsonValue(anna.CallGame("ANS_ROOM_LIST"), "RC"), "0");
     }
 }
 
-TEST_F(MatchEnd, TwoWhoLoseTheirLinesTogetherFindTheirMatchAgain) {
+TEST_F(MatchEnd, TwoDisconnectedPlayersCanBothReturn) {
     StartMatch({&anna, &bruno}, R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})");
-    for (TestPlayer* each : {&anna, &bruno}) {
-        hubs->OnDisconnected(each->game);
-        hubs->OnConnected(each->game);
-        each->CountNewPushes("");
+    for (TestPlayer* player : {&anna, &bruno}) {
+        hubs->OnDisconnected(player->game);
+        hubs->OnConnected(player->game);
+        player->CountNewPushes("");
     }
-    EXPECT_EQ(TestHost::FindJsonValue(clara.CallGame("ANS_ROOM_LIST"), "RC"), "0") << "it is nobody else's";
+    EXPECT_EQ(TestHost::FindJsonValue(clara.CallGame("ANS_ROOM_LIST"), "RC"), "0")
+        << "other players see the empty room";
     EXPECT_NE(TestHost::FindJsonValue(clara.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")"), "RS"), "0");
-    for (TestPlayer* each : {&anna, &bruno}) {
+    for (TestPlayer* player : {&anna, &bruno}) {
         Advance(10);
-        EXPECT_EQ(TestHost::FindJsonValue(each->CallGame("ANS_ROOM_LIST"), "RC"), "1");
-        each->CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
-        each->CallGame("ANS_INTRUSION_START");
-        EXPECT_EQ(TestHost::FindJsonValue(each->CallGame("ANS_INTRUSION_LOADING_END"), "RS"), "0");
+        EXPECT_EQ(TestHost::FindJsonValue(player->CallGame("ANS_ROOM_LIST"), "RC"), "1");
+        player->CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+        player->CallGame("ANS_INTRUSION_START");
+        EXPECT_EQ(TestHost::FindJsonValue(player->CallGame("ANS_INTRUSION_LOADING_END"), "RS"), "0");
     }
-    EXPECT_EQ(anna.CountNewPushes("SYNC_WAIT_OTHER_PLAYER"), 1) << "she reads why nothing happens";
+    EXPECT_EQ(anna.CountNewPushes("SYNC_WAIT_OTHER_PLAYER"), 1) << "she isn't told that the match is paused";
     Advance(10);
     EXPECT_EQ(anna.CountNewPushes("SYNC_ROUND_START {}"), 1);
 
-    for (TestPlayer* each : {&anna, &bruno}) hubs->OnDisconnected(each->game);
+    for (TestPlayer* player : {&anna, &bruno}) hubs->OnDisconnected(player->game);
     Advance(200);
-    for (TestPlayer* each : {&anna, &bruno}) hubs->OnConnected(each->game);
-    EXPECT_EQ(TestHost::FindJsonValue(anna.CallGame("ANS_ROOM_LIST"), "RC"), "0") << "nobody came back";
+    for (TestPlayer* player : {&anna, &bruno}) hubs->OnConnected(player->game);
+    EXPECT_EQ(TestHost::FindJsonValue(anna.CallGame("ANS_ROOM_LIST"), "RC"), "0")
+        << "the match still exists although nobody has returned";
 }
 
-// With the bomb, if nobody else could have it.
-TEST_F(MatchEnd, WhoIsBackBeforeARoundPlaysIt) {
+// Anna is the only attacker, so that she also gets the bomb.
+TEST_F(MatchEnd, PlayersWhoReturnBetweenRoundsPlayTheNextOne) {
     StartMatch({&anna, &bruno}, R"("eMI":8,"RO":{"GK":5,"GT":60,"GRW":3})");
     hubs->OnDisconnected(anna.game);
     hubs->OnConnected(anna.game);
@@ -515,41 +539,42 @@ TEST_F(MatchEnd, WhoIsBackBeforeARoundPlaysIt) {
         EXPECT_EQ(TestHost::FindJsonValue(anna.CallGame(step, R"("RN":1,"PW":"")"), "RS"), "0") << step;
     Advance(10);
     EXPECT_EQ(TestHost::FindJsonValue(bruno.LastPush("SYNC_GET_DROP_C4"), "CI"), "0");
-    EXPECT_EQ(bruno.CountNewPushes("SYNC_ROUND_END"), 0) << "she has lost only the one that she left";
+    EXPECT_EQ(bruno.CountNewPushes("SYNC_ROUND_END"), 0) << "she also lost a round after her return";
 }
 
-TEST_F(MatchEnd, AFullRoomHasAPlaceForWhoIsAwaitedAndForWatchers) {
+TEST_F(MatchEnd, PlacesAreReservedForDisconnectedPlayersForALimitedTime) {
     std::vector<std::unique_ptr<TestPlayer>> others;
-    std::vector<TestPlayer*> all{&anna, &bruno, &clara};
+    std::vector<TestPlayer*> players{&anna, &bruno, &clara};
     for (const char* name : {"Dora", "Emil", "Frida", "Gustav", "Hanna", "Igor", "Jana"})
-        all.push_back(others.emplace_back(std::make_unique<TestPlayer>(*this, name)).get());
-    TestPlayer late(*this, "Late");
-    const auto comes = [](TestPlayer& who) {
-        const std::string room = who.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
-        const std::size_t his = room.find("\"UKey\":\"" + who.userKey);
-        return his == room.npos ? "refused" : room.substr(room.rfind("\"TI\":", his), 6);
+        players.push_back(others.emplace_back(std::make_unique<TestPlayer>(*this, name)).get());
+    TestPlayer newPlayer(*this, "Late");
+    // Lets a player join the room. Returns his team as it stands in the answer, or "refused".
+    const auto join = [](TestPlayer& player) {
+        const std::string room = player.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+        const std::size_t position = room.find("\"UKey\":\"" + player.userKey);
+        return position == room.npos ? "refused" : room.substr(room.rfind("\"TI\":", position), 6);
     };
     anna.CallGame("ANS_MAKE_ROOM", R"("PW":"","AO":1)");
-    for (std::size_t i = 1; i < all.size(); ++i) comes(*all[i]);
-    EXPECT_EQ(comes(late), "\"TI\":2");
-    late.CallGame("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
-    for (TestPlayer* each : all) each->CallGame("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
+    for (std::size_t i = 1; i < players.size(); ++i) join(*players[i]);
+    EXPECT_EQ(join(newPlayer), "\"TI\":2");
+    newPlayer.CallGame("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
+    for (TestPlayer* player : players) player->CallGame("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
 
-    StartMatch(all, R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})");
+    StartMatch(players, R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})");
     hubs->OnDisconnected(bruno.game);
     hubs->OnConnected(bruno.game);
-    EXPECT_EQ(comes(late), "refused") << "nobody may watch this one";
-    EXPECT_EQ(comes(bruno), "\"TI\":1");
+    EXPECT_EQ(join(newPlayer), "refused") << "she can observe a match without observers";
+    EXPECT_EQ(join(bruno), "\"TI\":1");
 
     hubs->OnDisconnected(bruno.game);
     hubs->OnConnected(bruno.game);
     Advance(70);
-    EXPECT_EQ(comes(late), "\"TI\":1") << "nobody waits for him any longer";
+    EXPECT_EQ(join(newPlayer), "\"TI\":1") << "his place is still reserved";
     EXPECT_EQ(bruno.CallGame("ANS_ROOM_LIST").find("\"GST\":1"), std::string::npos);
-    EXPECT_EQ(comes(bruno), "refused");
+    EXPECT_EQ(join(bruno), "refused");
     clara.CallGame("UPDATE_EXIT_WORLD");
     EXPECT_NE(bruno.CallGame("ANS_ROOM_LIST").find("\"GST\":1"), std::string::npos);
-    EXPECT_EQ(comes(bruno), "\"TI\":0") << "there is a place on the other side";
+    EXPECT_EQ(join(bruno), "\"TI\":0") << "he didn't get the free place in the other team";
     bruno.CallGame("ANS_INTRUSION_START");
     EXPECT_NE(bruno.CallGame("ANS_INTRUSION_LOADING_END")
                   .find(R"("NN":"Bruno","T":0,"TE":0,"CID":1131000014,"CI":1,)"),
@@ -558,17 +583,17 @@ TEST_F(MatchEnd, AFullRoomHasAPlaceForWhoIsAwaitedAndForWatchers) {
     hubs->OnDisconnected(bruno.game);
     hubs->OnConnected(bruno.game);
     Advance(70);
-    EXPECT_EQ(comes(clara), "\"TI\":0");
+    EXPECT_EQ(join(clara), "\"TI\":0");
     bruno.CallGame("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
     bruno.CallGame("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":2");
     clara.CallGame("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
     EXPECT_EQ(bruno.CallGame("ANS_ROOM_LIST").find("\"GST\":1"), std::string::npos)
-        << "he has gone elsewhere";
-    EXPECT_EQ(comes(bruno), "\"TI\":0") << "like anybody who comes late";
+        << "he can return although he has joined another room";
+    EXPECT_EQ(join(bruno), "\"TI\":0") << "he can't join like any other player";
 }
 
-// Though nobody else may come late there.
-TEST_F(MatchEnd, WhoIsBackAfterTheLastRoundReadsThatTheMatchEnds) {
+// Nobody else can join such a match late, and gets another error.
+TEST_F(MatchEnd, ReturningAfterTheLastRoundShowsThatTheMatchEnds) {
     TestPlayer dora(*this, "Dora");
     StartMatch({&anna, &bruno, &clara, &dora}, R"("eMI":13,"RO":{"GK":5,"GT":60,"GRW":1})");
     hubs->OnDisconnected(bruno.game);
@@ -579,93 +604,97 @@ TEST_F(MatchEnd, WhoIsBackAfterTheLastRoundReadsThatTheMatchEnds) {
     EXPECT_EQ(TestHost::FindJsonValue(bruno.CallGame("ANS_INTRUSION_START"), "RS"), "2049");
 }
 
-TEST_F(MatchEnd, WhoSitsDownElsewhereIsNotWaitedFor) {
+TEST_F(MatchEnd, JoiningAnotherRoomGivesUpTheMatch) {
     StartMatch({&anna, &bruno}, R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})");
     hubs->OnDisconnected(bruno.game);
     hubs->OnConnected(bruno.game);
-    EXPECT_EQ(Winner(anna), -100);
+    EXPECT_EQ(Winner(anna), kNotOver);
     bruno.CallGame("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
     EXPECT_EQ(Winner(anna), 0);
 }
 
-TEST_F(MatchEnd, WhoseGameClosesWhileAMatchLoadsWaitsInItsRoom) {
+TEST_F(MatchEnd, PlayersWhoDisconnectWhileLoadingCanReturnToTheRoom) {
     anna.CallGame("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
     bruno.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
     anna.CallGame("UPDATE_GAME_START_COUNT", "\"RN\":1");
-    for (TestPlayer* each : {&anna, &bruno}) each->CallGame("UPDATE_GAME_START", "\"RN\":1");
+    for (TestPlayer* player : {&anna, &bruno}) player->CallGame("UPDATE_GAME_START", "\"RN\":1");
     hubs->OnDisconnected(bruno.game);
     hubs->OnConnected(bruno.game);
-    const auto result = [](const std::string& answer) { return TestHost::FindJsonValue(answer, "RS"); };
-    EXPECT_NE(result(clara.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")")), "0") << "she has no place there";
-    EXPECT_EQ(result(bruno.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")")), "0");
-    EXPECT_NE(result(bruno.CallGame("ANS_INTRUSION_START")), "0") << "it still loads";
+    const auto resultCode = [](const std::string& answer) { return TestHost::FindJsonValue(answer, "RS"); };
+    EXPECT_NE(resultCode(clara.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")")), "0")
+        << "another player got the reserved place";
+    EXPECT_EQ(resultCode(bruno.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")")), "0");
+    EXPECT_NE(resultCode(bruno.CallGame("ANS_INTRUSION_START")), "0")
+        << "he joined the match while it was loading";
     anna.CallGame("UPDATE_LOADING_END");
-    EXPECT_EQ(result(bruno.CallGame("ANS_INTRUSION_START")), "0");
-    EXPECT_EQ(result(bruno.CallGame("ANS_INTRUSION_LOADING_END")), "0");
+    EXPECT_EQ(resultCode(bruno.CallGame("ANS_INTRUSION_START")), "0");
+    EXPECT_EQ(resultCode(bruno.CallGame("ANS_INTRUSION_LOADING_END")), "0");
 }
 
-// Also for the owner of the room and who only watches. Who has just lost his line comes back to it.
-TEST_F(MatchEnd, AGameThatEndsWithoutAWordDuringTheCountIsNotWaitedFor) {
+// This is also true for the room's master and for observers. A player who loses his connection for a moment
+// can return.
+TEST_F(MatchEnd, ACrashDuringTheCountdownDelaysTheMatchOnlyBriefly) {
     const struct {
         const char* rules;
-        const char* begins;
-        TestPlayer* gone;
+        const char* startPush;
+        TestPlayer* crashed;
         bool returns;
     } cases[] = {{R"("eMI":0,"MI":63)", "SYNC_ROUND_START_READY", &bruno, true},
                  {R"("eMI":0,"MI":63)", "SYNC_ROUND_START_READY", &anna, false},
                  {R"("eMI":0,"MI":63)", "SYNC_ROUND_START_READY", &clara, false},
                  {R"("eMI":14,"MI":75)", "SYNC_STAGE_START_READY", &anna, false}};
-    for (const auto& [rules, begins, gone, returns] : cases) {
-        SCOPED_TRACE(gone->name + " " + rules);
+    for (const auto& [rules, startPush, crashed, returns] : cases) {
+        SCOPED_TRACE(crashed->name + " " + rules);
         anna.CallGame("ANS_MAKE_ROOM", R"("PW":"","AO":1)");
-        for (TestPlayer* each : {&bruno, &clara}) each->CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+        for (TestPlayer* player : {&bruno, &clara}) player->CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
         anna.CallGame("ANS_CHANGE_WAITING_ROOM_INFO",
                       std::string("\"RN\":1,") + rules + R"(,"RO":{"GK":9,"GT":60,"GRW":1})");
         clara.CallGame("UPDATE_CHANGE_TEAM", R"("RN":1,"TI":2)");
         anna.CallGame("UPDATE_GAME_START_COUNT", "\"RN\":1");
-        gone->game.disconnectedAt = timers->Now();
-        TestPlayer& waits = gone == &bruno ? anna : bruno;
+        crashed->game.disconnectedAt = timers->Now();
+        TestPlayer& otherPlayer = crashed == &bruno ? anna : bruno;
         for (const char* step : {"UPDATE_GAME_START", "UPDATE_LOADING_END"}) {
-            for (TestPlayer* each : {&anna, &bruno, &clara})
-                if (each != gone) each->CallGame(step, "\"RN\":1");
+            for (TestPlayer* player : {&anna, &bruno, &clara})
+                if (player != crashed) player->CallGame(step, "\"RN\":1");
             Advance(3.5);
         }
-        EXPECT_EQ(waits.CountNewPushes(begins), 0);
-        if (returns) gone->game.disconnectedAt.reset();
+        EXPECT_EQ(otherPlayer.CountNewPushes(startPush), 0);
+        if (returns) crashed->game.disconnectedAt.reset();
         Advance(2);
-        EXPECT_EQ(waits.CountNewPushes(begins), !returns);
-        gone->game.disconnectedAt.reset();
-        gone->CallGame("UPDATE_LOADING_END");
-        EXPECT_EQ(waits.CountNewPushes(begins), returns);
-        EXPECT_EQ(gone->CountNewPushes("SYNC_FORCED_EXIT_WORLD"), !returns);
-        gone->CallGame("UPDATE_ENTER_WORLD");
-        EXPECT_EQ(gone->CountNewPushes("SYNC_FORCED_EXIT_WORLD"), !returns)
-            << "his client may not have listened";
-        EXPECT_EQ(TestHost::FindJsonValue(gone->CallGame("ANS_LOGIN", "\"roomID\":1"), "loginResult"),
+        EXPECT_EQ(otherPlayer.CountNewPushes(startPush), !returns);
+        crashed->game.disconnectedAt.reset();
+        crashed->CallGame("UPDATE_LOADING_END");
+        EXPECT_EQ(otherPlayer.CountNewPushes(startPush), returns);
+        EXPECT_EQ(crashed->CountNewPushes("SYNC_FORCED_EXIT_WORLD"), !returns);
+        crashed->CallGame("UPDATE_ENTER_WORLD");
+        EXPECT_EQ(crashed->CountNewPushes("SYNC_FORCED_EXIT_WORLD"), !returns)
+            << "he isn't told again, although his client may have missed the first message";
+        EXPECT_EQ(TestHost::FindJsonValue(crashed->CallGame("ANS_LOGIN", "\"roomID\":1"), "loginResult"),
                   returns ? "true" : "false");
         Advance(10);
         for (const char* step : {"ANS_INTRUSION_START", "ANS_INTRUSION_LOADING_END"})
             if (!returns)
-                EXPECT_EQ(TestHost::FindJsonValue(gone->CallGame(step), "RS"), "0") << "he comes late";
-        for (TestPlayer* each : {&anna, &bruno, &clara}) each->CallGame("UPDATE_EXIT_WORLD");
+                EXPECT_EQ(TestHost::FindJsonValue(crashed->CallGame(step), "RS"), "0")
+                    << "he can't join late";
+        for (TestPlayer* player : {&anna, &bruno, &clara}) player->CallGame("UPDATE_EXIT_WORLD");
         Advance(1);
     }
 }
 
-TEST_F(MatchEnd, WhoHasNeverComeInHasNotLostAndMayStillCome) {
-    for (const bool signsIn : {false, true}) {
+TEST_F(MatchEnd, PlayersWhoNeverFinishedLoadingHaveNotLost) {
+    for (const bool reconnects : {false, true}) {
         anna.CallGame("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
         bruno.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
         anna.CallGame("UPDATE_GAME_START_COUNT", "\"RN\":1");
-        for (TestPlayer* each : {&anna, &bruno}) each->CallGame("UPDATE_GAME_START", "\"RN\":1");
+        for (TestPlayer* player : {&anna, &bruno}) player->CallGame("UPDATE_GAME_START", "\"RN\":1");
         bruno.game.disconnectedAt = timers->Now();
         anna.CallGame("UPDATE_LOADING_END");
         Advance(30);
-        if (signsIn) hubs->OnDisconnected(bruno.game), hubs->OnConnected(bruno.game);
+        if (reconnects) hubs->OnDisconnected(bruno.game), hubs->OnConnected(bruno.game);
         EXPECT_EQ(TestHost::FindJsonValue(bruno.CallGame("ANS_ROOM_LIST"), "GST"), "1")
-            << "his place is kept";
-        EXPECT_EQ(Winner(anna), -100);
-        bruno.CallGame(signsIn ? "UPDATE_EXIT_WORLD" : "UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
+            << "his place isn't reserved";
+        EXPECT_EQ(Winner(anna), kNotOver);
+        bruno.CallGame(reconnects ? "UPDATE_EXIT_WORLD" : "UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
         EXPECT_EQ(Winner(anna), 0);
         EXPECT_EQ(Record(bruno), (std::vector{0, 0, 0}));
         Advance(1);
@@ -673,24 +702,25 @@ TEST_F(MatchEnd, WhoHasNeverComeInHasNotLostAndMayStillCome) {
     }
 }
 
-TEST_F(MatchEnd, WhoIsLetInJustBeforeTheLastMinuteStaysIn) {
-    const auto ask = [](TestPlayer& who, const char* what) {
-        return TestHost::FindJsonValue(who.CallGame(what, R"("RN":1,"PW":"")"), "RS");
+TEST_F(MatchEnd, PlayersAcceptedBeforeTheLastMinuteCanFinishJoining) {
+    const auto resultOf = [](TestPlayer& player, const char* method) {
+        return TestHost::FindJsonValue(player.CallGame(method, R"("RN":1,"PW":"")"), "RS");
     };
     TestPlayer dora(*this, "Dora"), emil(*this, "Emil");
     StartMatch({&anna, &bruno}, R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})");
     Advance(230);
-    for (TestPlayer* late : {&clara, &dora}) EXPECT_EQ(ask(*late, "ANS_JOIN_ROOM"), "0");
+    for (TestPlayer* newPlayer : {&clara, &dora}) EXPECT_EQ(resultOf(*newPlayer, "ANS_JOIN_ROOM"), "0");
     Advance(15);
-    EXPECT_EQ(ask(emil, "ANS_JOIN_ROOM"), "2049");
-    EXPECT_EQ(ask(clara, "ANS_INTRUSION_START"), "0");
+    EXPECT_EQ(resultOf(emil, "ANS_JOIN_ROOM"), "2049");
+    EXPECT_EQ(resultOf(clara, "ANS_INTRUSION_START"), "0");
     Advance(25);
-    EXPECT_EQ(ask(clara, "ANS_INTRUSION_LOADING_END"), "0");
-    EXPECT_EQ(ask(dora, "ANS_INTRUSION_START"), "2049") << "she has only sat there";
+    EXPECT_EQ(resultOf(clara, "ANS_INTRUSION_LOADING_END"), "0");
+    EXPECT_EQ(resultOf(dora, "ANS_INTRUSION_START"), "2049")
+        << "she joined too late, after waiting in the room";
 }
 
-// The numbers that players see of each other fit together.
-TEST_F(MatchEnd, WhatDoesNotCountStandsNowhere) {
+// Otherwise the numbers in a player's profile would contradict each other.
+TEST_F(MatchEnd, MatchesThatDoNotCountLeaveStatisticsUnchanged) {
     const auto play = [&](const char* rules, double seconds) {
         StartMatch({&anna, &bruno}, rules);
         Kill(anna, 8);
@@ -701,37 +731,39 @@ TEST_F(MatchEnd, WhatDoesNotCountStandsNowhere) {
         return profile.substr(profile.find(',', profile.find("\"userbaselog\"")));  // without her experience
     };
     const std::string before = play(R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})", 60);
-    EXPECT_EQ(before.find_first_of("123456789"), before.npos) << "he has left too soon: " << before;
+    EXPECT_EQ(before.find_first_of("123456789"), before.npos)
+        << "a match that Bruno left too soon was counted: " << before;
     const std::string after = play(R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})", 130);
     EXPECT_TRUE(after.starts_with(",1,0,1,0,")) << after;
 }
 
-TEST_F(MatchEnd, WhatIsSaidBeforeAnAnnouncedClosingLeavesItsTime) {
+TEST_F(MatchEnd, LaterNoticesKeepTheShutdownCountdown) {
     StartMatch({&anna, &bruno}, R"("eMI":0,"RO":{"GK":9,"GT":60,"GRW":1})");
     hubs->GetAnnouncements().CloseIn(600);
     Advance(10);
     bruno.CallGame("UPDATE_EXIT_WORLD");
     Advance(10);
-    std::vector<int> left;
+    std::vector<int> remainingTimes;
     for (const std::string& push : anna.lobby.pushes)
         if (push.starts_with(R"(SYNC_NOTICE {"NID":0,"NT":1,)"))
-            left.push_back(std::stoi(TestHost::FindJsonValue(push, "ClosingRemain")));
-    EXPECT_EQ(left, (std::vector{600, 591})) << "that they close, and that this match counts for nothing";
+            remainingTimes.push_back(std::stoi(TestHost::FindJsonValue(push, "ClosingRemain")));
+    EXPECT_EQ(remainingTimes, (std::vector{600, 591}))
+        << "the notice that the match doesn't count has another remaining time";
 }
 
-TEST_F(MatchEnd, AMatchEndsThoughNobodysRewardCanBeWritten) {
+TEST_F(MatchEnd, AMatchEndsEvenIfRewardsCannotBeSaved) {
     StartMatch({&anna, &bruno}, R"("eMI":0,"RO":{"GK":9,"GT":60,"GRW":1})");
-    std::vector<std::string> complaints;
-    log = [&](const std::string& line) { complaints.push_back(line); };
+    std::vector<std::string> errors;
+    log = [&](const std::string& line) { errors.push_back(line); };
     {
         const FullDisk disk;
         Advance(60);
     }
-    EXPECT_EQ(complaints.size(), 2u);
-    for (TestPlayer* each : {&anna, &bruno}) {
-        EXPECT_EQ(Winner(*each), -1);
-        EXPECT_EQ(Record(*each), (std::vector{0, 0, 0}));
-        EXPECT_EQ(std::ranges::count_if(each->lobby.pushes,
+    EXPECT_EQ(errors.size(), 2u);
+    for (TestPlayer* player : {&anna, &bruno}) {
+        EXPECT_EQ(Winner(*player), -1);
+        EXPECT_EQ(Record(*player), (std::vector{0, 0, 0}));
+        EXPECT_EQ(std::ranges::count_if(player->lobby.pushes,
                                         [](const auto& push) { return push.starts_with("SYNC_NOTICE"); }),
                   1);
     }
