@@ -26,17 +26,18 @@ TEST_F(HostClans, AreFoundedJoinedLedAndDisbanded) {
     ClanClient anna(port, "Anna"), bruno(port, "Bruno"), clara(port, "Clara");
     const std::string otherFields = R"("DSC":"All are welcome here","JT":1,"MI":{"M":1,"BG":2,"F":3})";
     EXPECT_EQ(FindJsonValue(anna.CallClan("ANS_CLAN_INFO", R"("CU":"")"), "S"), "100");
-    EXPECT_EQ(anna.Code("ANS_CLAN_CREATE", R"("CN":"A b",)" + otherFields), "2009");
+    EXPECT_EQ(anna.Code("ANS_CLAN_CREATE", R"("CN":"A b",)" + otherFields), "2009");  // eRtn_NameInvalid
     EXPECT_EQ(anna.CallClan("ANS_CLAN_CREATE", R"("CN":"Yard",)" + otherFields), R"({"RS":0,"CU":"c1"})");
-    EXPECT_EQ(bruno.Code("ANS_CLAN_CREATE", R"("CN":"yard",)" + otherFields), "2702");
+    EXPECT_EQ(bruno.Code("ANS_CLAN_CREATE", R"("CN":"yard",)" + otherFields),
+              "2702");  // eRtn_Clan_Name_Already_Use
     EXPECT_EQ(FindJsonValue(bruno.CallClan("ANS_CLAN_SEARCH", R"("ST":1,"SS":"anna")"), "CN"), "Yard");
-    EXPECT_EQ(bruno.Code("ANS_CLAN_SEARCH", R"("ST":0,"SS":"Nobody")"), "304");
+    EXPECT_EQ(bruno.Code("ANS_CLAN_SEARCH", R"("ST":0,"SS":"Nobody")"), "304");  // eRtn_DB_Clan_Dont_Exist
 
     // Applicants wait for the answer of a leader. Only leaders can see and answer them.
     for (ClanClient* applicant : {&bruno, &clara})
         EXPECT_EQ(applicant->CallClan("ANS_CLAN_JOIN", R"("CU":"c1")"), R"({"RS":0,"JT":1})");
     EXPECT_EQ(FindJsonValue(bruno.CallClan("ANS_CLAN_INFO", R"("CU":"")"), "S"), "0");
-    EXPECT_EQ(bruno.Code("ANS_CLAN_MEMBER_LIST", R"("T":0,"LI":0)"), "302");
+    EXPECT_EQ(bruno.Code("ANS_CLAN_MEMBER_LIST", R"("T":0,"LI":0)"), "302");  // eRtn_DB_Clan_User_Dont_Exist
     EXPECT_NE(anna.CallClan("ANS_CLAN_MEMBER_LIST", R"("T":0,"LI":0)").find(R"("UKey":"p2","NN":"Bruno")"),
               std::string::npos);
     for (const char* key : {"p2", "p3"})
@@ -45,13 +46,15 @@ TEST_F(HostClans, AreFoundedJoinedLedAndDisbanded) {
         << "he got no mail about it";
     EXPECT_EQ(FindJsonValue(bruno.CallLobby("ANS_USER_PROFILE"), "CN"), "Yard");
     EXPECT_EQ(bruno.Code("ANS_CLAN_LEAVE", R"("MU":"p3")"), "301") << "a normal member removed another one";
-    EXPECT_EQ(anna.Code("ANS_BREAK_CLAN"), "300");
-    EXPECT_EQ(anna.Code("ANS_CLAN_LEAVE", "\"MU\":\"" + anna.userKey + "\""), "308");
+    EXPECT_EQ(anna.Code("ANS_BREAK_CLAN"), "300");  // eRtn_DB_Clan_Dont_Break
+    EXPECT_EQ(anna.Code("ANS_CLAN_LEAVE", "\"MU\":\"" + anna.userKey + "\""),
+              "308");  // eRtn_DB_Clan_Dont_Leave
 
     EXPECT_EQ(anna.Code("ANS_CLAN_CHANGE_MEMBER_GRADE", R"("MU":"p2","MG":250)"), "0");
     EXPECT_EQ(bruno.lobby->ReadPush() + bruno.lobby->ReadPush(), "SYNC_NEW_MAIL {}SYNC_NEW_MAIL {}")
         << "he got no mail about becoming the leader";
-    EXPECT_EQ(anna.Code("ANS_CLAN_CHANGE_MEMBER_GRADE", R"("MU":"p2","MG":0)"), "301");
+    EXPECT_EQ(anna.Code("ANS_CLAN_CHANGE_MEMBER_GRADE", R"("MU":"p2","MG":0)"),
+              "301");  // eRtn_DB_Clan_Dont_Have_Auth
     EXPECT_EQ(bruno.Code("ANS_CLAN_LEAVE", R"("MU":"p3")"), "0");
     EXPECT_EQ(FindJsonValue(clara.CallClan("ANS_CLAN_INFO", R"("CU":"c1")"), "S"), "100");
 
@@ -116,8 +119,9 @@ TEST_F(HostClans, NamesThatImitateAnotherClanOrTheStaffAreRefused) {
     ClanClient anna(port, "Anna"), bruno(port, "Bruno");
     const std::string otherFields = R"(","DSC":"All are welcome here","JT":1,"MI":{"M":1,"BG":2,"F":3})";
     EXPECT_EQ(anna.Code("ANS_CLAN_CREATE", R"("CN":"Wolves)" + otherFields), "0");
-    EXPECT_EQ(bruno.Code("ANS_CLAN_CREATE", R"("CN":"WoIves)" + otherFields), "2702");
-    EXPECT_EQ(bruno.Code("ANS_CLAN_CREATE", R"("CN":"Adm1ns)" + otherFields), "2009");
+    EXPECT_EQ(bruno.Code("ANS_CLAN_CREATE", R"("CN":"WoIves)" + otherFields),
+              "2702");  // eRtn_Clan_Name_Already_Use
+    EXPECT_EQ(bruno.Code("ANS_CLAN_CREATE", R"("CN":"Adm1ns)" + otherFields), "2009");  // eRtn_NameInvalid
 }
 
 }  // namespace

@@ -48,8 +48,8 @@ TEST_F(HostLobby, NicknamesFollowTheRules) {
                 auth.Call("ANS_XJ_SET_NICKNAME", "{\"UKey\":\"" + key + "\",\"NN\":\"" + name + "\"}"), "RS"),
             code)
             << name;
-    LobbyClient other(port, "aNNA");  // this name is taken
-    EXPECT_EQ(FindJsonValue(other.lobbyEntryAnswer, "RS"), "2017");
+    LobbyClient other(port, "aNNA");                                 // this name is taken
+    EXPECT_EQ(FindJsonValue(other.lobbyEntryAnswer, "RS"), "2017");  // eRtn_User_Invalid_Session
 }
 
 TEST_F(HostLobby, EverythingIsKeptAfterARestart) {
@@ -66,7 +66,7 @@ TEST_F(HostLobby, EverythingIsKeptAfterARestart) {
         EXPECT_EQ(FindJsonValue(anna.CallLobby("ANS_TAKE_MAILBOX",
                                                "\"UID\":" + FindJsonValue(mails, "UID") + ",\"MT\":0"),
                                 "RS"),
-                  "2401");
+                  "2401");  // eRtn_MailBox_Already_Take
         EXPECT_NE(anna.CallLobby("ANS_TAKE_MAILBOX", R"("UID":1,"MT":0)").find(R"("GI":1,"C":6000})"),
                   std::string::npos);
 
@@ -182,8 +182,8 @@ TEST_F(HostLobby, CouponsGivePiecesThatBecomeAnItem) {
         const std::string mails = anna.CallLobby("ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)");
         return anna.CallLobby("ANS_TAKE_MAILBOX", "\"UID\":" + FindJsonValue(mails, "UID") + ",\"MT\":0");
     };
-    EXPECT_EQ(redeem("NOBODYKNOWSTHIS1"), "3057");
-    EXPECT_EQ(redeem("LongGoneLongGone"), "3053");
+    EXPECT_EQ(redeem("NOBODYKNOWSTHIS1"), "3057");  // eRtn_CouponNum_Error
+    EXPECT_EQ(redeem("LongGoneLongGone"), "3053");  // eRtn_Period_Expired_Coupon
     EXPECT_EQ(redeem("HarbourGreeting2"), "0");
     EXPECT_EQ(redeem("HARBOURGREETING2"), "3052") << "the same code was used twice";
     const std::string firstPieces = takeNewestMail();
@@ -247,7 +247,7 @@ TEST_F(HostLobby, PurchasesCostTheirPriceAndGiveTheirItem) {
     EXPECT_EQ(FindJsonValue(buy(8), "RS"), "3407") << "a package for the first purchase was sold twice";
     EXPECT_EQ(anna.lobby->ReadPush(), "SYNC_NEW_MAIL {}");
     EXPECT_EQ(FindJsonValue(buy(3), "RS"), "2303") << "an offer was sold after its last day";
-    EXPECT_EQ(FindJsonValue(buy(9), "RS"), "2301");
+    EXPECT_EQ(FindJsonValue(buy(9), "RS"), "2301");  // eRtn_ShopItem_Is_Null
 
     // The third box is guaranteed to contain the rare item.
     for (const char* contents :
@@ -259,14 +259,15 @@ TEST_F(HostLobby, PurchasesCostTheirPriceAndGiveTheirItem) {
     }
     while (FindJsonValue(buy(1), "RS") == "0") {
     }
-    EXPECT_EQ(FindJsonValue(buy(1), "RS"), "400");
+    EXPECT_EQ(FindJsonValue(buy(1), "RS"), "400");  // eRtn_DB_ShopItem_Not_Enough_Gold
 
     EXPECT_EQ(anna.CallLobby("ANS_ATTENDANCE_EVENT_LIST"),
               R"({"RS":0,"al":[{"EventID":1,"CurAttendanceTurn":0}],"cal":[]})");
     const std::string today = R"("ReqType":1,"EventID":1,"AttendanceTurn":0)";
     EXPECT_EQ(anna.CallLobby("ANS_CHECK_ATTENDANCE_EVENT", today), R"({"RS":0,"GI":0,"C":0})");
     EXPECT_EQ(anna.lobby->ReadPush(), "SYNC_NEW_MAIL {}");
-    EXPECT_EQ(anna.CallLobby("ANS_CHECK_ATTENDANCE_EVENT", today), R"({"RS":3302})");
+    EXPECT_EQ(anna.CallLobby("ANS_CHECK_ATTENDANCE_EVENT", today),
+              R"({"RS":3302})");  // eRtn_User_Attendance_Already_Exist
 }
 
 }  // namespace

@@ -31,7 +31,8 @@ TEST_F(MissionRewards, ArePaidOnceIfTheServerHasSeenTheMissionDone) {
     const std::string report =
         anna.RequestJson(R"("MD":[{"ID":1,"V":1000,"IC":true},{"ID":2,"V":9,"IC":true}])");
     anna.lobby->Send("UPDATE_MISSION_DATA", report);  // although she has done nothing
-    EXPECT_EQ(FindJsonValue(anna.CallLobby("ANS_MISSION_REWARD", "\"MI\":1"), "RS"), "2800");
+    EXPECT_EQ(FindJsonValue(anna.CallLobby("ANS_MISSION_REWARD", "\"MI\":1"), "RS"),
+              "2800");  // eRtn_Mission_Not_Complete
     EXPECT_EQ(FindJsonValue(anna.CallLobby("ANS_MISSION_REWARD", "\"MI\":3"), "RS"), "2014")
         << "a mission is active before the one that it follows is completed";
 
@@ -45,7 +46,8 @@ TEST_F(MissionRewards, ArePaidOnceIfTheServerHasSeenTheMissionDone) {
                           R"(,"MI":{"ID":1,"V":1,"IC":true}})"),
               answer.npos)
         << answer;
-    EXPECT_EQ(FindJsonValue(anna.CallLobby("ANS_MISSION_REWARD", "\"MI\":1"), "RS"), "2800");
+    EXPECT_EQ(FindJsonValue(anna.CallLobby("ANS_MISSION_REWARD", "\"MI\":1"), "RS"),
+              "2800");  // eRtn_Mission_Not_Complete
     EXPECT_EQ(anna.lobby->ReadPush(), R"(SYNC_MISSION_DATA {"MD":[{"ID":2,"V":1,"IC":false}]})");
     EXPECT_EQ(FindJsonValue(anna.CallLobby("ANS_MISSION_REWARD", "\"MI\":2"), "ID"), "3");
 
@@ -188,9 +190,10 @@ TEST_F(HostMissions, OfflinePlayersCanHaveMissionsThatWereRemoved) {
     TestPlayer bruno(*this, "Bruno");
     EXPECT_EQ(callFriendsHub(bruno, "ANS_PROCESS_BUDDY_REQUEST", "Anna"), R"({"RS":0})");
     log = [](const std::string&) {};
-    const FullDisk disk;  // so that her missions can't be renewed
+    const FullDisk disk;  // Anna's missions can't be renewed
     TestPlayer anna(*this, "Anna");
-    EXPECT_EQ(Field(anna.Call(anna.lobby, "ANS_MISSION_REWARD", "\"MI\":1"), "RS"), "2014");
+    EXPECT_EQ(Field(anna.Call(anna.lobby, "ANS_MISSION_REWARD", "\"MI\":1"), "RS"),
+              "2014");  // eRtn_User_Mission_Not_Found
 }
 
 }  // namespace

@@ -71,15 +71,14 @@ struct TestHost : testing::Test {
             int id, slot, weaponClass;
             bool isUnique;  // a player can have only one
         } weapons[] = {
-            {110000005, 0, WEAPON_CLASS_RIFLE, true},      // with 30 rounds
-            {110000011, 0, WEAPON_CLASS_RIFLE, true},      // with 35 rounds
-            {110000006, 2, WEAPON_CLASS_RIFLE, true},      // in the slot for pistols
-            {110000007, 3, WEAPON_CLASS_STRIKE, true},     // the knife
-            {110000008, 4, WEAPON_CLASS_THROWN, true},     // the grenade that everybody has
-            {110000010, 4, WEAPON_CLASS_THROWN, true},     // the grenade of the welcome mail
-            {110000012, 4, WEAPON_CLASS_THROWN, true},     // the grenade that the shop sells
-            {110000009, 0, WEAPON_CLASS_SNIPER, false},
-            {110000215, 0, WEAPON_CLASS_LAUNCHER, false},
+            {110000005, 0, WEAPON_CLASS_RIFLE, true},   // with 30 rounds
+            {110000011, 0, WEAPON_CLASS_RIFLE, true},   // with 35 rounds
+            {110000006, 2, WEAPON_CLASS_RIFLE, true},   // in the slot for pistols
+            {110000007, 3, WEAPON_CLASS_STRIKE, true},  // the knife
+            {110000008, 4, WEAPON_CLASS_THROWN, true},  // the grenade that everybody has
+            {110000010, 4, WEAPON_CLASS_THROWN, true},  // the grenade of the welcome mail
+            {110000012, 4, WEAPON_CLASS_THROWN, true},  // the grenade that the shop sells
+            {110000009, 0, WEAPON_CLASS_SNIPER, false}, {110000215, 0, WEAPON_CLASS_LAUNCHER, false},
         };
         std::string items, weaponRows;
         for (const auto& [id, slot, weaponClass, isUnique] : weapons) {

@@ -1,70 +1,7 @@
-// Matches over real connections, from the loading screen to the results. The servers' clock runs twenty times
-// as fast as a real one.
-#include "client/net/protocol/action_protocol.h"
-#include "client/net/protocol/bomb_protocol.h"
-#include "client/net/protocol/game_protocol.h"
-#include "client/net/protocol/joining_protocol.h"
-#include "client/net/protocol/lobby_protocol.h"
-#include "client/net/protocol/raid_protocol.h"
-#include "client/net/protocol/room_protocol.h"
-#include "client/net/protocol/round_protocol.h"
-#include "client/player/game_player.h"
-#include "engine/core/date.h"
-#include "tests/host/test_host.h"
+// Matches over real connections, from the loading screen to the results.
+#include "tests/host/match/match_over_network.h"
 
 namespace {
-
-// Anna (index 0) and Bruno (index 8, or 1 in a raid) over real connections.
-struct MatchOverNetwork : TestHost {
-    std::unique_ptr<GameClient> anna, bruno;
-
-    MatchOverNetwork() {
-        engine::Date::SetFixedTime(
-            engine::Date::FromParts(2026, 3, 4, 12));  // an event gives more gold in this week
-        Start({.callsPerSecond = 1e6, .timeScale = 20});
-        anna = std::make_unique<GameClient>(port, "Anna");
-        bruno = std::make_unique<GameClient>(port, "Bruno");
-    }
-    ~MatchOverNetwork() override { engine::Date::SetFixedTime({}); }
-    std::vector<GameClient*> BothPlayers() const { return {anna.get(), bruno.get()}; }
-
-    // Starts a match with the players of this room, up to the loading screen. The messages about the match
-    // are still to be read.
-    void StartLoading(const std::string& rules, GameClient* third = nullptr, int thirdTeam = 0) {
-        std::vector<GameClient*> clients = BothPlayers();
-        if (third) clients.push_back(third);
-        anna->CallGame("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
-        for (GameClient* client : clients)
-            if (client != anna.get()) client->CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
-        EXPECT_EQ(anna->CallGame("ANS_CHANGE_WAITING_ROOM_INFO", "\"RN\":1,\"MI\":63," + rules),
-                  R"({"RS":0})");
-        if (third) third->SendToGame("UPDATE_CHANGE_TEAM", "\"RN\":1,\"TI\":" + std::to_string(thirdTeam));
-        if (third) third->CallGame("ANS_ROOM_LIST");  // waits until the server has handled the message before
-        anna->SendToGame("UPDATE_GAME_START_COUNT", "\"RN\":1");
-        for (GameClient* client : clients) ReadUntil(*client, "SYNC_GAME_START_GAME_COUNT");
-        for (GameClient* client : clients) client->SendToGame("UPDATE_GAME_START", "\"RN\":1");
-        for (GameClient* client : clients) {
-            ReadUntil(*client, "SYNC_GAME_START ");
-            client->SendToGame("UPDATE_ENTER_WORLD", "\"x\":0");
-        }
-    }
-    static std::string ReadUntil(GameClient& client, const std::string& push) {
-        for (;;)
-            if (const std::string next = client.game->ReadPush(); next.starts_with(push)) return next;
-    }
-    // Skips the remaining time, which is sent again and again.
-    static std::string NextPush(GameClient& client) {
-        for (;;)
-            if (const std::string next = client.game->ReadPush(); !next.starts_with("SYNC_ROUND_TIME"))
-                return next;
-    }
-    static void Shoot(GameClient& client, int victim, int hitBox = 1) {
-        client.SendToGame(
-            "UPDATE_FIRE",
-            R"("UID":0,"weaponIndex":1110000005,"shotCount":1,"bulletList":[{"shotDir":{"x":1,"y":0,"z":0},"hitCharIndex":)" +
-                std::to_string(victim) + ",\"hitNodeType\":" + std::to_string(hitBox) + "}]");
-    }
-};
 
 using HostMatches = MatchOverNetwork;
 
@@ -133,7 +70,7 @@ TEST_F(HostMatches, TheFirstTeamToReachTheGoalWins) {
     while (FindJsonValue(anna->CallGame("ANS_ROOM_LIST"), "RC") != "0") {
     }
     const std::string profile = anna->CallLobby("ANS_USER_PROFILE");
-    EXPECT_NE(profile.find("\"userbaselog\":[" + std::to_string(gained) + ",1,0,2,0,0,2,"), profile.npos)
+    EXPECT_NE(profile.find("\"userbaselog\":[" + std::to_string(experience) + ",1,0,2,0,0,2,"), profile.npos)
         << profile;
     EXPECT_NE(profile.find("\"userweaponlog\":[10,10,0,"), profile.npos) << profile;
     EXPECT_EQ(TakeLog(), std::vector<std::string>());
@@ -172,8 +109,8 @@ TEST_F(HostMatches, APlantedBombDecidesTheRound) {
     EXPECT_EQ(FindJsonValue(ReadUntil(*bruno, "SYNC_ROUND_START_READY"), "HBCI"), "0");
     ReadUntil(*anna, "SYNC_ROUND_TIME");
     const std::string site = R"("SI":1,"Pos":{"x":1,"y":0,"z":0},"Rot":{"x":0,"y":0,"z":0})";
-    bruno->SendToGame("UPDATE_FINISH_SETUP_C4", site);  // he doesn't have the bomb
-    anna->SendToGame("UPDATE_FINISH_SETUP_C4", site);   // she hasn't started
+    bruno->SendToGame("UPDATE_FINISH_SETUP_C4", site);  // Bruno doesn't have the bomb
+    anna->SendToGame("UPDATE_FINISH_SETUP_C4", site);   // Anna hasn't started
     anna->SendToGame("UPDATE_START_SETUP_C4", "\"SI\":1");
     anna->SendToGame("UPDATE_CANCEL_SETUP_C4", "\"SI\":1");
     anna->SendToGame("UPDATE_FINISH_SETUP_C4", site);
@@ -182,7 +119,7 @@ TEST_F(HostMatches, APlantedBombDecidesTheRound) {
                      site);  // the connection has delayed the start, so that both messages arrive together
     anna->CallGame("ANS_ROOM_LIST");
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    anna->SendToGame("UPDATE_START_SETUP_C4", "\"SI\":1");  // she gets no answer, and tries again
+    anna->SendToGame("UPDATE_START_SETUP_C4", "\"SI\":1");  // Anna gets no answer, and tries again
     EXPECT_EQ(FindJsonValue(ReadUntil(*bruno, "SYNC_FINISH_SETUP_C4"), "CI"), "0");
     bruno->SendToGame("UPDATE_START_DEFUSE_C4", "\"SI\":1");
     bruno->SendToGame("UPDATE_FINISH_DEFUSE_C4", "\"SI\":1");  // much too early
@@ -303,7 +240,7 @@ TEST_F(HostMatches, RocketsAreShownToEverybodyAndHurtOnce) {
     ReadUntil(*anna, "SYNC_ROUND_TIME");
     std::this_thread::sleep_for(std::chrono::milliseconds(300));  // until nobody is protected any more
     const std::string explosion = R"("WI":1110000215,"EP":{"x":5,"y":0,"z":0},"CIL":[8,8])";
-    anna->SendToGame("UPDATE_EXPLOSION_LAUNCHER", explosion);  // there is no rocket yet
+    anna->SendToGame("UPDATE_EXPLOSION_LAUNCHER", explosion);  // no rocket was fired yet
     anna->SendToGame("UPDATE_FIRE_LAUNCHER",
                      R"("WI":1110000215,"SP":{"x":-5,"y":3,"z":0},"DP":{"x":5,"y":0,"z":0})");
     for (int i = 0; i < 2; ++i) anna->SendToGame("UPDATE_EXPLOSION_LAUNCHER", explosion);
@@ -353,7 +290,7 @@ TEST_F(HostMatches, DisconnectedPlayersCanReturn) {
     for (int shot = 0; shot < 5; ++shot) Shoot(*bruno, 0);
     ReadUntil(*anna, "SYNC_DIE");
 
-    GameClient returned(port, "Bruno");  // his game has crashed, and he has started it again
+    GameClient returned(port, "Bruno");  // Bruno has restarted his game after a crash
     GameClient clara(port, "Clara");
     ReadUntil(*anna, "SYNC_PLAYER_OUT");
     EXPECT_EQ(NextPush(*anna), "SYNC_WAIT_OTHER_PLAYER {}");
@@ -361,7 +298,8 @@ TEST_F(HostMatches, DisconnectedPlayersCanReturn) {
                       roomsForClara = clara.CallGame("ANS_ROOM_LIST");
     EXPECT_EQ(FindJsonValue(roomsForBruno, "GST") + FindJsonValue(roomsForBruno, "AI"), "11");
     EXPECT_EQ(FindJsonValue(roomsForClara, "GST") + FindJsonValue(roomsForClara, "AI"), "00");
-    EXPECT_EQ(FindJsonValue(clara.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")"), "RS"), "2048");
+    EXPECT_EQ(FindJsonValue(clara.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")"), "RS"),
+              "2048");  // eRtn_Room_Disallow_Intrusion
     const std::string joinedRoom = returned.CallGame("ANS_QUICK_JOIN");
     EXPECT_EQ(FindJsonValue(joinedRoom, "S"), "2") << "he isn't in the running match";
     EXPECT_NE(joinedRoom.find("{\"TI\":1,\"UKey\":\"" + returned.userKey), joinedRoom.npos) << joinedRoom;
@@ -377,7 +315,7 @@ TEST_F(HostMatches, DisconnectedPlayersCanReturn) {
 
     GameClient restarted(port, "Bruno");
     ReadUntil(*anna, "SYNC_WAIT_OTHER_PLAYER");
-    restarted.SendToGame("UPDATE_EXIT_WORLD", "\"x\":0");  // he declines to return
+    restarted.SendToGame("UPDATE_EXIT_WORLD", "\"x\":0");  // Bruno declines to return
     ReadUntil(*anna, "SYNC_LEAVE_WAITING_ROOM");
     EXPECT_EQ(FindJsonValue(NextPush(*anna), "winTeam"), "0");
 }
@@ -398,7 +336,7 @@ TEST_F(HostMatches, ClosingTheGameDoesNotSaveALostRound) {
 TEST_F(HostMatches, DisconnectedPlayersAreNotAwaitedForever) {
     StartLoading(R"("eMI":8,"RO":{"GK":3,"GT":120,"GRW":3})");
     anna->SendToGame("UPDATE_LOADING_END", "\"UT\":0");
-    const GameClient returned(port, "Bruno");  // his game ended while it was loading
+    const GameClient returned(port, "Bruno");  // Bruno's game ended while it was loading
     ReadUntil(*anna, "SYNC_ROUND_START_READY");
     ReadUntil(*anna, "SYNC_WAIT_OTHER_PLAYER");
     EXPECT_EQ(FindJsonValue(NextPush(*anna), "winTeam"), "0");
@@ -493,137 +431,6 @@ TEST_F(HostMatches, PlayersAndTheBombCannotLeaveTheMap) {
     EXPECT_TRUE(firstPush.starts_with("SYNC_START_SETUP_C4")) << firstPush.substr(0, 200);
     EXPECT_TRUE(dropped.starts_with("SYNC_DROP_C4_POS")) << dropped;
     EXPECT_EQ(FindJsonValue(dropped, "x"), "-5") << "the bomb isn't at her feet";
-}
-
-// Anna's client moves the monsters. The server decides how much damage they and the players do.
-TEST_F(HostMatches, ARaidLeadsThroughAllStagesToTheBoss) {
-    const std::string vest = bruno->CallLobby("ANS_BUY_ITEM", "\"ID\":6");
-    bruno->CallLobby("ANS_BAGPACK_EVENT", "\"EL\":[{\"bagpackIndex\":0,\"slotIndex\":7,\"uid\":" +
-                                              FindJsonValue(vest, "UID") + ",\"itemID\":0,\"equip\":true}]");
-    StartLoading(R"("eMI":14,"MI":75,"RO":{"GK":1,"GT":600,"GRW":1})");
-    for (GameClient* client : BothPlayers()) client->SendToGame("UPDATE_LOADING_END", "\"UT\":0");
-    EXPECT_EQ(ReadUntil(*bruno, "SYNC_STAGE"),
-              R"(SYNC_STAGE_START_READY {"waitingTime":5,"StartStageID":1})");
-    for (GameClient* client : BothPlayers()) ReadUntil(*client, "SYNC_STAGE_START {}");
-    std::this_thread::sleep_for(std::chrono::milliseconds(200));  // players are protected at first
-
-    bruno->SendToGame("UPDATE_MONSTER_ATTACK_PLAYER",
-                      R"("UID":1000,"VI":0)");  // only Anna's client can report this
-    const std::string step = R"("UID":1000,"vFromPos":{"x":2,"y":0,"z":0},"vToPos":{"x":1,"y":0,"z":0})";
-    anna->SendToGame("UPDATE_MONSTER_VELOCITY_ROTATION", step);
-    for (GameClient* client : BothPlayers())
-        EXPECT_EQ(NextPush(*client), "SYNC_MONSTER_VELOCITY_ROTATION {" + step + "}");
-    anna->SendToGame("UPDATE_MONSTER_ATTACK_PLAYER", R"("UID":1000,"VI":1)");
-    EXPECT_EQ(NextPush(*bruno), R"(SYNC_MONSTER_ATTACK_PLAYER {"UID":1000,"VI":1})");
-    EXPECT_EQ(
-        NextPush(*bruno),
-        R"(SYNC_DAMAGE {"victimCharIndex":1,"attackerIndex":1000,"damage":30,"hitNodeType":1,"health":70,"WID":0,"AC":80})")
-        << "his vest doesn't absorb a quarter of the damage";
-    EXPECT_EQ(NextPush(*bruno), R"(SYNC_USER_REPLICATION_INFO {"charIndex":1,"type":0,"value":70})");
-    bruno->SendToGame("UPDATE_STAGE_GET_ITEM", R"("UID":1002)");
-    EXPECT_EQ(NextPush(*bruno), R"(SYNC_STAGE_GET_ITEM {"UID":1002,"CI":1,"FT":1,"TV":100})");
-    bruno->SendToGame("UPDATE_STAGE_GET_ITEM", R"("UID":1002)");
-    EXPECT_EQ(NextPush(*bruno), R"(SYNC_REMOVE_DROP_ITEM {"GUID":1002})");
-
-    const auto shoot = [&](int monster) {
-        bruno->SendToGame(
-            "UPDATE_PLAYER_ATTACK_MONSTER",
-            R"("weaponIndex":1110000005,"shotCount":1,"bulletList":[{"hitCharIndex":99,"hitNodeType":1}],"ml":[)" +
-                std::to_string(monster) + "]");
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    };
-    shoot(1000);
-    EXPECT_EQ(NextPush(*bruno),
-              R"(SYNC_MONSTER_DAMAGE {"UID":1000,"AI":1,"MD":24,"MH":6,"WID":1110000005,"hbt":[1]})");
-    shoot(1000);
-    EXPECT_NE(ReadUntil(*bruno, "SYNC_MONSTER_DIE").find(R"("UID":1000,"DropItemUID":0,"MDC":1,)"),
-              std::string::npos);
-    for (int i = 0; i < 2; ++i) shoot(1001);
-    EXPECT_EQ(ReadUntil(*bruno, "SYNC_STAGE"), R"(SYNC_STAGE_END {"NextStageID":2})")
-        << "the siege didn't end with the last monster";
-
-    // Anna's client is silent, so that Bruno becomes the leader. When he is silent, too, it is Anna again.
-    for (int i = 0; i < 2; ++i) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(700));
-        (i == 0 ? bruno : anna)->SendToGame("UPDATE_GAME_FRAME", "\"frame\":20");
-        EXPECT_EQ(ReadUntil(*bruno, "SYNC_CHANGE_HOST"),
-                  "SYNC_CHANGE_HOST {\"CI\":" + std::to_string(1 - i) + "}");
-    }
-
-    bruno->SendToGame("UPDATE_DROP_ITEM", R"("SI":0,"NEWSI":2,"CA":1,"MA":0,"pos":{"vP":{"x":1}})");
-
-    // The boss kills Bruno, who pays a coin for his revival, and still has his rifle. Anna leaves, and Bruno
-    // becomes the leader.
-    anna->SendToGame("UPDATE_MONSTER_ATTACK_PLAYER", R"("UID":1003,"VI":1)");
-    EXPECT_EQ(FindJsonValue(ReadUntil(*bruno, "SYNC_DIE"), "RDW"), "60");
-    EXPECT_EQ(bruno->CallGame("ANS_PLAYER_REVIVAL", "\"UT\":1"), R"({"RS":0,"UT":1,"RaidCoin":2})");
-    const std::string respawn = ReadUntil(*bruno, "SYNC_RESPAWN");
-    EXPECT_EQ(FindJsonValue(respawn, "charIndex") + FindJsonValue(respawn, "x"), "130")
-        << "he was revived right in front of the boss: " << respawn;
-    bruno->SendToGame("UPDATE_VELOCITY_ROTATION", R"("vPos":{"x":3,"y":0,"z":0})");
-    anna->SendToGame("UPDATE_EXIT_WORLD", "\"x\":0");
-    EXPECT_EQ(ReadUntil(*bruno, "SYNC_CHANGE_HOST"), R"(SYNC_CHANGE_HOST {"CI":1})");
-    bruno->SendToGame("UPDATE_SYNC_GV_ANIM_TYPE",
-                      "\"animType\":" + std::to_string(GamePlayer::GVSync_KnifeBitShot));
-    bruno->SendToGame("UPDATE_PLAYER_ATTACK_MONSTER",
-                      R"("weaponIndex":1110000007,"shotCount":1,"ml":[1003])");
-    EXPECT_EQ(FindJsonValue(ReadUntil(*bruno, "SYNC_MONSTER_DAMAGE"), "MD"), "70")
-        << "the heavy attack did another damage";
-    for (int i = 0; i < 2; ++i) shoot(1003);
-    EXPECT_EQ(ReadUntil(*bruno, "SYNC_STAGE"), R"(SYNC_STAGE_END {"NextStageID":0})");
-    const std::string end = ReadUntil(*bruno, "SYNC_GAME_END");
-    EXPECT_EQ(FindJsonValue(end, "winTeam"), "0") << end;
-    EXPECT_NE(end.find(R"("cil":[{"UID":)"), end.npos) << "he got no prize although he is the first: " << end;
-    const std::string profile = bruno->CallLobby("ANS_USER_PROFILE");
-    EXPECT_NE(profile.find(R"("userweaponlog":[0,0,0,0,0,0,0,0,0,0,0,0,0,0,0])"), profile.npos)
-        << "attacks on monsters are in the record: " << profile;
-}
-
-TEST_F(HostMatches, DisconnectedRaidersAreShownAsDeadUntilTheyReturn) {
-    StartLoading(R"("eMI":14,"MI":75,"RO":{"GK":1,"GT":600,"GRW":1})");
-    for (GameClient* client : BothPlayers()) client->SendToGame("UPDATE_LOADING_END", "\"UT\":0");
-    ReadUntil(*bruno, "SYNC_STAGE_START {}");
-    bruno->SendToGame("UPDATE_VELOCITY_ROTATION", R"("vPos":{"x":3,"y":0,"z":0})");
-    for (int shot = 0; shot < 2; ++shot) {
-        bruno->SendToGame(
-            "UPDATE_PLAYER_ATTACK_MONSTER",
-            R"("weaponIndex":1110000005,"shotCount":1,"bulletList":[{"hitCharIndex":99,"hitNodeType":1}],"ml":[1000])");
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
-    ReadUntil(*bruno, "SYNC_MONSTER_DIE");
-
-    GameClient returned(port, "Anna");  // she was the leader
-    EXPECT_EQ(FindJsonValue(ReadUntil(*bruno, "SYNC_DIE"), "charIndex"), "0");
-    ReadUntil(*bruno, "SYNC_CHANGE_HOST");
-    EXPECT_EQ(FindJsonValue(returned.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")"), "S"), "2");
-    EXPECT_EQ(FindJsonValue(returned.CallGame("ANS_INTRUSION_START"), "RS"), "0");
-    const std::string list = ReadUntil(returned, "SYNC_STAGE_LIST_INFO");
-    EXPECT_EQ(FindJsonValue(list, "hostIndex"), "1");
-    EXPECT_NE(list.find("{\"UKey\":\"" + returned.userKey + "\",\"CI\":0,"), list.npos) << list;
-    const auto snapshot = engine::FromJson<QivServerCommon::GameProtocol::ANS_INTRUSION_LOADING_END>(
-                              returned.CallGame("ANS_INTRUSION_LOADING_END"))
-                              .RSI;
-    const std::string respawn = ReadUntil(*bruno, "SYNC_RESPAWN");
-    EXPECT_EQ(FindJsonValue(respawn, "charIndex"), "0");
-    EXPECT_EQ(snapshot.SID, 1);
-    ASSERT_EQ(snapshot.RL.size(), 2u);
-    EXPECT_EQ(FindJsonValue(respawn, "x"), std::to_string(static_cast<int>(snapshot.RL[1].vPos.x)));
-    EXPECT_EQ(snapshot.RL[0].vPos.x, 3);
-    EXPECT_NE(snapshot.RL[1].vPos.x, 3) << "she was revived inside her friend";
-    ASSERT_EQ(raid.ML.size(), 1u) << "the dead monster is in the snapshot";
-    EXPECT_EQ(raid.ML[0].UID, 1001);
-}
-
-TEST_F(HostMatches, ASinglePlayerMeetsFewerMonstersInARaid) {
-    anna->CallGame("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
-    anna->CallGame("ANS_CHANGE_WAITING_ROOM_INFO",
-                   R"("RN":1,"eMI":14,"MI":75,"RO":{"GK":1,"GT":600,"GRW":1})");
-    anna->SendToGame("UPDATE_GAME_START_COUNT", "\"RN\":1");
-    ReadUntil(*anna, "SYNC_GAME_START_GAME_COUNT");
-    anna->SendToGame("UPDATE_GAME_START", "\"RN\":1");
-    const std::string stages = ReadUntil(*anna, "SYNC_STAGE_LIST_INFO");
-    EXPECT_NE(stages.find(R"("sml":[1000],)"), stages.npos)
-        << "the first stage doesn't have one monster instead of two: " << stages;
 }
 
 }  // namespace

@@ -145,7 +145,7 @@ TEST_F(HostRaids, ReturningPlayersAreHealedAfterAStageButGetNoSecondGun) {
     EXPECT_EQ(bruno.CountNewPushes("SYNC_ITEM_RESPAWN"), 1) << "the refilled box isn't free for him";
 }
 
-// His client shows the offer when it is online again, and counts down from then.
+// Bruno's client shows the offer when it is online again, and counts down from then.
 TEST_F(HostRaids, TheTimeForARevivalIsSentAgainToAPlayerWhoWasOffline) {
     StartRaid({&anna, &bruno});
     for (const int monster : {1000, 1001}) KillMonster(anna, monster);

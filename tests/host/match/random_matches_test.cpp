@@ -84,7 +84,7 @@ struct RandomMatch {
             clients[3]->Call("UPDATE_CHANGE_TEAM", R"("RN":1,"TI":2)");  // observes the match
         master.Call("UPDATE_GAME_START_COUNT", "\"RN\":1");
         const auto end = clients.begin() + startingPlayers;
-        // One of the games may crash during the countdown.
+        // A game may crash during the countdown.
         const auto crashed = Chance(0.2f) ? clients.begin() + RandomBelow(startingPlayers) : end;
         if (crashed != end) (*crashed)->player->game.disconnectedAt = host.timers->Now();
         for (auto client = clients.begin(); client != end; ++client)
@@ -214,8 +214,8 @@ struct RandomMatch {
         }
         const int playing = team != host::kObserverTeam, others = room.RI.MC - playing;
         EXPECT_TRUE(minPlayers[0] + minPlayers[1] <= others && others <= maxPlayers[0] + maxPlayers[1])
-            << others << " players are counted, but the teams have at least " << minPlayers[0] << " and " << minPlayers[1]
-            << "\n"
+            << others << " players are counted, but the teams have at least " << minPlayers[0] << " and "
+            << minPlayers[1] << "\n"
             << LastEvents();
         if (!playing)
             EXPECT_GE(maxPlayers[0] + maxPlayers[1], room.RI.MMC) << client.name << " only observes\n"

@@ -20,6 +20,7 @@
 namespace {
 
 using namespace QivServerCommon::GameProtocol;
+using engine::FromJson;
 using MapTool::DataV2::MapDataElement;
 using MapTool::DataV2::MapDataManager;
 
@@ -68,68 +69,9 @@ struct RaidView {
     void HandlePush(const std::string& push, double now) {
         const std::size_t space = push.find(' ');
         const std::string name = push.substr(0, space), json = push.substr(space + 1);
-        const auto read = [&]<class Push>(Push) { return engine::FromJson<Push>(json); };
-        if (name == "SYNC_STAGE_LIST_INFO") {
-            list = read(SYNC_STAGE_LIST_INFO());
-            leader = list.hostIndex;
-            raiders.clear();
-            for (const auto& user : list.ul) raiders[user.CI];
-        } else if (name == "SYNC_STAGE_START_READY") {
-            for (auto& [index, raider] : raiders) raider.health = kFullHealth;
-            Enter(read(SYNC_STAGE_START_READY()).StartStageID);
-        } else if (name == "SYNC_STAGE_START") {
-            isRunning = true;
-        } else if (name == "SYNC_STAGE_END") {
-            if (const int next = read(SYNC_STAGE_END()).NextStageID) Enter(next);
-        } else if (name == "SYNC_ROUND_TIME") {
-            endsAt = std::min(endsAt, now + read(SYNC_ROUND_TIME()).roundTime);
-        } else if (name == "SYNC_CHANGE_HOST") {
-            leader = read(SYNC_CHANGE_HOST()).CI;
-        } else if (name == "SYNC_PLAYER_OUT") {
-            raiders.erase(read(SYNC_PLAYER_OUT()).charIndex);
-        } else if (name == "SYNC_VELOCITY_ROTATION") {
-            const auto step = read(SYNC_VELOCITY_ROTATION());
-            FindPlayer(step.charIndex).position = step.vPos;
-        } else if (name == "SYNC_RESPAWN") {
-            const auto back = read(SYNC_RESPAWN());
-            FindPlayer(back.charIndex).health = kFullHealth;
-            FindPlayer(back.charIndex).position = back.vPos;
-        } else if (name == "SYNC_DAMAGE") {
-            const auto hurt = read(SYNC_DAMAGE());
-            FindPlayer(hurt.victimCharIndex).health = hurt.health;
-        } else if (name == "SYNC_DIE") {
-            FindPlayer(read(SYNC_DIE()).charIndex).health = 0;
-        } else if (name == "SYNC_USER_REPLICATION_INFO") {
-            const auto count = read(SYNC_USER_REPLICATION_INFO());
-            PlayerState& raider = FindPlayer(count.charIndex);
-            if (count.type == Health) raider.health = count.value;
-            if (count.type == Kill) raider.kills = count.value;
-            if (count.type == Death) raider.deaths = count.value;
-            if (count.type == Score) raider.score = count.value;
-        } else if (name == "SYNC_GAME_REPLICATION_INFO") {
-            const auto count = read(SYNC_GAME_REPLICATION_INFO());
-            if (count.type == eChangeATeamScore) teamKills = count.value1;
-        } else if (name == "SYNC_MONSTER_VELOCITY_ROTATION") {
-            const auto walk = read(SYNC_MONSTER_VELOCITY_ROTATION());
-            destinations[walk.UID] = walk.vToPos;
-        } else if (name == "SYNC_MONSTER_DAMAGE") {
-            const auto hit = read(SYNC_MONSTER_DAMAGE());
-            if (monsters.contains(hit.UID)) monsters[hit.UID] = hit.MH;
-        } else if (name == "SYNC_MONSTER_DIE") {
-            const auto die = read(SYNC_MONSTER_DIE());
-            monsters.erase(die.UID);
-            kills = die.MDC;
-        } else if (name == "SYNC_STAGE_GET_ITEM") {
-            const auto taken = read(SYNC_STAGE_GET_ITEM());
-            boxes.erase(taken.UID);
-            if (taken.FT == 1) FindPlayer(taken.CI).health = taken.TV;
-        } else if (name == "SYNC_REMOVE_DROP_ITEM") {
-            boxes.erase(read(SYNC_REMOVE_DROP_ITEM()).GUID);
-        } else if (name == "SYNC_ITEM_RESPAWN") {
-            boxes.insert(read(SYNC_ITEM_RESPAWN()).UID);
-        } else if (name == "SYNC_GAME_END") {
-            winner = read(SYNC_GAME_END()).winTeam;
-        }
+        HandleStagePush(name, json, now);
+        HandlePlayerPush(name, json);
+        HandleMonsterOrBoxPush(name, json);
     }
     void LoadSnapshot(const RaidSnapshotInfo& snapshot) {
         Enter(snapshot.SID);
@@ -141,8 +83,8 @@ struct RaidView {
         for (const auto& raider : snapshot.RL)
             raiders[raider.CI] = {raider.HP, raider.KC, raider.DC, raider.S, raider.vPos};
         monsters.clear();
-        for (const auto& raider : snapshot.ML)
-            monsters[raider.UID] = raider.HP, destinations[raider.UID] = raider.vToPos;
+        for (const auto& monster : snapshot.ML)
+            monsters[monster.UID] = monster.HP, destinations[monster.UID] = monster.vToPos;
         boxes = {snapshot.BL.begin(), snapshot.BL.end()};
     }
     bool IsOver() const { return winner >= 0; }
@@ -174,6 +116,76 @@ struct RaidView {
     std::set<int> boxes;                    // numbers of the full boxes
 
 private:
+    void HandleStagePush(const std::string& name, const std::string& json, double now) {
+        if (name == "SYNC_STAGE_LIST_INFO") {
+            list = FromJson<SYNC_STAGE_LIST_INFO>(json);
+            leader = list.hostIndex;
+            raiders.clear();
+            for (const auto& user : list.ul) raiders[user.CI];
+        } else if (name == "SYNC_STAGE_START_READY") {
+            for (auto& [index, raider] : raiders) raider.health = kFullHealth;
+            Enter(FromJson<SYNC_STAGE_START_READY>(json).StartStageID);
+        } else if (name == "SYNC_STAGE_START") {
+            isRunning = true;
+        } else if (name == "SYNC_STAGE_END") {
+            if (const int next = FromJson<SYNC_STAGE_END>(json).NextStageID) Enter(next);
+        } else if (name == "SYNC_ROUND_TIME") {
+            endsAt = std::min(endsAt, now + FromJson<SYNC_ROUND_TIME>(json).roundTime);
+        } else if (name == "SYNC_CHANGE_HOST") {
+            leader = FromJson<SYNC_CHANGE_HOST>(json).CI;
+        } else if (name == "SYNC_GAME_REPLICATION_INFO") {
+            const auto count = FromJson<SYNC_GAME_REPLICATION_INFO>(json);
+            if (count.type == eChangeATeamScore) teamKills = count.value1;
+        } else if (name == "SYNC_GAME_END") {
+            winner = FromJson<SYNC_GAME_END>(json).winTeam;
+        }
+    }
+    void HandlePlayerPush(const std::string& name, const std::string& json) {
+        if (name == "SYNC_PLAYER_OUT") {
+            raiders.erase(FromJson<SYNC_PLAYER_OUT>(json).charIndex);
+        } else if (name == "SYNC_VELOCITY_ROTATION") {
+            const auto step = FromJson<SYNC_VELOCITY_ROTATION>(json);
+            FindPlayer(step.charIndex).position = step.vPos;
+        } else if (name == "SYNC_RESPAWN") {
+            const auto back = FromJson<SYNC_RESPAWN>(json);
+            FindPlayer(back.charIndex).health = kFullHealth;
+            FindPlayer(back.charIndex).position = back.vPos;
+        } else if (name == "SYNC_DAMAGE") {
+            const auto hurt = FromJson<SYNC_DAMAGE>(json);
+            FindPlayer(hurt.victimCharIndex).health = hurt.health;
+        } else if (name == "SYNC_DIE") {
+            FindPlayer(FromJson<SYNC_DIE>(json).charIndex).health = 0;
+        } else if (name == "SYNC_USER_REPLICATION_INFO") {
+            const auto count = FromJson<SYNC_USER_REPLICATION_INFO>(json);
+            PlayerState& raider = FindPlayer(count.charIndex);
+            if (count.type == Health) raider.health = count.value;
+            if (count.type == Kill) raider.kills = count.value;
+            if (count.type == Death) raider.deaths = count.value;
+            if (count.type == Score) raider.score = count.value;
+        }
+    }
+    void HandleMonsterOrBoxPush(const std::string& name, const std::string& json) {
+        if (name == "SYNC_MONSTER_VELOCITY_ROTATION") {
+            const auto walk = FromJson<SYNC_MONSTER_VELOCITY_ROTATION>(json);
+            destinations[walk.UID] = walk.vToPos;
+        } else if (name == "SYNC_MONSTER_DAMAGE") {
+            const auto hit = FromJson<SYNC_MONSTER_DAMAGE>(json);
+            if (monsters.contains(hit.UID)) monsters[hit.UID] = hit.MH;
+        } else if (name == "SYNC_MONSTER_DIE") {
+            const auto die = FromJson<SYNC_MONSTER_DIE>(json);
+            monsters.erase(die.UID);
+            kills = die.MDC;
+        } else if (name == "SYNC_STAGE_GET_ITEM") {
+            const auto taken = FromJson<SYNC_STAGE_GET_ITEM>(json);
+            boxes.erase(taken.UID);
+            if (taken.FT == 1) FindPlayer(taken.CI).health = taken.TV;
+        } else if (name == "SYNC_REMOVE_DROP_ITEM") {
+            boxes.erase(FromJson<SYNC_REMOVE_DROP_ITEM>(json).GUID);
+        } else if (name == "SYNC_ITEM_RESPAWN") {
+            boxes.insert(FromJson<SYNC_ITEM_RESPAWN>(json).UID);
+        }
+    }
+
     PlayerState& FindPlayer(int index) { return raiders[index]; }
     void Enter(int id) {
         stage = id;
@@ -204,11 +216,11 @@ struct Raider {
     RaidView view;
     int index = 0;
     State state = State::InMatch;
-    double until = 0;      // the end of his absence, or of loading
+    double until = 0;      // when the player returns, or has finished loading
     bool wasDead = false;  // when he lost his connection
     int disconnects = 0;
     double stalledUntil = 0;      // until then, the connection delivers nothing
-    double clockIsRightFrom = 0;  // from then on, his clock is right
+    double clockIsRightFrom = 0;  // when repeated messages have corrected the client's clock
 };
 
 struct RandomRaids : OfflineHost {
@@ -286,7 +298,7 @@ struct RandomRaids : OfflineHost {
     void Rejoin(Raider& raider) {
         constexpr const char* kLoading = R"({"RS":2050})";
         raider.player = std::make_unique<TestPlayer>(*this, raider.name);
-        raider.stalledUntil = 0;  // that was the old connection
+        raider.stalledUntil = 0;  // only the old connection was stalled
         raider.state = Raider::State::Left;
         raider.view = {};
         for (const char* step : {"ANS_JOIN_ROOM", "ANS_INTRUSION_START"}) {
@@ -299,15 +311,15 @@ struct RandomRaids : OfflineHost {
                 return;
             }
             if (raider.disconnects > kMaxDisconnects) return;
-            for (Raider& other : raiders)
-                other.stalledUntil = 0;  // stalled clients may not know yet that the raid is over
+            // Stalled clients may not know yet that the raid is over.
+            for (Raider& other : raiders) other.stalledUntil = 0;
             HandlePushes();
             EXPECT_TRUE(IsOver()) << raider.name << " can't return: " << answer;
             return;
         }
         raider.state = Raider::State::Loading;
         raider.until = now + random.NextFloat(1, 8);
-        raider.view.isRunning = true;  // he joins the running raid
+        raider.view.isRunning = true;  // the player joins the running raid
     }
     void FinishLoading(Raider& raider) {
         if (!raider.view.isRunning) {
@@ -322,7 +334,7 @@ struct RandomRaids : OfflineHost {
                 TestHost::FindJsonValue(answer, "RS") == "0" ? Raider::State::InMatch : Raider::State::Left;
             raider.clockIsRightFrom = now + kClockCorrectionTime;
             if (raider.state == Raider::State::InMatch)
-                raider.view.LoadSnapshot(engine::FromJson<ANS_INTRUSION_LOADING_END>(answer).RSI);
+                raider.view.LoadSnapshot(FromJson<ANS_INTRUSION_LOADING_END>(answer).RSI);
         } catch (const host::RetryLater&) {  // the raid starts in a moment
             return;
         }
@@ -356,7 +368,7 @@ struct RandomRaids : OfflineHost {
             R"("weaponIndex":1110000005,"shotCount":1,"bulletList":[{"hitCharIndex":99,"hitNodeType":1}],"ml":[)" +
                 std::to_string(target) + "]");
     }
-    // Walks towards a full box, and opens it when he is there.
+    // Moves the player towards a full box. He opens it when he is there.
     void GoToBox(Raider& raider) {
         constexpr int kFirstSupply = 1'000'000'000 + 210'000'000;  // weapons have smaller item ids
         constexpr float kStep = 8;
@@ -411,8 +423,8 @@ struct RandomRaids : OfflineHost {
 
     void CompareViews(int seed) {
         const auto isStalled = [this](const Raider& raider) { return now < raider.stalledUntil; };
-        if (std::ranges::any_of(raiders, isStalled))
-            return;  // the others don't know yet what that client does
+        // The other clients don't know yet what a stalled one does.
+        if (std::ranges::any_of(raiders, isStalled)) return;
         std::string firstDescription;
         double firstEnd = 0;
         for (const Raider& raider : raiders) {

@@ -44,7 +44,9 @@ struct SimulatedClient {
                 OnRespawn();
             if (push.starts_with("SYNC_PLAYER_IN ") &&
                 TestHost::FindJsonValue(push, "charIndex") == std::to_string(view.localIndex))
-                SetWeapons(engine::FromJson<QivServerCommon::GameProtocol::SYNC_PLAYER_IN>(push.substr(push.find(' '))).equipWeaponInfos);
+                SetWeapons(engine::FromJson<QivServerCommon::GameProtocol::SYNC_PLAYER_IN>(
+                               push.substr(push.find(' ')))
+                               .equipWeaponInfos);
         }
         return !pushes.empty();
     }

@@ -31,7 +31,8 @@ TEST_F(HostRobustness, InvalidRequestsAreRefusedAndLoggedOnce) {
         {"another player's key",
          [&] {
              for (int i = 0; i < 3; ++i)
-                 EXPECT_EQ(mallory.lobby->Call("ANS_USER_PROFILE", annasRequest), R"({"RS":2503})");
+                 EXPECT_EQ(mallory.lobby->Call("ANS_USER_PROFILE", annasRequest),
+                           R"({"RS":2503})");  // eRtn_Req_UKey_OutUKey_Not_Same
              mallory.lobby->Send("UPDATE_CHANGE_BAGPACK", anna.RequestJson("\"Idx\":3"));
          },
          "FUNC_ANS_USER_PROFILE has another player's key"},
@@ -100,7 +101,7 @@ TEST_F(HostRobustness, ANewSignInEndsTheOldSession) {
     LobbyClient second(port, "Anna");
     EXPECT_EQ(first.auth->ReadPush(), "SYNC_DUPLICATE_AUTH {}");
     EXPECT_EQ(first.lobby->ReadPush(), "SYNC_DUPLICATE_LOGIN {}");
-    EXPECT_EQ(first.CallLobby("ANS_SERVER_TIME"), R"({"RS":2013})");
+    EXPECT_EQ(first.CallLobby("ANS_SERVER_TIME"), R"({"RS":2013})");  // eRtn_User_Duplicate_Connection
     EXPECT_EQ(FindJsonValue(second.CallLobby("ANS_SERVER_TIME"), "RS"), "0");
 
     // The player returns to the list of channels on a new connection. This works only once.
@@ -110,7 +111,7 @@ TEST_F(HostRobustness, ANewSignInEndsTheOldSession) {
         auth.Call("ANS_CHANNEL_MOVER_ENTRY", second.RequestJson(R"("SKey":"","ChNum":0)"));
     EXPECT_EQ(FindJsonValue(returned, "RS"), "0");
     EXPECT_EQ(auth.Call("ANS_CHANNEL_MOVER_ENTRY", second.RequestJson(R"("SKey":"","ChNum":0)")),
-              R"({"RS":2017})");
+              R"({"RS":2017})");  // eRtn_User_Invalid_Session
     EXPECT_EQ(FindJsonValue(auth.Call("ANS_GAME_CHANNEL_LIST", second.RequestJson()), "CCU"), "0");
     RawClient lobby(port, "LobbyHub");
     const auto enter = [&](const std::string& key) {
@@ -119,7 +120,7 @@ TEST_F(HostRobustness, ANewSignInEndsTheOldSession) {
                                                                 "\",\"HashKey\":\"" + key + "\"")),
             "RS");
     };
-    EXPECT_EQ(enter(second.lobbyKey), "2013");
+    EXPECT_EQ(enter(second.lobbyKey), "2013");  // eRtn_User_Duplicate_Connection
     EXPECT_EQ(enter(FindJsonValue(returned, "HashKey")), "0");
 }
 

@@ -265,7 +265,7 @@ TEST_F(ClockErrors, AreNotAssumedAfterALongAbsence) {
         anna.Call(anna.lobby, "UPDATE_INVENTORY_NEW_ITEM", "\"NewItemList\":[" + rented + "]");
         EXPECT_EQ(Count(anna.Call(anna.lobby, "ANS_INVENTORY_NEW_ITEM"), rented), count)
             << "an item is marked as new although it has expired";
-        if (day->Format("MM") == "03") continue;  // she leaves the note unread
+        if (day->Format("MM") == "03") continue;  // the note stays unread until April
         const std::string notes = anna.Call(anna.lobby, "ANS_NOTEBOX_LIST", R"("LUID":0)");
         EXPECT_EQ(Count(notes, "See you tomorrow"), 0) << notes;
     }

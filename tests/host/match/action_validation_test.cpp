@@ -100,7 +100,7 @@ TEST_F(ActionValidation, ShootingDoesNotDelayTheMovementOnOtherClients) {
     for (int shot = 0; shot < 20; ++shot) {
         EXPECT_TRUE(isShownAtOnce()) << shot;
         Shoot(anna, 99);
-        x += 0.03f;  // she has touched an obstacle
+        x += 0.03f;  // Anna has touched an obstacle
         EXPECT_TRUE(isShownAtOnce()) << shot;
         for (const float duration : {0.03f, 0.07f}) {  // further positions on the way back
             Advance(duration);
@@ -209,7 +209,7 @@ TEST_F(ActionValidation, GrenadesExplodeWhereTheyWereThrown) {
                  {"too strong", {9e8, 0, 0}, 160, false},
                  {"dropped beside him", {0, -9000, 0}, 5, true}};
     for (const auto& [description, force, x, isHit] : cases) {
-        anna.CallGame("UPDATE_SUICIDE");  // she respawns with another grenade
+        anna.CallGame("UPDATE_SUICIDE");  // Anna respawns with another grenade
         for (TestPlayer* player : {&anna, &bruno}) player->game.networkDelay = 5;
         Advance(60);
         ReportPosition(anna, 0, 0);
@@ -244,7 +244,7 @@ TEST_F(ActionValidation, GrenadesHurtNobodyBeforeTheirFuseHasBurnt) {
 TEST_F(ActionValidation, MovementOfHonestPlayersIsAlwaysAccepted) {
     constexpr double kSendInterval = 0.1;  // seconds
     constexpr float kRunSpeed = 11;        // units a second, with a knife in the hand
-    constexpr float kHalfWidth = 40;       // of the square beside the wall that he runs around in
+    constexpr float kHalfWidth = 40;       // half the size of the square in which the player runs around
     for (unsigned seed = 1; seed <= 12; ++seed) {
         std::minstd_rand random(seed);
         const auto draw = [&](double min, double max) {

@@ -36,8 +36,8 @@ TEST_F(HostFriends, RequestsMakeFriendsWhoSeeEachOthersState) {
     EXPECT_EQ(anna.FindListEntry("Bruno"), R"("NN":"Bruno","BS":3,"US":1,"E":1)")
         << "a new player isn't recommended";
     EXPECT_EQ(anna.Code("ANS_FIND_BUDDY", "bruno"), "0");
-    EXPECT_EQ(anna.Code("ANS_FIND_BUDDY", "Nobody"), "2600");
-    EXPECT_EQ(anna.Code("ANS_REQUEST_BUDDY", "Anna"), "2602");
+    EXPECT_EQ(anna.Code("ANS_FIND_BUDDY", "Nobody"), "2600");   // eRtn_Buddy_Unknown_User_NickName
+    EXPECT_EQ(anna.Code("ANS_REQUEST_BUDDY", "Anna"), "2602");  // eRtn_Buddy_Dont_Find_My_NickName
     EXPECT_EQ(bruno.Code("ANS_PROCESS_BUDDY_REQUEST", "Anna", ",\"R\":1"), "201")
         << "a request that was never sent was accepted";
 
@@ -48,7 +48,7 @@ TEST_F(HostFriends, RequestsMakeFriendsWhoSeeEachOthersState) {
     EXPECT_EQ(bruno.Code("ANS_PROCESS_BUDDY_REQUEST", "Anna", ",\"R\":1"), "0");
     EXPECT_NE(anna.WaitForPush("SYNC_NEW").find(R"("UKey":"p2","NN":"Bruno","BS":1,"US":1)"),
               std::string::npos);
-    EXPECT_EQ(anna.Code("ANS_REQUEST_BUDDY", "Bruno"), "202");
+    EXPECT_EQ(anna.Code("ANS_REQUEST_BUDDY", "Bruno"), "202");  // eRtn_DB_Already_Exists_Friend
 
     bruno.CallGame("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
     EXPECT_EQ(anna.WaitForPush("SYNC_CHANGE"), R"(SYNC_CHANGE_USER_STATE {"NN":"Bruno","US":2})");
@@ -70,23 +70,6 @@ TEST_F(HostFriends, QuickJoinPrefersTheRoomOfAFriend) {
     dora.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
     bruno.CallGame("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
     EXPECT_EQ(FindJsonValue(anna.CallGame("ANS_QUICK_JOIN"), "RT"), "Bruno") << "a fuller room was chosen";
-}
-
-TEST_F(HostQuickJoin, PrefersFullRoomsWhereAMatchCanStart) {
-    TestPlayer anna(*this, "Anna"), bruno(*this, "Bruno"), clara(*this, "Clara"), dora(*this, "Dora");
-    const auto roomOf = [](TestPlayer& player) {
-        return TestHost::FindJsonValue(player.CallGame("ANS_QUICK_JOIN"), "RT");
-    };
-    for (TestPlayer* master : {&anna, &bruno}) master->CallGame("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
-    clara.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
-    EXPECT_EQ(roomOf(dora), "Anna") << "the room with fewer players was chosen";
-    dora.CallGame("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
-    EXPECT_EQ(roomOf(dora), "Bruno") << "she was sent back to the room that she has just left";
-    EXPECT_EQ(roomOf(dora), "Anna") << "she wasn't sent on to another room";
-    dora.CallGame("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
-    anna.game.disconnectedAt = timers->Now();
-    TestPlayer emil(*this, "Emil");
-    EXPECT_EQ(roomOf(emil), "Bruno") << "a room was chosen whose master is disconnected";
 }
 
 TEST_F(HostFriendLists, ShowAFriendsNewLevel) {
@@ -156,7 +139,8 @@ TEST_F(HostFriends, RenamedPlayersAreStillFoundByTheirFormerNames) {
     bruno.Code("ANS_PROCESS_BUDDY_REQUEST", "Anna", ",\"R\":1");
     EXPECT_EQ(rename(bruno, "Bertram"), "0");
     anna.WaitForPush(R"(SYNC_NEW_REQUEST_BUDDY {"bi":{"UKey":"p2","NN":"Bertram","BS":1)");
-    for (const char* name : {"Bruno", "bruno"}) EXPECT_EQ(rename(clara, name), "2008");
+    for (const char* name : {"Bruno", "bruno"})
+        EXPECT_EQ(rename(clara, name), "2008");  // eRtn_NameAlreadyUse
     anna.chat->Send("UPDATE_USER_CHAT", anna.RequestJson(R"("CT":4,"_msg":"Hello","UN":"Bruno")"));
     EXPECT_EQ(bruno.chat->ReadPush(), R"(SYNC_USER_CHAT {"CT":4,"NN":"Anna","_msg":"Hello"})");
     EXPECT_TRUE(clara.chat->HasNoPush());
@@ -164,15 +148,14 @@ TEST_F(HostFriends, RenamedPlayersAreStillFoundByTheirFormerNames) {
     EXPECT_EQ(rename(bruno, "Bruno"), "0") << "he can't have his former name back";
     for (const char* name : {"Boris", "Basil", "Bastian", "Barnabas"}) EXPECT_EQ(rename(bruno, name), "0");
     EXPECT_EQ(rename(clara, "Bruno"), "0") << "more than three former names are reserved";
-    EXPECT_EQ(rename(clara, "Basil"), "2008");
+    EXPECT_EQ(rename(clara, "Basil"), "2008");  // eRtn_NameAlreadyUse
 }
 
-// Neither of the players gets messages from the other one, and the blocked one can't notice that he is
-// blocked.
+// The two players get no messages from each other, and the blocked one can't notice that he is blocked.
 TEST_F(HostFriends, BlockedPlayersReachNobody) {
     BuddyClient anna(port, "Anna"), bruno(port, "Bruno");
     EXPECT_EQ(anna.Code("ANS_REGISTER_BLOCKLIST", "Bruno"), "0");
-    EXPECT_EQ(bruno.Code("ANS_REQUEST_BUDDY", "Anna"), "204");
+    EXPECT_EQ(bruno.Code("ANS_REQUEST_BUDDY", "Anna"), "204");  // eRtn_DB_Max_Request_Buddy
     EXPECT_EQ(bruno.CallLobby("ANS_SEND_NOTE", R"("SN":"Anna","DES":"Hello?")"), R"({"RS":0})");
     bruno.chat->Send("UPDATE_USER_CHAT", bruno.RequestJson(R"("CT":4,"_msg":"Hello?","UN":"Anna")"));
     EXPECT_TRUE(anna.chat->HasNoPush());

@@ -1,10 +1,11 @@
 // Databases of earlier versions of the game are migrated, and their players keep everything.
+#include "host/migrations.h"
+
 #include <sqlite3.h>
 
 #include "engine/core/date.h"
 #include "engine/core/files.h"
 #include "host/accounts.h"
-#include "host/migrations.h"
 #include "tests/host/test_host.h"
 
 namespace fs = std::filesystem;

@@ -7,6 +7,9 @@
 
 namespace {
 
+using HostChat = OfflineHost;
+using HostRoomRules = OfflineHost;
+
 struct RoomsAndChat : TestHost {
     static constexpr auto kRules =
         R"("RO":{"GK":40,"GT":300,"GRW":40,"TB":false,"TC":false,"SPW":false,"SPWT":0,"D":0})";
@@ -18,7 +21,7 @@ struct RoomsAndChat : TestHost {
         std::string json;
         for (const auto& event : host::Bonus(engine::Date::LocalNow()).events)
             json += (json.empty() ? "[" : ",") + engine::ToJson(event);
-        return all + "]";
+        return json + "]";
     }
     // Replaces random keys, for example Anna's by "a1" and Bruno's by "b2".
     std::string Shorten(std::string text) const {
@@ -155,7 +158,7 @@ TEST_F(RoomsAndChat, TwoPlayersMeetInARoomAndStartAMatch) {
 
 TEST_F(RoomsAndChat, TwoPlayersWhoSearchAtTheSameTimeMeet) {
     GameClient anna(port, "Anna"), bruno(port, "Bruno"), clara(port, "Clara");
-    anna.CallGame("ANS_MAKE_ROOM", R"("PW":"","AO":0)");  // her last match allows only pistols
+    anna.CallGame("ANS_MAKE_ROOM", R"("PW":"","AO":0)");  // Anna's last match allows only pistols
     bruno.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
     anna.CallGame("ANS_CHANGE_WAITING_ROOM_INFO",
                   R"("RN":1,"eMI":0,"MI":63,"RO":{"GK":20,"GT":300,"GRW":1,"SPW":true})");
@@ -178,22 +181,25 @@ TEST_F(RoomsAndChat, TwoPlayersWhoSearchAtTheSameTimeMeet) {
 TEST_F(RoomsAndChat, RoomsKeepTheirRules) {
     GameClient anna(port, "Anna"), bruno(port, "Bruno"), clara(port, "Clara");
     const auto code = [&](const std::string& answer) { return FindJsonValue(answer, "RS"); };
-    EXPECT_EQ(code(anna.CallGame("ANS_QUICK_JOIN")), "2052");
-    EXPECT_EQ(code(anna.CallGame("ANS_MAKE_ROOM", R"("PW":"1234567","AO":0)")), "2036");
+    EXPECT_EQ(code(anna.CallGame("ANS_QUICK_JOIN")), "2052");  // eRtn_Room_User_Go_To_Training
+    EXPECT_EQ(code(anna.CallGame("ANS_MAKE_ROOM", R"("PW":"1234567","AO":0)")),
+              "2036");  // eRtn_Room_Password_Len_Error
     anna.CallGame("ANS_MAKE_ROOM", R"("PW":"123","AO":1)");
-    EXPECT_EQ(code(bruno.CallGame("ANS_JOIN_ROOM", R"("RN":2,"PW":"")")), "7");
-    EXPECT_EQ(code(bruno.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")")), "4");
+    EXPECT_EQ(code(bruno.CallGame("ANS_JOIN_ROOM", R"("RN":2,"PW":"")")), "7");  // eRtn_JoinRoom_EmptyRoom
+    EXPECT_EQ(code(bruno.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")")),
+              "4");  // eRtn_JoinRoom_WrongPassword
     EXPECT_EQ(code(bruno.CallGame("ANS_QUICK_JOIN")), "2052") << "quick join led to a room with a password";
-    EXPECT_EQ(code(anna.CallGame("ANS_CHANGE_WAITING_ROOM_PASSWORD", R"("RN":1,"PW":"123")")), "2039");
+    EXPECT_EQ(code(anna.CallGame("ANS_CHANGE_WAITING_ROOM_PASSWORD", R"("RN":1,"PW":"123")")),
+              "2039");  // eRtn_Room_Password_Not_Changes
     EXPECT_EQ(code(anna.CallGame("ANS_CHANGE_WAITING_ROOM_PASSWORD", R"("RN":1,"PW":"")")), "0");
     EXPECT_EQ(code(bruno.CallGame("ANS_QUICK_JOIN")), "0");
     anna.game->ReadPush();
 
     const std::string rules = kRules;
     EXPECT_EQ(code(bruno.CallGame("ANS_CHANGE_WAITING_ROOM_INFO", R"("RN":1,"eMI":0,"MI":63,)" + rules)),
-              "2032");
+              "2032");  // eRtn_User_is_Not_RoomMaster
     EXPECT_EQ(code(clara.CallGame("ANS_CHANGE_WAITING_ROOM_INFO", R"("RN":1,"eMI":0,"MI":63,)" + rules)),
-              "2040");
+              "2040");  // eRtn_Room_Not_Your_Room
     for (const char* invalidRules :
          {R"("RN":1,"eMI":0,"MI":64,)", R"("RN":1,"eMI":6,"MI":63,)", R"("RN":1,"eMI":-1,"MI":63,)"})
         EXPECT_EQ(code(anna.CallGame("ANS_CHANGE_WAITING_ROOM_INFO", invalidRules + rules)), "2006")
@@ -207,8 +213,9 @@ TEST_F(RoomsAndChat, RoomsKeepTheirRules) {
     anna.SendToGame("UPDATE_GAME_START_COUNT", "\"RN\":1");
     EXPECT_EQ(anna.game->ReadPush(), R"(SYNC_GAME_START_CANCEL {"Reason":3})");
     EXPECT_EQ(code(anna.CallGame("ANS_CHANGE_WAITING_ROOM_INFO", R"("RN":1,"eMI":14,"MI":75,)" + rules)),
-              "2041");
-    EXPECT_EQ(code(anna.CallGame("ANS_CHANGE_ROOM_ALLOW_TYPE", R"("RN":1,"RAT":0,"AF":0)")), "2041");
+              "2041");  // eRtn_Room_Exist_Observer
+    EXPECT_EQ(code(anna.CallGame("ANS_CHANGE_ROOM_ALLOW_TYPE", R"("RN":1,"RAT":0,"AF":0)")),
+              "2041");  // eRtn_Room_Exist_Observer
     bruno.SendToGame("UPDATE_CHANGE_TEAM", R"("RN":1,"TI":1)");
     bruno.game->ReadPush();
     anna.game->ReadPush();
@@ -216,7 +223,8 @@ TEST_F(RoomsAndChat, RoomsKeepTheirRules) {
     // A player who disconnects during the countdown ends it. The other one becomes the master.
     anna.SendToGame("UPDATE_GAME_START_COUNT", "\"RN\":1");
     bruno.game->ReadPush();
-    EXPECT_EQ(code(clara.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")")), "8");
+    EXPECT_EQ(code(clara.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")")),
+              "8");  // eRtn_JoinRoom_Already_Started
     anna.game.reset();
     EXPECT_EQ(bruno.game->ReadPush(), R"(SYNC_GAME_START_CANCEL {"Reason":1})");
     EXPECT_EQ(bruno.game->ReadPush(),
@@ -257,23 +265,6 @@ TEST_F(RoomsAndChat, MessagesReachTheRightPlayers) {
     for (GameClient* client : {&anna, &bruno, &clara}) EXPECT_TRUE(client->chat->HasNoPush());
 }
 
-// His client still loads the match, and the others have left. The place that is kept for him is in this room.
-TEST_F(HostQuickJoin, KeepsAPlayerInTheRoomOfHisMatch) {
-    TestPlayer anna(*this, "Anna");
-    auto bruno = std::make_unique<TestPlayer>(*this, "Bruno");
-    anna.CallGame("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
-    bruno->CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
-    anna.CallGame("UPDATE_GAME_START_COUNT", "\"RN\":1");
-    for (TestPlayer* player : {&anna, bruno.get()}) player->CallGame("UPDATE_GAME_START", "\"RN\":1");
-    bruno.reset();
-    bruno = std::make_unique<TestPlayer>(*this, "Bruno");
-    EXPECT_EQ(TestHost::FindJsonValue(bruno->CallGame("ANS_QUICK_JOIN"), "MC"), "2");
-    anna.CallGame("UPDATE_EXIT_WORLD");
-    EXPECT_EQ(TestHost::FindJsonValue(bruno->CallGame("ANS_QUICK_JOIN"), "MC"), "1");
-}
-
-using HostRoomRules = OfflineHost;
-
 TEST_F(HostRoomRules, ChangingFromARaidToAnotherModeFormsTwoTeams) {
     TestPlayer anna(*this, "Anna"), bruno(*this, "Bruno");
     const auto change = [&](const char* mode) {
@@ -287,79 +278,6 @@ TEST_F(HostRoomRules, ChangingFromARaidToAnotherModeFormsTwoTeams) {
     EXPECT_EQ(change(R"("eMI":0,"MI":63,)"),
               "SYNC_CHANGE_TEAM {\"RN\":1,\"TI\":1,\"UKey\":\"" + bruno.userKey + "\"}");
 }
-
-struct HostQuickJoin : OfflineHost {
-    // Searches for as long as the servers let a player wait for others. Returns a field of the last answer.
-    static std::string Search(TestPlayer& player, const char* field) {
-        EXPECT_THROW(player.CallGame("ANS_QUICK_JOIN"), host::RetryLater);
-        player.host.Advance(2);
-        return TestHost::FindJsonValue(player.CallGame("ANS_QUICK_JOIN"), field);
-    }
-};
-
-TEST_F(HostQuickJoin, FindsPlayersWhoTrainAlone) {
-    TestPlayer anna(*this, "Anna"), bruno(*this, "Bruno"), clara(*this, "Clara");
-    const auto search = [&](TestPlayer& player) { return Search(player, "RS"); };
-    {
-        TestPlayer dora(*this, "Dora");
-        EXPECT_EQ(search(dora), "2052");
-    }
-    EXPECT_EQ(search(anna), "2052") << "a player who has gone offline counts as searching";
-    const auto listRooms = [&] { return TestHost::FindJsonValue(anna.CallGame("ANS_ROOM_LIST"), "RT"); };
-    for (const double pause : {3, 20, 3})
-        Advance(pause), listRooms();  // once, her client doesn't ask for a long time
-    EXPECT_EQ(search(bruno), "0") << "he got no room in which she can find him";
-    EXPECT_EQ(listRooms(), "Bruno") << "she isn't shown his room";
-    bruno.CallGame("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
-    Advance(100);  // her client is in the background
-    EXPECT_EQ(listRooms(), "");
-    EXPECT_EQ(search(clara), "0") << "she doesn't count as searching any more";
-    EXPECT_EQ(TestHost::FindJsonValue(anna.CallGame("ANS_QUICK_JOIN"), "MC"), "2");
-
-    for (TestPlayer* player : {&anna, &clara}) player->CallGame("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
-    listRooms();
-    EXPECT_EQ(search(bruno), "2052") << "she counts as searching although she only reads the list";
-}
-
-TEST_F(HostQuickJoin, AvoidsAMasterWhoDoesNotStart) {
-    TestPlayer anna(*this, "Anna"), bruno(*this, "Bruno");
-    const auto shownState = [](TestPlayer& player) {
-        return TestHost::FindJsonValue(player.CallGame("ANS_ROOM_LIST"), "GST");
-    };
-    anna.CallGame("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
-    const auto visit = [&](TestPlayer& player, int times, double duration) {
-        for (int time = 0; time < times; ++time) {
-            EXPECT_EQ(shownState(player), "2");
-            EXPECT_EQ(TestHost::FindJsonValue(player.CallGame("ANS_QUICK_JOIN"), "RT"), "Anna")
-                << "the only room wasn't chosen";
-            Advance(duration);
-            player.CallGame("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
-        }
-    };
-    visit(bruno, 4, 10);  // nobody else is online
-    TestPlayer clara(*this, "Clara"), dora(*this, "Dora");
-    visit(clara, 4, 5);  // short visits don't count
-    visit(clara, 2, 10);
-    EXPECT_EQ(Search(bruno, "RS"), "2052");
-    EXPECT_EQ(shownState(bruno), "0") << "the room is still recommended";
-    EXPECT_EQ(Search(clara, "RT"), "Clara")
-        << "she got no room of her own although another player is searching";
-    clara.CallGame("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":2");
-    FakeConnection annasFriends("buddyhub"), clarasFriends("buddyhub");
-    anna.Call(annasFriends, "ANS_LOGIN", R"("NN":"Anna")");
-    clara.Call(clarasFriends, "ANS_LOGIN", R"("NN":"Clara")");
-    anna.Call(annasFriends, "ANS_REQUEST_BUDDY", R"("NN":"Clara")");
-    clara.Call(clarasFriends, "ANS_PROCESS_BUDDY_REQUEST", R"("NN":"Anna","R":1)");
-    EXPECT_EQ(shownState(clara), "2") << "the room of a friend isn't recommended";
-    for (FakeConnection* connection : {&annasFriends, &clarasFriends}) hubs->OnDisconnected(*connection);
-
-    dora.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
-    anna.CallGame("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
-    EXPECT_EQ(shownState(bruno) + shownState(anna), "22")
-        << "the room is avoided although it has a new master";
-}
-
-using HostChat = OfflineHost;
 
 TEST_F(HostChat, OneMessagePerSecondIsAllowed) {
     TestPlayer anna(*this, "Anna"), bruno(*this, "Bruno");

@@ -31,7 +31,7 @@ TEST_F(MaliciousClients, CallsToAHubNeedAConnectionToThatHub) {
     }
     std::this_thread::sleep_for(std::chrono::milliseconds(300));  // until her session has ended
     EXPECT_EQ(FindJsonValue(bruno.CallGame("ANS_ROOM_LIST"), "RC"), "0");
-    EXPECT_EQ(Code(bruno.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")")), "7");
+    EXPECT_EQ(Code(bruno.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")")), "7");  // eRtn_JoinRoom_EmptyRoom
 }
 
 TEST_F(MaliciousClients, TrainingGoldIsLimitedAcrossSessions) {
@@ -88,7 +88,8 @@ TEST_F(MaliciousClients, PasswordsCannotBeGuessed) {
                                                         R"(@b.example","PW":"secret","NN":")" + name +
                                                         "\",\"Platform\":1}")),
                   "0");
-    for (int i = 0; i < 10; ++i) EXPECT_EQ(signIn("anna", "secret" + std::to_string(i)), "100");
+    for (int i = 0; i < 10; ++i)
+        EXPECT_EQ(signIn("anna", "secret" + std::to_string(i)), "100");  // INVALID_EMAIL_OR_PASSWORD
     EXPECT_EQ(signIn("anna", "secret"), "100") << "the right password was accepted after too many wrong ones";
     EXPECT_EQ(signIn("anna", "secret", knownDevice), "0") << "her own device is locked out";
     EXPECT_EQ(signIn("berta", "secret"), "0");
@@ -242,7 +243,7 @@ TEST_F(RequestSpam, DoesNotFillTheMailbox) {
         << "the second page is missing";
     EXPECT_EQ(sendNote(*strangers[3]), "0") << "notes are refused although she has read the old ones";
 
-    // One of them applies to the clan again and again.
+    // A stranger applies to the clan again and again.
     for (int i = 0; i < 20; ++i) {
         EXPECT_EQ(ApplyToClan(*strangers[0]), "0");
         CallHub(*strangers[0], "clanhub", "ANS_CLAN_JOIN_CANCEL");
@@ -291,7 +292,7 @@ TEST_F(AbuseLimits, LeavingDuringACountdownLocksThePlayerOut) {
         Advance(4);
         mallory.CallGame("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
         EXPECT_NE(anna.LastPush("SYNC_GAME_START_CANCEL"), "");
-        EXPECT_EQ(join(mallory), "8");
+        EXPECT_EQ(join(mallory), "8");  // eRtn_JoinRoom_Already_Started
         EXPECT_EQ(TestHost::FindJsonValue(mallory.CallGame("ANS_ROOM_LIST"), "GST"), "0")
             << "the room is recommended to a player who is locked out";
         EXPECT_THROW(mallory.CallGame("ANS_QUICK_JOIN"), host::RetryLater)
@@ -300,7 +301,7 @@ TEST_F(AbuseLimits, LeavingDuringACountdownLocksThePlayerOut) {
     TestPlayer neighbour(*this, "Molly", "mallory's"), secondGuest(*this, "Mallory2", "mallory's");
     EXPECT_EQ(join(neighbour), "0") << "another player of the same machine is locked out";
     for (const bool isFirst : {true, false}) {
-        EXPECT_EQ(join(secondGuest), isFirst ? "0" : "8");
+        EXPECT_EQ(join(secondGuest), isFirst ? "0" : "8");  // eRtn_JoinRoom_Already_Started
         if (isFirst) startCountdown();
         secondGuest.CallGame("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
     }
