@@ -50,13 +50,13 @@ LobbyService::LobbyService(Realm& realm, Methods& methods) : realm_(realm) {
 // ---- entering and leaving, and the player's data ----
 
 // Lets a player who has signed in enter the lobby, and answers with all his data.
-ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& from, const REQ_XJ_LOBBY_ENTER& request) {
+ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& connection, const REQ_XJ_LOBBY_ENTER& request) {
     const PlayerPtr signedIn = realm_.players.FindByKey(request.UKey);
     if (!signedIn || signedIn->account.name.empty()) throw Refusal{eRtn_User_Invalid_Session};
     Player& player = *signedIn;
     const bool hasLobbyKey = !player.lobbyKey.empty() && player.lobbyKey == request.HashKey;
     if (player.token != request.XjToken || !hasLobbyKey) throw Refusal{eRtn_User_Duplicate_Connection};
-    realm_.players.SetConnection(from, Hub::Lobby, signedIn);
+    realm_.players.SetConnection(connection, Hub::Lobby, signedIn);
     player.isInLobby = true;
     realm_.TryChangeAccount(player, "can't remove a player's expired items", [&] {
         RestoreItems(player);
@@ -253,7 +253,7 @@ ANS_DELETE_EXPIRE_ITEM LobbyService::DeleteExpired(Player& player, const REQ_DEL
 
 // ---- items and bags ----
 
-// Leaves out items that the game doesn't have any more.
+// Describes items for a client. Leaves out those that the game doesn't have any more.
 std::vector<InventoryItem> LobbyService::ToMessage(const std::vector<Item>& items) const {
     std::vector<InventoryItem> message;
     for (const Item& item : items)
@@ -309,7 +309,7 @@ ANS_BAGPACK_EVENT LobbyService::ChangeBags(Player& player, const REQ_BAGPACK_EVE
     return answer;
 }
 
-// Returns whether this has started the item's time.
+// Puts an item into a slot of a bag. Returns whether this has started the item's time.
 bool LobbyService::Equip(std::int64_t account, const BagPackEvent& event, Item& item) {
     const int slot = event.slotIndex;
     if (slot < 0 || slot >= kSlotsPerBag || !realm_.tables.FitsSlot(item.id, slot))
@@ -473,7 +473,8 @@ ANS_DELETE_MAILBOX LobbyService::DeleteMails(Player& player, const REQ_DELETE_MA
     return answer;
 }
 
-// A player who is blocked gets no error, so that he doesn't notice it.
+// Sends a note to another player. If the receiver has blocked the sender, there is no error, so that the
+// sender doesn't notice it.
 ANS_SEND_NOTE LobbyService::SendNote(Player& player, const REQ_SEND_NOTE& request) {
     const std::string &receiverName = request.SN, &text = request.DES;
     const auto receiverId = realm_.accounts.FindIdByName(receiverName);

@@ -19,11 +19,11 @@ constexpr int kCalendarEvent = 1;            // EventDataTable::Info::EventType:
 constexpr int kAttendToday = 1;              // REQ_CHECK_ATTENDANCE_EVENT::ReqType; others buy a missed day
 constexpr RateLimit kCouponLimit{.burst = 10, .interval = 30};  // so that codes can't be guessed
 
-std::int64_t ToTicks(std::int64_t unixTime) {
-    return Date::FromUnixTime(unixTime).ticks;
-}  // the dates of messages
+// Messages contain dates as ticks.
+std::int64_t ToTicks(std::int64_t unixTime) { return Date::FromUnixTime(unixTime).ticks; }
 
-int HoursOrForever(int hours) { return hours > 0 ? hours : -1; }  // tables have 0 where a Gift has -1
+// Converts the hours that an item lasts. For one that lasts forever, tables have 0, and a Gift has -1.
+int HoursOrForever(int hours) { return hours > 0 ? hours : -1; }
 
 }  // namespace
 
@@ -89,7 +89,7 @@ void Shop::CountPurchase(Player& player, int item) {
     realm_.missions.AddProgress(player, events);
 }
 
-// Boxes are opened at once. Of other items, the answer says what the player got.
+// Sells an item. Boxes are opened at once. Of other items, the answer says what the player got.
 ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& request) {
     const Offer& offer = FindOffer(request.ID);
     const int item = offer.GetItemCode, count = std::max(offer.GetItemCount + offer.BonusGetItemCount, 1);
@@ -220,8 +220,8 @@ void Shop::MailContents(Player& player, int package) {
     }
 }
 
-// Some packages give all their items at once. Others give some for each level that the player reaches, or for
-// each day of a month. The caller saves the account.
+// Adds a package that the player has bought. Some packages give all their items at once. Others give some for
+// each level that the player reaches, or for each day of a month. The caller saves the account.
 void Shop::AddPackage(Player& player, const Package& package) {
     const int group = package.PackageGroup;
     const auto type = static_cast<PackageType>(package.PackType);

@@ -271,7 +271,7 @@ TEST_F(ClockErrors, AreNotAssumedAfterALongAbsence) {
     }
 }
 
-TEST_F(ClockErrors, DoNotExpireGiftsThatCameLater) {
+TEST_F(ClockErrors, DoNotLetLaterGiftsExpire) {
     for (const auto& [day, gifts] : {std::pair(Date::FromParts(2098, 1, 1), 2),
                                      {Date::FromParts(2026, 3, 5, 19), 3},
                                      {Date::FromParts(2026, 4, 14, 20), 3}}) {
@@ -282,7 +282,7 @@ TEST_F(ClockErrors, DoNotExpireGiftsThatCameLater) {
     }
 }
 
-// Otherwise she would have two items of the same kind, and one of them would expire.
+// Otherwise the player would have two items of the same kind, and one of them would expire.
 TEST_F(ClockErrors, ExtendItemsThatWereBoughtAgainMeanwhile) {
     const auto purchaseDate = Date::FromParts(2026, 3, 4, 20),
                correctedDate = Date::FromParts(2026, 3, 4, 21);
@@ -308,7 +308,7 @@ TEST_F(ClockErrors, ExtendItemsThatWereBoughtAgainMeanwhile) {
     }
 }
 
-TEST_F(ClockErrors, DoNotKeepExpiredItemsForever) {
+TEST_F(ClockErrors, DoNotKeepMoreThanAHundredExpiredItems) {
     DeleteAccounts();
     const host::GameTables tables(TestHost::TablesJson());
     host::Accounts accounts(folder / "data", tables, log);

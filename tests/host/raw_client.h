@@ -39,8 +39,8 @@ public:
     // `type` is that of a WebSocket frame; 1 is a text.
     void SendFrame(const std::string& text, int type = 1);
     std::string ReadFrame();  // waits for a whole text; "" if the connection was closed
-    static std::string Get(int port,
-                           const std::string& target);  // returns the body, or the status if it isn't 200
+    // Sends an HTTP request, and returns the body of the answer, or the status if it isn't 200.
+    static std::string Get(int port, const std::string& target);
 
 private:
     void HandleFrame(const std::string& frame);

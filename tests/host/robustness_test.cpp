@@ -317,7 +317,8 @@ using HostBackups = OfflineHost;
 TEST_F(HostBackups, AreMadeEveryDayAndSoonAfterTheFirstPlayers) {
     namespace fs = std::filesystem;
     const fs::path backup = folder / "data/accounts.db.copy";
-    const auto isBackedUp = [&] {  // since the last call
+    // Waits, and returns whether a backup was made meanwhile.
+    const auto isBackedUp = [&] {
         const fs::file_time_type anHourAgo = fs::file_time_type::clock::now() - std::chrono::hours(1);
         if (fs::exists(backup)) fs::last_write_time(backup, anHourAgo);
         Advance(601);
@@ -359,9 +360,8 @@ TEST_F(HostRobustness, ReadOnlyRequestsWorkWhileTheDiskIsFull) {
     host->SetDateOffset(31 * 86'400.0);
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
     std::vector<std::pair<std::string, std::string>> answers;
-    // Sends all requests that only read something.
+    // Sends all requests that only read something, and stores their answers with their names.
     const auto sendRequests = [&] {
-        // The answers of all requests that only read something, with the name of each.
         LobbyClient anna(port, "Anna");
         answers = {{"the lobby", anna.lobbyEntryAnswer}};
         const auto request = [&](RawClient& hub, const std::string& method, const std::string& fields) {
@@ -400,20 +400,17 @@ TEST_F(HostRobustness, ReadOnlyRequestsWorkWhileTheDiskIsFull) {
 TEST_F(HostRobustness, KillingTheServersNeitherLosesNorDoublesAPurchase) {
     host.reset();
     int acknowledged = 0;
-    const auto hasNextRound =
-        [&acknowledged](
-            int round) {  // on a busy machine, the servers are often killed before the first purchase
-            return round < 6 || (acknowledged == 0 && round < 60);
-        };
+    // On a busy machine, the servers are often killed before the first purchase, so that more rounds are needed.
+    const auto hasNextRound = [&acknowledged](int round) {
+        return round < 6 || (acknowledged == 0 && round < 60);
+    };
     for (int round = 0; hasNextRound(round); ++round) {
-        KillableHost killableHost(folder);
-        ASSERT_GT(killableHost.port, 0);
-        LobbyClient anna(killableHost.port, "Anna"), bruno(killableHost.port, "Bruno");
+        KillableHost servers(folder);
+        ASSERT_GT(servers.port, 0);
+        LobbyClient anna(servers.port, "Anna"), bruno(servers.port, "Bruno");
+        const std::string &entry = bruno.lobbyEntryAnswer, grenade = R"("ID":1110000012,)";
         int bought = 0;
-        for (std::size_t position = 0; (position = bruno.lobbyEntryAnswer.find(
-                                            R"("ID":1110000012,)", position)) != bruno.lobbyEntryAnswer.npos;
-             ++position)
-            ++bought;
+        for (std::size_t i = 0; (i = entry.find(grenade, i)) != entry.npos; ++i) ++bought;
         // All purchases that were answered are saved, and at most one more, whose answer was on its way.
         EXPECT_TRUE(bought == acknowledged || bought == acknowledged + 1) << bought << " of " << acknowledged;
         EXPECT_NE(bruno.lobbyEntryAnswer.find("\"GD\":[0," + std::to_string(5000 - bought) + ","),
@@ -427,7 +424,7 @@ TEST_F(HostRobustness, KillingTheServersNeitherLosesNorDoublesAPurchase) {
 
         std::thread killer([&] {
             std::this_thread::sleep_for(std::chrono::milliseconds(7 * round + 3));
-            kill(killableHost.process, SIGKILL);
+            kill(servers.process, SIGKILL);
         });
         if (round == 3) anna.lobby->Send("ANS_TAKE_MAILBOX", anna.RequestJson(R"("UID":1,"MT":0)"));
         try {

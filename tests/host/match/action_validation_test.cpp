@@ -45,8 +45,8 @@ TEST_F(MatchActions, DamageFallsWithDistanceAndIsReducedForTeammates) {
     EXPECT_EQ(lastDamage(), "14") << "the damage isn't reduced from 24 at a distance of ten units";
     anna.CallGame("UPDATE_THROW_GRENADE", R"("weaponIndex":1110000008,"shotPos":{"x":-5,"y":3,"z":0})");
     Advance(3);
-    for (const auto& [victim, damage] :
-         {std::pair("8", "18"), {"1", "3"}}) {  // the grenade lies between the two
+    // The grenade lies between Bruno and Clara, who is Anna's team mate.
+    for (const auto& [victim, damage] : {std::pair("8", "18"), {"1", "3"}}) {
         anna.CallGame("UPDATE_HIT_GRENADE", std::string(R"("weaponIndex":1110000008,"hitCharIndex":)") +
                                                 victim + R"(,"boomPos":{"x":2.5,"y":0,"z":0})");
         EXPECT_EQ(lastDamage(), damage) << victim;

@@ -365,7 +365,8 @@ TEST_F(HostMatches, ImpossibleAttacksAreIgnored) {
     bruno->SendToGame("UPDATE_VELOCITY_ROTATION", R"("vPos":{"x":40,"y":0,"z":0})");
     std::this_thread::sleep_for(std::chrono::milliseconds(200));
     int marks = 0;
-    const auto countDamages = [&] {  // the number of damage messages that Bruno has got since the last call
+    // Counts the damage messages that Bruno has got since the last call.
+    const auto countDamages = [&] {
         const std::string mark = std::to_string(++marks);
         anna->SendToGame("UPDATE_PLAYER_POS_STATE", "\"state\":" + mark);
         for (int count = 0;;) {

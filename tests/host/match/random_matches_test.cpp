@@ -251,8 +251,8 @@ struct RandomMatch {
         LogEvent(client.name + " moves");
         GoTo(client, client.Self().position + glm::vec3(random.NextFloat(-2, 2), 0, random.NextFloat(-2, 2)));
     }
-    void GoTo(Client& client,
-              glm::vec3 position) {  // a copy, because it may be the position of a player who leaves
+    // `position` is a copy, because it may be that of a player who leaves meanwhile.
+    void GoTo(Client& client, glm::vec3 position) {
         constexpr float kSpeed = 8, kStep = 0.25f;
         for (bool isThere = false; !isThere;) {
             Wait(kStep);
