@@ -120,7 +120,7 @@ const fs::path& RestoreIfNeeded(const fs::path& file, const Log& log) {
     if (state == FileState::Good) return file;
     const fs::path backup = BackupOf(file), restored = file.string() + ".new";
     const bool hasBackup = CheckFile(backup) == FileState::Good;
-    if (state == FileState::Empty && !hasBackup) return file;  // there were no players yet
+    if (state == FileState::Empty && !hasBackup) return file;  // no player has ever signed in
 
     const std::string damaged = UnusedFileName(file.string() + ".damaged").string();
     MoveDatabase(file.string(), damaged);
@@ -566,9 +566,9 @@ std::vector<MailBox> Accounts::ListMails(std::int64_t account, int box, std::int
             const std::int64_t sent = std::min(row.Number(4), now);  // the clock may have been ahead
             MailBox& mail = mails.emplace_back();
             mail.UID = static_cast<int>(row.Number(0));
-            mail.SN = row.Text(1);
-            mail.TT = row.Text(2);
-            mail.DES = row.Text(3);
+            mail.SN = row.Text(1);   // sender
+            mail.TT = row.Text(2);   // title
+            mail.DES = row.Text(3);  // text
             mail.RD = FormatDay(sent);
             mail.ID = static_cast<int>(row.Number(5));                // the attached item, 0 if there is none
             mail.C = static_cast<int>(row.Number(6));                 // how many of it

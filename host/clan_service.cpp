@@ -248,10 +248,10 @@ std::optional<clan::ClanMember> ClanService::ToMessage(const Player& viewer, con
     return message;
 }
 
-// Returns one page of the members or applicants, from the one after `LI` on.
+// Returns the next page of the members or applicants, after those that the client has got.
 ANS_CLAN_MEMBER_LIST ClanService::Members(Player& player, const REQ_CLAN_MEMBER_LIST& request) {
     const bool listsApplicants = request.T == kListApplicants;
-    const std::int64_t lastNumber = request.LI;
+    const std::int64_t lastNumber = request.LI;  // the last member that the client has got
     const ClanMembership own = OwnMembership(player, listsApplicants ? kSubLeader : kMember);
     const auto members =
         listsApplicants ? realm_.clans.ApplicantsOf(own.clan) : realm_.clans.MembersOf(own.clan);

@@ -137,7 +137,8 @@ ANS_USER_BLOB_DATA LobbyService::StateBits(Player& player, const REQ_USER_BLOB_D
     return answer;
 }
 
-// Clients keep some flags on the server, for example that the player has seen the welcome gift.
+// Sets one of the flags that clients keep on the server, for example that the player has seen the welcome
+// gift.
 ANS_CHANGE_USER_BLOB_DATA LobbyService::SetStateBit(Player& player,
                                                     const REQ_CHANGE_USER_BLOB_DATA& request) {
     const std::size_t byte = request.blobIndex / 8;
@@ -447,7 +448,8 @@ ANS_TAKE_MAILBOX LobbyService::TakeItem(Player& player, const REQ_TAKE_MAILBOX& 
     auto mails = realm_.accounts.ListMails(account, request.MT, realm_.UnixTime(), uid + 1);
     if (mails.empty() || mails.front().UID != uid) throw Refusal{eRtn_MailBox_Not_Found_UID};
     MailBox& mail = mails.front();
-    if (mail.IT != 0) throw Refusal{eRtn_MailBox_Already_Take};
+    const bool isTaken = mail.IT != 0;
+    if (isTaken) throw Refusal{eRtn_MailBox_Already_Take};
     ReplaceOwnedItem(player, mail);
 
     ANS_TAKE_MAILBOX answer;
@@ -457,7 +459,7 @@ ANS_TAKE_MAILBOX LobbyService::TakeItem(Player& player, const REQ_TAKE_MAILBOX& 
         realm_.accounts.MarkMailTaken(account, mail);
         const auto granted = realm_.GrantGift(player, {.item = mail.ID, .count = mail.C, .hours = mail.IEH});
         if (granted.item) answer.II = granted.item->ToMessage(realm_.UnixTime());
-        answer.GI = std::max(granted.counter, 0);
+        answer.GI = std::max(granted.counter, 0);  // index of the changed counter, for gold and the like
         answer.C = granted.newCount;
     });
     return answer;

@@ -113,7 +113,8 @@ Item Realm::GiveItem(Player& player, const Gift& gift) {
     return accounts.AddItem(player.account.id, gift);
 }
 
-// Pieces of an item are collected in one stack. When it is complete, the player gets the item itself by mail.
+// Gives the player pieces of an item, which are collected in one stack. When it is complete, he gets the item
+// itself by mail.
 Item Realm::GivePieces(Player& player, const Gift& gift) {
     const auto& row = *tables.itemPieces.GetByItemID(gift.item);
     Item pieces = accounts.AddToStack(player.account.id, gift);

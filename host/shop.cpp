@@ -99,7 +99,7 @@ ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& request) {
 
     ANS_BUY_ITEM answer;
     realm_.ChangeAccount(player, [&] {
-        answer.GI = Pay(player, offer.PriceType, offer.Price);
+        answer.GI = Pay(player, offer.PriceType, offer.Price);  // index of the counter
         // The balance without what a box contains, because the client adds that from another message.
         answer.C = player.account.counts[answer.GI];
         const int linkedRow = realm_.tables.items.GetItem(item)->LinkID;
@@ -268,13 +268,13 @@ ANS_PACKAGE_REWARD Shop::ClaimPackageReward(Player& player, const REQ_PACKAGE_RE
     const auto package = std::ranges::find(packages, group, &PackageInfo::GID);
     ANS_PACKAGE_REWARD answer;
     answer.PI.GID = group;
-    answer.PI.IC = true;
+    answer.PI.IC = true;  // all rewards were claimed
     if (package == packages.end()) {
         answer.RS = eRtn_Not_Found_Incomplete_Package_Info;
         return answer;
     }
     answer.PI.IC = package->IC;
-    answer.PI.LD = package->LD;
+    answer.PI.LD = package->LD;  // date of the last reward
 
     const auto rewards = realm_.tables.packages.GetPackagesByPackageGroup(group);
     const auto reward = std::ranges::find(rewards, std::max(level, 0), &Package::GetLevel);
@@ -295,7 +295,7 @@ ANS_PACKAGE_REWARD Shop::ClaimPackageReward(Player& player, const REQ_PACKAGE_RE
         claimed.push_back(newClaim);
         package->LD = ToTicks(realm_.UnixTime());
         package->IC = claimed.size() >= (isMonthly ? kMonthlyRewards : rewards.size());
-        answer.PI.LSL = {newClaim};
+        answer.PI.LSL = {newClaim};  // only what is new
         answer.PI.LD = package->LD;
         answer.PI.IC = package->IC;
         if (package->IC) packages.erase(package);

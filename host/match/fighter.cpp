@@ -127,7 +127,7 @@ void Fighter::FinishReload(const WeaponData& activeWeapon) {
 // ---- projectiles ----
 
 // Creates a grenade. It bounces off walls, so that it can explode anywhere in front of the player, up to the
-// longest throw, and a little behind him.
+// longest throw, and a little behind him. That is a circle around the middle of the longest throw.
 void Fighter::ThrowGrenade(int item, const WeaponData& weapon, const glm::vec3& force, double now) {
     constexpr float kThrowForce = QivServerCommon::GameProtocol::UPDATE_THROW_GRENADE::kThrowForce;
     constexpr float kMaxThrow = 135, kMaxRoll = 15;

@@ -157,7 +157,8 @@ SYNC_GAME_END MatchResults::MessageFor(const Player& viewer) const {
 
 // ---- records and missions ----
 
-// Either all counters of a match are added or none, so that they never contradict each other. Matches that
+// Adds a match to the player's record. Either all counters are added or none, so that they never contradict
+// each other. Matches that
 // aren't against other players are not in the record.
 void MatchResults::AddToRecord(Player& player, const Fighter& fighter, Outcome outcome) const {
     if (!IsRecorded() || match_.victoryCounters.empty()) return;

@@ -289,7 +289,8 @@ void Match::HitWithGrenade(Fighter& thrower, const UPDATE_HIT_GRENADE& report) {
     DamageByExplosion(thrower, report.weaponIndex, report.boomPos, report.hitCharIndex);
 }
 
-// Creates a projectile, whose explosion the client reports later.
+// Fires a launcher: creates its projectile, and shows the shot on the other clients. The explosion is
+// reported later.
 void Match::FireLauncher(Fighter& shooter, const UPDATE_FIRE_LAUNCHER& report) {
     const int item = report.WI;
     const glm::vec3 start = report.SP, target = report.DP;

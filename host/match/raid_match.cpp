@@ -816,7 +816,7 @@ RaidMatch::MonsterHits RaidMatch::SumUpHits(const Fighter& attacker, const Weapo
                                       : weapon.BulletDamage(distance, hitBox);
         SYNC_MONSTER_DAMAGE& hit = hits[hitMonsters[i]];
         hit.MD = static_cast<std::int16_t>(hit.MD + damage);
-        hit.hbt.push_back(static_cast<std::uint8_t>(hitBox));
+        hit.hbt.push_back(static_cast<std::uint8_t>(hitBox));  // hit boxes
     }
     return hits;
 }
@@ -849,7 +849,7 @@ bool RaidMatch::DamageMonster(Fighter& attacker, int number, int weapon, SYNC_MO
     monster->health = std::max(monster->health - damage, 0);
     hit.UID = static_cast<std::int16_t>(number);
     hit.AI = static_cast<std::int16_t>(attacker.index);
-    hit.MH = monster->health;
+    hit.MH = monster->health;  // what is left of it
     hit.WID = weapon;
     Broadcast(hit);
     if (monster->health > 0) return false;

@@ -39,7 +39,7 @@ private:
     struct Monster {
         const MonsterData* data = nullptr;
         int health = 0, damage = 0;
-        glm::vec3 start{}, destination{};  // of the monster's current walk
+        glm::vec3 start{}, destination{};  // the monster's current walk
         double walkStartedAt = 0;
         int droppedBox = 0;                    // the number of the box that it leaves behind; 0: none
         std::map<int, double> nextAttackAt{};  // by the victim's index
