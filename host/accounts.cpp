@@ -120,7 +120,7 @@ const fs::path& RestoreIfNeeded(const fs::path& file, const Log& log) {
     if (state == FileState::Good) return file;
     const fs::path backup = BackupOf(file), restored = file.string() + ".new";
     const bool hasBackup = CheckFile(backup) == FileState::Good;
-    if (state == FileState::Empty && !hasBackup) return file;  // there were no players yet
+    if (state == FileState::Empty && !hasBackup) return file;  // no player has ever signed in
 
     const std::string damaged = UnusedFileName(file.string() + ".damaged").string();
     MoveDatabase(file.string(), damaged);
@@ -191,7 +191,8 @@ Accounts::~Accounts() { BackUp(); }
 
 // ---- backups ----
 
-// The caller checks this regularly.
+// Makes a backup if the last one is old, or if there are many new players since. The caller checks this
+// regularly.
 void Accounts::BackUpIfDue() {
     std::int64_t players = 0;
     database_.Run("SELECT COUNT(*) FROM account", {},
@@ -223,7 +224,7 @@ void Accounts::KeepForeignBackup(const fs::path& backup) {
     fs::rename(backup, UnusedFileName(backup.string()));
 }
 
-// Writes the new backup under another name first, so that the old one stays if this fails.
+// Makes a backup. It is written under another name first, so that the old one stays if this fails.
 void Accounts::BackUp() {
     const fs::path backup = BackupOf(file_), unfinished = backup.string() + ".new";
     std::error_code ignored;
@@ -329,7 +330,8 @@ std::optional<Account> Accounts::CreateForDevice(const std::string& device) {
     return account;
 }
 
-// The caller has checked the name: see IsNameTaken().
+// Creates an account for a player with an email address. Returns null if that address has an account. The
+// caller has checked the name: see IsNameTaken().
 std::optional<Account> Accounts::CreateForEmail(const std::string& address, const std::string& passwordHash,
                                                 const std::string& name) {
     if (FindByEmail(address)) return std::nullopt;
@@ -348,6 +350,7 @@ std::string Accounts::PasswordHashOf(const std::string& address) {
     return hash;
 }
 
+// Whether another player has this name or one that looks the same, or had it until recently.
 bool Accounts::IsNameTaken(const std::string& name, std::int64_t ownAccount) {
     bool isTaken = FindIdByName(name).value_or(ownAccount) != ownAccount;
     database_.Run(
@@ -357,7 +360,8 @@ bool Accounts::IsNameTaken(const std::string& name, std::int64_t ownAccount) {
     return isTaken;
 }
 
-// The old name stays reserved for a while, so that friends still find the player, and nobody can pose as him.
+// Renames a player, unless the name is taken. The old name stays reserved for a while, so that friends still
+// find the player, and nobody can pose as him.
 bool Accounts::SetName(Account& account, const std::string& name) {
     if (IsNameTaken(name, account.id)) return false;
     const std::string newName = ToLower(name), oldName = ToLower(account.name);
@@ -378,7 +382,7 @@ bool Accounts::SetName(Account& account, const std::string& name) {
     return true;
 }
 
-// Writes nothing if nothing has changed: that succeeds even if the disk is full.
+// Saves the account's state. Writes nothing if nothing has changed: that succeeds even if the disk is full.
 void Accounts::Save(const Account& account) {
     database_.Run("UPDATE account SET state = ?1 WHERE id = ?2 AND state IS NOT ?1",
                   {ToJson(account), account.id});
@@ -440,8 +444,8 @@ void Accounts::StartExpiry(Item& item, std::int64_t now) {
     database_.Run("UPDATE item SET ends = ? WHERE uid = ?", {item.expiresAt, item.uid});
 }
 
-// An expired item is extended from now on, not from its end, so that the player gets all the time he pays
-// for.
+// Adds hours to an item, or makes it last forever. An expired item is extended from now on, not from its end,
+// so that the player gets all the time he pays for.
 void Accounts::ExtendItem(Item& item, int hours, std::int64_t now) {
     const bool isForever = hours < 0;
     if (item.expiresAt > 0)
@@ -455,7 +459,8 @@ void Accounts::DeleteItem(std::int64_t account, std::int64_t uid) {
     database_.Run("DELETE FROM item WHERE uid = ? AND account = ?", {uid, account});
 }
 
-// A negative date in the column `ends` marks an archived item. Only those that expired last are kept.
+// Hides an expired item from the player, but keeps it in the database: a negative date in the column `ends`
+// marks it. Only the items that expired last are kept.
 void Accounts::ArchiveExpiredItem(std::int64_t account, std::int64_t uid) {
     Unequip(account, uid);
     database_.Run("UPDATE item SET ends = -ends, is_new = 0 WHERE uid = ? AND account = ?", {uid, account});
@@ -545,7 +550,8 @@ void Accounts::SendMail(std::int64_t account, const Mail& mail, std::int64_t now
          mail.gift.hours});
 }
 
-// Expired mails aren't listed, but stay in the database until others need the space.
+// Returns one page of a mail box. Expired mails aren't listed, but stay in the database until others need the
+// space.
 std::vector<MailBox> Accounts::ListMails(std::int64_t account, int box, std::int64_t now,
                                          std::int64_t before) {
     std::vector<MailBox> mails;
@@ -560,9 +566,9 @@ std::vector<MailBox> Accounts::ListMails(std::int64_t account, int box, std::int
             const std::int64_t sent = std::min(row.Number(4), now);  // the clock may have been ahead
             MailBox& mail = mails.emplace_back();
             mail.UID = static_cast<int>(row.Number(0));
-            mail.SN = row.Text(1);
-            mail.TT = row.Text(2);
-            mail.DES = row.Text(3);
+            mail.SN = row.Text(1);   // sender
+            mail.TT = row.Text(2);   // title
+            mail.DES = row.Text(3);  // text
             mail.RD = FormatDay(sent);
             mail.ID = static_cast<int>(row.Number(5));                // the attached item, 0 if there is none
             mail.C = static_cast<int>(row.Number(6));                 // how many of it
@@ -616,7 +622,8 @@ void Accounts::RenewMails(Account& account, std::int64_t now) {
                   [&](const Database::Row& row) { account.newestMail = row.Number(0); });
 }
 
-// Notes are messages between players, in a mail box of their own.
+// Sends a note, which is a message from another player, with a mail box of its own. Returns false if the
+// receiver has too many unread notes.
 bool Accounts::SendNote(const Account& receiver, const std::string& sender, const std::string& text,
                         std::int64_t now) {
     bool hasRoom = true;

@@ -49,10 +49,10 @@ struct Account {
 
     // ---- stored as one JSON text ----
 
-    std::vector<int> counts =
-        std::vector<int>(kCounterCount);  // gold, experience and the like: see Counter()
-    int bag = 0;                          // index of the active bag
-    std::int64_t character = 0;           // uid of the active character
+    // Gold, experience and the like: see Counter().
+    std::vector<int> counts = std::vector<int>(kCounterCount);
+    int bag = 0;                 // index of the active bag
+    std::int64_t character = 0;  // uid of the active character
     QivServerCommon::BaseProtocol::OptionData options = DefaultOptions();
     std::vector<std::uint8_t> state{0};                 // bits that clients set and read
     std::vector<int> baseLog = std::vector<int>(24);    // statistics: see kMatchesWon and those after it

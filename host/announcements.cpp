@@ -24,7 +24,7 @@ void Announcements::Start(std::function<void()> closeServers) {
     Update();
 }
 
-// Runs every second.
+// Announces the next news or the closing of the servers when it is time. Runs every second.
 void Announcements::Update() {
     realm_.timers.After(1, [this] { Update(); });
     playerCount_ = realm_.players.CountInLobby();

@@ -41,7 +41,8 @@ bool IsNameLetter(char32_t letter) {
     return CharacterClassOf(letter) != CharacterClass::Other && std::ranges::any_of(kNameLetters, contains);
 }
 
-// Wide letters, like Chinese ones, count twice.
+// Whether a nickname has a valid length, and only letters that are allowed. Wide letters, like Chinese ones,
+// count twice.
 bool IsValidName(const std::string& name) {
     constexpr char32_t kLastNarrowLetter = 255;
     int length = 0;
@@ -55,9 +56,9 @@ bool IsValidName(const std::string& name) {
 
 // Returns the device id from the connection's URL, or "". It isn't the secret id that opens a guest's
 // account.
-std::string PublicDeviceId(const Connection& from) {
-    const auto device = from.query.find("udid");
-    if (device == from.query.end() || device->second.size() > kMaxInputLength) return "";
+std::string PublicDeviceId(const Connection& connection) {
+    const auto device = connection.query.find("udid");
+    if (device == connection.query.end() || device->second.size() > kMaxInputLength) return "";
     return device->second;
 }
 
@@ -86,8 +87,8 @@ Account AuthService::FindGuest(const std::string& device) {
     return std::move(*account);
 }
 
-Account AuthService::CreateGuestAccount(const Connection& from, const std::string& device) {
-    if (!realm_.rateLimiter.TryConsume(kNewGuests, "new guests from " + from.address))
+Account AuthService::CreateGuestAccount(const Connection& connection, const std::string& device) {
+    if (!realm_.rateLimiter.TryConsume(kNewGuests, "new guests from " + connection.address))
         throw Refusal{eRtn_DB_Too_Many_Request};
     return realm_.accounts.CreateForDevice(device).value();
 }
@@ -104,25 +105,25 @@ ANS_CHECK_EXIST_GUEST AuthService::CheckGuest(Connection&, const REQ_CHECK_EXIST
 }
 
 // Creates an account for a device, unless it has one.
-ANS_CREATE_GUEST AuthService::CreateGuest(Connection& from, const REQ_CREATE_GUEST& request) {
+ANS_CREATE_GUEST AuthService::CreateGuest(Connection& connection, const REQ_CREATE_GUEST& request) {
     CheckDeviceId(request.UDID);
     auto account = realm_.accounts.FindByDevice(request.UDID);
-    if (!account) account = CreateGuestAccount(from, request.UDID);
+    if (!account) account = CreateGuestAccount(connection, request.UDID);
     ANS_CREATE_GUEST answer;
     answer.UKey = account->key;
     answer.Token = RandomSecret();
     return answer;
 }
 
-ANS_GUEST_LOGIN AuthService::SignInGuest(Connection& from, const REQ_GUEST_LOGIN& request) {
-    const PlayerPtr player = realm_.players.SignIn(from, FindGuest(request.UDID));
+ANS_GUEST_LOGIN AuthService::SignInGuest(Connection& connection, const REQ_GUEST_LOGIN& request) {
+    const PlayerPtr player = realm_.players.SignIn(connection, FindGuest(request.UDID));
     ANS_GUEST_LOGIN answer;
     answer.UKey = player->account.key;
     answer.Token = player->token;
     return answer;
 }
 
-// ---- the same for guests whose id comes from an app store or another provider ----
+// ---- guests whose id comes from an app store or another provider ----
 
 ANS_IS_EXISTED_ACCOUNT AuthService::HasAccount(Connection&, const REQ_IS_EXISTED_ACCOUNT& request) {
     CheckDeviceId(request.UUID);
@@ -131,11 +132,12 @@ ANS_IS_EXISTED_ACCOUNT AuthService::HasAccount(Connection&, const REQ_IS_EXISTED
     return answer;
 }
 
-ANS_AUTH_CREATE_ACCOUNT AuthService::CreateById(Connection& from, const REQ_AUTH_CREATE_ACCOUNT& request) {
+ANS_AUTH_CREATE_ACCOUNT AuthService::CreateById(Connection& connection,
+                                                const REQ_AUTH_CREATE_ACCOUNT& request) {
     CheckDeviceId(request.UUID);
     if (realm_.accounts.FindByDevice(request.UUID)) throw Refusal{eRtn_DB_ALREADY_EXISTED_ACCOUNT};
     ANS_AUTH_CREATE_ACCOUNT answer;
-    answer.UKey = CreateGuestAccount(from, request.UUID).key;
+    answer.UKey = CreateGuestAccount(connection, request.UUID).key;
     answer.StoreType = request.StoreType;
     return answer;
 }
@@ -147,10 +149,10 @@ ANS_SET_NICK AuthService::SetNameById(Connection&, const REQ_SET_NICK& request) 
 }
 
 // Signs a guest in, and gives the client the key for the lobby at once, without a separate call of Enter().
-ANS_LOGIN_AUTH AuthService::SignInById(Connection& from, const REQ_LOGIN_AUTH& request) {
+ANS_LOGIN_AUTH AuthService::SignInById(Connection& connection, const REQ_LOGIN_AUTH& request) {
     Account account = FindGuest(request.UUID);
     if (account.name.empty()) throw Refusal{eRtn_Account_Has_No_Nick};
-    const PlayerPtr player = realm_.players.SignIn(from, std::move(account));
+    const PlayerPtr player = realm_.players.SignIn(connection, std::move(account));
     player->lobbyKey = RandomSecret();
     player->returnKey = RandomSecret();
     ANS_LOGIN_AUTH answer;
@@ -165,26 +167,26 @@ ANS_LOGIN_AUTH AuthService::SignInById(Connection& from, const REQ_LOGIN_AUTH& r
 
 // Hashing a password is slow, and runs on another thread. The call is repeated with the result, which must
 // not consume the limit again.
-std::string AuthService::RunPasswordWork(Connection& from, std::function<std::string()> work) {
-    const bool isRepeated = from.backgroundResult.has_value();
-    if (!isRepeated && !realm_.rateLimiter.TryConsume(kPasswordWork, "passwords of " + from.address))
+std::string AuthService::RunPasswordWork(Connection& connection, std::function<std::string()> work) {
+    const bool isRepeated = connection.backgroundResult.has_value();
+    if (!isRepeated && !realm_.rateLimiter.TryConsume(kPasswordWork, "passwords of " + connection.address))
         throw Refusal{eRtn_DB_Too_Many_Request};
-    return from.RunInBackground(std::move(work));
+    return connection.RunInBackground(std::move(work));
 }
 
 // Returns false if the password is wrong, or if there were too many wrong ones.
-bool AuthService::CheckPassword(Connection& from, const Account& account, const REQ_XJ_AUTH& request) {
+bool AuthService::CheckPassword(Connection& connection, const Account& account, const REQ_XJ_AUTH& request) {
     struct Limit {
         RateLimit rate;
         std::string key;
     };
-    const std::string device = PublicDeviceId(from), accountKey = "password of " + account.key;
+    const std::string device = PublicDeviceId(connection), accountKey = "password of " + account.key;
     const bool isKnownDevice = !device.empty() && std::ranges::count(account.devices, device) > 0;
     std::vector<Limit> limits;
     if (isKnownDevice)
         limits = {{kKnownDeviceGuesses, accountKey + " on " + device}};
     else
-        limits = {{kAccountGuesses, accountKey}, {kMachineGuesses, "password from " + from.address}};
+        limits = {{kAccountGuesses, accountKey}, {kMachineGuesses, "password from " + connection.address}};
 
     RateLimiter& rateLimiter = realm_.rateLimiter;
     for (const Limit& limit : limits)
@@ -195,20 +197,20 @@ bool AuthService::CheckPassword(Connection& from, const Account& account, const 
     const auto verify = [password, hash = realm_.accounts.PasswordHashOf(request.Email)] {
         return std::string(VerifyPassword(password, hash) ? "right" : "wrong");
     };
-    if (RunPasswordWork(from, verify) == "right") return true;
+    if (RunPasswordWork(connection, verify) == "right") return true;
     for (const Limit& limit : limits) rateLimiter.Consume(limit.rate, limit.key);
     return false;
 }
 
-ANS_XJ_AUTH AuthService::SignInByEmail(Connection& from, const REQ_XJ_AUTH& request) {
+ANS_XJ_AUTH AuthService::SignInByEmail(Connection& connection, const REQ_XJ_AUTH& request) {
     ANS_XJ_AUTH answer;
     auto account = realm_.accounts.FindByEmail(request.Email);
-    if (!account || !CheckPassword(from, *account, request)) {
+    if (!account || !CheckPassword(connection, *account, request)) {
         answer.RS = eRtn_Velmarsh_Error;
         answer.XjCode = account ? INVALID_EMAIL_OR_PASSWORD : NOT_EXIST_USER;
         return answer;
     }
-    const PlayerPtr player = SignInAndRememberDevice(from, std::move(*account));
+    const PlayerPtr player = SignInAndRememberDevice(connection, std::move(*account));
     answer.UKey = player->account.key;
     answer.XjToken = player->token;
     answer.XjExpire = kTokenLifetime;
@@ -216,9 +218,9 @@ ANS_XJ_AUTH AuthService::SignInByEmail(Connection& from, const REQ_XJ_AUTH& requ
 }
 
 // Signs a player in, and adds his device to those that the account knows: see CheckPassword().
-PlayerPtr AuthService::SignInAndRememberDevice(Connection& from, Account account) {
-    const PlayerPtr player = realm_.players.SignIn(from, std::move(account));
-    const std::string device = PublicDeviceId(from);
+PlayerPtr AuthService::SignInAndRememberDevice(Connection& connection, Account account) {
+    const PlayerPtr player = realm_.players.SignIn(connection, std::move(account));
+    const std::string device = PublicDeviceId(connection);
     auto& devices = player->account.devices;
     const bool isLastDevice = !devices.empty() && devices.back() == device;
     if (device.empty() || isLastDevice) return player;
@@ -231,7 +233,7 @@ PlayerPtr AuthService::SignInAndRememberDevice(Connection& from, Account account
 }
 
 // Creates an account with an email address, a password and a nickname, and signs the player in.
-ANS_XJ_REGISTER AuthService::Register(Connection& from, const REQ_XJ_REGISTER& request) {
+ANS_XJ_REGISTER AuthService::Register(Connection& connection, const REQ_XJ_REGISTER& request) {
     const std::string &email = request.Email, &password = request.PW, &name = request.NN;
     const std::size_t atSign = email.find('@');
     const bool isEmail = atSign > 0 && atSign < email.size() - 1;
@@ -241,12 +243,12 @@ ANS_XJ_REGISTER AuthService::Register(Connection& from, const REQ_XJ_REGISTER& r
     if (!IsValidName(name) || realm_.tables.IsForbiddenName(name)) throw Refusal{eRtn_NameInvalid};
     if (realm_.accounts.IsNameTaken(name)) throw Refusal{eRtn_DB_NickName_is_Duplicate};
 
-    const std::string limitKey = "new accounts from " + from.address;
+    const std::string limitKey = "new accounts from " + connection.address;
     if (!realm_.rateLimiter.IsAllowed(kNewAccounts, limitKey)) throw Refusal{eRtn_DB_Too_Many_Request};
-    const std::string hash = RunPasswordWork(from, [password] { return HashPassword(password); });
+    const std::string hash = RunPasswordWork(connection, [password] { return HashPassword(password); });
     realm_.rateLimiter.Consume(kNewAccounts, limitKey);
     auto account = realm_.accounts.CreateForEmail(email, hash, name);
-    const PlayerPtr player = SignInAndRememberDevice(from, std::move(*account));
+    const PlayerPtr player = SignInAndRememberDevice(connection, std::move(*account));
     ANS_XJ_REGISTER answer;
     answer.UKey = player->account.key;
     answer.XjToken = player->token;
@@ -327,7 +329,7 @@ ANS_GAME_CHANNEL_LIST AuthService::ListChannels(Player& player, const REQ_GAME_C
 
 // A player who has left a channel comes back to the list of channels on a new connection. He needn't sign in
 // again, but this works only once, and for a limited time.
-ANS_CHANNEL_MOVER_ENTRY AuthService::ReturnFromChannel(Connection& from,
+ANS_CHANNEL_MOVER_ENTRY AuthService::ReturnFromChannel(Connection& connection,
                                                        const REQ_CHANNEL_MOVER_ENTRY& request) {
     const PlayerPtr player = realm_.players.FindByKey(request.UKey);
     if (!player || player->returnDeadline <= realm_.timers.Now()) throw Refusal{eRtn_User_Invalid_Session};
@@ -336,7 +338,7 @@ ANS_CHANNEL_MOVER_ENTRY AuthService::ReturnFromChannel(Connection& from,
     player->returnDeadline = 0;
     player->returnKey = RandomSecret();
     player->lobbyKey = RandomSecret();
-    realm_.players.SetConnection(from, Hub::Auth, player);
+    realm_.players.SetConnection(connection, Hub::Auth, player);
     ANS_CHANNEL_MOVER_ENTRY answer;
     answer.SKey = player->returnKey;
     answer.ChList = Channels(*player);

@@ -15,36 +15,40 @@ public:
 
 private:
     // ---- guests ----
-    auth::ANS_CHECK_EXIST_GUEST CheckGuest(Connection& from, const auth::REQ_CHECK_EXIST_GUEST& request);
-    auth::ANS_CREATE_GUEST CreateGuest(Connection& from, const auth::REQ_CREATE_GUEST& request);
-    auth::ANS_GUEST_LOGIN SignInGuest(Connection& from, const auth::REQ_GUEST_LOGIN& request);
+    auth::ANS_CHECK_EXIST_GUEST CheckGuest(Connection& connection,
+                                           const auth::REQ_CHECK_EXIST_GUEST& request);
+    auth::ANS_CREATE_GUEST CreateGuest(Connection& connection, const auth::REQ_CREATE_GUEST& request);
+    auth::ANS_GUEST_LOGIN SignInGuest(Connection& connection, const auth::REQ_GUEST_LOGIN& request);
 
-    auth::ANS_IS_EXISTED_ACCOUNT HasAccount(Connection& from, const auth::REQ_IS_EXISTED_ACCOUNT& request);
-    auth::ANS_AUTH_CREATE_ACCOUNT CreateById(Connection& from, const auth::REQ_AUTH_CREATE_ACCOUNT& request);
-    auth::ANS_SET_NICK SetNameById(Connection& from, const auth::REQ_SET_NICK& request);
-    auth::ANS_LOGIN_AUTH SignInById(Connection& from, const auth::REQ_LOGIN_AUTH& request);
+    auth::ANS_IS_EXISTED_ACCOUNT HasAccount(Connection& connection,
+                                            const auth::REQ_IS_EXISTED_ACCOUNT& request);
+    auth::ANS_AUTH_CREATE_ACCOUNT CreateById(Connection& connection,
+                                             const auth::REQ_AUTH_CREATE_ACCOUNT& request);
+    auth::ANS_SET_NICK SetNameById(Connection& connection, const auth::REQ_SET_NICK& request);
+    auth::ANS_LOGIN_AUTH SignInById(Connection& connection, const auth::REQ_LOGIN_AUTH& request);
 
     // ---- accounts with a password, and those of other providers ----
-    auth::ANS_XJ_AUTH SignInByEmail(Connection& from, const auth::REQ_XJ_AUTH& request);
-    auth::ANS_XJ_REGISTER Register(Connection& from, const auth::REQ_XJ_REGISTER& request);
-    auth::ANS_XJ_SOCIAL_AUTH SignInBySocial(Connection& from, const auth::REQ_XJ_SOCIAL_AUTH& request);
-    auth::ANS_XJ_APPLE_AUTH SignInByApple(Connection& from, const auth::REQ_XJ_APPLE_AUTH& request);
-    auth::ANS_XJ_APPLE_VERIFY VerifyApple(Connection& from, const auth::REQ_XJ_APPLE_VERIFY& request);
-    auth::ANS_XJ_BIND_USER_INFO BindUserInfo(Connection& from, const auth::REQ_XJ_BIND_USER_INFO& request);
+    auth::ANS_XJ_AUTH SignInByEmail(Connection& connection, const auth::REQ_XJ_AUTH& request);
+    auth::ANS_XJ_REGISTER Register(Connection& connection, const auth::REQ_XJ_REGISTER& request);
+    auth::ANS_XJ_SOCIAL_AUTH SignInBySocial(Connection& connection, const auth::REQ_XJ_SOCIAL_AUTH& request);
+    auth::ANS_XJ_APPLE_AUTH SignInByApple(Connection& connection, const auth::REQ_XJ_APPLE_AUTH& request);
+    auth::ANS_XJ_APPLE_VERIFY VerifyApple(Connection& connection, const auth::REQ_XJ_APPLE_VERIFY& request);
+    auth::ANS_XJ_BIND_USER_INFO BindUserInfo(Connection& connection,
+                                             const auth::REQ_XJ_BIND_USER_INFO& request);
 
     // ---- nicknames and channels ----
     auth::ANS_XJ_AUTH_ENTER Enter(Player& player, const auth::REQ_XJ_AUTH_ENTER& request);
     auth::ANS_XJ_SET_NICKNAME SetName(Player& player, const auth::REQ_XJ_SET_NICKNAME& request);
     auth::ANS_XJ_SET_NICKNAME Rename(Player& player, const auth::REQ_XJ_SET_NICKNAME& request);
     auth::ANS_GAME_CHANNEL_LIST ListChannels(Player& player, const auth::REQ_GAME_CHANNEL_LIST& request);
-    auth::ANS_CHANNEL_MOVER_ENTRY ReturnFromChannel(Connection& from,
+    auth::ANS_CHANNEL_MOVER_ENTRY ReturnFromChannel(Connection& connection,
                                                     const auth::REQ_CHANNEL_MOVER_ENTRY& request);
 
     Account FindGuest(const std::string& device);
-    Account CreateGuestAccount(const Connection& from, const std::string& device);
-    std::string RunPasswordWork(Connection& from, std::function<std::string()> work);
-    bool CheckPassword(Connection& from, const Account& account, const auth::REQ_XJ_AUTH& request);
-    PlayerPtr SignInAndRememberDevice(Connection& from, Account account);
+    Account CreateGuestAccount(const Connection& connection, const std::string& device);
+    std::string RunPasswordWork(Connection& connection, std::function<std::string()> work);
+    bool CheckPassword(Connection& connection, const Account& account, const auth::REQ_XJ_AUTH& request);
+    PlayerPtr SignInAndRememberDevice(Connection& connection, Account account);
     void SetFirstName(Account& account, const std::string& name);
     void ChangeName(Account& account, const std::string& name);
     std::vector<auth::ChannelInfo> Channels(const Player& player) const;

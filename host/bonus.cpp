@@ -29,17 +29,20 @@ EventInfo BonusEvent(const std::string& id, std::int64_t number, std::int64_t le
 
 // A match pays for its length, for the victory and for the score. A player who leaves early gets little, and
 // the limit by time keeps two friends from earning much with matches that they end at once.
-int MatchExperience(double seconds, double victory, int score) {
-    constexpr double kMaxPerSecond = 5, kForVictory = 30;
-    const int forTime = static_cast<int>(std::min(seconds / 7.5, 40.0));
-    return std::min(forTime + static_cast<int>(kForVictory * victory) + score,
-                    static_cast<int>(seconds * kMaxPerSecond));
+int MatchExperience(double duration, double victory, int score) {
+    constexpr double kSecondsPerPoint = 7.5, kMaxForTime = 40, kForVictory = 30, kMaxPerSecond = 5;
+    const int forTime = static_cast<int>(std::min(duration / kSecondsPerPoint, kMaxForTime));
+    const int forVictory = static_cast<int>(kForVictory * victory);
+    const int maxExperience = static_cast<int>(duration * kMaxPerSecond);
+    return std::min(forTime + forVictory + score, maxExperience);
 }
 
 // The pay for the match's length is limited by that for kills, so that idle players get nothing.
-int TrainingExperience(double seconds, int kills) {
-    const int forKills = 4 * kills;
-    const int forTime = static_cast<int>(std::min(seconds / 10, 30.0));
+int TrainingExperience(double duration, int kills) {
+    constexpr double kSecondsPerPoint = 10, kMaxForTime = 30;
+    constexpr int kPerKill = 4;
+    const int forKills = kPerKill * kills;
+    const int forTime = static_cast<int>(std::min(duration / kSecondsPerPoint, kMaxForTime));
     return std::min(forTime, 2 * forKills) + forKills;
 }
 

@@ -8,8 +8,9 @@
 namespace host {
 
 // The experience that a match pays without events. Gold is a fixed multiple of it.
-int MatchExperience(double seconds, double victory, int score);  // victory: 0 is a defeat, 1 a victory
-int TrainingExperience(double seconds, int kills);               // for a match against bots
+// `duration` is that of the match in seconds. `victory` is 1 for a victory and 0 for a defeat.
+int MatchExperience(double duration, double victory, int score);
+int TrainingExperience(double duration, int kills);  // for a match against bots
 // The score that is worth one point of experience. Raids need more of it, because they have many monsters.
 constexpr int kScorePerExperience = 30, kRaidScorePerExperience = 600;
 constexpr int LevelUpGold(int level) { return 500 * level; }  // the reward for reaching that level

@@ -27,8 +27,8 @@ BuddyService::BuddyService(Realm& realm, Methods& methods) : realm_(realm) {
     SendChanges();
 }
 
-ANS_LOGIN BuddyService::LogIn(Connection& from, const REQ_LOGIN& request) {
-    JoinHub(realm_.players, from, Hub::Buddy, request.UKey, request.NN);
+ANS_LOGIN BuddyService::LogIn(Connection& connection, const REQ_LOGIN& request) {
+    JoinHub(realm_.players, connection, Hub::Buddy, request.UKey, request.NN);
     return {};
 }
 
@@ -51,7 +51,7 @@ std::int64_t BuddyService::FindOther(const Player& player, const std::string& na
     return *account;
 }
 
-// Returns null if the account can't be read.
+// Describes another player for a client. Returns null if his account can't be read.
 std::optional<QivBuddyInfo> BuddyService::InfoOf(std::int64_t account, eBuddyState state) {
     const auto other = realm_.accounts.FindById(account);
     if (!other) return std::nullopt;
@@ -244,7 +244,7 @@ eUserState BuddyService::StateOf(std::int64_t account) const {
     return room->match && room->match->Find(*player) ? eUserState::Playing : eUserState::Waiting;
 }
 
-// Runs every second.
+// Tells players every second what has changed about their friends.
 void BuddyService::SendChanges() {
     realm_.timers.After(kUpdateInterval, [this] { SendChanges(); });
     for (const PlayerPtr& player : realm_.players.All()) {

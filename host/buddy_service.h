@@ -15,7 +15,7 @@ public:
     BuddyService(Realm& realm, Methods& methods);
 
 private:
-    buddy::ANS_LOGIN LogIn(Connection& from, const buddy::REQ_LOGIN& request);
+    buddy::ANS_LOGIN LogIn(Connection& connection, const buddy::REQ_LOGIN& request);
     buddy::ANS_BUDDY_LIST List(Player& player, const buddy::REQ_BUDDY_LIST& request);
 
     // ---- finding players ----

@@ -30,8 +30,8 @@ ChatService::ChatService(Realm& realm, Methods& methods) : realm_(realm) {
     methods.Add(Hub::Chat, *this, &ChatService::LogIn, &ChatService::JoinRoom, &ChatService::Say);
 }
 
-ANS_LOBBY_CHAT_LOGIN ChatService::LogIn(Connection& from, const REQ_LOBBY_CHAT_LOGIN& request) {
-    JoinHub(realm_.players, from, Hub::Chat, request.UKey, request.NN);
+ANS_LOBBY_CHAT_LOGIN ChatService::LogIn(Connection& connection, const REQ_LOBBY_CHAT_LOGIN& request) {
+    JoinHub(realm_.players, connection, Hub::Chat, request.UKey, request.NN);
     return {};
 }
 
@@ -45,7 +45,8 @@ ANS_JOIN_WATING_ROOM ChatService::JoinRoom(Player& player, const REQ_JOIN_WATING
     return {};
 }
 
-// Returns null if the player is offline, or has no connection to the chat.
+// Finds the receiver of a whispered message. Returns null if the player is offline, or has no connection to
+// the chat.
 PlayerPtr ChatService::FindForWhisper(const std::string& name) {
     const auto account = realm_.accounts.FindIdByName(name);
     const PlayerPtr player = account ? realm_.players.FindById(*account) : nullptr;
@@ -53,7 +54,7 @@ PlayerPtr ChatService::FindForWhisper(const std::string& name) {
     return canReceive ? player : nullptr;
 }
 
-// The result can contain the sender himself.
+// Returns the players who get a chat message, depending on its type. The sender can be among them.
 std::vector<PlayerPtr> ChatService::ReceiversOf(const Player& sender, const UPDATE_USER_CHAT& message) {
     std::vector<PlayerPtr> receivers;
     const Room* const room = sender.room;

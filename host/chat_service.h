@@ -14,7 +14,7 @@ public:
     ChatService(Realm& realm, Methods& methods);
 
 private:
-    chat::ANS_LOBBY_CHAT_LOGIN LogIn(Connection& from, const chat::REQ_LOBBY_CHAT_LOGIN& request);
+    chat::ANS_LOBBY_CHAT_LOGIN LogIn(Connection& connection, const chat::REQ_LOBBY_CHAT_LOGIN& request);
     chat::ANS_JOIN_WATING_ROOM JoinRoom(Player& player, const chat::REQ_JOIN_WATING_ROOM& request);
     void Say(Player& player, const chat::UPDATE_USER_CHAT& message);
 

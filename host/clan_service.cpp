@@ -56,8 +56,8 @@ ClanService::ClanService(Realm& realm, Methods& methods) : realm_(realm) {
                 &ClanService::Accept, &ClanService::ChangeGrade);
 }
 
-ANS_LOGIN ClanService::LogIn(Connection& from, const REQ_LOGIN& request) {
-    Player& player = JoinHub(realm_.players, from, Hub::Clan, request.UKey, request.NN);
+ANS_LOGIN ClanService::LogIn(Connection& connection, const REQ_LOGIN& request) {
+    Player& player = JoinHub(realm_.players, connection, Hub::Clan, request.UKey, request.NN);
     realm_.TryChangeAccount(player, "can't save when a clan member was last seen",
                             [&] { realm_.clans.SetLastSeen(player.account.id, realm_.UnixTime()); });
     return {};
@@ -97,7 +97,8 @@ ANS_CLAN_SEARCH ClanService::Search(Player&, const REQ_CLAN_SEARCH& request) {
 
 // ---- founding, joining and leaving ----
 
-// An applicant is in no clan yet, and may still choose another one.
+// Throws if the player is a member of a clan. An applicant is in no clan yet, and may still choose another
+// one.
 void ClanService::CheckIsInNoClan(const Player& player) {
     const auto membership = realm_.clans.MembershipOf(player.account.id);
     if (membership && membership->IsMember()) throw Refusal{eRtn_Clan_Another_Join};
@@ -182,7 +183,7 @@ ANS_CLAN_LEAVE ClanService::Leave(Player& player, const REQ_CLAN_LEAVE& request)
     return {};
 }
 
-// Only possible when the leader is the last member.
+// Disbands the clan, which is only possible when the leader is the last member.
 ANS_BREAK_CLAN ClanService::Disband(Player& player, const REQ_BREAK_CLAN&) {
     const ClanMembership own = OwnMembership(player, kLeader);
     if (realm_.clans.MembersOf(own.clan).size() > 1) throw Refusal{eRtn_DB_Clan_Dont_Break};
@@ -209,7 +210,7 @@ void ClanService::SendClanMail(std::int64_t account, const std::string& clanName
 
 // ---- members ----
 
-// Throws if the player is in no clan, or has a lower grade.
+// Returns the player's membership. Throws if he is in no clan, or has a lower grade.
 ClanMembership ClanService::OwnMembership(const Player& player, int minGrade) {
     const auto membership = realm_.clans.MembershipOf(player.account.id);
     if (!membership || !membership->IsMember()) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
@@ -229,7 +230,7 @@ ClanMembership ClanService::FindInClan(const Player& player, const std::string& 
     return *membership;
 }
 
-// Returns null if the member's account can't be read.
+// Describes a member or applicant for a client. Returns null if his account can't be read.
 std::optional<clan::ClanMember> ClanService::ToMessage(const Player& viewer, const ClanMembership& member) {
     const auto account = realm_.accounts.FindById(member.account);
     if (!account) return std::nullopt;
@@ -247,10 +248,10 @@ std::optional<clan::ClanMember> ClanService::ToMessage(const Player& viewer, con
     return message;
 }
 
-// Returns one page of the members or applicants, from the one after `LI` on.
+// Returns the next page of the members or applicants, after those that the client has got.
 ANS_CLAN_MEMBER_LIST ClanService::Members(Player& player, const REQ_CLAN_MEMBER_LIST& request) {
     const bool listsApplicants = request.T == kListApplicants;
-    const std::int64_t lastNumber = request.LI;
+    const std::int64_t lastNumber = request.LI;  // the last member that the client has got
     const ClanMembership own = OwnMembership(player, listsApplicants ? kSubLeader : kMember);
     const auto members =
         listsApplicants ? realm_.clans.ApplicantsOf(own.clan) : realm_.clans.MembersOf(own.clan);
@@ -262,7 +263,7 @@ ANS_CLAN_MEMBER_LIST ClanService::Members(Player& player, const REQ_CLAN_MEMBER_
     return answer;
 }
 
-// The answer is empty if the clan has no such member.
+// Finds a member of the player's clan by name. The answer is empty if there is none.
 ANS_CLAN_FIND_MEMBER ClanService::FindMember(Player& player, const REQ_CLAN_FIND_MEMBER& request) {
     const ClanMembership own = OwnMembership(player);
     ANS_CLAN_FIND_MEMBER answer;
@@ -290,7 +291,8 @@ ANS_CLAN_JOIN_ACCEPT ClanService::Accept(Player& player, const REQ_CLAN_JOIN_ACC
     return {};
 }
 
-// Only the leader can do this. When another member becomes the leader, he himself becomes a normal member.
+// Changes the grade of a member, which only the leader can do. When another member becomes the leader, he
+// himself becomes a normal member.
 ANS_CLAN_CHANGE_MEMBER_GRADE ClanService::ChangeGrade(Player& player,
                                                       const REQ_CLAN_CHANGE_MEMBER_GRADE& request) {
     const ClanMembership own = OwnMembership(player, kLeader);

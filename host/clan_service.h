@@ -13,7 +13,7 @@ public:
     ClanService(Realm& realm, Methods& methods);
 
 private:
-    clan::ANS_LOGIN LogIn(Connection& from, const clan::REQ_LOGIN& request);
+    clan::ANS_LOGIN LogIn(Connection& connection, const clan::REQ_LOGIN& request);
 
     // ---- finding clans ----
     clan::ANS_CLAN_INFO Info(Player& player, const clan::REQ_CLAN_INFO& request);

@@ -139,6 +139,7 @@ std::optional<ClanMembership> Clans::MembershipOf(std::int64_t account) {
     return membership;
 }
 
+// Returns the key, name and emblem of the player's clan, or null if he is in none.
 std::optional<ClanInfo> Clans::ClanOfMember(std::int64_t account) {
     std::optional<ClanInfo> clan;
     database_.Run(
@@ -148,8 +149,8 @@ std::optional<ClanInfo> Clans::ClanOfMember(std::int64_t account) {
             const auto byte = [&](int column) { return static_cast<std::uint8_t>(row.Number(column)); };
             clan.emplace();
             clan->CU = ClanKey(row.Number(0));
-            clan->CN = row.Text(1);
-            clan->MI = {byte(2), byte(3), byte(4)};
+            clan->CN = row.Text(1);                  // name
+            clan->MI = {byte(2), byte(3), byte(4)};  // emblem: symbol, background, frame
         });
     return clan;
 }

@@ -101,7 +101,8 @@ void Database::Run(std::string_view sql, std::initializer_list<Value> values,
 std::int64_t Database::LastInsertId() const { return sqlite3_last_insert_rowid(handle_); }
 int Database::ChangedRows() const { return sqlite3_changes(handle_); }
 
-// Only the outermost transaction is one for SQLite. It commits, or rolls back, everything together.
+// Writes all changes that `work` makes, or none if it throws. Only the outermost transaction is one for
+// SQLite: it commits, or rolls back, everything together.
 void Database::Transaction(const std::function<void()>& work) {
     if (isInTransaction_) return work();
     Run("BEGIN");

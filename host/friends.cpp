@@ -41,8 +41,8 @@ bool Friends::CanRecommend(std::int64_t account, std::int64_t other) {
     return account != other && StateOf(account, other) == State::None && !hasAskedOrIsBlocked;
 }
 
-// Searches from a random account on, and then from the first account up to there. That way, only as many
-// accounts are read as are needed.
+// Returns random players who can be recommended as friends. Searches from a random account on, and then
+// from the first account up to there. That way, only as many accounts are read as are needed.
 std::vector<std::int64_t> Friends::RandomStrangers(std::int64_t account, int maxCount) {
     std::int64_t lastId = 0;
     database_.Run("SELECT MAX(id) FROM account", {},

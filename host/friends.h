@@ -25,8 +25,8 @@ public:
     bool HasBlocked(std::int64_t account, std::int64_t other) {
         return StateOf(account, other) == State::BlockList;
     }
-    std::vector<Relation> RelationsOf(
-        std::int64_t account);  // what others are to this player, the oldest first
+    // What others are to this player, the oldest relation first.
+    std::vector<Relation> RelationsOf(std::int64_t account);
     int Count(std::int64_t account, State state);
     std::vector<Relation> RelationsTo(std::int64_t account);  // what this player is to others
 

@@ -28,7 +28,7 @@ constexpr int kMaxRoomNumber = 32767;  // messages have 16 bits for it
 constexpr int kMaxRaidPlayers = 4;
 constexpr int kMaxMatchTime = 3600, kMaxKillsToWin = 1000;
 
-// In seconds.
+// Durations in seconds.
 constexpr double kMaxCountdown = 30;
 constexpr double kMaxCountdownDifference = 2;  // between the first and the last client
 constexpr double kLockoutTime = 60;            // for players who have left during a countdown
@@ -127,7 +127,7 @@ ANS_ROOM_LIST GameService::ListRooms(Player& player, const REQ_ROOM_LIST&) {
 
 // ---- creating rooms ----
 
-// A new room has the mode, map and rules of the player's last match.
+// Creates a room with the player as its master, and with the mode, map and rules of his last match.
 ANS_MAKE_ROOM GameService::CreateRoom(Player& player, const REQ_MAKE_ROOM& request) {
     if (Utf16Length(request.PW) > GameDefine::MAX_GAME_ROOM_PASSWORD_LENGTH)
         throw Refusal{eRtn_Room_Password_Len_Error};
@@ -311,9 +311,9 @@ Room* GameService::FindRoomForQuickJoin(const Player& player) {
     return best;
 }
 
-// A player who finds no room waits a moment, because friends often press the button at the same time. If
-// other players search, too, or his group is in the lobby, he gets a new room, where they will find him.
-// Otherwise his client starts a training match, until somebody else searches.
+// Leads the player to a room with others. If there is none, he waits a moment, because friends often press
+// the button at the same time. If other players search, too, or his group is in the lobby, he gets a new
+// room, where they will find him. Otherwise his client starts a training match, until somebody else searches.
 ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
     constexpr double kSearchTime = 1.5;  // seconds
     const double now = realm_.timers.Now();
@@ -346,7 +346,8 @@ ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
     return answer;
 }
 
-// A group plays by the rules of its last match again, strangers by the default rules.
+// Creates a room for a player who searches for others. A group plays by the rules of its last match again,
+// strangers by the default rules.
 Room& GameService::CreateRoomForQuickJoin(Player& player, bool hasGroup) {
     CreateRoom(player, {});
     Room& room = *player.room;
@@ -399,7 +400,8 @@ void GameService::RemoveFromRoom(Player& player, bool canReturn) {
     if (wasMaster) room.Broadcast(room.RulesMessage());  // the room's title is the new master's name
 }
 
-// If many new players of the same computer leave during countdowns, all of them are locked out.
+// Locks out a player who has left during a countdown. If many new players of the same computer do that, all
+// of them are locked out.
 void GameService::LockOutAfterCountdown(const Player& player, Room& room) {
     const double until = realm_.timers.Now() + kLockoutTime;
     room.lockedOutUntil[player.account.key] = until;
@@ -464,7 +466,7 @@ ANS_CHANGE_WAITING_ROOM_INFO GameService::ChangeRules(Player& player,
     return {};
 }
 
-// A raid has a single team. In all other modes, the players are distributed evenly.
+// Distributes the players evenly to both teams. A raid has a single team.
 void GameService::DistributeTeams(Room& room) {
     int team = 0;
     for (Seat& seat : room.seats) {
@@ -520,7 +522,8 @@ ANS_CHANGE_ROOM_ALLOW_TYPE GameService::ChangePermission(Player& player,
     return answer;
 }
 
-// After the start, only players who join the match late can still choose their team.
+// Moves the player to another team, or to the observers. After the start, only players who join the match
+// late can still choose their team.
 void GameService::ChangeTeam(Player& player, const UPDATE_CHANGE_TEAM& report) {
     Room& room = RoomOf(player, report.RN);
     Seat& seat = *room.SeatOf(player);
@@ -531,7 +534,8 @@ void GameService::ChangeTeam(Player& player, const UPDATE_CHANGE_TEAM& report) {
     if (room.TeamSize(newTeam) < room.TeamCapacity(newTeam)) room.ChangeTeam(seat, newTeam);
 }
 
-// The reported state is ignored, because the server knows what the player wears.
+// Tells the other players in the room whether the player is a VIP. The reported state is ignored, because the
+// server knows what the player wears.
 void GameService::BroadcastVipState(Player& player, const UPDATE_ROOM_USER_VIP_STATE&) {
     if (!player.room) return;
     const auto createPush = [&](const Player& viewer) {
@@ -724,8 +728,8 @@ const QivData::ConsumableInfo::Info* GameService::FindSupply(int counterIndex) c
     return item ? realm_.tables.consumables.GetItem(item->LinkID) : nullptr;
 }
 
-// If the match has started without the player, his client may have been told before it was ready to receive
-// it, so that it is told again.
+// Tells a client who takes part in the match that it enters. If the match has started without the player, his
+// client may have been told before it was ready to receive it, so that it is told again.
 void GameService::EnterMatch(Player& player, const game::UPDATE_ENTER_WORLD& report) {
     if (Fighter* const fighter = FighterOf(player))
         MatchOf(player)->EnterWorld(*fighter, report);
@@ -742,8 +746,8 @@ void GameService::LeaveMatch(Player& player, const game::UPDATE_EXIT_WORLD&) {
     if (Room* const room = RoomToReturnTo(player)) room->match->GiveUpReturning(player);
 }
 
-// The clients of those who have played return to the lobby by themselves. Players who only waited in the room
-// have to be told.
+// Removes a room after its match. The clients of those who have played return to the lobby by themselves.
+// Players who only waited in the room have to be told.
 void GameService::CloseRoom(Room& room) {
     constexpr int kMatchIsOver = 2;
     game::SYNC_FORCED_EXIT_WAITING_ROOM exit;

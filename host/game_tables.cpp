@@ -133,7 +133,8 @@ int GameTables::CounterIndex(int item) const {
     return isCounter ? row->Index : -1;
 }
 
-// Main weapons fit into both slots for main weapons, all other items only into their own slot.
+// Whether an item can be put into a slot of a bag. Main weapons fit into both slots for main weapons, all
+// other items only into their own slot.
 bool GameTables::FitsSlot(int item, int slot) const {
     const auto* row = items.GetItem(item);
     if (!row) return false;

@@ -222,7 +222,7 @@ void HubServer::SendKeepAlives() {
 
 // ---- opening connections ----
 
-// Returns null if there is no such connection.
+// Finds a client's connection by the token in its URL. Returns null if there is no such connection.
 HubServer::ClientPtr HubServer::FindClient(const UrlQuery& query) const {
     const auto token = query.find("connectionToken");
     if (token == query.end()) return nullptr;
@@ -338,7 +338,8 @@ void HubServer::OnSocketClosed(const ClientPtr& client, int socketNumber) {
     });
 }
 
-// Returns when the client uses another socket, and throws when this one breaks.
+// Handles the messages of a client's newest socket. Returns when the client uses another socket, and throws
+// when this one breaks.
 Task<> HubServer::ReadMessages(ClientPtr client, std::shared_ptr<WebSocket> socket) {
     if (!client->isKnownToHandler) {
         client->isKnownToHandler = true;
@@ -364,7 +365,7 @@ void HubServer::Remove(ClientPtr client) {
 
 // ---- calls ----
 
-// Each message of a client is a call.
+// Runs the call that a client's message contains. If the client sends too many of them, the call has to wait.
 Task<> HubServer::HandleMessage(ClientPtr client, std::string_view text) {
     struct Guard {
         explicit Guard(ClientConnection& client) : client(client) { client.isHandlingMessage = true; }

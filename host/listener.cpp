@@ -112,7 +112,8 @@ struct Listener::Impl {
         }
     }
 
-    // ---- connections ----
+    // Accepts connections for as long as the servers run. If that fails, for example because there are too
+    // many open files, it is tried again after a second.
 
     // If that fails, for example because there are too many open files, it is tried again after a second.
     Task<> AcceptConnections() {
@@ -174,7 +175,7 @@ struct Listener::Impl {
 
     // ---- answers ----
 
-    // Errors have an empty body, because clients could take any text for the file.
+    // Sends a file. Errors have an empty body, because clients could take any text for the file.
     Task<> AnswerWithFile(ConnectionPtr connection, Request request, std::string path) {
         const bool canRead = request.method == "GET" || request.method == "HEAD";
         if (!canRead) co_return co_await Answer(connection, std::move(request), 405, "");

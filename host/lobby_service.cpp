@@ -50,13 +50,13 @@ LobbyService::LobbyService(Realm& realm, Methods& methods) : realm_(realm) {
 // ---- entering and leaving, and the player's data ----
 
 // Lets a player who has signed in enter the lobby, and answers with all his data.
-ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& from, const REQ_XJ_LOBBY_ENTER& request) {
+ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& connection, const REQ_XJ_LOBBY_ENTER& request) {
     const PlayerPtr signedIn = realm_.players.FindByKey(request.UKey);
     if (!signedIn || signedIn->account.name.empty()) throw Refusal{eRtn_User_Invalid_Session};
     Player& player = *signedIn;
     const bool hasLobbyKey = !player.lobbyKey.empty() && player.lobbyKey == request.HashKey;
     if (player.token != request.XjToken || !hasLobbyKey) throw Refusal{eRtn_User_Duplicate_Connection};
-    realm_.players.SetConnection(from, Hub::Lobby, signedIn);
+    realm_.players.SetConnection(connection, Hub::Lobby, signedIn);
     player.isInLobby = true;
     realm_.TryChangeAccount(player, "can't remove a player's expired items", [&] {
         RestoreItems(player);
@@ -137,7 +137,8 @@ ANS_USER_BLOB_DATA LobbyService::StateBits(Player& player, const REQ_USER_BLOB_D
     return answer;
 }
 
-// Clients keep some flags on the server, for example that the player has seen the welcome gift.
+// Sets one of the flags that clients keep on the server, for example that the player has seen the welcome
+// gift.
 ANS_CHANGE_USER_BLOB_DATA LobbyService::SetStateBit(Player& player,
                                                     const REQ_CHANGE_USER_BLOB_DATA& request) {
     const std::size_t byte = request.blobIndex / 8;
@@ -253,7 +254,7 @@ ANS_DELETE_EXPIRE_ITEM LobbyService::DeleteExpired(Player& player, const REQ_DEL
 
 // ---- items and bags ----
 
-// Leaves out items that the game doesn't have any more.
+// Describes items for a client. Leaves out those that the game doesn't have any more.
 std::vector<InventoryItem> LobbyService::ToMessage(const std::vector<Item>& items) const {
     std::vector<InventoryItem> message;
     for (const Item& item : items)
@@ -309,7 +310,7 @@ ANS_BAGPACK_EVENT LobbyService::ChangeBags(Player& player, const REQ_BAGPACK_EVE
     return answer;
 }
 
-// Returns whether this has started the item's time.
+// Puts an item into a slot of a bag. Returns whether this has started the item's time.
 bool LobbyService::Equip(std::int64_t account, const BagPackEvent& event, Item& item) {
     const int slot = event.slotIndex;
     if (slot < 0 || slot >= kSlotsPerBag || !realm_.tables.FitsSlot(item.id, slot))
@@ -447,7 +448,8 @@ ANS_TAKE_MAILBOX LobbyService::TakeItem(Player& player, const REQ_TAKE_MAILBOX& 
     auto mails = realm_.accounts.ListMails(account, request.MT, realm_.UnixTime(), uid + 1);
     if (mails.empty() || mails.front().UID != uid) throw Refusal{eRtn_MailBox_Not_Found_UID};
     MailBox& mail = mails.front();
-    if (mail.IT != 0) throw Refusal{eRtn_MailBox_Already_Take};
+    const bool isTaken = mail.IT != 0;
+    if (isTaken) throw Refusal{eRtn_MailBox_Already_Take};
     ReplaceOwnedItem(player, mail);
 
     ANS_TAKE_MAILBOX answer;
@@ -457,7 +459,7 @@ ANS_TAKE_MAILBOX LobbyService::TakeItem(Player& player, const REQ_TAKE_MAILBOX& 
         realm_.accounts.MarkMailTaken(account, mail);
         const auto granted = realm_.GrantGift(player, {.item = mail.ID, .count = mail.C, .hours = mail.IEH});
         if (granted.item) answer.II = granted.item->ToMessage(realm_.UnixTime());
-        answer.GI = std::max(granted.counter, 0);
+        answer.GI = std::max(granted.counter, 0);  // index of the changed counter, for gold and the like
         answer.C = granted.newCount;
     });
     return answer;
@@ -473,7 +475,8 @@ ANS_DELETE_MAILBOX LobbyService::DeleteMails(Player& player, const REQ_DELETE_MA
     return answer;
 }
 
-// A player who is blocked gets no error, so that he doesn't notice it.
+// Sends a note to another player. If the receiver has blocked the sender, there is no error, so that the
+// sender doesn't notice it.
 ANS_SEND_NOTE LobbyService::SendNote(Player& player, const REQ_SEND_NOTE& request) {
     const std::string &receiverName = request.SN, &text = request.DES;
     const auto receiverId = realm_.accounts.FindIdByName(receiverName);

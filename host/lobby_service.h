@@ -17,7 +17,7 @@ public:
 
 private:
     // ---- entering and leaving, and the player's data ----
-    lobby::ANS_XJ_LOBBY_ENTER Enter(Connection& from, const lobby::REQ_XJ_LOBBY_ENTER& request);
+    lobby::ANS_XJ_LOBBY_ENTER Enter(Connection& connection, const lobby::REQ_XJ_LOBBY_ENTER& request);
     lobby::ANS_CHANNEL_LEAVE Leave(Player& player, const lobby::REQ_CHANNEL_LEAVE& request);
     lobby::ANS_SERVER_TIME ServerTime(Player& player, const lobby::REQ_SERVER_TIME& request);
     lobby::ANS_BASE CheckLatency(Player& player, const lobby::REQ_SERVER_TIME& request);

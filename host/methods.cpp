@@ -13,24 +13,27 @@ std::string Methods::FullName(std::string_view hub, std::string_view method) {
 
 // Returns the player who has signed in on this connection. Each message contains the player's key, which must
 // be the right one.
-PlayerPtr Methods::FindCaller(const Connection& from, Hub hub, const std::string& key) {
-    if (!from.player || from.player->account.key != key) throw Refusal{eRtn_Req_UKey_OutUKey_Not_Same};
-    if (from.player->isReplaced) throw Refusal{eRtn_User_Duplicate_Connection};
-    if (from.player->connections[int(hub)] != &from) throw Refusal{eRtn_User_Invalid_Session};
-    return from.player;
+PlayerPtr Methods::FindCaller(const Connection& connection, Hub hub, const std::string& key) {
+    if (!connection.player || connection.player->account.key != key)
+        throw Refusal{eRtn_Req_UKey_OutUKey_Not_Same};
+    if (connection.player->isReplaced) throw Refusal{eRtn_User_Duplicate_Connection};
+    if (connection.player->connections[int(hub)] != &connection) throw Refusal{eRtn_User_Invalid_Session};
+    return connection.player;
 }
 
 // Finds the handler of a method, runs it, and turns exceptions into result codes. Wrong keys and damaged
 // messages are logged once for each client, so that they can't fill the log.
-std::optional<std::string> Methods::Call(Connection& from, std::string_view hub, std::string_view method,
-                                         std::string_view json, const Log& logError) const {
+std::optional<std::string> Methods::Call(Connection& connection, std::string_view hub,
+                                         std::string_view method, std::string_view json,
+                                         const Log& logError) const {
     const auto found = methods_.find(FullName(hub, method));
     if (found == methods_.end()) return Refuse(method, eRtn_UnKnown_Protocol);
     const auto logFirstError = [&](const char* error) {
-        if (!std::exchange(from.hasLoggedError, true)) logError(std::string(method) + error);
+        const bool isFirstError = !std::exchange(connection.hasLoggedError, true);
+        if (isFirstError) logError(std::string(method) + error);
     };
     try {
-        return found->second.call(from, json);
+        return found->second.call(connection, json);
     } catch (const Refusal& refusal) {
         if (refusal.code == eRtn_Req_UKey_OutUKey_Not_Same) logFirstError(" has another player's key");
         if (refusal.code == eRtn_Req_Invalid_Message) logFirstError(" can't be read");
@@ -45,13 +48,13 @@ std::optional<std::string> Methods::Call(Connection& from, std::string_view hub,
 }
 
 // The client has signed in on another connection before, and names its player by key and nickname.
-Player& JoinHub(Players& players, Connection& from, Hub hub, const std::string& key,
+Player& JoinHub(Players& players, Connection& connection, Hub hub, const std::string& key,
                 const std::string& name) {
     const PlayerPtr player = players.FindByKey(key);
     if (!player || player->account.name != name) throw Refusal{eRtn_Req_UKey_OutUKey_Not_Same};
     // The player may have left the lobby while this request was on its way.
     if (!player->isInLobby) throw Refusal{eRtn_User_Invalid_Session};
-    players.SetConnection(from, hub, player);
+    players.SetConnection(connection, hub, player);
     return *player;
 }
 

@@ -28,7 +28,7 @@ public:
     void Add(Hub hub, Service& service, Handlers... handlers) {
         (AddAs(hub, service, "", handlers), ...);
     }
-    // For methods that are called by another name than that of their answer.
+    // Registers a method that clients call by another name than that of its answer.
     template <class Service, class Answer, class Caller, class Message>
     void AddAs(Hub hub, Service& service, std::string_view name,
                Answer (Service::*handler)(Caller&, const Message&)) {
@@ -37,7 +37,7 @@ public:
                                                  return (service.*handler)(caller, message);
                                              });
     }
-    // The same for a handler that isn't a member function: `run(Caller&, const Message&)` returns the answer.
+    // Registers a handler that isn't a member function: `run(Caller&, const Message&)` returns the answer.
     template <class Answer, class Caller, class Message, class Run>
     void AddFunction(Hub hub, std::string_view name, Run run) {
         constexpr bool hasAnswer = !std::is_void_v<Answer>;
@@ -47,7 +47,7 @@ public:
             name = Answer::Fields().name;
         Method& method = methods_[FullName(kHubNames[int(hub)], "FUNC_" + std::string(name))];
         method.emptyMessage = engine::ToJson(Message());
-        method.call = [=](Connection& from, std::string_view json) -> std::optional<std::string> {
+        method.call = [=](Connection& connection, std::string_view json) -> std::optional<std::string> {
             const auto message = engine::FromJson<Message>(json);
             const auto runFor = [&](Caller& caller) -> std::optional<std::string> {
                 if constexpr (hasAnswer) {
@@ -58,11 +58,11 @@ public:
                 }
             };
             if constexpr (std::is_same_v<Caller, Connection>) {
-                return runFor(from);
+                return runFor(connection);
             } else {
                 // Holds a reference, because the player may sign in again during the call, which replaces
                 // this object.
-                const PlayerPtr player = FindCaller(from, hub, message.UKey);
+                const PlayerPtr player = FindCaller(connection, hub, message.UKey);
                 return runFor(*player);
             }
         };
@@ -70,7 +70,7 @@ public:
 
     // Runs a method and returns its answer. An error becomes a result code, so that every request is
     // answered; `logError` gets those that a correct client never causes.
-    std::optional<std::string> Call(Connection& from, std::string_view hub, std::string_view method,
+    std::optional<std::string> Call(Connection& connection, std::string_view hub, std::string_view method,
                                     std::string_view json, const Log& logError) const;
 
     // Returns an answer with this result code, or null if the method sends no answers.
@@ -84,12 +84,13 @@ public:
 
 private:
     static std::string FullName(std::string_view hub, std::string_view method);
-    static PlayerPtr FindCaller(const Connection& from, Hub hub, const std::string& key);
+    static PlayerPtr FindCaller(const Connection& connection, Hub hub, const std::string& key);
 
     std::unordered_map<std::string, Method> methods_;  // by full name
 };
 
 // Connects a player who is in the lobby to a further hub: chat, friends or clans.
-Player& JoinHub(Players& players, Connection& from, Hub hub, const std::string& key, const std::string& name);
+Player& JoinHub(Players& players, Connection& connection, Hub hub, const std::string& key,
+                const std::string& name);
 
 }  // namespace host

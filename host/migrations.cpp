@@ -24,9 +24,8 @@ constexpr std::string_view kInitialTables[] = {
     " item INTEGER DEFAULT 0, count INTEGER DEFAULT 0, hours INTEGER DEFAULT 0, taken INTEGER DEFAULT 0)",
     "CREATE INDEX IF NOT EXISTS mail_of ON mail (account, box)",
     "CREATE TABLE IF NOT EXISTS clan (id INTEGER PRIMARY KEY AUTOINCREMENT, name TEXT,"
-    " plain_name TEXT UNIQUE, text TEXT, join_type INTEGER, symbol INTEGER, background INTEGER, frame "
-    "INTEGER,"
-    " made INTEGER)",
+    " plain_name TEXT UNIQUE, text TEXT, join_type INTEGER, symbol INTEGER, background INTEGER,"
+    " frame INTEGER, made INTEGER)",
     "CREATE TABLE IF NOT EXISTS clan_member (number INTEGER PRIMARY KEY AUTOINCREMENT,"
     " account INTEGER UNIQUE REFERENCES account, clan INTEGER REFERENCES clan ON DELETE CASCADE,"
     " grade INTEGER, since INTEGER, seen INTEGER)",

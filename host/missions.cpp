@@ -168,7 +168,8 @@ void Missions::AddProgress(Player& player, const std::vector<MissionEvent>& even
             if (static_cast<int>(event.condition) == row->Condition && event.detail == row->Data1)
                 progress += event.count;
         progress = std::min(progress, row->Value);
-        if (mission.IC || progress <= mission.V) continue;
+        const bool isRewarded = mission.IC;
+        if (isRewarded || progress <= mission.V) continue;
         mission.V = progress;
         update.MD.push_back(mission);
     }

@@ -29,7 +29,8 @@ QivServerCommon::BaseProtocol::USER_PROFILE Realm::ProfileOf(const Account& acco
 
 // ---- changing accounts ----
 
-// Also restores the account in memory if anything fails.
+// Runs `work` in a transaction, and saves the account. If anything fails, the account in memory is restored,
+// too.
 void Realm::ChangeAccount(Player& player, const std::function<void()>& work) {
     const Account before = player.account;
     try {
@@ -43,7 +44,8 @@ void Realm::ChangeAccount(Player& player, const std::function<void()>& work) {
     }
 }
 
-// If the disk is full, each attempt fails, maybe for days. The same error of a player is logged only once.
+// Changes an account like ChangeAccount(), but logs an error instead of throwing it. If the disk is full,
+// each attempt fails, maybe for days, so that the same error of a player is logged only once.
 bool Realm::TryChangeAccount(Player& player, const std::string& errorMessage,
                              const std::function<void()>& work) {
     try {
@@ -69,7 +71,8 @@ bool Realm::OwnsForever(const Player& player, int item) {
                                [item](const Item& owned) { return owned.id == item && owned.hours < 0; });
 }
 
-// The price is that of the shop, for the same time or forever.
+// Returns half of the item's price if the player owns it forever, otherwise the gift itself. The price is
+// that of the shop, for the same time or forever.
 Gift Realm::ReplaceDuplicate(const Player& player, const Gift& gift) {
     constexpr int kDefaultGold = 50;  // the price of items that the shop doesn't sell
     if (!OwnsForever(player, gift.item)) return gift;
@@ -110,7 +113,8 @@ Item Realm::GiveItem(Player& player, const Gift& gift) {
     return accounts.AddItem(player.account.id, gift);
 }
 
-// Pieces of an item are collected in one stack. When it is complete, the player gets the item itself by mail.
+// Gives the player pieces of an item, which are collected in one stack. When it is complete, he gets the item
+// itself by mail.
 Item Realm::GivePieces(Player& player, const Gift& gift) {
     const auto& row = *tables.itemPieces.GetByItemID(gift.item);
     Item pieces = accounts.AddToStack(player.account.id, gift);

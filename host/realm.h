@@ -37,8 +37,8 @@ struct Realm {
     // Runs `work` in a transaction, and saves the account. If `work` throws, or nothing can be written, the
     // account and everything else in the database stay as they were.
     void ChangeAccount(Player& player, const std::function<void()>& work);
-    // The same for changes that the game can go on without. Logs `errorMessage` and returns false if they
-    // fail.
+    // Like ChangeAccount(), for changes that the game can go on without. Logs `errorMessage` and returns
+    // false if they fail.
     bool TryChangeAccount(Player& player, const std::string& errorMessage, const std::function<void()>& work);
 
     // Sends a message about a change once that is written, and never if it fails.

@@ -62,7 +62,7 @@ void ResendBuffer::OnFrameSent() {
     }
 }
 
-// All messages that the client hasn't received are queued again, in their order.
+// Queues all messages again that the client hasn't received, in their order.
 bool ResendBuffer::Resume(std::uint64_t lastReceived) {
     if (lastReceived < lastDropped_) return false;
     lastCallBeforeReconnect_ = lastCall_;

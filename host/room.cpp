@@ -28,7 +28,7 @@ int Room::TeamCapacity(int team) const {
     return MaxPlayers() / 2;
 }
 
-// When both teams are full, a new player can still observe.
+// Returns a team with space for a new player, or null. When both teams are full, he can still observe.
 std::optional<int> Room::TeamWithSpace(int preferredTeam) const {
     const int otherTeam = 1 - preferredTeam;
     const bool hasSpace = TeamSize(0) + TeamSize(1) < MaxPlayers();

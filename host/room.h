@@ -95,7 +95,7 @@ public:
         for (const Seat& seat : seats)
             if (seat.player.get() != except) seat.player->Send(Hub::Game, Push::Fields().name, json);
     }
-    // The same for messages that contain a player's key, which is different for himself and for others.
+    // Sends a message that contains a player's key, which is different for himself and for others.
     // `createPush(viewer)` returns the message for one player.
     template <class CreatePush>
     void BroadcastPerViewer(const CreatePush& createPush, const Player* except = nullptr) const {

@@ -19,11 +19,11 @@ constexpr int kCalendarEvent = 1;            // EventDataTable::Info::EventType:
 constexpr int kAttendToday = 1;              // REQ_CHECK_ATTENDANCE_EVENT::ReqType; others buy a missed day
 constexpr RateLimit kCouponLimit{.burst = 10, .interval = 30};  // so that codes can't be guessed
 
-std::int64_t ToTicks(std::int64_t unixTime) {
-    return Date::FromUnixTime(unixTime).ticks;
-}  // the dates of messages
+// Messages contain dates as ticks.
+std::int64_t ToTicks(std::int64_t unixTime) { return Date::FromUnixTime(unixTime).ticks; }
 
-int HoursOrForever(int hours) { return hours > 0 ? hours : -1; }  // tables have 0 where a Gift has -1
+// Converts the hours that an item lasts. For one that lasts forever, tables have 0, and a Gift has -1.
+int HoursOrForever(int hours) { return hours > 0 ? hours : -1; }
 
 }  // namespace
 
@@ -89,7 +89,7 @@ void Shop::CountPurchase(Player& player, int item) {
     realm_.missions.AddProgress(player, events);
 }
 
-// Boxes are opened at once. Of other items, the answer says what the player got.
+// Sells an item. Boxes are opened at once. Of other items, the answer says what the player got.
 ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& request) {
     const Offer& offer = FindOffer(request.ID);
     const int item = offer.GetItemCode, count = std::max(offer.GetItemCount + offer.BonusGetItemCount, 1);
@@ -99,7 +99,7 @@ ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& request) {
 
     ANS_BUY_ITEM answer;
     realm_.ChangeAccount(player, [&] {
-        answer.GI = Pay(player, offer.PriceType, offer.Price);
+        answer.GI = Pay(player, offer.PriceType, offer.Price);  // index of the counter
         // The balance without what a box contains, because the client adds that from another message.
         answer.C = player.account.counts[answer.GI];
         const int linkedRow = realm_.tables.items.GetItem(item)->LinkID;
@@ -220,8 +220,8 @@ void Shop::MailContents(Player& player, int package) {
     }
 }
 
-// Some packages give all their items at once. Others give some for each level that the player reaches, or for
-// each day of a month. The caller saves the account.
+// Adds a package that the player has bought. Some packages give all their items at once. Others give some for
+// each level that the player reaches, or for each day of a month. The caller saves the account.
 void Shop::AddPackage(Player& player, const Package& package) {
     const int group = package.PackageGroup;
     const auto type = static_cast<PackageType>(package.PackType);
@@ -268,13 +268,13 @@ ANS_PACKAGE_REWARD Shop::ClaimPackageReward(Player& player, const REQ_PACKAGE_RE
     const auto package = std::ranges::find(packages, group, &PackageInfo::GID);
     ANS_PACKAGE_REWARD answer;
     answer.PI.GID = group;
-    answer.PI.IC = true;
+    answer.PI.IC = true;  // all rewards were claimed
     if (package == packages.end()) {
         answer.RS = eRtn_Not_Found_Incomplete_Package_Info;
         return answer;
     }
     answer.PI.IC = package->IC;
-    answer.PI.LD = package->LD;
+    answer.PI.LD = package->LD;  // date of the last reward
 
     const auto rewards = realm_.tables.packages.GetPackagesByPackageGroup(group);
     const auto reward = std::ranges::find(rewards, std::max(level, 0), &Package::GetLevel);
@@ -295,7 +295,7 @@ ANS_PACKAGE_REWARD Shop::ClaimPackageReward(Player& player, const REQ_PACKAGE_RE
         claimed.push_back(newClaim);
         package->LD = ToTicks(realm_.UnixTime());
         package->IC = claimed.size() >= (isMonthly ? kMonthlyRewards : rewards.size());
-        answer.PI.LSL = {newClaim};
+        answer.PI.LSL = {newClaim};  // only what is new
         answer.PI.LD = package->LD;
         answer.PI.IC = package->IC;
         if (package->IC) packages.erase(package);

@@ -35,7 +35,8 @@ const std::vector<Walls::OrientedBox>& Walls::BoxesOf(int map) const {
     return found == boxes_.end() ? kEmpty : found->second;
 }
 
-// Clips the ray against the two planes of each axis. What is left of it lies inside the box.
+// Returns how far a ray gets before it enters the box, as a fraction of its length. Clips the ray against the
+// two planes of each axis. What is left of it lies inside the box.
 float Walls::OrientedBox::HitFraction(const glm::vec3& from, const glm::vec3& to) const {
     const glm::vec3 start = toLocal * (from - centre), ray = toLocal * (to - from);
     float entry = 0, exit = 1;  // fractions of the ray
@@ -110,7 +111,8 @@ Walls::NearbyBoxes Walls::FindBoxesAround(int map, std::span<const glm::vec3> ey
     return nearby;
 }
 
-// Moves a box that blocks the ray to the front of the list, because it will probably block the next ray too.
+// Whether no box blocks the ray. Moves a blocking box to the front of the list, because it will probably
+// block the next ray too.
 bool Walls::IsRayClear(NearbyBoxes& boxes, const glm::vec3& from, const glm::vec3& to) {
     const auto blocking =
         std::ranges::find_if(boxes, [&](const OrientedBox* box) { return box->Blocks(from, to); });
@@ -119,8 +121,9 @@ bool Walls::IsRayClear(NearbyBoxes& boxes, const glm::vec3& from, const glm::vec
     return false;
 }
 
-// Casts rays to a grid of points on the body, because a player can be hit on an arm or a foot beside a
-// corner, and through a gap that is hardly wider than a bullet.
+// Whether any part of a player's body can be seen. Casts rays to a grid of points on the body, because a
+// player can be hit on an arm or a foot beside a corner, and through a gap that is hardly wider than a
+// bullet.
 bool Walls::IsBodyVisible(NearbyBoxes& boxes, std::span<const glm::vec3> eyes, const glm::vec3& feet) {
     constexpr float kColumns[] = {0, 0.5f, -0.5f, 1, -1};  // fractions of the half width
     constexpr float kRowHeight = 0.5f;
@@ -136,7 +139,8 @@ bool Walls::IsBodyVisible(NearbyBoxes& boxes, std::span<const glm::vec3> eyes, c
     return false;
 }
 
-// The boxes are made a little smaller, because the projectile may have passed closely by on its client.
+// Returns the path of a projectile, up to the first wall that it hits or the end of its fuse. The boxes are
+// made a little smaller, because the projectile may have passed closely by on its client.
 std::vector<glm::vec3> Walls::ProjectilePath(int map, const QivData::Trajectory& trajectory) const {
     constexpr float kTolerance = 0.02f;
     constexpr float kMaxFlightTime = QivData::Trajectory::kFuseTime + 0.5f;  // clients can have slow frames
@@ -156,7 +160,7 @@ std::vector<glm::vec3> Walls::ProjectilePath(int map, const QivData::Trajectory&
     return path;
 }
 
-// Walls protect a player if they cover his head and his chest.
+// Whether an explosion hurts a player. Walls protect him if they cover his head and his chest.
 bool Walls::BlastReaches(int map, const glm::vec3& explosion, const glm::vec3& player,
                          bool isCrouching) const {
     const glm::vec3 start = explosion + glm::vec3(0, 0.2f, 0);  // just above the ground

@@ -28,7 +28,8 @@ public:
 
     // Whether a player at `from` sees any part of the body of a player who stands at one of `targets`.
     bool HasLineOfSight(int map, const glm::vec3& from, std::span<const glm::vec3> targets) const;
-    // The same from a point, for example from an explosion.
+    // Whether a point, for example that of an explosion, has a clear line to any part of the body of a player
+    // who stands at one of `targets`.
     bool HasLineOfSightFromPoint(int map, const glm::vec3& point, std::span<const glm::vec3> targets) const;
     // The points of a projectile's path, up to its fuse time or the first wall that it hits.
     std::vector<glm::vec3> ProjectilePath(int map, const QivData::Trajectory& trajectory) const;

@@ -13,21 +13,19 @@ namespace host {
 
 namespace {
 
-// In seconds.
+// Durations in seconds.
 constexpr double kBombTimer = GameDefine::bombTime / 1000.0;
 constexpr double kDefuseTime = GameDefine::bombDefuseTimeMSec / 1000.0;
 constexpr double kPlantTime = GameDefine::bombSetUpTimeMSec / 1000.0;
 
 constexpr float kMaxWorkDistance = 15;  // from a player to the bomb that he plants or defuses
 
-enum RoundEndType : int { kWonByElimination = 0, kWonByExplosion = 1 };  // for SYNC_ROUND_END
-
 }  // namespace
 
 // ---- rounds ----
 
-// The bomb sites are near the spawn points of the defenders, so that the teams swap spawn points with their
-// sides. A map can have separate spawn points for bomb matches.
+// Returns the spawn points of the fighter's side. The bomb sites are near those of the defenders, so that the
+// teams swap spawn points when they swap sides. A map can have separate spawn points for bomb matches.
 int BombMatch::SpawnPointKindFor(const Fighter& fighter) const {
     const int bombMatchKind = IsAttacker(fighter) ? kBombAttackerSpawn : kBombDefenderSpawn;
     if (!realm_.tables.SpawnPoints(MapId(), bombMatchKind).empty()) return bombMatchKind;
@@ -46,7 +44,8 @@ void BombMatch::PrepareRound() {
     if (!attackers.empty()) carrier_ = attackers[random_.NextInt(0, static_cast<int>(attackers.size()))];
 }
 
-// A planted bomb explodes later, and decides the round.
+// The defenders win when the time is up, unless the bomb is planted. It explodes later, and decides the
+// round.
 void BombMatch::OnTimeUp() {
     if (!isPlanted_) EndRound(DefendingTeam(), kWonByElimination);
 }
@@ -60,12 +59,13 @@ void BombMatch::BroadcastTimeLeft() {
     Broadcast(bombTimer, nullptr, Connection::Delivery::Unreliable);
 }
 
-// Once the bomb is planted, the death of all attackers doesn't end the round, because the defenders have to
-// defuse it.
+// Ends the round if a team has lost it. Once the bomb is planted, the death of all attackers doesn't end the
+// round, because the defenders have to defuse it.
 void BombMatch::CheckForWinner() {
     if (!isPlanted_ || CountAlive(DefendingTeam()) == 0) RoundMatch::CheckForWinner();
 }
 
+// Lets the teams swap sides in the middle of the match, if the room's rules say so.
 void BombMatch::SwapSidesAtHalfTime() {
     const bool isSwapEnabled = room_.info.RO.TC;
     const int roundsBeforeSwap = std::max(RoundsToWin() - 1, 1);  // without those that nobody has won
@@ -99,7 +99,8 @@ void BombMatch::OnLateJoin(const Fighter& joiner) {
     joiner.player->Send(Hub::Game, state, Connection::Delivery::BeforeAnswer);
 }
 
-// The client of a player who dies or leaves doesn't report that he drops the bomb or stops defusing it.
+// Drops the bomb of a player who dies or leaves, and cancels his defusing, because his client reports
+// neither.
 void BombMatch::OnDeathOrLeave(Fighter& fighter) {
     if (fighter.index == carrier_) {
         UPDATE_DROP_C4_POS report;
@@ -111,7 +112,8 @@ void BombMatch::OnDeathOrLeave(Fighter& fighter) {
 
 // ---- planting ----
 
-// If the player starts again before he knows that he has started already, the first time counts.
+// Starts the time that the carrier needs to plant the bomb. If he starts again before he knows that he has
+// started already, the first time counts.
 void BombMatch::StartPlanting(Fighter& planter, const UPDATE_START_SETUP_C4& report) {
     if (phase_ != Phase::Playing || planter.index != carrier_ || !planter.isAlive) return;
     workStartedAt_.try_emplace(planter.index, Now());
@@ -122,7 +124,7 @@ void BombMatch::StartPlanting(Fighter& planter, const UPDATE_START_SETUP_C4& rep
     Broadcast(push);
 }
 
-// A map whose bomb sites aren't known accepts every position.
+// Whether the position is at a bomb site. A map whose bomb sites aren't known accepts every position.
 bool BombMatch::IsBombSite(const glm::vec3& position) const {
     constexpr glm::vec3 kTolerance{4, 4, 4};
     for (const int site : {MapArea::kBombSiteA, MapArea::kBombSiteB}) {
@@ -179,8 +181,8 @@ void BombMatch::Explode() {
 
 // ---- defusing ----
 
-// Clients count the players who defuse the bomb, and one cancellation is for all of them, so that each
-// player's start is sent once.
+// Starts the time that a defender needs to defuse the bomb. Each player's start is sent only once, because
+// clients count the players who defuse, and one cancellation is for all of them.
 void BombMatch::StartDefusing(Fighter& defuser, const UPDATE_START_DEFUSE_C4& report) {
     if (phase_ != Phase::Playing || !isPlanted_ || !defuser.isAlive || IsAttacker(defuser)) return;
     const bool isNewStart = workStartedAt_.try_emplace(defuser.index, Now()).second;

@@ -14,13 +14,15 @@ constexpr double kMaxFlightTime = 12;  // seconds after which every projectile h
 
 }  // namespace
 
-// Some characters shoot a little faster than the table says.
+// Returns the shortest time between two shots that the server accepts, in seconds. Some characters shoot a
+// little faster than the table says.
 double MinShotInterval(const WeaponData& weapon) {
     constexpr double kTolerance = 0.85;
     return kTolerance * 60 / std::max({weapon.ShotsPerMinute, weapon.ZoomInFireAnimMultiplier, 1});
 }
 
-// The fastest animations take a little longer.
+// Returns the shortest reload time that the server accepts, in seconds. The fastest animations take a little
+// longer.
 double MinReloadTime(const WeaponData& weapon) {
     if (weapon.Class == WEAPON_CLASS_STRIKE) return 0;
     // Single shells can be loaded one by one, and the player can stop after each.
@@ -105,13 +107,14 @@ std::optional<double> Fighter::ScheduleShot(int item, const WeaponData& weapon, 
     return delay;
 }
 
-// The last shot may still be scheduled. The reload begins after it.
+// Remembers when the reload begins. That can't be before the last shot, which may still be scheduled.
 void Fighter::StartReload(const WeaponData& activeWeapon, double now) {
     WeaponState& state = weaponStates[ActiveWeaponId()];
     const double lastShot = state.nextShotAt - MinShotInterval(activeWeapon);
     state.reloadStartedAt = std::max(now, lastShot);
 }
 
+// Fills the magazine. The weapon can't fire again before the shortest reload time has passed.
 void Fighter::FinishReload(const WeaponData& activeWeapon) {
     const int item = ActiveWeaponId(), magazineSize = WeaponInSlot(activeSlot)->MG;
     magazineAmmo[item] = std::min(magazineSize, ammo[item]);
@@ -124,7 +127,7 @@ void Fighter::FinishReload(const WeaponData& activeWeapon) {
 // ---- projectiles ----
 
 // Creates a grenade. It bounces off walls, so that it can explode anywhere in front of the player, up to the
-// longest throw, and a little behind him.
+// longest throw, and a little behind him. That is a circle around the middle of the longest throw.
 void Fighter::ThrowGrenade(int item, const WeaponData& weapon, const glm::vec3& force, double now) {
     constexpr float kThrowForce = QivServerCommon::GameProtocol::UPDATE_THROW_GRENADE::kThrowForce;
     constexpr float kMaxThrow = 135, kMaxRoll = 15;
@@ -171,8 +174,9 @@ bool Projectile::CanExplodeAt(const glm::vec3& position, double now, float extra
     return false;
 }
 
-// Each projectile explodes at one position and damages everybody once. One that is known to have exploded
-// there comes first, otherwise one whose explosion wasn't reported yet.
+// Whether one of the player's projectiles can have damaged the victim by an explosion at that position. If
+// so, the victim is marked as damaged. Each projectile explodes at one position, and damages everybody once.
+// A projectile that is known to have exploded there is preferred to one whose explosion wasn't reported yet.
 bool Fighter::DamagesByExplosion(int item, const glm::vec3& explosion, int victim, double now) {
     constexpr float kTolerance = 0.1f;
     Projectile* match = nullptr;
@@ -193,6 +197,8 @@ bool Fighter::DamagesByExplosion(int item, const glm::vec3& explosion, int victi
     return true;
 }
 
+// Finds a projectile that can have damaged a victim who is now at that position, because reports about
+// monsters don't contain the position of the explosion. Returns null if there is none.
 const Projectile* Fighter::FindExplosionNear(const glm::vec3& victimPosition, int victim, double now) {
     constexpr float kTolerance = 45;  // the blast radius, and how far a monster may have walked meanwhile
     for (Projectile& projectile : projectiles) {
@@ -203,8 +209,9 @@ const Projectile* Fighter::FindExplosionNear(const glm::vec3& victimPosition, in
     return nullptr;
 }
 
-// After a network delay, the messages about a throw and its explosion arrive together. The damage then has to
-// wait until the fuse has burnt.
+// Returns the seconds until a projectile explodes that can damage the victim, or null. After a network delay,
+// the messages about a throw and its explosion arrive together, so that the damage has to wait until the fuse
+// has burnt.
 std::optional<double> Fighter::AwaitExplosion(int victim, double now) {
     for (Projectile& projectile : projectiles) {
         if (!projectile.IsFuseBurning(now)) continue;

@@ -145,7 +145,8 @@ struct Fighter : PlayerMovement {
     // Finds a projectile that can have exploded there and hasn't damaged this victim yet, and marks the
     // victim as damaged. Returns false if there is none.
     bool DamagesByExplosion(int item, const glm::vec3& explosion, int victim, double now);
-    // The same for reports that don't contain the position of the explosion. Returns null if there is none.
+    // Finds a projectile that can have damaged a victim at that position, and marks the victim as damaged.
+    // For reports that don't contain the position of the explosion. Returns null if there is none.
     const Projectile* FindExplosionNear(const glm::vec3& victimPosition, int victim, double now);
     // Lets the victim's damage wait for the next projectile that explodes. Returns the seconds until then, or
     // null.

@@ -76,6 +76,8 @@ void InterpolatedPosition::MoveTo(const glm::vec3& position, double now, const I
     target_ = position;
 }
 
+// Keeps the player visible at his newest position until a delayed shot, if other clients haven't shown him
+// there yet.
 void InterpolatedPosition::HoldForShot(double shotTime, double now) {
     const double arrival = startTime_ + duration_;
     if (shotTime > now && arrival > now) {

@@ -21,7 +21,7 @@ namespace host {
 
 namespace {
 
-// In seconds.
+// Durations in seconds.
 constexpr double kMaxLoadingTime = GameDefine::WaitOtherUserTime / 1000.0;
 constexpr double kPreparationTime = GameDefine::ROUND_START_READY_WAITING_TIME_SEC;
 constexpr double kTimeBetweenRounds = GameDefine::RoundEndWaitTime / 1000.0;
@@ -65,36 +65,36 @@ void Match::Initialise(std::function<void()> onEnd) {
 
 // ---- delayed actions ----
 
-// The action doesn't run if the match has been destroyed by then.
-void Match::Schedule(double seconds, std::function<void()> action) {
-    realm_.timers.After(seconds, [lifetime = std::weak_ptr(lifetime_), action = std::move(action)] {
+// Runs an action after some seconds, unless the match has been destroyed by then.
+void Match::Schedule(double delay, std::function<void()> action) {
+    realm_.timers.After(delay, [lifetime = std::weak_ptr(lifetime_), action = std::move(action)] {
         if (!lifetime.expired()) action();
     });
 }
 
-// The action doesn't run if the round has ended, or was restarted, by then.
-void Match::ScheduleInRound(double seconds, std::function<void()> action) {
-    Schedule(seconds, [this, round = round_, action = std::move(action)] {
+// Runs an action after some seconds, unless the round has ended, or was restarted, by then.
+void Match::ScheduleInRound(double delay, std::function<void()> action) {
+    Schedule(delay, [this, round = round_, action = std::move(action)] {
         const bool isRoundOver =
             phase_ == Phase::RoundEnded || phase_ == Phase::Waiting || phase_ == Phase::Over;
         if (round == round_ && !isRoundOver) action();
     });
 }
 
-void Match::ScheduleInRound(double seconds, const Fighter& fighter, FighterAction action) {
-    ScheduleInRound(seconds, [this, index = fighter.index, action = std::move(action)] {
+// Runs an action for a fighter after some seconds, unless he has left or the round has ended by then.
+void Match::ScheduleInRound(double delay, const Fighter& fighter, FighterAction action) {
+    ScheduleInRound(delay, [this, index = fighter.index, action = std::move(action)] {
         if (Fighter* const current = FindByIndex(index)) action(*current);
     });
 }
 
-// The action doesn't run if the fighter has died or respawned by then.
-void Match::ScheduleIfAlive(double seconds, Fighter& fighter, FighterAction action) {
-    if (seconds <= 0) return action(fighter);
-    Schedule(seconds,
-             [this, index = fighter.index, spawn = fighter.teleportCount, action = std::move(action)] {
-                 Fighter* const current = FindByIndex(index);
-                 if (current && current->isAlive && current->teleportCount == spawn) action(*current);
-             });
+// Runs an action for a fighter after some seconds, unless he has died or respawned by then.
+void Match::ScheduleIfAlive(double delay, Fighter& fighter, FighterAction action) {
+    if (delay <= 0) return action(fighter);
+    Schedule(delay, [this, index = fighter.index, spawn = fighter.teleportCount, action = std::move(action)] {
+        Fighter* const current = FindByIndex(index);
+        if (current && current->isAlive && current->teleportCount == spawn) action(*current);
+    });
 }
 
 // ---- fighters ----
@@ -150,7 +150,8 @@ void Match::BroadcastScores() {
     Broadcast(scores);
 }
 
-// Everybody is dead first, so that positions of the last round don't affect the choice of spawn points.
+// Respawns all players. They are all dead first, so that positions of the last round don't affect the choice
+// of spawn points.
 void Match::RespawnAll() {
     for (const auto& fighter : fighters_) fighter->isAlive = false;
     for (const auto& fighter : fighters_)
@@ -166,15 +167,16 @@ void Match::StartPlaying() {
     CheckForWinner();  // a team can consist of a late joiner who hasn't spawned
 }
 
-// Replaces the end of the round, for example when the bomb is planted, and shows the new time on all clients.
-void Match::SetRoundTimer(double seconds, std::function<void()> onEnd) {
-    phaseEndsAt_ = Now() + seconds;
-    ScheduleInRound(seconds, std::move(onEnd));
+// Sets the time until the end of the round, for example when the bomb is planted, and shows it on all
+// clients.
+void Match::SetRoundTimer(double duration, std::function<void()> onEnd) {
+    phaseEndsAt_ = Now() + duration;
+    ScheduleInRound(duration, std::move(onEnd));
     RepeatTimeLeft();
 }
 
-// Clients count down from the last time that they have received. A connection can delay that by seconds
-// without anybody noticing, so it is sent again and again.
+// Sends the remaining time again and again, until the timer is replaced. Clients count down from the last
+// time that they have received, and a connection can delay that by seconds without anybody noticing.
 void Match::RepeatTimeLeft() {
     constexpr double kInterval = 2;  // seconds
     BroadcastTimeLeft();
@@ -184,7 +186,8 @@ void Match::RepeatTimeLeft() {
     });
 }
 
-// Rounded up, because clients keep the earliest end of the round that they have been told.
+// Returns the seconds until the end of the round. They are rounded up, because clients keep the earliest end
+// of the round that they have been told.
 int Match::TimeLeft() const {
     constexpr double kRounding = 0.001;
     if (phase_ != Phase::Playing) return RoundDuration();
@@ -210,8 +213,8 @@ float Match::FreeDistance(const Fighter& fighter, const SpawnPoint& point, float
     return nearest;
 }
 
-// Takes the spawn points in turn, and skips those with an enemy nearby. If there are enemies near all of
-// them, it returns the one whose nearest enemy is farthest away.
+// Returns a spawn point for the fighter. Takes the spawn points in turn, and skips those with an enemy
+// nearby. If there are enemies near all of them, it is the one whose nearest enemy is farthest away.
 const SpawnPoint& Match::ChooseSpawnPoint(const Fighter& fighter, int kind) {
     constexpr float kSafeDistance = 45;
     const auto& points = realm_.tables.SpawnPoints(MapId(), kind);
@@ -237,6 +240,7 @@ void Match::Spawn(Fighter& fighter) {
     const int kind = SpawnPointKindFor(fighter);
     if (!realm_.tables.SpawnPoints(MapId(), kind).empty()) {
         const SpawnPoint& point = ChooseSpawnPoint(fighter, kind);
+        // The rotation is a quaternion, which contains half the angle.
         const float halfAngle = point.Turn * 3.14159265f / 360;
         respawn.vPos = point.Position();
         respawn.rot.y = std::sin(halfAngle);
@@ -289,6 +293,7 @@ void Match::EndRound(int winningTeam, int endType) {
 
 double Match::Duration() const { return round_ > 0 ? Now() - startedAt_ : 0; }
 
+// Collects what the players' rewards and records depend on.
 MatchResults Match::CreateResults() {
     const auto hasScored = [](const auto& fighter) { return fighter->Score() > 0; };
     return {realm_,
@@ -339,7 +344,8 @@ void Match::EndMatch(int winner) {
 
 // ---- reports about movement, poses and calls ----
 
-// A player who is below the ground or inside a container couldn't be hit, but could hit everybody.
+// Whether a player can be at that position. Below the ground or inside a container, he couldn't be hit, but
+// could hit everybody.
 bool Match::IsValidPosition(const glm::vec3& position) const {
     constexpr glm::vec3 kLowTolerance{6, 1.5f, 6};
     constexpr glm::vec3 kHighTolerance{6, 10, 6};  // players can climb onto objects

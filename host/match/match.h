@@ -130,9 +130,8 @@ protected:
     virtual int WinnerShownTo(const Fighter& /*viewer*/, int winner) const { return winner; }
 
     // ---- rewards, by game mode ----
-    virtual int ScorePerExperience() const {
-        return kScorePerExperience;
-    }                                                         // score for one point of experience
+    // The score that is worth one point of experience.
+    virtual int ScorePerExperience() const { return kScorePerExperience; }
     virtual double LoserRewardFraction() const { return 0; }  // 1: as much as the winners
     // The counters for victories in an account's record. The next counter after each is for defeats. A match
     // that isn't against other players has none.
@@ -162,16 +161,16 @@ protected:
     // ---- delayed actions; none runs after the match has been destroyed ----
     using FighterAction = std::function<void(Fighter& fighter)>;
     double Now() const { return realm_.timers.Now(); }
-    void Schedule(double seconds, std::function<void()> action);
-    void ScheduleInRound(double seconds, std::function<void()> action);  // unless the round has ended by then
-    void ScheduleInRound(double seconds, const Fighter& fighter, FighterAction action);
-    // Runs the action unless the fighter has died or respawned by then. If `seconds` is 0, it runs at
+    void Schedule(double delay, std::function<void()> action);
+    void ScheduleInRound(double delay, std::function<void()> action);  // unless the round has ended by then
+    void ScheduleInRound(double delay, const Fighter& fighter, FighterAction action);
+    // Runs the action unless the fighter has died or respawned by then. If `delay` is 0, it runs at
     // once.
-    void ScheduleIfAlive(double seconds, Fighter& fighter, FighterAction action);
+    void ScheduleIfAlive(double delay, Fighter& fighter, FighterAction action);
 
     // ---- rounds ----
     void StartRound();
-    void SetRoundTimer(double seconds, std::function<void()> onEnd);
+    void SetRoundTimer(double duration, std::function<void()> onEnd);
     int TimeLeft() const;  // seconds
     void Spawn(Fighter& fighter);
     int LeadingTeam() const;  // kNobody in a draw

@@ -171,8 +171,8 @@ void Match::MoveToDisconnected(std::unique_ptr<Fighter> fighter) {
 
 bool Match::IsAwaited(const Fighter& disconnected) const { return Now() < disconnected.awaitedUntil; }
 
-// While the others wait for the player, his place in his team is reserved. Later he gets any free place, like
-// a player who joins late.
+// Returns the team that a disconnected player can return to, or null. While the others wait for him, his
+// place in his team is reserved. Later he gets any free place, like a player who joins late.
 std::optional<int> Match::TeamToReturnTo(const Player& player) const {
     const auto entry = disconnected_.find(player.account.id);
     if (isDecided_ || entry == disconnected_.end() || entry->second->hasGivenUp) return std::nullopt;
@@ -196,7 +196,8 @@ int Match::ReservedSeats(int team) const {
     return count;
 }
 
-// If somebody else has taken the player's place in his team meanwhile, the others don't wait any longer.
+// Extends the time for which the others wait for a player who is about to return. If somebody else has taken
+// his place meanwhile, they don't wait any longer.
 void Match::KeepWaitingFor(const Player& player) {
     const auto entry = disconnected_.find(player.account.id);
     if (entry == disconnected_.end()) return;
@@ -259,7 +260,7 @@ bool Match::EndOrPauseWithoutOpponents() {
     return true;
 }
 
-// The round starts again when an opponent has returned.
+// Pauses the match. The round starts again when an opponent has returned.
 void Match::Pause() {
     if (phase_ == Phase::Playing) pausedTimeLeft_ = std::max(TimeLeft(), 1);
     if (phase_ == Phase::Waiting) return;
@@ -280,7 +281,8 @@ std::optional<int> Match::WinnerWithoutOpponents() const {
 
 // ---- joining a running match ----
 
-// Shortly before the end, only players who were let into the room before, or who return, can join.
+// Returns a result code that says why the player can't join the match now, or 0 if he can. Shortly before the
+// end, only players who were let into the room before, or who return, can join.
 int Match::JoinError(const Player& player) const {
     if (phase_ == Phase::Loading) return eRtn_Room_Loading_Game;
     if (phase_ == Phase::Over) return eRtn_Room_Ended_Game;
@@ -290,7 +292,8 @@ int Match::JoinError(const Player& player) const {
     return hasPermission || TeamToReturnTo(player) ? 0 : eRtn_Room_End_Game_Soon;
 }
 
-// Contains all players of the room who take part in the match, and the joiner himself.
+// Returns what the joiner's client has to load: the characters and items of all players who take part in the
+// match, and his own.
 std::vector<PlayerLoadingInfo> Match::LoadingInfoFor(Player& joiner) {
     std::vector<PlayerLoadingInfo> infos;
     for (const Seat& seat : room_.seats) {

@@ -23,22 +23,23 @@ int MatchResults::MinutesPlayed(const Fighter& fighter) const {
 
 // ---- rewards ----
 
-// Before any bonus. Losers earn something, too, for their time and their score.
+// Returns the experience that a match pays, before any bonus. Losers earn something, too, for their time and
+// their score.
 int MatchResults::ExperienceFor(const Fighter& fighter, Outcome outcome) const {
     const int score = fighter.Score();
     const bool isIdle = !match_.hasAnybodyScored && score == 0;
     if (!match_.hasStarted || isIdle) return 0;
 
     // A victory without opponents is worth less if they left early, and nothing to those without a score.
-    double victory = match_.loserRewardFraction;
+    double victoryFraction = match_.loserRewardFraction;
     if (outcome == Outcome::Won) {
-        victory = 1;
+        victoryFraction = 1;
         if (match_.hasNoOpponents)
-            victory = score == 0 ? 0 : std::min(match_.duration / kFullVictoryTime, 1.0);
+            victoryFraction = score == 0 ? 0 : std::min(match_.duration / kFullVictoryTime, 1.0);
     }
     const double playTime = PlayTime(fighter);
-    const double victoryWhilePlaying = victory * playTime / std::max(match_.duration, 1.0);
-    return MatchExperience(playTime, victoryWhilePlaying, score / match_.scorePerExperience);
+    const double victoryFractionWhilePlaying = victoryFraction * playTime / std::max(match_.duration, 1.0);
+    return MatchExperience(playTime, victoryFractionWhilePlaying, score / match_.scorePerExperience);
 }
 
 // The player's line in the list of results.
@@ -156,7 +157,8 @@ SYNC_GAME_END MatchResults::MessageFor(const Player& viewer) const {
 
 // ---- records and missions ----
 
-// Either all counters of a match are added or none, so that they never contradict each other. Matches that
+// Adds a match to the player's record. Either all counters are added or none, so that they never contradict
+// each other. Matches that
 // aren't against other players are not in the record.
 void MatchResults::AddToRecord(Player& player, const Fighter& fighter, Outcome outcome) const {
     if (!IsRecorded() || match_.victoryCounters.empty()) return;
@@ -169,11 +171,11 @@ void MatchResults::AddToRecord(Player& player, const Fighter& fighter, Outcome o
     // A player who had given up, and has joined the same match again, has a defeat in his record already.
     // Only the outcome at the end counts, so that the defeat is taken back.
     const bool hasDefeat = !match_.recordedAccounts.insert(player.account.id).second;
-    for (const int victories : match_.victoryCounters) {
-        const int defeats = victories + 1;
-        if (outcome == Outcome::Won) ++changes[victories];
-        if (outcome == Outcome::Lost) ++changes[defeats];
-        if (hasDefeat) --changes[defeats];
+    for (const int victoryCounter : match_.victoryCounters) {
+        const int defeatCounter = victoryCounter + 1;
+        if (outcome == Outcome::Won) ++changes[victoryCounter];
+        if (outcome == Outcome::Lost) ++changes[defeatCounter];
+        if (hasDefeat) --changes[defeatCounter];
     }
     Account& account = player.account;
     std::ranges::transform(account.baseLog, changes, account.baseLog.begin(), std::plus());

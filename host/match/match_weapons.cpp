@@ -115,7 +115,8 @@ void Match::GiveStartingWeapons(Fighter& fighter) {
     fighter.RefillAmmo();
 }
 
-// The slot after the last weapon is for the bomb.
+// Changes the weapon in the fighter's hands, and tells all clients. The slot after the last weapon is for the
+// bomb.
 void Match::SelectWeaponSlot(Fighter& fighter, int slot) {
     const EquipWeaponInfo* weapon = fighter.WeaponInSlot(slot);
     const bool isBomb = slot == kWeaponSlotCount && fighter.index == BombCarrier();
@@ -147,8 +148,8 @@ void Match::BroadcastShot(Fighter& shooter, const UPDATE_FIRE& report) {
     });
 }
 
-// Whether no wall is between them. Only the victim can have been elsewhere on the attacker's screen, because
-// clients report their own position before they attack.
+// Whether no wall is between the attacker and the victim. Only the victim can have been elsewhere on the
+// attacker's screen, because clients report their own position before they attack.
 bool Match::CanSee(const Fighter& attacker, const Fighter& victim) const {
     const auto victimPositions = victim.RecentPositions(attacker.NetworkDelay(), Now());
     return realm_.tables.walls.HasLineOfSight(MapId(), attacker.position, victimPositions);
@@ -167,8 +168,8 @@ const WeaponData* Match::UseWeapon(Fighter& fighter, int item) {
     return weapon && fighter.ConsumeRound(item, *weapon) ? weapon : nullptr;
 }
 
-// This comes before the search for victims, because that is expensive, and a client that sends too many shots
-// can only fire a few of them.
+// Returns when a shot is fired, or null if it must be ignored. This is called before the search for victims,
+// because that is expensive, and a client that sends too many shots can only fire a few of them.
 std::optional<Match::ShotTiming> Match::ScheduleShot(Fighter& shooter, int item) {
     const bool hasEnemies =  // never in a raid, because monsters don't need to see the shooter
         std::ranges::any_of(fighters_, [&](const auto& other) { return AreEnemies(*other, shooter); });
@@ -180,8 +181,8 @@ std::optional<Match::ShotTiming> Match::ScheduleShot(Fighter& shooter, int item)
     return ShotTiming{.delay = *delay, .isShooterVisible = visibleAt <= Now()};
 }
 
-// A shooter who is killed before his delayed shot still fires it, because on his screen he did so earlier.
-// But if his enemies never saw him where he shot, the shot is lost.
+// Runs an action when a delayed shot is fired. A shooter who is killed before that still fires it, because on
+// his screen he did so earlier. But if his enemies never saw him where he shot, the shot is lost.
 void Match::RunAtShotTime(ShotTiming timing, Fighter& shooter, FighterAction action) {
     if (timing.delay > 0 && timing.isShooterVisible)
         return ScheduleInRound(timing.delay, shooter, std::move(action));
@@ -190,6 +191,7 @@ void Match::RunAtShotTime(ShotTiming timing, Fighter& shooter, FighterAction act
     });
 }
 
+// Runs an action when the thrower's next grenade explodes, for damage that was reported too early.
 void Match::RunAtNextExplosion(Fighter& thrower, int victim, FighterAction action) {
     const auto delay = thrower.AwaitExplosion(victim, Now());
     if (delay) ScheduleInRound(*delay, thrower, std::move(action));
@@ -287,7 +289,8 @@ void Match::HitWithGrenade(Fighter& thrower, const UPDATE_HIT_GRENADE& report) {
     DamageByExplosion(thrower, report.weaponIndex, report.boomPos, report.hitCharIndex);
 }
 
-// Creates a projectile, whose explosion the client reports later.
+// Fires a launcher: creates its projectile, and shows the shot on the other clients. The explosion is
+// reported later.
 void Match::FireLauncher(Fighter& shooter, const UPDATE_FIRE_LAUNCHER& report) {
     const int item = report.WI;
     const glm::vec3 start = report.SP, target = report.DP;
@@ -386,7 +389,8 @@ bool Match::WearsArmour(const Fighter& fighter) const {
            ArmourAt(fighter, eEquipSlot::BOOT);
 }
 
-// The victim's armour protects the part of the body where it is worn, and wears out.
+// Takes the damage off the victim's armour and health, and returns what his health has lost. Armour protects
+// the part of the body where it is worn, and wears out.
 int Match::ReduceHealth(Fighter& victim, int hitBox, double damage, DamageRules::AttackKind kind) const {
     const auto* armourItem = ArmourAt(victim, DamageRules::ArmourSlotFor(hitBox));
     const auto result = DamageRules::ApplyArmour(armourItem, victim.armour, kind, damage);
@@ -463,7 +467,8 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int hitBox) {
     OnKill(victim, attacker);
 }
 
-// The first weapon falls to the ground, but not a knife or a grenade. Clients expect a number in any case.
+// Drops the first weapon of a dead player, unless it is a knife or a grenade. Clients expect the number of a
+// dropped weapon in any case.
 DropItem Match::DropWeaponOfDead(const Fighter& victim) {
     DropItem drop;
     drop.GUID = nextDropNumber_++;
@@ -516,7 +521,8 @@ Fighter* Match::FindAssistant(const Fighter& victim, const Fighter& attacker) co
     return nullptr;
 }
 
-// A player can heal himself while he is alive, and revive a dead team mate.
+// Uses a supply item, and returns whether it had an effect. A player can heal himself while he is alive, and
+// revive a dead team mate.
 bool Match::UseSupplyItem(Fighter& user, int targetIndex, const QivData::ConsumableInfo::Info& supply) {
     const auto effect = ItemFuncType{supply.FuncType};
     Fighter* const target = FindByIndex(targetIndex);
@@ -535,8 +541,8 @@ bool Match::UseSupplyItem(Fighter& user, int targetIndex, const QivData::Consuma
 
 // ---- objects of the map ----
 
-// The report is accepted without a check, because on the shooter's client a shot can pass an object that it
-// hits on others, and a broken object hides nobody.
+// Breaks an object on all clients. The report is accepted without a check, because on the shooter's client a
+// shot can pass an object that it hits on others, and a broken object hides nobody.
 void Match::BreakObject(Fighter& fighter, const UPDATE_BREAK_OBJECT& report) {
     const int object = report.ON;
     if (object < 0 || object >= kMaxMapObjects) return;

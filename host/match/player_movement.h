@@ -41,8 +41,8 @@ public:
 private:
     bool CanTeleportTo(const glm::vec3& target, double now) const;
 
-    std::deque<std::pair<double, glm::vec3>>
-        history_;                              // positions, each with the time when the player got there
+    // The player's last positions, each with the time when he got there.
+    std::deque<std::pair<double, glm::vec3>> history_;
     std::optional<glm::vec3> teleportTarget_;  // see AllowTeleportTo()
     double teleportAllowedAt_ = 0;
     double lastUpdate_ = 0;      // when the client last sent a position

@@ -22,11 +22,11 @@ namespace {
 constexpr int kFirstNumber = 1000;  // monsters and boxes have larger numbers than players
 constexpr int kPlayersWin = 0, kMonstersWin = 1;
 
-// In seconds.
+// Durations in seconds.
 constexpr double kPreparationTime = GameDefine::ROUND_START_READY_WAITING_TIME_SEC;
-constexpr int kRevivalDecisionTime = 60;       // in which a dead player can pay for his revival …
-constexpr double kMaxRevivalDelay = 15;        // … counted from when his client gets the offer
-constexpr double kProtectionAfterRevival = 8;  // monsters can stand near
+constexpr int kRevivalDecisionTime = 60;       // a dead player's time to pay for his revival
+constexpr double kMaxRevivalDelay = 15;        // how late his client can get the offer
+constexpr double kProtectionAfterRevival = 8;  // enough to get away from monsters
 
 struct Difficulty {
     double monsterHealth, monsterDamage;  // factors
@@ -97,8 +97,8 @@ std::vector<int> RaidMatch::GunsThatNobodyHas() const {
     return guns;
 }
 
-// Fills the stage's spawn points with boxes and monsters. The monsters that are left out are spread evenly,
-// and the first one always appears.
+// Fills the stage's spawn points with boxes and monsters. If only a fraction of the monsters appears, they
+// are taken at regular intervals, beginning with the first one.
 void RaidMatch::AddStage(const MapTool::DataV2::StageData& data, const StageContents& contents) {
     Stage& stage = stages_.emplace_back();
     stage.data = &data;
@@ -318,7 +318,8 @@ void RaidMatch::CheckTimeConditions() {
     }
 }
 
-// Longer than the siege itself, because a player who dies at its end needs time to read the offer.
+// Returns how long dead players can still be revived in a siege. That is longer than the siege itself,
+// because a player who dies at its end needs time to read the offer.
 double RaidMatch::TimeLeftInSiege() const {
     constexpr double kReadingTime = 5;
     for (const auto& condition : CurrentStage().data->_stageClearCondList) {
@@ -372,7 +373,8 @@ void RaidMatch::RestoreHealth(Fighter& fighter) const {
     fighter.armour = WearsArmour(fighter) ? kFullArmour : 0;
 }
 
-// Heals disconnected players, too. They are told when they return.
+// Heals a living player at the end of a stage. Disconnected players are healed, too, and told when they
+// return.
 void RaidMatch::HealAfterStage(Fighter& fighter) {
     const bool isDead = fighter.health == 0;
     if (isDead) return;
@@ -437,7 +439,7 @@ RaidMatch::Monster* RaidMatch::FindLivingMonster(int number) {
     return isAlive ? &found->second : nullptr;
 }
 
-// Interpolates its position between two reports.
+// Returns where a monster is now, between the two positions of its last report.
 glm::vec3 RaidMatch::PositionOf(const Monster& monster) const {
     const float pathLength = glm::distance(monster.start, monster.destination);
     const double speed = monster.data->MoveSpeed * (monster.isWhirling ? MonsterData::kWhirlSpeedFactor : 1);
@@ -446,7 +448,8 @@ glm::vec3 RaidMatch::PositionOf(const Monster& monster) const {
     return monster.start + (monster.destination - monster.start) * (walked / pathLength);
 }
 
-// The leader gets the message, too, because his client moves the monster only when it arrives.
+// Moves a monster on all clients. The leader gets the message, too, because his client moves the monster only
+// when it arrives.
 void RaidMatch::MoveMonster(Fighter& sender, const UPDATE_MONSTER_VELOCITY_ROTATION& report) {
     Monster* const monster = FindLivingMonster(report.UID);
     if (!monster || sender.index != leader_) return;
@@ -488,7 +491,7 @@ void RaidMatch::AttackWithMonster(Fighter& sender, const UPDATE_MONSTER_ATTACK_P
     });
 }
 
-// Whether no wall is between them. Monsters can reach up to a victim who stands higher.
+// Whether no wall is between a monster and its victim. Monsters can reach up to a victim who stands higher.
 bool RaidMatch::CanReach(const glm::vec3& monster, const glm::vec3& victim) const {
     const glm::vec3 raisedArm(monster.x, std::max(monster.y, victim.y), monster.z);
     return realm_.tables.walls.HasLineOfSight(MapId(), raisedArm, {&victim, 1});
@@ -547,7 +550,8 @@ void RaidMatch::OfferRevival(Fighter& fighter) {
     if (hasCoin) RepeatRevivalTime(fighter);
 }
 
-// The time that is left is sent again and again, because his phone may be offline when he dies.
+// Tells a dead player again and again how much time he has left to decide, because his phone may be offline
+// when he dies.
 void RaidMatch::RepeatRevivalTime(const Fighter& fighter) {
     constexpr double kInterval = 2;
     Schedule(kInterval, [this, index = fighter.index, deadline = fighter.revivalDeadline] {
@@ -557,6 +561,7 @@ void RaidMatch::RepeatRevivalTime(const Fighter& fighter) {
     });
 }
 
+// Tells a dead player how long he can still be revived, and returns the seconds that he has left to decide.
 // When everybody is dead in a siege, a revival is only possible until the siege ends.
 double RaidMatch::SendRevivalTime(const Fighter& fighter) const {
     const double decisionTime = fighter.revivalDeadline - kMaxRevivalDelay - Now();
@@ -570,7 +575,8 @@ double RaidMatch::SendRevivalTime(const Fighter& fighter) const {
     return decisionTime;
 }
 
-// Clients then offer the player a revival, for which he has some time to decide.
+// Creates the message about a player's death. Clients then offer the player a revival, for which he has some
+// time to decide.
 SYNC_DIE RaidMatch::DeathMessage(const Fighter& fighter) {
     SYNC_DIE push;
     push.charIndex = push.killerIndex = push.assistCharIndex = static_cast<std::int16_t>(fighter.index);
@@ -632,8 +638,8 @@ float RaidMatch::DistanceToDanger(const glm::vec3& position, const Fighter& figh
     return nearest;
 }
 
-// Where the player has died, if that is far enough from all monsters. Otherwise the first spawn point of the
-// stage that is, or the one that is farthest from them.
+// Returns a safe position for a revived player: where he has died, if that is far enough from all monsters.
+// Otherwise it is the first spawn point of the stage that is, or the one that is farthest from them.
 glm::vec3 RaidMatch::RevivalPosition(const Fighter& fighter) const {
     constexpr float kSafeDistance = 60;  // monsters need some seconds for it
     glm::vec3 best = fighter.position;
@@ -720,7 +726,8 @@ void RaidMatch::AddOwnState(Fighter& fighter, RaidSnapshotInfo& snapshot) {
     }
 }
 
-// A player who was dead when he lost his connection still is, and can decide about his revival again.
+// Lets a player play on after his return. If he was dead when he lost his connection, he still is, and can
+// decide about his revival again.
 void RaidMatch::ContinueAfterReturn(Fighter& fighter) {
     constexpr double kTimeToSeeRaid = 2;  // seconds before he is told that the raid is lost
     const bool isDead = fighter.health == 0;
@@ -766,7 +773,7 @@ RaidSnapshotInfo RaidMatch::RaidSnapshot() const {
 
 // ---- attacks on monsters ----
 
-// This report only shows the shot. The one for HitMonsters() follows it.
+// Shows a shot on the other clients. Whom it has hit is in a second report: see HitMonsters().
 void RaidMatch::Fire(Fighter& shooter, const UPDATE_FIRE& report) {
     if (IsValidShot(report) && shooter.isAlive) BroadcastShot(shooter, report);
 }
@@ -809,7 +816,7 @@ RaidMatch::MonsterHits RaidMatch::SumUpHits(const Fighter& attacker, const Weapo
                                       : weapon.BulletDamage(distance, hitBox);
         SYNC_MONSTER_DAMAGE& hit = hits[hitMonsters[i]];
         hit.MD = static_cast<std::int16_t>(hit.MD + damage);
-        hit.hbt.push_back(static_cast<std::uint8_t>(hitBox));
+        hit.hbt.push_back(static_cast<std::uint8_t>(hitBox));  // hit boxes
     }
     return hits;
 }
@@ -842,7 +849,7 @@ bool RaidMatch::DamageMonster(Fighter& attacker, int number, int weapon, SYNC_MO
     monster->health = std::max(monster->health - damage, 0);
     hit.UID = static_cast<std::int16_t>(number);
     hit.AI = static_cast<std::int16_t>(attacker.index);
-    hit.MH = monster->health;
+    hit.MH = monster->health;  // what is left of it
     hit.WID = weapon;
     Broadcast(hit);
     if (monster->health > 0) return false;
@@ -902,8 +909,8 @@ void RaidMatch::TakeSupply(Fighter& fighter, const UPDATE_STAGE_GET_ITEM& report
     RefillBoxLater(number, fighter, [&box] { box.isFull = true; });
 }
 
-// The fighter's client waits until it is told whether the box is still there. A box of an earlier stage
-// isn't.
+// Tells a client whether the box that its player couldn't open is still there, because the client waits for
+// that. A box of an earlier stage isn't there any more.
 void RaidMatch::RejectPickUp(const Fighter& fighter, int box) const {
     const bool isInStage = std::ranges::count(CurrentStage().info.bil, box, &BoxInfo::UID) > 0;
     if (isInStage && IsBoxFull(box)) return fighter.player->Send(Hub::Game, RefillMessage(box));

@@ -39,8 +39,8 @@ private:
     struct Monster {
         const MonsterData* data = nullptr;
         int health = 0, damage = 0;
-        glm::vec3 start{}, destination{};      // the monster walks from start to destination …
-        double walkStartedAt = 0;              // … since then
+        glm::vec3 start{}, destination{};  // the monster's current walk
+        double walkStartedAt = 0;
         int droppedBox = 0;                    // the number of the box that it leaves behind; 0: none
         std::map<int, double> nextAttackAt{};  // by the victim's index
         bool isWhirling = false;  // only the boss does: it walks faster, and hits everybody around it

@@ -22,7 +22,7 @@ void RoundMatch::CheckForWinner() {
     int winner = WinnerIfAllDead();
     if (isTeamAAlive) winner = 0;
     if (isTeamBAlive) winner = 1;
-    EndRound(winner, 0);
+    EndRound(winner, kWonByElimination);
 }
 
 // Places the map's weapons: the table says which one lies at each of its spawn points.
@@ -47,7 +47,7 @@ void EliminationMatch::OnTimeUp() {
     int winner = kNobody;
     if (aliveInTeamA > aliveInTeamB) winner = 0;
     if (aliveInTeamB > aliveInTeamA) winner = 1;
-    EndRound(winner, 0);
+    EndRound(winner, kWonByElimination);
 }
 
 }  // namespace host

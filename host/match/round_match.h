@@ -6,6 +6,8 @@
 
 namespace host {
 
+enum RoundEndType : int { kWonByElimination = 0, kWonByExplosion = 1 };  // SYNC_ROUND_END::EndType
+
 class RoundMatch : public Match {
 public:
     using Match::Match;
@@ -14,7 +16,8 @@ public:
 protected:
     bool EndsSoon() const override;
     void CheckForWinner() override;
-    // Otherwise a team could get out of each round that it is about to lose.
+    // If the round were paused for a disconnected team, the team could get out of each round that it is about
+    // to lose.
     bool CanLoseRoundByDisconnect() const override { return true; }
     virtual int WinnerIfAllDead() const { return kNobody; }
 };

@@ -39,9 +39,8 @@ private:
     int MostKills() const override;
     bool HasWon(const Fighter& fighter, int winner) const override { return FindByIndex(winner) == &fighter; }
     int WinnerShownTo(const Fighter& viewer, int winner) const override;
-    std::vector<int> VictoryCounters() const override {
-        return {kMatchesWon};
-    }  // this mode has no counter of its own
+    // Death matches have no counter of their own.
+    std::vector<int> VictoryCounters() const override { return {kMatchesWon}; }
 };
 
 }  // namespace host

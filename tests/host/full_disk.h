@@ -1,4 +1,4 @@
-// No file can grow while one of these lives.
+// While an object of this class exists, no file can grow, as if the disk were full.
 #pragma once
 
 #include <sys/resource.h>
@@ -7,14 +7,14 @@
 
 struct FullDisk {
     FullDisk() {
-        getrlimit(RLIMIT_FSIZE, &before);
-        const rlimit none{.rlim_cur = 0, .rlim_max = before.rlim_max};
-        setrlimit(RLIMIT_FSIZE, &none);
+        getrlimit(RLIMIT_FSIZE, &oldLimit);
+        const rlimit noSpace{.rlim_cur = 0, .rlim_max = oldLimit.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &noSpace);
     }
     ~FullDisk() {
-        setrlimit(RLIMIT_FSIZE, &before);
-        std::signal(SIGXFSZ, handler);
+        setrlimit(RLIMIT_FSIZE, &oldLimit);
+        std::signal(SIGXFSZ, oldHandler);
     }
-    rlimit before{};
-    void (*handler)(int) = std::signal(SIGXFSZ, SIG_IGN);
+    rlimit oldLimit{};
+    void (*oldHandler)(int) = std::signal(SIGXFSZ, SIG_IGN);
 };

@@ -1,4 +1,4 @@
-// The servers as a program starts them.
+// The servers as a program starts them: packed files, the configuration and the port.
 #include "host/host.h"
 
 #include <gtest/gtest.h>
@@ -30,7 +30,7 @@ struct HostTest : testing::Test, Object {
     }
     HttpResponse Get(const std::string& url) {
         std::optional<HttpResponse> answer;
-        Http::Get({.url = url}, {this, [&](const HttpResponse& a) { answer = a; }});
+        Http::Get({.url = url}, {this, [&](const HttpResponse& response) { answer = response; }});
         for (int i = 0; i < 10'000 && !answer; ++i) {
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
             world.RunFrame(world.clock.realTime + 0.001);
@@ -39,7 +39,7 @@ struct HostTest : testing::Test, Object {
     }
 };
 
-TEST_F(HostTest, ServesThePackedFilesAndSaysWhereAllIs) {
+TEST_F(HostTest, ServesPackedFilesAndItsConfiguration) {
     host::Host host({.packed = folder / "packed", .data = folder / "data"});
     EXPECT_EQ(Get(host.Address() + "json/ShopTable_Client.json?version=1").body, "sealed");
     EXPECT_EQ(Get(host.Address() + "host.json").status, 404);

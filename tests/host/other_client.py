@@ -1,4 +1,4 @@
-"""A client of another make: knows only the public rules of the hubs' protocol and the game's messages.
+"""An independent client, which knows only the public rules of the hubs' protocol and the game's messages.
 
     other_client.py http://127.0.0.1:8400/hub
 
@@ -86,9 +86,9 @@ def ask(connection, hub, name, **fields):
 url = sys.argv[1]
 for protocol in "1.4", "1.5", "2.1":
     stranger = Connection(url, "LobbyHub", protocol=protocol)
-    assert json.loads(stranger.call("LobbyHub", "FUNC_ANS_SERVER_TIME"))["RS"] != 0, "whoever asks is told the time"
+    assert json.loads(stranger.call("LobbyHub", "FUNC_ANS_SERVER_TIME"))["RS"] != 0, "a client that hasn't signed in was told the time"
 
-device = {"UKey": "", "Platform": 1, "UDID": "a device of another make"}
+device = {"UKey": "", "Platform": 1, "UDID": "an independent device"}
 one = Connection(url, "AuthHub", "LobbyHub")  # a single connection can serve several hubs
 ask(one, "AuthHub", "CREATE_GUEST", **device)
 guest = ask(one, "AuthHub", "GUEST_LOGIN", **device)

@@ -11,9 +11,10 @@
 
 namespace {
 
-constexpr int kPatience = 10'000, kLook = 100;  // ms
+constexpr int kTimeout = 10'000, kPollInterval = 100;  // milliseconds
+constexpr int kClose = 8, kPing = 9, kPong = 10;       // types of WebSocket frames
 
-std::string Quoted(const std::string& text) {
+std::string ToJsonString(const std::string& text) {
     std::string out = "\"";
     for (const char c : text) {
         if (c == '"' || c == '\\') out += '\\';
@@ -30,24 +31,24 @@ RawSocket::RawSocket(int port) : handle_(socket(AF_INET, SOCK_STREAM, 0)) {
     address.sin_port = htons(static_cast<std::uint16_t>(port));
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     if (connect(handle_, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0)
-        throw std::runtime_error("nobody listens");
+        throw std::runtime_error("no server listens on this port");
 }
 
 RawSocket::~RawSocket() { close(handle_); }
 
 void RawSocket::Send(const std::string& bytes) {
-    for (std::size_t at = 0; at < bytes.size();) {
-        const auto count = send(handle_, bytes.data() + at, bytes.size() - at, MSG_NOSIGNAL);
-        if (count <= 0) return;  // the other side has had enough
-        at += count;
+    for (std::size_t sent = 0; sent < bytes.size();) {
+        const auto count = send(handle_, bytes.data() + sent, bytes.size() - sent, MSG_NOSIGNAL);
+        if (count <= 0) return;  // the other side has closed the connection
+        sent += count;
     }
 }
 
 bool RawSocket::Fill() {
     pollfd ready{handle_, POLLIN, 0};
-    int looks = kPatience / kLook;  // a pause of the whole machine costs one of them
-    while (looks > 0 && poll(&ready, 1, kLook) <= 0) --looks;
-    if (looks == 0) throw std::runtime_error("nothing comes");
+    int polls = kTimeout / kPollInterval;  // while the machine is suspended, only one of them times out
+    while (polls > 0 && poll(&ready, 1, kPollInterval) <= 0) --polls;
+    if (polls == 0) throw std::runtime_error("no data arrives");
     char bytes[65536];
     const auto count = recv(handle_, bytes, sizeof bytes, 0);
     if (count > 0) buffer_.append(bytes, count);
@@ -85,15 +86,15 @@ std::string RawClient::Get(int port, const std::string& target) {
 }
 
 RawClient::RawClient(int port, const std::string& hub, const std::string& query) : port_(port), hub_(hub) {
-    const std::string data =
+    const std::string parameters =
         "&clientProtocol=1.5&connectionData=%5B%7B%22name%22%3A%22" + hub + "%22%7D%5D" + query;
-    const std::string offer = Get(port, "/hub/negotiate?x=1" + data);
+    const std::string answer = Get(port, "/hub/negotiate?x=1" + parameters);
     simdjson::dom::parser parser;
     simdjson::dom::element json;
-    if (parser.parse(offer).get(json)) throw std::runtime_error("refused: " + offer);
+    if (parser.parse(answer).get(json)) throw std::runtime_error("refused: " + answer);
     suffix_ =
         "?transport=webSockets&connectionToken=" + std::string(std::string_view(json["ConnectionToken"])) +
-        data;
+        parameters;
 
     socket_ = std::make_unique<RawSocket>(port);
     socket_->Send("GET /hub/connect" + suffix_ +
@@ -115,8 +116,8 @@ RawClient::~RawClient() {
     }
 }
 
-void RawClient::SendFrame(const std::string& text, int kind) {
-    std::string frame(1, static_cast<char>(0x80 | kind));
+void RawClient::SendFrame(const std::string& text, int type) {
+    std::string frame(1, static_cast<char>(0x80 | type));
     if (text.size() < 126) {
         frame += static_cast<char>(0x80 | text.size());
     } else {
@@ -141,21 +142,21 @@ std::string RawClient::ReadFrame() {
             for (const unsigned char byte : socket_->Read(length == 126 ? 2 : 8)) size = size << 8 | byte;
             length = size;
         }
-        const int kind = head[0] & 0x0f;
-        const std::string part = socket_->Read(length);
-        if (kind == 8) return "";
-        if (kind == 9) {
-            SendFrame(part, 10);
+        const int type = head[0] & 0x0f;
+        const std::string payload = socket_->Read(length);
+        if (type == kClose) return "";
+        if (type == kPing) {
+            SendFrame(payload, kPong);
             continue;
         }
-        if (kind == 10) continue;
-        text += part;
+        if (type == kPong) continue;
+        text += payload;
         if (head[0] & 0x80) return text;
     }
 }
 
 void RawClient::HandleFrame(const std::string& frame) {
-    if (frame.empty()) throw std::runtime_error("the server has closed");
+    if (frame.empty()) throw std::runtime_error("the server has closed the connection");
     simdjson::dom::parser parser;
     const simdjson::dom::element json = parser.parse(frame);
     std::string_view text;
@@ -179,14 +180,15 @@ std::string RawClient::Call(const std::string& method, const std::string& json) 
 }
 
 void RawClient::Send(const std::string& method, const std::string& json) {
-    SendFrame("{\"H\":\"" + hub_ + "\",\"M\":\"FUNC_" + method + "\",\"A\":[" + Quoted(json) +
+    SendFrame("{\"H\":\"" + hub_ + "\",\"M\":\"FUNC_" + method + "\",\"A\":[" + ToJsonString(json) +
               "],\"I\":" + std::to_string(calls_++) + "}");
 }
 
 std::string RawClient::ReadPush() {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(3 * kPatience);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(3 * kTimeout);
     while (pushes_.empty()) {
-        if (std::chrono::steady_clock::now() > end) throw std::runtime_error("only signs of life come");
+        if (std::chrono::steady_clock::now() > end)
+            throw std::runtime_error("only keep-alive messages arrive");
         HandleFrame(ReadFrame());
     }
     const std::string push = pushes_.front();
@@ -194,7 +196,7 @@ std::string RawClient::ReadPush() {
     return push;
 }
 
-// Asks something, and whatever was on the way is here before the answer.
+// Calls a method that doesn't exist. Every message that was sent before has arrived when its answer does.
 bool RawClient::HasNoPush() {
     Call("ANS_NOTHING", "{}");
     return pushes_.empty();

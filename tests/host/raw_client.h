@@ -1,4 +1,4 @@
-// A client of the hubs that shares no code with ours: plain sockets, and the protocol as others know it.
+// A client for the hubs that shares no code with ours: plain sockets, and the public rules of the protocol.
 #pragma once
 
 #include <deque>
@@ -12,10 +12,11 @@ public:
     RawSocket(const RawSocket&) = delete;
 
     void Send(const std::string& bytes);
-    // Up to and including `end`, or so many bytes. What comes too late, or after the end, is an exception.
+    // Return everything up to and including `end`, or `count` bytes. They throw if the data doesn't arrive in
+    // time, or if the connection ends before.
     std::string ReadTo(const std::string& end);
     std::string Read(std::size_t count);
-    bool IsClosed();  // waits for it
+    bool IsClosed();  // waits until the other side has closed the connection
 
 private:
     bool Fill();
@@ -26,18 +27,20 @@ private:
 
 class RawClient {
 public:
-    // `query` stands behind every address: "&ukey=...".
+    // `query` is added to the URL of each request, for example "&ukey=...".
     RawClient(int port, const std::string& hub, const std::string& query = "");
     ~RawClient();
 
-    std::string Call(const std::string& method, const std::string& json);  // the answer's text
+    std::string Call(const std::string& method, const std::string& json);  // returns the answer's text
     void Send(const std::string& method, const std::string& json);
-    std::string ReadPush();                     // the next one: "METHOD {...}"
-    bool HasNoPush();                           // no push is on the way
-    void DropConnection() { socket_.reset(); }  // as a program does: the other end hears no goodbye
-    void SendFrame(const std::string& text, int kind = 1);
-    std::string ReadFrame();                                      // a whole text; "" for the end
-    static std::string Get(int port, const std::string& target);  // the body; the status if it isn't 200
+    std::string ReadPush();                     // waits for the next message, for example "SYNC_DIE {...}"
+    bool HasNoPush();                           // whether no message is on its way
+    void DropConnection() { socket_.reset(); }  // like a program that crashes: the server isn't told
+    // `type` is that of a WebSocket frame; 1 is a text.
+    void SendFrame(const std::string& text, int type = 1);
+    std::string ReadFrame();  // waits for a whole text; "" if the connection was closed
+    // Sends an HTTP request, and returns the body of the answer, or the status if it isn't 200.
+    static std::string Get(int port, const std::string& target);
 
 private:
     void HandleFrame(const std::string& frame);
@@ -46,8 +49,8 @@ private:
     const std::string hub_;
     std::string suffix_;
     std::unique_ptr<RawSocket> socket_;
-    int calls_ = 0;
+    int calls_ = 0;  // how many were sent
     std::string result_;
-    int answered_ = -1;
+    int answered_ = -1;  // the number of the last call that was answered
     std::deque<std::string> pushes_;
 };

@@ -1,4 +1,4 @@
-// A host with just enough content to play by its rules, and what tests do over and over with it.
+// Servers with just enough content to test their rules, and clients that connect to them.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -9,6 +9,7 @@
 #include <mutex>
 #include <thread>
 
+#include "client/net/protocol/weapon_types.h"
 #include "host/host.h"
 #include "tests/host/raw_client.h"
 
@@ -46,7 +47,7 @@ struct TestHost : testing::Test {
         return std::exchange(log_, {});
     }
 
-    // The value of that key, wherever it stands.
+    // Returns the first value of that key, at any depth, or "".
     static std::string FindJsonValue(const std::string& json, const std::string& key) {
         const std::size_t found = json.find("\"" + key + "\":");
         if (found == json.npos) return "";
@@ -55,41 +56,51 @@ struct TestHost : testing::Test {
         return json.substr(begin, json.find_first_of("\",}]", begin) - begin);
     }
 
+    // The tables of a small game. Tests use these ids:
+    //
+    //     items            the weapons below, each with a 1 before its id; 1200000002 gold;
+    //                      1220000001 pieces of the second rifle
+    //     offers (ID)      1 rifle for a day; 2 box; 4 monthly package; 5 grenade; 6 vest; 7 knife for a day;
+    //                      8 package for the first purchase; 10 package with level rewards;
+    //                      11 sniper rifle for a day; 12 sniper rifle forever
+    //     game modes (eMI) 0 team match; 2 death match; 8 bomb match; 13 elimination; 14 raid
+    //     maps (MI)        63; 75 for raids
+    //     rules (RO)       GK kills to win; GT seconds; GRW rounds to win
     static std::string TablesJson() {
-        std::string items, weapons;
-        const auto weapon = [&](int id, int slot) {
-            const bool isUsual = id != 110000009 && id != 110000215;  // one can have more than one of those
-            items += "{\"ID\":1" + std::to_string(id) + ",\"LinkID\":" + std::to_string(id) +
-                     (id == 110000011 ? ",\"BuffList\":\"4\"" : "") + (isUsual ? ",\"Type\":3" : "") + "},";
-            weapons += "{\"ID\":" + std::to_string(id) + ",\"TargetSlot\":" + std::to_string(slot) +
-                       ",\"Class\":" +
-                       std::to_string(slot == 3         ? 7
-                                      : slot == 4       ? 6
-                                      : id == 110000009 ? 4
-                                      : id == 110000215 ? 8
-                                                        : 3) +
-                       (slot == 4 ? ",\"AmmoPerMagazine\":1,\"MaxAmmo\":1,\"Range\":25"
-                                  : ",\"AmmoPerMagazine\":30,\"MaxAmmo\":120,\"Range\":300") +
-                       ",\"AmmoDamage\":20,\"ThrowVelAngleGravityAirResTime\":\"70,0,0,0,5\","
-                       "\"ShotsPerMinute\":600,\"KnifeNormalRange\":\"8\","
-                       "\"KnifeNormalAmmoDamage\":\"35\",\"KnifeBigshotAmmoDamage\":\"70\"},";
+        const struct {
+            int id, slot, weaponClass;
+            bool isUnique;  // a player can have only one
+        } weapons[] = {
+            {110000005, 0, WEAPON_CLASS_RIFLE, true},   // with 30 rounds
+            {110000011, 0, WEAPON_CLASS_RIFLE, true},   // with 35 rounds
+            {110000006, 2, WEAPON_CLASS_RIFLE, true},   // in the slot for pistols
+            {110000007, 3, WEAPON_CLASS_STRIKE, true},  // the knife
+            {110000008, 4, WEAPON_CLASS_THROWN, true},  // the grenade that everybody has
+            {110000010, 4, WEAPON_CLASS_THROWN, true},  // the grenade of the welcome mail
+            {110000012, 4, WEAPON_CLASS_THROWN, true},  // the grenade that the shop sells
+            {110000009, 0, WEAPON_CLASS_SNIPER, false}, {110000215, 0, WEAPON_CLASS_LAUNCHER, false},
         };
-        for (const auto& [id, slot] : {std::pair(110000005, 0),
-                                       {110000011, 0},
-                                       {110000006, 2},
-                                       {110000007, 3},
-                                       {110000008, 4},
-                                       {110000010, 4},
-                                       {110000012, 4},
-                                       {110000009, 0},
-                                       {110000215, 0}})
-            weapon(id, slot);
-        for (const char* more : {"131000014", "131000015", "120000007"})
-            items += std::string("{\"ID\":1") + more + ",\"LinkID\":" + more + "},";
+        std::string items, weaponRows;
+        for (const auto& [id, slot, weaponClass, isUnique] : weapons) {
+            const std::string idText = std::to_string(id);
+            const bool hasMoreRounds = id == 110000011;
+            items += "{\"ID\":1" + idText + ",\"LinkID\":" + idText +
+                     (hasMoreRounds ? ",\"BuffList\":\"4\"" : "") + (isUnique ? ",\"Type\":3" : "") + "},";
+            weaponRows += "{\"ID\":" + idText + ",\"TargetSlot\":" + std::to_string(slot) +
+                          ",\"Class\":" + std::to_string(weaponClass) +
+                          (weaponClass == WEAPON_CLASS_THROWN
+                               ? ",\"AmmoPerMagazine\":1,\"MaxAmmo\":1,\"Range\":25"
+                               : ",\"AmmoPerMagazine\":30,\"MaxAmmo\":120,\"Range\":300") +
+                          ",\"AmmoDamage\":20,\"ThrowVelAngleGravityAirResTime\":\"70,0,0,0,5\","
+                          "\"ShotsPerMinute\":600,\"KnifeNormalRange\":\"8\","
+                          "\"KnifeNormalAmmoDamage\":\"35\",\"KnifeBigshotAmmoDamage\":\"70\"},";
+        }
+        for (const char* id : {"131000014", "131000015", "120000007"})
+            items += std::string("{\"ID\":1") + id + ",\"LinkID\":" + id + "},";
         items +=
             R"({"ID":1160000001,"LinkID":160000001},{"ID":1180000001,"LinkID":180000001},{"ID":1180000002,"LinkID":180000002},{"ID":1180000003,"LinkID":180000003},{"ID":1200000002,"LinkID":200000002},{"ID":1220000001,"LinkID":220000001})";
-        weapons.pop_back();
-        return R"({"ItemInfoTable":[)" + items + R"(],"WeaponProperties":[)" + weapons +
+        weaponRows.pop_back();  // the last comma
+        return R"({"ItemInfoTable":[)" + items + R"(],"WeaponProperties":[)" + weaponRows +
                R"(],"FixedItemTable":[{"Index":1,"ItemID":1200000002}],
 "ShopTable":[{"ID":1,"Use":true,"PriceType":1200000002,"Price":800,"Hour":24,"GetItemCode":1110000005,"GetItemCount":1,"SellStartDay":"2020-01-01 00:00:00","SellEndDay":"2099-01-01,00:00:00"},
 {"ID":2,"Use":true,"PriceType":1200000002,"Price":100,"GetItemCode":1160000001,"GetItemCount":1,"SellStartDay":"2020-01-01 00:00:00","SellEndDay":"2099-01-01 00:00:00"},
@@ -146,25 +157,26 @@ private:
     std::vector<std::string> log_;
 };
 
-// Somebody who has signed in by his device, made himself a name if he had none, and entered the lobby.
+// A player who has signed in with his device, has a nickname, and is in the lobby.
 struct LobbyClient {
     LobbyClient(int port, const std::string& name)
         : device("dev-" + name),
           auth(std::make_unique<RawClient>(port, "AuthHub")),
           lobby(std::make_unique<RawClient>(port, "LobbyHub")) {
         const auto field = &TestHost::FindJsonValue;
-        const std::string who = "{\"UKey\":\"\",\"H\":0,\"Platform\":1,\"UDID\":\"" + device + "\"}";
-        auth->Call("ANS_CREATE_GUEST", who);
-        const std::string in = auth->Call("ANS_GUEST_LOGIN", who);
-        userKey = field(in, "UKey");
-        token = field(in, "Token");
-        const std::string entered = auth->Call("ANS_XJ_AUTH_ENTER", RequestJson());
-        if (field(entered, "NN").empty())
+        const std::string guest = "{\"UKey\":\"\",\"H\":0,\"Platform\":1,\"UDID\":\"" + device + "\"}";
+        auth->Call("ANS_CREATE_GUEST", guest);
+        const std::string signIn = auth->Call("ANS_GUEST_LOGIN", guest);
+        userKey = field(signIn, "UKey");
+        token = field(signIn, "Token");
+        const std::string authEntry = auth->Call("ANS_XJ_AUTH_ENTER", RequestJson());
+        if (field(authEntry, "NN").empty())
             auth->Call("ANS_XJ_SET_NICKNAME", RequestJson("\"NN\":\"" + name + "\""));
-        lobbyKey = field(entered, "HashKey");
+        lobbyKey = field(authEntry, "HashKey");
         lobbyEntryAnswer =
             CallLobby("ANS_XJ_LOBBY_ENTER", "\"XjToken\":\"" + token + "\",\"HashKey\":\"" + lobbyKey + "\"");
     }
+    // Returns the JSON of a request by this player.
     std::string RequestJson(const std::string& fields = "") const {
         return "{\"UKey\":\"" + userKey + "\",\"H\":0" + (fields.empty() ? "" : ",") + fields + "}";
     }
@@ -175,10 +187,10 @@ struct LobbyClient {
     const std::string device;
     std::unique_ptr<RawClient> auth, lobby;
     std::string userKey, token, lobbyKey;
-    std::string lobbyEntryAnswer;  // what the lobby answered
+    std::string lobbyEntryAnswer;  // the answer when the player entered the lobby
 };
 
-// Whoever came in, with the connections that the lobby's screens open.
+// A player who is in the lobby, and connected to the hubs for matches and chat.
 struct GameClient : LobbyClient {
     GameClient(int port, const std::string& name)
         : LobbyClient(port, name),

@@ -16,16 +16,16 @@ namespace {
 
 constexpr double kUnknown = std::numeric_limits<double>::infinity();
 
-// Reads a push if it is of that kind.
+// Parses the message if it has the type of `push`.
 template <class Push>
-bool Is(std::string_view name, std::string_view json, Push& push) {
+bool TryParse(std::string_view name, std::string_view json, Push& push) {
     if (name != Push::Fields().name) return false;
     push = engine::FromJson<Push>(json);
     return true;
 }
 
-std::ostream& operator<<(std::ostream& out, const glm::vec3& place) {
-    return out << place.x << "/" << place.y << "/" << place.z;
+std::ostream& operator<<(std::ostream& out, const glm::vec3& position) {
+    return out << position.x << "/" << position.y << "/" << position.z;
 }
 
 }  // namespace
@@ -39,180 +39,190 @@ void ClientView::HandlePush(std::string_view push, double now) {
     HandleRoundPush(name, json, now);
 }
 
-// News of somebody unknown goes nowhere.
+// Messages about players whom this client doesn't know change nothing.
 ClientView::PlayerState& ClientView::FindPlayer(int index) {
-    static PlayerState nobody;
+    static PlayerState unknownPlayer;
     const auto player = players.find(index);
-    return player == players.end() ? nobody : player->second;
+    return player == players.end() ? unknownPlayer : player->second;
 }
 
 void ClientView::HandlePlayerPush(std::string_view name, std::string_view json) {
-    if (SYNC_ENTER_MY_INFO m; Is(name, json, m)) me = m.charIndex;
-    if (SYNC_PLAYER_IN m; Is(name, json, m)) {
-        const int weapon = m.equipWeaponInfos.empty() ? 0 : m.equipWeaponInfos.front().WID;
-        players[m.charIndex] = {.name = m.nickName, .team = m.team, .weapon = weapon};
+    if (SYNC_ENTER_MY_INFO push; TryParse(name, json, push)) localIndex = push.charIndex;
+    if (SYNC_PLAYER_IN push; TryParse(name, json, push)) {
+        const int weapon = push.equipWeaponInfos.empty() ? 0 : push.equipWeaponInfos.front().WID;
+        players[push.charIndex] = {.name = push.nickName, .team = push.team, .weapon = weapon};
     }
-    if (SYNC_INTRUSION_START_PLAYER_INFO m; Is(name, json, m)) AddPlayer(m.PSI);
-    if (SYNC_PLAYER_OUT m; Is(name, json, m)) players.erase(m.charIndex);
-    if (SYNC_RESPAWN m; Is(name, json, m)) {
-        PlayerState& player = FindPlayer(m.charIndex);
+    if (SYNC_INTRUSION_START_PLAYER_INFO push; TryParse(name, json, push)) AddPlayer(push.PSI);
+    if (SYNC_PLAYER_OUT push; TryParse(name, json, push)) players.erase(push.charIndex);
+    if (SYNC_RESPAWN push; TryParse(name, json, push)) {
+        PlayerState& player = FindPlayer(push.charIndex);
         player.isAlive = true;
         player.health = 100;
         player.pose = 0;
-        player.place = m.vPos;
+        player.position = push.vPos;
     }
-    if (SYNC_VELOCITY_ROTATION m; Is(name, json, m)) FindPlayer(m.charIndex).place = m.vPos;
-    if (SYNC_PLAYER_POS_STATE m; Is(name, json, m)) FindPlayer(m.charIndex).pose = m.state;
-    if (SYNC_WEAPON_INFO m; Is(name, json, m)) FindPlayer(m.charIndex).weapon = m.weaponIndex;
-    if (SYNC_DAMAGE m; Is(name, json, m)) FindPlayer(m.victimCharIndex).health = m.health;
-    if (SYNC_DIE m; Is(name, json, m)) FindPlayer(m.charIndex).isAlive = false;
-    if (SYNC_USER_REPLICATION_INFO m; Is(name, json, m)) {
-        PlayerState& player = FindPlayer(m.charIndex);
-        if (m.type == Health) player.health = m.value;
-        if (m.type == Kill) player.kills = m.value;
-        if (m.type == Death) player.deaths = m.value;
-        if (m.type == Assist) player.assists = m.value;
-        if (m.type == Score) player.score = m.value;
+    if (SYNC_VELOCITY_ROTATION push; TryParse(name, json, push))
+        FindPlayer(push.charIndex).position = push.vPos;
+    if (SYNC_PLAYER_POS_STATE push; TryParse(name, json, push)) FindPlayer(push.charIndex).pose = push.state;
+    if (SYNC_WEAPON_INFO push; TryParse(name, json, push))
+        FindPlayer(push.charIndex).weapon = push.weaponIndex;
+    if (SYNC_DAMAGE push; TryParse(name, json, push)) FindPlayer(push.victimCharIndex).health = push.health;
+    if (SYNC_DIE push; TryParse(name, json, push)) FindPlayer(push.charIndex).isAlive = false;
+    if (SYNC_USER_REPLICATION_INFO push; TryParse(name, json, push)) {
+        PlayerState& player = FindPlayer(push.charIndex);
+        if (push.type == Health) player.health = push.value;
+        if (push.type == Kill) player.kills = push.value;
+        if (push.type == Death) player.deaths = push.value;
+        if (push.type == Assist) player.assists = push.value;
+        if (push.type == Score) player.score = push.value;
     }
 }
 
 void ClientView::HandleItemPush(std::string_view name, std::string_view json, double now) {
-    const auto lies = [&](const DropItem& drop) { droppedItems[drop.GUID] = {now + drop.RM, drop.pos.vP}; };
-    if (SYNC_DIE m; Is(name, json, m) && m.dp.ID != 0) lies(m.dp);
-    if (SYNC_DROP_ITEM m; Is(name, json, m)) {
-        if (m.WID != 0) FindPlayer(m.charIndex).weapon = m.WID;
-        lies(m.dp);
+    const auto addItem = [&](const DropItem& drop) {
+        droppedItems[drop.GUID] = {now + drop.RM, drop.pos.vP};
+    };
+    if (SYNC_DIE push; TryParse(name, json, push) && push.dp.ID != 0) addItem(push.dp);
+    if (SYNC_DROP_ITEM push; TryParse(name, json, push)) {
+        if (push.WID != 0) FindPlayer(push.charIndex).weapon = push.WID;
+        addItem(push.dp);
     }
-    if (SYNC_REMOVE_DROP_ITEM m; Is(name, json, m)) droppedItems.erase(m.GUID);
-    if (SYNC_BREAK_OBJECT m; Is(name, json, m)) brokenObjects.insert(m.ON);
+    if (SYNC_REMOVE_DROP_ITEM push; TryParse(name, json, push)) droppedItems.erase(push.GUID);
+    if (SYNC_BREAK_OBJECT push; TryParse(name, json, push)) brokenObjects.insert(push.ON);
     if (name == "SYNC_ROUND_START_READY") droppedItems.clear();
-    std::erase_if(droppedItems, [now](const auto& thing) { return thing.second.first <= now; });
+    std::erase_if(droppedItems, [now](const auto& item) { return item.second.first <= now; });
 }
 
 void ClientView::HandleBombPush(std::string_view name, std::string_view json, double now) {
-    if (SYNC_ROUND_START_READY m; Is(name, json, m)) bomb = {.carrier = m.HBCI};
-    if (SYNC_GET_DROP_C4 m; Is(name, json, m)) bomb = {.carrier = m.CI};
-    if (SYNC_DROP_C4_POS m; Is(name, json, m)) bomb = {.lies = true, .place = m.Pos.vP};
-    if (SYNC_FINISH_SETUP_C4 m; Is(name, json, m))
-        bomb = {.site = m.SI, .place = m.Pos}, endsAt = now + m.bombTime;
+    if (SYNC_ROUND_START_READY push; TryParse(name, json, push)) bomb = {.carrier = push.HBCI};
+    if (SYNC_GET_DROP_C4 push; TryParse(name, json, push)) bomb = {.carrier = push.CI};
+    if (SYNC_DROP_C4_POS push; TryParse(name, json, push))
+        bomb = {.isOnGround = true, .position = push.Pos.vP};
+    if (SYNC_FINISH_SETUP_C4 push; TryParse(name, json, push))
+        bomb = {.site = push.SI, .position = push.Pos}, endsAt = now + push.bombTime;
     if (name == "SYNC_FINISH_DEFUSE_C4") bomb = {};
-    if (SYNC_ROUND_END m; Is(name, json, m)) bomb = {}, attackers = m.ATS;
-    if (SYNC_BLASTING_MODE_STATE_INFO m; Is(name, json, m)) {
-        const glm::vec3 place(m.PX, m.PY, m.PZ);
-        if (m.BS != 0)
-            bomb = {.site = m.BS, .place = place};
-        else if (m.HBCI < 0)
-            bomb = {.lies = true, .place = place};
+    if (SYNC_ROUND_END push; TryParse(name, json, push)) bomb = {}, attackers = push.ATS;
+    if (SYNC_BLASTING_MODE_STATE_INFO push; TryParse(name, json, push)) {
+        const glm::vec3 position(push.PX, push.PY, push.PZ);
+        if (push.BS != 0)
+            bomb = {.site = push.BS, .position = position};
+        else if (push.HBCI < 0)
+            bomb = {.isOnGround = true, .position = position};
         else
-            bomb = {.carrier = m.HBCI};
+            bomb = {.carrier = push.HBCI};
     }
 }
 
 void ClientView::HandleRoundPush(std::string_view name, std::string_view json, double now) {
-    if (SYNC_GAME_REPLICATION_INFO_ALL m; Is(name, json, m)) scores[0] = m.blScore, scores[1] = m.grScore;
-    if (SYNC_GAME_REPLICATION_INFO m; Is(name, json, m)) {
-        if (m.type == eBombRemainTime) endsAt = std::min(endsAt, now + m.value1);
-        if (m.type < eBombRemainTime) scores[m.type] = m.value1;
+    if (SYNC_GAME_REPLICATION_INFO_ALL push; TryParse(name, json, push))
+        scores[0] = push.blScore, scores[1] = push.grScore;
+    if (SYNC_GAME_REPLICATION_INFO push; TryParse(name, json, push)) {
+        if (push.type == eBombRemainTime) endsAt = std::min(endsAt, now + push.value1);
+        if (push.type < eBombRemainTime) scores[push.type] = push.value1;
     }
-    if (SYNC_ROUND_START_READY m; Is(name, json, m)) phase = MatchPhase::Ready, endsAt = now + m.waitingTime;
+    if (SYNC_ROUND_START_READY push; TryParse(name, json, push))
+        phase = MatchPhase::Ready, endsAt = now + push.waitingTime;
     if (name == "SYNC_ROUND_START") phase = MatchPhase::Playing, endsAt = kUnknown;
     if (name == "SYNC_WAIT_OTHER_PLAYER") phase = MatchPhase::Waiting;
-    if (SYNC_ROUND_TIME m; Is(name, json, m) && IsPlaying()) endsAt = std::min(endsAt, now + m.roundTime);
-    if (SYNC_ROUND_END m; Is(name, json, m)) {
+    if (SYNC_ROUND_TIME push; TryParse(name, json, push) && IsPlaying())
+        endsAt = std::min(endsAt, now + push.roundTime);
+    if (SYNC_ROUND_END push; TryParse(name, json, push)) {
         phase = MatchPhase::RoundEnded;
-        scores[0] = m.teamAScore, scores[1] = m.teamBScore;
+        scores[0] = push.teamAScore, scores[1] = push.teamBScore;
     }
-    if (SYNC_GAME_END m; Is(name, json, m)) {
-        phase = MatchPhase::Over, winner = m.winTeam;
-        scores[0] = m.teamAScore, scores[1] = m.teamBScore;
+    if (SYNC_GAME_END push; TryParse(name, json, push)) {
+        phase = MatchPhase::Over, winner = push.winTeam;
+        scores[0] = push.teamAScore, scores[1] = push.teamBScore;
     }
 }
 
 void ClientView::AddPlayer(const PlayerSnapshotInfo& player) {
-    const auto& counts = player.PRI;
+    const auto& counters = player.PRI;
     players[player.CI] = {.name = player.NN,
                           .team = player.T,
-                          .health = counts.HP,
-                          .kills = counts.KC,
-                          .deaths = counts.DC,
-                          .assists = counts.AC,
-                          .score = counts.S,
-                          .isAlive = !counts.DS,
+                          .health = counters.HP,
+                          .kills = counters.KC,
+                          .deaths = counters.DC,
+                          .assists = counters.AC,
+                          .score = counters.S,
+                          .isAlive = !counters.DS,
                           .weapon = player.CWID,
                           .pose = player.state,
-                          .place = player.vPos};
+                          .position = player.vPos};
 }
 
-void ClientView::LoadSnapshot(const ANS_INTRUSION_LOADING_END& match, double now) {
+void ClientView::LoadSnapshot(const ANS_INTRUSION_LOADING_END& snapshot, double now) {
     players.clear();
-    for (const auto& player : match.PSIL) AddPlayer(player);
-    scores[0] = match.GSI.ATS, scores[1] = match.GSI.BTS;
-    attackers = match.GSI.TS;
-    phase = match.GSI.PH;
-    endsAt = IsPlaying() ? kUnknown : now + match.GSI.LT;
-    brokenObjects.insert(match.GSI.BO.begin(), match.GSI.BO.end());
-    for (const DropItem& thing : match.GSI.DI) droppedItems[thing.GUID] = {now + thing.RM, thing.pos.vP};
+    for (const auto& player : snapshot.PSIL) AddPlayer(player);
+    scores[0] = snapshot.GSI.ATS, scores[1] = snapshot.GSI.BTS;
+    attackers = snapshot.GSI.TS;
+    phase = snapshot.GSI.PH;
+    endsAt = IsPlaying() ? kUnknown : now + snapshot.GSI.LT;
+    brokenObjects.insert(snapshot.GSI.BO.begin(), snapshot.GSI.BO.end());
+    for (const DropItem& item : snapshot.GSI.DI) droppedItems[item.GUID] = {now + item.RM, item.pos.vP};
 }
 
 std::string ClientView::DescribeDifference(const ClientView& a, const ClientView& b, double now) {
-    const double late = now - std::max(a.stalledUntil, b.stalledUntil);  // seconds after a line stood still
+    // How long the connections of both clients have been working again.
+    const double secondsSinceStall = now - std::max(a.stalledUntil, b.stalledUntil);
     std::ostringstream out;
-    const auto compare = [&](const std::string& what, const auto& one, const auto& other) {
-        if (one != other) out << what << ": " << one << " or " << other << "; ";
+    const auto compare = [&](const std::string& what, const auto& first, const auto& second) {
+        if (first != second) out << what << ": " << first << " or " << second << "; ";
     };
-    const auto near = [&](const std::string& what, const glm::vec3& one, const glm::vec3& other) {
-        if (glm::distance(one, other) > 0.01f) out << what << ": " << one << " or " << other << "; ";
+    const auto comparePositions = [&](const std::string& what, const glm::vec3& first,
+                                      const glm::vec3& second) {
+        if (glm::distance(first, second) > 0.01f) out << what << ": " << first << " or " << second << "; ";
     };
-    const auto soon = [&](const std::string& what, double one,
-                          double other) {  // they hear whole seconds, a moment later
-        if (std::abs(one - other) > 1.3) out << what << ": " << one << " or " << other << "; ";
+    // Clients receive whole seconds, a moment later, so that their times differ a little.
+    const auto compareTimes = [&](const std::string& what, double first, double second) {
+        if (std::abs(first - second) > 1.3) out << what << ": " << first << " or " << second << "; ";
     };
 
     for (const auto& [index, player] : a.players)
-        if (!b.players.contains(index)) out << player.name << " is unknown to the second; ";
+        if (!b.players.contains(index)) out << player.name << " is unknown to the second client; ";
     for (const auto& [index, player] : b.players) {
         const auto found = a.players.find(index);
         if (found == a.players.end()) {
-            out << player.name << " is unknown to the first; ";
+            out << player.name << " is unknown to the first client; ";
             continue;
         }
-        const PlayerState& same = found->second;
+        const PlayerState& stateForA = found->second;
         const std::string& name = player.name;
-        compare("the name of " + name, same.name, name);
-        compare(name + "'s team", same.team, player.team);
-        compare(name + "'s kills", same.kills, player.kills);
-        compare(name + "'s deaths", same.deaths, player.deaths);
-        compare(name + "'s assists", same.assists, player.assists);
-        compare(name + "'s score", same.score, player.score);
-        compare(name + " lives", same.isAlive, player.isAlive);
-        if (!same.isAlive || !player.isAlive) continue;
-        compare(name + "'s health", same.health, player.health);
-        compare(name + "'s weapon", same.weapon, player.weapon);
-        compare(name + "'s pose", same.pose, player.pose);
-        near(name + "'s place", same.place, player.place);
+        compare("the name of " + name, stateForA.name, name);
+        compare(name + "'s team", stateForA.team, player.team);
+        compare(name + "'s kills", stateForA.kills, player.kills);
+        compare(name + "'s deaths", stateForA.deaths, player.deaths);
+        compare(name + "'s assists", stateForA.assists, player.assists);
+        compare(name + "'s score", stateForA.score, player.score);
+        compare(name + " is alive", stateForA.isAlive, player.isAlive);
+        if (!stateForA.isAlive || !player.isAlive) continue;
+        compare(name + "'s health", stateForA.health, player.health);
+        compare(name + "'s weapon", stateForA.weapon, player.weapon);
+        compare(name + "'s pose", stateForA.pose, player.pose);
+        comparePositions(name + "'s position", stateForA.position, player.position);
     }
     for (const int team : {0, 1}) compare("score " + std::to_string(team), a.scores[team], b.scores[team]);
     compare("phase", int(a.phase), int(b.phase));
-    if ((a.phase == MatchPhase::Ready && late > 5) || (a.IsPlaying() && late > 2.3))
-        soon("the round ends", a.endsAt, b.endsAt);
+    if ((a.phase == MatchPhase::Ready && secondsSinceStall > 5) || (a.IsPlaying() && secondsSinceStall > 2.3))
+        compareTimes("the end of the round", a.endsAt, b.endsAt);
 
-    compare("who attacks", a.attackers, b.attackers);
-    if (a.phase == MatchPhase::Ready || a.IsPlaying()) {  // else it counts no longer
+    compare("the attacking team", a.attackers, b.attackers);
+    if (a.phase == MatchPhase::Ready || a.IsPlaying()) {  // otherwise the bomb doesn't matter any more
         compare("the bomb's carrier", a.bomb.carrier, b.bomb.carrier);
-        compare("it ticks at", a.bomb.site, b.bomb.site);
-        compare("it lies about", a.bomb.lies, b.bomb.lies);
-        near("its place", a.bomb.place, b.bomb.place);
+        compare("the bomb's site", a.bomb.site, b.bomb.site);
+        compare("the bomb on the ground", a.bomb.isOnGround, b.bomb.isOnGround);
+        comparePositions("the bomb's position", a.bomb.position, b.bomb.position);
     }
 
-    if (a.brokenObjects != b.brokenObjects) out << "other things of the map are broken; ";
-    if (!a.IsAlive() || !b.IsAlive()) return out.str();  // who is down can take nothing
-    if (late < 20) return out.str();                     // what is gone goes when he wants it
-    const auto lies = [&](const ClientView& one, const ClientView& other, const char* whom) {
-        for (const auto& [number, thing] : one.droppedItems)
-            if (thing.first > now + 1.5 && !other.droppedItems.contains(number))
-                out << "thing " << number << " is unknown to the " << whom << "; ";
+    if (a.brokenObjects != b.brokenObjects) out << "different objects are broken; ";
+    if (!a.IsAlive() || !b.IsAlive()) return out.str();  // dead players can't pick up anything
+    if (secondsSinceStall < 20) return out.str();        // a stalled client removes dropped items later
+    const auto findMissing = [&](const ClientView& first, const ClientView& second, const char* missingFor) {
+        for (const auto& [number, item] : first.droppedItems)
+            if (item.first > now + 1.5 && !second.droppedItems.contains(number))
+                out << "item " << number << " is unknown to the " << missingFor << " client; ";
     };
-    lies(a, b, "second");
-    lies(b, a, "first");
+    findMissing(a, b, "second");
+    findMissing(b, a, "first");
     return out.str();
 }

@@ -1,80 +1,84 @@
-// Raids: who stands where, and what they bring.
+// Raids: death and revival, players who return, prizes and difficulties.
 #include "tests/host/offline_host.h"
 
 namespace {
 
 constexpr int kBoss = 1003;
 
-struct Raids : OfflineHost {
+// Anna (index 0) is the leader, whose client moves the monsters. The first stage is a siege with the monsters
+// 1000 and 1001, the second one has the boss.
+struct HostRaids : OfflineHost {
     TestPlayer anna{*this, "Anna"}, bruno{*this, "Bruno"}, clara{*this, "Clara"};
 
-    void Begin(const std::vector<TestPlayer*>& all) {
+    void StartRaid(const std::vector<TestPlayer*>& players) {
         anna.CallGame("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
-        for (TestPlayer* each : all)
-            if (each != &anna) each->CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+        for (TestPlayer* player : players)
+            if (player != &anna) player->CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
         anna.CallGame("ANS_CHANGE_WAITING_ROOM_INFO",
                       R"("RN":1,"eMI":14,"MI":75,"RO":{"GK":1,"GT":600,"GRW":1})");
         anna.CallGame("UPDATE_GAME_START_COUNT", "\"RN\":1");
-        for (TestPlayer* each : all) each->CallGame("UPDATE_GAME_START", "\"RN\":1");
-        for (TestPlayer* each : all) each->CallGame("UPDATE_LOADING_END");
+        for (TestPlayer* player : players) player->CallGame("UPDATE_GAME_START", "\"RN\":1");
+        for (TestPlayer* player : players) player->CallGame("UPDATE_LOADING_END");
         Advance(10);
     }
-    void Kill(TestPlayer& who, int monster) {
+    void KillMonster(TestPlayer& player, int monster) {
         for (int shot = 0; shot < 9; ++shot, Advance(0.5))
-            who.CallGame(
+            player.CallGame(
                 "UPDATE_PLAYER_ATTACK_MONSTER",
                 R"("weaponIndex":1110000005,"shotCount":1,"bulletList":[{"hitCharIndex":99,"hitNodeType":1}],)"
                 "\"ml\":[" +
                     std::to_string(monster) + "]");
     }
-    void IsStruckByBoss(int victim) {  // Anna's client thinks for it
+    void LetBossAttack(int victim) {  // Anna's client controls the boss
         anna.CallGame("UPDATE_MONSTER_ATTACK_PLAYER",
                       "\"UID\":" + std::to_string(kBoss) + ",\"VI\":" + std::to_string(victim));
     }
-    void FallInTheFirstStage(const std::vector<int>& victims) {
+    // Lets a monster of the first stage kill these players.
+    void LetMonsterKill(const std::vector<int>& victims) {
         const std::string monster = "\"UID\":1000,";
         anna.CallGame("UPDATE_MONSTER_VELOCITY_ROTATION",
                       monster + R"("vFromPos":{"x":0,"y":0,"z":0},"vToPos":{"x":0,"y":0,"z":0})");
-        for (int blow = 0; blow < 3; ++blow, Advance(1))
+        for (int attack = 0; attack < 3; ++attack, Advance(1))
             for (const int victim : victims)
                 anna.CallGame("UPDATE_MONSTER_ATTACK_PLAYER", monster + "\"VI\":" + std::to_string(victim));
     }
 };
 
-TEST_F(Raids, OfThoseWhoCloseTheirGamesBeforeItsEndOneIsTheFirst) {
-    Begin({&anna, &bruno, &clara});
-    Kill(bruno, 1000);
-    Kill(clara, 1001);
-    IsStruckByBoss(0);
+TEST_F(HostRaids, OnlyOneOfSeveralDisconnectedPlayersGetsTheFirstPrize) {
+    StartRaid({&anna, &bruno, &clara});
+    KillMonster(bruno, 1000);
+    KillMonster(clara, 1001);
+    LetBossAttack(0);
     EXPECT_EQ(TestHost::FindJsonValue(anna.CallGame("ANS_PLAYER_REVIVAL", "\"UT\":1"), "RS"), "0");
-    for (TestPlayer* each : {&bruno, &clara}) hubs->OnDisconnected(each->game);
+    for (TestPlayer* player : {&bruno, &clara}) hubs->OnDisconnected(player->game);
     Advance(10);
-    Kill(anna, kBoss);
+    KillMonster(anna, kBoss);
     EXPECT_EQ(TestHost::FindJsonValue(anna.LastPush("SYNC_GAME_END"), "winTeam"), "0");
     const std::string prize = "\"ID\":1110000011,", gold = "\"ID\":1200000002,";
     EXPECT_EQ(anna.Call(anna.lobby, "ANS_INVENTORY_NEW_ITEM").find("[]"), std::string::npos);
-    const auto hasMail = [](TestPlayer& who, const std::string& gift) {
-        return who.Call(who.lobby, "ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)").find(gift) != std::string::npos;
+    const auto hasMail = [](TestPlayer& player, const std::string& item) {
+        return player.Call(player.lobby, "ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)").find(item) !=
+               std::string::npos;
     };
     EXPECT_NE(hasMail(bruno, prize), hasMail(clara, prize));
-    EXPECT_TRUE(hasMail(bruno, gold) && hasMail(clara, gold)) << "they weren't there to hear of it";
+    EXPECT_TRUE(hasMail(bruno, gold) && hasMail(clara, gold)) << "they didn't get their gold by mail";
     const std::string profile = anna.Call(anna.lobby, "ANS_USER_PROFILE"),
                       record = profile.substr(profile.find(',', profile.find("userbaselog\":[")));
-    EXPECT_TRUE(record.starts_with(",0,0,0,0,")) << "monsters are no players: " << record;
+    EXPECT_TRUE(record.starts_with(",0,0,0,0,")) << "monsters count like players in the record: " << record;
 }
 
-TEST_F(Raids, BringNoPrizeToWhoLosesThem) {
-    Begin({&anna});
+TEST_F(HostRaids, LostRaidsGiveNoPrize) {
+    StartRaid({&anna});
     Advance(60);
-    FallInTheFirstStage({0});
+    LetMonsterKill({0});
     anna.CallGame("ANS_PLAYER_REVIVAL", "\"UT\":0");
     const std::string end = anna.LastPush("SYNC_GAME_END");
     EXPECT_EQ(TestHost::FindJsonValue(end, "winTeam"), "1");
     EXPECT_NE(end.find("\"nrl\":[]"), end.npos) << end;
 }
 
-TEST_F(Raids, AreHarderWhereTheirOwnerWantsIt) {
-    const auto toughness = [&](const char* difficulty) {
+TEST_F(HostRaids, MonstersAreStrongerAtHigherDifficulties) {
+    const auto monsterHealth = [&](const char* difficulty) {
         anna.CallGame("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
         anna.CallGame(
             "ANS_CHANGE_WAITING_ROOM_INFO",
@@ -85,34 +89,35 @@ TEST_F(Raids, AreHarderWhereTheirOwnerWantsIt) {
         anna.CallGame("UPDATE_EXIT_WORLD");
         return std::stoi(TestHost::FindJsonValue(stages, "HP"));
     };
-    const int usual = toughness("0"), harder = toughness("1");
-    EXPECT_LT(usual, harder);
-    EXPECT_LT(harder, toughness("2"));
+    const int normal = monsterHealth("0"), harder = monsterHealth("1");
+    EXPECT_LT(normal, harder);
+    EXPECT_LT(harder, monsterHealth("2"));
 }
 
-// Who closes his game is neither healed nor armed by it.
-TEST_F(Raids, WhoComesBackIsAsHeWasWhenHeLeft) {
-    Begin({&anna, &bruno});
+// Otherwise players could close the game to be healed or to get new ammunition.
+TEST_F(HostRaids, ReturningPlayersKeepTheirHealthAndAmmunition) {
+    StartRaid({&anna, &bruno});
     anna.CallGame("UPDATE_MONSTER_ATTACK_PLAYER", R"("UID":1000,"VI":1)");
     bruno.CallGame("UPDATE_CHANGE_WEAPON_SLOT", "\"slot\":3");
-    Kill(bruno, 1001);
+    KillMonster(bruno, 1001);
     hubs->OnDisconnected(bruno.game);
     Advance(10);
-    TestPlayer back(*this, "Bruno");
-    back.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
-    back.CallGame("ANS_INTRUSION_START");
-    const std::string now = back.CallGame("ANS_INTRUSION_LOADING_END");
+    TestPlayer returned(*this, "Bruno");
+    returned.CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+    returned.CallGame("ANS_INTRUSION_START");
+    const std::string snapshot = returned.CallGame("ANS_INTRUSION_LOADING_END");
     for (const char* part :
          {R"("PB":false)", R"("CI":1,"HP":60,)", R"("WID":1110000007,"WS":3)", R"("CA":21,"MA":90,"WS":0)"})
-        EXPECT_NE(now.find(part), std::string::npos) << part << " in " << now;
+        EXPECT_NE(snapshot.find(part), std::string::npos) << part << " in " << snapshot;
     EXPECT_EQ(anna.LastPush("SYNC_USER_REPLICATION_INFO"),
               R"(SYNC_USER_REPLICATION_INFO {"charIndex":1,"type":0,"value":60})");
 }
 
-// Or closing the game would pay: a breath less than the others', and another gun for the same points.
-TEST_F(Raids, WhoIsAwayForAMomentGetsWhatAllGetAndNothingTwice) {
+// Closing the game must neither cost a player what all others get, nor get him a second gun for the same
+// points.
+TEST_F(HostRaids, ReturningPlayersAreHealedAfterAStageButGetNoSecondGun) {
     constexpr int kBox = 1004;
-    Begin({&anna, &bruno});
+    StartRaid({&anna, &bruno});
     anna.CallGame("UPDATE_MONSTER_ATTACK_PLAYER", R"("UID":1000,"VI":1)");
     const auto leave = [&] {
         hubs->OnDisconnected(bruno.game);
@@ -125,74 +130,77 @@ TEST_F(Raids, WhoIsAwayForAMomentGetsWhatAllGetAndNothingTwice) {
         return bruno.CallGame("ANS_INTRUSION_LOADING_END");
     };
     leave();
-    for (const int monster : {1000, 1001}) Kill(anna, monster);
+    for (const int monster : {1000, 1001}) KillMonster(anna, monster);
     EXPECT_NE(anna.LastPush("SYNC_STAGE_END"), "");
-    std::string now = comeBack();
-    EXPECT_NE(now.find(R"("CI":1,"HP":100,)"), now.npos) << now;
+    std::string snapshot = comeBack();
+    EXPECT_NE(snapshot.find(R"("CI":1,"HP":100,)"), snapshot.npos) << snapshot;
 
     const std::string pick = "\"GUID\":" + std::to_string(kBox) + R"(,"WS":0,"ISCW":true)";
     EXPECT_EQ(TestHost::FindJsonValue(bruno.CallGame("ANS_GET_DROP_ITEM", pick), "RS"), "0");
     Advance(35);
     leave();
     bruno.CountNewPushes("");
-    now = comeBack();
-    EXPECT_EQ(TestHost::FindJsonValue(now, "PB"), "true") << now;
-    EXPECT_EQ(bruno.CountNewPushes("SYNC_ITEM_RESPAWN"), 1) << "it is full again, and free for all";
+    snapshot = comeBack();
+    EXPECT_EQ(TestHost::FindJsonValue(snapshot, "PB"), "true") << snapshot;
+    EXPECT_EQ(bruno.CountNewPushes("SYNC_ITEM_RESPAWN"), 1) << "the refilled box isn't free for him";
 }
 
-// He sees the question when he takes up his phone again, and counts from there.
-TEST_F(Raids, WhoFallsWhileHisPhoneIsAwayHearsHowLongHeMayStillDecide) {
-    Begin({&anna, &bruno});
-    for (const int monster : {1000, 1001}) Kill(anna, monster);
-    IsStruckByBoss(1);
-    const auto left = [&] {
+// Bruno's client shows the offer when it is online again, and counts down from then.
+TEST_F(HostRaids, TheTimeForARevivalIsSentAgainToAPlayerWhoWasOffline) {
+    StartRaid({&anna, &bruno});
+    for (const int monster : {1000, 1001}) KillMonster(anna, monster);
+    LetBossAttack(1);
+    const auto remainingTime = [&] {
         return TestHost::FindJsonValue(bruno.LastPush("SYNC_GAME_REPLICATION_INFO"), "value1");
     };
     for (int second = 0; second < 41; ++second) Advance(1);
-    EXPECT_EQ(left(), "20");
+    EXPECT_EQ(remainingTime(), "20");
     for (int second = 0; second < 30; ++second) Advance(1);
-    EXPECT_EQ(left(), "0");
+    EXPECT_EQ(remainingTime(), "0");
     EXPECT_NE(TestHost::FindJsonValue(anna.LastPush("SYNC_GAME_REPLICATION_INFO"), "type"), "4");
 }
 
-TEST_F(Raids, NobodyOutlivesASiegeLyingDown) {
-    constexpr double kSiege = 900, kReads = 5;  // seconds
-    for (const auto& [left, getsUp] : {std::pair(25.0, true), {25.0, false}, {3.5, true}, {3.5, false}}) {
-        SCOPED_TRACE(left);
-        Begin({&anna, &bruno});
-        Advance(kSiege - left - 5);
-        FallInTheFirstStage({0, 1});
-        const auto mayDecide = [](TestPlayer& who) {
-            return std::stoi(TestHost::FindJsonValue(who.LastPush("SYNC_GAME_REPLICATION_INFO"), "value1"));
+TEST_F(HostRaids, DeadPlayersCannotSurviveASiege) {
+    constexpr double kSiegeDuration = 900, kReadingTime = 5;  // seconds
+    for (const auto& [timeLeft, isRevived] :
+         {std::pair(25.0, true), {25.0, false}, {3.5, true}, {3.5, false}}) {
+        SCOPED_TRACE(timeLeft);
+        StartRaid({&anna, &bruno});
+        Advance(kSiegeDuration - timeLeft - 5);
+        LetMonsterKill({0, 1});
+        const auto decisionTime = [](TestPlayer& player) {
+            return std::stoi(
+                TestHost::FindJsonValue(player.LastPush("SYNC_GAME_REPLICATION_INFO"), "value1"));
         };
-        for (TestPlayer* each : {&anna, &bruno}) {
-            EXPECT_LE(mayDecide(*each), left + kReads) << "one of them has to";
-            EXPECT_GT(mayDecide(*each), kReads);
+        for (TestPlayer* player : {&anna, &bruno}) {
+            EXPECT_LE(decisionTime(*player), timeLeft + kReadingTime)
+                << "the offer lasts longer than the siege";
+            EXPECT_GT(decisionTime(*player), kReadingTime);
         }
         Advance(2);
-        if (getsUp)
+        if (isRevived)
             EXPECT_EQ(TestHost::FindJsonValue(anna.CallGame("ANS_PLAYER_REVIVAL", "\"UT\":1"), "RS"), "0");
-        Advance(left + kReads);
-        EXPECT_EQ(TestHost::FindJsonValue(anna.LastPush("SYNC_GAME_END"), "winTeam"), getsUp ? "" : "1");
-        if (getsUp) EXPECT_GT(mayDecide(bruno), 0) << "she stands, and he still may";
-        EXPECT_EQ(bruno.CountNewPushes("SYNC_STAGE_END"), getsUp);
-        for (TestPlayer* each : {&anna, &bruno}) each->CallGame("UPDATE_EXIT_WORLD");
+        Advance(timeLeft + kReadingTime);
+        EXPECT_EQ(TestHost::FindJsonValue(anna.LastPush("SYNC_GAME_END"), "winTeam"), isRevived ? "" : "1");
+        if (isRevived) EXPECT_GT(decisionTime(bruno), 0) << "he can't decide any more although she is alive";
+        EXPECT_EQ(bruno.CountNewPushes("SYNC_STAGE_END"), isRevived);
+        for (TestPlayer* player : {&anna, &bruno}) player->CallGame("UPDATE_EXIT_WORLD");
         Advance(1);
         anna.CountNewPushes("");
     }
 }
 
-TEST_F(Raids, OfTwoThatAreLostTheLongerWayPaysMore) {
+TEST_F(HostRaids, LostRaidsPayMoreTheFartherThePlayersGot) {
     const auto gain = [this](bool getsFarther) {
-        Begin({&anna, &bruno});
+        StartRaid({&anna, &bruno});
         if (getsFarther) {
-            for (const int monster : {1000, 1001}) Kill(anna, monster);
-            for (const int victim : {0, 1}) IsStruckByBoss(victim);
+            for (const int monster : {1000, 1001}) KillMonster(anna, monster);
+            for (const int victim : {0, 1}) LetBossAttack(victim);
         } else {
             Advance(6);
-            FallInTheFirstStage({0, 1});
+            LetMonsterKill({0, 1});
         }
-        for (TestPlayer* each : {&anna, &bruno}) each->CallGame("ANS_PLAYER_REVIVAL", "\"UT\":0");
+        for (TestPlayer* player : {&anna, &bruno}) player->CallGame("ANS_PLAYER_REVIVAL", "\"UT\":0");
         const std::string end = bruno.LastPush("SYNC_GAME_END");
         EXPECT_EQ(TestHost::FindJsonValue(end, "winTeam"), "1");
         Advance(1);
@@ -202,13 +210,13 @@ TEST_F(Raids, OfTwoThatAreLostTheLongerWayPaysMore) {
     EXPECT_GE(gain(true), gain(false) + 10);
 }
 
-// A client that thinks for the monsters could set them at its own feet.
-TEST_F(Raids, WonFasterThanAnybodyCanTheyBringNoPrizes) {
+// A manipulated client that controls the monsters could place them right in front of its player.
+TEST_F(HostRaids, RaidsThatAreWonTooFastGiveNoPrizes) {
     for (const bool isHonest : {false, true}) {
-        Begin({&anna, &bruno});
-        for (const int monster : {1000, 1001}) Kill(anna, monster);
+        StartRaid({&anna, &bruno});
+        for (const int monster : {1000, 1001}) KillMonster(anna, monster);
         if (isHonest) Advance(10);
-        Kill(anna, kBoss);
+        KillMonster(anna, kBoss);
         const std::string end = anna.LastPush("SYNC_GAME_END");
         EXPECT_EQ(TestHost::FindJsonValue(end, "winTeam"), "0");
         EXPECT_EQ(end.find(R"("nrl":[])") == end.npos, isHonest) << end;
@@ -216,9 +224,9 @@ TEST_F(Raids, WonFasterThanAnybodyCanTheyBringNoPrizes) {
     }
 }
 
-// Over a slow line he sees a blow late, and is heard of late.
-TEST_F(Raids, WhoStepsBackBeforeABlowLandsOnHisOwnScreenIsntHurt) {
-    Begin({&anna, &bruno});
+// A player with a slow connection sees an attack late, and his movement arrives late.
+TEST_F(HostRaids, PlayersWithASlowConnectionCanAvoidAttacks) {
+    StartRaid({&anna, &bruno});
     bruno.CallGame("UPDATE_GAME_FRAME");
     Advance(0.4);
     bruno.CallGame("UPDATE_PONG");
@@ -235,26 +243,26 @@ TEST_F(Raids, WhoStepsBackBeforeABlowLandsOnHisOwnScreenIsntHurt) {
     }
 }
 
-// His client puts him there, far from where he was.
-TEST_F(Raids, WhoIsPutBeforeTheBossHitsItAtOnce) {
-    Begin({&anna, &bruno});
-    for (const int monster : {1000, 1001}) Kill(anna, monster);
+// At the start of a stage, clients move their players to its beginning themselves.
+TEST_F(HostRaids, PlayersCanAttackRightAfterAStageBegins) {
+    StartRaid({&anna, &bruno});
+    for (const int monster : {1000, 1001}) KillMonster(anna, monster);
     anna.CallGame("UPDATE_VELOCITY_ROTATION", R"("vPos":{"x":30,"y":0,"z":0})");
     anna.CallGame("UPDATE_PLAYER_ATTACK_MONSTER", R"("weaponIndex":1110000005,"ml":[1003])");
     EXPECT_NE(anna.LastPush("SYNC_MONSTER_DAMAGE").find("\"UID\":1003"), std::string::npos);
 }
 
-TEST_F(Raids, FriendsWhoGetUpTogetherDontStandInEachOther) {
-    Begin({&anna, &bruno});
-    for (const int monster : {1000, 1001}) Kill(bruno, monster);
-    for (const int victim : {0, 1}) IsStruckByBoss(victim);
-    Advance(65);  // a bad line has brought them the question late
-    std::set<std::string> places;
-    for (TestPlayer* each : {&anna, &bruno}) {
-        EXPECT_EQ(TestHost::FindJsonValue(each->CallGame("ANS_PLAYER_REVIVAL", "\"UT\":1"), "RS"), "0");
-        places.insert(TestHost::FindJsonValue(each->LastPush("SYNC_RESPAWN"), "x"));
+TEST_F(HostRaids, RevivedPlayersDoNotStandInsideEachOther) {
+    StartRaid({&anna, &bruno});
+    for (const int monster : {1000, 1001}) KillMonster(bruno, monster);
+    for (const int victim : {0, 1}) LetBossAttack(victim);
+    Advance(65);  // a slow connection has delayed the offer
+    std::set<std::string> positions;
+    for (TestPlayer* player : {&anna, &bruno}) {
+        EXPECT_EQ(TestHost::FindJsonValue(player->CallGame("ANS_PLAYER_REVIVAL", "\"UT\":1"), "RS"), "0");
+        positions.insert(TestHost::FindJsonValue(player->LastPush("SYNC_RESPAWN"), "x"));
     }
-    EXPECT_EQ(places.size(), 2u) << *places.begin();
+    EXPECT_EQ(positions.size(), 2u) << *positions.begin();
 }
 
 }  // namespace

@@ -1,10 +1,11 @@
-// Players come back with every later version of the game.
+// Databases of earlier versions of the game are migrated, and their players keep everything.
+#include "host/migrations.h"
+
 #include <sqlite3.h>
 
 #include "engine/core/date.h"
 #include "engine/core/files.h"
 #include "host/accounts.h"
-#include "host/migrations.h"
 #include "tests/host/test_host.h"
 
 namespace fs = std::filesystem;
@@ -12,7 +13,8 @@ using engine::Date;
 
 namespace {
 
-// How many members something has: from as many values it can be made.
+// Counts the members of a struct: as many values can initialise it. Anything can be converted into each of
+// them.
 struct Anything {
     template <class T>
     operator T() const;
@@ -25,7 +27,7 @@ constexpr std::size_t CountMembers() {
         return sizeof...(Some);
 }
 
-// accounts_N.sql is what version N of the database left: `sqlite3 accounts.db .dump`, and its user_version.
+// accounts_N.sql is a dump of a database of version N: `sqlite3 accounts.db .dump`, and its user_version.
 struct DatabaseMigrations : TestHost {
     const fs::path file = folder / "data/accounts.db";
 
@@ -34,23 +36,24 @@ struct DatabaseMigrations : TestHost {
         host.reset();
     }
     ~DatabaseMigrations() override { Date::SetFixedTime({}); }
-    void Fill(const std::string& name) {
+    void LoadDump(const std::string& name) {
         fs::remove_all(folder / "data");
         fs::create_directories(folder / "data");
         Run(engine::ReadFile("tests/host/" + name).value());
     }
-    // What today's records lose of the accounts; and what they write that these didn't have.
+    // Reads and writes all accounts with today's code. Returns the JSON paths that get lost by that, and
+    // those that are added.
     std::pair<std::string, std::string> Differences() {
         host::Database database(file);
         std::vector<std::string> states;
         database.Run("SELECT state FROM account", {},
                      [&](const auto& row) { states.push_back(row.Text(0)); });
         std::string lost, added;
-        const auto compare = [&](const std::string& one, const std::string& other, std::string& missing) {
+        const auto compare = [&](const std::string& first, const std::string& second, std::string& missing) {
             database.Run(
                 "SELECT one.fullkey FROM json_tree(?) AS one LEFT JOIN json_tree(?) AS other USING (fullkey)"
                 " WHERE other.type IS NOT one.type OR other.atom IS NOT one.atom",
-                {one, other}, [&](const auto& row) { missing += row.Text(0) + " "; });
+                {first, second}, [&](const auto& row) { missing += row.Text(0) + " "; });
         };
         for (const std::string& state : states) {
             const std::string written = engine::ToJson(engine::FromJson<host::Account>(state));
@@ -58,12 +61,12 @@ struct DatabaseMigrations : TestHost {
         }
         return {lost, added};
     }
-    // Answers the last number that comes of it.
+    // Runs SQL statements, and returns the last number that they have selected.
     int Run(const std::string& sql) {
         sqlite3* database = nullptr;
         int number = -1;
-        const auto read = [](void* to, int, char** values, char**) {
-            *static_cast<int*>(to) = values[0] ? std::atoi(values[0]) : 0;
+        const auto read = [](void* result, int, char** values, char**) {
+            *static_cast<int*>(result) = values[0] ? std::atoi(values[0]) : 0;
             return 0;
         };
         EXPECT_EQ(sqlite3_open(file.c_str(), &database), SQLITE_OK);
@@ -73,23 +76,24 @@ struct DatabaseMigrations : TestHost {
     }
 };
 
-TEST_F(DatabaseMigrations, APlayerOfEachFindsAllThatIsHis) {
+TEST_F(DatabaseMigrations, PlayersKeepEverythingAfterAMigration) {
     for (const char* earlier : {"accounts_0.sql", "accounts_6.sql"}) {
         SCOPED_TRACE(earlier);
-        Fill(earlier);
+        LoadDump(earlier);
         Start();
         host.reset();
-        EXPECT_EQ(Differences().first, "") << "what has a new name needs a step in host/migrations.cpp";
+        EXPECT_EQ(Differences().first, "") << "a renamed field has no migration in host/migrations.cpp";
         Start();
         GameClient anna(port, "Anna"), bruno(port, "Bruno");
         EXPECT_NE(anna.lobbyEntryAnswer.find("\"GD\":[0,5149,100,0,0,3,"), std::string::npos)
             << anna.lobbyEntryAnswer;
         EXPECT_NE(anna.lobbyEntryAnswer.find(R"("OD":{"GQ":2,"BM":1,)"), std::string::npos);
         EXPECT_NE(anna.lobbyEntryAnswer.find(R"("UID":[3,4,5,6,21,0,0,0,0])"), std::string::npos)
-            << "what she wears";
+            << "her equipment is lost";
         EXPECT_NE(anna.lobbyEntryAnswer.find(R"({"UID":22,"ID":1110000005,)"), std::string::npos)
-            << "what she bought";
-        EXPECT_EQ(anna.lobbyEntryAnswer.find("1220000001"), std::string::npos) << "no piece is left";
+            << "the rifle that she has bought is lost";
+        EXPECT_EQ(anna.lobbyEntryAnswer.find("1220000001"), std::string::npos)
+            << "an empty stack of pieces is left";
         EXPECT_EQ(FindJsonValue(anna.lobbyEntryAnswer, "CU"), "c1");
         EXPECT_NE(anna.CallLobby("ANS_NOTEBOX_LIST", R"("LUID":0)").find("See you tomorrow"),
                   std::string::npos);
@@ -100,27 +104,29 @@ TEST_F(DatabaseMigrations, APlayerOfEachFindsAllThatIsHis) {
         EXPECT_EQ(
             FindJsonValue(auth.Call("ANS_XJ_AUTH", R"({"Email":"clara@b.example","PW":"secret"})"), "XjCode"),
             "0");
-        EXPECT_FALSE(fs::exists(file.string() + ".old")) << "it has worked";
+        EXPECT_FALSE(fs::exists(file.string() + ".old")) << "the copy of the old database is still there";
     }
 }
 
-TEST_F(DatabaseMigrations, NoMemberIsForgotten) {
+TEST_F(DatabaseMigrations, AllMembersOfAnAccountAreStored) {
     using namespace QivServerCommon;
-    const auto isWhole = []<class T>(const T&, std::size_t keptElsewhere = 0) {
+    const auto hasAllFields = []<class T>(const T&, std::size_t keptElsewhere = 0) {
         EXPECT_EQ(T::Fields().fields.size() + keptElsewhere, CountMembers<T>())
-            << T::Fields().name << " has one that FIELDS doesn't name, so that it is never written";
+            << T::Fields().name << " has a member that FIELDS doesn't list, so that it is never stored";
     };
-    isWhole(host::Account(), 3);  // id, key and name
-    isWhole(host::Attended()), isWhole(BaseProtocol::OptionData()), isWhole(BaseProtocol::MissionData());
-    isWhole(LobbyProtocol::RandomboxStackInfo()), isWhole(LobbyProtocol::PackageInfo());
-    isWhole(LobbyProtocol::PurchasedPackageInfo());
-    Fill("accounts_6.sql");
-    EXPECT_EQ(Differences().second, "") << "add the new one to accounts_6.sql: later it may get a new name";
+    hasAllFields(host::Account(), 3);  // id, key and name
+    hasAllFields(host::Attended()), hasAllFields(BaseProtocol::OptionData()),
+        hasAllFields(BaseProtocol::MissionData());
+    hasAllFields(LobbyProtocol::RandomboxStackInfo()), hasAllFields(LobbyProtocol::PackageInfo());
+    hasAllFields(LobbyProtocol::PurchasedPackageInfo());
+    LoadDump("accounts_6.sql");
+    EXPECT_EQ(Differences().second, "")
+        << "a new field isn't in accounts_6.sql, which has to show when it is renamed later";
 }
 
-TEST_F(DatabaseMigrations, WhatCannotBeDoneChangesNothing) {
-    Fill("accounts_0.sql");
-    Run("INSERT INTO item (account) VALUES (77)");  // nobody's
+TEST_F(DatabaseMigrations, AFailedMigrationChangesNothing) {
+    LoadDump("accounts_0.sql");
+    Run("INSERT INTO item (account) VALUES (77)");  // an item without an owner
     EXPECT_THROW(Start(), std::exception);
     EXPECT_TRUE(fs::exists(file.string() + ".old"));
     EXPECT_EQ(Run("PRAGMA user_version"), 0);
@@ -129,35 +135,35 @@ TEST_F(DatabaseMigrations, WhatCannotBeDoneChangesNothing) {
     EXPECT_THROW(Start(), host::NewerData);
 }
 
-TEST_F(DatabaseMigrations, WhoCannotBeReadHidesNobodyElse) {
-    Fill("accounts_0.sql");
+TEST_F(DatabaseMigrations, AnUnreadableAccountDoesNotHideOthers) {
+    LoadDump("accounts_0.sql");
     Start();
     host.reset();
     Run("UPDATE account SET state = '{' WHERE name = 'Bruno'");
     Start();
     GameClient anna(port, "Anna");
     RawClient friends(port, "BuddyHub"), clan(port, "ClanHub");
-    for (RawClient* each : {&friends, &clan}) each->Call("ANS_LOGIN", anna.RequestJson("\"NN\":\"Anna\""));
+    for (RawClient* hub : {&friends, &clan}) hub->Call("ANS_LOGIN", anna.RequestJson("\"NN\":\"Anna\""));
     const std::string list = friends.Call("ANS_BUDDY_LIST", anna.RequestJson());
     EXPECT_EQ(FindJsonValue(list, "RS") + FindJsonValue(list, "NN"), "0Clara") << list;
     EXPECT_EQ(clan.Call("ANS_CLAN_MEMBER_LIST", anna.RequestJson(R"("T":0,"LI":0)")), R"({"RS":0,"ml":[]})");
     EXPECT_NE(TakeLog().at(0).find("Bruno"), std::string::npos);
 }
 
-TEST_F(DatabaseMigrations, WhatIsNoLongerMadeIsReplacedOrKept) {
+TEST_F(DatabaseMigrations, RemovedItemsAreReplacedOrKept) {
     Start();
     EXPECT_EQ(FindJsonValue(LobbyClient(port, "Anna").CallLobby("ANS_BUY_ITEM", "\"ID\":5"), "ID"),
               "1110000012");
-    const auto without = [](std::string facts, const std::string& more) {
-        facts.replace(facts.find("{\"ID\":1110000012,"), 17, "{\"ID\":1110000099,");
-        return facts.insert(1, more);
+    const auto tablesWithoutGrenade = [](std::string tables, const std::string& addedTable) {
+        tables.replace(tables.find("{\"ID\":1110000012,"), 17, "{\"ID\":1110000099,");
+        return tables.insert(1, addedTable);
     };
-    std::ofstream(folder / "packed/host.json") << without(TablesJson(), "");
+    std::ofstream(folder / "packed/host.json") << tablesWithoutGrenade(TablesJson(), "");
     Start();
     EXPECT_EQ(LobbyClient(port, "Anna").lobbyEntryAnswer.find("1110000012"), std::string::npos)
-        << "her client doesn't know it";
+        << "her client got an item that it doesn't know";
     std::ofstream(folder / "packed/host.json")
-        << without(TablesJson(), R"("FormerItems":[{"ID":1110000012,"Now":1110000010}],)");
+        << tablesWithoutGrenade(TablesJson(), R"("FormerItems":[{"ID":1110000012,"Now":1110000010}],)");
     Start();
     EXPECT_NE(LobbyClient(port, "Anna").lobbyEntryAnswer.find(R"("ID":1110000010)"), std::string::npos);
 }
