@@ -52,7 +52,7 @@ std::optional<int> ParseDigits(std::string_view text, std::size_t digits) {
     return number;
 }
 
-// Returns the part that a pattern's letter stands for.
+// Returns the part of a date that a letter stands for in patterns: 'y' is the year.
 int& PartFor(char letter, Date::Parts& parts) {
     switch (letter) {
         case 'y':

@@ -63,7 +63,7 @@ public:
         const auto write = [connection = connection_](auto handler, const WriteBuffers& firstBuffers) {
             connection->Write(firstBuffers, connection->Wrap(std::move(handler)));
         };
-        // If there are more buffers than fit, Boost calls this function again for the others.
+        // Sends the first 8 buffers at most. Boost calls this function again for the others.
         WriteBuffers firstBuffers;
         std::size_t count = 0;
         for (auto next = asio::buffer_sequence_begin(buffers);
@@ -126,7 +126,7 @@ private:
     std::shared_ptr<Connection> connection_;
 };
 
-// Returns null if the host is a name.
+// Returns null if the host is a name like "example.com".
 std::optional<asio::ip::address> ParseIpAddress(const std::string& host) {
     error_code error;
     const auto address = asio::ip::make_address(host, error);
@@ -200,6 +200,7 @@ Task<> Stream::ConnectTls(std::string host, std::string trustedCertificates) {
     connection_->tlsContext = ClientTlsContext(trustedCertificates);
     auto& tls = connection_->tls.emplace(connection_->tcp, *connection_->tlsContext);
     tls.set_verify_callback(asio::ssl::host_name_verification(host));
+    // Tells the server the name of the host, because it may have a certificate for each of several names.
     if (!ParseIpAddress(host)) SSL_set_tlsext_host_name(tls.native_handle(), host.c_str());
     error_code error;
     co_await tls.async_handshake(asio::ssl::stream_base::client,

@@ -118,7 +118,8 @@ private:
             const bool wasClosedWhileIdle = isReused && !connection->HasReceivedData();
             Release(connection, url);
             if (!attempt.error) co_return std::move(attempt.response);
-            // The next attempt continues the partial file. If no new connection can be opened, Open throws.
+            // The next attempt continues the partial file. It's also needed if the server had already closed
+            // the idle connection. If no new connection can be opened, Open throws.
             if (!attempt.hasLoadedMore && !wasClosedWhileIdle) std::rethrow_exception(attempt.error);
         }
     }
@@ -154,7 +155,7 @@ private:
         float progress = 0;  // the loaded fraction of this file
         auto loadingSince = SteadyClock::now();
         const auto setProgress = [&](float newProgress) {
-            const bool isFirstData = progress == 0;
+            const bool isFirstData = progress == 0;  // the time until the server responds doesn't count
             if (isFirstData) loadingSince = SteadyClock::now();
             progressOfRunningJobs_ = progressOfRunningJobs_ + newProgress - progress;
             progress = newProgress;

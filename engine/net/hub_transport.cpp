@@ -344,6 +344,7 @@ private:
                                     isKept](bool isSent) {
             self->isSending_ = false;
             if (isSent && !isKept) self->RemoveCall(id);
+            // If the current socket is broken, Run sends the next call after the reconnect.
             const bool hasNewSocket = socket != self->socket_.get();
             if (isSent || hasNewSocket) self->SendNextCall();
         });

@@ -69,6 +69,8 @@ std::string EscapeTarget(std::string_view text) {
 
 }  // namespace
 
+// Splits an address like "http://host:port/path?query#fragment". The fragment is left out, because it isn't
+// meant for the server.
 Url Url::Parse(std::string_view text) {
     constexpr std::string_view kHttp = "http://", kHttps = "https://";
     const std::string withoutQuery(text.substr(0, text.find('?')));

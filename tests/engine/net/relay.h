@@ -15,8 +15,7 @@ public:
     void CloseConnections();
     // All current connections stay open, but no data passes through them any more.
     void KillConnections();
-    // When the server has sent this number of bytes, the connection that has carried the last of them is
-    // closed.
+    // When the server has sent this number of bytes, the connection with the last of them is closed.
     void CloseAfter(int bytes);
     void RefuseConnections(bool on);   // closes new connections at once
     void DropServerData(bool on);      // data from the server doesn't reach the clients any more
