@@ -76,9 +76,8 @@ public:
         unread_.remove_prefix(count);
         return bytes;
     }
-    std::size_t BytesLeft() const {
-        return unread_.size();
-    }  // the number of bytes that haven't been read yet
+    // Returns the number of bytes that haven't been read yet.
+    std::size_t BytesLeft() const { return unread_.size(); }
     // Throws unless everything has been read.
     void ExpectEnd() const {
         if (!unread_.empty()) throw CorruptDataError("unexpected data at the end");

@@ -17,8 +17,9 @@ const unsigned char* Bytes(std::string_view text) {
 }
 unsigned char* Bytes(std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); }
 
-// Encrypts or decrypts `input`.
-std::string RunAes(bool encrypts, std::string_view input, std::string_view key, std::string_view iv) {
+// Encrypts or decrypts `input` with AES in CBC mode. The length of the key decides between AES-128 and
+// AES-256.
+std::string RunAes(bool isEncryption, std::string_view input, std::string_view key, std::string_view iv) {
     if (key.size() != 16 && key.size() != 32) throw CipherError("the key must have 16 or 32 bytes");
     if (iv.size() != kAesBlockSize) throw CipherError("the initialization vector must have 16 bytes");
     if (input.size() > INT_MAX - kAesBlockSize) throw CipherError("too much data at once");
@@ -28,7 +29,7 @@ std::string RunAes(bool encrypts, std::string_view input, std::string_view key, 
     std::string output(input.size() + kAesBlockSize, '\0');  // padding adds up to a block
     int length = 0, lastBlockLength = 0;
     const bool isSuccess =
-        EVP_CipherInit_ex(context.get(), cipher, nullptr, Bytes(key), Bytes(iv), encrypts) &&
+        EVP_CipherInit_ex(context.get(), cipher, nullptr, Bytes(key), Bytes(iv), isEncryption) &&
         EVP_CipherUpdate(context.get(), Bytes(output), &length, Bytes(input),
                          static_cast<int>(input.size())) &&
         EVP_CipherFinal_ex(context.get(), Bytes(output) + length, &lastBlockLength);
@@ -54,10 +55,12 @@ std::string ToBase64(std::string_view bytes) {
     return text;
 }
 
+// Decodes Base64, which represents each 3 bytes by 4 characters. Line breaks at the end are ignored.
 std::string FromBase64(std::string_view text) {
     while (!text.empty() && (text.back() == '\n' || text.back() == '\r')) text.remove_suffix(1);
 
-    // The last group of 4 characters may be filled up with "=", which must not appear anywhere else.
+    // The last group of 4 characters may be filled up with one or two "=". They must not appear anywhere
+    // else, but OpenSSL doesn't check that.
     const std::size_t padding = text.size() - (text.find_last_not_of('=') + 1);
     const bool hasValidLength = text.size() % 4 == 0 && text.size() < INT_MAX;
     const bool hasValidPadding = padding <= 2 && text.find('=') >= text.size() - padding;
@@ -67,10 +70,11 @@ std::string FromBase64(std::string_view text) {
     const bool isDecoded =
         text.empty() || EVP_DecodeBlock(Bytes(bytes), Bytes(text), static_cast<int>(text.size())) >= 0;
     if (!isDecoded) throw CipherError("invalid Base64");
-    bytes.resize(bytes.size() - padding);
+    bytes.resize(bytes.size() - padding);  // OpenSSL has written a zero byte for each "="
     return bytes;
 }
 
+// Returns the first half of the SHA-256 hash as hexadecimal digits.
 std::string HashHex(std::string_view bytes) {
     constexpr int kUsedBytes = 16;  // half of the hash is enough to tell files apart
     unsigned char hash[EVP_MAX_MD_SIZE];

@@ -73,9 +73,13 @@ struct Coroutine::promise_type {
     promise_type() = default;
     template <class Self, class... Args>  // the compiler passes a method's object first
     explicit promise_type(Self& self, Args&...) {
-        if constexpr (std::is_base_of_v<Object, Self>) object = &self, isMethod = true;
+        if constexpr (std::is_base_of_v<Object, Self>) {
+            object = &self;
+            isMethod = true;
+        }
     }
-    // Such a coroutine must not continue, because its code would use the destroyed object.
+    // Whether the coroutine is a method whose object has been destroyed. If so, it must not continue, because
+    // its code would use the object.
     bool IsObjectDestroyed() const { return isMethod && !object; }
 
     Coroutine get_return_object() { return Coroutine(Handle::from_promise(*this)); }
@@ -102,8 +106,8 @@ inline Coroutine::promise_type::WaitAwaiter Coroutine::promise_type::await_trans
     return {{}, *this};
 }
 
-// Starts another coroutine and suspends the outer one until that has ended. An error that ends the inner
-// coroutine is thrown by the co_await.
+// Starts an inner coroutine, and suspends the outer one until the inner one has ended. If the inner coroutine
+// ends with an error, the co_await throws it.
 struct Coroutine::promise_type::CoroutineAwaiter {
     Coroutine coroutine;
     promise_type& outer;
@@ -179,8 +183,8 @@ public:
         ++frameNumber_;
     }
 
-    // Resumes the coroutines that wait for this point of the frame. At `Wait::For::Frame`, those whose time
-    // is over or whose condition is met are resumed, too.
+    // Resumes the coroutines that wait for this point of the frame. `Wait::For::Frame` also resumes those
+    // that wait for a time or a condition, if that has come.
     void Run(Wait::For point) {
         const std::size_t count = running_.size();  // without the coroutines that are started meanwhile
         for (std::size_t i = 0; i < count; ++i) {
@@ -203,7 +207,8 @@ public:
         for (auto& running : running_)
             if (!running->IsAlive()) ended.push_back(std::move(running));
         std::erase(running_, nullptr);
-        // Now `ended` is destroyed. That must be last, because it can start and stop other coroutines.
+        // At the end of this function, `ended` is destroyed. That must be last, because the destructors of a
+        // coroutine's variables can start and stop other coroutines.
     }
 
 private:
@@ -218,8 +223,8 @@ private:
         bool hasEnded = false;
     };
 
-    // Follows the chain of coroutines that await each other to the one that waits. If the object of one in
-    // between is destroyed, returns that one, because it can't continue.
+    // Returns the last coroutine in a chain of coroutines that await each other. It's the one that can be
+    // resumed. If an earlier one has lost its object, returns that one, because it has to be ended first.
     static Coroutine::Handle Innermost(Coroutine::Handle handle) {
         while (handle.promise().inner && !handle.promise().IsObjectDestroyed())
             handle = handle.promise().inner;
@@ -233,6 +238,8 @@ private:
         return handle;
     }
 
+    // Whether the coroutine can continue at this point of the frame. Waits for a frame, a time or a condition
+    // last at least until the next frame.
     bool IsWaitOver(Running& running, Wait::For point) {
         Coroutine::promise_type& promise = Innermost(running.coroutine.handle_).promise();
         const Wait& wait = promise.wait;
@@ -300,7 +307,7 @@ private:
     std::vector<std::unique_ptr<Running>> running_;
     double gameTime_ = 0;
     long frameNumber_ = 0;
-    int resumeDepth_ = 0;  // number of nested calls of Resume; none may be freed while a coroutine runs
+    int resumeDepth_ = 0;  // number of nested calls of Resume; coroutines are only freed while it's 0
 };
 
 }  // namespace engine

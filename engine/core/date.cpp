@@ -52,7 +52,7 @@ std::optional<int> ParseDigits(std::string_view text, std::size_t digits) {
     return number;
 }
 
-// Returns the part that a pattern's letter stands for.
+// Returns the part of a date that a letter stands for in patterns: 'y' is the year.
 int& PartFor(char letter, Date::Parts& parts) {
     switch (letter) {
         case 'y':
@@ -86,6 +86,7 @@ void Date::SetFixedTime(const std::optional<Date>& utc) {
     stoppedAt = utc ? utc->ticks : kClockRuns;
 }
 
+// Sets a time zone in which it's noon now, so that the date can't change during a long test.
 void Date::SetTimeZoneToNoon() {
     const Date now = UtcNow(), noon = now.StartOfDay().PlusSeconds(kHalfDay);
     const bool isWest = now > noon;
@@ -106,8 +107,11 @@ std::optional<Date> Date::FromParts(int year, int month, int day, int hour, int 
     return Date{days * kDay + (hour * 3600 + minute * 60 + second) * kSecond};
 }
 
+// Reads a date that is written like the pattern, such as "yyyy-MM-dd". Returns null if the text doesn't fit
+// the pattern, or if there is no such date.
 std::optional<Date> Date::Parse(std::string_view text, std::string_view pattern) {
-    Parts parts{1, 1, 1, 0, 0, 0};  // stay like this if they aren't in the pattern
+    // Numbers that the pattern doesn't contain are those of January 1st in the year 1, at midnight.
+    Parts parts{1, 1, 1, 0, 0, 0};
     while (!pattern.empty() && !text.empty()) {
         const PatternToken token = FirstToken(pattern);
         if (token.digits > 0) {
@@ -124,6 +128,7 @@ std::optional<Date> Date::Parse(std::string_view text, std::string_view pattern)
     return FromParts(parts.year, parts.month, parts.day, parts.hour, parts.minute, parts.second);
 }
 
+// Writes the date like the pattern, such as "yyyy-MM-dd". Numbers get leading zeros.
 std::string Date::Format(std::string_view pattern) const {
     std::string text;
     Parts parts = ToParts();
@@ -131,7 +136,8 @@ std::string Date::Format(std::string_view pattern) const {
         const PatternToken token = FirstToken(pattern);
         if (token.digits > 0) {
             const std::string number = std::to_string(PartFor(token.letter, parts));
-            text.append(token.digits - std::min(token.digits, number.size()), '0');
+            const std::size_t leadingZeros = token.digits - std::min(token.digits, number.size());
+            text.append(leadingZeros, '0');
             text += number;
         } else {
             text += token.letter;
@@ -154,7 +160,7 @@ Date::Parts Date::ToParts() const {
 
 Date Date::FromUnixTime(std::int64_t seconds) { return {seconds * kSecond + kDaysUntil1970 * kDay}; }
 
-std::int64_t Date::ToUnixTime() const { return ticks / kSecond - kDaysUntil1970 * 86'400; }
+std::int64_t Date::ToUnixTime() const { return ticks / kSecond - kDaysUntil1970 * (kDay / kSecond); }
 
 Date Date::ToLocal() const {
     const std::time_t seconds = ToUnixTime();
@@ -163,10 +169,12 @@ Date Date::ToLocal() const {
     return {ticks + local.tm_gmtoff * kSecond};
 }
 
+// Converts from this machine's time zone to UTC. The system only converts whole seconds, so fractions are
+// added afterwards.
 Date Date::ToUtc() const {
     const Parts parts = ToParts();
     std::tm local{};
-    local.tm_year = parts.year - 1900;
+    local.tm_year = parts.year - 1900;  // std::tm counts years from 1900, and months from 0
     local.tm_mon = parts.month - 1;
     local.tm_mday = parts.day;
     local.tm_hour = parts.hour;

@@ -19,7 +19,7 @@ std::string Deflate(std::string_view bytes) {
     uLongf length = compressBound(bytes.size());
     std::string compressed(length, '\0');
     if (compress2(Bytes(compressed), &length, Bytes(bytes), bytes.size(), Z_DEFAULT_COMPRESSION) != Z_OK)
-        throw std::bad_alloc();
+        throw std::bad_alloc();  // the only possible reason, because `compressed` is large enough
     compressed.resize(length);
     return compressed;
 }

@@ -15,7 +15,7 @@ namespace engine {
 
 namespace {
 
-// Returns false if the system can't write everything. In that case, errno says why.
+// Writes all bytes to an open file. Returns false if that fails; errno says why.
 bool WriteAll(int descriptor, std::string_view bytes) {
     while (!bytes.empty()) {
         const ssize_t written = write(descriptor, bytes.data(), bytes.size());
@@ -28,6 +28,8 @@ bool WriteAll(int descriptor, std::string_view bytes) {
 
 }  // namespace
 
+// Reads a whole file, or returns null. Normally one read is enough. A pipe or a file that grows meanwhile
+// needs several, each twice as large as the last.
 std::optional<std::string> ReadFile(const std::filesystem::path& file) {
     const std::unique_ptr<std::FILE, int (*)(std::FILE*)> stream(std::fopen(file.c_str(), "rb"),
                                                                  &std::fclose);
@@ -51,7 +53,7 @@ std::optional<std::string> ReadFile(const std::filesystem::path& file) {
     return bytes;
 }
 
-// The returned pointer's deleter ends the mapping.
+// Maps a file into memory, or returns null. The deleter of the returned pointer ends the mapping.
 std::shared_ptr<const std::string_view> MapFile(const std::filesystem::path& file) {
     const int descriptor = open(file.c_str(), O_RDONLY | O_CLOEXEC);
     if (descriptor < 0) return nullptr;
@@ -67,6 +69,8 @@ std::shared_ptr<const std::string_view> MapFile(const std::filesystem::path& fil
             }};
 }
 
+// Writes a temporary file and then renames it, so that other programs see either the old or the new content,
+// and never half of it.
 bool WriteFile(const std::filesystem::path& file, std::string_view bytes, bool isDurable,
                unsigned permissions) {
     std::error_code ignored;  // without the folder, the file can't be opened

@@ -31,7 +31,8 @@ bool IsSecret(std::string_view name) {
     return std::ranges::any_of(kSecretNames, [&](auto secret) { return lowerCase.ends_with(secret); });
 }
 
-// Returns the index after the value that begins at `begin`. `quote` is empty if the value has no quotes.
+// Returns the index after the value that begins at `begin`. The value ends at the quotation mark `quote`. If
+// that's empty, the value has no quotes, and ends at a space or a separator.
 std::size_t EndOfValue(std::string_view line, std::size_t begin, std::string_view quote) {
     if (quote.empty()) return std::min(line.find_first_of(" \t\n,;&}])\"'", begin), line.size());
     for (std::size_t end = begin;; ++end) {
@@ -48,11 +49,11 @@ struct Range {
     std::size_t begin, end;
 };
 
-// Finds the value that is assigned to a name by ":" or "=", without its quotes. Returns null if none is.
+// Finds the value that follows a name and ":" or "=", without its quotes. Returns null if there is none.
 std::optional<Range> FindValue(std::string_view line, std::size_t nameEnd) {
-    const auto sign = line.find_first_not_of(" \\\"'", nameEnd);
-    if (sign == line.npos || (line[sign] != ':' && line[sign] != '=')) return std::nullopt;
-    std::size_t begin = std::min(line.find_first_not_of(' ', sign + 1), line.size());
+    const auto separator = line.find_first_not_of(" \\\"'", nameEnd);
+    if (separator == line.npos || (line[separator] != ':' && line[separator] != '=')) return std::nullopt;
+    std::size_t begin = std::min(line.find_first_not_of(' ', separator + 1), line.size());
     std::string_view quote;
     // JSON inside a JSON string has a backslash before each quotation mark.
     for (const std::string_view possibleQuote : {"\\\"", "\"", "'"})
@@ -63,14 +64,16 @@ std::optional<Range> FindValue(std::string_view line, std::size_t nameEnd) {
 
 }  // namespace
 
-// Copies the line, except for the values that follow secret names.
+// Copies a log line, but replaces the values of secret names by "***": "UKey:a1 Nick:Anna" becomes
+// "UKey:*** Nick:Anna".
 std::string MaskSecrets(std::string_view line) {
     std::string masked;
     std::size_t position = 0;
     while (position < line.size()) {
         const std::size_t nameEnd = EndOfName(line, position);
-        if (nameEnd == position) {
-            masked += line[position++];
+        if (nameEnd == position) {  // no name begins here
+            masked += line[position];
+            ++position;
             continue;
         }
         const std::string_view name = line.substr(position, nameEnd - position);

@@ -6,8 +6,8 @@
 
 namespace engine {
 
-// Replaces keys, tokens, passwords and device ids by "***": UKey:..., "XjToken":"...", pw=... Whoever writes
-// log lines to a file or the console has to call this first.
+// Replaces keys, tokens, passwords and device ids by "***", in texts like UKey:..., "XjToken":"..." and
+// pw=... All lines have to pass through this function before they are written to a file or the console.
 std::string MaskSecrets(std::string_view line);
 
 // Writes the line to the standard error output, with the time and without secrets.

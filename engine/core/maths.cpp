@@ -32,6 +32,7 @@ glm::quat AxisAngle(const glm::vec3& axis, float degrees) {
     return unit == glm::vec3(0) ? glm::quat(1, 0, 0, 0) : glm::angleAxis(degrees / kDegreesPerRadian, unit);
 }
 
+// Returns the rotation that turns the z axis to `forward`, and the y axis as near to `up` as possible.
 glm::quat RotationFacing(const glm::vec3& forward, const glm::vec3& up) {
     const glm::vec3 z = Normalised(forward);
     if (z == glm::vec3(0)) return {1, 0, 0, 0};

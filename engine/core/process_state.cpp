@@ -7,8 +7,8 @@ namespace engine {
 namespace {
 
 struct State {
-    bool (*reset)();  // returns false if there was nothing to destroy
-    bool isPersistent;
+    bool (*reset)();    // destroys the state's object; returns false if there was none
+    bool isPersistent;  // stays when the game restarts
 };
 
 std::vector<State>& States() {
@@ -16,14 +16,17 @@ std::vector<State>& States() {
     return all;
 }
 
-// Destructors may use state that is already destroyed. That creates it again, so another round is needed.
+// Destroys all states, or only those that aren't persistent. A destructor may use a state that is already
+// destroyed, which creates it again. So this is repeated until nothing is left to destroy.
 void ResetStates(bool includesPersistent) {
-    constexpr int kMaxRounds = 8;
-    bool wasAnyReset = true;
-    for (int round = 0; wasAnyReset && round < kMaxRounds; ++round) {
-        wasAnyReset = false;
-        for (const State& state : std::vector(States()))
-            if (includesPersistent || !state.isPersistent) wasAnyReset |= state.reset();
+    constexpr int kMaxAttempts = 8;  // in case that two states create each other again and again
+    bool hasDestroyedAny = true;
+    for (int attempt = 0; hasDestroyedAny && attempt < kMaxAttempts; ++attempt) {
+        hasDestroyedAny = false;
+        for (const State& state : std::vector(States())) {  // a copy, because destructors may register states
+            const bool shouldReset = includesPersistent || !state.isPersistent;
+            if (shouldReset && state.reset()) hasDestroyedAny = true;
+        }
     }
 }
 

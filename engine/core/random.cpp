@@ -14,7 +14,8 @@ Random::Random() : Random(static_cast<std::uint32_t>(Date::LocalNow().ticks)) {}
 int Random::NextInt(int from, int below) {
     if (below <= from) return from;
     const auto count = static_cast<std::uint64_t>(std::int64_t(below) - from);
-    const std::uint64_t offset = generator_() * count >> 32;  // the generator returns 32 bits
+    // The generator returns 32 random bits. This scales them to a number from 0 to count - 1.
+    const std::uint64_t offset = generator_() * count >> 32;
     return static_cast<int>(from + static_cast<std::int64_t>(offset));
 }
 

@@ -37,9 +37,9 @@ public:
     explicit Stream(tcp::socket socket) : connection_(std::make_shared<Connection>(std::move(socket))) {}
 
     Task<> Connect(Url url, NetSettings settings);
-    Task<> AcceptTls(std::shared_ptr<asio::ssl::context> certificate);
+    Task<> AcceptTls(std::shared_ptr<asio::ssl::context> tlsContext);
 
-    // Limits the time that all following operations take together.
+    // Operations fail if they haven't ended when this time has passed from now.
     void SetTimeout(Milliseconds time) { connection_->tcp.expires_after(time); }
     void RemoveTimeout() { connection_->tcp.expires_never(); }
     void EnableTcpKeepAlive(Milliseconds timeout);
@@ -60,15 +60,18 @@ public:
     }
     template <class Buffers, class Token>
     auto async_write_some(const Buffers& buffers, Token&& token) {
-        const auto write = [connection = connection_](auto handler, const WriteBuffers& some) {
-            connection->Write(some, connection->Wrap(std::move(handler)));
+        const auto write = [connection = connection_](auto handler, const WriteBuffers& firstBuffers) {
+            connection->Write(firstBuffers, connection->Wrap(std::move(handler)));
         };
-        WriteBuffers some;
-        auto end = some.begin();
+        // Sends the first 8 buffers at most. Boost calls this function again for the others.
+        WriteBuffers firstBuffers;
+        std::size_t count = 0;
         for (auto next = asio::buffer_sequence_begin(buffers);
-             next != asio::buffer_sequence_end(buffers) && end != some.end(); ++next)
-            *end++ = *next;
-        return asio::async_initiate<Token, OnTransferred>(write, token, some);
+             next != asio::buffer_sequence_end(buffers) && count < firstBuffers.size(); ++next) {
+            firstBuffers[count] = *next;
+            ++count;
+        }
+        return asio::async_initiate<Token, OnTransferred>(write, token, firstBuffers);
     }
     friend void beast_close_socket(Stream& stream) { stream.Close(); }
     template <class Token>
@@ -82,8 +85,8 @@ private:
     using TransferHandler = std::function<OnTransferred>;
     using WriteBuffers = std::array<asio::const_buffer, 8>;
 
-    // Read and Write take only one type of handler. Otherwise the compiler would instantiate the templates of
-    // the encryption for each type, which takes minutes.
+    // The TCP connection and its encryption. Read and Write take only one type of handler, because the
+    // compiler would instantiate the templates of the encryption for each type, which takes minutes.
     struct Connection : std::enable_shared_from_this<Connection> {
         template <class Source>
         explicit Connection(Source&& source) : tcp(std::forward<Source>(source)) {}
@@ -104,7 +107,7 @@ private:
         }
 
         beast::tcp_stream tcp;
-        std::shared_ptr<asio::ssl::context> context;
+        std::shared_ptr<asio::ssl::context> tlsContext;
         std::optional<asio::ssl::stream<beast::tcp_stream&>> tls;  // null if the connection isn't encrypted
     };
 
@@ -123,27 +126,32 @@ private:
     std::shared_ptr<Connection> connection_;
 };
 
-// Returns null if the host is a name.
+// Returns null if the host is a name like "example.com".
 std::optional<asio::ip::address> ParseIpAddress(const std::string& host) {
     error_code error;
     const auto address = asio::ip::make_address(host, error);
     return error ? std::nullopt : std::optional(address);
 }
 
-// The context of the last call is kept, because reading the system's certificates takes long.
+// Returns a TLS context that trusts the system's certificate authorities and `trustedCertificates`. The
+// context of the last call is cached, because reading the system's certificates takes long.
 std::shared_ptr<asio::ssl::context> ClientTlsContext(const std::string& trustedCertificates) {
-    static thread_local std::pair<std::string, std::shared_ptr<asio::ssl::context>> last;
-    if (last.second && last.first == trustedCertificates) return last.second;
+    struct Cache {
+        std::string trustedCertificates;
+        std::shared_ptr<asio::ssl::context> context;
+    };
+    static thread_local Cache cache;
+    if (cache.context && cache.trustedCertificates == trustedCertificates) return cache.context;
     const auto context = std::make_shared<asio::ssl::context>(asio::ssl::context::tls_client);
     context->set_default_verify_paths();
     if (!trustedCertificates.empty()) context->add_certificate_authority(asio::buffer(trustedCertificates));
     context->set_verify_mode(asio::ssl::verify_peer);
-    last = {trustedCertificates, context};
+    cache = {trustedCertificates, context};
     return context;
 }
 
-// Resolves a host's name on a thread of its own. If the name server doesn't respond, that thread is blocked
-// for long, but neither other connections nor the end of the program wait for it.
+// Returns the addresses of a host. The system's function for that can block for long if the name server
+// doesn't respond, so it runs on a thread of its own, which nothing else has to wait for.
 Task<std::vector<tcp::endpoint>> ResolveHost(std::string host, std::string port, Milliseconds timeout) {
     struct Lookup {
         std::atomic<bool> isFinished = false;
@@ -169,7 +177,7 @@ Task<std::vector<tcp::endpoint>> ResolveHost(std::string host, std::string port,
 }
 
 // Connects to the server of this URL. Without encryption (http instead of https), only servers on this
-// machine are allowed, so that no data can be read on its way.
+// machine are allowed, because others on the network could read the data.
 Task<> Stream::Connect(Url url, NetSettings settings) {
     std::vector<tcp::endpoint> endpoints;
     if (const auto address = ParseIpAddress(url.host))
@@ -189,9 +197,10 @@ Task<> Stream::Connect(Url url, NetSettings settings) {
 
 // Begins the encryption. Throws if the server has no valid certificate for this host.
 Task<> Stream::ConnectTls(std::string host, std::string trustedCertificates) {
-    connection_->context = ClientTlsContext(trustedCertificates);
-    auto& tls = connection_->tls.emplace(connection_->tcp, *connection_->context);
+    connection_->tlsContext = ClientTlsContext(trustedCertificates);
+    auto& tls = connection_->tls.emplace(connection_->tcp, *connection_->tlsContext);
     tls.set_verify_callback(asio::ssl::host_name_verification(host));
+    // Tells the server the name of the host, because it may have a certificate for each of several names.
     if (!ParseIpAddress(host)) SSL_set_tlsext_host_name(tls.native_handle(), host.c_str());
     error_code error;
     co_await tls.async_handshake(asio::ssl::stream_base::client,
@@ -203,9 +212,9 @@ Task<> Stream::ConnectTls(std::string host, std::string trustedCertificates) {
     throw boost::system::system_error(error);
 }
 
-Task<> Stream::AcceptTls(std::shared_ptr<asio::ssl::context> certificate) {
-    connection_->context = std::move(certificate);
-    connection_->tls.emplace(connection_->tcp, *connection_->context);
+Task<> Stream::AcceptTls(std::shared_ptr<asio::ssl::context> tlsContext) {
+    connection_->tlsContext = std::move(tlsContext);
+    connection_->tls.emplace(connection_->tcp, *connection_->tlsContext);
     co_await connection_->tls->async_handshake(asio::ssl::stream_base::server, asio::use_awaitable);
 }
 
@@ -233,6 +242,8 @@ std::map<std::string, std::string> ToHeaders(const http::fields& fields) {
 
 using ResponseParser = http::response_parser<http::string_body>;
 
+// Returns the text of an HTTP request. If a part of the file has already been downloaded, the request asks
+// only for the missing bytes, unless the file has changed on the server.
 std::string FormatRequest(const std::string& method, const std::string& target, const Url& server,
                           const PartialFile* partialFile) {
     std::string request = method + " " + target + " HTTP/1.1\r\nHost: " + server.HostAndPort() + "\r\n";
@@ -251,16 +262,17 @@ bool IsContinuation(const ResponseParser& parser, const PartialFile* partialFile
     return parser.get()[http::field::content_range].starts_with(range);
 }
 
-// Returns the fraction of the file that has come, or null if the server doesn't tell its size.
+// Returns the fraction of the file that has been downloaded, also by earlier requests. Returns null if the
+// server doesn't tell the file's size.
 std::optional<float> Progress(const ResponseParser& parser, const PartialFile* partialFile) {
-    const std::uint64_t size = parser.content_length().value_or(0);
-    if (size == 0) return std::nullopt;
-    const std::size_t before = IsContinuation(parser, partialFile) ? partialFile->bytes.size() : 0;
-    const std::size_t received = before + parser.get().body().size();
-    return static_cast<float>(received) / static_cast<float>(before + size);
+    const std::uint64_t bodySize = parser.content_length().value_or(0);
+    if (bodySize == 0) return std::nullopt;
+    const std::size_t loadedBefore = IsContinuation(parser, partialFile) ? partialFile->bytes.size() : 0;
+    const std::size_t loaded = loadedBefore + parser.get().body().size();
+    return static_cast<float>(loaded) / static_cast<float>(loadedBefore + bodySize);
 }
 
-// Keeps what has come of a response whose connection broke.
+// Adds the received part of an interrupted response to `partialFile`, so that the next request can go on.
 void SavePartialFile(ResponseParser& parser, PartialFile& partialFile) {
     if (!parser.is_header_done()) return;
     auto& response = parser.get();
@@ -269,13 +281,14 @@ void SavePartialFile(ResponseParser& parser, PartialFile& partialFile) {
         return;
     }
     const auto etag = response[http::field::etag];
-    // Only a strong etag, which begins with a quotation mark, tells that the file is still exactly the same.
+    // Only a strong etag, which begins with a quotation mark, proves that the file hasn't changed in between.
     const bool canContinue = response.result() == http::status::ok && etag.starts_with('"');
     partialFile = canContinue ? PartialFile{std::string(etag), std::move(response.body())} : PartialFile();
 }
 
 // ---- WebSockets ----
 
+// Implements WebSocket with Boost.
 class WebSocketOnStream : public WebSocket, public std::enable_shared_from_this<WebSocketOnStream> {
 public:
     explicit WebSocketOnStream(Stream stream) : socket_(std::move(stream)) {}
@@ -331,20 +344,23 @@ private:
 
 // ---- servers ----
 
+// Implements HttpServerConnection with Boost.
 class ServerConnectionOnStream : public HttpServerConnection {
 public:
-    ServerConnectionOnStream(tcp::socket socket, std::shared_ptr<asio::ssl::context> certificate,
+    // Without a TLS context, the connection isn't encrypted.
+    ServerConnectionOnStream(tcp::socket socket, std::shared_ptr<asio::ssl::context> tlsContext,
                              Milliseconds timeout)
         : clientAddress_(AddressOf(socket)),
           stream_(std::move(socket)),
-          certificate_(std::move(certificate)),
+          tlsContext_(std::move(tlsContext)),
           timeout_(timeout) {}
     std::string ClientAddress() const override { return clientAddress_; }
 
     // Returns null if the client has closed the connection, or doesn't trust the certificate.
     Task<std::optional<Request>> ReadRequest() override {
         stream_.SetTimeout(timeout_);
-        if (certificate_) {
+        const bool needsTlsHandshake = tlsContext_ != nullptr;
+        if (needsTlsHandshake) {
             const bool isAccepted = co_await AcceptTls();
             if (!isAccepted) co_return std::nullopt;
         }
@@ -375,16 +391,16 @@ public:
     void Close() override { stream_.Close(); }
 
 private:
-    // Returns whether the client trusts the certificate.
+    // Begins the encryption. Returns false if the client doesn't trust the certificate.
     Task<bool> AcceptTls() {
         try {
-            co_await stream_.AcceptTls(std::exchange(certificate_, nullptr));
+            co_await stream_.AcceptTls(std::exchange(tlsContext_, nullptr));
             co_return true;
         } catch (const std::exception&) {
             co_return false;
         }
     }
-    // Other errors mean that the connection was closed or broke.
+    // Whether a request couldn't be read because it isn't valid HTTP, not because the connection has ended.
     static bool IsInvalidRequest(error_code error) {
         const bool isHttpError =
             error.category() == http::make_error_code(http::error::bad_method).category();
@@ -397,7 +413,7 @@ private:
 
     const std::string clientAddress_;
     Stream stream_;
-    std::shared_ptr<asio::ssl::context> certificate_;  // null if there is none, or once TLS has been accepted
+    std::shared_ptr<asio::ssl::context> tlsContext_;  // null without encryption, and after the TLS handshake
     const Milliseconds timeout_;
     beast::flat_buffer buffer_;
     http::request<http::string_body> request_;  // the last request that was read
@@ -421,7 +437,7 @@ struct HttpConnection::State {
     Url server;
     Stream stream;
     beast::flat_buffer buffer{};
-    bool isReusable = true;  // false during a request, and if the server closes the connection after it
+    bool isReusable = true;  // false during a request, and if the server will close the connection after it
     bool hasReceivedData = false;
     SteadyClock::time_point lastResponse{};
 };
@@ -448,8 +464,8 @@ bool HttpConnection::HasReceivedData() const { return state_->hasReceivedData; }
 SteadyClock::duration HttpConnection::IdleTime() const { return SteadyClock::now() - state_->lastResponse; }
 void HttpConnection::Close() { state_->stream.Close(); }
 
-// Sends a request and receives the response. With a partial file, only the rest of it is requested. If the
-// connection breaks, the partial file keeps what has come.
+// Sends a request and receives the response. If `partialFile` contains the beginning of the file, only its
+// rest is downloaded. If the connection breaks, the received part is added to `partialFile`.
 Task<HttpResponse> HttpConnection::Request(std::string method, std::string target, std::size_t maxSize,
                                            Milliseconds timeout, PartialFile* partialFile,
                                            std::function<void(float)> onProgress) {
@@ -462,7 +478,8 @@ Task<HttpResponse> HttpConnection::Request(std::string method, std::string targe
 
     ResponseParser parser;
     parser.header_limit(kMaxResponseHeader);
-    parser.body_limit(maxSize - (partialFile ? std::min(partialFile->bytes.size(), maxSize) : 0));
+    const std::size_t loadedBefore = partialFile ? partialFile->bytes.size() : 0;
+    parser.body_limit(maxSize - std::min(loadedBefore, maxSize));
     while (!parser.is_done()) {
         state.stream.SetTimeout(timeout);
         error_code error;
@@ -508,12 +525,13 @@ Task<std::shared_ptr<WebSocket>> WebSocket::Connect(Url server, NetSettings sett
 struct HttpListener::State {
     tcp::acceptor acceptor;
     Milliseconds timeout;
-    std::shared_ptr<asio::ssl::context> certificate{};  // null: plain http
+    std::shared_ptr<asio::ssl::context> tlsContext{};  // null if connections aren't encrypted
 };
 
 namespace {
 
-// Opens the port for programs on this machine only.
+// Opens a port that only programs on this machine can reach, at the IPv4 address 127.0.0.1 or, if the machine
+// has no IPv4, at the IPv6 address ::1.
 tcp::acceptor OpenPort(asio::io_context& io, unsigned short port, const asio::ip::address& loopback) {
     try {
         return {io, {loopback, port}};
@@ -531,10 +549,10 @@ HttpListener::HttpListener(asio::io_context& io, unsigned short port, const std:
                            Milliseconds timeout)
     : state_(new State{OpenPort(io, port, asio::ip::address_v4::loopback()), timeout}) {
     if (certificate.empty()) return;
-    const auto context = std::make_shared<asio::ssl::context>(asio::ssl::context::tls_server);
-    context->use_certificate_chain(asio::buffer(certificate));
-    context->use_private_key(asio::buffer(certificate), asio::ssl::context::pem);
-    state_->certificate = context;
+    const auto tlsContext = std::make_shared<asio::ssl::context>(asio::ssl::context::tls_server);
+    tlsContext->use_certificate_chain(asio::buffer(certificate));
+    tlsContext->use_private_key(asio::buffer(certificate), asio::ssl::context::pem);
+    state_->tlsContext = tlsContext;
 }
 
 HttpListener::~HttpListener() = default;
@@ -550,15 +568,15 @@ Task<std::shared_ptr<HttpServerConnection>> HttpListener::Accept() {
     tcp::socket socket = co_await state_->acceptor.async_accept(asio::use_awaitable);
     error_code ignored;  // the client may have left already
     socket.set_option(tcp::no_delay(true), ignored);
-    co_return std::make_shared<ServerConnectionOnStream>(std::move(socket), state_->certificate,
+    co_return std::make_shared<ServerConnectionOnStream>(std::move(socket), state_->tlsContext,
                                                          state_->timeout);
 }
 
-std::shared_ptr<NetThread> NetThread::Now() {
-    struct Shared {
+std::shared_ptr<NetThread> NetThread::Instance() {
+    struct SharedThread {
         std::shared_ptr<NetThread> thread = std::make_shared<NetThread>();
     };
-    return ProcessState::Persistent<Shared>().thread;
+    return ProcessState::Persistent<SharedThread>().thread;
 }
 
 NetThread::NetThread() {

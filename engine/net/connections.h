@@ -1,5 +1,5 @@
 // HTTP and WebSocket connections, encrypted or not, for code that runs on a network thread. Only
-// connections.cpp includes Boost's templates for them, because those take the compiler half a minute.
+// connections.cpp includes Boost's templates for HTTP and WebSockets, because they take long to compile.
 #pragma once
 
 #include <boost/asio/awaitable.hpp>
@@ -41,7 +41,7 @@ struct CertificateDateError : std::runtime_error {
     using runtime_error::runtime_error;
 };
 
-// The beginning of a file whose download was interrupted. The next request asks only for the rest.
+// The beginning of a file whose download was interrupted. The next request asks only for the missing bytes.
 struct PartialFile {
     std::string etag;  // the server's id for this version of the file
     std::string bytes;
@@ -56,14 +56,14 @@ public:
     HttpConnection& operator=(HttpConnection&&) noexcept;
     ~HttpConnection();
 
-    // Throws if the connection breaks, if no byte comes for `timeout`, or if the body is larger than
-    // `maxSize`. With a `partialFile`, the download continues where that ends; if it breaks, what has come is
-    // added there. `onProgress` receives the fraction of the file that has come, from 0 to 1.
+    // Throws if the connection breaks, if the server sends nothing for `timeout`, or if the body is larger
+    // than `maxSize`. With a `partialFile`, the download continues where that ends; if the connection breaks,
+    // the received part is added to it. `onProgress` receives the downloaded fraction of the file.
     Task<HttpResponse> Request(std::string method, std::string target, std::size_t maxSize,
                                Milliseconds timeout, PartialFile* partialFile = nullptr,
                                std::function<void(float)> onProgress = {});
-    bool CanBeReusedFor(const Url& url) const;  // whether it's open, and leads to this URL's server
-    bool HasReceivedData() const;               // whether any data has come since the last request was sent
+    bool CanBeReusedFor(const Url& url) const;  // whether the connection is open and leads to the same server
+    bool HasReceivedData() const;               // whether the server has sent anything since the last request
     std::chrono::steady_clock::duration IdleTime() const;  // the time since the last response
     void Close();
 
@@ -105,7 +105,8 @@ public:
     virtual ~WebSocket() = default;
     // Returns the next message, which is valid until the next call. Throws once the connection is closed.
     virtual Task<std::string_view> Read() = 0;
-    // Calls `onSent` with whether the message was sent. Only then the next one may be written.
+    // Sends a message, and calls `onSent` with whether that has succeeded. The next message may only be
+    // written after that.
     virtual void Write(std::shared_ptr<const std::string> text, std::function<void(bool)> onSent) = 0;
     virtual void SetIdleTimeout(Milliseconds timeout) = 0;
     virtual void Close() = 0;                // doesn't send the protocol's closing message
@@ -128,8 +129,8 @@ public:
     virtual std::string ClientAddress() const = 0;
     // Returns null once the client has closed the connection. Throws if the request isn't valid HTTP.
     virtual Task<std::optional<Request>> ReadRequest() = 0;
-    // Sends a response, or the next piece of one. `head` is the status line, the headers and the empty line
-    // after them; it is empty for all pieces but the first.
+    // Sends a response at once or in several pieces. `head` contains the status line, the headers and the
+    // empty line after them. Only the first piece has a head.
     virtual Task<> Send(std::string_view head, std::string_view body = {}) = 0;
     // Answers a request whose `isWebSocketUpgrade` is set. Afterwards only the WebSocket can be used.
     virtual Task<std::shared_ptr<WebSocket>> UpgradeToWebSocket(WebSocket::Options options) = 0;
@@ -139,9 +140,9 @@ public:
 // Accepts connections to a port of this machine.
 class HttpListener {
 public:
-    // Throws if the port is taken; 0 means any free port. `certificate` holds a certificate chain and its
-    // private key as PEM; if it's empty, connections aren't encrypted. `timeout` is what a client may take to
-    // send a request, or to read a response.
+    // Throws if another program uses the port; 0 means any free port. `certificate` holds a certificate chain
+    // and its private key as PEM; if it's empty, connections aren't encrypted. `timeout` is the time that a
+    // client has for sending a request or receiving a response.
     HttpListener(asio::io_context& io, unsigned short port, const std::string& certificate,
                  Milliseconds timeout);
     ~HttpListener();
@@ -154,11 +155,11 @@ private:
     std::unique_ptr<State> state_;
 };
 
-// The thread that all connections to servers share. It ends when its last owner releases it, but gives what
-// is still being sent a moment to finish.
+// The thread on which all connections to servers run. It ends when its last owner releases it, after a short
+// time in which running operations can finish.
 class NetThread {
 public:
-    static std::shared_ptr<NetThread> Now();
+    static std::shared_ptr<NetThread> Instance();  // starts the thread if it isn't running
 
     NetThread();
     ~NetThread();

@@ -25,7 +25,7 @@ void Validate(const HttpRequest& request, HttpResponse& response) {
     response.isValid = response.Ok() && request.validate && request.validate(response.body);
 }
 
-// Runs several downloads at once on the network's thread. The main thread adds jobs and collects the results.
+// Runs several downloads at once on the network thread. The main thread adds jobs and collects their results.
 class DownloadQueue : public std::enable_shared_from_this<DownloadQueue> {
 public:
     struct Job {
@@ -64,13 +64,14 @@ public:
 private:
     using Connections = std::list<HttpConnection>;
 
+    // Starts waiting jobs until as many are running as the settings and the speed of the connection allow.
     void StartWaitingJobs() {
         while (!waitingJobs_.empty()) {
             const int maxDownloads = waitingJobs_.begin()->second.settings.maxDownloads;
             if (runningJobs_ >= std::min(maxDownloads, maxForThisSpeed_)) return;
             ++runningJobs_;
-            Job job = std::move(waitingJobs_.extract(waitingJobs_.begin()).mapped());
-            asio::co_spawn(io_, Run(shared_from_this(), std::move(job)), asio::detached);
+            auto firstJob = waitingJobs_.extract(waitingJobs_.begin());  // has the highest priority
+            asio::co_spawn(io_, Run(shared_from_this(), std::move(firstJob.mapped())), asio::detached);
         }
     }
 
@@ -94,7 +95,7 @@ private:
     }
 
     // Downloads a file, if possible over an idle connection. If the connection breaks, tries again as long as
-    // each attempt brings more of the file.
+    // each attempt has loaded a further part of the file.
     Task<HttpResponse> Download(HttpRequest request, NetSettings settings) {
         const Url url = Url::Parse(request.url);
         if (request.timeout > request.timeout.zero()) {
@@ -117,7 +118,8 @@ private:
             const bool wasClosedWhileIdle = isReused && !connection->HasReceivedData();
             Release(connection, url);
             if (!attempt.error) co_return std::move(attempt.response);
-            // The next attempt continues the partial file. If no new connection can be opened, Open throws.
+            // The next attempt continues the partial file. It's also needed if the server had already closed
+            // the idle connection. If no new connection can be opened, Open throws.
             if (!attempt.hasLoadedMore && !wasClosedWhileIdle) std::rethrow_exception(attempt.error);
         }
     }
@@ -129,7 +131,7 @@ private:
                       [&](const HttpConnection& connection) { return connection.IdleTime() > kMaxIdleTime; });
     }
 
-    // Keeps the connection for the next download, if possible.
+    // Keeps the connection for another download if the server allows that, and closes it otherwise.
     void Release(Connections::iterator connection, const Url& url) {
         constexpr std::size_t kMaxIdleConnections = 16;
         if (connection->CanBeReusedFor(url) && idleConnections_.size() < kMaxIdleConnections)
@@ -144,15 +146,17 @@ private:
         bool hasLoadedMore = false;  // whether a part of the file came before the connection broke
     };
 
-    // Continues the partial file of an earlier attempt. If the connection breaks, keeps it for the next one.
+    // Downloads a file, or the rest of it if an earlier attempt has loaded its beginning. If the connection
+    // breaks, keeps the loaded part for the next attempt.
     Task<Attempt> TryDownload(Connections::iterator connection, HttpRequest request, NetSettings settings) {
         Attempt attempt;
         PartialFile partialFile = std::exchange(partialFiles_[request.url], {});
         const std::size_t sizeBefore = partialFile.bytes.size();
-        float progress = 0;  // how much of this file has come, up to 1
+        float progress = 0;  // the loaded fraction of this file
         auto loadingSince = SteadyClock::now();
         const auto setProgress = [&](float newProgress) {
-            if (progress == 0) loadingSince = SteadyClock::now();  // the first data has come
+            const bool isFirstData = progress == 0;  // the time until the server responds doesn't count
+            if (isFirstData) loadingSince = SteadyClock::now();
             progressOfRunningJobs_ = progressOfRunningJobs_ + newProgress - progress;
             progress = newProgress;
         };
@@ -160,13 +164,14 @@ private:
             attempt.response =
                 co_await connection->Request("GET", Url::Parse(request.url).target, request.maxSize,
                                              settings.readTimeout, &partialFile, setProgress);
-            const std::chrono::duration<double> time = SteadyClock::now() - loadingSince;
-            if (sizeBefore == 0) AdaptToSpeed(attempt.response.body.size(), time.count(), settings);
+            const std::chrono::duration<double> loadingTime = SteadyClock::now() - loadingSince;
+            const bool isWholeFile = sizeBefore == 0;
+            if (isWholeFile) AdaptToSpeed(attempt.response.body.size(), loadingTime.count(), settings);
         } catch (...) {
             attempt.error = std::current_exception();
             attempt.hasLoadedMore = partialFile.bytes.size() > sizeBefore;
         }
-        setProgress(0);
+        setProgress(0);  // only running downloads count
         if (attempt.error && !partialFile.bytes.empty())
             partialFiles_[request.url] = std::move(partialFile);
         else
@@ -174,15 +179,16 @@ private:
         co_return attempt;
     }
 
-    // Limits the number of downloads at once if the connection is slow. Then some files are complete early,
-    // and aren't lost like the partial ones if the player leaves in the middle.
-    void AdaptToSpeed(std::size_t size, double seconds, const NetSettings& settings) {
+    // Measures the speed of a finished download. Over a slow connection, fewer files are loaded at once, so
+    // that some of them are complete early: if the player leaves, partial files are lost, but complete ones
+    // are kept.
+    void AdaptToSpeed(std::size_t fileSize, double loadingSeconds, const NetSettings& settings) {
         constexpr std::size_t kMinMeasuredSize = 50'000;  // bytes; smaller files say little about the speed
-        constexpr double kMinAtOnce = 2, kMaxAtOnce = 1000;
-        if (size < kMinMeasuredSize) return;
-        const double speedOfAllJobs = static_cast<double>(size) / seconds * runningJobs_;
-        const double atOnce = speedOfAllJobs / settings.minDownloadSpeed;
-        maxForThisSpeed_ = static_cast<int>(std::clamp(atOnce, kMinAtOnce, kMaxAtOnce));
+        constexpr double kMinJobs = 2, kMaxJobs = 1000;
+        if (fileSize < kMinMeasuredSize) return;
+        const double speedOfAllJobs = static_cast<double>(fileSize) / loadingSeconds * runningJobs_;
+        const double jobsForThisSpeed = speedOfAllJobs / settings.minDownloadSpeed;
+        maxForThisSpeed_ = static_cast<int>(std::clamp(jobsForThisSpeed, kMinJobs, kMaxJobs));
     }
 
     asio::io_context& io_;
@@ -190,14 +196,14 @@ private:
     Connections idleConnections_, busyConnections_;
     std::unordered_map<std::string, PartialFile> partialFiles_;  // by URL
     int runningJobs_ = 0;
-    int maxForThisSpeed_ = NetSettings().maxDownloads;  // jobs at once
+    int maxForThisSpeed_ = NetSettings().maxDownloads;  // how many jobs may run at once; see AdaptToSpeed
     std::atomic<float> progressOfRunningJobs_ = 0;      // see Http::ProgressOfRunningDownloads
 
     std::mutex mutex_;  // protects the results
     std::vector<Result> results_;
 };
 
-// The main thread's part: remembers the handlers of all requests and calls them with the responses.
+// Remembers the handlers of all requests, and calls them with the responses. Only the main thread uses it.
 struct HttpClient : Object {
     struct PendingRequest {
         std::string url;
@@ -211,6 +217,7 @@ struct HttpClient : Object {
         if (!downloads) downloads = std::make_shared<DownloadQueue>(thread->Io());
         return *downloads;
     }
+    // Returns the finished downloads, and in tests the responses of the mock server.
     std::vector<DownloadQueue::Result> TakeResults() {
         std::vector<DownloadQueue::Result> results;
         if (downloads) results = downloads->TakeResults();
@@ -220,6 +227,7 @@ struct HttpClient : Object {
         }
         return results;
     }
+    // Passes responses to the handlers of their requests. Is called at the start of each frame.
     void CallHandlers() {
         const Ref<HttpClient> self = this;
         for (const auto& [id, response] : TakeResults()) {
@@ -234,7 +242,7 @@ struct HttpClient : Object {
         }
     }
 
-    std::shared_ptr<NetThread> thread = NetThread::Now();
+    std::shared_ptr<NetThread> thread = NetThread::Instance();
     std::shared_ptr<DownloadQueue> downloads;                           // null until the first download
     std::unordered_map<std::uint64_t, PendingRequest> pendingRequests;  // by id
     std::uint64_t lastId = 0;
@@ -254,6 +262,7 @@ bool HttpResponse::IsNotFound() const {
     return status == kNotFound || status == kGone || isForbiddenFile;
 }
 
+// Starts a download. The handler is called in a later frame, whether the download succeeds or fails.
 void Http::Get(HttpRequest request, Handler<const HttpResponse&> handler) {
     auto& client = ProcessState::Persistent<HttpClient>();
     World::current->onInput.Add({&client, &HttpClient::CallHandlers});

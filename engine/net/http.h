@@ -17,20 +17,21 @@
 namespace engine {
 
 struct HttpRequest {
-    std::string url;                         // blanks and other forbidden characters are encoded
-    int priority = 0;                        // the waiting request with the highest priority starts first
+    std::string url;   // spaces and other forbidden characters are encoded automatically
+    int priority = 0;  // the waiting request with the highest priority starts first
     std::size_t maxSize = 64 * 1024 * 1024;  // bytes; the request fails if the body is longer
-    // Sets HttpResponse::isValid. It is called on the network's thread, so that no frame waits for it.
+    // Checks the downloaded data, and sets HttpResponse::isValid. It's called on the network thread, because
+    // it may take longer than a frame.
     std::function<bool(std::string_view body)> validate = {};
-    // How long the server may be silent. 0: NetSettings' timeouts, which suit large files.
+    // How long the server may be silent. 0 stands for the timeouts of NetSettings, which suit large files.
     std::chrono::milliseconds timeout{};
 };
 
 struct HttpResponse {
-    int status = 0;                                   // like 404; 0 if no complete response has come
+    int status = 0;                                   // HTTP status like 404; 0 without a complete response
     std::map<std::string, std::string> headers = {};  // by name, in lower case
     std::string body = {};
-    std::string error = {};                // why no complete response has come
+    std::string error = {};                // why there is no complete response
     bool hasCertificateDateError = false;  // usually because this machine's clock is wrong
     bool isValid = false;                  // the request's `validate` has accepted the body
 

@@ -46,6 +46,8 @@ std::uint64_t ReadCallId(const element& value) {
     return id;
 }
 
+// Reads a message from the server. Normally it calls a method of a hub: "H" is the hub, "M" the method, and
+// "A" the list of arguments.
 HubTransport::Event ReadMessage(const element& message) {
     const bool isForHub = message.is_object() && !message["H"].error();
     if (!isForHub) return {.type = EventType::OtherMessage, .text = simdjson::minify(message)};
@@ -56,6 +58,8 @@ HubTransport::Event ReadMessage(const element& message) {
 
 }  // namespace
 
+// Reads what the server has sent: a JSON object whose keys are single letters. If it contains the id of a
+// call ("I"), its result ("R") or error ("E") is the answer to that call.
 HubFrame HubFrame::Parse(std::string_view text) {
     HubFrame frame;
     std::optional<std::uint64_t> callId;

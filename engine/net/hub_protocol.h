@@ -22,15 +22,13 @@ struct NegotiateResponse {
     std::string ProtocolVersion = "1.5";
     double TransportConnectTimeout = 5;
     double LongPollDelay = 0;
-    // An extension of the protocol: the server recognises a call that it gets a second time. So after an
-    // interruption the client sends all calls again that have no answer yet, and the server answers them
-    // without executing any twice.
+    // An extension of the protocol: the server recognises calls that it has received before. After an
+    // interruption, the client can send all calls again that have no answer yet, and the server executes none
+    // of them twice.
     bool TakesCallsAgain = false;
 
     HAS_FIELDS(NegotiateResponse)
 };
-
-// Both Parse functions throw if any part of the text is invalid.
 
 // A text that a server sends: messages, results of calls, and changes of the connection.
 struct HubFrame {
@@ -45,7 +43,7 @@ struct HubFrame {
     bool requestsReconnect = false;  // the client shall restore the connection over a new socket
     std::vector<HubTransport::Event> events;
 
-    static HubFrame Parse(std::string_view text);
+    static HubFrame Parse(std::string_view text);  // throws if any part of the text is invalid
 };
 
 // A text that a client sends: the call of a method.
@@ -55,7 +53,7 @@ struct HubCall {
     std::vector<std::string> arguments;
     std::string id;  // given by the client, and repeated in the answer
 
-    static HubCall Parse(std::string_view text);
+    static HubCall Parse(std::string_view text);  // throws if any part of the text is invalid
     static std::string ToJson(std::uint64_t id, const std::string& hub, const HubMessage& message);
 };
 

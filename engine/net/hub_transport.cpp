@@ -68,7 +68,7 @@ public:
           url_(std::move(url)),
           settings_(NetSettings::Instance()),
           maxReadTimeout_(settings_.readTimeout) {
-        std::string hubList;
+        std::string hubList;  // like [{"name":"lobbyhub"},{"name":"chathub"}]
         for (const auto& hub : hubs) {
             hubList += hubList.empty() ? "[{\"name\":" : ",{\"name\":";
             WriteText(ToLower(hub), hubList);
@@ -92,7 +92,8 @@ public:
         {
             const std::lock_guard lock(mutex_);
             newCalls_.push_back({callId, std::make_shared<const std::string>(std::move(json)), isUnreliable});
-            if (newCalls_.size() > 1) return;  // the function posted for the first one takes them all
+            const bool isSendingPosted = newCalls_.size() > 1;  // the first new call has done that for all
+            if (isSendingPosted) return;
         }
         asio::post(io_, [self = shared_from_this()] {
             self->TakeNewCalls();
@@ -139,9 +140,9 @@ private:
         self->AddEvents({{.type = EventType::Closed, .text = closeReason}});
     }
 
-    // Repeats a failing step until `timeout` has passed, or until the server refuses it with a status like
-    // 403. At first a silent connection is given up early, because it may be dead. If new ones are silent,
-    // too, the server is probably slow, and gets more time.
+    // Repeats a failing step until it succeeds, until `timeout` has passed, or until the server refuses it
+    // with a status like 403. If the server is silent at first, a new connection is tried soon, because the
+    // old one may be dead. If the server stays silent, it's probably slow, and gets more time to answer.
     Task<> Retry(Task<> (HubSession::*step)(), Milliseconds timeout) {
         const auto begin = SteadyClock::now(), deadline = begin + timeout;
         for (auto delay = kFirstRetryDelay; !isClosed_; delay = std::min(delay * 2, kMaxRetryDelay)) {
@@ -152,9 +153,9 @@ private:
                 co_return co_await (this->*step)();
             } catch (const std::exception& error) {
                 const auto* refused = dynamic_cast<const WebSocket::Refused*>(&error);
-                const bool isFinal = refused && refused->status / 100 == 4;
+                const bool isFinalRefusal = refused && refused->status / 100 == 4;  // statuses 400 to 499
                 const bool isTooLate = SteadyClock::now() + delay > deadline;
-                if (isClosed_ || isFinal || isTooLate) throw;
+                if (isClosed_ || isFinalRefusal || isTooLate) throw;
             }
             co_await Pause(delay);
         }
@@ -175,8 +176,9 @@ private:
         ThrowIfClosed();
         AddEvents({{.type = EventType::Negotiated}});
 
+        constexpr unsigned kTransportIds = 11;  // ids are numbers from 0 to 10
         static thread_local std::minstd_rand random{std::random_device()()};
-        const std::string transportId = "&tid=" + std::to_string(random() % 11);
+        const std::string transportId = "&tid=" + std::to_string(random() % kTransportIds);
         // This timeout is long, because the socket isn't read until the server has answered "/start".
         const Milliseconds idleTimeout = IdleTimeout(settings_.readTimeout);
         co_await UseSocket(co_await socket.Wait(), "/connect?", transportId, idleTimeout);
@@ -188,7 +190,7 @@ private:
         firstEvents_ = std::move(frame.events);
     }
 
-    // Restores the connection over a new socket. The server continues after the last frame that has come.
+    // Restores the connection over a new socket. The server continues after the last frame that was received.
     Task<> Reconnect() {
         std::string position = "&messageId=" + EscapeUrl(cursor_);
         if (!groupsToken_.empty()) position += "&groupsToken=" + EscapeUrl(groupsToken_);
@@ -210,8 +212,9 @@ private:
         isConnected_ = true;
     }
 
-    // Returns for how long the server may be silent. Usually the server decides; but if it takes calls again,
-    // nothing is lost by reconnecting, and `shorterTimeout` finds a dead connection sooner.
+    // Returns how long the server may be silent before the connection is restored. Normally the server
+    // decides that. But if it accepts repeated calls, a reconnect loses nothing, and `shorterTimeout` detects
+    // dead connections sooner.
     Milliseconds IdleTimeout(Milliseconds shorterTimeout) const {
         const Milliseconds serversTimeout = ToMilliseconds(negotiated_.KeepAliveTimeout);
         return negotiated_.TakesCallsAgain ? std::min(serversTimeout, shorterTimeout) : serversTimeout;
@@ -271,18 +274,25 @@ private:
         TakeNewCalls();
     }
 
-    // Returns the next frame. An invalid one becomes empty; only the first time, an event reports it.
+    // Receives the next frame. One that is too long closes the connection, because the server would send it
+    // again after a reconnect.
     Task<HubFrame> ReadFrame() {
         std::string_view text;
         try {
             text = co_await socket_->Read();
         } catch (const WebSocket::MessageTooLong&) {
             HubFrame frame;
-            frame.isLast = true;  // because the server would send the same again over a restored connection
+            frame.isLast = true;
             frame.events.push_back(
                 {.type = EventType::InvalidData, .text = "the server sent too much at once"});
             co_return frame;
         }
+        co_return ParseFrame(text);
+    }
+
+    // Parses a frame and remembers how to continue after it. Returns an empty frame if the text is invalid.
+    // Only the first invalid frame is reported by an event.
+    HubFrame ParseFrame(std::string_view text) {
         try {
             HubFrame frame = HubFrame::Parse(text);
             if (!frame.cursor.empty()) cursor_ = frame.cursor;
@@ -291,13 +301,13 @@ private:
                 const bool isCallEnd = event.type == EventType::Result || event.type == EventType::Failure;
                 if (isCallEnd) RemoveCall(event.callId);
             }
-            co_return frame;
+            return frame;
         } catch (const std::exception& error) {
             HubFrame frame;
             if (!hasReportedInvalidFrame_)
                 frame.events.push_back({.type = EventType::InvalidData, .text = error.what()});
             hasReportedInvalidFrame_ = true;
-            co_return frame;
+            return frame;
         }
     }
 
@@ -309,6 +319,8 @@ private:
 
     // ---- what the client sends ----
 
+    // Takes the calls that the main thread has added. While the connection is broken, unreliable ones are
+    // dropped.
     void TakeNewCalls() {
         const std::lock_guard lock(mutex_);
         std::move(newCalls_.begin(), newCalls_.end(), std::back_inserter(calls_));
@@ -316,9 +328,10 @@ private:
         if (!isConnected_) std::erase_if(calls_, &Call::isUnreliable);
     }
 
-    // Sends the first call that hasn't been sent over the current socket yet. Calls are kept until the server
-    // has answered, so that they can be sent again over the next socket. But if the server would execute them
-    // twice then, they are kept only until they are sent.
+    // Sends the first call that hasn't been sent over the current socket yet, and afterwards the next one.
+    // Calls are kept until the server has answered, so that they can be sent again after a reconnect. But a
+    // server that doesn't recognise repeated calls would execute them twice. In that case, calls are only
+    // kept until they are sent.
     void SendNextCall() {
         if (isSending_ || !isConnected_) return;
         const auto call = std::ranges::find_if(
@@ -331,6 +344,7 @@ private:
                                     isKept](bool isSent) {
             self->isSending_ = false;
             if (isSent && !isKept) self->RemoveCall(id);
+            // If the current socket is broken, Run sends the next call after the reconnect.
             const bool hasNewSocket = socket != self->socket_.get();
             if (isSent || hasNewSocket) self->SendNextCall();
         });
@@ -348,10 +362,10 @@ private:
     std::string query_;  // parameters that all requests have in common
 
     NegotiateResponse negotiated_;
-    Socket socket_;                                 // the current one, or the last one while reconnecting
+    Socket socket_;                                 // the current socket; while reconnecting, the broken one
     int socketNumber_ = 0;                          // counts the sockets of this session
-    std::vector<HubTransport::Event> firstEvents_;  // came before the connection was complete
-    std::string cursor_, groupsToken_;              // the last ones that have come; see HubFrame
+    std::vector<HubTransport::Event> firstEvents_;  // were received before the connection was complete
+    std::string cursor_, groupsToken_;              // the last ones that the server has sent; see HubFrame
     std::string closeReason_;
     bool hasReportedInvalidFrame_ = false;  // only the first one is reported
     std::deque<Call> calls_;                // calls that aren't sent yet, or may have to be sent again
@@ -367,7 +381,8 @@ private:
 class WebSocketTransport : public HubTransport {
 public:
     WebSocketTransport(const std::string& url, const std::vector<std::string>& hubs, const Query& query)
-        : thread_(NetThread::Now()), session_(std::make_shared<HubSession>(thread_->Io(), url, hubs, query)) {
+        : thread_(NetThread::Instance()),
+          session_(std::make_shared<HubSession>(thread_->Io(), url, hubs, query)) {
         session_->Start();
     }
     ~WebSocketTransport() override { session_->Close(); }

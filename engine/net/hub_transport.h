@@ -13,7 +13,7 @@ namespace engine {
 struct HubMessage {
     std::string method;
     std::vector<std::string> arguments;
-    bool isUnreliable = false;  // is lost if the connection breaks; others are sent again
+    bool isUnreliable = false;  // is lost if the connection breaks; other messages are sent again
 };
 
 // Events and messages hold only numbers and texts, so that one thread can hand them over to another.

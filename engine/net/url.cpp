@@ -50,7 +50,8 @@ bool HasValidServer(const Url& url) {
     return isHostValid && isPortValid && std::ranges::all_of(url.port, IsDigit);
 }
 
-// Encodes what may not stand in an HTTP request. What is encoded already stays as it is.
+// Encodes the characters of a path or query that an HTTP request can't contain: a space becomes "%20".
+// Characters that are encoded already stay as they are.
 std::string EscapeTarget(std::string_view text) {
     constexpr std::string_view kForbidden = "\"<>\\^`{|}";
     std::string target = text.starts_with('/') ? "" : "/";
@@ -68,9 +69,12 @@ std::string EscapeTarget(std::string_view text) {
 
 }  // namespace
 
+// Splits an address like "http://host:port/path?query#fragment". The fragment is left out, because it isn't
+// meant for the server.
 Url Url::Parse(std::string_view text) {
     constexpr std::string_view kHttp = "http://", kHttps = "https://";
-    const std::invalid_argument error("no web address: " + std::string(text.substr(0, text.find('?'))));
+    const std::string withoutQuery(text.substr(0, text.find('?')));
+    const std::invalid_argument error("no web address: " + withoutQuery);
     Url url;
     url.isSecure = text.starts_with(kHttps);
     if (!url.isSecure && !text.starts_with(kHttp)) throw error;
@@ -104,6 +108,7 @@ std::string EscapeUrl(std::string_view value) {
     return escaped;
 }
 
+// Decodes escape sequences like "%20".
 std::string UnescapeUrl(std::string_view text) {
     std::string unescaped;
     for (std::size_t i = 0; i < text.size(); ++i) {
@@ -117,19 +122,21 @@ std::string UnescapeUrl(std::string_view text) {
     return unescaped;
 }
 
+// Reads the names and values that follow the "?" in a URL's target, like "/page?name=value&other=value".
 UrlQuery ParseQuery(std::string_view target) {
     UrlQuery query;
     const auto questionMark = target.find('?');
     if (questionMark == target.npos) return query;
     std::string text(target.substr(questionMark + 1));
-    std::ranges::replace(text, '+', ' ');
-    for (std::string_view rest = text; !rest.empty();) {
-        const auto pairEnd = std::min(rest.find('&'), rest.size());
-        const auto pair = rest.substr(0, pairEnd);
+    std::ranges::replace(text, '+', ' ');  // in a query, "+" stands for a space
+    std::string_view unread = text;
+    while (!unread.empty()) {
+        const auto pairEnd = std::min(unread.find('&'), unread.size());
+        const auto pair = unread.substr(0, pairEnd);
         const auto nameEnd = std::min(pair.find('='), pair.size());
         const auto valueBegin = std::min(nameEnd + 1, pair.size());
         query[UnescapeUrl(pair.substr(0, nameEnd))] = UnescapeUrl(pair.substr(valueBegin));
-        rest.remove_prefix(std::min(pairEnd + 1, rest.size()));
+        unread.remove_prefix(std::min(pairEnd + 1, unread.size()));
     }
     return query;
 }

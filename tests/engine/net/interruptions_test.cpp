@@ -1,4 +1,4 @@
-// Connections that break at random moments: still every call is executed once, and in order.
+// Connections that break at random moments. Each call still has to be executed exactly once, and in order.
 #include <gtest/gtest.h>
 
 #include <mutex>
@@ -18,7 +18,8 @@ using State = HubConnection::State;
 
 namespace {
 
-// Records the calls it gets, and answers with their count. Now and then it interrupts the connection.
+// The server's side of the hub. It records the numbers of the calls, and returns how many there were. At
+// random moments it interrupts the connection.
 struct RecordingHandler : host::HubHandler {
     explicit RecordingHandler(int seed) : random(seed) {}
 
@@ -31,11 +32,11 @@ struct RecordingHandler : host::HubHandler {
         const bool isSlow = number % 20 < 2;
         if (isSlow)
             from.RunInBackground([this, interrupts = interruptsConnections && number % 100 == 0] {
-                constexpr std::chrono::milliseconds kWork{20}, kUntilInterrupted{5};
-                std::this_thread::sleep_for(kWork);
+                constexpr std::chrono::milliseconds kWorkTime{20}, kInterruptionTime{5};
+                std::this_thread::sleep_for(kWorkTime);
                 if (!interrupts) return "";
                 relay->CloseConnections();  // while the next calls wait for this one
-                std::this_thread::sleep_for(kUntilInterrupted);
+                std::this_thread::sleep_for(kInterruptionTime);
                 return "";
             });
         const std::lock_guard lock(mutex);
@@ -47,8 +48,8 @@ struct RecordingHandler : host::HubHandler {
         calls.push_back(number);
         from.Push(hub, "Done", std::to_string(calls.size()));
         const bool interrupts = interruptsConnections && std::uniform_int_distribution(1, 40)(random) == 1;
-        if (interrupts) relay->KillConnections();  // before the answer
-        if (method == "Tell") return std::nullopt;
+        if (interrupts) relay->KillConnections();  // before the client gets the answer
+        if (method == "IgnoreResult") return std::nullopt;
         return std::to_string(calls.size());
     }
     std::vector<int> Calls() {
@@ -56,44 +57,51 @@ struct RecordingHandler : host::HubHandler {
         return calls;
     }
 
-    std::mutex mutex;                         // of the following members
-    std::vector<int> calls, unreliableCalls;  // their numbers
+    std::mutex mutex;                         // protects the following members
+    std::vector<int> calls, unreliableCalls;  // numbers of the calls
     std::set<const host::Connection*> callers;
     std::minstd_rand random;
     std::atomic<bool> interruptsConnections = true;
     Relay* relay = nullptr;
 };
 
+// A client and a server whose connection passes through a relay. The parameter is the seed of the random
+// numbers.
 struct Interruptions : testing::TestWithParam<int>, Object {
     std::vector<std::string> log;
     World world{[this](const std::string& line) { log.push_back(line); }};
     std::minstd_rand random{static_cast<unsigned>(GetParam())};
-    RecordingHandler rules{GetParam()};
+    RecordingHandler hubHandler{GetParam()};
     host::Timers timers;
     const host::Files files;
     host::Listener server{0};
     std::optional<Relay> relay;
     HubProxy hub{"LobbyHub"};
-    std::vector<int> answered, failed, pushed;  // numbers of calls
+    // Numbers of calls: those with a result, those that failed, and those that the server has reported by
+    // "Done".
+    std::vector<int> answered, failed, reported;
 
     ~Interruptions() override {
-        for (const auto& line : log) ADD_FAILURE() << "in the log: " << line;
+        for (const auto& line : log) ADD_FAILURE() << "unexpected line in the log: " << line;
         ProcessState::ResetAll();
     }
     bool Chance(int oneIn) { return std::uniform_int_distribution(1, oneIn)(random) == 1; }
-    void Frame() {
+    void RunFrame() {
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
         world.RunFrame(world.clock.realTime + 0.001);
     }
-    void Ask(int number) {
+    // Calls the server. Its answer has to be the number of the call, because it counts all calls; otherwise
+    // the number is recorded as a negative one, which fails the test.
+    void CallAndRecordAnswer(int number) {
         const auto addTo = [number](std::vector<int>& list) {
             return [&list, number](HubProxy&, const HubMessage&, const std::string& text) {
-                const bool isRight = text == std::to_string(number);
-                list.push_back(isRight ? number : -number);
+                const bool isCorrect = text == std::to_string(number);
+                list.push_back(isCorrect ? number : -number);
             };
         };
-        hub.Call("Ask", {std::to_string(number)}, {this, addTo(answered)}, {this, addTo(failed)});
+        hub.Call("Count", {std::to_string(number)}, {this, addTo(answered)}, {this, addTo(failed)});
     }
+    // Breaks the connection in a random way.
     void Interrupt() {
         switch (std::uniform_int_distribution(0, 3)(random)) {
             case 0:
@@ -108,23 +116,24 @@ struct Interruptions : testing::TestWithParam<int>, Object {
 
 TEST_P(Interruptions, EveryCallIsExecutedOnceAndInOrder) {
     constexpr int kCalls = 500;
-    const bool callsTooOften = GetParam() == 1;  // then the server makes the client wait
-    const double rate = callsTooOften ? 100 : 1000;
-    server.Start(files, rules, timers,
-                 {.keepAliveInterval = 0.1, .connectionTimeout = 0.3, .callsPerSecond = rate},
+    const bool exceedsRateLimit = GetParam() == 1;  // in this case, the server delays the calls
+    const double rateLimit = exceedsRateLimit ? 100 : 1000;
+    server.Start(files, hubHandler, timers,
+                 {.keepAliveInterval = 0.1, .connectionTimeout = 0.3, .callsPerSecond = rateLimit},
                  [](const std::string& line) {
-                     if (!line.ends_with("they have to wait")) ADD_FAILURE() << "the server says: " << line;
+                     if (!line.ends_with("they have to wait"))
+                         ADD_FAILURE() << "unexpected line in the server's log: " << line;
                  });
     NetSettings::Instance().readTimeout = std::chrono::milliseconds(300);
     relay.emplace(server.Port());
     relay->SetDelay(std::chrono::milliseconds(0), std::chrono::milliseconds(10));
-    rules.relay = &*relay;
+    hubHandler.relay = &*relay;
     HubConnection connection("http://127.0.0.1:" + std::to_string(relay->Port()) + "/hub", {&hub});
     hub.On("Done", {this, [this](HubProxy&, const HubMessage& push) {
-                        pushed.push_back(std::stoi(push.arguments.at(0)));
+                        reported.push_back(std::stoi(push.arguments.at(0)));
                     }});
     connection.Open();
-    for (int interruptions = 0; connection.CurrentState() != State::Connected; Frame()) {
+    for (int interruptions = 0; connection.CurrentState() != State::Connected; RunFrame()) {
         ASSERT_NE(connection.CurrentState(), State::Closed);
         if (interruptions < 3 && Chance(40)) {
             ++interruptions;
@@ -132,31 +141,32 @@ TEST_P(Interruptions, EveryCallIsExecutedOnceAndInOrder) {
         }
     }
 
-    std::vector<int> all, asked;
-    for (int number = 1, unreliable = 0; number <= kCalls; ++number) {
-        all.push_back(number);
+    std::vector<int> allCalls, callsWithAnswer;
+    for (int number = 1, unreliableNumber = 0; number <= kCalls; ++number) {
+        allCalls.push_back(number);
         if (Chance(3)) {
-            hub.Call("Tell", {std::to_string(number)});
+            hub.Call("IgnoreResult", {std::to_string(number)});
         } else {
-            Ask(number);
-            asked.push_back(number);
+            CallAndRecordAnswer(number);
+            callsWithAnswer.push_back(number);
         }
-        if (Chance(4)) hub.Call("Unreliable", {std::to_string(++unreliable)}, true);
+        if (Chance(4)) hub.Call("Unreliable", {std::to_string(++unreliableNumber)}, true);
         if (Chance(40) && connection.CurrentState() == State::Connected) Interrupt();
-        while (!Chance(4)) Frame();
+        while (!Chance(4)) RunFrame();
     }
-    rules.interruptsConnections = false;
+    hubHandler.interruptsConnections = false;
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
-    while ((answered.size() < asked.size() || pushed.size() < all.size()) && failed.empty() &&
-           std::chrono::steady_clock::now() < end)
-        Frame();
-    EXPECT_EQ(rules.Calls(), all);
-    EXPECT_EQ(answered, asked);
+    const auto isComplete = [&] {
+        return answered.size() >= callsWithAnswer.size() && reported.size() >= allCalls.size();
+    };
+    while (!isComplete() && failed.empty() && std::chrono::steady_clock::now() < end) RunFrame();
+    EXPECT_EQ(hubHandler.Calls(), allCalls);
+    EXPECT_EQ(answered, callsWithAnswer);
     EXPECT_EQ(failed, std::vector<int>());
-    EXPECT_EQ(pushed, all);
-    const auto outOfOrder = std::ranges::adjacent_find(rules.unreliableCalls, std::greater_equal());
-    EXPECT_EQ(outOfOrder, rules.unreliableCalls.end());
-    EXPECT_EQ(rules.callers.size(), 1u);
+    EXPECT_EQ(reported, allCalls);
+    const auto outOfOrder = std::ranges::adjacent_find(hubHandler.unreliableCalls, std::greater_equal());
+    EXPECT_EQ(outOfOrder, hubHandler.unreliableCalls.end());
+    EXPECT_EQ(hubHandler.callers.size(), 1u);
 }
 
 INSTANTIATE_TEST_SUITE_P(Seeds, Interruptions, testing::Range(1, 4));

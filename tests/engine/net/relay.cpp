@@ -18,7 +18,7 @@ namespace engine {
 
 using asio::ip::tcp;
 
-// What runs on the relay's thread.
+// The part of the relay that runs on its own thread.
 struct Relay::Work {
     using Socket = std::shared_ptr<tcp::socket>;
     enum class Direction { ToServer, ToClient };
@@ -40,6 +40,7 @@ struct Relay::Work {
             asio::co_spawn(io, Forward(connection, server, client, Direction::ToClient), asio::detached);
         }
     }
+    // Forwards data in one direction until one of the two sockets is closed, and then closes the other.
     Task<> Forward(int connection, Socket from, Socket to, Direction direction) {
         std::array<char, 16384> buffer;
         try {
@@ -77,14 +78,15 @@ struct Relay::Work {
     tcp::acceptor acceptor{io, {asio::ip::address_v4::loopback(), 0}};
     unsigned short serverPort = 0;
     std::set<Socket> openSockets;
-    std::map<int, std::weak_ptr<tcp::socket>> clients;    // by the connection's number
-    std::atomic<int> lastConnection = 0, lastKilled = 0;  // numbers
+    std::map<int, std::weak_ptr<tcp::socket>> clients;  // by the connection's number
+    std::atomic<int> lastConnection = 0;                // number of the newest connection
+    std::atomic<int> lastKilled = 0;                    // connections up to this number are dead
     bool refusesConnections = false, dropsServerData = false;
     Milliseconds minDelay{}, maxDelay{};
     std::minstd_rand random;
     std::atomic<std::size_t> droppedBytes = 0;
     static constexpr std::size_t kNever = std::numeric_limits<std::size_t>::max();
-    std::size_t bytesUntilClose = kNever;  // that the server can still send
+    std::size_t bytesUntilClose = kNever;  // how much the server can send until a connection is closed
     std::thread thread;
 };
 
@@ -110,11 +112,12 @@ void Relay::CloseConnections() {
     });
 }
 
-// The system has to be silent, too: otherwise it would answer the keep-alive packets of the client's system.
+// Besides dropping the data, this makes the operating system ignore the clients' packets. Otherwise it would
+// answer keep-alive packets, and the clients wouldn't notice that their connections are dead.
 void Relay::KillConnections() {
     work_->lastKilled = work_->lastConnection.load();
     asio::post(work_->io, [work = work_.get(), lastKilled = work_->lastKilled.load()] {
-        constexpr int kMinHopsLeft = 255;  // more than any packet has, so the system ignores all of them
+        constexpr int kMinHopsLeft = 255;  // no packet has so many, so the system ignores all of them
         for (const auto& [connection, client] : work->clients) {
             const auto socket = client.lock();
             if (!socket || !socket->is_open() || connection > lastKilled) continue;

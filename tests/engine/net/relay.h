@@ -10,14 +10,16 @@ class Relay {
 public:
     explicit Relay(unsigned short serverPort);
     ~Relay();
-    unsigned short Port() const;  // that clients connect to instead of the server's
+    unsigned short Port() const;  // clients connect to this port instead of the server's
 
     void CloseConnections();
-    void KillConnections();            // they lose all data from now on, without being closed
-    void CloseAfter(int bytes);        // closes the connection over which the server sends the last of them
-    void RefuseConnections(bool on);   // closes new ones at once
-    void DropServerData(bool on);      // what the server sends doesn't reach the clients
-    std::size_t DroppedBytes() const;  // since DropServerData(true)
+    // All current connections stay open, but no data passes through them any more.
+    void KillConnections();
+    // When the server has sent this number of bytes, the connection with the last of them is closed.
+    void CloseAfter(int bytes);
+    void RefuseConnections(bool on);   // closes new connections at once
+    void DropServerData(bool on);      // data from the server doesn't reach the clients any more
+    std::size_t DroppedBytes() const;  // since the last DropServerData(true)
 
     // Delays each piece of data by a random time between these two. The order stays the same.
     void SetDelay(std::chrono::milliseconds min, std::chrono::milliseconds max);
