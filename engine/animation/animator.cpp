@@ -229,7 +229,7 @@ ClipList Animator::ClipsPlaying(int layer) const {
 Animator::BlendWeights Animator::ClipWeights(const Layer& layer, std::size_t state) const {
     const StateMachine::CompiledState& compiled = layer.compiled->states[state];
     const std::vector<StateMachine::Blend>& blend = layer.definition->states[state].blend;
-    BlendWeights weights{1};
+    BlendWeights weights{1};  // the result for a single clip
     float sum = 0;
     for (std::size_t i = 0; i < blend.size(); ++i) {
         const float x = values_[compiled.xParameter] - blend[i].x;
@@ -283,7 +283,7 @@ void Animator::Advance(double seconds, bool isFrame) {
         ApplyLookAt();
         hasPosedBones_ = true;
     }
-    const Ref<Animator> self = this;
+    const Ref<Animator> self = this;  // becomes null if one of the calls destroys the animator
     for (const PendingCall& call : calls) {
         if (!self) return;
         Call(call);

@@ -68,7 +68,8 @@ float Interpolate(const std::array<float, 4>& times, const std::array<float, 4>&
            duration * (startSlope * t * (1 - t) * (1 - t) - endSlope * t * t * (1 - t));
 }
 
-// Interpolates each number of the rotation and the translation by itself.
+// Interpolates the pose between the second and the third key: each number of its rotation and translation has
+// a curve of its own.
 BonePose Interpolate(const NearbyKeys& keys, float t) {
     // A quaternion and its negative are the same rotation. The signs are chosen so that the four rotations
     // are near each other, because the bone would turn the long way otherwise.
@@ -97,7 +98,7 @@ BonePose Track::Sample(double seconds, const AnimationClip& clip) const {
     if (keys.size() == 1) return keys[0].pose;
     const int count = static_cast<int>(keys.size());
     const auto time = static_cast<float>(seconds);
-    int next = 0;
+    int next = 0;  // the index of the first key after the time
     while (next < count && keys[next].time <= time) ++next;
     if (!clip.loop && next == 0) return keys.front().pose;
     if (!clip.loop && next == count) return keys.back().pose;

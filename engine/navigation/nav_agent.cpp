@@ -179,7 +179,8 @@ void NavAgent::Advance(float seconds) {
     FollowObject();
     if (!mesh || seconds <= 0) return;
     const bool isCrossingLink = crossesLinks && IsOnLink();
-    if (HasPath() && meshVersion_ != mesh->ChangeCount() && !isCrossingLink) SetDestination(goal_);
+    const bool hasMeshChanged = meshVersion_ != mesh->ChangeCount();
+    if (HasPath() && hasMeshChanged && !isCrossingLink) SetDestination(goal_);
 
     const glm::vec3 start = position_;
     FollowPath(*mesh, StepLength(seconds));

@@ -60,8 +60,9 @@ void Validate(const std::vector<glm::vec3>& vertices, const std::vector<std::uin
               const NavMesh::AgentSettings& agent) {
     const auto isValidVertex = [](const glm::vec3& vertex) { return glm::length(vertex) < 1e6f; };
     const auto isValidIndex = [&](std::uint32_t index) { return index < vertices.size(); };
-    if (triangles.empty() || triangles.size() % 3 != 0 || !std::ranges::all_of(triangles, isValidIndex) ||
-        !std::ranges::all_of(vertices, isValidVertex))
+    const bool hasValidTriangles =
+        !triangles.empty() && triangles.size() % 3 == 0 && std::ranges::all_of(triangles, isValidIndex);
+    if (!hasValidTriangles || !std::ranges::all_of(vertices, isValidVertex))
         throw std::runtime_error("invalid triangles for a navigation mesh");
 
     const auto isValidSize = [](float size) { return size > 0.01f && size < 1000; };
@@ -104,6 +105,9 @@ struct NavMesh::DetourMesh {
                 {bounds.min.x + static_cast<float>(x + 1) * size, bounds.max.y,
                  bounds.min.z + static_cast<float>(y + 1) * size}};
     }
+
+    void AddCorners(NavPath& path, const glm::vec3& start, const glm::vec3& goal, const dtPolyRef* polygons,
+                    int polygonCount) const;
 
     void Init(const std::vector<glm::vec3>& vertices, const std::vector<std::uint32_t>& triangles,
               const AgentSettings& agent);
@@ -233,7 +237,7 @@ private:
     TileData CreateDetourData(const rcPolyMesh& polygons, const rcPolyMeshDetail& details);
 };
 
-// Sets the parameters of Recast. Lengths in cells are whole numbers, all others are in metres.
+// Sets the parameters of Recast. Whole numbers are lengths in cells, all others have the unit of the map.
 void NavMesh::TileBuilder::Configure() {
     const AgentSettings& agent = navMesh.agent_;
     config.cs = navMesh.detour_->cellSize;
@@ -242,14 +246,14 @@ void NavMesh::TileBuilder::Configure() {
     config.walkableHeight = static_cast<int>(std::ceil(agent.height / config.ch));
     config.walkableClimb = static_cast<int>(agent.stepHeight / config.ch + 0.01f);
     config.walkableRadius = static_cast<int>(std::ceil(agent.radius / config.cs));
-    config.maxEdgeLen = kTileCells / 2;
-    config.maxSimplificationError = 1.3f;
-    config.minRegionArea = 60;  // cells; removes small gaps between objects
-    config.mergeRegionArea = 20;
+    config.maxEdgeLen = kTileCells / 2;    // longer edges are divided
+    config.maxSimplificationError = 1.3f;  // cells by which an edge may differ from the ground's exact border
+    config.minRegionArea = 60;             // cells; removes small gaps between objects
+    config.mergeRegionArea = 20;           // cells; smaller regions are merged with their neighbours
     config.maxVertsPerPoly = kMaxPolygonVertices;
-    config.detailSampleDist = 6 * config.cs;
-    config.detailSampleMaxError = 2 * config.ch;
-    config.borderSize = config.walkableRadius + 3;
+    config.detailSampleDist = 6 * config.cs;      // between the points where the ground's height is measured
+    config.detailSampleMaxError = 2 * config.ch;  // by which the mesh's height may differ from the ground's
+    config.borderSize = config.walkableRadius + 3;  // a few more cells, so that neighbouring tiles fit
     config.width = config.height = kTileCells + 2 * config.borderSize;
 
     bounds = navMesh.detour_->TileBounds(x, y);
@@ -300,6 +304,7 @@ HeightfieldPointer NavMesh::TileBuilder::RasterizeTriangles() {
                                         isWalkable ? RC_WALKABLE_AREA : RC_NULL_AREA, *heightfield,
                                         config.walkableClimb));
     }
+    // Recast's filters allow low steps, and remove ledges and ground under low ceilings.
     rcFilterLowHangingWalkableObstacles(&context, config.walkableClimb, *heightfield);
     rcFilterLedgeSpans(&context, config.walkableHeight, config.walkableClimb, *heightfield);
     rcFilterWalkableLowHeightSpans(&context, config.walkableHeight, *heightfield);
@@ -463,6 +468,25 @@ float NavPath::Length() const {
     return length;
 }
 
+// Finds the shortest path through the given polygons, and adds its corners and links.
+void NavMesh::DetourMesh::AddCorners(NavPath& path, const glm::vec3& start, const glm::vec3& goal,
+                                     const dtPolyRef* polygons, int polygonCount) const {
+    static dtPolyRef cornerPolygons[kMaxPathPolygons];
+    static unsigned char cornerFlags[kMaxPathPolygons];
+    int cornerCount = 0;
+    path.corners.resize(kMaxPathPolygons);
+    query->findStraightPath(&start.x, &goal.x, polygons, polygonCount, &path.corners[0].x, cornerFlags,
+                            cornerPolygons, &cornerCount, kMaxPathPolygons);
+    path.corners.resize(static_cast<std::size_t>(cornerCount));
+    path.corners.shrink_to_fit();
+    for (std::size_t i = 0; i + 1 < path.corners.size(); ++i) {
+        const bool isLinkStart = (cornerFlags[i] & DT_STRAIGHTPATH_OFFMESH_CONNECTION) != 0;
+        if (!isLinkStart) continue;
+        const dtOffMeshConnection* link = mesh->getOffMeshConnectionByRef(cornerPolygons[i]);
+        if (link) path.links[i] = static_cast<int>(link->userId);
+    }
+}
+
 // Detour first finds the polygons that the path crosses, and then the corners where the path changes its
 // direction. If the goal can't be reached, the path ends at the reachable point nearest to it.
 NavPath NavMesh::FindPath(const glm::vec3& from, const glm::vec3& to, NavAreas areas) const {
@@ -489,19 +513,7 @@ NavPath NavMesh::FindPath(const glm::vec3& from, const glm::vec3& to, NavAreas a
     if (path.status == NavPath::Partial)
         query.closestPointOnPoly(lastPolygon, &end.point.x, &goal.x, nullptr);
 
-    static dtPolyRef cornerPolygons[kMaxPathPolygons];
-    static unsigned char cornerFlags[kMaxPathPolygons];
-    int cornerCount = 0;
-    path.corners.resize(kMaxPathPolygons);
-    query.findStraightPath(&start.point.x, &goal.x, polygons, polygonCount, &path.corners[0].x, cornerFlags,
-                           cornerPolygons, &cornerCount, kMaxPathPolygons);
-    path.corners.resize(static_cast<std::size_t>(cornerCount));
-    path.corners.shrink_to_fit();
-    for (std::size_t i = 0; i + 1 < path.corners.size(); ++i) {
-        if (!(cornerFlags[i] & DT_STRAIGHTPATH_OFFMESH_CONNECTION)) continue;
-        const dtOffMeshConnection* link = detour.mesh->getOffMeshConnectionByRef(cornerPolygons[i]);
-        if (link) path.links[i] = static_cast<int>(link->userId);
-    }
+    detour.AddCorners(path, start.point, goal, polygons, polygonCount);
     return path;
 }
 

@@ -101,7 +101,8 @@ std::optional<BoxIntersection> IntersectBox(const btBoxShape& box, const btTrans
     BoxIntersection entry{0, {0, 0, 0}};
     btScalar exitFraction = 1;
     for (int axis = 0; axis < 3; ++axis) {
-        if (offset[axis] == 0) {
+        const bool isParallelToSides = offset[axis] == 0;
+        if (isParallelToSides) {
             if (std::abs(start[axis]) > halfSize[axis]) return std::nullopt;
             continue;
         }

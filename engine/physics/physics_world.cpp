@@ -331,6 +331,7 @@ void PhysicsWorld::Step() {
     SyncTransforms(kAllLayers);
     SimulateRigidBodies();
     SyncTransforms(kAllLayers);
+    // Static colliders are in their final position now, so later steps needn't update them.
     std::erase_if(movableColliders_, [](const ColliderState* collider) {
         return collider->component.isStatic && !collider->rigidBody;
     });
@@ -486,7 +487,8 @@ void PhysicsWorld::UpdateChildren(RigidBodyState& body) {
     RebuildCompoundShape(body);
 }
 
-// Assigns all colliders on the body's object and below it to the body, and returns the solid ones.
+// Assigns all colliders on the body's object and below it to the body. Returns the solid ones, which form the
+// body's shape.
 std::vector<RigidBodyState::ChildCollider> PhysicsWorld::FindChildren(RigidBodyState& body) {
     SceneObject& bodyObject = body.component.Owner();
     std::vector<RigidBodyState::ChildCollider> children;
