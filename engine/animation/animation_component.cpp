@@ -15,6 +15,7 @@ namespace {
 struct ActiveComponents : Object {
     std::vector<AnimationComponent*> phases[2];
 
+    // Called in each frame. An exception is logged with its component, and the other components go on.
     void Step() {
         for (auto& components : phases) {
             for (std::size_t i = 0; i < components.size(); ++i) {

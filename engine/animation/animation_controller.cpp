@@ -83,13 +83,15 @@ void StateMachine::Compile() {
     }
 }
 
+// Replaces the names in a layer by indices, so that animators needn't search them in each frame.
 StateMachine::CompiledLayer StateMachine::CompileLayer(const Layer& layer) const {
     CompiledLayer compiled;
     if (const auto found = StateBehaviours().find(layer.entered); found != StateBehaviours().end())
         compiled.onStateEntered = found->second;
     for (const State& state : layer.states) compiled.states.push_back(CompileState(state, layer));
 
-    // If two names are equal, the first one that was added counts, so the short names come last.
+    // Each state is found by its name, by its name with the layer in front, and by the part after the last
+    // dot. If two names are equal, emplace() keeps the first one, so the short names are added last.
     const std::string layerPrefix = layer.name + ".";
     for (const std::string& prefix : {std::string(), layerPrefix})
         for (std::size_t i = 0; i < layer.states.size(); ++i)
@@ -102,6 +104,7 @@ StateMachine::CompiledLayer StateMachine::CompileLayer(const Layer& layer) const
     return compiled;
 }
 
+// Checks a state, and replaces the names of its clips, parameters and transitions by indices.
 StateMachine::CompiledState StateMachine::CompileState(const State& state, const Layer& layer) const {
     CompiledState compiled;
     if (!(state.speed >= 0)) throw JsonError(state.name + " has a negative speed");
@@ -113,9 +116,9 @@ StateMachine::CompiledState StateMachine::CompileState(const State& state, const
     if (!state.blend.empty() && (state.x.empty() || state.y.empty()))
         throw JsonError(state.name + " blends clips without two parameters");
 
-    constexpr float kAtTheEnd = 1;
+    constexpr float kClipEnd = 1, kNoFade = 0;
     if (!state.then.empty())
-        compiled.transitions.push_back(CompileTransition({state.then, {}, kAtTheEnd, 0}, layer));
+        compiled.transitions.push_back(CompileTransition({state.then, {}, kClipEnd, kNoFade}, layer));
     for (const Transition& transition : state.next)
         compiled.transitions.push_back(CompileTransition(transition, layer));
     return compiled;
@@ -132,13 +135,14 @@ StateMachine::CompiledTransition StateMachine::CompileTransition(const Transitio
     return compiled;
 }
 
-// Parses "Dash", "!Dash" or "Move_X > 0.5".
+// Parses the condition of a transition: "Dash", "!Dash" or "Move_X > 0.5".
 StateMachine::Condition StateMachine::ParseCondition(const std::string& text) const {
     using Test = Condition::Test;
     const std::string_view view = text;
-    const auto comparison = text.find_first_of("<>=!", 1);
+    const auto comparison = text.find_first_of("<>=!", 1);  // from 1, because "!" in front negates a name
+    const bool isComparison = comparison != text.npos;
     Condition condition;
-    if (comparison == text.npos) {
+    if (!isComparison) {
         const bool isNegated = text.starts_with('!');
         condition.test = isNegated ? Test::IsFalse : Test::IsTrue;
         condition.parameter = ParameterIndex(isNegated ? view.substr(1) : view);
@@ -198,7 +202,7 @@ void OverrideController::SetOverrides(const std::vector<ClipOverride>& pairs) {
             if (base_->Clips()[i] == baseClip) clips_[i] = replacement ? replacement : baseClip;
 }
 
-// Clips of the set replace the base's clips of the same name.
+// Reads an override from a bundle. Clips of its clip set replace the base's clips of the same name.
 std::shared_ptr<OverrideController> OverrideController::Read(std::string_view bytes) {
     OverrideFile file;
     ClipFile::Read(OverrideFile::Fields(), &file, bytes);

@@ -68,7 +68,7 @@ public:
         HAS_FIELDS(Parameter)
     };
     struct Transition {
-        std::string to;
+        std::string to;                 // the name of the next state
         std::vector<std::string> when;  // all conditions must be true
         float exit = -1;    // the earliest time, as a fraction of the clip's length; below 0: any time
         float seconds = 0;  // the length of the cross-fade
@@ -93,14 +93,14 @@ public:
         float speed = 1;
         float ease = 0.1f;   // seconds in which the bones leave their previous pose
         int kind = kNoKind;  // for the layer's state behaviour, which isn't called for kNoKind
-        std::string then;
+        std::string then;    // the name of the state that follows when the clip has ended
         std::vector<Transition> next;
         HAS_FIELDS(State)
     };
     struct Layer {
         std::string name;
         float weight = 1;
-        std::string entered;  // the name of a state behaviour
+        std::string entered;  // the name of the state behaviour that is called when a state begins
         std::vector<State> states;
         HAS_FIELDS(Layer)
     };
@@ -116,7 +116,8 @@ private:
     friend class Animator;
     static constexpr std::size_t kMaxBlendedClips = 16;
 
-    // For animators, names are replaced by indices into parameters_, clips_ and the layer's states.
+    // The compiled types are what animators work with. Instead of names, they contain indices into
+    // parameters_, clips_ and the layer's states.
     struct Condition {
         enum class Test { IsTrue, IsFalse, IsGreater, IsLess, IsEqual, IsDifferent };
         std::size_t parameter = 0;
@@ -124,10 +125,10 @@ private:
         float value = 0;
     };
     struct CompiledTransition {
-        std::size_t state = 0;
+        std::size_t state = 0;  // the next state
         std::vector<Condition> conditions;
-        float exitTime = -1;
-        float fadeSeconds = 0;
+        float exitTime = -1;    // as Transition::exit
+        float fadeSeconds = 0;  // the length of the cross-fade
     };
     struct CompiledState {
         std::vector<std::size_t> clips;  // a single clip, or those that the state blends

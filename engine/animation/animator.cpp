@@ -22,8 +22,8 @@ constexpr double kRoundingError = 1e-9;      // seconds
 
 }  // namespace
 
-// What a layer is playing. Times are counted in lengths of the state's clip: 1.5 is in the
-// middle of its second round.
+// What a layer is playing. Times are counted in lengths of the state's clip: at 1.5, the clip has played one
+// and a half times.
 struct Animator::Layer {
     struct Request {
         std::size_t state = 0;
@@ -36,19 +36,19 @@ struct Animator::Layer {
 
     std::size_t state = 0;
     double time = 0;
-    // During a cross-fade, the next state is already active.
+    // During a cross-fade, both states play, and the next one already counts as the active state.
     bool isFading = false;
     std::size_t nextState = 0;
     double nextTime = 0;
-    double fadeSeconds = 0, fadedSeconds = 0;
+    double fadeSeconds = 0, fadedSeconds = 0;  // the length of the cross-fade, and how much of it has passed
 
     bool isFirstStep = false;  // the events at the very start of the active state's clip are still due
     std::optional<Request> request = Request();  // the state that begins in the next step
-    long requestFrame = 0;
+    long requestFrame = 0;                       // the number of the frame in which it was requested
 
     // The bones' poses after the last step. They take some time to follow a changed weight and a new state.
-    float shownWeight = weight;
-    double easeSeconds = 0, easedSeconds = 0;
+    float shownWeight = weight;                // moves towards `weight`
+    double easeSeconds = 0, easedSeconds = 0;  // how long the bones take to reach a new state, and have taken
     std::vector<BonePose> pose{}, poseBeforeState{};
     std::vector<char> movesBone{}, movedBoneBeforeState{};
 
@@ -103,6 +103,7 @@ void Animator::BindController() {
     Reset();
 }
 
+// Lets all layers start again in their first state, and gives all parameters their initial values.
 void Animator::Reset() {
     layers_.clear();
     values_.clear();
@@ -198,7 +199,7 @@ Animator::StateInfo Animator::CurrentState(int layer) const {
     const Layer* found = FindLayer(layer);
     if (!found) return {};
     const StateMachine::State& state = found->definition->states[found->state];
-    return {&state, found->definition, found->time, SecondsOf(*found, found->state)};
+    return {&state, found->definition, found->time, StateDuration(*found, found->state)};
 }
 
 bool Animator::InTransition(int layer) const {
@@ -217,23 +218,23 @@ ClipList Animator::ClipsPlaying(int layer) const {
     if (!found) return {};
     ClipList playing;
     const std::vector<std::size_t>& clips = found->compiled->states[found->state].clips;
-    const BlendWeights weights = WeightsOf(*found, found->state);
+    const BlendWeights weights = ClipWeights(*found, found->state);
     for (std::size_t i = 0; i < clips.size(); ++i)
         if (weights[i] > kMinWeight) playing.push_back(controller->Clips()[clips[i]]);
     return playing;
 }
 
-// Returns how much each clip of a state counts. All weights together are 1. A clip's weight is greatest when
-// the parameters are equal to its own x and y.
-Animator::BlendWeights Animator::WeightsOf(const Layer& layer, std::size_t state) const {
+// Returns how much each clip of a state counts. All weights together are 1. If the state blends clips, those
+// whose x and y are near the current values of the state's two parameters have the greatest weights.
+Animator::BlendWeights Animator::ClipWeights(const Layer& layer, std::size_t state) const {
     const StateMachine::CompiledState& compiled = layer.compiled->states[state];
     const std::vector<StateMachine::Blend>& blend = layer.definition->states[state].blend;
-    BlendWeights weights{1};
+    BlendWeights weights{1};  // the result for a single clip
     float sum = 0;
     for (std::size_t i = 0; i < blend.size(); ++i) {
         const float x = values_[compiled.xParameter] - blend[i].x;
         const float y = values_[compiled.yParameter] - blend[i].y;
-        const float squaredDistance = x * x + y * y + 1e-4f;
+        const float squaredDistance = x * x + y * y + 1e-4f;  // never 0, because it is a divisor
         weights[i] = 1 / (squaredDistance * squaredDistance);
         sum += weights[i];
     }
@@ -241,20 +242,21 @@ Animator::BlendWeights Animator::WeightsOf(const Layer& layer, std::size_t state
     return weights;
 }
 
-// Returns how long the clip of a state takes, or the average of the clips that it blends.
-double Animator::SecondsOf(const Layer& layer, std::size_t state) const {
+// Returns how many seconds the clip of a state takes at the state's speed. If the state blends several clips,
+// the result is their weighted average.
+double Animator::StateDuration(const Layer& layer, std::size_t state) const {
     const std::vector<std::size_t>& stateClips = layer.compiled->states[state].clips;
     const ClipList& clips = controller->Clips();
-    double seconds = 0;
+    double clipDuration = 0;
     if (stateClips.size() == 1) {
-        seconds = clips[stateClips[0]]->seconds;
+        clipDuration = clips[stateClips[0]]->seconds;
     } else {
-        const BlendWeights weights = WeightsOf(layer, state);
+        const BlendWeights weights = ClipWeights(layer, state);
         for (std::size_t i = 0; i < stateClips.size(); ++i)
-            seconds += weights[i] * clips[stateClips[i]]->seconds;
+            clipDuration += weights[i] * clips[stateClips[i]]->seconds;
     }
     const double speed = layer.definition->states[state].speed;
-    return speed > 0 ? seconds / speed : std::numeric_limits<double>::infinity();
+    return speed > 0 ? clipDuration / speed : std::numeric_limits<double>::infinity();
 }
 
 // ---- time ----
@@ -262,7 +264,8 @@ double Animator::SecondsOf(const Layer& layer, std::size_t state) const {
 void Animator::Step(double seconds) { Advance(seconds, true); }
 void Animator::Advance(double seconds) { Advance(seconds, false); }
 
-// `isFrame` is false if code calls Advance() between the regular steps.
+// Advances all layers, poses the bones, and then calls the clips' events. `isFrame` is false if other code
+// calls Advance() between the regular steps.
 void Animator::Advance(double seconds, bool isFrame) {
     BindController();
     hasPosedBones_ = false;
@@ -270,16 +273,17 @@ void Animator::Advance(double seconds, bool isFrame) {
     seconds = std::max(seconds * speed, 0.0);
     PendingCalls calls;
     for (Layer& layer : layers_) {
-        // The time of this frame passed before the request, so the new state shows its first pose.
-        const bool wasRequestedNow = isFrame && layer.requestFrame == World::current->clock.frameNumber;
-        AdvanceLayer(layer, wasRequestedNow ? 0 : seconds, calls);
+        // This frame's time has passed before a state was requested in it, so the new state shows its first
+        // pose.
+        const bool isNewRequest = isFrame && layer.requestFrame == World::current->clock.frameNumber;
+        AdvanceLayer(layer, isNewRequest ? 0 : seconds, calls);
     }
     if (IsVisible()) {
         ApplyPose(seconds);
         ApplyLookAt();
         hasPosedBones_ = true;
     }
-    const Ref<Animator> self = this;
+    const Ref<Animator> self = this;  // becomes null if one of the calls destroys the animator
     for (const PendingCall& call : calls) {
         if (!self) return;
         Call(call);
@@ -312,9 +316,9 @@ void Animator::AdvanceLayer(Layer& layer, double seconds, PendingCalls& calls) {
 // whether the fade has ended.
 bool Animator::AdvanceFade(Layer& layer, double& seconds, PendingCalls& calls) {
     const double step = std::min(seconds, layer.fadeSeconds - layer.fadedSeconds);
-    AdvanceClip(layer, layer.nextTime + step / SecondsOf(layer, layer.nextState), calls);
+    AdvanceClip(layer, layer.nextTime + step / StateDuration(layer, layer.nextState), calls);
     seconds -= step;
-    layer.time += step / SecondsOf(layer, layer.state);
+    layer.time += step / StateDuration(layer, layer.state);
     layer.fadedSeconds += step;
     if (layer.fadedSeconds < layer.fadeSeconds - kRoundingError) return false;
     layer.isFading = false;
@@ -326,19 +330,20 @@ bool Animator::AdvanceFade(Layer& layer, double& seconds, PendingCalls& calls) {
 // Advances the current state until its first possible transition, and reduces `seconds` by the time that it
 // uses. Returns whether the state has changed.
 bool Animator::AdvanceState(Layer& layer, double& seconds, PendingCalls& calls) {
-    const double length = SecondsOf(layer, layer.state);
+    const double duration = StateDuration(layer, layer.state);
     const StateMachine::CompiledTransition* transition = nullptr;
     double step = seconds;
     for (const auto& candidate : layer.compiled->states[layer.state].transitions) {
-        const double wait = candidate.exitTime > layer.time ? (candidate.exitTime - layer.time) * length : 0;
-        const bool isInTime = wait <= step + kRoundingError;
-        const bool isEarliest = !transition || wait < step;
+        const double secondsUntilExit =
+            candidate.exitTime > layer.time ? (candidate.exitTime - layer.time) * duration : 0;
+        const bool isInTime = secondsUntilExit <= step + kRoundingError;
+        const bool isEarliest = !transition || secondsUntilExit < step;
         if (!isInTime || !isEarliest || !AreConditionsTrue(candidate)) continue;
         transition = &candidate;
-        step = std::min(wait, step);
+        step = std::min(secondsUntilExit, step);
     }
     const bool endsAtExitTime = transition && transition->exitTime > layer.time;
-    AdvanceClip(layer, endsAtExitTime ? transition->exitTime : layer.time + step / length, calls);
+    AdvanceClip(layer, endsAtExitTime ? transition->exitTime : layer.time + step / duration, calls);
     seconds -= step;
     if (!transition) return false;
     ResetTriggers(*transition);
@@ -363,8 +368,13 @@ void Animator::EnterState(Layer& layer, std::size_t state, double start, double 
     layer.isFading = fadeSeconds > 0;
     layer.fadeSeconds = fadeSeconds;
     layer.fadedSeconds = 0;
-    (layer.isFading ? layer.nextState : layer.state) = state;
-    (layer.isFading ? layer.nextTime : layer.time) = start;
+    if (layer.isFading) {
+        layer.nextState = state;
+        layer.nextTime = start;
+    } else {
+        layer.state = state;
+        layer.time = start;
+    }
     layer.isFirstStep = true;
 
     const StateMachine::State& definition = layer.definition->states[state];
@@ -386,19 +396,20 @@ void Animator::AdvanceClip(Layer& layer, double newTime, PendingCalls& calls) co
     time = newTime;
 
     const std::vector<std::size_t>& stateClips = layer.compiled->states[layer.ActiveState()].clips;
-    std::size_t main = 0;
+    std::size_t mainClip = 0;
     if (stateClips.size() > 1) {
-        const BlendWeights weights = WeightsOf(layer, layer.ActiveState());
-        main = static_cast<std::size_t>(
+        const BlendWeights weights = ClipWeights(layer, layer.ActiveState());
+        mainClip = static_cast<std::size_t>(
             std::max_element(weights.begin(), weights.begin() + stateClips.size()) - weights.begin());
     }
-    const auto& clip = controller->Clips()[stateClips[main]];
+    const auto& clip = controller->Clips()[stateClips[mainClip]];
     for (const auto* event :
          clip->EventsBetween(previousTime * clip->seconds, newTime * clip->seconds, layer.isFirstStep))
         calls.push_back({.clip = clip, .event = event});
     layer.isFirstStep = false;
 }
 
+// Whether the parameters fulfil all conditions of a transition.
 bool Animator::AreConditionsTrue(const StateMachine::CompiledTransition& transition) const {
     using Test = StateMachine::Condition::Test;
     const auto isTrue = [&](const StateMachine::Condition& condition) {
@@ -457,6 +468,8 @@ void Animator::Layer::BlendInto(std::vector<BonePose>& lowerPose, const LayerPos
     }
 }
 
+// Moves the bones as the clips of all layers say. Each layer is blended over the layers below it. `seconds`
+// is the time since the last pose.
 void Animator::ApplyPose(double seconds) {
     // The clips of an OverrideController can be replaced at any time.
     if (!skeleton_.IsBoundTo(controller->Clips())) skeleton_.Bind(Owner(), controller->Clips());
@@ -464,20 +477,21 @@ void Animator::ApplyPose(double seconds) {
     std::vector<BonePose> pose(boneCount);
     LayerPose sampled{std::vector<BonePose>(boneCount), std::vector<float>(boneCount)};
     for (Layer& layer : layers_) {
-        const float maxChange = static_cast<float>(seconds) / kWeightFadeSeconds;
-        layer.shownWeight += std::clamp(layer.weight - layer.shownWeight, -maxChange, maxChange);
+        const float maxWeightChange = static_cast<float>(seconds) / kWeightFadeSeconds;
+        layer.shownWeight += std::clamp(layer.weight - layer.shownWeight, -maxWeightChange, maxWeightChange);
         SampleClips(layer, sampled);
         layer.BlendInto(pose, sampled, seconds);
     }
     for (std::size_t bone = 0; bone < boneCount; ++bone) skeleton_.SetBonePose(bone, pose[bone]);
 }
 
-// Blends the clips of the layer's active state.
+// Blends the clips of the layer's active state into `sampled`. A bone's weight is the sum of the weights of
+// the clips that move it.
 void Animator::SampleClips(const Layer& layer, LayerPose& sampled) const {
     constexpr float kMinWeight = 0.001f;
     std::fill(sampled.weights.begin(), sampled.weights.end(), 0.0f);
     const std::vector<std::size_t>& clips = layer.compiled->states[layer.ActiveState()].clips;
-    const BlendWeights weights = WeightsOf(layer, layer.ActiveState());
+    const BlendWeights weights = ClipWeights(layer, layer.ActiveState());
     for (std::size_t i = 0; i < clips.size(); ++i) {
         if (weights[i] * layer.shownWeight < kMinWeight) continue;
         const AnimationClip& clip = *controller->Clips()[clips[i]];
@@ -493,7 +507,7 @@ void Animator::SampleClips(const Layer& layer, LayerPose& sampled) const {
     }
 }
 
-// Turns the body towards the point first, and then the head by what is still missing.
+// Turns the body towards the point that the character looks at, and then the head by the rest of the angle.
 void Animator::ApplyLookAt() {
     if (!onLookAt.IsEmpty()) onLookAt();
     if (!(lookAt.weight > 0)) return;
@@ -503,8 +517,8 @@ void Animator::ApplyLookAt() {
         const Pose pose = bone->Global();
         const float maxDegrees = 180 * (1 - lookAt.clamp);
         const glm::quat toPoint = RotationTowards(forward, lookAt.position - pose.position, maxDegrees);
-        const glm::quat rotation =
-            glm::slerp(glm::quat(1, 0, 0, 0), toPoint, std::min(lookAt.weight * weight, 1.0f));
+        const glm::quat noRotation(1, 0, 0, 0);
+        const glm::quat rotation = glm::slerp(noRotation, toPoint, std::min(lookAt.weight * weight, 1.0f));
         bone->SetRotation(rotation * pose.rotation);
         forward = rotation * forward;
     }

@@ -28,6 +28,7 @@ public:
 
     // Turns the upper body and the head towards a point.
     struct LookAt {
+        // How far they turn: 0 not at all, 1 exactly to the point. `weight` counts for both.
         float weight = 0, body = 0, head = 1, eyes = 0;
         float clamp = 0.5f;  // limits the rotation: 0 allows a full turn, 1 none
         glm::vec3 position{0, 0, 0};
@@ -110,8 +111,8 @@ private:
     void EnterState(Layer& layer, std::size_t state, double start, double fadeSeconds, PendingCalls& calls);
     bool AreConditionsTrue(const StateMachine::CompiledTransition& transition) const;
     void ResetTriggers(const StateMachine::CompiledTransition& transition);
-    BlendWeights WeightsOf(const Layer& layer, std::size_t state) const;
-    double SecondsOf(const Layer& layer, std::size_t state) const;
+    BlendWeights ClipWeights(const Layer& layer, std::size_t state) const;
+    double StateDuration(const Layer& layer, std::size_t state) const;
     void Call(const PendingCall& call);
 
     bool IsVisible() const;

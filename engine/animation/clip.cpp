@@ -29,8 +29,9 @@ struct NearbyKeys {
     std::array<const BonePose*, 4> poses;
 };
 
-// Near the end of a loop, the keys from its start follow, and the other way round. Otherwise the first or
-// last key is repeated. `next` is the index of the first key after the time.
+// Returns the keys around a time, which define the curve there. `next` is the index of the first key after
+// the time. A loop continues with its first keys after the last one, and the other way round. In other clips,
+// the first or last key is repeated.
 NearbyKeys FindNearbyKeys(const std::vector<AnimationClip::Key>& keys, int next, const AnimationClip& clip) {
     const int count = static_cast<int>(keys.size());
     const auto clipLength = static_cast<float>(clip.seconds);
@@ -49,27 +50,29 @@ NearbyKeys FindNearbyKeys(const std::vector<AnimationClip::Key>& keys, int next,
     return nearby;
 }
 
-// The slope of a curve at a key, from the slopes of the straight lines before and after it. At a peak the
-// curve is flat, so that it never goes beyond a key.
+// The slope of a curve at a key: the harmonic mean of the slopes of the straight lines before and after the
+// key. At a peak the curve is flat, so that it never goes beyond a key.
 float SlopeAtKey(float before, float after) {
     return before * after <= 0 ? 0 : 2 * before * after / (before + after);
 }
 
-// Interpolates with a cubic curve between the second and the third key. `t` goes from 0 to 1.
+// Interpolates between the second and the third key with a cubic Hermite curve. `t` goes from 0 to 1.
 float Interpolate(const std::array<float, 4>& times, const std::array<float, 4>& values, float t) {
-    const float from = values[1], to = values[2], span = times[2] - times[1];
-    const float slope = (to - from) / span;
+    const float start = values[1], end = values[2], duration = times[2] - times[1];
+    const float slope = (end - start) / duration;
     const float startSlope =
-        times[1] > times[0] ? SlopeAtKey((from - values[0]) / (times[1] - times[0]), slope) : 0;
+        times[1] > times[0] ? SlopeAtKey((start - values[0]) / (times[1] - times[0]), slope) : 0;
     const float endSlope =
-        times[3] > times[2] ? SlopeAtKey(slope, (values[3] - to) / (times[3] - times[2])) : 0;
-    return from * (1 + 2 * t) * (1 - t) * (1 - t) + to * t * t * (3 - 2 * t) +
-           span * (startSlope * t * (1 - t) * (1 - t) - endSlope * t * t * (1 - t));
+        times[3] > times[2] ? SlopeAtKey(slope, (values[3] - end) / (times[3] - times[2])) : 0;
+    return start * (1 + 2 * t) * (1 - t) * (1 - t) + end * t * t * (3 - 2 * t) +
+           duration * (startSlope * t * (1 - t) * (1 - t) - endSlope * t * t * (1 - t));
 }
 
+// Interpolates the pose between the second and the third key: each number of its rotation and translation has
+// a curve of its own.
 BonePose Interpolate(const NearbyKeys& keys, float t) {
-    // A quaternion and its negative are the same rotation. The curve has to use those
-    // that are near each other.
+    // A quaternion and its negative are the same rotation. The signs are chosen so that the four rotations
+    // are near each other, because the bone would turn the long way otherwise.
     std::array<float, 4> signs;
     for (int i = 0; i < 4; ++i)
         signs[i] = glm::dot(keys.poses[i]->rotation, keys.poses[1]->rotation) < 0 ? -1 : 1;
@@ -95,29 +98,31 @@ BonePose Track::Sample(double seconds, const AnimationClip& clip) const {
     if (keys.size() == 1) return keys[0].pose;
     const int count = static_cast<int>(keys.size());
     const auto time = static_cast<float>(seconds);
-    int next = 0;
+    int next = 0;  // the index of the first key after the time
     while (next < count && keys[next].time <= time) ++next;
     if (!clip.loop && next == 0) return keys.front().pose;
     if (!clip.loop && next == count) return keys.back().pose;
 
     const NearbyKeys nearby = FindNearbyKeys(keys, next, clip);
-    const float span = nearby.times[2] - nearby.times[1];
-    if (span <= 0) return *nearby.poses[2];
-    return Interpolate(nearby, (time - nearby.times[1]) / span);
+    const float duration = nearby.times[2] - nearby.times[1];
+    if (duration <= 0) return *nearby.poses[2];
+    return Interpolate(nearby, (time - nearby.times[1]) / duration);
 }
 
 // ---- clips ----
 
+// A loop repeats its events each time that it plays. After a long pause, only the last repetitions call them,
+// because there could be thousands.
 std::vector<const AnimationClip::Event*> AnimationClip::EventsBetween(double from, double to,
                                                                       bool includesFrom) const {
-    constexpr double kMaxRounds = 64;  // after a long pause, only the last rounds of a loop call their events
+    constexpr double kMaxRepetitions = 64;
     std::vector<const Event*> found;
     if (events.empty()) return found;
-    const double lastRound = loop ? std::floor(to / seconds) : 0;
-    const double firstRound = loop ? std::max(std::floor(from / seconds), lastRound - kMaxRounds) : 0;
-    for (double round = firstRound; round <= lastRound; ++round) {
+    const double last = loop ? std::floor(to / seconds) : 0;
+    const double first = loop ? std::max(std::floor(from / seconds), last - kMaxRepetitions) : 0;
+    for (double repetition = first; repetition <= last; ++repetition) {
         for (const Event& event : events) {
-            const double time = round * seconds + event.time;
+            const double time = repetition * seconds + event.time;
             const bool isAfterFrom = time > from || (includesFrom && time == from);
             if (isAfterFrom && time <= to) found.push_back(&event);
         }
@@ -206,7 +211,7 @@ struct FileKey {
     SkeletonPose pose;
 };
 
-// Poses that the key lists for single objects replace those from named poses.
+// Reads a key: its time, named poses, and poses of single objects. The latter replace those from named poses.
 FileKey ReadKey(const JsonValue& json) {
     FileKey key;
     for (const auto [name, value] : ReadObject(json)) {
@@ -239,6 +244,7 @@ ClipList ClipFile::ExtractClips() {
     return extracted;
 }
 
+// Reads the file's named poses first, and then all of its fields.
 void ClipFile::Read(const RecordType& record, void* file, std::string_view text) {
     simdjson::dom::parser parser;
     JsonValue json, posesJson;
@@ -251,7 +257,7 @@ void ClipFile::Read(const RecordType& record, void* file, std::string_view text)
     };
     const ReferenceResolver::Use useResolver(resolver);
 
-    // Keys refer to poses by name, so the poses are read first, wherever the file lists them.
+    // Keys refer to poses by name, but the file may list the poses after the clips.
     NamedPoses poses;
     if (json.is_object() && !json["poses"].get(posesJson)) FieldTypeOf<NamedPoses>::Read(&poses, posesJson);
     struct RestorePoses {

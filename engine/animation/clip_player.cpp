@@ -31,10 +31,10 @@ bool ClipPlayer::Play(const std::string& name) {
 
 void ClipPlayer::Stop() { playing_ = nullptr; }
 
-// Moves the objects, and then calls the clip's events.
+// Moves the objects as the clip says, and then calls the events that have become due.
 void ClipPlayer::Step(double seconds) {
     if (!playing_) return;
-    const auto clip = playing_;  // events may start another one
+    const auto clip = playing_;  // keeps the clip alive, because its events may start another one
     const double previousTime = time_;
     time_ += std::max(seconds * speed, 0.0);
     const auto events = clip->EventsBetween(previousTime, time_, isFirstStep_);
@@ -47,7 +47,7 @@ void ClipPlayer::Step(double seconds) {
             skeleton_.SetBonePose(bones[track], clip->keys[track].Sample(timeInClip, *clip));
     if (!clip->loop && time_ >= clip->seconds) playing_ = nullptr;
 
-    const Ref<ClipPlayer> self = this;  // events may destroy it
+    const Ref<ClipPlayer> self = this;  // becomes null if an event destroys the player
     for (const auto* event : events)
         if (self) CallMethod(Owner(), event->method, event->arguments);
 }

@@ -11,11 +11,13 @@ namespace {
 
 using ObjectsByName = std::map<std::string_view, SceneObject*>;
 
-// If several objects have the same name, the first one is used.
+// Adds all objects below `object`, except those that other animators move. If several objects have the same
+// name, the first one is used.
 void CollectDescendants(SceneObject& object, ObjectsByName& objects) {
     for (const auto& child : object.Children()) {
         const auto animation = child->Get<AnimationComponent>();
-        if (animation && animation->PlaysClips()) continue;
+        const bool isAnimatedItself = animation && animation->PlaysClips();
+        if (isAnimatedItself) continue;
         objects.emplace(child->name, child.Get());
         CollectDescendants(*child, objects);
     }
@@ -23,6 +25,7 @@ void CollectDescendants(SceneObject& object, ObjectsByName& objects) {
 
 }  // namespace
 
+// Looks up the object of each track once, so that no names are compared while clips play.
 void Skeleton::Bind(SceneObject& root, const ClipList& clips) {
     std::erase_if(bones_, [](const Bone& bone) { return !bone.object; });
     ObjectsByName objects;
@@ -46,9 +49,10 @@ std::size_t Skeleton::FindOrAddBone(SceneObject& object) {
 }
 
 void Skeleton::SetBonePose(std::size_t bone, const AnimationClip::BonePose& pose) const {
-    const auto& [object, rest] = bones_[bone];
+    const auto& [object, restPose] = bones_[bone];
     if (!object) return;
-    object->SetLocal({rest.position + pose.translation, rest.rotation * pose.rotation, rest.scale});
+    object->SetLocal(
+        {restPose.position + pose.translation, restPose.rotation * pose.rotation, restPose.scale});
 }
 
 glm::quat RotationTowards(const glm::vec3& from, const glm::vec3& to, float maxDegrees) {

@@ -1,4 +1,4 @@
-// The objects below an animated one, which clips move by their names.
+// The objects below an animated object that its clips move. Clips refer to them by their names.
 #pragma once
 
 #include "engine/animation/clip.h"

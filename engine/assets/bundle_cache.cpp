@@ -62,6 +62,8 @@ std::shared_ptr<Bundle> BundleCache::OpenStored(const std::string& bundle, const
     return nullptr;
 }
 
+// Opens the stored version, or downloads, stores and opens it. If it can't be stored, the bundle is
+// opened from memory.
 void BundleCache::Open(const std::string& bundle, const BundleHash& version, int priority,
                        Handler<std::shared_ptr<Bundle>> answer) {
     if (auto stored = OpenStored(bundle, version)) return answer(std::move(stored));

@@ -28,7 +28,7 @@ std::string Mesh::Write() const {
 
 namespace {
 
-// Throws if drawing the triangles would read beyond the vertices.
+// Throws if drawing the triangles would read beyond the list of vertices.
 void CheckTriangles(const std::vector<std::uint32_t>& triangles, std::size_t vertexCount) {
     const auto isValidIndex = [&](std::uint32_t index) { return index < vertexCount; };
     if (triangles.size() % 3 != 0 || !std::ranges::all_of(triangles, isValidIndex)) throw CorruptDataError();
@@ -40,6 +40,8 @@ void CheckIndexCount(std::size_t count, std::size_t maxCount) {
 
 }  // namespace
 
+// Reads what Write() has written. Throws if the file is damaged, because invalid indices would crash the
+// renderer.
 std::shared_ptr<Mesh> Mesh::Read(std::string_view bytes) {
     auto mesh = std::make_shared<Mesh>();
     ByteReader in(bytes);

@@ -17,6 +17,13 @@ REGISTER_COMPONENT(NavAgent)
 
 namespace {
 
+// An agent that covers less than this fraction of its step is blocked.
+constexpr float kBlockedProgress = 0.6f;
+// An agent that covers less than this fraction of its step can't get any nearer to the corner.
+constexpr float kStuckProgress = 0.25f;
+// The speed at which agents step aside for each other, as a fraction of their walking speed.
+constexpr float kSidestepSpeed = 0.7f;
+
 glm::vec3 Horizontal(const glm::vec3& v) { return {v.x, 0, v.z}; }
 
 }  // namespace
@@ -47,6 +54,7 @@ bool NavAgent::SetDestination(const glm::vec3& goal, const glm::vec3& start) {
     return true;
 }
 
+// Finds a path to the goal, and returns false if there is none.
 bool NavAgent::UpdatePath(const glm::vec3& goal) {
     FollowObject();
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
@@ -171,7 +179,8 @@ void NavAgent::Advance(float seconds) {
     FollowObject();
     if (!mesh || seconds <= 0) return;
     const bool isCrossingLink = crossesLinks && IsOnLink();
-    if (HasPath() && meshVersion_ != mesh->ChangeCount() && !isCrossingLink) SetDestination(goal_);
+    const bool hasMeshChanged = meshVersion_ != mesh->ChangeCount();
+    if (HasPath() && hasMeshChanged && !isCrossingLink) SetDestination(goal_);
 
     const glm::vec3 start = position_;
     FollowPath(*mesh, StepLength(seconds));
@@ -197,6 +206,8 @@ float NavAgent::StepLength(float seconds) const {
     return std::min(newSpeed * seconds, remaining);
 }
 
+// Moves the agent by the distance, from corner to corner. Where a link begins, an agent that doesn't cross
+// links itself waits for CompleteLink().
 void NavAgent::FollowPath(const NavMesh& mesh, float distance) {
     while (distance > 1e-5f && nextCorner_ < path_.corners.size()) {
         if (!IsOnLink()) {
@@ -231,15 +242,17 @@ bool NavAgent::WalkToNextCorner(const NavMesh& mesh, float& distance) {
     distance -= step;
 
     const bool hasArrived = remaining - step <= 0.01f;
-    const float progress =
-        glm::distance(start, position_) / std::max(step, 1e-4f);  // 1 if nothing is in the way
+    // 1 if nothing is in the way
+    const float progress = glm::distance(start, position_) / std::max(step, 1e-4f);
     const bool wasBlocked = isBlocked_;
-    isBlocked_ = !hasArrived && !(progress > 0.6f);
-    if (isBlocked_ && !wasBlocked) {  // perhaps other agents have pushed this one behind a corner
+    isBlocked_ = !hasArrived && !(progress > kBlockedProgress);
+    const bool hasJustBeenBlocked = isBlocked_ && !wasBlocked;
+    if (hasJustBeenBlocked) {
+        // Other agents may have pushed this one behind a corner, so it needs another path.
         SetDestination(glm::vec3(goal_));
         return false;
     }
-    const bool isApproaching = !hasArrived && progress > 0.25f;
+    const bool isApproaching = !hasArrived && progress > kStuckProgress;
     if (isApproaching) return false;
     ++nextCorner_;  // the agent has reached the corner, or can't get any nearer
     return true;
@@ -258,16 +271,17 @@ void NavAgent::AvoidAgents(float seconds) {
         if (std::abs(offset.y) > height) continue;
         const float distance = glm::length(Horizontal(offset));
         const float overlap = radius + other->radius - distance;
-        if (overlap <= 0.01f) continue;
+        const bool isFarEnough = overlap <= 0.01f;
+        if (isFarEnough) continue;
         const glm::vec3 away = distance > 0.01f ? Horizontal(offset) / distance : glm::vec3(1, 0, 0);
         push += away * (other->avoidsAgents ? overlap / 2 : overlap);
         const bool isInTheWay =
             nextCorner_ < path_.corners.size() && glm::dot(path_.corners[nextCorner_] - position_, away) < 0;
-        if (isInTheWay) push += glm::vec3(away.z, 0, -away.x) * (speed * seconds * 0.7f);
+        if (isInTheWay) push += glm::vec3(away.z, 0, -away.x) * (speed * seconds * kSidestepSpeed);
     }
     const float length = glm::length(push);
     if (length < 0.001f) return;
-    const float fraction = std::min(1.0f, speed * seconds / length);
+    const float fraction = std::min(1.0f, speed * seconds / length);  // not faster than the agent can walk
     position_ = mesh->MoveAlongSurface(position_, position_ + push * fraction);
     if (updatesPosition) MoveObject();
 }

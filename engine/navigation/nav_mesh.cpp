@@ -33,6 +33,7 @@ constexpr std::size_t kBuildThreads = 4;
 constexpr int kMaxPolygonVertices = 6;
 constexpr int kMaxPathPolygons = 2048;
 constexpr int kMaxSearchNodes = 4096;  // visited by a path search
+constexpr float kMinSearchRadius = 1;  // for the ground near the ends of paths and links
 
 const dtQueryFilter kAnyArea;
 
@@ -59,8 +60,9 @@ void Validate(const std::vector<glm::vec3>& vertices, const std::vector<std::uin
               const NavMesh::AgentSettings& agent) {
     const auto isValidVertex = [](const glm::vec3& vertex) { return glm::length(vertex) < 1e6f; };
     const auto isValidIndex = [&](std::uint32_t index) { return index < vertices.size(); };
-    if (triangles.empty() || triangles.size() % 3 != 0 || !std::ranges::all_of(triangles, isValidIndex) ||
-        !std::ranges::all_of(vertices, isValidVertex))
+    const bool hasValidTriangles =
+        !triangles.empty() && triangles.size() % 3 == 0 && std::ranges::all_of(triangles, isValidIndex);
+    if (!hasValidTriangles || !std::ranges::all_of(vertices, isValidVertex))
         throw std::runtime_error("invalid triangles for a navigation mesh");
 
     const auto isValidSize = [](float size) { return size > 0.01f && size < 1000; };
@@ -104,6 +106,9 @@ struct NavMesh::DetourMesh {
                  bounds.min.z + static_cast<float>(y + 1) * size}};
     }
 
+    void AddCorners(NavPath& path, const glm::vec3& start, const glm::vec3& goal, const dtPolyRef* polygons,
+                    int polygonCount) const;
+
     void Init(const std::vector<glm::vec3>& vertices, const std::vector<std::uint32_t>& triangles,
               const AgentSettings& agent);
     void MeasureTriangles(const std::vector<glm::vec3>& vertices,
@@ -130,6 +135,8 @@ void NavMesh::DetourMesh::Init(const std::vector<glm::vec3>& vertices,
                 dtStatusSucceed(query->init(mesh.get(), kMaxSearchNodes)));
 }
 
+// Stores the bounding box of each triangle, so that each tile quickly finds its own triangles, and the box
+// around the whole map.
 void NavMesh::DetourMesh::MeasureTriangles(const std::vector<glm::vec3>& vertices,
                                            const std::vector<std::uint32_t>& triangles) {
     for (std::size_t first = 0; first < triangles.size(); first += 3) {
@@ -214,13 +221,23 @@ struct NavMesh::TileBuilder {
     TileData Build();
 
 private:
+    // The properties of several links, each in a list of its own. Detour calls links off-mesh connections.
+    struct TileLinks {
+        std::vector<glm::vec3> ends;  // the start and the end of each link
+        std::vector<unsigned short> areas;
+        std::vector<unsigned> indices;  // in NavMesh::links_
+        std::vector<float> radii;       // how far from its ends a link can begin and end on the mesh
+        std::vector<unsigned char> kinds, directions;
+    };
+
     void Configure();
     HeightfieldPointer RasterizeTriangles();
     CompactHeightfieldPointer FindWalkableRegions(rcHeightfield& heightfield);
+    TileLinks FindLinks() const;
     TileData CreateDetourData(const rcPolyMesh& polygons, const rcPolyMeshDetail& details);
 };
 
-// Sets the parameters of Recast. Lengths in cells are whole numbers, all others are in metres.
+// Sets the parameters of Recast. Whole numbers are lengths in cells, all others have the unit of the map.
 void NavMesh::TileBuilder::Configure() {
     const AgentSettings& agent = navMesh.agent_;
     config.cs = navMesh.detour_->cellSize;
@@ -229,14 +246,14 @@ void NavMesh::TileBuilder::Configure() {
     config.walkableHeight = static_cast<int>(std::ceil(agent.height / config.ch));
     config.walkableClimb = static_cast<int>(agent.stepHeight / config.ch + 0.01f);
     config.walkableRadius = static_cast<int>(std::ceil(agent.radius / config.cs));
-    config.maxEdgeLen = kTileCells / 2;
-    config.maxSimplificationError = 1.3f;
-    config.minRegionArea = 60;  // cells; removes small gaps between objects
-    config.mergeRegionArea = 20;
+    config.maxEdgeLen = kTileCells / 2;    // longer edges are divided
+    config.maxSimplificationError = 1.3f;  // cells by which an edge may differ from the ground's exact border
+    config.minRegionArea = 60;             // cells; removes small gaps between objects
+    config.mergeRegionArea = 20;           // cells; smaller regions are merged with their neighbours
     config.maxVertsPerPoly = kMaxPolygonVertices;
-    config.detailSampleDist = 6 * config.cs;
-    config.detailSampleMaxError = 2 * config.ch;
-    config.borderSize = config.walkableRadius + 3;
+    config.detailSampleDist = 6 * config.cs;      // between the points where the ground's height is measured
+    config.detailSampleMaxError = 2 * config.ch;  // by which the mesh's height may differ from the ground's
+    config.borderSize = config.walkableRadius + 3;  // a few more cells, so that neighbouring tiles fit
     config.width = config.height = kTileCells + 2 * config.borderSize;
 
     bounds = navMesh.detour_->TileBounds(x, y);
@@ -247,6 +264,8 @@ void NavMesh::TileBuilder::Configure() {
     std::copy_n(&bounds.max.x, 3, config.bmax);
 }
 
+// Recast works in steps: triangles, walkable regions, their contours, and polygons between the contours.
+// Returns no data if the tile has no walkable ground.
 NavMesh::TileData NavMesh::TileBuilder::Build() {
     const HeightfieldPointer heightfield = RasterizeTriangles();
     const CompactHeightfieldPointer regions = FindWalkableRegions(*heightfield);
@@ -266,7 +285,8 @@ NavMesh::TileData NavMesh::TileBuilder::Build() {
     return CreateDetourData(*polygons, *details);
 }
 
-// Turns the triangles into columns of solid cells, whose tops are walkable or not.
+// Turns the triangles near the tile into columns of solid cells, and marks the columns' tops as walkable or
+// not.
 HeightfieldPointer NavMesh::TileBuilder::RasterizeTriangles() {
     HeightfieldPointer heightfield(rcAllocHeightfield());
     ThrowUnless(heightfield && rcCreateHeightfield(&context, *heightfield, config.width, config.height,
@@ -284,6 +304,7 @@ HeightfieldPointer NavMesh::TileBuilder::RasterizeTriangles() {
                                         isWalkable ? RC_WALKABLE_AREA : RC_NULL_AREA, *heightfield,
                                         config.walkableClimb));
     }
+    // Recast's filters allow low steps, and remove ledges and ground under low ceilings.
     rcFilterLowHangingWalkableObstacles(&context, config.walkableClimb, *heightfield);
     rcFilterLedgeSpans(&context, config.walkableHeight, config.walkableClimb, *heightfield);
     rcFilterWalkableLowHeightSpans(&context, config.walkableHeight, *heightfield);
@@ -297,9 +318,11 @@ CompactHeightfieldPointer NavMesh::TileBuilder::FindWalkableRegions(rcHeightfiel
     ThrowUnless(cells && rcBuildCompactHeightfield(&context, config.walkableHeight, config.walkableClimb,
                                                    heightfield, *cells));
     for (const Aabb& obstacle : navMesh.obstacles_) {
-        const glm::vec3 low = obstacle.min - glm::vec3(0, navMesh.agent_.stepHeight + 2 * config.ch, 0);
-        if (Touch({low, obstacle.max}, bounds))
-            rcMarkBoxArea(&context, &low.x, &obstacle.max.x, RC_NULL_AREA, *cells);
+        // An obstacle also blocks the ground a little below it.
+        const float depthBelow = navMesh.agent_.stepHeight + 2 * config.ch;
+        const glm::vec3 blockedMin = obstacle.min - glm::vec3(0, depthBelow, 0);
+        if (Touch({blockedMin, obstacle.max}, bounds))
+            rcMarkBoxArea(&context, &blockedMin.x, &obstacle.max.x, RC_NULL_AREA, *cells);
     }
     ThrowUnless(
         rcErodeWalkableArea(&context, config.walkableRadius, *cells) &&
@@ -308,7 +331,27 @@ CompactHeightfieldPointer NavMesh::TileBuilder::FindWalkableRegions(rcHeightfiel
     return cells;
 }
 
-// Adds the links that begin in this tile. Detour calls them off-mesh connections.
+// Finds the links that begin in this tile.
+NavMesh::TileBuilder::TileLinks NavMesh::TileBuilder::FindLinks() const {
+    TileLinks found;
+    const Aabb tile = navMesh.detour_->TileBounds(x, y);
+    for (std::size_t i = 0; i < navMesh.links_.size(); ++i) {
+        const Link& link = navMesh.links_[i];
+        const bool beginsHere = link.from.x >= tile.min.x && link.from.x < tile.max.x &&
+                                link.from.z >= tile.min.z && link.from.z < tile.max.z;
+        if (!beginsHere) continue;
+        found.ends.insert(found.ends.end(), {link.from, link.to});
+        found.areas.push_back(link.area);
+        found.indices.push_back(static_cast<unsigned>(i));
+    }
+    const std::size_t count = found.indices.size();
+    found.radii.assign(count, std::max(2 * navMesh.agent_.radius, kMinSearchRadius));
+    found.kinds.assign(count, RC_WALKABLE_AREA);
+    found.directions.assign(count, DT_OFFMESH_CON_BIDIR);
+    return found;
+}
+
+// Packs the tile's polygons and links into the format that Detour loads.
 NavMesh::TileData NavMesh::TileBuilder::CreateDetourData(const rcPolyMesh& polygons,
                                                          const rcPolyMeshDetail& details) {
     dtNavMeshCreateParams params{};
@@ -335,30 +378,14 @@ NavMesh::TileData NavMesh::TileBuilder::CreateDetourData(const rcPolyMesh& polyg
     params.ch = config.ch;
     params.buildBvTree = true;
 
-    std::vector<glm::vec3> linkEnds;
-    std::vector<unsigned short> linkAreas;
-    std::vector<unsigned> linkIndices;
-    const Aabb tile = navMesh.detour_->TileBounds(x, y);
-    for (std::size_t i = 0; i < navMesh.links_.size(); ++i) {
-        const Link& link = navMesh.links_[i];
-        const bool beginsHere = link.from.x >= tile.min.x && link.from.x < tile.max.x &&
-                                link.from.z >= tile.min.z && link.from.z < tile.max.z;
-        if (!beginsHere) continue;
-        linkEnds.insert(linkEnds.end(), {link.from, link.to});
-        linkAreas.push_back(link.area);
-        linkIndices.push_back(static_cast<unsigned>(i));
-    }
-    const std::size_t linkCount = linkIndices.size();
-    const std::vector<float> linkRadii(linkCount, std::max(2 * navMesh.agent_.radius, 1.0f));
-    const std::vector<unsigned char> linkKinds(linkCount, RC_WALKABLE_AREA);
-    const std::vector<unsigned char> linkDirections(linkCount, DT_OFFMESH_CON_BIDIR);
-    params.offMeshConCount = static_cast<int>(linkCount);
-    if (linkCount > 0) params.offMeshConVerts = &linkEnds[0].x;
-    params.offMeshConRad = linkRadii.data();
-    params.offMeshConFlags = linkAreas.data();
-    params.offMeshConAreas = linkKinds.data();
-    params.offMeshConDir = linkDirections.data();
-    params.offMeshConUserID = linkIndices.data();
+    const TileLinks links = FindLinks();
+    params.offMeshConCount = static_cast<int>(links.indices.size());
+    if (!links.ends.empty()) params.offMeshConVerts = &links.ends[0].x;
+    params.offMeshConRad = links.radii.data();
+    params.offMeshConFlags = links.areas.data();
+    params.offMeshConAreas = links.kinds.data();
+    params.offMeshConDir = links.directions.data();
+    params.offMeshConUserID = links.indices.data();
 
     unsigned char* data = nullptr;
     int size = 0;
@@ -398,32 +425,34 @@ bool NavMesh::ReplaceTile(int x, int y, TileData data) {
     return true;
 }
 
+// Rebuilds only the tiles around obstacles that were added or removed, because building a tile is slow.
 void NavMesh::SetObstacles(const std::vector<Aabb>& obstacles) {
     if (obstacles == obstacles_) return;
     const DetourMesh& mesh = WaitForBuild();
     // An obstacle also removes the ground next to it, where an agent would touch it.
     const float border = agent_.radius + 4 * mesh.cellSize;
     const glm::vec3 margin{border, agent_.stepHeight + agent_.height, border};
-    std::vector<Aabb> changed;
-    const auto addMissing = [&](const std::vector<Aabb>& boxes, const std::vector<Aabb>& others) {
+    std::vector<Aabb> changedAreas;
+    const auto addDifference = [&](const std::vector<Aabb>& boxes, const std::vector<Aabb>& others) {
         for (const Aabb& box : boxes)
             if (std::find(others.begin(), others.end(), box) == others.end())
-                changed.push_back({box.min - margin, box.max + margin});
+                changedAreas.push_back({box.min - margin, box.max + margin});
     };
-    addMissing(obstacles_, obstacles);
-    addMissing(obstacles, obstacles_);
+    addDifference(obstacles_, obstacles);  // removed obstacles
+    addDifference(obstacles, obstacles_);  // new obstacles
     obstacles_ = obstacles;
-    RebuildTilesThatTouch(changed);
+    RebuildTilesThatTouch(changedAreas);
     ++changeCount_;
 }
 
+// Rebuilds the tiles in which an old or a new link begins.
 void NavMesh::SetLinks(const std::vector<Link>& links) {
     if (links == links_) return;
     const Aabb& bounds = WaitForBuild().bounds;
-    std::vector<Link> changed = links_;
-    changed.insert(changed.end(), links.begin(), links.end());
+    std::vector<Link> oldAndNewLinks = links_;
+    oldAndNewLinks.insert(oldAndNewLinks.end(), links.begin(), links.end());
     std::vector<Aabb> starts;  // vertical lines, because a link belongs to the tile above or below its start
-    for (const Link& link : changed)
+    for (const Link& link : oldAndNewLinks)
         starts.push_back(
             {{link.from.x, bounds.min.y, link.from.z}, {link.from.x, bounds.max.y, link.from.z}});
     links_ = links;
@@ -439,13 +468,34 @@ float NavPath::Length() const {
     return length;
 }
 
-// Detour first finds the polygons that a path crosses, and then the corners where it has to change direction.
+// Finds the shortest path through the given polygons, and adds its corners and links.
+void NavMesh::DetourMesh::AddCorners(NavPath& path, const glm::vec3& start, const glm::vec3& goal,
+                                     const dtPolyRef* polygons, int polygonCount) const {
+    static dtPolyRef cornerPolygons[kMaxPathPolygons];
+    static unsigned char cornerFlags[kMaxPathPolygons];
+    int cornerCount = 0;
+    path.corners.resize(kMaxPathPolygons);
+    query->findStraightPath(&start.x, &goal.x, polygons, polygonCount, &path.corners[0].x, cornerFlags,
+                            cornerPolygons, &cornerCount, kMaxPathPolygons);
+    path.corners.resize(static_cast<std::size_t>(cornerCount));
+    path.corners.shrink_to_fit();
+    for (std::size_t i = 0; i + 1 < path.corners.size(); ++i) {
+        const bool isLinkStart = (cornerFlags[i] & DT_STRAIGHTPATH_OFFMESH_CONNECTION) != 0;
+        if (!isLinkStart) continue;
+        const dtOffMeshConnection* link = mesh->getOffMeshConnectionByRef(cornerPolygons[i]);
+        if (link) path.links[i] = static_cast<int>(link->userId);
+    }
+}
+
+// Detour first finds the polygons that the path crosses, and then the corners where the path changes its
+// direction. If the goal can't be reached, the path ends at the reachable point nearest to it.
 NavPath NavMesh::FindPath(const glm::vec3& from, const glm::vec3& to, NavAreas areas) const {
     const DetourMesh& detour = WaitForBuild();
-    const float maxDistance = std::max(2 * agent_.radius, 1.0f);
+    const float maxDistance = std::max(2 * agent_.radius, kMinSearchRadius);
     const glm::vec3 maxOffset{maxDistance, 2 * agent_.height, maxDistance};
     const auto start = detour.FindNearest(from, maxOffset), end = detour.FindNearest(to, maxOffset);
-    if (!start.polygon || !end.polygon) return {};
+    const bool areBothOnMesh = start.polygon && end.polygon;
+    if (!areBothOnMesh) return {};
 
     const dtNavMeshQuery& query = *detour.query;
     static dtPolyRef polygons[kMaxPathPolygons];
@@ -463,19 +513,7 @@ NavPath NavMesh::FindPath(const glm::vec3& from, const glm::vec3& to, NavAreas a
     if (path.status == NavPath::Partial)
         query.closestPointOnPoly(lastPolygon, &end.point.x, &goal.x, nullptr);
 
-    static dtPolyRef cornerPolygons[kMaxPathPolygons];
-    static unsigned char cornerFlags[kMaxPathPolygons];
-    int cornerCount = 0;
-    path.corners.resize(kMaxPathPolygons);
-    query.findStraightPath(&start.point.x, &goal.x, polygons, polygonCount, &path.corners[0].x, cornerFlags,
-                           cornerPolygons, &cornerCount, kMaxPathPolygons);
-    path.corners.resize(static_cast<std::size_t>(cornerCount));
-    path.corners.shrink_to_fit();
-    for (std::size_t i = 0; i + 1 < path.corners.size(); ++i) {
-        if (!(cornerFlags[i] & DT_STRAIGHTPATH_OFFMESH_CONNECTION)) continue;
-        const dtOffMeshConnection* link = detour.mesh->getOffMeshConnectionByRef(cornerPolygons[i]);
-        if (link) path.links[i] = static_cast<int>(link->userId);
-    }
+    detour.AddCorners(path, start.point, goal, polygons, polygonCount);
     return path;
 }
 
@@ -485,7 +523,8 @@ std::optional<glm::vec3> NavMesh::NearestPoint(const glm::vec3& point, float rad
     return nearest.point;
 }
 
-// Detour stops the movement at the edges of the mesh, and slides along them.
+// Moves a point across the mesh. Detour stops the movement at the edges of the mesh, and slides along them.
+// The height of the result comes from the polygon where the movement ends.
 glm::vec3 NavMesh::MoveAlongSurface(const glm::vec3& from, const glm::vec3& to) const {
     const DetourMesh& detour = WaitForBuild();
     const auto start = detour.FindNearest(from, {agent_.radius, agent_.height, agent_.radius});

@@ -45,7 +45,8 @@ public:
     static std::shared_ptr<NavMesh> Build(std::vector<glm::vec3> vertices,
                                           std::vector<std::uint32_t> triangles, const AgentSettings& agent);
 
-    // Read() returns immediately, and other threads build the mesh. All functions that need it wait for them.
+    // Read() returns immediately, while other threads build the mesh. FindPath() and other functions that
+    // need the finished mesh wait for these threads.
     std::string Write() const;
     static std::shared_ptr<NavMesh> Read(std::string_view bytes);
     ~NavMesh() override;
@@ -96,7 +97,7 @@ private:
     std::vector<Aabb> obstacles_;
     std::vector<Link> links_;
     unsigned changeCount_ = 0;
-    std::unique_ptr<DetourMesh> detour_;
+    std::unique_ptr<DetourMesh> detour_;  // the finished mesh
 };
 
 }  // namespace engine

@@ -8,6 +8,7 @@ NavMesh* NavWorld::Mesh() const {
     return nullptr;
 }
 
+// Called in each frame: updates the mesh first, and then moves all agents on it.
 void NavWorld::Step() {
     NavMesh* const mesh = Mesh();
     if (mesh && mesh->IsBuilding()) return;  // agents wait for the mesh, but the game goes on
@@ -39,14 +40,16 @@ void NavWorld::UpdateLinks(NavMesh& mesh) {
 
 namespace {
 
+// Returns the upright box around an obstacle, whose object may be rotated.
 Aabb BoundsOf(const NavObstacle& obstacle) {
     const Pose& pose = obstacle.Owner().Global();
     Aabb bounds;
     bounds.min = bounds.max = pose.FromLocal(obstacle.centre);
+    const glm::vec3 halfSize = obstacle.size / 2.0f;
     for (const float z : {-1.0f, 1.0f})
         for (const float y : {-1.0f, 1.0f})
             for (const float x : {-1.0f, 1.0f})
-                bounds.Include(pose.FromLocal(obstacle.centre + obstacle.size / 2.0f * glm::vec3(x, y, z)));
+                bounds.Include(pose.FromLocal(obstacle.centre + halfSize * glm::vec3(x, y, z)));
     return bounds;
 }
 

@@ -12,11 +12,12 @@ namespace {
 
 bool Matches(const CastFilter& filter, const Collider& collider) {
     const int layer = collider.Owner().layer;
-    return layer >= 0 && layer < Layers::kCount && (filter.layers >> layer & 1) != 0 &&
-           (filter.triggers == Triggers::Hit || !collider.isTrigger);
+    const bool isOnLayer = layer >= 0 && layer < Layers::kCount && (filter.layers >> layer & 1) != 0;
+    return isOnLayer && (filter.triggers == Triggers::Hit || !collider.isTrigger);
 }
 
-// The start and the end of a cast. Its length is 0 if the given numbers describe no cast.
+// The start and the end of a cast. Bullet can't cast to infinity, so an unlimited cast ends behind the
+// farthest collider. The length is 0 if the given numbers describe no cast.
 struct CastPath {
     btVector3 from, to;
     float length;
@@ -24,20 +25,20 @@ struct CastPath {
     CastPath(const glm::vec3& start, const glm::vec3& direction, float maxLength)
         : from(ToBullet(start)), to(from), length(0) {
         const float directionLength = glm::length(direction);
-        if (!std::isfinite(directionLength + start.x + start.y + start.z) || directionLength == 0 ||
-            !(maxLength > 0))
-            return;
+        const bool isFinite = std::isfinite(directionLength + start.x + start.y + start.z);
+        const bool isValid = isFinite && directionLength > 0 && maxLength > 0;
+        if (!isValid) return;
         length = std::min(maxLength, static_cast<float>(PhysicsWorld::Instance().MaxCastLength(from)));
         to = from + ToBullet(direction * (length / directionLength));
     }
 };
 
-// Bullet reports each hit of a ray or a moving shape to such a callback, which keeps the nearest one.
+// Bullet reports each hit of a ray or a moving shape to a callback. This one keeps the nearest hit.
 template <class BulletCallback>
 struct NearestHitCallback : BulletCallback {
     const ColliderFilter& canHit;
     const float castLength;
-    const bool includesStart;  // also hits what the shape touches at its start
+    const bool includesStart;  // also hits colliders that the shape touches at its start
     Hit nearest;
 
     NearestHitCallback(const ColliderFilter& canHit, float castLength, bool includesStart = false)
@@ -48,10 +49,12 @@ struct NearestHitCallback : BulletCallback {
                canHit(PhysicsWorld::ColliderStateOf(*static_cast<btCollisionObject*>(proxy->m_clientObject)));
     }
 
-    // Bullet only reports hits that are nearer than the returned fraction of the cast's length.
+    // Called for each hit. `fraction` is the hit's distance from the start, as a fraction of the cast's
+    // length. Afterwards, Bullet only reports hits that are nearer than the returned fraction.
     btScalar AddHit(const btCollisionObject& object, btScalar fraction, const btVector3& point,
                     const btVector3& normal, bool isNormalInWorldSpace) {
-        if (fraction <= 0 && !includesStart) return this->m_closestHitFraction;
+        const bool touchesAtStart = fraction <= 0;
+        if (touchesAtStart && !includesStart) return this->m_closestHitFraction;
         const btVector3 worldNormal =
             isNormalInWorldSpace ? normal : object.getWorldTransform().getBasis() * normal;
         nearest = {&PhysicsWorld::ColliderStateOf(object).component, FromBullet(point),
@@ -88,6 +91,9 @@ struct BoxIntersection {
 
 // Returns where a line enters a box, or null if it misses the box or starts inside. This replaces Bullet's
 // own test, which misses wide boxes when a short line meets them at a flat angle.
+//
+// On each axis, a part of the line lies between two opposite sides of the box. The line is inside the box
+// where all three parts overlap: from the last entry to the first exit.
 std::optional<BoxIntersection> IntersectBox(const btBoxShape& box, const btTransform& boxTransform,
                                             const btVector3& from, const btVector3& to) {
     const btVector3 halfSize = box.getHalfExtentsWithMargin(), start = boxTransform.invXform(from),
@@ -95,7 +101,8 @@ std::optional<BoxIntersection> IntersectBox(const btBoxShape& box, const btTrans
     BoxIntersection entry{0, {0, 0, 0}};
     btScalar exitFraction = 1;
     for (int axis = 0; axis < 3; ++axis) {
-        if (offset[axis] == 0) {
+        const bool isParallelToSides = offset[axis] == 0;
+        if (isParallelToSides) {
             if (std::abs(start[axis]) > halfSize[axis]) return std::nullopt;
             continue;
         }
@@ -111,7 +118,8 @@ std::optional<BoxIntersection> IntersectBox(const btBoxShape& box, const btTrans
     return isHit ? std::optional(entry) : std::nullopt;
 }
 
-// Bullet calls process() with every collision object whose bounding box the ray crosses.
+// Tests a ray against single colliders. Bullet's broad phase calls process() with every collision object
+// whose bounding box the ray crosses.
 struct RayBroadphaseCallback : btBroadphaseRayCallback {
     RayCallback& hits;
     const btTransform from{btQuaternion::getIdentity(), hits.from}, to{btQuaternion::getIdentity(), hits.to};
@@ -152,6 +160,8 @@ Hit FindRayHit(const btVector3& from, const btVector3& to, float length, const C
     return hits.nearest;
 }
 
+// Moves a convex shape in a direction and returns the first collider that it hits. The public functions for
+// spheres, boxes and capsules all use it.
 Hit CastShape(const btConvexShape& shape, const glm::vec3& centre, const glm::quat& rotation,
               const glm::vec3& direction, float length, CastFilter filter) {
     PhysicsWorld::Instance().SyncTransforms(filter.layers);

@@ -15,8 +15,9 @@ constexpr float kMinGap = 0.01f;   // an obstacle that is nearer pushes the caps
 constexpr float kMinMove = 1e-4f;  // shorter moves are ignored
 // If the normal at an edge has a smaller y, the edge touches the capsule's side and can't hold it.
 constexpr float kMinEdgeNormal = 0.3f;
-constexpr int kMaxPushes = 8;  // out of obstacles, per move
-constexpr int kMaxSlides = 6;  // changes of direction, per move
+constexpr float kNormalTolerance = 1e-3f;  // lets characters stand on slopes exactly at their limit
+constexpr int kMaxPushes = 8;              // out of obstacles, per move
+constexpr int kMaxSlides = 6;              // changes of direction, per move
 const glm::vec3 kUp{0, 1, 0};
 
 glm::vec3 Horizontal(const glm::vec3& v) { return {v.x, 0, v.z}; }
@@ -29,7 +30,7 @@ public:
           scale_(controller.Owner().Global().scale),
           radius_(controller.radius * std::max(std::abs(scale_.x), std::abs(scale_.z))),
           capsule_(radius_, std::max(controller.height * std::abs(scale_.y) - 2 * radius_, 0.0f)),
-          minFloorNormal_(std::cos(glm::radians(controller.slopeLimit)) - 1e-3f),
+          minFloorNormal_(std::cos(glm::radians(controller.slopeLimit)) - kNormalTolerance),
           obstacleFilter_([this](const ColliderState& collider) { return IsObstacle(collider.component); }) {
         PhysicsWorld::Instance().SyncTransforms(kAllLayers);
         centre_ = controller.Owner().Global().position + scale_ * controller.centre;
@@ -62,7 +63,8 @@ public:
         glm::vec3 remaining = offset;
         std::vector<glm::vec3> normals;  // surfaces that the capsule has hit
         for (int slide = 0; slide < kMaxSlides; ++slide) {
-            if (glm::dot(remaining, offset) <= 0) return;
+            const bool makesNoProgress = glm::dot(remaining, offset) <= 0;
+            if (makesNoProgress) return;
             const StraightMove move = MoveStraight(remaining);
             if (!move.isBlocked) return;
             const bool isOnGround = move.obstacle.normal.y > 0 && IsWalkable(move.obstacle);
@@ -103,7 +105,8 @@ private:
         return SweepShape(capsule_, Transform(), offset, true, obstacleFilter_);
     }
 
-    // Obstacles that are farther away than kGap may be missed.
+    // Returns the distance to the nearest obstacle. Only obstacles within kGap are searched, because the
+    // capsule keeps no greater distance.
     ShapeDistance FindNearestObstacle() const {
         btVector3 low, high;
         capsule_.getAabb(Transform(), low, high);
@@ -131,11 +134,14 @@ private:
         return std::clamp(obstacle.distance - kGap / cosine, 0.0f, maxDistance);
     }
 
+    // Moves the capsule by the offset, or until it is as near to an obstacle as kGap allows.
     StraightMove MoveStraight(const glm::vec3& offset) {
         StraightMove move;
         const float length = glm::length(offset);
         if (length < kMinMove) return move;
         const glm::vec3 direction = offset / length;
+        // The sweep goes a little farther, because the capsule also keeps its distance to an obstacle that
+        // lies right behind the end of the move.
         move.obstacle = Sweep(offset + direction * (2 * kGap));
         move.distance = move.obstacle ? FreeDistance(move.obstacle, direction, length) : length;
         move.isBlocked = move.obstacle && move.distance < length;
@@ -144,14 +150,15 @@ private:
         return move;
     }
 
-    // Whether the capsule can stand on the floor that a sweep has hit. An edge is walkable
-    // if the floor behind it is.
+    // Whether the capsule can stand on the floor that a sweep has hit. The normal at an edge is tilted, so an
+    // edge counts as walkable if the floor right behind it is.
     bool IsWalkable(const Hit& floor) const {
         if (floor.normal.y >= minFloorNormal_) return true;
         if (floor.normal.y < kMinEdgeNormal) return false;
-        const glm::vec3 behindEdge = Normalised(-Horizontal(floor.normal)) * 0.02f;
-        const Hit floorBehind =
-            SweepPoint(floor.point + behindEdge + kUp * 0.05f, -kUp * 0.1f, obstacleFilter_);
+        constexpr float kDistanceBehindEdge = 0.02f, kHeightAboveEdge = 0.05f;
+        const glm::vec3 behindEdge = Normalised(-Horizontal(floor.normal)) * kDistanceBehindEdge;
+        const Hit floorBehind = SweepPoint(floor.point + behindEdge + kUp * kHeightAboveEdge,
+                                           -kUp * (2 * kHeightAboveEdge), obstacleFilter_);
         return floorBehind && floorBehind.normal.y >= minFloorNormal_;
     }
 
@@ -161,7 +168,8 @@ private:
         std::vector<glm::vec3> normals;  // surfaces that the capsule has hit
         bool hasHitWall = false;
         for (int slide = 0; slide < kMaxSlides; ++slide) {
-            if (glm::dot(remaining, offset) <= 0) break;
+            const bool makesNoProgress = glm::dot(remaining, offset) <= 0;
+            if (makesNoProgress) break;
             const StraightMove move = MoveStraight(remaining);
             if (!move.isBlocked) break;
 
@@ -176,7 +184,8 @@ private:
         return hasHitWall;
     }
 
-    // Makes characters as fast uphill as on level ground.
+    // Makes an uphill offset as long as the original one, measured horizontally, so that characters are as
+    // fast uphill as on level ground.
     static glm::vec3 KeepHorizontalLength(const glm::vec3& uphill, const glm::vec3& offset) {
         if (uphill == glm::vec3(0)) return uphill;
         return uphill *
@@ -228,11 +237,12 @@ private:
     const btCapsuleShape capsule_;
     const float minFloorNormal_;  // the least y of a normal that belongs to walkable ground
     const ColliderFilter obstacleFilter_;
-    glm::vec3 centre_{0, 0, 0};
+    glm::vec3 centre_{0, 0, 0};  // the capsule's current position
 };
 
 }  // namespace
 
+// Moves the capsule up, then sideways and then down, so that a jump leads over low obstacles.
 void CharacterController::Move(const glm::vec3& offset) {
     if (!IsRunning() || !std::isfinite(offset.x + offset.y + offset.z)) return;
     CapsuleMover mover(*this);

@@ -39,7 +39,7 @@ struct ColliderShape {
 class Collider : public Component {
 public:
     bool isTrigger = false;
-    bool isStatic = false;  // part of the map and never moves; two fixed colliders don't notify each other
+    bool isStatic = false;  // part of the map, never moves; two static colliders don't notify each other
     float friction = 0.6f;
     float bounce = 0;  // 0 to 1; when two bodies collide, the greater value counts
 
@@ -60,7 +60,7 @@ public:
 private:
     friend class PhysicsWorld;
     std::unique_ptr<ColliderState> state_;  // null while the collider is inactive
-    std::vector<Ref<Collider>> ignored_;
+    std::vector<Ref<Collider>> ignored_;    // colliders that pass through this one
 };
 
 class SphereCollider : public Collider {

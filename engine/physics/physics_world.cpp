@@ -17,8 +17,8 @@ namespace engine {
 
 namespace {
 
-constexpr float kGravity = 9.81f;
-constexpr float kMinBoxHalfSize = 0.0005f;  // replaces a thickness of 0
+constexpr float kGravity = 9.81f;           // units per second squared
+constexpr float kMinBoxHalfSize = 0.0005f;  // for boxes without thickness
 constexpr float kContactDistance = 0.005f;  // two bodies that are this near touch
 constexpr float kHullMargin = 0.005f;       // Bullet's default would make small objects too thick
 
@@ -33,7 +33,8 @@ bool AreEqual(const Pose& a, const Pose& b) {
     return a.position == b.position && a.rotation == b.rotation && a.scale == b.scale;
 }
 
-// Skips triangles with invalid vertices. Returns null if no triangle is left.
+// Converts a mesh to Bullet's format. Skips triangles with invalid vertices, and returns null if none is
+// left.
 std::unique_ptr<btStridingMeshInterface> MakeTriangles(const Mesh& mesh, const glm::vec3& scale) {
     auto triangles = std::make_unique<btTriangleMesh>();
     for (std::size_t first = 0; first + 2 < mesh.triangles.size(); first += 3) {
@@ -50,6 +51,7 @@ std::unique_ptr<btStridingMeshInterface> MakeTriangles(const Mesh& mesh, const g
     return triangles;
 }
 
+// Returns the smallest convex shape around a mesh. Rigid bodies need it, because meshes can't move in Bullet.
 std::unique_ptr<btCollisionShape> MakeConvexHull(const Mesh& mesh, const glm::vec3& scale) {
     auto hull = std::make_unique<btConvexHullShape>();
     for (const auto& vertex : mesh.vertices)
@@ -95,7 +97,8 @@ void RebuildBulletShape(ColliderState& collider) {
             }
             break;
     }
-    if (!bulletShape) bulletShape = std::make_unique<btEmptyShape>();
+    const bool isEmptyMesh = !bulletShape;
+    if (isEmptyMesh) bulletShape = std::make_unique<btEmptyShape>();
     collider.bulletObject.setCollisionShape(bulletShape.get());
     collider.bulletShape = std::move(bulletShape);
     collider.triangles = std::move(triangles);
@@ -146,19 +149,21 @@ bool Overlap(const btConvexShape& a, const btTransform& transformA, const btConv
            DistanceBetween(a, transformA, b, transformB).distance <= 0;
 }
 
+// Whether two colliders overlap. A mesh consists of many convex shapes, its triangles, so each shape of one
+// collider is compared with each nearby shape of the other one.
 bool Overlap(const ColliderState& a, const ColliderState& b) {
     btVector3 lowB, highB;
     b.bulletShape->getAabb(b.bulletObject.getWorldTransform(), lowB, highB);
-    bool isFound = false;
+    bool hasOverlap = false;
     ForEachConvexShape(a, lowB, highB, [&](const btConvexShape& shapeA, const btTransform& transformA) {
-        if (isFound) return;
+        if (hasOverlap) return;
         btVector3 lowA, highA;
         shapeA.getAabb(transformA, lowA, highA);
         ForEachConvexShape(b, lowA, highA, [&](const btConvexShape& shapeB, const btTransform& transformB) {
-            isFound = isFound || Overlap(shapeA, transformA, shapeB, transformB);
+            hasOverlap = hasOverlap || Overlap(shapeA, transformA, shapeB, transformB);
         });
     });
-    return isFound;
+    return hasOverlap;
 }
 
 btScalar GreaterRestitution(const btCollisionObject* a, const btCollisionObject* b) {
@@ -171,9 +176,10 @@ btScalar AverageFriction(const btCollisionObject* a, const btCollisionObject* b)
 // Returns the pairs that only the first of two sorted lists contains.
 template <class Pairs>
 Pairs Difference(const Pairs& pairs, const Pairs& removed) {
-    Pairs rest;
-    std::set_difference(pairs.begin(), pairs.end(), removed.begin(), removed.end(), std::back_inserter(rest));
-    return rest;
+    Pairs difference;
+    std::set_difference(pairs.begin(), pairs.end(), removed.begin(), removed.end(),
+                        std::back_inserter(difference));
+    return difference;
 }
 
 }  // namespace
@@ -183,8 +189,8 @@ Pairs Difference(const Pairs& pairs, const Pairs& removed) {
 ColliderState::ColliderState(Collider& component, unsigned long id)
     : component(component), id(id), isUpright(dynamic_cast<const CharacterController*>(&component)) {
     bulletObject.setUserPointer(this);
-    bulletObject.setActivationState(
-        ISLAND_SLEEPING);  // only rigid bodies need to be awake, and they always are
+    // Bullet only has to simulate the rigid bodies, which are other objects in its world.
+    bulletObject.setActivationState(ISLAND_SLEEPING);
 }
 
 bool RigidBodyState::ChildCollider::operator==(const ChildCollider& other) const {
@@ -241,13 +247,16 @@ void PhysicsWorld::Add(Collider& component) {
     RebuildBulletShape(collider);
     UpdateCollider(collider);
     world_.addCollisionObject(&collider.bulletObject, kColliders, kRigidBodies);
-    syncedLayers_ = 0;  // the code that adds a collider sets its fields afterwards
+    // The caller sets the collider's fields afterwards, so the next cast has to update the collider again.
+    syncedLayers_ = 0;
 }
 
+// Removes a deactivated collider from Bullet's world, from all lists, and from its rigid body.
 void PhysicsWorld::Remove(Collider& component) {
     if (!component.state_) return;
     ColliderState& collider = *component.state_;
     world_.removeCollisionObject(&collider.bulletObject);
+    // Moves the last collider of the list to the free position, because moving all others would be slower.
     colliders_[collider.listIndex] = colliders_.back();
     colliders_[collider.listIndex]->listIndex = collider.listIndex;
     colliders_.pop_back();
@@ -296,6 +305,8 @@ btScalar PhysicsWorld::MaxCastLength(const btVector3& from) {
     return farthest.length() + 1;
 }
 
+// Bullet's broad phase finds the objects by their bounding boxes. Rigid bodies are skipped, because their
+// colliders are objects of their own.
 void PhysicsWorld::FindCollidersInBox(const btVector3& low, const btVector3& high,
                                       std::vector<const ColliderState*>& found) {
     struct Callback : btBroadphaseAabbCallback {
@@ -313,11 +324,14 @@ void PhysicsWorld::FindCollidersInBox(const btVector3& low, const btVector3& hig
 
 // ---- the physics step ----
 
+// Simulates the rigid bodies, and then notifies components about contacts and triggers that have begun or
+// ended.
 void PhysicsWorld::Step() {
     syncedLayers_ = 0;  // fields of colliders may have changed
     SyncTransforms(kAllLayers);
     SimulateRigidBodies();
     SyncTransforms(kAllLayers);
+    // Static colliders are in their final position now, so later steps needn't update them.
     std::erase_if(movableColliders_, [](const ColliderState* collider) {
         return collider->component.isStatic && !collider->rigidBody;
     });
@@ -340,8 +354,10 @@ void PhysicsWorld::Step() {
     NotifyPairs(stayed, &Component::OnTriggerStay);
 }
 
+// Moves all rigid bodies by one step, and their objects with them. Bodies may have gained or lost colliders
+// since the last step, so PrepareBody() assigns the colliders again.
 void PhysicsWorld::SimulateRigidBodies() {
-    for (ColliderState* collider : movableColliders_) collider->rigidBody = nullptr;  // found again below
+    for (ColliderState* collider : movableColliders_) collider->rigidBody = nullptr;
     for (RigidBodyState* body : rigidBodies_) PrepareBody(*body);
     for (CharacterJoint* joint : joints_) UpdateJoint(*joint);
     if (!rigidBodies_.empty())
@@ -353,6 +369,7 @@ void PhysicsWorld::SimulateRigidBodies() {
     }
 }
 
+// Does nothing if no object has moved since the last call, so that many casts in one frame stay fast.
 void PhysicsWorld::SyncTransforms(LayerMask layers) {
     if (lastMoveCount_ != Transform::TotalMoveCount()) syncedLayers_ = 0;
     lastMoveCount_ = Transform::TotalMoveCount();
@@ -412,7 +429,7 @@ void FollowObject(RigidBodyState& body) {
 void ApplyFields(RigidBodyState& body) {
     const RigidBody& component = body.component;
     btRigidBody& bulletBody = body.bulletBody;
-    const float seconds = static_cast<float>(World::current->clock.deltaTime);
+    const float stepDuration = static_cast<float>(World::current->clock.deltaTime);
     const float mass = std::max(component.mass, 1e-4f);
     btVector3 inertia(0, 0, 0);
     body.compoundShape.calculateLocalInertia(mass, inertia);
@@ -421,7 +438,7 @@ void ApplyFields(RigidBodyState& body) {
     bulletBody.setAngularFactor(component.isRotationLocked ? 0 : 1);
     bulletBody.setGravity({0, component.hasGravity ? -kGravity : 0, 0});
     const auto applyDrag = [&](const glm::vec3& velocity, float drag) {
-        return IsFinite(velocity) ? ToBullet(velocity * std::clamp(1 - drag * seconds, 0.0f, 1.0f))
+        return IsFinite(velocity) ? ToBullet(velocity * std::clamp(1 - drag * stepDuration, 0.0f, 1.0f))
                                   : btVector3(0, 0, 0);
     };
     bulletBody.setLinearVelocity(applyDrag(component.velocity, component.drag));
@@ -430,6 +447,7 @@ void ApplyFields(RigidBodyState& body) {
 
 }  // namespace
 
+// Passes the component's colliders, fields and forces on to Bullet before the simulation.
 void PhysicsWorld::PrepareBody(RigidBodyState& body) {
     RigidBody& component = body.component;
     UpdateChildren(body);
@@ -441,6 +459,8 @@ void PhysicsWorld::PrepareBody(RigidBodyState& body) {
     if (IsFinite(force)) body.bulletBody.applyCentralForce(ToBullet(force));
 }
 
+// Adds the body to Bullet's world, or removes it. Kinematic bodies aren't in it, because only their objects
+// move them.
 void PhysicsWorld::SetSimulated(RigidBodyState& body, bool isSimulated) {
     if (body.isSimulated == isSimulated) return;
     body.isSimulated = isSimulated;
@@ -467,7 +487,8 @@ void PhysicsWorld::UpdateChildren(RigidBodyState& body) {
     RebuildCompoundShape(body);
 }
 
-// Assigns all colliders on the body's object and below it to the body, and returns the solid ones.
+// Assigns all colliders on the body's object and below it to the body. Returns the solid ones, which form the
+// body's shape.
 std::vector<RigidBodyState::ChildCollider> PhysicsWorld::FindChildren(RigidBodyState& body) {
     SceneObject& bodyObject = body.component.Owner();
     std::vector<RigidBodyState::ChildCollider> children;
@@ -567,8 +588,7 @@ void PhysicsWorld::ApplyToObject(RigidBodyState& body) {
 // Shows interpolated bodies between their last two poses, so that they move smoothly in frames between two
 // physics steps. Bodies that other code has moved since then stay where they are.
 void PhysicsWorld::Interpolate() {
-    constexpr double kStepSeconds = 0.02;
-    const float progress = static_cast<float>(World::current->clock.timeSincePhysicsStep / kStepSeconds);
+    const float progress = static_cast<float>(World::current->clock.timeSincePhysicsStep / kPhysicsStep);
     for (RigidBodyState* body : rigidBodies_) {
         SceneObject& object = body->component.Owner();
         const bool isInterpolated = body->isSimulated && body->component.isInterpolated;
@@ -590,15 +610,16 @@ PhysicsWorld::Pair PhysicsWorld::MakePair(const ColliderState& a, const Collider
 // happens a little farther apart. This way, a body that lies on the floor doesn't hit it again and again.
 PhysicsWorld::Pairs PhysicsWorld::FindContacts() {
     Pairs pairs;
+    const auto touchedBefore = [&](const Pair& pair) {
+        return std::binary_search(contacts_.begin(), contacts_.end(), pair);
+    };
     for (int i = 0; i < dispatcher_.getNumManifolds(); ++i) {
         const btPersistentManifold& manifold = *dispatcher_.getManifoldByIndexInternal(i);
         for (int contact = 0; contact < manifold.getNumContacts(); ++contact) {
             const btManifoldPoint& point = manifold.getContactPoint(contact);
             const Pair pair = MakePair(ColliderAt(*manifold.getBody0(), point.m_index0),
                                        ColliderAt(*manifold.getBody1(), point.m_index1));
-            if (point.getDistance() < kContactDistance ||
-                std::binary_search(contacts_.begin(), contacts_.end(), pair))
-                pairs.push_back(pair);
+            if (point.getDistance() < kContactDistance || touchedBefore(pair)) pairs.push_back(pair);
         }
     }
     std::sort(pairs.begin(), pairs.end());
@@ -608,7 +629,8 @@ PhysicsWorld::Pairs PhysicsWorld::FindContacts() {
 
 namespace {
 
-// Whether the two colliders notify each other when they overlap.
+// Whether a trigger and another collider notify each other when they overlap. They don't if they belong to
+// the same object or rigid body, if both are static, or if the collisions of a rigid body are off.
 bool CanTrigger(const ColliderState& trigger, const ColliderState& other) {
     const bool isSameObject = &trigger.component.Owner() == &other.component.Owner() ||
                               (trigger.rigidBody && trigger.rigidBody == other.rigidBody);
@@ -672,7 +694,8 @@ void PhysicsWorld::NotifyPairs(const Pairs& pairs, Callback callback) {
 
 // ---- convex shapes ----
 
-// Most colliders are convex themselves. Of a mesh, only the triangles near the box are visited.
+// Most colliders are a single convex shape. A mesh has one for each triangle, and only the triangles near the
+// box are visited, because a map has many thousands.
 void ForEachConvexShape(
     const ColliderState& collider, const btVector3& low, const btVector3& high,
     const std::function<void(const btConvexShape& shape, const btTransform& transform)>& function) {
@@ -699,7 +722,8 @@ void ForEachConvexShape(
         .processAllTriangles(&callback, localLow, localHigh);
 }
 
-// Uses Bullet's GJK algorithm, and EPA if the shapes overlap.
+// Measures the distance with Bullet's GJK algorithm. If the shapes overlap, the EPA algorithm measures how
+// deep.
 ShapeDistance DistanceBetween(const btConvexShape& a, const btTransform& transformA, const btConvexShape& b,
                               const btTransform& transformB) {
     btVoronoiSimplexSolver simplex;

@@ -35,7 +35,7 @@ struct ColliderState {
     const unsigned long id;     // grows with each activated collider
     const bool isUpright;       // true for character controllers, which ignore their object's rotation
     std::size_t listIndex = 0;  // in PhysicsWorld::colliders_
-    // bulletShape was made from this shape and scale.
+    // The shape and scale from which bulletShape was made.
     ColliderShape shape;
     glm::vec3 scale{0, 0, 0};
     unsigned lastMoveCount = 0;  // the object's MoveCount() when the collider was last updated
@@ -160,15 +160,14 @@ private:
     static void NotifyPairs(const Pairs& pairs, Callback callback);
 
     std::vector<ColliderState*> colliders_;
-    std::vector<ColliderState*> movableColliders_;  // all that aren't fixed
+    std::vector<ColliderState*> movableColliders_;  // all except static ones
     std::vector<RigidBodyState*> rigidBodies_;
     std::vector<CharacterJoint*> joints_;
-    Pairs contacts_, triggerOverlaps_;  // after the last physics step
+    Pairs contacts_, triggerOverlaps_;  // the pairs that touched in the last physics step
     unsigned long lastId_ = 0;
-    // The colliders on these layers are where their objects are, as long as
-    // Transform::TotalMoveCount() is the same.
+    // The colliders on these layers are where their objects are, as long as no object has moved since.
     LayerMask syncedLayers_ = 0;
-    unsigned lastMoveCount_ = 0;
+    unsigned lastMoveCount_ = 0;  // Transform::TotalMoveCount() when syncedLayers_ was last updated
 
     btDefaultCollisionConfiguration configuration_;
     Dispatcher dispatcher_{&configuration_};
@@ -188,7 +187,8 @@ ShapeDistance DistanceBetween(const btConvexShape& a, const btTransform& transfo
 
 using ColliderFilter = std::function<bool(const ColliderState& collider)>;
 
-// Return the nearest collider that a point or a shape hits when it moves by the offset.
+// SweepPoint() and SweepShape() return the nearest collider that a point or a shape hits when it moves by the
+// offset.
 Hit SweepPoint(const glm::vec3& start, const glm::vec3& offset, const ColliderFilter& canHit);
 // With `includesStart`, the shape also hits what it touches at its start and moves into.
 Hit SweepShape(const btConvexShape& shape, const btTransform& start, const glm::vec3& offset,

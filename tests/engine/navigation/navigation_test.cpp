@@ -8,54 +8,62 @@ using namespace engine;
 
 namespace {
 
-// Ground for people of the game's size, out of boxes.
-struct Ground {
-    std::vector<glm::vec3> corners;
+// Builds a navigation mesh for the game's characters from boxes.
+struct MapBuilder {
+    std::vector<glm::vec3> vertices;
     std::vector<std::uint32_t> triangles;
 
-    void Add(const glm::vec3& low, const glm::vec3& high, float pitch = 0) {
+    // Adds a box between two corners, which is then tilted around its centre by `pitch` degrees.
+    void AddBox(const glm::vec3& low, const glm::vec3& high, float pitch = 0) {
         static constexpr int kSides[6][4] = {{0, 1, 3, 2}, {4, 6, 7, 5}, {0, 4, 5, 1},
                                              {2, 3, 7, 6}, {0, 2, 6, 4}, {1, 5, 7, 3}};
-        const glm::vec3 middle = (low + high) / 2.0f, half = (high - low) / 2.0f;
-        const auto first = static_cast<std::uint32_t>(corners.size());
-        for (int corner = 0; corner < 8; ++corner)
-            corners.push_back(middle + FromEuler({pitch, 0, 0}) *
-                                           (half * glm::vec3(corner & 1 ? 1 : -1, corner & 2 ? 1 : -1,
-                                                             corner & 4 ? 1 : -1)));
+        const glm::vec3 centre = (low + high) / 2.0f, halfSize = (high - low) / 2.0f;
+        const auto firstVertex = static_cast<std::uint32_t>(vertices.size());
+        for (const float z : {-1.0f, 1.0f})
+            for (const float y : {-1.0f, 1.0f})
+                for (const float x : {-1.0f, 1.0f})
+                    vertices.push_back(centre + FromEuler({pitch, 0, 0}) * (halfSize * glm::vec3(x, y, z)));
         for (const auto& side : kSides)
-            for (const int at : {0, 2, 1, 0, 3, 2}) triangles.push_back(first + side[at]);
+            for (const int corner : {0, 2, 1, 0, 3, 2}) triangles.push_back(firstVertex + side[corner]);
     }
+    void AddFloor() { AddBox({-30, -1, -30}, {30, 0, 30}); }
     std::shared_ptr<NavMesh> Build() const {
-        return NavMesh::Build(corners, triangles,
+        return NavMesh::Build(vertices, triangles,
                               {.radius = 1, .height = 4, .stepHeight = 0.8f, .slopeLimit = 45});
     }
 };
 
-// Two halls, with a wall between them that has one door, and a ledge that nobody can get up to.
-std::shared_ptr<NavMesh> Halls() {
-    Ground ground;
-    ground.Add({-30, -1, -30}, {30, 0, 30});
-    ground.Add({-30, 0, -1}, {10, 6, 1});
-    ground.Add({16, 0, -1}, {30, 6, 1});
-    ground.Add({-30, 0, 20}, {-15, 5, 30});
-    return ground.Build();
+// Builds two halls at both sides of z = 0. The wall between them has a door from x = 10 to 16. One corner has
+// a ledge, 5 high, that agents can't climb.
+std::shared_ptr<NavMesh> BuildHalls() {
+    MapBuilder map;
+    map.AddFloor();
+    map.AddBox({-30, 0, -1}, {10, 6, 1});
+    map.AddBox({16, 0, -1}, {30, 6, 1});
+    map.AddBox({-30, 0, 20}, {-15, 5, 30});
+    return map.Build();
 }
 
-bool Near(const glm::vec3& a, const glm::vec3& b, float distance) {
-    return glm::distance(glm::vec3(a.x, 0, a.z), glm::vec3(b.x, 0, b.z)) < distance;
+// Compares horizontally.
+bool AreNear(const glm::vec3& a, const glm::vec3& b, float maxDistance) {
+    return glm::distance(glm::vec3(a.x, 0, a.z), glm::vec3(b.x, 0, b.z)) < maxDistance;
 }
 
-struct Navigation : testing::Test {
-    TestApp stage;
+// An agent in the first of the two halls.
+struct NavAgentTest : testing::Test {
+    static constexpr glm::vec3 kStart{-20, 0, -10};
+    static constexpr glm::vec3 kBehindWall{-20, 0, 10};  // in the other hall
+
+    TestApp app;
     Ref<NavGround> ground;
     Ref<NavAgent> agent;
 
-    Navigation() {
+    NavAgentTest() {
         ground = Create("ground")->Add<NavGround>();
-        ground->mesh = Halls();
-        const auto walker = Create("walker");
-        walker->SetPosition({-20, 0, -10});
-        agent = walker->Add<NavAgent>();
+        ground->mesh = BuildHalls();
+        const auto object = Create("agent");
+        object->SetPosition(kStart);
+        agent = object->Add<NavAgent>();
         agent->speed = 10;
         agent->acceleration = 100;
     }
@@ -64,169 +72,175 @@ struct Navigation : testing::Test {
 
 }  // namespace
 
-TEST(NavMesh, PathsLeadThroughDoorsAndEndWhereTheGroundDoes) {
-    const auto mesh = Halls();
+TEST(NavMesh, PathsLeadThroughDoorsAndEndAtTheNearestReachablePoint) {
+    const auto mesh = BuildHalls();
     const NavPath path = mesh->FindPath({-20, 0, -10}, {-20, 0, 10});
     EXPECT_EQ(path.status, NavPath::Complete);
     ASSERT_GE(path.corners.size(), 4u);
-    EXPECT_TRUE(Near(path.corners.front(), {-20, 0, -10}, 0.1f));
-    EXPECT_TRUE(Near(path.corners.back(), {-20, 0, 10}, 0.1f));
+    EXPECT_TRUE(AreNear(path.corners.front(), {-20, 0, -10}, 0.1f));
+    EXPECT_TRUE(AreNear(path.corners.back(), {-20, 0, 10}, 0.1f));
     EXPECT_GT(path.Length(), 60);
     for (const auto& corner : path.corners) EXPECT_NEAR(corner.y, 0, 0.15f);
 
-    const NavPath ledge = mesh->FindPath({0, 0, 10}, {-25, 5, 25});
-    EXPECT_EQ(ledge.status, NavPath::Partial);
-    EXPECT_TRUE(Near(ledge.corners.back(), {-25, 0, 18}, 8));
+    const NavPath pathToLedge = mesh->FindPath({0, 0, 10}, {-25, 5, 25});
+    EXPECT_EQ(pathToLedge.status, NavPath::Partial);
+    EXPECT_TRUE(AreNear(pathToLedge.corners.back(), {-25, 0, 18}, 8));
     EXPECT_EQ(mesh->FindPath({0, 0, 10}, {500, 0, 0}).status, NavPath::NotFound);
     EXPECT_EQ(mesh->FindPath({std::nanf(""), 0, 0}, {0, 0, 10}).status, NavPath::NotFound);
 }
 
-TEST(NavMesh, KnowsStairsSlopesAndTheNearestGround) {
-    Ground ground;
-    ground.Add({-10, -1, -10}, {10, 0, 10});
-    for (int step = 0; step < 8; ++step) ground.Add({-10, 0, 10 + step * 1.5f}, {0, (step + 1) * 0.7f, 40});
-    ground.Add({2, 1.7f, 9.3f}, {10, 2.5f, 19.3f}, -30);
-    const auto mesh = ground.Build();
-    const NavPath stairs = mesh->FindPath({-5, 0, 0}, {-5, 5.6f, 30});
-    EXPECT_EQ(stairs.status, NavPath::Complete);
-    const auto slope = mesh->NearestPoint({6, 2, 14}, 4);
-    ASSERT_TRUE(slope);
-    EXPECT_GT(slope->y, 1);
-    EXPECT_EQ(mesh->FindPath({5, 0, 0}, *slope).status, NavPath::Complete);
+TEST(NavMesh, CoversStairsAndSlopesAndFindsTheNearestGround) {
+    MapBuilder map;
+    map.AddBox({-10, -1, -10}, {10, 0, 10});
+    for (int step = 0; step < 8; ++step) map.AddBox({-10, 0, 10 + step * 1.5f}, {0, (step + 1) * 0.7f, 40});
+    map.AddBox({2, 1.7f, 9.3f}, {10, 2.5f, 19.3f}, -30);
+    const auto mesh = map.Build();
+    const NavPath upstairs = mesh->FindPath({-5, 0, 0}, {-5, 5.6f, 30});
+    EXPECT_EQ(upstairs.status, NavPath::Complete);
+    const auto pointOnSlope = mesh->NearestPoint({6, 2, 14}, 4);
+    ASSERT_TRUE(pointOnSlope);
+    EXPECT_GT(pointOnSlope->y, 1);
+    EXPECT_EQ(mesh->FindPath({5, 0, 0}, *pointOnSlope).status, NavPath::Complete);
 
-    EXPECT_TRUE(Near(mesh->NearestPoint({0, 1, -12}, 5).value(), {0, 0, -9}, 0.6f));
+    EXPECT_TRUE(AreNear(mesh->NearestPoint({0, 1, -12}, 5).value(), {0, 0, -9}, 0.6f));
     EXPECT_FALSE(mesh->NearestPoint({0, 1, -20}, 5));
     EXPECT_TRUE(mesh->NearestPoint({0, 1, -300}, 500));
     const glm::vec3 edge = mesh->MoveAlongSurface({0, 0, 0}, {3, 0, -100});
     EXPECT_NEAR(edge.z, -9, 0.6f);
 }
 
-// Along the line between two pieces of the mesh, from one pillar to the next.
-TEST(NavMesh, NobodyIsThrownAsideOnStraightWays) {
-    Ground ground;
-    ground.Add({-30, -1, -30}, {30, 0, 30});
+// The points lie exactly on the edge between two polygons of the mesh, which leads from one pillar to the
+// next.
+TEST(NavMesh, MovingAlongAnEdgeBetweenPolygonsNeverJumps) {
+    MapBuilder map;
+    map.AddFloor();
     for (const glm::vec2 pillar : {glm::vec2(10.5f, -7.5f), {16, 12.5f}, {-6, -17.5f}})
-        ground.Add({pillar.x, 0, pillar.y}, {pillar.x + 5, 5, pillar.y + 5});
-    const auto mesh = ground.Build();
-    for (float stride = 0.05f; stride < 0.4f; stride += 0.01f) {
-        glm::vec3 at(10, 0.05f, -8.5f);
-        for (int step = 0; step < 10 / stride; ++step) {
-            const glm::vec3 before = at, way = glm::vec3(2, 0.05f, 2) - at;
-            at = mesh->MoveAlongSurface(at, at + way * (stride / glm::length(way)));
-            ASSERT_LT(glm::distance(at, before), stride + 0.01f) << before.x << " " << before.z;
+        map.AddBox({pillar.x, 0, pillar.y}, {pillar.x + 5, 5, pillar.y + 5});
+    const auto mesh = map.Build();
+    for (float stepLength = 0.05f; stepLength < 0.4f; stepLength += 0.01f) {
+        glm::vec3 position(10, 0.05f, -8.5f);
+        for (int step = 0; step < 10 / stepLength; ++step) {
+            const glm::vec3 previous = position, offset = glm::vec3(2, 0.05f, 2) - position;
+            position =
+                mesh->MoveAlongSurface(position, position + offset * (stepLength / glm::length(offset)));
+            ASSERT_LT(glm::distance(position, previous), stepLength + 0.01f)
+                << previous.x << " " << previous.z;
         }
-        EXPECT_TRUE(Near(at, {4, 0, -0.5f}, 0.5f)) << stride;
+        EXPECT_TRUE(AreNear(position, {4, 0, -0.5f}, 0.5f)) << stepLength;
     }
 }
 
-TEST(NavMesh, ReadsWhatItWroteAndNothingElse) {
-    const std::string bytes = Halls()->Write();
+TEST(NavMesh, IsReadAsWrittenAndRefusesInvalidData) {
+    const std::string bytes = BuildHalls()->Write();
     const NavPath path = NavMesh::Read(bytes)->FindPath({-20, 0, -10}, {-20, 0, 10});
     EXPECT_EQ(path.status, NavPath::Complete);
     for (std::size_t size : {std::size_t{0}, std::size_t{7}, bytes.size() / 2, bytes.size() - 1})
         EXPECT_THROW(NavMesh::Read(bytes.substr(0, size)), std::runtime_error);
 
-    const NavMesh::AgentSettings walker;
-    const float none = std::nanf("");
-    EXPECT_THROW(NavMesh::Build({}, {}, walker), std::runtime_error);
-    EXPECT_THROW(NavMesh::Build({{0, 0, 0}}, {0, 1, 2}, walker), std::runtime_error);
-    EXPECT_THROW(NavMesh::Build({{0, none, 0}, {0, 0, 9}, {9, 0, 0}}, {0, 1, 2}, walker), std::runtime_error);
-    EXPECT_THROW(NavMesh::Build({{0, 0, 0}, {0, 0, 9}, {9, 0, 0}}, {0, 1, 2}, {.radius = none}),
+    const NavMesh::AgentSettings agent;
+    const float nan = std::nanf("");
+    EXPECT_THROW(NavMesh::Build({}, {}, agent), std::runtime_error);
+    EXPECT_THROW(NavMesh::Build({{0, 0, 0}}, {0, 1, 2}, agent), std::runtime_error) << "missing vertices";
+    EXPECT_THROW(NavMesh::Build({{0, nan, 0}, {0, 0, 9}, {9, 0, 0}}, {0, 1, 2}, agent), std::runtime_error);
+    EXPECT_THROW(NavMesh::Build({{0, 0, 0}, {0, 0, 9}, {9, 0, 0}}, {0, 1, 2}, {.radius = nan}),
                  std::runtime_error);
-    EXPECT_THROW(NavMesh::Build({{0, 0, 0}, {0, 9, 0}, {9, 0, 0}}, {0, 1, 2}, walker), std::runtime_error);
-    // A map as large as numbers go gets coarse, not slow.
-    NavMesh::Build({{-5e5f, 0, -5e5f}, {-5e5f, 0, 5e5f}, {5e5f, 0, 5e5f}}, {0, 1, 2}, walker);
+    EXPECT_THROW(NavMesh::Build({{0, 0, 0}, {0, 9, 0}, {9, 0, 0}}, {0, 1, 2}, agent), std::runtime_error)
+        << "a vertical triangle counted as ground";
+    // The largest possible map gets larger cells. Otherwise this would take for ever.
+    NavMesh::Build({{-5e5f, 0, -5e5f}, {-5e5f, 0, 5e5f}, {5e5f, 0, 5e5f}}, {0, 1, 2}, agent);
 }
 
-TEST_F(Navigation, AgentsKnowTheirWayAtOnceAndWalkIt) {
+TEST_F(NavAgentTest, FindsItsPathImmediatelyAndFollowsIt) {
     agent->stoppingDistance = 3;
     EXPECT_FALSE(agent->HasPath());
-    EXPECT_TRUE(agent->SetDestination({-20, 0, 10}));
+    EXPECT_TRUE(agent->SetDestination(kBehindWall));
     EXPECT_TRUE(agent->HasPath());
-    const float whole = agent->RemainingDistance();
-    EXPECT_GT(whole, 60);
-    stage.Advance(1);
-    EXPECT_NEAR(agent->RemainingDistance(), whole - 10, 1);
+    const float pathLength = agent->RemainingDistance();
+    EXPECT_GT(pathLength, 60);
+    app.Advance(1);
+    EXPECT_NEAR(agent->RemainingDistance(), pathLength - 10, 1);
     EXPECT_NEAR(glm::length(agent->velocity), 10, 0.5f);
-    EXPECT_LT(glm::distance(agent->Owner().Global().Forward(), Normalised(agent->velocity)), 0.1f);
+    EXPECT_LT(glm::distance(agent->Owner().Global().Forward(), Normalised(agent->velocity)), 0.1f)
+        << "the agent doesn't look where it goes";
 
     agent->isStopped = true;
-    const glm::vec3 here = AgentPosition();
-    stage.Advance(1);
-    EXPECT_EQ(AgentPosition(), here);
+    const glm::vec3 stoppedAt = AgentPosition();
+    app.Advance(1);
+    EXPECT_EQ(AgentPosition(), stoppedAt);
     agent->isStopped = false;
-    stage.Advance(8);
+    app.Advance(8);
     EXPECT_NEAR(agent->RemainingDistance(), 3, 0.1f);
-    EXPECT_TRUE(Near(AgentPosition(), {-20, 0, 10}, 3.2f));
+    EXPECT_TRUE(AreNear(AgentPosition(), kBehindWall, 3.2f));
 
     EXPECT_TRUE(agent->Warp({20, 1, -20}));
-    EXPECT_TRUE(Near(AgentPosition(), {20, 0, -20}, 0.1f));
+    EXPECT_TRUE(AreNear(AgentPosition(), {20, 0, -20}, 0.1f));
     EXPECT_FALSE(agent->HasPath());
     EXPECT_FALSE(agent->Warp({500, 0, 0}));
     EXPECT_FALSE(agent->SetDestination({500, 0, 0}));
 }
 
-TEST_F(Navigation, WideAgentsPassADoorInItsMiddleAndGetThere) {
+TEST_F(NavAgentTest, CornerClearanceLeadsThroughTheMiddleOfADoor) {
     agent->cornerClearance = 3;
-    ASSERT_TRUE(agent->SetDestination({-20, 0, 10}));
-    for (int i = 0; i < 1000 && AgentPosition().z < 0; ++i) stage.RunFrames(1);
+    ASSERT_TRUE(agent->SetDestination(kBehindWall));
+    for (int i = 0; i < 1000 && AgentPosition().z < 0; ++i) app.RunFrames(1);
     EXPECT_NEAR(AgentPosition().x, 13, 0.7f);
-    stage.RunFrames(400);
-    EXPECT_TRUE(Near(AgentPosition(), {-20, 0, 10}, 0.1f));
+    app.RunFrames(400);
+    EXPECT_TRUE(AreNear(AgentPosition(), kBehindWall, 0.1f));
 }
 
-// Round the ends of two walls, past a pillar opposite the gap between them.
-TEST_F(Navigation, WideAgentsAreNotHeldUpWhereTheyTurnWide) {
-    Ground yard;
-    yard.Add({-30, -1, -30}, {30, 0, 30});
-    yard.Add({-30, 0, -10}, {5, 5, -8});
-    yard.Add({-30, 0, 8}, {-1, 5, 10});
-    yard.Add({5.5f, 0, -2}, {15, 5, 2});
+// The path leads around the ends of two walls, and past a pillar opposite the gap between them.
+TEST_F(NavAgentTest, CornerClearanceDoesNotSlowTheAgentDown) {
+    MapBuilder yard;
+    yard.AddFloor();
+    yard.AddBox({-30, 0, -10}, {5, 5, -8});
+    yard.AddBox({-30, 0, 8}, {-1, 5, 10});
+    yard.AddBox({5.5f, 0, -2}, {15, 5, 2});
     ground->mesh = yard.Build();
     agent->cornerClearance = 1.5f;
     agent->speed = 4;
     agent->acceleration = 12;
     agent->Warp({-15, 0, -15});
     ASSERT_TRUE(agent->SetDestination({-15, 0, 15}));
-    stage.Advance(agent->RemainingDistance() / agent->speed + 0.5f);
-    EXPECT_TRUE(Near(AgentPosition(), {-15, 0, 15}, 0.1f));
+    app.Advance(agent->RemainingDistance() / agent->speed + 0.5f);
+    EXPECT_TRUE(AreNear(AgentPosition(), {-15, 0, 15}, 0.1f));
 }
 
-TEST_F(Navigation, AgentsThatWereThrownAsideWalkOnAsBefore) {
+TEST_F(NavAgentTest, KeepsItsNormalSpeedAfterBeingThrownAside) {
     agent->SetDestination({20, 0, -10});
     agent->velocity = {150, 0, 0};
-    stage.Advance(1);
-    EXPECT_TRUE(Near(AgentPosition(), {-10, 0, -10}, 0.3f)) << AgentPosition().x;
+    app.Advance(1);
+    EXPECT_TRUE(AreNear(AgentPosition(), {-10, 0, -10}, 0.3f)) << AgentPosition().x;
 }
 
-TEST_F(Navigation, AgentsThatArePushedBackFindTheirWayAgain) {
+TEST_F(NavAgentTest, FindsANewPathAfterBeingPushedBehindAWall) {
     const glm::vec3 goal(10, 0, 10);
     agent->SetDestination(goal);
-    for (int i = 0; i < 400 && AgentPosition().z < 1; ++i) stage.RunFrames(1);
-    agent->Owner().SetPosition({9, 0, -2});  // with the wall between it and the next corner
-    stage.Advance(4);
-    EXPECT_TRUE(Near(AgentPosition(), goal, 0.5f)) << AgentPosition().x << " " << AgentPosition().z;
+    for (int i = 0; i < 400 && AgentPosition().z < 1; ++i) app.RunFrames(1);
+    agent->Owner().SetPosition({9, 0, -2});  // back to the first hall
+    app.Advance(4);
+    EXPECT_TRUE(AreNear(AgentPosition(), goal, 0.5f)) << AgentPosition().x << " " << AgentPosition().z;
 }
 
-TEST_F(Navigation, AgentsThatDontMoveTheirObjectGoOnWithoutIt) {
+TEST_F(NavAgentTest, CanMoveWithoutItsObject) {
     agent->updatesPosition = agent->updatesRotation = false;
     agent->SetDestination({0, 0, -10});
-    stage.Advance(3);
-    EXPECT_TRUE(Near(AgentPosition(), {-20, 0, -10}, 0.01f));
-    EXPECT_TRUE(Near(agent->NextPosition(), {0, 0, -10}, 0.1f));
+    app.Advance(3);
+    EXPECT_TRUE(AreNear(AgentPosition(), kStart, 0.01f));
+    EXPECT_TRUE(AreNear(agent->NextPosition(), {0, 0, -10}, 0.1f));
 }
 
-TEST_F(Navigation, ObstaclesCloseAndOpenTheWay) {
+TEST_F(NavAgentTest, FindsANewPathWhenAnObstacleAppearsOrDisappears) {
     const auto door = Create("door");
     door->SetPosition({13, 3, 0});
     const auto obstacle = door->Add<NavObstacle>();
     obstacle->size = {8, 6, 4};
-    agent->SetDestination({-20, 0, 10});
-    stage.RunFrames(1);
+    agent->SetDestination(kBehindWall);
+    app.RunFrames(1);
     EXPECT_EQ(FindPath({0, 0, -10}, {0, 0, 10}).status, NavPath::Partial);
-    EXPECT_EQ(agent->Path().status, NavPath::Partial);  // it noticed
+    EXPECT_EQ(agent->Path().status, NavPath::Partial)
+        << "the agent still wants to go through the closed door";
     door->SetActive(false);
-    stage.RunFrames(1);
+    app.RunFrames(1);
     EXPECT_EQ(FindPath({0, 0, -10}, {0, 0, 10}).status, NavPath::Complete);
     EXPECT_EQ(agent->Path().status, NavPath::Complete);
 
@@ -234,55 +248,56 @@ TEST_F(Navigation, ObstaclesCloseAndOpenTheWay) {
     EXPECT_EQ(FindPath({0, 0, -10}, {0, 0, 10}).status, NavPath::NotFound);
     EXPECT_FALSE(NearestGround({0, 0, 0}, 500));
     EXPECT_FALSE(agent->SetDestination({0, 0, 10}));
-    stage.RunFrames(2);
+    app.RunFrames(2);
 }
 
-TEST_F(Navigation, LinksLeadWhereTheGroundDoesNot) {
-    const auto foot = Create("foot"), top = Create("top");
+TEST_F(NavAgentTest, CrossesLinksBetweenSeparateGrounds) {
+    const auto foot = Create("foot of the ladder"), top = Create("top of the ladder");
     foot->SetPosition({-22, 0, 18});
     top->SetPosition({-22, 5, 22});
-    const auto link = foot->Add<NavLink>();
-    link->end = top;
-    const glm::vec3 ledge{-25, 5, 26};
-    stage.RunFrames(1);
-    EXPECT_EQ(FindPath({0, 0, 10}, ledge).status, NavPath::Complete);
-    EXPECT_EQ(FindPath(ledge, {0, 0, 10}).status, NavPath::Complete);
+    const auto ladder = foot->Add<NavLink>();
+    ladder->end = top;
+    const glm::vec3 onLedge{-25, 5, 26}, inHall{0, 0, 10};
+    app.RunFrames(1);
+    EXPECT_EQ(FindPath(inHall, onLedge).status, NavPath::Complete);
+    EXPECT_EQ(FindPath(onLedge, inHall).status, NavPath::Complete);
 
-    agent->Warp({0, 0, 10});
-    agent->SetDestination(ledge);
-    EXPECT_EQ(agent->NextLink(), link);
-    stage.Advance(agent->RemainingDistance() / agent->speed + 0.3f);
-    EXPECT_TRUE(Near(AgentPosition(), ledge, 0.3f)) << "it walks over by itself, as fast as on the ground";
+    agent->Warp(inHall);
+    agent->SetDestination(onLedge);
+    EXPECT_EQ(agent->NextLink(), ladder);
+    app.Advance(agent->RemainingDistance() / agent->speed + 0.3f);
+    EXPECT_TRUE(AreNear(AgentPosition(), onLedge, 0.3f)) << "the agent is slower on the link";
     EXPECT_NEAR(AgentPosition().y, 5, 0.2f);
 
-    // One that crosses links in its own way waits there.
+    // With crossesLinks off, the agent waits at the link until CompleteLink() is called.
     agent->crossesLinks = false;
-    agent->SetDestination({0, 0, 10});
-    stage.Advance(3);
+    agent->SetDestination(inHall);
+    app.Advance(3);
     ASSERT_TRUE(agent->IsOnLink());
-    EXPECT_TRUE(Near(AgentPosition(), top->Global().position, 0.2f));
-    EXPECT_TRUE(Near(agent->LinkEnd(), foot->Global().position, 0.2f));
+    EXPECT_TRUE(AreNear(AgentPosition(), top->Global().position, 0.2f));
+    EXPECT_TRUE(AreNear(agent->LinkEnd(), foot->Global().position, 0.2f));
     agent->CompleteLink(agent->LinkEnd());
     EXPECT_FALSE(agent->IsOnLink());
-    stage.Advance(4);
-    EXPECT_TRUE(Near(AgentPosition(), {0, 0, 10}, 0.3f));
+    app.Advance(4);
+    EXPECT_TRUE(AreNear(AgentPosition(), inHall, 0.3f));
 
-    // And one that can't use it does without.
-    link->area = kJumpArea;
+    // An agent that can't jump finds no path over a link that needs a jump.
+    ladder->area = kJumpArea;
     agent->areas = kAllAreas & ~kJumpArea;
-    stage.RunFrames(1);
-    EXPECT_EQ(agent->FindPathTo(ledge).status, NavPath::Partial);
+    app.RunFrames(1);
+    EXPECT_EQ(agent->FindPathTo(onLedge).status, NavPath::Partial);
     agent->areas = kAllAreas;
-    EXPECT_EQ(agent->FindPathTo(ledge).status, NavPath::Complete);
+    EXPECT_EQ(agent->FindPathTo(onLedge).status, NavPath::Complete);
 }
 
-TEST_F(Navigation, AgentsThatAvoidOthersStepAside) {
-    const auto stubborn = Create("stubborn")->Add<NavAgent>();
-    stubborn->Warp({0, 0, -10});
+TEST_F(NavAgentTest, StepsAsideForOtherAgents) {
+    const auto other = Create("other agent")->Add<NavAgent>();
+    other->Warp({0, 0, -10});
     agent->Warp({0, 0, -10});
     agent->avoidsAgents = true;
-    agent->radius = stubborn->radius = 1;
-    stage.Advance(1);
-    EXPECT_TRUE(Near(stubborn->NextPosition(), {0, 0, -10}, 0.01f));
-    EXPECT_NEAR(glm::distance(AgentPosition(), stubborn->NextPosition()), 2, 0.1f);
+    agent->radius = other->radius = 1;
+    app.Advance(1);
+    EXPECT_TRUE(AreNear(other->NextPosition(), {0, 0, -10}, 0.01f))
+        << "the other agent moved, although it doesn't avoid agents";
+    EXPECT_NEAR(glm::distance(AgentPosition(), other->NextPosition()), 2, 0.1f);
 }

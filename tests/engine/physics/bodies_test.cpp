@@ -1,3 +1,4 @@
+// Rigid bodies, joints, and the callbacks of collisions and triggers.
 #include "engine/core/maths.h"
 #include "engine/physics/casts.h"
 #include "engine/physics/character_controller.h"
@@ -9,257 +10,274 @@ using namespace engine;
 
 namespace {
 
-std::vector<std::string> heard;
+constexpr float kGravity = 9.81f;
+
+// The callbacks that all CollisionListeners have received, like "ball enters zone".
+std::vector<std::string> callbacks;
 
 class CollisionListener : public Component {
 public:
-    void OnTriggerEnter(Collider& other) override { Hear("enters", other); }
-    void OnTriggerStay(Collider&) override { ++stays; }
-    void OnTriggerExit(Collider& other) override { Hear("leaves", other); }
-    void OnCollisionEnter(Collider& other) override { Hear("hits", other); }
-    int stays = 0;
+    int stayCount = 0;  // the number of calls of OnTriggerStay, which `callbacks` doesn't contain
+
+    void OnTriggerEnter(Collider& other) override { Record("enters", other); }
+    void OnTriggerStay(Collider&) override { ++stayCount; }
+    void OnTriggerExit(Collider& other) override { Record("leaves", other); }
+    void OnCollisionEnter(Collider& other) override { Record("hits", other); }
 
 private:
-    void Hear(const std::string& what, Collider& other) {
-        heard.push_back(other.Owner().name + " " + what + " " + Owner().name);
+    void Record(const std::string& event, Collider& other) {
+        callbacks.push_back(other.Owner().name + " " + event + " " + Owner().name);
     }
 };
 
-struct Bodies : testing::Test {
-    TestApp stage;
-    Bodies() { heard.clear(); }
+// An empty world, and functions that fill it with boxes and balls.
+struct PhysicsTest : testing::Test {
+    using Lines = std::vector<std::string>;
 
-    Ref<BoxCollider> Box(const std::string& name, const glm::vec3& position, const glm::vec3& size) {
+    TestApp app;
+    PhysicsTest() { callbacks.clear(); }
+
+    Ref<BoxCollider> AddBox(const std::string& name, const glm::vec3& position, const glm::vec3& size) {
         const auto object = Create(name);
         object->SetPosition(position);
         const auto box = object->Add<BoxCollider>();
         box->size = size;
         return box;
     }
-    Ref<RigidBody> Ball(const glm::vec3& position, float radius = 0.5f) {
+    Ref<BoxCollider> AddFloor() { return AddBox("floor", {0, -1, 0}, {100, 2, 100}); }  // with the top at 0
+    Ref<RigidBody> AddBall(const glm::vec3& position, float radius = 0.5f) {
         const auto object = Create("ball");
         object->SetPosition(position);
         object->Add<SphereCollider>()->radius = radius;
         return object->Add<RigidBody>();
     }
-    std::vector<std::string> Heard() {
-        std::sort(heard.begin(), heard.end());
-        return std::exchange(heard, {});
+    static glm::vec3 PositionOf(const Ref<RigidBody>& body) { return body->Owner().Global().position; }
+
+    // Returns the callbacks since the last call, sorted.
+    Lines TakeCallbacks() {
+        std::sort(callbacks.begin(), callbacks.end());
+        return std::exchange(callbacks, {});
     }
-    using Lines = std::vector<std::string>;
 };
+
+struct RigidBodies : PhysicsTest {};
+struct TriggerCallbacks : PhysicsTest {};
 
 }  // namespace
 
-TEST_F(Bodies, FallAndComeToRest) {
-    Box("floor", {0, -1, 0}, {100, 2, 100})->isStatic = true;
-    const auto ball = Ball({0, 5, 0});
+TEST_F(RigidBodies, FallAndComeToRest) {
+    AddFloor()->isStatic = true;
+    const auto ball = AddBall({0, 5, 0});
     ball->Owner().Add<CollisionListener>();
-    stage.Advance(0.5);
-    EXPECT_NEAR(ball->velocity.y, -9.81f / 2, 0.01f);
-    EXPECT_NEAR(ball->Owner().Global().position.y, 5 - 9.81f / 8, 0.06f);
-    stage.Advance(4);
-    EXPECT_NEAR(ball->Owner().Global().position.y, 0.5f, 0.02f);
-    EXPECT_EQ(Heard(), Lines{"floor hits ball"});  // once a contact
+    app.Advance(0.5);
+    EXPECT_NEAR(ball->velocity.y, -kGravity / 2, 0.01f);
+    EXPECT_NEAR(PositionOf(ball).y, 5 - kGravity / 8, 0.06f);
+    app.Advance(4);
+    EXPECT_NEAR(PositionOf(ball).y, 0.5f, 0.02f);
+    EXPECT_EQ(TakeCallbacks(), Lines{"floor hits ball"}) << "not exactly one callback for one contact";
     ball->Owner().SetPosition({0, 3, 0});
-    stage.Advance(3);
-    EXPECT_EQ(Heard(), Lines{"floor hits ball"});
+    app.Advance(3);
+    EXPECT_EQ(TakeCallbacks(), Lines{"floor hits ball"});
 }
 
-TEST_F(Bodies, HangOnTheirJoints) {
-    const auto hook = Ball({0, 7, 0}), lamp = Ball({0, 5, 0});
+TEST_F(RigidBodies, HangFromTheirJoints) {
+    const auto hook = AddBall({0, 7, 0}), lamp = AddBall({0, 5, 0});
     hook->isKinematic = true;
     const auto joint = lamp->Owner().Add<CharacterJoint>();
     joint->connectedBody = hook;
     joint->anchor = {0, 2, 0};
-    const auto place = [](const Ref<RigidBody>& body) { return body->Owner().Global().position; };
     lamp->AddForce({400, 0, 0});
-    float widest = 0;
+    float widestAngle = 0;
     for (int i = 0; i < 100; ++i) {
-        stage.RunFrames(1);
-        EXPECT_NEAR(glm::distance(place(lamp), place(hook)), 2, 0.2f);
-        widest = std::max(widest, AngleBetween(place(lamp) - place(hook), {0, -1, 0}));
+        app.RunFrames(1);
+        EXPECT_NEAR(glm::distance(PositionOf(lamp), PositionOf(hook)), 2, 0.2f);
+        widestAngle = std::max(widestAngle, AngleBetween(PositionOf(lamp) - PositionOf(hook), {0, -1, 0}));
     }
-    EXPECT_GT(widest, 20) << "it swings";
-    EXPECT_LT(widest, 65) << "but not all round";
+    EXPECT_GT(widestAngle, 20) << "the lamp didn't swing";
+    EXPECT_LT(widestAngle, 65) << "the lamp swung farther than its joint allows";
     hook->Owner().SetPosition({10, 7, 0});
-    stage.Advance(2);
-    EXPECT_NEAR(glm::distance(place(lamp), place(hook)), 2, 0.2f) << "it comes along";
+    app.Advance(2);
+    EXPECT_NEAR(glm::distance(PositionOf(lamp), PositionOf(hook)), 2, 0.2f)
+        << "the lamp didn't follow its hook";
     Destroy(joint);
-    stage.Advance(1);
-    EXPECT_LT(place(lamp).y, 3);
+    app.Advance(1);
+    EXPECT_LT(PositionOf(lamp).y, 3) << "the lamp still hangs without its joint";
 }
 
-TEST_F(Bodies, TakeForcesForOneStep) {
-    const auto ball = Ball({0, 0, 0});
+TEST_F(RigidBodies, ApplyForcesForOneStep) {
+    const auto ball = AddBall({0, 0, 0});
     ball->mass = 3;
     ball->hasGravity = false;
     ball->AddForce({0, 0, 9000});
-    stage.RunFrames(1);
+    app.RunFrames(1);
     EXPECT_NEAR(ball->velocity.z, 60, 0.01f);
-    stage.RunFrames(10);
+    app.RunFrames(10);
     EXPECT_NEAR(ball->velocity.z, 60, 0.01f);
     ball->drag = 1;
-    stage.Advance(1);
+    app.Advance(1);
     EXPECT_NEAR(ball->velocity.z, 60 / 2.718f, 0.5f);
 
-    const auto other = Ball({100, 0, 0});
+    const auto other = AddBall({100, 0, 0});
     other->hasGravity = false;
     other->AddExplosionForce(1000, {95, 0, 0}, 10);
-    stage.RunFrames(1);
+    app.RunFrames(1);
     EXPECT_NEAR(other->velocity.x, 10, 0.01f);
     other->AddExplosionForce(1000, {0, 0, 0}, 10);
-    stage.RunFrames(1);
-    EXPECT_NEAR(other->velocity.x, 10, 0.01f);
+    app.RunFrames(1);
+    EXPECT_NEAR(other->velocity.x, 10, 0.01f) << "an explosion pushed a body outside its radius";
 }
 
-TEST_F(Bodies, FastOnesMeetThinWalls) {
-    Box("wall", {0, 0, 10}, {50, 50, 0.2f});
-    const auto ball = Ball({0, 0, 0}, 0.2f);
+TEST_F(RigidBodies, BounceOffThinWallsAtHighSpeed) {
+    AddBox("wall", {0, 0, 10}, {50, 50, 0.2f});
+    const auto ball = AddBall({0, 0, 0}, 0.2f);
     ball->Owner().Get<SphereCollider>()->bounce = 0.5f;
     ball->hasGravity = false;
     ball->hasContinuousCollision = true;
     ball->velocity = {0, 0, 200};
-    stage.Advance(1);
-    EXPECT_LT(ball->Owner().Global().position.z, 10);
-    EXPECT_LT(ball->velocity.z, -50);  // thrown back
+    app.Advance(1);
+    EXPECT_LT(PositionOf(ball).z, 10) << "the ball flew through the wall";
+    EXPECT_LT(ball->velocity.z, -50) << "the ball didn't bounce";
 }
 
-TEST_F(Bodies, GoSmoothlyBetweenSteps) {
-    const auto ball = Ball({0, 0, 0});
+TEST_F(RigidBodies, MoveSmoothlyBetweenPhysicsSteps) {
+    constexpr double kFrameDuration = 0.007;  // shorter than a physics step
+    constexpr int kFirstFrames = 5;           // until the ball has moved in two physics steps
+    const auto ball = AddBall({0, 0, 0});
     ball->hasGravity = false;
     ball->isInterpolated = true;
     ball->velocity = {0, 0, 10};
     double time = 10;
-    stage.world.RunFrame(time);
-    float last = ball->Owner().Global().position.z;
+    app.world.RunFrame(time);
+    float previousZ = PositionOf(ball).z;
     for (int i = 0; i < 100; ++i) {
-        stage.world.RunFrame(time += 0.007);
-        const float now = ball->Owner().Global().position.z;
-        if (i > 5) EXPECT_NEAR(now - last, 0.07f, 0.001f) << i;
-        last = now;
+        app.world.RunFrame(time += kFrameDuration);
+        const float z = PositionOf(ball).z;
+        if (i > kFirstFrames) EXPECT_NEAR(z - previousZ, 0.07f, 0.001f) << i;
+        previousZ = z;
     }
 }
 
-TEST_F(Bodies, KeepOutOfLayersAndWhatTheyIgnore) {
-    const auto floor = Box("floor", {0, -1, 0}, {100, 2, 100});
+TEST_F(RigidBodies, PassThroughIgnoredLayersAndColliders) {
+    const auto floor = AddFloor();
     floor->Owner().layer = 8;
-    const auto sinks = Ball({0, 1, 0}), ignores = Ball({5, 1, 0}), stays = Ball({10, 1, 0});
-    sinks->Owner().layer = 5;
-    stage.world.layers.SetCollision(5, 8, false);
-    ignores->Owner().Get<Collider>()->IgnoreCollision(Ref<Collider>(floor));
-    EXPECT_TRUE(floor->IgnoresCollision(*ignores->Owner().Get<Collider>()));
-    stage.Advance(2);
-    EXPECT_LT(sinks->Owner().Global().position.y, -5);
-    EXPECT_LT(ignores->Owner().Global().position.y, -5);
-    EXPECT_GT(stays->Owner().Global().position.y, 0);
+    const auto onOtherLayer = AddBall({0, 1, 0}), ignoresFloor = AddBall({5, 1, 0}),
+               normal = AddBall({10, 1, 0});
+    onOtherLayer->Owner().layer = 5;
+    app.world.layers.SetCollision(5, 8, false);
+    ignoresFloor->Owner().Get<Collider>()->IgnoreCollision(Ref<Collider>(floor));
+    EXPECT_TRUE(floor->IgnoresCollision(*ignoresFloor->Owner().Get<Collider>()));
+    app.Advance(2);
+    EXPECT_LT(PositionOf(onOtherLayer).y, -5);
+    EXPECT_LT(PositionOf(ignoresFloor).y, -5);
+    EXPECT_GT(PositionOf(normal).y, 0);
 }
 
-TEST_F(Bodies, AreMadeOfAllColliders) {
-    Box("floor", {0, -1, 0}, {100, 2, 100});
+TEST_F(RigidBodies, ConsistOfAllCollidersBelowThem) {
+    AddFloor();
     const auto hammer = Create("hammer");
     hammer->SetPosition({0, 4, 0});
-    const auto head = Box("head", {0, 5, 0}, {1, 1, 1});
+    const auto head = AddBox("head", {0, 5, 0}, {1, 1, 1});
     head->Owner().SetParent(hammer);
-    const auto handle = Box("handle", {0, 3, 0}, {0.2f, 4, 0.2f});
+    const auto handle = AddBox("handle", {0, 3, 0}, {0.2f, 4, 0.2f});
     handle->Owner().SetParent(hammer);
     const auto body = hammer->Add<RigidBody>();
     body->isRotationLocked = true;
-    stage.Advance(2);
-    EXPECT_NEAR(handle->Owner().Global().position.y, 2, 0.05f);
+    app.Advance(2);
+    EXPECT_NEAR(handle->Owner().Global().position.y, 2, 0.05f) << "the hammer doesn't stand on its handle";
     EXPECT_NEAR(head->Owner().Global().position.y, 4, 0.05f);
     EXPECT_EQ(CastRay({0, 10, 0}, {0, -1, 0}).Object().name, "head");
 }
 
-TEST_F(Bodies, LoseTheirShapeAtRest) {
-    Box("floor", {0, -1, 0}, {100, 2, 100})->isStatic = true;
-    const auto ball = Ball({0, 0.5f, 0});
-    stage.Advance(5);
+TEST_F(RigidBodies, FallWhenTheirColliderIsDisabledAtRest) {
+    AddFloor()->isStatic = true;
+    const auto ball = AddBall({0, 0.5f, 0});
+    app.Advance(5);
     ball->Owner().Get<SphereCollider>()->SetEnabled(false);
-    stage.Advance(0.5);
-    EXPECT_LT(ball->Owner().Global().position.y, -0.5f) << "nothing holds it any longer";
+    app.Advance(0.5);
+    EXPECT_LT(PositionOf(ball).y, -0.5f) << "the ball still lies on the floor";
 }
 
-TEST_F(Bodies, TriggersTellWhoComesStaysAndGoes) {
-    const auto zone = Box("zone", {0, 0, 0}, {4, 4, 4});
+TEST_F(TriggerCallbacks, ReportEnteringStayingAndLeaving) {
+    const auto zone = AddBox("zone", {0, 0, 0}, {4, 4, 4});
     zone->isTrigger = zone->isStatic = true;
-    const auto ear = zone->Owner().Add<CollisionListener>();
-    Box("map", {0, -2, 0}, {50, 1, 50})->isStatic = true;
+    const auto listener = zone->Owner().Add<CollisionListener>();
+    AddBox("map", {0, -2, 0}, {50, 1, 50})->isStatic = true;
     const auto walker = Create("walker");
     walker->SetPosition({20, 0, 0});
     walker->Add<CharacterController>();
     walker->Add<CollisionListener>();
-    stage.RunFrames(3);
-    EXPECT_EQ(Heard(), Lines{});
+    app.RunFrames(3);
+    EXPECT_EQ(TakeCallbacks(), Lines{});
 
     walker->SetPosition({0, 0, 0});
-    stage.RunFrames(1);
-    EXPECT_EQ(Heard(), (Lines{"walker enters zone", "zone enters walker"}));
-    EXPECT_EQ(ear->stays, 0);
-    stage.RunFrames(5);
-    EXPECT_EQ(ear->stays, 5);
+    app.RunFrames(1);
+    EXPECT_EQ(TakeCallbacks(), (Lines{"walker enters zone", "zone enters walker"}));
+    EXPECT_EQ(listener->stayCount, 0);
+    app.RunFrames(5);
+    EXPECT_EQ(listener->stayCount, 5);
     walker->SetPosition({20, 0, 0});
-    stage.RunFrames(1);
-    EXPECT_EQ(Heard(), (Lines{"walker leaves zone", "zone leaves walker"}));
+    app.RunFrames(1);
+    EXPECT_EQ(TakeCallbacks(), (Lines{"walker leaves zone", "zone leaves walker"}));
 }
 
-// All that makes two of them meet, or part, while neither moves.
-TEST_F(Bodies, TriggersTellOfChangesInPlay) {
-    const auto zone = Box("zone", {0, 0, 0}, {4, 4, 4});
+// Colliders can also begin or end to overlap when their settings change.
+TEST_F(TriggerCallbacks, FollowChangesOfColliders) {
+    const auto zone = AddBox("zone", {0, 0, 0}, {4, 4, 4});
     zone->isTrigger = true;
     zone->Owner().Add<CollisionListener>();
     const auto ball = Create("ball");
     const auto sphere = ball->Add<SphereCollider>();
-    stage.RunFrames(1);
-    EXPECT_EQ(Heard(), Lines{"ball enters zone"});
+    app.RunFrames(1);
+    EXPECT_EQ(TakeCallbacks(), Lines{"ball enters zone"});
 
     zone->SetEnabled(false);
-    stage.RunFrames(1);
-    EXPECT_EQ(Heard(), Lines{});
+    app.RunFrames(1);
+    EXPECT_EQ(TakeCallbacks(), Lines{});
     zone->SetEnabled(true);
-    stage.RunFrames(1);
-    EXPECT_EQ(Heard(), Lines{"ball enters zone"});
-    zone->SetEnabled(false), zone->SetEnabled(true);
-    stage.RunFrames(1);
-    EXPECT_EQ(Heard(), Lines{"ball enters zone"});
+    app.RunFrames(1);
+    EXPECT_EQ(TakeCallbacks(), Lines{"ball enters zone"});
+    zone->SetEnabled(false);
+    zone->SetEnabled(true);
+    app.RunFrames(1);
+    EXPECT_EQ(TakeCallbacks(), Lines{"ball enters zone"});
 
     ball->layer = 5;
-    stage.world.layers.SetCollision(0, 5, false);
-    stage.RunFrames(1);
-    EXPECT_EQ(Heard(), Lines{"ball leaves zone"});
+    app.world.layers.SetCollision(0, 5, false);
+    app.RunFrames(1);
+    EXPECT_EQ(TakeCallbacks(), Lines{"ball leaves zone"});
     ball->layer = 6;
-    stage.RunFrames(1);
-    EXPECT_EQ(Heard(), Lines{"ball enters zone"});
+    app.RunFrames(1);
+    EXPECT_EQ(TakeCallbacks(), Lines{"ball enters zone"});
 
     ball->SetPosition({4, 0, 0});
-    stage.RunFrames(1);
-    EXPECT_EQ(Heard(), Lines{"ball leaves zone"});
+    app.RunFrames(1);
+    EXPECT_EQ(TakeCallbacks(), Lines{"ball leaves zone"});
     sphere->radius = 3;
-    stage.RunFrames(1);
-    EXPECT_EQ(Heard(), Lines{"ball enters zone"});
+    app.RunFrames(1);
+    EXPECT_EQ(TakeCallbacks(), Lines{"ball enters zone"});
     zone->isTrigger = false;
-    stage.RunFrames(1);
-    EXPECT_EQ(Heard(), Lines{"ball leaves zone"});
+    app.RunFrames(1);
+    EXPECT_EQ(TakeCallbacks(), Lines{"ball leaves zone"});
     sphere->isTrigger = true;
-    stage.RunFrames(1);
-    EXPECT_EQ(Heard(), Lines{"ball enters zone"});
+    app.RunFrames(1);
+    EXPECT_EQ(TakeCallbacks(), Lines{"ball enters zone"});
     DestroyNow(&sphere->Owner());
-    stage.RunFrames(1);
-    EXPECT_EQ(Heard(), Lines{});
+    app.RunFrames(1);
+    EXPECT_EQ(TakeCallbacks(), Lines{});
 }
 
-TEST_F(Bodies, CallbacksMayDestroyWhatTheyMeet) {
+TEST_F(TriggerCallbacks, MayDestroyBothColliders) {
     class Mine : public Component {
         void OnTriggerEnter(Collider& other) override {
             DestroyNow(&other.Owner());
             DestroyNow(&Owner());
         }
     };
-    const auto mine = Box("mine", {0, 0, 0}, {4, 4, 4});
+    const auto mine = AddBox("mine", {0, 0, 0}, {4, 4, 4});
     mine->isTrigger = true;
     mine->Owner().Add<Mine>();
-    const Ref<RigidBody> balls[] = {Ball({0, 0, 0}), Ball({1, 0, 0})};
-    stage.RunFrames(3);
+    const Ref<RigidBody> balls[] = {AddBall({0, 0, 0}), AddBall({1, 0, 0})};
+    app.RunFrames(3);
     EXPECT_FALSE(mine);
-    EXPECT_NE(bool(balls[0]), bool(balls[1]));
+    EXPECT_NE(bool(balls[0]), bool(balls[1])) << "the mine didn't destroy exactly one of the balls";
 }

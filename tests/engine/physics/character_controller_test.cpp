@@ -8,215 +8,237 @@ using namespace engine;
 
 namespace {
 
-// The size of a person in the game, who stands on what is called 0.
-constexpr float kHeight = 3.83f, kRadius = 0.8f;
-constexpr float kSecond = 60, kSpeed = 10 / kSecond, kPull = 16;
+constexpr float kHeight = 3.83f, kRadius = 0.8f;  // the size of the game's characters
+constexpr float kFramesPerSecond = 60;
+constexpr float kWalkSpeed = 10 / kFramesPerSecond;  // per frame
+constexpr float kDownwardMove = 16;                  // per frame; keeps characters on the ground
+const glm::vec3 kStandStill{0, 0, 0};
 
-struct Character : testing::Test {
-    TestApp stage;
-    Ref<CharacterController> body;
+// A character controller whose position is at its feet, in a world without ground.
+struct CharacterControllerTest : testing::Test {
+    TestApp app;
+    Ref<CharacterController> controller;
 
-    Character() {
-        const auto person = Create("person");
-        body = person->Add<CharacterController>();
-        body->centre = {0, kHeight / 2, 0};
-        body->height = kHeight;
-        body->radius = kRadius;
-        body->stepHeight = 0.8f;
+    CharacterControllerTest() {
+        controller = Create("character")->Add<CharacterController>();
+        controller->centre = {0, kHeight / 2, 0};
+        controller->height = kHeight;
+        controller->radius = kRadius;
+        controller->stepHeight = 0.8f;
     }
-    void Box(const glm::vec3& low, const glm::vec3& high, const glm::vec3& turned = {0, 0, 0}) {
+    // Adds a box between two corners, which is then rotated around its centre.
+    static void AddBox(const glm::vec3& low, const glm::vec3& high, const glm::vec3& angles = {0, 0, 0}) {
         const auto object = Create("box");
         object->SetPosition((low + high) / 2.0f);
-        object->SetRotation(FromEuler(turned));
+        object->SetRotation(FromEuler(angles));
         const auto box = object->Add<BoxCollider>();
         box->size = high - low;
         box->isStatic = true;
     }
-    glm::vec3 At() const { return body->Owner().Global().position; }
-    void Put(const glm::vec3& at) { body->Owner().SetPosition(at); }
-    // As the game does it: sideways, then down to the ground.
+    static void AddFloor(float thickness = 1) { AddBox({-50, -thickness, -50}, {50, 0, 50}); }
+
+    glm::vec3 Position() const { return controller->Owner().Global().position; }
+    void SetPosition(const glm::vec3& position) { controller->Owner().SetPosition(position); }
+    // Moves the character as the game does: sideways first, and then down to the ground.
     void Walk(const glm::vec3& direction, int frames) {
-        while (frames-- > 0) {
-            body->Move(direction * kSpeed);
-            body->Move({0, -kPull, 0});
+        for (int frame = 0; frame < frames; ++frame) {
+            controller->Move(direction * kWalkSpeed);
+            controller->Move({0, -kDownwardMove, 0});
         }
     }
-    void RestsAt(float ground) {
-        EXPECT_GE(At().y, ground + 0.01f - 1e-3f);
-        EXPECT_LE(At().y, ground + 0.02f + 1e-3f);
-        EXPECT_TRUE(body->IsGrounded());
+    // Characters stand slightly above the ground, at a distance between 0.01 and 0.02.
+    void ExpectStandsAt(float groundHeight) {
+        constexpr float kTolerance = 1e-3f;
+        EXPECT_GE(Position().y, groundHeight + 0.01f - kTolerance);
+        EXPECT_LE(Position().y, groundHeight + 0.02f + kTolerance);
+        EXPECT_TRUE(controller->IsGrounded());
     }
 };
 
 }  // namespace
 
-TEST_F(Character, RestsJustAboveTheFloorHoweverItGetsThere) {
-    Box({-50, -0.1f, -50}, {50, 0, 50});
-    for (const float from : {0.0f, 1.0f, 40.0f, -0.185f}) {
-        Put({0, from, 0});
-        body->Move({0, -1000, 0});
-        RestsAt(0);
+TEST_F(CharacterControllerTest, StandsJustAboveTheFloorAfterAnyMove) {
+    AddFloor(0.1f);
+    for (const float startHeight : {0.0f, 1.0f, 40.0f, -0.185f}) {
+        SetPosition({0, startHeight, 0});
+        controller->Move({0, -1000, 0});
+        ExpectStandsAt(0);
     }
-    Put({0, 0, 0});
-    for (int i = 0; i < 1000; ++i) body->Move({0, -0.01f, 0});
-    RestsAt(0);
-    body->Move({0, 2, 0});
-    EXPECT_FALSE(body->IsGrounded());
-    body->SetEnabled(false);
-    body->Move({0, -2, 0});
-    EXPECT_GT(At().y, 2);
+    SetPosition({0, 0, 0});
+    for (int i = 0; i < 1000; ++i) controller->Move({0, -0.01f, 0});
+    ExpectStandsAt(0);
+    controller->Move({0, 2, 0});
+    EXPECT_FALSE(controller->IsGrounded());
+    controller->SetEnabled(false);
+    controller->Move({0, -2, 0});
+    EXPECT_GT(Position().y, 2) << "a disabled controller has moved";
 }
 
-TEST_F(Character, SlidesAlongWallsAndStopsInCorners) {
-    Box({-50, -1, -50}, {50, 0, 50});
-    Box({-50, 0, 10}, {50, 8, 11});
-    Box({20, 0, -50}, {21, 8, 50});
+TEST_F(CharacterControllerTest, SlidesAlongWallsAndStopsInCorners) {
+    AddFloor();
+    AddBox({-50, 0, 10}, {50, 8, 11});
+    AddBox({20, 0, -50}, {21, 8, 50});
     Walk(Normalised({1, 0, 1}), 600);
-    EXPECT_NEAR(At().z, 10 - kRadius, 0.03f);
-    EXPECT_NEAR(At().x, 20 - kRadius, 0.03f);
-    const glm::vec3 corner = At();
+    EXPECT_NEAR(Position().z, 10 - kRadius, 0.03f);
+    EXPECT_NEAR(Position().x, 20 - kRadius, 0.03f);
+    const glm::vec3 corner = Position();
     Walk(Normalised({1, 0, 0.3f}), 100);
-    EXPECT_LT(glm::length(At() - corner), 0.02f);
+    EXPECT_LT(glm::length(Position() - corner), 0.02f);
     Walk({-1, 0, 0}, 60);
-    EXPECT_NEAR(corner.x - At().x, 10, 0.05f);
-    RestsAt(0);
+    EXPECT_NEAR(corner.x - Position().x, 10, 0.05f) << "the character is slower along a wall";
+    ExpectStandsAt(0);
 }
 
-TEST_F(Character, NeverTunnels) {
-    Box({-50, -0.1f, -50}, {50, 0, 50});
-    Box({-50, 0, 10}, {50, 8, 10.05f});
-    Put({0, 0, 0});
-    body->Move({0, 0, 1000});
-    EXPECT_NEAR(At().z, 10 - kRadius, 0.03f);
-    body->Move({20, -1000, 1000});
-    EXPECT_LT(At().z, 10);
-    EXPECT_GT(At().y, -0.1f);
+TEST_F(CharacterControllerTest, NeverPassesThroughThinWallsOrFloors) {
+    AddFloor(0.1f);
+    AddBox({-50, 0, 10}, {50, 8, 10.05f});
+    SetPosition({0, 0, 0});
+    controller->Move({0, 0, 1000});
+    EXPECT_NEAR(Position().z, 10 - kRadius, 0.03f);
+    controller->Move({20, -1000, 1000});
+    EXPECT_LT(Position().z, 10);
+    EXPECT_GT(Position().y, -0.1f);
 }
 
-TEST_F(Character, ClimbsStairsAtAnySpeed) {
-    Box({-5, -1, -50}, {5, 0, 50});
-    for (int step = 0; step < 10; ++step) Box({-5, 0, 5 + step * 1.2f}, {5, (step + 1) * 0.6f, 50});
+TEST_F(CharacterControllerTest, ClimbsStairsAtAnySpeed) {
+    constexpr int kSteps = 10;
+    constexpr float kStepHeight = 0.6f, kStepDepth = 1.2f;
+    AddBox({-5, -1, -50}, {5, 0, 50});
+    for (int step = 0; step < kSteps; ++step)
+        AddBox({-5, 0, 5 + step * kStepDepth}, {5, (step + 1) * kStepHeight, 50});
     for (const float speed : {0.1f, 0.5f, 1.0f, 3.0f}) {
         SCOPED_TRACE(speed);
-        Put({0, 0, 0});
-        Walk(glm::vec3(0, 0, speed), static_cast<int>(25 / (kSpeed * speed)));
-        RestsAt(6);
-        EXPECT_GT(At().z, 20);
-        Walk(glm::vec3(0, 0, -speed), static_cast<int>(25 / (kSpeed * speed)));
-        RestsAt(0);
+        const int frames = static_cast<int>(25 / (kWalkSpeed * speed));
+        SetPosition({0, 0, 0});
+        Walk(glm::vec3(0, 0, speed), frames);
+        ExpectStandsAt(6);
+        EXPECT_GT(Position().z, 20);
+        Walk(glm::vec3(0, 0, -speed), frames);
+        ExpectStandsAt(0);
     }
 }
 
-TEST_F(Character, ClimbsSlopesUpToItsLimit) {
-    Box({-50, -1, -50}, {50, 0, 50});
+TEST_F(CharacterControllerTest, ClimbsSlopesUpToItsLimit) {
+    AddFloor();
     for (const float slope : {20.0f, 40.0f, 50.0f, 70.0f}) {
         SCOPED_TRACE(slope);
-        const float x = slope * 10;
-        Box({x - 50, -1, -50}, {x + 50, 0, 50});
-        // Turned around its middle: its upper face leads up from z 5.
+        const float x = slope * 10;  // a place of its own for each slope
+        AddBox({x - 50, -1, -50}, {x + 50, 0, 50});
+        // The box is rotated around its centre, so that its upper face begins on the floor at z = 5.
         const float angle = glm::radians(slope);
-        const glm::vec3 along{0, std::sin(angle), std::cos(angle)}, up{0, std::cos(angle), -std::sin(angle)};
-        const glm::vec3 middle = glm::vec3(x, 0, 5) + along * 10.0f - up;
-        Box(middle - glm::vec3(4, 1, 12), middle + glm::vec3(4, 1, 12), {-slope, 0, 0});
-        Put({x, 0, 0});
+        const glm::vec3 uphill{0, std::sin(angle), std::cos(angle)};
+        const glm::vec3 normal{0, std::cos(angle), -std::sin(angle)};
+        const glm::vec3 centre = glm::vec3(x, 0, 5) + uphill * 10.0f - normal;
+        AddBox(centre - glm::vec3(4, 1, 12), centre + glm::vec3(4, 1, 12), {-slope, 0, 0});
+        SetPosition({x, 0, 0});
         Walk({0, 0, 1}, 60);
-        if (slope < 45) {
-            EXPECT_NEAR(At().z, 10, 1.5f);
-            EXPECT_GT(At().y, (At().z - 5) * std::tan(angle) - 0.1f);
-            const glm::vec3 before = At();
-            Walk({0, 0, 0}, 100);  // doesn't slip
-            EXPECT_LT(glm::length(At() - before), 0.02f);
+        const bool isWalkable = slope < controller->slopeLimit;
+        if (isWalkable) {
+            EXPECT_NEAR(Position().z, 10, 1.5f);
+            EXPECT_GT(Position().y, (Position().z - 5) * std::tan(angle) - 0.1f);
+            const glm::vec3 before = Position();
+            Walk(kStandStill, 100);
+            EXPECT_LT(glm::length(Position() - before), 0.02f) << "the character slips down";
         } else {
-            EXPECT_LT(At().y, 0.3f);
-            Put({x, 6, 8});
-            body->Move({0, -20, 0});  // slides down
-            EXPECT_LT(At().y, 0.3f);
+            EXPECT_LT(Position().y, 0.3f) << "the character has climbed a steep slope";
+            SetPosition({x, 6, 8});
+            controller->Move({0, -20, 0});
+            EXPECT_LT(Position().y, 0.3f) << "the character stands on a steep slope";
         }
     }
 }
 
-TEST_F(Character, FitsThroughDoors) {
-    Box({-50, -1, -50}, {50, 0, 50});
-    Box({-50, 0, 10}, {-0.9f, 8, 11});
-    Box({0.9f, 0, 10}, {50, 8, 11});
-    Box({-50, 4, 10}, {50, 8, 11});
-    Put({0.05f, 0, 0});
-    Walk({0, 0, 1}, 63);  // stands in it
-    EXPECT_NEAR(At().z, 10.5f, 0.1f);
-    Walk({0, 0, 0}, 60);
+TEST_F(CharacterControllerTest, FitsThroughDoors) {
+    constexpr float kHalfDoorWidth = 0.9f, kDoorHeight = 4;
+    AddFloor();
+    AddBox({-50, 0, 10}, {-kHalfDoorWidth, 8, 11});
+    AddBox({kHalfDoorWidth, 0, 10}, {50, 8, 11});
+    AddBox({-50, kDoorHeight, 10}, {50, 8, 11});
+    SetPosition({0.05f, 0, 0});
+    Walk({0, 0, 1}, 63);
+    EXPECT_NEAR(Position().z, 10.5f, 0.1f) << "the character doesn't stand in the door";
+    Walk(kStandStill, 60);
     Walk({1, 0, 0}, 60);
-    EXPECT_NEAR(At().z, 10.5f, 0.1f);
-    RestsAt(0);
+    EXPECT_NEAR(Position().z, 10.5f, 0.1f) << "the door has pushed the character out";
+    ExpectStandsAt(0);
     Walk({0, 0, 1}, 60);
-    EXPECT_GT(At().z, 20);
+    EXPECT_GT(Position().z, 20);
     Walk({0, 0, -1}, 120);
-    EXPECT_LT(At().z, 1);
+    EXPECT_LT(Position().z, 1);
 }
 
-TEST_F(Character, IsPushedOutOfWhatItStandsIn) {
-    Box({-50, -1, -50}, {50, 0, 50});
-    Box({-50, 0, 10}, {50, 8, 11});
-    Put({0, -0.5f, 9.7f});
-    body->Move({0, 0, 0});
-    EXPECT_NEAR(At().z, 10 - kRadius, 0.03f);
-    RestsAt(0);
+TEST_F(CharacterControllerTest, IsPushedOutOfOverlappingColliders) {
+    AddFloor();
+    AddBox({-50, 0, 10}, {50, 8, 11});
+    SetPosition({0, -0.5f, 9.7f});
+    controller->Move({0, 0, 0});
+    EXPECT_NEAR(Position().z, 10 - kRadius, 0.03f);
+    ExpectStandsAt(0);
 }
 
-TEST_F(Character, PassesItsOwnPartsAndWhatItIgnores) {
-    const auto own = Create("hit box", &body->Owner());
-    own->SetLocalPosition({0, 2, 0.9f});
-    own->Add<BoxCollider>();
-    const auto friendly = Create("friend");
-    friendly->SetPosition({0, 2, 5});
-    body->IgnoreCollision(friendly->Add<SphereCollider>());
+TEST_F(CharacterControllerTest, PassesThroughItsOwnPartsIgnoredCollidersAndTriggers) {
+    const auto hitBox = Create("hit box", &controller->Owner());
+    hitBox->SetLocalPosition({0, 2, 0.9f});
+    hitBox->Add<BoxCollider>();
+    const auto teammate = Create("teammate");
+    teammate->SetPosition({0, 2, 5});
+    controller->IgnoreCollision(teammate->Add<SphereCollider>());
     const auto zone = Create("zone");
     zone->SetPosition({0, 2, 10});
     zone->Add<SphereCollider>()->isTrigger = true;
-    const auto wall = Create("wall");
-    wall->layer = 8;
-    wall->SetPosition({0, 2, 15});
-    wall->Add<SphereCollider>();
-    stage.world.layers.SetCollision(0, 8, false);
-    body->Move({0, 0, 20});
-    EXPECT_NEAR(At().z, 20, 0.01f);
+    const auto wallOnOtherLayer = Create("wall");
+    wallOnOtherLayer->layer = 8;
+    wallOnOtherLayer->SetPosition({0, 2, 15});
+    wallOnOtherLayer->Add<SphereCollider>();
+    app.world.layers.SetCollision(0, 8, false);
+    controller->Move({0, 0, 20});
+    EXPECT_NEAR(Position().z, 20, 0.01f);
 }
 
-// Anybody who runs and jumps about a full map stays on it, out of its boxes, and gets everywhere.
-TEST_F(Character, NeverFallsThroughOrSticksOnAFullMap) {
-    constexpr float kHalf = 60;
-    Box({-kHalf, -0.5f, -kHalf}, {kHalf, 0, kHalf});
+// A character runs and jumps in random directions on a map full of boxes.
+TEST_F(CharacterControllerTest, NeverFallsThroughOrGetsStuckOnACrowdedMap) {
+    constexpr float kHalfSize = 60;     // half the length of the map
+    constexpr float kRunFactor = 1.5f;  // how much faster than walking the character runs
+    constexpr float kJumpSpeed = 23, kMaxFallSpeed = 40, kGravity = 50;  // per second
+    AddBox({-kHalfSize, -0.5f, -kHalfSize}, {kHalfSize, 0, kHalfSize});
     for (const float side : {-1.0f, 1.0f}) {
-        Box({side * kHalf - 1, 0, -kHalf}, {side * kHalf + 1, 90, kHalf});
-        Box({-kHalf, 0, side * kHalf - 1}, {kHalf, 90, side * kHalf + 1});
+        AddBox({side * kHalfSize - 1, 0, -kHalfSize}, {side * kHalfSize + 1, 90, kHalfSize});
+        AddBox({-kHalfSize, 0, side * kHalfSize - 1}, {kHalfSize, 90, side * kHalfSize + 1});
     }
     Random random;
     random.Seed(7);
     for (int i = 0; i < 500; ++i) {
-        const glm::vec3 at{random.NextFloat(-kHalf, kHalf), random.NextFloat(0.0f, 3.0f),
-                           random.NextFloat(-kHalf, kHalf)};
-        const glm::vec3 half{random.NextFloat(0.1f, 3.0f), random.NextFloat(0.1f, 2.0f),
-                             random.NextFloat(0.1f, 3.0f)};
-        Box(at - half, at + half,
-            {random.NextFloat(-40.0f, 40.0f), random.NextFloat(0.0f, 360.0f),
-             random.NextFloat(-40.0f, 40.0f)});
+        const glm::vec3 centre{random.NextFloat(-kHalfSize, kHalfSize), random.NextFloat(0.0f, 3.0f),
+                               random.NextFloat(-kHalfSize, kHalfSize)};
+        const glm::vec3 halfSize{random.NextFloat(0.1f, 3.0f), random.NextFloat(0.1f, 2.0f),
+                                 random.NextFloat(0.1f, 3.0f)};
+        AddBox(centre - halfSize, centre + halfSize,
+               {random.NextFloat(-40.0f, 40.0f), random.NextFloat(0.0f, 360.0f),
+                random.NextFloat(-40.0f, 40.0f)});
     }
-    stage.RunFrames(2);
-    Put({0, 20, 0});
-    glm::vec3 direction{0, 0, 1}, since = At();
-    float speed = 0;
-    int idle = 0;  // seconds without getting anywhere
+    app.RunFrames(2);
+    SetPosition({0, 20, 0});
+    glm::vec3 direction{0, 0, 1}, lastPosition = Position();
+    float verticalSpeed = 0;
+    int secondsWithoutProgress = 0;
     for (int frame = 0; frame < 20000; ++frame) {
-        if (frame % 60 == 0) {
-            idle = glm::length(At() - since) < 0.05f ? idle + 1 : 0;
-            ASSERT_LT(idle, 4) << At().x << " " << At().y << " " << At().z;
-            since = At();
+        const bool isNewSecond = frame % 60 == 0, jumps = frame % 180 == 0;
+        if (isNewSecond) {
+            const bool hasMoved = glm::length(Position() - lastPosition) >= 0.05f;
+            secondsWithoutProgress = hasMoved ? 0 : secondsWithoutProgress + 1;
+            ASSERT_LT(secondsWithoutProgress, 4)
+                << "stuck at " << Position().x << " " << Position().y << " " << Position().z;
+            lastPosition = Position();
             direction = AxisAngle({0, 1, 0}, random.NextFloat(0.0f, 360.0f)) * glm::vec3(0, 0, 1);
-            if (frame % 180 == 0) speed = 23;
         }
-        speed = body->IsGrounded() && speed < 0 ? -1 : std::max(speed - 50 / kSecond, -40.0f);
-        body->Move(direction * kSpeed * 1.5f + glm::vec3(0, speed / kSecond, 0));
-        ASSERT_GT(At().y, -0.01f) << frame;
-        ASSERT_LT(glm::abs(At().x), kHalf) << frame;
-        ASSERT_LT(glm::abs(At().z), kHalf) << frame;
+        if (jumps) verticalSpeed = kJumpSpeed;
+        const bool hasLanded = controller->IsGrounded() && verticalSpeed < 0;
+        verticalSpeed =
+            hasLanded ? -1 : std::max(verticalSpeed - kGravity / kFramesPerSecond, -kMaxFallSpeed);
+        controller->Move(direction * kWalkSpeed * kRunFactor +
+                         glm::vec3(0, verticalSpeed / kFramesPerSecond, 0));
+        ASSERT_GT(Position().y, -0.01f) << frame;
+        ASSERT_LT(glm::abs(Position().x), kHalfSize) << frame;
+        ASSERT_LT(glm::abs(Position().z), kHalfSize) << frame;
     }
 }
