@@ -436,12 +436,15 @@ void NHUDMobileInputUI::OnFireEnd() {
 
 // ---- buttons that act like keys ----
 
+static bool IsReloading() {
+    return hud::LocalPlayer() && hud::LocalPlayer()->GetHandAct() == HANDACT_RELOAD;
+}
+
 // Passes the key of a pressed button to the player. If another button was pressed in the same frame, the key
 // waits for the next frame.
 void NHUDMobileInputUI::SetKeyCode(int key) {
     if (!QivClient::CanInputPlayer()) return;
-    const bool isReloading = hud::LocalPlayer() && hud::LocalPlayer()->GetHandAct() == HANDACT_RELOAD;
-    if (key == kZoomKey && isReloading) return;
+    if (key == kZoomKey && IsReloading()) return;
     if (key == kJumpKey && IsDuckMode) return SetDuckMode(false);  // a crouching player only stands up
     if (ButtonKeyCode == 0 || ButtonKeyCode == key)
         ButtonKeyCode = key;
