@@ -223,8 +223,9 @@ bool PlayerMovement::IsJumping() const {
 
 // The jump button is pressed. The jump itself begins in the next movement step.
 void PlayerMovement::OnCommandOn_Jump() {
-    const bool canJump = Body()._IsOnGround || IsClimbing();
-    if (_player.isRoundReady() || IsInAir() || !canJump) return;
+    if (_player.isRoundReady() || IsInAir()) return;
+    const bool canPushOff = Body()._IsOnGround || IsClimbing();
+    if (!canPushOff) return;
     Define::SoundMgr().PlaySound("jump", Body().Position());
     AddInputDir({0, 1, 0}, 1);
 }
