@@ -77,8 +77,9 @@ bool SignalR::IsBlockingPlayer() const {
     const auto scene = client->UserSceneStays;
     const bool isInMatch = scene == QivClient::eGame || scene == QivClient::eLoading;
     if (!isInMatch) return true;
-    const bool isTraining = bool(::Define::AIBotLocalServer());
-    return serverType == eConnectAddressType::game && !isTraining;
+    if (serverType != eConnectAddressType::game) return false;
+    const bool isTraining = bool(::Define::AIBotLocalServer());  // slow unless it is a training match
+    return !isTraining;
 }
 
 // Runs in each frame, because a match can start or end while the connection is being restored.
