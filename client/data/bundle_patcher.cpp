@@ -321,8 +321,9 @@ engine::Coroutine BundlePatcher::DownloadConfig(
 // Otherwise `otherwise` runs.
 void BundlePatcher::RestartIfOutdated(engine::Handler<> otherwise) {
     BundlePatcher* const patcher = Instance();
+    if (!patcher) return otherwise();
     const bool hasConfig = !ServiceManager::Instance().platformConfig.Version.empty();
-    if (!patcher || !hasConfig) return otherwise();
+    if (!hasConfig) return otherwise();
 
     const auto isOutdated = std::make_shared<bool>(false);
     const auto compareVersions = [isOutdated](const std::string& json) {
