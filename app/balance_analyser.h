@@ -118,9 +118,10 @@ public:
         }
         for (const auto& event : tables.events.Infos.Info) {
             const auto gifts = tables.attendance.GetItemGroupID(event.RewardGroupID);
-            const double dayFraction = 1.0 / static_cast<double>(gifts.size());
-            for (const auto* gift : gifts)
+            for (const auto* gift : gifts) {
+                const double dayFraction = 1.0 / static_cast<double>(gifts.size());
                 evening += Value(gift->RewardItemID, gift->RewardItemCount) * dayFraction;
+            }
         }
         return evening;
     }

@@ -85,12 +85,14 @@ void PrepareDataFolder(const fs::path& data) {
 // `shaderWarmup` is destroyed.
 bool PackContent(const CommandLine& options, const fs::path& packed, bool hasWindow,
                  std::optional<ShaderWarmup>& shaderWarmup) {
-    const bool isFirstStart = !fs::exists(packed / "state");
-    // The warm-up runs in a process of its own, which has to start before the window: otherwise it would
-    // inherit the window's pipe, and keep the window open.
-    if (hasWindow && isFirstStart) shaderWarmup.emplace();
     std::optional<WaitingWindow> waitingWindow;
-    if (hasWindow) waitingWindow.emplace(options.Path("content") / "waiting.png");
+    if (hasWindow) {
+        // The warm-up runs in a process of its own, which has to start before the window: otherwise it would
+        // inherit the window's pipe, and keep the window open.
+        const bool isFirstStart = !fs::exists(packed / "state");
+        if (isFirstStart) shaderWarmup.emplace();
+        waitingWindow.emplace(options.Path("content") / "waiting.png");
+    }
 
     const tools::PackReport report = tools::Pack(options.Path("content"), packed);
     constexpr int kLongestWait = 10;  // seconds

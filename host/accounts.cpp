@@ -202,8 +202,8 @@ void Accounts::BackUpIfDue() {
     std::error_code hasNoBackup;
     const auto lastBackup = fs::last_write_time(BackupOf(file_), hasNoBackup);
     // The date of the last backup can be in the future, if the machine's clock was wrong then.
-    const auto age = std::chrono::abs(fs::file_time_type::clock::now() - lastBackup);
-    const bool isOld = hasNoBackup || age >= std::chrono::days(1);
+    const auto now = fs::file_time_type::clock::now();
+    const bool isOld = hasNoBackup || std::chrono::abs(now - lastBackup) >= std::chrono::days(1);
     const bool hasManyNewPlayers = players >= 2 * playersInBackup_;
     if (!isOld && !hasManyNewPlayers) return;
     BackUp();

@@ -145,8 +145,10 @@ private:
             row["ItemNameID"] = NameTextId();
             row["Explain"] = DescriptionTextId();
             row["ThumbNail"] = AssetName("lobby_");
-            const JsonNode& firstId = offers.items[0].members.at(0).value;  // offers begin with their ID
-            if (!row.Find("ItemGroup")) row["ItemGroup"] = firstId;
+            if (!row.Find("ItemGroup")) {
+                const JsonNode& firstId = offers.items[0].members.at(0).value;  // offers begin with their ID
+                row["ItemGroup"] = firstId;
+            }
             row.AddMissingMembers(defaults_.Find("offer"));
         }
         return JsonNode::MakeList(std::move(rows), offers.line);

@@ -134,7 +134,7 @@ void Match::Leave(Player& player, bool canReturn) {
     OnDeathOrLeave(*fighter);
 
     constexpr int kMaxDisconnects = 3;  // otherwise a player could keep the others waiting again and again
-    if (canReturn) ++fighter->disconnects;
+    if (canReturn && !isObserver) ++fighter->disconnects;
     canReturn = canReturn && !isObserver && fighter->disconnects <= kMaxDisconnects;
     if (canReturn)
         BroadcastDisconnect(*fighter);
