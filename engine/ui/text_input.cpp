@@ -186,12 +186,14 @@ void TextInput::Type(std::string_view letters) {
     const std::size_t selectedCount = std::max(caret_, selectionStart_) - next.caret;
     next.letters.erase(next.caret, selectedCount);
     const std::u32string typed = ToLetters(letters);
+    const auto fits = [&](char32_t letter) {
+        if (maxLength <= 0) return true;  // without counting, which would make it slow to paste a long text
+        return Utf16Units(next.letters) + Utf16Units(letter) <= static_cast<std::size_t>(maxLength);
+    };
     bool isAnyAccepted = false;
     for (const char32_t typedLetter : typed) {
         const char32_t letter = FilterLetter(next.letters, next.caret, typedLetter);
-        const std::size_t newLength = Utf16Units(next.letters) + Utf16Units(letter);
-        const bool isTooLong = maxLength > 0 && newLength > static_cast<std::size_t>(maxLength);
-        if (!letter || isTooLong) continue;
+        if (!letter || !fits(letter)) continue;
         next.letters.insert(next.caret, 1, letter);
         ++next.caret;
         isAnyAccepted = true;
