@@ -9,9 +9,9 @@ namespace host {
 
 namespace {
 
-constexpr std::uint8_t kMatchBonusEvent = 1;                 // the type of event
-constexpr int kWeeklyBonus = 50, kDailyBonus = 10;           // percent
-constexpr std::int64_t kDay = Date::kDay, kWeek = 7 * kDay;  // ticks; the calendar starts with a Monday
+constexpr std::uint8_t kMatchBonusEvent = 1;        // the type of event
+constexpr int kWeeklyBonus = 50, kDailyBonus = 10;  // percent
+constexpr std::int64_t kWeek = 7 * Date::kDay;      // ticks; the calendar starts with a Monday
 
 // An event that lasts for the day or week with this number.
 EventInfo BonusEvent(const std::string& id, std::int64_t number, std::int64_t length, Bonus::Kind kind,
@@ -49,15 +49,15 @@ int TrainingExperience(double duration, int kills) {
 // Lists the events of today and tomorrow. The weekly event is about gold in every other week, and the daily
 // event about the opposite.
 Bonus::Bonus(const Date& local) {
-    for (const std::int64_t ticks : {local.ticks, local.ticks + kDay}) {
-        const std::int64_t week = ticks / kWeek, day = ticks / kDay;
+    for (const std::int64_t ticks : {local.ticks, local.ticks + Date::kDay}) {
+        const std::int64_t week = ticks / kWeek, day = ticks / Date::kDay;
         const bool isGoldWeek = week % 2 == 0;
         const std::string weekId = "week " + std::to_string(week), dayId = "day " + std::to_string(day);
         // If tomorrow is in the same week as today, the list has its event already.
         const bool hasWeeklyEvent = !events.empty() && events.front().ID == weekId;
         if (!hasWeeklyEvent)
             events.push_back(BonusEvent(weekId, week, kWeek, isGoldWeek ? kGold : kExperience, kWeeklyBonus));
-        events.push_back(BonusEvent(dayId, day, kDay, isGoldWeek ? kExperience : kGold, kDailyBonus));
+        events.push_back(BonusEvent(dayId, day, Date::kDay, isGoldWeek ? kExperience : kGold, kDailyBonus));
     }
 }
 

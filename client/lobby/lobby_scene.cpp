@@ -71,7 +71,6 @@ constexpr int kChannel = 100502;               // "Channel no"
 constexpr int kLeaveRoomQuestion = 110855;     // "Leave this room?"
 constexpr int kLeaveChannelQuestion = 100815;  // "Leave this channel?"
 constexpr int kNoDailyReward = 110910;         // "There is no daily reward right now."
-constexpr float kErrorSeconds = 2;             // how long a short message is shown
 
 // How the lobby opens a page; see ContentsInfo.
 struct Page {
@@ -285,7 +284,7 @@ void LobbyScene::LoadContents(eLoadContents openEvent, const std::string& argm, 
     const ContentsInfo* const page = GetContentStaticInfo(openEvent);
     if (page && !HasPage(page->contentsKey)) {  // the present page stays open
         QivLog::LogWarning("no layout for page " + page->contentsKey);
-        MessageManager::ShowError(text_id::kNotOpenYet, kErrorSeconds);
+        MessageManager::ShowError(text_id::kNotOpenYet, MessageManager::kErrorSeconds);
         return;
     }
     curContentsInfo = page;
@@ -375,7 +374,7 @@ void LobbyScene::OpenCurrencyShop(int shopCategory) {
 void LobbyScene::OpenEventPopup() {
     const auto onListReceived = [this] {
         if (AttendanceEventDataHandler::Instance().dataList.empty())
-            MessageManager::ShowError(kNoDailyReward, kErrorSeconds);
+            MessageManager::ShowError(kNoDailyReward, MessageManager::kErrorSeconds);
         else
             OpenIfAvailable(attendanceEventPopup, ContentsInfo::kPopup);
     };
@@ -385,7 +384,7 @@ void LobbyScene::OpenEventPopup() {
 // Opens a page, or tells the player that the servers have closed it.
 void LobbyScene::OpenIfAvailable(eLoadContents page, const std::string& argm) {
     if (DialogPopup::IsCloseContents(page))
-        MessageManager::ShowError(text_id::kNotOpenYet, kErrorSeconds);
+        MessageManager::ShowError(text_id::kNotOpenYet, MessageManager::kErrorSeconds);
     else
         LoadContents(page, argm);
 }

@@ -35,7 +35,6 @@ REGISTER_COMPONENT(XJLoginScene)
 namespace {
 
 constexpr int kNewAccountWarning = 110143;  // "A new account begins from zero, with a new name. …"
-constexpr float kErrorSeconds = 2;          // how long an error message is shown
 
 // Makes a request that identifies the player by the device.
 template <class Request>
@@ -132,7 +131,8 @@ void XJLoginScene::SetLoginUIActivate(bool activate) {
 // Lets the player choose again how to sign in, after a login has failed.
 void XJLoginScene::ShowLoginButtons(bool withErrorMessage) {
     SetLoginUIActivate(true);
-    if (withErrorMessage) MessageManager::ShowError(text_id::kConnectionFailed, kErrorSeconds);
+    if (withErrorMessage)
+        MessageManager::ShowError(text_id::kConnectionFailed, MessageManager::kErrorSeconds);
 }
 
 // Starts a coroutine in place of the running one, so that two logins never run at once.

@@ -26,7 +26,6 @@ constexpr int kEmailHasAccount = 101148;
 constexpr int kAccountNeedsOtherName = 101149;  // "The account could not be created. Please choose another …"
 constexpr int kPasswordTooLong = 110142;
 
-constexpr float kErrorSeconds = 2;  // how long an error message is shown
 constexpr int kWantsNewsletter = 1;
 
 void ShowPopup(const PopupText& title, const PopupText& text) {
@@ -42,7 +41,7 @@ void ShowLoginError(const ANS_XJ_AUTH& answer) {
         if (answer.XjCode == INVALID_EMAIL_OR_PASSWORD) return ShowPopup(kLoginFailed, kWrongEmailOrPassword);
         if (answer.XjCode == NOT_EXIST_USER) return ShowPopup(kLoginFailed, kNoAccountWithEmail);
     }
-    MessageManager::ShowError(text_id::kConnectionFailed, kErrorSeconds);
+    MessageManager::ShowError(text_id::kConnectionFailed, MessageManager::kErrorSeconds);
 }
 
 // Returns the id of the text that says which input of the registration form is wrong, or 0 if none is.
@@ -151,7 +150,7 @@ void XJLoginScene::ResXjRegister(const ANS_XJ_REGISTER& answer) {
     }
     QivLog::LogError(Format("[ XJLoginScene::ResXjRegister] fail code : {0} + reason : {1}", answer.XjCode,
                             answer.DebugMsg));
-    MessageManager::ShowError(text_id::kConnectionFailed, kErrorSeconds);
+    MessageManager::ShowError(text_id::kConnectionFailed, MessageManager::kErrorSeconds);
 }
 
 // Tells the player why the account wasn't created. An address that has one already leads to the login popup.
@@ -160,7 +159,7 @@ void XJLoginScene::OnRegistrationRefused(int result) {
     const int inputError = RegistrationErrorText(result);
     if (inputError == 0) {
         const int errorText = QivSignalR::ErrorTextId(result, text_id::kServerBusy);
-        MessageManager::ShowError(errorText, kErrorSeconds);
+        MessageManager::ShowError(errorText, MessageManager::kErrorSeconds);
         return;
     }
     if (result == eRtn_DB_ALREADY_EXISTED_ACCOUNT) HideRegisterPopup();
@@ -215,7 +214,8 @@ void XJLoginScene::OnSignInRes(bool isSignin) {
     if (isSignin) return ReqSocialAuth(FACEBOOK);
     const bool isAvailable = PlatformDependency::FacebookLibrary::Instance();
     ShowLoginButtons(isAvailable);
-    if (!isAvailable) MessageManager::ShowError(text_id::kNotAvailableOnDevice, kErrorSeconds);
+    if (!isAvailable)
+        MessageManager::ShowError(text_id::kNotAvailableOnDevice, MessageManager::kErrorSeconds);
 }
 
 // Reads the player's Facebook profile, which holds the e-mail address that the server needs.
@@ -283,7 +283,7 @@ void XJLoginScene::OnSignInResApple(bool isSignin) {
     _routine.Stop();
     if (isSignin) return ReqAppleVerify();
     ShowLoginButtons(false);
-    MessageManager::ShowError(text_id::kNotAvailableOnDevice, kErrorSeconds);
+    MessageManager::ShowError(text_id::kNotAvailableOnDevice, MessageManager::kErrorSeconds);
 }
 
 // Lets the server verify Apple's access token. Its answer contains the e-mail address for the next step.

@@ -22,7 +22,6 @@ namespace {
 
 constexpr float kPlantingTime = 5, kDefusingTime = 7;            // seconds
 constexpr int kPlantingTheBomb = 1430, kDefusingTheBomb = 1431;  // texts above the progress bar
-constexpr eEquipSlot kBombSlot = eEquipSlot::MODEITEMSLOT1;
 
 }  // namespace
 

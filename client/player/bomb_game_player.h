@@ -7,6 +7,8 @@
 
 #include "client/player/game_player.h"
 
+inline constexpr eEquipSlot kBombSlot = eEquipSlot::MODEITEMSLOT1;
+
 class BombGamePlayer : public GamePlayer {
 public:
     enum class BombRule : int { Attack, Defense, Max };  // Max: an observer

@@ -8,6 +8,7 @@
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
 #include "client/match/match_events.h"
+#include "client/player/bomb_game_player.h"
 #include "client/player/game_player.h"
 #include "client/player/input/touch_input.h"
 #include "client/player/remote/game_3rd_player.h"
@@ -21,8 +22,6 @@ using namespace engine;
 using Cameras = GameCameraManager;
 
 namespace {
-
-constexpr eEquipSlot kBombSlot = eEquipSlot::MODEITEMSLOT1;
 
 // Items that take effect as soon as they are picked up. Everything else that lies on the ground is a weapon.
 bool IsConsumable(int itemID) {

@@ -17,19 +17,19 @@ namespace {
 
 constexpr int kPageIsClosed = 100421;  // "This part of the lobby is closed."
 
-struct State {
+struct DialogState {
     Ref<DialogPopup> instance;
     std::vector<eLoadContents> closedPages;
 };
 
 }  // namespace
 
-Ref<DialogPopup> DialogPopup::Instance() { return ProcessState::Get<State>().instance; }
+Ref<DialogPopup> DialogPopup::Instance() { return ProcessState::Get<DialogState>().instance; }
 std::vector<eLoadContents>& DialogPopup::closeContentsList() {
-    return ProcessState::Get<State>().closedPages;
+    return ProcessState::Get<DialogState>().closedPages;
 }
 
-void DialogPopup::OnCreated() { ProcessState::Get<State>().instance = this; }
+void DialogPopup::OnCreated() { ProcessState::Get<DialogState>().instance = this; }
 
 void DialogPopup::OnStart() {
     _alertBtn->onClick.Add({this, &DialogPopup::OnConfirmClick});

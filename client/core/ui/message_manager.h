@@ -41,6 +41,7 @@ public:
     static int AddMessage(MessageInfo info);
     static int AddMessage(int textID, float showTime) { return AddMessage(Normal, textID, showTime); }
     static int ShowError(int textID, float showTime);  // also plays the error sound
+    static constexpr float kErrorSeconds = 2;          // how long most errors are shown
     // Shows the text `reasonID` with a button, or the error code if `reasonID` is -1.
     static int AddNetWorkError(int errorCode, engine::Handler<> call = {}, int reasonID = -1);
     static void ReleaseMessage(int _uid);  // hides the message, or removes it from the queue

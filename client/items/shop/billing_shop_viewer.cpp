@@ -35,8 +35,6 @@ constexpr int kBonusAmount = 100538;   // "+{0}"
 constexpr int kBonusPercent = 100546;  // "+{0}%"
 constexpr int kThankYou = 100556;      // "Thank you for your purchase."
 
-constexpr float kErrorSeconds = 2;  // how long a message about an error is displayed
-
 constexpr int kCashCounter = static_cast<int>(eFixedItem::Point2);
 
 // The price as the platform's store displays it. "" if there is no store, or it doesn't sell this.
@@ -114,7 +112,7 @@ void ShopProductItem::BuyWithRealMoney(const Shop::Row& row) {
                              {this, &ShopProductItem::OnPurchaseFail});
         return;
     }
-    MessageManager::ShowError(text_id::kNotOpenYet, kErrorSeconds);
+    MessageManager::ShowError(text_id::kNotOpenYet, MessageManager::kErrorSeconds);
     // Sets the store up again, so that the prices are there when the player tries again.
     if (store) store->StoreInit({this, &ShopProductItem::InitStore}, {});
 }

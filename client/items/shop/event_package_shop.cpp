@@ -41,8 +41,6 @@ constexpr int kBuyQuestion = 110849;        // "Buy {0} for {1}?"
 constexpr int kBuyAnywayQuestion = 100922;  // "You already have some of what is in it. Buy it …?"
 constexpr int kRewardInMail = 100926;       // "Package reward {0} is in the mail."
 
-constexpr float kErrorSeconds = 2;  // how long a message about an error is displayed
-
 const QivData::PackageInfoTable::RootObject& Packages() { return *GameData::getPackageInfoTable(); }
 
 // The list's category of a package. `All` means that the package isn't sold in this list.
@@ -279,7 +277,7 @@ void EventPackageShop::BuyWithRealMoney(const Shop::Row& row) {
         return;
     }
     buyPopup->StopWaiting();
-    MessageManager::ShowError(text_id::kNotOpenYet, kErrorSeconds);
+    MessageManager::ShowError(text_id::kNotOpenYet, MessageManager::kErrorSeconds);
     // Sets the store up again, so that the prices are there when the player tries again.
     if (store) store->StoreInit({this, &EventPackageShop::InitStore}, {});
 }

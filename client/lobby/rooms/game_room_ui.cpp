@@ -372,9 +372,8 @@ void GameRoomUi::OnClickUiBtn_Bag() {
 
 // The master locks the room with a password, or removes it after a question.
 void GameRoomUi::OnClickLockChange() {
-    constexpr float kErrorSeconds = 2;
     if (!GameRoom::IsMaster()) {
-        MessageManager::ShowError(text_id::kOnlyOwnerLocksRoom, kErrorSeconds);
+        MessageManager::ShowError(text_id::kOnlyOwnerLocksRoom, MessageManager::kErrorSeconds);
         return;
     }
     if (_isGameCountDownStarted) return;
@@ -487,9 +486,8 @@ void GameRoomUi::StartMatch() {
 
 // The match hasn't begun in time: unlocks the page again.
 void GameRoomUi::OnMatchMissing() {
-    constexpr float kErrorSeconds = 2;
     CountDown(false);
-    MessageManager::ShowError(text_id::kConnectionFailed, kErrorSeconds);
+    MessageManager::ShowError(text_id::kConnectionFailed, MessageManager::kErrorSeconds);
 }
 
 // Plays the music again, and raises its volume to the full one within a second.

@@ -42,7 +42,6 @@ Coroutine Login::CertFirebase(Handler<bool, const std::string&>) { co_return; }
 // Asks the server whether an account exists, and passes the answer to `result`. If the server can't answer,
 // the player gets an error message and the login screen.
 Coroutine Login::IsExistsAccount(std::string uuid, Handler<eExistsAccount> result) {
-    constexpr float kErrorSeconds = 2;
     constexpr int kNoAnswerYet = -1;
     struct Answer {
         int resultCode = kNoAnswerYet;
@@ -57,7 +56,7 @@ Coroutine Login::IsExistsAccount(std::string uuid, Handler<eExistsAccount> resul
     if (answer->resultCode == 0) {
         result(answer->existed ? eExistsAccount::existed : eExistsAccount::notExisted);
     } else {
-        MessageManager::ShowError(text_id::kConnectionFailed, kErrorSeconds);
+        MessageManager::ShowError(text_id::kConnectionFailed, MessageManager::kErrorSeconds);
         if (_loginUI) _loginUI->Show();
     }
 }

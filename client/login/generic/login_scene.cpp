@@ -77,8 +77,7 @@ void LoginScene::OnLoginProcessSuccess() {
 // Continues with the channel scene once the content is loaded. Without channels the player can log in again.
 void LoginScene::ResponseChannelList(const std::vector<ChannelListManager::ChannelInfo>& channelList) {
     if (channelList.empty()) {
-        constexpr float kErrorSeconds = 2;
-        MessageManager::ShowError(text_id::kConnectionFailed, kErrorSeconds);
+        MessageManager::ShowError(text_id::kConnectionFailed, MessageManager::kErrorSeconds);
         return _targetLoginUI->Show();
     }
     ChannelListManager::Instance().SetChannelList(channelList);

@@ -48,8 +48,6 @@ constexpr int kCouponUsed = 101009;
 constexpr int kCouponAccepted = 101010;
 constexpr int kCouponLength = 16;
 
-constexpr float kErrorSeconds = 2;  // how long an error message is shown
-
 // The text that tells the player what has become of a coupon.
 int CouponResultText(int result) {
     switch (result) {
@@ -216,7 +214,8 @@ void GameOptionUi::MoveToLoginScene() {
 }
 
 void GameOptionUi::OnLogoutFail() {
-    MessageManager::AddMessage(MessageManager::Normal, "[ dev ] Social Louout Fail", kErrorSeconds);
+    MessageManager::AddMessage(MessageManager::Normal, "[ dev ] Social Louout Fail",
+                               MessageManager::kErrorSeconds);
 }
 
 // Signs out at the outside provider, and calls one of the handlers with the result.
@@ -308,7 +307,7 @@ Coroutine GameOptionUi::ApplyChangeLanguage(eLocalizing languageType) {
                                                                  {this, onTextsLoaded});
     if (!*hasTexts) {
         ShowCurrentLanguage();
-        MessageManager::ShowError(text_id::kConnectionFailed, kErrorSeconds);
+        MessageManager::ShowError(text_id::kConnectionFailed, MessageManager::kErrorSeconds);
         co_return;
     }
 

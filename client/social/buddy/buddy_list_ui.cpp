@@ -38,7 +38,7 @@ constexpr int kTypeWordToRemove = 100355;  // "Type the word "delete" to remove 
 constexpr int kWordToRemove = 100357;      // "delete"
 constexpr int kWrongWord = 100356;         // "That is not the word."
 constexpr const char* kOfflineColour = "8C8C8C";
-constexpr float kErrorSeconds = 1;
+constexpr float kWrongWordSeconds = 1;
 
 bool IsOnline(const QivBuddyInfo& player) { return player.US != eUserState::LogOut; }
 
@@ -228,7 +228,7 @@ void PopupBuddyRemove::Show(const std::string& nickName) {
 void PopupBuddyRemove::OnClick_Ok() {
     _input->Focus(false);
     if (Trim(_input->text) != UILabelEx::GetString(kWordToRemove)) {
-        MessageManager::ShowError(kWrongWord, kErrorSeconds);
+        MessageManager::ShowError(kWrongWord, kWrongWordSeconds);
         return;
     }
     _root->SetActive(false);

@@ -36,8 +36,7 @@ namespace {
 constexpr int kRecordTab = 120;        // "Record"
 constexpr int kPvpRecordTitle = 121;   // "Matches against other players"
 constexpr int kHighestLevel = 110326;  // "The highest level"
-constexpr float kErrorSeconds = 2;
-constexpr float kIndentation = 20;  // in units, for each step of RecordInfo::_interval
+constexpr float kIndentation = 20;     // in units, for each step of RecordInfo::_interval
 
 }  // namespace
 
@@ -69,7 +68,7 @@ bool ProfileUI::Show() {
 void ProfileUI::OnProfile(const ANS_USER_PROFILE& answer) {
     const auto& profile = answer.userlog;
     if (profile.UKey.empty()) {
-        MessageManager::ShowError(text_id::kConnectionFailed, kErrorSeconds);
+        MessageManager::ShowError(text_id::kConnectionFailed, MessageManager::kErrorSeconds);
         return;
     }
     Profile::sData().Set(profile.UKey, profile);
