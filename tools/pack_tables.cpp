@@ -477,7 +477,7 @@ const JsonNode* FindObject(const JsonNode& object, const Function& matches) {
     return nullptr;
 }
 
-const JsonNode* FindByName(const JsonNode& layout, const std::string& name) {
+const JsonNode* FindObjectByName(const JsonNode& layout, const std::string& name) {
     return FindObject(layout, [&](const JsonNode& object) { return object.Text("name") == name; });
 }
 
@@ -512,7 +512,8 @@ void ReportMissingObjects(ContentBuilder& builder, const std::vector<Row>& modes
             if (!botSettings || !botSettings->Find(targets)) report(targets, "bots stay where they start");
     if (!hasComponent("NavGround")) report("NavGround", "bots can't walk");
     if (!hasComponent("MinimapPlane")) report("MinimapPlane", "players have no minimap");
-    if (!FindByName(layout, "DeadZone")) report("DeadZone", "players who fall off the map fall forever");
+    if (!FindObjectByName(layout, "DeadZone"))
+        report("DeadZone", "players who fall off the map fall forever");
 }
 
 // Throws a SourceError if bombs are to be planted on a map that has no place for them.
@@ -521,7 +522,7 @@ void CheckBombSites(const std::vector<Row>& modes, int map, const std::string& s
     for (const Row& mode : modes) {
         if (mode.value.Number("ID") != kBombMode || !IsPlayedOn(mode, map)) continue;
         for (const std::string site : {"BombSite1", "BombSite2"})
-            if (!FindByName(layout, site))
+            if (!FindObjectByName(layout, site))
                 throw SourceError(
                     mode.file, mode.value.line,
                     Format("bombs are planted in mode {0}, but {1} has no {2}: add it, or remove "
@@ -592,7 +593,7 @@ private:
             const JsonNode* names = world->Find("QivWorld")->Find(kStartLists[team]);
             if (!names) continue;
             for (const JsonNode& name : names->items) {
-                const JsonNode* object = FindByName(layout, name.text);
+                const JsonNode* object = FindObjectByName(layout, name.text);
                 if (!object || !object->Find("position"))
                     throw SourceError(file, name.line,
                                       "there is no object \"" + name.text + "\" with a position to start at");
@@ -642,7 +643,7 @@ private:
     }
 
     void AddBombSite(int map, int site, const JsonNode& layout) {
-        const JsonNode* object = FindByName(layout, "BombSite" + std::to_string(site));
+        const JsonNode* object = FindObjectByName(layout, "BombSite" + std::to_string(site));
         const JsonNode* collider = object ? object->Find("BoxCollider") : nullptr;
         if (!collider || !collider->Find("size") || !object->Find("position")) return;
         const auto size = collider->Find("size")->Numbers(), centre = object->Find("position")->Numbers();
