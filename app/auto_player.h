@@ -135,8 +135,8 @@ private:
         player->SetViewDirection(stageRotation_);
     }
 
-    // Moves one bot of each team in front of the player: a mate to the left, who holds the same weapon, and
-    // an enemy.
+    // Moves one bot of each team in front of the player, for a screenshot of a weapon: a mate to the left,
+    // who shows the same weapon from outside, and an enemy to shoot at.
     void PlaceBotsOnStage(const GameMode& mode, const GamePlayer& player, int item, eWeaponClass kind) const {
         constexpr float kMeleeDistance = 4.5f, kSafeFromExplosion = 22, kShotDistance = 8;
         const bool isExplosive = kind == WEAPON_CLASS_THROWN || kind == WEAPON_CLASS_LAUNCHER;
@@ -155,6 +155,7 @@ private:
             const Vector offset = isMate ? Vector(-2.4f, 0, 5) : Vector(0, 0, enemyDistance);
             const Vector position = stagePosition_ + stageRotation_ * offset;
             const float yaw = isMate ? 90 : 180;  // the enemy faces the player, the mate shows a side view
+            // A mate who has stayed there since the last screenshot doesn't have to spawn again.
             const bool isInPlace = isMate && glm::distance(bot->GetPos(), position) <= 1;
             if (!isInPlace) bot->OnRespawn(position, stageRotation_ * engine::FromEuler({0, yaw, 0}));
             if (isMate) bot->ChangeWeapon(item);
@@ -294,6 +295,7 @@ private:
         constexpr float kNewTargetDistance = 2, kSway = 0.06f;
         if (glm::distance(target, lastTarget_) > kNewTargetDistance) targetTime_ = now;
         lastTarget_ = target;
+        // Each axis has a rhythm of its own, so that the movement doesn't repeat.
         const Vector sway(std::sin(now * 1.7), 0.5 * std::sin(now * 2.3), std::sin(now * 1.1 + 2));
         return toTarget + kSway * glm::length(toTarget) * sway;
     }
@@ -350,13 +352,15 @@ private:
         if (!foot) return;
         const Vector footPosition = foot->Global().position;
         constexpr float kNear = 1.6f;
+        // Once the player has reached the foot, walking into the object may lead away from it.
         isAtObject_ = isAtObject_ || glm::distance(feet, footPosition) < kNear;
         if (!isAtObject_) return Walk(player, footPosition, keys);
 
         const bool walksIntoObject = useKey_ == 'w';
         Vector direction = object->Global().position - footPosition;
         if (!walksIntoObject) direction.y = std::max(direction.y, 1.0f) - kEyes.y;
-        if (Turn(player, direction) > 0.1f) return;
+        constexpr float kAimedAngle = 0.1f;  // radians
+        if (Turn(player, direction) > kAimedAngle) return;
         const auto top = object->FindDescendant("top");
         if (top && feet.y > top->Global().position.y - 1) return;
         if (walksIntoObject || IsPulseOn(1, 0.5)) keys.insert(useKey_);
@@ -364,12 +368,13 @@ private:
 
     // ---- the bomb ----
 
-    // Plants or defuses the bomb. Before it is planted, a defender waits near the bomb site.
+    // Walks to the bomb site or to the bomb, and holds the key that plants or defuses it. Before the bomb is
+    // planted, a defender waits near the bomb site.
     void WorkOnBomb(GamePlayer& player, Keys& keys) {
         const BombGameMode* const mode = BombGameMode::Current();
         const auto bombPlayer = mode ? mode->GetBombPlayer() : nullptr;
         if (!bombPlayer) return;
-        if (bombPlayer->playerBombState != BombGamePlayer::PLAYER_BOMB_NONE) {
+        if (bombPlayer->playerBombState != BombGamePlayer::PLAYER_BOMB_NONE) {  // has begun already
             keys.insert('e');
             return;
         }

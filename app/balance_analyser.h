@@ -106,12 +106,14 @@ public:
         return hour;
     }
 
-    // What an average evening pays, with missions and with the gifts for playing every day.
+    // What an average evening pays, with missions and with the gifts for playing every day. Weekly missions
+    // count with a seventh of their reward.
     Income EveningIncome() const {
         Income evening = HourlyIncome() * kEveningHours;
         for (const Mission& mission : Missions()) {
-            const int days = mission.row->Class == kDaily ? 1 : mission.row->Class == kWeekly ? 7 : 0;
-            if (days == 0 || mission.hours > days * kEveningHours) continue;
+            const int days = DaysToFinish(*mission.row);
+            const bool isRepeated = days > 0;
+            if (!isRepeated || mission.hours > days * kEveningHours) continue;
             // Missions of several groups take turns.
             const int groups = mission.row->group == 0 ? 1 : CountMissionGroups(mission.row->Class);
             evening += Value(mission.row->RewardItem, mission.row->RewardValue) * (1.0 / (days * groups));
@@ -130,7 +132,7 @@ public:
     Income SavingsAfter(int evenings) const {
         const double hours = evenings * kEveningHours;
         const auto starterCounts = host::Accounts::StarterCounts();
-        Income savings{double(starterCounts[1]), double(starterCounts[2]), 0};  // gold and cash
+        Income savings{.gold = double(starterCounts[1]), .cash = double(starterCounts[2])};
         savings += EveningIncome() * evenings;
         for (const auto& level : tables.levels.Infos.Info)
             if (level.Level > 1 && HoursUntil(level) <= hours) savings.gold += host::LevelUpGold(level.Level);
@@ -184,9 +186,11 @@ public:
         for (const auto& item : tables.items.Infos.Info) {
             const auto* row = item.ID >= kFirstWeaponItem ? tables.FindWeaponData(item.ID) : nullptr;
             const bool isStarter = host::Accounts::IsStarter({.id = item.ID});
-            const auto sellsItem = [&](const auto& offer) { return offer.GetItemCode == item.ID; };
-            if (!row || (!isStarter && std::ranges::none_of(tables.shop.Infos.Info, sellsItem))) continue;
-            weapons.push_back(Rate(item, *row, isStarter, vest));
+            const auto isSold = [&] {
+                const auto sellsItem = [&](const auto& offer) { return offer.GetItemCode == item.ID; };
+                return std::ranges::any_of(tables.shop.Infos.Info, sellsItem);
+            };
+            if (row && (isStarter || isSold())) weapons.push_back(Rate(item, *row, isStarter, vest));
         }
         std::ranges::sort(weapons, {}, [](const Weapon& weapon) {
             return std::tuple(weapon.row->TargetSlot, weapon.row->Class, !weapon.isStarterWeapon,
@@ -229,6 +233,12 @@ private:
                 rewards += Value(reward->RewardItemID, reward->RewardItemCount);
         }
         return rewards;
+    }
+
+    // How many days players have for a mission before it starts again. 0 if it can only be done once.
+    static int DaysToFinish(const QivData::MissionInfoTable::Info& mission) {
+        if (mission.Class == kDaily) return 1;
+        return mission.Class == kWeekly ? 7 : 0;
     }
 
     int CountMissionGroups(int missionClass) const {
@@ -276,7 +286,14 @@ private:
     // Measures everything in which players compare weapons.
     Weapon Rate(const ItemRow& item, const WeaponRow& row, bool isStarter, const CostumeRow* vest) const {
         const bool isMelee = row.Class == WEAPON_CLASS_STRIKE;
-        Weapon weapon{&item, &row, isStarter, {}, 0, 0, 0, 0};
+        Weapon weapon{.item = &item,
+                      .row = &row,
+                      .isStarterWeapon = isStarter,
+                      .killTimes = {},
+                      .reload = 0,
+                      .magazine = 0,
+                      .reach = 0,
+                      .headDamage = 0};
         for (std::size_t i = 0; i < kDistances.size(); ++i)
             weapon.killTimes[i] = TimeToKill(item, row, kDistances[i], vest);
         weapon.reload = ReloadTime(item, row);
@@ -358,7 +375,8 @@ private:
         const bool usesScope = row.Class == WEAPON_CLASS_SNIPER;
         const double smallest = std::atof((usesScope ? row.PerturbMin2 : row.PerturbMin1).c_str()),
                      largest = std::atof((usesScope ? row.PerturbMax2 : row.PerturbMax1).c_str());
-        return std::lerp(smallest, largest, row.GunAttributeType_LeftClick == "singlefire" ? 0.25 : 0.75);
+        const bool isSingleFire = row.GunAttributeType_LeftClick == "singlefire";
+        return std::lerp(smallest, largest, isSingleFire ? 0.25 : 0.75);
     }
 
     // How much an item improves a weapon's value: 0.1 is 10 % more.

@@ -50,6 +50,8 @@ struct Result {
 
 class Match {
 public:
+    // Prepares a training match without a user. `seed` makes matches differ, and the same one repeats a
+    // match.
     Match(const fs::path& packed, const std::string& map, std::uint32_t seed) {
         Random::Instance().Seed(seed);
         LoadTables(packed);
@@ -61,7 +63,7 @@ public:
         GameRoom::CreateTrainingRoom();
         // Team mates of the user's own player get at least the normal level. As an observer, that player has
         // none. A newcomer's team mates have to get it, as in a real match.
-        if (!NewcomerLevel()) GameRoom::me()->TI = Game3rdPlayer::OBSERVER_TEAM;
+        if (!NewcomerLevel()) GameRoom::me()->TI = Game3rdPlayer::OBSERVER_TEAM;  // the player's team
         mode_ = GameModeAdapter::Instance().CreateMode(ModeIndex_BotMode_TD);
         mode_->RegisterPacketMessages();
         mode_->AddGamePlayerComponent(*Create("nobody"));

@@ -105,7 +105,7 @@ public:
     explicit Yard(const std::filesystem::path& content) : sources_(tools::OpenSources(content)) {
         shapes_.Add("demo", tools::ParseSource("demo", kShapes));
         World::current->layers[kWeaponLayer] = "PV";
-        World::current->layers[5] = "UI";
+        World::current->layers[kUiLayer] = "UI";
         AddLights();
         AddObjects();
         AddSmokeAndSparks();
@@ -117,7 +117,7 @@ public:
     Ref<Camera> camera;
 
 private:
-    static constexpr int kWeaponLayer = 3;
+    static constexpr int kWeaponLayer = 3, kUiLayer = 5;  // any free numbers
 
     // Adds a shape of kShapes. `yaw` is in degrees; `colour` is for the parts that have none of their own.
     Ref<SceneObject> AddShape(const std::string& shape, const glm::vec3& position, float yaw = 0,
@@ -159,6 +159,7 @@ private:
         return texture;
     }
 
+    // Adds the sun, the sky, and an orange lamp that only lights what is near.
     void AddLights() {
         const auto sun = Create("sun");
         sun->SetLocalRotation(FromEuler({42, 38, 0}));
@@ -205,6 +206,7 @@ private:
         Create("ground")->Add<MeshRenderer>()->mesh = mesh;
     }
 
+    // Adds a row of containers at the back of the yard, some of them in two layers, and one at each side.
     void AddContainers() {
         const char* const colours[] = {"3f7a80", "c98a55", "3d6a5c", "d3b27c", "a9683f"};
         for (int i = 0; i < 8; ++i) {

@@ -33,6 +33,7 @@ std::string ItemName(const BalanceAnalyser& analyser, int item) {
     return analyser.EnglishText(analyser.tables.items.GetItem(item)->NameStringID);
 }
 
+// Prints how long players need for each mission, and what it pays.
 void PrintMissions(const BalanceAnalyser& analyser) {
     constexpr const char* kClasses[] = {"daily", "weekly", "once"};
     std::printf("\n%-28s %-7s %6s  %s\n", "mission", "", "hours", "reward");
@@ -47,21 +48,24 @@ void PrintOffers(const BalanceAnalyser& analyser) {
     std::printf("\n%-28s %-9s %7s %-6s %6s\n", "offer", "lasts", "price", "", "hours");
     for (const auto& offer : analyser.tables.shop.Infos.Info) {
         if (!offer.Use) continue;
-        const std::string duration = offer.CountType == 1 ? "x" + std::to_string(offer.GetItemCount)
-                                     : offer.Hour > 0     ? std::to_string(offer.Hour / 24) + " days"
-                                                          : "for good";
+        constexpr int kCountedItems = 1;  // otherwise the player gets one for some time
+        const std::string duration = offer.CountType == kCountedItems
+                                         ? "x" + std::to_string(offer.GetItemCount)
+                                     : offer.Hour > 0 ? std::to_string(offer.Hour / 24) + " days"
+                                                      : "for good";
         std::printf("%-28s %-9s %7d %-6s %6.1f\n", analyser.EnglishText(offer.ItemNameID).c_str(),
                     duration.c_str(), offer.Price, ItemName(analyser, offer.PriceType).c_str(),
                     analyser.HoursFor(offer));
     }
 }
 
-// How long players have to play to own a weapon for good.
+// Returns how many hours players have to play to own a weapon for good, or "-" if the shop only lends it.
 std::string HoursForWeapon(const BalanceAnalyser& analyser, const balance::Weapon& weapon) {
     if (weapon.isStarterWeapon) return "yours";
     std::string hours = "-";
     for (const auto& offer : analyser.tables.shop.Infos.Info) {
-        if (offer.GetItemCode != weapon.item->ID || offer.Hour >= 0) continue;
+        const bool isForGood = offer.Hour < 0;
+        if (offer.GetItemCode != weapon.item->ID || !isForGood) continue;
         char text[16];
         std::snprintf(text, sizeof text, "%.1f", analyser.HoursFor(offer));
         hours = text;

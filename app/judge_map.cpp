@@ -35,12 +35,15 @@ void PrintZFighting(const std::vector<maps::ZFighting>& overlaps) {
                     overlap.otherObject.c_str(), overlap.area);
 }
 
+// Marks each position on the map's picture, from green (hidden) to red (seen from everywhere).
 void DrawVisibility(maps::MapPicture picture, const maps::MapReport& report,
                     const std::filesystem::path& file) {
     constexpr float kHighVisibility = 0.5f;  // drawn in full red
     for (const auto& [point, visibility] : report.positions) {
         const auto red = static_cast<std::uint8_t>(255 * std::min(1.0f, visibility / kHighVisibility));
-        picture.Mark(point, {red, static_cast<std::uint8_t>(255 - red), 40}, 1.4f, 0.6f);
+        const auto green = static_cast<std::uint8_t>(255 - red);
+        constexpr float kRadius = 1.4f, kOpacity = 0.6f;
+        picture.Mark(point, {red, green, 40}, kRadius, kOpacity);
     }
     picture.Save(file);
 }

@@ -64,7 +64,7 @@ struct Client : Object {
         authConnection.Open();
         lobbyConnection.Open();
         AuthProtocol::REQ_CREATE_GUEST guest;
-        guest.UDID = "load-" + std::to_string(number);
+        guest.UDID = "load-" + std::to_string(number);  // the id of the player's phone
         Request<AuthProtocol::ANS_CREATE_GUEST>(auth, guest);
         AuthProtocol::REQ_GUEST_LOGIN login;
         login.UDID = guest.UDID;
@@ -167,7 +167,8 @@ ProcessUsage MeasureProcess(pid_t process) {
     return usage;
 }
 
-// The first client of each room creates it, and the next ones join.
+// Puts all clients into rooms, because only players in a match send positions. The first client of each room
+// creates it, and the next ones join.
 void FillRooms(const Clients& clients) {
     int roomNumber = 0;
     for (std::size_t i = 0; i < clients.size(); ++i) {
@@ -176,7 +177,7 @@ void FillRooms(const Clients& clients) {
         if (isFirstInRoom) {
             const auto newRoom =
                 client.Request<LobbyProtocol::ANS_MAKE_ROOM>(client.game, LobbyProtocol::REQ_MAKE_ROOM());
-            roomNumber = newRoom.RI.RN;
+            roomNumber = newRoom.RI.RN;  // in the room's info
             continue;
         }
         LobbyProtocol::REQ_JOIN_ROOM join;

@@ -57,6 +57,8 @@ inline const glm::vec3 kEyes{0, 3.5f, 0};
 
 class MapAnalyser {
 public:
+    // Loads the map into a world of its own, because rays and paths need its colliders and its navigation
+    // mesh. Throws if the map lacks something that the analysis needs.
     MapAnalyser(const engine::Bundle& bundle, const std::string& map)
         : navMesh_(bundle.Find<engine::NavMesh>(map + "_ground")) {
         SetLayerNames(world_.layers);
@@ -97,13 +99,15 @@ private:
 
     // ---- where players can stand ----
 
-    // Whether there is room for a player's shoulders and head.
+    // Whether there is room for a player's shoulders and head. Casts rays in all directions at three heights,
+    // and one upwards.
     bool HasRoomToStand(const glm::vec3& feet) const {
         constexpr float kShoulderRadius = 0.8f, kHeadHeight = 3.5f;
         constexpr int kDirections = 8;
         for (const float height : {1.0f, 2.0f, 3.0f})
             for (int i = 0; i < kDirections; ++i) {
-                const float angle = 0.7854f * static_cast<float>(i);
+                constexpr float kEighthOfCircle = 0.7854f;  // radians
+                const float angle = kEighthOfCircle * static_cast<float>(i);
                 const glm::vec3 direction(std::sin(angle), 0, std::cos(angle));
                 if (engine::CastRay(feet + glm::vec3(0, height, 0), direction, kShoulderRadius, floorLayers_))
                     return false;
@@ -229,6 +233,8 @@ private:
         return ground;
     }
 
+    // Checks that players can walk to everything that matters, and measures how long both teams run to the
+    // bomb sites.
     void MeasureRoutes() {
         if (map_->StartPointTeamA.empty()) return;
         home_ = FindGround(*map_->StartPointTeamA.front());
@@ -247,12 +253,15 @@ private:
         }
     }
 
-    // Maps without spawn points of their own for the bomb mode use those of the two teams.
+    // Returns how long a team runs to a bomb site from its nearest spawn point, and from its farthest. Maps
+    // without spawn points of their own for the bomb mode use those of the two teams.
     MapReport::SiteRoute MeasureRoute(const std::string& siteName, const glm::vec3& site,
                                       bool isDefender) const {
         const auto& bombSpawns = isDefender ? map_->DefenceStartPos : map_->AttackStartPos;
         const auto& teamSpawns = isDefender ? map_->StartPointTeamB : map_->StartPointTeamA;
-        MapReport::SiteRoute route{siteName, isDefender, 1e9f, 0};
+        constexpr float kNever = 1e9f;  // seconds; any real route is shorter
+        MapReport::SiteRoute route{
+            .site = siteName, .isForDefenders = isDefender, .shortestTime = kNever, .longestTime = 0};
         for (const auto& spawn : bombSpawns.empty() ? teamSpawns : bombSpawns) {
             const float time = navMesh_->FindPath(spawn->Global().position, site).Length() / kRunSpeed;
             route.shortestTime = std::min(route.shortestTime, time);
@@ -263,7 +272,9 @@ private:
 
     // ---- visibility ----
 
-    // Spreads positions over every floor that players can walk to.
+    // Spreads positions over every floor that players can walk to. At each point of a grid, a ray goes down
+    // from the highest floor. Each floor that it hits is the start of the next ray, so that lower floors are
+    // found, too.
     void SpreadPositions() {
         constexpr float kSpacing = 4.5f, kMapRadius = 90;
         if (!home_) return;
@@ -278,6 +289,8 @@ private:
                 }
     }
 
+    // Measures which fraction of the other positions is seen from each position. Each pair is only checked
+    // once, because players see each other or neither does.
     void MeasureVisibility() {
         SpreadPositions();
         auto& positions = report_.positions;
@@ -302,7 +315,8 @@ private:
         std::vector<float> distances;
         for (const auto& position : report_.positions)
             for (int i = 0; i < kDirections; ++i) {
-                const float angle = static_cast<float>(i) * 6.2832f / kDirections;
+                constexpr float kFullCircle = 6.2832f;  // radians
+                const float angle = static_cast<float>(i) * kFullCircle / kDirections;
                 const glm::vec3 direction(std::sin(angle), 0, std::cos(angle));
                 const engine::Hit wall =
                     engine::CastRay(position.point + kEyes, direction, kFarthest, wallLayers_);

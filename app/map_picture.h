@@ -39,6 +39,7 @@ private:
     glm::vec2 pixelsPerUnit_{1, 1};
 };
 
+// Copies the minimap's picture from the map, and finds out which part of the map it shows.
 inline MapPicture::MapPicture(const std::filesystem::path& packed, const std::string& map) {
     engine::World world([](const std::string&) {});
     const auto textures = OpenPackedBundle(packed, "textures"), bundle = OpenPackedBundle(packed, map);
@@ -53,6 +54,8 @@ inline MapPicture::MapPicture(const std::filesystem::path& packed, const std::st
     pixelsPerUnit_ = glm::vec2(minimap.Size()) / plane->size;
 }
 
+// Converts the position to a pixel of the picture, whose y points down while the map's z points up, and
+// colours the disc around it.
 inline void MapPicture::Mark(const glm::vec3& position, const Colour& colour, float radius, float opacity) {
     const glm::ivec2 size = texture_->Size();
     const glm::vec2 offset = (glm::vec2(position.x, position.z) - mapCentre_) * pixelsPerUnit_;

@@ -106,12 +106,12 @@ constexpr const char* kNoFields = "\"x\":0";
 struct Player {
     // Signs in as a new player, and enters the lobby.
     Player(Servers& servers, const std::string& name) : servers(servers) {
-        const std::string device = "\"UDID\":\"" + name + "\"";
+        const std::string device = "\"UDID\":\"" + name + "\"";  // the id of the player's phone
         Call(auth, "ANS_CREATE_GUEST", device);
         const std::string login = Call(auth, "ANS_GUEST_LOGIN", device);
         userKey = JsonText(login, "UKey");
         const std::string hashKey = JsonText(Call(auth, "ANS_XJ_AUTH_ENTER", kNoFields), "HashKey");
-        Call(auth, "ANS_XJ_SET_NICKNAME", "\"NN\":\"" + name + "\"");
+        Call(auth, "ANS_XJ_SET_NICKNAME", "\"NN\":\"" + name + "\"");  // nickname
         Call(lobby, "ANS_XJ_LOBBY_ENTER",
              "\"XjToken\":\"" + JsonText(login, "Token") + "\",\"HashKey\":\"" + hashKey + "\"");
         game.query = {{"ukey", userKey}, {"nick", name}};
@@ -187,7 +187,8 @@ public:
     }
     ~Raid() { MonsterClientTransport::sender = nullptr; }
 
-    // Runs the raid until it is won or lost. Each step advances the world and the servers by the same time.
+    // Runs the raid until it is won or lost. Each step advances the world and the servers by the same time,
+    // so that a raid takes much less time than a real one.
     Result Play() {
         constexpr double kFrameTime = 0.04, kLongestRaid = 3000, kPingInterval = 3;  // seconds
         Result result;
@@ -200,7 +201,8 @@ public:
             if (cutSceneEnd_ > 0 && now >= cutSceneEnd_) EndCutScene();
             if (isRunning_ && cutSceneEnd_ == 0)
                 for (int i = 0; i < std::ssize(players_); ++i) Act(i, kFrameTime);
-            if (std::fmod(now, kPingInterval) < kFrameTime)
+            const bool isPingDue = std::fmod(now, kPingInterval) < kFrameTime;
+            if (isPingDue)  // otherwise the servers would let another client control the monsters
                 players_.front()->CallGame("UPDATE_GAME_FRAME", "\"frame\":0");
             result.seconds = now;
         }
@@ -280,8 +282,10 @@ private:
         for (const auto& player : players_)
             if (player.get() != &first) player->CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
         const std::string mode = std::to_string(ModeIndex_AIRaid), map = std::to_string(kMap);
-        // Kills, seconds and rounds as in every mode, and the difficulty.
+        // GK, GT and GRW are the kills, seconds and rounds that end a match. Every mode needs them. D is the
+        // difficulty.
         const std::string options = R"("GK":1,"GT":600,"GRW":1,"D":)" + std::to_string(difficulty);
+        // RN is the room's number, eMI the mode, MI the map, and RO holds the rules.
         first.CallGame("ANS_CHANGE_WAITING_ROOM_INFO",
                        R"("RN":1,"eMI":)" + mode + ",\"MI\":" + map + ",\"RO\":{" + options + "}");
         first.CallGame("UPDATE_GAME_START_COUNT", "\"RN\":1");
@@ -322,10 +326,11 @@ private:
         } else if (name == "SYNC_STAGE_GET_ITEM") {
             constexpr int kHealthEffect = 1, kAmmoEffect = 13;
             const auto taken = FromJson<SYNC_STAGE_GET_ITEM>(text);
-            pickups_.erase(taken.UID);
-            if (taken.CI != index) return;
-            if (taken.FT == kHealthEffect) player.health = taken.TV;
-            if (taken.FT == kAmmoEffect) GiveWeapon(index);
+            const int box = taken.UID, takingPlayer = taken.CI, effect = taken.FT;
+            pickups_.erase(box);
+            if (takingPlayer != index) return;
+            if (effect == kHealthEffect) player.health = taken.TV;  // the health after healing
+            if (effect == kAmmoEffect) GiveWeapon(index);
         }
     }
 
@@ -350,7 +355,8 @@ private:
         }
     }
 
-    // Does to the monsters of this process what the servers say: they move, get hurt and die.
+    // Does to the monsters of this process what the servers say: they move, get hurt and die. The players aim
+    // at these monsters.
     void HandleMonsterMessage(const std::string& name, const std::string& text) {
         if (name == "SYNC_MONSTER_VELOCITY_ROTATION") {
             const auto move = FromJson<SYNC_MONSTER_VELOCITY_ROTATION>(text);
@@ -358,22 +364,30 @@ private:
             Monsters().AddSyncInfo(std::make_shared<PVE::SyncMove>(move.UID, Monsters()._gameFrame + kDelay,
                                                                    move.vFromPos, move.vToPos));
         } else if (name == "SYNC_MONSTER_DAMAGE") {
-            const auto hit = FromJson<SYNC_MONSTER_DAMAGE>(text);
-            const Monster monster = Monsters().GetLiveNpc(hit.UID);
-            auto* const zombie = dynamic_cast<PVE::NormalZombieSyncObject*>(monster.Get());
-            if (!zombie) return;
-            zombie->Hit(hit.AI, hit.MD, {});
-            zombie->_hp = hit.MH;
+            HurtMonster(FromJson<SYNC_MONSTER_DAMAGE>(text));
         } else if (name == "SYNC_MONSTER_DIE") {
-            const auto death = FromJson<SYNC_MONSTER_DIE>(text);
-            const Monster monster = Monsters().GetLiveNpc(death.UID);
-            auto* const zombie = dynamic_cast<PVE::NormalZombieSyncObject*>(monster.Get());
-            if (!zombie) return;
-            constexpr double kDropLifetime = 15;  // seconds
-            if (const int drop = death.DropItemUID)
-                pickups_[drop] = {zombie->GetPos(), now_ + kDropLifetime, IsMedicine(drop)};
-            zombie->UpdateDead();
+            KillMonster(FromJson<SYNC_MONSTER_DIE>(text));
         }
+    }
+
+    static void HurtMonster(const SYNC_MONSTER_DAMAGE& hit) {
+        const int attacker = hit.AI, damage = hit.MD, remainingHealth = hit.MH;
+        const Monster monster = Monsters().GetLiveNpc(hit.UID);
+        auto* const zombie = dynamic_cast<PVE::NormalZombieSyncObject*>(monster.Get());
+        if (!zombie) return;
+        zombie->Hit(attacker, damage, {});
+        zombie->_hp = remainingHealth;
+    }
+
+    // Some monsters drop a box when they die, which players can take for a while.
+    void KillMonster(const SYNC_MONSTER_DIE& death) {
+        const Monster monster = Monsters().GetLiveNpc(death.UID);
+        auto* const zombie = dynamic_cast<PVE::NormalZombieSyncObject*>(monster.Get());
+        if (!zombie) return;
+        constexpr double kDropLifetime = 15;  // seconds
+        const int box = death.DropItemUID;    // 0 if the monster drops none
+        if (box != 0) pickups_[box] = {zombie->GetPos(), now_ + kDropLifetime, IsMedicine(box)};
+        zombie->UpdateDead();
     }
 
     // ---- stages ----
@@ -408,12 +422,14 @@ private:
         return Monsters().playingStageData()->_stageType == kBossStage;
     }
 
-    // Players begin the first stage and a boss's stage at its spawn points. Into others they walk.
+    // Puts the stage's boxes on the map, and the players at its spawn points. The latter only happens in the
+    // first stage and in a boss's stage, because players walk into the others.
     void EnterStage(bool isFirst) {
         constexpr double kProtection = 3;  // seconds
         ++stage_;
         pickups_.clear();
-        for (const int box : Monsters().playingStageInfo()->sbil) AddBox(box);
+        const auto& firstBoxes = Monsters().playingStageInfo()->sbil;
+        for (const int box : firstBoxes) AddBox(box);
         if (!isFirst && !IsBossStage()) return;
         for (int i = 0; i < std::ssize(players_); ++i) {
             glm::vec3 position;
@@ -439,14 +455,15 @@ private:
         return false;
     }
 
-    // Boxes stay until somebody takes them.
+    // Adds a box of the present stage to what players can take. It lies at its spawn point, and stays until
+    // somebody takes it. Boxes with other items than medicine and ammunition are left out.
     void AddBox(int uid) {
         constexpr int kFirstPickupItem = 1210000000;
         constexpr double kNever = 1e9;
         for (const auto& box : Monsters().playingStageInfo()->bil) {
             if (box.UID != uid || box.ID <= kFirstPickupItem) continue;
             for (const auto& point : Monsters().playingStageData()->_spawnPointDataList)
-                if (point._index == box.SP)
+                if (point._index == box.SP)  // the box's spawn point
                     pickups_[uid] = {{point._pos.x, point._pos.y, point._pos.z}, kNever, IsMedicine(uid)};
         }
     }
@@ -478,18 +495,19 @@ private:
         const auto revival = revivalTimes_.find(index);
         if (revival == revivalTimes_.end() || now_ < revival->second) return;
         revivalTimes_.erase(revival);
-        players_[index]->CallGame("ANS_PLAYER_REVIVAL", "\"UT\":1");
+        players_[index]->CallGame("ANS_PLAYER_REVIVAL", "\"UT\":1");  // 1: pays with a coin
     }
 
     // Gives the player the first weapon of the bag with all its ammunition.
     void GiveWeapon(int index) {
         Player& player = *players_[index];
         for (const auto& user : stages_.ul) {
-            if (user.CI != index || user.equipWeaponInfos.empty()) continue;
+            const int userIndex = user.CI;
+            if (userIndex != index || user.equipWeaponInfos.empty()) continue;
             const auto& weapon = user.equipWeaponInfos.front();
-            player.weapon = weapon.WID;
-            player.magazine = weapon.MG;
-            player.spareAmmo = weapon.CMA;
+            player.weapon = weapon.WID;     // item id
+            player.magazine = weapon.MG;    // rounds in a full magazine
+            player.spareAmmo = weapon.CMA;  // rounds in reserve
         }
     }
 
@@ -604,11 +622,11 @@ private:
     // Returns the position nearby that is farthest from all monsters. Null if it is best to stay.
     static std::optional<glm::vec3> FindRetreat(const glm::vec3& position, const glm::vec3& danger) {
         constexpr int kDirections = 12;
-        constexpr float kDistance = 10, kLongestPath = 1.4f * kDistance;
+        constexpr float kDistance = 10, kLongestPath = 1.4f * kDistance, kFullCircle = 6.2832f;
         std::optional<glm::vec3> best;
         float bestRoom = glm::distance(position, danger);
         for (int i = 0; i < kDirections; ++i) {
-            const float angle = 6.2832f * static_cast<float>(i) / kDirections;
+            const float angle = kFullCircle * static_cast<float>(i) / kDirections;
             const glm::vec3 direction(std::sin(angle), 0, std::cos(angle));
             const auto candidate = NearestGround(position + kDistance * direction, 2);
             if (!candidate) continue;
@@ -646,11 +664,13 @@ private:
         player.nextShot = now_ + kSlowness * host::MinReloadTime(weapon);
     }
 
-    // Tells the servers about a shot, which hits more often from nearby.
+    // Tells the servers about a shot. Chance decides whether it hits, like with real players, and shots from
+    // nearby hit more often.
     void SendShot(Player& player, const Monster& monster) {
         constexpr float kSkill = 0.6f, kHeadShots = 0.25f;  // fractions of all shots
         const float distance = glm::distance(monster->GetPos(), player.position);
-        const float accuracy = std::clamp(1.05f - distance / 110, 0.3f, 0.95f) * kSkill;
+        constexpr float kLowest = 0.3f, kHighest = 0.95f;  // accuracy far away and nearby
+        const float accuracy = std::clamp(1.05f - distance / 110, kLowest, kHighest) * kSkill;
         const bool isHit = random_.NextFraction() < accuracy;
         const bool isHeadShot = random_.NextFraction() < kHeadShots;
         const std::string hitBox = isHeadShot ? "0" : "1";  // an eHitBoxType: the head or the body
@@ -658,7 +678,7 @@ private:
         const std::string bullet = "{\"hitCharIndex\":99,\"hitNodeType\":" + hitBox + "}";  // 99: no player
         player.CallGame("UPDATE_PLAYER_ATTACK_MONSTER", "\"weaponIndex\":" + std::to_string(player.weapon) +
                                                             ",\"shotCount\":1,\"bulletList\":[" + bullet +
-                                                            "],\"ml\":[" + hitMonster + "]");
+                                                            "],\"ml\":[" + hitMonster + "]");  // ml: monsters
     }
 
     Servers servers_;

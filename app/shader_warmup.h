@@ -19,6 +19,7 @@
 
 class ShaderWarmup {
 public:
+    // Starts the process. It must not outlive the game, so the system kills it when the game ends.
     ShaderWarmup() {
         process_ = fork();
         if (process_ != 0) return;

@@ -60,9 +60,10 @@ private:
         constexpr Uint32 kPeriod = 2400;  // ms for both directions
         const int distance =
             static_cast<int>(SDL_GetTicks() % kPeriod) * 2 * kRange / static_cast<int>(kPeriod);
-        const int left = kBarArea.x + std::min(distance, 2 * kRange - distance);
+        const int left = kBarArea.x + std::min(distance, 2 * kRange - distance);  // the second half goes back
         const Uint32 orange = SDL_MapRGB(surface->format, 245, 134, 3);
         for (int y = 0; y < kBarArea.h; ++y) {
+            // Near the upper and lower edge, the rows are shorter, as in a circle as high as the bar.
             const double radius = kBarArea.h / 2.0, fromCentre = y + 0.5 - radius;
             const int inset =
                 static_cast<int>(std::lround(radius - std::sqrt(radius * radius - fromCentre * fromCentre)));
@@ -83,7 +84,7 @@ private:
         if (SDL_Init(SDL_INIT_VIDEO) != 0) return;
         const auto texture = engine::Texture::FromPng(engine::ReadFile(backgroundFile).value_or(""));
         const glm::ivec2 size = texture ? texture->Size() : glm::ivec2(1280, 720);
-        std::vector<std::uint8_t> pixels;
+        std::vector<std::uint8_t> pixels;  // the background uses them as long as the window is open
         SDL_Surface* background = nullptr;
         if (texture) {
             pixels = texture->Pixels();

@@ -167,7 +167,7 @@ private:
                 const float beginDistance = other.DistanceFromEdge(edge, begin),
                             endDistance = other.DistanceFromEdge(edge, end);
                 if (beginDistance >= 0) polygon.push_back(begin);
-                const bool crossesEdge = (beginDistance < 0) != (endDistance < 0);
+                const bool crossesEdge = (beginDistance < 0) != (endDistance < 0);  // is cut off there
                 if (crossesEdge)
                     polygon.push_back(begin + (end - begin) * beginDistance / (beginDistance - endDistance));
             }
@@ -175,6 +175,8 @@ private:
         return polygon;
     }
 
+    // Adds up the triangles between the first corner and each edge. A cross product is twice a triangle's
+    // area.
     static float Area(const Polygon& polygon) {
         glm::vec3 sum(0);
         for (std::size_t i = 2; i < polygon.size(); ++i)

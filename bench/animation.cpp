@@ -33,6 +33,7 @@ struct AnimatedObjects {
     World world{[](const std::string&) {}};
     std::vector<Ref<Animator>> animators;
 
+    // Creates so many animators. Idle ones belong to empty objects, the others to copies of a character.
     AnimatedObjects(int count, bool hasBones) {
         const auto controller =
             StateMachine::Read(tools::ReadFile("content/animation/gv_man_basecontroller.json"));

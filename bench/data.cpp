@@ -57,6 +57,7 @@ const std::vector<TableText>& AllTables() {
     return tables;
 }
 
+// Measures how long a starting client needs for its tables.
 void ParseTables(benchmark::State& state) {
     const auto& tables = AllTables();
     for (auto _ : state) {
@@ -95,6 +96,7 @@ void LookUpItems(benchmark::State& state) {
 }
 BENCHMARK(LookUpItems)->Name("1,000 lookups in a table");
 
+// Looks up the same ids in a hash map of the standard library.
 void LookUpInMap(benchmark::State& state) {
     std::unordered_map<int, int> rows;
     for (int id = 0; id < kRows; ++id) rows[id] = id;
@@ -159,6 +161,7 @@ private:
     std::map<std::string, std::string> files_;  // bytes by name
 };
 
+// Measures only the downloads. Preparing and removing the server's files doesn't count.
 template <int bundleCount, int repetitions>
 void DownloadBundles(benchmark::State& state) {
     for (auto _ : state)

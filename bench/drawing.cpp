@@ -24,6 +24,7 @@ glm::vec3 CharacterPosition(int i) { return {(i % 4 - 1.5f) * 3, 1, 5 + i / 4 * 
 glm::vec3 PartPosition(int i) { return {(i % 5 - 2) * 0.2f, i / 5 * 0.3f, 0}; }  // within the character
 
 struct TestScene {
+    // Creates the two meshes, a sun with shadows, and a camera that looks down at the objects.
     TestScene() {
         tools::Shape shape;
         box = std::make_shared<Mesh>(tools::MakeMesh({shape}));

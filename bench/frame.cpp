@@ -18,6 +18,7 @@ public:
     void OnFrame() override { benchmark::DoNotOptimize(++count); }
 };
 
+// Measures a frame in which every fourth object has something to do.
 void UpdateWorld(benchmark::State& state) {
     World world([](const std::string& line) { std::fprintf(stderr, "%s\n", line.c_str()); });
     for (int i = 0; i < kObjects; ++i) {

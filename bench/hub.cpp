@@ -68,6 +68,7 @@ namespace asio = boost::asio;
 namespace beast = boost::beast;
 using Socket = beast::websocket::stream<asio::ip::tcp::socket>;
 
+// Sends back every text that comes, until the connection ends.
 asio::awaitable<void> EchoForever(Socket& socket) {
     co_await socket.async_accept(asio::use_awaitable);
     for (beast::flat_buffer buffer;; buffer.clear()) {

@@ -25,6 +25,7 @@ void PushMouseMotion() {
     SDL_PushEvent(&event);
 }
 
+// Runs frames until the widget that follows the mouse has grown. Without a movement, one frame is measured.
 template <bool movesMouse>
 void InputLatency(benchmark::State& state) {
     {

@@ -57,6 +57,7 @@ class MatchScene {
     const std::vector<std::shared_ptr<Bundle>>& content_ = OpenContent();
 
 public:
+    // Loads a map into the window as the game does, and adds the characters and the player's hands.
     explicit MatchScene(const char* map) {
         Screen::Instance().size = window.Size();
         window.keepsFrameForScreenshots = false;  // as in the game
@@ -184,7 +185,8 @@ struct RecordedFrame {
     glm::mat4 worldToClip{1};
 };
 
-// Collects the triangles of each view.
+// Collects the triangles of each view, so that the baseline doesn't have to find out what is visible. The
+// first frames are left out, because the static geometry isn't complete yet.
 std::vector<RecordedFrame> RecordFrames(MatchScene& match, DrawList& drawList) {
     std::vector<RecordedFrame> frames;
     for (std::size_t i = 0; i < match.ViewCount() + kFramesToSettle; ++i) {
@@ -328,6 +330,7 @@ private:
     GpuResources resources_;
 };
 
+// Draws the recorded triangles of a map again and again, as the baseline for DrawMatch().
 void DrawMatchUnlit(benchmark::State& state, const char* map) {
     {
         MatchScene match(map);
@@ -349,6 +352,7 @@ void Register(const std::string& name, const std::function<void(benchmark::State
         ->MeasureProcessCPUTime();
 }
 
+// Registers a measurement and its baseline for each map and quality level, before main() runs them.
 const bool isRegistered = [] {
     for (const char* map : kMaps)
         for (const auto& [level, quality] : {std::pair{0, "low"}, {1, "medium"}, {2, "high"}}) {

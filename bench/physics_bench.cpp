@@ -47,6 +47,8 @@ struct Ray {
     glm::vec3 origin, direction;
 };
 
+// Returns rays from random positions above the ground, which are the same each time. Most of them are nearly
+// level, like shots.
 std::vector<Ray> MakeRays() {
     Random random(4);
     std::vector<Ray> rays(kRays);
@@ -57,6 +59,7 @@ std::vector<Ray> MakeRays() {
     return rays;
 }
 
+// The map in the engine's physics world.
 struct EngineMap {
     World world{[](const std::string& line) { std::fprintf(stderr, "%s\n", line.c_str()); }};
     double time = 0;
@@ -80,6 +83,7 @@ struct EngineMap {
 
 btVector3 ToBullet(const glm::vec3& v) { return {v.x, v.y, v.z}; }
 
+// The same map in Bullet's own world, for the baseline.
 struct BulletMap {
     btDefaultCollisionConfiguration configuration;
     btCollisionDispatcher dispatcher{&configuration};
@@ -101,6 +105,7 @@ struct BulletMap {
     }
 };
 
+// Measures a ray cast of the engine, which decides what a shot hits.
 void CastRays(benchmark::State& state) {
     EngineMap map;
     const auto rays = MakeRays();
@@ -112,6 +117,7 @@ void CastRays(benchmark::State& state) {
 }
 BENCHMARK(CastRays)->Name("ray cast");
 
+// Casts the same rays with Bullet alone. The difference is what the engine adds.
 void CastRaysInBullet(benchmark::State& state) {
     BulletMap map;
     const auto rays = MakeRays();
@@ -129,6 +135,7 @@ BENCHMARK(CastRaysInBullet)->Name("ray cast/baseline");
 constexpr float kCapsuleRadius = 0.8f, kCapsuleHeight = 2;  // the height is without the round ends
 constexpr float kCapsuleDistance = 5;                       // how far each capsule is moved
 
+// Measures how long the engine needs to find out how far a body can move.
 void CastCapsules(benchmark::State& state) {
     EngineMap map;
     const auto rays = MakeRays();

@@ -31,6 +31,7 @@ struct Servers {
     std::vector<std::string> files;  // names of everything that clients can download
     std::unique_ptr<host::Host> local, distant;
 
+    // The distant server delivers files as slowly as a connection with 100 Mbit/s and a latency of 20 ms.
     Servers() {
         tools::Pack("content", packed);
         local = std::make_unique<host::Host>(host::HostSettings{.packed = packed, .data = folder / "near"});
@@ -49,6 +50,8 @@ struct Servers {
 
 using Server = std::unique_ptr<host::Host> Servers::*;
 
+// Starts the game as a player who has chosen region and language before, and returns the time until the login
+// scene appears.
 double SecondsToLogin(Server server) {
     Servers& servers = Servers::Instance();
     WriteFile(servers.playerData / "settings.json", R"({"USER_REGION":"US","USER_LOCALIZING":"2"})");
@@ -74,7 +77,7 @@ BENCHMARK(ColdStart<&Servers::local>)
     ->Unit(benchmark::kMillisecond)
     ->UseManualTime();
 
-// Downloads all files at once, and runs frames until the last one has come.
+// Downloads all files at once, and runs frames until the last one has come. No start can be faster.
 template <Server server>
 void DownloadOnly(benchmark::State& state) {
     Servers& servers = Servers::Instance();

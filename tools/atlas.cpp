@@ -38,24 +38,28 @@ std::string RoundedRectangle(float x, float y, float width, float height, float 
     return Format(path, x + radius, y, radius, straightWidth, straightHeight);
 }
 
-// Draws a plate with round corners, or only its outline, its lip or what lies outside its corners. Layouts
-// stretch the plate between its borders, so it is only a little larger than its corners.
+// Draws a plate with round corners, as buttons and panels have it, or only a part of it: its outline, its lip
+// (a darker lower edge) or what lies outside its corners. Layouts stretch the plate between its borders, so
+// it is only a little larger than its corners.
 void DrawPlate(const JsonNode& source, AtlasImage& image) {
     const auto number = [&](const char* key) { return static_cast<float>(source.Number(key)); };
-    const float radius = number("radius"), ring = number("ring"), size = radius * 2 + 8;
-    const float lip = number("lip");  // height of the darker lower edge; below 0, of a light upper edge
-    const float faceTop = std::max(-lip, 0.0f), faceHeight = size - std::abs(lip);
+    constexpr float kStretchedLength = 8;   // units between two corners
+    const float radius = number("radius");  // of the corners
+    const float ring = number("ring");      // width of the outline; 0 for a filled plate
+    const float lip = number("lip");        // height of the darker lower edge; below 0, of a light upper edge
+    const float size = radius * 2 + kStretchedLength;
+    const float faceTop = std::max(-lip, 0.0f), faceHeight = size - std::abs(lip);  // the face has no lip
     const std::string plate = RoundedRectangle(0, 0, size, size, radius);
     VectorCanvas canvas(glm::ivec2(static_cast<int>(size)), kPixelsPerUnit);
-    if (source.Find("outside")) {
+    if (source.Find("outside")) {  // only what the round corners leave free
         const std::string hole = RoundedRectangle(0, 0, size, size, radius, Winding::Anticlockwise);
         canvas.Draw(RoundedRectangle(0, 0, size, size, 0) + hole, kWhite);
-    } else if (ring > 0) {
+    } else if (ring > 0) {  // only the outline
         const float innerSize = size - 2 * ring, innerRadius = std::max(radius - ring, 0.0f);
         const std::string hole =
             RoundedRectangle(ring, ring, innerSize, innerSize, innerRadius, Winding::Anticlockwise);
         canvas.Draw(plate + hole, kWhite);
-    } else if (source.Find("mark")) {
+    } else if (source.Find("mark")) {  // only the lip
         const std::string face =
             RoundedRectangle(0, faceTop, size, faceHeight, radius, Winding::Anticlockwise);
         canvas.Draw(plate + face, kWhite);

@@ -294,6 +294,8 @@ void ContentBuilder::RemoveOldFiles() const {
     for (const auto& file : oldFiles) fs::remove(file, ignored);
 }
 
+// Collects the texts of a source, because assets refer to each other by names. The keys "name", "tag" and
+// "text" never hold such a name.
 void CollectTexts(const JsonNode& source, std::set<std::string>& texts) {
     if (source.kind == JsonNode::Kind::Text) {
         const bool hasPrefix = source.text.starts_with('@');  // "@name" is a reference to a template

@@ -159,6 +159,7 @@ private:
         }
         unsigned code = 0;
         const char* digits = text_.data() + position_ + 1;
+        // All four characters have to be digits, so the number ends right after them.
         const bool isCode = letter == 'u' && position_ + 4 < text_.size() &&
                             std::from_chars(digits, digits + 4, code, 16).ptr == digits + 4;
         if (!isCode) Fail("\\" + std::string(1, letter) + " has no meaning; write \\\\ for a backslash");

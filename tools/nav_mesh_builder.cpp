@@ -31,7 +31,7 @@ void AddSlice(const BoxCollider& box, float bottom, float top, Triangles& triang
                                          {2, 3, 7, 6}, {0, 2, 6, 4}, {1, 5, 7, 3}};
     const auto firstVertex = static_cast<std::uint32_t>(triangles.vertices.size());
     for (int corner = 0; corner < 8; ++corner) {
-        const float height = corner & 2 ? top : bottom;
+        const float height = corner & 2 ? top : bottom;  // a fraction, which becomes -1 to 1 like the signs
         const glm::vec3 signs(corner & 1 ? 1 : -1, 2 * height - 1, corner & 4 ? 1 : -1);
         const glm::vec3 position = box.centre + box.size / 2.0f * signs;
         triangles.vertices.push_back(box.Owner().Global().FromLocal(position));
@@ -102,8 +102,9 @@ std::string BuildNavMesh(std::string_view scene) {
     return NavMesh::Build(std::move(triangles.vertices), std::move(triangles.indices), kPlayer)->Write();
 }
 
-// Tries points on a grid, in columns from the bottom to the top. As soon as a point can be reached, all
-// points above it count as well, because the mesh doesn't contain the ladders to higher floors.
+// Returns the bounds of everything that players can reach, by which the servers recognise impossible
+// positions. Tries points on a grid, in columns from the bottom to the top. As soon as a point can be
+// reached, all points above it count as well, because the mesh doesn't contain the ladders to higher floors.
 Aabb FindReachableBounds(std::string_view navMesh, const glm::vec3& start) {
     constexpr int kMaxDistance = 200, kMaxHeight = 40, kStep = 4;
     const auto mesh = NavMesh::Read(navMesh);

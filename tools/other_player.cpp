@@ -51,6 +51,7 @@ std::optional<std::string> ReadLine(int file, std::string& received, bool& isClo
 
 }  // namespace
 
+// Starts the game of the other player in a new process. A pair of sockets connects it to this one.
 OtherPlayer::OtherPlayer(std::vector<std::string> command) {
     int sockets[2];
     if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, sockets) != 0)
@@ -102,6 +103,7 @@ bool OtherPlayer::Play(const std::string& step, const std::function<void()>& onW
     return false;
 }
 
+// Runs in the other player's process. Answers each step with its result, because Play() waits for that.
 void OtherPlayer::PlayStepsFromInput(const std::function<bool(const std::string& step)>& play,
                                      const std::function<void()>& onWait) {
     std::string received;

@@ -615,7 +615,8 @@ private:
         for (const ContentBuilder::PackedAsset& asset : builder_.WithDependencies({scene})) {
             if (asset.asset.kind != "scene") continue;
             const std::string& bytes = asset.asset.bytes;
-            const std::string rows = builder_.BuildCached(Format("walls 5 {0} ", map) + bytes, [&] {
+            const std::string version = Format("walls 5 {0} ", map);  // 5 changes when FindWalls() does
+            const std::string rows = builder_.BuildCached(version + bytes, [&] {
                 std::string walls;
                 for (const Wall& wall : FindWalls(bytes))
                     AddRow(walls, Format(R"({"Map":{0},"Middle":{1},"Half":{2},"Turn":{3}})", map,
@@ -632,6 +633,7 @@ private:
                       ToJson(bounds.max));
     }
 
+    // Adds the bounds of everything that players can reach from the first start point.
     void AddReachableArea(int map, const std::string& scene, const glm::vec3& start) {
         for (const ContentBuilder::PackedAsset& asset : builder_.WithDependencies({scene + "_ground"})) {
             const std::string& navMesh = asset.asset.bytes;
@@ -642,6 +644,7 @@ private:
         }
     }
 
+    // Adds the area in which a bomb can be planted, if the map has this bomb site.
     void AddBombSite(int map, int site, const JsonNode& layout) {
         const JsonNode* object = FindObjectByName(layout, "BombSite" + std::to_string(site));
         const JsonNode* collider = object ? object->Find("BoxCollider") : nullptr;

@@ -61,6 +61,8 @@ void ReadLimb(const std::string& file, const JsonNode& source, const JsonNode& l
     shape.size = {numbers[6], glm::length(to - from), numbers[7]};
     if (!source.Find("bevel")) shape.bevel = 0.25f;
     shape.pose.position = (from + to) / 2.0f;
+    // The z axis points as far to the front as possible. The 0.01 helps for limbs that point there
+    // themselves.
     const glm::vec3 y = Normalised(to - from), x = Normalised(glm::cross(y, {0, 0.01f, 1}));
     shape.pose.rotation = glm::quat_cast(glm::mat3(x, y, glm::cross(x, y)));
 }
@@ -130,8 +132,21 @@ std::vector<Shape> ShapeGroups::Expand(const std::string& file, const JsonNode& 
     return result;
 }
 
-// Appends the simple shapes that a description stands for: a list, a shape with its copies, or the name of a
-// group. `parent` is what the groups around it say about its pose and colour.
+// Returns the group that a description names under the key "shape". Throws a SourceError if there is none.
+const ShapeGroups::Group& ShapeGroups::FindGroup(const std::string& file, const JsonNode& source) const {
+    const std::string name = source.Text("shape");
+    if (name.empty())
+        throw SourceError(file, source.line,
+                          "a shape needs \"box\", \"tube\", \"ball\", \"limb\" or \"shape\"");
+    const auto found = groups_.find(name);
+    if (found == groups_.end())
+        throw SourceError(file, source.line, "there is no shape \"" + name + "\" in content/shapes");
+    return found->second;
+}
+
+// Appends the simple shapes that a description stands for. It is a list, a shape with its copies, or the name
+// of a group, which can contain further groups. `parent` is what the groups around the description say about
+// its pose and colour.
 void ShapeGroups::ExpandInto(std::vector<Shape>& result, const std::string& file, const JsonNode& source,
                              const Context& parent) const {
     if (source.kind == JsonNode::Kind::List) {
@@ -147,17 +162,7 @@ void ShapeGroups::ExpandInto(std::vector<Shape>& result, const std::string& file
     const auto colour = ReadColour(file, source, parent.colours, parent.colour);
     if (!colour) return;
 
-    const Group* group = nullptr;
-    if (IsGroupName(source)) {
-        const std::string name = source.Text("shape");
-        if (name.empty())
-            throw SourceError(file, source.line,
-                              "a shape needs \"box\", \"tube\", \"ball\", \"limb\" or \"shape\"");
-        const auto found = groups_.find(name);
-        if (found == groups_.end())
-            throw SourceError(file, source.line, "there is no shape \"" + name + "\" in content/shapes");
-        group = &found->second;
-    }
+    const Group* group = IsGroupName(source) ? &FindGroup(file, source) : nullptr;  // null: a simple shape
     Context context = parent;
     ++context.depth;
     context.colour = *colour;
@@ -293,7 +298,7 @@ void StoreOffsetsToCentre(MeshBuilder& builder, std::size_t firstVertex, const S
 void AddPaint(MeshBuilder& builder, const Shape& shape) {
     constexpr float kMaxLineWidth = 0.3f, kMaxPieceLength = 3;
     const glm::vec3 half = shape.size / 2.0f;
-    const int lengthAxis = half.x > half.z ? 0 : 2, widthAxis = 2 - lengthAxis;
+    const int lengthAxis = half.x > half.z ? 0 : 2, widthAxis = 2 - lengthAxis;  // 0: x, 2: z
     const bool isLine = half[widthAxis] * 2 <= kMaxLineWidth && half[lengthAxis] > half[widthAxis] * 2;
     const int pieces = isLine ? static_cast<int>(half[lengthAxis] * 2 / kMaxPieceLength) + 1 : 1;
     for (int i = 0; i < pieces; ++i) {
@@ -385,6 +390,7 @@ Polygon HorizontalEllipse(int vertexCount, float radiusX, float radiusZ, float y
     return ellipse;
 }
 
+// Adds a cylinder or cone: two discs, and the surface between them.
 void AddTube(MeshBuilder& builder, const Shape& shape) {
     const float lowerRadius = shape.size.x, upperRadius = shape.size.y, halfHeight = shape.size.z / 2;
     const Polygon bottom = HorizontalEllipse(shape.sides, lowerRadius, lowerRadius, -halfHeight);
@@ -394,6 +400,7 @@ void AddTube(MeshBuilder& builder, const Shape& shape) {
     builder.AddBands({bottom, top});
 }
 
+// Adds an ellipsoid as bands between horizontal rings, from the top to the bottom.
 void AddBall(MeshBuilder& builder, const Shape& shape) {
     const int bandCount = std::max(4, shape.sides * 3 / 5);
     std::vector<Polygon> rings;
@@ -438,7 +445,8 @@ void AddLowDetailSlab(MeshBuilder& builder, const Shape& shape) {
     const Polygon bottom = rectangle(bevel, -half.y), top = rectangle(bevel, half.y);
     builder.AddFace(bottom);
     builder.AddFace(top);
-    if (sideHeight < half.y * 0.3f)
+    constexpr float kMinSideFraction = 0.3f;  // lower sides are left out, so that the bevels meet halfway up
+    if (sideHeight < half.y * kMinSideFraction)
         builder.AddBands({bottom, rectangle(0, 0), top});
     else
         builder.AddBands({bottom, rectangle(0, -sideHeight), rectangle(0, sideHeight), top});
@@ -471,6 +479,7 @@ void AddShape(MeshBuilder& builder, const Shape& shape) {
 void AddLowDetailShape(MeshBuilder& builder, const Shape& fullShape) {
     const Shape shape = ReduceDetail(fullShape);
     builder.Begin(shape, true);
+    // The two simpler kinds of boxes keep only the bevels that are seen best.
     const bool isBevelledBox = shape.kind == Shape::Kind::Box && BevelWidth(shape) > 0;
     const bool isPillar = shape.size.y > std::max(shape.size.x, shape.size.z);
     if (shape.kind == Shape::Kind::Tube)
@@ -544,7 +553,7 @@ Mesh MakeMesh(const std::vector<Shape>& shapes) {
         if (std::min({box.halfSize.x, box.halfSize.y, box.halfSize.z}) * 2 > kMinOccluderSize)
             mesh.occluders.push_back(box);
 
-    builder.solidBoxes = bodyBoxes;
+    builder.solidBoxes = bodyBoxes;  // without the trimmings, because faces behind those may become visible
     for (const Shape& shape : body) AddShape(builder, shape);
     const std::size_t bodyIndexCount = mesh.triangles.size();
     builder.solidBoxes = allBoxes;

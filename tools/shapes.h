@@ -68,6 +68,7 @@ private:
     struct Context;
     void ExpandInto(std::vector<Shape>& result, const std::string& file, const JsonNode& shapes,
                     const Context& parent) const;
+    const Group& FindGroup(const std::string& file, const JsonNode& source) const;
     const JsonNode* FindShapes(const Group& group, Purpose purpose) const;
 
     std::map<std::string, Group> groups_;  // by name

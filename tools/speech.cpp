@@ -79,6 +79,7 @@ std::vector<float> Resample(const std::vector<std::int16_t>& source, std::uint32
 
 }  // namespace
 
+// Lets espeak-ng read the text, and converts its WAV file to the sample rate that the caller needs.
 std::vector<float> SynthesiseSpeech(const std::string& text, const Speaker& speaker, int sampleRate) {
     constexpr std::size_t kWaveHeaderSize = 44, kRateOffset = 24;  // bytes
     const std::string wave = RunEspeak(text, speaker);

@@ -282,7 +282,7 @@ private:
         currentHertz_ = hertz_;
         if (layer_.to > 0 && layer_.from > 0)
             currentHertz_ *= 1 + (layer_.to / layer_.from - 1) * (1 - std::exp(-time / layer_.glide));
-        if (layer_.vibrato > 0)
+        if (layer_.vibrato > 0)  // grows during the first quarter of a second
             currentHertz_ *= SemitonesToRatio(layer_.vibrato * SineOfPhase(layer_.vibratoRate * time) *
                                               std::min(time * 4, 1.0f));
         if (layer_.high > 0) {
@@ -306,6 +306,7 @@ private:
             formants_[i].Set(std::lerp(from[i], to[i], FractionalPart(position)), kResonance);
     }
 
+    // Keeps the frequencies around the three formants, so that the wave sounds like a vowel.
     float FormVowel(float wave) {
         constexpr std::array<float, 3> kVolumes{1, 0.9f, 0.7f};
         float vowel = 0;
@@ -347,8 +348,9 @@ private:
         return SineOfPhase(phase_ + phaseOffset / kTwoPi);
     }
 
-    // Strings use the Karplus-Strong method: noise runs round a buffer that is as long as one oscillation,
-    // and is smoothed a little each time, so that it turns into a fading tone.
+    // Fills the string's buffer with noise. Strings use the Karplus-Strong method: noise runs round a buffer
+    // that is as long as one oscillation, and is smoothed a little each time, so that it turns into a fading
+    // tone.
     void PluckString() {
         string_.resize(static_cast<std::size_t>(std::clamp(kSampleRate / hertz_, 4.0f, 4000.0f)));
         float previous = 0;
@@ -358,12 +360,15 @@ private:
         }
     }
 
+    // Moves on in the string's buffer, and smooths each sample that is passed: the sample becomes the average
+    // of itself and the next one, a little softer.
     float NextStringSample(float phaseStep) {
+        constexpr float kLoudness = 0.996f;  // what is left of the volume after each oscillation
         stringFraction_ += phaseStep * static_cast<float>(string_.size());
         while (stringFraction_ >= 1) {
             stringFraction_ -= 1;
             const std::size_t next = (stringIndex_ + 1) % string_.size();
-            string_[stringIndex_] = 0.996f * (0.5f * string_[stringIndex_] + 0.5f * string_[next]);
+            string_[stringIndex_] = kLoudness * (0.5f * string_[stringIndex_] + 0.5f * string_[next]);
             stringIndex_ = next;
         }
         const std::size_t next = (stringIndex_ + 1) % string_.size();
@@ -419,6 +424,7 @@ struct Note {
     float volume = 1;
 };
 
+// Adds everything that a voice plays to the mix, until the voice is silent.
 void AddVoice(Voice voice, float start, float leftVolume, float rightVolume, StereoBuffer& mix) {
     constexpr std::size_t kGrowth = kSampleRate / 4;  // the buffer grows in large steps, not with each sample
     auto position = static_cast<std::size_t>(std::clamp(start, 0.0f, kMaxSeconds) * kSampleRate);
@@ -431,7 +437,8 @@ void AddVoice(Voice voice, float start, float leftVolume, float rightVolume, Ste
     }
 }
 
-// Plays a note with all repetitions and copies of a layer. The copies are spread from left to right.
+// Plays a note with all repetitions and copies of a layer. Several copies sound like several instruments:
+// they are slightly out of tune, and spread from left to right.
 void AddLayer(const Layer& source, const Note& note, RandomNumbers& random, StereoBuffer& mix) {
     const Layer layer = ClampValues(source);
     const auto variation = [&] { return 1 + random.Between(-layer.vary, layer.vary); };
@@ -444,9 +451,11 @@ void AddLayer(const Layer& source, const Note& note, RandomNumbers& random, Ster
         const float hertz = (layer.from > 0 ? layer.from : note.hertz * layer.ratio) * variation();
         const float volume = note.volume * layer.volume * variation();
         for (int copy = 0; copy < copies; ++copy) {
-            const float side =  // from -1 to 1
+            const float side =  // from -1 for the first copy to 1 for the last
                 copies > 1 ? 2 * static_cast<float>(copy) / static_cast<float>(copies - 1) - 1 : 0;
-            const float pan = std::clamp(layer.pan + side * 0.6f, -1.0f, 1.0f);
+            constexpr float kSpread = 0.6f;
+            const float pan = std::clamp(layer.pan + side * kSpread, -1.0f, 1.0f);  // -1: left, 1: right
+            // Together, the copies are as loud as a single one.
             const float copyVolume = volume / std::sqrt(static_cast<float>(copies));
             const float copyHertz = hertz * SemitonesToRatio(layer.detune / 2 * side);
             AddVoice(Voice(layer, copyHertz, seconds, random), start, copyVolume * std::min(1 - pan, 1.0f),
@@ -477,6 +486,7 @@ float NoteToHertz(std::string_view note) {
     return 440 * SemitonesToRatio(static_cast<float>(distance));
 }
 
+// Returns the parts of a text between the separators, without empty ones.
 std::vector<std::string_view> Split(std::string_view text, char separator) {
     std::vector<std::string_view> parts;
     while (!text.empty()) {
@@ -645,8 +655,9 @@ void Compress(StereoBuffer& mix) {
 // Adds echoes after so many seconds each. Every echo comes from farther away, so it is softer and duller than
 // the one before.
 void AddEchoes(StereoBuffer& mix, const std::vector<float>& delays) {
+    constexpr float kVolumeFactor = 0.65f, kHertzFactor = 0.7f;  // from one echo to the next
     const StereoBuffer original = mix;
-    float volume = 0.3f, maxHertz = 2400;
+    float volume = 0.3f, maxHertz = 2400;  // of the first echo
     for (const float delay : delays) {
         const auto offset = static_cast<std::size_t>(std::clamp(delay, 0.0f, 5.0f) * kSampleRate);
         mix.GrowTo(original.left.size() + offset);
@@ -657,8 +668,8 @@ void AddEchoes(StereoBuffer& mix, const std::vector<float>& delays) {
             mix.left[offset + i] += volume * left.Split(original.left[i]).low;
             mix.right[offset + i] += volume * right.Split(original.right[i]).low;
         }
-        volume *= 0.65f;
-        maxHertz *= 0.7f;
+        volume *= kVolumeFactor;
+        maxHertz *= kHertzFactor;
     }
 }
 
@@ -673,6 +684,7 @@ void AddReverb(StereoBuffer& mix, float volume, float seconds) {
     std::array<float, kLines> feedback{};  // how much of a sound is left after one round through the line
     std::array<std::size_t, kLines> positions{};
     constexpr float kFinalVolume = 0.001f;  // what is left of a sound at the end of the reverb
+    constexpr float kBrightness = 0.55f;    // 1: no high frequencies are lost
     for (std::size_t i = 0; i < kLines; ++i) {
         lines[i].resize(kLengths[i]);
         feedback[i] = std::pow(kFinalVolume, static_cast<float>(kLengths[i]) * kSampleDuration / seconds);
@@ -684,7 +696,7 @@ void AddReverb(StereoBuffer& mix, float volume, float seconds) {
         const float input = bassFilter.Split((mix.left[sample] + mix.right[sample]) * 0.5f).high;
         float sum = 0, left = 0, right = 0;
         for (std::size_t i = 0; i < kLines; ++i) {
-            damped[i] += 0.55f * (lines[i][positions[i]] - damped[i]);
+            damped[i] += kBrightness * (lines[i][positions[i]] - damped[i]);
             sum += damped[i];
             float& channel = i % 2 ? right : left;
             const bool isInverted = i % 4 >= 2;  // every second line of a channel
@@ -702,8 +714,9 @@ void AddReverb(StereoBuffer& mix, float volume, float seconds) {
     }
 }
 
-// Returns the highest average volume within a window of so many samples. The lowest tones are left out,
-// because people hardly hear them.
+// Returns the highest average volume within a window of so many samples, which says how loud a sound seems.
+// The lowest tones are left out, because people hardly hear them. The sum moves along with the window: each
+// new sample is added, and the one that the window leaves is subtracted.
 float LoudestMoment(const StereoBuffer& mix, std::size_t window) {
     Filter bassFilter;
     bassFilter.Set(200, 0.7f);
@@ -722,7 +735,8 @@ float LoudestMoment(const StereoBuffer& mix, std::size_t window) {
 // Gives the loudest moment the volume that the description asks for.
 void SetLevel(const SoundDescription& description, StereoBuffer& mix) {
     constexpr float kMaxPeak = 1.2f;  // higher peaks, which deep sounds would get, would be heard as rattling
-    const float loudness = LoudestMoment(mix, kSampleRate / (description.stereo ? 3 : 20));
+    const int window = kSampleRate / (description.stereo ? 3 : 20);  // a third or a twentieth of a second
+    const float loudness = LoudestMoment(mix, window);
     const float peak = mix.Peak();
     const float gain =
         loudness > 0 ? std::min(std::pow(10.0f, description.level / 20) / loudness, kMaxPeak / peak) : 0;
@@ -738,6 +752,7 @@ void WrapLoop(StereoBuffer& mix, std::size_t length) {
     }
 }
 
+// Returns the number of samples up to the last one that can be heard.
 std::size_t LengthWithoutSilence(const StereoBuffer& mix) {
     constexpr float kSilence = 0.001f;
     const auto isSilent = [&](std::size_t i) {
@@ -761,7 +776,8 @@ void FadeOut(StereoBuffer& mix) {
 
 // ---- whole sounds ----
 
-// Converts to 16 bits. Loud samples are compressed, so that they don't clip.
+// Converts to 16 bits. Samples above 0.7 are compressed to the range from there to 0.97, so that they don't
+// clip.
 std::int16_t ToInt16(float sample) {
     constexpr float kUnchanged = 0.7f, kRange = 0.27f;
     const float size = std::abs(sample);
@@ -770,6 +786,7 @@ std::int16_t ToInt16(float sample) {
     return static_cast<std::int16_t>(std::copysign(limited, sample) * 32767);
 }
 
+// Converts to the format of sound files: 16 bits, with both channels in turn. A mono sound is their average.
 std::vector<std::int16_t> ToSamples(const StereoBuffer& mix, bool isStereo) {
     std::vector<std::int16_t> samples;
     for (std::size_t i = 0; i < mix.left.size(); ++i) {

@@ -147,25 +147,37 @@ private:
         throw std::runtime_error("a path can't have the command " + std::string(1, command));
     }
 
-    // Draws an arc of an ellipse whose x axis is rotated by so many degrees. SVG only says where the arc
-    // ends, so its centre has to be found first. That is easier on a circle of radius 1, from which toPath()
-    // converts points back.
-    void ArcTo(glm::vec2 radius, float degrees, bool isLarge, bool isClockwise, const glm::vec2& end) {
+    // Returns the centre of a circle with radius 1 on which an arc goes from `start` to the opposite point
+    // -start. Two such circles pass through both points, and their centres lie on opposite sides of the line
+    // between the points. The arc's length and direction say which of the two is meant.
+    static glm::vec2 UnitArcCentre(const glm::vec2& start, bool isLarge, bool isClockwise) {
+        // The origin, the start and the centre form a right triangle whose longest side is the radius 1. This
+        // is the centre's distance from the origin, divided by the start's.
+        const float distanceRatio = std::sqrt(std::max(0.0f, 1 / glm::dot(start, start) - 1));
+        const float side = isLarge == isClockwise ? -1.0f : 1.0f;
+        const glm::vec2 perpendicular(start.y, -start.x);
+        return perpendicular * (distanceRatio * side);
+    }
+
+    // Draws an arc of an ellipse whose x axis is rotated by so many degrees. An SVG path only says where the
+    // arc ends, so the ellipse's centre has to be found first. That is easier if the ellipse is scaled to a
+    // circle of radius 1, with the origin halfway between start and end. toPath() converts points of that
+    // circle back.
+    void ArcTo(const glm::vec2& givenRadius, float degrees, bool isLarge, bool isClockwise,
+               const glm::vec2& end) {
         const glm::vec2 start = pen_;
         if (start == end) return;
-        if (radius.x == 0 || radius.y == 0) return LineTo(end);
+        if (givenRadius.x == 0 || givenRadius.y == 0) return LineTo(end);
         const float rotation = degrees * std::numbers::pi_v<float> / 180;
         const glm::vec2 xAxis(std::cos(rotation), std::sin(rotation)), yAxis(-xAxis.y, xAxis.x);
-        const glm::vec2 half = (start - end) / 2.0f;
-        const glm::vec2 unit = glm::vec2(glm::dot(half, xAxis), glm::dot(half, yAxis)) / radius;
-        const float lengthSquared = glm::dot(unit, unit);
-        if (lengthSquared > 1) radius *= std::sqrt(lengthSquared);  // too small to reach the end
-
-        // On the unit circle, the arc goes from unitStart to -unitStart.
-        const glm::vec2 unitStart = unit / std::sqrt(std::max(lengthSquared, 1.0f));
-        const float centreDistance = std::sqrt(std::max(0.0f, 1 / glm::dot(unitStart, unitStart) - 1)) *
-                                     (isLarge == isClockwise ? -1.0f : 1.0f);
-        const glm::vec2 centre = glm::vec2(unitStart.y, -unitStart.x) * centreDistance;
+        const glm::vec2 halfWay = (start - end) / 2.0f;
+        const glm::vec2 scaledStart =
+            glm::vec2(glm::dot(halfWay, xAxis), glm::dot(halfWay, yAxis)) / givenRadius;
+        // An ellipse that is too small to reach both points is enlarged until it does, as SVG demands.
+        const float enlargement = std::sqrt(std::max(glm::dot(scaledStart, scaledStart), 1.0f));
+        const glm::vec2 radius = givenRadius * enlargement;
+        const glm::vec2 unitStart = scaledStart / enlargement;  // the arc goes from here to -unitStart
+        const glm::vec2 centre = UnitArcCentre(unitStart, isLarge, isClockwise);
         const auto toPath = [&](const glm::vec2& unitPoint) {
             const glm::vec2 scaled = unitPoint * radius;
             return (start + end) / 2.0f + xAxis * scaled.x + yAxis * scaled.y;
@@ -174,6 +186,7 @@ private:
         constexpr float kFullCircle = 2 * std::numbers::pi_v<float>;
         const float startAngle = std::atan2(unitStart.y - centre.y, unitStart.x - centre.x);
         float sweep = std::atan2(-unitStart.y - centre.y, -unitStart.x - centre.x) - startAngle;
+        // Both directions lead to the end. The sign of the angle has to fit the one that is asked for.
         if (isClockwise && sweep < 0) sweep += kFullCircle;
         if (!isClockwise && sweep > 0) sweep -= kFullCircle;
         AddArcCurves(centre, startAngle, sweep, toPath, end);
@@ -187,6 +200,7 @@ private:
         constexpr float kQuarter = std::numbers::pi_v<float> / 2;
         const int count = std::max(1, static_cast<int>(std::ceil(std::abs(sweep) / kQuarter - 1e-3f)));
         const float step = sweep / static_cast<float>(count);
+        // With control points at this distance along the tangents, a Bézier curve comes closest to an arc.
         const float controlLength = std::tan(step / 4) * 4 / 3;
         for (int i = 0; i < count; ++i) {
             const float from = startAngle + step * static_cast<float>(i), to = from + step;
@@ -277,7 +291,8 @@ void AddStroke(FT_Stroker stroker, const SubPath& subPath, const ToFreeType& con
 // Returns the outline of lines with this width along the path.
 Outline StrokeOutline(const std::vector<SubPath>& subPaths, const ToFreeType& convert, float lineWidth) {
     FT_Stroker stroker = FreeType::Instance().stroker;
-    const long radius = std::lround(lineWidth * static_cast<float>(convert.pixelsPerUnit) * 32);
+    constexpr float kHalfPixel = 32;  // in FreeType's units
+    const long radius = std::lround(lineWidth * static_cast<float>(convert.pixelsPerUnit) * kHalfPixel);
     FT_Stroker_Set(stroker, radius, FT_STROKER_LINECAP_ROUND, FT_STROKER_LINEJOIN_ROUND, 0);
     for (const SubPath& subPath : subPaths) AddStroke(stroker, subPath, convert);
 
@@ -293,7 +308,8 @@ Outline StrokeOutline(const std::vector<SubPath>& subPaths, const ToFreeType& co
     return stroke;
 }
 
-// Returns the outline of the area that the path encloses.
+// Returns the outline of the area that the path encloses. With `evenOdd`, an area that is enclosed twice is a
+// hole, like with SVG's fill rule "evenodd".
 Outline FillOutline(const std::vector<SubPath>& subPaths, const ToFreeType& convert, bool evenOdd) {
     Outline area;
     const auto add = [&](const glm::vec2& point, char tag) {

@@ -21,6 +21,7 @@ bool EndsWithNames(const std::string& path, const std::string& names) {
     return path.size() == names.size() || path[path.size() - names.size() - 1] == '/';
 }
 
+// Returns all widgets that a player can see. The engine's own list also has transparent and clipped ones.
 std::vector<VisibleWidget> FindVisibleWidgets() {
     constexpr std::uint32_t kAllLayers = ~0u;
     constexpr float kMinAlpha = 0.05f, kMinSize = 1;  // pixels

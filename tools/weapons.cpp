@@ -70,6 +70,7 @@ private:
         return JsonNode::MakeInteger(kFirstTextId + weapon_.Id() % 1000 * 2 + 1, line_);
     }
 
+    // Adds the weapon's name and description, under ids that follow from the weapon's own.
     void AddTexts() {
         JsonNode texts;
         if (const JsonNode* name = Find("name")) texts[NameTextId().text] = *name;
@@ -77,6 +78,8 @@ private:
         AddSource("texts/weapons", std::move(texts));
     }
 
+    // Adds the rows that a weapon needs in several tables, so that nobody has to keep them consistent by
+    // hand.
     void AddTables() {
         JsonNode tables;
         tables["SoundTable"] = SoundRows();
@@ -129,6 +132,7 @@ private:
         return row;
     }
 
+    // Names the weapon's own sounds in its row. Columns that the row has already stay as they are.
     void AddSoundColumns(JsonNode& row) const {
         const std::string fire = "fire_" + weapon_.name, dry = "dry_" + weapon_.name;
         for (const auto& [column, sound] :
@@ -259,6 +263,8 @@ private:
 
     // ---- photos for icons ----
 
+    // Adds a photo of the weapon's model for each kind of icon: in the lobby, during matches and in the list
+    // of kills. The defaults say how each kind is taken.
     void AddPhotos() {
         const JsonNode* kinds = defaults_.Find("pictures");
         if (!Find("model") || !kinds) return;
