@@ -324,6 +324,7 @@ private:
         return true;
     }
 
+    // Returns the nearest object with the name that the activity was started with, or null.
     engine::Ref<engine::SceneObject> FindNearestObject(const Vector& feet) const {
         engine::Ref<engine::SceneObject> nearest;
         const auto distance = [&](const engine::SceneObject& object) {

@@ -63,8 +63,15 @@ struct Client : Object {
         const std::string nickname = "Load" + std::to_string(number);
         authConnection.Open();
         lobbyConnection.Open();
+        const auto enter = SignIn("load-" + std::to_string(number), nickname);
+        Request<LobbyProtocol::ANS_XJ_LOBBY_ENTER>(lobby, enter);
+        ConnectToGame(nickname);
+    }
+
+    // Creates an account for a new player, and returns the message that lets the player into the lobby.
+    LobbyProtocol::REQ_XJ_LOBBY_ENTER SignIn(const std::string& deviceId, const std::string& nickname) {
         AuthProtocol::REQ_CREATE_GUEST guest;
-        guest.UDID = "load-" + std::to_string(number);  // the id of the player's phone
+        guest.UDID = deviceId;
         Request<AuthProtocol::ANS_CREATE_GUEST>(auth, guest);
         AuthProtocol::REQ_GUEST_LOGIN login;
         login.UDID = guest.UDID;
@@ -80,7 +87,11 @@ struct Client : Object {
         LobbyProtocol::REQ_XJ_LOBBY_ENTER enter;
         enter.XjToken = loginAnswer.Token;
         enter.HashKey = hashKey;
-        Request<LobbyProtocol::ANS_XJ_LOBBY_ENTER>(lobby, enter);
+        return enter;
+    }
+
+    // Opens the connection for rooms and matches.
+    void ConnectToGame(const std::string& nickname) {
         gameConnection = std::make_unique<HubConnection>(test.hubUrl, std::vector{&game});
         gameConnection->query = {{"ukey", userKey}, {"nick", nickname}};
         game.On("FUNC_SYNC_VELOCITY_ROTATION", {this, &Client::OnPlayerMoved});
@@ -154,6 +165,7 @@ struct ProcessUsage {
     long kilobytes = 0;
 };
 
+// Returns how much processor time a process has used, and how much memory it uses now.
 ProcessUsage MeasureProcess(pid_t process) {
     constexpr int kUserTime = 14, kSystemTime = 15, kResidentPages = 24;  // fields of /proc/PID/stat
     ProcessUsage usage;
@@ -233,6 +245,18 @@ long CountExpectedMoves(const Clients& clients) {
     return expected;
 }
 
+// Prints how many messages have arrived, and how long they took.
+void PrintMessageStatistics(LoadTest& test, const Clients& clients) {
+    std::ranges::sort(test.delays);
+    const auto delay = [&](double fraction) {  // in milliseconds; that fraction of all messages was faster
+        const double index = fraction * static_cast<double>(test.delays.size() - 1);
+        return 1000 * test.delays.at(static_cast<std::size_t>(index));
+    };
+    std::printf("received %ld of %ld messages, %ld out of order\n", test.received,
+                CountExpectedMoves(clients), test.outOfOrder);
+    std::printf("delay: half of them %.1f ms or less, 99 of 100 %.1f ms or less\n", delay(0.5), delay(0.99));
+}
+
 // Lets the players sign in and play, and prints the results. `process` runs the servers.
 void Run(const std::string& address, pid_t process, int players, double seconds) {
     LoadTest test;
@@ -248,17 +272,9 @@ void Run(const std::string& address, pid_t process, int players, double seconds)
     MoveClients(test, clients, seconds, process);
     const ProcessUsage after = MeasureProcess(process);
     const double duration = Now() - start;
-    const double lastArrival = Now() + 1;
+    const double lastArrival = Now() + 1;  // the last messages are still on their way
     test.WaitUntil([&] { return Now() > lastArrival; });
-
-    std::ranges::sort(test.delays);
-    const auto delay = [&](double fraction) {  // in milliseconds; that fraction of all messages was faster
-        const double index = fraction * static_cast<double>(test.delays.size() - 1);
-        return 1000 * test.delays.at(static_cast<std::size_t>(index));
-    };
-    std::printf("received %ld of %ld messages, %ld out of order\n", test.received,
-                CountExpectedMoves(clients), test.outOfOrder);
-    std::printf("delay: half of them %.1f ms or less, 99 of 100 %.1f ms or less\n", delay(0.5), delay(0.99));
+    PrintMessageStatistics(test, clients);
     std::printf("the servers used %.0f %% of one processor core, and %ld MB before, %ld MB after\n",
                 100 * (after.cpuSeconds - before.cpuSeconds) / duration, before.kilobytes / 1024,
                 after.kilobytes / 1024);

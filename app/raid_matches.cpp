@@ -172,6 +172,8 @@ struct Result {
 
 class Raid {
 public:
+    // Loads the map and the monsters, lets the players sign in, and starts the raid. `seed` makes raids
+    // differ.
     Raid(const fs::path& packed, std::uint32_t seed, int players, int difficulty)
         : servers_(packed), tables_(ReadFile(packed / "host.json").value_or("")), random_(seed) {
         Random::Instance().Seed(seed);

@@ -17,6 +17,8 @@
 
 class TourSession {
 public:
+    // Starts the game. `profile` is the folder of the player's files, and `shape` the screen of the phone
+    // that the tour imitates.
     TourSession(tools::Tour& tour, const std::filesystem::path& content, std::filesystem::path packed,
                 std::filesystem::path profile, std::string serverUrl, const PhoneShape& shape = {})
         : tour_(tour),

@@ -271,6 +271,7 @@ public:
     ~UnlitRenderer() { glBindVertexArray(0); }
     UnlitRenderer(const UnlitRenderer&) = delete;
 
+    // Draws a frame into the target, and waits until the driver has finished.
     void Draw(const RecordedFrame& frame, const RenderTarget& target) {
         glBindFramebuffer(GL_FRAMEBUFFER, target.Framebuffer());
         glViewport(0, 0, target.Size().x, target.Size().y);

@@ -36,8 +36,29 @@ std::vector<glm::vec3> FindVisibleVertices(SceneObject& scene) {
     return vertices;
 }
 
-// Returns a pose for the camera from which all vertices fit into the image. The camera starts far away, and
-// each step brings it closer to the right position.
+// Where vertices appear in a camera's image. x and y are distances from the image's centre, for a depth of
+// one unit.
+struct ProjectedBounds {
+    glm::vec2 low, high;
+    float nearestDepth;  // of the vertex that is closest to the camera
+};
+
+ProjectedBounds ProjectVertices(const std::vector<glm::vec3>& vertices, const Pose& camera) {
+    constexpr float kFarAway = 1e9f, kMinDepth = 1e-3f;
+    ProjectedBounds bounds{
+        .low = glm::vec2(kFarAway), .high = glm::vec2(-kFarAway), .nearestDepth = kFarAway};
+    for (const glm::vec3& vertex : vertices) {
+        const glm::vec3 local = camera.ToLocal(vertex);
+        const glm::vec2 projected = glm::vec2(local) / std::max(local.z, kMinDepth);
+        bounds.low = glm::min(bounds.low, projected);
+        bounds.high = glm::max(bounds.high, projected);
+        bounds.nearestDepth = std::min(bounds.nearestDepth, local.z);
+    }
+    return bounds;
+}
+
+// Returns a pose for the camera from which all vertices fit into the image, so that photos of large and small
+// models look alike. The camera starts far away, and each step brings it closer to the right position.
 Pose FitIntoView(const PhotoSettings& settings, const glm::quat& rotation,
                  const std::vector<glm::vec3>& vertices) {
     // The largest distance from the image's centre, for a vertex one unit in front of the camera.
@@ -50,18 +71,9 @@ Pose FitIntoView(const PhotoSettings& settings, const glm::quat& rotation,
     for (const glm::vec3& vertex : vertices) bounds.Include(vertex);
     constexpr float kStartDistance = 4;  // times the size of the models
     constexpr int kSteps = 8;
-    constexpr float kFarAway = 1e9f;
     camera.position = bounds.Centre() - camera.Forward() * glm::length(bounds.Size()) * kStartDistance;
     for (int step = 0; step < kSteps; ++step) {
-        glm::vec2 low(kFarAway), high(-kFarAway);
-        float nearestDepth = kFarAway;
-        for (const glm::vec3& vertex : vertices) {
-            const glm::vec3 local = camera.ToLocal(vertex);
-            const glm::vec2 projected = glm::vec2(local) / std::max(local.z, 1e-3f);
-            low = glm::min(low, projected);
-            high = glm::max(high, projected);
-            nearestDepth = std::min(nearestDepth, local.z);
-        }
+        const auto [low, high, nearestDepth] = ProjectVertices(vertices, camera);
         const glm::vec2 centre = (low + high) / 2.0f, half = (high - low) / 2.0f;
         const float scale = std::max(half.x / maxX, half.y / maxY);  // above 1 if the models don't fit
         const float depth = camera.ToLocal(bounds.Centre()).z;
@@ -127,6 +139,20 @@ private:
     const Quality quality_ = Quality::Instance();
 };
 
+constexpr double kShortFrameTime = 0.02;  // seconds
+
+// Lets a scene run until its animations have got as far as the photo needs. Returns the time on its clock.
+double RunAnimations(World& world, double seconds) {
+    constexpr double kAnimationFrame = 0.05;  // seconds
+    double time = kShortFrameTime;
+    world.RunFrame(time);
+    while (time < seconds) {
+        time += kAnimationFrame;
+        world.RunFrame(time);
+    }
+    return time;
+}
+
 void AddSun(const glm::quat& cameraRotation) {
     const auto sun = Create("sun");
     sun->SetLocalRotation(cameraRotation * FromEuler({38, 32, 0}));
@@ -177,13 +203,7 @@ std::shared_ptr<Texture> OffscreenRenderer::Render(const PhotoSettings& settings
         if (!line.ends_with("no such layer") && !line.ends_with("no such component")) errors += line + "\n";
     });
     Template::Read(scene)->Copy();
-    constexpr double kShortFrame = 0.02, kAnimationFrame = 0.05;  // seconds
-    double time = kShortFrame;
-    world.RunFrame(time);
-    while (time < settings.animationSeconds) {
-        time += kAnimationFrame;
-        world.RunFrame(time);
-    }
+    const double time = RunAnimations(world, settings.animationSeconds);
     if (!errors.empty()) throw std::runtime_error(errors);
 
     const glm::quat rotation = FromEuler({settings.cameraAngles, 0});
@@ -204,7 +224,7 @@ std::shared_ptr<Texture> OffscreenRenderer::Render(const PhotoSettings& settings
     camera->background = {0, 0, 0, 0};
     camera->farPlane = 2000;
     if (!world.Find<Light>()) AddSun(rotation);
-    world.RunFrame(time + kShortFrame);
+    world.RunFrame(time + kShortFrameTime);  // so that the camera and the sun take effect
     const auto image = window_->Capture(*camera);
     const bool isFinished = scale == 1 && !settings.outlineColour && settings.fadeHeight <= 0;
     return isFinished ? image : Downsample(*image, settings, scale);

@@ -212,6 +212,7 @@ private:
             children.items.push_back(MakeCollider(shape, "WorldModel", &material));
     }
 
+    // Returns an object with a box collider around a shape. Its tag, which may be null, names the material.
     static JsonNode MakeCollider(const Shape& shape, const char* layer, const JsonNode* tag) {
         JsonNode object;
         object["name"] = JsonNode::MakeText("solid");

@@ -55,6 +55,25 @@ JsonNode FindUsedInstruments(const JsonNode& sound, const JsonNode& fileInstrume
     return used;
 }
 
+// Appends a recipe for each name of each sound in a file.
+void AddRecipes(const ContentBuilder::SourceFile& file, const JsonNode& source,
+                const JsonNode& allInstruments, std::vector<SoundRecipe>& recipes) {
+    const JsonNode *sounds = source.Find("sounds"), *instruments = source.Find("instruments");
+    std::vector<JsonNode> allSounds = sounds ? sounds->items : std::vector<JsonNode>();
+    AddSpokenLines(source, allSounds);
+    for (JsonNode& sound : allSounds) {
+        const JsonNode names = sound["names"];
+        for (const JsonNode& name : names.items) {
+            sound["names"] = JsonNode::MakeList({name});
+            JsonNode recipe;
+            recipe["instruments"] =
+                FindUsedInstruments(sound, instruments ? *instruments : allInstruments, allInstruments);
+            recipe["sounds"] = JsonNode::MakeList({sound});
+            recipes.push_back({file.name, file.stem, name, recipe.ToJson()});
+        }
+    }
+}
+
 struct MadeSound {
     std::string bytes;
     std::string error;  // empty if the sound could be made
@@ -85,7 +104,8 @@ std::vector<MadeSound> MakeAllSounds(ContentBuilder& builder, const std::vector<
 
 }  // namespace
 
-// Returns a recipe for each name of each sound. Sounds can use the instruments of all files.
+// Returns a recipe for each name of each sound. Sounds can use the instruments of all files, so these are
+// collected first.
 std::vector<SoundRecipe> ReadSounds(ContentBuilder& builder) {
     const auto files = builder.Files("sounds", ".json");
     std::vector<JsonNode> sources(files.size());
@@ -97,22 +117,7 @@ std::vector<SoundRecipe> ReadSounds(ContentBuilder& builder) {
     }
 
     std::vector<SoundRecipe> recipes;
-    for (std::size_t i = 0; i < files.size(); ++i) {
-        const JsonNode *sounds = sources[i].Find("sounds"), *instruments = sources[i].Find("instruments");
-        std::vector<JsonNode> allSounds = sounds ? sounds->items : std::vector<JsonNode>();
-        AddSpokenLines(sources[i], allSounds);
-        for (JsonNode& sound : allSounds) {
-            const JsonNode names = sound["names"];
-            for (const JsonNode& name : names.items) {
-                sound["names"] = JsonNode::MakeList({name});
-                JsonNode recipe;
-                recipe["instruments"] =
-                    FindUsedInstruments(sound, instruments ? *instruments : allInstruments, allInstruments);
-                recipe["sounds"] = JsonNode::MakeList({sound});
-                recipes.push_back({files[i].name, files[i].stem, name, recipe.ToJson()});
-            }
-        }
-    }
+    for (std::size_t i = 0; i < files.size(); ++i) AddRecipes(files[i], sources[i], allInstruments, recipes);
     return recipes;
 }
 
