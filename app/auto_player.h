@@ -215,6 +215,7 @@ private:
 
     // The body of the nearest enemy or monster.
     static std::optional<Vector> FindNearestEnemy(const GameMode& mode, const GamePlayer& player) {
+        constexpr Vector kChest{0, 2.6f, 0};  // above a player's feet
         const Vector feet = player.Owner().Global().position;
         std::optional<Vector> nearest;
         const auto consider = [&](const Vector& body) {
@@ -222,8 +223,7 @@ private:
         };
         for (const auto& [index, other] : mode.Get3rdPlayerDictionary()) {
             const bool isFighting = other && !other->IsDead && other->team != Game3rdPlayer::OBSERVER_TEAM;
-            if (isFighting && !mode.IsSameTeam(player, *other))
-                consider(other->GetPos() + Vector(0, 2.6f, 0));
+            if (isFighting && !mode.IsSameTeam(player, *other)) consider(other->GetPos() + kChest);
         }
         if (!PVE::PVEMode::Current()) return nearest;
         for (const auto& monster : PVE::Manager::Instance().GetLiveNpcList()) {

@@ -261,12 +261,13 @@ private:
                 return match;
             case eMatchWin:
             case eLoseCount:
-                return 2 * match;
+                return 2 * match;  // half of all matches are won, the others lost
             case eAIRaidProceed:
                 return kRaid.Interval();
             case eNoDeathWin:
-                return 30 * match;
+                return 30 * match;  // an average player rarely wins without dying
             case eKillCount: {
+                // How many kills an average player needs for one that counts.
                 const int killsForOne = detail == eTotalKill ? 1 : detail == eKnifeKill ? 12 : 5;
                 return killsForOne * match / kKillsPerMatch;
             }

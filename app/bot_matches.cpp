@@ -166,7 +166,7 @@ private:
         }
         bot->CreateModel(false);
         bot->AIController->Owner().Add<SphereCollider>();  // opens doors
-        bot->ChangeWeapon(kRifles[(index - 1) / 2]);
+        bot->ChangeWeapon(kRifles[(index - 1) / 2]);       // the same rifles for both teams
         constexpr int kFullHealth = 100;
         bot->replicationData._hp = kFullHealth;
         bot->OnRespawn(server_->GetSpawnPos(team), {1, 0, 0, 0});

@@ -39,7 +39,8 @@ public:
             if (renderer->mesh && renderer->Owner().IsActive()) Add(*renderer->mesh, renderer->Owner());
     }
 
-    // Returns the largest areas first.
+    // Compares each triangle with the earlier ones in the same plane, and adds up the overlaps for each pair
+    // of objects. Returns the largest areas first.
     std::vector<ZFighting> FindZFighting() const {
         std::map<ObjectPair, Overlap> overlaps;
         std::map<PlaneKey, std::vector<const Triangle*>> trianglesByPlane;
@@ -193,7 +194,8 @@ private:
     // Whether players can see the surface at this point. It may be inside of an object, behind one that
     // nearly touches it, or only visible from below the ground.
     bool IsVisible(const glm::vec3& point, const glm::vec3& normal) const {
-        constexpr float kLowestEyes = 2, kSurfaceOffset = 0.0031f;
+        constexpr float kLowestEyes = 2;           // surfaces that point down are only seen from below
+        constexpr float kSurfaceOffset = 0.0031f;  // above the surfaces that count as the same plane
         const bool pointsDown = normal.y < -0.9f;
         if (pointsDown && point.y < kLowestEyes) return false;
         const glm::vec3 start = point + normal * kSurfaceOffset, slant(0.31f, 0.17f, 0.23f);

@@ -83,7 +83,8 @@ Pose FitIntoView(const PhotoSettings& settings, const glm::quat& rotation,
     return camera;
 }
 
-// Averages a square of pixels, weighted by their alpha. `pixel` is the first one.
+// Returns the average colour of a square of pixels, and the sum of their alphas. Transparent pixels count
+// less, so that their colour doesn't tint the edges of a model. `pixel` is the first one of the square.
 glm::vec4 AveragePixels(const Texture& image, const glm::ivec2& pixel, int squareSize) {
     glm::vec4 sum(0);
     for (int y = 0; y < squareSize; ++y)
@@ -110,7 +111,7 @@ std::shared_ptr<Texture> Downsample(const Texture& image, const PhotoSettings& s
             glm::vec4 pixel = AveragePixels(image, glm::ivec2(x, y) * scale, scale);
             if (const auto& tint = settings.outlineColour)
                 pixel = {glm::vec3(tint->r, tint->g, tint->b) * 255.0f, pixel.a};
-            pixel.a = pixel.a * opacity / static_cast<float>(scale * scale);
+            pixel.a = pixel.a * opacity / static_cast<float>(scale * scale);  // from the sum to the average
             for (int channel = 0; channel < 4; ++channel)
                 pixels.push_back(
                     static_cast<std::uint8_t>(std::clamp(std::lround(pixel[channel]), 0l, 255l)));

@@ -233,6 +233,7 @@ private:
         const PhotoSettings settings = PhotoSettings::Read(photo->file, photo->source);
         if (!settings.cameraPosition)
             throw SourceError(photo->file, photo->source.line, "the photo of a minimap needs an \"eye\"");
+        // The camera looks straight down, so its height and its angle say how much of the ground it shows.
         const float depth = 2 * settings.cameraPosition->y * std::tan(glm::radians(settings.fieldOfView) / 2);
         const float width = depth * static_cast<float>(settings.size.x) / static_cast<float>(settings.size.y);
         plane["size"] = JsonNode::MakeList({JsonNode::MakeNumber(width), JsonNode::MakeNumber(depth)});

@@ -172,6 +172,7 @@ void ShapeGroups::ExpandInto(std::vector<Shape>& result, const std::string& file
     const Pose firstPose = shape.pose;
     const glm::vec3 step = ReadVector(file, source.Find("step"), {0, 0, 0});
     const int copies = static_cast<int>(std::clamp(source.Number("times", 1), 0.0, 1000.0));
+    // The copies form a row, in which each stands one step further.
     for (int i = 0; i < copies; ++i) {
         Pose pose = firstPose;
         pose.position += step * static_cast<float>(i);
@@ -514,7 +515,8 @@ bool IsTrimming(const Shape& shape, const std::vector<Shape>& all) {
     constexpr float kMaxColouredArea = 0.03f;
     if (IsPaint(shape)) return false;
     const glm::vec3 size = shape.HalfExtents() * 2.0f * glm::abs(shape.pose.scale);
-    const float volume = size.x * size.y * size.z, largestSide = volume / std::min({size.x, size.y, size.z});
+    const float volume = size.x * size.y * size.z;
+    const float largestSide = volume / std::min({size.x, size.y, size.z});  // an area
     return std::ranges::any_of(all, [&](const Shape& other) {
         if (&other == &shape || other.kind != Shape::Kind::Box) return false;
         if (!(other.colour == shape.colour) && largestSide > kMaxColouredArea) return false;

@@ -313,7 +313,8 @@ private:
         return JsonNode::MakeText(prefix + weapon_.name, line_);
     }
 
-    // Returns three variants of a shot, from which the game picks one at random.
+    // Returns three variants of a shot, from which the game picks one at random. Heavier guns are louder, and
+    // their shots echo for longer.
     JsonNode ShotSound(const JsonNode& gun) const {
         const float weight = static_cast<float>(gun.Number("weight", 0.5));
         JsonNode sound;
