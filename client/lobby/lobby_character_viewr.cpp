@@ -102,11 +102,11 @@ bool LobbyCharacterViewr::AttachModel() {
     model->WearCostumes(costumes);
     model->SetLookIKActive(false);
     model->Show();
-    ModelPos->SetLocalRotation({1, 0, 0, 0});
+    ModelPos->SetLocalRotation({1, 0, 0, 0});  // the player may have rotated the last model
     SceneObject& modelRoot = model->Owner();
     modelRoot.SetParent(ModelPos, false);
-    modelRoot.SetLocal({{0, 0, 0}, FromEuler({0, kFacingAngle, 0}), {1, 1, 1}});
-    modelRoot.SetActive(false);
+    modelRoot.SetLocal({.rotation = FromEuler({0, kFacingAngle, 0})});
+    modelRoot.SetActive(false);  // until the character holds his weapon
     return true;
 }
 

@@ -298,6 +298,7 @@ void LobbyScene::LoadContents(eLoadContents openEvent, const std::string& argm, 
     SetLobbyTopBarActive(true);
     if (sceneBackgroundLoader) sceneBackgroundLoader->SetTexture(page->background);
 
+    // Runs when the page has been loaded. By then, the player may have opened another page.
     const auto openAddOn = [this] {
         if (curContentsInfo && curContentsInfo->addOn != none) LoadContents_addon(curContentsInfo->addOn);
     };

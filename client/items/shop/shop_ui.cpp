@@ -309,8 +309,8 @@ bool ShopUi::CheckTopItem(const Row& row) const {
         case CashItem:
             return isNormalItem && paidWith == kCash && !isCurrency && category != kRandomBoxes;
         case PremiumItem:
-            return true;
-        default:
+            return true;  // CheckMidItem() finds the premium items
+        default:          // Billing, which sells gold and cash
             return isCurrency;
     }
 }
@@ -330,7 +330,7 @@ bool ShopUi::CheckMidItem(const Row& row) const {
 // Whether the selected side category contains this offer, by the weapon's class and the type of grenade.
 bool ShopUi::CheckSideItem(const Row& row) const {
     const auto& sideCategories = SideCategoriesOf(_currentMidCategory);
-    if (sideCategories.size() == 1) return true;
+    if (sideCategories.size() == 1) return true;  // the only one is "All"
     const SideCategory& selected = sideCategories[static_cast<std::size_t>(_currentSideCategory)];
     const auto* weapon = WeaponButeManager::GetWeaponInfo(row.GetItemCode);
     if (!weapon) return false;

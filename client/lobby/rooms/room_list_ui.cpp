@@ -223,7 +223,7 @@ void RoomListRefreshButtonUi::Init() {
 // Fetches the room list, and then runs `updateAction`. Does nothing if the last request was too recent.
 void RoomListRefreshButtonUi::OnClickRefresh(Handler<> updateAction) {
     GameHub* const hub = GameHub::Instance();
-    const bool mustWait = GetRemainTime() < 0;
+    const bool mustWait = GetRemainTime() < 0;  // negative until the next request is allowed
     if (mustWait || !hub) return;
     _lastSendTime = World::current->clock.realTime;
     Init();
