@@ -26,6 +26,13 @@ constexpr float kFacingAngle = -143.09f;  // degrees around the vertical axis: t
 // Layers of the character's animator.
 constexpr int kBodyLayer = 0, kArmsLayer = 1;
 
+// Puts a weapon into the character's hands. Some weapons are a pair, with one for each hand.
+void GiveWeapon(const Ref<QivGVModelObject>& character, int weaponItemID) {
+    Define::QivGVModelFactory().ChangeWeapondDummy(character, weaponItemID);
+    for (const auto& weapon : {character->weaponObj, character->_DualWeaponObj})
+        if (weapon) weapon->_itemID = weaponItemID;
+}
+
 }  // namespace
 
 void LobbyCharacterViewr::OnCreated() {
@@ -133,11 +140,7 @@ Coroutine LobbyCharacterViewr::LoadAndEquipWeapon() {
     }
     const auto& currentWeapon = characterObj->weaponObj;
     const bool needsWeapon = !currentWeapon || currentWeapon->_itemID != weaponID;
-    if (needsWeapon) {
-        factory.ChangeWeapondDummy(characterObj, weaponID);
-        for (const auto& weapon : {characterObj->weaponObj, characterObj->_DualWeaponObj})
-            if (weapon) weapon->_itemID = weaponID;
-    }
+    if (needsWeapon) GiveWeapon(characterObj, weaponID);
     const bool isHidden = !characterObj->Owner().IsLocallyActive();
     if (isShown && (needsWeapon || isHidden)) ShowCharacter();
 }

@@ -132,9 +132,13 @@ std::vector<const Shop::Row*> ListedRows() {
     if (!table) return rows;
     for (const Shop::Row& row : table->Infos.Info) {
         const auto sameGroup = std::ranges::find(rows, row.ItemGroup, &Shop::Row::ItemGroup);
-        if (IsGoldOrCash(CounterOf(row.GetItemCode)) || sameGroup == rows.end()) {
+        const bool isFirstOfGroup = sameGroup == rows.end();
+        if (IsGoldOrCash(CounterOf(row.GetItemCode)) || isFirstOfGroup) {
             rows.push_back(&row);
-        } else if ((*sameGroup)->Hour == -1 && row.Hour == -1) {
+            continue;
+        }
+        const bool arePermanent = (*sameGroup)->Hour == -1 && row.Hour == -1;
+        if (arePermanent) {
             rows.erase(sameGroup);
             rows.push_back(&row);
         }

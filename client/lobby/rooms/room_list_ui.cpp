@@ -168,18 +168,18 @@ std::string RoomListUiSortBtn::SortKey(const RoomList::Room& room) {
         case sortType::no:
             break;
         case sortType::title:
-            return room.RT;
+            return room.RT;  // title
         case sortType::mode:
             return UILabelEx::GetString(ModeNameTextID(room));
         case sortType::map:
             return FindMap(room) ? UILabelEx::GetString(FindMap(room)->NameStringID)
                                  : std::to_string(room.Map);
         case sortType::persons:
-            return Format("{0:0000}", room.MC);
+            return Format("{0:0000}", room.MC);  // number of players
         case sortType::status:
             return StateText(room);
     }
-    return Format("{0:0000}", room.RN);
+    return Format("{0:0000}", room.RN);  // room number
 }
 
 // Sorts the list by this column. If it is sorted by it already, the order is reversed.
