@@ -183,7 +183,7 @@ void SetMode(RoomInfo& room, int mode) {
     const bool hasRounds = mode == ModeIndex_BombMatch || mode == ModeIndex_Eliminate;
     const int storedMode = isSpecialWarfare ? ModeIndex_TeamDeath : mode;
     room.RO.SPW = isSpecialWarfare;
-    if (isSpecialWarfare) room.RO.SPWT = WEAPON_CLASS_SNIPER;
+    if (isSpecialWarfare) room.RO.SPWT = WEAPON_CLASS_SNIPER;  // the only class of weapons that is allowed
     if (hasRounds) room.RO.TC = false;  // no change of sides, unless the master chooses it for a bomb match
     if (room.eMI != storedMode) ApplyModeDefaults(room, storedMode);
     room.eMI = storedMode;
@@ -291,10 +291,10 @@ void ApplyAllowType(int type, int allowed) {
     RoomInfo& room = GameRoom::currentRoomInfo();
     const bool isAllowed = allowed == 1;
     if (type == eRoomAllowType::Observer) {
-        room.AO = static_cast<std::uint8_t>(allowed);
+        room.AO = static_cast<std::uint8_t>(allowed);  // whether observers may join
         GameRoom::onChangeAllowObserver()(isAllowed);
     } else if (type == eRoomAllowType::Intrusion) {
-        room.AI = static_cast<std::uint8_t>(allowed);
+        room.AI = static_cast<std::uint8_t>(allowed);  // whether players may join a running match
         GameRoom::onChangeAllowIntrusion()(isAllowed);
     }
 }

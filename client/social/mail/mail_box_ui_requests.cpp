@@ -89,7 +89,7 @@ void MailBoxUI::RequestList(bool blocksInput) {
 
 void MailBoxUI::ans_mailbox_list(const ANS_MAILBOX_LIST& answer) {
     sData = answer.ML;
-    for (MailBox& mail : sData) mail.ERT = ExpirationTime(mail.ERT);
+    for (MailBox& mail : sData) mail.ERT = ExpirationTime(mail.ERT);  // when the mail is deleted
     UpdateView();
     UpdateUnreadBoxes(answer.NB);
 }
