@@ -289,11 +289,11 @@ void ChannelListUi::ApplyLobbyEnter(const LobbyEnter& answer) {
     MyInfo& my = MyInfo::Instance();
     const std::string userKey = my.UKey, sessionKey = my.SKey;
     const std::string& nickname = answer.NN;
-    const int experience = answer.GD.empty() ? 0 : answer.GD[0];
+    const int experience = answer.GD.empty() ? 0 : answer.GD[0];  // the first of the account's counters
     const auto& gameInfo = answer.GI;
     const bool hasNewMail = gameInfo.INM == 1;
 
-    ItemManager::Clear("");
+    ItemManager::Clear("");  // the items of all accounts
     ItemManager& inventory = ItemManager::Get(userKey);
     inventory.currentBagIndex = gameInfo.LBP;
     inventory.currentCharacterUID = gameInfo.CUID;

@@ -26,6 +26,13 @@ constexpr float kFacingAngle = -143.09f;  // degrees around the vertical axis: t
 // Layers of the character's animator.
 constexpr int kBodyLayer = 0, kArmsLayer = 1;
 
+// Puts a weapon into the character's hands. Some weapons are a pair, with one for each hand.
+void GiveWeapon(const Ref<QivGVModelObject>& character, int weaponItemID) {
+    Define::QivGVModelFactory().ChangeWeapondDummy(character, weaponItemID);
+    for (const auto& weapon : {character->weaponObj, character->_DualWeaponObj})
+        if (weapon) weapon->_itemID = weaponItemID;
+}
+
 }  // namespace
 
 void LobbyCharacterViewr::OnCreated() {
@@ -102,11 +109,11 @@ bool LobbyCharacterViewr::AttachModel() {
     model->WearCostumes(costumes);
     model->SetLookIKActive(false);
     model->Show();
-    ModelPos->SetLocalRotation({1, 0, 0, 0});
+    ModelPos->SetLocalRotation({1, 0, 0, 0});  // the player may have rotated the last model
     SceneObject& modelRoot = model->Owner();
     modelRoot.SetParent(ModelPos, false);
-    modelRoot.SetLocal({{0, 0, 0}, FromEuler({0, kFacingAngle, 0}), {1, 1, 1}});
-    modelRoot.SetActive(false);
+    modelRoot.SetLocal({.rotation = FromEuler({0, kFacingAngle, 0})});
+    modelRoot.SetActive(false);  // until the character holds his weapon
     return true;
 }
 
@@ -133,11 +140,7 @@ Coroutine LobbyCharacterViewr::LoadAndEquipWeapon() {
     }
     const auto& currentWeapon = characterObj->weaponObj;
     const bool needsWeapon = !currentWeapon || currentWeapon->_itemID != weaponID;
-    if (needsWeapon) {
-        factory.ChangeWeapondDummy(characterObj, weaponID);
-        for (const auto& weapon : {characterObj->weaponObj, characterObj->_DualWeaponObj})
-            if (weapon) weapon->_itemID = weaponID;
-    }
+    if (needsWeapon) GiveWeapon(characterObj, weaponID);
     const bool isHidden = !characterObj->Owner().IsLocallyActive();
     if (isShown && (needsWeapon || isHidden)) ShowCharacter();
 }

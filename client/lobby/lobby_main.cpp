@@ -184,7 +184,8 @@ void LobbyMain::OnQuickJoinRequestResult(int code) {
     if (code == eRtn_Success) {
         // If the match runs already, the player had lost his connection to it, and returns at once.
         const bool returnsToMatch = GameRoom::currentRoomInfo().S == eRoom_Playing;
-        if (GameRoom::sData().Count() == 1) MessageManager::AddMessage(kFirstInRoom, kFirstInRoomSeconds);
+        const bool isFirstInRoom = GameRoom::sData().Count() == 1;
+        if (isFirstInRoom) MessageManager::AddMessage(kFirstInRoom, kFirstInRoomSeconds);
         return OpenRoom(eLoadContents::quickjoin, returnsToMatch);
     }
     if (code == eRtn_Room_User_Go_To_Training) {

@@ -274,13 +274,19 @@ void LobbyScene::ConfirmLeavingRoom(Handler<> next) {
 
 // ---- pages ----
 
+namespace {
+
+// Whether the servers have closed a page for all players. If so, a dialog says it.
+bool IsClosedByServers(eLoadContents page) {
+    const auto dialogs = DialogPopup::Instance();
+    return dialogs ? dialogs->ContentsClose(page) : DialogPopup::IsCloseContents(page);
+}
+
+}  // namespace
+
 // Opens a page, a popup or an add-on; `argm` says which of these it is, and what the page is to show.
 void LobbyScene::LoadContents(eLoadContents openEvent, const std::string& argm, Handler<> closed) {
-    const auto dialogs = DialogPopup::Instance();
-    // The servers can close a page. ContentsClose() also tells the player, in a dialog.
-    const bool isClosed =
-        dialogs ? dialogs->ContentsClose(openEvent) : DialogPopup::IsCloseContents(openEvent);
-    if (isClosed) return;
+    if (IsClosedByServers(openEvent)) return;
     const ContentsInfo* const page = GetContentStaticInfo(openEvent);
     if (page && !HasPage(page->contentsKey)) {  // the present page stays open
         QivLog::LogWarning("no layout for page " + page->contentsKey);
@@ -298,6 +304,7 @@ void LobbyScene::LoadContents(eLoadContents openEvent, const std::string& argm, 
     SetLobbyTopBarActive(true);
     if (sceneBackgroundLoader) sceneBackgroundLoader->SetTexture(page->background);
 
+    // Runs when the page has been loaded. By then, the player may have opened another page.
     const auto openAddOn = [this] {
         if (curContentsInfo && curContentsInfo->addOn != none) LoadContents_addon(curContentsInfo->addOn);
     };

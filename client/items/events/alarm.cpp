@@ -26,7 +26,7 @@ void Alarm::OnCreated() { KeepAcrossScenes(&Owner()); }
 // the game show reset times like 00:03.
 void Alarm::Request_ServerTime(Handler<> onRecevieSuccess) {
     const auto onAnswer = [this, onRecevieSuccess](const LobbyProtocol::ANS_SERVER_TIME& answer) {
-        constexpr std::int64_t kQuarterHour = 900 * Date::kSecond;
+        constexpr std::int64_t kQuarterHour = 15 * 60 * Date::kSecond;
         if (const auto serverTime = Date::Parse(answer.dt, "yyyy-MM-dd HH:mm:ss")) {
             const double quarterHours =
                 static_cast<double>(serverTime->ticks - Date::LocalNow().ticks) / kQuarterHour;

@@ -45,8 +45,8 @@ void AttendanceEventDataHandler::SendEventList(Handler<> callback) {
 void AttendanceEventDataHandler::RequestEventList(Handler<> callback) {
     const auto onEventList = [this, callback](const ANS_ATTENDANCE_EVENT_LIST& answer) {
         if (answer.RS == eRtn_Success) {
-            dataList = answer.al;
-            checkList = answer.cal;
+            dataList = answer.al;    // running events
+            checkList = answer.cal;  // days whose reward was claimed
         } else {
             Init();
         }
@@ -56,7 +56,8 @@ void AttendanceEventDataHandler::RequestEventList(Handler<> callback) {
                                                 {this, onEventList}, true);
 }
 
-// Claims the reward for one day of an event.
+// Claims the reward for one day of an event. If a new day has begun on the server since the events were
+// fetched, they are fetched again instead, so that the page shows the new day.
 void AttendanceEventDataHandler::SendCheckEvent(eAttendanceReqType type, int eventID, int attendanceTurn,
                                                 Handler<> onClaimed) {
     REQ_CHECK_ATTENDANCE_EVENT request;
@@ -70,15 +71,17 @@ void AttendanceEventDataHandler::SendCheckEvent(eAttendanceReqType type, int eve
             return SendEventList(onNewDay);
         }
         if (answer.RS != eRtn_Success) {
+            constexpr float kMessageSeconds = 2;
             QivLog::LogError("ANS_CHECK_ATTENDANCE_EVENT Error: " + std::to_string(answer.RS));
-            MessageManager::ShowError(QivSignalR::ErrorTextId(answer.RS, text_id::kConnectionFailed), 2);
+            MessageManager::ShowError(QivSignalR::ErrorTextId(answer.RS, text_id::kConnectionFailed),
+                                      kMessageSeconds);
             return;
         }
-        const int currency = answer.GI,
-                  balance = answer.C;  // only set if the player has paid for a late claim
-        if (currency == static_cast<int>(eFixedItem::Point1) ||
-            currency == static_cast<int>(eFixedItem::Point2))
-            ItemManager::Instance().SetFixedItemCountByIdx(currency, balance);
+        // The server only sends a currency and its new balance if the player has paid for a late claim.
+        const int currency = answer.GI, balance = answer.C;
+        const bool hasPaid = currency == static_cast<int>(eFixedItem::Point1) ||
+                             currency == static_cast<int>(eFixedItem::Point2);
+        if (hasPaid) ItemManager::Instance().SetFixedItemCountByIdx(currency, balance);
         checkList.push_back({.EventID = eventID, .AttendanceTurn = attendanceTurn});
         onClaimed();
     };

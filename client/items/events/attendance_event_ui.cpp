@@ -95,9 +95,10 @@ void AttendanceProductObject::SetProductInfo(const AttendanceProductInfo& info,
 // shows its price, or "Missed" if claiming it late is free.
 void AttendanceProductObject::UpdateInfo() {
     const AttendanceProductInfo& reward = _productInfo;
-    const int today = Attendance().CurrentTurn(reward.eventID).value_or(-1);
+    const int today = Attendance().CurrentTurn(reward.eventID).value_or(-1);  // -1: the event doesn't run
     const bool isClaimed = Attendance().IsClaimed(reward.eventID, reward.turn);
     const bool isToday = reward.turn == today;
+    // In events of the other type, the next day only begins after a claim, so that no day can be missed.
     const bool isMissed = reward.turn < today && reward.type == eAttendanceCheckType::Day_Starting_Type;
     const bool showsPrice = isMissed && !isClaimed && reward.demandItemID != 0;
 

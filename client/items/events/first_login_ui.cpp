@@ -33,8 +33,9 @@ REGISTER_COMPONENT(LobbyRewardItemListUI)
 // Shows an item with its name and icon. Items that are counted, like money, show their number; the others
 // show how long they can be used.
 void FirstLoginUiItem::SetInfo(const ItemBase& item) {
+    constexpr int kLastCounted = static_cast<int>(eFixedItem::Syringe);  // weapons and prices follow it
     const int fixedItem = ItemManager::GetFixedItemIndexByItemID(item.itemID);
-    const bool isCounted = fixedItem >= 0 && fixedItem <= static_cast<int>(eFixedItem::Syringe);
+    const bool isCounted = fixedItem >= 0 && fixedItem <= kLastCounted;
     _itemName->SetStringID(item.nameStringID());
     _remainDay->text =
         isCounted ? Format("{0:n0}", item.ItemCount) : Utils::Etc::GetRemainTime(item.remainTime);
@@ -70,12 +71,17 @@ void GiftPage::ShowGifts(const std::vector<InventoryItem>& items, const std::vec
     const auto addCell = [this](const Owned<ItemBase>& item) {
         if (item) AddCell(*item);
     };
-    for (const InventoryItem& item : items)
-        addCell(ItemManager::CreatePreviewItem(item.ID, item.RemainTime, item.IA, item.EH, item.C));
+    for (const InventoryItem& item : items) {
+        const bool isInUse = item.IA;
+        const int lifetimeHours = item.EH, count = item.C;
+        addCell(ItemManager::CreatePreviewItem(item.ID, item.RemainTime, isInUse, lifetimeHours, count));
+    }
     for (std::size_t i = 0; i < fixedItemCounts.size(); ++i) {
-        if (fixedItemCounts[i] == 0) continue;
+        constexpr int kForever = -1;  // as remaining seconds and as hours
+        const int count = fixedItemCounts[i];
+        if (count == 0) continue;
         const int itemID = ItemManager::GetFixedItemID(static_cast<eFixedItem>(i));
-        addCell(ItemManager::CreatePreviewItem(itemID, -1, true, -1, fixedItemCounts[i]));
+        addCell(ItemManager::CreatePreviewItem(itemID, kForever, true, kForever, count));
     }
 }
 

@@ -39,6 +39,7 @@ std::string FormatRank(int formatTextId, const QivData::ExpInfoTable::Info& leve
 
 // Shows a reward, or hides the cell if there is none. Money and other counted items show how many there are.
 void LevelUpUIItem::Show(const InventoryItem* item) {
+    // IA: whether the item is in use; EH: its lifetime in hours; C: how many there are.
     const auto preview =
         item ? ItemManager::CreatePreviewItem(item->ID, item->RemainTime, item->IA, item->EH, item->C)
              : nullptr;

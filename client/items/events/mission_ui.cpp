@@ -165,8 +165,8 @@ void MissionUI::ans_mission_reward(const ANS_MISSION_REWARD& answer) {
     if (isAccepted) UpdateCompleteMission(requestMissionNum);
     if (hasMission) UpdateMissionData(mission);
     if (isAccepted && hasMission) {
-        AddDisplayData(mission);
-        AddSyncData(mission);
+        AddDisplayData(mission);  // lists the mission on the page
+        AddSyncData(mission);     // lets the client count the mission's progress
     }
     SortDisplayData();
     SyncMissionUI();

@@ -89,6 +89,7 @@ void MissionUI::InitDatas(const std::vector<MissionData>& data) {
             mission->_id = row.ID;
             mission->_tableInfo = row;
         }
+    // The client only counts missions whose condition has a list here.
     for (int condition = 0; condition < kCountedConditions; ++condition)
         lists._syncInfo.emplace(condition, MissionList());
 
@@ -275,14 +276,16 @@ void MissionUI::PlayGameSync(int misisonDetailType) {
     SendMissionData(eMissionConditionType::eMatchGame, 1, misisonDetailType, 0);
 }
 
-// Adds `count` to the progress of all missions that count this condition with these details.
+// Adds `count` to the progress of all missions that count an event, for example a match (the condition)
+// against bots (the first detail). Progress stops at the mission's goal.
 void MissionUI::IncreaseProgressValue(eMissionConditionType conditionType, int count, int detailType1,
                                       int detailType2) {
     if (AreMissionsDisabled()) return;
     for (const MissionRef& mission : FindMissionsThatCount(conditionType, detailType1, detailType2)) {
         if (mission->_state != MissionInfo::InProgress) continue;
         const int goal = mission->_tableInfo.Value;
-        mission->_data.V = std::min(mission->_data.V + count, goal);
+        int& progress = mission->_data.V;
+        progress = std::min(progress + count, goal);
         mission->SetState();
     }
     UpdateRewardIndicator();

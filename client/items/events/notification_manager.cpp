@@ -25,7 +25,7 @@ REGISTER_COMPONENT(NotificationManager)
 
 namespace {
 
-// Counts the lines of a text, without empty ones.
+// Counts the lines of a text, without empty ones, because notices with many lines need the large popup.
 int CountLines(const std::string& text) {
     constexpr std::string_view kLineBreak = "\r\n";
     int lineCount = 0;

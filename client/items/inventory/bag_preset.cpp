@@ -75,8 +75,9 @@ bool BagPreset::Show() {
 Coroutine BagPreset::ReplaceExpiredItems() {
     constexpr double kCheckInterval = 1, kRetryInterval = 10;  // seconds
     const auto onReplaced = [this] {
-        SetBagInfo(ItemManager::Instance().currentBagIndex, true);
-        ItemUI::Base::onUpdateChildItems()({});
+        constexpr bool kSendToServer = true;
+        SetBagInfo(ItemManager::Instance().currentBagIndex, kSendToServer);
+        ItemUI::Base::onUpdateChildItems()({});  // the open page redraws its items
     };
     for (;;) {
         const bool hasExpiredItem = std::ranges::any_of(ItemManager::Instance().All<ItemBase>(),
@@ -86,21 +87,22 @@ Coroutine BagPreset::ReplaceExpiredItems() {
     }
 }
 
-// Changes to a bag with a gun if the chosen one has none. If the player chooses the same bag again the next
-// time, he means it, and the choice is remembered.
+// Closes the panel. If the chosen bag has no gun, changes to one that has, because the player may not have
+// noticed. If he then chooses the same bag again, he means it: he keeps the bag, and the choice is stored.
 void BagPreset::Exit() {
+    constexpr int kNoBag = -1;
     UiContents::Exit();
     _expiryCheck.Stop();
     const int chosenBag = ItemManager::Instance().currentBagIndex;
     const bool isArmed = HasGun(chosenBag);
-    const bool wasRejectedBefore = State::Instance().rejectedBag == chosenBag;
-    State::Instance().rejectedBag = isArmed ? -1 : chosenBag;
+    const bool isChosenAgain = State::Instance().rejectedBag == chosenBag;
+    State::Instance().rejectedBag = isArmed ? kNoBag : chosenBag;
 
-    const bool isConfirmed = wasRejectedBefore || ConfirmedUnarmedBag() == chosenBag;
-    const int confirmedBag = !isArmed && isConfirmed ? chosenBag : -1;
+    const bool isConfirmed = isChosenAgain || ConfirmedUnarmedBag() == chosenBag;
+    const int confirmedBag = !isArmed && isConfirmed ? chosenBag : kNoBag;
     if (confirmedBag != ConfirmedUnarmedBag()) {
         SaveConfirmedUnarmedBag(confirmedBag);
-        const int bagNumber = confirmedBag + 1;
+        const int bagNumber = confirmedBag + 1;  // players count bags from 1
         if (confirmedBag >= 0) ShowMessage(Format(UILabelEx::GetString(kUnarmedBagConfirmed), bagNumber));
     }
     SwitchToArmedBag();

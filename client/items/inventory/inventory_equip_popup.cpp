@@ -76,6 +76,15 @@ std::string AmountOrRemainingTime(const ItemBase& item) {
     return Etc::GetRemainTime(item.remainTime, isExpiryTime);
 }
 
+// Tells the player that the equipped item was taken out of another bag, because an item can be in one bag
+// only.
+void ShowTakenOutOfBag(int bag) {
+    constexpr float kMessageSeconds = 3;
+    const std::string bagName = UILabelEx::GetString(text_id::kFirstBag + bag);
+    MessageManager::AddMessage(MessageManager::Normal,
+                               Format(UILabelEx::GetString(kTakenOutOfOtherBag), bagName), kMessageSeconds);
+}
+
 }  // namespace
 
 // ---- values of weapons ----
@@ -205,24 +214,24 @@ void InventoryEquipPopup::SetButtonState(const ItemBase& item) {
 
 // ---- buttons ----
 
-// Puts the item into the current bag, or makes it the current character. If it was in another bag, the player
-// is told that it was taken out of there.
+// Puts the item into the current bag, or makes it the current character. `slot` is None for items that fit
+// into one slot only.
 void InventoryEquipPopup::OnClickUiBtn_EquipItem(eEquipSlot slot) {
     ItemManager& inventory = ItemManager::Instance();
     const auto item = OpenedItem::Instance().item;
     if (!item || !inventory.GetItem(item->UID)) return OnClickUiBtn_Close();
     if (item->kind == Kind::character) return ChangeCharacter(item->UID);
-    if (equipErrorMessage != -1) return;
+    const bool isErrorVisible = equipErrorMessage != -1;
+    if (isErrorVisible) return;  // the player has to read first why the last change has failed
+
+    constexpr int kCurrentBag = -1, kInNoBag = -1;
     const int previousBag = inventory.GetEquipBagIdx(item->UID);
+    const eEquipSlot targetSlot = slot == eEquipSlot::None ? SlotOf(*item) : slot;
     ItemManager::EventLog log;
-    inventory.SetEquipWeapon(item->UID, slot == eEquipSlot::None ? SlotOf(*item) : slot, -1, &log);
+    inventory.SetEquipWeapon(item->UID, targetSlot, kCurrentBag, &log);
     SendBagChanges(log);
-    const bool wasInOtherBag = previousBag != -1 && previousBag != inventory.currentBagIndex;
-    if (!wasInOtherBag) return;
-    constexpr float kMessageSeconds = 3;
-    const std::string bagName = UILabelEx::GetString(text_id::kFirstBag + previousBag);
-    MessageManager::AddMessage(MessageManager::Normal,
-                               Format(UILabelEx::GetString(kTakenOutOfOtherBag), bagName), kMessageSeconds);
+    const bool wasInOtherBag = previousBag != kInNoBag && previousBag != inventory.currentBagIndex;
+    if (wasInOtherBag) ShowTakenOutOfBag(previousBag);
 }
 
 // Makes this the player's character as soon as the server has agreed.

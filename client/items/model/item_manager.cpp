@@ -121,7 +121,8 @@ std::string ItemManager::FormatItemCount(int itemID, int count) {
 // ---- items ----
 
 // Updates the item with this unique id, or adds it to the account if it isn't there yet. An item without a
-// unique id (0) is the account's counter of that kind, or a new item.
+// unique id (0) is the account's counter of that kind, or a new item. With `applyRealTime`, the remaining
+// time runs down from now on.
 ItemManager::Item ItemManager::CreateItem(std::int64_t uid, int id, int remainTime, bool isActive,
                                           int expireHour, int count, bool applyRealTime,
                                           ItemManager* manager) {
@@ -220,7 +221,7 @@ void ItemManager::RemoveExpiredItem(const std::vector<std::int64_t>& expiredUIDs
                                     std::int64_t newCharacterUID,
                                     const std::vector<BagPackItem>& refilledBags) {
     for (const std::int64_t uid : expiredUIDs) {
-        UnEquipWeapon(uid, false);
+        UnEquipWeapon(uid, false);  // leaves the slot empty: the server has chosen what fills it
         Remove(uid);
     }
     if (newCharacterUID != 0) {
@@ -305,8 +306,9 @@ void LogBagEvent(ItemManager::EventLog* log, const ItemManager& manager, int bag
 
 }  // namespace
 
-// Puts an item into a slot of a bag, in place of what is there. If the first main weapon's slot is taken and
-// the second one is free, the item goes into the second.
+// Puts an item into a slot of a bag (-1: the current one), in place of what is there. If the first main
+// weapon's slot is taken and the second one is free, the item goes into the second. All changes are added to
+// `eventLog`, so that the caller can send them to the server.
 void ItemManager::SetEquipWeapon(std::int64_t uid, eEquipSlot slot, int bagIdx, EventLog* eventLog) {
     using enum eEquipSlot;
     if (bagIdx == -1) bagIdx = currentBagIndex;

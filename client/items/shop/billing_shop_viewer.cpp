@@ -56,7 +56,7 @@ void ShowBonus(const Ref<Label>& label, int textID, int bonus) {
 
 // Shows how much gold or cash the player gets, the bonus and the price. Null hides the offer.
 void ShopProductItem::Init(const Shop::Row* row) {
-    co.Stop();
+    co.Stop();  // it may still wait for the price of the last offer
     Owner().SetActive(row != nullptr);
     if (!row) return;
     shopItemInfo = row->ID;

@@ -43,6 +43,12 @@ constexpr int kRewardInMail = 100926;       // "Package reward {0} is in the mai
 
 const QivData::PackageInfoTable::RootObject& Packages() { return *GameData::getPackageInfoTable(); }
 
+// Null if the package table has no package of this type.
+const QivData::PackageInfoTable::Info* FirstPackageOfType(PackageType type) {
+    const auto packages = Packages().GetPackagesByPackageType(type);
+    return packages.empty() ? nullptr : packages.front();
+}
+
 // The list's category of a package. `All` means that the package isn't sold in this list.
 NormalPackageList::NormalPackageCategory CategoryOf(const Shop::Row& row) {
     switch (static_cast<ShopCategory>(row.Category1)) {
@@ -184,19 +190,21 @@ void EventPackageShop::SetPackageCategory(int page) {
     Refresh();
 }
 
-// Shows the current page anew, with what the player owns now.
+// Shows the current page anew, with what the player owns now. The first page lists all normal packages. The
+// other two show a single package each: the level package with its reward for each level, and the monthly
+// package with its reward for each day.
 void EventPackageShop::Refresh() {
     if (_growUpRewardIndicator) _growUpRewardIndicator->SetActive(GrowUpItemList::HasUnclaimedReward());
     if (currentPage == Normal_Package) return normalPackageRoot->InitNormalPackageList();
 
     const bool isLevelPackage = currentPage == GrowUp_Package;
-    const auto packages = Packages().GetPackagesByPackageType(isLevelPackage ? PackageType::GrowUpPackage
-                                                                             : PackageType::MonthlyPackage);
-    currentPackage = packages.empty() ? -1 : packages.front()->ID;
-    if (packages.empty()) return;
-    SetEventPackageInfo(*packages.front());
+    const auto* const package =
+        FirstPackageOfType(isLevelPackage ? PackageType::GrowUpPackage : PackageType::MonthlyPackage);
+    currentPackage = package ? package->ID : -1;
+    if (!package) return;
+    SetEventPackageInfo(*package);
     if (isLevelPackage)
-        growUpRewardList->InitPackageItems(packages.front()->PackageGroup);
+        growUpRewardList->InitPackageItems(package->PackageGroup);
     else
         GrowUpItem::Show(dailyRewardList, PackageReward::FromPackage(currentPackage), false);
 }
@@ -334,10 +342,10 @@ void EventPackageShop::ShowNotifyOwnedItemPopup(bool canBuy, const Handler<>& bu
 // there can differ from the player's.
 void EventPackageShop::Request_MonthlyPackageReward() {
     const auto showReward = [](const PackageInfo& package) {
-        const std::vector<int>& claimedRewards = package.LSL;
-        if (!claimedRewards.empty())
+        const std::vector<int>& claimedDays = package.LSL;
+        if (!claimedDays.empty())
             PopupManager::ShowReward(text_id::kRewardTitle,
-                                     Format(UILabelEx::GetString(kRewardInMail), claimedRewards.back()));
+                                     Format(UILabelEx::GetString(kRewardInMail), claimedDays.back()));
     };
     for (const PackageInfo& package : MyInfo::Instance().incompletePackageList) {
         const int packageGroup = package.GID;

@@ -20,6 +20,7 @@ void GachaOpenAnimationController::DoOpenAnimation(int boxID, bool isRareInclude
                                                    Handler<> onAnimationDone) {
     constexpr float kFalseHintProbability = 0.05f;
     _onAnimationDone = std::move(onAnimationDone);
+    // Each call draws another random number, so that the false hint can be the box, the effect, or both.
     const auto shouldLookRare = [&] {
         return isRareIncluded || Random::Instance().NextFloat(0, 1) <= kFalseHintProbability;
     };

@@ -132,8 +132,9 @@ void GachaShopElement::ShowProgressToRareItem(int boxID) {
     _gageUnderEffect->SetActive(false);
     if (!hasGuarantee) return;
 
-    const int openedBoxes = MyInfo::Instance().GetRandomBoxStack(boxID);
-    const float progress = static_cast<float>(openedBoxes) / static_cast<float>(rareReward->FixCount);
+    const int boxesUntilRareItem = rareReward->FixCount;
+    const int openedBoxes = MyInfo::Instance().GetRandomBoxStack(boxID);  // since the last rare item
+    const float progress = static_cast<float>(openedBoxes) / static_cast<float>(boxesUntilRareItem);
     _boxStackProgress->value = progress;
     _percentageLabel->text = Format("{0}%", std::lround(progress * 100));
     _gageUnderEffect->SetActive(progress >= 1);

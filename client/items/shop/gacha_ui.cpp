@@ -33,7 +33,7 @@ constexpr const char* kSceneAsset = "gachabackground";  // the bundle and the as
 // Starts to reveal the items, the best grade first. `is3View` is for up to three items, which are all on one
 // page.
 void GachaResultViewer::Show(Items items, bool is3View, Handler<> onClose) {
-    std::ranges::sort(items, std::ranges::greater(), &Gacha::SelectedItem::GR);
+    std::ranges::sort(items, std::ranges::greater(), &Gacha::SelectedItem::GR);  // grade
     Owner().SetActive(true);
     _slots = _resultSlotRoot->FindAllInDescendants<GachaItemSlot>();
     _items = std::move(items);
@@ -177,8 +177,8 @@ void GachaUi::DoOpenEvent() {
         lobby->SetLobbyBackGroundActive(false);
         lobby->SetLobbyTopBarActive(false);
     }
-    const bool isRareIncluded =
-        std::ranges::any_of(_resultItem, [](const auto& item) { return item.RA > 0; });
+    const auto isRare = [](const Gacha::SelectedItem& item) { return item.RA > 0; };
+    const bool isRareIncluded = std::ranges::any_of(_resultItem, isRare);
     _gachaSceneModel->DoOpenAnimation(Gacha::OpenedBoxID(), isRareIncluded,
                                       {this, &GachaUi::OnOpenEventDone});
 }

@@ -161,14 +161,15 @@ void Shop::RequestBuyPopup(const Row& row) {
     const auto openPopup = [shopItemID = row.ID] { OpenPage().onRequestShowBuyPopup(shopItemID); };
     if (!IsOwned(itemID)) return openPopup();
 
+    constexpr bool kCanBuyAnother = true;
     const bool isPackage = !ItemManager::Instance().GetItemByID(itemID);
     if (isPackage || IsOwnedPermanently(itemID))
-        OpenPage()._notifiOwned(false, {});
-    else if (HasPermanentItem(itemID))
+        OpenPage()._notifiOwned(!kCanBuyAnother, {});
+    else if (HasPermanentItem(itemID))  // a weapon, of which each bag can contain one
         PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, kBuyForAnotherBag,
                                       {&OpenPage(), openPopup}, {});
     else
-        OpenPage()._notifiOwned(true, {&OpenPage(), openPopup});
+        OpenPage()._notifiOwned(kCanBuyAnother, {&OpenPage(), openPopup});
 }
 
 // The text that tells the player why the server has refused a purchase.
@@ -272,7 +273,8 @@ void Shop::req_buy_item(int shopItemID, OnBuyResult callback) {
     Manager::Request<ANS_BUY_ITEM>(eHubType::lobby, request, {&PendingRequests::Instance(), onAnswer}, true);
 }
 
-// Pays for an item of the player to be usable longer. `secondsBefore` is only passed on to the callback.
+// Buys more time for an item that the player owns. The callback gets the seconds for which the item could be
+// used before (`secondsBefore`) and can be used now, so that the popup can show both.
 void Shop::req_period_extention(std::int64_t itemUID, int shopItemID, int secondsBefore,
                                 OnPeriodExtentionResult callback) {
     PendingRequests::Instance().onExtensionResult = std::move(callback);
@@ -282,7 +284,9 @@ void Shop::req_period_extention(std::int64_t itemUID, int shopItemID, int second
     const auto onAnswer = [secondsBefore](const ANS_ITEM_PERIOD_EXTENTION& answer) {
         const int result = answer.RS;
         const int secondsAfter = result == 0 ? ApplyExtension(answer) : 0;
-        std::exchange(PendingRequests::Instance().onExtensionResult, {})(secondsBefore, secondsAfter, result);
+        // Takes the callback out, so that the answer to a double click doesn't call it again.
+        const auto notifyCaller = std::exchange(PendingRequests::Instance().onExtensionResult, {});
+        notifyCaller(secondsBefore, secondsAfter, result);
     };
     Manager::Request<ANS_ITEM_PERIOD_EXTENTION>(eHubType::lobby, request,
                                                 {&PendingRequests::Instance(), onAnswer}, true);

@@ -86,7 +86,7 @@ void ShopPriceInfomation::SetInfomation(const Shop::Row& row, bool isSelected) {
                                            row.GetItemCount + row.BonusGetItemCount)
                                   : Etc::GetRemainTime(Etc::HourToSecond(row.Hour));
     SaleValue->Owner().SetActive(row.Sale > 0);
-    SaleValue->text = Format("-{0}%  [s]{1:N0}[/s]", row.Sale, row.SalePrice);
+    SaleValue->text = Format("-{0}%  [s]{1:N0}[/s]", row.Sale, row.SalePrice);  // [s] strikes through
     MyButton->SetSelect(isSelected);
 }
 
@@ -237,6 +237,7 @@ void ShopBuyPopup::OnBuyDone(int result) {
     std::string message = UILabelEx::GetString(kBought);
     if (const auto* package = GameData::getPackageInfoTable()->GetPackageInfoByShopID(_currentHoldItem)) {
         using QivData::PackageInfoTable::PackageType;
+        // GrowUpPackage and the types behind it deliver their rewards one by one, for levels or days.
         const bool isDeliveredAtOnce = package->PackType < static_cast<int>(PackageType::GrowUpPackage);
         message += "\n" + UILabelEx::GetString(isDeliveredAtOnce ? text_id::kPackageSentByMail
                                                                  : text_id::kPackageArrivesLater);

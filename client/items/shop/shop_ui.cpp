@@ -132,9 +132,13 @@ std::vector<const Shop::Row*> ListedRows() {
     if (!table) return rows;
     for (const Shop::Row& row : table->Infos.Info) {
         const auto sameGroup = std::ranges::find(rows, row.ItemGroup, &Shop::Row::ItemGroup);
-        if (IsGoldOrCash(CounterOf(row.GetItemCode)) || sameGroup == rows.end()) {
+        const bool isFirstOfGroup = sameGroup == rows.end();
+        if (IsGoldOrCash(CounterOf(row.GetItemCode)) || isFirstOfGroup) {
             rows.push_back(&row);
-        } else if ((*sameGroup)->Hour == -1 && row.Hour == -1) {
+            continue;
+        }
+        const bool arePermanent = (*sameGroup)->Hour == -1 && row.Hour == -1;
+        if (arePermanent) {
             rows.erase(sameGroup);
             rows.push_back(&row);
         }
@@ -309,8 +313,8 @@ bool ShopUi::CheckTopItem(const Row& row) const {
         case CashItem:
             return isNormalItem && paidWith == kCash && !isCurrency && category != kRandomBoxes;
         case PremiumItem:
-            return true;
-        default:
+            return true;  // CheckMidItem() finds the premium items
+        default:          // Billing, which sells gold and cash
             return isCurrency;
     }
 }
@@ -330,7 +334,7 @@ bool ShopUi::CheckMidItem(const Row& row) const {
 // Whether the selected side category contains this offer, by the weapon's class and the type of grenade.
 bool ShopUi::CheckSideItem(const Row& row) const {
     const auto& sideCategories = SideCategoriesOf(_currentMidCategory);
-    if (sideCategories.size() == 1) return true;
+    if (sideCategories.size() == 1) return true;  // the only one is "All"
     const SideCategory& selected = sideCategories[static_cast<std::size_t>(_currentSideCategory)];
     const auto* weapon = WeaponButeManager::GetWeaponInfo(row.GetItemCode);
     if (!weapon) return false;

@@ -125,7 +125,8 @@ std::vector<GameRoom::Equipment> GameRoom::GetUEDList() {
     const bool joinsRunningMatch = ans_intrusion_start() != nullptr;
     if (!joinsRunningMatch) return _sync_game_start().UED;
     std::vector<Equipment> equipmentOfAll;
-    for (const auto& player : ans_intrusion_start()->PLIL) {
+    const auto& players = ans_intrusion_start()->PLIL;
+    for (const auto& player : players) {
         Equipment& equipment = equipmentOfAll.emplace_back();
         equipment.UKey = player.UKey;
         equipment.BID = player.BID;  // weapons
@@ -182,7 +183,7 @@ void SetMode(RoomInfo& room, int mode) {
     const bool hasRounds = mode == ModeIndex_BombMatch || mode == ModeIndex_Eliminate;
     const int storedMode = isSpecialWarfare ? ModeIndex_TeamDeath : mode;
     room.RO.SPW = isSpecialWarfare;
-    if (isSpecialWarfare) room.RO.SPWT = WEAPON_CLASS_SNIPER;
+    if (isSpecialWarfare) room.RO.SPWT = WEAPON_CLASS_SNIPER;  // the only class of weapons that is allowed
     if (hasRounds) room.RO.TC = false;  // no change of sides, unless the master chooses it for a bomb match
     if (room.eMI != storedMode) ApplyModeDefaults(room, storedMode);
     room.eMI = storedMode;
@@ -227,16 +228,16 @@ void GameRoom::ChangeRoomInfo(int value, RoomSettingCategory category) {
             SetMode(room, value);
             break;
         case RoomSettingCategory::Map:
-            room.MI = value;
+            room.MI = value;  // map id
             break;
         case RoomSettingCategory::CustomWeapon:
             SetSpecialWeapon(room, value);
             break;
         case RoomSettingCategory::Persons:
-            room.MMC = value;
+            room.MMC = value;  // number of players that fit
             break;
         case RoomSettingCategory::Time:
-            room.RO.GT = value;
+            room.RO.GT = value;  // seconds that a round or match lasts
             break;
         case RoomSettingCategory::GoalKill:
             SetGoal(room, value);
@@ -245,7 +246,7 @@ void GameRoom::ChangeRoomInfo(int value, RoomSettingCategory category) {
             SetChangeOfSides(room, value == 0);  // 0 is the list's first entry: the teams change sides
             break;
         case RoomSettingCategory::Difficult:
-            room.RO.D = static_cast<std::uint8_t>(value);
+            room.RO.D = static_cast<std::uint8_t>(value);  // difficulty
             break;
         case RoomSettingCategory::SpecialWarfereMode:
             SetSpecialWarfareMode(room, value);
@@ -290,10 +291,10 @@ void ApplyAllowType(int type, int allowed) {
     RoomInfo& room = GameRoom::currentRoomInfo();
     const bool isAllowed = allowed == 1;
     if (type == eRoomAllowType::Observer) {
-        room.AO = static_cast<std::uint8_t>(allowed);
+        room.AO = static_cast<std::uint8_t>(allowed);  // whether observers may join
         GameRoom::onChangeAllowObserver()(isAllowed);
     } else if (type == eRoomAllowType::Intrusion) {
-        room.AI = static_cast<std::uint8_t>(allowed);
+        room.AI = static_cast<std::uint8_t>(allowed);  // whether players may join a running match
         GameRoom::onChangeAllowIntrusion()(isAllowed);
     }
 }

@@ -177,16 +177,17 @@ void AddToTrainingRoom(const GameRoom::User& user) {
 
 bool GameRoom::HasPlayedTraining() { return LastTraining::Instance().room.has_value(); }
 
-// Opens the training room with the rules of the last training, or else with the defaults of the mode table.
+// Opens the training room with the rules of the last training. The first time, the rules are the defaults of
+// the mode table, or the constants below where the table has none.
 void GameRoom::CreateTrainingRoom() {
     constexpr int kDefaultMap = 63, kDefaultKills = 100, kDefaultSeconds = 5, kRounds = 5, kMaxPlayers = 12;
     if (HasPlayedTraining()) return SetTrainingRoomAIPlayer(*LastTraining::Instance().room);
     const auto* modeInfo = FindModeInfo(ModeIndex_BotMode_TD);
     RoomInfo room;
-    room.RN = sAIRoomNo;
-    room.eMI = ModeIndex_BotMode_TD;
-    room.RT = "AI";          // title
-    room.S = eRoom_Waiting;  // state
+    room.RN = sAIRoomNo;              // room number
+    room.eMI = ModeIndex_BotMode_TD;  // mode
+    room.RT = "AI";                   // title
+    room.S = eRoom_Waiting;           // state
     room.MMC = kMaxPlayers;
     room.MI = FirstNumber(modeInfo ? modeInfo->MapList : "", kDefaultMap);
     room.RO.GK = FirstNumber(modeInfo ? modeInfo->DefaultOptionGoal : "", kDefaultKills);
@@ -208,6 +209,7 @@ void GameRoom::SetTrainingRoomAIPlayer(const RoomInfo& room) {
     std::vector<std::string> names(std::begin(kBotNames), std::end(kBotNames));
     std::erase(names, player.NN);
     const int teamSize = std::atoi(ServiceManager::Instance().platformConfig.AIPlayerCount.c_str());
+    // The player has slot 0. The slots of the blue team follow, and then those of the red bots.
     for (int i = 0; i < teamSize; ++i) AddToTrainingRoom(MakeBot(kBlueTeam, i, 1 + i, names));
     for (int i = 1; i < teamSize; ++i) AddToTrainingRoom(MakeBot(kRedTeam, i, teamSize + i, names));
 }

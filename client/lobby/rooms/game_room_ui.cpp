@@ -261,7 +261,8 @@ void GameRoomUi::SetupUiInteractable() {
 }
 
 // Shows the start button to those who can use it: to everybody while a match runs, because it joins the match
-// then, otherwise to the master. The others read that they have to wait for him.
+// then, otherwise to the master. The others read that they have to wait for him. Also hides the password in
+// trainings against bots, and lets only the master change the rules, until the countdown starts.
 void GameRoomUi::SetStartButtonInteractable() {
     const bool isMaster = GameRoom::IsMaster(), isWaiting = Room().S == eRoom_Waiting;
     if (IsMatchRunning()) SetStartButtonState(true);

@@ -65,6 +65,7 @@ Coroutine MatchFinder::Search() {
 void MatchFinder::OnRoomList() {
     if (!_search.IsRunning()) return;
     const auto& rooms = RoomList::sDataList();
+    // GST says how the player can join a room.
     const auto room = std::ranges::find(rooms, static_cast<int>(CanQuickJoin), &RoomList::Room::GST);
     if (room == rooms.end()) return _question.Withdraw();
     if (IsPlayerBusy()) return;

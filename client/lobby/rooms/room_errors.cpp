@@ -53,8 +53,9 @@ int RoomErrorTextID(int code) {
         default:
             break;
     }
-    const int joinError = JoinErrorTextID(code);
-    return joinError == -1 ? kTryAgain : joinError;
+    const int joinErrorText = JoinErrorTextID(code);
+    const bool isJoinError = joinErrorText != -1;
+    return isJoinError ? joinErrorText : kTryAgain;
 }
 
 }  // namespace

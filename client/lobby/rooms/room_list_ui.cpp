@@ -168,18 +168,18 @@ std::string RoomListUiSortBtn::SortKey(const RoomList::Room& room) {
         case sortType::no:
             break;
         case sortType::title:
-            return room.RT;
+            return room.RT;  // title
         case sortType::mode:
             return UILabelEx::GetString(ModeNameTextID(room));
         case sortType::map:
             return FindMap(room) ? UILabelEx::GetString(FindMap(room)->NameStringID)
                                  : std::to_string(room.Map);
         case sortType::persons:
-            return Format("{0:0000}", room.MC);
+            return Format("{0:0000}", room.MC);  // number of players
         case sortType::status:
             return StateText(room);
     }
-    return Format("{0:0000}", room.RN);
+    return Format("{0:0000}", room.RN);  // room number
 }
 
 // Sorts the list by this column. If it is sorted by it already, the order is reversed.
@@ -223,7 +223,7 @@ void RoomListRefreshButtonUi::Init() {
 // Fetches the room list, and then runs `updateAction`. Does nothing if the last request was too recent.
 void RoomListRefreshButtonUi::OnClickRefresh(Handler<> updateAction) {
     GameHub* const hub = GameHub::Instance();
-    const bool mustWait = GetRemainTime() < 0;
+    const bool mustWait = GetRemainTime() < 0;  // negative until the next request is allowed
     if (mustWait || !hub) return;
     _lastSendTime = World::current->clock.realTime;
     Init();

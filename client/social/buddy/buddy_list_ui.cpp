@@ -153,6 +153,7 @@ void BuddyListSubTitle::SetOpen(bool isOpen) {
 
 // Opens the menu that belongs to the player's list.
 void BuddyListSub::ShowPopup(const QivBuddyInfo& info) {
+    const eBuddyState playersList = info.BS;
     _targetNickName = info.NN;
     _popupRoot->SetActive(true);
     _chatBtn->SetEnabled(IsOnline(info));
@@ -160,8 +161,9 @@ void BuddyListSub::ShowPopup(const QivBuddyInfo& info) {
                                                          {_tempBuddyPopup, eBuddyState::Temp},
                                                          {_blockPopup, eBuddyState::BlockList}};
     for (const auto& [menu, list] : menus) {
-        menu->Owner().SetActive(info.BS == list);
-        if (info.BS == list) PlaceAtFinger(*menu);
+        const bool isForPlayer = list == playersList;
+        menu->Owner().SetActive(isForPlayer);
+        if (isForPlayer) PlaceAtFinger(*menu);
     }
 }
 

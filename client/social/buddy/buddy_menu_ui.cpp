@@ -73,6 +73,7 @@ void BuddyMenuUi::SetState(eState state) {
 }
 
 // Shows the tabs, covered by a waiting sign while the server is working, or that there is no connection.
+// After an answer, the waiting sign stays for a moment before WaittingDone() removes it.
 void BuddyMenuUi::UpdateState() {
     _waittingDone.Stop();
     const eState state = State::Instance().sState;

@@ -122,7 +122,7 @@ std::string ChattingManager::NextInputText(const std::string& message) {
 // Returns whether the player may send another line now. Silences players who repeat the same line or send
 // more lines than the servers accept.
 bool ChattingManager::CheckChattingRule(double now) {
-    if (now - SendChattingTime < CHATTING_DELAY) return false;
+    if (now - SendChattingTime < CHATTING_DELAY) return false;  // too quick, but no reason for a penalty
     if (now - FirstChatTime >= ChatLimit::kPeriod) {
         FirstChatTime = now;
         ChattingCount = 0;
@@ -160,6 +160,19 @@ bool ChattingManager::CheckRecipients(const Chatting_Struct& line) {
     return false;
 }
 
+namespace {
+
+// Sends a line to the chat server of the match or of the lobby. Matches without a chat server of their own
+// use the lobby's. Returns false if there is no connection. `recipient` is only set for whispers.
+bool SendToChatServer(ChattingManager::eTarget target, ChattingType type, const std::string& text,
+                      const std::string& recipient) {
+    const bool isSentToMatch =
+        target == ChattingManager::Match && GameChatHub::SendChat(type, text, recipient);
+    return isSentToMatch || LobbyChatHub::SendChat(type, text, recipient);
+}
+
+}  // namespace
+
 // Sends a line that the player has written, and shows it in the player's own chat, too. Returns false if the
 // line wasn't sent; the player has been told why, unless he was only too quick.
 bool ChattingManager::SendChatting(const std::string& userName, const std::string& message, eTarget target) {
@@ -173,13 +186,10 @@ bool ChattingManager::SendChatting(const std::string& userName, const std::strin
     if (line.Message.empty()) return true;
     if (!CheckRecipients(line)) return false;
 
+    // Outside a room, the type for everybody in the room means everybody in the lobby.
     const bool isToLobby = line.type == ChattingType::NormalMessage && GameRoom::currentRoomInfo().RN <= 0;
     const ChattingType type = isToLobby ? ChattingType::LobbyMessage : line.type;
-    bool isSent = false;
-    if (target == Match) isSent = GameChatHub::SendChat(type, line.Message, line.toUser);
-    // Matches without a chat server of their own use the lobby's.
-    if (!isSent) isSent = LobbyChatHub::SendChat(type, line.Message, line.toUser);
-    if (!isSent) {
+    if (!SendToChatServer(target, type, line.Message, line.toUser)) {
         ShowSystemLine(UILabelEx::GetString(text_id::kConnectionLost));
         return false;
     }
@@ -236,7 +246,8 @@ void ChattingManager::OnGetChatting(const std::string& userName, ChattingType ty
         OnGetChatting_Lobby(userName, type, message);
 }
 
-// Shows a line in the lobby chat, and in a running match.
+// Shows a line in the lobby chat, and in a running match. While the chat window is closed, the lines are kept
+// for it.
 void ChattingManager::OnGetChatting_Lobby(const std::string& userName, ChattingType type,
                                           const std::string& message) {
     const std::string line = MakeString(userName, message, type);
@@ -317,7 +328,8 @@ void ChattingManager::SyncChatRoom(int roomNumber, int teamIndex) {
         LobbyChatHub::ExitWaitGameRoom();
 }
 
-// Tells the player which chat follows now. Nothing is shown if only the team within the room has changed.
+// The chat server has moved the player to the chat of a room, or back to the lobby's (0 or less). Tells the
+// player, unless only his team within the room has changed.
 void ChattingManager::OnChangeRoom(int roomNumber) {
     _state = eState::eEnable;
     if (roomNumber == _announcedRoom) return;

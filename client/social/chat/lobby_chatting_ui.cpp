@@ -71,6 +71,7 @@ bool LobbyChattingUI::Show() {
     TagButton[kNormalButton]->SetText(isInRoom ? kRoomTab : text_id::kLobby);
     TagButton[kNormalButton]->SetSelect(NormalChattingFilter);
     _TextList->scroll = 1;  // to the newest lines
+    // Only the first filter can be switched.
     for (std::size_t i = 1; i < TagButton.size(); ++i) TagButton[i]->SetEnable(false, false);
     ApplyFilter();
     if (!Controls::Instance().usesTouch)

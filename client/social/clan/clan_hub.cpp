@@ -123,16 +123,22 @@ void ClanHub::CheckForChanges() {
 // Stores the state of the player's clan. If the player has left it, only its key is cleared, so that the
 // lobby doesn't show the clan any more.
 void ClanHub::ans_clan_state(const ANS_CLAN_INFO& answer) {
+    const auto joinStatus = static_cast<eClanJoinStatus>(answer.S);
+    const auto grade = static_cast<eClanMemberGrade>(answer.cm.G);
+    const ClanInfo& clan = answer.ci;
+    const std::string& clanKey = clan.CU;
+    const bool isMember = joinStatus == eClanJoinStatus::eJoinClan;
+
     MyClanInfo& ownClan = OwnClan();
-    ownClan.State = static_cast<eClanJoinStatus>(answer.S);
-    const bool isMember = ownClan.State == eClanJoinStatus::eJoinClan;
-    ownClan.SetClanUkey(isMember ? answer.ci.CU : "");
+    ownClan.State = joinStatus;
+    ownClan.SetClanUkey(isMember ? clanKey : "");
     if (!isMember) ClanData().ClearMembers();
-    if (ownClan.State == eClanJoinStatus::eNoneState) return;
-    ownClan.SetInfo(answer.ci);
-    ownClan.SetGrade(static_cast<eClanMemberGrade>(answer.cm.G));
-    ownClan.lastClanKey = answer.ci.CU;
-    if (ownClan.State == eClanJoinStatus::eJoinWating) ClanData().sSignClanInfo = answer.ci;
+    if (joinStatus == eClanJoinStatus::eNoneState) return;
+    ownClan.SetInfo(clan);
+    ownClan.SetGrade(grade);
+    ownClan.lastClanKey = clanKey;
+    const bool hasAskedToJoin = joinStatus == eClanJoinStatus::eJoinWating;
+    if (hasAskedToJoin) ClanData().sSignClanInfo = clan;
 }
 
 void ClanHub::req_clan_list(OnRequestResult callback) {
@@ -152,7 +158,7 @@ void ClanHub::req_clan_search(eClanSearchType type, const std::string& name, OnR
     const auto storeResult = [](const ANS_CLAN_SEARCH& answer) {
         std::optional<ClanInfo>& result = ClanData().sSearchClanInfo;
         result.reset();
-        if (answer.RS == eRtn_Success) result = answer.ci;
+        if (answer.RS == eRtn_Success) result = answer.ci;  // the clan that was found
     };
     SendRequestAndShowWaiting<ANS_CLAN_SEARCH>(*this, request, storeResult, callback,
                                                eRtn_DB_Clan_Dont_Exist);
@@ -179,7 +185,7 @@ void ClanHub::req_create_clan(const ClanInfo& info, OnRequestResult callback) {
 // Joins a clan, or asks to join it if the clan has to accept new members.
 void ClanHub::req_clan_join(const std::string& CU, OnRequestResult callback) {
     REQ_CLAN_JOIN request;
-    request.CU = CU;
+    request.CU = CU;  // the clan's key
     const auto onAnswer = [this, clanKey = CU, callback](const ANS_CLAN_JOIN& answer) {
         OwnClan().lastClanKey = clanKey;
         const bool isMemberAtOnce = answer.JT == static_cast<int>(eClanJoinType::eAuto);
@@ -187,7 +193,7 @@ void ClanHub::req_clan_join(const std::string& CU, OnRequestResult callback) {
         OwnClan().State = eClanJoinStatus::eJoinClan;
         req_clan_info(Clan::Instance().OnReceiveClanState);
     };
-    SendRequestAndShowWaiting<ANS_CLAN_JOIN>(*this, request, onAnswer, {});
+    SendRequestAndShowWaiting<ANS_CLAN_JOIN>(*this, request, onAnswer, {});  // onAnswer runs the callback
 }
 
 void ClanHub::req_join_cancel_clan(OnRequestResult callback) {

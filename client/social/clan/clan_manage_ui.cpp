@@ -120,8 +120,8 @@ void ClanMemberListUI::SearchResult() {
 void ClanManageUI::ShowSubMenu() {
     ClanUISubWindow::ShowSubMenu();
     Clan::Instance().CloseEvent = {this, &ClanManageUI::Back};
-    const bool isLeader = MyClanInfo::Instance().Grade != eClanMemberGrade::NormalMember;
-    const bool canManage = isLeader && !IsMemberListView();
+    const bool isLeaderOrDeputy = MyClanInfo::Instance().Grade != eClanMemberGrade::NormalMember;
+    const bool canManage = isLeaderOrDeputy && !IsMemberListView();
     const bool showsMembers = canManage || IsMemberListView();
     tabBtns[MemberList]->Owner().SetActive(showsMembers);
     tabBtns[WaitingUser]->Owner().SetActive(canManage);

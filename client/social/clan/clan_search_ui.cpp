@@ -57,8 +57,7 @@ void ClanSearchBar::OnClickSearchBtn() {
 
 // ---- a clan ----
 
-// Shows a clan. Players without a clan can join it, or withdraw the request if they have asked to join this
-// clan.
+// Shows a clan in this row, or hides the row if `info` is null.
 void ClanSearchElementUI::SetInfo(const ClanInfo* info) {
     Owner().SetActive(info != nullptr);
     _clan.Set(info);
@@ -74,11 +73,16 @@ void ClanSearchElementUI::SetInfo(const ClanInfo* info) {
     setText(_clanCreateDay, ServiceManager::Instance().localizing.FormatDate(info->DD));
     setText(_clanDescription, info->DSC);
     _markUI->SetClanMark(info->MI);
+    ShowJoinButtons(*info);
+}
 
+// Players without a clan can join this one, or withdraw the request if they have asked to join it already.
+void ClanSearchElementUI::ShowJoinButtons(const ClanInfo& clan) {
     const eClanJoinStatus state = MyClanInfo::Instance().State;
     const bool isMember = state == eClanJoinStatus::eJoinClan;
     const bool hasAskedToJoin = state == eClanJoinStatus::eJoinWating;
-    const bool hasAskedThisClan = hasAskedToJoin && info->CU == Clan_Interwork::Instance().sSignClanInfo.CU;
+    const std::string& clanKey = clan.CU;
+    const bool hasAskedThisClan = hasAskedToJoin && clanKey == Clan_Interwork::Instance().sSignClanInfo.CU;
     _SingUpBtn->SetActive(!hasAskedToJoin && !isMember);
     _CancelBtn->SetActive(hasAskedThisClan);
 }

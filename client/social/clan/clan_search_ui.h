@@ -40,6 +40,8 @@ public:
     void CancelSignUp();
 
 private:
+    void ShowJoinButtons(const ClanInfo& clan);
+
     engine::RowItem<ClanInfo, &ClanInfo::CU> _clan;
 };
 

@@ -68,9 +68,9 @@ void MarkAsRead(int uid) {
     std::vector<int> readNotes = LoadReadNotes();
     if (std::ranges::count(readNotes, uid) > 0) return;
     readNotes.push_back(uid);
-    const std::size_t forgotten = readNotes.size() - std::min(readNotes.size(), kMaxStored);
+    const std::size_t excessCount = readNotes.size() - std::min(readNotes.size(), kMaxStored);
     std::string commaSeparated;
-    for (const int noteUid : readNotes | std::views::drop(forgotten))
+    for (const int noteUid : readNotes | std::views::drop(excessCount))
         commaSeparated += (commaSeparated.empty() ? "" : ",") + std::to_string(noteUid);
     Settings::Instance().Set(ReadNotesKey(), commaSeparated);
     Settings::Instance().Save();
@@ -175,8 +175,9 @@ void MailBoxUIMailDetail::UpdateInfo(const MailBox& mail, MailActions actions) {
     ShowPlainText(_msg, mail.DES);
     ShowPlainText(_recieveDay, ServiceManager::Instance().localizing.FormatDate(mail.RD));
     _takeBtn->SetEnabled(!_taken);
-    const MailActions itemActions{
-        {}, {this, &MailBoxUIMailDetail::Remove}, {this, &MailBoxUIMailDetail::OnClickTake}};
+    const MailActions itemActions{.open = {},  // the mail is open already
+                                  .removeItem = {this, &MailBoxUIMailDetail::Remove},
+                                  .getItem = {this, &MailBoxUIMailDetail::OnClickTake}};
     _uiItem->Show({mail, itemActions});
 }
 

@@ -79,6 +79,8 @@ void MailBoxUI::OnClick_RemoveAll() {
 
 // ---- boxes and pages ----
 
+// Opens a box of mails, or the notes, and requests what is in it. The buttons that take or delete everything
+// only exist for mails.
 void MailBoxUI::OnClickMailBoxType(eMailBoxType tap) {
     if (tap == _currentType) return;
     const bool isNoteBox = tap == eMailBoxType::eNoteBox;
@@ -166,14 +168,15 @@ void MailBoxUI::UpdateMailElement(MailBoxUIElement& element, const MailBox* mail
     if (!mail) return element.UpdateInfo(nullptr, {});
     const auto remove = [this, uid = mail->UID] { req_delete_mailbox(uid); };
     const auto takeItem = [this, uid = mail->UID] { req_take_mailbox(uid); };
-    const MailActions actions{{}, {this, remove}, {this, takeItem}};
+    const MailActions actions{.open = {}, .removeItem = {this, remove}, .getItem = {this, takeItem}};
     const auto open = [this, mail = *mail, actions] {
         if (_currentType == eMailBoxType::eNoteBox)
             _letterSystem->Show(MailBoxLetterUI::ReceiveLetter, &mail);
         else
             _mailDetail->UpdateInfo(mail, actions);
     };
-    element.UpdateInfo(mail, {{this, open}, actions.removeItem, actions.getItem});
+    element.UpdateInfo(mail,
+                       {.open = {this, open}, .removeItem = actions.removeItem, .getItem = actions.getItem});
 }
 
 // ---- waiting and errors ----

@@ -70,6 +70,7 @@ void MailBoxUI::RefreshList() {
 // meanwhile.
 void MailBoxUI::RequestList(bool blocksInput) {
     _isOutdated = false;
+    // Mails and notes have different messages, but their requests and answers are handled in the same way.
     const auto send = [&]<class Answer>(const auto& request, void (MailBoxUI::*showList)(const Answer&)) {
         const auto onAnswer = [this, blocksInput, showList, box = _currentType](const Answer& answer) {
             if (blocksInput) EndWaiting(answer.RS);
@@ -88,7 +89,7 @@ void MailBoxUI::RequestList(bool blocksInput) {
 
 void MailBoxUI::ans_mailbox_list(const ANS_MAILBOX_LIST& answer) {
     sData = answer.ML;
-    for (MailBox& mail : sData) mail.ERT = ExpirationTime(mail.ERT);
+    for (MailBox& mail : sData) mail.ERT = ExpirationTime(mail.ERT);  // when the mail is deleted
     UpdateView();
     UpdateUnreadBoxes(answer.NB);
 }
@@ -171,21 +172,24 @@ std::string MailBoxUI::FormatItemList(const std::vector<ReceivedItem>& items) {
 // Moves the item of a mail to the inventory. Items that are only counted, like money, have no UID: the server
 // sends their new total instead.
 void MailBoxUI::ApplyTakenItem(const ANS_TAKE_MAILBOX& answer) {
+    const auto& receivedItem = answer.II;
     const auto mail = std::ranges::find(sData, answer.UID, &MailBox::UID);
     if (mail == sData.end()) return;
     mail->IT = 1;                            // the item was taken
     mail->ERT = ExpirationTime(answer.ERT);  // when the mail is deleted
-    const bool receivesCountedItem = answer.II.UID == 0;
+    const bool receivesCountedItem = receivedItem.UID == 0;
     const bool promisesCountedItem = ItemManager::GetFixedItemIndexByItemID(mail->ID) >= 0;
-    if (receivesCountedItem && !promisesCountedItem) ReplaceDuplicateItem(*mail, answer);
-    AddToReceivedItems(*mail, answer.II.UID);
+    // The server gives money in place of an item that the player already owns permanently.
+    const bool isDuplicate = receivesCountedItem && !promisesCountedItem;
+    if (isDuplicate) ReplaceDuplicateItem(*mail, answer);
+    AddToReceivedItems(*mail, receivedItem.UID);
 
     if (receivesCountedItem) {
         const int countedItemIndex = answer.GI, newTotal = answer.C;
         MyInfo::Instance().SetFixedItemByIdx(countedItemIndex, newTotal);
         return;
     }
-    ItemManager::ApplyReceivedItem(answer.II);
+    ItemManager::ApplyReceivedItem(receivedItem);
     if (const auto lobby = LobbyScene::instance()) lobby->SetLobbyMainIndicator();
 }
 

@@ -194,7 +194,7 @@ void Profile::GetValues(int exp, int& level, int& currentExp, int& nextExp, floa
 std::vector<ProfileSubInfo> ProfileSubInfo::FromProfile(const Profile::USER_PROFILE& profile) {
     std::vector<ProfileSubInfo> groups;
     for (const RecordGroup& group : kRecordGroups) {
-        const std::vector<int>& counters = profile.*group.counters;
+        const std::vector<int>& counters = profile.*group.counters;  // userbaselog or userweaponlog
         ProfileSubInfo& info = groups.emplace_back(ProfileSubInfo{Text(group.titleText), {}});
         for (const RecordLine& line : group.lines) {
             const int first = CounterAt(counters, line.firstCounter);
