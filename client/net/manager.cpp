@@ -187,6 +187,7 @@ void Manager::Connect(eConnectAddressType server, const std::vector<eHubType>& h
         hubs.push_back(hub);
     }
     const auto* info = GetConnectAddressInfo(server);
+    // With an empty address, SignalR::Connect only closes the old connection.
     if (!info || info->address.empty())
         QivLog::LogWarning("no address for " + Define::HubName(hubTypes.front()));
     if (!info) return;
@@ -239,6 +240,7 @@ bool Manager::Send(eHubType hubType, std::string answerName, std::string json, s
                    AnswerHandler onAnswer, bool ignoreUiEvent) {
     State& state = ManagerState();
     const auto& clock = engine::World::current->clock;
+    // UpdateRequests() ends requests that have timed out. Add() ignores a handler that it has already.
     engine::World::current->onInput.Add({&state, &State::UpdateRequests});
 
     const std::uint64_t id = ++state.lastRequestId;
@@ -268,7 +270,7 @@ bool Manager::Send(eHubType hubType, std::string answerName, std::string json, s
         hub && hub->Call("FUNC_" + answerName, {std::move(json)}, {&state, onResult}, {&state, onFailure});
     // `request` still exists, because the hub delivers answers and failures in a later frame.
     if (!isSent)
-        request.timeoutAt = 0;
+        request.timeoutAt = 0;  // ends in the next frame
     else if (!hub->IsConnected())
         request.timeoutAt = kNoTimeout;
     return isSent;

@@ -38,12 +38,15 @@ void UiContents::BlockInputUntilShown(IgnoreUiEventManager::InputBlock block) {
     _inputBlock = std::move(block);
 }
 
-// Brings the page to the front and shows it.
+// Brings the page to the front and shows it. `showStartFunc` is called when it starts to fade in, and the
+// request's CloseUiEvent when it has faded out again.
 void UiContents::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     _showStartFunc = std::move(showStartFunc);
     if (contentsInfo) {
-        if (contentsInfo->CloseUiEvent.IsValid())
-            _hideStartFunc.push_back(std::exchange(contentsInfo->CloseUiEvent, {}));
+        if (contentsInfo->CloseUiEvent.IsValid()) {
+            _hideStartFunc.push_back(contentsInfo->CloseUiEvent);
+            contentsInfo->CloseUiEvent = {};  // it must run only once
+        }
         if (const auto widget = Owner().Get<Widget>())
             widget->depth = contentsInfo->IsMain() ? 0 : DepthOfPopup(Owner());
         // Among pages of the same depth, the last sibling is in front.
@@ -52,7 +55,8 @@ void UiContents::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     Show();
 }
 
-// Fades the page in from its current opacity. Returns false if the page is visible already.
+// Fades the page in from its current opacity, which isn't 0 if the page was still fading out. Returns false
+// if the page is visible already.
 bool UiContents::Show() {
     const Ref<SceneObject> root = &contentsRoot->Owner();
     const bool hasFadedInFully = contentsRoot->from == 0 && contentsRoot->to == 1;

@@ -51,6 +51,7 @@ Coroutine Login::IsExistsAccount(std::string uuid, Handler<eExistsAccount> resul
     const auto onResultCode = [answer](int resultCode) { answer->resultCode = resultCode; };
     const auto onExisted = [answer](int existed) { answer->existed = existed; };
     QivSignalR::AuthHub::Instance().RequestIsExistsAccount(uuid, {this, onResultCode}, {this, onExisted});
+    // The result code arrives after `existed`, so both are known then.
     while (answer->resultCode == kNoAnswerYet) co_await NextFrame();
 
     if (answer->resultCode == 0) {
