@@ -42,7 +42,7 @@ void SceneSwitcher::SwitchScene(eSceneName sceneName) {
         client->SetUserSceneStays(_sceneConfigInfo->SceneName);
         if (client->latencyListener) client->latencyListener->ResetLatencyListener();
     }
-    _waitForSceneLoadDone.Stop();
+    _waitForSceneLoadDone.Stop();  // the new request replaces one that isn't finished
     if (!_sceneConfigInfo->IsAssetBundle) {
         LoadScene(_sceneConfigInfo->SceneName);
         return;

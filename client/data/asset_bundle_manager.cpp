@@ -110,7 +110,7 @@ bool AssetBundleManager::AddLoadedAssetBundle(const std::string& key, int priori
         return false;
     }
     ManagerState().downloadErrorList.erase(key);
-    const bool staysOpen = priority <= kMaxKeptPriority;
+    const bool staysOpen = priority <= kMaxKeptPriority;  // when all other bundles are closed
     auto& bundles = staysOpen ? ManagerState().keepingAssetBundles : ManagerState().loadedAssetBundles;
     return bundles.emplace(key, std::move(ab)).second;
 }

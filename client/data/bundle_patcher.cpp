@@ -286,6 +286,7 @@ engine::Coroutine BundlePatcher::Download(Requests requests, float progressAtEnd
             }
             const engine::HttpResponse& response = **request.response;
             if (ApplyDownload(request.file, response)) break;
+            // RetryDownloads() counts this response only later, hence the + 1.
             if (response.IsNotFound() && TrySkipFile(request.file, request.notFoundCount + 1)) break;
             hasCertificateDateError = response.hasCertificateDateError;
             ++failures;

@@ -115,8 +115,9 @@ void AuthHub::RequestIsExistsAccount(const std::string& uuid, Handler<int> onRes
     REQ_IS_EXISTED_ACCOUNT request;
     request.UUID = uuid;
     const auto onAnswer = [this](const ANS_IS_EXISTED_ACCOUNT& answer) {
-        if (answer.RS == 0) onNewDeviceResult(answer.existed);
-        onRequestResult(answer.RS);
+        const int resultCode = answer.RS;
+        if (resultCode == 0) onNewDeviceResult(answer.existed);
+        onRequestResult(resultCode);
     };
     Manager::Request<ANS_IS_EXISTED_ACCOUNT>(eHubType::auth, request, {this, onAnswer});
 }

@@ -20,7 +20,7 @@ constexpr int kDepthBetweenPopups = 50;  // in front of everything that belongs 
 
 bool IsVisible(const UiContents& page) { return page.contentsRoot && page.contentsRoot->Owner().IsActive(); }
 
-// The depth that puts a popup in front of all pages and popups that are open.
+// Returns the depth that puts a popup in front of all pages and popups that are open.
 int DepthOfPopup(const SceneObject& popup) {
     int depth = kMinPopupDepth;
     if (!popup.Parent()) return depth;
@@ -59,6 +59,7 @@ void UiContents::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
 // if the page is visible already.
 bool UiContents::Show() {
     const Ref<SceneObject> root = &contentsRoot->Owner();
+    // `from` and `to` are the opacities of the page's last fade.
     const bool hasFadedInFully = contentsRoot->from == 0 && contentsRoot->to == 1;
     if (root->IsLocallyActive() && hasFadedInFully) {
         OnFinishedShowTween();

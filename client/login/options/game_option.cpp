@@ -106,8 +106,8 @@ bool LoadStoredSensitivity(GameOption::ServerOptions& options) {
     const std::string setting = Settings::Instance().GetString(SensitivityKey());
     const std::vector<int> percentages = DataUtil::SplitValueBy(setting);
     if (percentages.size() != kStoredNumbers) return false;
-    options.touchSensitivity = {FromPercent(percentages[0]), FromPercent(percentages[1])};
-    options.mouseSensitivity = {FromPercent(percentages[2]), FromPercent(percentages[3])};
+    options.touchSensitivity = {.normal = FromPercent(percentages[0]), .scoped = FromPercent(percentages[1])};
+    options.mouseSensitivity = {.normal = FromPercent(percentages[2]), .scoped = FromPercent(percentages[3])};
     return true;
 }
 
