@@ -57,8 +57,9 @@ std::size_t SlangContainer::Match(const SearchedText& text, std::size_t start) c
 }
 
 // Returns the length of the longest banned word that begins at `start`, or 0 if there is none. The banned
-// words form a tree with a letter at each node: the search follows the letters of the text down the tree.
-// Some words are only banned at the end of a word. In the tree, kWordBoundary follows their last letter.
+// words form a tree with a letter at each node: from this node, the search follows the letters of the text
+// down the tree. Some words are only banned at the end of a word. In the tree, kWordBoundary follows their
+// last letter.
 std::size_t SlangContainer::MatchFrom(const SearchedText& text, std::size_t start) const {
     std::size_t longest = 0;
     const SlangContainer* node = this;
