@@ -12,8 +12,13 @@ namespace Utils {
 template <class K, class V>
 class Database {
 public:
+    // Replaces the record with this key, or adds one. A new record uses the slot of a removed one if there is
+    // any, so that the list doesn't grow with every change.
     V& Set(const K& key, V value) {
-        if (V* existing = Find(key)) return *existing = std::move(value);
+        if (V* existing = Find(key)) {
+            *existing = std::move(value);
+            return *existing;
+        }
         std::size_t slot = _slots.size();
         if (_freeSlots.empty()) {
             _slots.emplace_back();

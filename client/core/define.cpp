@@ -68,6 +68,8 @@ TextureManager& Define::TextureMgr() { return ProcessState::Get<TextureManager>(
 ::QivDataLoader* Define::QivDataLoader() { return Instance().loader.get(); }
 eDataLoaderType Define::DataLoaderType() { return Instance().loaderType; }
 
+// Replaces the loader of assets by one that opens asset bundles when they are needed (Streaming), or by one
+// that opens all of them in the patch scene (Predownload).
 void Define::CreateQivDataLoader(eDataLoaderType type) {
     Instance().loaderType = type;
     Instance().loader.reset();  // ends the loads of the old loader before the new one exists

@@ -97,8 +97,9 @@ void FirstScene::OnRegionPopupConfirm(eLocalizing toLanguage, const std::string&
     RunCoroutine(SetUp());
 }
 
-// Prepares language, region, platform and loader, and starts to download the configuration. The patch scene
-// follows when that has arrived.
+// Prepares everything that a download needs (language, region, platform and loader), and starts to download
+// the configuration. Then the patch scene opens. If the region isn't known, the player has to choose it
+// first, because each region has its own servers.
 Coroutine FirstScene::SetUp() {
     auto& service = ServiceManager::Instance();
     service.localizing.Setup();
@@ -118,7 +119,8 @@ Coroutine FirstScene::SetUp() {
     patcher.onRetryCountdown.Add({this, &FirstScene::OnRetryCountdown});
     constexpr double kStatusDelay = 1;  // seconds: a quick download needs no message
     const auto showConnecting = [this] {
-        if (_status && _status->text.empty()) OnRetryCountdown(0, "");
+        const bool hasNoMessageYet = _status && _status->text.empty();
+        if (hasNoMessageYet) OnRetryCountdown(0, "");
     };
     CallLater(kStatusDelay, {this, showConnecting});
     patcher.Init(configPath);

@@ -4,6 +4,7 @@
 
 #include "engine/scene/layers.h"
 
+// Gives the engine's numbered layers the names by which the game's code and layouts refer to them.
 inline void SetLayerNames(engine::Layers& layers) {
     constexpr std::pair<int, const char*> kNames[] = {{5, "UI"},
                                                       {6, "Background"},

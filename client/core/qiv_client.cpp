@@ -78,17 +78,19 @@ void QivClient::CreateManagers() {
 // Sets up which layers collide. The player's own arms ("PV") collide only with a few layers. Triggers react
 // to the colliders of characters, not to their hit boxes, which are for shots only.
 void QivClient::OnStart() {
+    constexpr bool kCollide = false, kIgnore = true;  // values of the parameter `ignore`
     const auto& layers = World::current->layers;
     const int ownArms = layers.IndexOf("PV");
     QivPhysics::IgnoreLayerCollisionAll(ownArms);
     for (const char* name : {"Character_Collider", "GVModel", "Character_Trigger"})
-        QivPhysics::IgnoreLayerCollision(ownArms, layers.IndexOf(name), false);
+        QivPhysics::IgnoreLayerCollision(ownArms, layers.IndexOf(name), kCollide);
 
+    // The aim assist searches for these colliders with rays. They must not push anything.
     QivPhysics::IgnoreLayerCollisionAll(layers.IndexOf("AssistCollider"));
 
     const int triggers = layers.IndexOf("Character_Trigger");
     for (const char* name : {"HitBox_BL", "HitBox_GR"})
-        QivPhysics::IgnoreLayerCollision(layers.IndexOf(name), triggers, true);
+        QivPhysics::IgnoreLayerCollision(layers.IndexOf(name), triggers, kIgnore);
 }
 
 void QivClient::OnFrame() {
@@ -171,7 +173,7 @@ void QivClient::EndMatch() {
         LastMatch::Instance().mode = mode->gameModeIndex;
     }
     if (auto* loader = Define::QivDataLoader()) loader->StartLoadCoroutine(kLobbyLoaders);
-    GameRoom::ans_intrusion_start() = nullptr;
+    GameRoom::ans_intrusion_start() = nullptr;  // the state of a match that the player joined while it ran
 }
 
 // Ends the match and shows its result.

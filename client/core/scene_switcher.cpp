@@ -30,7 +30,8 @@ void SceneSwitcher::BlockSceneChanges() {
     _isBlocked = true;
 }
 
-// Opens a scene that is part of the program at once, and another one when it has been downloaded.
+// Opens a scene: at once if it is part of the program, otherwise when its bundle has been downloaded. After
+// the end of a session, BlockSceneChanges() lets only scenes open that work without one.
 void SceneSwitcher::SwitchScene(eSceneName sceneName) {
     const bool needsSession =
         sceneName != eSceneName::mobileloginscene_new && sceneName != eSceneName::serverCheckScene;
@@ -41,11 +42,12 @@ void SceneSwitcher::SwitchScene(eSceneName sceneName) {
         client->SetUserSceneStays(_sceneConfigInfo->SceneName);
         if (client->latencyListener) client->latencyListener->ResetLatencyListener();
     }
-    _waitForSceneLoadDone.Stop();
+    _waitForSceneLoadDone.Stop();  // the new request replaces one that isn't finished
     if (!_sceneConfigInfo->IsAssetBundle) {
         LoadScene(_sceneConfigInfo->SceneName);
         return;
     }
+    // Another scene may be requested during the download. This one doesn't open then.
     const auto onDownloaded = [this, requestedScene = _sceneConfigInfo] {
         const bool isLastRequest = requestedScene == _sceneConfigInfo;
         if (isLastRequest) OnSceneBundleDownloaded();

@@ -22,7 +22,7 @@ constexpr int kMaxKeptPriority = 100;  // bundles up to this priority stay open
 constexpr int kMaxTries = 4;           // for a bundle that the server doesn't have
 
 void DownloadBundle(const std::string& bundle, const std::string& hash, int priority,
-                    engine::BundleCache::FetchCallback answer);
+                    engine::BundleCache::FetchCallback onFetched);
 
 // Tells whether a bundle's name is safe to append to the server's address. Names come from a downloaded
 // table, and must not lead to another folder or server.
@@ -57,18 +57,19 @@ namespace {
 
 AssetBundleManager::State& ManagerState() { return engine::ProcessState::Get<AssetBundleManager::State>(); }
 
-// Downloads one version of a bundle for the cache, and remembers whether the server could be reached.
+// Downloads one version of a bundle for the cache. Also remembers whether the server has answered, because
+// the player is told whether the server can't be reached or lacks the file.
 void DownloadBundle(const std::string& bundle, const std::string& hash, int priority,
-                    engine::BundleCache::FetchCallback answer) {
+                    engine::BundleCache::FetchCallback onFetched) {
     const std::string url = ServiceManager::Instance().serverURL.AssetURL + bundle + "?version=" + hash;
-    const auto onResponse = [bundle, answer = std::move(answer)](const engine::HttpResponse& response) {
+    const auto onResponse = [bundle, onFetched = std::move(onFetched)](const engine::HttpResponse& response) {
         const bool hasServerAnswered = response.IsFile() || response.IsNotFound();
         if (hasServerAnswered)
             ManagerState().unreachableBundles.erase(bundle);
         else
             ManagerState().unreachableBundles.insert(bundle);
         using Fetched = engine::BundleCache::FetchedFile;
-        answer(response.Ok() ? std::optional(Fetched(response.body, response.isValid)) : std::nullopt);
+        onFetched(response.Ok() ? std::optional(Fetched(response.body, response.isValid)) : std::nullopt);
     };
     engine::Http::Get({.url = url, .priority = priority, .validate = &engine::Bundle::IsIntact},
                       {&ManagerState(), onResponse});
@@ -109,7 +110,7 @@ bool AssetBundleManager::AddLoadedAssetBundle(const std::string& key, int priori
         return false;
     }
     ManagerState().downloadErrorList.erase(key);
-    const bool staysOpen = priority <= kMaxKeptPriority;
+    const bool staysOpen = priority <= kMaxKeptPriority;  // when all other bundles are closed
     auto& bundles = staysOpen ? ManagerState().keepingAssetBundles : ManagerState().loadedAssetBundles;
     return bundles.emplace(key, std::move(ab)).second;
 }

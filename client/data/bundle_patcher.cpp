@@ -168,7 +168,8 @@ std::vector<DownloadFileSettingInfo> DataTables() {
 std::vector<DownloadFileSettingInfo> Agreements(int language) {
     // The codes of the languages ko to br of eLocalizing, which counts from 1.
     static constexpr const char* kLanguageCodes[] = {"ko", "en", "cn", "br"};
-    if (language < 1 || language > 4) {
+    const auto languageCount = static_cast<int>(std::size(kLanguageCodes));
+    if (language < 1 || language > languageCount) {
         QivLog::LogError(" *** [ BundlePatcher.DownloadAgreements ] Localize System Not Initialized");
         return {};
     }
@@ -269,7 +270,7 @@ void BundlePatcher::RetryDownloads(Requests& requests, std::size_t failedIndex) 
 }
 
 // Waits for the requested files, and reads each into the game. Tries again until a file is there, unless the
-// game works without it.
+// game works without it. Meanwhile the progress bar moves from its current value to `progressAtEnd`.
 engine::Coroutine BundlePatcher::Download(Requests requests, float progressAtEnd) {
     const float progressAtStart = _progress;
     const float progressPerFile = (progressAtEnd - progressAtStart) / static_cast<float>(requests.size());
@@ -278,13 +279,14 @@ engine::Coroutine BundlePatcher::Download(Requests requests, float progressAtEnd
         Request& request = requests[i];
         ReportProgress(progressAtStart + progressPerFile * static_cast<float>(i));
         int failures = 0;
-        while (request.response) {
+        while (request.response) {  // null if the file was read from the program itself
             while (!*request.response) {
                 ReportBundleProgress();
                 co_await engine::NextFrame();
             }
             const engine::HttpResponse& response = **request.response;
             if (ApplyDownload(request.file, response)) break;
+            // RetryDownloads() counts this response only later, hence the + 1.
             if (response.IsNotFound() && TrySkipFile(request.file, request.notFoundCount + 1)) break;
             hasCertificateDateError = response.hasCertificateDateError;
             ++failures;
@@ -292,7 +294,7 @@ engine::Coroutine BundlePatcher::Download(Requests requests, float progressAtEnd
             RetryDownloads(requests, i);
         }
         request.response = nullptr;
-        if (budget.IsSpent()) {
+        if (budget.IsSpent()) {  // reading files takes time, and the picture must not freeze
             co_await engine::NextFrame();
             budget = {};
         }
@@ -451,6 +453,7 @@ engine::Coroutine BundlePatcher::DownloadLanguageDataFile(int languageType, engi
     Files files{LanguageFile(languageType)};
     for (auto& agreement : Agreements(languageType)) files.push_back(std::move(agreement));
     const Requests requests = StartDownloads(std::move(files));
+    // All files have to be there before the first one is applied.
     for (const Request& request : requests)
         while (request.response && !*request.response) co_await engine::NextFrame();
 
@@ -458,7 +461,8 @@ engine::Coroutine BundlePatcher::DownloadLanguageDataFile(int languageType, engi
         const bool isBuiltIn = !request.response;
         return isBuiltIn || ApplyDownload(request.file, **request.response);
     };
-    const bool hasTexts = apply(requests.front());
+    const Request& texts = requests.front();
+    const bool hasTexts = apply(texts);
     if (hasTexts)
         for (std::size_t i = 1; i < requests.size(); ++i) apply(requests[i]);
     answer(hasTexts);

@@ -24,6 +24,7 @@ REGISTER_COMPONENT(PatchScene)
 
 namespace {
 constexpr int kLanguageAssetPriority = 100;  // keeps the bundles open
+constexpr float kFullProgress = 10;
 constexpr int kServerDoesntAnswer = 110003;  // "The server doesn't answer. Next try in {0} s"
 constexpr int kServerLacksFile = 110009;     // "The server lacks {1}. Next try in {0} s"
 }  // namespace
@@ -40,11 +41,11 @@ void PatchScene::OnStart() {
     patcher->StartBundlePreDownload(this, {this, onFinished}, {this, &PatchScene::SetProgressValue});
 }
 
-// Shows the progress, which goes from 0 to 10.
+// Shows the progress, which goes from 0 to kFullProgress.
 void PatchScene::SetProgressValue(float progress) {
     value = progress;
     if (percentageLabel) percentageLabel->text = engine::Format("{0:F2}%", progress * 10);
-    if (progressbar) progressbar->value = progress / 10;
+    if (progressbar) progressbar->value = progress / kFullProgress;
 }
 
 // Tells the player why the download waits, and how long. After the countdown the progress is shown again.
@@ -66,7 +67,7 @@ engine::Coroutine PatchScene::Initialize() {
     auto& service = ServiceManager::Instance();
     const float progressBeforeBundles = value;
     int failures = 0;
-    while (true) {
+    while (true) {  // until no download has failed that may succeed later
         AssetBundleManager::ClearErrors();
         loader.PreLoadBundle();
         const auto missingAssets = service.localizing.UpdateLocalizing(service.localizingType());
@@ -83,6 +84,6 @@ engine::Coroutine PatchScene::Initialize() {
     Define::SoundMgr().PreloadUiSound();
     // The player's language takes effect now, because its assets are loaded.
     service.localizing.UpdateLocalizing(service.localizingType());
-    SetProgressValue(10);
+    SetProgressValue(kFullProgress);
     Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::mobileloginscene_new);
 }

@@ -68,6 +68,7 @@ void QivDataLoader::LoadBundle(const std::string& bundleName, engine::Handler<> 
         return;
     }
     if (AssetBundleManager::IsLoaded(bundle)) return onloadFinished();
+    // The bundle exists, so CreateLoadInfo() doesn't return null.
     AssetLoadInfo& info = *CreateLoadInfo(bundle, isScene, priority);
     info.onLoadDone.push_back(std::move(onloadFinished));
     LoadResourceBundleByDependencies(info);
@@ -104,9 +105,10 @@ QivDataLoader::AssetLoadInfo* QivDataLoader::FindOrCreateDependency(const std::s
     return created;
 }
 
-// Queues all bundles that the requested one depends on, and makes each bundle wait for its own dependencies.
-// Dependencies get lower priorities than the requested bundle. The manifest also lists indirect ones, so they
-// are all known after the first pass; the later ones only connect them with each other.
+// Queues all bundles that the requested one depends on, and makes each bundle wait for its own dependencies,
+// because its assets refer to theirs. Dependencies get lower priorities than the requested bundle. The
+// manifest also lists indirect ones, so they are all known after the first pass of the loop; the later passes
+// only connect them with each other.
 void QivDataLoader::LoadResourceBundleByDependencies(AssetLoadInfo& requested) {
     std::vector<AssetLoadInfo*> newLoads{&requested};
     for (std::size_t i = 0; i < newLoads.size(); ++i) {
@@ -116,7 +118,7 @@ void QivDataLoader::LoadResourceBundleByDependencies(AssetLoadInfo& requested) {
             --priority;
             const bool isNew = !_infos.contains(name);
             AssetLoadInfo* const dependency = FindOrCreateDependency(name, priority);
-            if (!dependency) continue;
+            if (!dependency) continue;  // it is open already, or doesn't exist
             if (isNew) newLoads.push_back(dependency);
             if (&load == &requested) dependency->priority = priority;
             const bool mustWait = !dependency->isOpenedOrFailed && dependency != &load;

@@ -67,7 +67,7 @@ bool LoginChecks::ShowUpdatePopupIfOutdated(Handler<> onDeclined) {
     const auto newest = ParseVersion(ServiceManager::Instance().platformConfig.BuildVersion);
     if (installed >= newest) return false;
 
-    const bool isUpdateRequired = installed[0] < newest[0];  // another major version
+    const bool isUpdateRequired = installed[0] < newest[0];  // the first number is the major version
     if (isUpdateRequired)
         PopupManager::ShowCommonPopup(ePopupType::OneButton, kNewVersionTitle, kUpdateRequired,
                                       &OpenStoreAndQuit, {});

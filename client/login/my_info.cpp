@@ -102,12 +102,12 @@ void MyInfo::SetIncompletePackageInfo(std::vector<PackageInfo> infos) {
     incompletePackageList = std::move(infos);
 }
 
-// Updates the list of packages that still have rewards, after the player has bought one or collected a
-// reward. `package` holds only the levels whose rewards were collected now.
+// Updates the list of packages that still have rewards to collect, after the player has bought a package or
+// collected a reward. `package` comes from the server's answer, and lists only the newly collected levels.
 void MyInfo::UpdatePackage(const PackageInfo& package) {
     const int group = package.GID;
     const bool isComplete = package.IC;
-    const std::vector<int>& newLevels = package.LSL;
+    const std::vector<int>& newlyCollectedLevels = package.LSL;
     const auto listed = std::ranges::find(incompletePackageList, group, &PackageInfo::GID);
     const bool isListed = listed != incompletePackageList.end();
 
@@ -115,7 +115,9 @@ void MyInfo::UpdatePackage(const PackageInfo& package) {
         if (isListed) incompletePackageList.erase(listed);
     } else if (isListed) {
         listed->LD = package.LD;  // when a reward was collected last
-        listed->LSL.insert(listed->LSL.end(), newLevels.begin(), newLevels.end());
+        std::vector<int>& collectedLevels = listed->LSL;
+        collectedLevels.insert(collectedLevels.end(), newlyCollectedLevels.begin(),
+                               newlyCollectedLevels.end());
     } else if (group != 0) {  // 0: the answer contains no package
         incompletePackageList.push_back(package);
     }

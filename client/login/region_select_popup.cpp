@@ -17,6 +17,8 @@ std::vector<UIDropDown::DropDownValue> DropDownEntries(const std::vector<Option>
 
 }  // namespace
 
+// Fills the lists of regions and languages, and chooses the first entry of each. `confirm` receives the
+// player's choice when the button is clicked.
 RegionSelectPopupUiImpl::RegionSelectPopupUiImpl(OnConfirm confirm, const Ref<SceneObject>& uiRoot)
     : _confirm(std::move(confirm)),
       _uiRoot(uiRoot),

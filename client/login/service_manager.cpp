@@ -102,8 +102,8 @@ std::string ServiceManager::GetServiceRegionWithCC(const std::string& cc) {
     return "US";
 }
 
-// Asks a web service where the device is, and selects the region that serves this country. If the answer
-// can't be read, the device's language decides. Without any answer the region stays as it is.
+// Asks a web service in which country the device is, and selects the region whose servers this country uses.
+// If the answer can't be read, the device's language decides. Without any answer the region stays as it is.
 Coroutine ServiceManager::GetIPInfo() {
     const auto response = std::make_shared<std::optional<HttpResponse>>();
     const auto onResponse = [response](const HttpResponse& received) { *response = received; };
@@ -114,7 +114,8 @@ Coroutine ServiceManager::GetIPInfo() {
         co_return;
     }
     try {
-        _region = GetServiceRegionWithCC(FromJson<IPLocation>((*response)->body).cc);
+        const std::string countryCode = FromJson<IPLocation>((*response)->body).cc;
+        _region = GetServiceRegionWithCC(countryCode);
     } catch (const JsonError&) {
         const std::string language = Application::Instance().Language();
         _region = language == "ko" ? "KR" : language == "pt" ? "BR" : "US";

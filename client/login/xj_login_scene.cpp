@@ -81,7 +81,8 @@ void XJLoginScene::ConnectAuthHub() {
 // Signs the player in with the Facebook or guest account of this device. A player who has logged out chooses
 // an account instead, and one whose last login was by e-mail has to enter the password.
 void XJLoginScene::OnAuthHubConnected() {
-    ShowLoadingUI(false, false);
+    constexpr bool kReplaceExisting = false;
+    ShowLoadingUI(false, false);  // hides the loading screen
     MyInfo::Instance().Initialize();
     CreatePopups();
 
@@ -91,7 +92,7 @@ void XJLoginScene::OnAuthHubConnected() {
     SetLoginUIActivate(needsInput);
     if (usedEmailLogin && !hasLoggedOut) OnClickXJLogin();
     if (needsInput)
-        ReplaceCoroutine(IninLoginAdap(eSignInAdapterEnum::facebook, false));
+        ReplaceCoroutine(IninLoginAdap(eSignInAdapterEnum::facebook, kReplaceExisting));
     else
         ReplaceCoroutine(CheckFacebookSignin({}));
 }
@@ -148,9 +149,10 @@ void XJLoginScene::OnGuestLogin() {
     _loginUIImpl->SetInteractable(false);
     const auto onConfirmed = [this] {
         // A player who has logged out, or has closed the nickname popup, may have a guest account already.
+        constexpr bool kCreateIfMissing = true;
         const bool mayHaveAccount = Blackboard::Instance().FromOption || !MyInfo::Instance().UKey.empty();
         if (mayHaveAccount)
-            ReqHasGuestAcnt(true);
+            ReqHasGuestAcnt(kCreateIfMissing);
         else
             ReqCreateGuestAcnt();
     };
@@ -163,14 +165,15 @@ void XJLoginScene::OnGuestLogin() {
 // gets the login buttons.
 void XJLoginScene::ReqHasGuestAcnt(bool createIfMissing) {
     const auto onAnswer = [this, createIfMissing](const ANS_CHECK_EXIST_GUEST& answer) {
-        if (answer.RS == 0) {
-            MyInfo::Instance().UKey = answer.UKey;
+        const int resultCode = answer.RS;
+        if (resultCode == eRtn_Success) {
+            MyInfo::Instance().UKey = answer.UKey;  // key of the account
             ReqGuestLogin();
-        } else if (answer.RS == eRtn_DB_Failed_Not_Exist_UDID && createIfMissing) {
+        } else if (resultCode == eRtn_DB_Failed_Not_Exist_UDID && createIfMissing) {
             ReqCreateGuestAcnt();
         } else {
             // When the scene starts, it only looks for an account: to find none is no failure.
-            const bool hasFailed = createIfMissing || answer.RS == QivSignalR::kNoAnswer;
+            const bool hasFailed = createIfMissing || resultCode == QivSignalR::kNoAnswer;
             ShowLoginButtons(hasFailed);
         }
     };
@@ -186,7 +189,7 @@ void XJLoginScene::OnClickXJRegister() {
         const bool wasClosedMeanwhile = !_xjLoginPopup->IsActive();
         if (wasClosedMeanwhile) return;
 
-        const bool hasGuestAccount = answer.RS == 0;
+        const bool hasGuestAccount = answer.RS == eRtn_Success;
         const bool isUnused = _hasNoNickname && answer.UKey == MyInfo::Instance().UKey;
         if (!hasGuestAccount || isUnused) return ShowRegisterPopup();
         PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, kNewAccountWarning,
@@ -245,8 +248,9 @@ void XJLoginScene::ReqEnterAuth(eProviderType loginType) {
 void XJLoginScene::ResEnterAuth(const ANS_XJ_AUTH_ENTER& answer) {
     _xjLoginPopupUIImpl->SetInteractable(true);
     MyInfo::Instance().HashKey = answer.HashKey;
-    const bool hasNickname = answer.RS == 0;
-    _hasNoNickname = answer.RS == eRtn_Account_Has_No_Nick;
+    const int resultCode = answer.RS;
+    const bool hasNickname = resultCode == eRtn_Success;
+    _hasNoNickname = resultCode == eRtn_Account_Has_No_Nick;
     if (hasNickname || _hasNoNickname) {
         const bool usedEmailLogin = Blackboard::Instance().LastLoginType == XJ;
         XJLoginPopupImpl::SaveLastEmail(usedEmailLogin ? _email : "");
@@ -259,7 +263,7 @@ void XJLoginScene::ResEnterAuth(const ANS_XJ_AUTH_ENTER& answer) {
     } else if (_hasNoNickname) {
         _loginUIImpl->SpawnNickNameUI({this, &XJLoginScene::ReqSetNickName});
     } else {
-        QivLog::LogError(Format("[ XJLoginScene::ResEnterAuth] fail code : {0}", answer.RS));
+        QivLog::LogError(Format("[ XJLoginScene::ResEnterAuth] fail code : {0}", resultCode));
         ShowLoginButtons(true);
     }
 }
@@ -269,8 +273,9 @@ void XJLoginScene::ReqSetNickName(const std::string& nickname) {
     REQ_XJ_SET_NICKNAME request;
     request.NN = nickname;
     const auto onAnswer = [this, nickname](const ANS_XJ_SET_NICKNAME& answer) {
-        if (answer.RS != 0) {
-            const int errorText = QivSignalR::ErrorTextId(answer.RS, text_id::kNicknameRejected);
+        const int resultCode = answer.RS;
+        if (resultCode != eRtn_Success) {
+            const int errorText = QivSignalR::ErrorTextId(resultCode, text_id::kNicknameRejected);
             return _loginUIImpl->SetNicknameFail(errorText);
         }
         MyInfo::Instance().NickName = nickname;

@@ -105,7 +105,8 @@ void XJLoginScene::ReqXjAuth(const std::string& eMail, const std::string& passwo
 // publisher asks for it.
 void XJLoginScene::ResXjAuth(const ANS_XJ_AUTH& answer) {
     _xjLoginPopupUIImpl->SetInteractable(true);
-    if (answer.RS != 0) {
+    const bool hasFailed = answer.RS != eRtn_Success;
+    if (hasFailed) {
         _xjLoginPopupUIImpl->FocusPassword();
         return ShowLoginError(answer);
     }
@@ -139,10 +140,12 @@ void XJLoginScene::ReqXjRegister(const std::string& eMail, const std::string& Pa
                                                   {this, &XJLoginScene::ResXjRegister}, true);
 }
 
-// Enters the game with the new account.
+// Handles the answer to ReqXjRegister(): enters the game with the new account, or shows the player why there
+// is none.
 void XJLoginScene::ResXjRegister(const ANS_XJ_REGISTER& answer) {
     _xjRegisterPopupUIImpl->SetInteractable(true);
-    if (answer.RS != 0) return OnRegistrationRefused(answer.RS);
+    const int resultCode = answer.RS;
+    if (resultCode != eRtn_Success) return OnRegistrationRefused(resultCode);
     StoreAccountKeys(answer);
     if (answer.XjCode == SUCCESS) {
         HideRegisterPopup();
@@ -176,7 +179,8 @@ Coroutine XJLoginScene::IninLoginAdap(eSignInAdapterEnum adapterType, bool isReN
 // Signs the player in with Facebook if this device still has a Facebook session. Otherwise `next` runs, or
 // the device's guest account is used if `next` is empty.
 Coroutine XJLoginScene::CheckFacebookSignin(Handler<> next) {
-    co_await IninLoginAdap(eSignInAdapterEnum::facebook, true);
+    constexpr bool kReplaceExisting = true, kCreateIfMissing = false;
+    co_await IninLoginAdap(eSignInAdapterEnum::facebook, kReplaceExisting);
     const auto* login = Elements::login();
     if (!login) {
         QivLog::LogError("[ XJLoginScene::CheckFacebookSignin] login elem. init first.");
@@ -186,7 +190,7 @@ Coroutine XJLoginScene::CheckFacebookSignin(Handler<> next) {
     } else if (next.IsValid()) {
         next();
     } else {
-        ReqHasGuestAcnt(false);
+        ReqHasGuestAcnt(kCreateIfMissing);
     }
 }
 
@@ -294,7 +298,8 @@ void XJLoginScene::ReqAppleVerify() {
     request.AccessToken = login->GetAccessToken();
     const auto onAnswer = [this](const ANS_XJ_APPLE_VERIFY& answer) {
         auto* login = Elements::login();
-        if (answer.RS != 0 || !login) return ShowLoginButtons(true);
+        const bool hasFailed = answer.RS != eRtn_Success;
+        if (hasFailed || !login) return ShowLoginButtons(true);
         login->SetEmail(answer.Email);
         ReqXjAppleAuth();
     };
@@ -330,8 +335,9 @@ void XJLoginScene::ReqBindUserInfo(eProviderType loginType) {
     request.Newsletter = kWantsNewsletter;
     _bindUserType = loginType;
     const auto onAnswer = [this](const ANS_XJ_BIND_USER_INFO& answer) {
-        if (answer.RS != QivSignalR::kNoAnswer && answer.XjCode == SUCCESS)
-            return ReqEnterAuth(_bindUserType);
+        // Without an answer the code has its default value, which is SUCCESS.
+        const bool hasAnswered = answer.RS != QivSignalR::kNoAnswer;
+        if (hasAnswered && answer.XjCode == SUCCESS) return ReqEnterAuth(_bindUserType);
         QivLog::LogError(Format("[ XJLoginScene::ResBindUserInfo] fail code : {0}", answer.XjCode));
         ShowLoginButtons(true);
     };

@@ -143,6 +143,7 @@ void XJRegisterPopupImpl::ArrangeBirthdayLists() {
     year.SetLocalPosition(dayPosition);
 }
 
+// Binds the form's buttons. The back key does the same as the button "Cancel".
 void XJRegisterPopupImpl::InitButtons() {
     const auto bindButton = [this](const char* name, Handler<> onClick) {
         _uiRoot->FindDescendant(name)->Get<Button>()->onClick.Set(std::move(onClick));
@@ -158,7 +159,7 @@ void XJRegisterPopupImpl::InitButtons() {
 
 // ---- using the form ----
 
-// Clears all inputs and errors. The choice about the newsletter stays.
+// Clears all inputs and errors, so that the form opens empty. The choice about the newsletter stays.
 void XJRegisterPopupImpl::ResetValues() {
     for (const auto& input :
          {_emailInput, _emailRetypeInput, _passwordInput, _passwordRetypeInput, _nickNameInput})

@@ -115,14 +115,15 @@ void AuthHub::RequestIsExistsAccount(const std::string& uuid, Handler<int> onRes
     REQ_IS_EXISTED_ACCOUNT request;
     request.UUID = uuid;
     const auto onAnswer = [this](const ANS_IS_EXISTED_ACCOUNT& answer) {
-        if (answer.RS == 0) onNewDeviceResult(answer.existed);
-        onRequestResult(answer.RS);
+        const int resultCode = answer.RS;
+        if (resultCode == 0) onNewDeviceResult(answer.existed);
+        onRequestResult(resultCode);
     };
     Manager::Request<ANS_IS_EXISTED_ACCOUNT>(eHubType::auth, request, {this, onAnswer});
 }
 
 // Chooses the account's nickname. The server can refuse it in two ways: by a result code, or by the flag RC
-// alone.
+// alone. `onResult` receives kNoAnswer in the second case, because it expects a code for every failure.
 void AuthHub::RequestSetNickName(const std::string& uid, const std::string& nickname, Handler<int> onResult) {
     onRequestResult = std::move(onResult);
     MyInfo::Instance().NickName = nickname;
@@ -130,18 +131,19 @@ void AuthHub::RequestSetNickName(const std::string& uid, const std::string& nick
     request.UUID = uid;
     request.NN = nickname;
     const auto onAnswer = [this](const ANS_SET_NICK& answer) {
+        const int resultCode = answer.RS;
         const bool isAccepted = answer.RC;
         if (!isAccepted)
             QivLog::LogError("[ ResponseSetNickName ] failed to set nickname");
-        else if (answer.RS != 0)
+        else if (resultCode != 0)
             QivLog::LogError("[ ResponseSetNickName ] duplicate nickname");
-        const bool isRefusedWithoutCode = !isAccepted && answer.RS == 0;
-        onRequestResult(isRefusedWithoutCode ? kNoAnswer : answer.RS);
+        const bool isRefusedWithoutCode = !isAccepted && resultCode == 0;
+        onRequestResult(isRefusedWithoutCode ? kNoAnswer : resultCode);
     };
     Manager::Request<ANS_SET_NICK>(eHubType::auth, request, {this, onAnswer});
 }
 
-// Creates an account for this device.
+// Creates an account for this device. `onResult` receives the server's result code, 0 for success.
 void AuthHub::RequestCreateAccount(const std::string& userUniqueID, const std::string& userName,
                                    const std::string& email, int storeType, Handler<int> onResult) {
     onRequestResult = std::move(onResult);

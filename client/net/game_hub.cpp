@@ -41,7 +41,8 @@ void SendPositionAgain() {
 GameHub* GameHub::Instance() { return dynamic_cast<GameHub*>(Manager::GetHub(eHubType::game)); }
 
 // Connects to the game server. `onLost` is called when the connection is lost; without it, a popup tells the
-// player.
+// player. After a short interruption the player's position is sent again, because the server may have missed
+// the last movements.
 void GameHub::Connecting(engine::Handler<> onConnected, const engine::HubTransport::Query& query,
                          engine::Handler<> onLost) {
     const auto onClosed = [onLost](bool stoppedByClient, SignalR::Reason reason) {
@@ -51,8 +52,10 @@ void GameHub::Connecting(engine::Handler<> onConnected, const engine::HubTranspo
             ShowConnectionClosed(stoppedByClient, reason);
     };
     Hub* const hub = Manager::GetHub(eHubType::game);
-    Manager::Connect(eConnectAddressType::game, {eHubType::game}, std::move(onConnected),
-                     {hub, &SendPositionAgain}, {hub, onClosed}, {}, query);
+    const engine::Handler<> onReconnected{hub, &SendPositionAgain};
+    const SignalR::OnError ignoreErrors;
+    Manager::Connect(eConnectAddressType::game, {eHubType::game}, std::move(onConnected), onReconnected,
+                     {hub, onClosed}, ignoreErrors, query);
 }
 
 void GameHub::SetSyncLobby() {
@@ -109,13 +112,14 @@ void GameHub::RequestMakeRoom(const std::string& password, bool allowObserver, b
     SendRoomRequest<ANS_MAKE_ROOM>(request, &GameHub::onMakeRoomRequestResult, [this](const auto& answer) {
         const MyInfo& account = MyInfo::Instance();
         RoomUserInfo owner;
-        owner.UKey = account.UKey;
+        owner.UKey = account.UKey;  // the player's key
         owner.NN = account.NickName;
-        owner.TE = account.CurExp;
-        owner.ST = eRoom_Waiting;
-        owner.RM = true;
+        owner.TE = account.CurExp;  // total experience
+        owner.ST = eRoom_Waiting;   // state
+        owner.RM = true;            // owns the room
         owner.VIP = answer.RUI.VIP;
-        JoinRoomDataUpdate(answer.RI, {owner});
+        const QivRoomInfo& newRoom = answer.RI;
+        JoinRoomDataUpdate(newRoom, {owner});
     });
 }
 

@@ -48,20 +48,22 @@ void LatencyListener::CheckLatency(bool isGameStart) {
     checkTime += static_cast<float>(engine::World::current->clock.deltaTime);
 }
 
-// Sends a request to the server that matters in the current scene. While a match loads, nothing is measured
-// until the match begins and calls ResetLatencyListener.
+// Starts to measure the latency: sends a request, and OnCheckLatency() calculates how long its answer has
+// taken. In a match the game server is measured, otherwise the lobby server. While a match loads, nothing is
+// measured until the match begins and calls ResetLatencyListener.
 void LatencyListener::StartMeasurement() {
     latencyCheckEnabled = true;
     const auto scene = CurrentScene();
     if (scene == QivClient::eLoading) return;
     requestTime = engine::World::current->clock.realTime;
-    const int measurement = ++lastMeasurement;
+    ++lastMeasurement;
+    const int measurement = lastMeasurement;  // tells its answer from late answers to earlier requests
     const auto onAnswer = [this, measurement](engine::HubProxy&, const engine::HubMessage&,
                                               const std::string& answer) {
         OnCheckLatency(measurement, answer);
     };
-    QivSignalR::Manager::Request(scene == QivClient::eGame ? eHubType::game : eHubType::lobby,
-                                 "ANS_LATENCY_CHECK", QivServerCommon::LobbyProtocol::REQ_SERVER_TIME(),
+    const eHubType hub = scene == QivClient::eGame ? eHubType::game : eHubType::lobby;
+    QivSignalR::Manager::Request(hub, "ANS_LATENCY_CHECK", QivServerCommon::LobbyProtocol::REQ_SERVER_TIME(),
                                  {this, onAnswer});
 }
 

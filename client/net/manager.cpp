@@ -76,6 +76,21 @@ struct Manager::State : engine::Object {
     SubLoading::Handle loadingScreen;  // shows that the player has to wait for the server
     engine::HubProxy missingHub{""};   // handlers get it in place of a hub that doesn't exist
 
+    // Remembers a request that is about to be sent, until it is answered, fails or times out.
+    PendingRequest& AddRequest(std::uint64_t id, eHubType hubType, Hub* hub, AnswerHandler onAnswer) {
+        const auto& clock = engine::World::current->clock;
+        PendingRequest& request = pendingRequests[id];
+        const double now = clock.gameTime;
+        request = {.hubType = hubType,
+                   .hub = hub,
+                   .onAnswer = std::move(onAnswer),
+                   .inputBlock = {},
+                   .startFrame = clock.frameNumber,
+                   .startTime = now,
+                   .timeoutAt = now + kRequestTimeout};
+        return request;
+    }
+
     // Shows a loading screen when a request has blocked the player's input, or the login, for more than a
     // second. In a match it isn't shown, because the player can go on playing there.
     void UpdateLoadingScreen() {
@@ -187,6 +202,7 @@ void Manager::Connect(eConnectAddressType server, const std::vector<eHubType>& h
         hubs.push_back(hub);
     }
     const auto* info = GetConnectAddressInfo(server);
+    // With an empty address, SignalR::Connect only closes the old connection.
     if (!info || info->address.empty())
         QivLog::LogWarning("no address for " + Define::HubName(hubTypes.front()));
     if (!info) return;
@@ -232,26 +248,18 @@ void Manager::CloseAll() {
 
 const std::string& Manager::UserKey() { return MyInfo::Instance().UKey; }
 
-// Sends a request, and remembers it until it is answered, fails or times out. A request that can't be sent
-// times out in the next frame. While the connection is being restored, requests don't time out, see
-// UpdateTimeouts.
+// Sends a request. `onAnswer` receives the answer, or a failure if none comes in time. A request that can't
+// be sent fails in the next frame. While the connection is being restored, requests don't time out, see
+// UpdateTimeouts. `ignoreUiEvent` blocks the player's input meanwhile.
 bool Manager::Send(eHubType hubType, std::string answerName, std::string json, std::string_view requestName,
                    AnswerHandler onAnswer, bool ignoreUiEvent) {
     State& state = ManagerState();
-    const auto& clock = engine::World::current->clock;
+    // UpdateRequests() ends requests that have timed out. Add() ignores a handler that it has already.
     engine::World::current->onInput.Add({&state, &State::UpdateRequests});
 
     const std::uint64_t id = ++state.lastRequestId;
     Hub* hub = GetHub(hubType);
-    auto& request = state.pendingRequests[id];
-    const double now = clock.gameTime;
-    request = {.hubType = hubType,
-               .hub = hub,
-               .onAnswer = std::move(onAnswer),
-               .inputBlock = {},
-               .startFrame = clock.frameNumber,
-               .startTime = now,
-               .timeoutAt = now + kRequestTimeout};
+    State::PendingRequest& request = state.AddRequest(id, hubType, hub, std::move(onAnswer));
     if (ignoreUiEvent)
         request.inputBlock = IgnoreUiEventManager::BlockInput("request " + std::string(requestName));
 
@@ -268,7 +276,7 @@ bool Manager::Send(eHubType hubType, std::string answerName, std::string json, s
         hub && hub->Call("FUNC_" + answerName, {std::move(json)}, {&state, onResult}, {&state, onFailure});
     // `request` still exists, because the hub delivers answers and failures in a later frame.
     if (!isSent)
-        request.timeoutAt = 0;
+        request.timeoutAt = 0;  // ends in the next frame
     else if (!hub->IsConnected())
         request.timeoutAt = kNoTimeout;
     return isSent;

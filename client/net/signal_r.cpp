@@ -51,6 +51,7 @@ void SignalR::Connect(const std::string& address, const std::vector<Hub*>& hubs,
     connection->closed.Add({this, &SignalR::OnClosed});
     connection->error.Add({this, &SignalR::OnFailed});
     connection->Open();
+    // In each frame, because the loading screen depends on the connection and on the match.
     engine::World::current->onInput.Add({this, &SignalR::UpdateLoadingScreen});
 }
 

@@ -13,14 +13,17 @@ void AnchorSafeArea::OnCreated() {
     if (!_anchor) Owner().SetActive(false);
 }
 
-// Moves the anchor away from the notch when the safe area has changed, for example because the device was
-// turned.
+// Moves the anchored widget away from the display's notch when the safe area (the part of the screen without
+// notches) has changed, for example because the device was turned.
 void AnchorSafeArea::UpdateAnchorSafeArea() {
     using Side = ScreenAnchor::Side;
     const Screen& screen = Screen::Instance();
     if (!_anchor || safeArea == screen.SafeAreaInPixels()) return;
     safeArea = screen.SafeAreaInPixels();
-    const auto offsetFor = [](float notchWidth) { return notchWidth < PIXEL_OVER_LIMIT ? 0 : notchWidth; };
+    const auto offsetFor = [](float notchWidth) {
+        const bool isNegligible = notchWidth < PIXEL_OVER_LIMIT;
+        return isNegligible ? 0 : notchWidth;
+    };
     switch (_anchor->side) {
         case Side::BottomLeft:
         case Side::Left:

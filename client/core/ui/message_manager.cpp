@@ -152,7 +152,7 @@ void MessageElement::Set(MessageManager::MessageInfo info) {
     // The previous message may still be fading out. Its timer must not hide the new one.
     Coroutine_Release.Stop();
     if (tweenScale) tweenScale->finished.Clear();
-    NotifyHidden();
+    NotifyHidden();  // calls the previous message's callback
 
     _info = std::move(info);
     isIng = true;
@@ -160,6 +160,7 @@ void MessageElement::Set(MessageManager::MessageInfo info) {
     m_Label->fontSize = _info.fontSize;
     FitToScreen(*m_Label);
     m_Label->colour = _info.fontColor;
+    // OnFinishShow() shows the rank badge and the button again if this type of message has them.
     for (const auto& image : {Image01, Image02})
         if (image) image->SetEnabled(false);
     if (OkButton) OkButton->Owner().SetActive(false);

@@ -18,7 +18,7 @@ void PagePopup::OnDeactivated() {
     Owner().SetActive(false);
 }
 
-// Handles the keys that close or confirm the popup.
+// Closes the popup when the player presses the back key. Return presses the popup's visible confirm button.
 void PagePopup::OnFrame() {
     if (_issueToken.TryConsumeBackKey(always)) {
         if (onBack.IsEmpty())
@@ -29,6 +29,6 @@ void PagePopup::OnFrame() {
     }
     const auto isVisible = [](const Ref<TouchArea>& button) { return button && button->IsRunning(); };
     const auto button = std::ranges::find_if(confirm, isVisible);
-    if (button == confirm.end() || !_issueToken.TryConsumeKey(keys::Return, always)) return;
-    UiEvent::Raise((*button)->onClick, **button);
+    if (button == confirm.end()) return;
+    if (_issueToken.TryConsumeKey(keys::Return, always)) UiEvent::Raise((*button)->onClick, **button);
 }

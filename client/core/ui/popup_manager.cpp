@@ -92,20 +92,23 @@ void PopupManager::Token::Release() {
 
 bool PopupManager::Token::TryConsumeBackKey(bool always) const { return TryConsumeKey(keys::Escape, always); }
 
-// Each key press reaches only the popup in front, so that it closes one popup and not several. A popup that
-// has just opened ignores keys: the player can't have read it yet, so the key was meant for what was there
-// before.
+// Returns whether a key was pressed in this frame and is meant for this token's popup. Each key press reaches
+// only the popup in front, so that it closes one popup and not several. A popup that has just opened ignores
+// keys: the player can't have read it yet, so the key was meant for what was there before. With `always`,
+// keys also work while touches are blocked.
 bool PopupManager::Token::TryConsumeKey(int key, bool always) const {
     constexpr double kMinSeconds = 0.3;
     constexpr long kMinFrames = 2;  // for slow devices, where a single frame can take longer than that
-    if (_number == -1 || !Controls::Instance().WasPressed(key)) return false;
+    const bool isOpen = _number != -1;
+    if (!isOpen || !Controls::Instance().WasPressed(key)) return false;
     auto& state = State::Instance();
     const Clock& clock = World::current->clock;
     const auto& [frontToken, openingTime] = *state.openTokens.rbegin();
     const bool isNew = clock.frameNumber - openingTime.frame <= kMinFrames ||
                        clock.realTime - openingTime.time <= kMinSeconds;
     const bool isKeyConsumed = state.lastKeyFrame == clock.frameNumber;
-    if (frontToken != _number || isNew || isKeyConsumed) return false;
+    const bool isInFront = frontToken == _number;
+    if (!isInFront || isNew || isKeyConsumed) return false;
     if (Ui::current->isBlocked && !always) return false;
     state.lastKeyFrame = clock.frameNumber;
     return true;

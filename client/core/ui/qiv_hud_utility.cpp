@@ -36,7 +36,8 @@ CoroutineHandle QivHudUtility::StartFadeOut(Component& component, Ref<Widget> wi
     return component.RunCoroutine(StartFadeOut(std::move(widget), alpha, time));
 }
 
-// Changes the opacity of a widget from its current value to `alpha` within `time` seconds.
+// Changes the opacity of a widget gradually from its current value to `alpha`, within `time` seconds. Despite
+// the name, it can also fade in. Ends early if the widget is deleted.
 Coroutine QivHudUtility::StartFadeOut(Ref<Widget> widget, float alpha, float time) {
     const double startTime = World::current->clock.realTime;
     const float startAlpha = widget->alpha;

@@ -38,7 +38,8 @@ struct RunningTweens {
 
 void QivItween::Initalize() { ProcessState::Get<RunningTweens>()._ItweenCoroutine.clear(); }
 
-// Interpolates between the two points of the curve that enclose the given time.
+// Returns how far an animation has come after this fraction of its duration: 0 is its start value, 1 its end
+// value. Interpolates linearly between the two points of the curve that enclose the time.
 float QivItween::EasedProgress(QivEaseType type, float timeFraction) {
     const auto curve = kCurves.at(static_cast<std::size_t>(type));
     for (std::size_t i = 1; i < curve.size(); ++i) {
@@ -51,7 +52,8 @@ float QivItween::EasedProgress(QivEaseType type, float timeFraction) {
     return 1;
 }
 
-// Applies a new value in each frame, until the time is over or the target is deleted.
+// Animates a value from `from` to `to` within `waitTime` seconds: passes the current value to `apply` in each
+// frame. Ends early if the target is deleted.
 Coroutine QivItween::Run(Target target, glm::vec3 from, glm::vec3 to, float waitTime, QivEaseType EaseType,
                          Setter apply) {
     const double startTime = World::current->clock.realTime;

@@ -60,8 +60,8 @@ SubLoading::Handle SubLoading::ShowReconnecting() {
 void SubLoading::Clear() { State::Instance().activeReasons.clear(); }
 bool SubLoading::IsVisible() { return State::Instance().shownReason.has_value(); }
 
-// Fades the overlay in or out, or changes its message, when the reason to show it has changed. A new scene
-// needs a new overlay.
+// Fades the loading overlay in or out, or changes its message, when the reason to show it has changed. The
+// overlay is deleted with its scene. If the player still has to wait, the new scene gets another one.
 void SubLoading::Update() {
     State& state = State::Instance();
     const auto reason = state.MostImportantReason();
@@ -69,7 +69,7 @@ void SubLoading::Update() {
     state.shownReason = reason;
     const bool isOverlayMissing = reason && !state.overlay;
     if (!hasChanged && !isOverlayMissing) return;
-    if (!reason && !state.overlay) return;  // the old overlay was deleted with its scene
+    if (!reason && !state.overlay) return;  // nothing to fade out
     if (!state.overlay) state.overlay = CreateOverlay();
     if (!state.overlay)
         return QivLog::LogError("[ QivClient ] SubloadingTest. subloading gameobject is null");

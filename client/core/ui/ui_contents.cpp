@@ -20,7 +20,7 @@ constexpr int kDepthBetweenPopups = 50;  // in front of everything that belongs 
 
 bool IsVisible(const UiContents& page) { return page.contentsRoot && page.contentsRoot->Owner().IsActive(); }
 
-// The depth that puts a popup in front of all pages and popups that are open.
+// Returns the depth that puts a popup in front of all pages and popups that are open.
 int DepthOfPopup(const SceneObject& popup) {
     int depth = kMinPopupDepth;
     if (!popup.Parent()) return depth;
@@ -38,12 +38,15 @@ void UiContents::BlockInputUntilShown(IgnoreUiEventManager::InputBlock block) {
     _inputBlock = std::move(block);
 }
 
-// Brings the page to the front and shows it.
+// Brings the page to the front and shows it. `showStartFunc` is called when it starts to fade in, and the
+// request's CloseUiEvent when it has faded out again.
 void UiContents::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     _showStartFunc = std::move(showStartFunc);
     if (contentsInfo) {
-        if (contentsInfo->CloseUiEvent.IsValid())
-            _hideStartFunc.push_back(std::exchange(contentsInfo->CloseUiEvent, {}));
+        if (contentsInfo->CloseUiEvent.IsValid()) {
+            _hideStartFunc.push_back(contentsInfo->CloseUiEvent);
+            contentsInfo->CloseUiEvent = {};  // it must run only once
+        }
         if (const auto widget = Owner().Get<Widget>())
             widget->depth = contentsInfo->IsMain() ? 0 : DepthOfPopup(Owner());
         // Among pages of the same depth, the last sibling is in front.
@@ -52,9 +55,11 @@ void UiContents::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     Show();
 }
 
-// Fades the page in from its current opacity. Returns false if the page is visible already.
+// Fades the page in from its current opacity, which isn't 0 if the page was still fading out. Returns false
+// if the page is visible already.
 bool UiContents::Show() {
     const Ref<SceneObject> root = &contentsRoot->Owner();
+    // `from` and `to` are the opacities of the page's last fade.
     const bool hasFadedInFully = contentsRoot->from == 0 && contentsRoot->to == 1;
     if (root->IsLocallyActive() && hasFadedInFully) {
         OnFinishedShowTween();

@@ -29,10 +29,19 @@ void SetRequest(UiContentsLoader::openContentsInfo& page, ContentsInfo contentsI
     page.block = IgnoreUiEventManager::BlockInput(page.contentsInfo.contentsKey);
 }
 
+// Creates a page from its downloaded layout. The page stays hidden until UiContentsLoader::Enter shows it.
+// Returns null if the layout isn't loaded.
+Ref<UiContents> CreateHiddenPage(const std::string& contentsKey, SceneObject& parent) {
+    const auto layout = Define::QivDataLoader()->GetAsset<Template>(contentsKey);
+    if (!layout) return nullptr;
+    layout->root->SetActive(false);
+    return layout->Copy(&parent)->FindInDescendants<UiContents>();
+}
+
 }  // namespace
 
-// Opens a page. A main page closes the previous one first. If the page is on top already, it only gets its
-// new arguments.
+// Opens a page, and downloads it first if necessary. A main page closes the previous one. If the page is on
+// top already, it only gets its new arguments. `onNext` is called when the page starts to show.
 void UiContentsLoader::Load(ContentsInfo contentsInfo, Handler<> onNext) {
     const std::string key = contentsInfo.contentsKey;
     const Handler<> showStart =
@@ -86,12 +95,7 @@ void UiContentsLoader::Enter(openContentsInfo& page, Handler<> showStart) {
 void UiContentsLoader::OnLoadDone(const PageRef& page) {
     const std::string& key = page->contentsInfo.contentsKey;
     const bool isStillRequested = key == openContentsKey && std::ranges::count(activeContentsList, page) > 0;
-    if (!page->ui) {
-        if (const auto layout = Define::QivDataLoader()->GetAsset<Template>(key)) {
-            layout->root->SetActive(false);  // the copy stays hidden until Enter shows it
-            page->ui = layout->Copy(&Owner())->FindInDescendants<UiContents>();
-        }
-    }
+    if (!page->ui) page->ui = CreateHiddenPage(key, Owner());
     if (isStillRequested && page->ui) return Enter(*page, {this, &UiContentsLoader::HideDownloadUI});
     page->block.Release();
     if (page->ui) return;

@@ -32,11 +32,13 @@ void UIDropDownElement::OnCreated() {
     if (Clickable) Clickable->onClick.Add({this, &UIDropDownElement::OnClick});
 }
 
-// Shows a text, a texture and a sprite, as far as the line has widgets for them.
+// Shows the line's text, texture and sprite, as far as the line has widgets for them. The text with the
+// number `TextID` is only used if `text` is empty; -1 means that there is none.
 void UIDropDownElement::SetValue(const std::string& text, int TextID, const std::string& TexturPath,
                                  const std::string& spriteName) {
     if (NameLable) NameLable->SetText(text);
-    if (NameLable && text.empty() && TextID != -1) {
+    const bool usesTextId = text.empty() && TextID != -1;
+    if (NameLable && usesTextId) {
         NameLable->SetStringID(TextID);
         NameLable->text = UILabelEx::GetString(TextID);
     }
@@ -79,8 +81,10 @@ void UIDropDown::OnFrame() {
     if (!isInsideList) Toggle(false);
 }
 
-// Replaces the lines. The objects of the old lines are reused in the same order.
+// Replaces the lines of the list. The objects of the old lines return to the pool, and are reused in the same
+// order, because creating objects is slow.
 void UIDropDown::SetLine(std::vector<DropDownValue> values) {
+    // At the first call, the pool gets the lines that the layout contains.
     if (!hasCollectedLines && DropDownsRoot) pool = DropDownsRoot->FindAllInDescendants<UIDropDownElement>();
     hasCollectedLines = true;
     if (OpenList() == this) Toggle(false);
@@ -92,7 +96,7 @@ void UIDropDown::SetLine(std::vector<DropDownValue> values) {
         const LineRef line = TakeLine();
         line->Owner().SetActive(false);
         line->idx = static_cast<int>(DropDowns.size());
-        line->dele = {this, &UIDropDown::onClickDorpDownElement};
+        line->dele = {this, &UIDropDown::onClickDorpDownElement};  // called when the line is clicked
         line->SetValue(value.text, value.TextID, value.TexturePath, value.spriteName);
         DropDowns.push_back(line);
     }
@@ -139,7 +143,8 @@ void UIDropDown::OnClickDownButton() {
     if (previousList != this) Toggle(true);
 }
 
-// Slides the lines out below the header, or back behind it.
+// Opens or closes the list with an animation: the lines slide out below the header, or back behind it. Closed
+// lines are hidden.
 void UIDropDown::ShowDropDown(bool _show) {
     const float lineHeight = CurrentHold && CurrentHold->BG ? CurrentHold->BG->UpdateSize().y : 0;
     for (std::size_t i = 0; i < DropDowns.size(); ++i) {

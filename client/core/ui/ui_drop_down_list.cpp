@@ -56,7 +56,7 @@ void UIDropDownList::ShowLines(const std::vector<std::string>& texts) {
         }
         const auto& line = Shows[i];
         line->idx = static_cast<int>(i);
-        line->dele = {this, &UIDropDownList::ClickDropdownElement};
+        line->dele = {this, &UIDropDownList::ClickDropdownElement};  // called when the line is clicked
         line->SetValue(texts[i]);
         line->Owner().SetActive(true);
     }

@@ -38,7 +38,8 @@ void UITextureLoader::OnLoadDone(const std::string& key) {
     ShowLoadingProgress(false);
 }
 
-// Returns false if the texture isn't loaded.
+// Shows the requested texture, on the sprite renderer if there is one, otherwise on the picture. Returns
+// false if the texture isn't loaded yet, and has to be downloaded.
 bool UITextureLoader::ShowTexture() {
     const auto texture = Define::TextureMgr().GetTexture(ToLower(textureName));
     if (!texture) return false;
@@ -47,7 +48,8 @@ bool UITextureLoader::ShowTexture() {
         return true;
     }
     if (!uiTexture) return false;
-    if (basedOnHeightValue < 0) basedOnHeightValue = uiTexture->size.y;
+    const bool isFirstTexture = basedOnHeightValue < 0;
+    if (isFirstTexture) basedOnHeightValue = uiTexture->size.y;  // the height that the layout gives it
     uiTexture->texture = texture;
     FitToWidthOrHeight();
     uiTexture->SetEnabled(true);

@@ -11,7 +11,8 @@ std::optional<engine::Date> ParseDateTime(std::string text) {
     return engine::Date::Parse(text, "yyyy-MM-dd HH:mm:ss");
 }
 
-// Adds a row to `rows` for each object in a JSON list. If a row is damaged, the error says which one.
+// Adds a row to `rows` for each object in a JSON list. If a row is damaged, the error says which one. The
+// type of the rows is hidden behind `void*`, so that this code exists only once and not for each table.
 void ReadRows(std::string_view json, const engine::RecordType& rowType, void* rows,
               void* (*appendRow)(void* rows, std::size_t rowCount)) {
     thread_local simdjson::dom::parser parser;

@@ -56,8 +56,10 @@ std::size_t SlangContainer::Match(const SearchedText& text, std::size_t start) c
     return wordBeginning ? std::max(length, wordBeginning->MatchFrom(text, start)) : length;
 }
 
-// Follows the letters of the text from this node down the tree, and answers the length of the longest banned
-// word on this path.
+// Returns the length of the longest banned word that begins at `start`, or 0 if there is none. The banned
+// words form a tree with a letter at each node: from this node, the search follows the letters of the text
+// down the tree. Some words are only banned at the end of a word. In the tree, kWordBoundary follows their
+// last letter.
 std::size_t SlangContainer::MatchFrom(const SearchedText& text, std::size_t start) const {
     std::size_t longest = 0;
     const SlangContainer* node = this;
@@ -66,7 +68,9 @@ std::size_t SlangContainer::MatchFrom(const SearchedText& text, std::size_t star
         if (!node) break;
         const std::size_t end = position + 1;
         const SlangContainer* wordEnd = text.isWordBoundary[end] ? node->Find(kWordBoundary) : nullptr;
-        if (node->isStuff || (wordEnd && wordEnd->isStuff)) longest = end - start;
+        const bool isBanned = node->isStuff;
+        const bool isBannedAtWordEnd = wordEnd && wordEnd->isStuff;
+        if (isBanned || isBannedAtWordEnd) longest = end - start;
     }
     return longest;
 }

@@ -51,9 +51,11 @@ Coroutine Login::IsExistsAccount(std::string uuid, Handler<eExistsAccount> resul
     const auto onResultCode = [answer](int resultCode) { answer->resultCode = resultCode; };
     const auto onExisted = [answer](int existed) { answer->existed = existed; };
     QivSignalR::AuthHub::Instance().RequestIsExistsAccount(uuid, {this, onResultCode}, {this, onExisted});
+    // The result code arrives after `existed`, so both are known then.
     while (answer->resultCode == kNoAnswerYet) co_await NextFrame();
 
-    if (answer->resultCode == 0) {
+    const bool hasServerAnswered = answer->resultCode == 0;
+    if (hasServerAnswered) {
         result(answer->existed ? eExistsAccount::existed : eExistsAccount::notExisted);
     } else {
         MessageManager::ShowError(text_id::kConnectionFailed, MessageManager::kErrorSeconds);
@@ -117,7 +119,8 @@ Coroutine FirstLogin::StartProcessSocialLogin() {
     co_await CertFirebase({this, onVerified});
 }
 
-// Signs in with the device's guest account. If there is none, the player chooses which account to create.
+// Signs in with the guest account of the device that has the id `UDID`. If there is none, the player chooses
+// which account to create.
 Coroutine FirstLogin::StartProcessGuestLogin(std::string UDID) {
     const auto onAnswer = [this, UDID](eExistsAccount exists) {
         if (exists == eExistsAccount::existed) {

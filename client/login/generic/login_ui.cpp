@@ -71,16 +71,17 @@ void LoginUI::StartLoginProcess(Handler<> OnLoginSuccess) {
 // Handles the auth server's answer to the login. A new player chooses a nickname first; after a failure the
 // login screen is shown again.
 void LoginUI::OnLoginResponse(const QivServerCommon::AuthProtocol::ANS_LOGIN_AUTH& res) {
-    if (res.RS == eRtn_Account_Has_No_Nick) return SpawnNickNameUI();
-    if (res.RS != 0) return Show();
+    const int resultCode = res.RS;
+    if (resultCode == eRtn_Account_Has_No_Nick) return SpawnNickNameUI();
+    if (resultCode != eRtn_Success) return Show();
 
     if (!Settings::Instance().Has(kFirstLoginKey)) StoreFirstLogin(kExistingAccount);
     auto& account = MyInfo::Instance();
-    account.UKey = res.UKey;
+    account.UKey = res.UKey;  // key of the account
     account.NickName = res.NN;
-    account.SKey = res.SKey;
+    account.SKey = res.SKey;  // needed to change to another channel
     account.DecKey = res.DecKey;
-    account.HashKey = res.HashKey;
+    account.HashKey = res.HashKey;  // needed to enter the lobby
     _onLoginSuccess();
     if (auto* analytics = Elements::analytics())
         analytics->SendEventMessage(_login->_isGuest ? "LoginGuest" : "LoginGoogle",

@@ -106,8 +106,8 @@ bool LoadStoredSensitivity(GameOption::ServerOptions& options) {
     const std::string setting = Settings::Instance().GetString(SensitivityKey());
     const std::vector<int> percentages = DataUtil::SplitValueBy(setting);
     if (percentages.size() != kStoredNumbers) return false;
-    options.touchSensitivity = {FromPercent(percentages[0]), FromPercent(percentages[1])};
-    options.mouseSensitivity = {FromPercent(percentages[2]), FromPercent(percentages[3])};
+    options.touchSensitivity = {.normal = FromPercent(percentages[0]), .scoped = FromPercent(percentages[1])};
+    options.mouseSensitivity = {.normal = FromPercent(percentages[2]), .scoped = FromPercent(percentages[3])};
     return true;
 }
 
@@ -124,8 +124,10 @@ void ApplyServerSensitivity(GameOption::ServerOptions& options, const GameOption
     // mouse's default for a player who has used touch, because older accounts had this default for both.
     const bool isMouseDefault = saved == defaults.mouseSensitivity;
     const bool isTouchDefault = saved == defaults.touchSensitivity;
-    if (hasUsedTouch || (isNewDevice && !isMouseDefault)) options.touchSensitivity = saved;
-    if ((hasUsedMouse || isNewDevice) && !isTouchDefault) options.mouseSensitivity = saved;
+    const bool appliesToTouch = hasUsedTouch || (isNewDevice && !isMouseDefault);
+    const bool appliesToMouse = (hasUsedMouse || isNewDevice) && !isTouchDefault;
+    if (appliesToTouch) options.touchSensitivity = saved;
+    if (appliesToMouse) options.mouseSensitivity = saved;
 }
 
 // ---- saving and applying ----
@@ -276,7 +278,8 @@ void GameOption::UpdateOptionData(const OptionData& data) {
         options.BulletTraceEffect = static_cast<eEffectLevel>(data.BT);
         options.BgmSound = FromPercent(data.GBGM);
         options.EffectSound = FromPercent(data.GS);
-        const Sensitivity savedSensitivity{FromPercent(data.BMS), FromPercent(data.AMS)};
+        const Sensitivity savedSensitivity{.normal = FromPercent(data.BMS), .scoped = FromPercent(data.AMS)};
+        // The sensitivities stored on this device come first, because the server knows only one of them.
         if (!LoadStoredSensitivity(options)) ApplyServerSensitivity(options, savedSensitivity);
     }
     SetGraphicQuality(options.GraphicQuality);
@@ -288,7 +291,7 @@ OptionData GameOption::ToOptionData() {
     const auto toByte = [](auto level) { return static_cast<std::uint8_t>(level); };
     const auto toPercentByte = [](float fraction) { return static_cast<std::uint8_t>(ToPercent(fraction)); };
     const Values& options = Current();
-    OptionData data;
+    OptionData data;  // numbers from 0 to 100 for volumes and sensitivities
     data.GQ = toByte(options.GraphicQuality);
     data.BM = toByte(options.BulletHits);
     data.FE = toByte(options.GunPointFlash);

@@ -62,19 +62,23 @@ struct GameOptionUi::PercentageControl {
     float& option;
 };
 
-// Returns the widgets and the option that belong to a setting.
+// Returns the label and the slider that show a setting, and the option that stores it. With them, the same
+// code handles all settings that are percentages.
 GameOptionUi::PercentageControl GameOptionUi::ControlOf(Percentage setting) const {
     auto& options = GameOption::Current();
     switch (setting) {
         case Bgm:
-            return {BgmVolumLabel, BgmVolumSlider, options.BgmSound};
+            return {.label = BgmVolumLabel, .slider = BgmVolumSlider, .option = options.BgmSound};
         case Effect:
-            return {EffectVolumLabel, EffectVolumSlider, options.EffectSound};
+            return {.label = EffectVolumLabel, .slider = EffectVolumSlider, .option = options.EffectSound};
         case NormalSens:
-            return {NormalSensitivityLabel, NormalSensitivitySlider,
-                    options.SensitivityOf(_usesTouch).normal};
+            return {.label = NormalSensitivityLabel,
+                    .slider = NormalSensitivitySlider,
+                    .option = options.SensitivityOf(_usesTouch).normal};
         default:
-            return {ZoomSensitivityLabel, ZoomSensitivitySlider, options.SensitivityOf(_usesTouch).scoped};
+            return {.label = ZoomSensitivityLabel,
+                    .slider = ZoomSensitivitySlider,
+                    .option = options.SensitivityOf(_usesTouch).scoped};
     }
 }
 
@@ -135,7 +139,8 @@ void GameOptionUi::CloseBtn() {
 
 // ---- the working copy ----
 
-// Copies the saved options into the working copy, and shows them.
+// Copies the saved options into the page's working copy, and shows them. The player changes only this copy
+// until SaveSetting().
 void GameOptionUi::LoadSetting() {
     const auto limitLevel = [](eEffectLevel level) {  // the server may have stored another number
         return std::clamp(level, eEffectLevel::High, eEffectLevel::Off);

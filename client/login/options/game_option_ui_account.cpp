@@ -48,7 +48,7 @@ constexpr int kCouponUsed = 101009;
 constexpr int kCouponAccepted = 101010;
 constexpr int kCouponLength = 16;
 
-// The text that tells the player what has become of a coupon.
+// Returns the id of the text that tells the player whether a coupon was accepted, or why not.
 int CouponResultText(int result) {
     switch (result) {
         case eRtn_Success:
@@ -149,7 +149,7 @@ void GameOptionUi::SetUserLoginInfomation() {
                                 std::to_string(provider) + " is not contain on Dictonary");
     _platformIcon->name = providerIcons[provider];
 
-    constexpr std::size_t kMaxShownLetters = 8;
+    constexpr std::size_t kMaxShownLetters = 8;  // but never more than a quarter of the key
     const std::string& accountKey = MyInfo::Instance().UKey;
     const std::size_t shownLetters = std::min(kMaxShownLetters, accountKey.size() / 4);
     _uidText->text = accountKey.substr(0, shownLetters);
@@ -165,8 +165,9 @@ void GameOptionUi::OnClickNickNameChange() {
 void GameOptionUi::RequestNickName(const std::string& name) {
     const auto onAnswer = [this, name](const AuthProtocol::ANS_XJ_SET_NICKNAME& answer) {
         const auto popup = World::current->Find<NickNamePopup>();
-        if (answer.RS != 0) {
-            if (popup) popup->ShowFailure(QivSignalR::ErrorTextId(answer.RS, text_id::kNicknameRejected));
+        const int resultCode = answer.RS;
+        if (resultCode != eRtn_Success) {
+            if (popup) popup->ShowFailure(QivSignalR::ErrorTextId(resultCode, text_id::kNicknameRejected));
             return;
         }
         nickName->text = name;

@@ -106,6 +106,8 @@ void FacebookSignInAdapter::CallMe(engine::Handler<bool> callback) {
                                      {this, &FacebookSignInAdapter::AfterCallMe});
 }
 
+// Handles the answer to CallMe(): stores the player's name, id and e-mail address. An empty field is only
+// logged, and doesn't count as a failure.
 void FacebookSignInAdapter::AfterCallMe(const std::optional<FacebookLibrary::Result>& result) {
     const std::optional<Profile> profile = ParseProfile(result);
     if (!profile) return _callbackByBoolean(false);
