@@ -104,7 +104,8 @@ StateMachine::CompiledLayer StateMachine::CompileLayer(const Layer& layer) const
     return compiled;
 }
 
-// Checks a state, and replaces the names of its clips, parameters and transitions by indices.
+// Checks a state, and replaces the names of its clips, parameters and transitions by indices. An error stops
+// the reading of the file, so that mistakes in it are found at once.
 StateMachine::CompiledState StateMachine::CompileState(const State& state, const Layer& layer) const {
     CompiledState compiled;
     if (!(state.speed >= 0)) throw JsonError(state.name + " has a negative speed");
@@ -116,9 +117,11 @@ StateMachine::CompiledState StateMachine::CompileState(const State& state, const
     if (!state.blend.empty() && (state.x.empty() || state.y.empty()))
         throw JsonError(state.name + " blends clips without two parameters");
 
+    // "then" is short for a transition without conditions at the end of the clip.
     constexpr float kClipEnd = 1, kNoFade = 0;
     if (!state.then.empty())
-        compiled.transitions.push_back(CompileTransition({state.then, {}, kClipEnd, kNoFade}, layer));
+        compiled.transitions.push_back(
+            CompileTransition({.to = state.then, .when = {}, .exit = kClipEnd, .seconds = kNoFade}, layer));
     for (const Transition& transition : state.next)
         compiled.transitions.push_back(CompileTransition(transition, layer));
     return compiled;

@@ -37,7 +37,7 @@ NearbyKeys FindNearbyKeys(const std::vector<AnimationClip::Key>& keys, int next,
     const auto clipLength = static_cast<float>(clip.seconds);
     NearbyKeys nearby;
     for (int i = 0; i < 4; ++i) {
-        int index = next - 2 + i;
+        int index = next - 2 + i;  // can lie outside the list, at the start and the end of the clip
         nearby.times[i] = 0;
         if (clip.loop) {
             for (; index < 0; index += count) nearby.times[i] -= clipLength;
@@ -60,6 +60,7 @@ float SlopeAtKey(float before, float after) {
 float Interpolate(const std::array<float, 4>& times, const std::array<float, 4>& values, float t) {
     const float start = values[1], end = values[2], duration = times[2] - times[1];
     const float slope = (end - start) / duration;
+    // At the start or end of a clip, the outer key is a copy of the inner one. Then the curve is flat there.
     const float startSlope =
         times[1] > times[0] ? SlopeAtKey((start - values[0]) / (times[1] - times[0]), slope) : 0;
     const float endSlope =
@@ -111,8 +112,9 @@ BonePose Track::Sample(double seconds, const AnimationClip& clip) const {
 
 // ---- clips ----
 
-// A loop repeats its events each time that it plays. After a long pause, only the last repetitions call them,
-// because there could be thousands.
+// Returns the events that become due between two times, in seconds since the clip has started. A loop repeats
+// its events each time that it plays. After a long pause, only the last repetitions call them, because there
+// could be thousands.
 std::vector<const AnimationClip::Event*> AnimationClip::EventsBetween(double from, double to,
                                                                       bool includesFrom) const {
     constexpr double kMaxRepetitions = 64;
@@ -260,6 +262,8 @@ void ClipFile::Read(const RecordType& record, void* file, std::string_view text)
     // Keys refer to poses by name, but the file may list the poses after the clips.
     NamedPoses poses;
     if (json.is_object() && !json["poses"].get(posesJson)) FieldTypeOf<NamedPoses>::Read(&poses, posesJson);
+    // `poses` only lives as long as this call. So the pointer to it is reset at the end, even after an
+    // exception.
     struct RestorePoses {
         const NamedPoses* previous;
         ~RestorePoses() { currentPoses = previous; }

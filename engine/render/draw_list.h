@@ -142,6 +142,7 @@ private:
 
     void Clear();
     void SetCamera(const Camera& newCamera);
+    void PrepareWorld(LayerMask visibleLayers);
     void FitShadowFrustum();
     void FindFlashes(LayerMask visibleLayers);
     void DimOverlappingFlashes();

@@ -56,6 +56,7 @@ void CachedTransform::Update(const SceneObject& object, const Mesh& mesh) {
     const glm::mat4 matrix = pose.Matrix();
     const Aabb& meshBounds = mesh.Bounds();
     const glm::vec3 centre = meshBounds.Centre(), halfSize = meshBounds.Size() / 2.0f;
+    // Along each axis of the world, the rotated box extends as far as its three half sizes together reach.
     for (int axis = 0; axis < 3; ++axis) {
         const glm::vec4 row(matrix[0][axis], matrix[1][axis], matrix[2][axis], matrix[3][axis]);
         const float worldCentre = glm::dot(glm::vec3(row), centre) + row.w;

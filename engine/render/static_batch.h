@@ -71,7 +71,9 @@ private:
     void Clear();
     static bool HasChanged(const StaticObject& object);
     void UpdateObject(StaticObject& object);
+    bool IsOutdated(const Lighting& lighting) const;
     bool HasSettled(const Lighting& lighting);
+    void FindStaticRenderers();
     void StartBuild();
     void FinishBuild();
 
