@@ -60,6 +60,7 @@ double AnimationController::TotalClipDuration() const {
 
 // ---- state machines ----
 
+// Reads a state machine from a bundle. Throws JsonError if the file contains mistakes.
 std::shared_ptr<StateMachine> StateMachine::Read(std::string_view bytes) {
     StateMachineFile file;
     ClipFile::Read(StateMachineFile::Fields(), &file, bytes);
@@ -71,6 +72,8 @@ std::shared_ptr<StateMachine> StateMachine::Read(std::string_view bytes) {
     return machine;
 }
 
+// Prepares the state machine for animators, which look up parameters by their hashes, and work with indices
+// instead of names. An error message names the layer in which the mistake is.
 void StateMachine::Compile() {
     for (const Parameter& parameter : parameters_) parameterHashes_.push_back(NameHash(parameter.name).value);
     for (const Layer& layer : layers_) {
@@ -127,6 +130,8 @@ StateMachine::CompiledState StateMachine::CompileState(const State& state, const
     return compiled;
 }
 
+// Checks a transition, and replaces the name of its next state by an index. One with neither a condition nor
+// an exit time would leave its state at once.
 StateMachine::CompiledTransition StateMachine::CompileTransition(const Transition& transition,
                                                                  const Layer& layer) const {
     const std::size_t state = IndexOf(layer.states, transition.to, "state");

@@ -149,6 +149,8 @@ Animator::StateLocation Animator::FindState(NameHash state, int layer) const {
     return {};
 }
 
+// Requests a state for the next animation step. A missing state is only logged, because it is a mistake in
+// the content, and the game can go on.
 void Animator::Play(NameHash state, int layer, double start) {
     BindController();
     if (!controller || state == "") return;
@@ -216,6 +218,8 @@ double Animator::TransitionProgress(int layer) const {
     return found && found->isFading ? found->fadeTime / found->fadeDuration : 0;
 }
 
+// Returns the clips of a layer's current state. Of a state that blends several clips, those that can hardly
+// be seen are left out.
 ClipList Animator::ClipsPlaying(int layer) const {
     constexpr float kMinWeight = 0.01f;
     const Layer* found = FindLayer(layer);

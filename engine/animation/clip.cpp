@@ -150,6 +150,7 @@ std::shared_ptr<ClipSet> ClipSet::Read(std::string_view bytes) {
     return set;
 }
 
+// Reads a list of clips from a layout, which names clip sets. The result has the clips of all these sets.
 void FieldTypeOf<ClipList>::Read(void* value, const JsonValue& json) {
     auto& clips = *static_cast<ClipList*>(value);
     clips.clear();
@@ -234,6 +235,8 @@ FileKey ReadKey(const JsonValue& json) {
 
 }  // namespace
 
+// Moves the clips out of the file that was read, and checks them. Names have to be different, because clips
+// are found by them.
 ClipList ClipFile::ExtractClips() {
     ClipList extracted;
     std::set<std::string_view> names;
@@ -279,6 +282,8 @@ void FieldTypeOf<NamedPoses>::Read(void* value, const JsonValue& json) {
             poses[std::string(name)][std::string(object)] = ReadBonePose(bonePose);
 }
 
+// Reads an event of a clip, such as [0.2, "OnAnimKey", 9]: the time in seconds, the method that is called,
+// and its arguments. Bools become the numbers 0 and 1.
 void FieldTypeOf<AnimationClip::Event>::Read(void* value, const JsonValue& json) {
     auto& event = *static_cast<AnimationClip::Event*>(value);
     const auto items = AsList(json);

@@ -252,6 +252,7 @@ void DrawList::PrepareWorld(LayerMask visibleLayers) {
     FindFlashes(visibleLayers);
 }
 
+// Removes what the last camera has seen. The lists keep their memory for the next frame.
 void DrawList::Clear() {
     opaque.Clear();
     shadowCasters.Clear();
@@ -397,14 +398,18 @@ void DrawList::Add(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
     const Drawable drawable{mesh, material->texture, transform.mirrored, LodOf(box)};
     if (!isTransparent) return opaque.Add(drawable, instance);
 
-    constexpr bool kDepthOnly = true, kWithColours = false;
-    if (!fadingCharacter)
-        return AddTransparentMesh(renderer, *material, drawable, instance, box, kWithColours);
-    // The depth of the whole character is drawn before its colours. So only its outside is seen, and not what
-    // is inside or behind it, like the weapon on its back.
-    const Aabb characterBox = fadingCharacter->Bounds();
-    AddTransparentMesh(renderer, *material, drawable, instance, characterBox, kDepthOnly);
-    AddTransparentMesh(renderer, *material, drawable, instance, characterBox, kWithColours);
+    if (fadingCharacter)
+        AddFadingMesh(renderer, *material, drawable, instance, fadingCharacter->Bounds());
+    else
+        AddTransparentMesh(renderer, *material, drawable, instance, box, /*depthOnly=*/false);
+}
+
+// Adds a part of a character that fades in or out. The depth of the whole character is drawn before its
+// colours. So only its outside is seen, and not what is inside or behind it, like the weapon on its back.
+void DrawList::AddFadingMesh(const Renderer& renderer, const Material& material, const Drawable& drawable,
+                             const Instance& instance, const Aabb& characterBox) {
+    for (const bool depthOnly : {true, false})
+        AddTransparentMesh(renderer, material, drawable, instance, characterBox, depthOnly);
 }
 
 // Adds a transparent mesh as a draw call of its own. Transparent objects are sorted later, by the distance of

@@ -156,6 +156,8 @@ private:
                          const CachedTransform& transform, Instance instance, float sinkDepth);
     void AddTransparentMesh(const Renderer& renderer, const Material& material, const Drawable& drawable,
                             const Instance& instance, const Aabb& box, bool depthOnly);
+    void AddFadingMesh(const Renderer& renderer, const Material& material, const Drawable& drawable,
+                       const Instance& instance, const Aabb& characterBox);
     void AddShadowArea(const Renderer& renderer, const Aabb& box);
 
     void RemoveHiddenSmoke();

@@ -22,6 +22,23 @@ glm::vec3 UnpackGroundLight(std::uint32_t pixel) {
     return glm::vec3(pixel & 1023, pixel >> 10 & 1023, pixel >> 20 & 1023) / 1023.0f;
 }
 
+struct LightDistance {
+    float distance;     // from the edge of the light's range to the camera, in metres; negative inside it
+    std::size_t index;  // in Lighting::pointLights
+    auto operator<=>(const LightDistance&) const = default;
+};
+
+// Lists all point lights, the nearest to the camera first.
+std::vector<LightDistance> SortPointLights(const Lighting& lighting, const glm::vec3& cameraPosition) {
+    std::vector<LightDistance> nearestFirst;
+    for (std::size_t i = 0; i < lighting.pointLights.size(); ++i) {
+        const glm::vec4& light = lighting.pointLights[i];  // w is the range
+        nearestFirst.push_back({glm::distance(glm::vec3(light), cameraPosition) - light.w, i});
+    }
+    std::ranges::sort(nearestFirst);
+    return nearestFirst;
+}
+
 }  // namespace
 
 // Returns a variant of a shader, which is compiled when it is first needed. Each flag becomes a #define, so
@@ -180,17 +197,11 @@ void Painter::SetPointLightUniforms(GLuint program) {
     constexpr std::size_t kMaxLights = 12;  // in the shader
     constexpr float kFadeDistance = 4;      // metres
     const Lighting& lighting = drawList_->lighting;
-    // The camera's distance from the edge of each light's range, and the light's index.
-    std::vector<std::pair<float, std::size_t>> nearest;
-    for (std::size_t i = 0; i < lighting.pointLights.size(); ++i) {
-        const glm::vec4& light = lighting.pointLights[i];
-        nearest.emplace_back(glm::distance(glm::vec3(light), drawList_->eye) - light.w, i);
-    }
-    std::ranges::sort(nearest);
+    std::vector<LightDistance> nearest = SortPointLights(lighting, drawList_->eye);
     const std::size_t count =
         std::min(kMaxLights, static_cast<std::size_t>(Quality::Instance().maxPointLights));
     // The distance of the nearest light that is left out. Lights fade out as they come close to it.
-    const float nextDistance = nearest.size() > count ? nearest[count].first : 1e9f;
+    const float nextDistance = nearest.size() > count ? nearest[count].distance : 1e9f;
     nearest.resize(std::min(nearest.size(), count));
 
     std::array<glm::vec4, kMaxLights> lights{};

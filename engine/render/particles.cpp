@@ -174,6 +174,7 @@ glm::vec3 Particles::WorldPosition(const Particle& particle, const Pose& pose) c
     return movesWithObject ? pose.FromLocal(particle.position) : particle.position;
 }
 
+// Returns a box around all particles, as large as they can get during their life.
 Aabb Particles::Bounds() const {
     const Pose& pose = Owner().Global();
     Aabb box{pose.position, pose.position};

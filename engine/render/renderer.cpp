@@ -100,6 +100,7 @@ void SkinnedRenderer::UpdateTransforms() const {
         if (parts[i].mesh) transforms_[i].Update(parts[i].bone ? *parts[i].bone : Owner(), *parts[i].mesh);
 }
 
+// Returns a box around all parts of the character and the position of its object.
 Aabb SkinnedRenderer::Bounds() const {
     UpdateTransforms();
     Aabb box{Owner().Global().position, Owner().Global().position};

@@ -195,6 +195,17 @@ float StaticBatch::ApparentHeight(const TriangleGroup& detail, const glm::vec3& 
     return detail.detailHeight * foreshortening / distance;
 }
 
+// Whether a camera may see a group of triangles of a visible object. The group is left out if it faces away,
+// if it is a detail that is too small on the screen, or if it is a part of a large object that is out of
+// view.
+bool StaticBatch::IsGroupVisible(const TriangleGroup& group, const Frustum& view, const glm::vec3& eye,
+                                 float minApparentHeight) const {
+    const bool hasNormal = group.normal != glm::vec3(0);
+    if (hasNormal && glm::dot(group.normal, eye) < group.minEyeDistance) return false;
+    if (group.detailHeight > 0 && ApparentHeight(group, eye) < minApparentHeight) return false;
+    return !group.box || (view.Intersects(*group.box) && !IsOccluded(*group.box));
+}
+
 // Lists all triangles that a camera may see, the nearest objects first. Leaves out objects that are outside
 // of the view or hidden by others, triangles that face away, and details that are too small on the screen.
 void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers,
@@ -220,10 +231,7 @@ void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::ui
         if (distance > 0 && IsOccluded(object->box)) continue;
         const int lod = Quality::Instance().LodAt(distance / std::max(zoom / kDefaultZoom, 1.0f));
         for (const TriangleGroup& group : object->groupsByLod[static_cast<std::size_t>(lod)]) {
-            const bool hasNormal = group.normal != glm::vec3(0);
-            if (hasNormal && glm::dot(group.normal, eye) < group.minEyeDistance) continue;  // faces away
-            if (group.detailHeight > 0 && ApparentHeight(group, eye) < minApparentHeight) continue;
-            if (group.box && (!view.Intersects(*group.box) || IsOccluded(*group.box))) continue;
+            if (!IsGroupVisible(group, view, eye, minApparentHeight)) continue;
             const auto first = triangles_.begin() + group.triangles.first;
             auto& indices = visible[static_cast<std::size_t>(group.surface)];
             indices.insert(indices.end(), first, first + group.triangles.count);

@@ -80,6 +80,8 @@ private:
     void FindOcclusionVolumes(const glm::vec3& eye);
     static OcclusionVolume FindHiddenSpace(const Pose& occluder, const glm::vec3& halfSize,
                                            const glm::vec3& localEye);
+    bool IsGroupVisible(const TriangleGroup& group, const Frustum& view, const glm::vec3& eye,
+                        float minApparentHeight) const;
     static float ApparentHeight(const TriangleGroup& detail, const glm::vec3& eye);
 
     std::vector<OcclusionVolume> occlusionVolumes_;

@@ -82,6 +82,14 @@ std::vector<float> GroundVisibility(const GroundPixels& ground,
     return openFractions;
 }
 
+// Gives all pixels at the border of the light map the same light, without shade and point lights. All ground
+// outside the map gets the light of the border, so a lamp there would light the ground up to the horizon.
+void SetBorder(const GroundPixels& ground, const glm::vec3& borderLight, std::vector<glm::vec3>& light) {
+    const int right = ground.size.x - 1, top = ground.size.y - 1;
+    for (int x = 0; x <= right; ++x) light[ground.Index(x, 0)] = light[ground.Index(x, top)] = borderLight;
+    for (int y = 0; y <= top; ++y) light[ground.Index(0, y)] = light[ground.Index(right, y)] = borderLight;
+}
+
 // Returns the light on each pixel of the ground, without what the sun adds where no shadow falls.
 std::vector<glm::vec3> LightOnGround(const GroundPixels& ground, const Lighting& lighting,
                                      const std::vector<StaticGeometry::Occluder>& occluders) {
@@ -102,12 +110,7 @@ std::vector<glm::vec3> LightOnGround(const GroundPixels& ground, const Lighting&
             light[ground.Index(x, y)] += single.PointLightsAt(ground.WorldPosition(x, y), up);
         });
     }
-    // All ground outside the map gets the light of the border, so that has neither shade nor point lights.
-    const int right = ground.size.x - 1, top = ground.size.y - 1;
-    for (int x = 0; x <= right; ++x)
-        light[ground.Index(x, 0)] = light[ground.Index(x, top)] = ambientLight + sunlight;
-    for (int y = 0; y <= top; ++y)
-        light[ground.Index(0, y)] = light[ground.Index(right, y)] = ambientLight + sunlight;
+    SetBorder(ground, ambientLight + sunlight, light);
     return light;
 }
 
