@@ -60,6 +60,7 @@ double AnimationController::TotalClipDuration() const {
 
 // ---- state machines ----
 
+// Reads a state machine from a bundle. Throws JsonError if the file contains mistakes.
 std::shared_ptr<StateMachine> StateMachine::Read(std::string_view bytes) {
     StateMachineFile file;
     ClipFile::Read(StateMachineFile::Fields(), &file, bytes);
@@ -71,6 +72,8 @@ std::shared_ptr<StateMachine> StateMachine::Read(std::string_view bytes) {
     return machine;
 }
 
+// Prepares the state machine for animators, which look up parameters by their hashes, and work with indices
+// instead of names. An error message names the layer in which the mistake is.
 void StateMachine::Compile() {
     for (const Parameter& parameter : parameters_) parameterHashes_.push_back(NameHash(parameter.name).value);
     for (const Layer& layer : layers_) {
@@ -104,7 +107,8 @@ StateMachine::CompiledLayer StateMachine::CompileLayer(const Layer& layer) const
     return compiled;
 }
 
-// Checks a state, and replaces the names of its clips, parameters and transitions by indices.
+// Checks a state, and replaces the names of its clips, parameters and transitions by indices. An error stops
+// the reading of the file, so that mistakes in it are found at once.
 StateMachine::CompiledState StateMachine::CompileState(const State& state, const Layer& layer) const {
     CompiledState compiled;
     if (!(state.speed >= 0)) throw JsonError(state.name + " has a negative speed");
@@ -116,14 +120,18 @@ StateMachine::CompiledState StateMachine::CompileState(const State& state, const
     if (!state.blend.empty() && (state.x.empty() || state.y.empty()))
         throw JsonError(state.name + " blends clips without two parameters");
 
+    // "then" is short for a transition without conditions at the end of the clip.
     constexpr float kClipEnd = 1, kNoFade = 0;
     if (!state.then.empty())
-        compiled.transitions.push_back(CompileTransition({state.then, {}, kClipEnd, kNoFade}, layer));
+        compiled.transitions.push_back(
+            CompileTransition({.to = state.then, .when = {}, .exit = kClipEnd, .seconds = kNoFade}, layer));
     for (const Transition& transition : state.next)
         compiled.transitions.push_back(CompileTransition(transition, layer));
     return compiled;
 }
 
+// Checks a transition, and replaces the name of its next state by an index. One with neither a condition nor
+// an exit time would leave its state at once.
 StateMachine::CompiledTransition StateMachine::CompileTransition(const Transition& transition,
                                                                  const Layer& layer) const {
     const std::size_t state = IndexOf(layer.states, transition.to, "state");

@@ -40,20 +40,23 @@ struct Animator::Layer {
     bool isFading = false;
     std::size_t nextState = 0;
     double nextTime = 0;
-    double fadeSeconds = 0, fadedSeconds = 0;  // the length of the cross-fade, and how much of it has passed
+    double fadeDuration = 0, fadeTime = 0;  // the cross-fade's length, and how many seconds have passed
 
     bool isFirstStep = false;  // the events at the very start of the active state's clip are still due
     std::optional<Request> request = Request();  // the state that begins in the next step
     long requestFrame = 0;                       // the number of the frame in which it was requested
 
     // The bones' poses after the last step. They take some time to follow a changed weight and a new state.
-    float shownWeight = weight;                // moves towards `weight`
-    double easeSeconds = 0, easedSeconds = 0;  // how long the bones take to reach a new state, and have taken
+    // Only the active state's clip moves the bones, even in a cross-fade. After a change of state, they move
+    // smoothly from `poseBeforeState` to that clip.
+    float shownWeight = weight;                         // moves towards `weight`
+    double poseChangeDuration = 0, poseChangeTime = 0;  // that movement's length, and how much has passed
     std::vector<BonePose> pose{}, poseBeforeState{};
     std::vector<char> movesBone{}, movedBoneBeforeState{};
 
     std::size_t ActiveState() const { return isFading ? nextState : state; }
     double ActiveTime() const { return isFading ? nextTime : time; }
+    void StartPoseChange(double duration);
     void BlendInto(std::vector<BonePose>& lowerPose, const LayerPose& sampled, double seconds);
 };
 
@@ -103,7 +106,8 @@ void Animator::BindController() {
     Reset();
 }
 
-// Lets all layers start again in their first state, and gives all parameters their initial values.
+// Lets all layers start again in their first state, and gives all parameters their initial values. Needed for
+// a new controller, and for objects that a pool uses again.
 void Animator::Reset() {
     layers_.clear();
     values_.clear();
@@ -145,6 +149,8 @@ Animator::StateLocation Animator::FindState(NameHash state, int layer) const {
     return {};
 }
 
+// Requests a state for the next animation step. A missing state is only logged, because it is a mistake in
+// the content, and the game can go on.
 void Animator::Play(NameHash state, int layer, double start) {
     BindController();
     if (!controller || state == "") return;
@@ -209,9 +215,11 @@ bool Animator::InTransition(int layer) const {
 
 double Animator::TransitionProgress(int layer) const {
     const Layer* found = FindLayer(layer);
-    return found && found->isFading ? found->fadedSeconds / found->fadeSeconds : 0;
+    return found && found->isFading ? found->fadeTime / found->fadeDuration : 0;
 }
 
+// Returns the clips of a layer's current state. Of a state that blends several clips, those that can hardly
+// be seen are left out.
 ClipList Animator::ClipsPlaying(int layer) const {
     constexpr float kMinWeight = 0.01f;
     const Layer* found = FindLayer(layer);
@@ -315,12 +323,12 @@ void Animator::AdvanceLayer(Layer& layer, double seconds, PendingCalls& calls) {
 // Advances both states of a cross-fade, and reduces `seconds` by the time that it uses. Returns
 // whether the fade has ended.
 bool Animator::AdvanceFade(Layer& layer, double& seconds, PendingCalls& calls) {
-    const double step = std::min(seconds, layer.fadeSeconds - layer.fadedSeconds);
+    const double step = std::min(seconds, layer.fadeDuration - layer.fadeTime);
     AdvanceClip(layer, layer.nextTime + step / StateDuration(layer, layer.nextState), calls);
     seconds -= step;
     layer.time += step / StateDuration(layer, layer.state);
-    layer.fadedSeconds += step;
-    if (layer.fadedSeconds < layer.fadeSeconds - kRoundingError) return false;
+    layer.fadeTime += step;
+    if (layer.fadeTime < layer.fadeDuration - kRoundingError) return false;
     layer.isFading = false;
     layer.state = layer.nextState;
     layer.time = layer.nextTime;
@@ -328,7 +336,8 @@ bool Animator::AdvanceFade(Layer& layer, double& seconds, PendingCalls& calls) {
 }
 
 // Advances the current state until its first possible transition, and reduces `seconds` by the time that it
-// uses. Returns whether the state has changed.
+// uses. Returns whether the state has changed. A transition is possible when its conditions are true and the
+// clip has reached its exit time. Of several, the earliest wins, and then the first in the list.
 bool Animator::AdvanceState(Layer& layer, double& seconds, PendingCalls& calls) {
     const double duration = StateDuration(layer, layer.state);
     const StateMachine::CompiledTransition* transition = nullptr;
@@ -342,6 +351,7 @@ bool Animator::AdvanceState(Layer& layer, double& seconds, PendingCalls& calls) 
         transition = &candidate;
         step = std::min(secondsUntilExit, step);
     }
+    // The exit time itself is used, because rounding errors could make the clip stop just before it.
     const bool endsAtExitTime = transition && transition->exitTime > layer.time;
     AdvanceClip(layer, endsAtExitTime ? transition->exitTime : layer.time + step / duration, calls);
     seconds -= step;
@@ -351,14 +361,15 @@ bool Animator::AdvanceState(Layer& layer, double& seconds, PendingCalls& calls) 
     return true;
 }
 
+// Resets the triggers that have caused a transition, so that each causes only one.
 void Animator::ResetTriggers(const StateMachine::CompiledTransition& transition) {
     for (const auto& condition : transition.conditions)
         if (Parameters()[condition.parameter].type == StateMachine::Parameter::Type::Trigger)
             values_[condition.parameter] = 0;
 }
 
-// Starts a cross-fade to the state, or changes to it immediately if `fadeSeconds` is 0. An
-// unfinished cross-fade is skipped.
+// Starts a cross-fade to the state, or changes to it immediately if `fadeSeconds` is 0. An unfinished
+// cross-fade is skipped. The layer's state behaviour is called later, with the other `calls`.
 void Animator::EnterState(Layer& layer, std::size_t state, double start, double fadeSeconds,
                           PendingCalls& calls) {
     if (layer.isFading) {
@@ -366,8 +377,8 @@ void Animator::EnterState(Layer& layer, std::size_t state, double start, double 
         layer.time = layer.nextTime;
     }
     layer.isFading = fadeSeconds > 0;
-    layer.fadeSeconds = fadeSeconds;
-    layer.fadedSeconds = 0;
+    layer.fadeDuration = fadeSeconds;
+    layer.fadeTime = 0;
     if (layer.isFading) {
         layer.nextState = state;
         layer.nextTime = start;
@@ -381,11 +392,17 @@ void Animator::EnterState(Layer& layer, std::size_t state, double start, double 
     if (layer.compiled->onStateEntered && definition.kind != StateMachine::State::kNoKind)
         calls.push_back({.behaviour = layer.compiled->onStateEntered, .kind = definition.kind});
 
-    const bool hasPose = !layer.pose.empty();
-    layer.easeSeconds = hasPose ? std::max<double>(definition.ease, fadeSeconds) : 0;
-    layer.easedSeconds = 0;
-    layer.poseBeforeState = layer.pose;
-    layer.movedBoneBeforeState = layer.movesBone;
+    layer.StartPoseChange(std::max<double>(definition.ease, fadeSeconds));
+}
+
+// Lets the bones move smoothly from their current pose to that of a new state. In the layer's first step
+// there is no such pose yet, so they get the new one at once.
+void Animator::Layer::StartPoseChange(double duration) {
+    const bool hasPose = !pose.empty();
+    poseChangeDuration = hasPose ? duration : 0;
+    poseChangeTime = 0;
+    poseBeforeState = pose;
+    movedBoneBeforeState = movesBone;
 }
 
 // Moves the active state to the new time, and collects the events of its clip on the way. If the state blends
@@ -450,18 +467,19 @@ void Animator::Layer::BlendInto(std::vector<BonePose>& lowerPose, const LayerPos
     movesBone.resize(boneCount);
     movedBoneBeforeState.resize(boneCount);
 
-    easedSeconds += seconds;
-    const auto progress = static_cast<float>(easeSeconds > 0 ? std::min(easedSeconds / easeSeconds, 1.0) : 1);
-    const float smoothProgress = progress * progress * (3 - 2 * progress);
-    const bool isEasing = progress < 1;
+    poseChangeTime += seconds;
+    const auto progress =
+        static_cast<float>(poseChangeDuration > 0 ? std::min(poseChangeTime / poseChangeDuration, 1.0) : 1);
+    const float smoothProgress = progress * progress * (3 - 2 * progress);  // starts and ends slowly
+    const bool isChanging = progress < 1;
     for (std::size_t bone = 0; bone < boneCount; ++bone) {
         BonePose& result = lowerPose[bone];
         const bool isMoved = sampled.weights[bone] > 0;
-        const bool wasMoved = isEasing && movedBoneBeforeState[bone];
+        const bool wasMoved = isChanging && movedBoneBeforeState[bone];
         if (isMoved)
             result =
                 BlendPoses(result, sampled.bones[bone], std::min(sampled.weights[bone], 1.0f) * shownWeight);
-        if (isEasing && (isMoved || wasMoved))
+        if (isChanging && (isMoved || wasMoved))
             result = BlendPoses(poseBeforeState[bone], result, smoothProgress);
         pose[bone] = result;
         movesBone[bone] = isMoved || wasMoved;
@@ -500,6 +518,8 @@ void Animator::SampleClips(const Layer& layer, LayerPose& sampled) const {
         for (std::size_t track = 0; track < trackBones.size(); ++track) {
             const std::size_t bone = trackBones[track];
             if (bone == Skeleton::kNoBone) continue;
+            // The pose is a running average. The first clip's fraction of it is 1, which replaces what an
+            // earlier layer has left there.
             sampled.weights[bone] += weights[i];
             sampled.bones[bone] = BlendPoses(sampled.bones[bone], clip.keys[track].Sample(time, clip),
                                              weights[i] / sampled.weights[bone]);

@@ -37,7 +37,7 @@ NearbyKeys FindNearbyKeys(const std::vector<AnimationClip::Key>& keys, int next,
     const auto clipLength = static_cast<float>(clip.seconds);
     NearbyKeys nearby;
     for (int i = 0; i < 4; ++i) {
-        int index = next - 2 + i;
+        int index = next - 2 + i;  // can lie outside the list, at the start and the end of the clip
         nearby.times[i] = 0;
         if (clip.loop) {
             for (; index < 0; index += count) nearby.times[i] -= clipLength;
@@ -60,6 +60,7 @@ float SlopeAtKey(float before, float after) {
 float Interpolate(const std::array<float, 4>& times, const std::array<float, 4>& values, float t) {
     const float start = values[1], end = values[2], duration = times[2] - times[1];
     const float slope = (end - start) / duration;
+    // At the start or end of a clip, the outer key is a copy of the inner one. Then the curve is flat there.
     const float startSlope =
         times[1] > times[0] ? SlopeAtKey((start - values[0]) / (times[1] - times[0]), slope) : 0;
     const float endSlope =
@@ -111,8 +112,9 @@ BonePose Track::Sample(double seconds, const AnimationClip& clip) const {
 
 // ---- clips ----
 
-// A loop repeats its events each time that it plays. After a long pause, only the last repetitions call them,
-// because there could be thousands.
+// Returns the events that become due between two times, in seconds since the clip has started. A loop repeats
+// its events each time that it plays. After a long pause, only the last repetitions call them, because there
+// could be thousands.
 std::vector<const AnimationClip::Event*> AnimationClip::EventsBetween(double from, double to,
                                                                       bool includesFrom) const {
     constexpr double kMaxRepetitions = 64;
@@ -148,6 +150,7 @@ std::shared_ptr<ClipSet> ClipSet::Read(std::string_view bytes) {
     return set;
 }
 
+// Reads a list of clips from a layout, which names clip sets. The result has the clips of all these sets.
 void FieldTypeOf<ClipList>::Read(void* value, const JsonValue& json) {
     auto& clips = *static_cast<ClipList*>(value);
     clips.clear();
@@ -232,6 +235,8 @@ FileKey ReadKey(const JsonValue& json) {
 
 }  // namespace
 
+// Moves the clips out of the file that was read, and checks them. Names have to be different, because clips
+// are found by them.
 ClipList ClipFile::ExtractClips() {
     ClipList extracted;
     std::set<std::string_view> names;
@@ -260,6 +265,8 @@ void ClipFile::Read(const RecordType& record, void* file, std::string_view text)
     // Keys refer to poses by name, but the file may list the poses after the clips.
     NamedPoses poses;
     if (json.is_object() && !json["poses"].get(posesJson)) FieldTypeOf<NamedPoses>::Read(&poses, posesJson);
+    // `poses` only lives as long as this call. So the pointer to it is reset at the end, even after an
+    // exception.
     struct RestorePoses {
         const NamedPoses* previous;
         ~RestorePoses() { currentPoses = previous; }
@@ -275,6 +282,8 @@ void FieldTypeOf<NamedPoses>::Read(void* value, const JsonValue& json) {
             poses[std::string(name)][std::string(object)] = ReadBonePose(bonePose);
 }
 
+// Reads an event of a clip, such as [0.2, "OnAnimKey", 9]: the time in seconds, the method that is called,
+// and its arguments. Bools become the numbers 0 and 1.
 void FieldTypeOf<AnimationClip::Event>::Read(void* value, const JsonValue& json) {
     auto& event = *static_cast<AnimationClip::Event*>(value);
     const auto items = AsList(json);

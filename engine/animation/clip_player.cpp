@@ -16,6 +16,8 @@ void ClipPlayer::OnStart() {
     if (playOnStart) Play();
 }
 
+// Starts the clip with this name from its beginning. Without a name, it is the default clip, or the first one
+// if there is no default.
 bool ClipPlayer::Play(const std::string& name) {
     const std::string& clipName = name.empty() ? clip : name;
     const auto found = std::find_if(clips.begin(), clips.end(), [&](const auto& candidate) {

@@ -50,7 +50,8 @@ bool BundleCache::Has(const std::string& bundle, const BundleHash& version) cons
     return IsValidHash(version) && std::filesystem::exists(FolderOf(bundle) / version, ignored);
 }
 
-// Returns null if this version isn't stored, or if the stored file is damaged.
+// Returns null if this version isn't stored, or if the stored file is damaged. Checking a file takes long, so
+// files that have been found intact at the start of the program aren't checked again.
 std::shared_ptr<Bundle> BundleCache::OpenStored(const std::string& bundle, const BundleHash& version) {
     if (!Has(bundle, version)) return nullptr;
     const bool isCheckFinished =

@@ -15,6 +15,7 @@ const Aabb& Mesh::Bounds() const {
     return bounds_;
 }
 
+// Returns the bytes with which a bundle stores the mesh. Read() reads them in the same order.
 std::string Mesh::Write() const {
     ByteWriter out;
     out.WriteList(vertices);

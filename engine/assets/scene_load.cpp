@@ -21,6 +21,8 @@ bool LoadScene(const std::string& name) {
     return load != nullptr;
 }
 
+// Finds a scene that Activate() will open. Each load has a number, so that an older one does nothing after a
+// newer one has begun. Returns null if there is no such scene.
 std::shared_ptr<SceneLoad> SceneLoad::Begin(const std::string& name) {
     auto scene = FindAsset<Scene>(name);
     if (!scene) scene = Bundle::BuiltIn().Find<Scene>(name);

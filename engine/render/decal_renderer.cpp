@@ -15,7 +15,8 @@ REGISTER_COMPONENT(DecalRenderer)
 
 namespace {
 
-// Cuts off what lies farther than `limit` from 0 along an axis. The polygon has to be convex.
+// Cuts off the parts of a convex polygon that lie farther than `limit` from 0 along an axis. Called for all
+// three axes, this fits a triangle into the box of a decal.
 void ClipPolygon(std::vector<glm::vec3>& polygon, int axis, float limit) {
     for (const float side : {-1.0f, 1.0f}) {
         std::vector<glm::vec3> clipped;
@@ -31,6 +32,23 @@ void ClipPolygon(std::vector<glm::vec3>& polygon, int axis, float limit) {
         }
         polygon = std::move(clipped);
     }
+}
+
+// Appends a polygon to the vertices of a decal, whose texture fills the decal's box. `polygon` and `halfSize`
+// are in the decal's space, `normal` is that of the surface in the world.
+void AppendDecalPolygon(const std::vector<glm::vec3>& polygon, const Pose& decal, const glm::vec3& halfSize,
+                        const glm::vec3& normal, std::vector<Mesh::Vertex>& vertices) {
+    constexpr float kOffset = 0.004f;  // metres above the surface, so that the decal isn't hidden by it
+    const auto addVertex = [&](std::size_t corner) {
+        const glm::vec3& position = polygon[std::min(corner, polygon.size() - 1)];
+        vertices.push_back({.position = decal.FromLocal(position) + normal * kOffset,
+                            .normal = normal,
+                            .uv = {position.x / halfSize.x / 2 + 0.5f, 0.5f - position.y / halfSize.y / 2},
+                            .colour = 0xffffffff});
+    };
+    // The polygon becomes a fan of rectangles. If its last part is a triangle, a corner is repeated.
+    for (std::size_t corner = 1; corner + 1 < polygon.size(); corner += 2)
+        for (const std::size_t i : {std::size_t(0), corner, corner + 1, corner + 2}) addVertex(i);
 }
 
 bool Overlap(const Aabb& a, const Aabb& b) {
@@ -59,11 +77,10 @@ Aabb DecalRenderer::Bounds() const {
 }
 
 // Adds copies of the mesh's triangles that face the decal and lie in its box. They are cut off at the box's
-// sides.
+// sides, so that the decal lies on the surface like paint.
 void DecalRenderer::ProjectOnto(const MeshRenderer& renderer, const Pose& decal,
                                 const glm::vec3& halfSize) const {
     constexpr float kMinFacing = 0.3f;  // the cosine of the largest angle between decal and surface
-    constexpr float kOffset = 0.004f;   // metres above the surface, so that the decal isn't hidden by it
     const Pose& pose = renderer.Owner().Global();
     const Mesh& mesh = *renderer.mesh;
     std::vector<glm::vec3> polygon;  // a triangle in the decal's space, cut off at the decal's edges
@@ -75,17 +92,7 @@ void DecalRenderer::ProjectOnto(const MeshRenderer& renderer, const Pose& decal,
         for (std::size_t corner = i; corner < i + 3; ++corner)
             polygon.push_back(decal.ToLocal(pose.FromLocal(mesh.vertices[mesh.triangles[corner]].position)));
         for (int axis = 0; axis < 3 && !polygon.empty(); ++axis) ClipPolygon(polygon, axis, halfSize[axis]);
-
-        const auto addVertex = [&](std::size_t corner) {
-            const glm::vec3& position = polygon[std::min(corner, polygon.size() - 1)];
-            vertices_.push_back({decal.FromLocal(position) + normal * kOffset,
-                                 normal,
-                                 {position.x / halfSize.x / 2 + 0.5f, 0.5f - position.y / halfSize.y / 2},
-                                 0xffffffff});
-        };
-        // The polygon becomes a fan of rectangles. If its last part is a triangle, a corner is repeated.
-        for (std::size_t corner = 1; corner + 1 < polygon.size(); corner += 2)
-            addVertex(0), addVertex(corner), addVertex(corner + 1), addVertex(corner + 2);
+        AppendDecalPolygon(polygon, decal, halfSize, normal, vertices_);
     }
 }
 
@@ -97,7 +104,7 @@ void DecalRenderer::Project() const {
     const Pose decal{pose.position, pose.rotation * AxisAngle({0, 0, 1}, rotation_), {1, 1, 1}};
     const glm::vec3 halfSize = glm::vec3(width / 2, width / 2, depth) * glm::max(glm::abs(pose.scale), 1e-3f);
     const Aabb bounds = Bounds();
-    LayerMask mask = layers.empty() ? kAllLayers : 0;
+    LayerMask mask = layers.empty() ? kAllLayers : 0;  // of the surfaces that get the decal
     for (const std::string& name : layers) mask |= World::current->layers.Mask({name});
     for (const MeshRenderer* renderer : ActiveList<MeshRenderer>::All()) {
         const bool hasLayer = mask >> renderer->Owner().layer & 1;

@@ -36,7 +36,8 @@ float FindNumber(const Material& material, const char* name) {
     return found == material.numbers.end() ? 0 : found->second;
 }
 
-// Copies all from the material that an instance needs.
+// Copies from the material what each instance passes to the shaders: the colour, how light affects it, and
+// the highlight that covers marked objects.
 void ApplyMaterial(const Material& material, DrawList::Instance& instance) {
     using Instance = DrawList::Instance;
     const std::string& shader = material.shader;
@@ -52,29 +53,32 @@ void ApplyMaterial(const Material& material, DrawList::Instance& instance) {
         PackColour(colour == material.colours.end() ? Colour{1, 1, 1, 0.35f} : colour->second);
 }
 
-// Returns the box of an object, extended by all that its shadow may fall on.
+// Returns the box of an object, extended by all that its shadow may fall on. The shadow follows the sunlight
+// from the top of the object down to the lowest ground that may lie below it.
 Aabb IncludeShadow(Aabb box, const glm::vec3& directionToSun) {
-    constexpr float kMaxDepth = 12;   // metres below the object where there may be ground
-    constexpr float kMaxLength = 40;  // metres
-    const float length = (box.Size().y + kMaxDepth) / std::max(directionToSun.y, 0.1f);
+    constexpr float kMaxDepth = 12;        // metres below the object where there may be ground
+    constexpr float kMaxLength = 40;       // metres
+    constexpr float kMinSunHeight = 0.1f;  // avoids a division by 0 when the sun is at the horizon
+    const float length = (box.Size().y + kMaxDepth) / std::max(directionToSun.y, kMinSunHeight);
     const glm::vec3 offset = -directionToSun * std::min(length, kMaxLength);
     box.Include(box.min + offset);
     box.Include(box.max + offset);
     return box;
 }
 
-// Scales a mesh up around its centre, so that each side moves outwards by `width` metres. Changes `rows`, the
-// matrix that brings the mesh into the world.
+// Scales a mesh up around its centre, so that each side moves outwards by `width` metres. That makes the
+// outline of an object. Changes `rows`, the matrix that brings the mesh into the world.
 void ExpandMesh(const Mesh& mesh, float width, std::array<glm::vec4, 3>& rows) {
     const Aabb& box = mesh.Bounds();
     const glm::vec3 centre = box.Centre(), halfSize = glm::max(box.Size() / 2.0f, 1e-3f);
-    glm::vec3 factors;
+    glm::vec3 scaleFactors;
     for (int axis = 0; axis < 3; ++axis) {
         const float scale = glm::length(glm::vec3(rows[0][axis], rows[1][axis], rows[2][axis]));
-        factors[axis] = 1 + width / std::max(scale * halfSize[axis], 1e-3f);
+        scaleFactors[axis] = 1 + width / std::max(scale * halfSize[axis], 1e-3f);
     }
     for (glm::vec4& row : rows) {
-        const glm::vec3 expanded = glm::vec3(row) * factors;
+        const glm::vec3 expanded = glm::vec3(row) * scaleFactors;
+        // The matrix scales around the mesh's origin. The translation moves the centre back to its place.
         row = glm::vec4(expanded, row.w + glm::dot(glm::vec3(row) - expanded, centre));
     }
 }
@@ -105,20 +109,27 @@ std::span<const std::uint32_t> DrawList::Drawable::Triangles() const {
 
 // ---- opaque objects and shadow casters ----
 
+// Combines the hashes of the pointers. The small members get the lowest four bits, one or two bits each.
 std::size_t DrawList::DynamicBatch::Hash::operator()(const Key& key) const {
     return (std::hash<const void*>()(key.mesh) * 31 + std::hash<const void*>()(key.texture)) * 16 +
            static_cast<std::size_t>(key.isMergeable * 8 + key.mirrored * 4 + key.lod);
 }
 
-// Adds a copy to the draw call of all that look the same. Most objects add several copies in a row, so the
-// last draw call is checked before the search.
+// Adds a copy of a mesh to the draw call of all copies that look the same, because each draw call costs time.
+// Most objects add several copies in a row, so the last draw call is checked before the search.
 void DrawList::DynamicBatch::Add(const Drawable& drawable, const Instance& instance) {
+    // The merged mesh has only positions, normals and colours, so copies with anything else aren't merged.
     const bool isMergeable = !drawable.texture && instance.shading == Instance::kLit &&
                              instance.additive == 0 && instance.highlight == 0;
-    const Key key{drawable.mesh.get(), drawable.texture.get(), drawable.mirrored, drawable.lod, isMergeable};
+    const Key key{.mesh = drawable.mesh.get(),
+                  .texture = drawable.texture.get(),
+                  .mirrored = drawable.mirrored,
+                  .lod = drawable.lod,
+                  .isMergeable = isMergeable};
     if (draws.empty() || key != lastKey_) {
         const auto [entry, isNew] = drawIndices_.try_emplace(key, draws.size());
-        if (isNew) draws.push_back({drawable, 0, 0, {}, isMergeable});
+        if (isNew)
+            draws.push_back({.drawable = drawable, .first = 0, .count = 0, .isMergeable = isMergeable});
         lastKey_ = key;
         lastDrawIndex_ = entry->second;
     }
@@ -126,7 +137,8 @@ void DrawList::DynamicBatch::Add(const Drawable& drawable, const Instance& insta
     pendingInstances_.emplace_back(lastDrawIndex_, instance);
 }
 
-// Merges the small meshes, and sorts the instances of all others, so that each draw call has its own range.
+// Merges the small meshes into one, and sorts the instances of all others by draw call, because a draw call
+// needs its instances one after the other.
 void DrawList::DynamicBatch::Build() {
     std::vector<VertexRange> mergedVertices;  // for each draw call; empty if it isn't merged
     std::size_t instanceCount = 0;
@@ -160,12 +172,13 @@ DrawList::DynamicBatch::VertexRange DrawList::DynamicBatch::VerticesToMerge(cons
     return {first, vertexCount};
 }
 
-// Appends a copy of a mesh to the merged one, transformed into the world.
+// Appends a copy of a mesh to the merged one. Its vertices are transformed into the world and get the
+// instance's colour here, because the shader treats the merged mesh as a single object.
 void DrawList::DynamicBatch::Merge(const Drawable& drawable, const VertexRange& range,
                                    const Instance& instance) {
     const auto& [rowX, rowY, rowZ] = instance.rows;
     const glm::vec3 x(rowX), y(rowY), z(rowZ);
-    // With an uneven scale, normals need another matrix than positions.
+    // With an uneven scale, normals need another matrix than positions: the scale is squared and inverted.
     const glm::vec3 normalScale = 1.0f / glm::max(x * x + y * y + z * z, 1e-9f);
     const glm::vec3 normalX = x * normalScale, normalY = y * normalScale, normalZ = z * normalScale;
     const auto firstMerged = static_cast<std::uint32_t>(vertices.size());
@@ -181,6 +194,7 @@ void DrawList::DynamicBatch::Merge(const Drawable& drawable, const VertexRange& 
             instance.colour == ~0u ? source.colour : MultiplyColours(source.colour, instance.colour);
     }
     const auto indices = drawable.Triangles();
+    // A mirrored triangle would face backwards, so its second and third corner change places.
     const std::size_t second = drawable.mirrored ? 2 : 1, third = drawable.mirrored ? 1 : 2;
     for (std::size_t i = 0; i < indices.size(); i += 3)
         for (const std::size_t corner : {i, i + second, i + third})
@@ -198,8 +212,10 @@ void DrawList::DynamicBatch::Clear() {
 
 // ---- collecting what a camera sees ----
 
-// Asks all renderers on visible layers for what they show, and sorts that into draw calls. A camera for the
-// player's own hands and weapon keeps the light and the shadow map of the world that was drawn before.
+// Asks all renderers on visible layers for what they show, and sorts that into few draw calls.
+//
+// In a match, a second camera draws the player's own hands and weapon over the world, and clears only the
+// depth. It keeps the shadow map, the flashes and the viewer's position that the first camera has set.
 void DrawList::Collect(const Camera& newCamera) {
     Clear();
     SetCamera(newCamera);
@@ -213,13 +229,9 @@ void DrawList::Collect(const Camera& newCamera) {
     const bool drawsOverWorld = newCamera.clear == Camera::Clear::Depth && lastWorldFrame_ == frame;
     isFirstPerson = drawsOverWorld && !staticBatch.IsEmpty();
     if (!isFirstPerson) {
-        const glm::vec2 screenSize = Screen::Instance().size;
-        const float imageHeight = screenSize.y * Quality::Instance().ResolutionScale(screenSize);
-        staticBatch.FindVisible(view, eye, visibleLayers, imageHeight, staticTriangles);
-        viewerPose = {eye, newCamera.Owner().Global().rotation, {1, 1, 1}};
-        lastWorldFrame_ = newCamera.clear == Camera::Clear::Everything ? frame : -1;
-        FitShadowFrustum();
-        FindFlashes(visibleLayers);
+        const bool drawsWorld = newCamera.clear == Camera::Clear::Everything;
+        lastWorldFrame_ = drawsWorld ? frame : -1;
+        PrepareWorld(visibleLayers);
     }
     for (const Renderer* renderer : ActiveList<Renderer>::All())
         if (visibleLayers >> renderer->Owner().layer & 1) renderer->AddDrawCalls(*this);
@@ -229,6 +241,18 @@ void DrawList::Collect(const Camera& newCamera) {
     SortTransparent();
 }
 
+// Finds what only a camera for the whole world needs: the visible triangles of the static batch, the area of
+// the shadow map, and the flashes.
+void DrawList::PrepareWorld(LayerMask visibleLayers) {
+    const glm::vec2 screenSize = Screen::Instance().size;
+    const float imageHeight = screenSize.y * Quality::Instance().ResolutionScale(screenSize);
+    staticBatch.FindVisible(view, eye, visibleLayers, imageHeight, staticTriangles);
+    viewerPose = {eye, camera->Owner().Global().rotation, {1, 1, 1}};
+    FitShadowFrustum();
+    FindFlashes(visibleLayers);
+}
+
+// Removes what the last camera has seen. The lists keep their memory for the next frame.
 void DrawList::Clear() {
     opaque.Clear();
     shadowCasters.Clear();
@@ -241,6 +265,7 @@ void DrawList::Clear() {
     pendingInstances_.clear();
 }
 
+// Notes from where and in which directions the camera looks, and how far it is zoomed in.
 void DrawList::SetCamera(const Camera& newCamera) {
     constexpr float kDefaultFieldOfView = 60;  // degrees
     camera = &newCamera;
@@ -257,6 +282,8 @@ void DrawList::SetCamera(const Camera& newCamera) {
 // Sets the area that the shadow map covers. Without a static batch, that is a square before the camera.
 void DrawList::FitShadowFrustum() {
     constexpr float kHalfDepth = 150;  // metres before and behind the centre that cast and get shadows
+    // As fractions of `distance`. So the square reaches from a little behind the camera to `distance` ahead.
+    constexpr float kAreaSize = 1.1f, kCentreAhead = 0.45f;
     const Light* const sun = lighting.sunLight;
     if (!sun || sun->shadows == Light::Shadows::None) return;
     if (!staticBatch.IsEmpty()) {
@@ -264,12 +291,12 @@ void DrawList::FitShadowFrustum() {
         shadowAreaSize = staticBatch.ShadowAreaSize();
         return;
     }
-    // The square reaches from a little behind the camera to `distance` ahead of it.
     const float distance = std::min(sun->shadowDistance, camera->farPlane);
-    const float size = distance * 1.1f, halfSize = size / 2;
+    const float size = distance * kAreaSize, halfSize = size / 2;
     shadowAreaSize = glm::vec2(size);
     const glm::quat sunRotation = sun->Owner().Global().rotation;
-    glm::vec3 centre = glm::inverse(sunRotation) * (eye + forward * distance * 0.45f);  // in the sun's space
+    const glm::vec3 worldCentre = eye + forward * distance * kCentreAhead;
+    glm::vec3 centre = glm::inverse(sunRotation) * worldCentre;  // in the sun's space
     // The area moves by whole pixels of the shadow map. Otherwise the edges of shadows would flicker.
     const float pixelSize = size / static_cast<float>(Quality::Instance().shadowMapSize);
     centre = glm::vec3(glm::round(glm::vec2(centre) / pixelSize) * pixelSize, centre.z);
@@ -279,7 +306,8 @@ void DrawList::FitShadowFrustum() {
     shadowFrustum = Frustum(projection * glm::inverse(sunToWorld));
 }
 
-// Finds the flashes, such as muzzle flashes and explosions, that light something in view.
+// Finds the flashes, such as muzzle flashes and explosions, that light something in view. Painter brightens
+// the surfaces around them.
 void DrawList::FindFlashes(LayerMask visibleLayers) {
     constexpr float kOwnFlashDistance = 2;  // metres
     flashes.clear();
@@ -298,14 +326,14 @@ void DrawList::FindFlashes(LayerMask visibleLayers) {
     DimOverlappingFlashes();
 }
 
-// Flashes close to each other together get as bright as the brightest of them, so that many shots at once
-// don't blind the player.
+// Dims flashes that are close to each other, so that together they are only as bright as the brightest of
+// them. Otherwise many shots at once would blind the player.
 void DrawList::DimOverlappingFlashes() {
     const std::vector<Flash> undimmed = flashes;
     for (Flash& flash : flashes) {
-        float sum = 0, brightest = 0;
+        float sum = 0, brightest = 0;  // of all flashes that light this position, including `flash`
         for (const Flash& other : undimmed) {
-            const float distance =
+            const float distance =  // as a fraction of the range
                 glm::distance(flash.position, other.position) / std::max(flash.range, other.range);
             const float brightness = Brightness(other.colour) * std::max(1 - distance, 0.0f);
             sum += brightness;
@@ -345,7 +373,7 @@ void DrawList::Add(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
     const bool isVisible = IsVisible(renderer, box), castsShadow = CastsVisibleShadow(renderer, box);
     if (!isVisible && !castsShadow) return;
     const Material* const material = FindMaterial(renderer, materialIndex);
-    if (!material) return;
+    if (!material) return;  // the renderer hides this mesh
     Instance instance;
     instance.rows = transform.rows;
     ApplyMaterial(*material, instance);
@@ -370,29 +398,42 @@ void DrawList::Add(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
     const Drawable drawable{mesh, material->texture, transform.mirrored, LodOf(box)};
     if (!isTransparent) return opaque.Add(drawable, instance);
 
-    if (!fadingCharacter) return AddTransparentMesh(renderer, *material, drawable, instance, box, false);
-    // The depth of the whole character is drawn before its colours. So only its outside is seen, and not what
-    // is inside or behind it, like the weapon on its back.
-    const Aabb characterBox = fadingCharacter->Bounds();
-    AddTransparentMesh(renderer, *material, drawable, instance, characterBox, true);
-    AddTransparentMesh(renderer, *material, drawable, instance, characterBox, false);
+    if (fadingCharacter)
+        AddFadingMesh(renderer, *material, drawable, instance, fadingCharacter->Bounds());
+    else
+        AddTransparentMesh(renderer, *material, drawable, instance, box, /*depthOnly=*/false);
+}
+
+// Adds a part of a character that fades in or out. The depth of the whole character is drawn before its
+// colours. So only its outside is seen, and not what is inside or behind it, like the weapon on its back.
+void DrawList::AddFadingMesh(const Renderer& renderer, const Material& material, const Drawable& drawable,
+                             const Instance& instance, const Aabb& characterBox) {
+    for (const bool depthOnly : {true, false})
+        AddTransparentMesh(renderer, material, drawable, instance, characterBox, depthOnly);
 }
 
 // Adds a transparent mesh as a draw call of its own. Transparent objects are sorted later, by the distance of
-// `box`.
+// `box`. With `depthOnly`, the mesh stays invisible, and only hides what is drawn behind it.
 void DrawList::AddTransparentMesh(const Renderer& renderer, const Material& material,
                                   const Drawable& drawable, const Instance& instance, const Aabb& box,
                                   bool depthOnly) {
-    const DrawCall draw{drawable, pendingInstances_.size(), 1, 0, false, depthOnly};
+    const DrawCall draw{
+        .drawable = drawable, .first = pendingInstances_.size(), .count = 1, .depthOnly = depthOnly};
     const float distance = glm::dot(box.Centre() - eye, forward);
-    pendingDraws_.push_back({&renderer, material.queue, distance, pendingDraws_.size(), draw});
+    pendingDraws_.push_back({.renderer = &renderer,
+                             .queue = material.queue,
+                             .distance = distance,
+                             .index = pendingDraws_.size(),
+                             .draw = draw});
     pendingInstances_.push_back(instance);
 }
 
-// An outline is a larger copy of the mesh that is turned inside out. So it doesn't hide the mesh itself.
+// Adds an outline around an object: a larger copy of the mesh that is turned inside out. Only its far side is
+// drawn, so it doesn't hide the mesh itself, and stands out around it.
 void DrawList::AddOutline(const std::shared_ptr<Mesh>& mesh, const CachedTransform& transform,
                           const Material& material, Instance instance) {
-    const float minWidth = glm::distance(transform.box.Centre(), eye) * 0.004f;  // to be visible from afar
+    constexpr float kMinWidth = 0.004f;  // metres per metre of distance, to be visible from afar
+    const float minWidth = glm::distance(transform.box.Centre(), eye) * kMinWidth;
     ExpandMesh(*mesh, std::max(FindNumber(material, "_OutlineWidth"), minWidth), instance.rows);
     instance.highlight = instance.colour;  // covers the colours of the mesh's vertices
     opaque.Add({mesh, nullptr, !transform.mirrored}, instance);
@@ -402,7 +443,7 @@ void DrawList::AddOutline(const std::shared_ptr<Mesh>& mesh, const CachedTransfo
 // character that fades out sinks into the ground.
 void DrawList::AddShadowCaster(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
                                const CachedTransform& transform, Instance instance, float sinkDepth) {
-    const int lod = staticBatch.IsEmpty() ? 0 : 2;
+    const int lod = staticBatch.IsEmpty() ? 0 : 2;  // beside a static batch, as little detail as its shadows
     instance.rows[1].w -= sinkDepth;
     shadowCasters.Add({mesh, nullptr, transform.mirrored, lod}, instance);
     const glm::vec3 offset(0, sinkDepth, 0);
@@ -438,7 +479,11 @@ void DrawList::Add(const Renderer& renderer, std::span<const Mesh::Vertex> recta
                         .count = rectangles.size(),
                         .instance = pendingInstances_.size()};
     const float distance = glm::dot(centre - eye, forward);
-    pendingDraws_.push_back({&renderer, material->queue, distance, pendingDraws_.size(), draw});
+    pendingDraws_.push_back({.renderer = &renderer,
+                             .queue = material->queue,
+                             .distance = distance,
+                             .index = pendingDraws_.size(),
+                             .draw = draw});
     pendingInstances_.push_back(instance);
     transparentVertices.insert(transparentVertices.end(), rectangles.begin(), rectangles.end());
 }
@@ -466,6 +511,7 @@ void DrawList::RemoveHiddenSmoke() {
     for (PendingDraw& pending : pendingDraws_) {
         DrawCall& draw = pending.draw;
         if (draw.drawable.mesh) continue;
+        // The rectangles that stay, of four vertices each, move up to the start of the draw call's range.
         const auto begin = transparentVertices.begin() + static_cast<std::ptrdiff_t>(draw.first);
         auto end = begin;
         for (std::size_t i = 0; i < draw.count; i += 4)
@@ -474,7 +520,8 @@ void DrawList::RemoveHiddenSmoke() {
     }
 }
 
-// Finds all smoke particles among the transparent rectangles, and where they are on the screen.
+// Finds all smoke particles among the transparent rectangles, and which cells of the screen they cover. Smoke
+// is all that fades out softly before surfaces and doesn't glow.
 std::vector<DrawList::SmokeParticle> DrawList::CollectSmoke() {
     std::vector<SmokeParticle> smoke;
     const glm::vec2 gridSize(kGridWidth, kGridHeight);
@@ -484,7 +531,8 @@ std::vector<DrawList::SmokeParticle> DrawList::CollectSmoke() {
         const DrawCall& draw = pending.draw;
         if (draw.drawable.mesh) continue;
         const Instance& instance = pendingInstances_[draw.instance];
-        if (instance.softDistance <= 0 || instance.additive > 0) continue;  // no smoke
+        const bool isSmoke = instance.softDistance > 0 && instance.additive <= 0;
+        if (!isSmoke) continue;
         for (std::size_t first = draw.first; first < draw.first + draw.count; first += 4) {
             const Mesh::Vertex &corner = transparentVertices[first],
                                &opposite = transparentVertices[first + 2];
@@ -494,32 +542,38 @@ std::vector<DrawList::SmokeParticle> DrawList::CollectSmoke() {
             if (distance <= camera->nearPlane) continue;
             const float halfSize = glm::distance(corner.position, opposite.position) / 2 / kDiagonal;
             RadialOpacity minOpacity = MinOpacityByRadius(draw.drawable.texture);
-            for (float& opacity : minOpacity) opacity *= static_cast<float>(corner.colour >> 24) / 255;
-            smoke.push_back({distance, (glm::vec2(clipPosition) / distance + 1.0f) / 2.0f * gridSize,
-                             projectionScale * halfSize / distance / 2.0f * gridSize, first, minOpacity});
+            const float alpha = static_cast<float>(corner.colour >> 24) / 255;
+            for (float& opacity : minOpacity) opacity *= alpha;
+            // The view is 2 wide and high in clip space, from -1 to 1.
+            smoke.push_back({.distance = distance,
+                             .centre = (glm::vec2(clipPosition) / distance + 1.0f) / 2.0f * gridSize,
+                             .halfSize = projectionScale * halfSize / distance / 2.0f * gridSize,
+                             .firstVertex = first,
+                             .minOpacity = minOpacity});
         }
     }
     return smoke;
 }
 
-// Draws the particles roughly, the nearest first, and finds those that are hidden in each cell that they
-// touch. The result is true at the indices of their first vertices.
+// Finds the particles that can't be seen behind nearer ones. For each cell of the screen, the function tracks
+// how much still shows through the smoke so far. A particle is hidden if nothing shows in any cell that it
+// touches. The result is true at the indices of the hidden particles' first vertices.
 std::vector<bool> DrawList::FindHiddenSmoke(const std::vector<SmokeParticle>& nearestFirst) const {
     constexpr float kMinVisibility = 0.01f;
     const glm::vec2 gridSize(kGridWidth, kGridHeight);
     const auto toCell = [&](const glm::vec2& position) {
         return glm::ivec2(glm::clamp(position, glm::vec2(0), gridSize));
     };
-    std::array<float, kGridWidth * kGridHeight> visibility;  // how much of what is behind still shows
+    std::array<float, kGridWidth * kGridHeight> visibility;  // of each cell: 1 without smoke, 0 behind it
     visibility.fill(1);
     std::vector<bool> isHidden(transparentVertices.size());
     for (const SmokeParticle& particle : nearestFirst) {
         const glm::vec2 halfDiagonal = particle.halfSize * kDiagonal;  // particles can be rotated
-        const glm::ivec2 low = toCell(particle.centre - halfDiagonal);
-        const glm::ivec2 high = toCell(particle.centre + halfDiagonal + 1.0f);
+        const glm::ivec2 firstCell = toCell(particle.centre - halfDiagonal);
+        const glm::ivec2 endCell = toCell(particle.centre + halfDiagonal + 1.0f);
         bool isVisible = false;
-        for (int y = low.y; y < high.y; ++y)
-            for (int x = low.x; x < high.x; ++x) {
+        for (int y = firstCell.y; y < endCell.y; ++y)
+            for (int x = firstCell.x; x < endCell.x; ++x) {
                 float& cellVisibility = visibility[static_cast<std::size_t>(y * kGridWidth + x)];
                 isVisible = isVisible || cellVisibility > kMinVisibility;
                 // The cell's corner that is farthest from the particle's centre, where the smoke is thinnest.
@@ -533,8 +587,9 @@ std::vector<bool> DrawList::FindHiddenSmoke(const std::vector<SmokeParticle>& ne
     return isHidden;
 }
 
-// Returns the lowest opacity of a smoke texture in each of ten rings from its centre to its edge. The last
-// result is kept, because most particles have the same texture.
+// Returns the lowest opacity of a smoke texture in each of ten rings from its centre to its edge. That is how
+// much the smoke hides for certain, however the particle is rotated. The last result is kept, because most
+// particles have the same texture.
 const DrawList::RadialOpacity& DrawList::MinOpacityByRadius(const std::shared_ptr<const Texture>& texture) {
     static constexpr RadialOpacity kOpaque{1, 1, 1, 1, 1, 1, 1, 1, 1, 1};
     if (!texture) return kOpaque;
@@ -547,6 +602,7 @@ const DrawList::RadialOpacity& DrawList::MinOpacityByRadius(const std::shared_pt
             const float radius = glm::length((glm::vec2(x, y) + 0.5f) / glm::vec2(size) * 2.0f - 1.0f);
             const auto ring = static_cast<std::size_t>(radius * smokeOpacity_.size());
             if (ring >= smokeOpacity_.size()) continue;
+            // A pixel's alpha is its last byte, right before the next pixel.
             const int alphaIndex = (y * size.x + x + 1) * texture->BytesPerPixel() - 1;
             const float alpha = texture->Pixels()[static_cast<std::size_t>(alphaIndex)] / 255.0f;
             smokeOpacity_[ring] = std::min(smokeOpacity_[ring], alpha);
@@ -556,15 +612,17 @@ const DrawList::RadialOpacity& DrawList::MinOpacityByRadius(const std::shared_pt
 
 // ---- the order of transparent draws ----
 
-// Sorts transparent draws from far to near, unless materials or renderers set another order. Neighbours that
-// look the same become one draw call.
+// Sorts transparent draws from far to near, because each is blended over what is drawn already. Materials and
+// renderers can set another order. Neighbours that look the same become one draw call.
 void DrawList::SortTransparent() {
+    // Draws at the same distance write their depth before their colours, and keep the order of adding.
     const auto sortKey = [](const PendingDraw& pending) {
         const Renderer& renderer = *pending.renderer;
         return std::tuple(pending.queue, std::string_view(renderer.sortingLayer), renderer.sortingOrder,
                           -pending.distance, !pending.draw.depthOnly, pending.index);
     };
     std::ranges::sort(pendingDraws_, {}, sortKey);
+    // The loop appends the vertices again in the new order.
     std::swap(transparentVertices, unsortedVertices_);
     transparentVertices.clear();
     for (const PendingDraw& pending : pendingDraws_) {

@@ -142,6 +142,7 @@ private:
 
     void Clear();
     void SetCamera(const Camera& newCamera);
+    void PrepareWorld(LayerMask visibleLayers);
     void FitShadowFrustum();
     void FindFlashes(LayerMask visibleLayers);
     void DimOverlappingFlashes();
@@ -155,6 +156,8 @@ private:
                          const CachedTransform& transform, Instance instance, float sinkDepth);
     void AddTransparentMesh(const Renderer& renderer, const Material& material, const Drawable& drawable,
                             const Instance& instance, const Aabb& box, bool depthOnly);
+    void AddFadingMesh(const Renderer& renderer, const Material& material, const Drawable& drawable,
+                       const Instance& instance, const Aabb& characterBox);
     void AddShadowArea(const Renderer& renderer, const Aabb& box);
 
     void RemoveHiddenSmoke();

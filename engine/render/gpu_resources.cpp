@@ -27,7 +27,8 @@ GLuint CompileShader(GLenum kind, const std::string& text) {
     throw std::runtime_error(error);
 }
 
-// Scales an image down to half its size. Each new pixel is the average of four.
+// Scales an image down to half its size, for mipmaps. Each new pixel is the average of four. The result
+// replaces the image, in the same memory.
 void HalveImage(std::vector<std::uint8_t>& pixels, glm::ivec2& size) {
     const glm::ivec2 half = glm::max(size / 2, 1);
     const int right = size.x > 1 ? 4 : 0, below = size.y > 1 ? size.x * 4 : 0;  // bytes to the neighbours
@@ -35,9 +36,10 @@ void HalveImage(std::vector<std::uint8_t>& pixels, glm::ivec2& size) {
     for (int y = 0; y < half.y; ++y) {
         const std::uint8_t* source = pixels.data() + std::size_t(y) * 2 * size.x * 4;
         for (int x = 0; x < half.x; ++x, source += 8)
-            for (int i = 0; i < 4; ++i) {
-                const int sum = source[i] + source[i + right] + source[i + below] + source[i + right + below];
-                *target++ = static_cast<std::uint8_t>((sum + 2) / 4);
+            for (int channel = 0; channel < 4; ++channel) {
+                const std::uint8_t* const first = source + channel;
+                const int sum = first[0] + first[right] + first[below] + first[right + below];
+                *target++ = static_cast<std::uint8_t>((sum + 2) / 4);  // rounded
             }
     }
     size = half;
@@ -70,7 +72,9 @@ void UploadAlphaTexture(const Texture& texture) {
                  texture.Pixels().data());
 }
 
-// Uploads a texture with premultiplied alpha, so that edges stay clean when it is scaled, and with mipmaps.
+// Uploads a texture with premultiplied alpha, so that edges stay clean when it is scaled, and with mipmaps,
+// which are smaller versions for objects far away. The first mipmap is made strip by strip together with the
+// full size, and each further one from the one before.
 void UploadColourTexture(const Texture& texture) {
     constexpr int kStripHeight = 16;  // rows; few enough to stay in the processor's cache
     const glm::ivec2& size = texture.Size();
@@ -159,6 +163,7 @@ GLuint CreateDepthFramebuffer(GLuint texture) {
 }
 
 // Binds the copy of a texture on the graphics card. Uploads the texture first if it is new or has changed.
+// The pixels in memory aren't needed after that.
 void GpuResources::Bind(const std::shared_ptr<const Texture>& texture) {
     Copy& copy = textures_[texture.get()];
     if (!copy.id) {
@@ -179,7 +184,8 @@ void GpuResources::Bind(const std::shared_ptr<const Texture>& texture) {
     texture->FreePixels();
 }
 
-// Tells the shaders where the members of Mesh::Vertex are in the bound buffer.
+// Tells the shaders where the members of Mesh::Vertex are in the bound buffer. The indices are the locations
+// of the vertex shader's inputs, see kSurfaceVertexShader.
 void GpuResources::SetVertexAttributes() {
     const auto setAttribute = [](GLuint index, GLint count, GLenum type, std::size_t offset) {
         glEnableVertexAttribArray(index);
@@ -192,7 +198,8 @@ void GpuResources::SetVertexAttributes() {
     setAttribute(3, 4, GL_UNSIGNED_BYTE, offsetof(Mesh::Vertex, colour));
 }
 
-// Binds the copy of a mesh on the graphics card. Uploads the mesh first if it is new or has changed.
+// Binds the copy of a mesh on the graphics card. Uploads the mesh first if it is new or has changed. The
+// index buffer has the triangles in full detail first, and then those in low detail.
 void GpuResources::Bind(const std::shared_ptr<const Mesh>& mesh) {
     Copy& copy = meshes_[mesh.get()];
     if (!copy.id) {

@@ -35,6 +35,19 @@ bool IsSunInView(const glm::vec3& sun, const glm::vec2& halfView) {
            std::abs(sun.y) < (halfView.y + kMargin) * sun.z;
 }
 
+// Uploads the visible triangles of the static batch into the bound index buffer, one kind of surface after
+// the other.
+void UploadStaticTriangles(const StaticBatch::Triangles& triangles, std::size_t indexCount) {
+    glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(indexCount * sizeof(std::uint32_t)),
+                 nullptr, GL_STREAM_DRAW);
+    std::size_t first = 0;
+    for (const auto& indices : triangles) {
+        glBufferSubData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLintptr>(first * sizeof(std::uint32_t)),
+                        static_cast<GLsizeiptr>(indices.size() * sizeof(std::uint32_t)), indices.data());
+        first += indices.size();
+    }
+}
+
 void SetSkyUniforms(GLuint program, const Sky& sky, const Lighting& lighting) {
     constexpr glm::vec3 kBelowHorizon(0, -1, 0);  // without a sun, nothing glows
     SetUniform(program, "topColour", ToVector(sky.top));
@@ -178,7 +191,8 @@ void Painter::DrawOpaqueObjects() {
     }
 }
 
-// Uploads the indices of all visible triangles, and draws each kind of surface with its own shader.
+// Draws the visible part of the static batch. Each kind of surface has its own variant of the shader, so that
+// surfaces in the shade, for example, needn't read the shadow map.
 void Painter::DrawStaticBatch() {
     const StaticBatch::Triangles& triangles = drawList_->staticTriangles;
     std::size_t indexCount = 0;
@@ -186,14 +200,7 @@ void Painter::DrawStaticBatch() {
     if (drawList_->staticBatch.IsEmpty() || indexCount == 0) return;
     glBindVertexArray(staticVertexArray_);
     glFrontFace(GL_CW);
-    glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(indexCount * sizeof(std::uint32_t)),
-                 nullptr, GL_STREAM_DRAW);
-    std::size_t first = 0;
-    for (const auto& indices : triangles) {
-        glBufferSubData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLintptr>(first * sizeof(std::uint32_t)),
-                        static_cast<GLsizeiptr>(indices.size() * sizeof(std::uint32_t)), indices.data());
-        first += indices.size();
-    }
+    UploadStaticTriangles(triangles, indexCount);
 
     const unsigned shadowFlags = ShadowFlags();
     const bool hasUniformLight = drawList_->staticBatch.GroundLightMap().isEven;
@@ -203,7 +210,7 @@ void Painter::DrawStaticBatch() {
     flags[StaticBatch::Shaded] = 0;
     flags[StaticBatch::Ground] = groundFlags;
     flags[StaticBatch::GroundLines] = groundFlags | GroundLines;
-    first = 0;
+    std::size_t first = 0;
     for (std::size_t kind = 0; kind < triangles.size(); ++kind) {
         const std::size_t count = triangles[kind].size();
         if (count == 0) continue;
@@ -213,7 +220,8 @@ void Painter::DrawStaticBatch() {
     }
 }
 
-// Draws all copies of a mesh. `firstInstance` is where the instances of its list start in the buffer.
+// Draws all copies of a mesh at once. The instance buffer has the default instance first, and then several
+// lists. `firstInstance` is where the list that this draw call belongs to starts after the default instance.
 void Painter::DrawMesh(const DrawList::DrawCall& draw, std::size_t firstInstance) {
     const DrawList::Drawable& drawable = draw.drawable;
     if (drawable.texture) resources_.Bind(drawable.texture);
@@ -244,7 +252,8 @@ void Painter::DrawMergedMesh(const DrawList::DynamicBatch& batch) {
     glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(batch.triangles.size()), GL_UNSIGNED_INT, nullptr);
 }
 
-// Tells the shaders where DrawList::Instance has its members in the buffer, starting with this instance.
+// Tells the shaders where DrawList::Instance has its members in the buffer, starting with this instance. The
+// indices are the locations of the vertex shader's inputs, see kSurfaceVertexShader.
 void Painter::SetInstanceAttributes(std::size_t first) {
     using Instance = DrawList::Instance;
     glBindBuffer(GL_ARRAY_BUFFER, instanceBuffer_);
@@ -264,7 +273,8 @@ void Painter::SetInstanceAttributes(std::size_t first) {
 
 // ---- transparent objects ----
 
-// Draws from far to near, as the list is sorted. Smoke fades out before surfaces, so it needs their depths.
+// Draws particles, glass and all else that shows what is behind it, from far to near, as the list is sorted.
+// Smoke fades out before surfaces, so its shader needs a copy of the depth buffer.
 void Painter::DrawTransparentObjects(const RenderTarget& target) {
     const GLuint program = UseSurfaceProgram(ShadowFlags() | Textured);
     SetUniform(program, "isOpaque", 0);
@@ -275,7 +285,7 @@ void Painter::DrawTransparentObjects(const RenderTarget& target) {
     const std::size_t firstInstance =
         drawList_->opaque.instances.size() + drawList_->shadowCasters.instances.size();
     for (const auto& draw : drawList_->transparent) {
-        if (!draw.drawable.texture) resources_.Bind(whiteTexture_);
+        if (!draw.drawable.texture) resources_.Bind(whiteTexture_);  // the shader always reads a texture
         SetTransparentState(draw.depthOnly);
         if (draw.drawable.mesh)
             DrawMesh(draw, firstInstance);
@@ -294,21 +304,24 @@ void Painter::SetTransparentState(bool depthOnly) {
     glDepthMask(depthOnly);
 }
 
-// Draws particles, trails, decals or sprites. Rectangles are visible from both sides.
+// Draws particles, trails, decals or sprites, which are rectangles of two triangles. They are visible from
+// both sides. For `firstInstance` see DrawMesh().
 void Painter::DrawRectangles(const DrawList::DrawCall& draw, std::size_t firstInstance) {
+    constexpr std::size_t kVertices = 4, kIndices = 6;  // of each rectangle
     if (draw.drawable.texture) resources_.Bind(draw.drawable.texture);
     glBindVertexArray(surfaceVertexArray_);
-    resources_.BindQuadIndices((draw.first + draw.count) / 4);
+    resources_.BindQuadIndices((draw.first + draw.count) / kVertices);
     glBindBuffer(GL_ARRAY_BUFFER, rectangleBuffer_);
     GpuResources::SetVertexAttributes();
     SetInstanceAttributes(kDefaultInstance.size() + firstInstance + draw.instance);
     glDisable(GL_CULL_FACE);
-    glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(draw.count / 4 * 6), GL_UNSIGNED_INT,
-                   IndexOffset(draw.first / 4 * 6));
+    glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(draw.count / kVertices * kIndices), GL_UNSIGNED_INT,
+                   IndexOffset(draw.first / kVertices * kIndices));
     glEnable(GL_CULL_FACE);
 }
 
-// Copies the depth of all that is drawn already, because shaders can't read it from the target itself.
+// Copies the depth of all that is drawn already into a texture, because shaders can't read it from the target
+// itself. Flashes and smoke need it to know how far away the surface behind each pixel is.
 void Painter::CopyDepthBuffer(const RenderTarget& target) {
     const glm::ivec2 size = target.Size();
     glActiveTexture(GL_TEXTURE0 + DepthUnit);
@@ -343,11 +356,12 @@ void Painter::DrawSky() {
         halfHeight * static_cast<float>(viewportSize_.x) / static_cast<float>(viewportSize_.y);
     const glm::vec3 right = drawList_->right * halfWidth, up = drawList_->up * halfHeight;
 
+    // The direction to the sun, relative to the camera: to the right, up and ahead.
     const glm::vec3 sun(glm::dot(lighting.directionToSun, drawList_->right),
                         glm::dot(lighting.directionToSun, drawList_->up),
                         glm::dot(lighting.directionToSun, drawList_->forward));
     const bool showsSun = lighting.sunLight && IsSunInView(sun, {halfWidth, halfHeight});
-    // The sky is brighter around the sun, which needs a finer grid.
+    // The sky is brighter around the sun, which needs a finer grid. 0.3 is the cosine of 73 degrees.
     const bool isSunAhead = sun.z > 0.3f;
     const int columns = isSunAhead ? 24 : 6, rows = isSunAhead ? 32 : 20;
 
@@ -367,7 +381,7 @@ void Painter::DrawSky() {
 }
 
 // Returns how many of the sky's lower rows show nothing but haze. They needn't be drawn, because the view was
-// cleared to the colour of the haze.
+// cleared to the colour of the haze. `right` and `up` reach from the centre of the view to its edges.
 int Painter::CountHazeRows(const glm::vec3& right, const glm::vec3& up, int rows) const {
     // Where kSkyVertexShader only shows haze, and where the glow around the sun ends. Both are cosines.
     constexpr float kHazeHeight = -0.06f, kGlowEnd = 0.5f;
@@ -386,7 +400,8 @@ int Painter::CountHazeRows(const glm::vec3& right, const glm::vec3& up, int rows
     return row;
 }
 
-// Brightens the surfaces around each flash, see kFlashFragmentShader.
+// Brightens the surfaces around muzzle flashes and explosions. For each flash, a box of the size of its range
+// is drawn, and the shader calculates how much light reaches the surface in each pixel.
 void Painter::DrawFlashes() {
     const GLuint program = Program(kFlashVertexShader, kFlashFragmentShader, 0);
     const Camera& camera = *drawList_->camera;
@@ -395,11 +410,11 @@ void Painter::DrawFlashes() {
     SetUniform(program, "cameraPosition", drawList_->eye);
     SetUniform(program, "forward", drawList_->forward);
     SetUniform(program, "clipDistances", glm::vec2(camera.nearPlane, camera.farPlane));
-    glDepthFunc(GL_GEQUAL);
+    glDepthFunc(GL_GEQUAL);  // only where a surface lies before a side of the box, as all inside it do
     glDepthMask(GL_FALSE);
     glDisable(GL_CULL_FACE);
     glEnable(GL_BLEND);
-    glBlendFunc(GL_DST_COLOR, GL_ONE);
+    glBlendFunc(GL_DST_COLOR, GL_ONE);  // adds the surface's own colour, multiplied by the light
     glBindVertexArray(emptyVertexArray_);
     for (const auto& flash : drawList_->flashes) {
         constexpr int kBoxVertices = 36;
@@ -454,24 +469,33 @@ void Painter::UploadInstances(std::initializer_list<const std::vector<DrawList::
     for (const auto* list : lists) append(*list);
 }
 
-// Creates the vertex array for all that isn't in the static batch, and draws an invisible mesh several times.
-// Some drivers change their strategy, and compile all shaders again, when the buffers of a vertex array have
-// changed often. So that happens here, while there is only one small shader.
+// Creates the vertex array for all that isn't in the static batch. It is shared by all meshes, so its buffers
+// are set before each draw, for example in DrawMesh().
 void Painter::CreateSurfaceVertexArray() {
     if (surfaceVertexArray_) return;
-    constexpr std::size_t kDraws = 16;
     glGenVertexArrays(1, &surfaceVertexArray_);
-    if (!shadowMap_.framebuffer) shadowMap_.Resize(glm::ivec2(1 | kNoPowerOfTwo));
+    WarmUpSurfaceVertexArray();
+}
+
+// Draws an invisible mesh several times with the new vertex array. Some drivers change their strategy, and
+// compile all shaders again, when the buffers of a vertex array have changed often. So that happens here,
+// while there is only one small shader.
+void Painter::WarmUpSurfaceVertexArray() {
+    constexpr std::size_t kDraws = 16;
+    // The shader for depths needs a shadow map to draw into. DrawShadows() gives it its real size later.
+    if (!shadowMap_.framebuffer) shadowMap_.Resize(AvoidPowersOfTwo({1, 1}));
     glBindFramebuffer(GL_FRAMEBUFFER, shadowMap_.framebuffer);
     glEnable(GL_SCISSOR_TEST);
     glScissor(0, 0, 0, 0);
     glUseProgram(Program(kDepthVertexShader, kDepthFragmentShader, 0));
     const std::vector<DrawList::Instance> instances(kDraws);
     UploadInstances({&instances});
-    for (std::size_t i = 0; i < kDraws; ++i) DrawMesh({{invisibleMesh_, nullptr}, i, 1}, 0);
+    for (std::size_t i = 0; i < kDraws; ++i)
+        DrawMesh({.drawable = {invisibleMesh_, nullptr}, .first = i, .count = 1}, 0);
 }
 
-// Creates the vertex array and the light map of the static batch. Both stay empty until there is one.
+// Creates the vertex array and the light map of the static batch. Until there is a batch, they contain a
+// single vertex and a black image, because shaders are warmed up with them.
 void Painter::CreateStaticBatchBuffers() {
     if (staticVertexArray_) return;
     glGenVertexArrays(1, &staticVertexArray_);
@@ -492,8 +516,7 @@ void Painter::CreateStaticBatchBuffers() {
     setAttribute(3, 4, GL_UNSIGNED_BYTE, offsetof(Vertex, sunContribution));
     glBindVertexArray(0);
     glGenTextures(1, &groundLightTexture_);
-    UploadStaticBatch({Vertex()},
-                      {{}, {3, 3}, std::vector<std::uint32_t>(9)});  // black, until there is a batch
+    UploadStaticBatch({Vertex()}, {.area = {}, .size = {3, 3}, .pixels = std::vector<std::uint32_t>(9)});
 }
 
 // Uploads the vertices of the static batch, and the light map of its ground.

@@ -38,9 +38,9 @@ private:
         Scaled = 1024,
         UniformLight = 2048
     };
-    // With this bit, the size of a texture is never a power of two. Some drivers compile other variants of
-    // shaders for those, so all sizes of shadow maps have it.
-    static constexpr int kNoPowerOfTwo = 2;
+    // Makes the size of a shadow map at most two pixels larger, so that it is no power of two. Some drivers
+    // compile other variants of shaders for those, and all shadow maps have to use the same ones.
+    static glm::ivec2 AvoidPowersOfTwo(const glm::ivec2& size) { return size | 2; }
     enum TextureUnit : GLuint { SurfaceUnit, ShadowMapUnit, DepthUnit, GroundLightUnit };
     struct ShadowMap {
         GLuint framebuffer = 0, texture = 0;
@@ -72,6 +72,7 @@ private:
     void DrawMergedMesh(const DrawList::DynamicBatch& batch);
     void SetInstanceAttributes(std::size_t first);
     void CreateSurfaceVertexArray();
+    void WarmUpSurfaceVertexArray();
     void CreateStaticBatchBuffers();
     void UploadStaticBatch(const std::vector<StaticBatch::Vertex>& vertices,
                            const StaticBatch::LightMap& groundLight);
@@ -92,9 +93,12 @@ private:
     void BindLightTextures();
     void SetSurfaceUniforms(GLuint program);
     void SetShadowUniforms(GLuint program);
-    void SetHazeAndGroundUniforms(GLuint program);
+    void SetHazeUniforms(GLuint program);
+    void SetGroundUniforms(GLuint program);
     void SetLightUniforms(GLuint program);
+    glm::vec3 LightOnPlayer() const;
     void SetPointLightUniforms(GLuint program);
+    void CreateWarmUpTextures(const RenderTarget& world);
     void SetWarmUpState(const ShaderUse& use);
     void DrawInvisibleTriangle(const ShaderUse& use);
 

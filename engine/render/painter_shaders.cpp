@@ -17,9 +17,32 @@ glm::vec3 UnpackColour(std::uint32_t packed) {
     return glm::vec3(packed & 255, packed >> 8 & 255, packed >> 16 & 255) / 255.0f;
 }
 
+// Returns the light in a pixel of the ground's light map, which has ten bits for each colour.
+glm::vec3 UnpackGroundLight(std::uint32_t pixel) {
+    return glm::vec3(pixel & 1023, pixel >> 10 & 1023, pixel >> 20 & 1023) / 1023.0f;
+}
+
+struct LightDistance {
+    float distance;     // from the edge of the light's range to the camera, in metres; negative inside it
+    std::size_t index;  // in Lighting::pointLights
+    auto operator<=>(const LightDistance&) const = default;
+};
+
+// Lists all point lights, the nearest to the camera first.
+std::vector<LightDistance> SortPointLights(const Lighting& lighting, const glm::vec3& cameraPosition) {
+    std::vector<LightDistance> nearestFirst;
+    for (std::size_t i = 0; i < lighting.pointLights.size(); ++i) {
+        const glm::vec4& light = lighting.pointLights[i];  // w is the range
+        nearestFirst.push_back({glm::distance(glm::vec3(light), cameraPosition) - light.w, i});
+    }
+    std::ranges::sort(nearestFirst);
+    return nearestFirst;
+}
+
 }  // namespace
 
-// Returns a variant of a shader, which is compiled when it is first needed. Each flag becomes a #define.
+// Returns a variant of a shader, which is compiled when it is first needed. Each flag becomes a #define, so
+// that a variant contains only what its objects need.
 GLuint Painter::Program(const char* vertexShader, const char* fragmentShader, unsigned flags) {
     GLuint& program = programs_[{vertexShader, flags}];
     if (program) return program;
@@ -40,6 +63,7 @@ GLuint Painter::Program(const char* vertexShader, const char* fragmentShader, un
         if (flags & flag) definitions += std::string("#define ") + name + "\n";
     program = LinkProgram(definitions + vertexShader, definitions + fragmentShader);
     glUseProgram(program);
+    // Tells the shader from which texture unit it reads each of its textures.
     constexpr std::pair<const char*, TextureUnit> kSamplers[] = {
         {"surfaceTexture", SurfaceUnit},    {"worldImage", SurfaceUnit}, {"shadowMap", ShadowMapUnit},
         {"staticShadowMap", ShadowMapUnit}, {"depthTexture", DepthUnit}, {"groundLightMap", GroundLightUnit}};
@@ -83,67 +107,67 @@ void Painter::SetSurfaceUniforms(GLuint program) {
     SetUniform(program, "halfViewportSize", glm::vec2(viewportSize_) / 2.0f);
     SetUniform(program, "isOpaque", 1);
     SetShadowUniforms(program);
-    SetHazeAndGroundUniforms(program);
+    SetHazeUniforms(program);
+    SetGroundUniforms(program);
     SetLightUniforms(program);
     if (!drawList_->isFirstPerson) SetPointLightUniforms(program);
 }
 
 // Sets where the shadow map is in the world, and where the player is in the shadow map.
 void Painter::SetShadowUniforms(GLuint program) {
+    constexpr glm::vec3 kTowardsSun(0, 0, -0.001f);  // in the shadow map
     const glm::mat4& worldToShadowMap = drawList_->shadowFrustum.ToClip();
     const glm::vec2 mapSize(glm::max(shadowMap_.size, 1)), pixelSize = drawList_->shadowAreaSize / mapSize;
     SetUniform(program, "worldToShadowMap", worldToShadowMap);
     SetUniform(program, "shadowPixelSize", std::max(pixelSize.x, pixelSize.y));
-    SetUniform(program, "shadowBlur", 0.5f / mapSize);
+    SetUniform(program, "shadowBlur", 0.5f / mapSize);  // half a pixel
     // The player's position is moved slightly towards the sun, so that the ground below casts no shadow on
     // it.
     const glm::vec4 viewer = worldToShadowMap * glm::vec4(drawList_->viewerPose.position, 1);
-    SetUniform(program, "viewerShadowPosition", glm::vec3(viewer) / 2.0f + 0.5f - glm::vec3(0, 0, 0.001f));
+    SetUniform(program, "viewerShadowPosition", glm::vec3(viewer) / 2.0f + 0.5f + kTowardsSun);
 }
 
-// Sets the haze, and the baked light of the ground.
-void Painter::SetHazeAndGroundUniforms(GLuint program) {
+// Sets the haze, in whose colour distant objects disappear. Worlds without a sky have none.
+void Painter::SetHazeUniforms(GLuint program) {
     glm::vec4 haze(0);
-    glm::vec2 hazeRange(0, 1);
+    glm::vec2 hazeRange(0, 1);  // where the haze starts, in metres, and 1 / the metres until it is thickest
     if (const Sky* const sky = drawList_->sky) {
         haze = glm::vec4(ToVector(sky->haze), sky->maxHaze);
         hazeRange = glm::vec2(sky->hazeStart, 1 / std::max(sky->hazeEnd - sky->hazeStart, 1e-3f));
     }
     SetUniform(program, "haze", haze);
     SetUniform(program, "hazeRange", hazeRange);
+}
 
+// Sets the baked light of the ground: where its light map lies in the world, and the colours of the ground
+// itself. If the light is the same everywhere, the shader gets it as a single colour, which is faster.
+void Painter::SetGroundUniforms(GLuint program) {
     const auto& [area, lightMapSize, pixels, isEven] = drawList_->staticBatch.GroundLightMap();
     SetUniform(program, "lightMapArea", glm::vec4(area.min, 1.0f / glm::max(area.Size(), 1e-3f)));
-    if (isEven && !pixels.empty()) {
-        const std::uint32_t pixel = pixels[0];  // ten bits for each colour
-        SetUniform(program, "uniformGroundLight",
-                   glm::vec3(pixel & 1023, pixel >> 10 & 1023, pixel >> 20 & 1023) / 1023.0f);
-    }
+    if (isEven && !pixels.empty()) SetUniform(program, "uniformGroundLight", UnpackGroundLight(pixels[0]));
     const StaticBatch::Vertex& ground = drawList_->staticBatch.GroundVertex();
     SetUniform(program, "groundShadowColour", UnpackColour(ground.shadowColour));
     SetUniform(program, "groundSunContribution", UnpackColour(ground.sunContribution));
 }
 
-// Sets the sun, the ambient light and the rim light.
+// Sets the sun, the ambient light and the rim light, which gives characters a bright edge.
 void Painter::SetLightUniforms(GLuint program) {
     constexpr float kRimStrength = 0.35f;
     const Lighting& lighting = drawList_->lighting;
-    const Pose& viewer = drawList_->viewerPose;
-    const bool showsCharacters =
-        !drawList_->staticBatch.IsEmpty() || drawList_->camera->clear != Camera::Clear::Everything;
-    SetUniform(program, "rimStrength", Quality::Instance().rimLight && showsCharacters ? kRimStrength : 0);
+    // While a world has no static batch, walls and ground use the same shader as characters. They must not
+    // get bright edges. A camera that doesn't clear everything only adds characters and weapons.
+    const bool drawsWallsToo =
+        drawList_->staticBatch.IsEmpty() && drawList_->camera->clear == Camera::Clear::Everything;
+    SetUniform(program, "rimStrength", Quality::Instance().rimLight && !drawsWallsToo ? kRimStrength : 0);
 
     // The player's hands and weapon get the light that falls on the player's character, although they are
     // drawn at another position and with another rotation.
     glm::quat lightRotation(1, 0, 0, 0);
     glm::vec3 extraLight(0);
     if (drawList_->isFirstPerson) {
-        lightRotation = drawList_->camera->Owner().Global().rotation * glm::inverse(viewer.rotation);
-        extraLight = lighting.PointLightsAt(viewer.position);
-        for (const auto& flash : drawList_->flashes) {
-            const float distance = glm::distance(flash.position, viewer.position) / flash.range;
-            extraLight += flash.colour * 0.5f * std::max(1 - distance, 0.0f);
-        }
+        const glm::quat& viewerRotation = drawList_->viewerPose.rotation;
+        lightRotation = drawList_->camera->Owner().Global().rotation * glm::inverse(viewerRotation);
+        extraLight = LightOnPlayer();
     }
     SetUniform(program, "extraAmbientLight", extraLight);
 
@@ -155,22 +179,29 @@ void Painter::SetLightUniforms(GLuint program) {
     SetUniform(program, "sunColour", lighting.sunColour * kWarmth);
 }
 
+// Returns the light of point lights and flashes that reaches the player.
+glm::vec3 Painter::LightOnPlayer() const {
+    constexpr float kFlashFraction = 0.5f;  // of a flash's light that the player gets
+    const glm::vec3& playerPosition = drawList_->viewerPose.position;
+    glm::vec3 light = drawList_->lighting.PointLightsAt(playerPosition);
+    for (const auto& flash : drawList_->flashes) {
+        const float distance = glm::distance(flash.position, playerPosition) / flash.range;
+        light += flash.colour * kFlashFraction * std::max(1 - distance, 0.0f);
+    }
+    return light;
+}
+
 // Sets the point lights that are nearest to the camera, as many as the settings allow. When another one comes
 // nearer, the last of them fades out before it is replaced.
 void Painter::SetPointLightUniforms(GLuint program) {
     constexpr std::size_t kMaxLights = 12;  // in the shader
     constexpr float kFadeDistance = 4;      // metres
     const Lighting& lighting = drawList_->lighting;
-    // The camera's distance from the edge of each light's range, and the light's index.
-    std::vector<std::pair<float, std::size_t>> nearest;
-    for (std::size_t i = 0; i < lighting.pointLights.size(); ++i) {
-        const glm::vec4& light = lighting.pointLights[i];
-        nearest.emplace_back(glm::distance(glm::vec3(light), drawList_->eye) - light.w, i);
-    }
-    std::ranges::sort(nearest);
+    std::vector<LightDistance> nearest = SortPointLights(lighting, drawList_->eye);
     const std::size_t count =
         std::min(kMaxLights, static_cast<std::size_t>(Quality::Instance().maxPointLights));
-    const float nextDistance = nearest.size() > count ? nearest[count].first : 1e9f;
+    // The distance of the nearest light that is left out. Lights fade out as they come close to it.
+    const float nextDistance = nearest.size() > count ? nearest[count].distance : 1e9f;
     nearest.resize(std::min(nearest.size(), count));
 
     std::array<glm::vec4, kMaxLights> lights{};
@@ -220,12 +251,14 @@ std::vector<Painter::ShaderUse> Painter::ShaderUse::All() {
     const unsigned staticShadows = InStaticBatch | shadows;
     const unsigned ground = staticShadows | Ground | (quality.ambientOcclusion ? 0 : UniformLight);
     const unsigned texturedFirstPerson = FirstPerson | Textured;
+    constexpr bool kAmongWidgets = true;
     return {
         {kDepthVertexShader, kDepthFragmentShader, 0, Instances, ShadowPass},
-        {kSurfaceVertexShader, kSurfaceFragmentShader, shadows, Instances, OpaquePass, true},
+        {kSurfaceVertexShader, kSurfaceFragmentShader, shadows, Instances, OpaquePass, kAmongWidgets},
         {kSurfaceVertexShader, kSurfaceFragmentShader, shadows, Instances, OpaquePass},
         {kSurfaceVertexShader, kSurfaceFragmentShader, texturedShadows, Instances, ShadowPass},
-        {kSurfaceVertexShader, kSurfaceFragmentShader, texturedShadows, Instances, TransparentPass, true},
+        {kSurfaceVertexShader, kSurfaceFragmentShader, texturedShadows, Instances, TransparentPass,
+         kAmongWidgets},
         {kSurfaceVertexShader, kSurfaceFragmentShader, texturedShadows, Instances, TransparentPass},
         {kSurfaceVertexShader, kSurfaceFragmentShader, texturedShadows, Instances, DepthOnlyPass},
         {kSurfaceVertexShader, kSurfaceFragmentShader, texturedShadows, Instances, OpaquePass},
@@ -243,18 +276,15 @@ std::vector<Painter::ShaderUse> Painter::ShaderUse::All() {
         {kFlashVertexShader, kFlashFragmentShader, 0, NoVertices, FlashPass}};
 }
 
-// A driver compiles a shader when it first draws with it, which takes up to a tenth of a second. So each
-// shader draws a triangle here that isn't visible, before a match could stutter.
+// Makes the driver compile one shader before a match needs it. Drivers compile a shader when they first draw
+// with it, which takes up to a tenth of a second, and a match would stutter. So the shader draws a triangle
+// here that isn't visible, with the textures and the state that it will have in a match. Returns false if
+// there is no such step.
 bool Painter::WarmUpShader(std::size_t step, const RenderTarget& world, const RenderTarget& amongWidgets) {
     const std::vector<ShaderUse> uses = ShaderUse::All();
     if (step >= uses.size()) return false;
     const ShaderUse& use = uses[step];
-    const Quality& quality = Quality::Instance();
-    CreateStaticBatchBuffers();
-    if (!shadowMap_.framebuffer) shadowMap_.Resize(glm::ivec2(quality.shadowMapSize | kNoPowerOfTwo));
-    if (!staticShadowMap_.framebuffer) ResizeStaticShadowMap();
-    canReadDepth_ = quality.softShadowsAndSmoke && world.Framebuffer() != 0;
-    if (canReadDepth_) CopyDepthBuffer(world);
+    CreateWarmUpTextures(world);
 
     const GLuint target = use.isAmongWidgets ? amongWidgets.Framebuffer() : world.Framebuffer();
     glBindFramebuffer(GL_FRAMEBUFFER, use.IsInShadowMap() ? shadowMap_.framebuffer : target);
@@ -264,7 +294,7 @@ bool Painter::WarmUpShader(std::size_t step, const RenderTarget& world, const Re
     UploadInstances({&instances});
     const GLuint program = Program(use.vertexShader, use.fragmentShader, use.flags);
     glUseProgram(program);
-    glUniform2i(glGetUniformLocation(program, "gridSize"), 1, 1);
+    glUniform2i(glGetUniformLocation(program, "gridSize"), 1, 1);  // the sky's shader divides by it
     BindLightTextures();
     if (use.pass == ShaderUse::RestoreShadowsPass) {
         glActiveTexture(GL_TEXTURE0 + ShadowMapUnit);
@@ -276,8 +306,19 @@ bool Painter::WarmUpShader(std::size_t step, const RenderTarget& world, const Re
     return true;
 }
 
-// Sets the same state as the pass in which the shader will be used. With an empty scissor, nothing is
-// visible.
+// Creates the textures that shaders read in a match, as far as they don't exist yet: the light map of the
+// ground, both shadow maps, and the copy of the depth buffer.
+void Painter::CreateWarmUpTextures(const RenderTarget& world) {
+    const Quality& quality = Quality::Instance();
+    CreateStaticBatchBuffers();
+    if (!shadowMap_.framebuffer) shadowMap_.Resize(AvoidPowersOfTwo(glm::ivec2(quality.shadowMapSize)));
+    if (!staticShadowMap_.framebuffer) ResizeStaticShadowMap();
+    canReadDepth_ = quality.softShadowsAndSmoke && world.Framebuffer() != 0;
+    if (canReadDepth_) CopyDepthBuffer(world);
+}
+
+// Sets the same state as the pass in which the shader will be used, because drivers compile a shader again
+// for another state. With an empty scissor, nothing is visible.
 void Painter::SetWarmUpState(const ShaderUse& use) {
     glEnable(GL_SCISSOR_TEST);
     glScissor(0, 0, 0, 0);
@@ -298,7 +339,7 @@ void Painter::SetWarmUpState(const ShaderUse& use) {
 // Draws a triangle without an area, with the kind of vertices that the shader will get in a match.
 void Painter::DrawInvisibleTriangle(const ShaderUse& use) {
     if (use.vertices == ShaderUse::Instances) {
-        DrawMesh({{invisibleMesh_, whiteTexture_}, 0, 1}, 0);
+        DrawMesh({.drawable = {invisibleMesh_, whiteTexture_}, .first = 0, .count = 1}, 0);
     } else if (use.vertices == ShaderUse::StaticVertices) {
         const std::vector<std::uint32_t>& indices = invisibleMesh_->triangles;
         glBindVertexArray(staticVertexArray_);

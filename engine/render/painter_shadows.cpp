@@ -7,6 +7,19 @@
 
 namespace engine {
 
+namespace {
+
+// Returns the size of a shadow map in pixels that covers an area, given in metres. A metre has the same
+// number of pixels in both directions, and the map has as many pixels as a square one with the size in the
+// settings.
+glm::ivec2 ShadowMapSize(const glm::vec2& areaSize) {
+    const float stretch = std::sqrt(areaSize.x / areaSize.y);
+    const glm::vec2 exactSize = glm::vec2(stretch, 1 / stretch) * float(Quality::Instance().shadowMapSize);
+    return glm::round(exactSize);
+}
+
+}  // namespace
+
 // Returns the flags for the variant of the surface shader that draws the current kind of shadows.
 unsigned Painter::ShadowFlags() const {
     if (drawList_->isFirstPerson) return FirstPerson;
@@ -37,18 +50,14 @@ bool Painter::ShadowMap::Resize(const glm::ivec2& newSize) {
 // drawn in each frame, because the shadows of static ones are copied from another map.
 void Painter::DrawShadows() {
     if (!(ShadowFlags() & Shadows)) return;
-    // A metre has the same number of pixels in both directions, whatever the shape of the area.
-    const glm::vec2& areaSize = drawList_->shadowAreaSize;
-    const float stretch = std::sqrt(areaSize.x / areaSize.y);
-    const glm::vec2 exactSize = glm::vec2(stretch, 1 / stretch) * float(Quality::Instance().shadowMapSize);
-    const glm::ivec2 size = glm::ivec2(glm::round(exactSize)) | kNoPowerOfTwo;
+    const glm::ivec2 size = AvoidPowersOfTwo(ShadowMapSize(drawList_->shadowAreaSize));
     shadowMap_.Resize(size);
     glViewport(0, 0, size.x, size.y);
     glEnable(GL_SCISSOR_TEST);
     glEnable(GL_POLYGON_OFFSET_FILL);
     glPolygonOffset(1.5f, 2);  // away from the sun, so that surfaces don't cast shadows on themselves
     if (drawList_->staticBatch.IsEmpty()) {
-        staticShadowsBatch_ = 0;
+        staticShadowsBatch_ = 0;  // the next batch has to be drawn into the static shadow map
         glBindFramebuffer(GL_FRAMEBUFFER, shadowMap_.framebuffer);
         glDisable(GL_SCISSOR_TEST);
         glClear(GL_DEPTH_BUFFER_BIT);
@@ -79,20 +88,20 @@ void Painter::ResizeStaticShadowMap() {
 }
 
 // Draws one area of the static shadow map again, because a static object in it has appeared or disappeared.
-// The coordinates of the area are from 0 to 1.
+// The coordinates of the area are from 0 to 1. A margin of one pixel is added.
 void Painter::DrawStaticShadows(const Rect& area) {
     const glm::ivec2 mapSize = staticShadowMap_.size;
     const glm::vec2 size(mapSize);
     const glm::ivec2 low = glm::clamp(glm::floor(area.min * size) - 1.0f, glm::vec2(0), size);
     const glm::ivec2 high = glm::clamp(glm::ceil(area.max * size) + 1.0f, glm::vec2(0), size);
-    const auto limitTo = [](const glm::ivec2& from, const glm::ivec2& to) {
-        const glm::ivec2 pixels = glm::max(to - from, 0);
-        glScissor(from.x, from.y, pixels.x, pixels.y);
+    const auto limitDrawingTo = [](const glm::ivec2& min, const glm::ivec2& max) {
+        const glm::ivec2 areaSize = glm::max(max - min, 0);
+        glScissor(min.x, min.y, areaSize.x, areaSize.y);
     };
     glBindFramebuffer(GL_FRAMEBUFFER, staticShadowMap_.framebuffer);
-    limitTo(low, high);
+    limitDrawingTo(low, high);
     glClear(GL_DEPTH_BUFFER_BIT);
-    limitTo(glm::max(low, 1), glm::min(high, mapSize - 1));  // without the border, see DrawShadows
+    limitDrawingTo(glm::max(low, 1), glm::min(high, mapSize - 1));  // without the border, see DrawShadows
 
     const auto indices =
         drawList_->staticBatch.ShadowCasters({glm::vec2(low) / size, glm::vec2(high) / size});
@@ -118,8 +127,9 @@ std::vector<Rect> Painter::UpdateStaticShadows() {
     const bool isNewBatch = staticShadowsBatch_ != staticBatch.ChangeCount();
     if (isNewBatch || changes.size() - appliedShadowChanges_ > kManyChanges) {
         staticShadowsBatch_ = staticBatch.ChangeCount();
-        outdatedAreas = {{{0, 0}, {1, 1}}};
-        DrawStaticShadows(outdatedAreas[0]);
+        const Rect wholeMap{{0, 0}, {1, 1}};
+        outdatedAreas = {wholeMap};
+        DrawStaticShadows(wholeMap);
     } else {
         for (std::size_t i = appliedShadowChanges_; i < changes.size(); ++i) {
             outdatedAreas.push_back(staticBatch.ShadowFrustum().ProjectedRect(changes[i]));

@@ -39,6 +39,16 @@ glm::vec3 RandomDirection(float maxAngle) {
     return {distanceFromZ * std::cos(angleAroundZ), distanceFromZ * std::sin(angleAroundZ), z};
 }
 
+// Returns how wide a streak may be where it comes closest to the camera, so that a particle that flies past
+// doesn't cover the whole screen. `up` is the streak's direction, `maxScreenSize` the limit for each metre of
+// distance.
+float MaxStreakWidth(const glm::vec3& centre, const glm::vec3& up, float halfLength, const glm::vec3& eye,
+                     float maxScreenSize) {
+    const float nearestOffset = std::clamp(glm::dot(eye - centre, up), -halfLength, halfLength);
+    const glm::vec3 nearestPoint = centre + up * nearestOffset;
+    return maxScreenSize * glm::distance(nearestPoint, eye);
+}
+
 }  // namespace
 
 // Calls the function for the particle systems of this object and all its descendants, which are one effect.
@@ -94,6 +104,7 @@ void Particles::Emit(int count) {
     const Pose& pose = Owner().Global();
     const auto limit = static_cast<std::size_t>(std::max(maxParticles, 0));
     for (; count > 0 && particles_.size() < limit; --count) {
+        // The cube root makes all points of the sphere equally likely, and not those near its centre.
         const glm::vec3 position = RandomDirection(180) * (radius * std::cbrt(RandomBetween({0, 1})));
         const glm::vec3 velocity = RandomDirection(spreadAngle) * RandomBetween(speed);
         particles_.push_back({.position = movesWithObject ? position : pose.FromLocal(position),
@@ -135,6 +146,7 @@ void Particles::EmitDuring(float timeStep) {
         cycleTime_ = std::fmod(cycleTime_, duration);
         Emit(burstCount);
     }
+    // A fraction of a particle is kept for the next step, so that low rates work, too.
     unemitted_ += emissionRate * timeStep;
     const float wholeParticles = std::floor(unemitted_);
     unemitted_ -= wholeParticles;
@@ -162,6 +174,7 @@ glm::vec3 Particles::WorldPosition(const Particle& particle, const Pose& pose) c
     return movesWithObject ? pose.FromLocal(particle.position) : particle.position;
 }
 
+// Returns a box around all particles, as large as they can get during their life.
 Aabb Particles::Bounds() const {
     const Pose& pose = Owner().Global();
     Aabb box{pose.position, pose.position};
@@ -198,18 +211,15 @@ Particles::Billboard Particles::MakeBillboard(const Particle& particle, const Po
     const float widthFactor = 1 + (endScale - 1) * ageFraction;
     billboard.halfWidth = particle.width * std::max({scale.x, scale.y, scale.z}) * widthFactor / 2;
     if (maxScreenSize > 0) {
-        // The limit applies where the streak comes closest to the camera.
-        const float nearestOffset =
-            std::clamp(glm::dot(drawList.eye - billboard.centre, billboard.up), -halfStreak, halfStreak);
-        const glm::vec3 nearestPoint = billboard.centre + billboard.up * nearestOffset;
-        const float maxWidth = maxScreenSize * glm::distance(nearestPoint, drawList.eye);
+        const float maxWidth =
+            MaxStreakWidth(billboard.centre, billboard.up, halfStreak, drawList.eye, maxScreenSize);
         billboard.halfWidth = std::min(billboard.halfWidth, maxWidth / 2);
     }
     billboard.halfHeight = billboard.halfWidth + halfStreak;
     return billboard;
 }
 
-// Draws each particle as a rectangle, from far to near because they are transparent.
+// Draws each particle as a rectangle that faces the camera, from far to near because they are transparent.
 void Particles::AddDrawCalls(DrawList& drawList) const {
     if (particles_.empty() || !drawList.view.Intersects(Bounds())) return;
     const Pose& pose = Owner().Global();
@@ -229,12 +239,14 @@ void Particles::AddDrawCalls(DrawList& drawList) const {
         largestHalfWidth = std::max(largestHalfWidth, billboard.halfWidth);
         const std::uint32_t colour = PackColour(Mix(startColour, endColour, particle->age / particle->life));
         for (const glm::vec2& corner : kRectangleCorners)
-            vertices.push_back({billboard.centre + billboard.right * billboard.halfWidth * corner.x +
-                                    billboard.up * billboard.halfHeight * corner.y,
-                                {0, 1, 0},
-                                {corner.x / 2 + 0.5f, 0.5f - corner.y / 2},
-                                colour});
+            vertices.push_back({.position = billboard.centre +
+                                            billboard.right * billboard.halfWidth * corner.x +
+                                            billboard.up * billboard.halfHeight * corner.y,
+                                .normal = {0, 1, 0},
+                                .uv = {corner.x / 2 + 0.5f, 0.5f - corner.y / 2},
+                                .colour = colour});
     }
+    // Smoke fades out before walls, because a line would show where a rectangle cuts into them.
     const float softDistance = alignment == Alignment::Camera ? largestHalfWidth / 2 : 0;
     drawList.Add(*this, vertices, pose.position, nullptr, softDistance);
 }

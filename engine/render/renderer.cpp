@@ -56,6 +56,7 @@ void CachedTransform::Update(const SceneObject& object, const Mesh& mesh) {
     const glm::mat4 matrix = pose.Matrix();
     const Aabb& meshBounds = mesh.Bounds();
     const glm::vec3 centre = meshBounds.Centre(), halfSize = meshBounds.Size() / 2.0f;
+    // Along each axis of the world, the rotated box extends as far as its three half sizes together reach.
     for (int axis = 0; axis < 3; ++axis) {
         const glm::vec4 row(matrix[0][axis], matrix[1][axis], matrix[2][axis], matrix[3][axis]);
         const float worldCentre = glm::dot(glm::vec3(row), centre) + row.w;
@@ -99,6 +100,7 @@ void SkinnedRenderer::UpdateTransforms() const {
         if (parts[i].mesh) transforms_[i].Update(parts[i].bone ? *parts[i].bone : Owner(), *parts[i].mesh);
 }
 
+// Returns a box around all parts of the character and the position of its object.
 Aabb SkinnedRenderer::Bounds() const {
     UpdateTransforms();
     Aabb box{Owner().Global().position, Owner().Global().position};

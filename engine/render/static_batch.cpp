@@ -74,22 +74,30 @@ void StaticBatch::UpdateObject(StaticObject& object) {
     shadowChanges_.push_back(object.box);
 }
 
-// Whether there are new objects or lights for the batch, and all have been at rest for some frames.
-bool StaticBatch::HasSettled(const Lighting& lighting) {
+// Whether the batch is out of date: most objects aren't in it, as after loading a scene, or the light that
+// was baked into it has changed.
+bool StaticBatch::IsOutdated(const Lighting& lighting) const {
     constexpr std::size_t kMinNewObjects = 64;  // fewer aren't worth it
-    constexpr int kMinFrames = 3;
     const auto& renderers = ActiveList<MeshRenderer>::All();
     const auto newObjects = static_cast<std::size_t>(std::ranges::count_if(
         renderers, [](const MeshRenderer* renderer) { return !renderer->isInStaticBatch; }));
     const std::size_t batchedObjects = renderers.size() - newObjects;
     const bool hasNewScene = newObjects >= kMinNewObjects && newObjects > batchedObjects / 2;
     const bool hasNewLight = !IsEmpty() && !(lighting == lighting_);
-    if (!hasNewScene && !hasNewLight) {
+    return hasNewScene || hasNewLight;
+}
+
+// Whether a new batch is needed, and the scene has been at rest for some frames. While objects and lights are
+// still being added, a batch would be out of date before it is finished.
+bool StaticBatch::HasSettled(const Lighting& lighting) {
+    constexpr int kMinFrames = 3;
+    if (!IsOutdated(lighting)) {
         settledFrames_ = 0;
         return false;
     }
+    const auto& renderers = ActiveList<MeshRenderer>::All();
     const bool isUnchanged = lighting == nextLighting_ && candidates_.size() == renderers.size();
-    if (settledFrames_ == 0 || !isUnchanged) {
+    if (settledFrames_ == 0 || !isUnchanged) {  // starts to wait, from the beginning if something has changed
         settledFrames_ = 0;
         nextLighting_ = lighting;
         candidates_.clear();
@@ -100,21 +108,31 @@ bool StaticBatch::HasSettled(const Lighting& lighting) {
     return settledFrames_ > kMinFrames;
 }
 
-// Starts to bake all objects that haven't moved, on another thread, because it takes longer than a frame.
-void StaticBatch::StartBuild() {
+// Lists the objects for the next batch in buildRenderers_: all that haven't moved while the scene settled.
+void StaticBatch::FindStaticRenderers() {
     buildRenderers_.clear();
+    // Objects of the current batch that are switched off may come back, so they stay in the batch.
     for (const StaticObject& object : objects_) {
         const auto& renderer = object.renderer;
         const bool isSwitchedOff = renderer && !renderer->IsRunning();
         if (isSwitchedOff && CanBeBatched(*renderer)) buildRenderers_.push_back(renderer);
     }
+    // A candidate may have been destroyed since it was noted. Its pointer is only used if it is still in the
+    // list of running renderers, which is sorted to make the search fast.
     auto running = ActiveList<MeshRenderer>::All();
     std::ranges::sort(running);
     for (const auto& [renderer, moveCount] : candidates_) {
-        if (!std::ranges::binary_search(running, renderer)) continue;  // the renderer may be gone by now
+        const bool isRunning = std::ranges::binary_search(running, renderer);
+        if (!isRunning) continue;
         if (renderer->Owner().MoveCount() == moveCount && CanBeBatched(*renderer))
             buildRenderers_.emplace_back(renderer);
     }
+}
+
+// Starts to bake the light of all static objects on another thread, because it takes longer than a frame. The
+// thread gets copies of all that it needs, because only the main thread may use renderers.
+void StaticBatch::StartBuild() {
+    FindStaticRenderers();
     settledFrames_ = 0;
     if (buildRenderers_.empty()) return;
     std::vector<StaticObject> objects;
@@ -166,7 +184,8 @@ std::vector<std::uint32_t> StaticBatch::ShadowCasters(const Rect& area) const {
 // ---- what a camera sees ----
 
 // Returns how far a detail, such as a rib, seems to stand out from its surface, as a fraction of its distance
-// from the eye. Details that are too small on the screen aren't drawn.
+// from the eye. Details that are too small on the screen aren't drawn. The narrow sides of a detail look
+// highest when the eye is straight before them, its front when the eye looks along the surface.
 float StaticBatch::ApparentHeight(const TriangleGroup& detail, const glm::vec3& eye) {
     const glm::vec3 toEye = eye - detail.detailCentre;
     const float distance = glm::length(toEye);
@@ -176,6 +195,17 @@ float StaticBatch::ApparentHeight(const TriangleGroup& detail, const glm::vec3& 
     return detail.detailHeight * foreshortening / distance;
 }
 
+// Whether a camera may see a group of triangles of a visible object. The group is left out if it faces away,
+// if it is a detail that is too small on the screen, or if it is a part of a large object that is out of
+// view.
+bool StaticBatch::IsGroupVisible(const TriangleGroup& group, const Frustum& view, const glm::vec3& eye,
+                                 float minApparentHeight) const {
+    const bool hasNormal = group.normal != glm::vec3(0);
+    if (hasNormal && glm::dot(group.normal, eye) < group.minEyeDistance) return false;
+    if (group.detailHeight > 0 && ApparentHeight(group, eye) < minApparentHeight) return false;
+    return !group.box || (view.Intersects(*group.box) && !IsOccluded(*group.box));
+}
+
 // Lists all triangles that a camera may see, the nearest objects first. Leaves out objects that are outside
 // of the view or hidden by others, triangles that face away, and details that are too small on the screen.
 void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers,
@@ -183,12 +213,16 @@ void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::ui
     constexpr float kDefaultZoom = 1.73f;  // 1 / tan(30°), for a field of view of 60 degrees
     for (auto& indices : visible) indices.clear();
     visibleObjects_.clear();
-    for (const StaticObject& object : objects_)
-        if (object.isShown && visibleLayers >> object.layer & 1 && view.Intersects(object.box))
+    for (const StaticObject& object : objects_) {
+        if (!object.isShown) continue;
+        const bool isLayerVisible = visibleLayers >> object.layer & 1;
+        if (isLayerVisible && view.Intersects(object.box))
             visibleObjects_.push_back({object.box.DistanceTo(eye), &object});
+    }
     std::ranges::sort(visibleObjects_, {}, &VisibleObject::distance);
     FindOcclusionVolumes(eye);
 
+    // The second row of the matrix scales heights: by 1 / tan(half the field of view).
     const float zoom = glm::length(glm::vec3(glm::transpose(view.ToClip())[1]));
     // Details that are narrower than a pixel would break into dashes. Anti-aliasing allows half a pixel.
     const float minPixels = Screen::Instance().samples > 2 ? 0.5f : 1;
@@ -197,10 +231,7 @@ void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::ui
         if (distance > 0 && IsOccluded(object->box)) continue;
         const int lod = Quality::Instance().LodAt(distance / std::max(zoom / kDefaultZoom, 1.0f));
         for (const TriangleGroup& group : object->groupsByLod[static_cast<std::size_t>(lod)]) {
-            const bool hasNormal = group.normal != glm::vec3(0);
-            if (hasNormal && glm::dot(group.normal, eye) < group.minEyeDistance) continue;
-            if (group.detailHeight > 0 && ApparentHeight(group, eye) < minApparentHeight) continue;
-            if (group.box && (!view.Intersects(*group.box) || IsOccluded(*group.box))) continue;
+            if (!IsGroupVisible(group, view, eye, minApparentHeight)) continue;
             const auto first = triangles_.begin() + group.triangles.first;
             auto& indices = visible[static_cast<std::size_t>(group.surface)];
             indices.insert(indices.end(), first, first + group.triangles.count);
@@ -212,7 +243,8 @@ void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::ui
 // makes IsOccluded() slower.
 void StaticBatch::FindOcclusionVolumes(const glm::vec3& eye) {
     constexpr std::size_t kMaxVolumes = 24;
-    constexpr float kMinHalfSize = 1.2f, kMargin = 0.05f;  // metres
+    constexpr float kMinHalfSize = 1.2f;  // metres; smaller occluders hide too little
+    constexpr float kMargin = 0.05f;  // metres by which occluders count as smaller, to hide nothing in view
     occlusionVolumes_.clear();
     for (const auto& [distance, object] : visibleObjects_) {
         for (std::uint32_t i = 0; i < object->occluders.count; ++i) {
@@ -221,6 +253,8 @@ void StaticBatch::FindOcclusionVolumes(const glm::vec3& eye) {
             const glm::vec3 halfSize = occluder.halfSize - kMargin;
             if (halfSize.y < kMinHalfSize || std::max(halfSize.x, halfSize.z) < kMinHalfSize) continue;
             const glm::vec3 localEye = occluder.pose.ToLocal(eye);
+            // The eye's distance from the box's sides along each axis, negative on the inner side. An
+            // occluder hides nothing from an eye inside it.
             const glm::vec3 eyeDistance = glm::abs(localEye) - occluder.halfSize;
             const bool isEyeInside = std::max({eyeDistance.x, eyeDistance.y, eyeDistance.z}) <= 0.01f;
             if (!isEyeInside) occlusionVolumes_.push_back(FindHiddenSpace(occluder.pose, halfSize, localEye));
@@ -234,6 +268,7 @@ void StaticBatch::FindOcclusionVolumes(const glm::vec3& eye) {
 StaticBatch::OcclusionVolume StaticBatch::FindHiddenSpace(const Pose& occluder, const glm::vec3& halfSize,
                                                           const glm::vec3& localEye) {
     OcclusionVolume volume;
+    // Adds the plane through a point. Its normal points into the hidden space.
     const auto addPlane = [&](const glm::vec3& localNormal, const glm::vec3& localPoint) {
         if (volume.planeCount == volume.planes.size()) return;
         const glm::vec3 normal = occluder.rotation * localNormal;
@@ -250,7 +285,8 @@ StaticBatch::OcclusionVolume StaticBatch::FindHiddenSpace(const Pose& occluder, 
         glm::vec3 edgePoint(0), edgeDirection(0);
         edgePoint[axis] = halfSize[axis] * static_cast<float>(sign);
         edgePoint[otherAxis] = halfSize[otherAxis] * static_cast<float>(otherSign);
-        edgeDirection[3 - axis - otherAxis] = 1;
+        const int edgeAxis = 3 - axis - otherAxis;  // the axis that is neither of the two
+        edgeDirection[edgeAxis] = 1;
         glm::vec3 normal = glm::normalize(glm::cross(edgeDirection, edgePoint - localEye));
         if (glm::dot(normal, edgePoint) > 0) normal = -normal;  // towards the centre of the box
         addPlane(normal, edgePoint);

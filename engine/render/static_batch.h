@@ -71,13 +71,17 @@ private:
     void Clear();
     static bool HasChanged(const StaticObject& object);
     void UpdateObject(StaticObject& object);
+    bool IsOutdated(const Lighting& lighting) const;
     bool HasSettled(const Lighting& lighting);
+    void FindStaticRenderers();
     void StartBuild();
     void FinishBuild();
 
     void FindOcclusionVolumes(const glm::vec3& eye);
     static OcclusionVolume FindHiddenSpace(const Pose& occluder, const glm::vec3& halfSize,
                                            const glm::vec3& localEye);
+    bool IsGroupVisible(const TriangleGroup& group, const Frustum& view, const glm::vec3& eye,
+                        float minApparentHeight) const;
     static float ApparentHeight(const TriangleGroup& detail, const glm::vec3& eye);
 
     std::vector<OcclusionVolume> occlusionVolumes_;

@@ -30,7 +30,9 @@ std::uint32_t PackNormal(const glm::vec3& normal) {
     return packed;
 }
 
-// Returns roughly which fraction of a sphere around this position an occluder fills.
+// Returns roughly which fraction of a sphere around this position an occluder fills. That is how much ambient
+// light the occluder keeps away. The sphere is treated as a cube, so the result is the product of the
+// fractions along the occluder's three axes.
 float OccludedFraction(const Pose& occluder, const glm::vec3& halfSize, const glm::vec3& position) {
     const glm::vec3 offset = glm::abs(occluder.ToLocal(position));
     const glm::vec3 overlap = glm::min((halfSize + kOcclusionRadius - offset) / (2 * kOcclusionRadius),
@@ -61,13 +63,14 @@ struct GroundPixels {
     }
 };
 
-// Returns which fraction of the ambient light reaches each pixel of the ground.
+// Returns which fraction of the ambient light reaches each pixel of the ground. Occluders keep away light as
+// far as they fill a sphere that lies on the pixel.
 std::vector<float> GroundVisibility(const GroundPixels& ground,
                                     const std::vector<StaticGeometry::Occluder>& occluders) {
     std::vector<float> openFractions(ground.Index(0, ground.size.y), 1);
     for (const auto& [pose, halfSize, box] : occluders) {
         const bool isHighAbove = box.min.y > ground.height + 2 * kOcclusionRadius;
-        const bool isBelow = box.max.y < ground.height + 0.1f;
+        const bool isBelow = box.max.y < ground.height + 0.1f;  // such as the ground itself
         if (isHighAbove || isBelow) continue;
         const Aabb darkened{box.min - 2 * kOcclusionRadius, box.max + 2 * kOcclusionRadius};
         ground.ForEachInside(darkened, [&](int x, int y) {
@@ -77,6 +80,14 @@ std::vector<float> GroundVisibility(const GroundPixels& ground,
     }
     for (float& fraction : openFractions) fraction = 1 - kMaxOcclusion * (1 - fraction);
     return openFractions;
+}
+
+// Gives all pixels at the border of the light map the same light, without shade and point lights. All ground
+// outside the map gets the light of the border, so a lamp there would light the ground up to the horizon.
+void SetBorder(const GroundPixels& ground, const glm::vec3& borderLight, std::vector<glm::vec3>& light) {
+    const int right = ground.size.x - 1, top = ground.size.y - 1;
+    for (int x = 0; x <= right; ++x) light[ground.Index(x, 0)] = light[ground.Index(x, top)] = borderLight;
+    for (int y = 0; y <= top; ++y) light[ground.Index(0, y)] = light[ground.Index(right, y)] = borderLight;
 }
 
 // Returns the light on each pixel of the ground, without what the sun adds where no shadow falls.
@@ -89,8 +100,9 @@ std::vector<glm::vec3> LightOnGround(const GroundPixels& ground, const Lighting&
         const std::vector<float> visibility = GroundVisibility(ground, occluders);
         for (std::size_t i = 0; i < light.size(); ++i) light[i] = ambientLight * visibility[i] + sunlight;
     }
+    // Each point light is only calculated for the pixels in its range.
     for (std::size_t i = 0; i < lighting.pointLights.size(); ++i) {
-        Lighting single;
+        Lighting single;  // contains nothing but this light
         single.pointLights = {lighting.pointLights[i]};
         single.pointLightColours = {lighting.pointLightColours[i]};
         const glm::vec3 position(lighting.pointLights[i]), range(lighting.pointLights[i].w);
@@ -98,13 +110,45 @@ std::vector<glm::vec3> LightOnGround(const GroundPixels& ground, const Lighting&
             light[ground.Index(x, y)] += single.PointLightsAt(ground.WorldPosition(x, y), up);
         });
     }
-    // All ground outside the map gets the light of the border, so that has neither shade nor point lights.
-    const int right = ground.size.x - 1, top = ground.size.y - 1;
-    for (int x = 0; x <= right; ++x)
-        light[ground.Index(x, 0)] = light[ground.Index(x, top)] = ambientLight + sunlight;
-    for (int y = 0; y <= top; ++y)
-        light[ground.Index(0, y)] = light[ground.Index(right, y)] = ambientLight + sunlight;
+    SetBorder(ground, ambientLight + sunlight, light);
     return light;
+}
+
+// Returns the range that contains most of these positions along an axis, with a margin. The outermost three
+// of a hundred on each side are left out, because single distant objects would make the region too large.
+glm::vec2 RangeOfMost(std::vector<float>& positions) {
+    if (positions.empty()) positions = {0};
+    std::ranges::sort(positions);
+    const auto last = static_cast<float>(positions.size() - 1);
+    return {positions[static_cast<std::size_t>(last * 0.03f)] - kRegionMargin,
+            positions[static_cast<std::size_t>(last * 0.97f)] + kRegionMargin};
+}
+
+// Returns the area of the shadow map that a region of the world needs, in metres. `shear` is by how much a
+// point moves in the map for each metre of its height.
+Rect ShadowAreaOf(const Aabb& region, const glm::vec2& shear) {
+    constexpr float kMaxShadowHeight = 14;  // metres above which no shadows are visible
+    constexpr float kShadowMargin = 10;     // metres around most objects
+    constexpr float kInset = kRegionMargin - kShadowMargin;
+    Rect area{{1e9f, 1e9f}, {-1e9f, -1e9f}};
+    for (int corner = 0; corner < 8; ++corner) {  // each bit selects the side along one axis
+        const float x = corner & 1 ? region.max.x - kInset : region.min.x + kInset;
+        const float y = corner & 2 ? std::min(region.max.y, kMaxShadowHeight) : region.min.y;
+        const float z = corner & 4 ? region.max.z - kInset : region.min.z + kInset;
+        const glm::vec2 mapPosition = glm::vec2(x, z) + shear * y;
+        area = {glm::min(area.min, mapPosition), glm::max(area.max, mapPosition)};
+    }
+    return area;
+}
+
+// Turns a baked vertex into one of a painted line. The shader draws distant lines wider, so it gets the
+// centre of the line, the direction to the vertex, and half the width in the fourth byte of the normal.
+void MakeLineVertex(const glm::vec3& toLineCentre, StaticGeometry::Vertex& vertex) {
+    constexpr float kMaxHalfWidth = StaticGeometry::kMaxLineHalfWidth;
+    const float halfWidth = std::min(glm::length(toLineCentre), kMaxHalfWidth);
+    const auto packedWidth = static_cast<std::uint32_t>(std::lround(halfWidth / kMaxHalfWidth * 127));
+    vertex.position += toLineCentre;
+    vertex.normal = PackNormal(-Normalised(toLineCentre)) | packedWidth << 24;
 }
 
 }  // namespace
@@ -132,7 +176,7 @@ void StaticGeometry::AddOccluders(StaticObject& object) {
         occluder.pose = {pose.FromLocal(source.centre), pose.rotation * source.rotation, {1, 1, 1}};
         occluder.halfSize = source.halfSize * glm::abs(pose.scale);
         occluder.box = {occluder.pose.position, occluder.pose.position};
-        for (int i = 0; i < 8; ++i) {
+        for (int i = 0; i < 8; ++i) {  // each bit selects the side along one axis
             const glm::vec3 corner(i & 1 ? 1 : -1, i & 2 ? 1 : -1, i & 4 ? 1 : -1);
             occluder.box.Include(occluder.pose.FromLocal(occluder.halfSize * corner));
         }
@@ -140,14 +184,16 @@ void StaticGeometry::AddOccluders(StaticObject& object) {
     object.occluders.count = static_cast<std::uint32_t>(occluders_.size()) - object.occluders.first;
 }
 
-// Finds the region that contains most objects, and the height of the ground, on which most of them stand.
+// Finds the region that contains most objects, and the height of the ground, on which most of them stand. The
+// shadow map and the light map of the ground cover this region only.
 void StaticGeometry::FindRegion() {
     constexpr float kLowestPoint = -5, kMaxHeight = 45;  // metres
     std::vector<float> positionsX, positionsZ;
     std::map<int, int> objectsByHeight;  // how many objects stand at each height, in decimetres
     for (const StaticObject& object : objects_) {
         const glm::vec3 size = object.box.Size(), centre = object.box.Centre();
-        if (std::max(size.x, size.z) > kLargeSize) continue;
+        const bool isLarge = std::max(size.x, size.z) > kLargeSize;  // ground, water or a long wall
+        if (isLarge) continue;
         positionsX.push_back(centre.x);
         positionsZ.push_back(centre.z);
         ++objectsByHeight[static_cast<int>(std::lround(object.box.min.y * 10))];
@@ -158,15 +204,7 @@ void StaticGeometry::FindRegion() {
             std::ranges::max_element(objectsByHeight, {}, [](const auto& entry) { return entry.second; });
         groundHeight_ = static_cast<float>(mostObjects->first) / 10;
     }
-    // Leaves out the outermost three of a hundred objects on each side.
-    const auto range = [](std::vector<float>& positions) {
-        if (positions.empty()) positions = {0};
-        std::ranges::sort(positions);
-        const auto last = static_cast<float>(positions.size() - 1);
-        return glm::vec2(positions[static_cast<std::size_t>(last * 0.03f)] - kRegionMargin,
-                         positions[static_cast<std::size_t>(last * 0.97f)] + kRegionMargin);
-    };
-    const glm::vec2 rangeX = range(positionsX), rangeZ = range(positionsZ);
+    const glm::vec2 rangeX = RangeOfMost(positionsX), rangeZ = RangeOfMost(positionsZ);
     region_ = {{rangeX[0], kLowestPoint, rangeZ[0]},
                {rangeX[1], std::min(highestPoint_, kMaxHeight), rangeZ[1]}};
 }
@@ -175,25 +213,16 @@ void StaticGeometry::FindRegion() {
 // the sunlight: each point of the world appears where its shadow meets the height 0. So edges along the axes,
 // as most are, run along the map's pixels, and their shadows have no steps.
 void StaticGeometry::FitShadowFrustum() {
-    constexpr float kMaxShadowHeight = 14;  // metres above which no shadows are visible
-    constexpr float kShadowMargin = 10;     // metres around most objects
+    constexpr float kDepthBelow = 10, kDepthAbove = 20;  // metres beyond static objects, for moving ones
+    constexpr float kMinSunHeight = 0.2f;                // a lower sun would make endless shadows
     const glm::vec3& toSun = lighting_.directionToSun;
-    const glm::vec2 shear = -glm::vec2(toSun.x, toSun.z) / std::max(toSun.y, 0.2f);  // per metre of height
-
-    // The area is that of the region's eight corners.
-    constexpr float kInset = kRegionMargin - kShadowMargin;
-    Rect area{{1e9f, 1e9f}, {-1e9f, -1e9f}};
-    for (int corner = 0; corner < 8; ++corner) {
-        const float x = corner & 1 ? region_.max.x - kInset : region_.min.x + kInset;
-        const float y = corner & 2 ? std::min(region_.max.y, kMaxShadowHeight) : region_.min.y;
-        const float z = corner & 4 ? region_.max.z - kInset : region_.min.z + kInset;
-        const glm::vec2 mapPosition = glm::vec2(x, z) + shear * y;
-        area = {glm::min(area.min, mapPosition), glm::max(area.max, mapPosition)};
-    }
+    // How far a shadow moves for each metre of height.
+    const glm::vec2 shear = -glm::vec2(toSun.x, toSun.z) / std::max(toSun.y, kMinSunHeight);
+    const Rect area = ShadowAreaOf(region_, shear);
     shadowAreaSize_ = area.Size();
     const glm::vec2 scale = 2.0f / shadowAreaSize_, centre = (area.min + area.max) / 2.0f * scale;
-    // The depths that the map can contain, with a margin for moving objects.
-    const float low = region_.min.y - 10, high = highestPoint_ + 20, depthScale = 2 / (high - low);
+    const float low = region_.min.y - kDepthBelow, high = highestPoint_ + kDepthAbove;
+    const float depthScale = 2 / (high - low);  // depths go from -1 to 1
     // What each coordinate of the world adds to the position in the shadow map, and to the depth.
     const glm::vec4 x(scale.x, 0, 0, 0), y(shear.x * scale.x, shear.y * scale.y, -depthScale, 0),
         z(0, scale.y, 0, 0), offset(-centre.x, -centre.y, (low + high) / 2 * depthScale, 1);
@@ -233,14 +262,16 @@ void StaticGeometry::BuildOccluderGrid() {
     }
 }
 
-// Returns which fraction of the ambient light other objects let through to a point.
+// Returns which fraction of the ambient light other objects let through to a point. They keep away light as
+// far as they fill a sphere that touches the surface there.
 float StaticGeometry::AmbientVisibility(const StaticObject& object, const SurfacePoint& point) const {
     if (!lighting_.ambientOcclusion) return 1;
     const glm::vec3 sphereCentre = point.position + point.normal * kOcclusionRadius;
     float openFraction = 1;
     const auto addOccluders = [&](const std::vector<std::uint32_t>& indices) {
         for (const std::uint32_t i : indices) {
-            const bool isOwnOccluder = i - object.occluders.first < object.occluders.count;
+            const auto& [firstOwn, ownCount] = object.occluders;
+            const bool isOwnOccluder = i >= firstOwn && i < firstOwn + ownCount;
             if (isOwnOccluder) continue;
             const auto& [pose, halfSize, box] = occluders_[i];
             const glm::vec3 distance = glm::max(box.min - sphereCentre, sphereCentre - box.max);
@@ -271,6 +302,7 @@ StaticGeometry::Vertex StaticGeometry::BakeVertex(const StaticObject& object, co
                         sunlight * Lighting::kSunlightInShadow +
                         lighting_.PointLightsAt(point.position, point.normal);
     }
+    // Where ambient light is kept away, some of the sunlight is, too: up to a half.
     const glm::vec3 sunContribution =
         colour * sunlight * (1 - Lighting::kSunlightInShadow) * (0.5f + 0.5f * visibility);
     // Only half of each colour is stored, so that a byte can contain colours up to 2.
@@ -278,12 +310,7 @@ StaticGeometry::Vertex StaticGeometry::BakeVertex(const StaticObject& object, co
                   .normal = PackNormal(point.normal),
                   .shadowColour = PackChannels(colour * lightInShadow / 2.0f, 8),
                   .sunContribution = PackChannels(sunContribution / 2.0f, 8)};
-    if (kind == GroundLines) {  // positions and normals have another meaning here, see SurfaceKind
-        const float halfWidth = std::min(glm::length(point.toLineCentre), kMaxLineHalfWidth);
-        const auto packedWidth = static_cast<std::uint32_t>(std::lround(halfWidth / kMaxLineHalfWidth * 127));
-        vertex.position += point.toLineCentre;
-        vertex.normal = PackNormal(-Normalised(point.toLineCentre)) | packedWidth << 24;
-    }
+    if (kind == GroundLines) MakeLineVertex(point.toLineCentre, vertex);
     return vertex;
 }
 

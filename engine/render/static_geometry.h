@@ -138,6 +138,7 @@ private:
     void SortOutermostFirst(const glm::vec3& normal, std::vector<std::uint32_t>& triangles) const;
     void AddGroups(StaticObject& object, bool isLowDetail, const TriangleGroup& common,
                    const Triangles& triangles);
+    Range StoreTriangles(const Triangles& triangles);
     static void AddGroup(StaticObject& object, bool isLowDetail, TriangleGroup group,
                          const Triangles& triangles);
     Aabb BoundsOf(const Range& triangles) const;

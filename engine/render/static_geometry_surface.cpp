@@ -55,6 +55,21 @@ bool IsRectangle(const std::vector<std::uint32_t>& indices, std::size_t first) {
            (third == indices.size() || indices[third] != indices[first]);
 }
 
+// Divides the triangle at `first` into parts, so that the light, which is baked per vertex, changes evenly.
+// If `isRectangle` is set, the next triangle belongs to the same rectangle, and is divided with it.
+std::vector<Subdivider::Triangle> DivideTriangle(Subdivider& subdivider,
+                                                 const std::vector<std::uint32_t>& indices, std::size_t first,
+                                                 bool isRectangle, bool isMirrored, bool isGround) {
+    const Subdivider::Triangle triangle{indices[first], indices[first + 1], indices[first + 2]};
+    std::vector<Subdivider::Triangle> parts{triangle};
+    if (isRectangle)
+        parts = subdivider.SeparateEdges({triangle[0], triangle[1], triangle[2], indices[first + 5]});
+    if (isMirrored)  // otherwise the triangles would face backwards
+        for (auto& [corner0, corner1, corner2] : parts) std::swap(corner1, corner2);
+    // The ground needs no more vertices, because it has a light map.
+    return isGround ? parts : subdivider.Subdivide(parts);
+}
+
 void AppendTriangle(const std::vector<std::uint32_t>& indices, std::size_t first,
                     std::vector<std::uint32_t>& target) {
     target.insert(target.end(), {indices[first], indices[first + 1], indices[first + 2]});
@@ -64,18 +79,19 @@ void AppendTriangle(const std::vector<std::uint32_t>& indices, std::size_t first
 
 // Adds all triangles of an object at one level of detail, in groups that are drawn or culled together.
 void StaticGeometry::AddSurface(StaticObject& object, bool isLowDetail) {
-    if (isLowDetail && object.mesh->lowDetailTriangles.empty()) {
+    const bool hasOnlyFullDetail = object.mesh->lowDetailTriangles.empty();
+    if (isLowDetail && hasOnlyFullDetail) {
         object.groupsByLod[1] = object.groupsByLod[2] = object.groupsByLod[0];
         return;
     }
     Surface surface = SortTriangles(object, isLowDetail);
-    // Details are drawn first, because they hide the surface that they lie on.
+    // Details have the highest roles. They are drawn first, because they hide the surface that they lie on.
     for (std::size_t role = kRoles; role-- > 0;)
         for (std::size_t kind = kSurfaceKinds; kind-- > 0;)
             for (std::size_t direction = kDirections; direction-- > 0;) {
                 Triangles& triangles = surface.triangles[role][kind][direction];
                 if (triangles.body.empty() && triangles.details.empty()) continue;
-                TriangleGroup group{static_cast<SurfaceKind>(kind), {}};
+                TriangleGroup group{.surface = static_cast<SurfaceKind>(kind), .triangles = {}};
                 group.detailHeight = role == Body ? 0 : surface.detailHeight;
                 group.isDetailFront = role == DetailFront;
                 if (direction != kOtherDirection)
@@ -88,36 +104,34 @@ void StaticGeometry::AddSurface(StaticObject& object, bool isLowDetail) {
 StaticGeometry::Surface StaticGeometry::SortTriangles(const StaticObject& object, bool isLowDetail) {
     const Mesh& mesh = *object.mesh;
     const auto& indices = isLowDetail ? mesh.lowDetailTriangles : mesh.triangles;
+    // The indices of the object's body come first, then those of details such as ribs and handles.
     const std::size_t bodyCount = isLowDetail ? mesh.farIndexCount : indices.size() - mesh.trimIndexCount;
     const glm::vec3 &scale = object.pose.scale, size = object.box.Size();
     const bool isMirrored = scale.x * scale.y * scale.z < 0;
     Subdivider subdivider(object, lighting_, region_, isLowDetail);
     Surface surface;
     for (std::size_t i = 0; i < indices.size(); i += 3) {
-        std::vector<Subdivider::Triangle> parts{{indices[i], indices[i + 1], indices[i + 2]}};
         const bool isDetail = i >= bodyCount;
         const Colour& mainColour = subdivider.points[indices[0]].colour;
-        const auto found = Classify(subdivider.points, parts[0], object.pose.rotation, isDetail, mainColour);
-        if (!found) continue;
-        const bool isGround = IsGround(found->kind);
+        const auto triangleClass = Classify(subdivider.points, {indices[i], indices[i + 1], indices[i + 2]},
+                                            object.pose.rotation, isDetail, mainColour);
+        if (!triangleClass) continue;  // nobody can see the triangle
+        const auto& [kind, role, direction, detailHeight] = *triangleClass;
+        const bool isGround = IsGround(kind);
         const bool hasOcclusion = !isGround && lighting_.ambientOcclusion;
         const bool isLastOfBody = i + 3 == bodyCount;  // the next triangle is a detail
-        if (hasOcclusion && !isLastOfBody && IsRectangle(indices, i)) {
-            parts = subdivider.SeparateEdges({indices[i], indices[i + 1], indices[i + 2], indices[i + 5]});
-            i += 3;  // the rectangle's second triangle is done, too
-        }
-        if (isMirrored)
-            for (auto& [first, second, third] : parts) std::swap(second, third);
-        if (!isGround) parts = subdivider.Subdivide(parts);
+        const bool isRectangle = hasOcclusion && !isLastOfBody && IsRectangle(indices, i);
+        const auto parts = DivideTriangle(subdivider, indices, i, isRectangle, isMirrored, isGround);
+        if (isRectangle) i += 3;  // the rectangle's second triangle is done, too
 
-        Triangles& sorted = surface.triangles[found->role][found->kind][found->direction];
-        std::vector<std::uint32_t>& list = isDetail ? sorted.details : sorted.body;
+        Triangles& sorted = surface.triangles[role][kind][direction];
+        std::vector<std::uint32_t>& vertexIndices = isDetail ? sorted.details : sorted.body;
         for (const auto& part : parts)
             for (const std::uint32_t point : part)
-                list.push_back(VertexIndex(object, subdivider.points[point], found->kind));
-        surface.detailHeight = std::max(surface.detailHeight, found->detailHeight);
-        if (found->kind == Ground && std::max(size.x, size.z) > kLargeSize)
-            groundVertex_ = vertices_[list.back()];
+                vertexIndices.push_back(VertexIndex(object, subdivider.points[point], kind));
+        surface.detailHeight = std::max(surface.detailHeight, detailHeight);
+        const bool isMainGround = kind == Ground && std::max(size.x, size.z) > kLargeSize;
+        if (isMainGround) groundVertex_ = vertices_[vertexIndices.back()];
     }
     return surface;
 }
@@ -131,7 +145,8 @@ std::optional<StaticGeometry::TriangleClass> StaticGeometry::Classify(
     constexpr float kMaxDetailHeight = 0.25f;  // metres
     const SurfacePoint& first = points[triangle[0]];
     const glm::vec3 &a = first.position, &b = points[triangle[1]].position, &c = points[triangle[2]].position;
-    const auto kind = FindSurfaceKind(first, glm::distance(a, b) + glm::distance(a, c));
+    const float triangleSize = glm::distance(a, b) + glm::distance(a, c);
+    const auto kind = FindSurfaceKind(first, triangleSize);
     if (!kind) return std::nullopt;
     TriangleClass result{.kind = *kind, .direction = DirectionOf(first.normal, objectRotation)};
     if (!isDetail || IsGround(*kind)) return result;
@@ -152,11 +167,11 @@ std::optional<StaticGeometry::SurfaceKind> StaticGeometry::FindSurfaceKind(const
     constexpr float kPaintHeight = 0.1f;  // metres above the ground where lines are painted
     const float heightAboveGround = vertex.position.y - groundHeight_.value_or(0);
     if (groundHeight_ && heightAboveGround < kPaintHeight) {
-        if (vertex.normal.y < -0.99f) return std::nullopt;
+        const bool facesDown = vertex.normal.y < -0.99f, facesUp = vertex.normal.y > 0.99f;
+        if (facesDown) return std::nullopt;
         // A very large surface far below, like the sea, also counts as ground.
         const bool isGround = heightAboveGround > -kPaintHeight || triangleSize > kLargeSize * 2;
-        if (vertex.normal.y > 0.99f && isGround)
-            return vertex.toLineCentre == glm::vec3(0) ? Ground : GroundLines;
+        if (facesUp && isGround) return vertex.toLineCentre == glm::vec3(0) ? Ground : GroundLines;
     }
     return glm::dot(vertex.normal, lighting_.directionToSun) > 0.01f ? SunFacing : Shaded;
 }
@@ -212,6 +227,7 @@ void StaticGeometry::AddGroups(StaticObject& object, bool isLowDetail, const Tri
         const glm::ivec3 cell(glm::floor(vertex.position / (isDetail ? kDetailFieldSize : kFieldSize)));
         return {cell.x, cell.z, isDetail ? vertex.normal : 0};
     };
+    // All corners of a triangle are in the field of its first vertex.
     std::map<Field, Triangles> fields;
     for (std::size_t i = 0; i < triangles.body.size(); i += 3)
         AppendTriangle(triangles.body, i, fields[fieldOf(triangles.body[i])].body);
@@ -220,12 +236,7 @@ void StaticGeometry::AddGroups(StaticObject& object, bool isLowDetail, const Tri
 
     for (const auto& [field, fieldTriangles] : fields) {
         TriangleGroup group = common;
-        group.triangles = {
-            static_cast<std::uint32_t>(triangles_.size()),
-            static_cast<std::uint32_t>(fieldTriangles.details.size() + fieldTriangles.body.size())};
-        // Details are drawn first, because they hide the surface that they lie on.
-        for (const auto* indices : {&fieldTriangles.details, &fieldTriangles.body})
-            triangles_.insert(triangles_.end(), indices->begin(), indices->end());
+        group.triangles = StoreTriangles(fieldTriangles);
         if (isDetail) MeasureDetail(group);
         if (isLarge) {
             const Aabb box = BoundsOf(group.triangles);  // reaches only to the centres of painted lines
@@ -233,6 +244,16 @@ void StaticGeometry::AddGroups(StaticObject& object, bool isLowDetail, const Tri
         }
         AddGroup(object, isLowDetail, group, fieldTriangles);
     }
+}
+
+// Appends triangles to triangles_, and returns where they are. Details are drawn first, because they hide the
+// surface that they lie on.
+StaticGeometry::Range StaticGeometry::StoreTriangles(const Triangles& triangles) {
+    const Range range{.first = static_cast<std::uint32_t>(triangles_.size()),
+                      .count = static_cast<std::uint32_t>(triangles.details.size() + triangles.body.size())};
+    for (const auto* indices : {&triangles.details, &triangles.body})
+        triangles_.insert(triangles_.end(), indices->begin(), indices->end());
+    return range;
 }
 
 // Adds a group to the object's level of detail 0 or 1. The lowest level, 2, is like 1 without the details.

@@ -21,12 +21,19 @@ std::vector<float> EdgeCuts(float length) {
     return {0, kStripWidth / length, 1 - kStripWidth / length, 1};
 }
 
+// Returns which corner of a rectangle is at this position. Its corners follow each other around it: {0, 0},
+// {1, 0}, {1, 1} and {0, 1}.
+std::size_t CornerAt(float u, float v) {
+    if (v == 0) return u == 0 ? 0 : 1;
+    return u == 0 ? 3 : 2;
+}
+
 }  // namespace
 
 // Brings the vertices of the mesh into the world, and finds all point lights that reach the object.
 Subdivider::Subdivider(const StaticGeometry::StaticObject& object, const Lighting& lighting,
                        const Aabb& region, bool isLowDetail)
-    : region_(region), maxLightError_(isLowDetail ? 0.04f : 0.02f) {
+    : region_(region), maxLightError_(isLowDetail ? 0.04f : 0.02f) {  // light goes from 0 to about 1
     const Pose& pose = object.pose;
     points.reserve(object.mesh->vertices.size());
     for (const Mesh::Vertex& vertex : object.mesh->vertices) {
@@ -90,18 +97,17 @@ std::vector<Subdivider::Triangle> Subdivider::SeparateEdges(const Rectangle& rec
     const std::vector<float> rows = EdgeCuts(glm::distance(corners[0], corners[3]));
     std::vector<std::uint32_t> grid;  // points, row by row
     for (const float v : rows)
-        for (const float u : columns) {
+        for (const float u : columns) {  // u and v go from 0 to 1 across the rectangle
             const bool isCorner = (u == 0 || u == 1) && (v == 0 || v == 1);
             if (isCorner) {
-                const std::size_t corner = v == 0 ? (u == 0 ? 0 : 1) : (u == 0 ? 3 : 2);
-                grid.push_back(rectangle[corner]);
+                grid.push_back(rectangle[CornerAt(u, v)]);
             } else {
                 const glm::vec3 position =
                     glm::mix(glm::mix(corners[0], corners[1], u), glm::mix(corners[3], corners[2], u), v);
                 grid.push_back(AddPoint(rectangle[0], position));
             }
         }
-    std::vector<Triangle> triangles;
+    std::vector<Triangle> triangles;  // two for each cell of the grid
     for (std::size_t row = 0; row + 1 < rows.size(); ++row)
         for (std::size_t column = 0; column + 1 < columns.size(); ++column) {
             const std::size_t low = row * columns.size() + column, high = low + columns.size();
@@ -132,7 +138,8 @@ bool Subdivider::MustDivide(const glm::vec3& a, const glm::vec3& b) const {
     return std::ranges::any_of(lights_, [&](const PointLight& light) { return IsUnevenlyLit(a, b, light); });
 }
 
-// Compares the true light at two points of an edge with the light that is interpolated between its ends.
+// Whether the light of a lamp along an edge differs visibly from what would be interpolated between its ends.
+// That is checked at the point nearest to the lamp, and in the middle.
 bool Subdivider::IsUnevenlyLit(const glm::vec3& a, const glm::vec3& b, const PointLight& light) const {
     const float nearestFraction = NearestFraction(a, b, light.position);
     const float nearestDistance = glm::distance(glm::mix(a, b, nearestFraction), light.position);
