@@ -104,7 +104,7 @@ void KeyboardInput::HandleKey(const SDL_KeyboardEvent& event) {
     if (!key) return;
     const bool isDown = event.type == SDL_KEYDOWN;
     const auto input = isDown ? TextInput::Current() : nullptr;
-    if (isDown) {
+    if (isDown) {  // the key may end what an input method is composing
         const bool isComposing = input && input->IsComposing(), isCommitQueued = IsCommitQueued();
         if (isComposing && isCommitQueued) input->Type(composition_);  // the text has to come before the key
         // If the same text comes later, the player has typed it again.

@@ -500,7 +500,7 @@ Task<HttpResponse> HttpConnection::Request(std::string method, std::string targe
     const bool isContinuation = IsContinuation(parser, partialFile);
     auto response = parser.release();
     state.isReusable = response.keep_alive();
-    if (isContinuation) {
+    if (isContinuation) {  // the caller gets the whole file, as if it had been downloaded at once
         response.result(http::status::ok);
         response.body().insert(0, partialFile->bytes);
     }

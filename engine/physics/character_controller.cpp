@@ -200,7 +200,8 @@ private:
         const float climbed = MoveStraight(kUp * controller_.stepHeight).distance;
         const float length = glm::length(offset);
         // With a shorter move, the capsule's round end would roll off the step's edge.
-        const float minLength = capsule_.getRadius() * 0.1f;
+        constexpr float kRadiusToMinLength = 0.1f;
+        const float minLength = capsule_.getRadius() * kRadiusToMinLength;
         SlideSideways(offset * (std::max(length, minLength) / length));
 
         const Hit floor = Sweep(-kUp * (climbed + kGap));

@@ -121,7 +121,7 @@ void TextInput::FocusNext(bool back) {
     const auto current = std::ranges::find(fields, Ref<TextInput>(this), &Field::input);
     if (current == fields.end()) return;
     const auto index = static_cast<std::size_t>(current - fields.begin());
-    const std::size_t step = back ? fields.size() - 1 : 1;
+    const std::size_t step = back ? fields.size() - 1 : 1;  // one back is as far as all others forward
     const auto& next = fields[(index + step) % fields.size()];
     next.input->Focus();
     next.input->SelectAll();
@@ -451,8 +451,10 @@ void TextInput::ShowEditedText(float width) {
         while (!fits(firstVisible_, end)) --end;
     }
     const std::size_t visibleSelectionStart = std::clamp(selectionStart, firstVisible_, end);
-    label->caret = {caret - firstVisible_, visibleSelectionStart - firstVisible_, composed_.size(),
-                    IsCaretVisible(caretMoveTime_)};
+    label->caret = Label::Caret{.position = caret - firstVisible_,
+                                .selectionStart = visibleSelectionStart - firstVisible_,
+                                .composed = composed_.size(),
+                                .isVisible = IsCaretVisible(caretMoveTime_)};
     label->maxWidth = 0;
     label->text = ToText(letters.substr(firstVisible_, end - firstVisible_));
 }
