@@ -163,6 +163,7 @@ struct AudioOutput::Impl {
         return reused ? reused : CreateVoice();
     }
 
+    // Returns a stopped voice that has become silent, or 0 if there is none.
     ALuint ReuseStoppedVoice() {
         const auto isSilent = [now = Clock::now()](const StoppedVoice& stopped) {
             return now >= stopped.silentFrom || !IsPlaying(stopped.voice);
@@ -176,6 +177,7 @@ struct AudioOutput::Impl {
         return voice;
     }
 
+    // Returns a new voice, or 0 if OpenAL has no more.
     ALuint CreateVoice() {
         ALuint voice = 0;
         alGetError();  // clears an earlier error

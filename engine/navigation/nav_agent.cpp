@@ -173,7 +173,7 @@ void NavAgent::FollowObject() {
     if (updatesPosition && position != lastObjectPosition_) position_ = lastObjectPosition_ = position;
 }
 
-// Turns the object towards a horizontal direction, as far as turnSpeed allows.
+// Turns the object towards a horizontal direction, as far as turnSpeed allows in this many seconds.
 void NavAgent::TurnObject(const glm::vec3& direction, float seconds) {
     const float angle = ToEuler(Owner().Global().rotation).y;
     const float difference = AngleDifference(angle, glm::degrees(std::atan2(direction.x, direction.z)));
@@ -183,7 +183,8 @@ void NavAgent::TurnObject(const glm::vec3& direction, float seconds) {
 
 // ---- moving ----
 
-// Moves the agent along its path for one step. If the navigation mesh has changed, it finds a new path first.
+// Moves the agent along its path for this many seconds. If the navigation mesh has changed, it finds a new
+// path first.
 void NavAgent::Advance(float seconds) {
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
     FollowObject();
@@ -202,7 +203,8 @@ void NavAgent::Advance(float seconds) {
     if (updatesPosition && position_ != lastObjectPosition_) MoveObject();
 }
 
-// How far the agent moves in this step: it accelerates, and brakes in time before its destination.
+// Returns how far the agent moves in this many seconds. It accelerates, and brakes in time before its
+// destination.
 float NavAgent::StepLength(float seconds) const {
     const float remaining = RemainingDistance() - stoppingDistance;
     const bool isWaitingAtLink = IsOnLink() && !crossesLinks;
@@ -272,9 +274,9 @@ bool NavAgent::WalkToNextCorner(const NavMesh& mesh, float& distance) {
     return true;
 }
 
-// Pushes the agent out of others that it overlaps. If both avoid each other, each moves half of the
-// distance. An agent that walks also moves to one side; otherwise two agents that meet head-on would
-// block each other for ever.
+// Pushes the agent out of others that it overlaps, but not faster than it can walk in this many seconds. If
+// both avoid each other, each moves half of the distance. An agent that walks also moves to one side;
+// otherwise two agents that meet head-on would block each other for ever.
 void NavAgent::AvoidAgents(float seconds) {
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
     if (!mesh || IsOnLink()) return;
@@ -299,7 +301,8 @@ void NavAgent::AvoidAgents(float seconds) {
     }
     const float length = glm::length(push);
     if (length < kMinPush) return;
-    const float fraction = std::min(1.0f, speed * seconds / length);  // not faster than the agent can walk
+    const float maxLength = speed * seconds;
+    const float fraction = std::min(1.0f, maxLength / length);
     position_ = mesh->MoveAlongSurface(position_, position_ + push * fraction);
     if (updatesPosition) MoveObject();
 }

@@ -300,6 +300,7 @@ HeightfieldPointer NavMesh::TileBuilder::RasterizeTriangles() {
         const glm::vec3* vertices[3];
         for (std::size_t i = 0; i < 3; ++i)
             vertices[i] = &navMesh.vertices_[navMesh.triangles_[3 * triangle + i]];
+        // The steeper the triangle, the smaller the part of its normal that points upwards.
         const glm::vec3 normal = glm::cross(*vertices[1] - *vertices[0], *vertices[2] - *vertices[0]);
         const bool isWalkable =
             normal.y > glm::length(normal) * std::cos(glm::radians(navMesh.agent_.slopeLimit));

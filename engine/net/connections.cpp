@@ -545,6 +545,8 @@ tcp::acceptor OpenPort(asio::io_context& io, unsigned short port, const asio::ip
 
 }  // namespace
 
+// Opens the port. If there is a certificate, connections are encrypted with it. The text contains its private
+// key, too.
 HttpListener::HttpListener(asio::io_context& io, unsigned short port, const std::string& certificate,
                            Milliseconds timeout)
     : state_(new State{OpenPort(io, port, asio::ip::address_v4::loopback()), timeout}) {

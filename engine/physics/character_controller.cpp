@@ -102,7 +102,7 @@ private:
     btTransform Transform() const { return btTransform(btQuaternion::getIdentity(), ToBullet(centre_)); }
 
     Hit Sweep(const glm::vec3& offset) const {
-        return SweepShape(capsule_, Transform(), offset, true, obstacleFilter_);
+        return SweepShape(capsule_, Transform(), offset, /*includesStart=*/true, obstacleFilter_);
     }
 
     // Returns the distance to the nearest obstacle. Only obstacles within kGap are searched, because the

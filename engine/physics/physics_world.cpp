@@ -240,6 +240,7 @@ PhysicsWorld::~PhysicsWorld() {
     while (!colliders_.empty()) Remove(colliders_.back()->component);
 }
 
+// Adds an activated collider to Bullet's world, where casts and rigid bodies hit it.
 void PhysicsWorld::Add(Collider& component) {
     World::current->onPhysicsStep.Add({this, &PhysicsWorld::Step});
     component.state_ = std::make_unique<ColliderState>(component, ++lastId_);
@@ -577,7 +578,7 @@ void PhysicsWorld::PreventTunnelling(RigidBodyState& body) {
     };
     constexpr float kSphereSize = 0.9f;  // a bit smaller than the body, to miss the floor that it slides on
     const btSphereShape innerSphere(body.minHalfExtent * kSphereSize);
-    if (const Hit wall = SweepShape(innerSphere, start, offset, false, canHit))
+    if (const Hit wall = SweepShape(innerSphere, start, offset, /*includesStart=*/false, canHit))
         transform.setOrigin(start.getOrigin() + ToBullet(Normalised(offset) * wall.distance));
 }
 

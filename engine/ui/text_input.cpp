@@ -136,7 +136,7 @@ std::u32string TextInput::Letters() {
     if (knownText_ == text) return letters;
     knownText_ = text;
     undoSteps_.clear(), redoSteps_.clear();
-    MoveCaret(letters.size(), false);
+    MoveCaret(letters.size(), /*selects=*/false);
     return letters;
 }
 
@@ -283,8 +283,8 @@ void TextInput::MoveCaret(std::size_t position, bool selects) {
 
 void TextInput::SelectAll() {
     const std::size_t end = Letters().size();
-    MoveCaret(0, false);
-    MoveCaret(end, true);
+    MoveCaret(0, /*selects=*/false);
+    MoveCaret(end, /*selects=*/true);
 }
 
 // Returns where a key moves the caret, or null if it doesn't move it.
@@ -372,11 +372,12 @@ void TextInput::OnTouch() {
     const bool isMouse = UiEvent::Current().fingerId == 0;
     dragSelects_ = !getsFocus || (!selectAll && isMouse);
     if (getsFocus && selectAll) return;
-    MoveCaret(dragSelects_ ? PositionAt(UiEvent::Current().position) : Letters().size(), false);
+    const std::size_t position = dragSelects_ ? PositionAt(UiEvent::Current().position) : Letters().size();
+    MoveCaret(position, /*selects=*/false);
 }
 
 void TextInput::OnDrag() {
-    if (dragSelects_) MoveCaret(PositionAt(UiEvent::Current().position), true);
+    if (dragSelects_) MoveCaret(PositionAt(UiEvent::Current().position), /*selects=*/true);
 }
 
 // Selects the word around the caret.
@@ -386,7 +387,7 @@ void TextInput::SelectWord() {
     std::size_t first = caret_, end = caret_;
     while (first > 0 && IsInWord(letters[first - 1])) --first;
     while (end < letters.size() && IsInWord(letters[end])) ++end;
-    MoveCaret(end, false);
+    MoveCaret(end, /*selects=*/false);
     selectionStart_ = first;
 }
 

@@ -173,9 +173,9 @@ FT_Glyph RenderWithFreeType(Face& face, FT_Stroker stroker, int fontPixels, int 
     if (outline) {
         FT_Stroker_Set(stroker, outline * kFixedPoint, FT_STROKER_LINECAP_ROUND, FT_STROKER_LINEJOIN_ROUND,
                        0);
-        FT_Glyph_StrokeBorder(&rendered, stroker, false, true);
+        FT_Glyph_StrokeBorder(&rendered, stroker, /*inside=*/false, /*destroy=*/true);
     }
-    FT_Glyph_To_Bitmap(&rendered, FT_RENDER_MODE_NORMAL, nullptr, true);
+    FT_Glyph_To_Bitmap(&rendered, FT_RENDER_MODE_NORMAL, nullptr, /*destroy=*/true);
     return rendered;
 }
 
