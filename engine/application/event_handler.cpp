@@ -42,8 +42,8 @@ void EventHandler::HandleEvents() {
     keyboard_.FollowFocus(CanFocusChange() || HasDeferredInput());
 }
 
-// Reads SDL's events. Stops at the first one that has to wait for the next frame, so that none overtakes it.
-// Handles the events in SDL's queue, until one of them has to wait for the next frame.
+// Handles the events in SDL's queue. Stops at the first one that has to wait for the next frame, so that none
+// overtakes it.
 void EventHandler::HandleQueue() {
     SDL_Event event;
     while (!HasDeferredInput() &&

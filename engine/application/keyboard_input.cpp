@@ -96,6 +96,16 @@ int KeyboardInput::WatchEvent(void* self, SDL_Event* event) {
     return 0;
 }
 
+// Called before a key that was pressed takes effect. If an input method has finished its composition with
+// that key, types the composed text now, because it has to come before the key. `input` is the text field
+// that has the focus, or null.
+void KeyboardInput::TypeFinishedComposition(const Ref<TextInput>& input) {
+    const bool isComposing = input && input->IsComposing(), isCommitQueued = IsCommitQueued();
+    if (isComposing && isCommitQueued) input->Type(composition_);
+    // Forgets the composed text. If the same text comes later, the player has typed it again.
+    if (!isComposing && !isCommitQueued) composition_.clear();
+}
+
 // Passes a key on to the game's controls and to the text field that has the focus. The game gets keys by
 // their position on the keyboard, and text fields by what they type.
 void KeyboardInput::HandleKey(const SDL_KeyboardEvent& event) {
@@ -104,12 +114,7 @@ void KeyboardInput::HandleKey(const SDL_KeyboardEvent& event) {
     if (!key) return;
     const bool isDown = event.type == SDL_KEYDOWN;
     const auto input = isDown ? TextInput::Current() : nullptr;
-    if (isDown) {
-        const bool isComposing = input && input->IsComposing(), isCommitQueued = IsCommitQueued();
-        if (isComposing && isCommitQueued) input->Type(composition_);  // the text has to come before the key
-        // If the same text comes later, the player has typed it again.
-        if (!isComposing && !isCommitQueued) composition_.clear();
-    }
+    if (isDown) TypeFinishedComposition(input);
 
     const TextInput::ModifierKeys held{.shift = bool(event.keysym.mod & KMOD_SHIFT),
                                        .control = bool(event.keysym.mod & KMOD_CTRL)};

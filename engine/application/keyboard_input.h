@@ -29,6 +29,7 @@ public:
 
 private:
     static int SDLCALL WatchEvent(void* self, SDL_Event* event);
+    void TypeFinishedComposition(const Ref<TextInput>& input);
     bool IsCommitQueued() const;
     void ShowInputMethodBeside(const TextInput& input) const;
 

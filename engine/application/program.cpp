@@ -32,6 +32,7 @@ struct Program::DrawnWidgets {
     std::vector<unsigned> textureChanges;  // for each batch, how often its texture had changed by then
 };
 
+// Opens the window and the audio device, and connects input and drawing to the world's frames.
 Program::Program(Options options)
     : window(options.size, options.kind, options.title),
       sound(options.kind == Window::Shown ? AudioOutput::Device : AudioOutput::Memory),

@@ -20,6 +20,7 @@ void ApplyDistance(const AudioSource& source, float distance, float blend,
     constexpr float kRolloff = 0.2f;     // how quickly the volume falls near the source
     constexpr float kFarTreble = 0.12f;  // how much of the high frequencies is left at the maximum distance
     constexpr float kWallVolume = 0.65f, kWallTreble = 0.2f;  // what a wall lets through
+    // The volume falls quickly near the source, like 1 / distance, and evenly to 0 at maxDistance.
     const float range = std::max(source.maxDistance - source.minDistance, 0.001f);
     const float rangeFraction = ClampToOne((distance - source.minDistance) / range);
     const float relativeDistance = std::max(distance / std::max(source.minDistance, 0.1f), 1.0f);
@@ -83,6 +84,7 @@ void AudioMixer::FadeOut(unsigned outputVoice, double duration) {
 void AudioMixer::UpdateFades() {
     std::erase_if(fades_, [](Fade& fade) {
         const double remaining = std::max(fade.remaining - World::current->clock.deltaTime, 0.0);
+        // In each frame, the volume falls by the same fraction as the time that is left.
         const auto volumeFactor = static_cast<float>(remaining / fade.remaining);
         fade.remaining = remaining;
         const bool isOver = remaining == 0;
@@ -136,6 +138,8 @@ void AudioMixer::UpdateVoice(AudioSource& source, AudioSource::Voice& voice,
     } else if (voice.outputVoice) {
         voice.outputVoice = output->ContinueVoice(voice.outputVoice, settings);
     } else {
+        // A sound that had no voice for a while, such as music without a device, goes on where it would be by
+        // now.
         const double position = std::fmod(voice.position, voice.sound->Seconds());
         voice.outputVoice = output->Start(voice.sound, voice.loop, position, settings);
     }

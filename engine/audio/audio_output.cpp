@@ -81,6 +81,23 @@ struct AudioOutput::Impl {
     ALuint lowPassFilter = 0;  // each voice gets a copy of the filter's present settings
     LPALFILTERF setFilterValue = nullptr;
 
+    // Opens an OpenAL device that only mixes, into stereo samples of 16 bits. Returns false if that fails.
+    bool Open(Target target) {
+        const ALCint attributes[] = {ALC_FORMAT_CHANNELS_SOFT,
+                                     ALC_STEREO_SOFT,
+                                     ALC_FORMAT_TYPE_SOFT,
+                                     ALC_SHORT_SOFT,
+                                     ALC_FREQUENCY,
+                                     kRate,
+                                     ALC_HRTF_SOFT,
+                                     target == Device ? IsHrtfEnabled() : ALC_FALSE,
+                                     0};  // ends the list of names and values
+        static const auto openDevice = FindFunction<LPALCLOOPBACKOPENDEVICESOFT>("alcLoopbackOpenDeviceSOFT");
+        if (openDevice && RenderFunction()) device = openDevice(nullptr);
+        if (device) context = alcCreateContext(device, attributes);
+        return context && alcMakeContextCurrent(context);
+    }
+
     // Creates the filter that makes distant sounds duller. Without support for filters, all sounds stay
     // clear.
     void CreateFilter() {
@@ -146,6 +163,7 @@ struct AudioOutput::Impl {
         return reused ? reused : CreateVoice();
     }
 
+    // Returns a stopped voice that has become silent, or 0 if there is none.
     ALuint ReuseStoppedVoice() {
         const auto isSilent = [now = Clock::now()](const StoppedVoice& stopped) {
             return now >= stopped.silentFrom || !IsPlaying(stopped.voice);
@@ -159,6 +177,7 @@ struct AudioOutput::Impl {
         return voice;
     }
 
+    // Returns a new voice, or 0 if OpenAL has no more.
     ALuint CreateVoice() {
         ALuint voice = 0;
         alGetError();  // clears an earlier error
@@ -174,21 +193,11 @@ struct AudioOutput::Impl {
     }
 };
 
+// Opens OpenAL, which mixes the sounds and, if the target is Device, also the speakers that play them. If
+// OpenAL isn't available, the output stays silent.
 AudioOutput::AudioOutput(Target target) : target_(target), impl_(std::make_unique<Impl>()) {
     instance = this;
-    const ALCint attributes[] = {ALC_FORMAT_CHANNELS_SOFT,
-                                 ALC_STEREO_SOFT,
-                                 ALC_FORMAT_TYPE_SOFT,
-                                 ALC_SHORT_SOFT,
-                                 ALC_FREQUENCY,
-                                 kRate,
-                                 ALC_HRTF_SOFT,
-                                 target == Device ? IsHrtfEnabled() : ALC_FALSE,
-                                 0};
-    static const auto openDevice = FindFunction<LPALCLOOPBACKOPENDEVICESOFT>("alcLoopbackOpenDeviceSOFT");
-    if (openDevice && RenderFunction()) impl_->device = openDevice(nullptr);
-    if (impl_->device) impl_->context = alcCreateContext(impl_->device, attributes);
-    if (!impl_->context || !alcMakeContextCurrent(impl_->context)) {
+    if (!impl_->Open(target)) {
         impl_ = nullptr;
         return;
     }
@@ -236,12 +245,15 @@ unsigned AudioOutput::Start(const std::shared_ptr<const Sound>& sound, bool loop
     const ALuint voice = impl_->GetFreeVoice();
     if (!voice) return 0;
 
-    if (beginning) impl_->partialSounds[voice] = {sound, beginning, loop};
+    if (beginning) impl_->partialSounds[voice] = {.whole = sound, .beginning = beginning, .loop = loop};
     alSourcei(voice, AL_BUFFER, static_cast<ALint>(impl_->BufferOf(beginning ? beginning : sound)));
-    alSourcei(voice, AL_LOOPING, loop && !beginning);
+    alSourcei(voice, AL_LOOPING, loop && !beginning);  // the whole sound loops, see ContinueVoice()
     alSourcef(voice, AL_SEC_OFFSET, static_cast<float>(position));
-    impl_->inaudibleSounds.erase(voice);
-    if (target_ == Memory && position == 0) impl_->inaudibleSounds[voice] = sound->name;
+    // startedSounds lists for tests what a player would have heard. UpdateVoice() adds the sound to it once
+    // it is loud enough. A sound that only continues at a later position isn't listed again.
+    impl_->inaudibleSounds.erase(voice);  // the name of the voice's previous sound
+    const bool isListed = target_ == Memory && position == 0;
+    if (isListed) impl_->inaudibleSounds[voice] = sound->name;
     UpdateVoice(voice, settings);
     alSourcePlay(voice);
     return voice;
@@ -283,7 +295,7 @@ unsigned AudioOutput::ContinueVoice(unsigned voice, const VoiceSettings& setting
     if (Impl::IsPlaying(voice)) alGetSourcef(voice, AL_SEC_OFFSET, &position);
     const unsigned nextVoice = Start(whole, loop, position, settings);
     if (!nextVoice) return voice;
-    if (auto sound = impl_->inaudibleSounds.extract(voice)) {
+    if (auto sound = impl_->inaudibleSounds.extract(voice)) {  // still unheard, now by the next voice
         sound.key() = nextVoice;
         impl_->inaudibleSounds.insert(std::move(sound));
     }

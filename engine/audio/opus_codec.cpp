@@ -22,6 +22,7 @@ int AppendTo(void* text, const unsigned char* bytes, opus_int32 size) {
 
 }  // namespace
 
+// Compresses samples to an Opus file. The same samples always give the same file.
 std::string EncodeOpus(std::span<const std::int16_t> samples, int channels, int sampleRate) {
     std::string encoded;
     const OpusEncCallbacks callbacks{&AppendTo, [](void*) { return 0; }};

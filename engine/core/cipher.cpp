@@ -41,10 +41,10 @@ std::string RunAes(bool isEncryption, std::string_view input, std::string_view k
 }  // namespace
 
 std::string EncryptAes(std::string_view bytes, std::string_view key, std::string_view iv) {
-    return RunAes(true, bytes, key, iv);
+    return RunAes(/*isEncryption=*/true, bytes, key, iv);
 }
 std::string DecryptAes(std::string_view bytes, std::string_view key, std::string_view iv) {
-    return RunAes(false, bytes, key, iv);
+    return RunAes(/*isEncryption=*/false, bytes, key, iv);
 }
 
 std::string ToBase64(std::string_view bytes) {

@@ -90,6 +90,7 @@ void Date::SetFixedTime(const std::optional<Date>& utc) {
 void Date::SetTimeZoneToNoon() {
     const Date now = UtcNow(), noon = now.StartOfDay().PlusSeconds(kHalfDay);
     const bool isWest = now > noon;
+    // A time span, as a date after the beginning of the year 1, so that Format() can write its hours.
     const Date offset{isWest ? now.ticks - noon.ticks : noon.ticks - now.ticks};
     // In TZ, zones to the west of Greenwich have a positive offset.
     const std::string zone = (isWest ? "Noon+" : "Noon-") + offset.Format("HH:mm:ss");

@@ -80,7 +80,7 @@ bool WriteFile(const std::filesystem::path& file, std::string_view bytes, bool i
     const int descriptor = open(temporary.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, permissions);
     const bool isOpen = descriptor >= 0;
     const bool isWritten = isOpen && WriteAll(descriptor, bytes) && (!isDurable || fsync(descriptor) == 0);
-    int error = errno;
+    int error = errno;  // close() may change errno
     if (isOpen) close(descriptor);
     if (isWritten) {
         if (std::rename(temporary.c_str(), file.c_str()) == 0) return true;

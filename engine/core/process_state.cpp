@@ -37,7 +37,7 @@ bool ProcessState::Register(Reset reset, bool isPersistent) {
     return true;
 }
 
-void ProcessState::ResetAll() { ResetStates(true); }
-void ProcessState::ResetGame() { ResetStates(false); }
+void ProcessState::ResetAll() { ResetStates(/*includesPersistent=*/true); }
+void ProcessState::ResetGame() { ResetStates(/*includesPersistent=*/false); }
 
 }  // namespace engine

@@ -26,6 +26,20 @@ constexpr float kSidestepSpeed = 0.7f;
 
 glm::vec3 Horizontal(const glm::vec3& v) { return {v.x, 0, v.z}; }
 
+// Returns how far a path's corner can move away from the wall that the path goes around there: by up to
+// `maxClearance`, but not beyond the middle of a narrow passage.
+glm::vec3 WidestCorner(const NavMesh& mesh, const glm::vec3& previous, const glm::vec3& corner,
+                       const glm::vec3& next, float maxClearance) {
+    const glm::vec3 fromPrevious = Horizontal(corner - previous);
+    const glm::vec3 fromNext = Horizontal(corner - next);
+    const float clearance =
+        std::min({maxClearance, glm::length(fromPrevious) / 2, glm::length(fromNext) / 2});
+    // The path bends around the wall, so the directions from both neighbours add up to the one away from it.
+    const glm::vec3 offset = clearance * Normalised(Normalised(fromPrevious) + Normalised(fromNext));
+    // Twice the offset finds the opposite wall of a narrow passage. Its middle is half of the way there.
+    return (corner + mesh.MoveAlongSurface(corner, corner + 2.0f * offset)) / 2.0f;
+}
+
 }  // namespace
 
 void NavAgent::OnActivated() {
@@ -66,7 +80,8 @@ bool NavAgent::UpdatePath(const glm::vec3& goal) {
 }
 
 // If the path from `start` (the reference) passes an obstacle on another side than the agent's path, the
-// agent goes to the first corner of the reference and follows it from there.
+// agent goes to the first corner of the reference and follows it from there. This way, all clients show the
+// agent on the same side, although its position differs a little between them.
 void NavAgent::PassObstaclesLikePathFrom(const glm::vec3& start, const glm::vec3& goal) {
     const NavPath reference = NavWorld::Instance().Mesh()->FindPath(start, goal, areas);
     const auto passesFirstCornerOf = [](const NavPath& other, const NavPath& path) {
@@ -77,6 +92,7 @@ void NavAgent::PassObstaclesLikePathFrom(const glm::vec3& start, const glm::vec3
 
     NavPath path = FindPathTo(reference.corners[1]);
     if (path.status != NavPath::Complete || !path.links.empty()) return;
+    // The path already ends at the reference's corner 1, so the corners after it are appended.
     path.status = reference.status;
     path.corners.insert(path.corners.end(), reference.corners.begin() + 2, reference.corners.end());
     path_ = std::move(path);
@@ -87,19 +103,13 @@ void NavAgent::PassObstaclesLikePathFrom(const glm::vec3& start, const glm::vec3
 void NavAgent::WidenCorners() {
     if (cornerClearance <= 0) return;
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
-    const auto corners = path_.corners;
+    const auto corners = path_.corners;  // a copy, because the loop moves the corners of path_
     for (std::size_t i = 1; i + 1 < corners.size(); ++i) {
         const bool isLinkEnd = path_.links.contains(i) || path_.links.contains(i - 1);
         if (isLinkEnd) continue;
         const glm::vec3 &corner = corners[i], &next = corners[i + 1];
-        const glm::vec3 fromPrevious = Horizontal(corner - corners[i - 1]);
-        const glm::vec3 fromNext = Horizontal(corner - next);
-        const float clearance =
-            std::min({cornerClearance, glm::length(fromPrevious) / 2, glm::length(fromNext) / 2});
-        const glm::vec3 offset = clearance * Normalised(Normalised(fromPrevious) + Normalised(fromNext));
-        // Twice the offset finds the opposite wall of a narrow passage.
-        const glm::vec3 widest = (corner + mesh->MoveAlongSurface(corner, corner + 2.0f * offset)) / 2.0f;
-        for (const float fraction : {1.0f, 0.5f}) {
+        const glm::vec3 widest = WidestCorner(*mesh, corners[i - 1], corner, next, cornerClearance);
+        for (const float fraction : {1.0f, 0.5f}) {  // if the whole distance isn't free, half of it may be
             const glm::vec3 widened = mesh->MoveAlongSurface(corner, corner + fraction * (widest - corner));
             const bool isFree =
                 mesh->HasStraightPath(path_.corners[i - 1], widened) && mesh->HasStraightPath(widened, next);
@@ -163,7 +173,7 @@ void NavAgent::FollowObject() {
     if (updatesPosition && position != lastObjectPosition_) position_ = lastObjectPosition_ = position;
 }
 
-// Turns the object towards a horizontal direction, as far as turnSpeed allows.
+// Turns the object towards a horizontal direction, as far as turnSpeed allows in this many seconds.
 void NavAgent::TurnObject(const glm::vec3& direction, float seconds) {
     const float angle = ToEuler(Owner().Global().rotation).y;
     const float difference = AngleDifference(angle, glm::degrees(std::atan2(direction.x, direction.z)));
@@ -173,7 +183,8 @@ void NavAgent::TurnObject(const glm::vec3& direction, float seconds) {
 
 // ---- moving ----
 
-// Moves the agent along its path for one step. If the navigation mesh has changed, it finds a new path first.
+// Moves the agent along its path for this many seconds. If the navigation mesh has changed, it finds a new
+// path first.
 void NavAgent::Advance(float seconds) {
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
     FollowObject();
@@ -192,7 +203,8 @@ void NavAgent::Advance(float seconds) {
     if (updatesPosition && position_ != lastObjectPosition_) MoveObject();
 }
 
-// How far the agent moves in this step: it accelerates, and brakes in time before its destination.
+// Returns how far the agent moves in this many seconds. It accelerates, and brakes in time before its
+// destination.
 float NavAgent::StepLength(float seconds) const {
     const float remaining = RemainingDistance() - stoppingDistance;
     const bool isWaitingAtLink = IsOnLink() && !crossesLinks;
@@ -200,7 +212,10 @@ float NavAgent::StepLength(float seconds) const {
 
     // An agent that was thrown into the air or aside doesn't continue at that speed.
     const float currentSpeed = std::min(glm::length(IsOnLink() ? velocity : Horizontal(velocity)), speed);
-    const float targetSpeed = std::min(speed, std::sqrt(2 * acceleration * remaining) + 0.01f);
+    // An agent with a speed of sqrt(2 * acceleration * distance) can still stop within that distance.
+    constexpr float kMinBrakingSpeed = 0.01f;  // is added, so that the agent doesn't stop before it arrives
+    const float brakingSpeed = std::sqrt(2 * acceleration * remaining) + kMinBrakingSpeed;
+    const float targetSpeed = std::min(speed, brakingSpeed);
     const float maxChange = acceleration * seconds;
     const float newSpeed = currentSpeed + std::clamp(targetSpeed - currentSpeed, -maxChange, maxChange);
     return std::min(newSpeed * seconds, remaining);
@@ -241,9 +256,10 @@ bool NavAgent::WalkToNextCorner(const NavMesh& mesh, float& distance) {
         position_ = mesh.MoveAlongSurface(position_, position_ + offset * (step / remaining));
     distance -= step;
 
-    const bool hasArrived = remaining - step <= 0.01f;
-    // 1 if nothing is in the way
-    const float progress = glm::distance(start, position_) / std::max(step, 1e-4f);
+    constexpr float kArrivalDistance = 0.01f, kMinStep = 1e-4f;
+    const bool hasArrived = remaining - step <= kArrivalDistance;
+    // The fraction of the step that the agent has covered: 1 if nothing is in the way.
+    const float progress = glm::distance(start, position_) / std::max(step, kMinStep);
     const bool wasBlocked = isBlocked_;
     isBlocked_ = !hasArrived && !(progress > kBlockedProgress);
     const bool hasJustBeenBlocked = isBlocked_ && !wasBlocked;
@@ -258,30 +274,35 @@ bool NavAgent::WalkToNextCorner(const NavMesh& mesh, float& distance) {
     return true;
 }
 
-// Pushes the agent out of others that it overlaps. If both avoid each other, each moves half of the
-// distance. An agent that walks also moves to one side; otherwise two agents that meet head-on would
-// block each other for ever.
+// Pushes the agent out of others that it overlaps, but not faster than it can walk in this many seconds. If
+// both avoid each other, each moves half of the distance. An agent that walks also moves to one side;
+// otherwise two agents that meet head-on would block each other for ever.
 void NavAgent::AvoidAgents(float seconds) {
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
     if (!mesh || IsOnLink()) return;
-    glm::vec3 push(0);
+    constexpr float kMinOverlap = 0.01f, kMinDistance = 0.01f, kMinPush = 0.001f;
+    glm::vec3 push(0);  // by all agents together
     for (const auto& other : NavWorld::Instance().agents) {
         if (!other || other == this) continue;
         const glm::vec3 offset = position_ - other->position_;
         if (std::abs(offset.y) > height) continue;
         const float distance = glm::length(Horizontal(offset));
         const float overlap = radius + other->radius - distance;
-        const bool isFarEnough = overlap <= 0.01f;
+        const bool isFarEnough = overlap <= kMinOverlap;
         if (isFarEnough) continue;
-        const glm::vec3 away = distance > 0.01f ? Horizontal(offset) / distance : glm::vec3(1, 0, 0);
+        // Two agents at the same position have no direction away from each other, so any will do.
+        const glm::vec3 away = distance > kMinDistance ? Horizontal(offset) / distance : glm::vec3(1, 0, 0);
         push += away * (other->avoidsAgents ? overlap / 2 : overlap);
         const bool isInTheWay =
             nextCorner_ < path_.corners.size() && glm::dot(path_.corners[nextCorner_] - position_, away) < 0;
-        if (isInTheWay) push += glm::vec3(away.z, 0, -away.x) * (speed * seconds * kSidestepSpeed);
+        if (!isInTheWay) continue;
+        const glm::vec3 sideways(away.z, 0, -away.x);
+        push += sideways * (speed * seconds * kSidestepSpeed);
     }
     const float length = glm::length(push);
-    if (length < 0.001f) return;
-    const float fraction = std::min(1.0f, speed * seconds / length);  // not faster than the agent can walk
+    if (length < kMinPush) return;
+    const float maxLength = speed * seconds;
+    const float fraction = std::min(1.0f, maxLength / length);
     position_ = mesh->MoveAlongSurface(position_, position_ + push * fraction);
     if (updatesPosition) MoveObject();
 }

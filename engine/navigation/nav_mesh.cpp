@@ -115,7 +115,8 @@ struct NavMesh::DetourMesh {
                           const std::vector<std::uint32_t>& triangles);
 };
 
-// Divides the map into tiles, which are still empty.
+// Divides the map into tiles, which are still empty. Cells are half as wide as an agent's radius, or larger
+// on a map that would need too many tiles.
 void NavMesh::DetourMesh::Init(const std::vector<glm::vec3>& vertices,
                                const std::vector<std::uint32_t>& triangles, const AgentSettings& agent) {
     MeasureTriangles(vertices, triangles);
@@ -129,8 +130,10 @@ void NavMesh::DetourMesh::Init(const std::vector<glm::vec3>& vertices,
     std::copy_n(&bounds.min.x, 3, params.orig);
     params.tileWidth = params.tileHeight = kTileCells * cellSize;
     params.maxTiles = tileCount.x * tileCount.y;
-    // Detour refers to a polygon by 22 bits, which hold its tile's index and its own index there.
-    params.maxPolys = 1 << (22 - dtIlog2(dtNextPow2(static_cast<unsigned>(params.maxTiles))));
+    // Detour refers to a polygon by 22 bits: some for its tile's index, the others for its index in the tile.
+    constexpr unsigned kReferenceBits = 22;
+    const unsigned tileBits = dtIlog2(dtNextPow2(static_cast<unsigned>(params.maxTiles)));
+    params.maxPolys = 1 << (kReferenceBits - tileBits);
     ThrowUnless(mesh && query && dtStatusSucceed(mesh->init(&params)) &&
                 dtStatusSucceed(query->init(mesh.get(), kMaxSearchNodes)));
 }
@@ -240,8 +243,8 @@ private:
 // Sets the parameters of Recast. Whole numbers are lengths in cells, all others have the unit of the map.
 void NavMesh::TileBuilder::Configure() {
     const AgentSettings& agent = navMesh.agent_;
-    config.cs = navMesh.detour_->cellSize;
-    config.ch = navMesh.detour_->cellHeight;
+    config.cs = navMesh.detour_->cellSize;    // width of a cell
+    config.ch = navMesh.detour_->cellHeight;  // height of a cell
     config.walkableSlopeAngle = agent.slopeLimit;
     config.walkableHeight = static_cast<int>(std::ceil(agent.height / config.ch));
     config.walkableClimb = static_cast<int>(agent.stepHeight / config.ch + 0.01f);
@@ -297,6 +300,7 @@ HeightfieldPointer NavMesh::TileBuilder::RasterizeTriangles() {
         const glm::vec3* vertices[3];
         for (std::size_t i = 0; i < 3; ++i)
             vertices[i] = &navMesh.vertices_[navMesh.triangles_[3 * triangle + i]];
+        // The steeper the triangle, the smaller the part of its normal that points upwards.
         const glm::vec3 normal = glm::cross(*vertices[1] - *vertices[0], *vertices[2] - *vertices[0]);
         const bool isWalkable =
             normal.y > glm::length(normal) * std::cos(glm::radians(navMesh.agent_.slopeLimit));
@@ -331,7 +335,8 @@ CompactHeightfieldPointer NavMesh::TileBuilder::FindWalkableRegions(rcHeightfiel
     return cells;
 }
 
-// Finds the links that begin in this tile.
+// Finds the links that begin in this tile, because Detour stores each link in the tile of its start. All of
+// them can be crossed in both directions.
 NavMesh::TileBuilder::TileLinks NavMesh::TileBuilder::FindLinks() const {
     TileLinks found;
     const Aabb tile = navMesh.detour_->TileBounds(x, y);
@@ -361,7 +366,7 @@ NavMesh::TileData NavMesh::TileBuilder::CreateDetourData(const rcPolyMesh& polyg
     params.polyFlags = polygons.flags;
     params.polyAreas = polygons.areas;
     params.polyCount = polygons.npolys;
-    params.nvp = polygons.nvp;
+    params.nvp = polygons.nvp;  // the most vertices that a polygon can have
     params.detailMeshes = details.meshes;
     params.detailVerts = details.verts;
     params.detailVertsCount = details.nverts;
@@ -374,9 +379,9 @@ NavMesh::TileData NavMesh::TileBuilder::CreateDetourData(const rcPolyMesh& polyg
     params.walkableHeight = navMesh.agent_.height;
     params.walkableRadius = navMesh.agent_.radius;
     params.walkableClimb = navMesh.agent_.stepHeight;
-    params.cs = config.cs;
-    params.ch = config.ch;
-    params.buildBvTree = true;
+    params.cs = config.cs;      // width of a cell
+    params.ch = config.ch;      // height of a cell
+    params.buildBvTree = true;  // finds the polygons near a point faster
 
     const TileLinks links = FindLinks();
     params.offMeshConCount = static_cast<int>(links.indices.size());
@@ -468,7 +473,8 @@ float NavPath::Length() const {
     return length;
 }
 
-// Finds the shortest path through the given polygons, and adds its corners and links.
+// Finds the shortest path through the given polygons, and adds its corners to `path`. Where a corner is the
+// start of a link, adds the link, too, because agents have to jump or climb there instead of walking.
 void NavMesh::DetourMesh::AddCorners(NavPath& path, const glm::vec3& start, const glm::vec3& goal,
                                      const dtPolyRef* polygons, int polygonCount) const {
     static dtPolyRef cornerPolygons[kMaxPathPolygons];
@@ -478,7 +484,7 @@ void NavMesh::DetourMesh::AddCorners(NavPath& path, const glm::vec3& start, cons
     query->findStraightPath(&start.x, &goal.x, polygons, polygonCount, &path.corners[0].x, cornerFlags,
                             cornerPolygons, &cornerCount, kMaxPathPolygons);
     path.corners.resize(static_cast<std::size_t>(cornerCount));
-    path.corners.shrink_to_fit();
+    path.corners.shrink_to_fit();  // frees the memory for the corners that the path doesn't have
     for (std::size_t i = 0; i + 1 < path.corners.size(); ++i) {
         const bool isLinkStart = (cornerFlags[i] & DT_STRAIGHTPATH_OFFMESH_CONNECTION) != 0;
         if (!isLinkStart) continue;
@@ -492,7 +498,8 @@ void NavMesh::DetourMesh::AddCorners(NavPath& path, const glm::vec3& start, cons
 NavPath NavMesh::FindPath(const glm::vec3& from, const glm::vec3& to, NavAreas areas) const {
     const DetourMesh& detour = WaitForBuild();
     const float maxDistance = std::max(2 * agent_.radius, kMinSearchRadius);
-    const glm::vec3 maxOffset{maxDistance, 2 * agent_.height, maxDistance};
+    const glm::vec3 maxOffset{maxDistance, 2 * agent_.height,
+                              maxDistance};  // the ends may be beside the mesh
     const auto start = detour.FindNearest(from, maxOffset), end = detour.FindNearest(to, maxOffset);
     const bool areBothOnMesh = start.polygon && end.polygon;
     if (!areBothOnMesh) return {};

@@ -500,7 +500,7 @@ Task<HttpResponse> HttpConnection::Request(std::string method, std::string targe
     const bool isContinuation = IsContinuation(parser, partialFile);
     auto response = parser.release();
     state.isReusable = response.keep_alive();
-    if (isContinuation) {
+    if (isContinuation) {  // the caller gets the whole file, as if it had been downloaded at once
         response.result(http::status::ok);
         response.body().insert(0, partialFile->bytes);
     }
@@ -545,6 +545,8 @@ tcp::acceptor OpenPort(asio::io_context& io, unsigned short port, const asio::ip
 
 }  // namespace
 
+// Opens the port. If there is a certificate, connections are encrypted with it. The text contains its private
+// key, too.
 HttpListener::HttpListener(asio::io_context& io, unsigned short port, const std::string& certificate,
                            Milliseconds timeout)
     : state_(new State{OpenPort(io, port, asio::ip::address_v4::loopback()), timeout}) {

@@ -157,6 +157,7 @@ private:
         const auto setProgress = [&](float newProgress) {
             const bool isFirstData = progress == 0;  // the time until the server responds doesn't count
             if (isFirstData) loadingSince = SteadyClock::now();
+            // The sum of all running downloads contains this one's last progress, which is replaced.
             progressOfRunningJobs_ = progressOfRunningJobs_ + newProgress - progress;
             progress = newProgress;
         };
@@ -256,8 +257,8 @@ bool HttpResponse::IsFile() const { return Ok() && !IsWebPage(*this); }
 
 bool HttpResponse::IsNotFound() const {
     constexpr int kForbidden = 403, kNotFound = 404, kGone = 410;
-    // Some file servers send this status for files that they don't have. If a web page comes with it, it was
-    // probably sent by the login of a public network.
+    // Some file servers answer "forbidden" for files that they don't have. If a web page comes with it, it
+    // was probably sent by the login of a public network.
     const bool isForbiddenFile = status == kForbidden && !IsWebPage(*this);
     return status == kNotFound || status == kGone || isForbiddenFile;
 }

@@ -88,6 +88,7 @@ public:
             self->SendAbort();
         });
     }
+    // Hands a call over to the network's thread, which sends it.
     void Send(std::uint64_t callId, std::string json, bool isUnreliable) {
         {
             const std::lock_guard lock(mutex_);

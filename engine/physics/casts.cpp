@@ -147,7 +147,8 @@ struct RayBroadphaseCallback : btBroadphaseRayCallback {
     void TestBox(const btCollisionObject& object, const btBoxShape& box) {
         const auto entry = IntersectBox(box, object.getWorldTransform(), hits.from, hits.to);
         if (!entry || entry->fraction >= hits.m_closestHitFraction) return;
-        hits.AddHit(object, entry->fraction, lerp(hits.from, hits.to, entry->fraction), entry->normal, false);
+        const btVector3 point = lerp(hits.from, hits.to, entry->fraction);
+        hits.AddHit(object, entry->fraction, point, entry->normal, /*isNormalInWorldSpace=*/false);
     }
 };
 

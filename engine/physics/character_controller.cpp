@@ -102,7 +102,7 @@ private:
     btTransform Transform() const { return btTransform(btQuaternion::getIdentity(), ToBullet(centre_)); }
 
     Hit Sweep(const glm::vec3& offset) const {
-        return SweepShape(capsule_, Transform(), offset, true, obstacleFilter_);
+        return SweepShape(capsule_, Transform(), offset, /*includesStart=*/true, obstacleFilter_);
     }
 
     // Returns the distance to the nearest obstacle. Only obstacles within kGap are searched, because the
@@ -200,7 +200,8 @@ private:
         const float climbed = MoveStraight(kUp * controller_.stepHeight).distance;
         const float length = glm::length(offset);
         // With a shorter move, the capsule's round end would roll off the step's edge.
-        const float minLength = capsule_.getRadius() * 0.1f;
+        constexpr float kRadiusToMinLength = 0.1f;
+        const float minLength = capsule_.getRadius() * kRadiusToMinLength;
         SlideSideways(offset * (std::max(length, minLength) / length));
 
         const Hit floor = Sweep(-kUp * (climbed + kGap));

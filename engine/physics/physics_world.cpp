@@ -61,9 +61,12 @@ std::unique_ptr<btCollisionShape> MakeConvexHull(const Mesh& mesh, const glm::ve
     return hull;
 }
 
+// Makes a capsule along one of the collider's axes. Bullet's capsules are always round, so that the larger
+// scale of the two other axes decides about the radius.
 std::unique_ptr<btCollisionShape> MakeCapsule(const ColliderShape& capsule, const glm::vec3& scale) {
     const int axis = std::clamp(capsule.axis, 0, 2);
-    const float radius = std::abs(capsule.size.x) * std::max(scale[(axis + 1) % 3], scale[(axis + 2) % 3]);
+    const int sideAxis1 = (axis + 1) % 3, sideAxis2 = (axis + 2) % 3;
+    const float radius = std::abs(capsule.size.x) * std::max(scale[sideAxis1], scale[sideAxis2]);
     const float heightWithoutEnds = std::max(std::abs(capsule.size.y) * scale[axis] - 2 * radius, 0.0f);
     if (axis == 0) return std::make_unique<btCapsuleShapeX>(radius, heightWithoutEnds);
     if (axis == 1) return std::make_unique<btCapsuleShape>(radius, heightWithoutEnds);
@@ -237,6 +240,7 @@ PhysicsWorld::~PhysicsWorld() {
     while (!colliders_.empty()) Remove(colliders_.back()->component);
 }
 
+// Adds an activated collider to Bullet's world, where casts and rigid bodies hit it.
 void PhysicsWorld::Add(Collider& component) {
     World::current->onPhysicsStep.Add({this, &PhysicsWorld::Step});
     component.state_ = std::make_unique<ColliderState>(component, ++lastId_);
@@ -289,6 +293,7 @@ bool PhysicsWorld::CanCollide(const Collider& a, const Collider& b) {
     return World::current->layers.CanCollide(a.Owner().layer, b.Owner().layer) && !a.IgnoresCollision(b);
 }
 
+// Bullet calls this for objects whose bounding boxes touch. Two of them collide if any of their colliders do.
 bool PhysicsWorld::Dispatcher::needsCollision(const btCollisionObject* a, const btCollisionObject* b) {
     return a->checkCollideWith(b) && AnySolidCollider(*a, [&](const ColliderState& colliderA) {
                return AnySolidCollider(*b, [&](const ColliderState& colliderB) {
@@ -305,8 +310,9 @@ btScalar PhysicsWorld::MaxCastLength(const btVector3& from) {
     return farthest.length() + 1;
 }
 
-// Bullet's broad phase finds the objects by their bounding boxes. Rigid bodies are skipped, because their
-// colliders are objects of their own.
+// Adds the colliders whose bounding boxes touch the given one to `found`. Bullet's broad phase calls
+// process() with each object there. Rigid bodies are skipped, because their colliders are objects of their
+// own.
 void PhysicsWorld::FindCollidersInBox(const btVector3& low, const btVector3& high,
                                       std::vector<const ColliderState*>& found) {
     struct Callback : btBroadphaseAabbCallback {
@@ -425,18 +431,29 @@ void FollowObject(RigidBodyState& body) {
     body.bulletBody.setCenterOfMassTransform(ToBullet(pose));
 }
 
-// Copies the component's fields to Bullet's body.
+// Returns the shape that a collider adds to its rigid body. Bullet can't move meshes, so a convex hull
+// replaces them.
+btCollisionShape* ShapeInBody(RigidBodyState& body, const ColliderState& collider) {
+    const bool isMesh = collider.triangles != nullptr;
+    if (!isMesh) return collider.bulletShape.get();
+    body.hulls.push_back(MakeConvexHull(*collider.shape.mesh, collider.scale));
+    return body.hulls.back().get();
+}
+
+// Copies the component's fields to Bullet's body before each step, because game code may have changed them.
 void ApplyFields(RigidBodyState& body) {
+    constexpr float kMinMass = 1e-4f;  // Bullet takes a body without mass for a static one
     const RigidBody& component = body.component;
     btRigidBody& bulletBody = body.bulletBody;
     const float stepDuration = static_cast<float>(World::current->clock.deltaTime);
-    const float mass = std::max(component.mass, 1e-4f);
+    const float mass = std::max(component.mass, kMinMass);
     btVector3 inertia(0, 0, 0);
     body.compoundShape.calculateLocalInertia(mass, inertia);
     bulletBody.setMassProps(mass, inertia);
     bulletBody.updateInertiaTensor();
     bulletBody.setAngularFactor(component.isRotationLocked ? 0 : 1);
     bulletBody.setGravity({0, component.hasGravity ? -kGravity : 0, 0});
+    // Drag slows the body by this fraction of its velocity per second, but never turns it round.
     const auto applyDrag = [&](const glm::vec3& velocity, float drag) {
         return IsFinite(velocity) ? ToBullet(velocity * std::clamp(1 - drag * stepDuration, 0.0f, 1.0f))
                                   : btVector3(0, 0, 0);
@@ -519,11 +536,7 @@ void PhysicsWorld::RebuildCompoundShape(RigidBodyState& body) {
     std::vector<std::pair<btTransform, btCollisionShape*>> shapes;
     btVector3 low(BT_LARGE_FLOAT, BT_LARGE_FLOAT, BT_LARGE_FLOAT), high = -low;
     for (const auto& [collider, shapeVersion, localPose] : body.children) {
-        btCollisionShape* shape = collider->bulletShape.get();
-        if (collider->triangles) {
-            body.hulls.push_back(MakeConvexHull(*collider->shape.mesh, collider->scale));
-            shape = body.hulls.back().get();
-        }
+        btCollisionShape* const shape = ShapeInBody(body, *collider);
         const btTransform transform =
             ToBullet(Pose{scale * localPose.FromLocal(collider->shape.centre), localPose.rotation});
         btVector3 shapeLow, shapeHigh;
@@ -531,10 +544,12 @@ void PhysicsWorld::RebuildCompoundShape(RigidBodyState& body) {
         low.setMin(shapeLow);
         high.setMax(shapeHigh);
         shapes.emplace_back(transform, shape);
+        // Bullet's bodies have only one friction and restitution: those of the last collider.
         body.bulletBody.setFriction(collider->component.friction);
         body.bulletBody.setRestitution(collider->component.bounce);
     }
 
+    // Bullet's centre of mass is always the compound shape's origin, so the colliders are moved instead.
     const btVector3 centre = shapes.empty() ? btVector3(0, 0, 0) : (low + high) / 2;
     for (auto& [transform, shape] : shapes) {
         transform.getOrigin() -= centre;
@@ -553,15 +568,17 @@ void PhysicsWorld::PreventTunnelling(RigidBodyState& body) {
         ToBullet(Pose{body.latestPose.FromLocal(body.centreOfMass), body.latestPose.rotation});
     btTransform& transform = body.bulletBody.getWorldTransform();
     const glm::vec3 offset = FromBullet(transform.getOrigin() - start.getOrigin());
-    if (!(glm::length(offset) > body.minHalfExtent)) return;
+    const bool isFast = glm::length(offset) > body.minHalfExtent;  // a slower body still overlaps the wall
+    if (!isFast) return;
 
     const auto canHit = [&](const ColliderState& other) {
         return other.rigidBody != &body && AnySolidCollider(body.bulletBody, [&](const ColliderState& own) {
                    return !other.component.isTrigger && CanCollide(own.component, other.component);
                });
     };
-    const btSphereShape innerSphere(body.minHalfExtent * 0.9f);
-    if (const Hit wall = SweepShape(innerSphere, start, offset, false, canHit))
+    constexpr float kSphereSize = 0.9f;  // a bit smaller than the body, to miss the floor that it slides on
+    const btSphereShape innerSphere(body.minHalfExtent * kSphereSize);
+    if (const Hit wall = SweepShape(innerSphere, start, offset, /*includesStart=*/false, canHit))
         transform.setOrigin(start.getOrigin() + ToBullet(Normalised(offset) * wall.distance));
 }
 
@@ -694,7 +711,8 @@ void PhysicsWorld::NotifyPairs(const Pairs& pairs, Callback callback) {
 
 // ---- convex shapes ----
 
-// Most colliders are a single convex shape. A mesh has one for each triangle, and only the triangles near the
+// Calls the function for the convex shapes of a collider, because Bullet only measures distances between
+// these. Most colliders are a single one. A mesh has one for each triangle, and only the triangles near the
 // box are visited, because a map has many thousands.
 void ForEachConvexShape(
     const ColliderState& collider, const btVector3& low, const btVector3& high,

@@ -121,7 +121,7 @@ void TextInput::FocusNext(bool back) {
     const auto current = std::ranges::find(fields, Ref<TextInput>(this), &Field::input);
     if (current == fields.end()) return;
     const auto index = static_cast<std::size_t>(current - fields.begin());
-    const std::size_t step = back ? fields.size() - 1 : 1;
+    const std::size_t step = back ? fields.size() - 1 : 1;  // one back is as far as all others forward
     const auto& next = fields[(index + step) % fields.size()];
     next.input->Focus();
     next.input->SelectAll();
@@ -136,7 +136,7 @@ std::u32string TextInput::Letters() {
     if (knownText_ == text) return letters;
     knownText_ = text;
     undoSteps_.clear(), redoSteps_.clear();
-    MoveCaret(letters.size(), false);
+    MoveCaret(letters.size(), /*selects=*/false);
     return letters;
 }
 
@@ -283,8 +283,8 @@ void TextInput::MoveCaret(std::size_t position, bool selects) {
 
 void TextInput::SelectAll() {
     const std::size_t end = Letters().size();
-    MoveCaret(0, false);
-    MoveCaret(end, true);
+    MoveCaret(0, /*selects=*/false);
+    MoveCaret(end, /*selects=*/true);
 }
 
 // Returns where a key moves the caret, or null if it doesn't move it.
@@ -372,11 +372,12 @@ void TextInput::OnTouch() {
     const bool isMouse = UiEvent::Current().fingerId == 0;
     dragSelects_ = !getsFocus || (!selectAll && isMouse);
     if (getsFocus && selectAll) return;
-    MoveCaret(dragSelects_ ? PositionAt(UiEvent::Current().position) : Letters().size(), false);
+    const std::size_t position = dragSelects_ ? PositionAt(UiEvent::Current().position) : Letters().size();
+    MoveCaret(position, /*selects=*/false);
 }
 
 void TextInput::OnDrag() {
-    if (dragSelects_) MoveCaret(PositionAt(UiEvent::Current().position), true);
+    if (dragSelects_) MoveCaret(PositionAt(UiEvent::Current().position), /*selects=*/true);
 }
 
 // Selects the word around the caret.
@@ -386,7 +387,7 @@ void TextInput::SelectWord() {
     std::size_t first = caret_, end = caret_;
     while (first > 0 && IsInWord(letters[first - 1])) --first;
     while (end < letters.size() && IsInWord(letters[end])) ++end;
-    MoveCaret(end, false);
+    MoveCaret(end, /*selects=*/false);
     selectionStart_ = first;
 }
 
@@ -451,8 +452,10 @@ void TextInput::ShowEditedText(float width) {
         while (!fits(firstVisible_, end)) --end;
     }
     const std::size_t visibleSelectionStart = std::clamp(selectionStart, firstVisible_, end);
-    label->caret = {caret - firstVisible_, visibleSelectionStart - firstVisible_, composed_.size(),
-                    IsCaretVisible(caretMoveTime_)};
+    label->caret = Label::Caret{.position = caret - firstVisible_,
+                                .selectionStart = visibleSelectionStart - firstVisible_,
+                                .composed = composed_.size(),
+                                .isVisible = IsCaretVisible(caretMoveTime_)};
     label->maxWidth = 0;
     label->text = ToText(letters.substr(firstVisible_, end - firstVisible_));
 }

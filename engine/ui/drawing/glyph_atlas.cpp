@@ -155,30 +155,45 @@ Glyph GlyphAtlas::Find(Face& face, int fontPixels, int outline, std::uint32_t gl
     return glyphs_[key] = glyph;
 }
 
-// Renders a glyph with FreeType, and copies it into the texture. Glyphs that are too large are left out.
-Glyph GlyphAtlas::Render(Face& face, int fontPixels, int outline, std::uint32_t glyphIndex) {
+namespace {
+
+// Lets FreeType render a glyph or, if `outline` isn't 0, the line around it. Returns null if that fails. The
+// caller has to free the result.
+FT_Glyph RenderWithFreeType(Face& face, FT_Stroker stroker, int fontPixels, int outline,
+                            std::uint32_t glyphIndex) {
     constexpr int kFontSizeToBoldness = 24;  // thickened letters grow by a 24th of the font size
     face.SetSize(fontPixels);
     FT_Glyph rendered = nullptr;
     if (FT_Load_Glyph(face.face, glyphIndex, kLoadFlags) || FT_Get_Glyph(face.face->glyph, &rendered))
-        return {};
+        return nullptr;
     if (face.thicken && rendered->format == FT_GLYPH_FORMAT_OUTLINE) {
         const int strength = fontPixels * kFixedPoint / kFontSizeToBoldness;
         FT_Outline_Embolden(&reinterpret_cast<FT_OutlineGlyph>(rendered)->outline, strength);
     }
     if (outline) {
-        FT_Stroker_Set(library_->stroker, outline * kFixedPoint, FT_STROKER_LINECAP_ROUND,
-                       FT_STROKER_LINEJOIN_ROUND, 0);
-        FT_Glyph_StrokeBorder(&rendered, library_->stroker, false, true);
+        FT_Stroker_Set(stroker, outline * kFixedPoint, FT_STROKER_LINECAP_ROUND, FT_STROKER_LINEJOIN_ROUND,
+                       0);
+        FT_Glyph_StrokeBorder(&rendered, stroker, /*inside=*/false, /*destroy=*/true);
     }
-    FT_Glyph_To_Bitmap(&rendered, FT_RENDER_MODE_NORMAL, nullptr, true);
+    FT_Glyph_To_Bitmap(&rendered, FT_RENDER_MODE_NORMAL, nullptr, /*destroy=*/true);
+    return rendered;
+}
 
+}  // namespace
+
+// Renders a glyph, and copies it into the texture. Glyphs that are too large are left out.
+Glyph GlyphAtlas::Render(Face& face, int fontPixels, int outline, std::uint32_t glyphIndex) {
+    const FT_Glyph rendered = RenderWithFreeType(face, library_->stroker, fontPixels, outline, glyphIndex);
+    if (!rendered) return {};
     const auto* image = reinterpret_cast<FT_BitmapGlyph>(rendered);
     const FT_Bitmap& bitmap = image->bitmap;
     const glm::ivec2 size(bitmap.width, bitmap.rows);
     Glyph glyph;
-    if (size.x > 0 && size.x < kTextureWidth && size.y > 0 && size.y < kMaxTextureHeight / 4) {
+    const bool isEmpty = size.x <= 0 || size.y <= 0;  // for example a blank
+    const bool isTooLarge = size.x >= kTextureWidth || size.y >= kMaxTextureHeight / 4;
+    if (!isEmpty && !isTooLarge) {
         const glm::ivec2 corner = ReserveSpace(size);
+        // Copies single rows, because FreeType may leave unused bytes between them.
         for (int y = 0; y < size.y; ++y) {
             const std::span row(bitmap.buffer + y * bitmap.pitch, static_cast<std::size_t>(size.x));
             texture_->WritePixels(corner + glm::ivec2(0, y), {size.x, 1}, row);

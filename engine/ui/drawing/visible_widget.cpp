@@ -68,14 +68,19 @@ void VisibleWidget::Visit(SceneObject& object, std::uint32_t layers, Inherited i
     if (forChildren.alpha <= 0) return;
     if (area && area->IsRunning() && isInLayers) {
         const std::pair rank(forChildren.depth, visible.size());
-        visible.push_back({forChildren.parent, area, rank, {}, inherited.offset, inherited.clip});
+        visible.push_back({.widget = forChildren.parent,
+                           .area = area,
+                           .rank = rank,
+                           .tint = {},
+                           .offset = inherited.offset,
+                           .clip = inherited.clip});
     }
     for (std::size_t i = 0; i < object.ChildCount(); ++i)
         Visit(*object.Child(i), layers, forChildren, visible);
 }
 
 // Adds the widgets of the object itself. Returns what its children inherit. If the object has several
-// widgets, that only depends on the first one.
+// widgets, only the first one counts for the children.
 VisibleWidget::Inherited VisibleWidget::VisitWidgets(SceneObject& object, bool isInLayers,
                                                      const Button* button, const Inherited& inherited,
                                                      std::vector<VisibleWidget>& visible) {
@@ -83,22 +88,28 @@ VisibleWidget::Inherited VisibleWidget::VisitWidgets(SceneObject& object, bool i
     if (button && button->VisibleState() == Button::State::Disabled)
         forChildren.alpha *= button->disabledAlpha;
     const Colour buttonTint = button ? button->Tint() : Colour();
-    bool isFirstWidget = true;
+    bool hasEnabledWidget = false;
     for (const auto& component : object.Components()) {
         auto* widget = dynamic_cast<Widget*>(component.get());
         if (!widget) continue;
         widget->Update(inherited.parent);
-        // A disabled widget isn't drawn, but children can be anchored to it.
-        if (forChildren.parent == inherited.parent) forChildren.parent = widget;
+        // Children are anchored to the object's first widget, even if it is disabled and isn't drawn.
+        const bool isFirstWidget = forChildren.parent == inherited.parent;
+        if (isFirstWidget) forChildren.parent = widget;
         if (!widget->IsRunning()) continue;
         if (isInLayers) {
             const std::pair rank(inherited.depth + widget->depth, visible.size());
             Colour tint = buttonTint;
             tint.a *= inherited.alpha * widget->alpha;
-            visible.push_back({widget, nullptr, rank, tint, inherited.offset, inherited.clip});
+            visible.push_back({.widget = widget,
+                               .area = nullptr,
+                               .rank = rank,
+                               .tint = tint,
+                               .offset = inherited.offset,
+                               .clip = inherited.clip});
         }
-        if (isFirstWidget) forChildren.Add(*widget);
-        isFirstWidget = false;
+        if (!hasEnabledWidget) forChildren.Add(*widget);
+        hasEnabledWidget = true;
     }
     return forChildren;
 }
@@ -107,9 +118,17 @@ VisibleWidget::Inherited VisibleWidget::VisitWidgets(SceneObject& object, bool i
 void VisibleWidget::Draw(Canvas& canvas) const {
     if (!widget || area || tint.a <= 0) return;
     const Pose& pose = widget->Owner().Global();
-    const CachedDrawing::Inputs inputs{pose.position,  pose.scale,    pose.rotation,           offset,
-                                       widget->size,   widget->pivot, Screen::Instance().size, tint,
-                                       widget->colour, clip,          widget->GetCacheKey()};
+    const CachedDrawing::Inputs inputs{.position = pose.position,
+                                       .scale = pose.scale,
+                                       .rotation = pose.rotation,
+                                       .offset = offset,
+                                       .size = widget->size,
+                                       .pivot = widget->pivot,
+                                       .screenSize = Screen::Instance().size,
+                                       .tint = tint,
+                                       .colour = widget->colour,
+                                       .clip = clip,
+                                       .content = widget->GetCacheKey()};
     auto& cached = widget->cachedDrawing_;
     const bool isUpToDate = cached && inputs.content.source && cached->inputs == inputs;
     if (!isUpToDate) {
