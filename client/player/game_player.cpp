@@ -57,7 +57,8 @@ void GamePlayer::Initialize() {
     _PlayerObj->OnIsGroundChange = {this, [this](bool isOnGround) { movement.OnIsGroundChange(isOnGround); }};
     InitVars();
     for (const MatchKey& row : MatchKeys())
-        if (row.dependsOnOrder) Controls::Instance().orderedKeys.insert(row.key);
+        if (row.dependsOnOrder)
+            Controls::Instance().orderedKeys.insert(row.key);  // the last one pressed wins
     Cameras::Instance().ResetCameraFov();
 }
 
@@ -103,7 +104,8 @@ void GamePlayer::SetDeadState(bool dead) {
 // Puts the player on the ground at a spawn point, alive again, and shows the world through his eyes.
 void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     constexpr float kMaxDistanceToGround = 10;
-    const bool isFirstSpawn = !_isFirstRespawn;
+    const bool isFirstSpawn =
+        !_isFirstRespawn;  // the member is true after the first spawn, in spite of its name
     if (isFirstSpawn) Owner().SetRotation({1, 0, 0, 0});
     SetDeadState(false);
     const Hit ground = CastRay(pos + glm::vec3(0, 1, 0), {0, -1, 0}, kMaxDistanceToGround,

@@ -79,10 +79,13 @@ void GamePlayer::TurnByMouse() {
     if (!controls.isCursorLocked || mouseSteps == glm::vec2(0)) return;
     float radiansPerStep = QivInputManager::RadiansPerMouseStep(QivInputManager::MouseSensitivity());
     const float magnification = weapon ? Magnification(*weapon, m_uCurZoomStep) : 0;
-    if (m_uCurZoomStep != 0 && magnification > 0)
+    if (m_uCurZoomStep != 0 && magnification > 0) {
+        // The scope enlarges the image by the ratio of these tangents, so the view turns more slowly by as
+        // much.
+        const float scopeFov = Define::_DEFAULT_FOV / magnification;
         radiansPerStep = QivInputManager::RadiansPerMouseStep(QivInputManager::ZoomMouseSensitivity()) *
-                         std::tan(Define::_DEFAULT_FOV / magnification / 2) /
-                         std::tan(Define::_DEFAULT_FOV / 2);
+                         std::tan(scopeFov / 2) / std::tan(Define::_DEFAULT_FOV / 2);
+    }
     m_fMouseYaw = std::remainder(m_fMouseYaw + mouseSteps.x * radiansPerStep, glm::two_pi<float>());
     m_fMousePitch =
         std::clamp(m_fMousePitch - mouseSteps.y * radiansPerStep, -GUNDIR_MAXPITCH, GUNDIR_MAXPITCH);
@@ -96,7 +99,8 @@ void GamePlayer::UpdateRotation(float yaw, float pitch, float roll) {
     const float magnification = Magnification(*weapon, m_uCurZoomStep);
     const bool isMagnified = m_uCurZoomStep != 0 && magnification > 0;
     // Through a scope the view turns more slowly, the less of the world the scope shows.
-    const float scale = isMagnified ? Define::_DEFAULT_FOV / magnification * 0.5f : 1;
+    constexpr float kScalePerRadian = 0.5f;  // of the scope's field of view
+    const float scale = isMagnified ? Define::_DEFAULT_FOV / magnification * kScalePerRadian : 1;
     const bool isInvalid = std::isnan(yaw) || std::isnan(pitch) || std::isnan(roll);
     if (isInvalid) {  // the view would stay invalid for the rest of the match
         QivLog::LogError("The view can't turn by an angle that is not a number");
@@ -268,7 +272,8 @@ void GamePlayer::UpdateAddAngles() {
     const SHOTREACT& yaw =
         FindShotReact(m_nShotRepeatCount, weapon->ShotReactYaw[WEAPONINFO::kNormalView], speed);
     const float yawLimit = recoilFraction * weapon->fFullReactYaw[WEAPONINFO::kNormalView][movementColumn];
-    UpdateRecoilAngle(m_fAddYaw, m_fAddGoalYaw, -std::abs(m_fAddYaw) < yawLimit,
+    const bool isYawBeyondLimit = -std::abs(m_fAddYaw) < yawLimit;  // yaw goes to both sides
+    UpdateRecoilAngle(m_fAddYaw, m_fAddGoalYaw, isYawBeyondLimit,
                       speed * sinceLastUpdate * yaw.fIncrease * kTableSpeed,
                       speed * sinceLastUpdate * yaw.fDecrease * kTableSpeed);
 
@@ -276,7 +281,8 @@ void GamePlayer::UpdateAddAngles() {
         FindShotReact(m_nShotRepeatCount, weapon->ShotReactPitch[WEAPONINFO::kNormalView], speed);
     const float pitchLimit =
         recoilFraction * weapon->fFullReactPitch[WEAPONINFO::kNormalView][movementColumn];
-    UpdateRecoilAngle(m_fAddPitch, m_fAddGoalPitch, m_fAddPitch < pitchLimit,
+    const bool isPitchBeyondLimit = m_fAddPitch < pitchLimit;  // pitch only goes up, which is negative
+    UpdateRecoilAngle(m_fAddPitch, m_fAddGoalPitch, isPitchBeyondLimit,
                       speed * frameTime * pitch.fIncrease * kTableSpeed,
                       speed * frameTime * pitch.fDecrease * kTableSpeed);
 

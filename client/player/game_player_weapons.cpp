@@ -70,7 +70,8 @@ void GamePlayer::PlayPVAnimation(PV_ANIM_IDX animation, float speed) {
     Mode().GetPvPlayerViewer().PlayPVAnimation(animation, speed);
 }
 
-// Plays the sound of a shot, and a warning when the magazine is nearly empty.
+// Plays the sound of a shot, and a warning when the magazine is nearly empty. For a semi-automatic weapon,
+// that is also the end of the shot.
 void GamePlayer::PlayPVGunFireSound() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon || weapon->_soundCount < 0 || weapon->_PVGunSoundName[0].empty()) return;
@@ -179,8 +180,9 @@ void GamePlayer::OnZoomKeyDown() {
     }
     _queuedInput.action = QueuedInput::Action::None;
     const int step = NextZoomStep();
-    if (weapon.isZoomAnimationAction) PlayZoomAnimation(step);
-    SetZoom(weapon, step, !weapon.isZoomAnimationAction);
+    const bool hasAnimation = weapon.isZoomAnimationAction;  // the zoom then takes as long as the animation
+    if (hasAnimation) PlayZoomAnimation(step);
+    SetZoom(weapon, step, /*immediate=*/!hasAnimation);
     if (isSniper)
         Define::SoundMgr().PlaySound(step != 0 ? "sound_scope_zoom_01" : "sound_scope_zoom_out_01", nullptr,
                                      false);
@@ -309,7 +311,8 @@ bool GamePlayer::TryHitWithKnife() {
     Mode().SendKnifeAttack(*_my3rdPlayer, KnifeAttackType(), _curWeapon->weaponItemID,
                            hitBox->ParentCharacterIndex, static_cast<int>(hitBox->type), kStrikeDirection);
     Define::SoundMgr().PlaySound("sound_karambit_hit_body", nullptr, false);
-    MatchEvents::Instance().hitConfirmed(false);  // the server tells later whether it was a kill
+    constexpr bool kIsKill = false;  // the server tells later whether it was one
+    MatchEvents::Instance().hitConfirmed(kIsKill);
     return true;
 }
 
@@ -423,7 +426,8 @@ void GamePlayer::ChangeWeapon(const Weapon& weapon) {
     const bool hasCrossHair = !info->CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom);
     MatchEvents::Instance().crossHairVisibilityChanged(hasCrossHair, weapon->weaponItemID);
     Mode().GetPvPlayerViewer().SetWeaponModel(weapon->weaponItemID);
-    SetZoom(*info, 0, true);
+    constexpr int kNoZoom = 0;
+    SetZoom(*info, kNoZoom, /*immediate=*/true);
 }
 
 bool GamePlayer::CanEquip(eEquipSlot slot) const {
@@ -490,7 +494,7 @@ void GamePlayer::RunQueuedInput() {
         return;
     }
     if (input.action == QueuedInput::Action::Zoom) OnCommandOn_WeaponSpecial();
-    if (input.action == QueuedInput::Action::Shoot) {
+    if (input.action == QueuedInput::Action::Shoot) {  // as if the fire button was tapped
         OnCommandOn_Shoot();
         OnCommandBtnUpOn_Shoot();
     }

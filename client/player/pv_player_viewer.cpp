@@ -371,21 +371,22 @@ void PvPlayerViewer::PlayHealEffect() {
 // Changes to another zoom step: 0 is the normal view, 2 a higher magnification of the same scope. Sniper
 // rifles show a scope instead of the arms, other guns are raised to the eye.
 void PvPlayerViewer::SetZoom(const WEAPONINFO& weapon, int toZoomStep, int prevZoomStep, bool isImmediate) {
+    constexpr int kNormalView = 0, kFirstZoom = 1, kSecondZoom = 2;
     MatchEvents& events = MatchEvents::Instance();
     const bool hasScope = HasFullZoom(weapon);
-    if (toZoomStep == 2) return SetZoomCameraFov(weapon, 2, true);
-    if (toZoomStep == 1) {
+    if (toZoomStep == kSecondZoom) return SetZoomCameraFov(weapon, kSecondZoom, /*isImmediate=*/true);
+    if (toZoomStep == kFirstZoom) {
         if (hasScope) {
             ShowModel(false);
             events.scopeVisibilityChanged(true);
         } else {
             events.crossHairVisibilityChanged(false, 0);
         }
-        const bool isZoomImmediate = prevZoomStep == 2 || isImmediate;
-        SetZoomCameraFov(weapon, 1, isZoomImmediate);
+        const bool isZoomImmediate = prevZoomStep == kSecondZoom || isImmediate;
+        SetZoomCameraFov(weapon, kFirstZoom, isZoomImmediate);
         SetPVModelCameraFov(weapon, isZoomImmediate);
         PlaceModel(weapon.ZoomPos, weapon.ZoomRot, !isImmediate);
-    } else if (toZoomStep == 0) {
+    } else if (toZoomStep == kNormalView) {
         ShowModel(true);
         ResetCameraFov(weapon);
         PlaceModel(weapon.vModelPos, weapon.qModelRot, false);
