@@ -37,9 +37,8 @@ void AssistCollider::SetHitBox(float radius, int characterIndex, const glm::vec3
     const auto sphere = Create("SphereCol", &Owner());
     sphere->tag = "Rubber";
     sphere->layer = World::current->layers.IndexOf("AssistCollider");
-    const glm::vec3 scale =
-        1.0f / Owner().Global().scale;  // keeps the radius independent of the model's scale
-    sphere->SetLocal({{0, 0, 0}, {1, 0, 0, 0}, scale});
+    // The radius is the same for models of any scale.
+    sphere->SetLocal({.scale = 1.0f / Owner().Global().scale});
     _collider = sphere->Add<SphereCollider>();
     _collider->centre = centre;
     _collider->radius = radius;

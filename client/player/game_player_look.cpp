@@ -80,8 +80,7 @@ void GamePlayer::TurnByMouse() {
     float radiansPerStep = QivInputManager::RadiansPerMouseStep(QivInputManager::MouseSensitivity());
     const float magnification = weapon ? Magnification(*weapon, m_uCurZoomStep) : 0;
     if (m_uCurZoomStep != 0 && magnification > 0) {
-        // The scope enlarges the image by the ratio of these tangents, so the view turns more slowly by as
-        // much.
+        // The scope enlarges the image by the ratio of these tangents. The view turns more slowly by as much.
         const float scopeFov = Define::_DEFAULT_FOV / magnification;
         radiansPerStep = QivInputManager::RadiansPerMouseStep(QivInputManager::ZoomMouseSensitivity()) *
                          std::tan(scopeFov / 2) / std::tan(Define::_DEFAULT_FOV / 2);

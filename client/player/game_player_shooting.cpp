@@ -171,7 +171,8 @@ void GamePlayer::OnFireWithoutAmmo() {
     if (GetHandAct() == HANDACT_RELOAD) return;
     const auto emptyClick = static_cast<std::size_t>(eAnimationSoundEvent::Fire1);
     const std::string& sound = CurWeaponInfo()->soundNameByEvent[emptyClick];
-    if (_fireButton.IsPending() && !sound.empty()) Define::SoundMgr().PlaySound(sound, nullptr, false);
+    if (_fireButton.IsPending() && !sound.empty())
+        Define::SoundMgr().PlaySound(sound, nullptr, /*is3rdPlayer=*/false);
     if (_curWeapon->IsExistFullAmmo()) return OnCommandOn_WeaponReaload();
     _fireButton.Consume();
     ChangeWeaponSlot(weaponSlotMgr()->GetFirstEquipSlot_Bullet());
@@ -222,7 +223,7 @@ bool GamePlayer::SpinUpBarrels(const WEAPONINFO& weapon) {
     if (_barrelsReadyTime == 0) {
         PlayPVAnimation(PV_ANIM_IDX_PREFIRE);
         _barrelsReadyTime = NowInMilliseconds() + kSpinUpTime;
-        Define::SoundMgr().PlaySound("barrels_spin", nullptr, false);
+        Define::SoundMgr().PlaySound("barrels_spin", nullptr, /*is3rdPlayer=*/false);
     }
     return NowInMilliseconds() >= _barrelsReadyTime;
 }

@@ -146,7 +146,7 @@ void PvPlayerViewer::SetCharacter(int _characterID) {
     model->_onAnimationSoundEvent = {this, &PvPlayerViewer::OnAnimationSoundEvent};
     model->_onPlayWeaponAnimation = {this, &PvPlayerViewer::PlayWeaponAnimation};
     Cameras::Instance().AttachPVModel(*arms);
-    arms->SetLocal({{0, 0, 0}, {1, 0, 0, 0}, glm::vec3(1)});
+    arms->SetLocal({});
 }
 
 // Passes on events in the animation clips of the arms. A grenade leaves the hand when it is thrown.
@@ -275,7 +275,8 @@ void PvPlayerViewer::OnAnimationSoundEvent(QivModelObject&, eAnimationSoundEvent
     const auto index = static_cast<std::size_t>(eventKey);  // eAnimationSoundEvent::None is out of range
     if (!weapon || index >= weapon->soundNameByEvent.size() || weapon->soundNameByEvent[index].empty())
         return;
-    const auto sound = Define::SoundMgr().PlaySound(weapon->soundNameByEvent[index], nullptr, false);
+    const auto sound =
+        Define::SoundMgr().PlaySound(weapon->soundNameByEvent[index], nullptr, /*is3rdPlayer=*/false);
     if (!sound || !IsReload(eventKey)) return;
     sound->shouldContinue = [self = Ref<PvPlayerViewer>(this), weaponItemID = currentWeapon,
                              cameraState = Cameras::Instance().currentState] {

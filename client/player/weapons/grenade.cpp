@@ -207,6 +207,7 @@ float Grenade::GetBlindSeconds(float squaredDistance, float range, bool isSeen) 
 // Explodes after landing, and blinds the local player unless something covers him.
 Coroutine Grenade::FlashBang() {
     constexpr float kExplosionSeconds = 3;
+    constexpr glm::quat kNoRotation{1, 0, 0, 0};
     constexpr double kSecondsUntilBlind = 0.02;
     co_await WaitUntilLanded();
     const glm::vec3 position = GetPosition();
@@ -217,7 +218,7 @@ Coroutine Grenade::FlashBang() {
         const glm::vec3 offset = (local->GetPos() - position) * glm::vec3(1, 0, 1);  // on the ground
         blindSeconds = GetBlindSeconds(glm::dot(offset, offset), _WeaponInfo->fRange, _ModelObj->IsVisible());
     }
-    Define::EffectManager().Spawn(eEventName::FlashBangExplosion, position, {1, 0, 0, 0}, kExplosionSeconds);
+    Define::EffectManager().Spawn(eEventName::FlashBangExplosion, position, kNoRotation, kExplosionSeconds);
     Define::SoundMgr().PlaySound("sound_exp_drum", position);
     co_await Seconds(kSecondsUntilBlind);
     if (blindSeconds > 0) MatchEvents::Instance().playerBlinded(blindSeconds);

@@ -168,6 +168,7 @@ Coroutine QivExplosionObject::BurnFuse() {
 void QivExplosionObject::Breake() {
     constexpr double kFireSeconds = 1.5;
     constexpr float kExplosionSeconds = 1, kExplosionScale = 2;
+    constexpr glm::quat kNoRotation{1, 0, 0, 0};
     constexpr glm::vec3 kFireOffset{0, -2.5f, 0};
     StopCoroutines();
     if (FireParticle) {
@@ -176,7 +177,7 @@ void QivExplosionObject::Breake() {
         FireParticle->SetActive(true);
         CallLater(kFireSeconds, {this, [this] { FireParticle->SetActive(false); }});
     } else {
-        Define::EffectManager().Spawn(eEventName::GrenadeExplosion, Owner().Global().position, {1, 0, 0, 0},
+        Define::EffectManager().Spawn(eEventName::GrenadeExplosion, Owner().Global().position, kNoRotation,
                                       kExplosionSeconds, glm::vec3(kExplosionScale));
     }
     PlaySound();
