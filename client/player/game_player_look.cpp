@@ -223,9 +223,14 @@ void FadeToZero(float& angle, float step) {
     angle = angle > 0 ? std::max(0.0f, angle - step) : std::min(0.0f, angle + step);
 }
 
-// Moves a recoil angle towards its goal. Without a goal, or beyond the weapon's limit, the angle fades. A
-// goal of 0 means that there is none.
-void UpdateRecoilAngle(float& angle, float& goal, bool isBeyondLimit, float growth, float fading) {
+// Moves a recoil angle towards its goal, as fast as the weapon table says. Without a goal, or beyond the
+// weapon's limit, the angle fades. A goal of 0 means that there is none. `duration` is in seconds;
+// more than have really passed speed the recoil up.
+void UpdateRecoilAngle(float& angle, float& goal, bool isBeyondLimit, const SHOTREACT& speeds,
+                       float duration) {
+    constexpr float kTableSpeed = 100;  // radians per second for a speed of 1 in the weapon table
+    const float growth = duration * speeds.fIncrease * kTableSpeed;
+    const float fading = duration * speeds.fDecrease * kTableSpeed;
     if (isBeyondLimit) goal = 0;
     if (goal == 0) return FadeToZero(angle, fading);
     const bool isFalling = angle >= goal;
@@ -258,7 +263,6 @@ void GamePlayer::UpdateAddAngles() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     const auto crossHair = MatchEvents::Instance().crossHair;
     if (!weapon) return;
-    constexpr float kTableSpeed = 100;         // radians per second for a speed of 1 in the weapon table
     constexpr float kRollFading = 0.7853982f;  // radians per second
     const float recoilFraction = weapon->_zoomReactRate[weapon->ZoomTableRow(m_uCurZoomStep)];
     const float speed = 2 - recoilFraction;  // the less recoil a zoom step leaves, the faster it moves
@@ -268,22 +272,18 @@ void GamePlayer::UpdateAddAngles() {
     m_dwUpdateAnglesYawTime = now;
     const auto frameTime = static_cast<float>(World::current->clock.deltaTime);
 
-    const SHOTREACT& yaw =
+    const SHOTREACT& yawSpeeds =
         FindShotReact(m_nShotRepeatCount, weapon->ShotReactYaw[WEAPONINFO::kNormalView], speed);
     const float yawLimit = recoilFraction * weapon->fFullReactYaw[WEAPONINFO::kNormalView][movementColumn];
     const bool isYawBeyondLimit = -std::abs(m_fAddYaw) < yawLimit;  // yaw goes to both sides
-    UpdateRecoilAngle(m_fAddYaw, m_fAddGoalYaw, isYawBeyondLimit,
-                      speed * sinceLastUpdate * yaw.fIncrease * kTableSpeed,
-                      speed * sinceLastUpdate * yaw.fDecrease * kTableSpeed);
+    UpdateRecoilAngle(m_fAddYaw, m_fAddGoalYaw, isYawBeyondLimit, yawSpeeds, speed * sinceLastUpdate);
 
-    const SHOTREACT& pitch =
+    const SHOTREACT& pitchSpeeds =
         FindShotReact(m_nShotRepeatCount, weapon->ShotReactPitch[WEAPONINFO::kNormalView], speed);
     const float pitchLimit =
         recoilFraction * weapon->fFullReactPitch[WEAPONINFO::kNormalView][movementColumn];
     const bool isPitchBeyondLimit = m_fAddPitch < pitchLimit;  // pitch only goes up, which is negative
-    UpdateRecoilAngle(m_fAddPitch, m_fAddGoalPitch, isPitchBeyondLimit,
-                      speed * frameTime * pitch.fIncrease * kTableSpeed,
-                      speed * frameTime * pitch.fDecrease * kTableSpeed);
+    UpdateRecoilAngle(m_fAddPitch, m_fAddGoalPitch, isPitchBeyondLimit, pitchSpeeds, speed * frameTime);
 
     if (m_fAddGoalRoll == 0) return FadeToZero(m_fAddRoll, kRollFading * frameTime);
     m_fAddRoll = m_fAddGoalRoll;

@@ -73,7 +73,8 @@ constexpr HandActOfState kHandActs[] = {
     {PV_ANIM_STATE::ReloadToIdle, HANDACT_RELOAD},
 };
 
-// Whether a shot that is fired in this animation state adds to the burst, and so to the recoil.
+// Whether a shot that is fired in this animation state of the arms adds to the burst. The
+// recoil of a shot depends on its number in the burst.
 bool IsCountedInBurst(PV_ANIM_STATE state) {
     switch (state) {
         case PV_ANIM_STATE::Idle:

@@ -471,12 +471,13 @@ void PvPlayerViewer::PlaceModel(const glm::vec3& position, const glm::quat& rota
 // of view of the world to that of the arms, because the two have a camera each.
 void PvPlayerViewer::SetSightOffset(const glm::vec2& angles) {
     constexpr glm::quat kNoRotation{1, 0, 0, 0};
+    constexpr float kMinTangent = 0.01f;  // avoids a division by zero
     if (angles == glm::vec2(0) && _state->sightRotation == kNoRotation) return;
     const auto tangentOfHalfFov = [](CameraType type) {
         return std::tan(glm::radians(Cameras::Instance().GetCameraFov(type) / 2));
     };
-    const float ratio =
-        tangentOfHalfFov(CameraType::PvCamera) / std::max(tangentOfHalfFov(CameraType::GameCamera), 0.01f);
+    const float ratio = tangentOfHalfFov(CameraType::PvCamera) /
+                        std::max(tangentOfHalfFov(CameraType::GameCamera), kMinTangent);
     const glm::vec2 armsAngles = glm::atan(glm::tan(angles) * ratio);
     _state->sightRotation = FromEuler(glm::degrees(glm::vec3(armsAngles, 0)));
     _state->UpdateModelTransform();

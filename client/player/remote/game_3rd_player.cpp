@@ -121,7 +121,7 @@ std::string Game3rdPlayer::VoiceSoundName(VoiceType type) const {
     return item && characters ? characters->GetVoice(item->LinkID, type) : "";
 }
 
-// Looks up the sounds of the player's character.
+// Looks up what the player's character calls out, by itself (Voices) or for radio messages (RadioVoices).
 void Game3rdPlayer::InitVoice() {
     for (const auto& [voice, column] :
          {std::pair(PlayerVoiceType::KillEnemy, VoiceType::KillEnemy),

@@ -200,7 +200,7 @@ float Grenade::GetBlindSeconds(float squaredDistance, float range, bool isSeen) 
             seconds = row.seconds;
             break;
         }
-    const bool isHalved = !isSeen && seconds > 1;
+    const bool isHalved = !isSeen && seconds > 1;  // a single second isn't halved
     return isHalved ? seconds / 2 : seconds;
 }
 

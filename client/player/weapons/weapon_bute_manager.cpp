@@ -175,14 +175,15 @@ void ReadModels(const Row& row, WEAPONINFO& weapon) {
     weapon.ZoomRot = engine::FromEuler(ParseVector(row.ZoomRot));
 }
 
-// Converts shots per minute to milliseconds between two shots.
+// Reads how fast the weapon fires. The weapon table has shots per minute, and the game needs milliseconds
+// between two shots.
 void ReadRateOfFire(const Row& row, WEAPONINFO& weapon) {
     weapon.fShootPerMin_Save = static_cast<float>(row.ShotsPerMinute);
     weapon.fShootPerMilliseconds = MillisecondsPerShot(weapon.fShootPerMin_Save);
     // In spite of its name this column holds shots per minute, too: those through the scope.
     weapon.fZoomInFireAnimMultiplier = static_cast<float>(row.ZoomInFireAnimMultiplier);
     weapon.fZoomShootPerMilliseconds = MillisecondsPerShot(weapon.fZoomInFireAnimMultiplier);
-    std::array<std::uint32_t, 3> delay{};
+    std::array<std::uint32_t, 3> delay{};  // the second: for how long a new press continues the last burst
     JsonLoader::SetArrData(row.DelayOneShootTime, delay);
     weapon.dwDelayOneShootTimeMin = delay[0];
     weapon.dwDelayOneShootTimeMax = delay[1];

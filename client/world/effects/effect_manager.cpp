@@ -116,7 +116,8 @@ void EffectManager::SetUp() {
     Define::QivDataLoader()->LoadResourceBundle(kBundle, {this, onLoaded}, kBundlePriority);
 }
 
-// Creates the pools of all effects in the effect table. Called when their assets are loaded.
+// Creates the pools of all effects in the effect table, so that a match only has to reuse their objects.
+// Called when the effects' assets are loaded.
 void EffectManager::Pools::CreateFromTable() {
     if (!byName.empty()) return;
     unusedRoot = Create("effectParent");

@@ -84,7 +84,8 @@ void QivGVModelFactory::DownloadCharacterAsset(int characterItemID, Handler<> fi
         DownloadModelAsset(character->GVModel, characterItemID, std::move(finishedFunc));
 }
 
-// Loads the models and animations of a weapon. `finishedFunc` is called after each asset that was missing.
+// Loads the models and animations of a weapon, as other players see it. `finishedFunc` is called after each
+// asset that was missing, so that the caller can try again to show the weapon.
 void QivGVModelFactory::DownloadWeaponAssets(int weaponID, Handler<> finishedFunc) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
     if (!weapon) return;
