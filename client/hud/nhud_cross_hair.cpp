@@ -133,7 +133,8 @@ void NHUDCrossHair::HideHitMarker() {
 
 // ---- how far the cross-hair opens ----
 
-// Updates the colour and size of the cross-hair for the watched player's weapon. Sniper rifles have none.
+// Updates the colour and size of the cross-hair for the watched player's weapon. Sniper rifles show none, but
+// their spread is updated like that of other weapons, because the shots follow it.
 void NHUDCrossHair::OnUpdate() {
     constexpr float kFixedSize = 4;  // for weapons without spread
     const GamePlayer* me = hud::LocalPlayer();
@@ -151,7 +152,8 @@ void NHUDCrossHair::OnUpdate() {
         UpdateSpread(*me, *weapon);
     else
         SetCrossHairSize(kFixedSize);
-    if (weapon->nWeaponClass == WEAPON_CLASS_SNIPER) _TypeA->SetCrossHairValue(0);
+    constexpr float kInvisible = 0;
+    if (weapon->nWeaponClass == WEAPON_CLASS_SNIPER) _TypeA->SetCrossHairValue(kInvisible);
 }
 
 // The cross-hair is red while it is on an enemy, and after a hit.
@@ -190,12 +192,16 @@ void NHUDCrossHair::UpdateSpread(const GamePlayer& me, const WEAPONINFO& weapon)
     const float largestSpread = weapon.fMaxPerturb[row][column];
     const float size = Lerp(smallestSpread, largestSpread, m_fCircleRealSize) * kUnitsPerSpread;
 
-    const std::size_t openingRow = weapon.nWeaponClass == WEAPON_CLASS_SNIPER ? row : 0;
-    UpdateOpening(me, weapon, 1 - weapon.fDetailPerturbShotRatio[openingRow][column]);
+    // Only sniper rifles open differently at each zoom step. Other weapons always open as in the normal view.
+    const bool isSniper = weapon.nWeaponClass == WEAPON_CLASS_SNIPER;
+    const std::size_t openingRow = isSniper ? row : WEAPONINFO::kNormalView;
+    const float smallestOpening = 1 - weapon.fDetailPerturbShotRatio[openingRow][column];
+    UpdateOpening(me, weapon, smallestOpening);
     SetCrossHairSize(size * weapon.fCrossHairSizeRatioPerRealSize[column] / 2);
 }
 
-// Opens the cross-hair with each shot, and otherwise lets it close again.
+// Opens the cross-hair with each shot, and otherwise lets it close again. Each shot doubles the opening and
+// adds the weapon's own value, so that long bursts become inaccurate quickly.
 void NHUDCrossHair::UpdateOpening(const GamePlayer& me, const WEAPONINFO& weapon, float smallestOpening) {
     constexpr float kSecondsPerUpdate = 1 / 60.0f;  // fixed, so that the frame rate doesn't change the spread
     m_fCircleRealSize = std::max(m_fCircleRealSize, smallestOpening);
@@ -208,7 +214,7 @@ void NHUDCrossHair::UpdateOpening(const GamePlayer& me, const WEAPONINFO& weapon
     m_nTempShotCount = shots;
     m_fCircleRealSize = std::max(m_fCircleRealSize, 0.0f);
 
-    const float largestOpening = weapon.fChangeMovingRealSizeMin;  // the name misleads
+    const float largestOpening = weapon.fChangeMovingRealSizeMin;  // a maximum, in spite of its name
     const bool isSniper = weapon.nWeaponClass == WEAPON_CLASS_SNIPER;
     if (m_fCircleRealSize > largestOpening) m_fCircleRealSize = isSniper ? smallestOpening : largestOpening;
 }

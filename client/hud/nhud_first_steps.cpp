@@ -128,9 +128,12 @@ void NHUDFirstSteps::OnInit() {
     _learnedSteps = static_cast<unsigned>(Settings::Instance().GetInt(SettingsKey(_usesTouch)));
 }
 
-// Finds out what the player has learned since the last update, and shows the next hint.
+// Finds out what the player has learned since the last update, and shows the next hint. What has been learned
+// is stored separately for touch controls and for the keyboard, so a player who changes between them starts
+// anew.
 void NHUDFirstSteps::OnUpdate() {
-    if (Controls::Instance().usesTouch != _usesTouch) OnInit();
+    const bool hasChangedControls = Controls::Instance().usesTouch != _usesTouch;
+    if (hasChangedControls) OnInit();
     if (_learnedSteps == kAllSteps) return;
     const GamePlayer* me = hud::LocalPlayer();
     const auto slots = me && me->GetMy3rdPlayer() ? me->weaponSlotMgr() : nullptr;
@@ -156,12 +159,16 @@ void NHUDFirstSteps::ShowHint(Step step) {
 
 // ---- what the player has learned ----
 
-// Compares the player's state with the last update. After a respawn, there is nothing to compare yet.
+// Compares the player's state with the last update, to find out which controls the player has learned to use.
+// After a respawn, there is nothing to compare yet.
 void NHUDFirstSteps::UpdateProgress(const GamePlayer& me, const GameWeaponSlotMgr& slots) {
     const auto weapon = slots.GetCurPlayerWeapon();
     const auto grenade = slots.GetPlayerWeapon(eEquipSlot::WEAPONSLOT_THROWN);
-    const PlayerState state{slots.curSlot, weapon ? weapon->CurAmmo : 0, grenade ? grenade->CurAmmo : 0,
-                            me.Owner().Global().position, me.cameraLookRotation};
+    const PlayerState state{.slot = slots.curSlot,
+                            .ammo = weapon ? weapon->CurAmmo : 0,
+                            .grenades = grenade ? grenade->CurAmmo : 0,
+                            .position = me.Owner().Global().position,
+                            .viewRotation = me.cameraLookRotation};
     _enemyDistance = NearestVisibleEnemyDistance(me);
     const bool hasRespawned = !_lastState;
     if (hasRespawned) {

@@ -63,7 +63,9 @@ void NHUDOption::OnInit() {
     NHUDBase::Hide();
 }
 
-// Each option is a group of toggles, of which one is on. Its index in the group is the option's new value.
+// Lets each toggle change its option when the player switches it on. An option has a group of toggles, of
+// which one is on; its index in the group is the option's value. Options that can only be on or off have two
+// toggles, and the first one means "on".
 void NHUDOption::BindToggles() {
     const auto bindGroup = [this](const std::vector<Ref<Toggle>>& group, auto applyOption) {
         for (int i = 0; i < static_cast<int>(group.size()); ++i)
@@ -111,7 +113,8 @@ void NHUDOption::Hide() {
 
 void NHUDOption::OnBack() { MatchEvents::Instance().menuRequested(); }  // Escape leads back to the menu
 
-// Sets the toggles and sliders to the current options.
+// Sets the toggles and sliders to the current options. Options that can only be on or off have two toggles: 0
+// is the one for "on", 1 the one for "off".
 void NHUDOption::ShowOptions() {
     const auto& options = GameOption::Current();
     const auto select = [](const std::vector<Ref<Toggle>>& group, int selected) {

@@ -173,7 +173,7 @@ Coroutine NHUDKillMarkShower::ShowKillMark() {
         if (fadeTween) fadeTween->Restart();
         co_await Seconds(fadeTween ? fadeTween->duration : 0);
         SetActive(KillMarkWidget, false);
-        if (!_marks.empty()) _marks.pop_front();
+        if (!_marks.empty()) _marks.pop_front();  // OnInit can have removed all marks meanwhile
     }
 }
 
@@ -198,17 +198,18 @@ void NHUDKillMarkSaver::ShowMark(const Mark& mark, const std::string& sprite) {
     if (const auto growTween = mark->Owner().Get<ScaleTween>()) growTween->Restart();
 }
 
-// Shows the waiting kills in a row that is full: the oldest icon disappears and comes back as the newest.
+// Shows the waiting kills in a row of icons that is full: the oldest icon disappears, moves to the end of the
+// row, and shows the new kill there.
 Coroutine NHUDKillMarkSaver::MarkMover() {
     constexpr double kHiddenSeconds = 0.2, kSecondsToNextKill = 0.6;
     while (!waitList.empty()) {
-        const Mark mark = MarkList.front();
+        const Mark oldestIcon = MarkList.front();
         MarkList.pop_front();
-        MarkList.push_back(mark);
-        mark->Owner().SetActive(false);
+        MarkList.push_back(oldestIcon);
+        oldestIcon->Owner().SetActive(false);
         co_await Seconds(kHiddenSeconds);
-        mark->Owner().SetSiblingIndex(MarkshowerRoot->Owner().ChildCount());
-        ShowMark(mark, waitList.front());
+        oldestIcon->Owner().SetSiblingIndex(MarkshowerRoot->Owner().ChildCount());
+        ShowMark(oldestIcon, waitList.front());
         waitList.pop_front();
         co_await Seconds(kSecondsToNextKill);
     }
@@ -232,7 +233,7 @@ const Colour& KillListColour(const Game3rdPlayer& player) {
 }  // namespace
 
 // Fills the line of the kill list: killer, weapon and victim. The killer's name is missing for deaths by a
-// fall or by the bomb.
+// fall or by the bomb. The pictures of premium weapons blink.
 void NHUDKillMessageSlot::SetInfomation(const Game3rdPlayer* killer, const Game3rdPlayer& killed,
                                         int weaponItemID) {
     const bool isAccident = weaponItemID == kFallOutOfMap || weaponItemID == kBombExplosion ||
@@ -248,7 +249,8 @@ void NHUDKillMessageSlot::SetInfomation(const Game3rdPlayer* killer, const Game3
 
     if (!_textureAlphaTween) return;
     const auto* item = QivData::GameData::FindItem(weaponItemID);
-    if (item && item->IsPremium == 1) {
+    const bool isPremiumWeapon = item && item->IsPremium == 1;
+    if (isPremiumWeapon) {
         _textureAlphaTween->Restart();
     } else {
         _textureAlphaTween->Stop();
@@ -269,7 +271,8 @@ void NHUDKillMessage::AddPacketListner() {
                }));
 }
 
-// Adds a line to the list of kills. Raids have no such list.
+// Adds a line to the list of kills, which disappears after a moment. Raids have no such list. Lines that have
+// disappeared are used again, and a new one is only created if all are on the screen.
 void NHUDKillMessage::OnMsgSCDie(int victimIndex, int weaponItemID, int killerIndex) {
     const auto victim = hud::FindPlayer(victimIndex), killer = hud::FindPlayer(killerIndex);
     if (!victim || !OriginSlot || !KillMessageRoot || hud::IsMode(ModeIndex_AIRaid)) return;
@@ -288,13 +291,15 @@ void NHUDKillMessage::OnMsgSCDie(int victimIndex, int weaponItemID, int killerIn
     if (!HiderCoroutine.IsRunning()) HiderCoroutine = RunCoroutine(HideCheck());
 }
 
-// Fades out the oldest line after a second, or at once if there are too many lines.
+// Fades out the oldest line after a second. If there are too many lines, it fades at once, so the coroutine
+// waits in short steps and counts the lines after each.
 Coroutine NHUDKillMessage::HideCheck() {
-    constexpr int kVisibleTenths = 10;  // tenths of a second
+    constexpr double kStepSeconds = 0.1;
+    constexpr int kStepsVisible = 10;
     while (!ShowList.empty()) {
         const Line line = ShowList.front();
-        for (int tenths = 0; tenths < kVisibleTenths && ShowList.size() <= MaxShow; ++tenths)
-            co_await Seconds(0.1);
+        for (int step = 0; step < kStepsVisible && ShowList.size() <= MaxShow; ++step)
+            co_await Seconds(kStepSeconds);
         if (line->AlphaTween) line->AlphaTween->Restart();
         co_await Seconds(line->AlphaTween ? line->AlphaTween->duration : 0);
         line->Owner().SetActive(false);

@@ -141,16 +141,16 @@ void NHUDMap::AddBombIcons() {
     const bool isAttacker = me->PlayerRule == BombGamePlayer::BombRule::Attack;
     const bool isDefender = me->PlayerRule == BombGamePlayer::BombRule::Defense;
     const bool isPlanted = bombMode->_curBombSite != BOBMSITE_NONE;
+    const bool hasTeamFoundBomb = bombMode->IsReceiveFindOutC4;
     for (const auto& [site, iconType, objectName] :
          {std::tuple(BOBMSITE_A, BoomSiteA, "BombSite1"), std::tuple(BOBMSITE_B, BoomSiteB, "BombSite2")}) {
         const bool isPlantedElsewhere = isPlanted && bombMode->_curBombSite != site;
-        const bool isHidden =
-            (isAttacker && isPlantedElsewhere) || (isDefender && bombMode->IsReceiveFindOutC4);
+        const bool isHidden = (isAttacker && isPlantedElsewhere) || (isDefender && hasTeamFoundBomb);
         const auto siteObject = World::current->Find(objectName);
         if (!isHidden && siteObject) AddUprightIcon(iconType, siteObject->Global().position);
     }
     const auto droppedBomb = bombMode->DroppedC4ActiveSelf() ? bombMode->GetDroppedC4Transform() : nullptr;
-    if (droppedBomb && (!isDefender || bombMode->IsReceiveFindOutC4))
+    if (droppedBomb && (!isDefender || hasTeamFoundBomb))
         AddUprightIcon(DropedC4, droppedBomb->Global().position);
 }
 
@@ -167,7 +167,9 @@ void NHUDMap::AddUprightIcon(MinimapPropType type, const glm::vec3& position) {
     AddIcon(type, position, -MapRotation());
 }
 
-// Shows one more icon at a position of the world, rotated by so many degrees on the map.
+// Shows one more icon at a position of the world, rotated by so many degrees on the map. All icons are placed
+// again in each frame; the objects of the last frame are reused, and only get a new picture if their type
+// changes.
 void NHUDMap::AddIcon(MinimapPropType type, const glm::vec3& position, float rotation) {
     if (_iconCount == _icons.size()) {
         const auto copy = OriginProp ? Copy(&OriginProp->Owner(), RotationObject) : nullptr;
@@ -221,6 +223,7 @@ float NHUDMinimap::MapRotation() const {
 // plus and minus keys change the scale.
 void NHUDMinimap::OnUpdate() {
     const Controls& controls = Controls::Instance();
+    // A held key changes the scale by 1 per second.
     const auto zoomStep = static_cast<float>(World::current->clock.deltaTime);
     if (controls.IsHeld('=') || controls.IsHeld(keys::KeypadPlus))
         UpdateMinimapScale(_miniMapScale + zoomStep);

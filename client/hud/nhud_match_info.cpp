@@ -23,13 +23,20 @@ FIELDS(NHUDMatchInfo, NHUDBase, SucceseLabel, FailedLabel, DrawLabel, BackGround
        DeffendIcon, AttackLabel, DeffendLabel, RotationTweener, StartSecondRoundText)
 REGISTER_COMPONENT(NHUDMatchInfo)
 
+namespace {
+
+constexpr int kNoTeamHasWon = -1;  // in place of the winning team, when a round ends in a draw
+
+}  // namespace
+
 // Shows the result of the round: victory, defeat or a draw.
 void NHUDMatchInfo::OnRecRoundStartReady(int winTeam, bool isSideChange) {
     const bool isVictory = hud::IsVictory(winTeam);
-    const bool isDraw = !isVictory && winTeam == -1;
+    const bool isDraw = !isVictory && winTeam == kNoTeamHasWon;
     SetActive(SucceseLabel, isVictory);
     SetActive(DrawLabel, isDraw);
     SetActive(FailedLabel, !isVictory && !isDraw);
+    // Everything starts invisible, because Anima fades it in.
     for (const auto& label : {SucceseLabel, DrawLabel, FailedLabel})
         if (label) label->alpha = 0;
     if (hud::MyTeam() == Game3rdPlayer::OBSERVER_TEAM)  // observers see by the colour which team has won
@@ -53,9 +60,9 @@ Coroutine NHUDMatchInfo::Anima(int winTeam, bool isSideChange) {
     // Seconds since the start of the animation.
     constexpr double kResultAppears = 0.7, kResultIsVisible = 1.4, kResultDisappears = 2.9;
     constexpr double kResultIsGone = 4.4, kSecondRoundTextIsGone = 5.4;
-    const Ref<Label> result = hud::IsVictory(winTeam) ? SucceseLabel
-                              : winTeam == -1         ? DrawLabel
-                                                      : FailedLabel;
+    const Ref<Label> result = hud::IsVictory(winTeam)    ? SucceseLabel
+                              : winTeam == kNoTeamHasWon ? DrawLabel
+                                                         : FailedLabel;
     const double startTime = Now();
     Fade(BackGround, kBackgroundAlpha, kQuickFade);
     co_await hud::UntilRealTime(startTime + kResultAppears);
@@ -77,18 +84,19 @@ Coroutine NHUDMatchInfo::Anima(int winTeam, bool isSideChange) {
     Hide();
 }
 
-// Shows a panel with the sides of both teams and swaps their colours. The game mode already has the new
-// sides, so the animation begins with the opposite.
+// Shows a panel with the icons of attack and defence, and swaps their team colours, because the teams change
+// sides. The game mode already has the new sides, so the animation begins with the opposite.
 Coroutine NHUDMatchInfo::ChangeSides(double startTime) {
     constexpr double kSwapStart = 1, kEnd = 2.5;  // seconds after startTime; the swap takes one second
+    constexpr float kFadeInSeconds = 0.5f;
     if (const auto roundStart = NHUDManager::Find<NHUDRoundStart>()) roundStart->IsFirstRoundByRule = true;
     const BombGameMode* bombMode = BombGameMode::Current();
     const bool redAttacksNow = bombMode && bombMode->currentAttackTeam == 0;
-    const float blueAttackedBefore = redAttacksNow ? 1 : 0;
+    const float blueAttackedBefore = redAttacksNow ? 1 : 0;  // a fraction, see SetSideColours
     if (RotationTweener) RotationTweener->SetValue(RotationTweener->from);
     SetSideColours(blueAttackedBefore);
     SetActive(RuleChangeRoot, true);
-    Fade(RuleChangeRoot, 1, 0.5f);
+    Fade(RuleChangeRoot, 1, kFadeInSeconds);
     co_await hud::UntilRealTime(startTime + kSwapStart);
     if (RotationTweener) RotationTweener->Restart();
     for (float progress = 0; progress < 1;) {

@@ -496,7 +496,7 @@ void NHUDMobileInputUI::OnInfoBtnPress(bool pressed) {
     const double now = World::current->clock.realTime;
     if (pressed) {
         const bool closesOnRelease = board->IsShown();
-        _infoTapEnds = closesOnRelease ? 0 : now + kTapSeconds;
+        _infoTapEnds = closesOnRelease ? 0 : now + kTapSeconds;  // 0 is over already
         board->Show();
     } else if (now > _infoTapEnds) {
         board->Hide();

@@ -87,10 +87,12 @@ void NHUDObjectMarkeManager::ShowMark(ObjectMarkType type, bool show) {
     mark->Owner().SetActive(show);
 }
 
-// Returns the id of the new mark, or -1 if the layout has no marks.
+// Adds a mark that follows an object on the screen, so that the player finds it. Returns the id of the new
+// mark, or -1 if the layout has no marks.
 int NHUDObjectMarkeManager::AddItem(const std::string& name, const std::string& sprite,
                                     const Ref<SceneObject>& target) {
-    if (!_originalObject) return -1;
+    constexpr int kNoMark = -1;
+    if (!_originalObject) return kNoMark;
     const Mark mark = Copy(&_originalObject->Owner(), UiRoot)->Get<NHUDObjectMark>();
     mark->Owner().name = name;
     mark->_uid = _uid++;
@@ -135,7 +137,7 @@ void NHUDObjectMarkeManager::OnUpdate() {
 // they hide nothing; names keep their size.
 void NHUDObjectMarkeManager::UpdateMarkPosition(NHUDObjectMark& mark) const {
     constexpr float kMaxSize = 5;  // factor for the icons of objects within MAX_SIZE_DISTANCE
-    constexpr float MAX_SIZE_DISTANCE = 5, kOpaqueDistance = 20;
+    constexpr float MAX_SIZE_DISTANCE = 5, kOpaqueDistance = 20, kMinDistance = 0.1f, kMinOpacity = 0.25f;
     const glm::vec3 position =
         mark.traceObject->Global().position + glm::vec3(0, AppearanceOf(mark.markType).heightAboveObject, 0);
     mark.distance = glm::distance(position, GameCameraManager::ViewPosition());
@@ -147,9 +149,9 @@ void NHUDObjectMarkeManager::UpdateMarkPosition(NHUDObjectMark& mark) const {
     if (mark._userNameLabel) return mark.Owner().SetActive(!IsNameCovered(*mark._userNameLabel));
 
     const float size =
-        std::clamp(kMaxSize * MAX_SIZE_DISTANCE / std::max(mark.distance, 0.1f), 1.0f, kMaxSize);
+        std::clamp(kMaxSize * MAX_SIZE_DISTANCE / std::max(mark.distance, kMinDistance), 1.0f, kMaxSize);
     mark.Owner().SetLocalScale({size, size, 1});
-    if (mark._Icon) mark._Icon->alpha = std::clamp(mark.distance / kOpaqueDistance, 0.25f, 1.0f);
+    if (mark._Icon) mark._Icon->alpha = std::clamp(mark.distance / kOpaqueDistance, kMinOpacity, 1.0f);
 }
 
 bool NHUDObjectMarkeManager::IsNameCovered(Widget& name) const {

@@ -89,6 +89,8 @@ void ObserverUserInfo::UpdateUser(const Game3rdPlayer& player) {
 
 // ---- the menu ----
 
+// Connects the buttons of the observer's menu with their actions. They have no effect until a round begins,
+// because there is nobody to observe before.
 void NHUDObserveMenu::OnInit() {
     const auto onClick = [this](const Ref<Button>& button, auto action) {
         if (button) button->onClick.Add({this, action});
@@ -197,7 +199,7 @@ void NHUDObserveMenu::UpdateRows() {
     const bool areListsOpen = _closeBtn && _closeBtn->Owner().IsLocallyActive();
     if (marks) marks->occludingWidgets.clear();
     if (marks && areListsOpen) marks->occludingWidgets = {_redBtnRoot, _blueBtnRoot};
-    for (const Prop& row : std::vector(_userProps)) {
+    for (const Prop& row : std::vector(_userProps)) {  // a copy, because RemoveUser changes the list
         const auto player = hud::FindPlayer(row->targetUserIndex);
         if (!player) {
             RemoveUser(*row);

@@ -206,7 +206,8 @@ void NHUDPlayerName::OnInit() {
     if (UserNameLabel) UserNameLabel->alpha = 0;
 }
 
-// Fades the name in while the player aims at an enemy without a name plate, and out otherwise.
+// Fades the name in while the player aims at an enemy without a name plate, and out otherwise. A fade takes
+// three updates.
 void NHUDPlayerName::OnUpdate() {
     constexpr int kMaxStep = 3;
     constexpr float kAlphaPerStep = 0.3f;

@@ -91,10 +91,11 @@ void NHUDZombieScoreBoard::ResetGoalValues() {
 // Shows what clears the stage: a time in seconds, or a number of monsters to kill.
 void NHUDZombieScoreBoard::InitGoalUi(MapTool::eStageClearCondition clearCondition, int value) {
     using enum MapTool::eStageClearCondition;
-    if (clearCondition == outTime || clearCondition == limitTime) {
+    const bool hasTimeGoal = clearCondition == outTime || clearCondition == limitTime;
+    if (hasTimeGoal) {
         _gameTime = Now() + value;
         _calcTime = true;
-        OnUpdate();
+        OnUpdate();  // shows the time left at once
     } else if (clearCondition == monsterKillCount) {
         hud::SetStringID(_goalText, kMonstersDefeated);
         _targetKillCount = value;
@@ -201,7 +202,7 @@ void NHUDZombieReviveMenu::ShowRevivePopup(float waitTime) {
 // the known one is a delay of the connection, and is ignored.
 void NHUDZombieReviveMenu::SyncTimeLeft(int seconds) { _waitTime = std::min(_waitTime, Now() + seconds); }
 
-// Shows the time left to decide. When it is over, the player gives up.
+// Shows the time that a dead player has left to accept a revival. When it is over, the player gives up.
 void NHUDZombieReviveMenu::OnUpdate() {
     if (!_isPossiableRevive) return;
     const int secondsLeft = static_cast<int>(std::ceil(_waitTime - Now()));
@@ -209,10 +210,11 @@ void NHUDZombieReviveMenu::OnUpdate() {
     _isPossiableRevive = !isTimeOver;
     SetText(_reviveCountDownText,
             isTimeOver ? "0" : Format(UILabelEx::GetString(kReviveCountdown), secondsLeft));
-    auto* const raid = isTimeOver ? PVE::PVEMode::Current() : nullptr;
+    if (!isTimeOver) return;
+    auto* const raid = PVE::PVEMode::Current();
     if (!raid) return;
-    raid->GiveUpRevival();
-    raid->RequestPlayerRevival(RaidResapwnType::eGameOver, {});
+    raid->GiveUpRevival();                                       // ends the offer, and shows the others
+    raid->RequestPlayerRevival(RaidResapwnType::eGameOver, {});  // tells the server
 }
 
 // Reviving costs a coin. A player who is still shooting or opening the chat when the question appears could

@@ -41,7 +41,7 @@ std::string KillerDirection() {
     const glm::vec3 offset = killer->GetPos() - myCharacter->GetPos();
     const glm::vec3 viewDirection = hud::LocalPlayer()->cameraLookRotation * glm::vec3(0, 0, 1);
     const float angle = QivHudUtility::GetRidianAngle(offset, viewDirection);  // clockwise, 0 to 360 degrees
-    const int quarter = static_cast<int>(angle / 90 + 0.5f) % 4;
+    const int quarter = static_cast<int>(angle / 90 + 0.5f) % 4;  // 0 is ahead, 1 right, 2 behind, 3 left
     const long metres = std::lround(glm::length(offset) / kUnitsPerMetre);
     return Format(UILabelEx::GetString(kFromFront + quarter), std::max(1l, metres));
 }

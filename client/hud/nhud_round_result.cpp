@@ -41,8 +41,9 @@ void NHUDRoundResult::AddPacketListner() {
 
 // Plays the animation of the banner for victory, defeat or a draw. The results follow.
 void NHUDRoundResult::SetResult(int winTeam) {
+    constexpr int kDrawnMatch = -1;
     if (!hud::Mode() || _sceneChange.IsRunning()) return;
-    const auto& banner = winTeam == -1 ? gameDraw : hud::IsVictory(winTeam) ? gameWin : gameLose;
+    const auto& banner = winTeam == kDrawnMatch ? gameDraw : hud::IsVictory(winTeam) ? gameWin : gameLose;
     for (const auto& each : {gameWin, gameLose, gameDraw}) SetActive(each, each == banner);
     const bool isObserver = hud::MyTeam() == Game3rdPlayer::OBSERVER_TEAM;
     if (isObserver && banner && banner == gameWin) ShowWinnerName(winTeam);

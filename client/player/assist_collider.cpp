@@ -25,17 +25,20 @@ float DefaultRadius(eHitBoxType type) {
     return text.empty() ? 1 : std::stof(text);
 }
 
+// A layer mask has a bit for each layer.
+bool IsInLayerMask(int layer, LayerMask mask) { return (mask >> layer & 1) != 0; }
+
 }  // namespace
 
-// Creates the sphere, in a layer that only aim assist looks for.
+// Creates the sphere, which is larger than the hit box, so that aim assist also finds enemies near the
+// cross-hair. Its layer is one that only aim assist looks for.
 void AssistCollider::SetHitBox(float radius, int characterIndex, const glm::vec3& centre) {
     ParentCharacterIndex = characterIndex;
     const auto sphere = Create("SphereCol", &Owner());
     sphere->tag = "Rubber";
     sphere->layer = World::current->layers.IndexOf("AssistCollider");
-    const glm::vec3 scale =
-        1.0f / Owner().Global().scale;  // keeps the radius independent of the model's scale
-    sphere->SetLocal({{0, 0, 0}, {1, 0, 0, 0}, scale});
+    // The radius is the same for models of any scale.
+    sphere->SetLocal({.scale = 1.0f / Owner().Global().scale});
     _collider = sphere->Add<SphereCollider>();
     _collider->centre = centre;
     _collider->radius = radius;
@@ -54,7 +57,8 @@ void AssistCollider::SetRadius(float radius) {
     if (_collider) _collider->radius = radius;
 }
 
-// Puts a sphere around the head and the body of an enemy. Teammates and the local player get none.
+// Puts a sphere around the head and the body of an enemy, by which aim assist finds him. Teammates and the
+// local player get none.
 void AssistColliderManager::Init(int characterIndex, const HitBoxManager& hitBoxes) {
     constexpr glm::vec3 kHeadCentre{0}, kBodyCentre{1, 0.35f, 0};  // relative to the hit box
     const auto client = Define::QivClient();
@@ -63,7 +67,7 @@ void AssistColliderManager::Init(int characterIndex, const HitBoxManager& hitBox
     const auto enemyLayers = static_cast<LayerMask>(player->GetEnemyHitBoxLayer());
     for (const auto type : {eHitBoxType::Head, eHitBoxType::Body}) {
         const auto hitBox = hitBoxes.GetHitBox(type);
-        const bool isEnemy = hitBox && (enemyLayers >> hitBox->Owner().layer & 1) != 0;
+        const bool isEnemy = hitBox && IsInLayerMask(hitBox->Owner().layer, enemyLayers);
         if (!isEnemy) continue;
         const auto assistCollider = hitBox->Owner().Add<AssistCollider>();
         assistCollider->type = type;

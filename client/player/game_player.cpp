@@ -46,7 +46,8 @@ const WEAPONINFO* GamePlayer::CurWeaponInfo() const { return _curWeapon ? _curWe
 
 // ---- joining, spawning and dying ----
 
-// Prepares the player for a match, once its world has been loaded.
+// Prepares the player for a match, once its world has been loaded: subscribes to items within reach and to
+// the ground under the player, and tells the controls which keys have to keep their order.
 void GamePlayer::Initialize() {
     _PlayerObj = Owner().Get<GamePlayerObject>();
     _PlayerObj->_Velocity = {0, 0, 0};
@@ -103,8 +104,9 @@ void GamePlayer::SetDeadState(bool dead) {
 // Puts the player on the ground at a spawn point, alive again, and shows the world through his eyes.
 void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     constexpr float kMaxDistanceToGround = 10;
-    const bool isFirstSpawn = !_isFirstRespawn;
-    if (isFirstSpawn) Owner().SetRotation({1, 0, 0, 0});
+    constexpr glm::quat kNoRotation{1, 0, 0, 0};
+    const bool isFirstSpawn = !_isFirstRespawn;  // _isFirstRespawn is set after the first spawn
+    if (isFirstSpawn) Owner().SetRotation(kNoRotation);
     SetDeadState(false);
     const Hit ground = CastRay(pos + glm::vec3(0, 1, 0), {0, -1, 0}, kMaxDistanceToGround,
                                World::current->layers.Mask({"WorldModel", "Character_Collider"}));
@@ -114,7 +116,7 @@ void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
 
     PvPlayerViewer& viewer = Mode().GetPvPlayerViewer();
     Cameras::Instance().SetPlayer(m_nPlayerIndex, Cameras::CameraState::PlayCam);
-    viewer.SetSitDown(false, true);
+    viewer.SetSitDown(false, /*isImmediate=*/true);
     viewer.SetOnAnimationKeyEvent({this, &GamePlayer::QivOnModelKey});
 
     SetViewDirection(rot);

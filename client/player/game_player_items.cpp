@@ -49,7 +49,8 @@ glm::vec3 DropPosition() {
 
 // ---- dropping ----
 
-// Drops a gun or the bomb, and answers whether that was possible.
+// Drops a gun or the bomb, and answers whether that was possible. Other players can pick the item up with the
+// ammunition that is left. The next weapon comes into the player's hands.
 bool GamePlayer::DropItem(eEquipSlot targetSlot) {
     const bool isBomb = targetSlot == kBombSlot;
     const auto slots = weaponSlotMgr();

@@ -79,10 +79,12 @@ void GamePlayer::TurnByMouse() {
     if (!controls.isCursorLocked || mouseSteps == glm::vec2(0)) return;
     float radiansPerStep = QivInputManager::RadiansPerMouseStep(QivInputManager::MouseSensitivity());
     const float magnification = weapon ? Magnification(*weapon, m_uCurZoomStep) : 0;
-    if (m_uCurZoomStep != 0 && magnification > 0)
+    if (m_uCurZoomStep != 0 && magnification > 0) {
+        // The scope enlarges the image by the ratio of these tangents. The view turns more slowly by as much.
+        const float scopeFov = Define::_DEFAULT_FOV / magnification;
         radiansPerStep = QivInputManager::RadiansPerMouseStep(QivInputManager::ZoomMouseSensitivity()) *
-                         std::tan(Define::_DEFAULT_FOV / magnification / 2) /
-                         std::tan(Define::_DEFAULT_FOV / 2);
+                         std::tan(scopeFov / 2) / std::tan(Define::_DEFAULT_FOV / 2);
+    }
     m_fMouseYaw = std::remainder(m_fMouseYaw + mouseSteps.x * radiansPerStep, glm::two_pi<float>());
     m_fMousePitch =
         std::clamp(m_fMousePitch - mouseSteps.y * radiansPerStep, -GUNDIR_MAXPITCH, GUNDIR_MAXPITCH);
@@ -96,7 +98,8 @@ void GamePlayer::UpdateRotation(float yaw, float pitch, float roll) {
     const float magnification = Magnification(*weapon, m_uCurZoomStep);
     const bool isMagnified = m_uCurZoomStep != 0 && magnification > 0;
     // Through a scope the view turns more slowly, the less of the world the scope shows.
-    const float scale = isMagnified ? Define::_DEFAULT_FOV / magnification * 0.5f : 1;
+    constexpr float kScalePerRadian = 0.5f;  // of the scope's field of view
+    const float scale = isMagnified ? Define::_DEFAULT_FOV / magnification * kScalePerRadian : 1;
     const bool isInvalid = std::isnan(yaw) || std::isnan(pitch) || std::isnan(roll);
     if (isInvalid) {  // the view would stay invalid for the rest of the match
         QivLog::LogError("The view can't turn by an angle that is not a number");
@@ -220,9 +223,14 @@ void FadeToZero(float& angle, float step) {
     angle = angle > 0 ? std::max(0.0f, angle - step) : std::min(0.0f, angle + step);
 }
 
-// Moves a recoil angle towards its goal. Without a goal, or beyond the weapon's limit, the angle fades. A
-// goal of 0 means that there is none.
-void UpdateRecoilAngle(float& angle, float& goal, bool isBeyondLimit, float growth, float fading) {
+// Moves a recoil angle towards its goal, as fast as the weapon table says. Without a goal, or beyond the
+// weapon's limit, the angle fades. A goal of 0 means that there is none. `duration` is in seconds;
+// more than have really passed speed the recoil up.
+void UpdateRecoilAngle(float& angle, float& goal, bool isBeyondLimit, const SHOTREACT& speeds,
+                       float duration) {
+    constexpr float kTableSpeed = 100;  // radians per second for a speed of 1 in the weapon table
+    const float growth = duration * speeds.fIncrease * kTableSpeed;
+    const float fading = duration * speeds.fDecrease * kTableSpeed;
     if (isBeyondLimit) goal = 0;
     if (goal == 0) return FadeToZero(angle, fading);
     const bool isFalling = angle >= goal;
@@ -255,7 +263,6 @@ void GamePlayer::UpdateAddAngles() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     const auto crossHair = MatchEvents::Instance().crossHair;
     if (!weapon) return;
-    constexpr float kTableSpeed = 100;         // radians per second for a speed of 1 in the weapon table
     constexpr float kRollFading = 0.7853982f;  // radians per second
     const float recoilFraction = weapon->_zoomReactRate[weapon->ZoomTableRow(m_uCurZoomStep)];
     const float speed = 2 - recoilFraction;  // the less recoil a zoom step leaves, the faster it moves
@@ -265,20 +272,18 @@ void GamePlayer::UpdateAddAngles() {
     m_dwUpdateAnglesYawTime = now;
     const auto frameTime = static_cast<float>(World::current->clock.deltaTime);
 
-    const SHOTREACT& yaw =
+    const SHOTREACT& yawSpeeds =
         FindShotReact(m_nShotRepeatCount, weapon->ShotReactYaw[WEAPONINFO::kNormalView], speed);
     const float yawLimit = recoilFraction * weapon->fFullReactYaw[WEAPONINFO::kNormalView][movementColumn];
-    UpdateRecoilAngle(m_fAddYaw, m_fAddGoalYaw, -std::abs(m_fAddYaw) < yawLimit,
-                      speed * sinceLastUpdate * yaw.fIncrease * kTableSpeed,
-                      speed * sinceLastUpdate * yaw.fDecrease * kTableSpeed);
+    const bool isYawBeyondLimit = -std::abs(m_fAddYaw) < yawLimit;  // yaw goes to both sides
+    UpdateRecoilAngle(m_fAddYaw, m_fAddGoalYaw, isYawBeyondLimit, yawSpeeds, speed * sinceLastUpdate);
 
-    const SHOTREACT& pitch =
+    const SHOTREACT& pitchSpeeds =
         FindShotReact(m_nShotRepeatCount, weapon->ShotReactPitch[WEAPONINFO::kNormalView], speed);
     const float pitchLimit =
         recoilFraction * weapon->fFullReactPitch[WEAPONINFO::kNormalView][movementColumn];
-    UpdateRecoilAngle(m_fAddPitch, m_fAddGoalPitch, m_fAddPitch < pitchLimit,
-                      speed * frameTime * pitch.fIncrease * kTableSpeed,
-                      speed * frameTime * pitch.fDecrease * kTableSpeed);
+    const bool isPitchBeyondLimit = m_fAddPitch < pitchLimit;  // pitch only goes up, which is negative
+    UpdateRecoilAngle(m_fAddPitch, m_fAddGoalPitch, isPitchBeyondLimit, pitchSpeeds, speed * frameTime);
 
     if (m_fAddGoalRoll == 0) return FadeToZero(m_fAddRoll, kRollFading * frameTime);
     m_fAddRoll = m_fAddGoalRoll;

@@ -40,16 +40,17 @@ void QivMoveObject::UpdateGroundState() {
 }
 
 // Moves the body to this position, or as far as walls allow. In front of another character it only moves up
-// or down.
+// or down, so that nobody walks through others. The test for that uses a capsule half as wide as the body, so
+// that characters can still pass close to each other.
 void QivMoveObject::Move(const glm::vec3& newPos) {
     glm::vec3 offset = newPos - Position();
     if (!_controller || offset == glm::vec3(0)) return;
     const glm::vec3 centre = Position() + _controller->centre;
     const glm::vec3 toEndCentre(0, _controller->height / 2 - _controller->radius, 0);
     const LayerMask otherCharacters = World::current->layers.Mask({"CheckCharacter"});
-    const bool isBlocked =
-        bool(CastCapsule(centre + toEndCentre, centre - toEndCentre, _controller->radius / 2, offset,
-                         glm::length(offset), otherCharacters));
+    const float testRadius = _controller->radius / 2;
+    const bool isBlocked = bool(CastCapsule(centre + toEndCentre, centre - toEndCentre, testRadius, offset,
+                                            glm::length(offset), otherCharacters));
     if (isBlocked) offset.x = offset.z = 0;
     _controller->Move(offset);
 }

@@ -73,7 +73,8 @@ constexpr HandActOfState kHandActs[] = {
     {PV_ANIM_STATE::ReloadToIdle, HANDACT_RELOAD},
 };
 
-// Whether a shot that is fired in this animation state adds to the burst, and so to the recoil.
+// Whether a shot that is fired in this animation state of the arms adds to the burst. The
+// recoil of a shot depends on its number in the burst.
 bool IsCountedInBurst(PV_ANIM_STATE state) {
     switch (state) {
         case PV_ANIM_STATE::Idle:
@@ -143,7 +144,7 @@ void GamePlayer::OnAttackKeyDown(bool special) {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon || _bDead) return;
     const WEAPON_HANDACT act = GetHandAct();
-    if (IsChangingWeapon()) return OnCancelAttackKeyDown(false);
+    if (IsChangingWeapon()) return OnCancelAttackKeyDown(/*throwGrenade=*/false);
     if (act == HANDACT_READYACT_END) return;  // a grenade is being thrown
     if (!_curWeapon->IsExistAmmo()) return OnFireWithoutAmmo();
     if (act == HANDACT_RELOAD) return InterruptReload(*weapon);
@@ -171,7 +172,8 @@ void GamePlayer::OnFireWithoutAmmo() {
     if (GetHandAct() == HANDACT_RELOAD) return;
     const auto emptyClick = static_cast<std::size_t>(eAnimationSoundEvent::Fire1);
     const std::string& sound = CurWeaponInfo()->soundNameByEvent[emptyClick];
-    if (_fireButton.IsPending() && !sound.empty()) Define::SoundMgr().PlaySound(sound, nullptr, false);
+    if (_fireButton.IsPending() && !sound.empty())
+        Define::SoundMgr().PlaySound(sound, nullptr, /*is3rdPlayer=*/false);
     if (_curWeapon->IsExistFullAmmo()) return OnCommandOn_WeaponReaload();
     _fireButton.Consume();
     ChangeWeaponSlot(weaponSlotMgr()->GetFirstEquipSlot_Bullet());
@@ -222,7 +224,7 @@ bool GamePlayer::SpinUpBarrels(const WEAPONINFO& weapon) {
     if (_barrelsReadyTime == 0) {
         PlayPVAnimation(PV_ANIM_IDX_PREFIRE);
         _barrelsReadyTime = NowInMilliseconds() + kSpinUpTime;
-        Define::SoundMgr().PlaySound("barrels_spin", nullptr, false);
+        Define::SoundMgr().PlaySound("barrels_spin", nullptr, /*is3rdPlayer=*/false);
     }
     return NowInMilliseconds() >= _barrelsReadyTime;
 }
@@ -300,7 +302,8 @@ int GamePlayer::ShotsInBurst() const {
 }
 
 // Sets how far the recoil of this shot lifts and turns the view. UpdateAddAngles moves it there. The wider
-// the cross-hair is open, the stronger is the recoil, except for sniper rifles.
+// the cross-hair is open, the stronger is the recoil, except for sniper rifles. `strength` is a factor for
+// the angles in the weapon table. Recoil angles are negative, because negative pitch lifts the view.
 void GamePlayer::OnWeaponShotReact() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon) return;
@@ -328,18 +331,20 @@ void GamePlayer::OnWeaponShotReact() {
 
 // Chooses at random whether the gun kicks to the left, to the right or to neither side, and answers `yaw`
 // with the sign for that. The table uSideReactDirect has the chances of the weapon, in a row for each part of
-// a burst. The random number is kept for such a part, so that its shots kick to the same side.
+// a burst. The random number is kept for such a part, so that its shots kick to the same side. In some bursts
+// the chances of left and right are swapped; the first row holds only the chance that they are not.
 float GamePlayer::ChooseRecoilSide(float yaw) {
     enum Column { LastShot, LeftChance, CentreChance, RightChance };  // chances are in percent
+    constexpr std::size_t kUnswappedRow = 0, kUnswappedColumn = 1, kFirstBurstRow = 1;
     const auto& table = CurWeaponInfo()->uSideReactDirect;
-    const bool hasChances = table[1][CentreChance] != 0;
+    const bool hasChances = table[kFirstBurstRow][CentreChance] != 0;
     if (!hasChances) return ChooseAnyRecoilSide(yaw);
 
     const auto crossHair = MatchEvents::Instance().crossHair;
     const int burstRow = crossHair ? crossHair->m_nCurSideDirectState : 0;
     const bool isFirstShot = m_nShotRepeatCount == 1;
     if (isFirstShot) {
-        const int unswappedChance = table[0][1];  // otherwise this burst swaps the chances of left and right
+        const int unswappedChance = table[kUnswappedRow][kUnswappedColumn];
         m_bLeftOrRight = Define::rand() % 100 < unswappedChance;
     }
     if (isFirstShot || burstRow != m_nPreSideDirectState) m_iProbability = Define::rand() % 100;
@@ -401,7 +406,8 @@ void GamePlayer::ProcessShooting() {
     Bullets bullets;
     for (int pellet = 0; pellet < weapon.shotsPerAmmo; ++pellet) {
         const glm::vec3 direction = CalculateWeaponPath(weapon, gunRotation);
-        const AttackRayResult hit = Mode().ProcFire(weapon, eye, direction, GetEnemyHitBoxLayer(), true);
+        const AttackRayResult hit =
+            Mode().ProcFire(weapon, eye, direction, GetEnemyHitBoxLayer(), /*isMyShoot=*/true);
         auto& bullet = bullets.emplace_back();
         bullet.shotDir = direction;
         bullet.hitCharIndex = hit.hitCharIndex;
@@ -411,6 +417,16 @@ void GamePlayer::ProcessShooting() {
     }
     SendFire(_curWeapon->weaponItemID, bullets);
 }
+
+namespace {
+
+// Moves a shot away from the centre by this distance, and by chance to the opposite side. `offset` is how far
+// the shot is from the centre in one direction.
+float SpreadFurther(float offset, float distance) {
+    return Define::rand() % 2 != 0 ? offset + distance : -offset - distance;
+}
+
+}  // namespace
 
 // A random direction within the spread, which is as wide as the cross-hair shows. Shots spread to the side to
 // which recoil turns the gun. Without such a side they stay closer to the centre. In the air they spread
@@ -435,14 +451,15 @@ glm::vec3 GamePlayer::CalculateWeaponPath(const WEAPONINFO& weapon, const glm::q
     } else if (!isInAir) {
         const bool isPistolOrShotgun =
             weapon.nWeaponClass == WEAPON_CLASS_PISTOL || weapon.nWeaponClass == WEAPON_CLASS_SHOTGUN;
-        right *= isPistolOrShotgun ? 0.5f : 0.3f;
-        up *= isPistolOrShotgun ? 0.5f : 0;  // other guns spread only sideways
+        constexpr float kPistolFraction = 0.5f, kOtherFraction = 0.3f;
+        right *= isPistolOrShotgun ? kPistolFraction : kOtherFraction;
+        up *= isPistolOrShotgun ? kPistolFraction : 0;  // other guns spread only sideways
     }
     if (isInAir) {
         constexpr float kExtraFraction = 0.3f;
         const float extraSpread = maxSpread * kExtraFraction;
-        up = Define::rand() % 2 != 0 ? up + extraSpread : -up - extraSpread;
-        right = Define::rand() % 2 != 0 ? right + extraSpread : -right - extraSpread;
+        up = SpreadFurther(up, extraSpread);
+        right = SpreadFurther(right, extraSpread);
     }
     return glm::normalize(forward + gunRotation * glm::vec3(right, up, 0));
 }

@@ -42,6 +42,9 @@ bool IsMuzzleClear(const glm::vec3& eye, const glm::vec3& muzzle, const glm::vec
     return isTargetInFront && !CastRay(eye, eyeToMuzzle, glm::length(eyeToMuzzle), obstacles);
 }
 
+// Plays a sound of the local player, which has no position in the world.
+void PlayOwnSound(const std::string& name) { Define::SoundMgr().PlaySound(name, nullptr, false); }
+
 // Grenades fly a little higher than the player looks, unless he looks steeply up or down.
 glm::vec3 GetThrowForce(const glm::quat& look) {
     constexpr float kForce = QivServerCommon::GameProtocol::UPDATE_THROW_GRENADE::kThrowForce;
@@ -70,7 +73,8 @@ void GamePlayer::PlayPVAnimation(PV_ANIM_IDX animation, float speed) {
     Mode().GetPvPlayerViewer().PlayPVAnimation(animation, speed);
 }
 
-// Plays the sound of a shot, and a warning when the magazine is nearly empty.
+// Plays the sound of a shot, and a warning when the magazine is nearly empty. For a semi-automatic weapon,
+// that is also the end of the shot.
 void GamePlayer::PlayPVGunFireSound() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon || weapon->_soundCount < 0 || weapon->_PVGunSoundName[0].empty()) return;
@@ -79,8 +83,7 @@ void GamePlayer::PlayPVGunFireSound() {
     // Another sound warns of the last quarter of a magazine. The shots of a small one are easy to count.
     constexpr int kSmallMagazine = 8;
     const bool warnsOfEnd = _curWeapon && _curWeapon->Magazine >= kSmallMagazine;
-    if (warnsOfEnd && _curWeapon->CurAmmo * 4 <= _curWeapon->Magazine)
-        Define::SoundMgr().PlaySound("last_bullets", nullptr, false);
+    if (warnsOfEnd && _curWeapon->CurAmmo * 4 <= _curWeapon->Magazine) PlayOwnSound("last_bullets");
 
     if (weapon->CheckGunAttribute(eGunTypeLeftClick, GUN_LEFTCLICK::eSingleFire)) SetFireState(false);
 }
@@ -179,11 +182,10 @@ void GamePlayer::OnZoomKeyDown() {
     }
     _queuedInput.action = QueuedInput::Action::None;
     const int step = NextZoomStep();
-    if (weapon.isZoomAnimationAction) PlayZoomAnimation(step);
-    SetZoom(weapon, step, !weapon.isZoomAnimationAction);
-    if (isSniper)
-        Define::SoundMgr().PlaySound(step != 0 ? "sound_scope_zoom_01" : "sound_scope_zoom_out_01", nullptr,
-                                     false);
+    const bool hasAnimation = weapon.isZoomAnimationAction;  // the zoom then takes as long as the animation
+    if (hasAnimation) PlayZoomAnimation(step);
+    SetZoom(weapon, step, /*immediate=*/!hasAnimation);
+    if (isSniper) PlayOwnSound(step != 0 ? "sound_scope_zoom_01" : "sound_scope_zoom_out_01");
 }
 
 // Moves the arms from the current zoom step to the next, and shows it to the other players.
@@ -221,7 +223,7 @@ void GamePlayer::ZoomFireStepAction(const WEAPONINFO& weapon) {
 void GamePlayer::SwitchZoom() {
     if (!CanAct() || m_uCurZoomStep == 0) return;
     const WEAPONINFO& weapon = *CurWeaponInfo();
-    Define::SoundMgr().PlaySound("sound_scope_zoom_01", nullptr, false);
+    PlayOwnSound("sound_scope_zoom_01");
     const int step = std::max(NextZoomStep(), 1);  // step 0 would leave the scope
     SetZoom(weapon, step, !weapon.isZoomAnimationAction);
 }
@@ -229,7 +231,7 @@ void GamePlayer::SwitchZoom() {
 void GamePlayer::ExitZoom() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon || _bDead) return;
-    Define::SoundMgr().PlaySound("sound_scope_zoom_out_01", nullptr, false);
+    PlayOwnSound("sound_scope_zoom_out_01");
     SetZoom(*weapon, 0, !weapon->isZoomAnimationAction);
 }
 
@@ -308,8 +310,9 @@ bool GamePlayer::TryHitWithKnife() {
     movement.SendPosition();  // the server judges from there whether the player can have hit anybody
     Mode().SendKnifeAttack(*_my3rdPlayer, KnifeAttackType(), _curWeapon->weaponItemID,
                            hitBox->ParentCharacterIndex, static_cast<int>(hitBox->type), kStrikeDirection);
-    Define::SoundMgr().PlaySound("sound_karambit_hit_body", nullptr, false);
-    MatchEvents::Instance().hitConfirmed(false);  // the server tells later whether it was a kill
+    PlayOwnSound("sound_karambit_hit_body");
+    constexpr bool kIsKill = false;  // the server tells later whether it was one
+    MatchEvents::Instance().hitConfirmed(kIsKill);
     return true;
 }
 
@@ -366,8 +369,7 @@ void GamePlayer::ThrowGrenade() {
 
     const auto* character = QivData::GameData::FindCharacter(Mode().GetPvPlayerViewer().currentCharacterID);
     const bool isMan = character && character->Gender == "man";
-    Define::SoundMgr().PlaySound(isMan ? "sound_sol_bat_grthr_our_01" : "sound_w_sol_bat_grthr_our_01",
-                                 nullptr, false);
+    PlayOwnSound(isMan ? "sound_sol_bat_grthr_our_01" : "sound_w_sol_bat_grthr_our_01");
 
     SendThrowGrenade(_curWeapon->weaponItemID, Cameras::ViewPosition(), force);
     SendSyncGVAnimType(GVSync_GrenadeThrow);
@@ -423,7 +425,8 @@ void GamePlayer::ChangeWeapon(const Weapon& weapon) {
     const bool hasCrossHair = !info->CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom);
     MatchEvents::Instance().crossHairVisibilityChanged(hasCrossHair, weapon->weaponItemID);
     Mode().GetPvPlayerViewer().SetWeaponModel(weapon->weaponItemID);
-    SetZoom(*info, 0, true);
+    constexpr int kNoZoom = 0;
+    SetZoom(*info, kNoZoom, /*immediate=*/true);
 }
 
 bool GamePlayer::CanEquip(eEquipSlot slot) const {
@@ -490,7 +493,7 @@ void GamePlayer::RunQueuedInput() {
         return;
     }
     if (input.action == QueuedInput::Action::Zoom) OnCommandOn_WeaponSpecial();
-    if (input.action == QueuedInput::Action::Shoot) {
+    if (input.action == QueuedInput::Action::Shoot) {  // as if the fire button was tapped
         OnCommandOn_Shoot();
         OnCommandBtnUpOn_Shoot();
     }

@@ -74,7 +74,8 @@ glm::vec3 PlayerMovement::NewUpdateMovement(const glm::vec3& dir, const glm::vec
     return heading * dir * (kAirAcceleration * dt * ratio) * glm::vec3(1, 0, 1);
 }
 
-// Changes the velocity to what the player wants: on the ground, in the air or on a ladder.
+// Changes the velocity to what the player wants: on the ground, in the air or on a ladder. While a jump
+// rises, the player keeps the direction and the speed factor that he had on the ground.
 void PlayerMovement::ApplyMoveInput(const WEAPONINFO& weapon, glm::vec3& velocity, float dt) {
     const bool isRising = m_ePlayerInAirState == PLAYER_JUMP_STATE;
     if (!isRising) m_fRatioBeforeJump = GetMoveRatio();
@@ -87,8 +88,8 @@ void PlayerMovement::ApplyMoveInput(const WEAPONINFO& weapon, glm::vec3& velocit
     velocity += NewUpdateMovement(dir, velocity, heading, dt, ratio);
 
     TryGrabLadder();
-    const bool wantsToJump = _moveDir.y != 0;
-    _moveDir.y = 0;  // further steps of this frame start no other jump
+    const bool wantsToJump = _moveDir.y != 0;  // the jump key sets y
+    _moveDir.y = 0;                            // further steps of this frame start no other jump
     if (wantsToJump) StartJump(heading, velocity);
     if (IsClimbing()) Climb(heading, velocity);
 
@@ -253,7 +254,8 @@ void PlayerMovement::StartJump(const glm::quat& heading, glm::vec3& velocity) {
 
 // Lets the jump rise more and more slowly. At its full height, or at a ceiling, the player starts to fall.
 void PlayerMovement::UpdateJump(float dt, glm::vec3& velocity) {
-    constexpr float kMinSpeed = 2.8f, kExtraAcceleration = 35, kStoppedSpeed = 0.7f;
+    constexpr float kMinSpeed = 2.8f, kStoppedSpeed = 0.7f;  // units per second
+    constexpr float kExtraAcceleration = 35;                 // units per second squared
     if (m_ePlayerInAirState != PLAYER_JUMP_STATE) return;
     if (velocity.y <= 0) {
         m_ePlayerInAirState = PLAYER_JUMPFALL_STATE;
@@ -429,7 +431,7 @@ void PlayerMovement::PlaySound(float dt) {
     PlayFootSound(_isLeftFoot);
 }
 
-// Plays the sound of the ground under the player, if he really gets on: running against a wall is silent. The
+// Plays the sound of the ground under the player if he really moves: running against a wall is silent. The
 // local player's own steps are quieter than those of others, which tell him more.
 void PlayerMovement::PlayFootSound(bool isLeft) {
     constexpr float kVolume = 0.5f, kMinFrameTime = 1e-4f;

@@ -146,7 +146,7 @@ void PvPlayerViewer::SetCharacter(int _characterID) {
     model->_onAnimationSoundEvent = {this, &PvPlayerViewer::OnAnimationSoundEvent};
     model->_onPlayWeaponAnimation = {this, &PvPlayerViewer::PlayWeaponAnimation};
     Cameras::Instance().AttachPVModel(*arms);
-    arms->SetLocal({{0, 0, 0}, {1, 0, 0, 0}, glm::vec3(1)});
+    arms->SetLocal({});
 }
 
 // Passes on events in the animation clips of the arms. A grenade leaves the hand when it is thrown.
@@ -275,7 +275,8 @@ void PvPlayerViewer::OnAnimationSoundEvent(QivModelObject&, eAnimationSoundEvent
     const auto index = static_cast<std::size_t>(eventKey);  // eAnimationSoundEvent::None is out of range
     if (!weapon || index >= weapon->soundNameByEvent.size() || weapon->soundNameByEvent[index].empty())
         return;
-    const auto sound = Define::SoundMgr().PlaySound(weapon->soundNameByEvent[index], nullptr, false);
+    const auto sound =
+        Define::SoundMgr().PlaySound(weapon->soundNameByEvent[index], nullptr, /*is3rdPlayer=*/false);
     if (!sound || !IsReload(eventKey)) return;
     sound->shouldContinue = [self = Ref<PvPlayerViewer>(this), weaponItemID = currentWeapon,
                              cameraState = Cameras::Instance().currentState] {
@@ -371,21 +372,22 @@ void PvPlayerViewer::PlayHealEffect() {
 // Changes to another zoom step: 0 is the normal view, 2 a higher magnification of the same scope. Sniper
 // rifles show a scope instead of the arms, other guns are raised to the eye.
 void PvPlayerViewer::SetZoom(const WEAPONINFO& weapon, int toZoomStep, int prevZoomStep, bool isImmediate) {
+    constexpr int kNormalView = 0, kFirstZoom = 1, kSecondZoom = 2;
     MatchEvents& events = MatchEvents::Instance();
     const bool hasScope = HasFullZoom(weapon);
-    if (toZoomStep == 2) return SetZoomCameraFov(weapon, 2, true);
-    if (toZoomStep == 1) {
+    if (toZoomStep == kSecondZoom) return SetZoomCameraFov(weapon, kSecondZoom, /*isImmediate=*/true);
+    if (toZoomStep == kFirstZoom) {
         if (hasScope) {
             ShowModel(false);
             events.scopeVisibilityChanged(true);
         } else {
             events.crossHairVisibilityChanged(false, 0);
         }
-        const bool isZoomImmediate = prevZoomStep == 2 || isImmediate;
-        SetZoomCameraFov(weapon, 1, isZoomImmediate);
+        const bool isZoomImmediate = prevZoomStep == kSecondZoom || isImmediate;
+        SetZoomCameraFov(weapon, kFirstZoom, isZoomImmediate);
         SetPVModelCameraFov(weapon, isZoomImmediate);
         PlaceModel(weapon.ZoomPos, weapon.ZoomRot, !isImmediate);
-    } else if (toZoomStep == 0) {
+    } else if (toZoomStep == kNormalView) {
         ShowModel(true);
         ResetCameraFov(weapon);
         PlaceModel(weapon.vModelPos, weapon.qModelRot, false);
@@ -469,12 +471,13 @@ void PvPlayerViewer::PlaceModel(const glm::vec3& position, const glm::quat& rota
 // of view of the world to that of the arms, because the two have a camera each.
 void PvPlayerViewer::SetSightOffset(const glm::vec2& angles) {
     constexpr glm::quat kNoRotation{1, 0, 0, 0};
+    constexpr float kMinTangent = 0.01f;  // avoids a division by zero
     if (angles == glm::vec2(0) && _state->sightRotation == kNoRotation) return;
     const auto tangentOfHalfFov = [](CameraType type) {
         return std::tan(glm::radians(Cameras::Instance().GetCameraFov(type) / 2));
     };
-    const float ratio =
-        tangentOfHalfFov(CameraType::PvCamera) / std::max(tangentOfHalfFov(CameraType::GameCamera), 0.01f);
+    const float ratio = tangentOfHalfFov(CameraType::PvCamera) /
+                        std::max(tangentOfHalfFov(CameraType::GameCamera), kMinTangent);
     const glm::vec2 armsAngles = glm::atan(glm::tan(angles) * ratio);
     _state->sightRotation = FromEuler(glm::degrees(glm::vec3(armsAngles, 0)));
     _state->UpdateModelTransform();

@@ -17,12 +17,12 @@ REGISTER_COMPONENT(MatchKeyList)
 void MatchKeyList::OnCreated() {
     int previousText = 0;
     for (const MatchKey& matchKey : MatchKeys()) {
-        if (matchKey.text == 0) continue;
+        if (matchKey.text == 0) continue;  // keys without a description aren't listed
         if (matchKey.text != previousText) {
             const auto newLine = Copy(line.Get(), &Owner());
             newLine->SetActive(true);
             newLine->FindDescendant("does")->Get<UILabelEx>()->SetStringID(matchKey.text);
-            lines_.push_back({newLine->FindDescendant("keys")->Get<Label>(), {}});
+            lines_.push_back({.label = newLine->FindDescendant("keys")->Get<Label>(), .keys = {}});
         }
         lines_.back().keys.push_back(matchKey.key);
         previousText = matchKey.text;

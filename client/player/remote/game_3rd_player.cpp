@@ -61,7 +61,7 @@ void Game3rdPlayer::Init(const std::string& uKey, int index, int teamNumber, int
     characterID = characterItemID;
     strUserName = userName;
     const auto* user = GameRoom::sData().Find(uKey);
-    exp = user ? user->TE : 0;
+    exp = user ? user->TE : 0;  // total experience
     characterPassive = std::make_shared<ActionManager::Passive>(characterID);
     ShootedPlayer = -1;
     curZoomStep = prevZoomStep = 0;
@@ -121,7 +121,7 @@ std::string Game3rdPlayer::VoiceSoundName(VoiceType type) const {
     return item && characters ? characters->GetVoice(item->LinkID, type) : "";
 }
 
-// Looks up the sounds of the player's character.
+// Looks up what the player's character calls out, by itself (Voices) or for radio messages (RadioVoices).
 void Game3rdPlayer::InitVoice() {
     for (const auto& [voice, column] :
          {std::pair(PlayerVoiceType::KillEnemy, VoiceType::KillEnemy),
@@ -227,6 +227,7 @@ void Game3rdPlayer::SetZoomed(bool isZoomed) {
 // here again. Whom the shot has hurt is up to the server.
 void Game3rdPlayer::OnMsgFire(int weaponItemID, const std::vector<glm::vec3>& directions) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
+    // The two weapons of a pair fire in turn, so the number of rounds left tells which one it is.
     const bool isLeftOfPair = weapon && weapon->bPairWeapon && ammoPerMagazine % 2 != 0;
     --ammoPerMagazine;
     if (IsDead || IsLocalPlayer() || IsViewedInFirstPerson()) return;  // the arms show the shot

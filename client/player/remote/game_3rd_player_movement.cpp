@@ -327,6 +327,7 @@ GVAnimType DamageAnimation(float attackAngle) {
 // Shows that the player was hit, at most twice per second.
 void Game3rdPlayer::OnHit(const glm::vec3& attackPos, int hitNodeIndex) {
     constexpr double kMinInterval = 0.5;  // seconds
+    constexpr float kBloodSeconds = 3;
     const double now = World::current->clock.realTime;
     if (IsDead || now - _lastHitTime < kMinInterval) return;
     _lastHitTime = now;
@@ -335,26 +336,43 @@ void Game3rdPlayer::OnHit(const glm::vec3& attackPos, int hitNodeIndex) {
     const auto hitBox = GetGvHitBox(hitBoxType);
     const glm::vec3 point = hitBox ? hitBox->Owner().Global().position : GetPos();
     const glm::vec3 shotDirection = point - attackPos;
-    Define::EffectManager().Spawn(eEventName::BloodImpact, point, RotationFacing(shotDirection), 3);
+    Define::EffectManager().Spawn(eEventName::BloodImpact, point, RotationFacing(shotDirection),
+                                  kBloodSeconds);
     SpawnBloodDecals(point, shotDirection, hitBoxType == eHitBoxType::Body);
 }
 
-// Leaves blood on the walls behind the player or, if there are none, on the ground near him.
+namespace {
+
+constexpr float kMaxBloodDistance = 4.5f;
+
+// Finds the ground on which blood from a wound falls. Blood from the body falls towards the attacker, other
+// blood away from him.
+Hit FindGroundBelowWound(const glm::vec3& wound, const glm::vec3& shotDirection, bool isBody) {
+    constexpr float kMinSlant = 0.1f, kMaxSlant = 0.7f;  // how far blood falls sideways, per unit of height
+    const float side = isBody ? -1 : 1;
+    const glm::vec3 sideways =
+        Normalised(shotDirection) * side * Random::Instance().NextFloat(kMinSlant, kMaxSlant);
+    return CastRay(wound, glm::vec3(0, -1, 0) + sideways, kMaxBloodDistance,
+                   World::current->layers.Mask({"WorldModel"}));
+}
+
+}  // namespace
+
+// Leaves blood on the walls behind the player or, if there are none, on the ground near him. The decals
+// differ in texture, rotation and size, so that they don't look alike.
 void Game3rdPlayer::SpawnBloodDecals(const glm::vec3& point, const glm::vec3& shotDirection, bool isBody) {
-    constexpr float kMaxDistance = 4.5f, kDuration = 8, kDistanceFromSurface = 0.01f;
+    constexpr float kDuration = 8, kDistanceFromSurface = 0.01f;
+    constexpr float kMinSize = 1, kMaxSize = 2.5f;
     Random& random = Random::Instance();
-    auto decals = Decal::GetArrEffectPosDir(point, shotDirection, kMaxDistance);
+    auto decals = Decal::GetArrEffectPosDir(point, shotDirection, kMaxBloodDistance);
     if (decals.empty()) {
-        const float side = isBody ? -1 : 1;  // blood from the body falls towards the attacker
-        const glm::vec3 sideways = Normalised(shotDirection) * side * random.NextFloat(0.1f, 0.7f);
-        const Hit ground = CastRay(point, glm::vec3(0, -1, 0) + sideways, kMaxDistance,
-                                   World::current->layers.Mask({"WorldModel"}));
+        const Hit ground = FindGroundBelowWound(point, shotDirection, isBody);
         if (ground) decals.push_back({ground.point, ground.normal});
     }
     for (const EffectPosDir& decal : decals) {
         const eEventName texture = random.NextInt(0, 2) ? eEventName::BloodMark1 : eEventName::BloodMark2;
         const glm::quat spin = AxisAngle({0, 0, 1}, random.NextFloat(0, 360));
-        const glm::vec3 scale(random.NextFloat(1, 2.5f));
+        const glm::vec3 scale(random.NextFloat(kMinSize, kMaxSize));
         Define::EffectManager().Spawn(texture, decal._pos + decal._dir * kDistanceFromSurface,
                                       RotationFacing(decal._dir) * spin, kDuration, scale);
     }

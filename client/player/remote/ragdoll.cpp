@@ -34,7 +34,7 @@ bool IsRaid() {
                        eModeSettingCategory::Category_AI;
 }
 
-// The limb that moves along when this one is hit.
+// The limb that moves along when this one is hit, so that the joint between them bends.
 RagdollInfo ConnectedLimb(RagdollInfo limb) {
     switch (limb) {
         case LForeArm:
@@ -81,7 +81,7 @@ void Game3rdPlayerRagdollController::Init() {
         limb->angularDrag = angularDrag;
         limb->maxAngularVelocity = maxAngularVelocity;
     }
-    ResetAllBody(true);
+    ResetAllBody(/*isAnimated=*/true);
 }
 
 // Lets animations move the whole body; with false, physics moves it.
@@ -110,7 +110,7 @@ void Game3rdPlayerRagdollController::SetDead(bool isDying) {
     StopCoroutines();
     CheckDeadAnimationCollider();
     if (Anima) Anima->SetEnabled(!isDying);
-    ResetAllBody(!isDying);
+    ResetAllBody(/*isAnimated=*/!isDying);
     if (!isDying || !isVectorSet) return;
     isVectorSet = false;
     if (IsRaid()) return;
@@ -143,15 +143,16 @@ void Game3rdPlayerRagdollController::OnHit(RagdollInfo info, const glm::vec3& di
 // is longer while several clips are being blended.
 Coroutine Game3rdPlayerRagdollController::Hit(RagdollInfo info, glm::vec3 direction, float force) {
     constexpr double kSecondsPerClip = 0.2;
+    constexpr float kConnectedLimbFraction = 0.5f;  // of the force; the connected limb swings the other way
     const int animationLayer = IsLowerBody(info) ? 1 : 0;
     const std::size_t clipCount = Anima ? Anima->ClipsPlaying(animationLayer).size() : 0;
     if (Anima) Anima->SetEnabled(false);
     Free(info, -direction * force);
-    Free(ConnectedLimb(info), direction * force * 0.5f);
+    Free(ConnectedLimb(info), direction * force * kConnectedLimbFraction);
     co_await Seconds(kSecondsPerClip * static_cast<double>(clipCount));
     StoreBodyParts();
     if (Anima) Anima->SetEnabled(true);
-    ResetAllBody(true);
+    ResetAllBody(/*isAnimated=*/true);
     ragdollingEndTime = World::current->clock.gameTime;
     if (UseMotionBlend) CurrentState = RagdollState::blendToAnim;
 }

@@ -38,28 +38,29 @@ void ActionManager::Passive::InitValue(int itemID) {
         buffValue[type] = buffs->EffectValue(item->BuffList, static_cast<ItemFuncType>(type));
 }
 
-// A value of the weapon with the buffs of the player's character and items. See the declaration for the
-// units.
+// A value of the weapon with the buffs of the player's character and items: magazine size, reserve
+// ammunition, reload speed as a factor, or milliseconds between two shots. -1 for any other type.
 float ActionManager::GetBuffedWeaponValue(ItemFuncType type, const WEAPONINFO& weapon,
                                           std::initializer_list<const Passive*> passives) {
     float buff = 0;
     for (const Passive* passive : passives)
         if (passive) buff += static_cast<float>(passive->buffValue[static_cast<std::size_t>(type)]);
-    const auto magazine = static_cast<float>(weapon.u16AmmoPerMagazine);
+    const auto magazineSize = static_cast<float>(weapon.u16AmmoPerMagazine);
     switch (type) {
         case ItemFuncType::AdditionalAmmo_Absolute:
-            return magazine + buff;
+            return magazineSize + buff;
         case ItemFuncType::AdditionalMaxAmmo_Absolute: {
             const auto reserve = static_cast<float>(weapon.u16MaxAmmo);
-            if (buff == 0 || magazine == 0) return reserve;
-            return (reserve / magazine + buff) *  // the buff adds whole magazines
+            if (buff == 0 || magazineSize == 0) return reserve;
+            return (reserve / magazineSize + buff) *  // the buff adds whole magazines
                    GetBuffedWeaponValue(ItemFuncType::AdditionalAmmo_Absolute, weapon, passives);
         }
         case ItemFuncType::AddReloadSpeed_Percent:
             return (1 + buff / 100) * weapon.ReloadRate;
         case ItemFuncType::AddFirerate_Percent:
             if (buff == 0 || weapon.fShootPerMin_Save == 0) return weapon.fShootPerMilliseconds;
-            return 60 / ((buff / 100 + 1) * weapon.fShootPerMin_Save) * 1000;  // milliseconds
+            // From shots per minute to milliseconds between two shots.
+            return 60 / ((buff / 100 + 1) * weapon.fShootPerMin_Save) * 1000;
         default:
             return -1;
     }

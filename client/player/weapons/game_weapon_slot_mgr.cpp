@@ -15,15 +15,15 @@ constexpr eEquipSlot kWeaponSlots[] = {WEAPONSLOT_MAIN_1, WEAPONSLOT_MAIN_2, WEA
 
 }  // namespace
 
-// Remembers the weapons with which the player starts each round.
+// Remembers the weapons with which the player starts each round, as the server has sent them.
 void GameWeaponSlotMgr::InitByServerData(
     const std::vector<QivServerCommon::BaseProtocol::EquipWeaponInfo>& list) {
     _originalEquipWeapons.clear();
     for (const auto& entry : list) {
         const auto slot = static_cast<eEquipSlot>(entry.ES);
-        const int reserveAmmo = entry.CMA, magazineSize = entry.MG;
+        const int weaponItemID = entry.WID, reserveAmmo = entry.CMA, magazineSize = entry.MG;
         Owned<PlayerWeapon> weapon(new PlayerWeapon);
-        weapon->Initialize(entry.WID);
+        weapon->Initialize(weaponItemID);
         weapon->CurrentEquipedSlot = slot;
         weapon->SetAmmo(reserveAmmo, magazineSize, magazineSize);
         _originalEquipWeapons[slot] = std::move(weapon);

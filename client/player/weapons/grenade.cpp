@@ -200,12 +200,15 @@ float Grenade::GetBlindSeconds(float squaredDistance, float range, bool isSeen) 
             seconds = row.seconds;
             break;
         }
-    const bool isHalved = !isSeen && seconds > 1;
+    const bool isHalved = !isSeen && seconds > 1;  // a single second isn't halved
     return isHalved ? seconds / 2 : seconds;
 }
 
 // Explodes after landing, and blinds the local player unless something covers him.
 Coroutine Grenade::FlashBang() {
+    constexpr float kExplosionSeconds = 3;
+    constexpr glm::quat kNoRotation{1, 0, 0, 0};
+    constexpr double kSecondsUntilBlind = 0.02;
     co_await WaitUntilLanded();
     const glm::vec3 position = GetPosition();
     const auto player = Mode().GetGamePlayer();
@@ -215,9 +218,9 @@ Coroutine Grenade::FlashBang() {
         const glm::vec3 offset = (local->GetPos() - position) * glm::vec3(1, 0, 1);  // on the ground
         blindSeconds = GetBlindSeconds(glm::dot(offset, offset), _WeaponInfo->fRange, _ModelObj->IsVisible());
     }
-    Define::EffectManager().Spawn(eEventName::FlashBangExplosion, position, {1, 0, 0, 0}, 3);
+    Define::EffectManager().Spawn(eEventName::FlashBangExplosion, position, kNoRotation, kExplosionSeconds);
     Define::SoundMgr().PlaySound("sound_exp_drum", position);
-    co_await Seconds(0.02);
+    co_await Seconds(kSecondsUntilBlind);
     if (blindSeconds > 0) MatchEvents::Instance().playerBlinded(blindSeconds);
     End();
 }

@@ -43,7 +43,7 @@ bool PlayerWeapon::ProcReload() {
     CurAmmo += loaded;
     const auto client = Define::QivClient();
     const auto* mode = client ? client->GetGameMode() : nullptr;
-    if (mode && mode->HasInfiniteReserveAmmo() && weaponInfo)
+    if (mode && mode->HasInfiniteReserveAmmo() && weaponInfo)  // fills the reserve up again
         SetAmmoByLocalData(*weaponInfo, [this](int maxAmmo, int, int) { CurMaxAmmo = maxAmmo; });
     SyncAmmoHud();
     return true;

@@ -81,7 +81,8 @@ void ReadZoom(const Row& row, WEAPONINFO& weapon) {
     for (std::size_t step = 1; step < stepCount; ++step) weapon.fZoomFOV[step] = numbers[step + 3];
 }
 
-// The sounds that animation clips play. Each column lists those of one action.
+// Reads the sounds that animation clips play. Each column lists those of one action, and a clip asks for them
+// by events that are numbered in the same order.
 void ReadAnimationSounds(const Row& row, WEAPONINFO& weapon) {
     using enum eAnimationSoundEvent;
     constexpr struct {
@@ -118,7 +119,9 @@ void ReadFireSounds(const Row& row, WEAPONINFO& weapon) {
     weapon._soundCount = firstPersonCount == 0 || thirdPersonCount == 0 ? 0 : thirdPersonCount - 1;
 }
 
-// Spread and recoil by zoom step, and how recoil grows and fades during a burst.
+// Reads the spread and recoil, and how recoil grows and fades during a burst. Most values are arrays with a
+// row for each zoom step. In the weapon table, each such row is a column whose name ends with the row's
+// number.
 void ReadSpreadAndRecoil(const Row& row, WEAPONINFO& weapon) {
     ReadRows(row, {&Row::PerturbMin1, &Row::PerturbMin2, &Row::PerturbMin3}, weapon.fMinPerturb);
     ReadRows(row, {&Row::PerturbMax1, &Row::PerturbMax2, &Row::PerturbMax3}, weapon.fMaxPerturb);
@@ -151,7 +154,8 @@ void ReadSpreadAndRecoil(const Row& row, WEAPONINFO& weapon) {
     ReadCameraRecoil(row, weapon);
 }
 
-// Models, animations and icons of the weapon.
+// Reads the models, animations and icons of the weapon. "PV" stands for the view of the player who holds it,
+// "GV" for what the others see.
 void ReadModels(const Row& row, WEAPONINFO& weapon) {
     weapon.szKillLogIcon = row.KillLogIcon;
     weapon.szHudIcon = row.HudIcon;
@@ -171,14 +175,15 @@ void ReadModels(const Row& row, WEAPONINFO& weapon) {
     weapon.ZoomRot = engine::FromEuler(ParseVector(row.ZoomRot));
 }
 
-// Converts shots per minute to milliseconds between two shots.
+// Reads how fast the weapon fires. The weapon table has shots per minute, and the game needs milliseconds
+// between two shots.
 void ReadRateOfFire(const Row& row, WEAPONINFO& weapon) {
     weapon.fShootPerMin_Save = static_cast<float>(row.ShotsPerMinute);
     weapon.fShootPerMilliseconds = MillisecondsPerShot(weapon.fShootPerMin_Save);
     // In spite of its name this column holds shots per minute, too: those through the scope.
     weapon.fZoomInFireAnimMultiplier = static_cast<float>(row.ZoomInFireAnimMultiplier);
     weapon.fZoomShootPerMilliseconds = MillisecondsPerShot(weapon.fZoomInFireAnimMultiplier);
-    std::array<std::uint32_t, 3> delay{};
+    std::array<std::uint32_t, 3> delay{};  // the second: for how long a new press continues the last burst
     JsonLoader::SetArrData(row.DelayOneShootTime, delay);
     weapon.dwDelayOneShootTimeMin = delay[0];
     weapon.dwDelayOneShootTimeMax = delay[1];
@@ -254,7 +259,8 @@ WEAPONINFO ReadWeapon(const Row& row) {
     JsonLoader::SetArrData(row.SimpleDamageRatioPerNode, weapon.fDamageRatioPerNode);
     JsonLoader::SetArrData(row.PVModelFov, weapon._pvModelFov);
     JsonLoader::SetArrData(row.ZoomReactRate, weapon._zoomReactRate);
-    for (float& rate : weapon._zoomReactRate) rate *= 0.01f;
+    constexpr float kFractionPerPercent = 0.01f;
+    for (float& rate : weapon._zoomReactRate) rate *= kFractionPerPercent;
 
     ReadModels(row, weapon);
     ReadRateOfFire(row, weapon);

@@ -116,7 +116,8 @@ void EffectManager::SetUp() {
     Define::QivDataLoader()->LoadResourceBundle(kBundle, {this, onLoaded}, kBundlePriority);
 }
 
-// Creates the pools of all effects in the effect table. Called when their assets are loaded.
+// Creates the pools of all effects in the effect table, so that a match only has to reuse their objects.
+// Called when the effects' assets are loaded.
 void EffectManager::Pools::CreateFromTable() {
     if (!byName.empty()) return;
     unusedRoot = Create("effectParent");
@@ -189,6 +190,7 @@ Pool* EffectManager::Pools::FindPool(eEventName name, bool isAttached) {
         const bool canBeAttached = !pool.attachTarget.empty();
         if (canBeAttached == isAttached) return &pool;
     }
+    // Until the effect table is loaded, every effect is missing, which is no error.
     const bool isSetUp = !byName.empty(), isReported = reportedEffects.contains(name);
     if (!isSetUp || isReported) return nullptr;
     reportedEffects.insert(name);
@@ -219,7 +221,7 @@ int EffectManager::Pools::Start(eEventName name, bool isAttached, const Ref<Scen
     Pool* const pool = FindPool(name, isAttached);
     if (!pool) return kNoEffect;
     Ref<SceneObject> target;
-    if (isAttached) {
+    if (isAttached) {  // to the part of the parent that the effect table names
         target = parent->name == pool->attachTarget ? parent : parent->FindDescendant(pool->attachTarget);
         if (!target) return kNoEffect;
     }

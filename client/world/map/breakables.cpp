@@ -69,7 +69,7 @@ float QivBreakableObject::GetDamage(int weaponClass) {
 }
 
 // Grenades throw the object away from their explosion, whose position is in `AttackDir`. Other weapons damage
-// it, or push it if it is unbreakable.
+// it, or push it if it is unbreakable. Returns whether the object broke.
 bool QivBreakableObject::ApplyHit(const WEAPONINFO& info, const glm::vec3& AttackDir) {
     constexpr float kExplosionRadius = 300;
     if (info.nWeaponClass == WEAPON_CLASS_THROWN) {
@@ -164,9 +164,11 @@ Coroutine QivExplosionObject::BurnFuse() {
     Breake();
 }
 
-// Blows the barrel up, on all clients.
+// Blows the barrel up, on all clients. A barrel without a fire of its own shows the explosion of a grenade.
 void QivExplosionObject::Breake() {
     constexpr double kFireSeconds = 1.5;
+    constexpr float kExplosionSeconds = 1, kExplosionScale = 2;
+    constexpr glm::quat kNoRotation{1, 0, 0, 0};
     constexpr glm::vec3 kFireOffset{0, -2.5f, 0};
     StopCoroutines();
     if (FireParticle) {
@@ -175,8 +177,8 @@ void QivExplosionObject::Breake() {
         FireParticle->SetActive(true);
         CallLater(kFireSeconds, {this, [this] { FireParticle->SetActive(false); }});
     } else {
-        Define::EffectManager().Spawn(eEventName::GrenadeExplosion, Owner().Global().position, {1, 0, 0, 0},
-                                      1, glm::vec3(2));
+        Define::EffectManager().Spawn(eEventName::GrenadeExplosion, Owner().Global().position, kNoRotation,
+                                      kExplosionSeconds, glm::vec3(kExplosionScale));
     }
     PlaySound();
     RemoveForEveryone();

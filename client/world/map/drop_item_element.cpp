@@ -70,7 +70,7 @@ void DropItemElement::Init(const DropItem& dropItem) {
     _dropItem = std::make_unique<DropItem>(dropItem);
     SceneObject& object = Owner();
     object.layer = Layer("DropWeapon");
-    object.SetPosition(dropItem.pos.vP);
+    object.SetPosition(dropItem.pos.vP);  // where the item was dropped
     object.SetRotation(FromEuler({0, ToEuler(dropItem.pos.rot).y, 0}));
     CreateModel();
     if (!_object)
@@ -80,7 +80,8 @@ void DropItemElement::Init(const DropItem& dropItem) {
     _collider = collider;
     const auto body = object.Add<RigidBody>();
     body->isInterpolated = body->hasContinuousCollision = body->isRotationLocked = true;
-    body->AddForce(glm::vec3(dropItem.pos.vVel) * kThrowForce + glm::vec3(0, -kDownwardForce, 0));
+    const glm::vec3 throwVelocity(dropItem.pos.vVel);
+    body->AddForce(throwVelocity * kThrowForce + glm::vec3(0, -kDownwardForce, 0));
 }
 
 // The item has landed, or bounced: the time until players can pick it up starts again.
@@ -104,7 +105,7 @@ Coroutine DropItemElement::EnablePickup() {
     collider->radius = kPickupRadius;
     const int remainingSeconds = _dropItem->RM;
     co_await Seconds(remainingSeconds);
-    Remove(_dropItem->GUID);
+    Remove(_dropItem->GUID);  // the item's number in this match
 }
 
 // ---- picking up ----
@@ -132,7 +133,8 @@ bool DropItemElement::OnClickChangeWeapon() {
     }
     // The weapon that the player drops in exchange can end this offer during the call, so a copy is called.
     const OnPick requestItem = _onClickChangeWeapon;
-    const bool isRequested = requestItem(_dropItem->ID, _dropItem->GUID);
+    const int itemID = _dropItem->ID, numberInMatch = _dropItem->GUID;
+    const bool isRequested = requestItem(itemID, numberInMatch);
     if (isRequested) _collider->SetEnabled(false);
     return isRequested;
 }

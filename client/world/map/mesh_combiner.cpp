@@ -36,8 +36,9 @@ void MeshCombiner::OnCreated() {
     if (meshRenderer && !meshRenderer->mesh) CombineMeshes();
 }
 
-// The first material's mesh is drawn by `meshRenderer`. Each other material gets a new object with a
-// renderer.
+// Merges the visible meshes below this object into one for each material, so that they need fewer draw calls,
+// and switches their own renderers off. `meshRenderer` draws the mesh of the first material. Each other
+// material gets a new object with a renderer.
 void MeshCombiner::CombineMeshes() {
     if (!meshRenderer) return;
     std::map<std::shared_ptr<Material>, std::shared_ptr<Mesh>> mergedMeshes;

@@ -74,7 +74,8 @@ void QivRoketObject::Init(int weaponID, Handler<QivRoketObject&> destroyThis, in
     const auto client = Define::QivClient();
     const auto* mode = client ? client->GetGameMode() : nullptr;
     shooter = mode ? mode->Get3rdPlayer(Index) : nullptr;
-    Owner().SetLocalRotation({1, 0, 0, 0});
+    constexpr glm::quat kNoRotation{1, 0, 0, 0};
+    Owner().SetLocalRotation(kNoRotation);
     Owner().SetLocalScale(glm::vec3(1));
     weaponItemID = weaponID;
     _destroyThis = std::move(destroyThis);

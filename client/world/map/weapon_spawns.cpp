@@ -37,8 +37,8 @@ void WeaponSpawns::SpawnWeapons() {
     if (_isSpawnWeapons) return;
     _isSpawnWeapons = true;
     const auto* maps = GameData::getMapInfoTable();
-    const int mapIndex = GameRoom::currentRoomInfo().MI;
-    const auto* map = maps ? maps->GetItem(mapIndex) : nullptr;
+    const int mapID = GameRoom::currentRoomInfo().MI;
+    const auto* map = maps ? maps->GetItem(mapID) : nullptr;
     const auto* weapons = GameData::getWeaponSpawnNumTable();
     if (!map || !weapons) return;
     for (std::size_t i = 0; i < _spawnPoints.size(); ++i) {
@@ -47,11 +47,11 @@ void WeaponSpawns::SpawnWeapons() {
         if (weaponID <= 0) continue;
         const Pose& pose = _spawnPoints[i]->Global();
         QivServerCommon::GameProtocol::DropItem drop;
-        drop.GUID = spawnNumber;
+        drop.GUID = spawnNumber;  // identifies the item in this match
         drop.ID = weaponID;
         drop.RM = kSecondsToLive;
         drop.pos.vP = pose.position;
-        drop.pos.vVel = glm::vec3(0, -1, 0);
+        drop.pos.vVel = glm::vec3(0, -1, 0);  // falls straight down
         drop.pos.rot = pose.rotation;
         DropItemElement::Create(drop);
     }

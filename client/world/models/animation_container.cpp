@@ -8,7 +8,8 @@ using namespace engine;
 FIELDS(AnimationContainer, void, Clips, Moves)
 REGISTER_COMPONENT(AnimationContainer)
 
-// If both lists have a clip for the same name, the one in `Clips` is used.
+// Creates a controller with the states of `base`, in which the clips of this container replace those with the
+// same name. If both lists have a clip for a name, the one in `Clips` is used.
 std::shared_ptr<OverrideController> AnimationContainer::CreateOverrideController(
     const std::shared_ptr<AnimationController>& base) const {
     const ClipList sharedClips = Moves ? Moves->clips : ClipList();

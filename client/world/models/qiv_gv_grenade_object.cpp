@@ -25,6 +25,7 @@ void QivGVGrenadeObject::Throw(const glm::vec3& from, const glm::vec3& force) {
     _SphereCollider->radius = kRadius;
     _TrailRenderer->startWidth = _TrailRenderer->endWidth = kTrailWidth;
     if (!_rigidBody) _rigidBody = Owner().Add<RigidBody>();
+    // OnCollisionEnter changes the drag with each bounce, so each throw sets it anew.
     _rigidBody->mass = 3;
     _rigidBody->drag = 0.3f;
     _rigidBody->angularDrag = 0.05f;
@@ -96,7 +97,8 @@ void QivGVGrenadeObject::OnCollisionEnter(Collider&) {
     _rigidBody->angularDrag *= _rotIncrease;
     if (!IsOnGround()) return;
     ++_boundCount;
-    if (_boundCount == 1 && std::abs(velocity.y) < _firstMinVelY) velocity.y = _firstMinVelY;
+    const bool isFirstBounce = _boundCount == 1;  // which always reaches a certain height
+    if (isFirstBounce && std::abs(velocity.y) < _firstMinVelY) velocity.y = _firstMinVelY;
     const bool bouncesAgain = _boundCount <= kMostBounces && std::abs(velocity.y) >= GrenadeaSkipSpeed;
     if (bouncesAgain) return;
     velocity = _rigidBody->angularVelocity = {0, 0, 0};

@@ -84,7 +84,8 @@ void QivGVModelFactory::DownloadCharacterAsset(int characterItemID, Handler<> fi
         DownloadModelAsset(character->GVModel, characterItemID, std::move(finishedFunc));
 }
 
-// Loads the models and animations of a weapon. `finishedFunc` is called after each asset that was missing.
+// Loads the models and animations of a weapon, as other players see it. `finishedFunc` is called after each
+// asset that was missing, so that the caller can try again to show the weapon.
 void QivGVModelFactory::DownloadWeaponAssets(int weaponID, Handler<> finishedFunc) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
     if (!weapon) return;
@@ -198,6 +199,8 @@ void QivGVModelFactory::AttachWeapon(const Ref<QivModelObject>& weapon, const Ob
 }
 
 // Replaces the weapon in a character's hands, together with his animations and the height of his eyes.
+// Returns 1 if that worked, 0 if the weapon has no model, and a negative number if its assets have to be
+// loaded first.
 int QivGVModelFactory::ChangeWeapondDummy(const Ref<QivGVModelObject>& model, int weaponID) {
     constexpr int kAttached = 1, kNoModel = 0, kNoWeapon = -1, kNotLoaded = -2;
     constexpr glm::vec3 kPistolEyes{0, 5.2f, 0.5f}, kDefaultEyes{0, 4.1f, 0};

@@ -18,7 +18,7 @@ void PlayHitSound(const std::string& sound, const glm::vec3& shooter) {
     if (glm::length(direction) > kLeastDistance)
         Define::SoundMgr().PlaySound(sound, ear + glm::normalize(direction) * kSoundDistance);
     else
-        Define::SoundMgr().PlaySound(sound, nullptr, false);
+        Define::SoundMgr().PlaySound(sound, nullptr, /*is3rdPlayer=*/false);
 }
 
 // Plays the sound of a bullet at the point of its path that is nearest to the listener, if that is close

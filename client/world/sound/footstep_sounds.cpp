@@ -7,7 +7,8 @@
 
 using namespace engine;
 
-// Chooses the sound by the tag of the map object below the position.
+// Chooses the sound of a step by the tag of the map object below the position. Returns an empty name if there
+// is no ground, or none that makes a sound.
 std::string FootstepSoundAt(const glm::vec3& position, bool isLeft) {
     constexpr std::pair<const char*, const char*> kGroundsByTag[] = {
         {"Stone", "concrete"}, {"Metal", "metal"}, {"Wood", "wood"}};

@@ -130,7 +130,8 @@ SoundMgr::PlayingSound SoundMgr::Prepare(std::vector<PlayingSound>& pool, const 
     source.clip = clip ? clip : builtInClip;
     source.minDistance = row->InnerRadius;
     source.maxDistance = row->OuterRadius;
-    source.loop = &pool == &_bmgPool && row->Loop == 1;
+    const bool isMusic = &pool == &_bmgPool;
+    source.loop = isMusic && row->Loop == 1;
     source.pitch = 1;
     sound.baseVolume = row->volume;
     sound.hasPriority = row->BundleName == "sound_voice" || Contains(kPrioritySounds, fileName);
