@@ -328,7 +328,8 @@ void GameMode_AI_TD::OnGameEnd(const ANS_TRAINING_GAME_END& answer) {
     constexpr int kMessageSeconds = 4, kDraw = -1;
     if (!_aiLocalServer || _hasResult) return;
     _hasResult = true;
-    if (answer.RS == eRtn_Server_Exception) MessageManager::AddMessage(kRewardNotSaved, kMessageSeconds);
+    const int resultCode = answer.RS;
+    if (resultCode == eRtn_Server_Exception) MessageManager::AddMessage(kRewardNotSaved, kMessageSeconds);
 
     const bool isDraw = RedTeamScore == BlueTeamScore;
     const int leadingTeam = BlueTeamScore > RedTeamScore ? 1 : 0;

@@ -74,7 +74,8 @@ Coroutine IngameLoader::Loading(eModeIndex mode, int mapIndex, int weaponSpawnRo
     for (const auto& [ukey, data] : GameMode::playerDatas())
         if (!ukey.empty()) userKeys.push_back(ukey);
     for (const std::string& ukey : userKeys) SetDownLoadResourcesData(ukey);
-    if (mode == ModeIndex_Eliminate) SetDownLoadMapWeaponSpawnItem(weaponSpawnRow);
+    const bool hasWeaponsOnGround = mode == ModeIndex_Eliminate;
+    if (hasWeaponsOnGround) SetDownLoadMapWeaponSpawnItem(weaponSpawnRow);
     DownloadWeaponSounds();
 
     const double startTime = World::current->clock.realTime;

@@ -405,7 +405,8 @@ void LobbyRoundResultUI::BackToLobby() {
     if (!CanGotoLobby) return;
     CanGotoLobby = false;
     const bool hasToLeaveRoom = GameRoom::onExitRoom().IsValid();
-    const bool isTrainingRoom = GameRoom::currentRoomInfo().RN == GameRoom::sAIRoomNo;
+    const int roomNumber = GameRoom::currentRoomInfo().RN;
+    const bool isTrainingRoom = roomNumber == GameRoom::sAIRoomNo;
     if (hasToLeaveRoom && isTrainingRoom)
         GameRoom::update_training_mode(eStartType::eGameEnd, ModeIndex_Training);
     if (hasToLeaveRoom && !isTrainingRoom) GameRoom::update_leave_waiting_room();

@@ -126,7 +126,8 @@ std::string StageData::ExportToJson(const StageData& stageData) {
     return IndentJson(engine::ToJson(stageData));
 }
 
-// Loads all stages of a folder and its subfolders.
+// Loads all stages of a folder and its subfolders. Files whose path contains `exceptName` are skipped,
+// because they aren't stages.
 void StageDataLoader::Load(const fs::path& root, bool foldState, const std::string& exceptName) {
     _workingDirectory = root;
     _foldout = foldState;

@@ -237,7 +237,10 @@ float NPC::BodyRadius() const {
 }
 
 // Returns the distance at which the monster can still strike a player, who sees all of it from there.
-float NPC::DistanceToKeep() const { return 0.94f * _monsterData->StrikeRange(); }
+float NPC::DistanceToKeep() const {
+    constexpr float kFractionOfStrikeRange = 0.94f;
+    return kFractionOfStrikeRange * _monsterData->StrikeRange();
+}
 
 float NPC::StoppingDistance() const { return 2 * _navMeshAgent->radius; }
 
@@ -363,7 +366,7 @@ void NormalZombieSyncObject::Hit(int index, int /*damage*/, const std::vector<st
     }
     Player* const player = Manager::Instance().GetPlayer(index);
     if (!player) return;
-    attacker = index;
+    attacker = index;  // whom the monster chases if it sees no other player
     // A player who attacks loses the protection that each respawn gives.
     player->_ignoredByMonstersUntil = 0;
     if (IsLocalPlayer(index)) return;

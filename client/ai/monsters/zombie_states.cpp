@@ -340,7 +340,8 @@ void AttackZomebieState::Enter(NPC& npc, const Sync& sync) {
     Agent().velocity = {0, 0, 0};
     const auto* attack = dynamic_cast<const SyncAttack*>(sync.get());
     const PlayerList& players = Manager::Instance().Players();
-    _targetIndex = attack ? attack->_targetIdx : -1;
+    constexpr int kUnknownTarget = -1;
+    _targetIndex = attack ? attack->_targetIdx : kUnknownTarget;
     if (_targetIndex < 0) _targetIndex = FindNearestPlayer(players);
 
     const auto* player = FindAlivePlayer(players, _targetIndex);

@@ -128,7 +128,8 @@ void PVEMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
     if (!monsterTable || !GameData::getSoundTableInfo()) return;
 
     std::vector<int> itemIDs, monsterIDs;
-    for (const StageInfo& stage : _ansSYNC_STAGE_LIST_INFO().SI) {
+    const std::vector<StageInfo>& stages = _ansSYNC_STAGE_LIST_INFO().SI;
+    for (const StageInfo& stage : stages) {
         for (const MonsterInfo& monster : stage.mil) AddOnce(monsterIDs, monster.ID);
         for (const BoxInfo& box : stage.bil) AddOnce(itemIDs, box.ID);
     }

@@ -144,7 +144,8 @@ void ABRGameMode::SubscribeToZombiePushes() {
             mode.OnRecevieSetRoundStart();
             const auto manager = AIManager::Instance();
             ++AIManager::CurrentRound();
-            manager->RunCoroutine(manager->DoOneRound(push.ml));  // the zombies of the round
+            const std::vector<Monster_Info>& zombies = push.ml;
+            manager->RunCoroutine(manager->DoOneRound(zombies));
         });
     Listen(
         "SYNC_RAID_MONSETER_DIE",

@@ -28,6 +28,7 @@ PvPlayerViewer& Viewer() { return CurrentMode().GetPvPlayerViewer(); }
 // Repeats the reload animation of a weapon that is loaded cartridge by cartridge. It ends when the server
 // says that the player has finished.
 void LoadNextCartridge() {
+    // Such a weapon has one animation before the first cartridge and one after the last.
     constexpr int kLoadsSingleCartridges = GUN_RELOAD::eHasPreReload | GUN_RELOAD::eHasPostReload;
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(Viewer().currentWeapon);
     const auto player = CurrentMode().Get3rdPlayer(GameCameraManager::Instance().currentPlayer);
@@ -89,7 +90,8 @@ void GameCameraManager::OnChangeZoom(int charIndex, int toZoomStep) {
     const bool hasZoomAnimation = weapon->isZoomAnimationAction;
     // Only raising and lowering the weapon is animated, not a change of the scope's magnification.
     const bool endsZoom = toZoomStep == 0 && player->curZoomStep != player->prevZoomStep;
-    const bool beginsZoom = toZoomStep == 1 && player->prevZoomStep != 2;
+    constexpr int kHighMagnification = 2;
+    const bool beginsZoom = toZoomStep == 1 && player->prevZoomStep != kHighMagnification;
     if (hasZoomAnimation && endsZoom) PlayPVAnimation(GamePlayer::GVSync_ZoomOut);
     if (hasZoomAnimation && beginsZoom) PlayPVAnimation(GamePlayer::GVSync_ZoomIn);
     Viewer().SetZoom(*weapon, toZoomStep, player->curZoomStep, !hasZoomAnimation);
@@ -204,6 +206,8 @@ void GameCameraManager::CheckPVObserverKnifeAttack(int attackNumber) {
     if (!weapon) return;
     const float range = weapon->fKnifeNormalRange[0];
     const float markAngle = weapon->fKnifeMarkAngle[static_cast<std::size_t>(attackNumber)];
-    const AttackRayResult hit = CurrentMode().CheckAttackRay(ViewPosition(), ViewDirection(), range, 0);
+    constexpr int kNoHitBoxes = 0;  // only walls get marks
+    const AttackRayResult hit =
+        CurrentMode().CheckAttackRay(ViewPosition(), ViewDirection(), range, kNoHitBoxes);
     CurrentMode().LeaveKnifeMark(hit, markAngle);
 }
