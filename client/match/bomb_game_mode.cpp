@@ -106,9 +106,9 @@ void BombGameMode::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, 
     WeaponList weapons = equipWeaponList;
     auto& c4 = weapons.emplace_back();
     c4.ES = static_cast<int>(kC4Slot);
-    c4.WID = C4Item();
-    c4.CMA = 1;  // reserve ammunition
-    c4.MG = 1;   // rounds in a full magazine
+    c4.WID = C4Item();  // item id
+    c4.CMA = 1;         // reserve ammunition
+    c4.MG = 1;          // rounds in a full magazine
     GameMode::OnRecevieSetPlayerIn(uKey, charIndex, characterID, team, nickName, respawnTime, weapons);
 }
 
@@ -226,23 +226,31 @@ bool BombGameMode::IsAttacker() const {
 
 // ---- the bomb is planted or defused ----
 
-// The bomb is planted and will explode in `secondsLeft`.
+namespace {
+
+// Shows attackers where the planted bomb is, and hides the marker of the other bomb site.
+void MarkPlantedBomb(eBombSite bombSite) {
+    MatchEvents& events = MatchEvents::Instance();
+    events.objectMarkerToggled(PlacedC4, true);
+    if (bombSite == BOBMSITE_B) events.objectMarkerToggled(BombSiteA, false);
+    if (bombSite == BOBMSITE_A) events.objectMarkerToggled(BombSiteB, false);
+}
+
+}  // namespace
+
+// The bomb is planted and will explode in `secondsLeft`: starts the countdown, shows the bomb on the ground,
+// takes it from the player who has carried it, and plays other music until it is defused or explodes.
 void BombGameMode::OnSetC4(const glm::vec3& position, float secondsLeft, int bombSite) {
     MatchEvents::Instance().bombCarryingChanged(false);
     c4HavePlayerIndex = NOBODY;
     _curBombSite = static_cast<eBombSite>(bombSite);
     UpdateC4Slot();
-    _explosionTime = std::numeric_limits<double>::infinity();
+    _explosionTime = std::numeric_limits<double>::infinity();  // so that any time left is believed
     UpdateBombTimer(secondsLeft);
     if (dropedC4) dropedC4->Setup(position);
     const auto player = GetBombPlayer();
     if (player) player->PutAwayC4();  // the player may have selected the bomb again before this message came
-    if (IsAttacker()) {
-        MatchEvents& events = MatchEvents::Instance();
-        events.objectMarkerToggled(PlacedC4, true);
-        if (_curBombSite == BOBMSITE_B) events.objectMarkerToggled(BombSiteA, false);
-        if (_curBombSite == BOBMSITE_A) events.objectMarkerToggled(BombSiteB, false);
-    }
+    if (IsAttacker()) MarkPlantedBomb(_curBombSite);
     _c4PlacedBGM = Define::SoundMgr().PlayBgm("eu_defeat");
 }
 

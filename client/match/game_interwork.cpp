@@ -275,7 +275,7 @@ void Game_Interwork::req_get_drop_item(int _guid, int _slot, bool _change,
     REQ_GET_DROP_ITEM request;
     request.WS = _slot;
     request.GUID = _guid;
-    request.ISCW = _change;
+    request.ISCW = _change;  // whether the player takes it in hand
     AnswerHandlers& handlers = AnswerHandlers::Instance();
     handlers.onDropItem = std::move(callback);
     Manager::Request<ANS_GET_DROP_ITEM>(eHubType::game, request, {&handlers, &AnswerHandlers::OnGetDropItem});
@@ -287,12 +287,13 @@ void Game_Interwork::req_use_supply_item(int _actionType, std::int64_t _uid, int
     auto& items = ItemManager::Instance();
     const auto item = items.GetItem(_uid);
     if (!item) return;
-    const int fixedItemIndex = items.GetFixedItemIndexByUID(_uid);  // -1: not a fixed item
+    const int fixedItemIndex = items.GetFixedItemIndexByUID(_uid);
+    const bool isFixedItem = fixedItemIndex != -1;
     REQ_USE_SUPPLY_ITEM request;
     request.T = static_cast<std::uint8_t>(_actionType);
-    request.GI = fixedItemIndex == -1 ? static_cast<int>(_uid) : fixedItemIndex;
+    request.GI = isFixedItem ? fixedItemIndex : static_cast<int>(_uid);
     request.C = item->ItemCount;
-    request.CI = _charIdx;
+    request.CI = _charIdx;  // the player whom the item helps
     AnswerHandlers& handlers = AnswerHandlers::Instance();
     Manager::Request<ANS_USE_SUPPLY_ITEM>(eHubType::game, request,
                                           {&handlers, &AnswerHandlers::OnUseSupplyItem}, kBlocksInput);
@@ -307,9 +308,9 @@ engine::Handler<int, int, int>& Game_Interwork::onRevival() { return AnswerHandl
 
 void Game_Interwork::update_UPDATE_RAID_DAMAGE(int AiIndex, int Damage, int VictimeIndex) {
     UPDATE_RAID_DAMAGE update;
-    update.AI = ToInt16(AiIndex);
+    update.AI = ToInt16(AiIndex);  // number of the zombie
     update.D = ToInt16(Damage);
-    update.VI = ToInt16(VictimeIndex);
+    update.VI = ToInt16(VictimeIndex);  // index of the player
     Send(update);
 }
 
@@ -323,9 +324,9 @@ void Game_Interwork::update_UPDATE_RAID_FIRE(int Shooter, int weaponIndex,
                                              const std::vector<std::int16_t>& ZombieUID,
                                              const Bullets& _bulletList) {
     UPDATE_RAID_FIRE update;
-    update.ml = ZombieUID;
+    update.ml = ZombieUID;  // zombies that were hit
     update.weaponIndex = weaponIndex;
-    update.UID = ToInt16(Shooter);
+    update.UID = ToInt16(Shooter);  // index of the player who fires
     update.bulletList = _bulletList;
     update.shotCount = static_cast<int>(_bulletList.size());
     Send(update);

@@ -76,7 +76,7 @@ void GameMode::SetPlayerEquipData(const std::vector<UserEquipData>& list) {
 GameMode::PlayerData& GameMode::SetPlayerEquipData(const UserEquipData& user) {
     PlayerData& data = playerDatas()[user.UKey];
     data._armors.clear();
-    data._characterID = user.CID;
+    data._characterID = user.CID;  // item id of the character
     const std::vector<int>& itemIds = user.BID;
     for (std::size_t i = 0; i < itemIds.size(); ++i) {
         if (i < ItemManager::MaxWeaponSlot) {
@@ -245,8 +245,8 @@ void GameMode::SetGameHudRootAlpha(bool isShow, float /*duration*/) {
 
 // ---- lifetime of the match, and its frames ----
 
-// Creates the local player with both cameras, once the map is loaded. The HUD stays hidden until
-// EnterWorld().
+// Creates the local player with both cameras, once the map is loaded: one camera for the first-person arms
+// and weapon, and one for everything else. The HUD stays hidden until EnterWorld().
 void GameMode::Initialize() {
     Application::Instance().runsInBackground = true;  // the other players don't wait for this one
     const auto client = Define::QivClient();
@@ -310,6 +310,7 @@ void GameMode::ExitWorld() {
     if (const auto objects = Define::QivWorldObjMgr()) objects->ExitWorld();
     if (_gameHud) MatchEvents::Instance().worldLeft();
     if (_pvPlayerViewer) _pvPlayerViewer->OnExitWorld();
+    // The list is copied, so that it may change meanwhile.
     for (const auto& [index, player] : std::map(_3rdPlayers)) player->ExitWorld();
     GameCameraManager::Instance().OnExitWorld();
 }
@@ -324,6 +325,7 @@ void GameMode::OnKeyInputUpdate() { QivInputManager::OnUpdate(); }
 void GameMode::Update() {
     const auto delta = static_cast<float>(World::current->clock.deltaTime);
     if (_gamePlayer) _gamePlayer->OnUpdate(delta);
+    // The list is copied, so that it may change meanwhile.
     for (const auto& [index, player] : std::map(_3rdPlayers))
         if (player) player->Update(delta);
     GameCameraManager::Instance().Update();  // after the players, because the camera follows one of them

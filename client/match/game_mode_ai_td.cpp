@@ -122,17 +122,18 @@ GameMode::WeaponList WeaponsWithAmmo(const GameMode::PlayerData& playerData) {
         auto& weapon = weapons.emplace_back();
         weapon.ES = static_cast<int>(slot);
         weapon.WID = weaponId;
-        PlayerWeapon::SetAmmoByLocalData(*weaponInfo, [&](int reserveAmmo, int, int magazine) {
+        const auto setAmmo = [&weapon](int reserveAmmo, int /*loadedAmmo*/, int magazineSize) {
             weapon.CMA = reserveAmmo;
-            weapon.MG = magazine;
-        });
+            weapon.MG = magazineSize;
+        };
+        PlayerWeapon::SetAmmoByLocalData(*weaponInfo, setAmmo);
     }
     return weapons;
 }
 
 }  // namespace
 
-// The local player is known: now all players join.
+// The local player is known: now all players join, each with a message like that of a game server.
 void GameMode_AI_TD::OnRecevieSetEnterMyInfo(int charIndex, int team, const std::string& nickName) {
     GameMode::OnRecevieSetEnterMyInfo(charIndex, team, nickName);
     for (std::size_t i = 0; i < _playMembers.size(); ++i) {
@@ -250,6 +251,19 @@ void GameMode_AI_TD::OnRecevieSetGameReplicationInfo(int type, int value1, int v
     if (isGoalReached) req_training_end();
 }
 
+namespace {
+
+// What the server has to know to calculate the local player's rewards.
+REQ_TRAINING_GAME_END MakeRewardRequest(const Game3rdPlayer& localPlayer, double matchSeconds) {
+    REQ_TRAINING_GAME_END request;
+    request.Kill = localPlayer.replicationData._kill;
+    request.Death = localPlayer.replicationData._death;
+    request.PlayTime = static_cast<int>(matchSeconds);
+    return request;
+}
+
+}  // namespace
+
 // Ends the match and asks the game server for the player's rewards, once, because the server grants them for
 // each request. If there is no answer in time, the result is shown without rewards.
 void GameMode_AI_TD::req_training_end() {
@@ -265,10 +279,7 @@ void GameMode_AI_TD::req_training_end() {
     };
     _aiLocalServer->CallLater(kMaxWaitSeconds, {this, showResultWithoutRewards});
 
-    REQ_TRAINING_GAME_END request;
-    request.Kill = localPlayer->replicationData._kill;
-    request.Death = localPlayer->replicationData._death;
-    request.PlayTime = static_cast<int>(_aiLocalServer->MatchTime());
+    const REQ_TRAINING_GAME_END request = MakeRewardRequest(*localPlayer, _aiLocalServer->MatchTime());
     // If the player leaves before the answer arrives, `showResult` does nothing, but the rewards are applied.
     const Handler<const ANS_TRAINING_GAME_END&> showResult(this, &GameMode_AI_TD::OnGameEnd);
     const auto onAnswer = [showResult](const ANS_TRAINING_GAME_END& answer) {
@@ -311,12 +322,14 @@ void AddRewards(UserGameResult& result, const ANS_TRAINING_GAME_END& answer) {
 
 }  // namespace
 
-// Sends the result of the match as a game server would, with the rewards of the real server's answer.
+// Sends the result of the match as a game server would, with the rewards of the real server's answer. Only
+// the first call counts: after a timeout, the answer can still arrive.
 void GameMode_AI_TD::OnGameEnd(const ANS_TRAINING_GAME_END& answer) {
     constexpr int kMessageSeconds = 4, kDraw = -1;
     if (!_aiLocalServer || _hasResult) return;
     _hasResult = true;
-    if (answer.RS == eRtn_Server_Exception) MessageManager::AddMessage(kRewardNotSaved, kMessageSeconds);
+    const int resultCode = answer.RS;
+    if (resultCode == eRtn_Server_Exception) MessageManager::AddMessage(kRewardNotSaved, kMessageSeconds);
 
     const bool isDraw = RedTeamScore == BlueTeamScore;
     const int leadingTeam = BlueTeamScore > RedTeamScore ? 1 : 0;
@@ -330,6 +343,6 @@ void GameMode_AI_TD::OnGameEnd(const ANS_TRAINING_GAME_END& answer) {
     }
     const Player localPlayer = _gamePlayer->GetMy3rdPlayer();
     if (localPlayer && !isDraw) UpdateStoredSkill(localPlayer->team == result.winTeam);
-    LobbyEventManager::SetEventInfo(result.ES);
+    LobbyEventManager::SetEventInfo(result.ES);  // adds the current events
     _aiLocalServer->PacketSendTimer(0, result);
 }

@@ -53,6 +53,8 @@ namespace {
 constexpr int kPlayerLeft = 110672;     // "{0} has left the match."
 constexpr int kOpponentsLeft = 110673;  // "Your opponents have left the match."
 constexpr int kFullHealth = 100, kFullArmour = 100;
+constexpr bool kTakesInHand = true;                // for OnRecevieSetWeaponInfo()
+constexpr const char* kUninitialisedKey = "none";  // Game3rdPlayer::ukey before Init()
 
 std::vector<glm::vec3> ToVectors(const std::vector<QivServerCommon::BaseProtocol::float3>& list) {
     return {list.begin(), list.end()};
@@ -79,7 +81,8 @@ void GameMode::Subscribe(const std::string& messageName, void (GameMode::*handle
     Subscribe(messageName, [this, handler](Hub& hub, const Push& push) { (this->*handler)(hub, push); });
 }
 
-// Subscribes to the server's messages that all modes have in common.
+// Subscribes to the server's messages that all modes have in common, raids included. Missions, a second login
+// and the ping also matter outside of matches, so their handlers don't end with this one.
 void GameMode::SubscribeToCommonPushes() {
     SubscribeToMovementPushes();
     SubscribeToCombatPushes();
@@ -96,7 +99,8 @@ void GameMode::SubscribeToCommonPushes() {
     Subscribe("SYNC_FORCED_EXIT_WORLD", &GameMode::OnMsgSCForcedExitWorld);
 }
 
-// Subscribes to messages about players who move, spawn and leave.
+// Subscribes to messages about players who move, spawn and leave. The camera manager gets animations, too: if
+// the player is watched in first person, it plays them with the arms and the weapon.
 void GameMode::SubscribeToMovementPushes() {
     Listen(
         "SYNC_PLAYER_OUT", +[](GameMode& mode, const SYNC_PLAYER_OUT& message) {
@@ -117,7 +121,8 @@ void GameMode::SubscribeToMovementPushes() {
         });
 }
 
-// Subscribes to messages about shots, explosions, damage and deaths.
+// Subscribes to messages about shots, explosions, damage and deaths. The camera manager gets shots first: if
+// the shooter is watched in first person, it shows them with the arms and the weapon.
 void GameMode::SubscribeToCombatPushes() {
     Listen(
         "SYNC_FIRE", +[](GameMode& mode, const SYNC_FIRE& message) {
@@ -134,7 +139,7 @@ void GameMode::SubscribeToCombatPushes() {
         "SYNC_FIRE_LAUNCHER", +[](GameMode& mode, const SYNC_FIRE_LAUNCHER& message) {
             const int shooterIndex = message.CI, weaponItemID = message.WI;
             const glm::vec3 start = message.SP, target = message.DP;
-            Cameras::Instance().OnFire(shooterIndex, {});
+            Cameras::Instance().OnFire(shooterIndex, {});  // without bullets: the rocket is an object
             mode.OnRecevieSetFireLauncher(shooterIndex, weaponItemID, start, target);
         });
     Listen(
@@ -153,13 +158,14 @@ void GameMode::SubscribeToCombatPushes() {
     Subscribe("SYNC_DIE", &GameMode::OnMsgSCDie);
 }
 
-// Subscribes to messages about weapons in the players' hands and on the ground, and about objects of the map.
+// Subscribes to messages about weapons in the players' hands and on the ground, and about objects of the map
+// that players break or use, like doors. The map numbers these objects.
 void GameMode::SubscribeToItemPushes() {
     Listen(
         "SYNC_WEAPON_INFO", +[](GameMode& mode, const SYNC_WEAPON_INFO& message) {
             const int slot = message.WS;
             Cameras::Instance().OnChangeWeapon(message.charIndex, message.weaponIndex);
-            mode.OnRecevieSetWeaponInfo(message.charIndex, message.weaponIndex, slot, true);
+            mode.OnRecevieSetWeaponInfo(message.charIndex, message.weaponIndex, slot, kTakesInHand);
         });
     Listen(
         "SYNC_DROP_ITEM", +[](GameMode& mode, const SYNC_DROP_ITEM& message) {
@@ -167,7 +173,7 @@ void GameMode::SubscribeToItemPushes() {
             const int newWeaponItemID = message.WID, newSlot = message.NEWSI;
             mode.OnRecevieSetDropItem(message.charIndex, droppedFromSlot, message.dp);
             Cameras::Instance().OnChangeWeapon(message.charIndex, newWeaponItemID);
-            mode.OnRecevieSetWeaponInfo(message.charIndex, newWeaponItemID, newSlot, true);
+            mode.OnRecevieSetWeaponInfo(message.charIndex, newWeaponItemID, newSlot, kTakesInHand);
             MatchEvents::Instance().weaponSlotsChanged();
         });
     Subscribe("SYNC_REMOVE_DROP_ITEM", &GameMode::OnSYNC_REMOVE_DROP_ITEM);
@@ -193,7 +199,7 @@ void GameMode::RegisterPacketMessages() {
     SubscribeToRoundPushes();
 }
 
-// Subscribes to messages about players who join, and about their equipment and scores.
+// Subscribes to messages about players who join at the start or late, and about their equipment and scores.
 void GameMode::SubscribeToPlayerPushes() {
     Listen(
         "SYNC_ENTER_WORLD", +[](GameMode& mode, const SYNC_ENTER_WORLD& message) {
@@ -309,7 +315,7 @@ void GameMode::OnMsgSCPlayerIn(Hub&, const Push& push) {
     player.T = message.team;
     player.NN = message.nickName;
     player.RT = message.respawnTime;
-    player.PWI = message.equipWeaponInfos;  // weapons by slot
+    player.PWI = message.equipWeaponInfos;
     UserReplicationData& stats = player.PRI;
     stats.DS = true;  // is dead
     AddPlayerFromSnapshot(player);
@@ -319,9 +325,11 @@ void GameMode::OnMsgSCPlayerIn(Hub&, const Push& push) {
 // already, only the weapons are renewed.
 void GameMode::AddPlayerFromSnapshot(const PlayerSnapshotInfo& snapshot) {
     const int characterIndex = snapshot.CI, characterID = snapshot.CID, team = snapshot.T;
+    const int respawnTime = snapshot.RT;
+    const std::string& nickname = snapshot.NN;
     const WeaponList& weapons = snapshot.PWI;
     const bool hasJoinedBefore = _3rdPlayers.contains(characterIndex);
-    OnRecevieSetPlayerIn(snapshot.UKey, characterIndex, characterID, team, snapshot.NN, snapshot.RT, weapons);
+    OnRecevieSetPlayerIn(snapshot.UKey, characterIndex, characterID, team, nickname, respawnTime, weapons);
     const Player player = Get3rdPlayer(snapshot.UKey);
     const bool isAdded = player && player->playerIndex == characterIndex;
     if (hasJoinedBefore || !isAdded) return;
@@ -329,7 +337,7 @@ void GameMode::AddPlayerFromSnapshot(const PlayerSnapshotInfo& snapshot) {
     for (const auto& weapon : weapons)  // includes weapons that the player found during the match
         IngameLoader::Instance().DownloadDuringMatch(weapon.WID);
     const int currentWeaponID = snapshot.CWID, currentSlot = snapshot.CWS;
-    OnRecevieSetWeaponInfo(characterIndex, currentWeaponID, currentSlot, true);
+    OnRecevieSetWeaponInfo(characterIndex, currentWeaponID, currentSlot, kTakesInHand);
     player->Teleport(snapshot.vPos, snapshot.rot, static_cast<CharPoseState>(snapshot.state));
     ApplyStats(*player, snapshot);
     const bool isVisible =
@@ -348,19 +356,28 @@ void GameMode::ApplyStats(Game3rdPlayer& player, const PlayerSnapshotInfo& snaps
     player.replicationData._ap = snapshot.AP;  // armour
 }
 
-// Initialises a player who joins the match, with model and weapons. If it is the local player, who has been
-// initialised before, only the weapons are renewed.
+namespace {
+
+// Puts exactly these weapons into a player's slots.
+void ReplaceWeapons(GameWeaponSlotMgr& slots, const GameMode::WeaponList& weapons) {
+    slots.Clear();
+    slots.InitByServerData(weapons);
+    slots.RestoreToOriginal();
+}
+
+}  // namespace
+
+// Initialises a player who joins the match: name and team, character model, weapons and enemy marker. If it
+// is the local player, who has been initialised before, only the weapons are renewed.
 void GameMode::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int characterID, int team,
                                     const std::string& nickName, int respawnTime,
                                     const WeaponList& equipWeaponList) {
     const Player player = Get3rdPlayer(uKey);
-    if (!player)
+    if (!player)  // the user key isn't logged
         return QivLog::LogError(
             Format("GameMode.OnRecevieSetPlayerIn() _3rdPlayer is null. UKey:{0} Nick:{1}", "***", nickName));
-    player->weaponSlotMgr->Clear();
-    player->weaponSlotMgr->InitByServerData(equipWeaponList);
-    player->weaponSlotMgr->RestoreToOriginal();
-    const bool isInitialised = player->ukey != "none";
+    ReplaceWeapons(*player->weaponSlotMgr, equipWeaponList);
+    const bool isInitialised = player->ukey != kUninitialisedKey;
     if (uKey == MyInfo::Instance().UKey && isInitialised) return;
     if (_3rdPlayers.contains(charIndex))
         return QivLog::LogError(
@@ -605,6 +622,7 @@ void GameMode::OnMsgSCReplicationInfoAll(Hub&, const Push& push) {
     UpdateUserRank();
 }
 
+// Sets all values of a player's statistics at once. `participateGame`: the player has spawned at least once.
 void GameMode::OnRecevieSetReplicationInfoAll(int charIndex, int kill, int death, int assist, int health,
                                               bool participateGame, bool deadState) {
     const Player player = Get3rdPlayer(charIndex);
@@ -639,6 +657,7 @@ void GameMode::OnRecevieSetDamage(int victimIndex, int attackerIndex, int /*dama
     victim->replicationData._ap = armour;
     if (victimIndex == attackerIndex) return;
 
+    // The attacker calls out that an enemy is there, but not again with each further hit.
     const int previousAttackerIndex = std::exchange(victim->ShootedPlayer, attackerIndex);
     if (previousAttackerIndex != attackerIndex) PlayVoiceSound(attackerIndex, PlayerVoiceType::LocateEnemy);
     if (attacker) ReportEnemyOnRadar(victim, attacker);
@@ -689,6 +708,21 @@ void GameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponInd
     victim->OnDie(killer->GetPos(), killWeaponIndex, hitNode);
 }
 
+namespace {
+
+// Whether a position is in front of the local player, and at most about two metres away.
+bool IsRightInFront(const GamePlayer& localPlayer, const glm::vec3& position) {
+    constexpr float kMaxSquaredDistance = 5;
+    const glm::vec3 offset = position - localPlayer.Owner().Global().position;
+    const glm::vec3 positionInView =
+        Cameras::Instance().GetInverseTransformPoint(Cameras::CameraType::GameCamera, position);
+    const bool isNear = glm::dot(offset, offset) <= kMaxSquaredDistance;
+    const bool isInFront = positionInView.z > 0;
+    return isNear && isInFront;
+}
+
+}  // namespace
+
 // The local player's team comments a kill: a killer boasts, and a dying teammate warns of the enemy's weapon.
 // The warning of a sniper is heard only if the teammate fell right in front of the local player.
 void GameMode::PlayKillVoices(const Game3rdPlayer& victim, const Game3rdPlayer& killer) {
@@ -700,24 +734,19 @@ void GameMode::PlayKillVoices(const Game3rdPlayer& victim, const Game3rdPlayer& 
     const int weaponClass = killer.curWeaponInfo->nWeaponClass;
     if (weaponClass == WEAPON_CLASS_RIFLE)
         PlayVoiceSound(victim.playerIndex, PlayerVoiceType::EnemyMachineGun);
-    if (weaponClass != WEAPON_CLASS_SNIPER) return;
-
-    constexpr float kMaxSquaredDistance = 5;
-    const glm::vec3 offset = victim.GetPos() - _gamePlayer->Owner().Global().position;
-    const glm::vec3 positionInView =
-        Cameras::Instance().GetInverseTransformPoint(Cameras::CameraType::GameCamera, victim.GetPos());
-    const bool isNear = glm::dot(offset, offset) <= kMaxSquaredDistance;
-    const bool isInFront = positionInView.z > 0;
-    if (isNear && isInFront) PlayVoiceSound(victim.playerIndex, PlayerVoiceType::EnemySniper);
+    if (weaponClass == WEAPON_CLASS_SNIPER && IsRightInFront(*_gamePlayer, victim.GetPos()))
+        PlayVoiceSound(victim.playerIndex, PlayerVoiceType::EnemySniper);
 }
 
-// Counts the local player's kills in a row. The count starts again after some seconds without a kill.
+// Counts the local player's kills in a row, and shows the mark of a deadly hit. The count starts again after
+// some seconds without a kill.
 void GameMode::CountMultiKill() {
     constexpr float kMaxSecondsBetweenKills = 7;
     _gamePlayer->ResetMultiKillTime();
     if (_gamePlayer->multikillCount <= 0) _gamePlayer->StartMultiKillTimer(kMaxSecondsBetweenKills);
     _gamePlayer->SetMultikillCount(_gamePlayer->multikillCount + 1);
-    MatchEvents::Instance().hitConfirmed(true);
+    constexpr bool kWasKill = true;
+    MatchEvents::Instance().hitConfirmed(kWasKill);
 }
 
 // ---- weapons in the players' hands, and on the ground ----
@@ -733,7 +762,9 @@ void GameMode::OnRecevieSetWeaponInfo(int charIndex, int weaponItemID, int slot,
     if (equip && !IsLocalPlayer(charIndex)) player->ChangeWeapon(weaponItemID);
 }
 
-// A player has dropped the weapon of slot `dropSlot`. It lies on the ground now.
+// A player has dropped the weapon of slot `dropSlot`. It lies on the ground now. If the local player has
+// dropped it to make room for another weapon, it is remembered: if the server refuses the other one, the
+// player gets it back.
 void GameMode::OnRecevieSetDropItem(int charIndex, int dropSlot, const DropItem& drop) {
     const Player player = Get3rdPlayer(charIndex);
     const auto slot = static_cast<eEquipSlot>(dropSlot);

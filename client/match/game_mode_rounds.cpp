@@ -48,20 +48,30 @@ void GameMode::AddCreatingModelList(const std::string& ukey, int id) {
     sPlayRoomUserList()[ukey].push_back(id);
 }
 
+namespace {
+
+// Removes a character model from the lists of those that are still being created. Returns whether it was the
+// last one of all players.
+bool RemoveUnfinishedModel(std::map<std::string, std::vector<int>>& modelsByUser, const std::string& ukey,
+                           int characterID) {
+    const auto user = modelsByUser.find(ukey);
+    if (user == modelsByUser.end()) return false;
+    std::vector<int>& models = user->second;
+    const auto model = std::ranges::find(models, characterID);
+    if (model == models.end()) return false;
+    models.erase(model);
+    if (models.empty()) modelsByUser.erase(user);
+    return modelsByUser.empty();
+}
+
+}  // namespace
+
 // A character model is finished, or its player has left. After the last model, the server is told that
 // loading has ended, because the match begins when all clients have said so. If a player joins late, the
 // match runs already, and nothing is sent.
 void GameMode::RemoveCreatingList(const std::string& ukey, int id) {
-    auto& modelsByUser = sPlayRoomUserList();
-    const auto user = modelsByUser.find(ukey);
-    if (user == modelsByUser.end()) return;
-    std::vector<int>& models = user->second;
-    const auto model = std::ranges::find(models, id);
-    if (model == models.end()) return;
-    models.erase(model);
-    if (models.empty()) modelsByUser.erase(user);
-    if (!modelsByUser.empty()) return;
-
+    const bool wasLastModel = RemoveUnfinishedModel(sPlayRoomUserList(), ukey, id);
+    if (!wasLastModel) return;
     const bool hasLocalPlayerJoinedLate = GameRoom::ans_intrusion_start() != nullptr;
     const bool hasOtherPlayerJoinedLate = _sync_intrusion_start_player_info != nullptr;
     if (hasLocalPlayerJoinedLate)
@@ -124,22 +134,27 @@ int JoinErrorText(int resultCode) {
 // present state. Without an own entry among the players, the local player can't take part and leaves.
 void GameMode::OnReceiveIntrusionLoadingEnd(const std::string& json) {
     const auto answer = QivSignalR::ReadAnswer<ANS_INTRUSION_LOADING_END>(json);
+    const int resultCode = answer.RS;
     const std::vector<PlayerSnapshotInfo>& players = answer.PSIL;
+    const GameSnapshotInfo& match = answer.GSI;
     const auto localPlayer = std::ranges::find(players, MyInfo::Instance().UKey, &PlayerSnapshotInfo::UKey);
-    if (answer.RS != 0 || localPlayer == players.end())
-        return Define::QivClient()->LeaveMatch(JoinErrorText(answer.RS));
+    if (resultCode != 0 || localPlayer == players.end())
+        return Define::QivClient()->LeaveMatch(JoinErrorText(resultCode));
 
-    const int localPlayerIndex = localPlayer->CI;
-    OnRecevieSetEnterMyInfo(localPlayerIndex, localPlayer->T, localPlayer->NN);
+    const int localPlayerIndex = localPlayer->CI, team = localPlayer->T;
+    const std::string& nickname = localPlayer->NN;
+    OnRecevieSetEnterMyInfo(localPlayerIndex, team, nickname);
     AddPlayersOfRunningMatch(players);
-    ApplySnapshot(answer.GSI);
+    ApplySnapshot(match);
     SetShowGameHudRoot(true);
-    SetGameHudRootAlpha(false, 0);
+    SetGameHudRootAlpha(false, 0);          // the loading screen shows the HUD when it fades out
     if (Cameras::isObserverTeam()) return;  // for observers, the HUD's observer menu sets the camera
+    // Until the next spawn, the player watches the match like somebody who has died.
     Cameras::Instance().SetPlayer(localPlayerIndex, Cameras::CameraState::DeadCam);
     StartDieCamera({});
 }
 
+// Adds all players of a match that the local player joins late, and downloads their equipment.
 void GameMode::AddPlayersOfRunningMatch(const std::vector<PlayerSnapshotInfo>& players) {
     std::vector<std::string> userKeys;
     for (const PlayerSnapshotInfo& player : players) {
@@ -156,9 +171,10 @@ void GameMode::AddPlayersOfRunningMatch(const std::vector<PlayerSnapshotInfo>& p
 // Shows a running match as it is now: phase, scores, items on the ground and the map's objects.
 void GameMode::ApplySnapshot(const GameSnapshotInfo& snapshot) {
     const int redScore = snapshot.ATS, blueScore = snapshot.BTS;
+    const std::vector<DropItem>& itemsOnGround = snapshot.DI;
     phase = snapshot.PH;
     OnRecevieSetGameReplicationInfoAll(redScore, blueScore);
-    for (const DropItem& item : snapshot.DI) {
+    for (const DropItem& item : itemsOnGround) {
         IngameLoader::Instance().DownloadDuringMatch(item.ID);
         const int secondsUntilRemoved = item.RM;  // 0: an item of the map, which the map creates itself
         if (secondsUntilRemoved > 0) DropItemElement::Create(item);
@@ -166,10 +182,11 @@ void GameMode::ApplySnapshot(const GameSnapshotInfo& snapshot) {
     ApplyMapSnapshot(snapshot);
     MatchEvents& events = MatchEvents::Instance();
     events.joinedInProgress();
-    const auto secondsLeft = static_cast<float>(snapshot.LT);
+    const auto secondsLeft = static_cast<float>(snapshot.LT);  // until the round starts or ends
     if (phase == Phase::Ready) events.roundCountdownStarted(secondsLeft);
     if (Cameras::isObserverTeam()) return;
-    events.crossHairVisibilityChanged(false, 0);
+    constexpr int kNoWeapon = 0;
+    events.crossHairVisibilityChanged(false, kNoWeapon);
     events.observingStarted();
 }
 
@@ -183,19 +200,22 @@ void GameMode::ApplyMapSnapshot(const GameSnapshotInfo& snapshot) {
         if (const auto world = QivWorld::instance()) world->DoInteractionEvent(objectNumber, kUsed);
 }
 
-// Another player joins the running match: adds the player to the room's list and to the match.
+// Another player joins the running match: adds the player to the room's list and to the match. Equipment and
+// character model are loaded meanwhile. The local player's own entry is ignored.
 void GameMode::OnIntrusionStartPlayerInfo(const SYNC_INTRUSION_START_PLAYER_INFO& info) {
     const PlayerSnapshotInfo& player = info.PSI;
+    const int characterID = player.CID, team = player.T;
+    const std::string& nickname = player.NN;
     if (player.UKey == MyInfo::Instance().UKey) return;
     _sync_intrusion_start_player_info = std::make_unique<SYNC_INTRUSION_START_PLAYER_INFO>(info);
 
     GameRoom::sData().Set(player.UKey, RoomUserOf(player));
     SetPlayerEquipData(EquipmentOf(player));
     IngameLoader::Instance().DownloadDuringMatch(player.UKey);
-    AddCreatingModelList(player.UKey, player.CID);
+    AddCreatingModelList(player.UKey, characterID);
     Add3rdPlayer(player.UKey, Create3rdPlayer());
     AddPlayerFromSnapshot(player);
-    if (player.T != Game3rdPlayer::OBSERVER_TEAM) AddSystemChatMessage(kPlayerJoined, player.NN);
+    if (team != Game3rdPlayer::OBSERVER_TEAM) AddSystemChatMessage(kPlayerJoined, nickname);
 }
 
 // ---- rounds ----

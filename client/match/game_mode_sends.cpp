@@ -50,7 +50,8 @@ void GameMode::SendDropItem(Game3rdPlayer&, eEquipSlot _nextEquipSlot, eEquipSlo
 }
 
 // Asks the server for a weapon on the ground, and puts it into the player's slot when the answer arrives.
-// `_change` says whether it goes into the player's hands, too.
+// `_change` says whether it goes into the player's hands, too. Returns false, and asks for nothing, while the
+// answer to an earlier request is missing.
 bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int _guid, eEquipSlot _slot, bool _change, int points) {
     if (_pendingPickup) return false;
     const Ref<GameMode> mode = this;
@@ -60,7 +61,8 @@ bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int _guid, eEquipSlot _slo
     const auto onAnswer = [mode, _guid, slots, selectionCount](int result, int guid, int item, int slot,
                                                                int maxAmmo, int ammo, int magazine,
                                                                bool change) {
-        if (mode) mode->FinishPickup(_guid, result == 0);
+        const bool isGranted = result == 0;
+        if (mode) mode->FinishPickup(_guid, isGranted);
         if (!mode || !slots) return;
         // If the player has selected another weapon since the request, that one stays in hand, unless the new
         // weapon replaces it.

@@ -21,6 +21,7 @@ namespace {
 
 constexpr float kMarkOffset = 0.01f;  // distance of a decal from its wall, so that the wall doesn't cover it
 
+// Each team's hit boxes have a layer of their own, so that shots can ignore those of teammates.
 bool IsHitBox(const SceneObject& object) {
     const Layers& layers = World::current->layers;
     return object.layer == layers.IndexOf("HitBox_BL") || object.layer == layers.IndexOf("HitBox_GR");
@@ -107,7 +108,8 @@ struct NearestApproach {
     glm::vec3 point{0};
 };
 
-// Returns null if the bullet flies vertically.
+// Finds that point by projecting the vector to the camera onto the bullet's direction. Returns null if the
+// bullet flies vertically.
 std::optional<NearestApproach> ApproachToCamera(const glm::vec3& start, const glm::vec3& direction,
                                                 const glm::vec3& camera) {
     const glm::vec2 flatDirection(direction.x, direction.z);
@@ -130,7 +132,8 @@ bool StopAtLocalPlayer(AttackRayResult& ray, const glm::vec3& start, const glm::
     const glm::vec3 eyes = GameCameraManager::ViewPosition();
     const auto nearest = ApproachToCamera(start, direction, eyes);
     if (!nearest) return false;
-    const bool isNearBody = nearest->fraction > kBodyRadius && nearest->distance < kBodyRadius;
+    const bool comesFromOutside = nearest->fraction > kBodyRadius;
+    const bool isNearBody = comesFromOutside && nearest->distance < kBodyRadius;
     const bool isAtBodyHeight =
         nearest->point.y < eyes.y + kHeightAboveEyes && nearest->point.y > eyes.y - kHeightBelowEyes;
     if (!isNearBody || !isAtBodyHeight) return false;
@@ -159,6 +162,13 @@ void ShowBulletImpact(const AttackRayResult& ray) {
     Define::SoundMgr().PlaySound(surface.bulletSound, ray.point);
 }
 
+// Whether a shooter fights against the local player: then the shooter's bullets can hit the layer with the
+// hit boxes of the local player's team.
+bool IsEnemyOfLocalPlayer(const Game3rdPlayer& localPlayer, int enemyHitBoxLayer) {
+    const char* ownHitBoxLayer = localPlayer.team == 0 ? "HitBox_GR" : "HitBox_BL";
+    return (static_cast<LayerMask>(enemyHitBoxLayer) & World::current->layers.Mask({ownHitBoxLayer})) != 0;
+}
+
 }  // namespace
 
 // Fires one bullet of any player: finds what it hits, damages breakable objects and marks walls. Players are
@@ -170,12 +180,9 @@ AttackRayResult GameMode::ProcFire(const WEAPONINFO& weaponInfo, const glm::vec3
         breakable->GetHit(weaponInfo, direction);
 
     const Player localPlayer = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
-    if (!isMyShoot && localPlayer && !localPlayer->IsDead) {
-        const char* ownHitBoxLayer = localPlayer->team == 0 ? "HitBox_GR" : "HitBox_BL";
-        const bool isShooterEnemy =
-            (static_cast<LayerMask>(enemyHitBoxLayer) & World::current->layers.Mask({ownHitBoxLayer})) != 0;
-        if (isShooterEnemy && StopAtLocalPlayer(ray, start, direction)) return ray;
-    }
+    const bool canHitLocalPlayer = !isMyShoot && localPlayer && !localPlayer->IsDead &&
+                                   IsEnemyOfLocalPlayer(*localPlayer, enemyHitBoxLayer);
+    if (canHitLocalPlayer && StopAtLocalPlayer(ray, start, direction)) return ray;
     if (IsWall(ray)) ShowBulletImpact(ray);
     return ray;
 }

@@ -156,7 +156,7 @@ Coroutine InGameLoadingScene::FadeOut(Handler<> callback) {
     for (const auto& tween : Tweens) tween->SetEnabled(true);
     HideMapNamePanel();
     co_await EndOfFrame();
-    for (const auto& tween : Tweens) tween->Play(false);
+    for (const auto& tween : Tweens) tween->Play(false);  // backwards, because they have faded the picture in
     co_await Seconds(LongestTween());
     if (auto* mode = Define::QivClient()->GetGameMode()) mode->SetGameHudRootAlpha(true, 0);
     Destroy(UIRoot);

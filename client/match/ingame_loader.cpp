@@ -49,6 +49,19 @@ void IngameLoader::StartLoading(eModeIndex mode, const QivData::MapInfoTable::In
     _loading = Define::QivClient()->RunCoroutine(Loading(mode, mapInfo.ID, mapInfo.WeaponSpawnNum));
 }
 
+namespace {
+
+// Whether something that the match needs is missing when the waiting for downloads has ended: because it
+// couldn't be downloaded, or because there wasn't enough time.
+bool HasDownloadFailed(const QivDataLoader& loader) {
+    const bool hasTimedOut = loader.IsDownloading();
+    const int errorCount = AssetBundles::AssetBundleManager::GetErrorKey() + (hasTimedOut ? 1 : 0);
+    if (errorCount != 0) QivLog::LogError(Format("error total : {0}", errorCount));
+    return errorCount != 0;
+}
+
+}  // namespace
+
 // Requests all downloads, waits for them and loads the map. If something can't be downloaded, the player
 // leaves the match.
 Coroutine IngameLoader::Loading(eModeIndex mode, int mapIndex, int weaponSpawnRow) {
@@ -61,17 +74,15 @@ Coroutine IngameLoader::Loading(eModeIndex mode, int mapIndex, int weaponSpawnRo
     for (const auto& [ukey, data] : GameMode::playerDatas())
         if (!ukey.empty()) userKeys.push_back(ukey);
     for (const std::string& ukey : userKeys) SetDownLoadResourcesData(ukey);
-    if (mode == ModeIndex_Eliminate) SetDownLoadMapWeaponSpawnItem(weaponSpawnRow);
+    const bool hasWeaponsOnGround = mode == ModeIndex_Eliminate;
+    if (hasWeaponsOnGround) SetDownLoadMapWeaponSpawnItem(weaponSpawnRow);
     DownloadWeaponSounds();
 
     const double startTime = World::current->clock.realTime;
     const auto* loader = Define::QivDataLoader();
     while (loader->IsDownloading() && World::current->clock.realTime - startTime < kMaxDownloadSeconds)
         co_await EndOfFrame();
-    const bool hasTimedOut = loader->IsDownloading();
-    const int errorCount = AssetBundles::AssetBundleManager::GetErrorKey() + (hasTimedOut ? 1 : 0);
-    if (errorCount != 0) {
-        QivLog::LogError(Format("error total : {0}", errorCount));
+    if (HasDownloadFailed(*loader)) {
         Define::QivClient()->LeaveMatch(text_id::kConnectionFailed);
         co_return;
     }
@@ -126,6 +137,19 @@ void IngameLoader::DownLoadWeaponDatas(int weaponItemID) {
     AddWeaponSounds(*weapon, weaponRow->SoundBundleName);
 }
 
+namespace {
+
+using SoundsByBundle = std::vector<std::pair<std::string, std::vector<std::string>>>;
+
+// Returns the names of a bundle's sounds. Adds an empty entry if the list doesn't have the bundle yet.
+std::vector<std::string>& FindOrAddBundle(SoundsByBundle& soundsByBundle, const std::string& bundle) {
+    auto entry = std::ranges::find(soundsByBundle, bundle, [](auto& sounds) { return sounds.first; });
+    if (entry == soundsByBundle.end()) entry = soundsByBundle.insert(entry, {bundle, {}});
+    return entry->second;
+}
+
+}  // namespace
+
 // Adds a weapon's sounds to the list of downloads. They are in the weapon's own bundle or, if weapons share a
 // sound, in the bundle that the sound table names.
 void IngameLoader::AddWeaponSounds(const WEAPONINFO& weapon, const std::string& weaponSoundBundle) {
@@ -137,10 +161,7 @@ void IngameLoader::AddWeaponSounds(const WEAPONINFO& weapon, const std::string& 
         const auto* resource = resourceTable ? resourceTable->GetData(sound->SoundName) : nullptr;
         const bool isInWeaponBundle = resource && resource->QivABData == weaponSoundBundle;
         const std::string& bundle = isInWeaponBundle ? weaponSoundBundle : sound->BundleName;
-        auto entry =
-            std::ranges::find(WeaponBundleSoundList, bundle, [](auto& sounds) { return sounds.first; });
-        if (entry == WeaponBundleSoundList.end()) entry = WeaponBundleSoundList.insert(entry, {bundle, {}});
-        AddIfMissing(entry->second, sound->SoundName);
+        AddIfMissing(FindOrAddBundle(WeaponBundleSoundList, bundle), sound->SoundName);
     }
 }
 

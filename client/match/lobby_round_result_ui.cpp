@@ -70,7 +70,24 @@ QivClient::ExitGameReason& LobbyRoundResultUI::CurrentExitReason() { return Last
 
 // ---- a row with one player ----
 
-// Shows a player's statistics, rewards and marks.
+namespace {
+
+// What has increased in the last match.
+struct RewardBonus {
+    bool hasMoreExperience = false, hasMoreGold = false;
+};
+
+// Finds out whether a current event or the room has increased what players gain.
+RewardBonus FindRewardBonus() {
+    const auto& result = GameMode::sync_game_end();
+    const bool isBonusEvent = LobbyEventManager::CheckBurningEvent(LobbyEventManager::eEventType::Burnning);
+    return {.hasMoreExperience = isBonusEvent || (result && result->buffRoomExpRate > 0),
+            .hasMoreGold = isBonusEvent || (result && result->buffRoomGoldRate > 0)};
+}
+
+}  // namespace
+
+// Shows a player's statistics, rewards and marks. Arrows mark rewards that a bonus has increased.
 void LobbyRoundResultProp::Set(const UserGameResult& user, int rank, bool isBestPlayer, bool isAce) {
     const int kills = user.K, deaths = user.D, score = user.S;
     const int gainedGold = user.GG, gainedExperience = user.GE, totalExperience = user.TE;
@@ -83,18 +100,15 @@ void LobbyRoundResultProp::Set(const UserGameResult& user, int rank, bool isBest
     SetText(RankLable, Format("{0}nd", rank));
     SetColor(IsLocalUser(user) ? kLocalPlayerColour : kOtherPlayerColour);
 
-    // Events and the room can increase what the players gain. Arrows mark that.
-    const auto& result = GameMode::sync_game_end();
-    const bool isBonusEvent = LobbyEventManager::CheckBurningEvent(LobbyEventManager::eEventType::Burnning);
-    const bool hasExperienceBonus = isBonusEvent || (result && result->buffRoomExpRate > 0);
-    const bool hasGoldBonus = isBonusEvent || (result && result->buffRoomGoldRate > 0);
-    ::Show(buffExp, gainedExperience > 0 && hasExperienceBonus);
-    ::Show(buffGold, gainedGold > 0 && hasGoldBonus);
+    const RewardBonus bonus = FindRewardBonus();
+    ::Show(buffExp, gainedExperience > 0 && bonus.hasMoreExperience);
+    ::Show(buffGold, gainedGold > 0 && bonus.hasMoreGold);
 
-    ::Show(levelUpMark, user.ISLVUP);
+    const bool hasReachedNewLevel = user.ISLVUP, wearsPremiumItem = user.IV;
+    ::Show(levelUpMark, hasReachedNewLevel);
     ::Show(BestPlayerMark, isBestPlayer);
     ::Show(AceMark, isAce);
-    if (vipMark) vipMark->Owner().SetActive(user.IV);
+    if (vipMark) vipMark->Owner().SetActive(wearsPremiumItem);
     if (_RankUi) _RankUi->UpdateUI(totalExperience);
 }
 
@@ -144,8 +158,8 @@ void TDResultViewer::Setup() {
     _blueTeamProps = GetUserProps("blueTeamRoot");
 }
 
-// Compares the best players of both teams. Here, assists count before deaths; in SortByUserRank(), it is the
-// other way round.
+// Compares the best players of both teams. Returns 1 if `a` was better, -1 if `b` was, and 0 if they are
+// equal. Here, assists count before deaths; in SortByUserRank(), it is the other way round.
 int TDResultViewer::FindAcePlayer(const UserGameResult& a, const UserGameResult& b) {
     const auto sortKey = [](const UserGameResult& user) {
         const int kills = user.K, deaths = user.D, assists = user.A;
@@ -154,6 +168,19 @@ int TDResultViewer::FindAcePlayer(const UserGameResult& a, const UserGameResult&
     if (sortKey(a) > sortKey(b)) return 1;
     return sortKey(a) < sortKey(b) ? -1 : 0;
 }
+
+namespace {
+
+// Shows the winner's banner above the table of the team that has won. A draw shows none, and an unknown
+// winner changes nothing.
+void ShowWinningTeam(const SceneObject& resultTable, int winTeam) {
+    const bool isValidResult = winTeam == kNoWinner || winTeam == kRedTeam || winTeam == kBlueTeam;
+    if (!isValidResult) return;
+    Show(resultTable.Child("redTeamWinRoot"), winTeam == kRedTeam);
+    Show(resultTable.Child("blueTeamWinRoot"), winTeam == kBlueTeam);
+}
+
+}  // namespace
 
 // Fills both teams' tables. The best player of each team gets a mark, and the better of these two a second
 // one. If a team is empty, nobody gets a mark.
@@ -173,10 +200,7 @@ void TDResultViewer::SetupResultProp(const Users& users, int winTeam) {
     SetupUserProp(blueTeam, _blueTeamProps, hasBothTeams, isBestPlayerBlue);
     ShowTeamScores();
     ShowTitle(users, winTeam);
-    const bool isValidResult = winTeam == kNoWinner || winTeam == kRedTeam || winTeam == kBlueTeam;
-    if (!isValidResult) return;
-    ::Show(Owner().Child("redTeamWinRoot"), winTeam == kRedTeam);
-    ::Show(Owner().Child("blueTeamWinRoot"), winTeam == kBlueTeam);
+    ShowWinningTeam(Owner(), winTeam);
 }
 
 void TDResultViewer::ShowTeamScores() {
@@ -279,7 +303,8 @@ void AiRaidResultViewer::SetupRewardView(const Rewards& rewards) {
     if (!_rewardRoot || !_rewardGrid || _rewardGrid->ChildCount() == 0) return;
     _rewardRoot->SetActive(!rewards.empty());
     constexpr int kMaxDifficulty = 2;
-    const int difficulty = std::clamp<int>(GameRoom::currentRoomInfo().RO.D, 0, kMaxDifficulty);
+    const auto& roomOptions = GameRoom::currentRoomInfo().RO;
+    const int difficulty = std::clamp<int>(roomOptions.D, 0, kMaxDifficulty);
     if (_difficultText)
         _difficultText->SetText(
             Format(UILabelEx::GetString(kDifficultyReward),
@@ -317,7 +342,7 @@ bool LobbyRoundResultUI::ShowResult() {
     const std::vector<UserGameResult>& users = result->ugrl;
     const auto& rewards = result->nrl;
     if (users.empty()) QivLog::LogError(" *** [ LobbyRoundResult.Show ] ugrl Count is Zero ");
-    LobbyEventManager::SetGameEventInfo(result->ES);
+    LobbyEventManager::SetGameEventInfo(result->ES);  // current events
     _currentResultViewer = FindResultViewer(LastMatch::Instance().mode);
     if (!_currentResultViewer) return false;
     _currentResultViewer->Setup();
@@ -344,7 +369,8 @@ void LobbyRoundResultUI::ApplyRewards(const SYNC_GAME_END& result) {
         const int fixedItemIndex = ItemManager::GetFixedItemIndexByItemID(reward.ID);
         if (fixedItemIndex > kGoldIndex) MyInfo::Instance().AddFixedItemByIndex(fixedItemIndex, reward.C);
     }
-    if (localUser->ISLVUP) RewardManager::Instance().LevelUpRewardExist();
+    const bool hasReachedNewLevel = localUser->ISLVUP;
+    if (hasReachedNewLevel) RewardManager::Instance().LevelUpRewardExist();
 }
 
 REGISTER_PUSH_HANDLER("SYNC_GAME_END", &LobbyRoundResultUI::FUNC_SYNC_GAME_END, lobby, game)
@@ -379,7 +405,8 @@ void LobbyRoundResultUI::BackToLobby() {
     if (!CanGotoLobby) return;
     CanGotoLobby = false;
     const bool hasToLeaveRoom = GameRoom::onExitRoom().IsValid();
-    const bool isTrainingRoom = GameRoom::currentRoomInfo().RN == GameRoom::sAIRoomNo;
+    const int roomNumber = GameRoom::currentRoomInfo().RN;
+    const bool isTrainingRoom = roomNumber == GameRoom::sAIRoomNo;
     if (hasToLeaveRoom && isTrainingRoom)
         GameRoom::update_training_mode(eStartType::eGameEnd, ModeIndex_Training);
     if (hasToLeaveRoom && !isTrainingRoom) GameRoom::update_leave_waiting_room();

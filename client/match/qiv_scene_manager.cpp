@@ -54,6 +54,7 @@ void QivSceneManager::Stop() {
 
 void QivSceneManager::LeaveMatchWithError() { Define::QivClient()->LeaveMatch(text_id::kConnectionFailed); }
 
+// Starts to load the map's scene from the downloaded bundle. Without it, the player leaves the match.
 void QivSceneManager::OnSceneBundleDownloaded() {
     const auto* resourceTable = GameData::getResourcesTable();
     const auto* mapResource = resourceTable ? resourceTable->GetData(curMapName) : nullptr;
@@ -67,7 +68,8 @@ void QivSceneManager::OnSceneBundleDownloaded() {
     waitForSceneLoadDone = Define::QivClient()->RunCoroutine(WaitForSceneLoadDone(sceneLoad));
 }
 
-// Shows the map as soon as it is loaded, then loads the HUD and starts the match.
+// Shows the map as soon as it is loaded, then loads the HUD and starts the match. If the map's QivWorld or
+// the HUD is missing, the player leaves the match with an error.
 Coroutine QivSceneManager::WaitForSceneLoadDone(std::shared_ptr<SceneLoad> sceneLoad) {
     constexpr float kReadyToActivate = 0.9f;  // the rest of the progress is the activation itself
     while (sceneLoad->Progress() < kReadyToActivate) co_await NextFrame();

@@ -249,6 +249,7 @@ bool AIBotController::GoToWaypointNear(const glm::vec3& position) {
     return _navAgent->SetDestination(curTargetPoint->Pos());
 }
 
+// Returns the nearest living enemy, whether the bot sees it or not, or null if all are dead.
 AIBotController::Player AIBotController::FindNearestEnemy() const {
     Player nearest;
     float nearestDistance = 0;
@@ -369,7 +370,8 @@ bool AIBotController::CanAttackTaget(const Player& enemy) {
     return true;
 }
 
-// Makes the nearest enemy that the bot sees its attack target, or clears the target if it sees none.
+// Makes the nearest enemy that the bot sees its attack target, or clears the target if it sees none. The
+// state also changes, in CanAttackTaget(): if the bot sees an enemy, it fights.
 void AIBotController::SearchTarget() {
     Player nearest;
     float nearestDistance = 0;
@@ -397,7 +399,7 @@ Coroutine AIBotController::Fight() {
             // Half a frame is subtracted so that the shot falls into the nearest frame, like players' shots.
             nextShotTime += shotInterval;
             co_await Seconds(nextShotTime - clock.gameTime - clock.deltaTime / 2);
-            const bool canHit = shot == 1;
+            const bool canHit = shot == 1;  // the bot's accuracy decides once for the whole burst
             OnFire(canHit);
         }
         co_await Seconds(levelTable.GetRandAttackSpeed());

@@ -131,6 +131,20 @@ void AIBotLocalServer::HitGrenade(const Player& attacker, const Player& victim, 
     Damage(victim, attacker, WeaponButeManager::GetDamage(*weapon, distance, kBody), weaponIndex, kBody);
 }
 
+namespace {
+
+// Returns how much damage the victim's armour lets through, and how much armour is left. Which piece protects
+// the victim depends on the part of the body that is hit.
+DamageRules::DamageResult ReduceByArmour(const Game3rdPlayer& victim, int hitNode,
+                                         DamageRules::AttackKind attackKind, double damage) {
+    const eEquipSlot armourSlot = DamageRules::ArmourSlotFor(hitNode);
+    const int armourItemId = GameMode::playerDatas()[victim.ukey].GetCostumeItemID(armourSlot);
+    const auto* armourItem = GameData::FindCostume(armourItemId);
+    return DamageRules::ApplyArmour(armourItem, victim.replicationData._ap, attackKind, damage);
+}
+
+}  // namespace
+
 // Takes health and armour from a player who was hit, and kills the player if no health is left. Teammates do
 // little or no damage to each other. Players who have just respawned are protected, and nobody is hurt after
 // the end of a round.
@@ -143,11 +157,7 @@ void AIBotLocalServer::Damage(const Player& victim, const Player& attacker, doub
     if (damage <= 0 || !isVulnerable || IsRoundOver(_gameMode->phase)) return;
     RememberAttacker(*victim, attacker);
 
-    const eEquipSlot armourSlot = DamageRules::ArmourSlotFor(hitNode);
-    const int armourItemId = GameMode::playerDatas()[victim->ukey].GetCostumeItemID(armourSlot);
-    const auto* armourItem = GameData::FindCostume(armourItemId);
-    const DamageRules::DamageResult result =
-        DamageRules::ApplyArmour(armourItem, victim->replicationData._ap, attackKind, damage);
+    const DamageRules::DamageResult result = ReduceByArmour(*victim, hitNode, attackKind, damage);
     const int health = victim->replicationData._hp;
     const int lostHealth = std::min(health, static_cast<int>(result.damage));
 
@@ -157,9 +167,10 @@ void AIBotLocalServer::Damage(const Player& victim, const Player& attacker, doub
     message.damage = ToInt16(lostHealth);
     message.hitNodeType = ToInt16(hitNode);  // The client plays the sound of this body part.
     message.health = ToInt16(std::max(0, health - lostHealth));
-    message.WID = weaponIndex;
+    message.WID = weaponIndex;  // item id of the weapon
     message.AC = static_cast<std::uint8_t>(std::clamp(result.armour, 0, 255));
     Send(message);
+    // The client has handled the message now: the victim's health is the new one, and a player may have left.
     if (victim && attacker && victim->replicationData._hp <= 0) Die(victim, attacker, weaponIndex, hitNode);
 }
 
@@ -188,7 +199,7 @@ DropItem AIBotLocalServer::CreateDropItem(int itemID, int seconds, const glm::ve
     DropItem item;
     item.GUID = dropGUID++;
     item.ID = itemID;
-    item.RM = seconds;
+    item.RM = seconds;  // until the item disappears
     item.pos.vP = pos;
     item.pos.vVel = vel;
     item.pos.rot = rot;
@@ -201,6 +212,7 @@ DropItem AIBotLocalServer::CreateDropItem(int itemID, int seconds, const glm::ve
 void AIBotLocalServer::Die(const Player& victim, const Player& attacker, int weaponIndex, int hitNode) {
     constexpr int kDroppedWeaponLifetime = 20;  // seconds
     if (victim->IsDead) return;
+    // The message always names an assistant: if no earlier attacker can get an assist, it names the last one.
     Player assistant = victim->PriveusAttacker ? victim->PriveusAttacker : victim->LastAttacker;
     if (!assistant) assistant = attacker;
 
@@ -307,7 +319,7 @@ void AIBotLocalServer::SendDropItem(const Game3rdPlayer& sender, eEquipSlot next
     constexpr int kDroppedWeaponLifetime = 1000;  // seconds
     SYNC_DROP_ITEM message;
     message.charIndex = ToInt16(sender.playerIndex);
-    message.WID = ItemIdInSlot(sender, next);
+    message.WID = ItemIdInSlot(sender, next);  // the weapon that is in hand now
     message.NEWSI = static_cast<int>(next);
     message.dropWSI = static_cast<int>(drop);
     message.dp = CreateDropItem(ItemIdInSlot(sender, drop), kDroppedWeaponLifetime, pos, vel, rot);

@@ -37,7 +37,17 @@ std::string ReadTextAsset(const std::string& asset, const std::string& bundle) {
     return file ? file->text : "";
 }
 
-// Adds line breaks and indentation to JSON, so that people can read it.
+// Whether the bracket at an index of a JSON text begins or ends an empty list or object, which stays on its
+// line.
+bool BeginsEmptyBlock(const std::string& json, std::size_t index) {
+    return json[index + 1] == '}' || json[index + 1] == ']';
+}
+bool EndsEmptyBlock(const std::string& json, std::size_t index) {
+    return json[index - 1] == '{' || json[index - 1] == '[';
+}
+
+// Adds line breaks and indentation to JSON, so that people can read it. Texts in quotation marks are copied
+// unchanged.
 std::string IndentJson(const std::string& json) {
     constexpr std::size_t kIndentation = 4;
     std::string out;
@@ -61,12 +71,12 @@ std::string IndentJson(const std::string& json) {
             case '[':
                 ++depth;
                 out += character;
-                if (json[i + 1] != '}' && json[i + 1] != ']') startNewLine();
+                if (!BeginsEmptyBlock(json, i)) startNewLine();
                 break;
             case '}':
             case ']':
                 --depth;
-                if (json[i - 1] != '{' && json[i - 1] != '[') startNewLine();
+                if (!EndsEmptyBlock(json, i)) startNewLine();
                 out += character;
                 break;
             case ':':
@@ -116,7 +126,8 @@ std::string StageData::ExportToJson(const StageData& stageData) {
     return IndentJson(engine::ToJson(stageData));
 }
 
-// Loads all stages of a folder and its subfolders.
+// Loads all stages of a folder and its subfolders. Files whose path contains `exceptName` are skipped,
+// because they aren't stages.
 void StageDataLoader::Load(const fs::path& root, bool foldState, const std::string& exceptName) {
     _workingDirectory = root;
     _foldout = foldState;
@@ -135,14 +146,15 @@ void StageDataLoader::Load(const fs::path& root, bool foldState, const std::stri
     }
 }
 
-// Loads all stages that the bundle's map file lists in any variation of the map.
+// Loads all stages that the bundle's map file lists in any variation of the map. Variations can share stages,
+// so each stage is loaded only once.
 void StageDataLoader::LoadFromBundle(const std::string& mapDataABName) {
     _files.clear();
     const std::string mapJson = ReadTextAsset("map", mapDataABName);
     if (mapJson.empty())
         return QivLog::LogError(std::string(kLoaderName) + ".LoadFromBundle() mapJsonOri is null");
     for (const auto& variation : FromJson<MapDataManager>(mapJson)._mdel)
-        for (const int stageId : variation._sl) {
+        for (const int stageId : variation._sl) {  // list of stages
             const std::string name = "stagedata_" + std::to_string(stageId);
             const bool isLoaded = std::ranges::count(_files, name, &Files::value_type::first) > 0;
             if (isLoaded) continue;
@@ -256,7 +268,7 @@ void CamController::myUpdate() {
     SceneObject& camera = _camera->Owner();
     camera.SetRotation(FromEuler({pitch, yaw, 0}));
 
-    const float speedFactor = controls.IsHeld(keys::LeftShift) ? 3.0f : 1.0f;
+    const float speedFactor = controls.IsHeld(keys::LeftShift) ? 3.0f : 1.0f;  // Shift moves it faster.
     const float distance = speedKey * deltaTime * speedFactor;
     const glm::quat rotation = camera.Global().rotation;
     const std::pair<int, glm::vec3> directionByKey[] = {{'w', rotation * glm::vec3(0, 0, 1)},

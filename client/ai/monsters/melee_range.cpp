@@ -134,10 +134,12 @@ std::optional<glm::vec3> FindAttackPosition(const MonsterRow& row, const glm::ve
         const NavPath path = FindPath(monsterPosition, *position);
         if (path.status == NavPath::Complete) return position;
         if (path.status == NavPath::NotFound) continue;
+        // The path is partial: it ends where the monster gets nearest to the position on foot.
         const glm::vec3 pathEnd = path.corners.back();
         const bool isAtPathEnd = IsSamePosition(pathEnd, monsterPosition);
         if (!isAtPathEnd && CanAttack(row, playerPosition, pathEnd)) return pathEnd;
 
+        // Leap from here if possible, otherwise walk to the path's end and leap from there later.
         const glm::vec3 landing = FindLanding(*position, pathEnd);
         if (CanLeap(monsterPosition, landing, kMaxLeap)) {
             if (!PassesThroughPlayer(monsterPosition, landing, playerPosition)) return landing;

@@ -103,12 +103,14 @@ void NPC::PlaceAgent() {
     _navMeshAgent->speed = static_cast<float>(_monsterData->MoveSpeed);
     _navMeshAgent->stoppingDistance = StoppingDistance();
     _navMeshAgent->isStopped = false;
+    // Wide monsters keep away from the corners of walls, so that their bodies don't pass through them.
     _navMeshAgent->cornerClearance = std::max(BodyRadius() - _navMeshAgent->radius, 0.0f);
     SceneObject& agentObject = _navMeshAgent->Owner();
     agentObject.SetGlobal({_pos, FromEuler(_rot)});
     agentObject.SetActive(true);
     _navMeshAgent->SetEnabled(true);
     _navMeshAgent->Warp(_pos);
+    // Ends an interrupted leap or hop.
     _modelOffset = {0, 0, 0};
     _leapLength = _attackHopHeight = _modelHeight = 0;
     _isInAir = false;
@@ -178,8 +180,8 @@ void NPC::MoveBy(const glm::vec3& offset) {
 }
 
 // Moves the model closer to its agent when the agent has been warped or has started a leap. The model catches
-// up slower than the monster walks, so that it never seems to walk backwards or to slide. Dead monsters stay
-// where they fell.
+// up slower than the monster walks, so that it never seems to walk backwards or to slide. Leaps, and hops
+// during an attack, also lift the model. Dead monsters stay where they fell.
 void NPC::MoveModelToAgent(float deltaTime) {
     constexpr float kCatchUpFactor = 0.8f;  // relative to the walking speed
     constexpr float kLeapSpeed = 12;
@@ -188,17 +190,21 @@ void NPC::MoveModelToAgent(float deltaTime) {
     const bool isAtAgent = distance == 0 && _attackHopHeight == 0 && _modelHeight == 0;
     if (!_modelObj || !_navMeshAgent || isAtAgent) return;
 
-    float height = _attackHopHeight * JumpCurve(_modelObj->AnimationProgress());
+    float jumpHeight = _attackHopHeight * JumpCurve(_modelObj->AnimationProgress());
     const bool canMove = IsLeaping() || !_isDead;
     if (distance > 0 && canMove) {
         const float walkSpeed = static_cast<float>(_monsterData->MoveSpeed);
         const float speed = IsLeaping() ? kLeapSpeed : kCatchUpFactor * walkSpeed;
-        const float remaining = std::max(1 - speed * deltaTime / distance, 0.0f);  // fraction of the distance
-        _modelOffset *= remaining;
-        if (IsLeaping()) height = _leapHeight * JumpCurve(std::min(distance * remaining / _leapLength, 1.0f));
-        if (remaining == 0) _leapLength = 0;
+        const float remainingFraction = std::max(1 - speed * deltaTime / distance, 0.0f);
+        _modelOffset *= remainingFraction;
+        if (IsLeaping())
+            jumpHeight = _leapHeight * JumpCurve(std::min(distance * remainingFraction / _leapLength, 1.0f));
+        const bool hasArrived = remainingFraction == 0;
+        if (hasArrived) _leapLength = 0;  // ends the leap
     }
-    _modelHeight = std::max({height, _modelHeight - kFallSpeed * deltaTime, 0.0f});
+    // If a jump ends early, the model doesn't drop at once, but falls.
+    const float fallingHeight = _modelHeight - kFallSpeed * deltaTime;
+    _modelHeight = std::max({jumpHeight, fallingHeight, 0.0f});
     UpdateAirAnimation();
     _modelObj->Owner().SetPosition(_navMeshAgent->Owner().Global().position + _modelOffset +
                                    glm::vec3(0, _modelHeight, 0));
@@ -231,7 +237,10 @@ float NPC::BodyRadius() const {
 }
 
 // Returns the distance at which the monster can still strike a player, who sees all of it from there.
-float NPC::DistanceToKeep() const { return 0.94f * _monsterData->StrikeRange(); }
+float NPC::DistanceToKeep() const {
+    constexpr float kFractionOfStrikeRange = 0.94f;
+    return kFractionOfStrikeRange * _monsterData->StrikeRange();
+}
 
 float NPC::StoppingDistance() const { return 2 * _navMeshAgent->radius; }
 
@@ -247,6 +256,7 @@ void NormalZombieSyncObject::SetStates() {
                   {eAiState::dead, std::make_shared<DeadZomebieState>()}};
 }
 
+// Sets the names of the animation clips, in the order of eAni and eBossAni.
 NormalZombieSyncObject::NormalZombieSyncObject()
     : _zombieAniname{"Idle",
                      "Idle",
@@ -356,8 +366,8 @@ void NormalZombieSyncObject::Hit(int index, int /*damage*/, const std::vector<st
     }
     Player* const player = Manager::Instance().GetPlayer(index);
     if (!player) return;
-    attacker = index;
-    // Players lose their protection after a respawn as soon as they attack.
+    attacker = index;  // whom the monster chases if it sees no other player
+    // A player who attacks loses the protection that each respawn gives.
     player->_ignoredByMonstersUntil = 0;
     if (IsLocalPlayer(index)) return;
     for (const std::uint8_t hitBox : hitList)
@@ -418,15 +428,18 @@ void ScoutZombieSyncObject::Hit(int index, int damage, const std::vector<std::ui
 
 // ---- assault ----
 
+// Also prepares the counting of damage: whenever the total exceeds another threshold, the monster turns to
+// the player who has dealt the most.
 void AssaultZombieSyncObject::Init() {
     NormalZombieSyncObject::Init();
     SetStates<SearchAssaultZomebieState, MoveAssaultZomebieState, AttackAssaultZomebieState,
               IdleScoutZombieState>();
-    _damageMeter = {{0, 0}, {1, 0}, {2, 0}, {3, 0}};
+    _damageMeter = {{0, 0}, {1, 0}, {2, 0}, {3, 0}};  // no damage yet by any of the four players
     _damageStack.clear();
     // Weak monsters have lower thresholds, so that they also change their target before they die.
     constexpr int kThresholdCount = 30;
-    const int damagePerStep = std::clamp(_fullHp / 5, 1, 3000);
+    constexpr int kStepsUntilDeath = 5, kMaxDamagePerStep = 3000;
+    const int damagePerStep = std::clamp(_fullHp / kStepsUntilDeath, 1, kMaxDamagePerStep);
     for (int i = 1; i <= kThresholdCount; ++i) _damageStack.push_back(i * damagePerStep);
     _totalDamage = _curStep = 0;
 }

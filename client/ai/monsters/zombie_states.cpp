@@ -25,6 +25,9 @@ namespace {
 
 constexpr float kMaxTargetMovement = 2;  // If the target has moved farther, its pursuer needs a new path.
 
+// Seconds by which a monster may lag behind its position on the host's client before it is moved there.
+constexpr float kMaxDelay = 1.1f, kMaxWhirlwindDelay = 2;
+
 double Now() { return World::current->clock.gameTime; }
 
 // Returns where a player is. Other players' models follow their real positions with a delay, but the position
@@ -238,8 +241,8 @@ void MoveZomebieState::Enter(NPC& npc, const Sync& sync) {
     delta = Now();  // The next decision is due after updateInterval.
     _subject->MoveStart();
     const float stoppingDistance = _subject->StoppingDistance();
-    const bool isShort = glm::distance(move->_start, move->_goal) < stoppingDistance + 1;
-    Agent().stoppingDistance = isShort ? 0 : stoppingDistance;
+    const bool isShortWalk = glm::distance(move->_start, move->_goal) < stoppingDistance + 1;
+    Agent().stoppingDistance = isShortWalk ? 0 : stoppingDistance;
     CorrectPosition(*move);
     const bool mustLeap = CanLeap(move->_start, move->_goal, kMaxLeap) &&
                           FindPath(move->_start, move->_goal).status == NavPath::Partial;
@@ -319,7 +322,7 @@ void MoveScoutZomebieState::Decide(const PlayerList& playerList) {
 }
 
 void MoveScoutZomebieState::CorrectPosition(const SyncMove& move) {
-    WarpIfPathIsShorter(move, static_cast<float>(MonsterData().MoveSpeed) * 1.1f);
+    WarpIfPathIsShorter(move, static_cast<float>(MonsterData().MoveSpeed) * kMaxDelay);
 }
 
 void MoveAssaultZomebieState::Decide(const PlayerList& playerList) {
@@ -337,7 +340,8 @@ void AttackZomebieState::Enter(NPC& npc, const Sync& sync) {
     Agent().velocity = {0, 0, 0};
     const auto* attack = dynamic_cast<const SyncAttack*>(sync.get());
     const PlayerList& players = Manager::Instance().Players();
-    _targetIndex = attack ? attack->_targetIdx : -1;
+    constexpr int kUnknownTarget = -1;
+    _targetIndex = attack ? attack->_targetIdx : kUnknownTarget;
     if (_targetIndex < 0) _targetIndex = FindNearestPlayer(players);
 
     const auto* player = FindAlivePlayer(players, _targetIndex);
@@ -346,7 +350,8 @@ void AttackZomebieState::Enter(NPC& npc, const Sync& sync) {
     _isLunging = true;
     _subject->_isAttacking = true;
     const float heightToPlayer = player ? player->GetPos().y - _strikePosition.y : 0;
-    _subject->_attackHopHeight = std::max(heightToPlayer - _subject->ModelScale(), 0.0f);
+    const float heightInReach = _subject->ModelScale();  // large monsters reach higher without a hop
+    _subject->_attackHopHeight = std::max(heightToPlayer - heightInReach, 0.0f);
 }
 
 void AttackZomebieState::Exit() {
@@ -482,11 +487,11 @@ void TitanMoveState::CorrectPosition(const SyncMove& move) {
         Agent().speed = speed * MonsterData().kWhirlSpeedFactor;
         Agent().isStopped = true;
         if (startTime == 0) startTime = hitTime = Now();
-        WarpIfPathIsShorter(move, speed * 2.0f);
+        WarpIfPathIsShorter(move, speed * kMaxWhirlwindDelay);
     } else {
         Agent().speed = speed;
         if (followTargetTime == 0) followTargetTime = Now();
-        WarpIfPathIsShorter(move, speed * 1.1f);
+        WarpIfPathIsShorter(move, speed * kMaxDelay);
     }
 }
 

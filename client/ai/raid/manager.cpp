@@ -160,19 +160,27 @@ void Manager::MakeStaticItems(const StageInfo& stage) {
     }
 }
 
+namespace {
+
+// Returns the spawn point where a player starts a stage, or null.
+const SpawnPointData* FindStartOfPlayer(const MapTool::DataV2::StageData& stage, int playerIndex) {
+    for (const SpawnPointData& point : stage._spawnPointDataList) {
+        const int startingPlayerIndex = point._vbspt;
+        if (point._type == MapTool::eSpawnType::player && startingPlayerIndex == playerIndex) return &point;
+    }
+    return nullptr;
+}
+
+}  // namespace
+
 // Adds a player at his start position in the first stage. The list is indexed by character index, so it gets
 // empty entries for players who left before the raid began.
 void Manager::AddPlayer(const StageInfo& firstStage, const Ref<Game3rdPlayer>& player) {
     const StageData* data = FindStageData(firstStage.ID);
     if (!data) return QivLog::LogError("not found DataV2.StageData");
     const int index = player->playerIndex;
-    const auto isStartOfPlayer = [index](const SpawnPointData& point) {
-        const int startingPlayerIndex = point._vbspt;
-        return point._type == eSpawnType::player && startingPlayerIndex == index;
-    };
-    const auto& points = data->_spawnPointDataList;
-    const auto start = std::ranges::find_if(points, isStartOfPlayer);
-    if (start == points.end()) return QivLog::LogError("not found player spawn data");
+    const SpawnPointData* start = FindStartOfPlayer(*data, index);
+    if (!start) return QivLog::LogError("not found player spawn data");
 
     const bool isKnown = index < static_cast<int>(_playerList.size());
     if (isKnown || index >= Define::PLAYER_MAX) return;

@@ -128,7 +128,8 @@ void PVEMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
     if (!monsterTable || !GameData::getSoundTableInfo()) return;
 
     std::vector<int> itemIDs, monsterIDs;
-    for (const StageInfo& stage : _ansSYNC_STAGE_LIST_INFO().SI) {
+    const std::vector<StageInfo>& stages = _ansSYNC_STAGE_LIST_INFO().SI;
+    for (const StageInfo& stage : stages) {
         for (const MonsterInfo& monster : stage.mil) AddOnce(monsterIDs, monster.ID);
         for (const BoxInfo& box : stage.bil) AddOnce(itemIDs, box.ID);
     }
@@ -149,14 +150,16 @@ void PVEMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
 void PVEMode::Initialize() {
     GameMode::Initialize();
     if (!_gamePlayer) return;
-    for (const AIGameUserData& user : _ansSYNC_STAGE_LIST_INFO().ul) {
-        const Player player = Create3rdPlayer(user.UKey, user.CI);
+    const std::vector<AIGameUserData>& users = _ansSYNC_STAGE_LIST_INFO().ul;
+    for (const AIGameUserData& user : users) {
+        const int playerIndex = user.CI;
+        const Player player = Create3rdPlayer(user.UKey, playerIndex);
         static_cast<PVE3rdPlayer&>(*player)._pvePoint = cStartPvePoint;
         // A player who has lost his connection is missing in the room, but the message has his name, too.
         const auto* roomUser = GameRoom::sData().Find(user.UKey);
         const std::string& nickname = roomUser ? roomUser->NN : user.NN;
         const int characterID = playerDatas()[user.UKey]._characterID;
-        player->Init(user.UKey, user.CI, kTeam, characterID, nickname, &user.equipWeaponInfos);
+        player->Init(user.UKey, playerIndex, kTeam, characterID, nickname, &user.equipWeaponInfos);
     }
 }
 
@@ -228,7 +231,28 @@ void PVEMode::OnReceiveIntrusionLoadingEnd(const std::string& text) {
     ApplyRaidSnapshot(raid);
 }
 
-// Brings the stage, its monsters and boxes, all players and the HUD to the state of the snapshot.
+namespace {
+
+// Keeps players from opening the boxes of a stage that are empty.
+void DeactivateEmptyBoxes(const std::vector<int>& boxesOfStage, const std::vector<int>& fullBoxes) {
+    for (const int box : boxesOfStage)
+        if (std::ranges::count(fullBoxes, box) == 0) InteractItemElement::Deactivate(box);
+}
+
+// Shows a player's health and score, and how often the player has killed and fallen.
+void ApplyStatistics(GameMode& mode, const RaiderSnapshotInfo& snapshot) {
+    const int index = snapshot.CI, health = snapshot.HP;
+    const int kills = snapshot.KC, deaths = snapshot.DC, score = snapshot.S;
+    mode.OnRecevieSetReplicationInfo(index, Health, health);
+    mode.OnRecevieSetReplicationInfo(index, Kill, kills);
+    mode.OnRecevieSetReplicationInfo(index, Death, deaths);
+    mode.OnRecevieSetReplicationInfo(index, Score, score);
+}
+
+}  // namespace
+
+// Brings the stage, its monsters and boxes, all players and the HUD to the state of the snapshot. The order
+// matters: the stage has to exist before its monsters and boxes get their state.
 void PVEMode::ApplyRaidSnapshot(const RaidSnapshotInfo& raid) {
     const int hostIndex = raid.HI, stageID = raid.SID;
     const int killsInStage = raid.SK, teamKills = raid.TK;
@@ -246,8 +270,7 @@ void PVEMode::ApplyRaidSnapshot(const RaidSnapshotInfo& raid) {
     Manager& manager = Manager::Instance();
     manager.ApplySnapshot(raid);
     const std::vector<int>& boxesOfStage = manager.playingStageInfo()->sbil;
-    for (const int box : boxesOfStage)
-        if (std::ranges::count(fullBoxes, box) == 0) InteractItemElement::Deactivate(box);
+    DeactivateEmptyBoxes(boxesOfStage, fullBoxes);
     StageStart();
     ShowArms();
     for (const RaiderSnapshotInfo& player : players) ApplyPlayerSnapshot(player, raid);
@@ -256,7 +279,10 @@ void PVEMode::ApplyRaidSnapshot(const RaidSnapshotInfo& raid) {
     UpdateScoreBoardTeamKillCount(kUnchanged, teamKills);
     const auto boss = manager.GetBossNpc();
     const bool isBossFighting = boss && boss->_navMeshAgent;
-    if (isBossFighting) ShowBossHPUi(boss->_hp, manager.playingStageInfo()->TGMH);
+    if (isBossFighting) {
+        const int maxHealth = manager.playingStageInfo()->TGMH;
+        ShowBossHPUi(boss->_hp, maxHealth);
+    }
     UpdateRanks();
 }
 
@@ -264,7 +290,6 @@ void PVEMode::ApplyRaidSnapshot(const RaidSnapshotInfo& raid) {
 void PVEMode::ApplyPlayerSnapshot(const RaiderSnapshotInfo& snapshot, const RaidSnapshotInfo& raid) {
     const int index = snapshot.CI, health = snapshot.HP;
     const int weaponID = snapshot.WID, weaponSlot = snapshot.WS;
-    const int kills = snapshot.KC, deaths = snapshot.DC, score = snapshot.S;
     const int protectionTime = raid.SMT, decisionTime = raid.RDW;  // seconds
     const bool hasSpentPoints = raid.PB;
     const bool isLocalPlayer = IsLocalPlayer(index);
@@ -275,20 +300,20 @@ void PVEMode::ApplyPlayerSnapshot(const RaiderSnapshotInfo& snapshot, const Raid
     } else {
         // Calls the base class, because the mode's own function would also move monsters out of his way.
         GameMode::OnRecevieSetRespawn(index, snapshot.vPos, 0);
-        OnRecevieSetWeaponInfo(index, weaponID, weaponSlot, true);
+        constexpr bool kTakesInHand = true;
+        OnRecevieSetWeaponInfo(index, weaponID, weaponSlot, kTakesInHand);
     }
     constexpr int kNoWeapon = 0, kBody = static_cast<int>(eHitBoxType::Body);
     if (health == 0) OnRecevieSetDie(index, index, kNoWeapon, kBody);
     if (isLocalPlayer && decisionTime > 0) ShowReviveMenuUi(static_cast<float>(decisionTime));
 
-    OnRecevieSetReplicationInfo(index, Health, health);
-    OnRecevieSetReplicationInfo(index, Kill, kills);
-    OnRecevieSetReplicationInfo(index, Death, deaths);
-    OnRecevieSetReplicationInfo(index, Score, score);
-    if (const Player player = Get3rdPlayer(index)) player->replicationData._ap = snapshot.AP;
+    ApplyStatistics(*this, snapshot);
+    if (const Player player = Get3rdPlayer(index)) player->replicationData._ap = snapshot.AP;  // armour
     if (!isLocalPlayer) return;
+    const int kills = snapshot.KC;
     UpdateScoreBoardTeamKillCount(kills, kUnchanged);
-    if (hasSpentPoints) SpendPoints(cStartPvePoint);
+    if (hasSpentPoints)
+        SpendPoints(cStartPvePoint);  // all, because a box costs as much as players start with
 }
 
 // Gives the local player exactly the weapons and rounds that he had when he lost the connection, because he
@@ -300,9 +325,12 @@ void PVEMode::RestoreWeapons(const std::vector<ANS_GET_DROP_ITEM>& weapons, eEqu
     for (const ANS_GET_DROP_ITEM& weapon : weapons) {
         const int slot = weapon.WS, magazineSize = weapon.MZ;
         const int reserveAmmo = weapon.MA, loadedAmmo = weapon.CA;
+        constexpr int kSuccess = 0, kNoUid = 0;
+        constexpr bool kTakesInHand = false;  // the active weapon is selected at the end
         const bool isUsedUp = slot == kGrenadeSlot && loadedAmmo <= 0;
         if (!isUsedUp)
-            OnRecevieSetGetDropItem(0, 0, weapon.ID, slot, reserveAmmo, loadedAmmo, magazineSize, false);
+            OnRecevieSetGetDropItem(kSuccess, kNoUid, weapon.ID, slot, reserveAmmo, loadedAmmo, magazineSize,
+                                    kTakesInHand);
     }
     _gamePlayer->SendChangeWeaponSlot(slots->GetPlayerWeapon(activeSlot) ? activeSlot
                                                                          : slots->GetFirstEquipSlot());
@@ -358,7 +386,8 @@ void PVEMode::SubscribeToMonsterPushes() {
     Listen(
         "SYNC_MONSTER_DAMAGE", +[](Mode& mode, const SYNC_MONSTER_DAMAGE& push) {
             const int attackerIndex = push.AI, damage = push.MD, remainingHealth = push.MH;
-            mode.DamageUpdate(push.UID, attackerIndex, damage, push.hbt, remainingHealth);
+            const std::vector<std::uint8_t>& hitBoxTypes = push.hbt;
+            mode.DamageUpdate(push.UID, attackerIndex, damage, hitBoxTypes, remainingHealth);
         });
     Listen("SYNC_MONSTER_DIE", +[](Mode& mode, const SYNC_MONSTER_DIE& push) { mode.OnMonsterDie(push); });
     Listen(
@@ -380,8 +409,9 @@ void PVEMode::SubscribeToItemPushes() {
         +[](Mode& mode, const SYNC_STAGE_GET_ITEM& push) { mode.OnStageGetItem(push); });
     Listen(
         "SYNC_PLAYER_REVIVAL", +[](Mode& mode, const SYNC_PLAYER_REVIVAL& push) {
+            const int playerIndex = push.CI;
             const auto decision = static_cast<RaidResapwnType>(push.UT);
-            if (decision == RaidResapwnType::eCashCoin) mode.OnPlayerRevival(push.CI);
+            if (decision == RaidResapwnType::eCashCoin) mode.OnPlayerRevival(playerIndex);
         });
 }
 
@@ -485,11 +515,12 @@ void PVEMode::StageStart() {
 
 // Ends a stage and continues with the next one, after its cut scene. The id 0 means that there is none.
 int PVEMode::StageEnd(int NextStageID) {
-    if (NextStageID == 0) return -1;
+    constexpr int kNoNextStage = -1;
+    if (NextStageID == 0) return kNoNextStage;
     Manager& manager = Manager::Instance();
     if (const StageData* finished = manager.playingStageData())
         InteractItemElement::DeactivateStageItem(finished->_id);
-    manager.SetPause(true);
+    manager.SetPause(true);  // until the cut scene has ended
     const int result = manager.StageChange(NextStageID);
     if (result != Manager::kSuccess) {
         QivLog::LogError("[ StageEnd ] no such stage: " + std::to_string(NextStageID));

@@ -72,7 +72,8 @@ glm::vec3 DropPosition(const SYNC_MONSTER_DIE& push, const NPC& monster) {
 
 // ---- damage and death of monsters ----
 
-// Shows that a monster has been hit, and updates its health.
+// Shows that a monster has been hit, and updates its health. `monsterHp` is the health that is left, or -1 if
+// the server hasn't sent it. If the monster is the boss, the health bar on the HUD follows.
 void PVEMode::DamageUpdate(int uid, int charIndex, int damage, const std::vector<std::uint8_t>& hitList,
                            int monsterHp) {
     const auto monster = Manager::Instance().GetLiveNpc(uid);

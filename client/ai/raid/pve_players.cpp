@@ -28,7 +28,8 @@ void PVEGamePlayer::OnPelletTraced(const AttackRayResult& hit, const glm::vec3& 
     const bool isHitBox =
         hit.hitLayer == layers.IndexOf("HitBox_BL") || hit.hitLayer == layers.IndexOf("HitBox_GR");
     if (!isHitBox) return;
-    MatchEvents::Instance().hitConfirmed(false);
+    constexpr bool kWasKill = false;  // the server tells later whether the monster has died
+    MatchEvents::Instance().hitConfirmed(kWasKill);
     const auto monster = PVE::Manager::Instance().GetLiveNpc(hitUid);
     if (auto* zombie = dynamic_cast<PVE::NormalZombieSyncObject*>(monster.Get()))
         zombie->SpawnBloodEffect(from, hit.point);
@@ -42,7 +43,7 @@ void PVEGamePlayer::SendFire(int weaponIndex, const Bullets& bulletList) {
     attack.weaponIndex = weaponIndex;
     attack.shotCount = static_cast<int>(bulletList.size());
     attack.bulletList = bulletList;
-    attack.ml = std::exchange(uidList, {});
+    attack.ml = std::exchange(uidList, {});  // the monster that each bullet has hit
     QivSignalR::Manager::Notify(QivSignalR::eHubType::game, attack);
 }
 

@@ -136,14 +136,16 @@ void ABRGameMode::SubscribeToZombiePushes() {
     using Mode = ABRGameMode;
     Listen(
         "SYNC_CHANGE_MONSTER_PICK", +[](Mode&, const SYNC_CHANGE_MONSTER_PICK& push) {
-            AIManager::Instance()->ChangeMonsterPic(push.mpi);
+            const std::vector<Monster_Pick_Info>& newTargets = push.mpi;
+            AIManager::Instance()->ChangeMonsterPic(newTargets);
         });
     Listen(
         "SYNC_RAID_MONSTER_INFO", +[](Mode& mode, const SYNC_RAID_MONSTER_INFO& push) {
             mode.OnRecevieSetRoundStart();
             const auto manager = AIManager::Instance();
             ++AIManager::CurrentRound();
-            manager->RunCoroutine(manager->DoOneRound(push.ml));
+            const std::vector<Monster_Info>& zombies = push.ml;
+            manager->RunCoroutine(manager->DoOneRound(zombies));
         });
     Listen(
         "SYNC_RAID_MONSETER_DIE",
@@ -160,7 +162,8 @@ void ABRGameMode::SubscribeToPlayerPushes() {
     using Mode = ABRGameMode;
     Listen(
         "SYNC_RAID_SUPPLY", +[](Mode& mode, const SYNC_RAID_SUPPLY& push) {
-            mode.OnRaidSupply(push.CI, push.T, push.V, push.V1);
+            const int playerIndex = push.CI, supplyType = push.T, supplyIndex = push.V, weaponID = push.V1;
+            mode.OnRaidSupply(playerIndex, supplyType, supplyIndex, weaponID);
         });
     Listen(
         "SYNC_RAID_FIRE", +[](Mode& mode, const SYNC_RAID_FIRE& push) {
@@ -176,7 +179,8 @@ void ABRGameMode::SubscribeToPlayerPushes() {
         });
     Listen(
         "SYNC_USE_SUPPLY_ITEM", +[](Mode& mode, const SYNC_USE_SUPPLY_ITEM& push) {
-            mode.OnUseSupplyItem(push.CI, push.T, push.V, push.C);
+            const int playerIndex = push.CI, itemEffect = push.T, newHealth = push.V, coinsLeft = push.C;
+            mode.OnUseSupplyItem(playerIndex, itemEffect, newHealth, coinsLeft);
         });
 }
 

@@ -72,7 +72,8 @@ bool ABRGamePlayer::HitZombie(const AttackRayResult& hit, const glm::vec3& from)
     constexpr float kEffectDuration = 3;  // seconds
     const glm::quat bloodDirection = RotationFacing(hit.point - from);
     Define::EffectManager().Spawn(eEventName::Zombie_BloodImpact, hit.point, bloodDirection, kEffectDuration);
-    MatchEvents::Instance().hitConfirmed(false);
+    constexpr bool kWasKill = false;  // the server tells later whether the zombie has died
+    MatchEvents::Instance().hitConfirmed(kWasKill);
 
     constexpr int kNoWeapon = -1, kNoDamage = 0, kUnknownHealth = -1;
     const WEAPONINFO* const weapon = CurWeaponInfo();

@@ -160,6 +160,31 @@ void AIManager::ShowSupplies(int waveNumber) {
     }
 }
 
+namespace {
+
+// A wave as the table describes it: how many zombies of which kinds appear, and at which spawn points.
+struct WaveInfo {
+    std::vector<int> spawnPoints;
+    std::vector<int> kinds, counts;  // counts[i] zombies of kinds[i]
+};
+
+// Reads a row of the wave table. The result is empty if there is no such row.
+WaveInfo ReadWave(int waveIndex) {
+    const auto* const waveTable = GameData::getZombieWaveInfoTable();
+    const auto* const row = waveTable ? waveTable->GetItem(waveIndex) : nullptr;
+    WaveInfo wave;
+    if (row) {
+        AIManager::StringToUniqueIntList(row->RespawnPos, wave.spawnPoints, true);
+        AIManager::StringToUniqueIntList(row->MobList, wave.kinds, false);
+        AIManager::StringToUniqueIntList(row->Counts, wave.counts, false);
+    } else {
+        QivLog::LogError("Inff is null");
+    }
+    return wave;
+}
+
+}  // namespace
+
 // Spawns a wave at random spawn points, and waits until its zombies are dead. Unlike in DoOneRound(), this
 // client chooses the zombies itself: `waveIndex` is their row in the wave table.
 Coroutine AIManager::Round(int waveIndex, float ForceTime, bool isLastWave) {
@@ -167,17 +192,7 @@ Coroutine AIManager::Round(int waveIndex, float ForceTime, bool isLastWave) {
     const bool isEndOfMatch = CurrentRound() == kLastRound && isLastWave;
     if (isEndOfMatch) ForceTime = 0;  // players have to kill all zombies
 
-    const auto* const waveTable = GameData::getZombieWaveInfoTable();
-    const auto* const wave = waveTable ? waveTable->GetItem(waveIndex) : nullptr;
-    std::vector<int> spawnPoints, kinds, counts;
-    if (wave) {
-        StringToUniqueIntList(wave->RespawnPos, spawnPoints, true);
-        StringToUniqueIntList(wave->MobList, kinds, false);
-        StringToUniqueIntList(wave->Counts, counts, false);
-    } else {
-        QivLog::LogError("Inff is null");
-    }
-
+    const auto [spawnPoints, kinds, counts] = ReadWave(waveIndex);
     const bool isRowIncomplete = kinds.size() != counts.size();  // the spawning ends where a count is missing
     if (isRowIncomplete) co_await NextFrame();
     for (std::size_t i = 0; i < kinds.size() && !spawnPoints.empty(); ++i) {
@@ -335,15 +350,25 @@ void AIManager::OnDieZombie(int ZombieUID) {
     zombie->SetState("Die", true);
 }
 
+namespace {
+
+// Changes the target of a zombie in the list of all announced zombies, which are sorted by round and wave.
+void ChangeAnnouncedTarget(std::map<int, std::map<int, std::vector<Monster_Info>>>& rounds, int zombieUid,
+                           std::int16_t newTarget) {
+    for (auto& [round, waves] : rounds)
+        for (auto& [wave, monsters] : waves)
+            for (Monster_Info& monster : monsters)
+                if (monster.UID == zombieUid) monster.CI = newTarget;  // index of the player
+}
+
+}  // namespace
+
 // Gives zombies new targets. Zombies of later waves get theirs when they spawn.
 void AIManager::ChangeMonsterPic(const std::vector<Monster_Pick_Info>& infs) {
     for (const Monster_Pick_Info& pick : infs) {
         const int zombieUid = pick.UID;
         const std::int16_t newTarget = pick.CI;
-        for (auto& [round, waves] : RoundInfomation)
-            for (auto& [wave, monsters] : waves)
-                for (Monster_Info& monster : monsters)
-                    if (monster.UID == zombieUid) monster.CI = newTarget;
+        ChangeAnnouncedTarget(RoundInfomation, zombieUid, newTarget);
         const Zombie zombie = GetZombieByUID(zombieUid);
         if (!zombie) continue;
         zombie->TargetIdx = newTarget;
@@ -381,9 +406,10 @@ void AIManager::RemoveAllZombie() {
 
 // ---- way points ----
 
-// Returns the way point nearest to a position.
+// Returns the way point nearest to a position. If all are extremely far away, it is the first one.
 Ref<StrategicPoint> AIManager::GetMostShortPosition(const glm::vec3& pos) const {
-    float shortestDistance = 9999;
+    constexpr float kMaxDistance = 9999;
+    float shortestDistance = kMaxDistance;
     Ref<StrategicPoint> nearest = Paths.empty() ? nullptr : Paths[0];
     for (const auto& point : Paths) {
         if (!point) continue;

@@ -54,6 +54,22 @@ void AIZombieBase::InitZombieInfo(const ZombieInfomation& info) {
     if (IsOnGround()) _Agent->ResetPath();
 }
 
+namespace {
+
+// Sets up how a zombie walks. Paths lead over jumps only if the zombie can jump.
+void SetUpAgent(NavAgent& agent, float speed, float acceleration, bool canJump) {
+    agent.speed = speed;
+    agent.turnSpeed = 200;  // degrees per second
+    agent.acceleration = acceleration;
+    agent.crossesLinks = false;  // JumpSolver() does it
+    agent.radius = 1;
+    agent.updatesRotation = true;
+    agent.isStopped = false;
+    agent.areas = canJump ? kAllAreas : static_cast<NavAreas>(kAllAreas & ~kJumpArea);
+}
+
+}  // namespace
+
 // Resets everything that an earlier zombie with the same model has left behind.
 void AIZombieBase::OnInit() {
     isDead = isOnOffmesh = false;
@@ -65,20 +81,14 @@ void AIZombieBase::OnInit() {
     CurrentState = State::Normal;
     SendServerMessage = GameRoom::IsMaster();
 
+    // The hit boxes belong to the team that the local player doesn't belong to, so that shots can hit them.
     const auto* player = LocalPlayer();
     const int enemyTeam = player && player->team != 0 ? 0 : 1;
     constexpr int kNoCharacterItem = -1;
     hitManager.Init(&Owner(), Index(), enemyTeam, kNoCharacterItem);
     AddState();
 
-    _Agent->speed = _MyInfo.MoveSpeed;
-    _Agent->turnSpeed = 200;  // degrees per second
-    _Agent->acceleration = kInstantAcceleration;
-    _Agent->crossesLinks = false;  // JumpSolver() does it
-    _Agent->radius = 1;
-    _Agent->updatesRotation = true;
-    _Agent->isStopped = false;
-    _Agent->areas = CanJump ? kAllAreas : static_cast<NavAreas>(kAllAreas & ~kJumpArea);
+    SetUpAgent(*_Agent, _MyInfo.MoveSpeed, kInstantAcceleration, CanJump);
     if (AttackRange) AttackRange->_Detector = {this, &AIZombieBase::AddDamageToPlayer};
     for (const auto& events : Owner().FindAllInDescendants<AIZombieAnimkey>()) events->MyBase = this;
     if (_Box) _Box->SetEnabled(true);
@@ -327,6 +337,7 @@ Coroutine AIZombieBase::Idle() {
         _Agent->SetEnabled(false);
         if (RealTime() >= IdleTime) {
             SetAnimation("Idle", 1);
+            // IdleTime is when the animation has to start again.
             IdleTime = RealTime() + (_Animator ? _Animator->CurrentState().duration : 0);
         }
         if (Target()) break;
@@ -399,6 +410,7 @@ Coroutine AIZombieBase::Jump() {
     LookTarget(linkEnd);
     const glm::vec3 behindLink = linkEnd + Owner().Global().Forward() * kDistanceBehindLink;
     const glm::vec3 landing = NearestGround(behindLink, kSearchRadius).value_or(linkEnd);
+    // The control points of the curve pull the zombie up first, and down to the landing position later.
     const std::vector<glm::vec3> curve{
         start, start + kCurveHeight * kUp, {landing.x, start.y + kCurveDepth, landing.z}, landing};
 
@@ -445,6 +457,7 @@ void AIZombieBase::OnHit(int /*weaponType*/, int PlayerUID, eHitBoxType /*hitNod
     _MyInfo.CurHp = RemainHP != -1 ? RemainHP : _MyInfo.CurHp - Damage;
     if (_MyInfo.CurHp <= 0) return;
 
+    // The damage is counted for each player. When one reaches the limit, all start again from 0.
     float& damageOfPlayer = DamageSaver[PlayerUID];
     const bool isBelowLimit = _MyInfo.RageDamageLimit > damageOfPlayer + static_cast<float>(Damage);
     if (isBelowLimit)
@@ -457,13 +470,14 @@ void AIZombieBase::OnHit(int /*weaponType*/, int PlayerUID, eHitBoxType /*hitNod
     if (!HitCoroutine.IsRunning()) HitCoroutine = RunCoroutine(Hit());
 }
 
-// Flinches: stops for the length of the animation, unless the zombie resists stunning.
+// Flinches: plays an animation, and stops the zombie meanwhile unless it resists stunning. This takes a
+// second; only an animation that is blended from several clips has a duration of its own.
 Coroutine AIZombieBase::Hit() {
     PlaySound(ZSoundType::Hit);
     SetAnimation("Hit", 1);
     const auto clips = _Animator ? _Animator->ClipsPlaying() : ClipList();
-    const double duration =
-        clips.size() < 2 ? 1 : clips[0]->seconds * _Animator->CurrentState().normalisedTime;
+    const bool isBlended = clips.size() >= 2;
+    const double duration = isBlended ? clips[0]->seconds * _Animator->CurrentState().normalisedTime : 1;
     if (!Stun_resistance && IsOnGround()) {
         _Agent->acceleration = kBrakingAcceleration;
         StopMoving();

@@ -204,6 +204,7 @@ void ABRHostZombie::AddState() {
     isHaveRun = true;
 }
 
+// Stands still and throws projectiles at several players.
 Coroutine ABRHostZombie::Attack() {
     StopMoving();
     if (!Target()) co_return;

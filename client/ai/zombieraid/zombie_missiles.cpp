@@ -32,7 +32,8 @@ bool IsInMask(LayerMask mask, int layer) { return (mask >> layer & 1) != 0; }
 
 // ---- projectiles ----
 
-// Throws the projectile. `EndCall` is called when it has hit something.
+// Throws the projectile. `EndCall` is called when it has hit something. `Zombieindex` is the thrower's row in
+// the zombie table, or -1 if another client reports the hit.
 void ABRZombieProjectile::Init(const glm::vec3& StartPos, const glm::vec3& Dir, float Speed,
                                Handler<> EndCall, int Zombieindex, int zombieUID) {
     const Layers& layers = World::current->layers;

@@ -116,6 +116,18 @@ void DeadCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, con
     if (_diePlayer) Define::QivClient()->GetGameMode()->OnVisibleGVModel(_diePlayer, true);
 }
 
+namespace {
+
+// Returns the rotation in which the camera looks from a dead player's eyes to the falling body. The camera
+// never looks straight down, because a body that passes below would then reverse the view.
+glm::quat RotationToFallingBody(const glm::vec3& toBody, const glm::vec3& fallDirection) {
+    constexpr float kMinForwardDistance = 0.8f;
+    const float forwardDistance = std::max(glm::dot(toBody, fallDirection), kMinForwardDistance);
+    return RotationFacing(fallDirection * forwardDistance + glm::vec3(0, toBody.y, 0));
+}
+
+}  // namespace
+
 // The camera stays where the player's eyes were, and looks at the falling body. The body is hidden as long as
 // its head is around the camera, but it has to fall meanwhile.
 void DeadCameraMode::Update(const Camera&, const Camera& gameCamera) {
@@ -124,14 +136,8 @@ void DeadCameraMode::Update(const Camera&, const Camera& gameCamera) {
     const auto body = bodyHitBox ? Ref<SceneObject>(&bodyHitBox->Owner()) : _diePlayer->GetTrans();
     const glm::vec3 eyePosition = _diePlayer->GetEyePos();
     gameCamera->Owner().SetPosition(eyePosition);
-
-    // The camera never looks straight down, because a body that passes below would then reverse the view.
-    constexpr float kMinForwardDistance = 0.8f;
-    const glm::vec3& fallDirection = _diePlayer->deathFallDirection;
     const glm::vec3 toBody = body ? body->Global().position - eyePosition : glm::vec3(0);
-    const float forwardDistance = std::max(glm::dot(toBody, fallDirection), kMinForwardDistance);
-    const glm::vec3 lookDirection = fallDirection * forwardDistance + glm::vec3(0, toBody.y, 0);
-    gameCamera->Owner().SetRotation(RotationFacing(lookDirection));
+    gameCamera->Owner().SetRotation(RotationToFallingBody(toBody, _diePlayer->deathFallDirection));
 
     const bool isBodyVisible = IsHeadAwayFromCamera(gameCamera->Owner().Global().position);
     _diePlayer->SetGVModelRender(isBodyVisible);

@@ -42,6 +42,7 @@ void GameCameraManager::Initialize(const Camera& pvCamera, const Camera& gameCam
     _pvCamera = pvCamera;
     _gameCamera = gameCamera;
     if (const auto startCamera = World::current->Find("StartCamera")) startCamera->SetActive(false);
+    // The first-person arms and ejected shells have a camera of their own, so that walls don't cover them.
     _gameCamera->layers = {"Default", "WorldModel", "Model", "Particle", "GVModel", "C4"};
     _pvCamera->layers = {"PV", "Shell"};
     const auto setMode = [this](CameraState state, ICameraMode* mode) {
@@ -58,6 +59,7 @@ void GameCameraManager::Initialize(const Camera& pvCamera, const Camera& gameCam
     _isInitialized = true;
 }
 
+// Forgets the cameras and the watched player, because both belong to the match that ends.
 void GameCameraManager::OnExitWorld() {
     _coCameraShake.Stop();
     for (auto& mode : cameraModes) mode.reset();
@@ -128,6 +130,7 @@ void GameCameraManager::SetPlayer(int characterIndex, CameraState cameraState) {
     const auto previousPlayer = FindPlayer(currentPlayer);
     currentPlayer = characterIndex;
     const bool isOtherPlayer = previousPlayer != player;
+    // The HUD also has to know when the same player is watched again after a respawn.
     if (isOtherPlayer || currentState == CameraState::DeadCam) MatchEvents::Instance().viewedPlayerChanged();
     ResetCameraFov();
     if (cameraState == CameraState::ObserveGV) mode.OnVisibleGVModel(player, true);

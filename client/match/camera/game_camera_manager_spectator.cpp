@@ -28,6 +28,7 @@ PvPlayerViewer& Viewer() { return CurrentMode().GetPvPlayerViewer(); }
 // Repeats the reload animation of a weapon that is loaded cartridge by cartridge. It ends when the server
 // says that the player has finished.
 void LoadNextCartridge() {
+    // Such a weapon has one animation before the first cartridge and one after the last.
     constexpr int kLoadsSingleCartridges = GUN_RELOAD::eHasPreReload | GUN_RELOAD::eHasPostReload;
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(Viewer().currentWeapon);
     const auto player = CurrentMode().Get3rdPlayer(GameCameraManager::Instance().currentPlayer);
@@ -87,8 +88,10 @@ void GameCameraManager::OnChangeZoom(int charIndex, int toZoomStep) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(Viewer().currentWeapon);
     if (!player || !weapon) return;
     const bool hasZoomAnimation = weapon->isZoomAnimationAction;
+    // Only raising and lowering the weapon is animated, not a change of the scope's magnification.
     const bool endsZoom = toZoomStep == 0 && player->curZoomStep != player->prevZoomStep;
-    const bool beginsZoom = toZoomStep == 1 && player->prevZoomStep != 2;
+    constexpr int kHighMagnification = 2;
+    const bool beginsZoom = toZoomStep == 1 && player->prevZoomStep != kHighMagnification;
     if (hasZoomAnimation && endsZoom) PlayPVAnimation(GamePlayer::GVSync_ZoomOut);
     if (hasZoomAnimation && beginsZoom) PlayPVAnimation(GamePlayer::GVSync_ZoomIn);
     Viewer().SetZoom(*weapon, toZoomStep, player->curZoomStep, !hasZoomAnimation);
@@ -124,23 +127,26 @@ void GameCameraManager::OnChangeWeapon(int charIndex, int weaponItemID) {
     Viewer().PlayPVAnimation(PV_ANIM_IDX_SELECT, 1);
 }
 
-// Shows a shot of the watched player, with tracers and impacts. Hits have no effect here, because the
-// shooter's client reports them to the server.
+// Shows a shot of the watched player with the first-person weapon: its animation, sound and muzzle flash, and
+// the tracer and impact of each bullet. Hits have no effect here, because the shooter's client reports them
+// to the server.
 void GameCameraManager::OnFire(int charIndex, const std::vector<glm::vec3>& directions) {
     const auto player = IsPVObserve(charIndex) ? CurrentMode().Get3rdPlayer(charIndex) : nullptr;
     const WEAPONINFO* weapon = player ? WeaponButeManager::GetWeaponInfo(Viewer().currentWeapon) : nullptr;
     if (!weapon) return;
     const bool isZoomed = player->curZoomStep > 0 && weapon->isZoomAnimationAction;
+    // The two weapons of a pair fire alternately: the left one if an even number of rounds is left.
     const bool firesLeftWeapon = weapon->bPairWeapon && player->ammoPerMagazine % 2 == 0;
     PV_ANIM_IDX animation = firesLeftWeapon ? PV_ANIM_IDX_DUAL_FIRE : PV_ANIM_IDX_FIRE;
     if (isZoomed) animation = PV_ANIM_IDX_ZOOM_FIRE;
     Viewer().PlayPVAnimation(animation, 1);
     Define::SoundMgr().PlayLocalPlayerShot(weapon->_PVGunSoundName[0]);
     Viewer().PlayFireEffect(*weapon, firesLeftWeapon);
+    constexpr bool kIsOwnShot = false;
     const glm::vec3 eyePosition = ViewPosition();
     for (const glm::vec3& direction : directions) {
-        const AttackRayResult hit =
-            CurrentMode().ProcFire(*weapon, eyePosition, direction, player->GetEnemyHitBoxLayer(), false);
+        const AttackRayResult hit = CurrentMode().ProcFire(*weapon, eyePosition, direction,
+                                                           player->GetEnemyHitBoxLayer(), kIsOwnShot);
         Viewer().PlayTracerEffect(*weapon, hit, direction, firesLeftWeapon);
     }
 }
@@ -200,6 +206,8 @@ void GameCameraManager::CheckPVObserverKnifeAttack(int attackNumber) {
     if (!weapon) return;
     const float range = weapon->fKnifeNormalRange[0];
     const float markAngle = weapon->fKnifeMarkAngle[static_cast<std::size_t>(attackNumber)];
-    const AttackRayResult hit = CurrentMode().CheckAttackRay(ViewPosition(), ViewDirection(), range, 0);
+    constexpr int kNoHitBoxes = 0;  // only walls get marks
+    const AttackRayResult hit =
+        CurrentMode().CheckAttackRay(ViewPosition(), ViewDirection(), range, kNoHitBoxes);
     CurrentMode().LeaveKnifeMark(hit, markAngle);
 }
