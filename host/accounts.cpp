@@ -165,10 +165,10 @@ OptionData Account::DefaultOptions() {
 // Describes the item as clients know it.
 InventoryItem Item::ToMessage(std::int64_t now) const {
     InventoryItem message;
-    message.UID = uid;
-    message.ID = id;
+    message.UID = uid;  // identifies the item
+    message.ID = id;    // what the item is
     message.C = count;
-    message.IA = IsActive();
+    message.IA = IsActive();  // whether its time is running
     // The message has only 16 bits for the hours.
     message.EH = static_cast<std::int16_t>(std::min<int>(hours, std::numeric_limits<std::int16_t>::max()));
     if (hours >= 0) {
@@ -312,7 +312,7 @@ Account Accounts::Create(std::string_view device, std::string_view address, std:
     account.trained = now;
     for (const StarterItem& starter : kStarterItems) {
         if (!tables_.ItemType(starter.item)) continue;
-        const Item item = AddItem(account.id, {starter.item}, false);
+        const Item item = AddItem(account.id, {starter.item}, /*isNew=*/false);
         if (starter.bag >= 0)
             Equip(account.id, starter.bag, starter.slot, item.uid);
         else if (account.character == 0)
@@ -566,16 +566,16 @@ std::vector<MailBox> Accounts::ListMails(std::int64_t account, int box, std::int
             const std::int64_t sent = std::min(row.Number(4), now);  // the clock may have been ahead
             MailBox& mail = mails.emplace_back();
             mail.UID = static_cast<int>(row.Number(0));
-            mail.SN = row.Text(1);   // sender
-            mail.TT = row.Text(2);   // title
-            mail.DES = row.Text(3);  // text
-            mail.RD = FormatDay(sent);
+            mail.SN = row.Text(1);                                    // sender
+            mail.TT = row.Text(2);                                    // title
+            mail.DES = row.Text(3);                                   // text
+            mail.RD = FormatDay(sent);                                // day on which it was sent
             mail.ID = static_cast<int>(row.Number(5));                // the attached item, 0 if there is none
             mail.C = static_cast<int>(row.Number(6));                 // how many of it
             mail.IEH = static_cast<int>(row.Number(7));               // how many hours it lasts
             mail.ERT = static_cast<int>(sent + kMailLifetime - now);  // seconds until the mail expires
             const bool isTaken = row.Number(8) != 0;
-            mail.IT = isTaken || mail.ID == 0;
+            mail.IT = isTaken || mail.ID == 0;  // whether nothing is left to take
         });
     std::ranges::sort(mails, std::greater(), &MailBox::UID);
     return mails;
@@ -652,9 +652,9 @@ std::vector<NoteBox> Accounts::ListNotes(std::int64_t account, std::int64_t now,
         {account, kNotes, before, now - kMailLifetime, kMailsPerPage}, [&](const Database::Row& row) {
             NoteBox& note = notes.emplace_back();
             note.UID = static_cast<int>(row.Number(0));
-            note.SN = row.Text(1);   // sender
-            note.DES = row.Text(2);  // text
-            note.RD = FormatDay(std::min(row.Number(3), now));
+            note.SN = row.Text(1);                              // sender
+            note.DES = row.Text(2);                             // text
+            note.RD = FormatDay(std::min(row.Number(3), now));  // day on which it was sent
         });
     return notes;
 }

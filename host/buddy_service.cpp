@@ -58,8 +58,9 @@ std::optional<QivBuddyInfo> BuddyService::InfoOf(std::int64_t account, eBuddySta
     QivBuddyInfo info;
     info.UKey = PublicKey(account);
     info.NN = other->name;
-    info.BS = state;
-    info.US = StateOf(account);
+    info.BS = state;             // in which list the player is
+    info.US = StateOf(account);  // online, in a room or playing
+    // The player's level.
     info.E = realm_.tables.LevelForExperience(other->Counter(eFixedItem::Exp));
     return info;
 }
@@ -144,7 +145,7 @@ int BuddyService::RequestFriendship(const Player& player, std::int64_t other) {
         BecomeFriends(account, other);
         return eRtn_Success;
     }
-    friends.Set(account, other, None);
+    friends.Set(account, other, None);             // takes him out of all other lists
     if (ownState == Request) return eRtn_Success;  // has asked before
     if (ownState == BlockList || !hasOtherRoom) return eRtn_DB_Max_Request_Buddy;
     if (!realm_.TryConsumeSendLimit(player, kRequestLimit, "friend requests", std::to_string(other)))
@@ -271,7 +272,7 @@ void BuddyService::SendStateChange(Player& player) {
     sentState = state;
     SYNC_CHANGE_USER_STATE push;
     push.NN = player.account.name;
-    push.US = state;
+    push.US = state;  // online, in a room or playing
     for (const auto& [other, relation] : realm_.friends.RelationsTo(account)) {
         const PlayerPtr receiver = realm_.players.FindById(other);
         if (receiver && (relation == Friend || relation == Temp)) receiver->Send(Hub::Buddy, push);
@@ -292,7 +293,9 @@ void BuddyService::RememberMatchPlayers(Player& player) {
         if (state == None || state == eBuddyState::Recommend) SetAndNotify(listOwner, other, Temp);
     };
     const int group = player.room->groupId;
-    const bool isNewMatch = std::exchange(lastGroups_[account], group) != group;
+    int& lastGroup = lastGroups_[account];
+    const bool isNewMatch = group != lastGroup;
+    lastGroup = group;
     if (isNewMatch) {
         realm_.friends.RemoveAll(account, Temp);
         player.Send(Hub::Buddy, SYNC_DELETE_ALL_TEMP_BUDDY());

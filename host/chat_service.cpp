@@ -116,8 +116,8 @@ void ChatService::Say(Player& player, const UPDATE_USER_CHAT& message) {
         if (state == Friends::State::BlockList) blockedBy.insert(other);
 
     SYNC_USER_CHAT push;
-    push.CT = message.CT;
-    push.NN = player.account.name;
+    push.CT = message.CT;           // type of chat
+    push.NN = player.account.name;  // sender
     push._msg = text;
     for (const PlayerPtr& receiver : receivers)
         if (receiver.get() != &player && !blockedBy.contains(receiver->account.id))
@@ -127,7 +127,7 @@ void ChatService::Say(Player& player, const UPDATE_USER_CHAT& message) {
 // Tells a player why his message wasn't sent.
 void ChatService::SendSystemMessage(Player& player, int textId, const std::string& argument) {
     SYNC_USER_CHAT push;
-    push.CT = kSystemMessage;
+    push.CT = kSystemMessage;  // type of chat
     push._msg =
         realm_.tables.LocalisedText(text_id::WithArgument(text_id::IdOf(textId), argument), player.language);
     player.Send(Hub::Chat, push);

@@ -68,10 +68,10 @@ ANS_LOGIN ClanService::LogIn(Connection& connection, const REQ_LOGIN& request) {
 // Describes the clan that the player belongs to, or has applied to.
 ANS_CLAN_INFO ClanService::Info(Player& player, const REQ_CLAN_INFO&) {
     ANS_CLAN_INFO answer;
-    answer.S = kNoClan;
+    answer.S = kNoClan;  // membership
     const auto membership = realm_.clans.MembershipOf(player.account.id);
     if (!membership) return answer;
-    answer.S = membership->IsMember() ? kJoined : kApplied;
+    answer.S = membership->IsMember() ? kJoined : kApplied;  // membership
     answer.ci = realm_.clans.FindById(membership->clan).value_or(ClanInfo());
     answer.cm = ToMessage(player, *membership).value();
     if (membership->IsMember()) realm_.missions.AddProgress(player, {{eMissionConditionType::eClan}});
@@ -148,7 +148,7 @@ ANS_CLAN_JOIN ClanService::Join(Player& player, const REQ_CLAN_JOIN& request) {
             if (member.grade >= kSubLeader)
                 SendClanMail(member.account, clanName, kNewApplicant, player.account.name);
     ANS_CLAN_JOIN answer;
-    answer.JT = info->JT;
+    answer.JT = info->JT;  // whether the player has joined, or waits for approval
     return answer;
 }
 
@@ -239,11 +239,11 @@ std::optional<clan::ClanMember> ClanService::ToMessage(const Player& viewer, con
     message.UKey = Player::KeyFor(viewer, member.account);
     message.NN = account->name;
     const int experience = account->Counter(eFixedItem::Exp);
-    message.P = experience;
-    message.TE = experience;
+    message.P = experience;                            // points
+    message.TE = experience;                           // total experience
     message.G = std::max(member.grade, int{kMember});  // applicants are shown as members
-    message.JD = FormatDay(member.since);
-    message.VD = FormatDay(member.lastSeen);
+    message.JD = FormatDay(member.since);              // day on which he joined
+    message.VD = FormatDay(member.lastSeen);           // day on which he was last seen
     message.CMC = member.matches;
     return message;
 }

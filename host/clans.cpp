@@ -96,10 +96,10 @@ std::vector<ClanInfo> Clans::Read(std::string_view sql, const Database::Value& v
         clan.MC = number(8);                    // number of members
         clan.MN = row.Text(9);                  // the leader's name
         clan.MMC = kMaxMembers;
-        clan.CCR = {won + lost, won, lost};
+        clan.CCR = {.CC = won + lost, .WC = won, .LC = lost};  // matches
         clan.CP = points;
         clan.CR = rank;
-        clan.L = std::min(1 + points / kPointsPerLevel, kMaxLevel);
+        clan.L = std::min(1 + points / kPointsPerLevel, kMaxLevel);  // level
     });
     return clans;
 }
@@ -155,8 +155,12 @@ std::optional<ClanInfo> Clans::ClanOfMember(std::int64_t account) {
     return clan;
 }
 
-std::vector<ClanMembership> Clans::MembersOf(std::int64_t clan) { return ReadMemberships(clan, false); }
-std::vector<ClanMembership> Clans::ApplicantsOf(std::int64_t clan) { return ReadMemberships(clan, true); }
+std::vector<ClanMembership> Clans::MembersOf(std::int64_t clan) {
+    return ReadMemberships(clan, /*areApplicants=*/false);
+}
+std::vector<ClanMembership> Clans::ApplicantsOf(std::int64_t clan) {
+    return ReadMemberships(clan, /*areApplicants=*/true);
+}
 
 // Returns either the members of a clan or its applicants, in the order in which they came.
 std::vector<ClanMembership> Clans::ReadMemberships(std::int64_t clan, bool areApplicants) {

@@ -35,6 +35,22 @@ std::uint64_t ReadNumber(std::string_view text) {
     return number;
 }
 
+// Creates the answer that tells a client how to open its new connection, and how long it can be silent or
+// broken.
+NegotiateResponse DescribeConnection(const std::string& path, const std::string& token,
+                                     const std::string& protocolVersion, const Limits& limits) {
+    NegotiateResponse response;
+    response.Url = path;
+    response.ConnectionToken = token;
+    response.ConnectionId = RandomToken();
+    response.KeepAliveTimeout = limits.connectionTimeout;
+    response.DisconnectTimeout = limits.reconnectTimeout;
+    response.TakesCallsAgain = true;
+    const bool isKnownVersion = std::ranges::count(kProtocolVersions, protocolVersion) > 0;
+    if (isKnownVersion) response.ProtocolVersion = protocolVersion;
+    return response;
+}
+
 Task<std::string> RunWork(std::function<std::string()> work) { co_return work(); }
 
 }  // namespace
@@ -243,7 +259,8 @@ HttpResponse HubServer::Answer(const std::string& step, const UrlQuery& query) {
     return {.status = 200};
 }
 
-// Creates a connection, which the client opens with its next request.
+// Creates a connection, which the client opens with its next request. The query names the hubs that the
+// client wants to use. What else it contains, like the player's language, is kept for the hubs.
 HttpResponse HubServer::Negotiate(UrlQuery query) {
     // Some parameters are stored in accounts, which are JSON and must be valid text.
     const auto isValidText = [](const auto& parameter) { return simdjson::validate_utf8(parameter.second); };
@@ -263,15 +280,7 @@ HttpResponse HubServer::Negotiate(UrlQuery query) {
     clients_[client->token] = client;
     LimitUnopened(client);
 
-    NegotiateResponse response;
-    response.Url = path_;
-    response.ConnectionToken = client->token;
-    response.ConnectionId = RandomToken();
-    response.KeepAliveTimeout = limits_.connectionTimeout;
-    response.DisconnectTimeout = limits_.reconnectTimeout;
-    response.TakesCallsAgain = true;
-    const bool isKnownVersion = std::ranges::count(kProtocolVersions, version) > 0;
-    if (isKnownVersion) response.ProtocolVersion = version;
+    const NegotiateResponse response = DescribeConnection(path_, client->token, version, limits_);
     return {.status = 200, .body = ToJson(response)};
 }
 
@@ -301,7 +310,8 @@ bool HubServer::CanServe(const std::string& step, const UrlQuery& query) const {
 // Upgrades an HTTP connection to a WebSocket, and handles its messages until it breaks or is replaced.
 Task<> HubServer::Serve(std::shared_ptr<HttpServerConnection> connection, UrlQuery query) {
     const ClientPtr client = clients_.at(query.at("connectionToken"));
-    const bool isReconnect = std::exchange(client->wasOpened, true);
+    const bool isReconnect = client->wasOpened;
+    client->wasOpened = true;
     client->address = connection->ClientAddress();
     const int socketNumber = ++client->socketCount;
     if (isReconnect && !client->Resume(ReadNumber(query["messageId"]))) {

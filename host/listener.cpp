@@ -114,8 +114,6 @@ struct Listener::Impl {
 
     // Accepts connections for as long as the servers run. If that fails, for example because there are too
     // many open files, it is tried again after a second.
-
-    // If that fails, for example because there are too many open files, it is tried again after a second.
     Task<> AcceptConnections() {
         for (;;) {
             try {
@@ -190,8 +188,9 @@ struct Listener::Impl {
         return etag;
     }
 
-    // Sends the body in chunks, so that the timeout of a slow client is for each of them, and not for the
-    // whole file.
+    // Sends an answer to a request. The body is sent in chunks, so that the timeout of a slow client is for
+    // each of them, and not for the whole file. The latency and the bandwidth of a slow network are simulated
+    // here.
     Task<> Answer(ConnectionPtr connection, Request request, int status, std::string_view body,
                   std::string etag = "") {
         constexpr int kPartialContent = 206;

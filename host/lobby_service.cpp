@@ -69,7 +69,7 @@ ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& connection, const REQ_XJ_LOBB
     answer.VIP = player.isVip;
     realm_.missions.Enter(player, answer);
     // After the missions, because those of yesterday can have sent a mail.
-    answer.GI.INM = realm_.accounts.HasUnreadMail(player.account);
+    answer.GI.INM = realm_.accounts.HasUnreadMail(player.account);  // whether there is new mail
     realm_.announcements.OnPlayerEntered(player);
     return answer;
 }
@@ -82,13 +82,14 @@ ANS_XJ_LOBBY_ENTER LobbyService::PlayerData(const Player& player) {
     answer.GI.K = account.baseLog[kKills];
     answer.GI.D = account.baseLog[kDeaths];
     answer.GI.A = account.baseLog[kAssists];
-    answer.GI.LBP = account.bag;
+    answer.GI.LBP = account.bag;  // the active bag
     answer.GI.CUID = account.character;
-    if (const auto clan = realm_.clans.ClanOfMember(account.id)) answer.GI.CU = clan->CU;
+    const auto clan = realm_.clans.ClanOfMember(account.id);
+    if (clan) answer.GI.CU = clan->CU;  // key of the clan
     answer.OD = account.options;
     answer.GD = account.counts;
-    answer.IL = ToMessage(realm_.accounts.LoadItems(account.id));
-    answer.BPL = realm_.accounts.LoadBags(account.id);
+    answer.IL = ToMessage(realm_.accounts.LoadItems(account.id));  // items
+    answer.BPL = realm_.accounts.LoadBags(account.id);             // contents of the bags
     answer.ES = Bonus(realm_.LocalTime()).events;
     return answer;
 }
@@ -150,7 +151,7 @@ ANS_CHANGE_USER_BLOB_DATA LobbyService::SetStateBit(Player& player,
         state[byte] |= 1 << bit;
     });
     ANS_CHANGE_USER_BLOB_DATA answer;
-    answer.BSB = player.account.state;
+    answer.BSB = player.account.state;  // all flags
     return answer;
 }
 
@@ -182,8 +183,18 @@ void LobbyService::RestoreItems(Player& player) {
     }
 }
 
-// Removes expired items, tells the player by mail, and returns their uids. Makes sure that he still has a
-// character and a knife. The caller saves the account.
+// Takes an expired item away from the player, and tells him by mail.
+void LobbyService::ArchiveAndNotify(Player& player, const Item& item) {
+    realm_.accounts.ArchiveExpiredItem(player.account.id, item.uid);
+    const auto* row = realm_.tables.items.GetItem(item.id);
+    if (!row) return;  // the game doesn't have this item any more
+    const std::string itemName = text_id::IdOf(row->NameStringID);
+    realm_.SendMail(player, {.title = text_id::WithArgument(text_id::kItemExpiredTitle, itemName),
+                             .text = text_id::kItemExpired});
+}
+
+// Removes expired items, and returns their uids. Makes sure that the player still has a character and a
+// knife. The caller saves the account.
 std::vector<std::int64_t> LobbyService::RemoveExpired(Player& player) {
     std::vector<std::int64_t> removed;
     Account& account = player.account;
@@ -201,15 +212,11 @@ std::vector<std::int64_t> LobbyService::RemoveExpired(Player& player) {
             realm_.accounts.StartExpiry(item, now);
         }
         if (item.HasExpired(now)) {
-            realm_.accounts.ArchiveExpiredItem(account.id, item.uid);
+            ArchiveAndNotify(player, item);
             removed.push_back(item.uid);
-            if (const auto* row = realm_.tables.items.GetItem(item.id))
-                realm_.SendMail(player, {.title = text_id::WithArgument(text_id::kItemExpiredTitle,
-                                                                        text_id::IdOf(row->NameStringID)),
-                                         .text = text_id::kItemExpired});
         } else if (realm_.tables.ItemType(item.id) == eItemCode::character) {
             if (otherCharacter == 0) otherCharacter = item.uid;
-            hasCharacter |= item.uid == account.character;
+            if (item.uid == account.character) hasCharacter = true;
         }
     }
     if (!hasCharacter) account.character = otherCharacter;
@@ -270,7 +277,7 @@ ANS_PLAYER_DEFAULT_ITEM LobbyService::StarterItems(Player& player, const REQ_PLA
         if (Accounts::IsStarter(item) && !isListed) starters.push_back(item);
     }
     ANS_PLAYER_DEFAULT_ITEM answer;
-    answer.IL = ToMessage(starters);
+    answer.IL = ToMessage(starters);  // items
     answer.GD = Accounts::StarterCounts();
     return answer;
 }
@@ -285,8 +292,8 @@ void LobbyService::SetNewItems(Player& player, const UPDATE_INVENTORY_NEW_ITEM& 
     realm_.accounts.SetNewItems(player.account.id, update.NewItemList);
 }
 
-// Makes all changes of the request, or none if one of them isn't valid. Answers with the items whose time has
-// started, because they were equipped for the first time.
+// The player has changed what is in his bags. Makes all changes of the request, or none if one of them isn't
+// valid. Answers with the items whose time has started, because they were equipped for the first time.
 ANS_BAGPACK_EVENT LobbyService::ChangeBags(Player& player, const REQ_BAGPACK_EVENT& request) {
     const std::vector<BagPackEvent>& events = request.EL;
     if (events.size() > kMaxBagEvents) throw Refusal{eRtn_Fail_BagpackEventInvalid};
@@ -390,10 +397,12 @@ void LobbyService::ReplaceOwnedItem(const Player& player, MailBox& mail) {
     const bool isTaken = mail.IT != 0;
     if (isTaken) return;
     const int itemId = mail.ID;
-    const Gift gift = realm_.ReplaceDuplicate(player, {.item = itemId, .count = mail.C, .hours = mail.IEH});
+    const int count = mail.C, hours = mail.IEH;
+    const Gift gift = realm_.ReplaceDuplicate(player, {.item = itemId, .count = count, .hours = hours});
     if (gift.item != itemId) {
         const int itemName = realm_.tables.items.GetItem(itemId)->NameStringID;
-        mail.DES = text_id::WithArgument(text_id::kAlreadyOwned, text_id::IdOf(itemName));
+        std::string& text = mail.DES;
+        text = text_id::WithArgument(text_id::kAlreadyOwned, text_id::IdOf(itemName));
     }
     mail.ID = gift.item;
     mail.C = gift.count;
@@ -406,11 +415,12 @@ ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST&
     const int before = request.LUID;  // the oldest mail that the client has got, or 0 for the first page
     ANS_MAILBOX_LIST answer;
     answer.ML = realm_.accounts.ListMails(player.account.id, box, realm_.UnixTime(), before);
-    answer.NB = realm_.accounts.UnreadBoxes(player.account);
+    answer.NB = realm_.accounts.UnreadBoxes(player.account);  // boxes with unread mails
     OnMailsListed(player, box, answer.ML, before <= 0);
     for (MailBox& mail : answer.ML) {
         ReplaceOwnedItem(player, mail);
-        for (std::string* text : {&mail.SN, &mail.TT, &mail.DES})
+        std::string &sender = mail.SN, &title = mail.TT, &description = mail.DES;
+        for (std::string* text : {&sender, &title, &description})
             *text = realm_.tables.LocalisedText(*text, player.language);
     }
     return answer;
@@ -420,7 +430,7 @@ ANS_NOTEBOX_LIST LobbyService::ListNotes(Player& player, const REQ_NOTEBOX_LIST&
     const int before = request.LUID;  // the oldest note that the client has got, or 0 for the first page
     ANS_NOTEBOX_LIST answer;
     answer.ML = realm_.accounts.ListNotes(player.account.id, realm_.UnixTime(), before);
-    answer.NB = realm_.accounts.UnreadBoxes(player.account);
+    answer.NB = realm_.accounts.UnreadBoxes(player.account);  // boxes with unread mails
     OnMailsListed(player, kNotes, answer.ML, before <= 0);
     return answer;
 }
@@ -454,13 +464,13 @@ ANS_TAKE_MAILBOX LobbyService::TakeItem(Player& player, const REQ_TAKE_MAILBOX& 
 
     ANS_TAKE_MAILBOX answer;
     answer.UID = mail.UID;
-    answer.ERT = mail.ERT;
+    answer.ERT = mail.ERT;  // seconds until the mail expires
     realm_.ChangeAccount(player, [&] {
         realm_.accounts.MarkMailTaken(account, mail);
         const auto granted = realm_.GrantGift(player, {.item = mail.ID, .count = mail.C, .hours = mail.IEH});
         if (granted.item) answer.II = granted.item->ToMessage(realm_.UnixTime());
         answer.GI = std::max(granted.counter, 0);  // index of the changed counter, for gold and the like
-        answer.C = granted.newCount;
+        answer.C = granted.newCount;               // how many the player has now
     });
     return answer;
 }
