@@ -113,8 +113,17 @@ void MoveDatabase(const std::string& from, const std::string& to) {
     for (const char* suffix : {"", "-wal", "-shm"}) fs::rename(from + suffix, to + suffix, ignored);
 }
 
+// Describes for the log what RestoreIfNeeded() has done.
+std::string RestoreMessage(FileState state, bool hasBackup, const std::string& damagedFile) {
+    std::string message = "the accounts database was ";
+    message += state == FileState::Damaged ? "damaged" : "missing";
+    message += hasBackup ? ", its last backup replaces it" : " and has no backup, all players start anew";
+    if (fs::exists(damagedFile)) message += "; the old file is now " + damagedFile;
+    return message;
+}
+
 // Makes sure that the database can be opened, and returns its name. If the file is damaged or has no players,
-// it is replaced by its backup.
+// it is replaced by its backup. The damaged file is kept under another name.
 const fs::path& RestoreIfNeeded(const fs::path& file, const Log& log) {
     const FileState state = CheckFile(file);
     if (state == FileState::Good) return file;
@@ -128,9 +137,7 @@ const fs::path& RestoreIfNeeded(const fs::path& file, const Log& log) {
         fs::copy_file(backup, restored, fs::copy_options::overwrite_existing);
         fs::rename(restored, file);
     }
-    log(std::string("the accounts database was ") + (state == FileState::Damaged ? "damaged" : "missing") +
-        (hasBackup ? ", its last backup replaces it" : " and has no backup, all players start anew") +
-        (fs::exists(damaged) ? "; the old file is now " + damaged : ""));
+    log(RestoreMessage(state, hasBackup, damaged));
     return file;
 }
 
@@ -309,7 +316,7 @@ Account Accounts::Create(std::string_view device, std::string_view address, std:
                   {account.key, nullIfEmpty(device), nullIfEmpty(address), nullIfEmpty(passwordHash)});
     account.id = database_.LastInsertId();
     account.counts = StarterCounts();
-    account.trained = now;
+    account.trained = now;  // limits the first training match that the client reports
     for (const StarterItem& starter : kStarterItems) {
         if (!tables_.ItemType(starter.item)) continue;
         const Item item = AddItem(account.id, {starter.item}, /*isNew=*/false);
@@ -366,10 +373,12 @@ bool Accounts::SetName(Account& account, const std::string& name) {
     if (IsNameTaken(name, account.id)) return false;
     const std::string newName = ToLower(name), oldName = ToLower(account.name);
     database_.Transaction([&] {
+        // The new name can be a former one, for example the player's own.
         database_.Run("DELETE FROM former_name WHERE plain_name = ?", {newName});
         if (!oldName.empty() && oldName != newName) {
             database_.Run("INSERT INTO former_name (plain_name, look, account, until) VALUES (?, ?, ?, ?)",
                           {oldName, LookalikeKey(account.name), account.id, Now() + kFormerNameLifetime});
+            // Only a few names are kept for each player, so that nobody can reserve many of them.
             database_.Run(
                 "DELETE FROM former_name WHERE account = ?1 AND rowid NOT IN (SELECT rowid FROM former_name"
                 " WHERE account = ?1 ORDER BY until DESC, rowid DESC LIMIT ?2)",
@@ -537,6 +546,7 @@ void Accounts::DeleteOldestMails(std::int64_t account, int box) {
         {account, box, kMailsPerPage - 1});
 }
 
+// Puts a mail into one of the player's boxes. The caller tells his client.
 void Accounts::SendMail(std::int64_t account, const Mail& mail, std::int64_t now) {
     // A clan's mail replaces an older one with the same title, so that repeated requests don't fill the box.
     if (mail.box == kClanMail)
@@ -550,8 +560,9 @@ void Accounts::SendMail(std::int64_t account, const Mail& mail, std::int64_t now
          mail.gift.hours});
 }
 
-// Returns one page of a mail box. Expired mails aren't listed, but stay in the database until others need the
-// space.
+// Returns one page of a mail box: the mails that are older than `before`, or the first page if that is 0. The
+// first page prefers mails with an item that the player hasn't taken, so that newer mails never hide them.
+// Expired mails aren't listed, but stay in the database until others need the space.
 std::vector<MailBox> Accounts::ListMails(std::int64_t account, int box, std::int64_t now,
                                          std::int64_t before) {
     std::vector<MailBox> mails;
@@ -659,6 +670,7 @@ std::vector<NoteBox> Accounts::ListNotes(std::int64_t account, std::int64_t now,
     return notes;
 }
 
+// Deletes these mails of a box, and returns those that were there.
 std::vector<int> Accounts::DeleteMails(std::int64_t account, int box, const std::set<int>& uids) {
     std::vector<int> deleted;
     Transaction([&] {

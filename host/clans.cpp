@@ -173,13 +173,16 @@ std::vector<ClanMembership> Clans::ReadMemberships(std::int64_t clan, bool areAp
     return memberships;
 }
 
+// Adds a clan without members to the database, and returns its id.
 std::int64_t Clans::Create(const REQ_CLAN_CREATE& request, std::int64_t now) {
+    const std::string &name = request.CN, &description = request.DSC;
+    const std::int64_t joinType = request.JT;
     const ClanMarkInfo& emblem = request.MI;
     database_.Run(
         "INSERT INTO clan (name, plain_name, text, join_type, symbol, background, frame, made)"
         " VALUES (?, ?, ?, ?, ?, ?, ?, ?)",
-        {request.CN, engine::ToLower(request.CN), request.DSC, std::int64_t{request.JT},
-         std::int64_t{emblem.M}, std::int64_t{emblem.BG}, std::int64_t{emblem.F}, now});
+        {name, engine::ToLower(name), description, joinType, std::int64_t{emblem.M}, std::int64_t{emblem.BG},
+         std::int64_t{emblem.F}, now});
     return database_.LastInsertId();
 }
 

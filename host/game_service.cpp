@@ -212,7 +212,7 @@ void GameService::GiveUpOtherMatches(Player& player, const Room* except) {
 // A player who returns to the match that he was disconnected from can always enter its room. For others, it
 // has to be open and have space.
 ANS_JOIN_ROOM GameService::JoinRoom(Player& player, const REQ_JOIN_ROOM& request) {
-    const auto found = rooms_.find(request.RN);
+    const auto found = rooms_.find(request.RN);  // room number
     if (found == rooms_.end()) throw Refusal{eRtn_JoinRoom_EmptyRoom};
     Room& room = found->second;
     const bool returns = RoomToReturnTo(player) == &room;
@@ -343,12 +343,13 @@ ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
         return other->isInLobby && !other->room && AreInSameGroup(player, *other);
     });
     const bool hasCompany = hasGroup || HasDeadlineAfter(quickJoinDeadlines_, now, &player);
-    if (!room && !hasCompany && !isSearchOver) throw RetryLater();
+    if (!room && !hasCompany && !isSearchOver) throw RetryLater();  // the server repeats this call soon
     quickJoinDeadlines_.erase(&player);
     trainingUntil_.erase(&player);
 
     if (!room) {
-        if (!hasCompany && !HasDeadlineAfter(trainingUntil_, now)) {
+        const bool isAlone = !hasCompany && !HasDeadlineAfter(trainingUntil_, now);
+        if (isAlone) {
             trainingUntil_[&player] = now + kTrainingTime;
             throw Refusal{eRtn_Room_User_Go_To_Training};
         }
@@ -459,7 +460,7 @@ bool GameService::AreRulesValid(const REQ_CHANGE_WAITING_ROOM_INFO& request) con
 // allow them, and so have players who are too many for a raid.
 ANS_CHANGE_WAITING_ROOM_INFO GameService::ChangeRules(Player& player,
                                                       const REQ_CHANGE_WAITING_ROOM_INFO& request) {
-    Room& room = EditableRoom(player, request.RN);
+    Room& room = EditableRoom(player, request.RN);  // room number
     const int newMode = request.eMI;
     if (!AreRulesValid(request)) throw Refusal{eRtn_FailRuleDontfind};
     const bool canBeObserved = realm_.tables.FindMode(newMode)->CanObserver;
@@ -493,9 +494,10 @@ void GameService::DistributeTeams(Room& room) {
     }
 }
 
+// The master sets, changes or removes the room's password.
 ANS_CHANGE_WAITING_ROOM_PASSWORD GameService::ChangePassword(
     Player& player, const REQ_CHANGE_WAITING_ROOM_PASSWORD& request) {
-    Room& room = EditableRoom(player, request.RN);
+    Room& room = EditableRoom(player, request.RN);  // room number
     const std::string& password = request.PW;
     if (Utf16Length(password) > GameDefine::MAX_GAME_ROOM_PASSWORD_LENGTH)
         throw Refusal{eRtn_Room_Password_Len_Error};
@@ -513,7 +515,7 @@ ANS_CHANGE_WAITING_ROOM_PASSWORD GameService::ChangePassword(
 // Allows or forbids observers, or joining the running match.
 ANS_CHANGE_ROOM_ALLOW_TYPE GameService::ChangePermission(Player& player,
                                                          const REQ_CHANGE_ROOM_ALLOW_TYPE& request) {
-    Room& room = EditableRoom(player, request.RN);
+    Room& room = EditableRoom(player, request.RN);  // room number
     const auto* mode = realm_.tables.FindMode(room.Mode());
     const bool canBeObserved = mode && mode->CanObserver, canBeJoinedLate = mode && mode->CanInstrusion;
     const int permission = request.RAT;
@@ -542,7 +544,7 @@ ANS_CHANGE_ROOM_ALLOW_TYPE GameService::ChangePermission(Player& player,
 // Moves the player to another team, or to the observers. After the start, only players who join the match
 // late can still choose their team.
 void GameService::ChangeTeam(Player& player, const UPDATE_CHANGE_TEAM& report) {
-    Room& room = RoomOf(player, report.RN);
+    Room& room = RoomOf(player, report.RN);  // room number
     Seat& seat = *room.SeatOf(player);
     const int newTeam = report.TI;
     const bool isLateJoiner = room.match && !room.match->Find(player) && !room.match->TeamToReturnTo(player);
@@ -568,7 +570,7 @@ void GameService::BroadcastVipState(Player& player, const UPDATE_ROOM_USER_VIP_S
 
 // The master has pressed the start button. All clients count down and report when they have finished.
 void GameService::StartCountdown(Player& player, const UPDATE_GAME_START_COUNT& report) {
-    Room& room = RoomOf(player, report.RN);
+    Room& room = RoomOf(player, report.RN);  // room number
     if (room.phase == Room::Phase::Countdown) return;
     const bool canStart = room.master == &player && room.phase == Room::Phase::Waiting &&
                           HasEnoughPlayers(room.Mode(), room.TeamSize(0), room.TeamSize(1));
@@ -585,11 +587,13 @@ void GameService::StartCountdown(Player& player, const UPDATE_GAME_START_COUNT& 
 }
 
 void GameService::CancelCountdown(Player& player, const UPDATE_GAME_START_CANCEL& report) {
-    Room& room = RoomOf(player, report.RN);
+    Room& room = RoomOf(player, report.RN);  // room number
     if (room.master == &player && room.phase == Room::Phase::Countdown)
         StopCountdown(room, kCancelledByMaster);
 }
 
+// Tells the players why the match doesn't start. They are in the waiting room again, and can change the
+// rules.
 void GameService::StopCountdown(Room& room, int reason) {
     realm_.timers.Cancel(*room.countdownTimer);
     room.countdownTimer.reset();
@@ -602,7 +606,7 @@ void GameService::StopCountdown(Room& room, int reason) {
 // Each client reports when its countdown is over. The match starts after the last one, or a short time after
 // the first one.
 void GameService::FinishCountdown(Player& player, const UPDATE_GAME_START& report) {
-    Room& room = RoomOf(player, report.RN);
+    Room& room = RoomOf(player, report.RN);  // room number
     if (room.phase != Room::Phase::Countdown) return;
     const bool isFirst = std::ranges::none_of(room.seats, &Seat::isCountdownOver);
     room.SeatOf(player)->isCountdownOver = true;
@@ -803,7 +807,8 @@ int GameService::MaxTrainingKills(std::int64_t duration) const {
     return static_cast<int>(std::min<std::int64_t>(duration / kMinTimePerKill, largestGoal));
 }
 
-// A training match runs on the client alone. The server only gets its result, and rewards what is plausible.
+// A training match against bots runs on the client alone. The server only gets its result, and rewards what
+// is plausible, because the client could report anything.
 game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
                                                      const game::REQ_TRAINING_GAME_END& request) {
     constexpr std::int64_t kMinMatchTime = 30;  // seconds; shorter ones don't count for missions

@@ -17,6 +17,7 @@ constexpr std::size_t kMaxUnopened = 2000;  // connections that clients have neg
 constexpr Milliseconds kHandshakeTimeout{10'000}, kPollInterval{10}, kRetryInterval{200};
 constexpr std::string_view kProtocolVersions[] = {"1.2", "1.3", "1.4", "1.5", "2.0", "2.1"};
 
+// Returns a name for a connection that nobody can guess: 32 hexadecimal digits.
 std::string RandomToken() {
     static std::random_device random;
     std::string token;
@@ -74,6 +75,7 @@ public:
         const bool isUnreliable = delivery == Delivery::Unreliable;
         const bool isSlow = !socket || buffer_.QueuedBytes() > server_.limits_.maxUnsentBytes / 4;
         if (isUnreliable && isSlow) return;
+        // In the protocol, H is the hub, M the method, and A the list of its arguments.
         std::string json = "{\"H\":";
         WriteText(hub, json);
         json += ",\"M\":";
@@ -108,6 +110,7 @@ public:
         for (auto& push : std::exchange(pushesAfterAnswer_, {})) Send(std::move(push));
     }
     void EndCall(std::string_view id, const std::optional<std::string>& result) {
+        // In the protocol, I is the id of the call, and R its result.
         std::string json = "\"I\":";
         WriteText(id, json);
         if (result) {
@@ -377,6 +380,7 @@ void HubServer::Remove(ClientPtr client) {
 
 // Runs the call that a client's message contains. If the client sends too many of them, the call has to wait.
 Task<> HubServer::HandleMessage(ClientPtr client, std::string_view text) {
+    // Keeps the client's next message waiting until this one is handled, so that calls run in their order.
     struct Guard {
         explicit Guard(ClientConnection& client) : client(client) { client.isHandlingMessage = true; }
         ~Guard() { client.isHandlingMessage = false; }

@@ -70,6 +70,7 @@ std::string ResponseHeader(const HttpServerConnection::Request& request, int sta
 
 }  // namespace
 
+// Reads all files of a folder into memory, by their paths in that folder.
 Files ReadFiles(const std::filesystem::path& folder) {
     Files files;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
@@ -245,6 +246,7 @@ Listener::~Listener() {
 unsigned short Listener::Port() const { return impl_->httpListener.Port(); }
 std::string Listener::Address() const { return impl_->httpListener.Address(); }
 
+// Starts the thread that accepts connections, answers requests and runs the timers.
 void Listener::Start(const Files& files, HubHandler& handler, Timers& timers, const Limits& limits, Log log) {
     const std::string hubPath(kHubPath.substr(0, kHubPath.size() - 1));  // without the "/" at its end
     impl_->files = &files;

@@ -127,11 +127,13 @@ ANS_USER_BLOB_DATA LobbyService::StateBits(Player& player, const REQ_USER_BLOB_D
     const bool hasNewLevel = account.rewardedLevel < realm_.tables.LevelForExperience(player.Experience());
 
     ANS_USER_BLOB_DATA answer;
-    answer.BSB = account.state;
+    answer.BSB = account.state;  // flags that the client has set: see SetStateBit()
     answer.BSB.front() |= kHasPartnerReward;
-    answer.BPB = {static_cast<std::uint8_t>((opensAttendance ? kOpenAttendance : 0) |
-                                            (hasNewLevel ? kOpenLevelRewards : 0) |
-                                            (HasDailyPackage(account) ? kOpenDailyPackage : 0))};
+    int openedPages = 0;
+    if (opensAttendance) openedPages |= kOpenAttendance;
+    if (hasNewLevel) openedPages |= kOpenLevelRewards;
+    if (HasDailyPackage(account)) openedPages |= kOpenDailyPackage;
+    answer.BPB = {static_cast<std::uint8_t>(openedPages)};
     if (opensAttendance)
         realm_.TryChangeAccount(player, "can't save that a player has seen the daily rewards",
                                 [&] { account.greeted = today; });
@@ -142,8 +144,9 @@ ANS_USER_BLOB_DATA LobbyService::StateBits(Player& player, const REQ_USER_BLOB_D
 // gift.
 ANS_CHANGE_USER_BLOB_DATA LobbyService::SetStateBit(Player& player,
                                                     const REQ_CHANGE_USER_BLOB_DATA& request) {
-    const std::size_t byte = request.blobIndex / 8;
-    const int bit = request.blobIndex % 8;
+    const int flag = request.blobIndex;  // number of the flag; each byte has eight of them
+    const std::size_t byte = flag / 8;
+    const int bit = flag % 8;
     if (byte >= kMaxStateBytes) throw Refusal{eRtn_Unknown_Event_Blob_Type};
     realm_.ChangeAccount(player, [&] {
         auto& state = player.account.state;
@@ -352,6 +355,7 @@ void LobbyService::UpdateVip(Player& player) {
 
 // Some missions ask to equip armour, or to put a main weapon into every bag.
 void LobbyService::CountBagMissions(Player& player, const std::vector<BagPackEvent>& events) {
+    // The slots after those for weapons are for armour and clothes.
     const auto equipsArmour = [](const BagPackEvent& event) {
         return event.equip && event.slotIndex >= kWeaponSlotCount;
     };
@@ -377,7 +381,7 @@ void LobbyService::ChooseBag(Player& player, const UPDATE_CHANGE_BAGPACK& update
 
 // Changes the player's character. The time of a limited one starts when it is chosen for the first time.
 ANS_CHANGE_CHARACTER LobbyService::ChooseCharacter(Player& player, const REQ_CHANGE_CHARACTER& request) {
-    auto item = realm_.accounts.FindItem(player.account.id, request.UID);
+    auto item = realm_.accounts.FindItem(player.account.id, request.UID);  // the chosen character
     if (!item || realm_.tables.ItemType(item->id) != eItemCode::character)
         throw Refusal{eRtn_User_Inven_Dont_Exist_UID};
     realm_.ChangeAccount(player, [&] {
@@ -455,7 +459,9 @@ void LobbyService::OnMailsListed(Player& player, std::size_t box, const std::vec
 // Gives the player the item that a mail contains.
 ANS_TAKE_MAILBOX LobbyService::TakeItem(Player& player, const REQ_TAKE_MAILBOX& request) {
     const std::int64_t account = player.account.id, uid = request.UID;
-    auto mails = realm_.accounts.ListMails(account, request.MT, realm_.UnixTime(), uid + 1);
+    const int box = request.MT;
+    // The newest mail before the next uid is the one with this uid, if it is still there.
+    auto mails = realm_.accounts.ListMails(account, box, realm_.UnixTime(), uid + 1);
     if (mails.empty() || mails.front().UID != uid) throw Refusal{eRtn_MailBox_Not_Found_UID};
     MailBox& mail = mails.front();
     const bool isTaken = mail.IT != 0;
@@ -478,10 +484,11 @@ ANS_TAKE_MAILBOX LobbyService::TakeItem(Player& player, const REQ_TAKE_MAILBOX& 
 // Deletes one mail, or all that the client has listed.
 ANS_DELETE_MAILBOX LobbyService::DeleteMails(Player& player, const REQ_DELETE_MAILBOX& request) {
     const bool deletesAll = request.RT != 0;
-    if (!deletesAll && request.UID <= 0) throw Refusal{eRtn_MailBox_Not_Found_UID};
-    const std::set<int> uids = deletesAll ? player.listedMails[request.MT] : std::set{request.UID};
+    const int box = request.MT, uid = request.UID;
+    if (!deletesAll && uid <= 0) throw Refusal{eRtn_MailBox_Not_Found_UID};
+    const std::set<int> uids = deletesAll ? player.listedMails[box] : std::set{uid};
     ANS_DELETE_MAILBOX answer;
-    answer.DM = realm_.accounts.DeleteMails(player.account.id, request.MT, uids);
+    answer.DM = realm_.accounts.DeleteMails(player.account.id, box, uids);
     return answer;
 }
 

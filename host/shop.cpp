@@ -111,7 +111,7 @@ void Shop::CountPurchase(Player& player, int item) {
 // Sells an item of the shop. The content of boxes and packages reaches the client in other messages, so that
 // the answer only describes the price and a single item.
 ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& request) {
-    const Offer& offer = FindOffer(request.ID);
+    const Offer& offer = FindOffer(request.ID);  // row of the shop table
     const int item = offer.GetItemCode, count = std::max(offer.GetItemCount + offer.BonusGetItemCount, 1);
     const auto kind = realm_.tables.ItemType(item);
     if (!kind) throw Refusal{eRtn_ShopItem_ItemInfo_Is_Null};
@@ -146,7 +146,7 @@ ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& request) {
 
 // Sells more time for an item that the player has for a limited time.
 ANS_ITEM_PERIOD_EXTENTION Shop::Extend(Player& player, const REQ_ITEM_PERIOD_EXTENTION& request) {
-    const Offer& offer = FindOffer(request.SIID);
+    const Offer& offer = FindOffer(request.SIID);  // row of the shop table
     auto item = realm_.accounts.FindItem(player.account.id, request.IUID);
     if (!item || item->id != offer.GetItemCode) throw Refusal{eRtn_User_Inven_Dont_Exist_UID};
     if (item->hours < 0) throw Refusal{eRtn_user_Inven_Item_Is_Unlimited};

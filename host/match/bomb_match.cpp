@@ -50,6 +50,7 @@ void BombMatch::OnTimeUp() {
     if (!isPlanted_) EndRound(DefendingTeam(), kWonByElimination);
 }
 
+// Clients show a separate countdown for the bomb, once it is planted.
 void BombMatch::BroadcastTimeLeft() {
     RoundMatch::BroadcastTimeLeft();
     if (!isPlanted_) return;
@@ -147,7 +148,7 @@ void BombMatch::FinishPlanting(Fighter& planter, const UPDATE_FINISH_SETUP_C4& r
     if (!HasFinishedWork(planter, kPlantTime, retry)) return;
 
     isPlanted_ = true;
-    site_ = std::clamp(report.SI, 1, 2);
+    site_ = std::clamp(report.SI, 1, 2);  // bomb site A or B
     carrier_ = kNobody;
     bombPosition_ = position;
     ++planter.baseLog[kBombsPlanted];

@@ -27,6 +27,7 @@ constexpr double kPreparationTime = GameDefine::ROUND_START_READY_WAITING_TIME_S
 constexpr double kTimeBetweenRounds = GameDefine::RoundEndWaitTime / 1000.0;
 constexpr double kSpawnProtection = GameDefine::RESAWN_SUPERMODE_TIME_SEC;
 
+// Each game mode has a class with its rules. Team death match is the default.
 std::unique_ptr<Match> CreateForMode(int mode, Realm& realm, Room& room) {
     switch (mode) {
         case ModeIndex_DeathMatch:
@@ -150,6 +151,7 @@ void Match::StartRound() {
     ScheduleInRound(kPreparationTime, [this] { StartPlaying(); });
 }
 
+// Tells all clients the scores of both teams, and what is needed to win.
 void Match::BroadcastScores() {
     SYNC_GAME_REPLICATION_INFO_ALL scores;
     scores.blScore = static_cast<std::int16_t>(score_[0]);
@@ -345,6 +347,7 @@ void Match::EndMatch(int winner) {
     MatchResults results = CreateResults();
     for (Fighter* fighter : contestants) results.Reward(*fighter, outcomeOf(*fighter));
     SendResults(results, winner);
+    // If the opponents have left early, the match isn't in the players' records, and they are told so.
     if (round_ > 0 && !results.IsRecorded()) {
         constexpr const char* kNotRecordedText = "#110742";
         for (const Fighter* fighter : contestants)

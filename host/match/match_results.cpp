@@ -76,6 +76,7 @@ void MatchResults::Reward(Fighter& fighter, Outcome outcome) {
         for (const Gift& prize : PrizesFor(fighter, outcome)) {
             const auto granted = realm_.GrantGift(player, prize);
             const Gift& gift = granted.gift;
+            // The list of results shows only what was given, so that the uid is 0.
             entry.prizes.push_back(Item{0, gift.item, gift.count, gift.hours}.ToMessage(0));
             if (granted.item) entry.changedItems.push_back(granted.item->ToMessage(realm_.UnixTime()));
         }

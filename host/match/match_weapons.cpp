@@ -108,6 +108,7 @@ bool Match::IsWeaponAllowed(const WeaponData& weapon) const {
     return !onlyClass || weapon.Class == *onlyClass || weapon.Class == WEAPON_CLASS_STRIKE;
 }
 
+// Returns the weapons that the fighter has brought and that this game mode allows, with full magazines.
 std::vector<EquipWeaponInfo> Match::StartingWeapons(const Fighter& fighter) const {
     std::vector<EquipWeaponInfo> weapons;
     for (int slot = 0; slot < kWeaponSlotCount; ++slot) {
@@ -324,6 +325,7 @@ void Match::FireLauncher(Fighter& shooter, const UPDATE_FIRE_LAUNCHER& report) {
 // hit.
 void Match::ExplodeProjectile(Fighter& shooter, const UPDATE_EXPLOSION_LAUNCHER& report) {
     const int item = report.WI;
+    const glm::vec3 explosion = report.EP;
     const auto state = shooter.weaponStates.find(item);
     const WeaponData* weapon = FindWeaponData(item);
     if (!weapon || weapon->Class != WEAPON_CLASS_LAUNCHER || state == shooter.weaponStates.end()) return;
@@ -338,7 +340,7 @@ void Match::ExplodeProjectile(Fighter& shooter, const UPDATE_EXPLOSION_LAUNCHER&
 
     const auto projectile = std::ranges::find_if(shooter.projectiles, [&](const Projectile& candidate) {
         return candidate.item == item && !candidate.isExplosionShown &&
-               candidate.CanExplodeAt(report.EP, Now());
+               candidate.CanExplodeAt(explosion, Now());
     });
     if (projectile == shooter.projectiles.end()) return;
     projectile->isExplosionShown = true;
@@ -346,12 +348,12 @@ void Match::ExplodeProjectile(Fighter& shooter, const UPDATE_EXPLOSION_LAUNCHER&
     SYNC_EXPLOSION_LAUNCHER push;
     push.CI = static_cast<std::int16_t>(shooter.index);  // the shooter
     push.EP = report.EP;                                 // position of the explosion
-    std::vector<std::int16_t>& victims = push.CIL;
+    std::vector<std::int16_t>& victims = push.CIL;       // without players who have left
     for (const auto& fighter : fighters_)
         if (std::ranges::count(reportedVictims, fighter->index) > 0)
             victims.push_back(static_cast<std::int16_t>(fighter->index));
     Broadcast(push, shooter.player);
-    for (const int victim : victims) DamageByExplosion(shooter, item, report.EP, victim);
+    for (const int victim : victims) DamageByExplosion(shooter, item, explosion, victim);
 }
 
 // Damages a player whom an explosion has hit on the attacker's client. If the projectile can't have exploded
@@ -557,7 +559,7 @@ bool Match::UseSupplyItem(Fighter& user, int targetIndex, const QivData::Consuma
 void Match::BreakObject(Fighter& fighter, const UPDATE_BREAK_OBJECT& report) {
     const int object = report.ON;
     if (object < 0 || object >= kMaxMapObjects) return;
-    const bool isNewlyBroken = brokenObjects_.insert(object).second;
+    const bool isNewlyBroken = brokenObjects_.insert(object).second;  // several shots can hit it
     if (!isNewlyBroken) return;
     SYNC_BREAK_OBJECT push;
     push.ON = object;
@@ -573,6 +575,7 @@ void Match::SwitchObject(Fighter& fighter, const UPDATE_USE_OBJECT& report) {
     const bool isOn = report.S != 0;
     if (object < 0 || object >= kMaxMapObjects) return;
     if (!realm_.rateLimiter.TryConsume(kLimit, "switched objects of " + fighter.player->account.key)) return;
+    // Nothing has changed if the object is in the reported state already.
     const bool hasChanged =
         isOn ? switchedObjects_.insert(object).second : switchedObjects_.erase(object) > 0;
     if (!hasChanged) return;

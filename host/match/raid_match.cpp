@@ -86,7 +86,8 @@ std::vector<int> RaidMatch::GunsThatNobodyHas() const {
     std::set<int> carriedItems;
     for (const Seat& seat : room_.seats) {
         const UserEquipData loadout = LoadoutOf(*seat.player);
-        carriedItems.insert(loadout.BID.begin(), loadout.BID.end());
+        const std::vector<int>& itemsBySlot = loadout.BID;
+        carriedItems.insert(itemsBySlot.begin(), itemsBySlot.end());
     }
     std::vector<int> guns;
     for (const auto& row : realm_.tables.items.Infos.Info) {
@@ -192,7 +193,7 @@ void RaidMatch::SendPreloadInfo() {
     for (const auto& fighter : fighters_) fighter->player->Send(Hub::Game, StageListFor(*fighter->player));
 }
 
-// The list of all stages, with their monsters and boxes, and of all players.
+// Lists all stages, with their monsters and boxes, and all players. Clients load them before the raid starts.
 SYNC_STAGE_LIST_INFO RaidMatch::StageListFor(const Player& viewer) {
     SYNC_STAGE_LIST_INFO list;
     for (const Stage& stage : stages_) list.SI.push_back(stage.info);
@@ -246,6 +247,7 @@ std::optional<int> RaidMatch::WinnerWithoutOpponents() const {
     return kMonstersWin;
 }
 
+// Called when a player dies, gives up or leaves. Ends the raid if nobody can go on.
 void RaidMatch::CheckForWinner() {
     if (phase_ != Phase::Playing) return;
     if (const auto winner = WinnerWithoutOpponents()) return EndMatch(*winner);
@@ -327,6 +329,7 @@ void RaidMatch::CheckTimeConditions() {
         }
         if (isSiege && IsAnybodyAlive()) return EndStage();
         if (hasTimeLimit || TimeLeftInSiege() < -kPaymentDelay) return EndMatch(kMonstersWin);
+        // A siege whose players are all dead: one of them may still be revived.
         return ScheduleInRound(kRetryInterval, [this] { CheckTimeConditions(); });
     }
 }
@@ -402,6 +405,7 @@ glm::vec3 RaidMatch::StartPosition(const Fighter& fighter) const {
     return fighter.position;
 }
 
+// Places a player in the current stage with full health and all his weapons.
 void RaidMatch::SpawnAtStageStart(Fighter& fighter) {
     fighter.isAlive = true;
     RestoreHealth(fighter);
