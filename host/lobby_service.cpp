@@ -355,7 +355,7 @@ void LobbyService::UpdateVip(Player& player) {
 
 // Some missions ask to equip armour, or to put a main weapon into every bag.
 void LobbyService::CountBagMissions(Player& player, const std::vector<BagPackEvent>& events) {
-    // The slots after those for weapons are for armour and clothes.
+    // The slots after those for weapons are for armour.
     const auto equipsArmour = [](const BagPackEvent& event) {
         return event.equip && event.slotIndex >= kWeaponSlotCount;
     };
