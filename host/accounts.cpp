@@ -113,8 +113,17 @@ void MoveDatabase(const std::string& from, const std::string& to) {
     for (const char* suffix : {"", "-wal", "-shm"}) fs::rename(from + suffix, to + suffix, ignored);
 }
 
+// Describes for the log what RestoreIfNeeded() has done.
+std::string RestoreMessage(FileState state, bool hasBackup, const std::string& damagedFile) {
+    std::string message = "the accounts database was ";
+    message += state == FileState::Damaged ? "damaged" : "missing";
+    message += hasBackup ? ", its last backup replaces it" : " and has no backup, all players start anew";
+    if (fs::exists(damagedFile)) message += "; the old file is now " + damagedFile;
+    return message;
+}
+
 // Makes sure that the database can be opened, and returns its name. If the file is damaged or has no players,
-// it is replaced by its backup.
+// it is replaced by its backup. The damaged file is kept under another name.
 const fs::path& RestoreIfNeeded(const fs::path& file, const Log& log) {
     const FileState state = CheckFile(file);
     if (state == FileState::Good) return file;
@@ -128,9 +137,7 @@ const fs::path& RestoreIfNeeded(const fs::path& file, const Log& log) {
         fs::copy_file(backup, restored, fs::copy_options::overwrite_existing);
         fs::rename(restored, file);
     }
-    log(std::string("the accounts database was ") + (state == FileState::Damaged ? "damaged" : "missing") +
-        (hasBackup ? ", its last backup replaces it" : " and has no backup, all players start anew") +
-        (fs::exists(damaged) ? "; the old file is now " + damaged : ""));
+    log(RestoreMessage(state, hasBackup, damaged));
     return file;
 }
 
@@ -165,10 +172,10 @@ OptionData Account::DefaultOptions() {
 // Describes the item as clients know it.
 InventoryItem Item::ToMessage(std::int64_t now) const {
     InventoryItem message;
-    message.UID = uid;
-    message.ID = id;
+    message.UID = uid;  // identifies the item
+    message.ID = id;    // what the item is
     message.C = count;
-    message.IA = IsActive();
+    message.IA = IsActive();  // whether its time is running
     // The message has only 16 bits for the hours.
     message.EH = static_cast<std::int16_t>(std::min<int>(hours, std::numeric_limits<std::int16_t>::max()));
     if (hours >= 0) {
@@ -309,10 +316,10 @@ Account Accounts::Create(std::string_view device, std::string_view address, std:
                   {account.key, nullIfEmpty(device), nullIfEmpty(address), nullIfEmpty(passwordHash)});
     account.id = database_.LastInsertId();
     account.counts = StarterCounts();
-    account.trained = now;
+    account.trained = now;  // limits the first training match that the client reports
     for (const StarterItem& starter : kStarterItems) {
         if (!tables_.ItemType(starter.item)) continue;
-        const Item item = AddItem(account.id, {starter.item}, false);
+        const Item item = AddItem(account.id, {starter.item}, /*isNew=*/false);
         if (starter.bag >= 0)
             Equip(account.id, starter.bag, starter.slot, item.uid);
         else if (account.character == 0)
@@ -366,10 +373,12 @@ bool Accounts::SetName(Account& account, const std::string& name) {
     if (IsNameTaken(name, account.id)) return false;
     const std::string newName = ToLower(name), oldName = ToLower(account.name);
     database_.Transaction([&] {
+        // The new name can be a former one, for example the player's own.
         database_.Run("DELETE FROM former_name WHERE plain_name = ?", {newName});
         if (!oldName.empty() && oldName != newName) {
             database_.Run("INSERT INTO former_name (plain_name, look, account, until) VALUES (?, ?, ?, ?)",
                           {oldName, LookalikeKey(account.name), account.id, Now() + kFormerNameLifetime});
+            // Only a few names are kept for each player, so that nobody can reserve many of them.
             database_.Run(
                 "DELETE FROM former_name WHERE account = ?1 AND rowid NOT IN (SELECT rowid FROM former_name"
                 " WHERE account = ?1 ORDER BY until DESC, rowid DESC LIMIT ?2)",
@@ -537,6 +546,7 @@ void Accounts::DeleteOldestMails(std::int64_t account, int box) {
         {account, box, kMailsPerPage - 1});
 }
 
+// Puts a mail into one of the player's boxes. The caller tells his client.
 void Accounts::SendMail(std::int64_t account, const Mail& mail, std::int64_t now) {
     // A clan's mail replaces an older one with the same title, so that repeated requests don't fill the box.
     if (mail.box == kClanMail)
@@ -550,8 +560,9 @@ void Accounts::SendMail(std::int64_t account, const Mail& mail, std::int64_t now
          mail.gift.hours});
 }
 
-// Returns one page of a mail box. Expired mails aren't listed, but stay in the database until others need the
-// space.
+// Returns one page of a mail box: the mails that are older than `before`, or the first page if that is 0. The
+// first page prefers mails with an item that the player hasn't taken, so that newer mails never hide them.
+// Expired mails aren't listed, but stay in the database until others need the space.
 std::vector<MailBox> Accounts::ListMails(std::int64_t account, int box, std::int64_t now,
                                          std::int64_t before) {
     std::vector<MailBox> mails;
@@ -566,16 +577,16 @@ std::vector<MailBox> Accounts::ListMails(std::int64_t account, int box, std::int
             const std::int64_t sent = std::min(row.Number(4), now);  // the clock may have been ahead
             MailBox& mail = mails.emplace_back();
             mail.UID = static_cast<int>(row.Number(0));
-            mail.SN = row.Text(1);   // sender
-            mail.TT = row.Text(2);   // title
-            mail.DES = row.Text(3);  // text
-            mail.RD = FormatDay(sent);
+            mail.SN = row.Text(1);                                    // sender
+            mail.TT = row.Text(2);                                    // title
+            mail.DES = row.Text(3);                                   // text
+            mail.RD = FormatDay(sent);                                // day on which it was sent
             mail.ID = static_cast<int>(row.Number(5));                // the attached item, 0 if there is none
             mail.C = static_cast<int>(row.Number(6));                 // how many of it
             mail.IEH = static_cast<int>(row.Number(7));               // how many hours it lasts
             mail.ERT = static_cast<int>(sent + kMailLifetime - now);  // seconds until the mail expires
             const bool isTaken = row.Number(8) != 0;
-            mail.IT = isTaken || mail.ID == 0;
+            mail.IT = isTaken || mail.ID == 0;  // whether nothing is left to take
         });
     std::ranges::sort(mails, std::greater(), &MailBox::UID);
     return mails;
@@ -652,13 +663,14 @@ std::vector<NoteBox> Accounts::ListNotes(std::int64_t account, std::int64_t now,
         {account, kNotes, before, now - kMailLifetime, kMailsPerPage}, [&](const Database::Row& row) {
             NoteBox& note = notes.emplace_back();
             note.UID = static_cast<int>(row.Number(0));
-            note.SN = row.Text(1);   // sender
-            note.DES = row.Text(2);  // text
-            note.RD = FormatDay(std::min(row.Number(3), now));
+            note.SN = row.Text(1);                              // sender
+            note.DES = row.Text(2);                             // text
+            note.RD = FormatDay(std::min(row.Number(3), now));  // day on which it was sent
         });
     return notes;
 }
 
+// Deletes these mails of a box, and returns those that were there.
 std::vector<int> Accounts::DeleteMails(std::int64_t account, int box, const std::set<int>& uids) {
     std::vector<int> deleted;
     Transaction([&] {

@@ -40,7 +40,7 @@ void Announcements::ScheduleClosing(int seconds) {
     const bool wasClosing = IsClosing();
     closingTime_ = seconds > 0 ? realm_.timers.Now() + seconds : 0;
     SYNC_NOTICE cancellation;
-    cancellation.NT = kClosingCancelled;
+    cancellation.NT = kClosingCancelled;  // type of notice
     for (const PlayerPtr& player : realm_.players.All()) {
         if (seconds > 0) SendNotice(*player, text_id::kServersCloseSoon);
         if (seconds == 0 && wasClosing) Send(*player, cancellation);
@@ -50,7 +50,7 @@ void Announcements::ScheduleClosing(int seconds) {
 void Announcements::Close() {
     // A notice without remaining time. It also ends the countdown of clients that got it late.
     SYNC_NOTICE notice;
-    notice.NT = kClosing;
+    notice.NT = kClosing;  // type of notice
     for (const PlayerPtr& player : realm_.players.All()) Send(*player, notice);
     closingTime_ = 0;
     closeServers_();
@@ -64,11 +64,11 @@ void Announcements::OnPlayerEntered(Player& player) {
 // remaining time while the servers are closing, whatever its text is.
 void Announcements::SendNotice(Player& player, const std::string& text) const {
     SYNC_NOTICE notice;
-    notice.M = realm_.tables.LocalisedText(text, player.language);
+    notice.M = realm_.tables.LocalisedText(text, player.language);  // text
     notice.I = kPauseBetweenPasses;
     notice.PlayCnt = 1;
     if (IsClosing()) {
-        notice.NT = kClosing;
+        notice.NT = kClosing;  // type of notice
         notice.ClosingRemain = std::max(static_cast<int>(closingTime_ - realm_.timers.Now()), 1);
     }
     Send(player, notice);

@@ -132,6 +132,7 @@ ANS_IS_EXISTED_ACCOUNT AuthService::HasAccount(Connection&, const REQ_IS_EXISTED
     return answer;
 }
 
+// Creates a guest's account for such an id. Unlike CreateGuest(), refuses an id that has an account.
 ANS_AUTH_CREATE_ACCOUNT AuthService::CreateById(Connection& connection,
                                                 const REQ_AUTH_CREATE_ACCOUNT& request) {
     CheckDeviceId(request.UUID);
@@ -202,6 +203,7 @@ bool AuthService::CheckPassword(Connection& connection, const Account& account, 
     return false;
 }
 
+// Signs a player in. The answer says whether the email address is unknown or the password wrong.
 ANS_XJ_AUTH AuthService::SignInByEmail(Connection& connection, const REQ_XJ_AUTH& request) {
     ANS_XJ_AUTH answer;
     auto account = realm_.accounts.FindByEmail(request.Email);

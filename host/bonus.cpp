@@ -18,9 +18,9 @@ EventInfo BonusEvent(const std::string& id, std::int64_t number, std::int64_t le
                      int percent) {
     EventInfo event;
     event.ID = id;
-    event.T = kMatchBonusEvent;
-    event.TS = Date{number * length}.ToUtc().ticks;
-    event.TE = Date{(number + 1) * length}.ToUtc().ticks;
+    event.T = kMatchBonusEvent;                            // type
+    event.TS = Date{number * length}.ToUtc().ticks;        // start
+    event.TE = Date{(number + 1) * length}.ToUtc().ticks;  // end
     event.contents.push_back({.Key = kind, .Value = percent});
     return event;
 }

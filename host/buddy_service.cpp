@@ -58,21 +58,22 @@ std::optional<QivBuddyInfo> BuddyService::InfoOf(std::int64_t account, eBuddySta
     QivBuddyInfo info;
     info.UKey = PublicKey(account);
     info.NN = other->name;
-    info.BS = state;
-    info.US = StateOf(account);
+    info.BS = state;             // in which list the player is
+    info.US = StateOf(account);  // online, in a room or playing
+    // The player's level.
     info.E = realm_.tables.LevelForExperience(other->Counter(eFixedItem::Exp));
     return info;
 }
 
 ANS_FIND_BUDDY BuddyService::Find(Player& player, const REQ_FIND_BUDDY& request) {
-    const std::int64_t found = FindOther(player, request.NN);
+    const std::int64_t found = FindOther(player, request.NN);  // by nickname
     ANS_FIND_BUDDY answer;
     answer.bi = InfoOf(found, realm_.friends.StateOf(player.account.id, found)).value();
     return answer;
 }
 
 ANS_BUDDY_PROFILE_INFO BuddyService::Profile(Player& player, const REQ_BUDDY_PROFILE_INFO& request) {
-    const std::int64_t found = FindOther(player, request.NN);
+    const std::int64_t found = FindOther(player, request.NN);  // by nickname
     ANS_BUDDY_PROFILE_INFO answer;
     answer.userlog = realm_.ProfileOf(realm_.accounts.FindById(found).value());
     answer.userlog.UKey = PublicKey(found);
@@ -144,7 +145,7 @@ int BuddyService::RequestFriendship(const Player& player, std::int64_t other) {
         BecomeFriends(account, other);
         return eRtn_Success;
     }
-    friends.Set(account, other, None);
+    friends.Set(account, other, None);             // takes him out of all other lists
     if (ownState == Request) return eRtn_Success;  // has asked before
     if (ownState == BlockList || !hasOtherRoom) return eRtn_DB_Max_Request_Buddy;
     if (!realm_.TryConsumeSendLimit(player, kRequestLimit, "friend requests", std::to_string(other)))
@@ -181,7 +182,7 @@ ANS_INVITE_ALL_RECOMMEND_BUDDY BuddyService::AskAll(Player& player, const REQ_IN
 
 // Accepts or rejects the request of another player.
 ANS_PROCESS_BUDDY_REQUEST BuddyService::Answer(Player& player, const REQ_PROCESS_BUDDY_REQUEST& request) {
-    const std::int64_t account = player.account.id, other = FindOther(player, request.NN);
+    const std::int64_t account = player.account.id, other = FindOther(player, request.NN);  // by nickname
     const bool isAccepted = request.R != 0;
     if (realm_.friends.StateOf(account, other) != Request) throw Refusal{eRtn_DB_Friend_Dont_Find};
     if (!isAccepted) {
@@ -196,7 +197,7 @@ ANS_PROCESS_BUDDY_REQUEST BuddyService::Answer(Player& player, const REQ_PROCESS
 
 // A friendship ends for both players.
 ANS_DELETE_BUDDY BuddyService::Remove(Player& player, const REQ_DELETE_BUDDY& request) {
-    const std::int64_t account = player.account.id, other = FindOther(player, request.NN);
+    const std::int64_t account = player.account.id, other = FindOther(player, request.NN);  // by nickname
     const eBuddyState theirState = realm_.friends.StateOf(account, other);
     if (theirState == None) throw Refusal{eRtn_DB_Friend_Dont_Find};
     realm_.friends.Set(account, other, None);
@@ -206,7 +207,7 @@ ANS_DELETE_BUDDY BuddyService::Remove(Player& player, const REQ_DELETE_BUDDY& re
 
 // The blocked player also loses the one who blocks him from his list, unless he has blocked him, too.
 ANS_REGISTER_BLOCKLIST BuddyService::Block(Player& player, const REQ_REGISTER_BLOCKLIST& request) {
-    const std::int64_t account = player.account.id, other = FindOther(player, request.NN);
+    const std::int64_t account = player.account.id, other = FindOther(player, request.NN);  // by nickname
     const eBuddyState ownState = realm_.friends.StateOf(other, account);
     realm_.friends.Set(account, other, BlockList);
     if (ownState != None && ownState != BlockList) SetAndNotify(other, account, None);
@@ -253,6 +254,7 @@ void BuddyService::SendChanges() {
     }
 }
 
+// Tells others when a player has reached a new level, because their lists show it.
 void BuddyService::SendLevelChange(const Player& player) {
     const std::int64_t account = player.account.id;
     const int level = realm_.tables.LevelForExperience(player.Experience());
@@ -271,7 +273,7 @@ void BuddyService::SendStateChange(Player& player) {
     sentState = state;
     SYNC_CHANGE_USER_STATE push;
     push.NN = player.account.name;
-    push.US = state;
+    push.US = state;  // online, in a room or playing
     for (const auto& [other, relation] : realm_.friends.RelationsTo(account)) {
         const PlayerPtr receiver = realm_.players.FindById(other);
         if (receiver && (relation == Friend || relation == Temp)) receiver->Send(Hub::Buddy, push);
@@ -292,7 +294,9 @@ void BuddyService::RememberMatchPlayers(Player& player) {
         if (state == None || state == eBuddyState::Recommend) SetAndNotify(listOwner, other, Temp);
     };
     const int group = player.room->groupId;
-    const bool isNewMatch = std::exchange(lastGroups_[account], group) != group;
+    int& lastGroup = lastGroups_[account];
+    const bool isNewMatch = group != lastGroup;
+    lastGroup = group;
     if (isNewMatch) {
         realm_.friends.RemoveAll(account, Temp);
         player.Send(Hub::Buddy, SYNC_DELETE_ALL_TEMP_BUDDY());

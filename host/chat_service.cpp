@@ -58,7 +58,8 @@ PlayerPtr ChatService::FindForWhisper(const std::string& name) {
 std::vector<PlayerPtr> ChatService::ReceiversOf(const Player& sender, const UPDATE_USER_CHAT& message) {
     std::vector<PlayerPtr> receivers;
     const Room* const room = sender.room;
-    switch (message.CT) {
+    const int chatType = message.CT;
+    switch (chatType) {
         case kLobbyChat:
             receivers = realm_.players.All();
             std::erase_if(receivers, [](const PlayerPtr& player) { return player->room != nullptr; });
@@ -68,7 +69,7 @@ std::vector<PlayerPtr> ChatService::ReceiversOf(const Player& sender, const UPDA
             if (!room) break;
             const Seat& ownSeat = *sender.room->SeatOf(sender);
             for (const Seat& seat : room->seats)
-                if (message.CT == kRoomChat || room->AreTeammates(ownSeat, seat))
+                if (chatType == kRoomChat || room->AreTeammates(ownSeat, seat))
                     receivers.push_back(seat.player);
             break;
         }
@@ -80,9 +81,11 @@ std::vector<PlayerPtr> ChatService::ReceiversOf(const Player& sender, const UPDA
                     receivers.push_back(player);
             break;
         }
-        case kWhisper:
-            if (const PlayerPtr player = FindForWhisper(message.UN)) receivers.push_back(player);
+        case kWhisper: {
+            const std::string& receiverName = message.UN;
+            if (const PlayerPtr player = FindForWhisper(receiverName)) receivers.push_back(player);
             break;
+        }
     }
     return receivers;
 }
@@ -90,24 +93,26 @@ std::vector<PlayerPtr> ChatService::ReceiversOf(const Player& sender, const UPDA
 // Identifies who reads a message, for the limit of messages to the same recipient: the type of the chat, and
 // the number of a room or player.
 std::string ChatService::RecipientId(const Player& sender, const UPDATE_USER_CHAT& message) const {
+    const int chatType = message.CT;
     std::int64_t number = 0;
-    if (sender.room && (message.CT == kRoomChat || message.CT == kTeamChat))
+    if (sender.room && (chatType == kRoomChat || chatType == kTeamChat))
         number = sender.room->info.RN;
-    else if (message.CT == kWhisper)
+    else if (chatType == kWhisper)
         number = realm_.accounts.FindIdByName(message.UN).value_or(0);
-    return std::to_string(message.CT) + " " + std::to_string(number);
+    return std::to_string(chatType) + " " + std::to_string(number);
 }
 
 // Sends a chat message to all receivers but the sender, whose client has shown it already, and players who
 // have blocked him.
 void ChatService::Say(Player& player, const UPDATE_USER_CHAT& message) {
     const std::string& text = message._msg;
-    if (message.CT > kWhisper || IsBlank(text) || Utf16Length(text) > kMaxLength) return;
+    const int chatType = message.CT;
+    if (chatType > kWhisper || IsBlank(text) || Utf16Length(text) > kMaxLength) return;
     if (!realm_.TryConsumeSendLimit(player, kMessageLimit, "chat messages", RecipientId(player, message)))
         return SendSystemMessage(player, kTooManyMessages, "1");
     const auto receivers = ReceiversOf(player, message);
-    if (message.CT == kWhisper && receivers.empty()) {
-        const bool exists = realm_.accounts.FindIdByName(message.UN).has_value();
+    if (chatType == kWhisper && receivers.empty()) {
+        const bool exists = realm_.accounts.FindIdByName(message.UN).has_value();  // the receiver
         return SendSystemMessage(player, exists ? kPlayerIsOffline : kUnknownPlayer);
     }
 
@@ -116,8 +121,8 @@ void ChatService::Say(Player& player, const UPDATE_USER_CHAT& message) {
         if (state == Friends::State::BlockList) blockedBy.insert(other);
 
     SYNC_USER_CHAT push;
-    push.CT = message.CT;
-    push.NN = player.account.name;
+    push.CT = message.CT;           // type of chat
+    push.NN = player.account.name;  // sender
     push._msg = text;
     for (const PlayerPtr& receiver : receivers)
         if (receiver.get() != &player && !blockedBy.contains(receiver->account.id))
@@ -127,7 +132,7 @@ void ChatService::Say(Player& player, const UPDATE_USER_CHAT& message) {
 // Tells a player why his message wasn't sent.
 void ChatService::SendSystemMessage(Player& player, int textId, const std::string& argument) {
     SYNC_USER_CHAT push;
-    push.CT = kSystemMessage;
+    push.CT = kSystemMessage;  // type of chat
     push._msg =
         realm_.tables.LocalisedText(text_id::WithArgument(text_id::IdOf(textId), argument), player.language);
     player.Send(Hub::Chat, push);

@@ -68,10 +68,10 @@ ANS_LOGIN ClanService::LogIn(Connection& connection, const REQ_LOGIN& request) {
 // Describes the clan that the player belongs to, or has applied to.
 ANS_CLAN_INFO ClanService::Info(Player& player, const REQ_CLAN_INFO&) {
     ANS_CLAN_INFO answer;
-    answer.S = kNoClan;
+    answer.S = kNoClan;  // membership
     const auto membership = realm_.clans.MembershipOf(player.account.id);
     if (!membership) return answer;
-    answer.S = membership->IsMember() ? kJoined : kApplied;
+    answer.S = membership->IsMember() ? kJoined : kApplied;  // membership
     answer.ci = realm_.clans.FindById(membership->clan).value_or(ClanInfo());
     answer.cm = ToMessage(player, *membership).value();
     if (membership->IsMember()) realm_.missions.AddProgress(player, {{eMissionConditionType::eClan}});
@@ -109,11 +109,13 @@ ANS_CLAN_CREATE ClanService::Create(Player& player, const REQ_CLAN_CREATE& reque
     CheckIsInNoClan(player);
     const std::string& name = request.CN;
     const std::size_t descriptionLength = Utf16Length(request.DSC);
+    const int joinType = request.JT;
     const bool hasValidName = IsValidName(name) && !realm_.tables.IsForbiddenName(name);
     const bool hasValidDescription =
         descriptionLength >= kMinDescriptionLength && descriptionLength <= kMaxDescriptionLength;
-    const bool hasEmblem = request.MI.M && request.MI.BG && request.MI.F;
-    if (!hasValidName || !hasValidDescription || !hasEmblem || request.JT > kOnApproval)
+    const ClanMarkInfo& emblem = request.MI;  // symbol, background and frame
+    const bool hasEmblem = emblem.M && emblem.BG && emblem.F;
+    if (!hasValidName || !hasValidDescription || !hasEmblem || joinType > kOnApproval)
         throw Refusal{eRtn_NameInvalid};
     if (realm_.clans.IsNameTaken(name)) throw Refusal{eRtn_Clan_Name_Already_Use};
 
@@ -129,7 +131,7 @@ ANS_CLAN_CREATE ClanService::Create(Player& player, const REQ_CLAN_CREATE& reque
 
 // Players join an open clan at once. Other clans get an application, which their leaders are told of by mail.
 ANS_CLAN_JOIN ClanService::Join(Player& player, const REQ_CLAN_JOIN& request) {
-    const std::int64_t clan = ClanOfKey(request.CU);
+    const std::int64_t clan = ClanOfKey(request.CU);  // key of the clan
     const auto info = realm_.clans.FindById(clan);
     if (!info) throw Refusal{eRtn_DB_Clan_Dont_Exist};
     CheckIsInNoClan(player);
@@ -148,7 +150,7 @@ ANS_CLAN_JOIN ClanService::Join(Player& player, const REQ_CLAN_JOIN& request) {
             if (member.grade >= kSubLeader)
                 SendClanMail(member.account, clanName, kNewApplicant, player.account.name);
     ANS_CLAN_JOIN answer;
-    answer.JT = info->JT;
+    answer.JT = info->JT;  // whether the player has joined, or waits for approval
     return answer;
 }
 
@@ -171,7 +173,7 @@ ANS_CLAN_JOIN_CANCEL ClanService::CancelJoin(Player& player, const REQ_CLAN_JOIN
 // Members leave by themselves, or are removed by a member with a higher grade. The leader can't leave.
 ANS_CLAN_LEAVE ClanService::Leave(Player& player, const REQ_CLAN_LEAVE& request) {
     const ClanMembership own = OwnMembership(player);
-    const ClanMembership leaving = FindInClan(player, request.MU, own.clan);
+    const ClanMembership leaving = FindInClan(player, request.MU, own.clan);  // by key
     const bool leavesHimself = leaving.account == own.account;
     if (leavesHimself && own.grade == kLeader) throw Refusal{eRtn_DB_Clan_Dont_Leave};
     if (!leavesHimself && leaving.grade >= own.grade) throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
@@ -239,11 +241,11 @@ std::optional<clan::ClanMember> ClanService::ToMessage(const Player& viewer, con
     message.UKey = Player::KeyFor(viewer, member.account);
     message.NN = account->name;
     const int experience = account->Counter(eFixedItem::Exp);
-    message.P = experience;
-    message.TE = experience;
+    message.P = experience;                            // points
+    message.TE = experience;                           // total experience
     message.G = std::max(member.grade, int{kMember});  // applicants are shown as members
-    message.JD = FormatDay(member.since);
-    message.VD = FormatDay(member.lastSeen);
+    message.JD = FormatDay(member.since);              // day on which he joined
+    message.VD = FormatDay(member.lastSeen);           // day on which he was last seen
     message.CMC = member.matches;
     return message;
 }
@@ -273,10 +275,10 @@ ANS_CLAN_FIND_MEMBER ClanService::FindMember(Player& player, const REQ_CLAN_FIND
     return answer;
 }
 
-// Accepts or rejects an applicant.
+// The leader or a subleader accepts or rejects a player who has applied to the clan. He is told by mail.
 ANS_CLAN_JOIN_ACCEPT ClanService::Accept(Player& player, const REQ_CLAN_JOIN_ACCEPT& request) {
     const ClanMembership own = OwnMembership(player, kSubLeader);
-    const ClanMembership applicant = FindInClan(player, request.MU, own.clan);
+    const ClanMembership applicant = FindInClan(player, request.MU, own.clan);  // by key
     if (applicant.IsMember()) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
     const auto clan = realm_.clans.FindById(own.clan);
     const bool isRejected = request.T == kReject, isFull = clan->MC >= clan->MMC;
@@ -286,8 +288,9 @@ ANS_CLAN_JOIN_ACCEPT ClanService::Accept(Player& player, const REQ_CLAN_JOIN_ACC
         throw Refusal{eRtn_DB_Clan_User_Max};
     else
         realm_.clans.SetGrade(applicant.account, kMember);
-    SendClanMail(applicant.account, clan->CN, isRejected ? kApplicationRejected : kApplicationAccepted,
-                 clan->CN);
+    const std::string& clanName = clan->CN;
+    SendClanMail(applicant.account, clanName, isRejected ? kApplicationRejected : kApplicationAccepted,
+                 clanName);
     return {};
 }
 
@@ -296,7 +299,7 @@ ANS_CLAN_JOIN_ACCEPT ClanService::Accept(Player& player, const REQ_CLAN_JOIN_ACC
 ANS_CLAN_CHANGE_MEMBER_GRADE ClanService::ChangeGrade(Player& player,
                                                       const REQ_CLAN_CHANGE_MEMBER_GRADE& request) {
     const ClanMembership own = OwnMembership(player, kLeader);
-    const ClanMembership member = FindInClan(player, request.MU, own.clan);
+    const ClanMembership member = FindInClan(player, request.MU, own.clan);  // by key
     const int newGrade = request.MG;
     const bool isGrade = newGrade == kMember || newGrade == kSubLeader || newGrade == kLeader;
     if (!isGrade || member.account == own.account || !member.IsMember())

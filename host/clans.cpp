@@ -96,10 +96,10 @@ std::vector<ClanInfo> Clans::Read(std::string_view sql, const Database::Value& v
         clan.MC = number(8);                    // number of members
         clan.MN = row.Text(9);                  // the leader's name
         clan.MMC = kMaxMembers;
-        clan.CCR = {won + lost, won, lost};
+        clan.CCR = {.CC = won + lost, .WC = won, .LC = lost};  // matches
         clan.CP = points;
         clan.CR = rank;
-        clan.L = std::min(1 + points / kPointsPerLevel, kMaxLevel);
+        clan.L = std::min(1 + points / kPointsPerLevel, kMaxLevel);  // level
     });
     return clans;
 }
@@ -155,8 +155,12 @@ std::optional<ClanInfo> Clans::ClanOfMember(std::int64_t account) {
     return clan;
 }
 
-std::vector<ClanMembership> Clans::MembersOf(std::int64_t clan) { return ReadMemberships(clan, false); }
-std::vector<ClanMembership> Clans::ApplicantsOf(std::int64_t clan) { return ReadMemberships(clan, true); }
+std::vector<ClanMembership> Clans::MembersOf(std::int64_t clan) {
+    return ReadMemberships(clan, /*areApplicants=*/false);
+}
+std::vector<ClanMembership> Clans::ApplicantsOf(std::int64_t clan) {
+    return ReadMemberships(clan, /*areApplicants=*/true);
+}
 
 // Returns either the members of a clan or its applicants, in the order in which they came.
 std::vector<ClanMembership> Clans::ReadMemberships(std::int64_t clan, bool areApplicants) {
@@ -169,13 +173,16 @@ std::vector<ClanMembership> Clans::ReadMemberships(std::int64_t clan, bool areAp
     return memberships;
 }
 
+// Adds a clan without members to the database, and returns its id.
 std::int64_t Clans::Create(const REQ_CLAN_CREATE& request, std::int64_t now) {
+    const std::string &name = request.CN, &description = request.DSC;
+    const std::int64_t joinType = request.JT;
     const ClanMarkInfo& emblem = request.MI;
     database_.Run(
         "INSERT INTO clan (name, plain_name, text, join_type, symbol, background, frame, made)"
         " VALUES (?, ?, ?, ?, ?, ?, ?, ?)",
-        {request.CN, engine::ToLower(request.CN), request.DSC, std::int64_t{request.JT},
-         std::int64_t{emblem.M}, std::int64_t{emblem.BG}, std::int64_t{emblem.F}, now});
+        {name, engine::ToLower(name), description, joinType, std::int64_t{emblem.M}, std::int64_t{emblem.BG},
+         std::int64_t{emblem.F}, now});
     return database_.LastInsertId();
 }
 

@@ -36,6 +36,7 @@ std::string Database::Row::Text(int column) const {
     return text ? std::string(text, sqlite3_column_bytes(statement_, column)) : "";
 }
 
+// Opens the file, or creates it. Throws DamagedData if it isn't a database.
 Database::Database(const std::filesystem::path& file) {
     std::filesystem::create_directories(file.parent_path());
     try {
@@ -79,7 +80,8 @@ sqlite3_stmt* Database::Prepare(std::string_view sql) {
     return statement;
 }
 
-// Calls `onRow` for each row of the result.
+// Runs an SQL statement with these values in place of its question marks, and calls `onRow` for each row of
+// the result.
 void Database::Run(std::string_view sql, std::initializer_list<Value> values,
                    const std::function<void(const Row&)>& onRow) {
     sqlite3_stmt* statement = Prepare(sql);

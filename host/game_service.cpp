@@ -61,6 +61,17 @@ Fighter* FighterOf(const Player& player) {
     return match ? match->Find(player) : nullptr;
 }
 
+// Tells the players of a room that somebody has left it, and who is the master now.
+void BroadcastDeparture(const Room& room, const Player& leaver) {
+    room.BroadcastPerViewer([&](const Player& viewer) {
+        SYNC_LEAVE_WAITING_ROOM push;
+        push.RN = room.Number();
+        push.UKey = leaver.KeyFor(viewer);
+        push.RMU = room.master->KeyFor(viewer);  // the master's key
+        return push;
+    });
+}
+
 // Whether one of these players, besides `except`, has a deadline in the future.
 template <class Map>
 bool HasDeadlineAfter(const Map& deadlines, double now, const Player* except = nullptr) {
@@ -92,13 +103,14 @@ GameService::GameService(Realm& realm, Methods& methods) : realm_(realm) {
     realm_.players.onLeft = [this](Player& player) {
         quickJoinDeadlines_.erase(&player);
         trainingUntil_.erase(&player);
-        RemoveFromRoom(player, true);
+        RemoveFromRoom(player, /*canReturn=*/true);
     };
 }
 
 // ---- the list of rooms ----
 
-// Lists all rooms with the options that this player has.
+// Lists all rooms, and how this player can join each of them. Clients ask for the list regularly, also during
+// a training match. That shows that the player still waits for others.
 ANS_ROOM_LIST GameService::ListRooms(Player& player, const REQ_ROOM_LIST&) {
     const auto training = trainingUntil_.find(&player);
     if (training != trainingUntil_.end()) training->second = realm_.timers.Now() + kTrainingTime;
@@ -112,16 +124,16 @@ ANS_ROOM_LIST GameService::ListRooms(Player& player, const REQ_ROOM_LIST&) {
         const QivRoomInfo& info = room.UpdateInfo();
         RoomSimpleInfo& listed = answer.RIL.emplace_back();
         listed.Set(info);
-        listed.AI = AllowsLateJoin(room);
-        if (IsOpenForQuickJoin(player, room)) listed.GST = CanQuickJoin;
+        listed.AI = AllowsLateJoin(room);  // whether the running match can be joined
+        if (IsOpenForQuickJoin(player, room)) listed.GST = CanQuickJoin;  // how the player can join
         if (canReturn) {
             room.match->KeepWaitingFor(player);  // the player sees the room now, and can return at any moment
-            listed.GST = CanRejoin;
-            listed.AI = 1;     // whether the running match can be joined
-            listed.HasPW = 0;  // clients would ask for the password
+            listed.GST = CanRejoin;              // how the player can join
+            listed.AI = 1;                       // whether the running match can be joined
+            listed.HasPW = 0;                    // clients would ask for the password
         }
     }
-    answer.RC = static_cast<int>(answer.RIL.size());
+    answer.RC = static_cast<int>(answer.RIL.size());  // number of rooms
     return answer;
 }
 
@@ -133,17 +145,14 @@ ANS_MAKE_ROOM GameService::CreateRoom(Player& player, const REQ_MAKE_ROOM& reque
         throw Refusal{eRtn_Room_Password_Len_Error};
     RemoveFromRoom(player);
     GiveUpOtherMatches(player);
-    int number = 1;
-    while (rooms_.contains(number)) ++number;
-    if (number > kMaxRoomNumber) throw Refusal{eRtn_WaitingRoom_Create_Fail};
-
+    const int number = FreeRoomNumber();
     Room& room = rooms_[number];
     room.wantsObservers = request.AO != 0;
     QivRoomInfo& info = room.info;
     info.RN = number;
-    info.S = eRoom_Waiting;
+    info.S = eRoom_Waiting;  // state
     info.MOC = GameDefine::MAX_GAME_ROOM_OBSERVER_COUNT;
-    info.PW = request.PW;
+    info.PW = request.PW;  // password
     info.HasPW = !request.PW.empty();
     info.AI = 1;  // players can join the running match
     SetMode(info, ModeIndex_TeamDeath);
@@ -157,9 +166,16 @@ ANS_MAKE_ROOM GameService::CreateRoom(Player& player, const REQ_MAKE_ROOM& reque
     room.Add(player, 0, realm_.timers.Now());
 
     ANS_MAKE_ROOM answer;
-    answer.RI = info;
-    answer.RUI = room.UserInfoFor(player, room.seats.front());
+    answer.RI = info;                                           // the new room
+    answer.RUI = room.UserInfoFor(player, room.seats.front());  // the player in it
     return answer;
+}
+
+int GameService::FreeRoomNumber() const {
+    int number = 1;
+    while (rooms_.contains(number)) ++number;
+    if (number > kMaxRoomNumber) throw Refusal{eRtn_WaitingRoom_Create_Fail};
+    return number;
 }
 
 // Sets the game mode with its default map and rules.
@@ -169,7 +185,7 @@ void GameService::SetMode(QivRoomInfo& info, int mode) const {
     maxPlayers = mode == ModeIndex_AIRaid ? kMaxRaidPlayers : GameDefine::MAX_GAME_ROOM_USER_COUNT;
     const auto* modeInfo = realm_.tables.FindMode(mode);
     if (!modeInfo) return;
-    info.MI = FirstNumber(modeInfo->MapList, 0);
+    info.MI = FirstNumber(modeInfo->MapList, 0);  // map
     const int goal = FirstNumber(modeInfo->DefaultOptionGoal, 0);
     auto& rules = info.RO;
     rules.GK = goal;                                         // kills to win
@@ -196,7 +212,7 @@ void GameService::GiveUpOtherMatches(Player& player, const Room* except) {
 // A player who returns to the match that he was disconnected from can always enter its room. For others, it
 // has to be open and have space.
 ANS_JOIN_ROOM GameService::JoinRoom(Player& player, const REQ_JOIN_ROOM& request) {
-    const auto found = rooms_.find(request.RN);
+    const auto found = rooms_.find(request.RN);  // room number
     if (found == rooms_.end()) throw Refusal{eRtn_JoinRoom_EmptyRoom};
     Room& room = found->second;
     const bool returns = RoomToReturnTo(player) == &room;
@@ -211,8 +227,8 @@ ANS_JOIN_ROOM GameService::JoinRoom(Player& player, const REQ_JOIN_ROOM& request
     }
     EnterRoom(player, room);
     ANS_JOIN_ROOM answer;
-    answer.RI = room.UpdateInfo();
-    answer.UL = room.UserInfosFor(player);
+    answer.RI = room.UpdateInfo();          // the room
+    answer.UL = room.UserInfosFor(player);  // the players in it
     return answer;
 }
 
@@ -327,12 +343,13 @@ ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
         return other->isInLobby && !other->room && AreInSameGroup(player, *other);
     });
     const bool hasCompany = hasGroup || HasDeadlineAfter(quickJoinDeadlines_, now, &player);
-    if (!room && !hasCompany && !isSearchOver) throw RetryLater();
+    if (!room && !hasCompany && !isSearchOver) throw RetryLater();  // the server repeats this call soon
     quickJoinDeadlines_.erase(&player);
     trainingUntil_.erase(&player);
 
     if (!room) {
-        if (!hasCompany && !HasDeadlineAfter(trainingUntil_, now)) {
+        const bool isAlone = !hasCompany && !HasDeadlineAfter(trainingUntil_, now);
+        if (isAlone) {
             trainingUntil_[&player] = now + kTrainingTime;
             throw Refusal{eRtn_Room_User_Go_To_Training};
         }
@@ -341,8 +358,8 @@ ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
         EnterRoom(player, *room);
     }
     ANS_QUICK_JOIN answer;
-    answer.RI = room->UpdateInfo();
-    answer.UL = room->UserInfosFor(player);
+    answer.RI = room->UpdateInfo();          // the room
+    answer.UL = room->UserInfosFor(player);  // the players in it
     return answer;
 }
 
@@ -366,7 +383,8 @@ void GameService::LeaveRoom(Player& player, const UPDATE_LEAVE_WAITING_ROOM& rep
     RemoveFromRoom(player);
 }
 
-// Removes the player from his room and its match, if there are any. `canReturn`: he has lost his connection.
+// Removes the player from his room and its match, if there are any, and tells the others. `canReturn` says
+// that he has lost his connection, and may come back.
 void GameService::RemoveFromRoom(Player& player, bool canReturn) {
     if (!player.room) return;
     Room& room = *player.room;
@@ -378,30 +396,29 @@ void GameService::RemoveFromRoom(Player& player, bool canReturn) {
     const bool hasWaited = realm_.timers.Now() - room.SeatOf(player)->joinedAt > kMinWaitingTime;
     const bool wasMaster = room.master == &player;
     room.Remove(player);
-    if (!canReturn) room.leaveCounts[player.account.id] += hasWaited;
-    if (room.seats.empty()) {
-        // The match of disconnected players removes the room when it ends.
-        if (room.match && room.match->IsWaitingForDisconnected()) return;
-        if (room.countdownTimer) realm_.timers.Cancel(*room.countdownTimer);
-        rooms_.erase(room.Number());
-        return;
+    if (!canReturn) {
+        int& vainVisits = room.leaveCounts[player.account.id];  // the entry also says that he was here
+        if (hasWaited) ++vainVisits;
     }
+    if (room.seats.empty()) return RemoveEmptyRoom(room);
     if (room.phase == Room::Phase::Countdown) {
         LockOutAfterCountdown(player, room);
         StopCountdown(room, kPlayerLeft);
     }
-    room.BroadcastPerViewer([&](const Player& viewer) {
-        SYNC_LEAVE_WAITING_ROOM push;
-        push.RN = room.Number();
-        push.UKey = player.KeyFor(viewer);
-        push.RMU = room.master->KeyFor(viewer);
-        return push;
-    });
+    BroadcastDeparture(room, player);
     if (wasMaster) room.Broadcast(room.RulesMessage());  // the room's title is the new master's name
 }
 
-// Locks out a player who has left during a countdown. If many new players of the same computer do that, all
-// of them are locked out.
+// Removes a room that all players have left. If its match waits for disconnected players, the room stays
+// until the match ends.
+void GameService::RemoveEmptyRoom(Room& room) {
+    if (room.match && room.match->IsWaitingForDisconnected()) return;
+    if (room.countdownTimer) realm_.timers.Cancel(*room.countdownTimer);
+    rooms_.erase(room.Number());
+}
+
+// Locks out a player who has left during a countdown, because he has stopped the start for all others. If
+// many new players of the same computer do that, all of them are locked out.
 void GameService::LockOutAfterCountdown(const Player& player, Room& room) {
     const double until = realm_.timers.Now() + kLockoutTime;
     room.lockedOutUntil[player.account.key] = until;
@@ -439,10 +456,11 @@ bool GameService::AreRulesValid(const REQ_CHANGE_WAITING_ROOM_INFO& request) con
            roundsToWin >= 1 && matchTime >= 1 && matchTime <= kMaxMatchTime;
 }
 
-// The master has chosen another game mode, map or goal.
+// The master has chosen another game mode, map or goal. Observers have to leave first if the new mode doesn't
+// allow them, and so have players who are too many for a raid.
 ANS_CHANGE_WAITING_ROOM_INFO GameService::ChangeRules(Player& player,
                                                       const REQ_CHANGE_WAITING_ROOM_INFO& request) {
-    Room& room = EditableRoom(player, request.RN);
+    Room& room = EditableRoom(player, request.RN);  // room number
     const int newMode = request.eMI;
     if (!AreRulesValid(request)) throw Refusal{eRtn_FailRuleDontfind};
     const bool canBeObserved = realm_.tables.FindMode(newMode)->CanObserver;
@@ -453,9 +471,9 @@ ANS_CHANGE_WAITING_ROOM_INFO GameService::ChangeRules(Player& player,
 
     QivRoomInfo& info = room.info;
     SetMode(info, newMode);
-    info.MI = request.MI;
-    info.RO = request.RO;
-    info.RO.TB = false;  // only training matches have this option
+    info.MI = request.MI;  // map
+    info.RO = request.RO;  // goal, time and other options
+    info.RO.TB = false;    // only training matches have this option
     const std::uint8_t allowsObservers = room.wantsObservers && canBeObserved;
     if (info.AO != allowsObservers) {
         info.AO = allowsObservers;  // the other players get it with the rules
@@ -476,9 +494,10 @@ void GameService::DistributeTeams(Room& room) {
     }
 }
 
+// The master sets, changes or removes the room's password.
 ANS_CHANGE_WAITING_ROOM_PASSWORD GameService::ChangePassword(
     Player& player, const REQ_CHANGE_WAITING_ROOM_PASSWORD& request) {
-    Room& room = EditableRoom(player, request.RN);
+    Room& room = EditableRoom(player, request.RN);  // room number
     const std::string& password = request.PW;
     if (Utf16Length(password) > GameDefine::MAX_GAME_ROOM_PASSWORD_LENGTH)
         throw Refusal{eRtn_Room_Password_Len_Error};
@@ -496,7 +515,7 @@ ANS_CHANGE_WAITING_ROOM_PASSWORD GameService::ChangePassword(
 // Allows or forbids observers, or joining the running match.
 ANS_CHANGE_ROOM_ALLOW_TYPE GameService::ChangePermission(Player& player,
                                                          const REQ_CHANGE_ROOM_ALLOW_TYPE& request) {
-    Room& room = EditableRoom(player, request.RN);
+    Room& room = EditableRoom(player, request.RN);  // room number
     const auto* mode = realm_.tables.FindMode(room.Mode());
     const bool canBeObserved = mode && mode->CanObserver, canBeJoinedLate = mode && mode->CanInstrusion;
     const int permission = request.RAT;
@@ -513,11 +532,11 @@ ANS_CHANGE_ROOM_ALLOW_TYPE GameService::ChangePermission(Player& player,
         throw Refusal{eRtn_Req_Invalid_Message};
     }
     SYNC_CHANGE_ROOM_ALLOW_TYPE push;
-    push.RAT = request.RAT;
+    push.RAT = request.RAT;  // what is allowed or forbidden
     push.AF = isAllowed;
     room.Broadcast(push, &player);
     ANS_CHANGE_ROOM_ALLOW_TYPE answer;
-    answer.RAT = push.RAT;
+    answer.RAT = push.RAT;  // what is allowed or forbidden
     answer.AF = push.AF;
     return answer;
 }
@@ -525,7 +544,7 @@ ANS_CHANGE_ROOM_ALLOW_TYPE GameService::ChangePermission(Player& player,
 // Moves the player to another team, or to the observers. After the start, only players who join the match
 // late can still choose their team.
 void GameService::ChangeTeam(Player& player, const UPDATE_CHANGE_TEAM& report) {
-    Room& room = RoomOf(player, report.RN);
+    Room& room = RoomOf(player, report.RN);  // room number
     Seat& seat = *room.SeatOf(player);
     const int newTeam = report.TI;
     const bool isLateJoiner = room.match && !room.match->Find(player) && !room.match->TeamToReturnTo(player);
@@ -551,7 +570,7 @@ void GameService::BroadcastVipState(Player& player, const UPDATE_ROOM_USER_VIP_S
 
 // The master has pressed the start button. All clients count down and report when they have finished.
 void GameService::StartCountdown(Player& player, const UPDATE_GAME_START_COUNT& report) {
-    Room& room = RoomOf(player, report.RN);
+    Room& room = RoomOf(player, report.RN);  // room number
     if (room.phase == Room::Phase::Countdown) return;
     const bool canStart = room.master == &player && room.phase == Room::Phase::Waiting &&
                           HasEnoughPlayers(room.Mode(), room.TeamSize(0), room.TeamSize(1));
@@ -568,11 +587,13 @@ void GameService::StartCountdown(Player& player, const UPDATE_GAME_START_COUNT& 
 }
 
 void GameService::CancelCountdown(Player& player, const UPDATE_GAME_START_CANCEL& report) {
-    Room& room = RoomOf(player, report.RN);
+    Room& room = RoomOf(player, report.RN);  // room number
     if (room.master == &player && room.phase == Room::Phase::Countdown)
         StopCountdown(room, kCancelledByMaster);
 }
 
+// Tells the players why the match doesn't start. They are in the waiting room again, and can change the
+// rules.
 void GameService::StopCountdown(Room& room, int reason) {
     realm_.timers.Cancel(*room.countdownTimer);
     room.countdownTimer.reset();
@@ -585,7 +606,7 @@ void GameService::StopCountdown(Room& room, int reason) {
 // Each client reports when its countdown is over. The match starts after the last one, or a short time after
 // the first one.
 void GameService::FinishCountdown(Player& player, const UPDATE_GAME_START& report) {
-    Room& room = RoomOf(player, report.RN);
+    Room& room = RoomOf(player, report.RN);  // room number
     if (room.phase != Room::Phase::Countdown) return;
     const bool isFirst = std::ranges::none_of(room.seats, &Seat::isCountdownOver);
     room.SeatOf(player)->isCountdownOver = true;
@@ -674,7 +695,7 @@ game::ANS_INTRUSION_START GameService::StartLateJoin(Player& player, const game:
     room.SeatOf(player)->canJoinMatchUntil = realm_.timers.Now() + kMaxLoadingTime;
     room.match->KeepWaitingFor(player);
     game::ANS_INTRUSION_START answer;
-    answer.PLIL = room.match->LoadingInfoFor(player);
+    answer.PLIL = room.match->LoadingInfoFor(player);  // what to load
     const auto createPush = [&](const Player& viewer) {
         game::SYNC_INTRUSION_START push;
         push.RN = room.Number();
@@ -698,11 +719,11 @@ game::ANS_USE_SUPPLY_ITEM GameService::UseSupplyItem(Player& player,
                                                      const game::REQ_USE_SUPPLY_ITEM& request) {
     const int effect = request.T, counterIndex = request.GI, targetIndex = request.CI;
     game::ANS_USE_SUPPLY_ITEM answer;
-    answer.T = request.T;
+    answer.T = request.T;  // effect
     answer.GI = counterIndex;
     answer.CI = targetIndex;
-    answer.C = request.C;  // count
-    answer.RS = eRtn_ShopItem_Not_Enough_Goods;
+    answer.C = request.C;                        // count
+    answer.RS = eRtn_ShopItem_Not_Enough_Goods;  // for all early returns
     if (counterIndex < 0 || counterIndex >= kCounterCount) return answer;
     int& count = player.account.counts[counterIndex];
     answer.C = count;
@@ -752,7 +773,7 @@ void GameService::CloseRoom(Room& room) {
     constexpr int kMatchIsOver = 2;
     game::SYNC_FORCED_EXIT_WAITING_ROOM exit;
     exit.RN = room.Number();
-    exit.RLT = kMatchIsOver;
+    exit.RLT = kMatchIsOver;  // reason
     for (const Seat& seat : room.seats) {
         RememberGroup(*seat.player, room);
         if (!room.match->Find(*seat.player)) seat.player->Send(Hub::Game, exit);
@@ -786,7 +807,8 @@ int GameService::MaxTrainingKills(std::int64_t duration) const {
     return static_cast<int>(std::min<std::int64_t>(duration / kMinTimePerKill, largestGoal));
 }
 
-// A training match runs on the client alone. The server only gets its result, and rewards what is plausible.
+// A training match against bots runs on the client alone. The server only gets its result, and rewards what
+// is plausible, because the client could report anything.
 game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
                                                      const game::REQ_TRAINING_GAME_END& request) {
     constexpr std::int64_t kMinMatchTime = 30;  // seconds; shorter ones don't count for missions
@@ -810,8 +832,10 @@ game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
     });
     answer.TotalExp = experience;
     answer.TotalGold = gold;
+    // Whether the player has reached a new level.
     answer.ISLVUP = realm_.tables.LevelForExperience(player.Experience()) > previousLevel;
-    if (const auto clan = realm_.clans.ClanOfMember(player.account.id)) answer.ClanName = clan->CN;
+    const auto clan = realm_.clans.ClanOfMember(player.account.id);
+    if (clan) answer.ClanName = clan->CN;
     return answer;
 }
 

@@ -66,6 +66,8 @@ private:
     Room& EditableRoom(const Player& player, int number) const;  // throws if he can't change its rules
     Room& EnterRoom(Player& player, Room& room);
     void RemoveFromRoom(Player& player, bool canReturn = false);
+    void RemoveEmptyRoom(Room& room);
+    int FreeRoomNumber() const;  // throws if there are too many rooms
     void LockOutAfterCountdown(const Player& player, Room& room);
     bool IsLockedOut(const Player& player, const Room& room) const;
     void CheckPassword(const Player& player, const Room& room, const std::string& password);

@@ -88,6 +88,7 @@ GameTables::GameTables(std::string_view json) {
         spawnPoints_[{point.Map, point.Team}].push_back(point);
 }
 
+// Adds a word that names mustn't contain, in the spelling that IsForbiddenName() gives to names.
 void GameTables::AddForbiddenWord(const std::string& text) {
     if (text.empty()) return;
     std::u16string word = NormaliseLookalikes(text).letters;
@@ -98,7 +99,8 @@ void GameTables::AddForbiddenWord(const std::string& text) {
     forbiddenNames_.Add(word);
 }
 
-// "#110708 3" is the text with that number, with "3" inserted into it.
+// Returns a text in the player's language. "#110708 3" is the text with that number, with "3" inserted into
+// it. What doesn't begin with a "#", for example a player's name, stays as it is.
 std::string GameTables::LocalisedText(const std::string& text, const std::string& language) const {
     if (!text.starts_with('#')) return text;
     const std::size_t space = std::min(text.find(' '), text.size());
@@ -112,6 +114,7 @@ std::string GameTables::LocalisedText(const std::string& text, const std::string
     return engine::Format(format, LocalisedText(argument, language));
 }
 
+// Whether a name contains a forbidden word, even if that is written with letters that only look alike.
 bool GameTables::IsForbiddenName(const std::string& name) const {
     const TextFilter::SearchedText text = NormaliseLookalikes(name);
     for (std::size_t start = 0; start < text.letters.size(); ++start)
@@ -179,6 +182,7 @@ int GameTables::LevelForExperience(int experience) const {
     return levels.Infos.Info.empty() ? 1 : levels.Infos.Info.back().Level;
 }
 
+// Returns a key that is equal for names that look alike, so that nobody can pretend to be another player.
 std::string LookalikeKey(std::string name) {
     for (char& letter : name) {
         if (letter == 'I' || letter == '1') letter = 'l';

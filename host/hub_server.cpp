@@ -17,6 +17,7 @@ constexpr std::size_t kMaxUnopened = 2000;  // connections that clients have neg
 constexpr Milliseconds kHandshakeTimeout{10'000}, kPollInterval{10}, kRetryInterval{200};
 constexpr std::string_view kProtocolVersions[] = {"1.2", "1.3", "1.4", "1.5", "2.0", "2.1"};
 
+// Returns a name for a connection that nobody can guess: 32 hexadecimal digits.
 std::string RandomToken() {
     static std::random_device random;
     std::string token;
@@ -33,6 +34,22 @@ std::uint64_t ReadNumber(std::string_view text) {
     std::uint64_t number = 0;
     std::from_chars(text.data(), text.data() + text.size(), number);
     return number;
+}
+
+// Creates the answer that tells a client how to open its new connection, and how long it can be silent or
+// broken.
+NegotiateResponse DescribeConnection(const std::string& path, const std::string& token,
+                                     const std::string& protocolVersion, const Limits& limits) {
+    NegotiateResponse response;
+    response.Url = path;
+    response.ConnectionToken = token;
+    response.ConnectionId = RandomToken();
+    response.KeepAliveTimeout = limits.connectionTimeout;
+    response.DisconnectTimeout = limits.reconnectTimeout;
+    response.TakesCallsAgain = true;
+    const bool isKnownVersion = std::ranges::count(kProtocolVersions, protocolVersion) > 0;
+    if (isKnownVersion) response.ProtocolVersion = protocolVersion;
+    return response;
 }
 
 Task<std::string> RunWork(std::function<std::string()> work) { co_return work(); }
@@ -58,6 +75,7 @@ public:
         const bool isUnreliable = delivery == Delivery::Unreliable;
         const bool isSlow = !socket || buffer_.QueuedBytes() > server_.limits_.maxUnsentBytes / 4;
         if (isUnreliable && isSlow) return;
+        // In the protocol, H is the hub, M the method, and A the list of its arguments.
         std::string json = "{\"H\":";
         WriteText(hub, json);
         json += ",\"M\":";
@@ -92,6 +110,7 @@ public:
         for (auto& push : std::exchange(pushesAfterAnswer_, {})) Send(std::move(push));
     }
     void EndCall(std::string_view id, const std::optional<std::string>& result) {
+        // In the protocol, I is the id of the call, and R its result.
         std::string json = "\"I\":";
         WriteText(id, json);
         if (result) {
@@ -243,7 +262,8 @@ HttpResponse HubServer::Answer(const std::string& step, const UrlQuery& query) {
     return {.status = 200};
 }
 
-// Creates a connection, which the client opens with its next request.
+// Creates a connection, which the client opens with its next request. The query names the hubs that the
+// client wants to use. What else it contains, like the player's language, is kept for the hubs.
 HttpResponse HubServer::Negotiate(UrlQuery query) {
     // Some parameters are stored in accounts, which are JSON and must be valid text.
     const auto isValidText = [](const auto& parameter) { return simdjson::validate_utf8(parameter.second); };
@@ -263,15 +283,7 @@ HttpResponse HubServer::Negotiate(UrlQuery query) {
     clients_[client->token] = client;
     LimitUnopened(client);
 
-    NegotiateResponse response;
-    response.Url = path_;
-    response.ConnectionToken = client->token;
-    response.ConnectionId = RandomToken();
-    response.KeepAliveTimeout = limits_.connectionTimeout;
-    response.DisconnectTimeout = limits_.reconnectTimeout;
-    response.TakesCallsAgain = true;
-    const bool isKnownVersion = std::ranges::count(kProtocolVersions, version) > 0;
-    if (isKnownVersion) response.ProtocolVersion = version;
+    const NegotiateResponse response = DescribeConnection(path_, client->token, version, limits_);
     return {.status = 200, .body = ToJson(response)};
 }
 
@@ -301,7 +313,8 @@ bool HubServer::CanServe(const std::string& step, const UrlQuery& query) const {
 // Upgrades an HTTP connection to a WebSocket, and handles its messages until it breaks or is replaced.
 Task<> HubServer::Serve(std::shared_ptr<HttpServerConnection> connection, UrlQuery query) {
     const ClientPtr client = clients_.at(query.at("connectionToken"));
-    const bool isReconnect = std::exchange(client->wasOpened, true);
+    const bool isReconnect = client->wasOpened;
+    client->wasOpened = true;
     client->address = connection->ClientAddress();
     const int socketNumber = ++client->socketCount;
     if (isReconnect && !client->Resume(ReadNumber(query["messageId"]))) {
@@ -367,6 +380,7 @@ void HubServer::Remove(ClientPtr client) {
 
 // Runs the call that a client's message contains. If the client sends too many of them, the call has to wait.
 Task<> HubServer::HandleMessage(ClientPtr client, std::string_view text) {
+    // Keeps the client's next message waiting until this one is handled, so that calls run in their order.
     struct Guard {
         explicit Guard(ClientConnection& client) : client(client) { client.isHandlingMessage = true; }
         ~Guard() { client.isHandlingMessage = false; }

@@ -70,6 +70,7 @@ std::string ResponseHeader(const HttpServerConnection::Request& request, int sta
 
 }  // namespace
 
+// Reads all files of a folder into memory, by their paths in that folder.
 Files ReadFiles(const std::filesystem::path& folder) {
     Files files;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
@@ -114,8 +115,6 @@ struct Listener::Impl {
 
     // Accepts connections for as long as the servers run. If that fails, for example because there are too
     // many open files, it is tried again after a second.
-
-    // If that fails, for example because there are too many open files, it is tried again after a second.
     Task<> AcceptConnections() {
         for (;;) {
             try {
@@ -190,8 +189,9 @@ struct Listener::Impl {
         return etag;
     }
 
-    // Sends the body in chunks, so that the timeout of a slow client is for each of them, and not for the
-    // whole file.
+    // Sends an answer to a request. The body is sent in chunks, so that the timeout of a slow client is for
+    // each of them, and not for the whole file. The latency and the bandwidth of a slow network are simulated
+    // here.
     Task<> Answer(ConnectionPtr connection, Request request, int status, std::string_view body,
                   std::string etag = "") {
         constexpr int kPartialContent = 206;
@@ -246,6 +246,7 @@ Listener::~Listener() {
 unsigned short Listener::Port() const { return impl_->httpListener.Port(); }
 std::string Listener::Address() const { return impl_->httpListener.Address(); }
 
+// Starts the thread that accepts connections, answers requests and runs the timers.
 void Listener::Start(const Files& files, HubHandler& handler, Timers& timers, const Limits& limits, Log log) {
     const std::string hubPath(kHubPath.substr(0, kHubPath.size() - 1));  // without the "/" at its end
     impl_->files = &files;

@@ -69,7 +69,7 @@ ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& connection, const REQ_XJ_LOBB
     answer.VIP = player.isVip;
     realm_.missions.Enter(player, answer);
     // After the missions, because those of yesterday can have sent a mail.
-    answer.GI.INM = realm_.accounts.HasUnreadMail(player.account);
+    answer.GI.INM = realm_.accounts.HasUnreadMail(player.account);  // whether there is new mail
     realm_.announcements.OnPlayerEntered(player);
     return answer;
 }
@@ -82,13 +82,14 @@ ANS_XJ_LOBBY_ENTER LobbyService::PlayerData(const Player& player) {
     answer.GI.K = account.baseLog[kKills];
     answer.GI.D = account.baseLog[kDeaths];
     answer.GI.A = account.baseLog[kAssists];
-    answer.GI.LBP = account.bag;
+    answer.GI.LBP = account.bag;  // the active bag
     answer.GI.CUID = account.character;
-    if (const auto clan = realm_.clans.ClanOfMember(account.id)) answer.GI.CU = clan->CU;
+    const auto clan = realm_.clans.ClanOfMember(account.id);
+    if (clan) answer.GI.CU = clan->CU;  // key of the clan
     answer.OD = account.options;
     answer.GD = account.counts;
-    answer.IL = ToMessage(realm_.accounts.LoadItems(account.id));
-    answer.BPL = realm_.accounts.LoadBags(account.id);
+    answer.IL = ToMessage(realm_.accounts.LoadItems(account.id));  // items
+    answer.BPL = realm_.accounts.LoadBags(account.id);             // contents of the bags
     answer.ES = Bonus(realm_.LocalTime()).events;
     return answer;
 }
@@ -126,11 +127,13 @@ ANS_USER_BLOB_DATA LobbyService::StateBits(Player& player, const REQ_USER_BLOB_D
     const bool hasNewLevel = account.rewardedLevel < realm_.tables.LevelForExperience(player.Experience());
 
     ANS_USER_BLOB_DATA answer;
-    answer.BSB = account.state;
+    answer.BSB = account.state;  // flags that the client has set: see SetStateBit()
     answer.BSB.front() |= kHasPartnerReward;
-    answer.BPB = {static_cast<std::uint8_t>((opensAttendance ? kOpenAttendance : 0) |
-                                            (hasNewLevel ? kOpenLevelRewards : 0) |
-                                            (HasDailyPackage(account) ? kOpenDailyPackage : 0))};
+    int openedPages = 0;
+    if (opensAttendance) openedPages |= kOpenAttendance;
+    if (hasNewLevel) openedPages |= kOpenLevelRewards;
+    if (HasDailyPackage(account)) openedPages |= kOpenDailyPackage;
+    answer.BPB = {static_cast<std::uint8_t>(openedPages)};
     if (opensAttendance)
         realm_.TryChangeAccount(player, "can't save that a player has seen the daily rewards",
                                 [&] { account.greeted = today; });
@@ -141,8 +144,9 @@ ANS_USER_BLOB_DATA LobbyService::StateBits(Player& player, const REQ_USER_BLOB_D
 // gift.
 ANS_CHANGE_USER_BLOB_DATA LobbyService::SetStateBit(Player& player,
                                                     const REQ_CHANGE_USER_BLOB_DATA& request) {
-    const std::size_t byte = request.blobIndex / 8;
-    const int bit = request.blobIndex % 8;
+    const int flag = request.blobIndex;  // number of the flag; each byte has eight of them
+    const std::size_t byte = flag / 8;
+    const int bit = flag % 8;
     if (byte >= kMaxStateBytes) throw Refusal{eRtn_Unknown_Event_Blob_Type};
     realm_.ChangeAccount(player, [&] {
         auto& state = player.account.state;
@@ -150,7 +154,7 @@ ANS_CHANGE_USER_BLOB_DATA LobbyService::SetStateBit(Player& player,
         state[byte] |= 1 << bit;
     });
     ANS_CHANGE_USER_BLOB_DATA answer;
-    answer.BSB = player.account.state;
+    answer.BSB = player.account.state;  // all flags
     return answer;
 }
 
@@ -182,8 +186,18 @@ void LobbyService::RestoreItems(Player& player) {
     }
 }
 
-// Removes expired items, tells the player by mail, and returns their uids. Makes sure that he still has a
-// character and a knife. The caller saves the account.
+// Takes an expired item away from the player, and tells him by mail.
+void LobbyService::ArchiveAndNotify(Player& player, const Item& item) {
+    realm_.accounts.ArchiveExpiredItem(player.account.id, item.uid);
+    const auto* row = realm_.tables.items.GetItem(item.id);
+    if (!row) return;  // the game doesn't have this item any more
+    const std::string itemName = text_id::IdOf(row->NameStringID);
+    realm_.SendMail(player, {.title = text_id::WithArgument(text_id::kItemExpiredTitle, itemName),
+                             .text = text_id::kItemExpired});
+}
+
+// Removes expired items, and returns their uids. Makes sure that the player still has a character and a
+// knife. The caller saves the account.
 std::vector<std::int64_t> LobbyService::RemoveExpired(Player& player) {
     std::vector<std::int64_t> removed;
     Account& account = player.account;
@@ -201,15 +215,11 @@ std::vector<std::int64_t> LobbyService::RemoveExpired(Player& player) {
             realm_.accounts.StartExpiry(item, now);
         }
         if (item.HasExpired(now)) {
-            realm_.accounts.ArchiveExpiredItem(account.id, item.uid);
+            ArchiveAndNotify(player, item);
             removed.push_back(item.uid);
-            if (const auto* row = realm_.tables.items.GetItem(item.id))
-                realm_.SendMail(player, {.title = text_id::WithArgument(text_id::kItemExpiredTitle,
-                                                                        text_id::IdOf(row->NameStringID)),
-                                         .text = text_id::kItemExpired});
         } else if (realm_.tables.ItemType(item.id) == eItemCode::character) {
             if (otherCharacter == 0) otherCharacter = item.uid;
-            hasCharacter |= item.uid == account.character;
+            if (item.uid == account.character) hasCharacter = true;
         }
     }
     if (!hasCharacter) account.character = otherCharacter;
@@ -270,7 +280,7 @@ ANS_PLAYER_DEFAULT_ITEM LobbyService::StarterItems(Player& player, const REQ_PLA
         if (Accounts::IsStarter(item) && !isListed) starters.push_back(item);
     }
     ANS_PLAYER_DEFAULT_ITEM answer;
-    answer.IL = ToMessage(starters);
+    answer.IL = ToMessage(starters);  // items
     answer.GD = Accounts::StarterCounts();
     return answer;
 }
@@ -285,8 +295,8 @@ void LobbyService::SetNewItems(Player& player, const UPDATE_INVENTORY_NEW_ITEM& 
     realm_.accounts.SetNewItems(player.account.id, update.NewItemList);
 }
 
-// Makes all changes of the request, or none if one of them isn't valid. Answers with the items whose time has
-// started, because they were equipped for the first time.
+// The player has changed what is in his bags. Makes all changes of the request, or none if one of them isn't
+// valid. Answers with the items whose time has started, because they were equipped for the first time.
 ANS_BAGPACK_EVENT LobbyService::ChangeBags(Player& player, const REQ_BAGPACK_EVENT& request) {
     const std::vector<BagPackEvent>& events = request.EL;
     if (events.size() > kMaxBagEvents) throw Refusal{eRtn_Fail_BagpackEventInvalid};
@@ -345,6 +355,7 @@ void LobbyService::UpdateVip(Player& player) {
 
 // Some missions ask to equip armour, or to put a main weapon into every bag.
 void LobbyService::CountBagMissions(Player& player, const std::vector<BagPackEvent>& events) {
+    // The slots after those for weapons are for armour.
     const auto equipsArmour = [](const BagPackEvent& event) {
         return event.equip && event.slotIndex >= kWeaponSlotCount;
     };
@@ -370,7 +381,7 @@ void LobbyService::ChooseBag(Player& player, const UPDATE_CHANGE_BAGPACK& update
 
 // Changes the player's character. The time of a limited one starts when it is chosen for the first time.
 ANS_CHANGE_CHARACTER LobbyService::ChooseCharacter(Player& player, const REQ_CHANGE_CHARACTER& request) {
-    auto item = realm_.accounts.FindItem(player.account.id, request.UID);
+    auto item = realm_.accounts.FindItem(player.account.id, request.UID);  // the chosen character
     if (!item || realm_.tables.ItemType(item->id) != eItemCode::character)
         throw Refusal{eRtn_User_Inven_Dont_Exist_UID};
     realm_.ChangeAccount(player, [&] {
@@ -390,10 +401,12 @@ void LobbyService::ReplaceOwnedItem(const Player& player, MailBox& mail) {
     const bool isTaken = mail.IT != 0;
     if (isTaken) return;
     const int itemId = mail.ID;
-    const Gift gift = realm_.ReplaceDuplicate(player, {.item = itemId, .count = mail.C, .hours = mail.IEH});
+    const int count = mail.C, hours = mail.IEH;
+    const Gift gift = realm_.ReplaceDuplicate(player, {.item = itemId, .count = count, .hours = hours});
     if (gift.item != itemId) {
         const int itemName = realm_.tables.items.GetItem(itemId)->NameStringID;
-        mail.DES = text_id::WithArgument(text_id::kAlreadyOwned, text_id::IdOf(itemName));
+        std::string& text = mail.DES;
+        text = text_id::WithArgument(text_id::kAlreadyOwned, text_id::IdOf(itemName));
     }
     mail.ID = gift.item;
     mail.C = gift.count;
@@ -406,11 +419,12 @@ ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST&
     const int before = request.LUID;  // the oldest mail that the client has got, or 0 for the first page
     ANS_MAILBOX_LIST answer;
     answer.ML = realm_.accounts.ListMails(player.account.id, box, realm_.UnixTime(), before);
-    answer.NB = realm_.accounts.UnreadBoxes(player.account);
+    answer.NB = realm_.accounts.UnreadBoxes(player.account);  // boxes with unread mails
     OnMailsListed(player, box, answer.ML, before <= 0);
     for (MailBox& mail : answer.ML) {
         ReplaceOwnedItem(player, mail);
-        for (std::string* text : {&mail.SN, &mail.TT, &mail.DES})
+        std::string &sender = mail.SN, &title = mail.TT, &description = mail.DES;
+        for (std::string* text : {&sender, &title, &description})
             *text = realm_.tables.LocalisedText(*text, player.language);
     }
     return answer;
@@ -420,7 +434,7 @@ ANS_NOTEBOX_LIST LobbyService::ListNotes(Player& player, const REQ_NOTEBOX_LIST&
     const int before = request.LUID;  // the oldest note that the client has got, or 0 for the first page
     ANS_NOTEBOX_LIST answer;
     answer.ML = realm_.accounts.ListNotes(player.account.id, realm_.UnixTime(), before);
-    answer.NB = realm_.accounts.UnreadBoxes(player.account);
+    answer.NB = realm_.accounts.UnreadBoxes(player.account);  // boxes with unread mails
     OnMailsListed(player, kNotes, answer.ML, before <= 0);
     return answer;
 }
@@ -445,7 +459,9 @@ void LobbyService::OnMailsListed(Player& player, std::size_t box, const std::vec
 // Gives the player the item that a mail contains.
 ANS_TAKE_MAILBOX LobbyService::TakeItem(Player& player, const REQ_TAKE_MAILBOX& request) {
     const std::int64_t account = player.account.id, uid = request.UID;
-    auto mails = realm_.accounts.ListMails(account, request.MT, realm_.UnixTime(), uid + 1);
+    const int box = request.MT;
+    // The newest mail before the next uid is the one with this uid, if it is still there.
+    auto mails = realm_.accounts.ListMails(account, box, realm_.UnixTime(), uid + 1);
     if (mails.empty() || mails.front().UID != uid) throw Refusal{eRtn_MailBox_Not_Found_UID};
     MailBox& mail = mails.front();
     const bool isTaken = mail.IT != 0;
@@ -454,13 +470,13 @@ ANS_TAKE_MAILBOX LobbyService::TakeItem(Player& player, const REQ_TAKE_MAILBOX& 
 
     ANS_TAKE_MAILBOX answer;
     answer.UID = mail.UID;
-    answer.ERT = mail.ERT;
+    answer.ERT = mail.ERT;  // seconds until the mail expires
     realm_.ChangeAccount(player, [&] {
         realm_.accounts.MarkMailTaken(account, mail);
         const auto granted = realm_.GrantGift(player, {.item = mail.ID, .count = mail.C, .hours = mail.IEH});
         if (granted.item) answer.II = granted.item->ToMessage(realm_.UnixTime());
         answer.GI = std::max(granted.counter, 0);  // index of the changed counter, for gold and the like
-        answer.C = granted.newCount;
+        answer.C = granted.newCount;               // how many the player has now
     });
     return answer;
 }
@@ -468,10 +484,11 @@ ANS_TAKE_MAILBOX LobbyService::TakeItem(Player& player, const REQ_TAKE_MAILBOX& 
 // Deletes one mail, or all that the client has listed.
 ANS_DELETE_MAILBOX LobbyService::DeleteMails(Player& player, const REQ_DELETE_MAILBOX& request) {
     const bool deletesAll = request.RT != 0;
-    if (!deletesAll && request.UID <= 0) throw Refusal{eRtn_MailBox_Not_Found_UID};
-    const std::set<int> uids = deletesAll ? player.listedMails[request.MT] : std::set{request.UID};
+    const int box = request.MT, uid = request.UID;
+    if (!deletesAll && uid <= 0) throw Refusal{eRtn_MailBox_Not_Found_UID};
+    const std::set<int> uids = deletesAll ? player.listedMails[box] : std::set{uid};
     ANS_DELETE_MAILBOX answer;
-    answer.DM = realm_.accounts.DeleteMails(player.account.id, request.MT, uids);
+    answer.DM = realm_.accounts.DeleteMails(player.account.id, box, uids);
     return answer;
 }
 

@@ -50,6 +50,7 @@ private:
     bool HasDailyPackage(const Account& account) const;
     void RestoreItems(Player& player);
     std::vector<std::int64_t> RemoveExpired(Player& player);
+    void ArchiveAndNotify(Player& player, const Item& item);
     void FillEmptySlots(std::int64_t account, const Bags& before);
     bool Equip(std::int64_t account, const lobby::BagPackEvent& event, Item& item);
     bool WearsPremium(const Player& player);

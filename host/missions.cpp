@@ -47,7 +47,9 @@ bool Missions::IsOver(const Mission& mission, std::int64_t lastRenewal) const {
 // Whether the player has completed a mission, but not claimed its reward before it was over.
 bool Missions::IsUnclaimed(const Mission& mission, std::int64_t lastRenewal) const {
     const Row* row = RowOf(mission);
-    return row && !mission.IC && mission.V >= row->Value && IsOver(mission, lastRenewal);
+    const bool isClaimed = mission.IC;
+    const int progress = mission.V;
+    return row && !isClaimed && progress >= row->Value && IsOver(mission, lastRenewal);
 }
 
 // Whether players get this mission by themselves on that day. Groups of daily missions alternate from day to
@@ -58,8 +60,8 @@ bool Missions::IsAvailable(const Row& row, std::int64_t day) const {
         const bool followsAnother = table.GetRinkItem(row.ID) != nullptr;
         return !followsAnother;
     }
-    if (row.group == 0) return true;
-    int groups = 1;
+    if (row.group == 0) return true;  // belongs to no group, and is always available
+    int groups = 1;                   // they are numbered from 1
     for (const Row& other : table.Infos.Info)
         if (other.Class == row.Class) groups = std::max(groups, other.group);
     return row.group == 1 + PeriodOf(row.Class, day) % groups;
@@ -89,8 +91,10 @@ void Missions::CountUnclaimedMissions(Player& player, std::int64_t lastRenewal) 
         const Row* row = RowOf(mission);
         const bool countsMissions =
             row && eMissionConditionType{row->Condition} == eMissionConditionType::eMission;
-        if (!countsMissions || mission.IC || mission.V >= row->Value) continue;
-        mission.V = std::min(mission.V + unclaimed, row->Value);
+        const bool isClaimed = mission.IC;
+        int& progress = mission.V;
+        if (!countsMissions || isClaimed || progress >= row->Value) continue;
+        progress = std::min(progress + unclaimed, row->Value);
         if (!IsOver(mission, lastRenewal)) update.MD.push_back(mission);
     }
     if (!update.MD.empty()) realm_.SendAfterCommit(player, update);
@@ -125,6 +129,7 @@ std::vector<MissionData> Missions::AddNewMissions(std::vector<Mission>& missions
 void Missions::RenewAtMidnight() {
     constexpr double kDay = 86'400, kCheckInterval = 5;  // seconds; the machine may sleep past midnight
     const engine::Date now = realm_.LocalTime();
+    // One second after midnight, when the new day has begun for sure.
     const double untilMidnight = kDay + 1 - now.SecondsSince(now.StartOfDay());
     realm_.timers.After(std::min(untilMidnight, kCheckInterval), [this] {
         RenewAtMidnight();
@@ -190,7 +195,8 @@ void Missions::OnTrainingReported(Player& player, const UPDATE_MISSION_DATA&) {
 
 // ---- rewards ----
 
-// Gives the player the reward of a completed mission. A refusal tells the client the true progress.
+// Gives the player the reward of a completed mission, and starts the mission that follows it, if there is
+// one. A refusal tells the client the true progress.
 ANS_MISSION_REWARD Missions::ClaimReward(Player& player, const REQ_MISSION_REWARD& request) {
     auto& missions = player.account.missions;
     const int missionId = request.MI;
@@ -198,10 +204,13 @@ ANS_MISSION_REWARD Missions::ClaimReward(Player& player, const REQ_MISSION_REWAR
     const Row* const row = realm_.tables.missions.GetItem(missionId);
     if (mission == missions.end() || !row) throw Refusal{eRtn_User_Mission_Not_Found};
     ANS_MISSION_REWARD answer;
-    answer.MI = *mission;
+    Mission& shownMission = answer.MI;
+    shownMission = *mission;
     // The answer can only describe gold and other counters.
     const bool isCounter = realm_.tables.CounterIndex(row->RewardItem) >= 0;
-    if (mission->IC || mission->V < row->Value)
+    const bool isClaimed = mission->IC;
+    const int progress = mission->V;
+    if (isClaimed || progress < row->Value)
         answer.RS = eRtn_Mission_Not_Complete;
     else if (!isCounter)
         answer.RS = eRtn_Mission_RewardItem_Error;
@@ -209,16 +218,16 @@ ANS_MISSION_REWARD Missions::ClaimReward(Player& player, const REQ_MISSION_REWAR
 
     const Row* next = realm_.tables.missions.GetItem(row->Link);
     realm_.ChangeAccount(player, [&] {
-        mission->IC = true;
+        mission->IC = true;  // claimed
         const auto granted = realm_.GrantGift(player, {row->RewardItem, row->RewardValue});
-        answer.GI = granted.counter;
+        answer.GI = granted.counter;  // index of the changed counter
         answer.C = granted.newCount;
         if (next) missions.push_back({.ID = next->ID});
     });
     AddProgress(player,
                 {{eMissionConditionType::eMission, eMissionConditionDetailType::eCompleteMissionCount}});
-    const int shownMission = next ? next->ID : row->ID;
-    answer.MI = *std::ranges::find(missions, shownMission, &Mission::ID);
+    const int shownId = next ? next->ID : row->ID;
+    shownMission = *std::ranges::find(missions, shownId, &Mission::ID);
     return answer;
 }
 

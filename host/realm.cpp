@@ -62,6 +62,8 @@ bool Realm::TryChangeAccount(Player& player, const std::string& errorMessage,
 
 // ---- giving items ----
 
+// Whether another one of this item would be useless to the player, because he has it without a time limit.
+// That can't be so for items that players collect, like gold and pieces.
 bool Realm::OwnsForever(const Player& player, int item) {
     const auto* row = tables.items.GetItem(item);
     const bool isCounter = tables.CounterIndex(item) >= 0,

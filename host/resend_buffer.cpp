@@ -62,7 +62,8 @@ void ResendBuffer::OnFrameSent() {
     }
 }
 
-// Queues all messages again that the client hasn't received, in their order.
+// Called when the client has reconnected. Queues all messages again that it hasn't received, in their order.
+// Returns false if some of them were dropped already, so that the connection can't go on.
 bool ResendBuffer::Resume(std::uint64_t lastReceived) {
     if (lastReceived < lastDropped_) return false;
     lastCallBeforeReconnect_ = lastCall_;
@@ -82,6 +83,8 @@ bool ResendBuffer::Resume(std::uint64_t lastReceived) {
 
 // ---- calls of the client ----
 
+// Registers a call by its number, and returns whether it is new. After a reconnect, the client repeats all
+// calls without an answer, also those that have arrived before, and they mustn't run twice.
 ResendBuffer::CallState ResendBuffer::OnCall(std::uint64_t call) {
     lastCall_ = std::max(lastCall_, call);
     const bool hasNumber = call != 0;

@@ -118,7 +118,7 @@ void Room::BroadcastUserInfo(const Player& player, const Player* except) {
     const auto createPush = [&](const Player& viewer) {
         SYNC_WATING_ROOM_USER_INFO push;
         push.RN = Number();
-        push.RUI = {UserInfoFor(viewer, seat)};
+        push.RUI = {UserInfoFor(viewer, seat)};  // players
         return push;
     };
     BroadcastPerViewer(createPush, except);
@@ -132,8 +132,8 @@ RoomUserInfo Room::UserInfoFor(const Player& viewer, const Seat& seat) const {
     user.TI = static_cast<std::uint8_t>(seat.team);
     user.UKey = player.KeyFor(viewer);
     user.SI = seat.number;
-    user.ST = isPlaying ? eRoom_Playing : eRoom_Waiting;
-    user.RM = &player == master;
+    user.ST = isPlaying ? eRoom_Playing : eRoom_Waiting;  // state
+    user.RM = &player == master;                          // whether he is the master
     user.NN = player.account.name;
     user.TE = player.Experience();
     user.VIP = player.isVip;

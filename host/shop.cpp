@@ -25,6 +25,25 @@ std::int64_t ToTicks(std::int64_t unixTime) { return Date::FromUnixTime(unixTime
 // Converts the hours that an item lasts. For one that lasts forever, tables have 0, and a Gift has -1.
 int HoursOrForever(int hours) { return hours > 0 ? hours : -1; }
 
+// Counts how often the player has bought packages of that group. Throws if they are sold only once, and the
+// player has bought one before.
+void CountPackagePurchase(Account& account, int group, bool isSoldOnce) {
+    auto& purchases = account.bought;
+    auto purchase = std::ranges::find(purchases, group, &PurchasedPackageInfo::GID);
+    if (purchase == purchases.end()) purchase = purchases.insert(purchase, {.GID = group});
+    int& purchaseCount = purchase->CT;
+    ++purchaseCount;
+    if (isSoldOnce && purchaseCount > 1) throw Refusal{eRtn_Restricted_Package_By_Purchase_Count};
+}
+
+// Adds a level or a day to the claimed rewards of a package.
+void AddClaim(PackageInfo& package, int levelOrDay, std::size_t rewardCount, std::int64_t now) {
+    std::vector<int>& claimed = package.LSL;
+    claimed.push_back(levelOrDay);
+    package.LD = now;                            // date of the last reward
+    package.IC = claimed.size() >= rewardCount;  // whether all rewards were claimed
+}
+
 }  // namespace
 
 Shop::Shop(Realm& realm, Methods& methods) : realm_(realm) {
@@ -89,19 +108,21 @@ void Shop::CountPurchase(Player& player, int item) {
     realm_.missions.AddProgress(player, events);
 }
 
-// Sells an item. Boxes are opened at once. Of other items, the answer says what the player got.
+// Sells an item of the shop. The content of boxes and packages reaches the client in other messages, so that
+// the answer only describes the price and a single item.
 ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& request) {
-    const Offer& offer = FindOffer(request.ID);
+    const Offer& offer = FindOffer(request.ID);  // row of the shop table
     const int item = offer.GetItemCode, count = std::max(offer.GetItemCount + offer.BonusGetItemCount, 1);
     const auto kind = realm_.tables.ItemType(item);
     if (!kind) throw Refusal{eRtn_ShopItem_ItemInfo_Is_Null};
     if (realm_.OwnsForever(player, item)) throw Refusal{eRtn_user_Inven_Item_Is_Unlimited};
 
     ANS_BUY_ITEM answer;
+    int& paidCounter = answer.GI;  // index of the counter for gold or another currency
     realm_.ChangeAccount(player, [&] {
-        answer.GI = Pay(player, offer.PriceType, offer.Price);  // index of the counter
+        paidCounter = Pay(player, offer.PriceType, offer.Price);
         // The balance without what a box contains, because the client adds that from another message.
-        answer.C = player.account.counts[answer.GI];
+        answer.C = player.account.counts[paidCounter];
         const int linkedRow = realm_.tables.items.GetItem(item)->LinkID;
         if (*kind == eItemCode::RandomBox) {
             OpenBox(player, linkedRow, count);
@@ -114,25 +135,25 @@ ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& request) {
                 realm_.GrantGift(player, {.item = item, .count = count, .hours = HoursOrForever(offer.Hour)});
             if (granted.item) answer.ii = granted.item->ToMessage(realm_.UnixTime());
             answer.PGI = granted.counter;  // for gold and the like, which have no item in the inventory
-            answer.PC = granted.newCount;
+            answer.PC = granted.newCount;  // how many of it the player has now
         }
     });
-    CountPayment(player, answer.GI, offer.Price);
+    CountPayment(player, paidCounter, offer.Price);
     const bool isInInventory = answer.ii.UID != 0;
     if (isInInventory) CountPurchase(player, item);
     return answer;
 }
 
-// Extends an item that lasts for a limited time.
+// Sells more time for an item that the player has for a limited time.
 ANS_ITEM_PERIOD_EXTENTION Shop::Extend(Player& player, const REQ_ITEM_PERIOD_EXTENTION& request) {
-    const Offer& offer = FindOffer(request.SIID);
+    const Offer& offer = FindOffer(request.SIID);  // row of the shop table
     auto item = realm_.accounts.FindItem(player.account.id, request.IUID);
     if (!item || item->id != offer.GetItemCode) throw Refusal{eRtn_User_Inven_Dont_Exist_UID};
     if (item->hours < 0) throw Refusal{eRtn_user_Inven_Item_Is_Unlimited};
     ANS_ITEM_PERIOD_EXTENTION answer;
     realm_.ChangeAccount(player, [&] {
-        answer.GI = Pay(player, offer.PriceType, offer.Price);
-        answer.C = player.account.counts[answer.GI];
+        answer.GI = Pay(player, offer.PriceType, offer.Price);  // index of the counter that has paid
+        answer.C = player.account.counts[answer.GI];            // what is left there
         realm_.accounts.ExtendItem(*item, HoursOrForever(offer.Hour), realm_.UnixTime());
     });
     answer.ii = item->ToMessage(realm_.UnixTime());
@@ -142,8 +163,9 @@ ANS_ITEM_PERIOD_EXTENTION Shop::Extend(Player& player, const REQ_ITEM_PERIOD_EXT
 
 // ---- boxes with random contents ----
 
-// Draws one of the things that a box can contain, by their probabilities. After a number of boxes without a
-// rare thing, a rare one is guaranteed.
+// Draws one of the things that a box can contain. Each row owns a range of the random number that is as long
+// as its probability. After a number of boxes without a rare thing, a rare one is guaranteed, and replaces
+// the one that was drawn.
 const Shop::BoxRow& Shop::DrawFromBox(const std::vector<const BoxRow*>& rows, int drawsSinceRare) {
     const BoxRow* drawn = rows.back();
     int remaining = random_.NextInt(0, kTotalProbability);
@@ -160,7 +182,8 @@ const Shop::BoxRow& Shop::DrawFromBox(const std::vector<const BoxRow*>& rows, in
     return *drawn;
 }
 
-// Opens a number of boxes of one kind, and sends the client what was in them. The caller saves the account.
+// Opens boxes that the player has just bought, gives him what is in them, and sends the list to his client.
+// The caller saves the account.
 void Shop::OpenBox(Player& player, int box, int times) {
     const auto rows = realm_.tables.randomBoxes.GetItem(box);
     if (rows.empty()) throw Refusal{eRtn_Not_Found_Randombox_Table_Info};
@@ -171,7 +194,8 @@ void Shop::OpenBox(Player& player, int box, int times) {
 
     SYNC_OPEN_RANDOMBOX push;
     push.BID = box;
-    push.GD.assign(kCounterCount, 0);  // how much was in the boxes for each counter, like gold
+    std::vector<int>& wonCounts = push.GD;  // how much of gold and the other counters was in the boxes
+    wonCounts.assign(kCounterCount, 0);
     for (int i = 0; i < times; ++i) {
         ++drawsSinceRare;
         const BoxRow& drawn = DrawFromBox(rows, drawsSinceRare);
@@ -184,9 +208,10 @@ void Shop::OpenBox(Player& player, int box, int times) {
                                                        .hours = reward->RewardItemHour});
         const Gift& gift = granted.gift;
         if (granted.item)
-            push.IL.push_back(granted.item->ToMessage(realm_.UnixTime()));
+            push.IL.push_back(granted.item->ToMessage(realm_.UnixTime()));  // for the inventory
         else
-            push.GD[granted.counter] += gift.count;
+            wonCounts[granted.counter] += gift.count;
+        // What the client shows for this box.
         push.SIL.push_back(
             {.GR = drawn.Grade, .RA = drawn.Rare, .RIID = gift.item, .RIH = gift.hours, .RIC = gift.count});
     }
@@ -199,8 +224,8 @@ void Shop::OpenBox(Player& player, int box, int times) {
 ANS_PACKAGE_INFO Shop::Packages(Player& player, const REQ_PACKAGE_INFO&) {
     ANS_PACKAGE_INFO answer;
     answer.PC = player.account.bought;
-    answer.ICP = player.account.packages;
-    answer.LPT = ToTicks(0);  // the date of the last payment: never
+    answer.ICP = player.account.packages;  // packages with rewards to claim
+    answer.LPT = ToTicks(0);               // the date of the last payment: never
     return answer;
 }
 
@@ -223,32 +248,34 @@ void Shop::MailContents(Player& player, int package) {
 // Adds a package that the player has bought. Some packages give all their items at once. Others give some for
 // each level that the player reaches, or for each day of a month. The caller saves the account.
 void Shop::AddPackage(Player& player, const Package& package) {
-    const int group = package.PackageGroup;
     const auto type = static_cast<PackageType>(package.PackType);
     const bool isForLevels = type == PackageType::GrowUpPackage,
                isMonthly = type == PackageType::MonthlyPackage;
-
-    auto& purchases = player.account.bought;
-    auto purchase = std::ranges::find(purchases, group, &PurchasedPackageInfo::GID);
-    if (purchase == purchases.end()) purchase = purchases.insert(purchase, {.GID = group});
-    int& purchaseCount = purchase->CT;
-    ++purchaseCount;
     const bool isSoldOnce = isForLevels || type == PackageType::FirstBuyPackage;
-    if (isSoldOnce && purchaseCount > 1) throw Refusal{eRtn_Restricted_Package_By_Purchase_Count};
-    if (!isForLevels && !isMonthly) return MailContents(player, package.ID);
+    CountPackagePurchase(player.account, package.PackageGroup, isSoldOnce);
+    if (isForLevels || isMonthly)
+        StartRewards(player, package, isMonthly);
+    else
+        MailContents(player, package.ID);
+}
 
+// Adds a package whose rewards the player claims one after the other: see ClaimPackageReward(). Throws if he
+// still has an earlier one of the same kind. A monthly package brings the reward of the first day at once.
+void Shop::StartRewards(Player& player, const Package& package, bool isMonthly) {
+    const int group = package.PackageGroup;
     auto& packages = player.account.packages;
     if (std::ranges::count(packages, group, &PackageInfo::GID) > 0)
         throw Refusal{eRtn_Restricted_Package_By_IncompleteReward};
     SYNC_PACKAGE_REWARD push;
-    push.PI.GID = group;
-    push.PI.LD = ToTicks(0);  // no reward claimed yet
-    if (isMonthly) {          // the reward of the first day comes at once
+    PackageInfo& newPackage = push.PI;
+    newPackage.GID = group;
+    newPackage.LD = ToTicks(0);  // date of the last reward: never
+    if (isMonthly) {
         MailContents(player, package.ID);
-        push.PI.LD = ToTicks(realm_.UnixTime());
-        push.PI.LSL = {1};
+        newPackage.LD = ToTicks(realm_.UnixTime());
+        newPackage.LSL = {1};  // the days whose reward was claimed
     }
-    packages.push_back(push.PI);
+    packages.push_back(newPackage);
     realm_.SendAfterCommit(player, push);
 }
 
@@ -260,21 +287,24 @@ bool Shop::IsRewardClaimed(const PackageInfo& package, bool isMonthly, int level
     return lastClaim.ToLocal().StartOfDay() == realm_.LocalTime().StartOfDay();
 }
 
-// Sends the reward for a level, or for today, by mail. A refusal also tells the client the state of the
-// package.
+// The player claims a reward of a package: the one for a level that he has reached, or today's of a monthly
+// package. It is sent by mail. A refusal also tells the client the state of the package, so that its page is
+// right again.
 ANS_PACKAGE_REWARD Shop::ClaimPackageReward(Player& player, const REQ_PACKAGE_REWARD& request) {
-    const int group = request.GID, level = request.LV;
+    const int group = request.GID;
+    const int level = request.LV;  // -1 for today's reward
     auto& packages = player.account.packages;
     const auto package = std::ranges::find(packages, group, &PackageInfo::GID);
     ANS_PACKAGE_REWARD answer;
-    answer.PI.GID = group;
-    answer.PI.IC = true;  // all rewards were claimed
+    PackageInfo& shownPackage = answer.PI;
+    shownPackage.GID = group;
     if (package == packages.end()) {
+        shownPackage.IC = true;  // a package is removed when all its rewards were claimed
         answer.RS = eRtn_Not_Found_Incomplete_Package_Info;
         return answer;
     }
-    answer.PI.IC = package->IC;
-    answer.PI.LD = package->LD;  // date of the last reward
+    shownPackage.IC = package->IC;  // whether all rewards were claimed
+    shownPackage.LD = package->LD;  // date of the last reward
 
     const auto rewards = realm_.tables.packages.GetPackagesByPackageGroup(group);
     const auto reward = std::ranges::find(rewards, std::max(level, 0), &Package::GetLevel);
@@ -290,15 +320,14 @@ ANS_PACKAGE_REWARD Shop::ClaimPackageReward(Player& player, const REQ_PACKAGE_RE
 
     realm_.ChangeAccount(player, [&] {
         MailContents(player, (*reward)->ID);
-        auto& claimed = package->LSL;
-        const int newClaim = isMonthly ? static_cast<int>(claimed.size()) + 1 : level;
-        claimed.push_back(newClaim);
-        package->LD = ToTicks(realm_.UnixTime());
-        package->IC = claimed.size() >= (isMonthly ? kMonthlyRewards : rewards.size());
-        answer.PI.LSL = {newClaim};  // only what is new
-        answer.PI.LD = package->LD;
-        answer.PI.IC = package->IC;
-        if (package->IC) packages.erase(package);
+        const int nextDay = static_cast<int>(package->LSL.size()) + 1;
+        const int newClaim = isMonthly ? nextDay : level;
+        const std::size_t rewardCount = isMonthly ? kMonthlyRewards : rewards.size();
+        AddClaim(*package, newClaim, rewardCount, ToTicks(realm_.UnixTime()));
+        shownPackage = *package;
+        shownPackage.LSL = {newClaim};  // the client adds it to the claims that it knows
+        const bool isComplete = package->IC;
+        if (isComplete) packages.erase(package);
     });
     return answer;
 }
@@ -311,7 +340,9 @@ bool Shop::IsRunning(const Event& event) const {
     return start && end && *start <= now && now < *end;
 }
 
-// Returns the player's progress in an event. It starts anew after the last day.
+// Returns the player's progress in an event, and starts the event anew if he has finished it. A calendar
+// event is finished after its last day, any other event when the player has got all rewards, from the next
+// day on.
 Attended& Shop::AttendanceOf(Player& player, const Event& event) const {
     const std::int64_t today = realm_.Today();
     const Attended newAttendance{.event = event.EventID, .since = today, .last = 0, .turns = {}};
@@ -356,6 +387,19 @@ ANS_ATTENDANCE_EVENT_LIST Shop::Events(Player& player, const REQ_ATTENDANCE_EVEN
     return answer;
 }
 
+// Returns the event's reward for a day. Throws if the player has it already, or if it is neither today's nor
+// that of a missed day.
+const Shop::AttendanceReward& Shop::FindAttendanceReward(const Attended& attendance, const Event& event,
+                                                         int day, bool isToday) const {
+    if (std::ranges::count(attendance.turns, day) > 0) throw Refusal{eRtn_User_Attendance_Already_Exist};
+    const int currentDay = CurrentDay(attendance, event);
+    const bool isValidDay = isToday ? day == currentDay : day < currentDay;
+    const auto rewards = realm_.tables.attendance.GetItemGroupID(event.RewardGroupID);
+    const auto found = std::ranges::find(rewards, day, &AttendanceReward::AttendanceTurn);
+    if (!isValidDay || found == rewards.end()) throw Refusal{eRtn_User_AttendanceTurn_Not_Match};
+    return **found;
+}
+
 // Sends the reward for today by mail, or that for a missed day, which the player has to pay for.
 ANS_CHECK_ATTENDANCE_EVENT Shop::Attend(Player& player, const REQ_CHECK_ATTENDANCE_EVENT& request) {
     const auto* event = realm_.tables.events.GetItem(request.EventID);
@@ -365,17 +409,11 @@ ANS_CHECK_ATTENDANCE_EVENT Shop::Attend(Player& player, const REQ_CHECK_ATTENDAN
     ANS_CHECK_ATTENDANCE_EVENT answer;
     realm_.ChangeAccount(player, [&] {
         Attended& attendance = AttendanceOf(player, *event);
-        if (std::ranges::count(attendance.turns, day) > 0) throw Refusal{eRtn_User_Attendance_Already_Exist};
-        const int currentDay = CurrentDay(attendance, *event);
-        const bool isValidDay = isToday ? day == currentDay : day < currentDay;
-        const auto rewards = realm_.tables.attendance.GetItemGroupID(event->RewardGroupID);
-        const auto found =
-            std::ranges::find(rewards, day, &QivData::AttendanceRewardTable::Info::AttendanceTurn);
-        if (!isValidDay || found == rewards.end()) throw Refusal{eRtn_User_AttendanceTurn_Not_Match};
-        const auto& reward = **found;
+        const AttendanceReward& reward = FindAttendanceReward(attendance, *event, day, isToday);
         if (!isToday) {
-            answer.GI = Pay(player, reward.exteraattendaceItemID, reward.exteraattendacePrice);
-            answer.C = player.account.counts[answer.GI];
+            const int paidCounter = Pay(player, reward.exteraattendaceItemID, reward.exteraattendacePrice);
+            answer.GI = paidCounter;                        // gold or another currency
+            answer.C = player.account.counts[paidCounter];  // what is left of it
         }
         attendance.turns.push_back(day);
         if (isToday) attendance.last = realm_.Today();
@@ -422,7 +460,7 @@ ANS_REFERRAL_REWARD Shop::RewardLevels(Player& player, const REQ_REFERRAL_REWARD
     return answer;
 }
 
-// Sends a coupon's item by mail. Each player can use a code once.
+// The player has typed the code of a coupon, and gets its item by mail. Each player can use a code once.
 ANS_COUPON_REWARD Shop::RedeemCoupon(Player& player, const REQ_COUPON_REWARD& request) {
     const std::string code = ToUpper(request.couponNumber);
     const bool mayTry = realm_.rateLimiter.TryConsume(kCouponLimit, "coupons of " + player.account.key);

@@ -19,6 +19,7 @@ private:
     using Package = QivData::PackageInfoTable::Info;
     using BoxRow = QivData::RandomBoxInfoTable::Info;  // something that a box can contain
     using Event = QivData::EventDataTable::Info;
+    using AttendanceReward = QivData::AttendanceRewardTable::Info;
 
     lobby::ANS_USER_SHOP_INFO Info(Player& player, const lobby::REQ_USER_SHOP_INFO& request);
     lobby::ANS_BUY_ITEM Buy(Player& player, const lobby::REQ_BUY_ITEM& request);
@@ -47,11 +48,14 @@ private:
 
     void MailContents(Player& player, int package);
     void AddPackage(Player& player, const Package& package);
+    void StartRewards(Player& player, const Package& package, bool isMonthly);
     bool IsRewardClaimed(const lobby::PackageInfo& package, bool isMonthly, int level) const;
 
     bool IsRunning(const Event& event) const;
     Attended& AttendanceOf(Player& player, const Event& event) const;
     int CurrentDay(const Attended& attendance, const Event& event) const;
+    const AttendanceReward& FindAttendanceReward(const Attended& attendance, const Event& event, int day,
+                                                 bool isToday) const;
 
     Realm& realm_;
     engine::Random random_;

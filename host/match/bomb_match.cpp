@@ -50,6 +50,7 @@ void BombMatch::OnTimeUp() {
     if (!isPlanted_) EndRound(DefendingTeam(), kWonByElimination);
 }
 
+// Clients show a separate countdown for the bomb, once it is planted.
 void BombMatch::BroadcastTimeLeft() {
     RoundMatch::BroadcastTimeLeft();
     if (!isPlanted_) return;
@@ -75,7 +76,7 @@ void BombMatch::SwapSidesAtHalfTime() {
 void BombMatch::GiveBombTo(const Fighter& fighter) {
     carrier_ = fighter.index;
     SYNC_GET_DROP_C4 push;
-    push.CI = static_cast<std::int16_t>(carrier_);
+    push.CI = static_cast<std::int16_t>(carrier_);  // the player with the bomb
     Broadcast(push);
 }
 
@@ -89,9 +90,9 @@ void BombMatch::OnLateJoin(const Fighter& joiner) {
     if (!isRoundRunning || !hasBomb()) return;
     const glm::vec3 position = bombPosition_.value_or(glm::vec3(0));
     SYNC_BLASTING_MODE_STATE_INFO state;
-    state.BS = isPlanted_ ? site_ : 0;
+    state.BS = isPlanted_ ? site_ : 0;  // bomb site
     state.RBT = isPlanted_ ? TimeLeft() : 0;
-    state.HBCI = static_cast<std::int16_t>(carrier_);
+    state.HBCI = static_cast<std::int16_t>(carrier_);  // the player with the bomb
     state.PX = position.x;
     state.PY = position.y;
     state.PZ = position.z;
@@ -118,9 +119,9 @@ void BombMatch::StartPlanting(Fighter& planter, const UPDATE_START_SETUP_C4& rep
     if (phase_ != Phase::Playing || planter.index != carrier_ || !planter.isAlive) return;
     workStartedAt_.try_emplace(planter.index, Now());
     SYNC_START_SETUP_C4 push;
-    push.CI = static_cast<std::int16_t>(planter.index);
-    push.SI = report.SI;  // bomb site
-    push.ST = static_cast<float>(kPlantTime);
+    push.CI = static_cast<std::int16_t>(planter.index);  // player
+    push.SI = report.SI;                                 // bomb site
+    push.ST = static_cast<float>(kPlantTime);            // seconds that it takes
     Broadcast(push);
 }
 
@@ -147,13 +148,13 @@ void BombMatch::FinishPlanting(Fighter& planter, const UPDATE_FINISH_SETUP_C4& r
     if (!HasFinishedWork(planter, kPlantTime, retry)) return;
 
     isPlanted_ = true;
-    site_ = std::clamp(report.SI, 1, 2);
+    site_ = std::clamp(report.SI, 1, 2);  // bomb site A or B
     carrier_ = kNobody;
     bombPosition_ = position;
     ++planter.baseLog[kBombsPlanted];
     CountBombAction(planter);
     SYNC_FINISH_SETUP_C4 push;
-    push.CI = static_cast<std::int16_t>(planter.index);
+    push.CI = static_cast<std::int16_t>(planter.index);  // player
     push.SI = site_;
     push.bombTime = kBombTimer;
     push.Pos = report.Pos;
@@ -188,8 +189,8 @@ void BombMatch::StartDefusing(Fighter& defuser, const UPDATE_START_DEFUSE_C4& re
     const bool isNewStart = workStartedAt_.try_emplace(defuser.index, Now()).second;
     if (!isNewStart) return;
     SYNC_START_DEFUSE_C4 push;
-    push.CI = static_cast<std::int16_t>(defuser.index);
-    push.SI = report.SI;  // bomb site
+    push.CI = static_cast<std::int16_t>(defuser.index);  // player
+    push.SI = report.SI;                                 // bomb site
     push.defuseTime = kDefuseTime;
     Broadcast(push);
 }
@@ -208,8 +209,8 @@ void BombMatch::FinishDefusing(Fighter& defuser, const UPDATE_FINISH_DEFUSE_C4& 
     ++defuser.baseLog[kBombsDefused];
     CountBombAction(defuser);
     SYNC_FINISH_DEFUSE_C4 push;
-    push.CI = static_cast<std::int16_t>(defuser.index);
-    push.SI = report.SI;  // bomb site
+    push.CI = static_cast<std::int16_t>(defuser.index);  // player
+    push.SI = report.SI;                                 // bomb site
     Broadcast(push);
     isPlanted_ = false;
     EndRound(DefendingTeam(), kWonByElimination);
@@ -250,7 +251,7 @@ void BombMatch::DropBomb(Fighter& carrier, const UPDATE_DROP_C4_POS& report) {
     carrier_ = kNobody;
     const bool isPositionValid = glm::distance(glm::vec3(report.Pos.vP), carrier.position) <= kItemDistance;
     SYNC_DROP_C4_POS push;
-    push.CI = static_cast<std::int16_t>(carrier.index);
+    push.CI = static_cast<std::int16_t>(carrier.index);  // player
     push.Pos = isPositionValid ? report.Pos : FallingFrom(carrier.position);
     bombPosition_ = push.Pos.vP;
     Broadcast(push);
@@ -269,8 +270,8 @@ void BombMatch::DiscoverBomb(Fighter& defender, const UPDATE_FIND_OUT_C4& report
     if (!isPlanted_ || IsAttacker(defender)) return;
     isDiscovered_ = true;
     SYNC_FIND_OUT_C4 push;
-    push.CI = static_cast<std::int16_t>(defender.index);
-    push.SI = report.SI;  // bomb site
+    push.CI = static_cast<std::int16_t>(defender.index);  // player
+    push.SI = report.SI;                                  // bomb site
     push.Pos = report.Pos;
     push.Rot = report.Rot;
     Broadcast(push);

@@ -18,7 +18,8 @@ constexpr double kMaxFlightTime = 12;  // seconds after which every projectile h
 // little faster than the table says.
 double MinShotInterval(const WeaponData& weapon) {
     constexpr double kTolerance = 0.85;
-    return kTolerance * 60 / std::max({weapon.ShotsPerMinute, weapon.ZoomInFireAnimMultiplier, 1});
+    const int shotsPerMinuteWhileZoomed = weapon.ZoomInFireAnimMultiplier;  // its name misleads
+    return kTolerance * 60 / std::max({weapon.ShotsPerMinute, shotsPerMinuteWhileZoomed, 1});
 }
 
 // Returns the shortest reload time that the server accepts, in seconds. The fastest animations take a little
@@ -26,8 +27,10 @@ double MinShotInterval(const WeaponData& weapon) {
 double MinReloadTime(const WeaponData& weapon) {
     if (weapon.Class == WEAPON_CLASS_STRIKE) return 0;
     // Single shells can be loaded one by one, and the player can stop after each.
+    constexpr double kSingleShellTime = 0.25, kMagazineTime = 1;
     const bool loadsSingleShells = weapon.GunAttributeType_Reload.find("interrupt") != std::string::npos;
-    return (loadsSingleShells ? 0.25 : 1) / (weapon.ReloadSpeed > 0 ? weapon.ReloadSpeed : 1);
+    const float speedFactor = weapon.ReloadSpeed > 0 ? weapon.ReloadSpeed : 1;
+    return (loadsSingleShells ? kSingleShellTime : kMagazineTime) / speedFactor;
 }
 
 // How many seconds messages from and to his client may be late now.
@@ -59,6 +62,7 @@ void Fighter::SetWeapon(const EquipWeaponInfo& weapon) {
     weapons.insert(std::ranges::upper_bound(weapons, weapon.ES, {}, &EquipWeaponInfo::ES), weapon);
 }
 
+// Gives all weapons a full magazine and their whole reserve.
 void Fighter::RefillAmmo() {
     ammo.clear();
     for (const EquipWeaponInfo& weapon : weapons) {
@@ -133,6 +137,7 @@ void Fighter::ThrowGrenade(int item, const WeaponData& weapon, const glm::vec3& 
     constexpr float kMaxThrow = 135, kMaxRoll = 15;
     constexpr float kMaxHeight = 1000;  // a grenade can fall from any height
     constexpr glm::vec3 kHorizontal{1, 0, 1};
+    // A reported force that is larger than that of a normal throw doesn't get the grenade any farther.
     const glm::vec3 halfThrow =
         force * kHorizontal * (kMaxThrow / 2 / std::max(glm::length(force), kThrowForce));
     const float radius = glm::length(halfThrow) + kMaxRoll;
@@ -179,21 +184,21 @@ bool Projectile::CanExplodeAt(const glm::vec3& position, double now, float extra
 // A projectile that is known to have exploded there is preferred to one whose explosion wasn't reported yet.
 bool Fighter::DamagesByExplosion(int item, const glm::vec3& explosion, int victim, double now) {
     constexpr float kTolerance = 0.1f;
-    Projectile* match = nullptr;
+    Projectile* chosen = nullptr;
     for (Projectile& projectile : projectiles) {
         if (projectile.item != item || projectile.damagedVictims.contains(victim) ||
             !projectile.CanExplodeAt(explosion, now))
             continue;
         if (!projectile.explosion) {
-            if (!match) match = &projectile;
+            if (!chosen) chosen = &projectile;
         } else if (glm::distance(*projectile.explosion, explosion) <= kTolerance) {
-            match = &projectile;
+            chosen = &projectile;
             break;
         }
     }
-    if (!match) return false;
-    match->explosion = explosion;
-    match->damagedVictims.insert(victim);
+    if (!chosen) return false;
+    chosen->explosion = explosion;
+    chosen->damagedVictims.insert(victim);
     return true;
 }
 

@@ -44,34 +44,41 @@ void InterpolatedPosition::Advance(double now) {
     duration_ = std::max(duration_ - elapsed, 0.0);
 }
 
-// Works out when the other clients show the player at his newest position. They show him going straight
-// there. If a wall is in between, they show the path by which he went himself. If there is a wall even on
-// that, the server can't know his path, and assumes that it takes long.
-void InterpolatedPosition::MoveTo(const glm::vec3& position, double now, const IsPathClear& isPathClear) {
-    constexpr double kMinVisibleTime = 0.25;  // at the place of a shot
+// A player who shoots from behind a corner and turns back at once has to be visible where he shot. Otherwise
+// other clients would show him going straight to the new position, and nobody could hit him. So he gets to
+// the place of the shot first, and stays there for a moment.
+void InterpolatedPosition::StayAtHiddenShot(const glm::vec3& newPosition, double now) {
+    constexpr double kMinVisibleTime = 0.25;  // seconds at the place of the shot
     constexpr double kMinDetour = 0.04;       // less isn't a change of direction: he has touched something
-    constexpr double kTimeAroundWall = 2;
+    const bool hasArrived = duration_ <= 0;
+    if (hasArrived) hasHiddenShot_ = false;
+    const double detour = MinTravelTime(start_, target_) + MinTravelTime(target_, newPosition) -
+                          MinTravelTime(start_, newPosition);
+    if (!hasHiddenShot_ || detour <= kMinDetour) return;
+    startTime_ = holdUntil_ = std::max(startTime_ + duration_, now + kMinVisibleTime);
+    start_ = target_;
+    hasHiddenShot_ = false;
+    duration_ = 0;
+}
+
+// Other clients show the player going straight to his new position. If a wall is in between, they show the
+// path by which he went himself, over the last target. If there is a wall even on that, the server can't know
+// his path, and assumes that it takes long.
+void InterpolatedPosition::AvoidWalls(const glm::vec3& newPosition, const IsPathClear& isPathClear) {
+    constexpr double kTimeAroundWall = 2;  // seconds
+    if (isPathClear(start_, newPosition)) return;
+    startTime_ += duration_;
+    start_ = target_;
+    if (isPathClear(target_, newPosition)) return;
+    startTime_ += kTimeAroundWall + MinTravelTime(target_, newPosition);
+    start_ = newPosition;
+}
+
+// Works out when the other clients show the player at his newest position.
+void InterpolatedPosition::MoveTo(const glm::vec3& position, double now, const IsPathClear& isPathClear) {
     Advance(now);
-
-    // A player who shoots and turns back at once has to be visible where he shot.
-    hasHiddenShot_ = hasHiddenShot_ && duration_ > 0;
-    const double detour =
-        MinTravelTime(start_, target_) + MinTravelTime(target_, position) - MinTravelTime(start_, position);
-    if (hasHiddenShot_ && detour > kMinDetour) {
-        startTime_ = holdUntil_ = std::max(startTime_ + duration_, now + kMinVisibleTime);
-        start_ = target_;
-        hasHiddenShot_ = false;
-        duration_ = 0;
-    }
-
-    if (!isPathClear(start_, position)) {
-        startTime_ += duration_;
-        start_ = target_;
-        if (!isPathClear(target_, position)) {
-            startTime_ += kTimeAroundWall + MinTravelTime(target_, position);
-            start_ = position;
-        }
-    }
+    StayAtHiddenShot(position, now);
+    AvoidWalls(position, isPathClear);
     duration_ = MinTravelTime(start_, position);
     target_ = position;
 }

@@ -29,6 +29,8 @@ public:
 
 private:
     void Advance(double now);
+    void StayAtHiddenShot(const glm::vec3& newPosition, double now);
+    void AvoidWalls(const glm::vec3& newPosition, const IsPathClear& isPathClear);
 
     // The player moves from start_ to target_, beginning at startTime_.
     glm::vec3 start_{}, target_{};

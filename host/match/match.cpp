@@ -27,6 +27,7 @@ constexpr double kPreparationTime = GameDefine::ROUND_START_READY_WAITING_TIME_S
 constexpr double kTimeBetweenRounds = GameDefine::RoundEndWaitTime / 1000.0;
 constexpr double kSpawnProtection = GameDefine::RESAWN_SUPERMODE_TIME_SEC;
 
+// Each game mode has a class with its rules. Team death match is the default.
 std::unique_ptr<Match> CreateForMode(int mode, Realm& realm, Room& room) {
     switch (mode) {
         case ModeIndex_DeathMatch:
@@ -40,6 +41,16 @@ std::unique_ptr<Match> CreateForMode(int mode, Realm& realm, Room& room) {
         default:
             return std::make_unique<TeamMatch>(realm, room);
     }
+}
+
+// Returns the quaternion for a rotation around the vertical axis. Its components are the sine and the cosine
+// of half the angle.
+float4 HorizontalRotation(float degrees) {
+    const float halfAngle = degrees * 3.14159265f / 360;
+    float4 rotation;
+    rotation.y = std::sin(halfAngle);
+    rotation.w = std::cos(halfAngle);
+    return rotation;
 }
 
 }  // namespace
@@ -134,12 +145,13 @@ void Match::StartRound() {
     ready.goalKill = KillsToWin();
     ready.goalTime = RoundDuration();
     ready.goalRoundWin = RoundsToWin();
-    ready.HBCI = static_cast<std::int16_t>(BombCarrier());
+    ready.HBCI = static_cast<std::int16_t>(BombCarrier());  // -1 if there is no bomb
     Broadcast(ready);
     phaseEndsAt_ = Now() + kPreparationTime;
     ScheduleInRound(kPreparationTime, [this] { StartPlaying(); });
 }
 
+// Tells all clients the scores of both teams, and what is needed to win.
 void Match::BroadcastScores() {
     SYNC_GAME_REPLICATION_INFO_ALL scores;
     scores.blScore = static_cast<std::int16_t>(score_[0]);
@@ -232,7 +244,8 @@ const SpawnPoint& Match::ChooseSpawnPoint(const Fighter& fighter, int kind) {
     return points[best];
 }
 
-// Places the fighter at a spawn point, with full health and the weapons that he has brought.
+// Places the fighter at a spawn point, with full health and the weapons that he has brought. He is
+// invulnerable for the first seconds.
 void Match::Spawn(Fighter& fighter) {
     SYNC_RESPAWN respawn;
     respawn.charIndex = static_cast<std::int16_t>(fighter.index);
@@ -240,11 +253,8 @@ void Match::Spawn(Fighter& fighter) {
     const int kind = SpawnPointKindFor(fighter);
     if (!realm_.tables.SpawnPoints(MapId(), kind).empty()) {
         const SpawnPoint& point = ChooseSpawnPoint(fighter, kind);
-        // The rotation is a quaternion, which contains half the angle.
-        const float halfAngle = point.Turn * 3.14159265f / 360;
         respawn.vPos = point.Position();
-        respawn.rot.y = std::sin(halfAngle);
-        respawn.rot.w = std::cos(halfAngle);
+        respawn.rot = HorizontalRotation(point.Turn);
     }
     fighter.Teleport(respawn.vPos, Now());
     fighter.rotation = respawn.rot;
@@ -309,7 +319,19 @@ MatchResults Match::CreateResults() {
              .recordedAccounts = recordedAccounts_}};
 }
 
-// Rewards all players and sends them the list of results. Observers get the list, too.
+// Sends the list of results to all clients, also to those of observers. It ends the match there.
+void Match::SendResults(const MatchResults& results, int winner) {
+    for (const auto& fighter : fighters_) {
+        SYNC_GAME_END end = results.MessageFor(*fighter->player);
+        end.winTeam = WinnerShownTo(*fighter, winner);
+        end.teamAScore = score_[0];
+        end.teamBScore = score_[1];
+        fighter->player->Send(Hub::Game, end);
+    }
+}
+
+// Ends the match: rewards all players, sends them the results, and counts the match for their missions.
+// `winner` is a team, in a death match a fighter's index, or kNobody.
 void Match::EndMatch(int winner) {
     if (phase_ == Phase::Over) return;
     phase_ = Phase::Over;
@@ -324,13 +346,8 @@ void Match::EndMatch(int winner) {
 
     MatchResults results = CreateResults();
     for (Fighter* fighter : contestants) results.Reward(*fighter, outcomeOf(*fighter));
-    for (const auto& fighter : fighters_) {
-        SYNC_GAME_END end = results.MessageFor(*fighter->player);
-        end.winTeam = WinnerShownTo(*fighter, winner);
-        end.teamAScore = score_[0];
-        end.teamBScore = score_[1];
-        fighter->player->Send(Hub::Game, end);
-    }
+    SendResults(results, winner);
+    // If the opponents have left early, the match isn't in the players' records, and they are told so.
     if (round_ > 0 && !results.IsRecorded()) {
         constexpr const char* kNotRecordedText = "#110742";
         for (const Fighter* fighter : contestants)
@@ -354,7 +371,21 @@ bool Match::IsValidPosition(const glm::vec3& position) const {
            !realm_.tables.walls.IsInsideWall(MapId(), position);
 }
 
+// Shows a fighter's movement on the other clients after some seconds, unless he has died by then.
+void Match::BroadcastMovement(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report, double delay,
+                              Connection::Delivery delivery) {
+    ScheduleIfAlive(delay, fighter, [this, report, delivery](Fighter& mover) {
+        const auto fill = [&](SYNC_VELOCITY_ROTATION& push) {
+            push.vPos = report.vPos;
+            push.vVel = report.vVel;
+            push.rot = report.rot;
+        };
+        BroadcastFrom<SYNC_VELOCITY_ROTATION>(mover, fill, delivery);
+    });
+}
+
 // Moves the fighter to the position that his client reports, if he can have got there, and tells the others.
+// They may see it later, because a player who has just shot stays visible where he did.
 void Match::Move(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report) {
     if (!IsValidPosition(report.vPos)) return;
     const glm::vec3 oldPosition = fighter.position;
@@ -378,14 +409,7 @@ void Match::Move(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report) {
     // The position where a player stops has to arrive, because he may stay there.
     const bool stops = wasMoving && !fighter.isMoving;
     const auto delivery = stops ? Connection::Delivery::Reliable : Connection::Delivery::Unreliable;
-    ScheduleIfAlive(*delay, fighter, [this, report, delivery](Fighter& mover) {
-        const auto fill = [&](SYNC_VELOCITY_ROTATION& push) {
-            push.vPos = report.vPos;
-            push.vVel = report.vVel;
-            push.rot = report.rot;
-        };
-        BroadcastFrom<SYNC_VELOCITY_ROTATION>(mover, fill, delivery);
-    });
+    BroadcastMovement(fighter, report, *delay, delivery);
 }
 
 void Match::ChangePose(Fighter& fighter, const UPDATE_PLAYER_POS_STATE& report) {

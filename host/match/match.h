@@ -237,6 +237,9 @@ protected:
 private:
     void Initialise(std::function<void()> onEnd);
     MatchResults CreateResults();
+    void SendResults(const MatchResults& results, int winner);
+    void BroadcastMovement(Fighter& fighter, const game::UPDATE_VELOCITY_ROTATION& report, double delay,
+                           Connection::Delivery delivery);
 
     // ---- rounds ----
     void BroadcastScores();
@@ -272,6 +275,7 @@ private:
     void Kill(Fighter& victim, Fighter& attacker, int weapon, int hitBox);
     game::DropItem DropWeaponOfDead(const Fighter& victim);
     void CountKill(Fighter& attacker, int weapon, int hitBox);
+    void CountAssist(Fighter& assistant);
     void CountSpecialKills(Fighter& attacker, int hitBox);
     Fighter* FindAssistant(const Fighter& victim, const Fighter& attacker) const;
     void AddDroppedWeapon(int number, DroppedWeapon weapon);

@@ -27,8 +27,9 @@ Fighter& Match::AddFighter(Player& player, int team) {
             newFighter = std::move(disconnected.mapped());
     }
     int index = kFirstIndexByTeam[team];
-    if (newFighter && newFighter->team == team && !FindByIndex(newFighter->index)) index = newFighter->index;
-    while (FindByIndex(index)) ++index;
+    const bool canKeepIndex = newFighter && newFighter->team == team && !FindByIndex(newFighter->index);
+    if (canKeepIndex) index = newFighter->index;
+    while (FindByIndex(index)) ++index;  // the next free one
 
     if (!newFighter) newFighter = std::make_unique<Fighter>();
     Fighter& fighter = *fighters_.emplace_back(std::move(newFighter));
@@ -47,10 +48,12 @@ void Match::Equip(Fighter& fighter) {
     GiveStartingWeapons(fighter);
 }
 
+// Called when a client is ready to receive the match's messages. Sends it the list of players.
 void Match::EnterWorld(Fighter& fighter, const UPDATE_ENTER_WORLD&) {
     Player& viewer = *fighter.player;
     SYNC_ENTER_WORLD world;
-    for (const auto& other : fighters_) world.RUI.push_back(other->player->KeyFor(viewer));
+    std::vector<std::string>& playerKeys = world.RUI;
+    for (const auto& other : fighters_) playerKeys.push_back(other->player->KeyFor(viewer));
     viewer.Send(Hub::Game, world);
     SendPlayerList(fighter);
 }
@@ -67,7 +70,7 @@ void Match::SendPlayerList(const Fighter& newcomer) {
         SYNC_PLAYER_IN info;
         info.UKey = fighter->player->KeyFor(viewer);
         info.charIndex = static_cast<std::int16_t>(fighter->index);
-        info.charID = fighter->loadout.CID;
+        info.charID = fighter->loadout.CID;  // character
         info.team = static_cast<std::uint8_t>(fighter->team);
         info.nickName = fighter->player->account.name;
         info.respawnTime = GameDefine::TD_RespawnTime;
@@ -105,7 +108,7 @@ void Match::RemoveSlowLoaders(double deadline) {
     if (Now() >= deadline || (areOthersWaiting && areAllDisconnected)) {
         for (Player* player : loadingPlayers) {
             player->Send(Hub::Game, SYNC_FORCED_EXIT_WORLD());
-            Leave(*player, true);
+            Leave(*player, /*canReturn=*/true);
         }
     }
     Schedule(kInterval, [this, deadline] { RemoveSlowLoaders(deadline); });
@@ -119,8 +122,9 @@ void Match::BroadcastPlayerLeft(const Fighter& fighter) {
     Broadcast(out, fighter.player);
 }
 
-// Removes the player from the match. `canReturn`: he has lost his connection, so that the others wait for
-// him.
+// Removes a player from the match. `canReturn` says that he has lost his connection. The others then wait for
+// him, and his fighter is kept until he returns. A player who leaves on purpose loses, unless the
+// match is decided already.
 void Match::Leave(Player& player, bool canReturn) {
     Fighter* const fighter = Find(player);
     if (!fighter) {
@@ -135,8 +139,8 @@ void Match::Leave(Player& player, bool canReturn) {
 
     constexpr int kMaxDisconnects = 3;  // otherwise a player could keep the others waiting again and again
     if (canReturn && !isObserver) ++fighter->disconnects;
-    canReturn = canReturn && !isObserver && fighter->disconnects <= kMaxDisconnects;
-    if (canReturn)
+    const bool isReturnExpected = canReturn && !isObserver && fighter->disconnects <= kMaxDisconnects;
+    if (isReturnExpected)
         BroadcastDisconnect(*fighter);
     else
         BroadcastPlayerLeft(*fighter);
@@ -145,7 +149,7 @@ void Match::Leave(Player& player, bool canReturn) {
     const bool isRewardedLater = isDecided_ && !isObserver;
     const bool hasLost = !hasNoOpponents_ && phase_ != Phase::Over && !isObserver;
     const auto entry = std::ranges::find(fighters_, fighter, &std::unique_ptr<Fighter>::get);
-    if (canReturn || isRewardedLater)
+    if (isReturnExpected || isRewardedLater)
         MoveToDisconnected(std::move(*entry));
     else if (hasLost)
         CreateResults().RecordDefeat(player, *fighter);
@@ -298,9 +302,12 @@ std::vector<PlayerLoadingInfo> Match::LoadingInfoFor(Player& joiner) {
     std::vector<PlayerLoadingInfo> infos;
     for (const Seat& seat : room_.seats) {
         const Fighter* fighter = Find(*seat.player);
-        if (!fighter && seat.player.get() != &joiner) continue;
+        const bool isJoiner = seat.player.get() == &joiner;
+        if (!fighter && !isJoiner) continue;  // he only waits in the room
         const UserEquipData loadout = fighter ? fighter->loadout : LoadoutOf(joiner);
-        infos.push_back({seat.player->KeyFor(joiner), loadout.CID, loadout.BID});
+        const int character = loadout.CID;
+        const std::vector<int>& itemsBySlot = loadout.BID;
+        infos.push_back({seat.player->KeyFor(joiner), character, itemsBySlot});
     }
     return infos;
 }
@@ -309,15 +316,17 @@ std::vector<PlayerLoadingInfo> Match::LoadingInfoFor(Player& joiner) {
 GameSnapshotInfo Match::MatchSnapshot() const {
     const double now = Now();
     GameSnapshotInfo snapshot;
-    snapshot.ATS = score_[0];
-    snapshot.BTS = score_[1];
-    snapshot.TS = attackingTeam_ == 1;
+    snapshot.ATS = score_[0];           // score of team A
+    snapshot.BTS = score_[1];           // score of team B
+    snapshot.TS = attackingTeam_ == 1;  // whether team B attacks
     snapshot.PH = phase_;
-    snapshot.LT = std::max(static_cast<int>(std::lround(phaseEndsAt_ - now)), 0);
+    snapshot.LT = std::max(static_cast<int>(std::lround(phaseEndsAt_ - now)), 0);  // seconds left
     for (const auto& [number, weapon] : droppedWeapons_) {
         const int secondsLeft = std::max(static_cast<int>(weapon.disappearsAt - now), 0);
         const glm::vec3 position = weapon.position.value_or(glm::vec3(0));
-        snapshot.DI.push_back({number, weapon.item, secondsLeft, FallingFrom(position)});
+        const DropItem droppedItem{
+            .GUID = number, .ID = weapon.item, .RM = secondsLeft, .pos = FallingFrom(position)};
+        snapshot.DI.push_back(droppedItem);
     }
     snapshot.BO.assign(brokenObjects_.begin(), brokenObjects_.end());
     snapshot.UO.assign(switchedObjects_.begin(), switchedObjects_.end());
@@ -331,22 +340,22 @@ PlayerSnapshotInfo Match::SnapshotOf(const Fighter& fighter, const Player& viewe
     snapshot.NN = fighter.player->account.name;
     snapshot.T = static_cast<std::uint8_t>(fighter.team);
     snapshot.TE = fighter.player->Experience();
-    snapshot.CID = fighter.loadout.CID;
-    snapshot.CI = static_cast<std::int16_t>(fighter.index);
-    snapshot.BID = fighter.loadout.BID;
+    snapshot.CID = fighter.loadout.CID;                      // character
+    snapshot.CI = static_cast<std::int16_t>(fighter.index);  // index in the match
+    snapshot.BID = fighter.loadout.BID;                      // items by slot
     snapshot.PRI.S = fighter.Score();
     snapshot.PRI.KC = static_cast<std::int16_t>(fighter.kills);
     snapshot.PRI.DC = static_cast<std::int16_t>(fighter.deaths);
     snapshot.PRI.AC = static_cast<std::int16_t>(fighter.assists);
     snapshot.PRI.HP = static_cast<std::int16_t>(fighter.health);
-    snapshot.PRI.PG = fighter.HasSpawned();
-    snapshot.PRI.DS = !fighter.isAlive;
+    snapshot.PRI.PG = fighter.HasSpawned();  // has taken part in the match
+    snapshot.PRI.DS = !fighter.isAlive;      // is dead
     snapshot.PWI = fighter.weapons;
     const bool holdsBomb = fighter.activeSlot == kWeaponSlotCount && fighter.index == BombCarrier();
-    snapshot.CWID = fighter.ActiveWeaponId();
+    snapshot.CWID = fighter.ActiveWeaponId();  // weapon in hand
     if (snapshot.CWID == 0 && holdsBomb) snapshot.CWID = GameDefine::C4_ITEM_CODE;
     snapshot.CWS = fighter.activeSlot;
-    snapshot.RT = GameDefine::TD_RespawnTime;
+    snapshot.RT = GameDefine::TD_RespawnTime;  // milliseconds
     snapshot.vPos = fighter.position;
     snapshot.rot = fighter.rotation;
     snapshot.state = static_cast<std::int16_t>(fighter.pose);
@@ -363,7 +372,7 @@ ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
     ANS_INTRUSION_LOADING_END answer;
     answer.GSI = MatchSnapshot();
     for (const auto& fighter : fighters_) {
-        answer.PSIL.push_back(SnapshotOf(*fighter, player));
+        answer.PSIL.push_back(SnapshotOf(*fighter, player));  // the players
         if (fighter.get() == &joiner) continue;
         SYNC_INTRUSION_START_PLAYER_INFO announcement;
         announcement.PSI = SnapshotOf(joiner, *fighter->player);

@@ -76,16 +76,17 @@ void MatchResults::Reward(Fighter& fighter, Outcome outcome) {
         for (const Gift& prize : PrizesFor(fighter, outcome)) {
             const auto granted = realm_.GrantGift(player, prize);
             const Gift& gift = granted.gift;
+            // The list of results shows only what was given, so that the uid is 0.
             entry.prizes.push_back(Item{0, gift.item, gift.count, gift.hours}.ToMessage(0));
             if (granted.item) entry.changedItems.push_back(granted.item->ToMessage(realm_.UnixTime()));
         }
-        player.account.Counter(eFixedItem::Exp) += entry.result.GE;
-        player.account.Counter(eFixedItem::Point1) += entry.result.GG;
+        player.account.Counter(eFixedItem::Exp) += entry.result.GE;     // earned experience
+        player.account.Counter(eFixedItem::Point1) += entry.result.GG;  // earned gold
         AddToRecord(player, fighter, outcome);
     });
     if (!isSaved) {
         entry.prizes = entry.changedItems = {};
-        entry.result.GE = entry.result.GG = 0;
+        entry.result.GE = entry.result.GG = 0;  // no experience and no gold
         realm_.announcements.SendNotice(player, kSaveErrorText);
     }
     SetTotals(entry.result, player, previousLevel);
@@ -107,10 +108,11 @@ void MatchResults::RewardDisconnected(std::int64_t accountId, Fighter& fighter, 
     const int previousLevel = realm_.tables.LevelForExperience(player->Experience());
     TryChangeAccount(*player, [&] {
         std::vector<Gift> gifts = PrizesFor(fighter, outcome);
-        if (result.GG > 0) gifts.push_back({kGoldItemId, result.GG});
+        const int earnedGold = result.GG;
+        if (earnedGold > 0) gifts.push_back({kGoldItemId, earnedGold});
         for (const Gift& gift : gifts)
             realm_.SendMail(*player, {.title = kMailTitle, .text = kMailText, .gift = gift});
-        player->account.Counter(eFixedItem::Exp) += result.GE;
+        player->account.Counter(eFixedItem::Exp) += result.GE;  // earned experience
         AddToRecord(*player, fighter, outcome);
     });
     CountForMissions(*player, fighter, outcome);
@@ -138,10 +140,12 @@ bool MatchResults::TryChangeAccount(Player& player, const std::function<void()>&
 void MatchResults::SetTotals(UserGameResult& result, const Player& player, int previousLevel) const {
     result.TE = player.Experience();
     result.TG = player.account.Counter(eFixedItem::Point1);
+    // Whether the player has reached a new level.
     result.ISLVUP = realm_.tables.LevelForExperience(player.Experience()) > previousLevel;
 }
 
-// Everybody gets the whole list, but only his own prizes.
+// Creates the message that ends the match for a player: it contains the results of all players, but only his
+// own prizes.
 SYNC_GAME_END MatchResults::MessageFor(const Player& viewer) const {
     SYNC_GAME_END end;
     end.ES = bonus_.events;
@@ -150,7 +154,7 @@ SYNC_GAME_END MatchResults::MessageFor(const Player& viewer) const {
         result.ukey = entry.player->KeyFor(viewer);
         if (entry.player != &viewer) continue;
         end.nrl = entry.prizes;
-        end.cil = entry.changedItems;
+        end.cil = entry.changedItems;  // those prizes as they are in the inventory now
     }
     return end;
 }
@@ -158,8 +162,7 @@ SYNC_GAME_END MatchResults::MessageFor(const Player& viewer) const {
 // ---- records and missions ----
 
 // Adds a match to the player's record. Either all counters are added or none, so that they never contradict
-// each other. Matches that
-// aren't against other players are not in the record.
+// each other. Raids aren't in the record, because they have no counters for victories.
 void MatchResults::AddToRecord(Player& player, const Fighter& fighter, Outcome outcome) const {
     if (!IsRecorded() || match_.victoryCounters.empty()) return;
     std::vector<int> changes = fighter.baseLog;

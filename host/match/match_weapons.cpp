@@ -24,6 +24,15 @@ constexpr int kMaxMapObjects = 100;
 constexpr int kHitsByClass[] = {10, 8, 6, 0, 2, 4};  // by weapon class, up to WEAPON_CLASS_MACHINEGUN
 constexpr int kMeleeHits = 12, kThrownGrenades = 14;
 
+// Remembers who has damaged a player last, and who before that. If the last attacker kills him, the one
+// before gets an assist.
+void RememberAttacker(Fighter& victim, const Fighter& attacker) {
+    const std::int64_t account = attacker.player->account.id;
+    if (account == victim.lastAttacker) return;
+    victim.previousAttacker = victim.lastAttacker;
+    victim.lastAttacker = account;
+}
+
 }  // namespace
 
 // ---- loadouts ----
@@ -99,10 +108,11 @@ bool Match::IsWeaponAllowed(const WeaponData& weapon) const {
     return !onlyClass || weapon.Class == *onlyClass || weapon.Class == WEAPON_CLASS_STRIKE;
 }
 
+// Returns the weapons that the fighter has brought and that this game mode allows, with full magazines.
 std::vector<EquipWeaponInfo> Match::StartingWeapons(const Fighter& fighter) const {
     std::vector<EquipWeaponInfo> weapons;
     for (int slot = 0; slot < kWeaponSlotCount; ++slot) {
-        const int item = fighter.loadout.BID[slot];
+        const int item = fighter.loadout.BID[slot];  // the item that he has brought for it
         const WeaponData* weapon = FindWeaponData(item);
         if (weapon && IsWeaponAllowed(*weapon)) weapons.push_back(FullyLoaded(slot, item));
     }
@@ -111,7 +121,7 @@ std::vector<EquipWeaponInfo> Match::StartingWeapons(const Fighter& fighter) cons
 
 void Match::GiveStartingWeapons(Fighter& fighter) {
     fighter.weapons = StartingWeapons(fighter);
-    if (!fighter.weapons.empty()) fighter.activeSlot = fighter.weapons.front().ES;
+    if (!fighter.weapons.empty()) fighter.activeSlot = fighter.weapons.front().ES;  // its slot
     fighter.RefillAmmo();
 }
 
@@ -303,8 +313,8 @@ void Match::FireLauncher(Fighter& shooter, const UPDATE_FIRE_LAUNCHER& report) {
         const auto path = realm_.tables.walls.ProjectilePath(MapId(), trajectory);
         fighter.LaunchProjectile(item, *weapon, path, Now());
         SYNC_FIRE_LAUNCHER push;
-        push.CI = static_cast<std::int16_t>(fighter.index);
-        push.WI = item;
+        push.CI = static_cast<std::int16_t>(fighter.index);  // the shooter
+        push.WI = item;                                      // weapon
         push.SP = start;
         push.DP = target;
         Broadcast(push, fighter.player);
@@ -315,6 +325,7 @@ void Match::FireLauncher(Fighter& shooter, const UPDATE_FIRE_LAUNCHER& report) {
 // hit.
 void Match::ExplodeProjectile(Fighter& shooter, const UPDATE_EXPLOSION_LAUNCHER& report) {
     const int item = report.WI;
+    const glm::vec3 explosion = report.EP;
     const auto state = shooter.weaponStates.find(item);
     const WeaponData* weapon = FindWeaponData(item);
     if (!weapon || weapon->Class != WEAPON_CLASS_LAUNCHER || state == shooter.weaponStates.end()) return;
@@ -329,18 +340,20 @@ void Match::ExplodeProjectile(Fighter& shooter, const UPDATE_EXPLOSION_LAUNCHER&
 
     const auto projectile = std::ranges::find_if(shooter.projectiles, [&](const Projectile& candidate) {
         return candidate.item == item && !candidate.isExplosionShown &&
-               candidate.CanExplodeAt(report.EP, Now());
+               candidate.CanExplodeAt(explosion, Now());
     });
     if (projectile == shooter.projectiles.end()) return;
     projectile->isExplosionShown = true;
+    const std::vector<std::int16_t>& reportedVictims = report.CIL;
     SYNC_EXPLOSION_LAUNCHER push;
-    push.CI = static_cast<std::int16_t>(shooter.index);
-    push.EP = report.EP;
+    push.CI = static_cast<std::int16_t>(shooter.index);  // the shooter
+    push.EP = report.EP;                                 // position of the explosion
+    std::vector<std::int16_t>& victims = push.CIL;       // without players who have left
     for (const auto& fighter : fighters_)
-        if (std::ranges::count(report.CIL, fighter->index) > 0)
-            push.CIL.push_back(static_cast<std::int16_t>(fighter->index));
+        if (std::ranges::count(reportedVictims, fighter->index) > 0)
+            victims.push_back(static_cast<std::int16_t>(fighter->index));
     Broadcast(push, shooter.player);
-    for (const int victim : push.CIL) DamageByExplosion(shooter, item, report.EP, victim);
+    for (const int victim : victims) DamageByExplosion(shooter, item, explosion, victim);
 }
 
 // Damages a player whom an explosion has hit on the attacker's client. If the projectile can't have exploded
@@ -403,11 +416,7 @@ int Match::ReduceHealth(Fighter& victim, int hitBox, double damage, DamageRules:
 // Damages a fighter, tells all clients, and kills him if no health is left.
 void Match::DealDamage(Fighter& victim, Fighter& attacker, double damage, int weapon, int hitBox) {
     if (damage <= 0 || !victim.isAlive || Now() < victim.invulnerableUntil) return;
-    const std::int64_t attackerAccount = attacker.player->account.id;
-    if (attackerAccount != victim.lastAttacker) {
-        victim.previousAttacker = victim.lastAttacker;
-        victim.lastAttacker = attackerAccount;
-    }
+    RememberAttacker(victim, attacker);
     const WeaponData* weaponData = FindWeaponData(weapon);
     const auto kind =
         weaponData ? DamageRules::AttackKindOf(weaponData->Class) : DamageRules::AttackKind::Explosion;
@@ -457,11 +466,7 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int hitBox) {
     ++victim.deaths;
     const bool isEnemyKilled = &victim != &attacker && AreEnemies(victim, attacker);
     if (isEnemyKilled) CountKill(attacker, weapon, hitBox);
-    if (assistant) {
-        ++assistant->assists;
-        BroadcastCounter(*assistant, Assist, assistant->assists);
-        BroadcastCounter(*assistant, Score, assistant->Score());
-    }
+    if (assistant) CountAssist(*assistant);
     if (isEnemyKilled) BroadcastCounter(attacker, Score, attacker.Score());
     BroadcastCounter(victim, Death, victim.deaths);
     OnKill(victim, attacker);
@@ -471,8 +476,8 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int hitBox) {
 // dropped weapon in any case.
 DropItem Match::DropWeaponOfDead(const Fighter& victim) {
     DropItem drop;
-    drop.GUID = nextDropNumber_++;
-    drop.RM = kDroppedWeaponTime;
+    drop.GUID = nextDropNumber_++;  // number on the ground
+    drop.RM = kDroppedWeaponTime;   // seconds until it disappears
     drop.pos = FallingFrom(victim.position);
     if (victim.weapons.empty()) return drop;
     const EquipWeaponInfo& first = victim.weapons.front();
@@ -483,8 +488,16 @@ DropItem Match::DropWeaponOfDead(const Fighter& victim) {
     return drop;
 }
 
+void Match::CountAssist(Fighter& assistant) {
+    ++assistant.assists;
+    BroadcastCounter(assistant, Assist, assistant.assists);
+    BroadcastCounter(assistant, Score, assistant.Score());
+}
+
+// Counts a killed enemy for the score, the account's record and missions.
 void Match::CountKill(Fighter& attacker, int weapon, int hitBox) {
     ++attacker.kills;
+    // Missions can ask for kills with a pistol, a knife or a grenade.
     const WeaponData* weaponData = FindWeaponData(weapon);
     if (weaponData && weaponData->TargetSlot >= 0 && weaponData->TargetSlot < kWeaponSlotCount)
         ++attacker.killsBySlot[static_cast<std::size_t>(weaponData->TargetSlot)];
@@ -546,7 +559,7 @@ bool Match::UseSupplyItem(Fighter& user, int targetIndex, const QivData::Consuma
 void Match::BreakObject(Fighter& fighter, const UPDATE_BREAK_OBJECT& report) {
     const int object = report.ON;
     if (object < 0 || object >= kMaxMapObjects) return;
-    const bool isNewlyBroken = brokenObjects_.insert(object).second;
+    const bool isNewlyBroken = brokenObjects_.insert(object).second;  // several shots can hit it
     if (!isNewlyBroken) return;
     SYNC_BREAK_OBJECT push;
     push.ON = object;
@@ -562,6 +575,7 @@ void Match::SwitchObject(Fighter& fighter, const UPDATE_USE_OBJECT& report) {
     const bool isOn = report.S != 0;
     if (object < 0 || object >= kMaxMapObjects) return;
     if (!realm_.rateLimiter.TryConsume(kLimit, "switched objects of " + fighter.player->account.key)) return;
+    // Nothing has changed if the object is in the reported state already.
     const bool hasChanged =
         isOn ? switchedObjects_.insert(object).second : switchedObjects_.erase(object) > 0;
     if (!hasChanged) return;
@@ -597,17 +611,21 @@ void Match::DropWeapon(Fighter& fighter, const UPDATE_DROP_ITEM& report) {
 
     // The client reports how the rounds are divided, but no more than the fighter has left.
     const int rounds = fighter.ammo[item];
-    const int magazine = std::clamp(report.CA, 0, std::min(weapon->MG, rounds));
-    const int reserve = std::clamp(report.MA, 0, std::min(weapon->CMA, rounds - magazine));
+    const int reportedMagazine = report.CA, reportedReserve = report.MA;
+    const int magazineSize = weapon->MG, maxReserve = weapon->CMA;
+    const int magazine = std::clamp(reportedMagazine, 0, std::min(magazineSize, rounds));
+    const int reserve = std::clamp(reportedReserve, 0, std::min(maxReserve, rounds - magazine));
 
     const EquipWeaponInfo* newWeapon = fighter.WeaponInSlot(newSlot);
     SYNC_DROP_ITEM push;
     push.charIndex = static_cast<std::int16_t>(fighter.index);
-    push.WID = newWeapon ? newWeapon->WID : 0;
+    push.WID = newWeapon ? newWeapon->WID : 0;  // the weapon in hand now
     push.NEWSI = newSlot;
     push.dropWSI = droppedSlot;
-    push.dp = {nextDropNumber_++, item, kDroppedWeaponTime,
-               isPositionValid ? report.pos : FallingFrom(fighter.position)};
+    push.dp = {.GUID = nextDropNumber_++,  // the weapon's number on the ground
+               .ID = item,
+               .RM = kDroppedWeaponTime,
+               .pos = isPositionValid ? report.pos : FallingFrom(fighter.position)};
     AddDroppedWeapon(push.dp.GUID, {item, magazine, reserve, fighter.position});
     fighter.ammo[item] -= magazine + reserve;
     fighter.weapons.erase(weapon);
@@ -638,15 +656,16 @@ ANS_GET_DROP_ITEM Match::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_ITEM&
     const EquipWeaponInfo weapon = FullyLoaded(slot, dropped.item);
     fighter.SetWeapon(weapon);
     Broadcast(removed);
-    if (request.ISCW) SelectWeaponSlot(fighter, slot);
+    const bool takesInHand = request.ISCW;
+    if (takesInHand) SelectWeaponSlot(fighter, slot);
     ANS_GET_DROP_ITEM answer;
-    answer.GUID = number;
+    answer.GUID = number;  // the weapon's number on the ground
     answer.ID = dropped.item;
     answer.CA = dropped.magazine;
     answer.MA = dropped.reserve;
     answer.WS = slot;
-    answer.MZ = weapon.MG;
-    answer.ISCW = request.ISCW;
+    answer.MZ = weapon.MG;  // magazine size
+    answer.ISCW = takesInHand;
     return answer;
 }
 

@@ -86,7 +86,8 @@ std::vector<int> RaidMatch::GunsThatNobodyHas() const {
     std::set<int> carriedItems;
     for (const Seat& seat : room_.seats) {
         const UserEquipData loadout = LoadoutOf(*seat.player);
-        carriedItems.insert(loadout.BID.begin(), loadout.BID.end());
+        const std::vector<int>& itemsBySlot = loadout.BID;
+        carriedItems.insert(itemsBySlot.begin(), itemsBySlot.end());
     }
     std::vector<int> guns;
     for (const auto& row : realm_.tables.items.Infos.Info) {
@@ -98,7 +99,8 @@ std::vector<int> RaidMatch::GunsThatNobodyHas() const {
 }
 
 // Fills the stage's spawn points with boxes and monsters. If only a fraction of the monsters appears, they
-// are taken at regular intervals, beginning with the first one.
+// are taken at regular intervals, beginning with the first one: each spawn point adds the fraction to a sum,
+// and a monster appears, and takes 1 from it, whenever the sum has reached 1.
 void RaidMatch::AddStage(const MapTool::DataV2::StageData& data, const StageContents& contents) {
     Stage& stage = stages_.emplace_back();
     stage.data = &data;
@@ -157,15 +159,25 @@ void RaidMatch::AddMonster(const MonsterData& data, const MapTool::SpawnPointDat
     const double bossFactor = data.isBoss ? contents.monsterFraction : 1;
     const int health = static_cast<int>(data.HP * contents.monsterHealthFactor * bossFactor);
     const int damage = static_cast<int>(data.Damage * contents.monsterDamageFactor);
-    stage.info.mil.push_back(
-        {number, static_cast<std::uint8_t>(data.ID), static_cast<std::int16_t>(point._index), health});
+    stage.info.mil.push_back({.UID = number,
+                              .ID = static_cast<std::uint8_t>(data.ID),       // kind of monster
+                              .RP = static_cast<std::int16_t>(point._index),  // spawn point
+                              .HP = health});
     stage.info.sml.push_back(number);  // monsters that are there when the stage begins
     Monster& monster = stage.monsters[number];
-    monster = {&data, health, damage, SpawnPosition(point), SpawnPosition(point)};
+    monster = {.data = &data,
+               .health = health,
+               .damage = damage,
+               .start = SpawnPosition(point),
+               .destination = SpawnPosition(point)};
     if (stage.monsters.size() % kMonstersPerBox == 0 && !contents.supplies.empty())
         monster.droppedBox = AddSupplyBox(-1, {}, stage, contents);
+    SetTargetMonster(number, data, health, stage);
+}
 
-    // Some stages end when a certain kind of monster is killed. Clients show the health of that monster.
+// Some stages end when a certain kind of monster is killed. If this monster is of that kind, clients show its
+// health.
+void RaidMatch::SetTargetMonster(int number, const MonsterData& data, int health, Stage& stage) {
     for (const auto& condition : stage.data->_stageClearCondList) {
         const int targetId = condition._vbscc;
         if (condition._scc != eStageClearCondition::tagetMonsterKill || targetId != data.ID) continue;
@@ -181,7 +193,7 @@ void RaidMatch::SendPreloadInfo() {
     for (const auto& fighter : fighters_) fighter->player->Send(Hub::Game, StageListFor(*fighter->player));
 }
 
-// The list of all stages, with their monsters and boxes, and of all players.
+// Lists all stages, with their monsters and boxes, and all players. Clients load them before the raid starts.
 SYNC_STAGE_LIST_INFO RaidMatch::StageListFor(const Player& viewer) {
     SYNC_STAGE_LIST_INFO list;
     for (const Stage& stage : stages_) list.SI.push_back(stage.info);
@@ -189,8 +201,10 @@ SYNC_STAGE_LIST_INFO RaidMatch::StageListFor(const Player& viewer) {
     ForEachRaider([&](std::int64_t accountId, const Fighter& fighter) {
         const auto account = realm_.accounts.FindById(accountId);
         const std::string name = account ? account->name : "";
-        list.ul.push_back({Player::KeyFor(viewer, accountId), static_cast<std::int16_t>(fighter.index),
-                           StartingWeapons(fighter), name});
+        list.ul.push_back({.UKey = Player::KeyFor(viewer, accountId),
+                           .CI = static_cast<std::int16_t>(fighter.index),
+                           .equipWeaponInfos = StartingWeapons(fighter),
+                           .NN = name});
     });
     return list;
 }
@@ -233,6 +247,7 @@ std::optional<int> RaidMatch::WinnerWithoutOpponents() const {
     return kMonstersWin;
 }
 
+// Called when a player dies, gives up or leaves. Ends the raid if nobody can go on.
 void RaidMatch::CheckForWinner() {
     if (phase_ != Phase::Playing) return;
     if (const auto winner = WinnerWithoutOpponents()) return EndMatch(*winner);
@@ -314,6 +329,7 @@ void RaidMatch::CheckTimeConditions() {
         }
         if (isSiege && IsAnybodyAlive()) return EndStage();
         if (hasTimeLimit || TimeLeftInSiege() < -kPaymentDelay) return EndMatch(kMonstersWin);
+        // A siege whose players are all dead: one of them may still be revived.
         return ScheduleInRound(kRetryInterval, [this] { CheckTimeConditions(); });
     }
 }
@@ -389,6 +405,7 @@ glm::vec3 RaidMatch::StartPosition(const Fighter& fighter) const {
     return fighter.position;
 }
 
+// Places a player in the current stage with full health and all his weapons.
 void RaidMatch::SpawnAtStageStart(Fighter& fighter) {
     fighter.isAlive = true;
     RestoreHealth(fighter);
@@ -457,7 +474,7 @@ void RaidMatch::MoveMonster(Fighter& sender, const UPDATE_MONSTER_VELOCITY_ROTAT
     monster->destination = report.vToPos;
     monster->walkStartedAt = Now();
     SYNC_MONSTER_VELOCITY_ROTATION push;
-    push.UID = report.UID;
+    push.UID = report.UID;  // number of the monster
     push.vFromPos = report.vFromPos;
     push.vToPos = report.vToPos;
     Broadcast(push);
@@ -470,7 +487,7 @@ void RaidMatch::ChangeMonsterState(Fighter& sender, const UPDATE_MONSTER_CHANGE_
     const bool isStrike = report.State == MonsterAction::kStrike;  // a boss goes on whirling after it
     if (!isStrike) monster->isWhirling = monster->data->isBoss && report.State == MonsterAction::kWhirl;
     SYNC_MONSTER_CHANGE_STATE push;
-    push.UID = report.UID;
+    push.UID = report.UID;  // number of the monster
     push.State = report.State;
     Broadcast(push, sender.player);
 }
@@ -503,19 +520,22 @@ void RaidMatch::AttackPlayer(int monsterNumber, const glm::vec3& monsterPosition
     Monster* const monster = FindLivingMonster(monsterNumber);
     if (!monster || !victim.isAlive || Now() < victim.invulnerableUntil) return;
     double& nextAttackAt = monster->nextAttackAt[victim.index];
-    glm::vec3 offset = victim.position - monsterPosition;
-    offset.y = 0;
-    if (Now() < nextAttackAt || glm::length(offset) > monster->data->MaxHitDistance() ||
-        !CanReach(monsterPosition, victim.position))
-        return;
+    glm::vec3 horizontalOffset = victim.position - monsterPosition;
+    horizontalOffset.y = 0;
+    const bool isTooFar = glm::length(horizontalOffset) > monster->data->MaxHitDistance();
+    if (Now() < nextAttackAt || isTooFar || !CanReach(monsterPosition, victim.position)) return;
     const double interval = monster->isWhirling ? MonsterData::kWhirlInterval : monster->data->Attack_rate;
     nextAttackAt = Now() + interval * kIntervalTolerance;
+    HurtByMonster(monsterNumber, monster->damage, victim);
+}
 
+// Shows a monster's attack on all clients, and takes the damage off the victim's armour and health.
+void RaidMatch::HurtByMonster(int monsterNumber, int monsterDamage, Fighter& victim) {
     SYNC_MONSTER_ATTACK_PLAYER attack;
     attack.UID = monsterNumber;
     attack.VI = static_cast<std::int16_t>(victim.index);
     Broadcast(attack);
-    const int lostHealth = ReduceHealth(victim, kBodyHitBox, monster->damage);
+    const int lostHealth = ReduceHealth(victim, kBodyHitBox, monsterDamage);
     SYNC_DAMAGE damage;
     damage.hitNodeType = kBodyHitBox;
     damage.victimCharIndex = static_cast<std::int16_t>(victim.index);
@@ -582,7 +602,7 @@ SYNC_DIE RaidMatch::DeathMessage(const Fighter& fighter) {
     push.charIndex = push.killerIndex = push.assistCharIndex = static_cast<std::int16_t>(fighter.index);
     push.hitNode = kBodyHitBox;
     push.dp.pos = FallingFrom(fighter.position);
-    push.RDW = kRevivalDecisionTime;
+    push.RDW = kRevivalDecisionTime;  // seconds to decide
     return push;
 }
 
@@ -616,7 +636,7 @@ void RaidMatch::Revive(Fighter& fighter, const Player* except) {
     fighter.Teleport(RevivalPosition(fighter), Now());
     SYNC_PLAYER_REVIVAL revival;
     revival.UT = kPaysCoin;  // clients know no other reason, for example his return after a disconnect
-    revival.CI = static_cast<std::int16_t>(fighter.index);
+    revival.CI = static_cast<std::int16_t>(fighter.index);  // player
     Broadcast(revival, except);
     SYNC_RESPAWN respawn;
     respawn.charIndex = static_cast<std::int16_t>(fighter.index);
@@ -711,18 +731,18 @@ ANS_INTRUSION_LOADING_END RaidMatch::Join(Player& player, int team) {
 
 // Adds what only the player himself needs to know: his protection or revival, his points and his ammunition.
 void RaidMatch::AddOwnState(Fighter& fighter, RaidSnapshotInfo& snapshot) {
-    snapshot.SMT = fighter.isAlive ? kProtectionAfterRevival : 0;
-    snapshot.RDW = fighter.revivalDeadline > 0 ? kRevivalDecisionTime : 0;
+    snapshot.SMT = fighter.isAlive ? kProtectionAfterRevival : 0;           // seconds without damage
+    snapshot.RDW = fighter.revivalDeadline > 0 ? kRevivalDecisionTime : 0;  // seconds to decide
     snapshot.PB = fighter.hasSpentPointsOnBox;
     for (const EquipWeaponInfo& weapon : fighter.weapons) {
         const int item = weapon.WID, rounds = fighter.ammo[item];
         const int magazine = std::min(fighter.magazineAmmo[item], rounds);
         ANS_GET_DROP_ITEM& info = snapshot.WL.emplace_back();
         info.ID = item;
-        info.WS = weapon.ES;
+        info.WS = weapon.ES;  // slot
         info.CA = magazine;
-        info.MA = rounds - magazine;
-        info.MZ = weapon.MG;
+        info.MA = rounds - magazine;  // rounds in reserve
+        info.MZ = weapon.MG;          // magazine size
     }
 }
 
@@ -743,14 +763,14 @@ void RaidMatch::ContinueAfterReturn(Fighter& fighter) {
 RaidSnapshotInfo RaidMatch::RaidSnapshot() const {
     const Stage& stage = CurrentStage();
     RaidSnapshotInfo snapshot;
-    snapshot.SID = stage.info.ID;
+    snapshot.SID = stage.info.ID;  // stage
     snapshot.ST = static_cast<int>(StageTime());
     snapshot.HI = leader_;
     snapshot.SK = stageKills_;
-    snapshot.TK = score_[0];
+    snapshot.TK = score_[0];  // kills in all stages
     ForEachRaider([&](std::int64_t, const Fighter& fighter) {
         RaiderSnapshotInfo& raider = snapshot.RL.emplace_back();
-        raider.CI = static_cast<std::int16_t>(fighter.index);
+        raider.CI = static_cast<std::int16_t>(fighter.index);  // index in the match
         raider.HP = static_cast<std::int16_t>(fighter.isAlive ? fighter.health : 0);
         raider.KC = static_cast<std::int16_t>(fighter.kills);
         raider.DC = static_cast<std::int16_t>(fighter.deaths);
@@ -763,11 +783,16 @@ RaidSnapshotInfo RaidMatch::RaidSnapshot() const {
     for (const auto& [number, monster] : stage.monsters) {
         if (monster.health <= 0) continue;
         const int state = monster.isWhirling ? MonsterAction::kWhirl : MonsterAction::kEndWhirl;
-        snapshot.ML.push_back({number, monster.health, static_cast<std::int16_t>(state), PositionOf(monster),
-                               monster.destination});
+        snapshot.ML.push_back({.UID = number,
+                               .HP = monster.health,
+                               .S = static_cast<std::int16_t>(state),
+                               .vPos = PositionOf(monster),
+                               .vToPos = monster.destination});
     }
-    for (const int box : stage.info.sbil)
-        if (IsBoxFull(box)) snapshot.BL.push_back(box);
+    const std::vector<int>& boxesOfMap = stage.info.sbil;
+    std::vector<int>& fullBoxes = snapshot.BL;
+    for (const int box : boxesOfMap)
+        if (IsBoxFull(box)) fullBoxes.push_back(box);
     return snapshot;
 }
 
@@ -815,7 +840,7 @@ RaidMatch::MonsterHits RaidMatch::SumUpHits(const Fighter& attacker, const Weapo
         const double damage = isMelee ? weapon.MeleeDamage(attacker.lastMeleeAttack, hitBox)
                                       : weapon.BulletDamage(distance, hitBox);
         SYNC_MONSTER_DAMAGE& hit = hits[hitMonsters[i]];
-        hit.MD = static_cast<std::int16_t>(hit.MD + damage);
+        hit.MD = static_cast<std::int16_t>(hit.MD + damage);   // damage of all pellets so far
         hit.hbt.push_back(static_cast<std::uint8_t>(hitBox));  // hit boxes
     }
     return hits;
@@ -834,7 +859,7 @@ void RaidMatch::DamageByGrenade(Fighter& thrower, const std::vector<std::int16_t
             continue;
         }
         SYNC_MONSTER_DAMAGE hit;
-        hit.MD = static_cast<std::int16_t>(FindWeaponData(grenade->item)->AmmoDamage);
+        hit.MD = static_cast<std::int16_t>(FindWeaponData(grenade->item)->AmmoDamage);  // damage
         hit.hbt = {kBodyHitBox};
         const bool hasStageEnded = DamageMonster(thrower, number, grenade->item, hit);
         if (hasStageEnded) return;
@@ -863,7 +888,7 @@ bool RaidMatch::DamageMonster(Fighter& attacker, int number, int weapon, SYNC_MO
 void RaidMatch::KillMonster(Fighter& attacker, int number, Monster& monster) {
     ++stageKills_;
     SYNC_MONSTER_DIE death;
-    death.UID = number;
+    death.UID = number;  // number of the monster
     death.DropItemUID = monster.droppedBox;
     death.MDC = stageKills_;
     const auto box = boxes_.find(monster.droppedBox);
@@ -901,10 +926,10 @@ void RaidMatch::TakeSupply(Fighter& fighter, const UPDATE_STAGE_GET_ITEM& report
     if (heals) fighter.health = std::min(fighter.health + box.supply->FuncValue, kFullHealth);
     if (effect == ItemFuncType::AllAmmoRefill) fighter.RefillAmmo();
     SYNC_STAGE_GET_ITEM push;
-    push.UID = number;
-    push.CI = static_cast<std::int16_t>(fighter.index);
-    push.FT = box.supply->FuncType;
-    push.TV = heals ? fighter.health : box.supply->FuncValue;
+    push.UID = number;                                         // number of the box
+    push.CI = static_cast<std::int16_t>(fighter.index);        // player
+    push.FT = box.supply->FuncType;                            // effect
+    push.TV = heals ? fighter.health : box.supply->FuncValue;  // the new health, or how much it refills
     Broadcast(push);
     RefillBoxLater(number, fighter, [&box] { box.isFull = true; });
 }

@@ -90,6 +90,7 @@ private:
     int AddGunBox(int spawnPoint, const glm::vec3& position, Stage& stage, const StageContents& contents);
     void AddMonster(const MonsterData& data, const MapTool::SpawnPointData& point, Stage& stage,
                     const StageContents& contents);
+    static void SetTargetMonster(int number, const MonsterData& data, int health, Stage& stage);
     const Stage& CurrentStage() const { return stages_[stageIndex_]; }
     void StartStage();
     void EndStage();
@@ -129,6 +130,7 @@ private:
     glm::vec3 PositionOf(const Monster& monster) const;
     bool CanReach(const glm::vec3& monster, const glm::vec3& victim) const;
     void AttackPlayer(int monsterNumber, const glm::vec3& monsterPosition, Fighter& victim);
+    void HurtByMonster(int monsterNumber, int monsterDamage, Fighter& victim);
     using MonsterHits = std::map<int, game::SYNC_MONSTER_DAMAGE>;  // by the monster's number
     MonsterHits SumUpHits(const Fighter& attacker, const WeaponData& weapon,
                           const game::UPDATE_PLAYER_ATTACK_MONSTER& report);
