@@ -17,7 +17,8 @@ glm::vec3 UnpackColour(std::uint32_t packed) {
     return glm::vec3(packed & 255, packed >> 8 & 255, packed >> 16 & 255) / 255.0f;
 }
 
-// Returns the light in a pixel of the ground's light map, which has ten bits for each colour.
+// Returns the colour of a pixel of the ground's light map, which has ten bits for each channel. It is half of
+// the light, see StaticGeometry::LightMap.
 glm::vec3 UnpackGroundLight(std::uint32_t pixel) {
     return glm::vec3(pixel & 1023, pixel >> 10 & 1023, pixel >> 20 & 1023) / 1023.0f;
 }

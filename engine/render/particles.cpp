@@ -174,7 +174,8 @@ glm::vec3 Particles::WorldPosition(const Particle& particle, const Pose& pose) c
     return movesWithObject ? pose.FromLocal(particle.position) : particle.position;
 }
 
-// Returns a box around all particles, as large as they can get during their life.
+// Returns a box around all particles, with room for the greatest width that they get during their life. The
+// object's scale and the length of streaks aren't counted.
 Aabb Particles::Bounds() const {
     const Pose& pose = Owner().Global();
     Aabb box{pose.position, pose.position};

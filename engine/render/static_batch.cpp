@@ -74,7 +74,7 @@ void StaticBatch::UpdateObject(StaticObject& object) {
     shadowChanges_.push_back(object.box);
 }
 
-// Whether the batch is out of date: most objects aren't in it, as after loading a scene, or the light that
+// Whether the batch is out of date: there are many new objects, as after loading a scene, or the light that
 // was baked into it has changed.
 bool StaticBatch::IsOutdated(const Lighting& lighting) const {
     constexpr std::size_t kMinNewObjects = 64;  // fewer aren't worth it

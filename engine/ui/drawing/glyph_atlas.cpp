@@ -157,8 +157,9 @@ Glyph GlyphAtlas::Find(Face& face, int fontPixels, int outline, std::uint32_t gl
 
 namespace {
 
-// Lets FreeType render a glyph or, if `outline` isn't 0, the line around it. Returns null if that fails. The
-// caller has to free the result.
+// Lets FreeType render a glyph. If `outline` isn't 0, the glyph becomes larger by so many pixels on each
+// side, and shows as a line around the normal one. Returns null if the glyph can't be loaded. The caller has
+// to free the result.
 FT_Glyph RenderWithFreeType(Face& face, FT_Stroker stroker, int fontPixels, int outline,
                             std::uint32_t glyphIndex) {
     constexpr int kFontSizeToBoldness = 24;  // thickened letters grow by a 24th of the font size
