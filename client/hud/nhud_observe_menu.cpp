@@ -89,8 +89,8 @@ void ObserverUserInfo::UpdateUser(const Game3rdPlayer& player) {
 
 // ---- the menu ----
 
-// Connects the buttons of the observer's menu with their actions. They have no effect until a round begins,
-// because there is nobody to observe before.
+// Connects the buttons of the observer's menu with their actions. Those that change the camera have no effect
+// until a round begins, because there is nobody to observe before.
 void NHUDObserveMenu::OnInit() {
     const auto onClick = [this](const Ref<Button>& button, auto action) {
         if (button) button->onClick.Add({this, action});

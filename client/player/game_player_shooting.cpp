@@ -303,7 +303,8 @@ int GamePlayer::ShotsInBurst() const {
 
 // Sets how far the recoil of this shot lifts and turns the view. UpdateAddAngles moves it there. The wider
 // the cross-hair is open, the stronger is the recoil, except for sniper rifles. `strength` is a factor for
-// the angles in the weapon table. Recoil angles are negative, because negative pitch lifts the view.
+// the angles in the weapon table. The pitch is negative, because that lifts the view; the yaw can have either
+// sign.
 void GamePlayer::OnWeaponShotReact() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon) return;

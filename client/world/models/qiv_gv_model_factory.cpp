@@ -199,8 +199,8 @@ void QivGVModelFactory::AttachWeapon(const Ref<QivModelObject>& weapon, const Ob
 }
 
 // Replaces the weapon in a character's hands, together with his animations and the height of his eyes.
-// Returns 1 if that worked, 0 if the weapon has no model, and a negative number if its assets have to be
-// loaded first.
+// Returns 1 if that worked, and 0 if a model of the weapon is missing. A negative number means that nothing
+// has changed, because the weapon is unknown or its animations aren't loaded.
 int QivGVModelFactory::ChangeWeapondDummy(const Ref<QivGVModelObject>& model, int weaponID) {
     constexpr int kAttached = 1, kNoModel = 0, kNoWeapon = -1, kNotLoaded = -2;
     constexpr glm::vec3 kPistolEyes{0, 5.2f, 0.5f}, kDefaultEyes{0, 4.1f, 0};
