@@ -204,7 +204,7 @@ public:
             if (isRunning_ && cutSceneEnd_ == 0)
                 for (int i = 0; i < std::ssize(players_); ++i) Act(i, kFrameTime);
             const bool isPingDue = std::fmod(now, kPingInterval) < kFrameTime;
-            if (isPingDue)  // otherwise the servers would let another client control the monsters
+            if (isPingDue)  // the client that controls the monsters reports regularly, as in a real raid
                 players_.front()->CallGame("UPDATE_GAME_FRAME", "\"frame\":0");
             result.seconds = now;
         }

@@ -41,7 +41,8 @@ Ref<UiContents> CreateHiddenPage(const std::string& contentsKey, SceneObject& pa
 }  // namespace
 
 // Opens a page, and downloads it first if necessary. A main page closes the previous one. If the page is on
-// top already, it only gets its new arguments. `onNext` is called when the page starts to show.
+// top already, it only gets its new arguments. `onNext` is called when the page starts to show. After
+// a download it is also called if the player has requested another page meanwhile.
 void UiContentsLoader::Load(ContentsInfo contentsInfo, Handler<> onNext) {
     const std::string key = contentsInfo.contentsKey;
     const Handler<> showStart =

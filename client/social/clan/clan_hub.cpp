@@ -193,7 +193,7 @@ void ClanHub::req_clan_join(const std::string& CU, OnRequestResult callback) {
         OwnClan().State = eClanJoinStatus::eJoinClan;
         req_clan_info(Clan::Instance().OnReceiveClanState);
     };
-    SendRequestAndShowWaiting<ANS_CLAN_JOIN>(*this, request, onAnswer, {});  // onAnswer runs the callback
+    SendRequestAndShowWaiting<ANS_CLAN_JOIN>(*this, request, onAnswer, {});  // onAnswer chooses the callback
 }
 
 void ClanHub::req_join_cancel_clan(OnRequestResult callback) {
