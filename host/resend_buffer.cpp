@@ -84,7 +84,8 @@ bool ResendBuffer::Resume(std::uint64_t lastReceived) {
 // ---- calls of the client ----
 
 // Registers a call by its number, and returns whether it is new. After a reconnect, the client repeats all
-// calls without an answer, also those that have arrived before, and they mustn't run twice.
+// calls without an answer, also those that have arrived before, and they mustn't run twice. AnswerLost: the
+// call has run, but its answer was dropped.
 ResendBuffer::CallState ResendBuffer::OnCall(std::uint64_t call) {
     lastCall_ = std::max(lastCall_, call);
     const bool hasNumber = call != 0;

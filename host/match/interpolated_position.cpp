@@ -46,9 +46,9 @@ void InterpolatedPosition::Advance(double now) {
 
 // A player who shoots from behind a corner and turns back at once has to be visible where he shot. Otherwise
 // other clients would show him going straight to the new position, and nobody could hit him. So he gets to
-// the place of the shot first, and stays there for a moment.
+// the place of the shot first, and doesn't leave it before kMinVisibleTime is over.
 void InterpolatedPosition::StayAtHiddenShot(const glm::vec3& newPosition, double now) {
-    constexpr double kMinVisibleTime = 0.25;  // seconds at the place of the shot
+    constexpr double kMinVisibleTime = 0.25;  // seconds from now, with the way to the place of the shot
     constexpr double kMinDetour = 0.04;       // less isn't a change of direction: he has touched something
     const bool hasArrived = duration_ <= 0;
     if (hasArrived) hasHiddenShot_ = false;

@@ -247,7 +247,8 @@ std::optional<int> RaidMatch::WinnerWithoutOpponents() const {
     return kMonstersWin;
 }
 
-// Called when a player dies, gives up or leaves. Ends the raid if nobody can go on.
+// Ends the raid if nobody can go on. Called when a player dies, gives up or leaves, and when the time to
+// decide about a revival is over.
 void RaidMatch::CheckForWinner() {
     if (phase_ != Phase::Playing) return;
     if (const auto winner = WinnerWithoutOpponents()) return EndMatch(*winner);
