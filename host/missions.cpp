@@ -95,7 +95,7 @@ void Missions::CountUnclaimedMissions(Player& player, std::int64_t lastRenewal) 
         int& progress = mission.V;
         if (!countsMissions || isClaimed || progress >= row->Value) continue;
         progress = std::min(progress + unclaimed, row->Value);
-        if (!IsOver(mission, lastRenewal)) update.MD.push_back(mission);
+        if (!IsOver(mission, lastRenewal)) update.MD.push_back(mission);  // changed missions
     }
     if (!update.MD.empty()) realm_.SendAfterCommit(player, update);
 }
@@ -137,7 +137,7 @@ void Missions::RenewAtMidnight() {
             if (player->account.missionDay == realm_.Today()) continue;
             SYNC_NEW_MISSION_DATA push;
             const bool isSaved = realm_.TryChangeAccount(*player, "can't save new daily missions",
-                                                         [&] { push.MD = Renew(*player); });
+                                                         [&] { push.MD = Renew(*player); });  // new missions
             if (!isSaved) return;
             if (!push.MD.empty()) player->Send(Hub::Lobby, push);
         }
@@ -151,11 +151,11 @@ void Missions::Enter(Player& player, ANS_XJ_LOBBY_ENTER& answer) {
     for (const Mission& mission : player.account.missions) {
         const Row* row = RowOf(mission);
         if (!row) continue;
-        const bool isFinished = mission.IC && row->Class == kOnce;
+        const bool isFinished = mission.IC && row->Class == kOnce;  // IC: the reward was claimed
         if (isFinished)
-            answer.CSM.push_back(mission.ID);
+            answer.CSM.push_back(mission.ID);  // finished missions
         else
-            answer.MD.push_back(mission);
+            answer.MD.push_back(mission);  // active missions
     }
 }
 
@@ -175,8 +175,8 @@ void Missions::AddProgress(Player& player, const std::vector<MissionEvent>& even
         progress = std::min(progress, row->Value);
         const bool isRewarded = mission.IC;
         if (isRewarded || progress <= mission.V) continue;
-        mission.V = progress;
-        update.MD.push_back(mission);
+        mission.V = progress;          // progress
+        update.MD.push_back(mission);  // changed missions
     }
     if (update.MD.empty()) return;
     // What the player did stays valid if its progress can't be saved.
@@ -211,9 +211,9 @@ ANS_MISSION_REWARD Missions::ClaimReward(Player& player, const REQ_MISSION_REWAR
     const bool isClaimed = mission->IC;
     const int progress = mission->V;
     if (isClaimed || progress < row->Value)
-        answer.RS = eRtn_Mission_Not_Complete;
+        answer.RS = eRtn_Mission_Not_Complete;  // result code
     else if (!isCounter)
-        answer.RS = eRtn_Mission_RewardItem_Error;
+        answer.RS = eRtn_Mission_RewardItem_Error;  // result code
     if (answer.RS != 0) return answer;
 
     const Row* next = realm_.tables.missions.GetItem(row->Link);
@@ -221,7 +221,7 @@ ANS_MISSION_REWARD Missions::ClaimReward(Player& player, const REQ_MISSION_REWAR
         mission->IC = true;  // claimed
         const auto granted = realm_.GrantGift(player, {row->RewardItem, row->RewardValue});
         answer.GI = granted.counter;  // index of the changed counter
-        answer.C = granted.newCount;
+        answer.C = granted.newCount;  // how much of it the player has now
         if (next) missions.push_back({.ID = next->ID});
     });
     AddProgress(player,

@@ -285,7 +285,7 @@ void Match::EndRound(int winningTeam, int endType) {
     end.EndType = static_cast<std::uint8_t>(endType);
     end.teamAScore = score_[0];
     end.teamBScore = score_[1];
-    end.ATS = static_cast<std::uint8_t>(attackingTeam_);
+    end.ATS = static_cast<std::uint8_t>(attackingTeam_);  // team that attacks in the next round
     Broadcast(end);
 
     // Rounds without a winner count, too, because a match in which nobody fights has to end.
@@ -454,8 +454,8 @@ void Match::SendRadioMessage(Fighter& speaker, const UPDATE_RADIO_MESSAGE& repor
     if (!realm_.rateLimiter.TryConsume(kLimit, "radio messages of " + speaker.player->account.key)) return;
     SYNC_RADIO_MESSAGE push;
     push.charIndex = static_cast<std::int16_t>(speaker.index);
-    push.VT = report.voiceType;
-    push.VC = report.voiceCategory;
+    push.VT = report.voiceType;      // the spoken message
+    push.VC = report.voiceCategory;  // tab of the menu in which it is
     for (const auto& fighter : fighters_) {
         const bool isTeammate = !AreEnemies(*fighter, speaker) && fighter.get() != &speaker;
         if (isTeammate) fighter->player->Send(Hub::Game, push);

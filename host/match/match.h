@@ -185,6 +185,7 @@ protected:
     void BroadcastPlayerLeft(const Fighter& fighter);
     bool IsAwaited(const Fighter& disconnected) const;
     game::GameSnapshotInfo MatchSnapshot() const;
+    static game::UserReplicationData CountersOf(const Fighter& fighter);
     game::PlayerSnapshotInfo SnapshotOf(const Fighter& fighter, const Player& viewer) const;
 
     // ---- weapons; `item` is a weapon's item id ----

@@ -134,8 +134,8 @@ void Match::SelectWeaponSlot(Fighter& fighter, int slot) {
     fighter.activeSlot = slot;
     SYNC_WEAPON_INFO push;
     push.charIndex = static_cast<std::int16_t>(fighter.index);
-    push.weaponIndex = weapon ? weapon->WID : GameDefine::C4_ITEM_CODE;
-    push.WS = slot;
+    push.weaponIndex = weapon ? weapon->WID : GameDefine::C4_ITEM_CODE;  // item id
+    push.WS = slot;                                                      // the weapon's slot
     Broadcast(push);
 }
 
@@ -315,8 +315,8 @@ void Match::FireLauncher(Fighter& shooter, const UPDATE_FIRE_LAUNCHER& report) {
         SYNC_FIRE_LAUNCHER push;
         push.CI = static_cast<std::int16_t>(fighter.index);  // the shooter
         push.WI = item;                                      // weapon
-        push.SP = start;
-        push.DP = target;
+        push.SP = start;                                     // start of its path
+        push.DP = target;                                    // where the shooter has aimed
         Broadcast(push, fighter.player);
     });
 }
@@ -388,7 +388,7 @@ void Match::DieWithoutAttacker(Fighter& victim) { Kill(victim, victim, 0, kBodyH
 
 // Returns the protective item that the fighter wears in that slot, or null.
 const QivData::CostumeTable::Info* Match::ArmourAt(const Fighter& fighter, eEquipSlot slot) const {
-    for (const int itemId : fighter.loadout.BID) {
+    for (const int itemId : fighter.loadout.BID) {  // items by slot
         const auto* item = realm_.tables.items.GetItem(itemId);
         const auto* costume = item ? realm_.tables.costumes.GetItem(item->LinkID) : nullptr;
         if (costume && eEquipSlot{costume->EquipSlot} == slot && DamageRules::AbsorbedFraction(*costume) > 0)
@@ -427,8 +427,8 @@ void Match::DealDamage(Fighter& victim, Fighter& attacker, double damage, int we
     push.damage = static_cast<std::int16_t>(lostHealth);
     push.hitNodeType = static_cast<std::int16_t>(hitBox);
     push.health = static_cast<std::int16_t>(victim.health);
-    push.WID = weapon;
-    push.AC = static_cast<std::uint8_t>(victim.armour);
+    push.WID = weapon;                                   // item id of the weapon
+    push.AC = static_cast<std::uint8_t>(victim.armour);  // armour that is left
     Broadcast(push);
     if (victim.health <= 0) Kill(victim, attacker, weapon, hitBox);
 }
@@ -458,7 +458,7 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int hitBox) {
     push.killWeaponIndex = weapon;
     push.hitNode = static_cast<std::int16_t>(hitBox);
     push.assistCharIndex = static_cast<std::int16_t>(assistant ? assistant->index : attacker.index);
-    push.dp = DropWeaponOfDead(victim);
+    push.dp = DropWeaponOfDead(victim);  // the weapon that he drops
     Broadcast(push);
     OnDeathOrLeave(victim);
     if (!isCounted) return;
@@ -483,7 +483,7 @@ DropItem Match::DropWeaponOfDead(const Fighter& victim) {
     const EquipWeaponInfo& first = victim.weapons.front();
     const int slot = first.ES, item = first.WID, magazine = first.MG, reserve = first.CMA;
     if (!IsGunSlot(eEquipSlot{slot})) return drop;
-    drop.ID = item;
+    drop.ID = item;  // item id
     AddDroppedWeapon(drop.GUID, {item, magazine, reserve, victim.position});
     return drop;
 }
@@ -562,7 +562,7 @@ void Match::BreakObject(Fighter& fighter, const UPDATE_BREAK_OBJECT& report) {
     const bool isNewlyBroken = brokenObjects_.insert(object).second;  // several shots can hit it
     if (!isNewlyBroken) return;
     SYNC_BREAK_OBJECT push;
-    push.ON = object;
+    push.ON = object;  // the object's number
     Broadcast(push, fighter.player);
 }
 
@@ -580,8 +580,8 @@ void Match::SwitchObject(Fighter& fighter, const UPDATE_USE_OBJECT& report) {
         isOn ? switchedObjects_.insert(object).second : switchedObjects_.erase(object) > 0;
     if (!hasChanged) return;
     SYNC_USE_OBJECT push;
-    push.ON = object;
-    push.S = isOn ? 1 : 0;
+    push.ON = object;       // the object's number
+    push.S = isOn ? 1 : 0;  // the object's new state
     Broadcast(push);
 }
 
@@ -596,7 +596,7 @@ void Match::AddDroppedWeapon(int number, DroppedWeapon weapon) {
         const bool wasPickedUp = droppedWeapons_.erase(number) == 0;
         if (wasPickedUp) return;
         SYNC_REMOVE_DROP_ITEM removed;  // clients with slow frames would show it for longer
-        removed.GUID = number;
+        removed.GUID = number;          // the weapon's number on the ground
         Broadcast(removed);
     });
 }
@@ -620,11 +620,11 @@ void Match::DropWeapon(Fighter& fighter, const UPDATE_DROP_ITEM& report) {
     SYNC_DROP_ITEM push;
     push.charIndex = static_cast<std::int16_t>(fighter.index);
     push.WID = newWeapon ? newWeapon->WID : 0;  // the weapon in hand now
-    push.NEWSI = newSlot;
+    push.NEWSI = newSlot;                       // slot of the weapon in hand now
     push.dropWSI = droppedSlot;
     push.dp = {.GUID = nextDropNumber_++,  // the weapon's number on the ground
-               .ID = item,
-               .RM = kDroppedWeaponTime,
+               .ID = item,                 // item id
+               .RM = kDroppedWeaponTime,   // seconds until it disappears
                .pos = isPositionValid ? report.pos : FallingFrom(fighter.position)};
     AddDroppedWeapon(push.dp.GUID, {item, magazine, reserve, fighter.position});
     fighter.ammo[item] -= magazine + reserve;
@@ -637,7 +637,7 @@ void Match::DropWeapon(Fighter& fighter, const UPDATE_DROP_ITEM& report) {
 ANS_GET_DROP_ITEM Match::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_ITEM& request) {
     const int number = request.GUID, slot = request.WS;
     SYNC_REMOVE_DROP_ITEM removed;
-    removed.GUID = number;
+    removed.GUID = number;  // the weapon's number on the ground
     const auto found = droppedWeapons_.find(number);
     if (found == droppedWeapons_.end()) {
         fighter.player->Send(Hub::Game, removed);
@@ -659,13 +659,13 @@ ANS_GET_DROP_ITEM Match::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_ITEM&
     const bool takesInHand = request.ISCW;
     if (takesInHand) SelectWeaponSlot(fighter, slot);
     ANS_GET_DROP_ITEM answer;
-    answer.GUID = number;  // the weapon's number on the ground
-    answer.ID = dropped.item;
-    answer.CA = dropped.magazine;
-    answer.MA = dropped.reserve;
-    answer.WS = slot;
-    answer.MZ = weapon.MG;  // magazine size
-    answer.ISCW = takesInHand;
+    answer.GUID = number;          // the weapon's number on the ground
+    answer.ID = dropped.item;      // item id
+    answer.CA = dropped.magazine;  // rounds in the magazine
+    answer.MA = dropped.reserve;   // rounds in reserve
+    answer.WS = slot;              // slot for it
+    answer.MZ = weapon.MG;         // magazine size
+    answer.ISCW = takesInHand;     // whether it is in hand now
     return answer;
 }
 

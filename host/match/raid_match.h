@@ -106,6 +106,8 @@ private:
         for (const auto& [account, fighter] : disconnected_) action(account, *fighter);
     }
     game::SYNC_STAGE_LIST_INFO StageListFor(const Player& viewer);
+    static game::RaiderSnapshotInfo RaiderSnapshot(const Fighter& fighter);
+    game::MonsterSnapshotInfo MonsterSnapshot(int number, const Monster& monster) const;
     game::RaidSnapshotInfo RaidSnapshot() const;
     void SetLeader(const Fighter& fighter);
     bool IsAnybodyAlive() const;  // disconnected players count, too
