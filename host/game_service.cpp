@@ -308,6 +308,14 @@ bool GameService::AreInSameGroup(const Player& player, const Player& other) cons
            realm_.timers.Now() < player.groupExpiresAt;
 }
 
+// Whether somebody who has just played with the player is in the lobby now, and can join him.
+bool GameService::IsGroupInLobby(const Player& player) const {
+    const auto players = realm_.players.All();
+    return std::ranges::any_of(players, [&](const PlayerPtr& other) {
+        return other->isInLobby && !other->room && AreInSameGroup(player, *other);
+    });
+}
+
 // Whether a quick join can lead the player to this room. A player who has waited there in vain several times
 // isn't sent there again, unless the master is his friend or there is nobody else.
 bool GameService::IsOpenForQuickJoin(const Player& player, const Room& room) const {
@@ -361,10 +369,7 @@ ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
     if (isNewSearch) realm_.missions.AddProgress(player, {{eMissionConditionType::eQuickPlay}});
 
     Room* room = FindRoomForQuickJoin(player);
-    const auto players = realm_.players.All();
-    const bool hasGroup = std::ranges::any_of(players, [&](const PlayerPtr& other) {
-        return other->isInLobby && !other->room && AreInSameGroup(player, *other);
-    });
+    const bool hasGroup = IsGroupInLobby(player);
     const bool hasCompany = hasGroup || HasDeadlineAfter(quickJoinDeadlines_, now, &player);
     if (!room && !hasCompany && !isSearchOver) throw RetryLater();  // the server repeats this call soon
     quickJoinDeadlines_.erase(&player);
@@ -499,8 +504,8 @@ ANS_CHANGE_WAITING_ROOM_INFO GameService::ChangeRules(Player& player,
     info.RO = request.RO;  // goal, time and other options
     info.RO.TB = false;    // only training matches have this option
     const std::uint8_t allowsObservers = room.wantsObservers && canBeObserved;
-    if (info.AO != allowsObservers) {
-        info.AO = allowsObservers;  // the other players get it with the rules
+    if (info.AO != allowsObservers) {  // whether observers are allowed
+        info.AO = allowsObservers;     // the other players get it with the rules
         player.Send(Hub::Game, SYNC_CHANGE_ROOM_ALLOW_TYPE{.RAT = Observer, .AF = allowsObservers});
     }
     room.Broadcast(room.RulesMessage(), &player);

@@ -85,6 +85,7 @@ private:
     Room& CreateRoomForQuickJoin(Player& player, bool hasGroup);
     void RememberGroup(Player& player, const Room& room) const;
     bool AreInSameGroup(const Player& player, const Player& other) const;
+    bool IsGroupInLobby(const Player& player) const;
 
     // ---- matches ----
     void StopCountdown(Room& room, int reason);

@@ -417,7 +417,7 @@ ANS_ATTENDANCE_EVENT_LIST Shop::StartAndListEvents(Player& player, const REQ_ATT
             const Attended& progress = ContinueOrStart(player, event);
             runningEvents.push_back(
                 {.EventID = event.EventID, .CurAttendanceTurn = CurrentDay(progress, event)});
-            for (const int day : progress.turns)
+            for (const int day : progress.turns)  // the days whose reward the player has
                 rewardedDays.push_back({.EventID = event.EventID, .AttendanceTurn = day});
         }
     });
@@ -452,7 +452,7 @@ ANS_CHECK_ATTENDANCE_EVENT Shop::Attend(Player& player, const REQ_CHECK_ATTENDAN
             answer.GI = paidCounter;                        // gold or another currency
             answer.C = player.account.counts[paidCounter];  // what is left of it
         }
-        attendance.turns.push_back(day);
+        attendance.turns.push_back(day);  // the days whose reward the player has
         if (isToday) attendance.last = realm_.Today();
         realm_.SendMail(player,
                         {.title = text_id::WithArgument(text_id::kAttendanceTitle, std::to_string(day + 1)),

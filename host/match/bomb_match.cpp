@@ -94,9 +94,9 @@ void BombMatch::OnLateJoin(const Fighter& joiner) {
     state.RBT = isPlanted_ ? TimeLeft() : 0;           // seconds until it explodes
     state.HBCI = static_cast<std::int16_t>(carrier_);  // the player with the bomb
     state.PX = position.x;                             // where the bomb is
-    state.PY = position.y;
-    state.PZ = position.z;
-    state.FO = isDiscovered_;  // the defenders have found it
+    state.PY = position.y;                             // where the bomb is
+    state.PZ = position.z;                             // where the bomb is
+    state.FO = isDiscovered_;                          // the defenders have found it
     joiner.player->Send(Hub::Game, state, Connection::Delivery::BeforeAnswer);
 }
 

@@ -254,6 +254,7 @@ private:
     // ---- joining and leaving ----
     void StartWhenAllHaveLoaded();
     void RemoveSlowLoaders(double deadline);
+    void RemoveFighter(Fighter& fighter, bool isReturnExpected);
     void MoveToDisconnected(std::unique_ptr<Fighter> fighter);
     void AwaitReturn(Fighter& disconnected);
     void ResumeAfterReturn();

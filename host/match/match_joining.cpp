@@ -132,7 +132,6 @@ void Match::Leave(Player& player, bool canReturn) {
         if (!canReturn) GiveUpReturning(player);
         return;
     }
-    const int index = fighter->index;
     const bool isObserver = fighter->IsObserver();
     hasLeaverScored_ = hasLeaverScored_ || fighter->Score() > 0;
     OnDeathOrLeave(*fighter);
@@ -144,20 +143,25 @@ void Match::Leave(Player& player, bool canReturn) {
         BroadcastDisconnect(*fighter);
     else
         BroadcastPlayerLeft(*fighter);
+    RemoveFighter(*fighter, isReturnExpected);
+    if (phase_ == Phase::Loading) return StartWhenAllHaveLoaded();
+    if (!EndOrPauseWithoutOpponents()) CheckForWinner();
+}
 
-    // Once the match is decided, a player who leaves is rewarded like one who is disconnected.
-    const bool isRewardedLater = isDecided_ && !isObserver;
-    const bool hasLost = !hasNoOpponents_ && phase_ != Phase::Over && !isObserver;
-    const auto entry = std::ranges::find(fighters_, fighter, &std::unique_ptr<Fighter>::get);
+// Takes a fighter out of the match. If his player may return, he is kept among the disconnected ones.
+// Otherwise the player has lost, unless his opponents had left before.
+void Match::RemoveFighter(Fighter& fighter, bool isReturnExpected) {
+    const int index = fighter.index;
+    // Once the match is decided, a player who leaves is rewarded at its end, like one who is disconnected.
+    const bool isRewardedLater = isDecided_ && !fighter.IsObserver();
+    const bool hasLost = !hasNoOpponents_ && phase_ != Phase::Over && !fighter.IsObserver();
+    const auto entry = std::ranges::find(fighters_, &fighter, &std::unique_ptr<Fighter>::get);
     if (isReturnExpected || isRewardedLater)
         MoveToDisconnected(std::move(*entry));
     else if (hasLost)
-        CreateResults().RecordDefeat(player, *fighter);
+        CreateResults().RecordDefeat(*fighter.player, fighter);
     fighters_.erase(entry);
     OnLeft(index);
-
-    if (phase_ == Phase::Loading) return StartWhenAllHaveLoaded();
-    if (!EndOrPauseWithoutOpponents()) CheckForWinner();
 }
 
 // Keeps the fighter, with all his counters, until his player returns or the match ends.
@@ -253,7 +257,7 @@ bool Match::EndOrPauseWithoutOpponents() {
     if (phase_ == Phase::Over) return true;
     if (isDecided_) return false;  // the result stays as it is, whoever leaves
     const auto winner = phase_ == Phase::Loading ? std::nullopt : WinnerWithoutOpponents();
-    hasNoOpponents_ = winner.has_value();  // kept for Leave() and the rewards
+    hasNoOpponents_ = winner.has_value();  // kept for RemoveFighter() and the rewards
     if (!winner) return false;
     if (!IsWaitingForDisconnected()) {
         EndMatch(*winner);
@@ -327,8 +331,10 @@ GameSnapshotInfo Match::MatchSnapshot() const {
     for (const auto& [number, weapon] : droppedWeapons_) {
         const int secondsLeft = std::max(static_cast<int>(weapon.disappearsAt - now), 0);
         const glm::vec3 position = weapon.position.value_or(glm::vec3(0));
-        const DropItem droppedItem{
-            .GUID = number, .ID = weapon.item, .RM = secondsLeft, .pos = FallingFrom(position)};
+        const DropItem droppedItem{.GUID = number,     // number on the ground
+                                   .ID = weapon.item,  // item id
+                                   .RM = secondsLeft,  // until it disappears
+                                   .pos = FallingFrom(position)};
         snapshot.DI.push_back(droppedItem);  // items on the ground
     }
     snapshot.BO.assign(brokenObjects_.begin(), brokenObjects_.end());      // broken objects of the map

@@ -476,15 +476,16 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int hitBox) {
 // dropped weapon in any case.
 DropItem Match::DropWeaponOfDead(const Fighter& victim) {
     DropItem drop;
-    drop.GUID = nextDropNumber_++;  // number on the ground
-    drop.RM = kDroppedWeaponTime;   // seconds until it disappears
+    const int number = nextDropNumber_++;
+    drop.GUID = number;            // number on the ground
+    drop.RM = kDroppedWeaponTime;  // seconds until it disappears
     drop.pos = FallingFrom(victim.position);
     if (victim.weapons.empty()) return drop;
     const EquipWeaponInfo& first = victim.weapons.front();
     const int slot = first.ES, item = first.WID, magazine = first.MG, reserve = first.CMA;
     if (!IsGunSlot(eEquipSlot{slot})) return drop;
     drop.ID = item;  // item id
-    AddDroppedWeapon(drop.GUID, {item, magazine, reserve, victim.position});
+    AddDroppedWeapon(number, {item, magazine, reserve, victim.position});
     return drop;
 }
 
@@ -622,11 +623,12 @@ void Match::DropWeapon(Fighter& fighter, const UPDATE_DROP_ITEM& report) {
     push.WID = newWeapon ? newWeapon->WID : 0;  // the weapon in hand now
     push.NEWSI = newSlot;                       // slot of the weapon in hand now
     push.dropWSI = droppedSlot;
-    push.dp = {.GUID = nextDropNumber_++,  // the weapon's number on the ground
-               .ID = item,                 // item id
-               .RM = kDroppedWeaponTime,   // seconds until it disappears
+    const int number = nextDropNumber_++;
+    push.dp = {.GUID = number,            // the weapon's number on the ground
+               .ID = item,                // item id
+               .RM = kDroppedWeaponTime,  // seconds until it disappears
                .pos = isPositionValid ? report.pos : FallingFrom(fighter.position)};
-    AddDroppedWeapon(push.dp.GUID, {item, magazine, reserve, fighter.position});
+    AddDroppedWeapon(number, {item, magazine, reserve, fighter.position});
     fighter.ammo[item] -= magazine + reserve;
     fighter.weapons.erase(weapon);
     fighter.activeSlot = newSlot;

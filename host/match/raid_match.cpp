@@ -43,6 +43,15 @@ double MonsterFraction(const std::vector<int>& percentages, std::size_t players)
     return std::clamp(percentages[index], 1, 100) / 100.0;
 }
 
+// Describes a box for clients. The spawn point is -1 if a monster leaves the box behind.
+BoxInfo BoxDescription(int number, int item, int spawnPoint) {
+    BoxInfo box;
+    box.UID = number;                                // number of the box
+    box.ID = item;                                   // what is in it
+    box.SP = static_cast<std::int16_t>(spawnPoint);  // spawn point
+    return box;
+}
+
 glm::vec3 SpawnPosition(const MapTool::SpawnPointData& point) {
     return {point._pos.x, point._pos.y, point._pos.z};
 }
@@ -120,10 +129,11 @@ void RaidMatch::AddStage(const MapTool::DataV2::StageData& data, const StageCont
 // The boxes of the first stage contain guns, and cost all of a player's points. Later ones contain supplies.
 void RaidMatch::AddBoxAt(const MapTool::SpawnPointData& point, Stage& stage, const StageContents& contents) {
     const bool isFirstStage = stage.data->_stageNumber == 0;
+    std::vector<int>& boxesOfMap = stage.info.sbil;
     if (isFirstStage && !contents.guns.empty())
-        stage.info.sbil.push_back(AddGunBox(point._index, SpawnPosition(point), stage, contents));
+        boxesOfMap.push_back(AddGunBox(point._index, SpawnPosition(point), stage, contents));
     else if (!contents.supplies.empty())
-        stage.info.sbil.push_back(AddSupplyBox(point._index, SpawnPosition(point), stage, contents));
+        boxesOfMap.push_back(AddSupplyBox(point._index, SpawnPosition(point), stage, contents));
 }
 
 // Returns the box's number. A monster's box has the spawn point -1, and appears when the monster dies.
@@ -133,7 +143,7 @@ int RaidMatch::AddSupplyBox(int spawnPoint, const glm::vec3& position, Stage& st
     const int number = nextNumber_++;
     const Supply* supply = contents.supplies[number % contents.supplies.size()];
     const int item = kFirstConsumableItem + supply->ID;
-    stage.info.bil.push_back({.UID = number, .ID = item, .SP = static_cast<std::int16_t>(spawnPoint)});
+    stage.info.bil.push_back(BoxDescription(number, item, spawnPoint));  // all boxes of the stage
     boxes_[number] = {.supply = supply, .position = position, .isFull = spawnPoint >= 0};
     return number;
 }
@@ -145,7 +155,7 @@ int RaidMatch::AddGunBox(int spawnPoint, const glm::vec3& position, Stage& stage
     const bool hasLauncher = number % 2 != 0 && !contents.launchers.empty();
     const std::vector<int>& choices = hasLauncher ? contents.launchers : contents.guns;
     const int item = choices[random_.NextInt(0, static_cast<int>(choices.size()))];
-    stage.info.bil.push_back({.UID = number, .ID = item, .SP = static_cast<std::int16_t>(spawnPoint)});
+    stage.info.bil.push_back(BoxDescription(number, item, spawnPoint));  // all boxes of the stage
     droppedWeapons_[number] = FullyLoadedDrop(item, position);
     return number;
 }
@@ -159,7 +169,7 @@ void RaidMatch::AddMonster(const MonsterData& data, const MapTool::SpawnPointDat
     const double bossFactor = data.isBoss ? contents.monsterFraction : 1;
     const int health = static_cast<int>(data.HP * contents.monsterHealthFactor * bossFactor);
     const int damage = static_cast<int>(data.Damage * contents.monsterDamageFactor);
-    stage.info.mil.push_back({.UID = number,
+    stage.info.mil.push_back({.UID = number,                                  // number of the monster
                               .ID = static_cast<std::uint8_t>(data.ID),       // kind of monster
                               .RP = static_cast<std::int16_t>(point._index),  // spawn point
                               .HP = health});                                 // health
@@ -201,10 +211,10 @@ SYNC_STAGE_LIST_INFO RaidMatch::StageListFor(const Player& viewer) {
     ForEachRaider([&](std::int64_t accountId, const Fighter& fighter) {
         const auto account = realm_.accounts.FindById(accountId);
         const std::string name = account ? account->name : "";
-        list.ul.push_back({.UKey = Player::KeyFor(viewer, accountId),
-                           .CI = static_cast<std::int16_t>(fighter.index),
+        list.ul.push_back({.UKey = Player::KeyFor(viewer, accountId),       // the player's key
+                           .CI = static_cast<std::int16_t>(fighter.index),  // index in the match
                            .equipWeaponInfos = StartingWeapons(fighter),
-                           .NN = name});
+                           .NN = name});  // nickname
     });
     return list;
 }
@@ -310,28 +320,30 @@ void RaidMatch::StartStage() {
 // can't survive a siege by leaving.
 double RaidMatch::StageTime() const { return (fighters_.empty() ? emptySince_ : Now()) - stageStartedAt_; }
 
-// Ends the stage when its time is up. In a siege (outTime), the players win then if one of them is alive. If
-// all are dead, they have lost, but a payment for a revival may still be on its way. In a stage with a time
-// limit (limitTime), they have always lost.
+// Some stages end after a certain time. Players have to survive a siege (outTime) for so long, and have to
+// clear a stage with a time limit (limitTime) before. Starts the timer, or ends the stage if the time is up.
 void RaidMatch::CheckTimeConditions() {
-    constexpr double kRounding = 0.01, kRetryInterval = 0.5;
-    constexpr double kPaymentDelay = 1.5;  // on a slow connection
-    if (fighters_.empty()) return;
+    constexpr double kRounding = 0.01;
+    if (fighters_.empty()) return;  // the time stands still
     for (const auto& condition : CurrentStage().data->_stageClearCondList) {
-        const bool isSiege = condition._scc == eStageClearCondition::outTime;
-        const bool hasTimeLimit = condition._scc == eStageClearCondition::limitTime;
+        const bool isSiege = condition._scc == eStageClearCondition::outTime;         // kind of condition
+        const bool hasTimeLimit = condition._scc == eStageClearCondition::limitTime;  // kind of condition
         if (!isSiege && !hasTimeLimit) continue;
         const int duration = condition._vbscc;  // seconds
         const double timeLeft = duration - StageTime();
-        if (timeLeft >= kRounding) {
-            SetRoundTimer(timeLeft, [this] { CheckTimeConditions(); });
-            continue;
-        }
-        if (isSiege && IsAnybodyAlive()) return EndStage();
-        if (hasTimeLimit || TimeLeftInSiege() < -kPaymentDelay) return EndMatch(kMonstersWin);
-        // A siege whose players are all dead: one of them may still be revived.
-        return ScheduleInRound(kRetryInterval, [this] { CheckTimeConditions(); });
+        if (timeLeft < kRounding) return isSiege ? EndSiege() : EndMatch(kMonstersWin);
+        SetRoundTimer(timeLeft, [this] { CheckTimeConditions(); });
     }
+}
+
+// Called when the time of a siege is up. The players have won it if one of them is alive. If all are dead,
+// one of them may have paid for his revival in the last moment, so that the raid is only lost a little later.
+void RaidMatch::EndSiege() {
+    constexpr double kRetryInterval = 0.5;
+    constexpr double kPaymentDelay = 1.5;  // on a slow connection
+    if (IsAnybodyAlive()) return EndStage();
+    if (TimeLeftInSiege() < -kPaymentDelay) return EndMatch(kMonstersWin);
+    ScheduleInRound(kRetryInterval, [this] { CheckTimeConditions(); });
 }
 
 // Returns how long dead players can still be revived in a siege. That is longer than the siege itself,
@@ -361,14 +373,16 @@ void RaidMatch::EndStage() {
 // Checks the conditions that a kill can fulfil: all monsters, a number of them, or a certain one are dead.
 bool RaidMatch::IsStageCleared(int killedMonster) const {
     const Stage& stage = CurrentStage();
+    const int targetMonster = stage.info.TGMUID;
     const auto isDead = [](const auto& entry) { return entry.second.health <= 0; };
     if (std::ranges::all_of(stage.monsters, isDead)) return true;
     for (const auto& condition : stage.data->_stageClearCondList) {
+        const eStageClearCondition kind = condition._scc;
         const bool hasEnoughKills =
-            condition._scc == eStageClearCondition::monsterKillCount &&
+            kind == eStageClearCondition::monsterKillCount &&
             stageKills_ >= stage.data->RequiredKills(condition, stage.monsters.size());
         const bool isTargetDead =
-            condition._scc == eStageClearCondition::tagetMonsterKill && killedMonster == stage.info.TGMUID;
+            kind == eStageClearCondition::tagetMonsterKill && killedMonster == targetMonster;
         if (hasEnoughKills || isTargetDead) return true;
     }
     return false;
@@ -625,7 +639,7 @@ ANS_PLAYER_REVIVAL RaidMatch::DecideRevival(Fighter& fighter, const REQ_PLAYER_R
         fighter.revivalDeadline = 0;
         CheckForWinner();
     } else {
-        answer.RS = eRtn_ShopItem_Not_Enough_Goods;  // result code
+        answer.RS = eRtn_ShopItem_Not_Enough_Goods;  // result code: he has no coin, or decides too late
     }
     answer.RaidCoin = coins;
     return answer;

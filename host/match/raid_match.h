@@ -95,6 +95,7 @@ private:
     void StartStage();
     void EndStage();
     void CheckTimeConditions();
+    void EndSiege();
     double StageTime() const;        // seconds since the stage began, without pauses
     double TimeLeftInSiege() const;  // for revivals; infinite if the stage isn't a siege
     bool IsStageCleared(int killedMonster) const;
