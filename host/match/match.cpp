@@ -258,13 +258,15 @@ void Match::Spawn(Fighter& fighter) {
     }
     fighter.Teleport(respawn.vPos, Now());
     fighter.rotation = respawn.rot;
-    fighter.pose = 0;
+    fighter.pose = 0;  // standing
     fighter.hasConfirmedSpawn = false;
     fighter.isAlive = true;
     fighter.health = kFullHealth;
     fighter.armour = WearsArmour(fighter) ? kFullArmour : 0;
     fighter.lastAttacker = fighter.previousAttacker = 0;
-    fighter.invulnerableUntil = Now() + kSpawnProtection + (phase_ == Phase::Ready ? kPreparationTime : 0);
+    // Before a round, the protection begins when players can attack.
+    const double timeToFirstAttack = phase_ == Phase::Ready ? kPreparationTime : 0;
+    fighter.invulnerableUntil = Now() + kSpawnProtection + timeToFirstAttack;
     GiveStartingWeapons(fighter);  // instead of what the player had picked up
     Broadcast(respawn);
 }
@@ -349,7 +351,7 @@ void Match::EndMatch(int winner) {
     SendResults(results, winner);
     // If the opponents have left early, the match isn't in the players' records, and they are told so.
     if (round_ > 0 && !results.IsRecorded()) {
-        constexpr const char* kNotRecordedText = "#110742";
+        constexpr const char* kNotRecordedText = "#110742";  // number of a text in the player's language
         for (const Fighter* fighter : contestants)
             realm_.announcements.SendNotice(*fighter->player, kNotRecordedText);
     }

@@ -195,6 +195,7 @@ protected:
     std::vector<EquipWeaponInfo> StartingWeapons(const Fighter& fighter) const;
     void GiveStartingWeapons(Fighter& fighter);
     void SelectWeaponSlot(Fighter& fighter, int slot);
+    static game::ANS_GET_DROP_ITEM PickedUpWeapon(const EquipWeaponInfo& weapon, int magazine, int reserve);
 
     // ---- attacks ----
     struct ShotTiming {
@@ -272,6 +273,7 @@ private:
     Fighter* FindEnemy(const Fighter& attacker, int index) const;
     void LendWeapon(int weaponClass, std::vector<int>& itemsBySlot) const;
     bool CanFireFrom(const Fighter& shooter, const glm::vec3& position) const;
+    std::vector<std::int16_t> WithoutLeavers(const std::vector<std::int16_t>& indices) const;
     void DamageByExplosion(Fighter& attacker, int item, const glm::vec3& explosion, int victimIndex);
     const QivData::CostumeTable::Info* ArmourAt(const Fighter& fighter, eEquipSlot slot) const;
     void Kill(Fighter& victim, Fighter& attacker, int weapon, int hitBox);

@@ -68,7 +68,7 @@ std::vector<Gift> MatchResults::PrizesFor(const Fighter& fighter, Outcome outcom
 // Adds experience, gold and prizes to the player's account. If that can't be saved, he gets nothing and is
 // told.
 void MatchResults::Reward(Fighter& fighter, Outcome outcome) {
-    constexpr const char* kSaveErrorText = "#110738";
+    constexpr const char* kSaveErrorText = "#110738";  // number of a text in the player's language
     Player& player = *fighter.player;
     const int previousLevel = realm_.tables.LevelForExperience(player.Experience());
     Entry& entry = entries_.emplace_back(&player, ResultOf(player, fighter, outcome));
@@ -92,17 +92,21 @@ void MatchResults::Reward(Fighter& fighter, Outcome outcome) {
     SetTotals(entry.result, player, previousLevel);
 }
 
+// Returns the player if he is online. Otherwise creates one for his account, so that it can be changed.
+// Returns null if there is no such account any more.
+PlayerPtr MatchResults::FindOrLoadPlayer(std::int64_t accountId) const {
+    if (PlayerPtr player = realm_.players.FindById(accountId)) return player;
+    auto account = realm_.accounts.FindById(accountId);
+    return account ? std::make_shared<Player>(std::move(*account)) : nullptr;
+}
+
 // A player who has lost his connection, or closed his game, gets his reward and his place in the records,
 // too. He doesn't see the list of results, so that gold and prizes reach him by mail.
 void MatchResults::RewardDisconnected(std::int64_t accountId, Fighter& fighter, Outcome outcome) const {
-    constexpr const char *kMailTitle = "#110740", *kMailText = "#110741";
+    constexpr const char *kMailTitle = "#110740", *kMailText = "#110741";  // numbers of texts
     if (PlayTime(fighter) == 0) return;  // a player who was never in the match can't have lost it
-    PlayerPtr player = realm_.players.FindById(accountId);
-    if (!player) {
-        auto account = realm_.accounts.FindById(accountId);
-        if (!account) return;
-        player = std::make_shared<Player>(std::move(*account));
-    }
+    const PlayerPtr player = FindOrLoadPlayer(accountId);
+    if (!player) return;
 
     UserGameResult result = ResultOf(*player, fighter, outcome);
     const int previousLevel = realm_.tables.LevelForExperience(player->Experience());

@@ -44,6 +44,7 @@ UserEquipData Match::LoadoutOf(const Player& player) const {
     const auto ownedItems = realm_.accounts.LoadItems(account.id);
     const std::vector<std::int64_t> bag =
         realm_.accounts.LoadBags(account.id).at(account.bag).UID;  // by slot
+    // Returns the id of the item, or of the starter item that replaces it, or 0 if none can.
     const auto itemOrReplacement = [&](const Item& item, const auto& isReplacement) {
         if (!item.HasExpired(realm_.UnixTime())) return item.id;
         for (const Item& owned : ownedItems)
@@ -77,10 +78,12 @@ void Match::LendWeapon(int weaponClass, std::vector<int>& itemsBySlot) const {
         return weapon && weapon->Class == weaponClass;
     };
     if (std::ranges::any_of(itemsBySlot, isOfClass)) return;
-    for (const auto& item : realm_.tables.items.Infos.Info) {
-        if (!isOfClass(item.ID)) continue;
-        const int slot = std::clamp(FindWeaponData(item.ID)->TargetSlot, 0, kWeaponSlotCount - 1);
-        itemsBySlot.at(slot) = item.ID;
+    const auto& allItems = realm_.tables.items.Infos.Info;
+    for (const auto& row : allItems) {
+        const int item = row.ID;
+        if (!isOfClass(item)) continue;
+        const int slot = std::clamp(FindWeaponData(item)->TargetSlot, 0, kWeaponSlotCount - 1);
+        itemsBySlot.at(slot) = item;
         return;
     }
 }
@@ -321,6 +324,15 @@ void Match::FireLauncher(Fighter& shooter, const UPDATE_FIRE_LAUNCHER& report) {
     });
 }
 
+// Returns those of the fighters' indices that still belong to somebody, in the order of the match.
+std::vector<std::int16_t> Match::WithoutLeavers(const std::vector<std::int16_t>& indices) const {
+    std::vector<std::int16_t> present;
+    for (const auto& fighter : fighters_)
+        if (std::ranges::count(indices, fighter->index) > 0)
+            present.push_back(static_cast<std::int16_t>(fighter->index));
+    return present;
+}
+
 // Shows the explosion of a launcher's projectile on the other clients, and damages the players whom it has
 // hit.
 void Match::ExplodeProjectile(Fighter& shooter, const UPDATE_EXPLOSION_LAUNCHER& report) {
@@ -348,10 +360,8 @@ void Match::ExplodeProjectile(Fighter& shooter, const UPDATE_EXPLOSION_LAUNCHER&
     SYNC_EXPLOSION_LAUNCHER push;
     push.CI = static_cast<std::int16_t>(shooter.index);  // the shooter
     push.EP = report.EP;                                 // position of the explosion
-    std::vector<std::int16_t>& victims = push.CIL;       // without players who have left
-    for (const auto& fighter : fighters_)
-        if (std::ranges::count(reportedVictims, fighter->index) > 0)
-            victims.push_back(static_cast<std::int16_t>(fighter->index));
+    std::vector<std::int16_t>& victims = push.CIL;
+    victims = WithoutLeavers(reportedVictims);
     Broadcast(push, shooter.player);
     for (const int victim : victims) DamageByExplosion(shooter, item, explosion, victim);
 }
@@ -485,7 +495,8 @@ DropItem Match::DropWeaponOfDead(const Fighter& victim) {
     const int slot = first.ES, item = first.WID, magazine = first.MG, reserve = first.CMA;
     if (!IsGunSlot(eEquipSlot{slot})) return drop;
     drop.ID = item;  // item id
-    AddDroppedWeapon(number, {item, magazine, reserve, victim.position});
+    AddDroppedWeapon(number,
+                     {.item = item, .magazine = magazine, .reserve = reserve, .position = victim.position});
     return drop;
 }
 
@@ -541,16 +552,12 @@ bool Match::UseSupplyItem(Fighter& user, int targetIndex, const QivData::Consuma
     const auto effect = ItemFuncType{supply.FuncType};
     Fighter* const target = FindByIndex(targetIndex);
     if (phase_ != Phase::Playing || !target || target->team != user.team || user.IsObserver()) return false;
-    if (effect == ItemFuncType::HealPlayer_Absolute && target == &user && user.isAlive &&
-        user.health < kFullHealth) {
-        user.health = std::min(user.health + supply.FuncValue, kFullHealth);
-        return true;
-    }
-    if (effect == ItemFuncType::RevivalPlayer && !target->isAlive && CanReviveWithItem()) {
-        Spawn(*target);
-        return true;
-    }
-    return false;
+    const bool heals = effect == ItemFuncType::HealPlayer_Absolute && target == &user && user.isAlive &&
+                       user.health < kFullHealth;
+    const bool revives = effect == ItemFuncType::RevivalPlayer && !target->isAlive && CanReviveWithItem();
+    if (heals) user.health = std::min(user.health + supply.FuncValue, kFullHealth);
+    if (revives) Spawn(*target);
+    return heals || revives;
 }
 
 // ---- objects of the map ----
@@ -628,11 +635,23 @@ void Match::DropWeapon(Fighter& fighter, const UPDATE_DROP_ITEM& report) {
                .ID = item,                // item id
                .RM = kDroppedWeaponTime,  // seconds until it disappears
                .pos = isPositionValid ? report.pos : FallingFrom(fighter.position)};
-    AddDroppedWeapon(number, {item, magazine, reserve, fighter.position});
+    AddDroppedWeapon(number,
+                     {.item = item, .magazine = magazine, .reserve = reserve, .position = fighter.position});
     fighter.ammo[item] -= magazine + reserve;
     fighter.weapons.erase(weapon);
     fighter.activeSlot = newSlot;
     Broadcast(push);
+}
+
+// Tells a client which weapon its player has got, and how many rounds there are for it.
+ANS_GET_DROP_ITEM Match::PickedUpWeapon(const EquipWeaponInfo& weapon, int magazine, int reserve) {
+    ANS_GET_DROP_ITEM message;
+    message.ID = weapon.WID;  // item id
+    message.WS = weapon.ES;   // slot for it
+    message.CA = magazine;    // rounds in the magazine
+    message.MA = reserve;     // rounds in reserve
+    message.MZ = weapon.MG;   // rounds in a full magazine
+    return message;
 }
 
 // Puts a weapon from the ground into a slot of the fighter, and removes it from all clients.
@@ -652,7 +671,9 @@ ANS_GET_DROP_ITEM Match::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_ITEM&
     if (!fighter.isAlive || !fits || !isInReach) throw Refusal{eRtn_User_Weapon_Not_Enable};
 
     droppedWeapons_.erase(found);
-    if (!fighter.FindWeapon(dropped.item)) fighter.ammo[dropped.item] = 0;
+    // If he carries the same kind of weapon already, the new ammunition is added to what he has.
+    const bool hasSameWeapon = fighter.FindWeapon(dropped.item) != nullptr;
+    if (!hasSameWeapon) fighter.ammo[dropped.item] = 0;
     fighter.ammo[dropped.item] += dropped.magazine + dropped.reserve;
     fighter.magazineAmmo[dropped.item] = dropped.magazine;
     const EquipWeaponInfo weapon = FullyLoaded(slot, dropped.item);
@@ -660,14 +681,9 @@ ANS_GET_DROP_ITEM Match::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_ITEM&
     Broadcast(removed);
     const bool takesInHand = request.ISCW;
     if (takesInHand) SelectWeaponSlot(fighter, slot);
-    ANS_GET_DROP_ITEM answer;
-    answer.GUID = number;          // the weapon's number on the ground
-    answer.ID = dropped.item;      // item id
-    answer.CA = dropped.magazine;  // rounds in the magazine
-    answer.MA = dropped.reserve;   // rounds in reserve
-    answer.WS = slot;              // slot for it
-    answer.MZ = weapon.MG;         // magazine size
-    answer.ISCW = takesInHand;     // whether it is in hand now
+    ANS_GET_DROP_ITEM answer = PickedUpWeapon(weapon, dropped.magazine, dropped.reserve);
+    answer.GUID = number;       // the weapon's number on the ground
+    answer.ISCW = takesInHand;  // whether it is in hand now
     return answer;
 }
 

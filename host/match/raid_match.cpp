@@ -98,11 +98,13 @@ std::vector<int> RaidMatch::GunsThatNobodyHas() const {
         const std::vector<int>& itemsBySlot = loadout.BID;
         carriedItems.insert(itemsBySlot.begin(), itemsBySlot.end());
     }
+    const auto& allItems = realm_.tables.items.Infos.Info;
     std::vector<int> guns;
-    for (const auto& row : realm_.tables.items.Infos.Info) {
-        const WeaponData* weapon = FindWeaponData(row.ID);
+    for (const auto& row : allItems) {
+        const int item = row.ID;
+        const WeaponData* weapon = FindWeaponData(item);
         const bool isMainWeapon = weapon && IsMainWeaponSlot(eEquipSlot{weapon->TargetSlot});
-        if (isMainWeapon && !carriedItems.contains(row.ID)) guns.push_back(row.ID);
+        if (isMainWeapon && !carriedItems.contains(item)) guns.push_back(item);
     }
     return guns;
 }
@@ -326,8 +328,9 @@ void RaidMatch::CheckTimeConditions() {
     constexpr double kRounding = 0.01;
     if (fighters_.empty()) return;  // the time stands still
     for (const auto& condition : CurrentStage().data->_stageClearCondList) {
-        const bool isSiege = condition._scc == eStageClearCondition::outTime;         // kind of condition
-        const bool hasTimeLimit = condition._scc == eStageClearCondition::limitTime;  // kind of condition
+        const eStageClearCondition kind = condition._scc;
+        const bool isSiege = kind == eStageClearCondition::outTime;
+        const bool hasTimeLimit = kind == eStageClearCondition::limitTime;
         if (!isSiege && !hasTimeLimit) continue;
         const int duration = condition._vbscc;  // seconds
         const double timeLeft = duration - StageTime();
@@ -753,12 +756,7 @@ void RaidMatch::AddOwnState(Fighter& fighter, RaidSnapshotInfo& snapshot) {
     for (const EquipWeaponInfo& weapon : fighter.weapons) {
         const int item = weapon.WID, rounds = fighter.ammo[item];
         const int magazine = std::min(fighter.magazineAmmo[item], rounds);
-        ANS_GET_DROP_ITEM& info = snapshot.WL.emplace_back();  // his weapons
-        info.ID = item;                                        // item id
-        info.WS = weapon.ES;                                   // slot
-        info.CA = magazine;                                    // rounds in the magazine
-        info.MA = rounds - magazine;                           // rounds in reserve
-        info.MZ = weapon.MG;                                   // magazine size
+        snapshot.WL.push_back(PickedUpWeapon(weapon, magazine, rounds - magazine));  // his weapons
     }
 }
 
