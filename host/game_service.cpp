@@ -96,6 +96,14 @@ SYNC_GAME_START StartMessageFor(const Player& viewer, const Room& room,
     return start;
 }
 
+// Tells clients that observers, or joining the running match, are allowed or forbidden now.
+SYNC_CHANGE_ROOM_ALLOW_TYPE PermissionMessage(std::uint8_t permission, bool isAllowed) {
+    SYNC_CHANGE_ROOM_ALLOW_TYPE push;
+    push.RAT = permission;  // what is allowed or forbidden
+    push.AF = isAllowed;    // whether it is allowed
+    return push;
+}
+
 // Whether one of these players, besides `except`, has a deadline in the future.
 template <class Map>
 bool HasDeadlineAfter(const Map& deadlines, double now, const Player* except = nullptr) {
@@ -506,7 +514,7 @@ ANS_CHANGE_WAITING_ROOM_INFO GameService::ChangeRules(Player& player,
     const std::uint8_t allowsObservers = room.wantsObservers && canBeObserved;
     if (info.AO != allowsObservers) {  // whether observers are allowed
         info.AO = allowsObservers;     // the other players get it with the rules
-        player.Send(Hub::Game, SYNC_CHANGE_ROOM_ALLOW_TYPE{.RAT = Observer, .AF = allowsObservers});
+        player.Send(Hub::Game, PermissionMessage(Observer, allowsObservers));
     }
     room.Broadcast(room.RulesMessage(), &player);
     if (room.IsRaid() != wasRaid) DistributeTeams(room);
@@ -572,10 +580,7 @@ ANS_CHANGE_ROOM_ALLOW_TYPE GameService::ChangePermission(Player& player,
         SetLateJoinAllowed(room, isAllowed);
     else
         throw Refusal{eRtn_Req_Invalid_Message};
-    SYNC_CHANGE_ROOM_ALLOW_TYPE push;
-    push.RAT = permission;  // what is allowed or forbidden
-    push.AF = isAllowed;    // whether it is allowed
-    room.Broadcast(push, &player);
+    room.Broadcast(PermissionMessage(permission, isAllowed), &player);
     ANS_CHANGE_ROOM_ALLOW_TYPE answer;
     answer.RAT = permission;  // what is allowed or forbidden
     answer.AF = isAllowed;    // whether it is allowed
