@@ -65,11 +65,43 @@ Fighter* FighterOf(const Player& player) {
 void BroadcastDeparture(const Room& room, const Player& leaver) {
     room.BroadcastPerViewer([&](const Player& viewer) {
         SYNC_LEAVE_WAITING_ROOM push;
-        push.RN = room.Number();
-        push.UKey = leaver.KeyFor(viewer);
+        push.RN = room.Number();                 // room number
+        push.UKey = leaver.KeyFor(viewer);       // the leaver's key
         push.RMU = room.master->KeyFor(viewer);  // the master's key
         return push;
     });
+}
+
+// Describes a new room, before its game mode and rules are chosen.
+QivRoomInfo NewRoomInfo(int number, const std::string& password) {
+    QivRoomInfo info;
+    info.RN = number;                                     // room number
+    info.S = eRoom_Waiting;                               // state
+    info.MOC = GameDefine::MAX_GAME_ROOM_OBSERVER_COUNT;  // number of observers that fit
+    info.PW = password;                                   // empty for none
+    info.HasPW = !password.empty();                       // whether it has a password
+    info.AI = 1;                                          // players can join the running match
+    return info;
+}
+
+// Tells a client that the match starts: the map that it has to load, and what all players wear and carry.
+SYNC_GAME_START StartMessageFor(const Player& viewer, const Room& room,
+                                const std::vector<UserEquipData>& loadouts) {
+    SYNC_GAME_START start;
+    start.MI = room.MapId();  // map
+    start.eMI = room.Mode();  // game mode
+    start.UED = loadouts;     // what each player wears and carries
+    for (std::size_t i = 0; i < loadouts.size(); ++i)
+        start.UED[i].UKey = room.seats[i].player->KeyFor(viewer);  // loadouts and seats have the same order
+    return start;
+}
+
+// Tells clients that observers, or joining the running match, are allowed or forbidden now.
+SYNC_CHANGE_ROOM_ALLOW_TYPE PermissionMessage(std::uint8_t permission, bool isAllowed) {
+    SYNC_CHANGE_ROOM_ALLOW_TYPE push;
+    push.RAT = permission;  // what is allowed or forbidden
+    push.AF = isAllowed;    // whether it is allowed
+    return push;
 }
 
 // Whether one of these players, besides `except`, has a deadline in the future.
@@ -122,7 +154,7 @@ ANS_ROOM_LIST GameService::ListRooms(Player& player, const REQ_ROOM_LIST&) {
         // An empty room only exists for the disconnected players of its match.
         if (room.seats.empty() && !canReturn) continue;
         const QivRoomInfo& info = room.UpdateInfo();
-        RoomSimpleInfo& listed = answer.RIL.emplace_back();
+        RoomSimpleInfo& listed = answer.RIL.emplace_back();  // the list of rooms
         listed.Set(info);
         listed.AI = AllowsLateJoin(room);  // whether the running match can be joined
         if (IsOpenForQuickJoin(player, room)) listed.GST = CanQuickJoin;  // how the player can join
@@ -141,25 +173,22 @@ ANS_ROOM_LIST GameService::ListRooms(Player& player, const REQ_ROOM_LIST&) {
 
 // Creates a room with the player as its master, and with the mode, map and rules of his last match.
 ANS_MAKE_ROOM GameService::CreateRoom(Player& player, const REQ_MAKE_ROOM& request) {
-    if (Utf16Length(request.PW) > GameDefine::MAX_GAME_ROOM_PASSWORD_LENGTH)
+    const std::string& password = request.PW;
+    const bool wantsObservers = request.AO != 0;
+    if (Utf16Length(password) > GameDefine::MAX_GAME_ROOM_PASSWORD_LENGTH)
         throw Refusal{eRtn_Room_Password_Len_Error};
     RemoveFromRoom(player);
     GiveUpOtherMatches(player);
     const int number = FreeRoomNumber();
     Room& room = rooms_[number];
-    room.wantsObservers = request.AO != 0;
+    room.wantsObservers = wantsObservers;
     QivRoomInfo& info = room.info;
-    info.RN = number;
-    info.S = eRoom_Waiting;  // state
-    info.MOC = GameDefine::MAX_GAME_ROOM_OBSERVER_COUNT;
-    info.PW = request.PW;  // password
-    info.HasPW = !request.PW.empty();
-    info.AI = 1;  // players can join the running match
+    info = NewRoomInfo(number, password);
     SetMode(info, ModeIndex_TeamDeath);
     if (player.lastGame) {
         SetMode(info, player.lastGame->mode);
-        info.MI = player.lastGame->map;
-        info.RO = player.lastGame->rules;
+        info.MI = player.lastGame->map;    // map
+        info.RO = player.lastGame->rules;  // goal, time and other options
     }
     const auto* mode = realm_.tables.FindMode(room.Mode());
     info.AO = room.wantsObservers && mode && mode->CanObserver;  // whether observers are allowed
@@ -181,7 +210,7 @@ int GameService::FreeRoomNumber() const {
 // Sets the game mode with its default map and rules.
 void GameService::SetMode(QivRoomInfo& info, int mode) const {
     int& maxPlayers = info.MMC;
-    info.eMI = mode;
+    info.eMI = mode;  // game mode
     maxPlayers = mode == ModeIndex_AIRaid ? kMaxRaidPlayers : GameDefine::MAX_GAME_ROOM_USER_COUNT;
     const auto* modeInfo = realm_.tables.FindMode(mode);
     if (!modeInfo) return;
@@ -212,7 +241,9 @@ void GameService::GiveUpOtherMatches(Player& player, const Room* except) {
 // A player who returns to the match that he was disconnected from can always enter its room. For others, it
 // has to be open and have space.
 ANS_JOIN_ROOM GameService::JoinRoom(Player& player, const REQ_JOIN_ROOM& request) {
-    const auto found = rooms_.find(request.RN);  // room number
+    const int roomNumber = request.RN;
+    const std::string& password = request.PW;
+    const auto found = rooms_.find(roomNumber);
     if (found == rooms_.end()) throw Refusal{eRtn_JoinRoom_EmptyRoom};
     Room& room = found->second;
     const bool returns = RoomToReturnTo(player) == &room;
@@ -222,7 +253,7 @@ ANS_JOIN_ROOM GameService::JoinRoom(Player& player, const REQ_JOIN_ROOM& request
         throw Refusal{eRtn_JoinRoom_Already_Started};
     if (!returns) {
         if (room.phase == Room::Phase::Playing) CheckLateJoin(player, room);
-        if (room.HasPassword()) CheckPassword(player, room, request.PW);
+        if (room.HasPassword()) CheckPassword(player, room, password);
         if (!room.TeamWithSpace()) throw Refusal{eRtn_JoinRoom_ROOM_FULL};
     }
     EnterRoom(player, room);
@@ -264,7 +295,7 @@ void GameService::CheckPassword(const Player& player, const Room& room, const st
     if (!rateLimiter.IsAllowed(kPasswordsByPlayer, playerKey) ||
         !rateLimiter.IsAllowed(kPasswordsForRoom, roomKey))
         throw Refusal{eRtn_DB_Too_Many_Request};
-    if (room.info.PW == password) return;
+    if (room.info.PW == password) return;  // the room's password
     rateLimiter.Consume(kPasswordsByPlayer, playerKey);
     rateLimiter.Consume(kPasswordsForRoom, roomKey);
     throw Refusal{eRtn_JoinRoom_WrongPassword};
@@ -283,6 +314,14 @@ void GameService::RememberGroup(Player& player, const Room& room) const {
 bool GameService::AreInSameGroup(const Player& player, const Player& other) const {
     return &player != &other && player.groupId > 0 && player.groupId == other.groupId &&
            realm_.timers.Now() < player.groupExpiresAt;
+}
+
+// Whether somebody who has just played with the player is in the lobby now, and can join him.
+bool GameService::IsGroupInLobby(const Player& player) const {
+    const auto players = realm_.players.All();
+    return std::ranges::any_of(players, [&](const PlayerPtr& other) {
+        return other->isInLobby && !other->room && AreInSameGroup(player, *other);
+    });
 }
 
 // Whether a quick join can lead the player to this room. A player who has waited there in vain several times
@@ -338,10 +377,7 @@ ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
     if (isNewSearch) realm_.missions.AddProgress(player, {{eMissionConditionType::eQuickPlay}});
 
     Room* room = FindRoomForQuickJoin(player);
-    const auto players = realm_.players.All();
-    const bool hasGroup = std::ranges::any_of(players, [&](const PlayerPtr& other) {
-        return other->isInLobby && !other->room && AreInSameGroup(player, *other);
-    });
+    const bool hasGroup = IsGroupInLobby(player);
     const bool hasCompany = hasGroup || HasDeadlineAfter(quickJoinDeadlines_, now, &player);
     if (!room && !hasCompany && !isSearchOver) throw RetryLater();  // the server repeats this call soon
     quickJoinDeadlines_.erase(&player);
@@ -369,7 +405,7 @@ Room& GameService::CreateRoomForQuickJoin(Player& player, bool hasGroup) {
     CreateRoom(player, {});
     Room& room = *player.room;
     if (!hasGroup) {
-        room.info.RO = {};
+        room.info.RO = {};  // goal, time and other options
         SetMode(room.info, ModeIndex_TeamDeath);
     }
     return room;
@@ -378,7 +414,8 @@ Room& GameService::CreateRoomForQuickJoin(Player& player, bool hasGroup) {
 // ---- leaving rooms ----
 
 void GameService::LeaveRoom(Player& player, const UPDATE_LEAVE_WAITING_ROOM& report) {
-    if (!player.room || player.room->Number() != report.RN) return;
+    const int roomNumber = report.RN;
+    if (!player.room || player.room->Number() != roomNumber) return;
     player.groupId = 0;  // the player doesn't want to meet the others again
     RemoveFromRoom(player);
 }
@@ -475,9 +512,9 @@ ANS_CHANGE_WAITING_ROOM_INFO GameService::ChangeRules(Player& player,
     info.RO = request.RO;  // goal, time and other options
     info.RO.TB = false;    // only training matches have this option
     const std::uint8_t allowsObservers = room.wantsObservers && canBeObserved;
-    if (info.AO != allowsObservers) {
-        info.AO = allowsObservers;  // the other players get it with the rules
-        player.Send(Hub::Game, SYNC_CHANGE_ROOM_ALLOW_TYPE{.RAT = Observer, .AF = allowsObservers});
+    if (info.AO != allowsObservers) {  // whether observers are allowed
+        info.AO = allowsObservers;     // the other players get it with the rules
+        player.Send(Hub::Game, PermissionMessage(Observer, allowsObservers));
     }
     room.Broadcast(room.RulesMessage(), &player);
     if (room.IsRaid() != wasRaid) DistributeTeams(room);
@@ -502,42 +539,51 @@ ANS_CHANGE_WAITING_ROOM_PASSWORD GameService::ChangePassword(
     if (Utf16Length(password) > GameDefine::MAX_GAME_ROOM_PASSWORD_LENGTH)
         throw Refusal{eRtn_Room_Password_Len_Error};
     if (password == room.info.PW) throw Refusal{eRtn_Room_Password_Not_Changes};
-    room.info.PW = password;
-    room.info.HasPW = !password.empty();
+    room.info.PW = password;              // empty for none
+    room.info.HasPW = !password.empty();  // whether it has a password
     SYNC_CHANGE_WAITING_ROOM_PASSWORD push;
-    push.PW = password;
+    push.PW = password;  // empty for none
     room.Broadcast(push, &player);
     ANS_CHANGE_WAITING_ROOM_PASSWORD answer;
-    answer.PW = password;
+    answer.PW = password;  // empty for none
     return answer;
 }
 
-// Allows or forbids observers, or joining the running match.
+// Allows or forbids observers. They can only be forbidden while there are none in the room.
+void GameService::SetObserversAllowed(Room& room, bool isAllowed) const {
+    const auto* mode = realm_.tables.FindMode(room.Mode());
+    const bool canBeObserved = mode && mode->CanObserver;
+    if (!isAllowed && room.ObserverCount() > 0) throw Refusal{eRtn_Room_Exist_Observer};
+    if (isAllowed && !canBeObserved) throw Refusal{eRtn_Room_Mode_Not_Support_Observer};
+    room.wantsObservers = isAllowed;
+    room.info.AO = isAllowed;  // whether observers are allowed
+}
+
+// Allows or forbids that players join the running match.
+void GameService::SetLateJoinAllowed(Room& room, bool isAllowed) const {
+    const auto* mode = realm_.tables.FindMode(room.Mode());
+    const bool canBeJoinedLate = mode && mode->CanInstrusion;
+    if (isAllowed && !canBeJoinedLate) throw Refusal{eRtn_Room_Mode_Not_Support_Intrusion};
+    room.info.AI = isAllowed;  // whether the running match can be joined
+}
+
+// The master has pressed one of two switches: for observers, or for joining the running match.
 ANS_CHANGE_ROOM_ALLOW_TYPE GameService::ChangePermission(Player& player,
                                                          const REQ_CHANGE_ROOM_ALLOW_TYPE& request) {
-    Room& room = EditableRoom(player, request.RN);  // room number
-    const auto* mode = realm_.tables.FindMode(room.Mode());
-    const bool canBeObserved = mode && mode->CanObserver, canBeJoinedLate = mode && mode->CanInstrusion;
-    const int permission = request.RAT;
+    const int roomNumber = request.RN;
+    const std::uint8_t permission = request.RAT;
     const bool isAllowed = request.AF != 0;
-    if (permission == Observer) {
-        if (!isAllowed && room.ObserverCount() > 0) throw Refusal{eRtn_Room_Exist_Observer};
-        if (isAllowed && !canBeObserved) throw Refusal{eRtn_Room_Mode_Not_Support_Observer};
-        room.wantsObservers = isAllowed;
-        room.info.AO = isAllowed;
-    } else if (permission == Intrusion) {
-        if (isAllowed && !canBeJoinedLate) throw Refusal{eRtn_Room_Mode_Not_Support_Intrusion};
-        room.info.AI = isAllowed;
-    } else {
+    Room& room = EditableRoom(player, roomNumber);
+    if (permission == Observer)
+        SetObserversAllowed(room, isAllowed);
+    else if (permission == Intrusion)
+        SetLateJoinAllowed(room, isAllowed);
+    else
         throw Refusal{eRtn_Req_Invalid_Message};
-    }
-    SYNC_CHANGE_ROOM_ALLOW_TYPE push;
-    push.RAT = request.RAT;  // what is allowed or forbidden
-    push.AF = isAllowed;
-    room.Broadcast(push, &player);
+    room.Broadcast(PermissionMessage(permission, isAllowed), &player);
     ANS_CHANGE_ROOM_ALLOW_TYPE answer;
-    answer.RAT = push.RAT;  // what is allowed or forbidden
-    answer.AF = push.AF;
+    answer.RAT = permission;  // what is allowed or forbidden
+    answer.AF = isAllowed;    // whether it is allowed
     return answer;
 }
 
@@ -559,8 +605,8 @@ void GameService::BroadcastVipState(Player& player, const UPDATE_ROOM_USER_VIP_S
     if (!player.room) return;
     const auto createPush = [&](const Player& viewer) {
         SYNC_ROOM_USER_VIP_STATE push;
-        push.UKey = player.KeyFor(viewer);
-        push.VIP = player.isVip;
+        push.UKey = player.KeyFor(viewer);  // the player's key
+        push.VIP = player.isVip;            // wears a premium item
         return push;
     };
     player.room->BroadcastPerViewer(createPush, &player);
@@ -623,19 +669,11 @@ void GameService::StartMatch(Room& room) {
     room.phase = Room::Phase::Playing;
     room.groupId = ++lastGroupId_;
     for (const Seat& seat : room.seats) seat.player->lastGame = {room.Mode(), room.MapId(), room.info.RO};
-    room.info.S = eRoom_Playing;
+    room.info.S = eRoom_Playing;  // state
     room.match = Match::Create(room, realm_, [this, &room] { CloseRoom(room); });
     room.match->SendPreloadInfo();
     const auto loadouts = room.match->Loadouts();
-    room.BroadcastPerViewer([&](const Player& viewer) {
-        SYNC_GAME_START start;
-        start.MI = room.MapId();
-        start.eMI = room.Mode();
-        start.UED = loadouts;
-        for (std::size_t i = 0; i < loadouts.size(); ++i)
-            start.UED[i].UKey = room.seats[i].player->KeyFor(viewer);
-        return start;
-    });
+    room.BroadcastPerViewer([&](const Player& viewer) { return StartMessageFor(viewer, room, loadouts); });
 }
 
 // A client logs in to the match before it loads the map.
@@ -698,8 +736,8 @@ game::ANS_INTRUSION_START GameService::StartLateJoin(Player& player, const game:
     answer.PLIL = room.match->LoadingInfoFor(player);  // what to load
     const auto createPush = [&](const Player& viewer) {
         game::SYNC_INTRUSION_START push;
-        push.RN = room.Number();
-        push.UKey = player.KeyFor(viewer);
+        push.RN = room.Number();            // room number
+        push.UKey = player.KeyFor(viewer);  // the player's key
         return push;
     };
     room.BroadcastPerViewer(createPush, &player);
@@ -719,14 +757,14 @@ game::ANS_USE_SUPPLY_ITEM GameService::UseSupplyItem(Player& player,
                                                      const game::REQ_USE_SUPPLY_ITEM& request) {
     const int effect = request.T, counterIndex = request.GI, targetIndex = request.CI;
     game::ANS_USE_SUPPLY_ITEM answer;
-    answer.T = request.T;  // effect
-    answer.GI = counterIndex;
-    answer.CI = targetIndex;
+    answer.T = request.T;                        // effect
+    answer.GI = counterIndex;                    // index of the item's counter
+    answer.CI = targetIndex;                     // index of the player whom it helps
     answer.C = request.C;                        // count
     answer.RS = eRtn_ShopItem_Not_Enough_Goods;  // for all early returns
     if (counterIndex < 0 || counterIndex >= kCounterCount) return answer;
     int& count = player.account.counts[counterIndex];
-    answer.C = count;
+    answer.C = count;  // how many are left
 
     const auto* supply = FindSupply(counterIndex);
     Match* const match = MatchOf(player);
@@ -734,9 +772,9 @@ game::ANS_USE_SUPPLY_ITEM GameService::UseSupplyItem(Player& player,
     if (!fighter || !supply || supply->FuncType != effect || count <= 0) return answer;
     if (!match->UseSupplyItem(*fighter, targetIndex, *supply)) return answer;
     realm_.ChangeAccount(player, [&] { --count; });
-    answer.C = count;
-    answer.V = match->HealthOf(targetIndex);
-    answer.RS = 0;  // no error
+    answer.C = count;                         // how many are left
+    answer.V = match->HealthOf(targetIndex);  // that player's new health
+    answer.RS = 0;                            // no error
     return answer;
 }
 
@@ -772,7 +810,7 @@ void GameService::LeaveMatch(Player& player, const game::UPDATE_EXIT_WORLD&) {
 void GameService::CloseRoom(Room& room) {
     constexpr int kMatchIsOver = 2;
     game::SYNC_FORCED_EXIT_WAITING_ROOM exit;
-    exit.RN = room.Number();
+    exit.RN = room.Number();  // room number
     exit.RLT = kMatchIsOver;  // reason
     for (const Seat& seat : room.seats) {
         RememberGroup(*seat.player, room);

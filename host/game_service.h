@@ -73,7 +73,9 @@ private:
     void CheckPassword(const Player& player, const Room& room, const std::string& password);
     bool AllowsLateJoin(const Room& room) const;
     void CheckLateJoin(const Player& player, const Room& room) const;
-    void SetMode(lobby::QivRoomInfo& info, int mode) const;  // with its default rules
+    void SetMode(lobby::QivRoomInfo& info, int mode) const;      // with its default rules
+    void SetObserversAllowed(Room& room, bool isAllowed) const;  // throws if that isn't possible
+    void SetLateJoinAllowed(Room& room, bool isAllowed) const;   // throws if that isn't possible
     bool AreRulesValid(const lobby::REQ_CHANGE_WAITING_ROOM_INFO& request) const;
     static void DistributeTeams(Room& room);
 
@@ -83,6 +85,7 @@ private:
     Room& CreateRoomForQuickJoin(Player& player, bool hasGroup);
     void RememberGroup(Player& player, const Room& room) const;
     bool AreInSameGroup(const Player& player, const Player& other) const;
+    bool IsGroupInLobby(const Player& player) const;
 
     // ---- matches ----
     void StopCountdown(Room& room, int reason);

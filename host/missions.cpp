@@ -95,7 +95,7 @@ void Missions::CountUnclaimedMissions(Player& player, std::int64_t lastRenewal) 
         int& progress = mission.V;
         if (!countsMissions || isClaimed || progress >= row->Value) continue;
         progress = std::min(progress + unclaimed, row->Value);
-        if (!IsOver(mission, lastRenewal)) update.MD.push_back(mission);
+        if (!IsOver(mission, lastRenewal)) update.MD.push_back(mission);  // changed missions
     }
     if (!update.MD.empty()) realm_.SendAfterCommit(player, update);
 }
@@ -114,8 +114,9 @@ void Missions::MailUnclaimedRewards(Player& player, std::int64_t lastRenewal) {
 // Adds today's missions that the player doesn't have yet, and returns them.
 std::vector<MissionData> Missions::AddNewMissions(std::vector<Mission>& missions) const {
     const std::int64_t today = realm_.Today();
+    const std::vector<Row>& allMissions = realm_.tables.missions.Infos.Info;
     std::vector<Mission> added;
-    for (const Row& row : realm_.tables.missions.Infos.Info) {
+    for (const Row& row : allMissions) {
         const bool hasMission = std::ranges::count(missions, row.ID, &Mission::ID) > 0;
         if (hasMission || !IsAvailable(row, today)) continue;
         added.push_back({.ID = row.ID});
@@ -137,7 +138,7 @@ void Missions::RenewAtMidnight() {
             if (player->account.missionDay == realm_.Today()) continue;
             SYNC_NEW_MISSION_DATA push;
             const bool isSaved = realm_.TryChangeAccount(*player, "can't save new daily missions",
-                                                         [&] { push.MD = Renew(*player); });
+                                                         [&] { push.MD = Renew(*player); });  // new missions
             if (!isSaved) return;
             if (!push.MD.empty()) player->Send(Hub::Lobby, push);
         }
@@ -151,11 +152,12 @@ void Missions::Enter(Player& player, ANS_XJ_LOBBY_ENTER& answer) {
     for (const Mission& mission : player.account.missions) {
         const Row* row = RowOf(mission);
         if (!row) continue;
-        const bool isFinished = mission.IC && row->Class == kOnce;
+        const bool isClaimed = mission.IC;
+        const bool isFinished = isClaimed && row->Class == kOnce;
         if (isFinished)
-            answer.CSM.push_back(mission.ID);
+            answer.CSM.push_back(mission.ID);  // finished missions
         else
-            answer.MD.push_back(mission);
+            answer.MD.push_back(mission);  // active missions
     }
 }
 
@@ -168,15 +170,16 @@ void Missions::AddProgress(Player& player, const std::vector<MissionEvent>& even
     for (Mission& mission : missions) {
         const Row* row = RowOf(mission);
         if (!row) continue;  // a player who is offline can still have a mission that was removed
-        int progress = mission.V;
+        int& savedProgress = mission.V;
+        int progress = savedProgress;
         for (const MissionEvent& event : events)
             if (static_cast<int>(event.condition) == row->Condition && event.detail == row->Data1)
                 progress += event.count;
         progress = std::min(progress, row->Value);
         const bool isRewarded = mission.IC;
-        if (isRewarded || progress <= mission.V) continue;
-        mission.V = progress;
-        update.MD.push_back(mission);
+        if (isRewarded || progress <= savedProgress) continue;
+        savedProgress = progress;
+        update.MD.push_back(mission);  // changed missions
     }
     if (update.MD.empty()) return;
     // What the player did stays valid if its progress can't be saved.
@@ -195,6 +198,16 @@ void Missions::OnTrainingReported(Player& player, const UPDATE_MISSION_DATA&) {
 
 // ---- rewards ----
 
+// Returns a result code that says why the mission's reward can't be claimed, or 0 if it can.
+int Missions::ClaimError(const Mission& mission, const Row& row) const {
+    const bool isClaimed = mission.IC;
+    const int progress = mission.V;
+    if (isClaimed || progress < row.Value) return eRtn_Mission_Not_Complete;
+    // The answer to the client can only describe gold and other counters.
+    const bool isCounter = realm_.tables.CounterIndex(row.RewardItem) >= 0;
+    return isCounter ? 0 : eRtn_Mission_RewardItem_Error;
+}
+
 // Gives the player the reward of a completed mission, and starts the mission that follows it, if there is
 // one. A refusal tells the client the true progress.
 ANS_MISSION_REWARD Missions::ClaimReward(Player& player, const REQ_MISSION_REWARD& request) {
@@ -206,22 +219,16 @@ ANS_MISSION_REWARD Missions::ClaimReward(Player& player, const REQ_MISSION_REWAR
     ANS_MISSION_REWARD answer;
     Mission& shownMission = answer.MI;
     shownMission = *mission;
-    // The answer can only describe gold and other counters.
-    const bool isCounter = realm_.tables.CounterIndex(row->RewardItem) >= 0;
-    const bool isClaimed = mission->IC;
-    const int progress = mission->V;
-    if (isClaimed || progress < row->Value)
-        answer.RS = eRtn_Mission_Not_Complete;
-    else if (!isCounter)
-        answer.RS = eRtn_Mission_RewardItem_Error;
-    if (answer.RS != 0) return answer;
+    const int error = ClaimError(*mission, *row);
+    answer.RS = error;  // result code
+    if (error != 0) return answer;
 
     const Row* next = realm_.tables.missions.GetItem(row->Link);
     realm_.ChangeAccount(player, [&] {
         mission->IC = true;  // claimed
         const auto granted = realm_.GrantGift(player, {row->RewardItem, row->RewardValue});
         answer.GI = granted.counter;  // index of the changed counter
-        answer.C = granted.newCount;
+        answer.C = granted.newCount;  // how much of it the player has now
         if (next) missions.push_back({.ID = next->ID});
     });
     AddProgress(player,

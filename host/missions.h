@@ -54,6 +54,7 @@ private:
     const Row* RowOf(const Mission& mission) const;
     bool IsOver(const Mission& mission, std::int64_t lastRenewal) const;
     bool IsUnclaimed(const Mission& mission, std::int64_t lastRenewal) const;
+    int ClaimError(const Mission& mission, const Row& row) const;
     bool IsAvailable(const Row& row, std::int64_t day) const;
 
     Realm& realm_;

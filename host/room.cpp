@@ -47,9 +47,9 @@ void Room::ChangeTeam(Seat& seat, int team) {
     UpdatePlayerCounts();
     BroadcastPerViewer([&](const Player& viewer) {
         SYNC_CHANGE_TEAM change;
-        change.RN = Number();
-        change.TI = static_cast<std::uint8_t>(team);
-        change.UKey = seat.player->KeyFor(viewer);
+        change.RN = Number();                         // room number
+        change.TI = static_cast<std::uint8_t>(team);  // the new team
+        change.UKey = seat.player->KeyFor(viewer);    // the player's key
         return change;
     });
 }
@@ -84,31 +84,31 @@ void Room::Remove(Player& player) {
 
 void Room::SetMaster(Player& player) {
     master = &player;
-    info.RT = engine::TruncateUtf16(player.account.name, GameDefine::MAX_ROOMNAME_LENGTH);
+    info.RT = engine::TruncateUtf16(player.account.name, GameDefine::MAX_ROOMNAME_LENGTH);  // title
 }
 
 // ---- messages for clients ----
 
 void Room::UpdatePlayerCounts() {
-    info.OC = TeamSize(kObserverTeam);
-    info.MC = TeamSize(0) + TeamSize(1);
+    info.OC = TeamSize(kObserverTeam);    // number of observers
+    info.MC = TeamSize(0) + TeamSize(1);  // number of players
 }
 
 const QivRoomInfo& Room::UpdateInfo() {
     UpdatePlayerCounts();
-    info.PV = match ? match->Progress() : 0;
+    info.PV = match ? match->Progress() : 0;  // the round, or the seconds played
     return info;
 }
 
 // The message that tells clients the room's title, game mode, map and rules.
 SYNC_CHANGE_WAITING_ROOM_INFO Room::RulesMessage() const {
     SYNC_CHANGE_WAITING_ROOM_INFO rules;
-    rules.RN = Number();
-    rules.RT = info.RT;  // title
-    rules.eMI = Mode();
-    rules.MI = MapId();
-    rules.RO = info.RO;  // goal, time and other options
-    rules.AO = info.AO;  // whether observers are allowed
+    rules.RN = Number();  // room number
+    rules.RT = info.RT;   // title
+    rules.eMI = Mode();   // game mode
+    rules.MI = MapId();   // map
+    rules.RO = info.RO;   // goal, time and other options
+    rules.AO = info.AO;   // whether observers are allowed
     return rules;
 }
 
@@ -117,7 +117,7 @@ void Room::BroadcastUserInfo(const Player& player, const Player* except) {
     const Seat& seat = *SeatOf(player);
     const auto createPush = [&](const Player& viewer) {
         SYNC_WATING_ROOM_USER_INFO push;
-        push.RN = Number();
+        push.RN = Number();                      // room number
         push.RUI = {UserInfoFor(viewer, seat)};  // players
         return push;
     };
@@ -129,14 +129,14 @@ RoomUserInfo Room::UserInfoFor(const Player& viewer, const Seat& seat) const {
     const Player& player = *seat.player;
     const bool isPlaying = match && match->Find(player);
     RoomUserInfo user;
-    user.TI = static_cast<std::uint8_t>(seat.team);
-    user.UKey = player.KeyFor(viewer);
-    user.SI = seat.number;
+    user.TI = static_cast<std::uint8_t>(seat.team);       // team
+    user.UKey = player.KeyFor(viewer);                    // the player's key
+    user.SI = seat.number;                                // seat number
     user.ST = isPlaying ? eRoom_Playing : eRoom_Waiting;  // state
     user.RM = &player == master;                          // whether he is the master
-    user.NN = player.account.name;
-    user.TE = player.Experience();
-    user.VIP = player.isVip;
+    user.NN = player.account.name;                        // nickname
+    user.TE = player.Experience();                        // total experience
+    user.VIP = player.isVip;                              // wears a premium item
     return user;
 }
 

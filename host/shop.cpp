@@ -36,6 +36,25 @@ void CountPackagePurchase(Account& account, int group, bool isSoldOnce) {
     if (isSoldOnce && purchaseCount > 1) throw Refusal{eRtn_Restricted_Package_By_Purchase_Count};
 }
 
+// Returns the number of boxes of this kind that the player has opened since the last one with a rare thing.
+int& DrawsSinceRare(Account& account, int box) {
+    auto& history = account.boxes;
+    auto entry = std::ranges::find(history, box, &RandomboxStackInfo::BID);
+    if (entry == history.end()) entry = history.insert(entry, {.BID = box});  // the first box of this kind
+    return entry->SPC;  // boxes since the last rare thing
+}
+
+// What the client shows when a box is opened.
+SelectedItem ShownContent(const QivData::RandomBoxInfoTable::Info& drawn, const Gift& gift) {
+    SelectedItem shown;
+    shown.GR = drawn.Grade;  // grade: how valuable it is
+    shown.RA = drawn.Rare;   // above 0 if it is rare
+    shown.RIID = gift.item;  // item id
+    shown.RIH = gift.hours;  // hours for which it lasts
+    shown.RIC = gift.count;  // how many
+    return shown;
+}
+
 // Adds a level or a day to the claimed rewards of a package.
 void AddClaim(PackageInfo& package, int levelOrDay, std::size_t rewardCount, std::int64_t now) {
     std::vector<int>& claimed = package.LSL;
@@ -48,7 +67,7 @@ void AddClaim(PackageInfo& package, int levelOrDay, std::size_t rewardCount, std
 
 Shop::Shop(Realm& realm, Methods& methods) : realm_(realm) {
     methods.Add(Hub::Lobby, *this, &Shop::Info, &Shop::Buy, &Shop::Extend, &Shop::Packages,
-                &Shop::ClaimPackageReward, &Shop::Events, &Shop::Attend, &Shop::RewardLevels,
+                &Shop::ClaimPackageReward, &Shop::StartAndListEvents, &Shop::Attend, &Shop::RewardLevels,
                 &Shop::RedeemCoupon, &Shop::RewardPartner, &Shop::RewardPreRegistration);
 }
 
@@ -56,7 +75,7 @@ Shop::Shop(Realm& realm, Methods& methods) : realm_(realm) {
 
 ANS_USER_SHOP_INFO Shop::Info(Player& player, const REQ_USER_SHOP_INFO&) {
     ANS_USER_SHOP_INFO answer;
-    answer.RBS = player.account.boxes;
+    answer.RBS = player.account.boxes;  // boxes that the player has opened
     return answer;
 }
 
@@ -108,56 +127,65 @@ void Shop::CountPurchase(Player& player, int item) {
     realm_.missions.AddProgress(player, events);
 }
 
-// Sells an item of the shop. The content of boxes and packages reaches the client in other messages, so that
-// the answer only describes the price and a single item.
-ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& request) {
-    const Offer& offer = FindOffer(request.ID);  // row of the shop table
+// Gives the player what he has bought. The content of boxes and packages reaches his client in other
+// messages, so that only a single item is added to the answer.
+void Shop::DeliverPurchase(Player& player, const Offer& offer, eItemCode itemType, ANS_BUY_ITEM& answer) {
     const int item = offer.GetItemCode, count = std::max(offer.GetItemCount + offer.BonusGetItemCount, 1);
-    const auto kind = realm_.tables.ItemType(item);
-    if (!kind) throw Refusal{eRtn_ShopItem_ItemInfo_Is_Null};
+    const int linkedRow = realm_.tables.items.GetItem(item)->LinkID;
+    if (itemType == eItemCode::RandomBox) return OpenBoxes(player, linkedRow, count);
+    if (itemType == eItemCode::Package) {
+        const auto* package = realm_.tables.packages.GetItem(linkedRow);
+        if (!package) throw Refusal{eRtn_Not_Found_Package_Table_Info};
+        return AddPackage(player, *package);
+    }
+    const auto granted =
+        realm_.GrantGift(player, {.item = item, .count = count, .hours = HoursOrForever(offer.Hour)});
+    if (granted.item) answer.ii = granted.item->ToMessage(realm_.UnixTime());  // the bought item
+    answer.PGI = granted.counter;  // for gold and the like, which have no item in the inventory
+    answer.PC = granted.newCount;  // how many of it the player has now
+}
+
+// Sells an item, a box or a package of the shop.
+ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& request) {
+    const int offerId = request.ID;
+    const Offer& offer = FindOffer(offerId);
+    const int item = offer.GetItemCode;
+    const auto itemType = realm_.tables.ItemType(item);
+    if (!itemType) throw Refusal{eRtn_ShopItem_ItemInfo_Is_Null};
     if (realm_.OwnsForever(player, item)) throw Refusal{eRtn_user_Inven_Item_Is_Unlimited};
 
     ANS_BUY_ITEM answer;
     int& paidCounter = answer.GI;  // index of the counter for gold or another currency
+    int& balance = answer.C;       // what is left there
     realm_.ChangeAccount(player, [&] {
         paidCounter = Pay(player, offer.PriceType, offer.Price);
-        // The balance without what a box contains, because the client adds that from another message.
-        answer.C = player.account.counts[paidCounter];
-        const int linkedRow = realm_.tables.items.GetItem(item)->LinkID;
-        if (*kind == eItemCode::RandomBox) {
-            OpenBox(player, linkedRow, count);
-        } else if (*kind == eItemCode::Package) {
-            const auto* package = realm_.tables.packages.GetItem(linkedRow);
-            if (!package) throw Refusal{eRtn_Not_Found_Package_Table_Info};
-            AddPackage(player, *package);
-        } else {
-            const auto granted =
-                realm_.GrantGift(player, {.item = item, .count = count, .hours = HoursOrForever(offer.Hour)});
-            if (granted.item) answer.ii = granted.item->ToMessage(realm_.UnixTime());
-            answer.PGI = granted.counter;  // for gold and the like, which have no item in the inventory
-            answer.PC = granted.newCount;  // how many of it the player has now
-        }
+        // Without what a box contains, because the client adds that from another message.
+        balance = player.account.counts[paidCounter];
+        DeliverPurchase(player, offer, *itemType, answer);
     });
     CountPayment(player, paidCounter, offer.Price);
-    const bool isInInventory = answer.ii.UID != 0;
+    const bool isInInventory = answer.ii.UID != 0;  // whether there is a bought item
     if (isInInventory) CountPurchase(player, item);
     return answer;
 }
 
 // Sells more time for an item that the player has for a limited time.
 ANS_ITEM_PERIOD_EXTENTION Shop::Extend(Player& player, const REQ_ITEM_PERIOD_EXTENTION& request) {
-    const Offer& offer = FindOffer(request.SIID);  // row of the shop table
-    auto item = realm_.accounts.FindItem(player.account.id, request.IUID);
+    const int offerId = request.SIID;
+    const std::int64_t itemUid = request.IUID;
+    const Offer& offer = FindOffer(offerId);
+    auto item = realm_.accounts.FindItem(player.account.id, itemUid);
     if (!item || item->id != offer.GetItemCode) throw Refusal{eRtn_User_Inven_Dont_Exist_UID};
     if (item->hours < 0) throw Refusal{eRtn_user_Inven_Item_Is_Unlimited};
     ANS_ITEM_PERIOD_EXTENTION answer;
+    int& paidCounter = answer.GI;  // index of the counter for gold or another currency
     realm_.ChangeAccount(player, [&] {
-        answer.GI = Pay(player, offer.PriceType, offer.Price);  // index of the counter that has paid
-        answer.C = player.account.counts[answer.GI];            // what is left there
+        paidCounter = Pay(player, offer.PriceType, offer.Price);
+        answer.C = player.account.counts[paidCounter];  // what is left there
         realm_.accounts.ExtendItem(*item, HoursOrForever(offer.Hour), realm_.UnixTime());
     });
-    answer.ii = item->ToMessage(realm_.UnixTime());
-    CountPayment(player, answer.GI, offer.Price);
+    answer.ii = item->ToMessage(realm_.UnixTime());  // the item with its new time
+    CountPayment(player, paidCounter, offer.Price);
     return answer;
 }
 
@@ -184,19 +212,15 @@ const Shop::BoxRow& Shop::DrawFromBox(const std::vector<const BoxRow*>& rows, in
 
 // Opens boxes that the player has just bought, gives him what is in them, and sends the list to his client.
 // The caller saves the account.
-void Shop::OpenBox(Player& player, int box, int times) {
+void Shop::OpenBoxes(Player& player, int box, int count) {
     const auto rows = realm_.tables.randomBoxes.GetItem(box);
     if (rows.empty()) throw Refusal{eRtn_Not_Found_Randombox_Table_Info};
-    auto& history = player.account.boxes;
-    auto entry = std::ranges::find(history, box, &RandomboxStackInfo::BID);
-    if (entry == history.end()) entry = history.insert(entry, {.BID = box});
-    int& drawsSinceRare = entry->SPC;
-
+    int& drawsSinceRare = DrawsSinceRare(player.account, box);
     SYNC_OPEN_RANDOMBOX push;
-    push.BID = box;
+    push.BID = box;                         // row of the table of boxes
     std::vector<int>& wonCounts = push.GD;  // how much of gold and the other counters was in the boxes
     wonCounts.assign(kCounterCount, 0);
-    for (int i = 0; i < times; ++i) {
+    for (int i = 0; i < count; ++i) {
         ++drawsSinceRare;
         const BoxRow& drawn = DrawFromBox(rows, drawsSinceRare);
         if (drawn.Rare > 0) drawsSinceRare = 0;
@@ -211,9 +235,7 @@ void Shop::OpenBox(Player& player, int box, int times) {
             push.IL.push_back(granted.item->ToMessage(realm_.UnixTime()));  // for the inventory
         else
             wonCounts[granted.counter] += gift.count;
-        // What the client shows for this box.
-        push.SIL.push_back(
-            {.GR = drawn.Grade, .RA = drawn.Rare, .RIID = gift.item, .RIH = gift.hours, .RIC = gift.count});
+        push.SIL.push_back(ShownContent(drawn, gift));  // one for each box
     }
     push.SPC = drawsSinceRare;  // the client shows how many draws are left until the guaranteed rare item
     realm_.SendAfterCommit(player, push);
@@ -223,7 +245,7 @@ void Shop::OpenBox(Player& player, int box, int times) {
 
 ANS_PACKAGE_INFO Shop::Packages(Player& player, const REQ_PACKAGE_INFO&) {
     ANS_PACKAGE_INFO answer;
-    answer.PC = player.account.bought;
+    answer.PC = player.account.bought;     // all packages that were bought
     answer.ICP = player.account.packages;  // packages with rewards to claim
     answer.LPT = ToTicks(0);               // the date of the last payment: never
     return answer;
@@ -268,12 +290,12 @@ void Shop::StartRewards(Player& player, const Package& package, bool isMonthly) 
         throw Refusal{eRtn_Restricted_Package_By_IncompleteReward};
     SYNC_PACKAGE_REWARD push;
     PackageInfo& newPackage = push.PI;
-    newPackage.GID = group;
+    newPackage.GID = group;      // package group
     newPackage.LD = ToTicks(0);  // date of the last reward: never
     if (isMonthly) {
         MailContents(player, package.ID);
-        newPackage.LD = ToTicks(realm_.UnixTime());
-        newPackage.LSL = {1};  // the days whose reward was claimed
+        newPackage.LD = ToTicks(realm_.UnixTime());  // date of the last reward: now
+        newPackage.LSL = {1};                        // the days whose reward was claimed
     }
     packages.push_back(newPackage);
     realm_.SendAfterCommit(player, push);
@@ -282,9 +304,21 @@ void Shop::StartRewards(Player& player, const Package& package, bool isMonthly) 
 // Whether the player has claimed today's reward of a monthly package, or the one for that level of another
 // package.
 bool Shop::IsRewardClaimed(const PackageInfo& package, bool isMonthly, int level) const {
-    if (!isMonthly) return std::ranges::count(package.LSL, level) > 0;
-    const Date lastClaim{package.LD};
+    const std::vector<int>& claimedLevels = package.LSL;
+    if (!isMonthly) return std::ranges::count(claimedLevels, level) > 0;
+    const Date lastClaim{package.LD};  // date of the last reward
     return lastClaim.ToLocal().StartOfDay() == realm_.LocalTime().StartOfDay();
+}
+
+// Returns a result code that says why the player can't claim that reward now, or 0 if he can. `reward` is
+// null if the package has none for the level.
+int Shop::ClaimError(const Player& player, const PackageInfo& package, const Package* reward, bool isMonthly,
+                     int level) const {
+    if (IsRewardClaimed(package, isMonthly, level)) return eRtn_Already_Reward_Package_Level;
+    if (!reward) return eRtn_Not_Found_Package_Table_Info;
+    if (isMonthly) return 0;
+    const bool hasReachedLevel = level <= realm_.tables.LevelForExperience(player.Experience());
+    return hasReachedLevel ? 0 : eRtn_Not_Yet_Level;
 }
 
 // The player claims a reward of a package: the one for a level that he has reached, or today's of a monthly
@@ -297,30 +331,28 @@ ANS_PACKAGE_REWARD Shop::ClaimPackageReward(Player& player, const REQ_PACKAGE_RE
     const auto package = std::ranges::find(packages, group, &PackageInfo::GID);
     ANS_PACKAGE_REWARD answer;
     PackageInfo& shownPackage = answer.PI;
-    shownPackage.GID = group;
+    shownPackage.GID = group;  // package group
     if (package == packages.end()) {
         shownPackage.IC = true;  // a package is removed when all its rewards were claimed
-        answer.RS = eRtn_Not_Found_Incomplete_Package_Info;
+        answer.RS = eRtn_Not_Found_Incomplete_Package_Info;  // result code
         return answer;
     }
     shownPackage.IC = package->IC;  // whether all rewards were claimed
     shownPackage.LD = package->LD;  // date of the last reward
 
     const auto rewards = realm_.tables.packages.GetPackagesByPackageGroup(group);
-    const auto reward = std::ranges::find(rewards, std::max(level, 0), &Package::GetLevel);
+    const auto found = std::ranges::find(rewards, std::max(level, 0), &Package::GetLevel);
+    const Package* const reward = found == rewards.end() ? nullptr : *found;
     const bool isMonthly =
         !rewards.empty() && rewards.front()->PackType == static_cast<int>(PackageType::MonthlyPackage);
-    if (IsRewardClaimed(*package, isMonthly, level))
-        answer.RS = eRtn_Already_Reward_Package_Level;
-    else if (reward == rewards.end())
-        answer.RS = eRtn_Not_Found_Package_Table_Info;
-    else if (!isMonthly && level > realm_.tables.LevelForExperience(player.Experience()))
-        answer.RS = eRtn_Not_Yet_Level;
-    if (answer.RS != 0) return answer;
+    const int error = ClaimError(player, *package, reward, isMonthly, level);
+    answer.RS = error;  // result code
+    if (error != 0) return answer;
 
     realm_.ChangeAccount(player, [&] {
-        MailContents(player, (*reward)->ID);
-        const int nextDay = static_cast<int>(package->LSL.size()) + 1;
+        MailContents(player, reward->ID);
+        const std::vector<int>& claimedDays = package->LSL;
+        const int nextDay = static_cast<int>(claimedDays.size()) + 1;
         const int newClaim = isMonthly ? nextDay : level;
         const std::size_t rewardCount = isMonthly ? kMonthlyRewards : rewards.size();
         AddClaim(*package, newClaim, rewardCount, ToTicks(realm_.UnixTime()));
@@ -340,10 +372,10 @@ bool Shop::IsRunning(const Event& event) const {
     return start && end && *start <= now && now < *end;
 }
 
-// Returns the player's progress in an event, and starts the event anew if he has finished it. A calendar
-// event is finished after its last day, any other event when the player has got all rewards, from the next
-// day on.
-Attended& Shop::AttendanceOf(Player& player, const Event& event) const {
+// Returns the player's progress in an event. Starts the event in his account if it is new to him, and starts
+// it anew if he has finished it. The caller saves the account. A calendar event is finished after its last
+// day, any other event when the player has got all rewards, from the next day on.
+Attended& Shop::ContinueOrStart(Player& player, const Event& event) const {
     const std::int64_t today = realm_.Today();
     const Attended newAttendance{.event = event.EventID, .since = today, .last = 0, .turns = {}};
     auto& all = player.account.attended;
@@ -371,17 +403,22 @@ int Shop::CurrentDay(const Attended& attendance, const Event& event) const {
     return static_cast<int>(attendance.turns.size()) - (hasAttendedToday ? 1 : 0);
 }
 
-// Lists the running events with their current day, and the days whose reward the player has.
-ANS_ATTENDANCE_EVENT_LIST Shop::Events(Player& player, const REQ_ATTENDANCE_EVENT_LIST&) {
+// Called when the player opens the page of attendance events. That starts the events that are new to him, so
+// that his account is changed. The answer lists the running events with their current day, and the days whose
+// reward the player has.
+ANS_ATTENDANCE_EVENT_LIST Shop::StartAndListEvents(Player& player, const REQ_ATTENDANCE_EVENT_LIST&) {
+    const std::vector<Event>& allEvents = realm_.tables.events.Infos.Info;
     ANS_ATTENDANCE_EVENT_LIST answer;
+    auto& runningEvents = answer.al;
+    auto& rewardedDays = answer.cal;
     realm_.TryChangeAccount(player, "can't save the start of an attendance event", [&] {
-        for (const Event& event : realm_.tables.events.Infos.Info) {
+        for (const Event& event : allEvents) {
             if (!IsRunning(event)) continue;
-            const Attended& attendance = AttendanceOf(player, event);
-            answer.al.push_back(
-                {.EventID = event.EventID, .CurAttendanceTurn = CurrentDay(attendance, event)});
-            for (const int day : attendance.turns)
-                answer.cal.push_back({.EventID = event.EventID, .AttendanceTurn = day});
+            const Attended& progress = ContinueOrStart(player, event);
+            runningEvents.push_back(
+                {.EventID = event.EventID, .CurAttendanceTurn = CurrentDay(progress, event)});
+            for (const int day : progress.turns)  // the days whose reward the player has
+                rewardedDays.push_back({.EventID = event.EventID, .AttendanceTurn = day});
         }
     });
     return answer;
@@ -408,14 +445,14 @@ ANS_CHECK_ATTENDANCE_EVENT Shop::Attend(Player& player, const REQ_CHECK_ATTENDAN
     const bool isToday = request.ReqType == kAttendToday;
     ANS_CHECK_ATTENDANCE_EVENT answer;
     realm_.ChangeAccount(player, [&] {
-        Attended& attendance = AttendanceOf(player, *event);
+        Attended& attendance = ContinueOrStart(player, *event);
         const AttendanceReward& reward = FindAttendanceReward(attendance, *event, day, isToday);
         if (!isToday) {
             const int paidCounter = Pay(player, reward.exteraattendaceItemID, reward.exteraattendacePrice);
             answer.GI = paidCounter;                        // gold or another currency
             answer.C = player.account.counts[paidCounter];  // what is left of it
         }
-        attendance.turns.push_back(day);
+        attendance.turns.push_back(day);  // the days whose reward the player has
         if (isToday) attendance.last = realm_.Today();
         realm_.SendMail(player,
                         {.title = text_id::WithArgument(text_id::kAttendanceTitle, std::to_string(day + 1)),
@@ -450,11 +487,11 @@ ANS_REFERRAL_REWARD Shop::RewardLevels(Player& player, const REQ_REFERRAL_REWARD
                                                                     std::to_string(rewardedLevel)),
                                      .text = text_id::kLevelUp,
                                      .gift = gift});
-            LevelUp_Reward& reward = answer.LUR.emplace_back();
+            LevelUp_Reward& reward = answer.LUR.emplace_back();  // rewards of the reached levels
             reward.Level = rewardedLevel;
             InventoryItem& item = reward.rewardList.emplace_back();
-            item.ID = gift.item;
-            item.C = gift.count;
+            item.ID = gift.item;  // item id
+            item.C = gift.count;  // how many
         }
     });
     return answer;

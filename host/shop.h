@@ -28,7 +28,8 @@ private:
     lobby::ANS_PACKAGE_INFO Packages(Player& player, const lobby::REQ_PACKAGE_INFO& request);
     lobby::ANS_PACKAGE_REWARD ClaimPackageReward(Player& player, const lobby::REQ_PACKAGE_REWARD& request);
 
-    lobby::ANS_ATTENDANCE_EVENT_LIST Events(Player& player, const lobby::REQ_ATTENDANCE_EVENT_LIST& request);
+    lobby::ANS_ATTENDANCE_EVENT_LIST StartAndListEvents(Player& player,
+                                                        const lobby::REQ_ATTENDANCE_EVENT_LIST& request);
     lobby::ANS_CHECK_ATTENDANCE_EVENT Attend(Player& player,
                                              const lobby::REQ_CHECK_ATTENDANCE_EVENT& request);
 
@@ -39,20 +40,23 @@ private:
                                                          const lobby::REQ_PRE_REGISTER_REWARD& request);
 
     const Offer& FindOffer(int id) const;
+    void DeliverPurchase(Player& player, const Offer& offer, eItemCode itemType, lobby::ANS_BUY_ITEM& answer);
     int Pay(Player& player, int currencyItem, int price);
     void CountPayment(Player& player, int counter, int price);
     void CountPurchase(Player& player, int item);
 
-    void OpenBox(Player& player, int box, int times);
+    void OpenBoxes(Player& player, int box, int count);
     const BoxRow& DrawFromBox(const std::vector<const BoxRow*>& rows, int drawsSinceRare);
 
     void MailContents(Player& player, int package);
     void AddPackage(Player& player, const Package& package);
     void StartRewards(Player& player, const Package& package, bool isMonthly);
+    int ClaimError(const Player& player, const lobby::PackageInfo& package, const Package* reward,
+                   bool isMonthly, int level) const;
     bool IsRewardClaimed(const lobby::PackageInfo& package, bool isMonthly, int level) const;
 
     bool IsRunning(const Event& event) const;
-    Attended& AttendanceOf(Player& player, const Event& event) const;
+    Attended& ContinueOrStart(Player& player, const Event& event) const;
     int CurrentDay(const Attended& attendance, const Event& event) const;
     const AttendanceReward& FindAttendanceReward(const Attended& attendance, const Event& event, int day,
                                                  bool isToday) const;

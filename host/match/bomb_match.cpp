@@ -68,7 +68,7 @@ void BombMatch::CheckForWinner() {
 
 // Lets the teams swap sides in the middle of the match, if the room's rules say so.
 void BombMatch::SwapSidesAtHalfTime() {
-    const bool isSwapEnabled = room_.info.RO.TC;
+    const bool isSwapEnabled = room_.info.RO.TC;                  // the rule to swap sides
     const int roundsBeforeSwap = std::max(RoundsToWin() - 1, 1);  // without those that nobody has won
     if (isSwapEnabled && score_[0] + score_[1] == roundsBeforeSwap) attackingTeam_ = DefendingTeam();
 }
@@ -90,13 +90,13 @@ void BombMatch::OnLateJoin(const Fighter& joiner) {
     if (!isRoundRunning || !hasBomb()) return;
     const glm::vec3 position = bombPosition_.value_or(glm::vec3(0));
     SYNC_BLASTING_MODE_STATE_INFO state;
-    state.BS = isPlanted_ ? site_ : 0;  // bomb site
-    state.RBT = isPlanted_ ? TimeLeft() : 0;
+    state.BS = isPlanted_ ? site_ : 0;                 // bomb site
+    state.RBT = isPlanted_ ? TimeLeft() : 0;           // seconds until it explodes
     state.HBCI = static_cast<std::int16_t>(carrier_);  // the player with the bomb
-    state.PX = position.x;
-    state.PY = position.y;
-    state.PZ = position.z;
-    state.FO = isDiscovered_;
+    state.PX = position.x;                             // where the bomb is
+    state.PY = position.y;                             // where the bomb is
+    state.PZ = position.z;                             // where the bomb is
+    state.FO = isDiscovered_;                          // the defenders have found it
     joiner.player->Send(Hub::Game, state, Connection::Delivery::BeforeAnswer);
 }
 
@@ -155,7 +155,7 @@ void BombMatch::FinishPlanting(Fighter& planter, const UPDATE_FINISH_SETUP_C4& r
     CountBombAction(planter);
     SYNC_FINISH_SETUP_C4 push;
     push.CI = static_cast<std::int16_t>(planter.index);  // player
-    push.SI = site_;
+    push.SI = site_;                                     // bomb site
     push.bombTime = kBombTimer;
     push.Pos = report.Pos;
     push.Rot = report.Rot;

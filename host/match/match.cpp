@@ -258,13 +258,15 @@ void Match::Spawn(Fighter& fighter) {
     }
     fighter.Teleport(respawn.vPos, Now());
     fighter.rotation = respawn.rot;
-    fighter.pose = 0;
+    fighter.pose = 0;  // standing
     fighter.hasConfirmedSpawn = false;
     fighter.isAlive = true;
     fighter.health = kFullHealth;
     fighter.armour = WearsArmour(fighter) ? kFullArmour : 0;
     fighter.lastAttacker = fighter.previousAttacker = 0;
-    fighter.invulnerableUntil = Now() + kSpawnProtection + (phase_ == Phase::Ready ? kPreparationTime : 0);
+    // Before a round, the protection begins when players can attack.
+    const double timeToFirstAttack = phase_ == Phase::Ready ? kPreparationTime : 0;
+    fighter.invulnerableUntil = Now() + kSpawnProtection + timeToFirstAttack;
     GiveStartingWeapons(fighter);  // instead of what the player had picked up
     Broadcast(respawn);
 }
@@ -285,7 +287,7 @@ void Match::EndRound(int winningTeam, int endType) {
     end.EndType = static_cast<std::uint8_t>(endType);
     end.teamAScore = score_[0];
     end.teamBScore = score_[1];
-    end.ATS = static_cast<std::uint8_t>(attackingTeam_);
+    end.ATS = static_cast<std::uint8_t>(attackingTeam_);  // team that attacks in the next round
     Broadcast(end);
 
     // Rounds without a winner count, too, because a match in which nobody fights has to end.
@@ -349,7 +351,7 @@ void Match::EndMatch(int winner) {
     SendResults(results, winner);
     // If the opponents have left early, the match isn't in the players' records, and they are told so.
     if (round_ > 0 && !results.IsRecorded()) {
-        constexpr const char* kNotRecordedText = "#110742";
+        constexpr const char* kNotRecordedText = "#110742";  // number of a text in the player's language
         for (const Fighter* fighter : contestants)
             realm_.announcements.SendNotice(*fighter->player, kNotRecordedText);
     }
@@ -454,8 +456,8 @@ void Match::SendRadioMessage(Fighter& speaker, const UPDATE_RADIO_MESSAGE& repor
     if (!realm_.rateLimiter.TryConsume(kLimit, "radio messages of " + speaker.player->account.key)) return;
     SYNC_RADIO_MESSAGE push;
     push.charIndex = static_cast<std::int16_t>(speaker.index);
-    push.VT = report.voiceType;
-    push.VC = report.voiceCategory;
+    push.VT = report.voiceType;      // the spoken message
+    push.VC = report.voiceCategory;  // tab of the menu in which it is
     for (const auto& fighter : fighters_) {
         const bool isTeammate = !AreEnemies(*fighter, speaker) && fighter.get() != &speaker;
         if (isTeammate) fighter->player->Send(Hub::Game, push);

@@ -185,6 +185,7 @@ protected:
     void BroadcastPlayerLeft(const Fighter& fighter);
     bool IsAwaited(const Fighter& disconnected) const;
     game::GameSnapshotInfo MatchSnapshot() const;
+    static game::UserReplicationData CountersOf(const Fighter& fighter);
     game::PlayerSnapshotInfo SnapshotOf(const Fighter& fighter, const Player& viewer) const;
 
     // ---- weapons; `item` is a weapon's item id ----
@@ -194,6 +195,7 @@ protected:
     std::vector<EquipWeaponInfo> StartingWeapons(const Fighter& fighter) const;
     void GiveStartingWeapons(Fighter& fighter);
     void SelectWeaponSlot(Fighter& fighter, int slot);
+    static game::ANS_GET_DROP_ITEM PickedUpWeapon(const EquipWeaponInfo& weapon, int magazine, int reserve);
 
     // ---- attacks ----
     struct ShotTiming {
@@ -253,6 +255,7 @@ private:
     // ---- joining and leaving ----
     void StartWhenAllHaveLoaded();
     void RemoveSlowLoaders(double deadline);
+    void RemoveFighter(Fighter& fighter, bool isReturnExpected);
     void MoveToDisconnected(std::unique_ptr<Fighter> fighter);
     void AwaitReturn(Fighter& disconnected);
     void ResumeAfterReturn();
@@ -270,6 +273,7 @@ private:
     Fighter* FindEnemy(const Fighter& attacker, int index) const;
     void LendWeapon(int weaponClass, std::vector<int>& itemsBySlot) const;
     bool CanFireFrom(const Fighter& shooter, const glm::vec3& position) const;
+    std::vector<std::int16_t> WithoutLeavers(const std::vector<std::int16_t>& indices) const;
     void DamageByExplosion(Fighter& attacker, int item, const glm::vec3& explosion, int victimIndex);
     const QivData::CostumeTable::Info* ArmourAt(const Fighter& fighter, eEquipSlot slot) const;
     void Kill(Fighter& victim, Fighter& attacker, int weapon, int hitBox);

@@ -132,7 +132,6 @@ void Match::Leave(Player& player, bool canReturn) {
         if (!canReturn) GiveUpReturning(player);
         return;
     }
-    const int index = fighter->index;
     const bool isObserver = fighter->IsObserver();
     hasLeaverScored_ = hasLeaverScored_ || fighter->Score() > 0;
     OnDeathOrLeave(*fighter);
@@ -144,20 +143,25 @@ void Match::Leave(Player& player, bool canReturn) {
         BroadcastDisconnect(*fighter);
     else
         BroadcastPlayerLeft(*fighter);
+    RemoveFighter(*fighter, isReturnExpected);
+    if (phase_ == Phase::Loading) return StartWhenAllHaveLoaded();
+    if (!EndOrPauseWithoutOpponents()) CheckForWinner();
+}
 
-    // Once the match is decided, a player who leaves is rewarded like one who is disconnected.
-    const bool isRewardedLater = isDecided_ && !isObserver;
-    const bool hasLost = !hasNoOpponents_ && phase_ != Phase::Over && !isObserver;
-    const auto entry = std::ranges::find(fighters_, fighter, &std::unique_ptr<Fighter>::get);
+// Takes a fighter out of the match. If his player may return, he is kept among the disconnected ones.
+// Otherwise the player has lost, unless his opponents had left before.
+void Match::RemoveFighter(Fighter& fighter, bool isReturnExpected) {
+    const int index = fighter.index;
+    // Once the match is decided, a player who leaves is rewarded at its end, like one who is disconnected.
+    const bool isRewardedLater = isDecided_ && !fighter.IsObserver();
+    const bool hasLost = !hasNoOpponents_ && phase_ != Phase::Over && !fighter.IsObserver();
+    const auto entry = std::ranges::find(fighters_, &fighter, &std::unique_ptr<Fighter>::get);
     if (isReturnExpected || isRewardedLater)
         MoveToDisconnected(std::move(*entry));
     else if (hasLost)
-        CreateResults().RecordDefeat(player, *fighter);
+        CreateResults().RecordDefeat(*fighter.player, fighter);
     fighters_.erase(entry);
     OnLeft(index);
-
-    if (phase_ == Phase::Loading) return StartWhenAllHaveLoaded();
-    if (!EndOrPauseWithoutOpponents()) CheckForWinner();
 }
 
 // Keeps the fighter, with all his counters, until his player returns or the match ends.
@@ -247,19 +251,22 @@ bool Match::IsWaitingForDisconnected() const {
     });
 }
 
-// Ends the match if one side has no players. If a disconnected player may return, it is paused instead.
-// Returns whether it has ended or is paused. A decided match goes on to its end, whoever leaves.
+// Stops the match if one side has no players: it is paused while one of them may return, and ends otherwise.
+// Returns whether nobody can play on now, because the match is paused or over.
 bool Match::EndOrPauseWithoutOpponents() {
     if (phase_ == Phase::Over) return true;
-    if (isDecided_) return false;
+    if (isDecided_) return false;  // the result stays as it is, whoever leaves
     const auto winner = phase_ == Phase::Loading ? std::nullopt : WinnerWithoutOpponents();
-    hasNoOpponents_ = winner.has_value();
+    hasNoOpponents_ = winner.has_value();  // kept for RemoveFighter() and the rewards
     if (!winner) return false;
     if (!IsWaitingForDisconnected()) {
         EndMatch(*winner);
         return true;
     }
-    if (phase_ == Phase::Playing && CanLoseRoundByDisconnect()) return false;
+    // In some game modes, a team that is disconnected loses the running round. That goes on to its end, and
+    // the match is paused before the next one.
+    const bool isRoundFinishedFirst = phase_ == Phase::Playing && CanLoseRoundByDisconnect();
+    if (isRoundFinishedFirst) return false;
     Pause();
     return true;
 }
@@ -316,50 +323,60 @@ std::vector<PlayerLoadingInfo> Match::LoadingInfoFor(Player& joiner) {
 GameSnapshotInfo Match::MatchSnapshot() const {
     const double now = Now();
     GameSnapshotInfo snapshot;
-    snapshot.ATS = score_[0];           // score of team A
-    snapshot.BTS = score_[1];           // score of team B
-    snapshot.TS = attackingTeam_ == 1;  // whether team B attacks
-    snapshot.PH = phase_;
+    snapshot.ATS = score_[0];                                                      // score of team A
+    snapshot.BTS = score_[1];                                                      // score of team B
+    snapshot.TS = attackingTeam_ == 1;                                             // whether team B attacks
+    snapshot.PH = phase_;                                                          // phase of the match
     snapshot.LT = std::max(static_cast<int>(std::lround(phaseEndsAt_ - now)), 0);  // seconds left
     for (const auto& [number, weapon] : droppedWeapons_) {
         const int secondsLeft = std::max(static_cast<int>(weapon.disappearsAt - now), 0);
         const glm::vec3 position = weapon.position.value_or(glm::vec3(0));
-        const DropItem droppedItem{
-            .GUID = number, .ID = weapon.item, .RM = secondsLeft, .pos = FallingFrom(position)};
-        snapshot.DI.push_back(droppedItem);
+        const DropItem droppedItem{.GUID = number,     // number on the ground
+                                   .ID = weapon.item,  // item id
+                                   .RM = secondsLeft,  // until it disappears
+                                   .pos = FallingFrom(position)};
+        snapshot.DI.push_back(droppedItem);  // items on the ground
     }
-    snapshot.BO.assign(brokenObjects_.begin(), brokenObjects_.end());
-    snapshot.UO.assign(switchedObjects_.begin(), switchedObjects_.end());
+    snapshot.BO.assign(brokenObjects_.begin(), brokenObjects_.end());      // broken objects of the map
+    snapshot.UO.assign(switchedObjects_.begin(), switchedObjects_.end());  // switched objects of the map
     return snapshot;
+}
+
+// A fighter's score, health and other counters, for the clients of players who join late.
+UserReplicationData Match::CountersOf(const Fighter& fighter) {
+    UserReplicationData counters;
+    counters.S = fighter.Score();                              // score
+    counters.KC = static_cast<std::int16_t>(fighter.kills);    // kills
+    counters.DC = static_cast<std::int16_t>(fighter.deaths);   // deaths
+    counters.AC = static_cast<std::int16_t>(fighter.assists);  // assists
+    counters.HP = static_cast<std::int16_t>(fighter.health);   // health
+    counters.PG = fighter.HasSpawned();                        // has taken part in the match
+    counters.DS = !fighter.isAlive;                            // is dead
+    return counters;
 }
 
 // The current state of a fighter, for the clients of players who join late.
 PlayerSnapshotInfo Match::SnapshotOf(const Fighter& fighter, const Player& viewer) const {
     PlayerSnapshotInfo snapshot;
-    snapshot.UKey = fighter.player->KeyFor(viewer);
-    snapshot.NN = fighter.player->account.name;
-    snapshot.T = static_cast<std::uint8_t>(fighter.team);
-    snapshot.TE = fighter.player->Experience();
+    snapshot.UKey = fighter.player->KeyFor(viewer);          // the player's key
+    snapshot.NN = fighter.player->account.name;              // nickname
+    snapshot.T = static_cast<std::uint8_t>(fighter.team);    // team
+    snapshot.TE = fighter.player->Experience();              // total experience
     snapshot.CID = fighter.loadout.CID;                      // character
     snapshot.CI = static_cast<std::int16_t>(fighter.index);  // index in the match
     snapshot.BID = fighter.loadout.BID;                      // items by slot
-    snapshot.PRI.S = fighter.Score();
-    snapshot.PRI.KC = static_cast<std::int16_t>(fighter.kills);
-    snapshot.PRI.DC = static_cast<std::int16_t>(fighter.deaths);
-    snapshot.PRI.AC = static_cast<std::int16_t>(fighter.assists);
-    snapshot.PRI.HP = static_cast<std::int16_t>(fighter.health);
-    snapshot.PRI.PG = fighter.HasSpawned();  // has taken part in the match
-    snapshot.PRI.DS = !fighter.isAlive;      // is dead
-    snapshot.PWI = fighter.weapons;
+    snapshot.PRI = CountersOf(fighter);                      // score, health and the like
+    snapshot.PWI = fighter.weapons;                          // weapons that he carries
     const bool holdsBomb = fighter.activeSlot == kWeaponSlotCount && fighter.index == BombCarrier();
-    snapshot.CWID = fighter.ActiveWeaponId();  // weapon in hand
-    if (snapshot.CWID == 0 && holdsBomb) snapshot.CWID = GameDefine::C4_ITEM_CODE;
-    snapshot.CWS = fighter.activeSlot;
+    int& weaponInHand = snapshot.CWID;
+    weaponInHand = fighter.ActiveWeaponId();
+    if (weaponInHand == 0 && holdsBomb) weaponInHand = GameDefine::C4_ITEM_CODE;
+    snapshot.CWS = fighter.activeSlot;         // slot of the weapon in hand
     snapshot.RT = GameDefine::TD_RespawnTime;  // milliseconds
     snapshot.vPos = fighter.position;
     snapshot.rot = fighter.rotation;
     snapshot.state = static_cast<std::int16_t>(fighter.pose);
-    snapshot.AP = static_cast<std::uint8_t>(fighter.armour);
+    snapshot.AP = static_cast<std::uint8_t>(fighter.armour);  // armour
     return snapshot;
 }
 
@@ -370,12 +387,12 @@ ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
     if (Find(player)) throw Refusal{eRtn_JoinRoom_Already_Join_User};
     Fighter& joiner = AddFighter(player, team);
     ANS_INTRUSION_LOADING_END answer;
-    answer.GSI = MatchSnapshot();
+    answer.GSI = MatchSnapshot();  // state of the match
     for (const auto& fighter : fighters_) {
         answer.PSIL.push_back(SnapshotOf(*fighter, player));  // the players
         if (fighter.get() == &joiner) continue;
         SYNC_INTRUSION_START_PLAYER_INFO announcement;
-        announcement.PSI = SnapshotOf(joiner, *fighter->player);
+        announcement.PSI = SnapshotOf(joiner, *fighter->player);  // the new player
         fighter->player->Send(Hub::Game, announcement);
     }
     if (phase_ == Phase::Ready && team != kObserverTeam) Spawn(joiner);

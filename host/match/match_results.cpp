@@ -45,17 +45,17 @@ int MatchResults::ExperienceFor(const Fighter& fighter, Outcome outcome) const {
 // The player's line in the list of results.
 UserGameResult MatchResults::ResultOf(const Player& player, const Fighter& fighter, Outcome outcome) const {
     UserGameResult result;
-    result.nn = player.account.name;
-    if (const auto clan = realm_.clans.ClanOfMember(player.account.id)) result.CN = clan->CN;
-    result.T = static_cast<std::uint8_t>(fighter.team);
-    result.K = fighter.kills;
-    result.D = fighter.deaths;
-    result.A = fighter.assists;
-    result.S = fighter.Score();
-    result.IV = player.isVip;
+    result.nn = player.account.name;                                                           // nickname
+    if (const auto clan = realm_.clans.ClanOfMember(player.account.id)) result.CN = clan->CN;  // clan name
+    result.T = static_cast<std::uint8_t>(fighter.team);                                        // team
+    result.K = fighter.kills;                                                                  // kills
+    result.D = fighter.deaths;                                                                 // deaths
+    result.A = fighter.assists;                                                                // assists
+    result.S = fighter.Score();                                                                // score
+    result.IV = player.isVip;  // wears a premium item
     const int experience = ExperienceFor(fighter, outcome);
-    result.GE = bonus_.Apply(Bonus::kExperience, experience);
-    result.GG = bonus_.Apply(Bonus::kGold, experience * Bonus::kGoldPerExperience);
+    result.GE = bonus_.Apply(Bonus::kExperience, experience);                        // earned experience
+    result.GG = bonus_.Apply(Bonus::kGold, experience * Bonus::kGoldPerExperience);  // earned gold
     return result;
 }
 
@@ -68,7 +68,7 @@ std::vector<Gift> MatchResults::PrizesFor(const Fighter& fighter, Outcome outcom
 // Adds experience, gold and prizes to the player's account. If that can't be saved, he gets nothing and is
 // told.
 void MatchResults::Reward(Fighter& fighter, Outcome outcome) {
-    constexpr const char* kSaveErrorText = "#110738";
+    constexpr const char* kSaveErrorText = "#110738";  // number of a text in the player's language
     Player& player = *fighter.player;
     const int previousLevel = realm_.tables.LevelForExperience(player.Experience());
     Entry& entry = entries_.emplace_back(&player, ResultOf(player, fighter, outcome));
@@ -92,17 +92,21 @@ void MatchResults::Reward(Fighter& fighter, Outcome outcome) {
     SetTotals(entry.result, player, previousLevel);
 }
 
+// Returns the player if he is online. Otherwise creates one for his account, so that it can be changed.
+// Returns null if there is no such account any more.
+PlayerPtr MatchResults::FindOrLoadPlayer(std::int64_t accountId) const {
+    if (PlayerPtr player = realm_.players.FindById(accountId)) return player;
+    auto account = realm_.accounts.FindById(accountId);
+    return account ? std::make_shared<Player>(std::move(*account)) : nullptr;
+}
+
 // A player who has lost his connection, or closed his game, gets his reward and his place in the records,
 // too. He doesn't see the list of results, so that gold and prizes reach him by mail.
 void MatchResults::RewardDisconnected(std::int64_t accountId, Fighter& fighter, Outcome outcome) const {
-    constexpr const char *kMailTitle = "#110740", *kMailText = "#110741";
+    constexpr const char *kMailTitle = "#110740", *kMailText = "#110741";  // numbers of texts
     if (PlayTime(fighter) == 0) return;  // a player who was never in the match can't have lost it
-    PlayerPtr player = realm_.players.FindById(accountId);
-    if (!player) {
-        auto account = realm_.accounts.FindById(accountId);
-        if (!account) return;
-        player = std::make_shared<Player>(std::move(*account));
-    }
+    const PlayerPtr player = FindOrLoadPlayer(accountId);
+    if (!player) return;
 
     UserGameResult result = ResultOf(*player, fighter, outcome);
     const int previousLevel = realm_.tables.LevelForExperience(player->Experience());
@@ -122,7 +126,7 @@ void MatchResults::RewardDisconnected(std::int64_t accountId, Fighter& fighter, 
     result.ukey = player->account.key;
     SetTotals(result, *player, previousLevel);
     SYNC_GAME_END end;
-    end.ugrl = {result};
+    end.ugrl = {result};  // list of results
     player->Send(Hub::Lobby, end);
 }
 
@@ -138,8 +142,8 @@ bool MatchResults::TryChangeAccount(Player& player, const std::function<void()>&
 
 // Adds what the player's account has now, and whether he has reached a new level.
 void MatchResults::SetTotals(UserGameResult& result, const Player& player, int previousLevel) const {
-    result.TE = player.Experience();
-    result.TG = player.account.Counter(eFixedItem::Point1);
+    result.TE = player.Experience();                         // total experience
+    result.TG = player.account.Counter(eFixedItem::Point1);  // total gold
     // Whether the player has reached a new level.
     result.ISLVUP = realm_.tables.LevelForExperience(player.Experience()) > previousLevel;
 }
@@ -148,12 +152,12 @@ void MatchResults::SetTotals(UserGameResult& result, const Player& player, int p
 // own prizes.
 SYNC_GAME_END MatchResults::MessageFor(const Player& viewer) const {
     SYNC_GAME_END end;
-    end.ES = bonus_.events;
+    end.ES = bonus_.events;  // current events, which give a bonus
     for (const Entry& entry : entries_) {
-        UserGameResult& result = end.ugrl.emplace_back(entry.result);
+        UserGameResult& result = end.ugrl.emplace_back(entry.result);  // results of all players
         result.ukey = entry.player->KeyFor(viewer);
         if (entry.player != &viewer) continue;
-        end.nrl = entry.prizes;
+        end.nrl = entry.prizes;        // prizes that the player has won
         end.cil = entry.changedItems;  // those prizes as they are in the inventory now
     }
     return end;

@@ -55,6 +55,7 @@ private:
     int ExperienceFor(const Fighter& fighter, Outcome outcome) const;
     game::UserGameResult ResultOf(const Player& player, const Fighter& fighter, Outcome outcome) const;
     std::vector<Gift> PrizesFor(const Fighter& fighter, Outcome outcome) const;
+    PlayerPtr FindOrLoadPlayer(std::int64_t accountId) const;
     bool TryChangeAccount(Player& player, const std::function<void()>& change) const;
     void AddToRecord(Player& player, const Fighter& fighter, Outcome outcome) const;
     void SetTotals(game::UserGameResult& result, const Player& player, int previousLevel) const;

@@ -44,6 +44,7 @@ UserEquipData Match::LoadoutOf(const Player& player) const {
     const auto ownedItems = realm_.accounts.LoadItems(account.id);
     const std::vector<std::int64_t> bag =
         realm_.accounts.LoadBags(account.id).at(account.bag).UID;  // by slot
+    // Returns the id of the item, or of the starter item that replaces it, or 0 if none can.
     const auto itemOrReplacement = [&](const Item& item, const auto& isReplacement) {
         if (!item.HasExpired(realm_.UnixTime())) return item.id;
         for (const Item& owned : ownedItems)
@@ -77,10 +78,12 @@ void Match::LendWeapon(int weaponClass, std::vector<int>& itemsBySlot) const {
         return weapon && weapon->Class == weaponClass;
     };
     if (std::ranges::any_of(itemsBySlot, isOfClass)) return;
-    for (const auto& item : realm_.tables.items.Infos.Info) {
-        if (!isOfClass(item.ID)) continue;
-        const int slot = std::clamp(FindWeaponData(item.ID)->TargetSlot, 0, kWeaponSlotCount - 1);
-        itemsBySlot.at(slot) = item.ID;
+    const auto& allItems = realm_.tables.items.Infos.Info;
+    for (const auto& row : allItems) {
+        const int item = row.ID;
+        if (!isOfClass(item)) continue;
+        const int slot = std::clamp(FindWeaponData(item)->TargetSlot, 0, kWeaponSlotCount - 1);
+        itemsBySlot.at(slot) = item;
         return;
     }
 }
@@ -134,8 +137,8 @@ void Match::SelectWeaponSlot(Fighter& fighter, int slot) {
     fighter.activeSlot = slot;
     SYNC_WEAPON_INFO push;
     push.charIndex = static_cast<std::int16_t>(fighter.index);
-    push.weaponIndex = weapon ? weapon->WID : GameDefine::C4_ITEM_CODE;
-    push.WS = slot;
+    push.weaponIndex = weapon ? weapon->WID : GameDefine::C4_ITEM_CODE;  // item id
+    push.WS = slot;                                                      // the weapon's slot
     Broadcast(push);
 }
 
@@ -315,10 +318,19 @@ void Match::FireLauncher(Fighter& shooter, const UPDATE_FIRE_LAUNCHER& report) {
         SYNC_FIRE_LAUNCHER push;
         push.CI = static_cast<std::int16_t>(fighter.index);  // the shooter
         push.WI = item;                                      // weapon
-        push.SP = start;
-        push.DP = target;
+        push.SP = start;                                     // start of its path
+        push.DP = target;                                    // where the shooter has aimed
         Broadcast(push, fighter.player);
     });
+}
+
+// Returns those of the fighters' indices that still belong to somebody, in the order of the match.
+std::vector<std::int16_t> Match::WithoutLeavers(const std::vector<std::int16_t>& indices) const {
+    std::vector<std::int16_t> present;
+    for (const auto& fighter : fighters_)
+        if (std::ranges::count(indices, fighter->index) > 0)
+            present.push_back(static_cast<std::int16_t>(fighter->index));
+    return present;
 }
 
 // Shows the explosion of a launcher's projectile on the other clients, and damages the players whom it has
@@ -348,10 +360,8 @@ void Match::ExplodeProjectile(Fighter& shooter, const UPDATE_EXPLOSION_LAUNCHER&
     SYNC_EXPLOSION_LAUNCHER push;
     push.CI = static_cast<std::int16_t>(shooter.index);  // the shooter
     push.EP = report.EP;                                 // position of the explosion
-    std::vector<std::int16_t>& victims = push.CIL;       // without players who have left
-    for (const auto& fighter : fighters_)
-        if (std::ranges::count(reportedVictims, fighter->index) > 0)
-            victims.push_back(static_cast<std::int16_t>(fighter->index));
+    std::vector<std::int16_t>& victims = push.CIL;
+    victims = WithoutLeavers(reportedVictims);
     Broadcast(push, shooter.player);
     for (const int victim : victims) DamageByExplosion(shooter, item, explosion, victim);
 }
@@ -388,7 +398,7 @@ void Match::DieWithoutAttacker(Fighter& victim) { Kill(victim, victim, 0, kBodyH
 
 // Returns the protective item that the fighter wears in that slot, or null.
 const QivData::CostumeTable::Info* Match::ArmourAt(const Fighter& fighter, eEquipSlot slot) const {
-    for (const int itemId : fighter.loadout.BID) {
+    for (const int itemId : fighter.loadout.BID) {  // items by slot
         const auto* item = realm_.tables.items.GetItem(itemId);
         const auto* costume = item ? realm_.tables.costumes.GetItem(item->LinkID) : nullptr;
         if (costume && eEquipSlot{costume->EquipSlot} == slot && DamageRules::AbsorbedFraction(*costume) > 0)
@@ -427,8 +437,8 @@ void Match::DealDamage(Fighter& victim, Fighter& attacker, double damage, int we
     push.damage = static_cast<std::int16_t>(lostHealth);
     push.hitNodeType = static_cast<std::int16_t>(hitBox);
     push.health = static_cast<std::int16_t>(victim.health);
-    push.WID = weapon;
-    push.AC = static_cast<std::uint8_t>(victim.armour);
+    push.WID = weapon;                                   // item id of the weapon
+    push.AC = static_cast<std::uint8_t>(victim.armour);  // armour that is left
     Broadcast(push);
     if (victim.health <= 0) Kill(victim, attacker, weapon, hitBox);
 }
@@ -458,7 +468,7 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int hitBox) {
     push.killWeaponIndex = weapon;
     push.hitNode = static_cast<std::int16_t>(hitBox);
     push.assistCharIndex = static_cast<std::int16_t>(assistant ? assistant->index : attacker.index);
-    push.dp = DropWeaponOfDead(victim);
+    push.dp = DropWeaponOfDead(victim);  // the weapon that he drops
     Broadcast(push);
     OnDeathOrLeave(victim);
     if (!isCounted) return;
@@ -476,15 +486,17 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int hitBox) {
 // dropped weapon in any case.
 DropItem Match::DropWeaponOfDead(const Fighter& victim) {
     DropItem drop;
-    drop.GUID = nextDropNumber_++;  // number on the ground
-    drop.RM = kDroppedWeaponTime;   // seconds until it disappears
+    const int number = nextDropNumber_++;
+    drop.GUID = number;            // number on the ground
+    drop.RM = kDroppedWeaponTime;  // seconds until it disappears
     drop.pos = FallingFrom(victim.position);
     if (victim.weapons.empty()) return drop;
     const EquipWeaponInfo& first = victim.weapons.front();
     const int slot = first.ES, item = first.WID, magazine = first.MG, reserve = first.CMA;
     if (!IsGunSlot(eEquipSlot{slot})) return drop;
-    drop.ID = item;
-    AddDroppedWeapon(drop.GUID, {item, magazine, reserve, victim.position});
+    drop.ID = item;  // item id
+    AddDroppedWeapon(number,
+                     {.item = item, .magazine = magazine, .reserve = reserve, .position = victim.position});
     return drop;
 }
 
@@ -540,16 +552,12 @@ bool Match::UseSupplyItem(Fighter& user, int targetIndex, const QivData::Consuma
     const auto effect = ItemFuncType{supply.FuncType};
     Fighter* const target = FindByIndex(targetIndex);
     if (phase_ != Phase::Playing || !target || target->team != user.team || user.IsObserver()) return false;
-    if (effect == ItemFuncType::HealPlayer_Absolute && target == &user && user.isAlive &&
-        user.health < kFullHealth) {
-        user.health = std::min(user.health + supply.FuncValue, kFullHealth);
-        return true;
-    }
-    if (effect == ItemFuncType::RevivalPlayer && !target->isAlive && CanReviveWithItem()) {
-        Spawn(*target);
-        return true;
-    }
-    return false;
+    const bool heals = effect == ItemFuncType::HealPlayer_Absolute && target == &user && user.isAlive &&
+                       user.health < kFullHealth;
+    const bool revives = effect == ItemFuncType::RevivalPlayer && !target->isAlive && CanReviveWithItem();
+    if (heals) user.health = std::min(user.health + supply.FuncValue, kFullHealth);
+    if (revives) Spawn(*target);
+    return heals || revives;
 }
 
 // ---- objects of the map ----
@@ -562,7 +570,7 @@ void Match::BreakObject(Fighter& fighter, const UPDATE_BREAK_OBJECT& report) {
     const bool isNewlyBroken = brokenObjects_.insert(object).second;  // several shots can hit it
     if (!isNewlyBroken) return;
     SYNC_BREAK_OBJECT push;
-    push.ON = object;
+    push.ON = object;  // the object's number
     Broadcast(push, fighter.player);
 }
 
@@ -580,8 +588,8 @@ void Match::SwitchObject(Fighter& fighter, const UPDATE_USE_OBJECT& report) {
         isOn ? switchedObjects_.insert(object).second : switchedObjects_.erase(object) > 0;
     if (!hasChanged) return;
     SYNC_USE_OBJECT push;
-    push.ON = object;
-    push.S = isOn ? 1 : 0;
+    push.ON = object;       // the object's number
+    push.S = isOn ? 1 : 0;  // the object's new state
     Broadcast(push);
 }
 
@@ -596,7 +604,7 @@ void Match::AddDroppedWeapon(int number, DroppedWeapon weapon) {
         const bool wasPickedUp = droppedWeapons_.erase(number) == 0;
         if (wasPickedUp) return;
         SYNC_REMOVE_DROP_ITEM removed;  // clients with slow frames would show it for longer
-        removed.GUID = number;
+        removed.GUID = number;          // the weapon's number on the ground
         Broadcast(removed);
     });
 }
@@ -620,24 +628,37 @@ void Match::DropWeapon(Fighter& fighter, const UPDATE_DROP_ITEM& report) {
     SYNC_DROP_ITEM push;
     push.charIndex = static_cast<std::int16_t>(fighter.index);
     push.WID = newWeapon ? newWeapon->WID : 0;  // the weapon in hand now
-    push.NEWSI = newSlot;
+    push.NEWSI = newSlot;                       // slot of the weapon in hand now
     push.dropWSI = droppedSlot;
-    push.dp = {.GUID = nextDropNumber_++,  // the weapon's number on the ground
-               .ID = item,
-               .RM = kDroppedWeaponTime,
+    const int number = nextDropNumber_++;
+    push.dp = {.GUID = number,            // the weapon's number on the ground
+               .ID = item,                // item id
+               .RM = kDroppedWeaponTime,  // seconds until it disappears
                .pos = isPositionValid ? report.pos : FallingFrom(fighter.position)};
-    AddDroppedWeapon(push.dp.GUID, {item, magazine, reserve, fighter.position});
+    AddDroppedWeapon(number,
+                     {.item = item, .magazine = magazine, .reserve = reserve, .position = fighter.position});
     fighter.ammo[item] -= magazine + reserve;
     fighter.weapons.erase(weapon);
     fighter.activeSlot = newSlot;
     Broadcast(push);
 }
 
+// Tells a client which weapon its player has got, and how many rounds there are for it.
+ANS_GET_DROP_ITEM Match::PickedUpWeapon(const EquipWeaponInfo& weapon, int magazine, int reserve) {
+    ANS_GET_DROP_ITEM message;
+    message.ID = weapon.WID;  // item id
+    message.WS = weapon.ES;   // slot for it
+    message.CA = magazine;    // rounds in the magazine
+    message.MA = reserve;     // rounds in reserve
+    message.MZ = weapon.MG;   // rounds in a full magazine
+    return message;
+}
+
 // Puts a weapon from the ground into a slot of the fighter, and removes it from all clients.
 ANS_GET_DROP_ITEM Match::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_ITEM& request) {
     const int number = request.GUID, slot = request.WS;
     SYNC_REMOVE_DROP_ITEM removed;
-    removed.GUID = number;
+    removed.GUID = number;  // the weapon's number on the ground
     const auto found = droppedWeapons_.find(number);
     if (found == droppedWeapons_.end()) {
         fighter.player->Send(Hub::Game, removed);
@@ -650,7 +671,9 @@ ANS_GET_DROP_ITEM Match::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_ITEM&
     if (!fighter.isAlive || !fits || !isInReach) throw Refusal{eRtn_User_Weapon_Not_Enable};
 
     droppedWeapons_.erase(found);
-    if (!fighter.FindWeapon(dropped.item)) fighter.ammo[dropped.item] = 0;
+    // If he carries the same kind of weapon already, the new ammunition is added to what he has.
+    const bool hasSameWeapon = fighter.FindWeapon(dropped.item) != nullptr;
+    if (!hasSameWeapon) fighter.ammo[dropped.item] = 0;
     fighter.ammo[dropped.item] += dropped.magazine + dropped.reserve;
     fighter.magazineAmmo[dropped.item] = dropped.magazine;
     const EquipWeaponInfo weapon = FullyLoaded(slot, dropped.item);
@@ -658,14 +681,9 @@ ANS_GET_DROP_ITEM Match::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_ITEM&
     Broadcast(removed);
     const bool takesInHand = request.ISCW;
     if (takesInHand) SelectWeaponSlot(fighter, slot);
-    ANS_GET_DROP_ITEM answer;
-    answer.GUID = number;  // the weapon's number on the ground
-    answer.ID = dropped.item;
-    answer.CA = dropped.magazine;
-    answer.MA = dropped.reserve;
-    answer.WS = slot;
-    answer.MZ = weapon.MG;  // magazine size
-    answer.ISCW = takesInHand;
+    ANS_GET_DROP_ITEM answer = PickedUpWeapon(weapon, dropped.magazine, dropped.reserve);
+    answer.GUID = number;       // the weapon's number on the ground
+    answer.ISCW = takesInHand;  // whether it is in hand now
     return answer;
 }
 

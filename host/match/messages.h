@@ -44,6 +44,7 @@ struct UPDATE_THROW_GRENADE;
 struct UPDATE_USER_ZOOM_STEP;
 struct UPDATE_VELOCITY_ROTATION;
 struct UserGameResult;
+struct UserReplicationData;
 enum eUserReplicationInfoType : int;
 }  // namespace QivServerCommon::GameProtocol
 

@@ -43,6 +43,15 @@ double MonsterFraction(const std::vector<int>& percentages, std::size_t players)
     return std::clamp(percentages[index], 1, 100) / 100.0;
 }
 
+// Describes a box for clients. The spawn point is -1 if a monster leaves the box behind.
+BoxInfo BoxDescription(int number, int item, int spawnPoint) {
+    BoxInfo box;
+    box.UID = number;                                // number of the box
+    box.ID = item;                                   // what is in it
+    box.SP = static_cast<std::int16_t>(spawnPoint);  // spawn point
+    return box;
+}
+
 glm::vec3 SpawnPosition(const MapTool::SpawnPointData& point) {
     return {point._pos.x, point._pos.y, point._pos.z};
 }
@@ -89,11 +98,13 @@ std::vector<int> RaidMatch::GunsThatNobodyHas() const {
         const std::vector<int>& itemsBySlot = loadout.BID;
         carriedItems.insert(itemsBySlot.begin(), itemsBySlot.end());
     }
+    const auto& allItems = realm_.tables.items.Infos.Info;
     std::vector<int> guns;
-    for (const auto& row : realm_.tables.items.Infos.Info) {
-        const WeaponData* weapon = FindWeaponData(row.ID);
+    for (const auto& row : allItems) {
+        const int item = row.ID;
+        const WeaponData* weapon = FindWeaponData(item);
         const bool isMainWeapon = weapon && IsMainWeaponSlot(eEquipSlot{weapon->TargetSlot});
-        if (isMainWeapon && !carriedItems.contains(row.ID)) guns.push_back(row.ID);
+        if (isMainWeapon && !carriedItems.contains(item)) guns.push_back(item);
     }
     return guns;
 }
@@ -104,7 +115,7 @@ std::vector<int> RaidMatch::GunsThatNobodyHas() const {
 void RaidMatch::AddStage(const MapTool::DataV2::StageData& data, const StageContents& contents) {
     Stage& stage = stages_.emplace_back();
     stage.data = &data;
-    stage.info.ID = static_cast<std::int16_t>(data._id);
+    stage.info.ID = static_cast<std::int16_t>(data._id);  // the stage's id
     double dueMonsters = 1;
     for (const auto& point : data._spawnPointDataList) {
         if (point._type == eSpawnType::staticItem) AddBoxAt(point, stage, contents);
@@ -120,10 +131,11 @@ void RaidMatch::AddStage(const MapTool::DataV2::StageData& data, const StageCont
 // The boxes of the first stage contain guns, and cost all of a player's points. Later ones contain supplies.
 void RaidMatch::AddBoxAt(const MapTool::SpawnPointData& point, Stage& stage, const StageContents& contents) {
     const bool isFirstStage = stage.data->_stageNumber == 0;
+    std::vector<int>& boxesOfMap = stage.info.sbil;
     if (isFirstStage && !contents.guns.empty())
-        stage.info.sbil.push_back(AddGunBox(point._index, SpawnPosition(point), stage, contents));
+        boxesOfMap.push_back(AddGunBox(point._index, SpawnPosition(point), stage, contents));
     else if (!contents.supplies.empty())
-        stage.info.sbil.push_back(AddSupplyBox(point._index, SpawnPosition(point), stage, contents));
+        boxesOfMap.push_back(AddSupplyBox(point._index, SpawnPosition(point), stage, contents));
 }
 
 // Returns the box's number. A monster's box has the spawn point -1, and appears when the monster dies.
@@ -133,7 +145,7 @@ int RaidMatch::AddSupplyBox(int spawnPoint, const glm::vec3& position, Stage& st
     const int number = nextNumber_++;
     const Supply* supply = contents.supplies[number % contents.supplies.size()];
     const int item = kFirstConsumableItem + supply->ID;
-    stage.info.bil.push_back({.UID = number, .ID = item, .SP = static_cast<std::int16_t>(spawnPoint)});
+    stage.info.bil.push_back(BoxDescription(number, item, spawnPoint));  // all boxes of the stage
     boxes_[number] = {.supply = supply, .position = position, .isFull = spawnPoint >= 0};
     return number;
 }
@@ -145,7 +157,7 @@ int RaidMatch::AddGunBox(int spawnPoint, const glm::vec3& position, Stage& stage
     const bool hasLauncher = number % 2 != 0 && !contents.launchers.empty();
     const std::vector<int>& choices = hasLauncher ? contents.launchers : contents.guns;
     const int item = choices[random_.NextInt(0, static_cast<int>(choices.size()))];
-    stage.info.bil.push_back({.UID = number, .ID = item, .SP = static_cast<std::int16_t>(spawnPoint)});
+    stage.info.bil.push_back(BoxDescription(number, item, spawnPoint));  // all boxes of the stage
     droppedWeapons_[number] = FullyLoadedDrop(item, position);
     return number;
 }
@@ -159,10 +171,10 @@ void RaidMatch::AddMonster(const MonsterData& data, const MapTool::SpawnPointDat
     const double bossFactor = data.isBoss ? contents.monsterFraction : 1;
     const int health = static_cast<int>(data.HP * contents.monsterHealthFactor * bossFactor);
     const int damage = static_cast<int>(data.Damage * contents.monsterDamageFactor);
-    stage.info.mil.push_back({.UID = number,
+    stage.info.mil.push_back({.UID = number,                                  // number of the monster
                               .ID = static_cast<std::uint8_t>(data.ID),       // kind of monster
                               .RP = static_cast<std::int16_t>(point._index),  // spawn point
-                              .HP = health});
+                              .HP = health});                                 // health
     stage.info.sml.push_back(number);  // monsters that are there when the stage begins
     Monster& monster = stage.monsters[number];
     monster = {.data = &data,
@@ -181,8 +193,8 @@ void RaidMatch::SetTargetMonster(int number, const MonsterData& data, int health
     for (const auto& condition : stage.data->_stageClearCondList) {
         const int targetId = condition._vbscc;
         if (condition._scc != eStageClearCondition::tagetMonsterKill || targetId != data.ID) continue;
-        stage.info.TGMUID = number;
-        stage.info.TGMH = health;
+        stage.info.TGMUID = number;  // the monster that has to be killed
+        stage.info.TGMH = health;    // its full health
     }
 }
 
@@ -196,15 +208,15 @@ void RaidMatch::SendPreloadInfo() {
 // Lists all stages, with their monsters and boxes, and all players. Clients load them before the raid starts.
 SYNC_STAGE_LIST_INFO RaidMatch::StageListFor(const Player& viewer) {
     SYNC_STAGE_LIST_INFO list;
-    for (const Stage& stage : stages_) list.SI.push_back(stage.info);
+    for (const Stage& stage : stages_) list.SI.push_back(stage.info);  // the stages
     list.hostIndex = leader_;
     ForEachRaider([&](std::int64_t accountId, const Fighter& fighter) {
         const auto account = realm_.accounts.FindById(accountId);
         const std::string name = account ? account->name : "";
-        list.ul.push_back({.UKey = Player::KeyFor(viewer, accountId),
-                           .CI = static_cast<std::int16_t>(fighter.index),
+        list.ul.push_back({.UKey = Player::KeyFor(viewer, accountId),       // the player's key
+                           .CI = static_cast<std::int16_t>(fighter.index),  // index in the match
                            .equipWeaponInfos = StartingWeapons(fighter),
-                           .NN = name});
+                           .NN = name});  // nickname
     });
     return list;
 }
@@ -311,28 +323,31 @@ void RaidMatch::StartStage() {
 // can't survive a siege by leaving.
 double RaidMatch::StageTime() const { return (fighters_.empty() ? emptySince_ : Now()) - stageStartedAt_; }
 
-// Ends the stage when its time is up. In a siege (outTime), the players win then if one of them is alive. If
-// all are dead, they have lost, but a payment for a revival may still be on its way. In a stage with a time
-// limit (limitTime), they have always lost.
+// Some stages end after a certain time. Players have to survive a siege (outTime) for so long, and have to
+// clear a stage with a time limit (limitTime) before. Starts the timer, or ends the stage if the time is up.
 void RaidMatch::CheckTimeConditions() {
-    constexpr double kRounding = 0.01, kRetryInterval = 0.5;
-    constexpr double kPaymentDelay = 1.5;  // on a slow connection
-    if (fighters_.empty()) return;
+    constexpr double kRounding = 0.01;
+    if (fighters_.empty()) return;  // the time stands still
     for (const auto& condition : CurrentStage().data->_stageClearCondList) {
-        const bool isSiege = condition._scc == eStageClearCondition::outTime;
-        const bool hasTimeLimit = condition._scc == eStageClearCondition::limitTime;
+        const eStageClearCondition kind = condition._scc;
+        const bool isSiege = kind == eStageClearCondition::outTime;
+        const bool hasTimeLimit = kind == eStageClearCondition::limitTime;
         if (!isSiege && !hasTimeLimit) continue;
         const int duration = condition._vbscc;  // seconds
         const double timeLeft = duration - StageTime();
-        if (timeLeft >= kRounding) {
-            SetRoundTimer(timeLeft, [this] { CheckTimeConditions(); });
-            continue;
-        }
-        if (isSiege && IsAnybodyAlive()) return EndStage();
-        if (hasTimeLimit || TimeLeftInSiege() < -kPaymentDelay) return EndMatch(kMonstersWin);
-        // A siege whose players are all dead: one of them may still be revived.
-        return ScheduleInRound(kRetryInterval, [this] { CheckTimeConditions(); });
+        if (timeLeft < kRounding) return isSiege ? EndSiege() : EndMatch(kMonstersWin);
+        SetRoundTimer(timeLeft, [this] { CheckTimeConditions(); });
     }
+}
+
+// Called when the time of a siege is up. The players have won it if one of them is alive. If all are dead,
+// one of them may have paid for his revival in the last moment, so that the raid is only lost a little later.
+void RaidMatch::EndSiege() {
+    constexpr double kRetryInterval = 0.5;
+    constexpr double kPaymentDelay = 1.5;  // on a slow connection
+    if (IsAnybodyAlive()) return EndStage();
+    if (TimeLeftInSiege() < -kPaymentDelay) return EndMatch(kMonstersWin);
+    ScheduleInRound(kRetryInterval, [this] { CheckTimeConditions(); });
 }
 
 // Returns how long dead players can still be revived in a siege. That is longer than the siege itself,
@@ -362,14 +377,16 @@ void RaidMatch::EndStage() {
 // Checks the conditions that a kill can fulfil: all monsters, a number of them, or a certain one are dead.
 bool RaidMatch::IsStageCleared(int killedMonster) const {
     const Stage& stage = CurrentStage();
+    const int targetMonster = stage.info.TGMUID;
     const auto isDead = [](const auto& entry) { return entry.second.health <= 0; };
     if (std::ranges::all_of(stage.monsters, isDead)) return true;
     for (const auto& condition : stage.data->_stageClearCondList) {
+        const eStageClearCondition kind = condition._scc;
         const bool hasEnoughKills =
-            condition._scc == eStageClearCondition::monsterKillCount &&
+            kind == eStageClearCondition::monsterKillCount &&
             stageKills_ >= stage.data->RequiredKills(condition, stage.monsters.size());
         const bool isTargetDead =
-            condition._scc == eStageClearCondition::tagetMonsterKill && killedMonster == stage.info.TGMUID;
+            kind == eStageClearCondition::tagetMonsterKill && killedMonster == targetMonster;
         if (hasEnoughKills || isTargetDead) return true;
     }
     return false;
@@ -421,7 +438,7 @@ void RaidMatch::SpawnAtStageStart(Fighter& fighter) {
 void RaidMatch::SetLeader(const Fighter& fighter) {
     leader_ = fighter.index;
     SYNC_CHANGE_HOST change;
-    change.CI = leader_;
+    change.CI = leader_;  // index of the new leader
     Broadcast(change);
 }
 
@@ -469,13 +486,14 @@ glm::vec3 RaidMatch::PositionOf(const Monster& monster) const {
 // Moves a monster on all clients. The leader gets the message, too, because his client moves the monster only
 // when it arrives.
 void RaidMatch::MoveMonster(Fighter& sender, const UPDATE_MONSTER_VELOCITY_ROTATION& report) {
-    Monster* const monster = FindLivingMonster(report.UID);
+    const int number = report.UID;
+    Monster* const monster = FindLivingMonster(number);
     if (!monster || sender.index != leader_) return;
     monster->start = report.vFromPos;
     monster->destination = report.vToPos;
     monster->walkStartedAt = Now();
     SYNC_MONSTER_VELOCITY_ROTATION push;
-    push.UID = report.UID;  // number of the monster
+    push.UID = number;  // number of the monster
     push.vFromPos = report.vFromPos;
     push.vToPos = report.vToPos;
     Broadcast(push);
@@ -483,12 +501,13 @@ void RaidMatch::MoveMonster(Fighter& sender, const UPDATE_MONSTER_VELOCITY_ROTAT
 
 // Passes on what a monster does. A boss can whirl around, which hurts everybody near it.
 void RaidMatch::ChangeMonsterState(Fighter& sender, const UPDATE_MONSTER_CHANGE_STATE& report) {
-    Monster* const monster = FindLivingMonster(report.UID);
+    const int number = report.UID, action = report.State;
+    Monster* const monster = FindLivingMonster(number);
     if (!monster || sender.index != leader_) return;
-    const bool isStrike = report.State == MonsterAction::kStrike;  // a boss goes on whirling after it
-    if (!isStrike) monster->isWhirling = monster->data->isBoss && report.State == MonsterAction::kWhirl;
+    const bool isStrike = action == MonsterAction::kStrike;  // a boss goes on whirling after it
+    if (!isStrike) monster->isWhirling = monster->data->isBoss && action == MonsterAction::kWhirl;
     SYNC_MONSTER_CHANGE_STATE push;
-    push.UID = report.UID;  // number of the monster
+    push.UID = number;  // number of the monster
     push.State = report.State;
     Broadcast(push, sender.player);
 }
@@ -498,9 +517,9 @@ void RaidMatch::ChangeMonsterState(Fighter& sender, const UPDATE_MONSTER_CHANGE_
 void RaidMatch::AttackWithMonster(Fighter& sender, const UPDATE_MONSTER_ATTACK_PLAYER& report) {
     constexpr double kLeaderDelay = 0.1;  // by which the leader's client has already waited
     constexpr double kMaxDelay = 0.5;
-    const int number = report.UID;
+    const int number = report.UID, victimIndex = report.VI;
     const Monster* monster = FindLivingMonster(number);
-    Fighter* const victim = FindByIndex(report.VI);
+    Fighter* const victim = FindByIndex(victimIndex);
     if (!monster || !victim || sender.index != leader_) return;
     const bool isLeader = victim == &sender;
     const double delay = isLeader ? 0 : std::min(victim->raidPing - kLeaderDelay, kMaxDelay);
@@ -533,8 +552,8 @@ void RaidMatch::AttackPlayer(int monsterNumber, const glm::vec3& monsterPosition
 // Shows a monster's attack on all clients, and takes the damage off the victim's armour and health.
 void RaidMatch::HurtByMonster(int monsterNumber, int monsterDamage, Fighter& victim) {
     SYNC_MONSTER_ATTACK_PLAYER attack;
-    attack.UID = monsterNumber;
-    attack.VI = static_cast<std::int16_t>(victim.index);
+    attack.UID = monsterNumber;                           // number of the monster
+    attack.VI = static_cast<std::int16_t>(victim.index);  // index of the victim
     Broadcast(attack);
     const int lostHealth = ReduceHealth(victim, kBodyHitBox, monsterDamage);
     SYNC_DAMAGE damage;
@@ -543,7 +562,7 @@ void RaidMatch::HurtByMonster(int monsterNumber, int monsterDamage, Fighter& vic
     damage.attackerIndex = static_cast<std::int16_t>(monsterNumber);
     damage.damage = static_cast<std::int16_t>(lostHealth);
     damage.health = static_cast<std::int16_t>(victim.health);
-    damage.AC = static_cast<std::uint8_t>(victim.armour);
+    damage.AC = static_cast<std::uint8_t>(victim.armour);  // armour that is left
     Broadcast(damage);
     BroadcastCounter(victim, eUserReplicationInfoType::Health, victim.health);
     if (victim.health == 0) DieWithoutAttacker(victim);
@@ -615,7 +634,7 @@ ANS_PLAYER_REVIVAL RaidMatch::DecideRevival(Fighter& fighter, const REQ_PLAYER_R
         phase_ == Phase::Playing && !fighter.isAlive && fighter.revivalDeadline > Now() && coins > 0;
     const int decision = request.UT;
     ANS_PLAYER_REVIVAL answer;
-    answer.UT = request.UT;
+    answer.UT = request.UT;  // the decision
     if (decision == kPaysCoin && canBeRevived) {
         realm_.ChangeAccount(player, [&] { --coins; });
         SpawnAtStageStart(fighter);  // with full health and all weapons
@@ -624,7 +643,7 @@ ANS_PLAYER_REVIVAL RaidMatch::DecideRevival(Fighter& fighter, const REQ_PLAYER_R
         fighter.revivalDeadline = 0;
         CheckForWinner();
     } else {
-        answer.RS = eRtn_ShopItem_Not_Enough_Goods;
+        answer.RS = eRtn_ShopItem_Not_Enough_Goods;  // result code: he has no coin, or decides too late
     }
     answer.RaidCoin = coins;
     return answer;
@@ -724,8 +743,8 @@ ANS_INTRUSION_LOADING_END RaidMatch::Join(Player& player, int team) {
         if (IsBoxOfMap(box) && IsBoxFull(box)) player.Send(Hub::Game, RefillMessage(box));
 
     ANS_INTRUSION_LOADING_END answer;
-    answer.GSI = MatchSnapshot();
-    answer.RSI = RaidSnapshot();
+    answer.GSI = MatchSnapshot();  // state of the match
+    answer.RSI = RaidSnapshot();   // state of the raid
     AddOwnState(fighter, answer.RSI);
     return answer;
 }
@@ -734,16 +753,11 @@ ANS_INTRUSION_LOADING_END RaidMatch::Join(Player& player, int team) {
 void RaidMatch::AddOwnState(Fighter& fighter, RaidSnapshotInfo& snapshot) {
     snapshot.SMT = fighter.isAlive ? kProtectionAfterRevival : 0;           // seconds without damage
     snapshot.RDW = fighter.revivalDeadline > 0 ? kRevivalDecisionTime : 0;  // seconds to decide
-    snapshot.PB = fighter.hasSpentPointsOnBox;
+    snapshot.PB = fighter.hasSpentPointsOnBox;  // has paid for a box of the first stage
     for (const EquipWeaponInfo& weapon : fighter.weapons) {
         const int item = weapon.WID, rounds = fighter.ammo[item];
         const int magazine = std::min(fighter.magazineAmmo[item], rounds);
-        ANS_GET_DROP_ITEM& info = snapshot.WL.emplace_back();
-        info.ID = item;
-        info.WS = weapon.ES;  // slot
-        info.CA = magazine;
-        info.MA = rounds - magazine;  // rounds in reserve
-        info.MZ = weapon.MG;          // magazine size
+        snapshot.WL.push_back(PickedUpWeapon(weapon, magazine, rounds - magazine));  // his weapons
     }
 }
 
@@ -760,36 +774,47 @@ void RaidMatch::ContinueAfterReturn(Fighter& fighter) {
     BroadcastCounter(fighter, eUserReplicationInfoType::Health, fighter.health);
 }
 
+// The current state of a player, for the client of another one who returns.
+RaiderSnapshotInfo RaidMatch::RaiderSnapshot(const Fighter& fighter) {
+    RaiderSnapshotInfo raider;
+    raider.CI = static_cast<std::int16_t>(fighter.index);                         // index in the match
+    raider.HP = static_cast<std::int16_t>(fighter.isAlive ? fighter.health : 0);  // health
+    raider.KC = static_cast<std::int16_t>(fighter.kills);                         // kills
+    raider.DC = static_cast<std::int16_t>(fighter.deaths);                        // deaths
+    raider.S = fighter.Score();                                                   // score
+    raider.WID = fighter.ActiveWeaponId();                                        // weapon in hand
+    raider.WS = fighter.activeSlot;                                               // its slot
+    raider.vPos = fighter.position;
+    raider.AP = static_cast<std::uint8_t>(fighter.armour);  // armour
+    return raider;
+}
+
+// The current state of a monster, for the client of a player who returns.
+MonsterSnapshotInfo RaidMatch::MonsterSnapshot(int number, const Monster& monster) const {
+    const int action = monster.isWhirling ? MonsterAction::kWhirl : MonsterAction::kEndWhirl;
+    MonsterSnapshotInfo snapshot;
+    snapshot.UID = number;                           // number of the monster
+    snapshot.HP = monster.health;                    // health
+    snapshot.S = static_cast<std::int16_t>(action);  // what it does
+    snapshot.vPos = PositionOf(monster);
+    snapshot.vToPos = monster.destination;
+    return snapshot;
+}
+
 // The current state of the raid, for the client of a player who returns.
 RaidSnapshotInfo RaidMatch::RaidSnapshot() const {
     const Stage& stage = CurrentStage();
     RaidSnapshotInfo snapshot;
-    snapshot.SID = stage.info.ID;  // stage
-    snapshot.ST = static_cast<int>(StageTime());
-    snapshot.HI = leader_;
-    snapshot.SK = stageKills_;
-    snapshot.TK = score_[0];  // kills in all stages
-    ForEachRaider([&](std::int64_t, const Fighter& fighter) {
-        RaiderSnapshotInfo& raider = snapshot.RL.emplace_back();
-        raider.CI = static_cast<std::int16_t>(fighter.index);  // index in the match
-        raider.HP = static_cast<std::int16_t>(fighter.isAlive ? fighter.health : 0);
-        raider.KC = static_cast<std::int16_t>(fighter.kills);
-        raider.DC = static_cast<std::int16_t>(fighter.deaths);
-        raider.S = fighter.Score();
-        raider.WID = fighter.ActiveWeaponId();
-        raider.WS = fighter.activeSlot;
-        raider.vPos = fighter.position;
-        raider.AP = static_cast<std::uint8_t>(fighter.armour);
-    });
-    for (const auto& [number, monster] : stage.monsters) {
-        if (monster.health <= 0) continue;
-        const int state = monster.isWhirling ? MonsterAction::kWhirl : MonsterAction::kEndWhirl;
-        snapshot.ML.push_back({.UID = number,
-                               .HP = monster.health,
-                               .S = static_cast<std::int16_t>(state),
-                               .vPos = PositionOf(monster),
-                               .vToPos = monster.destination});
-    }
+    snapshot.SID = stage.info.ID;                 // stage
+    snapshot.ST = static_cast<int>(StageTime());  // seconds since the stage began
+    snapshot.HI = leader_;                        // index of the leader
+    snapshot.SK = stageKills_;                    // kills in this stage
+    snapshot.TK = score_[0];                      // kills in all stages
+    std::vector<RaiderSnapshotInfo>& players = snapshot.RL;
+    ForEachRaider([&](std::int64_t, const Fighter& fighter) { players.push_back(RaiderSnapshot(fighter)); });
+    std::vector<MonsterSnapshotInfo>& livingMonsters = snapshot.ML;
+    for (const auto& [number, monster] : stage.monsters)
+        if (monster.health > 0) livingMonsters.push_back(MonsterSnapshot(number, monster));
     const std::vector<int>& boxesOfMap = stage.info.sbil;
     std::vector<int>& fullBoxes = snapshot.BL;
     for (const int box : boxesOfMap)
@@ -861,7 +886,7 @@ void RaidMatch::DamageByGrenade(Fighter& thrower, const std::vector<std::int16_t
         }
         SYNC_MONSTER_DAMAGE hit;
         hit.MD = static_cast<std::int16_t>(FindWeaponData(grenade->item)->AmmoDamage);  // damage
-        hit.hbt = {kBodyHitBox};
+        hit.hbt = {kBodyHitBox};                                                        // hit boxes
         const bool hasStageEnded = DamageMonster(thrower, number, grenade->item, hit);
         if (hasStageEnded) return;
     }
@@ -873,10 +898,10 @@ bool RaidMatch::DamageMonster(Fighter& attacker, int number, int weapon, SYNC_MO
     if (!monster) return false;
     const int damage = hit.MD;
     monster->health = std::max(monster->health - damage, 0);
-    hit.UID = static_cast<std::int16_t>(number);
-    hit.AI = static_cast<std::int16_t>(attacker.index);
-    hit.MH = monster->health;  // what is left of it
-    hit.WID = weapon;
+    hit.UID = static_cast<std::int16_t>(number);         // number of the monster
+    hit.AI = static_cast<std::int16_t>(attacker.index);  // index of the attacker
+    hit.MH = monster->health;                            // what is left of it
+    hit.WID = weapon;                                    // item id of the weapon
     Broadcast(hit);
     if (monster->health > 0) return false;
     KillMonster(attacker, number, *monster);
@@ -889,14 +914,14 @@ bool RaidMatch::DamageMonster(Fighter& attacker, int number, int weapon, SYNC_MO
 void RaidMatch::KillMonster(Fighter& attacker, int number, Monster& monster) {
     ++stageKills_;
     SYNC_MONSTER_DIE death;
-    death.UID = number;  // number of the monster
-    death.DropItemUID = monster.droppedBox;
-    death.MDC = stageKills_;
+    death.UID = number;                      // number of the monster
+    death.DropItemUID = monster.droppedBox;  // number of the box that it leaves behind
+    death.MDC = stageKills_;                 // monsters killed in this stage
     const auto box = boxes_.find(monster.droppedBox);
     if (box != boxes_.end()) {
         box->second.position = PositionOf(monster);
         box->second.isFull = true;
-        death.DP = box->second.position;
+        death.DP = box->second.position;  // where the box lies
     }
     Broadcast(death);
 
@@ -941,7 +966,7 @@ void RaidMatch::RejectPickUp(const Fighter& fighter, int box) const {
     const bool isInStage = std::ranges::count(CurrentStage().info.bil, box, &BoxInfo::UID) > 0;
     if (isInStage && IsBoxFull(box)) return fighter.player->Send(Hub::Game, RefillMessage(box));
     SYNC_REMOVE_DROP_ITEM removed;
-    removed.GUID = box;
+    removed.GUID = box;  // number of the box
     fighter.player->Send(Hub::Game, removed);
 }
 
@@ -979,7 +1004,7 @@ bool RaidMatch::IsBoxFull(int box) const {
 // Tells clients that a box of the current stage is full.
 SYNC_ITEM_RESPAWN RaidMatch::RefillMessage(int box) const {
     SYNC_ITEM_RESPAWN push;
-    push.UID = box;
+    push.UID = box;  // number of the box
     push.stageID = CurrentStage().info.ID;
     return push;
 }

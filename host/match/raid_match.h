@@ -95,6 +95,7 @@ private:
     void StartStage();
     void EndStage();
     void CheckTimeConditions();
+    void EndSiege();
     double StageTime() const;        // seconds since the stage began, without pauses
     double TimeLeftInSiege() const;  // for revivals; infinite if the stage isn't a siege
     bool IsStageCleared(int killedMonster) const;
@@ -106,6 +107,8 @@ private:
         for (const auto& [account, fighter] : disconnected_) action(account, *fighter);
     }
     game::SYNC_STAGE_LIST_INFO StageListFor(const Player& viewer);
+    static game::RaiderSnapshotInfo RaiderSnapshot(const Fighter& fighter);
+    game::MonsterSnapshotInfo MonsterSnapshot(int number, const Monster& monster) const;
     game::RaidSnapshotInfo RaidSnapshot() const;
     void SetLeader(const Fighter& fighter);
     bool IsAnybodyAlive() const;  // disconnected players count, too

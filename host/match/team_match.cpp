@@ -34,32 +34,40 @@ void TeamMatch::OnLateJoin(const Fighter& joiner) {
 
 // Counts the kill for the team, and lets the victim respawn unless the match is over.
 void TeamMatch::OnKill(Fighter& victim, Fighter& attacker) {
+    const bool isOwnFault = &victim == &attacker || !AreEnemies(victim, attacker);
+    if (isOwnFault)
+        CountSelfKill(attacker);
+    else
+        victim.selfKillsInARow = 0;
     const int otherTeam = 1 - victim.team;
-    if (GivesPoint(victim, attacker)) {
-        ++score_[otherTeam];
-        SYNC_GAME_REPLICATION_INFO score;
-        score.type = static_cast<std::int16_t>(otherTeam);
-        score.value1 = score_[otherTeam];
-        Broadcast(score);
-    }
+    if (!isOwnFault || GivesPointForSelfKill(attacker)) AddPoint(otherTeam);
     if (const auto winner = WinnerAfterKill(attacker)) return EndMatch(*winner);
     RespawnLater(victim);
 }
 
-// Whether the victim's opponents get a point. They do also if a player kills himself or a team mate, but only
-// a few times a minute, because otherwise he could end the match for everybody.
-bool TeamMatch::GivesPoint(Fighter& victim, Fighter& attacker) {
-    constexpr RateLimit kOwnFaultLimit{.burst = 2, .interval = 60};
-    const bool isOwnFault = &victim == &attacker || !AreEnemies(victim, attacker);
-    if (!isOwnFault) {
-        victim.selfKillsInARow = 0;
-        return true;
-    }
-    // Counted for longer respawn times: a player who kills himself at once mustn't get new grenades sooner.
+// Adds a point to a team's score, and shows it on all clients.
+void TeamMatch::AddPoint(int team) {
+    ++score_[team];
+    SYNC_GAME_REPLICATION_INFO score;
+    score.type = static_cast<std::int16_t>(team);
+    score.value1 = score_[team];
+    Broadcast(score);
+}
+
+// Counts how often a player has killed himself or a team mate soon after he had spawned. That makes his
+// respawn time longer: see RespawnLater(). Otherwise he could get new grenades sooner by killing himself.
+void TeamMatch::CountSelfKill(Fighter& fighter) const {
     constexpr double kNormalLifetime = 20;  // seconds
-    if (Now() > attacker.invulnerableUntil + kNormalLifetime) attacker.selfKillsInARow = 0;
-    ++attacker.selfKillsInARow;
-    return realm_.rateLimiter.TryConsume(kOwnFaultLimit, "own deaths of " + attacker.player->RateLimitKey());
+    const bool hasLivedLong = Now() > fighter.invulnerableUntil + kNormalLifetime;
+    if (hasLivedLong) fighter.selfKillsInARow = 0;
+    ++fighter.selfKillsInARow;
+}
+
+// Whether the opponents get a point after a player has killed himself or a team mate. They do only a few
+// times a minute, because otherwise he could end the match for everybody.
+bool TeamMatch::GivesPointForSelfKill(const Fighter& fighter) {
+    constexpr RateLimit kLimit{.burst = 2, .interval = 60};
+    return realm_.rateLimiter.TryConsume(kLimit, "own deaths of " + fighter.player->RateLimitKey());
 }
 
 std::optional<int> TeamMatch::WinnerAfterKill(const Fighter&) const {

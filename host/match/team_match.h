@@ -22,7 +22,9 @@ protected:
 
 private:
     void RespawnLater(const Fighter& fighter);
-    bool GivesPoint(Fighter& victim, Fighter& attacker);
+    void AddPoint(int team);
+    void CountSelfKill(Fighter& fighter) const;  // killed team mates count, too
+    bool GivesPointForSelfKill(const Fighter& fighter);
 };
 
 // Everybody plays alone. Teams have no meaning.
