@@ -41,7 +41,8 @@ ANS_JOIN_WATING_ROOM ChatService::JoinRoom(Player& player, const REQ_JOIN_WATING
     constexpr int kNoRoom = -2;
     const int roomNumber = request.RN;
     if (roomNumber == kNoRoom) return {};
-    if (!player.room || roomNumber != player.room->info.RN) throw Refusal{eRtn_Room_Not_Your_Room};
+    const bool isInThatRoom = player.room && player.room->info.RN == roomNumber;
+    if (!isInThatRoom) throw Refusal{eRtn_Room_Not_Your_Room};
     return {};
 }
 
@@ -94,26 +95,27 @@ std::vector<PlayerPtr> ChatService::ReceiversOf(const Player& sender, const UPDA
 // the number of a room or player.
 std::string ChatService::RecipientId(const Player& sender, const UPDATE_USER_CHAT& message) const {
     const int chatType = message.CT;
+    const std::string& receiverName = message.UN;  // of a whispered message
     std::int64_t number = 0;
     if (sender.room && (chatType == kRoomChat || chatType == kTeamChat))
-        number = sender.room->info.RN;
+        number = sender.room->info.RN;  // room number
     else if (chatType == kWhisper)
-        number = realm_.accounts.FindIdByName(message.UN).value_or(0);
+        number = realm_.accounts.FindIdByName(receiverName).value_or(0);
     return std::to_string(chatType) + " " + std::to_string(number);
 }
 
 // Sends a chat message to all receivers but the sender, whose client has shown it already, and players who
 // have blocked him.
 void ChatService::Say(Player& player, const UPDATE_USER_CHAT& message) {
-    const std::string& text = message._msg;
+    const std::string &text = message._msg, &receiverName = message.UN;
     const int chatType = message.CT;
     if (chatType > kWhisper || IsBlank(text) || Utf16Length(text) > kMaxLength) return;
     if (!realm_.TryConsumeSendLimit(player, kMessageLimit, "chat messages", RecipientId(player, message)))
         return SendSystemMessage(player, kTooManyMessages, "1");
     const auto receivers = ReceiversOf(player, message);
     if (chatType == kWhisper && receivers.empty()) {
-        const bool exists = realm_.accounts.FindIdByName(message.UN).has_value();  // the receiver
-        return SendSystemMessage(player, exists ? kPlayerIsOffline : kUnknownPlayer);
+        const bool receiverExists = realm_.accounts.FindIdByName(receiverName).has_value();
+        return SendSystemMessage(player, receiverExists ? kPlayerIsOffline : kUnknownPlayer);
     }
 
     std::unordered_set<std::int64_t> blockedBy;

@@ -96,7 +96,7 @@ std::vector<ClanInfo> Clans::Read(std::string_view sql, const Database::Value& v
         clan.MC = number(8);                    // number of members
         clan.MN = row.Text(9);                  // the leader's name
         clan.MMC = kMaxMembers;
-        clan.CCR = {.CC = won + lost, .WC = won, .LC = lost};  // matches
+        clan.CCR = {.CC = won + lost, .WC = won, .LC = lost};  // matches: all, won, lost
         clan.CP = points;
         clan.CR = rank;
         clan.L = std::min(1 + points / kPointsPerLevel, kMaxLevel);  // level
@@ -178,11 +178,11 @@ std::int64_t Clans::Create(const REQ_CLAN_CREATE& request, std::int64_t now) {
     const std::string &name = request.CN, &description = request.DSC;
     const std::int64_t joinType = request.JT;
     const ClanMarkInfo& emblem = request.MI;
+    const std::int64_t symbol = emblem.M, background = emblem.BG, frame = emblem.F;
     database_.Run(
         "INSERT INTO clan (name, plain_name, text, join_type, symbol, background, frame, made)"
         " VALUES (?, ?, ?, ?, ?, ?, ?, ?)",
-        {name, engine::ToLower(name), description, joinType, std::int64_t{emblem.M}, std::int64_t{emblem.BG},
-         std::int64_t{emblem.F}, now});
+        {name, engine::ToLower(name), description, joinType, symbol, background, frame, now});
     return database_.LastInsertId();
 }
 

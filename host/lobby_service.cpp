@@ -29,7 +29,26 @@ constexpr std::size_t kMaxNoteLength = 200;  // UTF-16 units
 constexpr RateLimit kNoteLimit{.burst = 20, .interval = 10};
 
 bool Contains(const QivServerCommon::BaseProtocol::BagPackItem& bag, std::int64_t itemUid) {
-    return std::ranges::find(bag.UID, itemUid) != bag.UID.end();
+    const std::vector<std::int64_t>& uidsBySlot = bag.UID;
+    return std::ranges::find(uidsBySlot, itemUid) != uidsBySlot.end();
+}
+
+// What the lobby shows of an account at first: its statistics, and the active bag and character.
+GameInfo GameInfoOf(const Account& account, const std::string& clanKey) {
+    GameInfo info;
+    info.K = account.baseLog[kKills];
+    info.D = account.baseLog[kDeaths];
+    info.A = account.baseLog[kAssists];
+    info.LBP = account.bag;         // index of the active bag
+    info.CUID = account.character;  // uid of the active character
+    info.CU = clanKey;              // empty if the player is in no clan
+    return info;
+}
+
+// The item that is attached to a mail.
+Gift GiftIn(const MailBox& mail) {
+    const int itemId = mail.ID, count = mail.C, hours = mail.IEH;
+    return {.item = itemId, .count = count, .hours = hours};
 }
 
 }  // namespace
@@ -51,11 +70,12 @@ LobbyService::LobbyService(Realm& realm, Methods& methods) : realm_(realm) {
 
 // Lets a player who has signed in enter the lobby, and answers with all his data.
 ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& connection, const REQ_XJ_LOBBY_ENTER& request) {
-    const PlayerPtr signedIn = realm_.players.FindByKey(request.UKey);
+    const std::string &playerKey = request.UKey, &token = request.XjToken, &lobbyKey = request.HashKey;
+    const PlayerPtr signedIn = realm_.players.FindByKey(playerKey);
     if (!signedIn || signedIn->account.name.empty()) throw Refusal{eRtn_User_Invalid_Session};
     Player& player = *signedIn;
-    const bool hasLobbyKey = !player.lobbyKey.empty() && player.lobbyKey == request.HashKey;
-    if (player.token != request.XjToken || !hasLobbyKey) throw Refusal{eRtn_User_Duplicate_Connection};
+    const bool hasLobbyKey = !player.lobbyKey.empty() && player.lobbyKey == lobbyKey;
+    if (player.token != token || !hasLobbyKey) throw Refusal{eRtn_User_Duplicate_Connection};
     realm_.players.SetConnection(connection, Hub::Lobby, signedIn);
     player.isInLobby = true;
     realm_.TryChangeAccount(player, "can't remove a player's expired items", [&] {
@@ -67,9 +87,10 @@ ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& connection, const REQ_XJ_LOBB
     ANS_XJ_LOBBY_ENTER answer = PlayerData(player);
     player.isVip = WearsPremium(player);
     answer.VIP = player.isVip;
-    realm_.missions.Enter(player, answer);
+    realm_.missions.Enter(player, answer);  // renews the missions, and adds them to the answer
     // After the missions, because those of yesterday can have sent a mail.
-    answer.GI.INM = realm_.accounts.HasUnreadMail(player.account);  // whether there is new mail
+    const bool hasNewMail = realm_.accounts.HasUnreadMail(player.account);
+    answer.GI.INM = hasNewMail;
     realm_.announcements.OnPlayerEntered(player);
     return answer;
 }
@@ -77,17 +98,13 @@ ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& connection, const REQ_XJ_LOBB
 // Returns the player's statistics, options, items and bags, and the running events.
 ANS_XJ_LOBBY_ENTER LobbyService::PlayerData(const Player& player) {
     const Account& account = player.account;
+    const auto clan = realm_.clans.ClanOfMember(account.id);
+    const std::string clanKey = clan ? clan->CU : "";
     ANS_XJ_LOBBY_ENTER answer;
     answer.NN = account.name;
-    answer.GI.K = account.baseLog[kKills];
-    answer.GI.D = account.baseLog[kDeaths];
-    answer.GI.A = account.baseLog[kAssists];
-    answer.GI.LBP = account.bag;  // the active bag
-    answer.GI.CUID = account.character;
-    const auto clan = realm_.clans.ClanOfMember(account.id);
-    if (clan) answer.GI.CU = clan->CU;  // key of the clan
+    answer.GI = GameInfoOf(account, clanKey);  // statistics, active bag and character
     answer.OD = account.options;
-    answer.GD = account.counts;
+    answer.GD = account.counts;                                    // of gold, experience and the like
     answer.IL = ToMessage(realm_.accounts.LoadItems(account.id));  // items
     answer.BPL = realm_.accounts.LoadBags(account.id);             // contents of the bags
     answer.ES = Bonus(realm_.LocalTime()).events;
@@ -112,7 +129,8 @@ ANS_BASE LobbyService::CheckLatency(Player&, const REQ_SERVER_TIME&) { return {}
 bool LobbyService::HasDailyPackage(const Account& account) const {
     using QivData::PackageInfoTable::PackageType;
     return std::ranges::any_of(account.packages, [this](const PackageInfo& owned) {
-        const auto* package = realm_.tables.packages.GetPackageHeadByPackageGroup(owned.GID);
+        const int packageGroup = owned.GID;
+        const auto* package = realm_.tables.packages.GetPackageHeadByPackageGroup(packageGroup);
         return package && package->PackType == static_cast<int>(PackageType::MonthlyPackage);
     });
 }
@@ -126,13 +144,14 @@ ANS_USER_BLOB_DATA LobbyService::StateBits(Player& player, const REQ_USER_BLOB_D
     const bool opensAttendance = !isFirstVisit && account.greeted != today;
     const bool hasNewLevel = account.rewardedLevel < realm_.tables.LevelForExperience(player.Experience());
 
-    ANS_USER_BLOB_DATA answer;
-    answer.BSB = account.state;  // flags that the client has set: see SetStateBit()
-    answer.BSB.front() |= kHasPartnerReward;
+    auto flags = account.state;  // those that the client has set: see SetStateBit()
+    flags.front() |= kHasPartnerReward;
     int openedPages = 0;
     if (opensAttendance) openedPages |= kOpenAttendance;
     if (hasNewLevel) openedPages |= kOpenLevelRewards;
     if (HasDailyPackage(account)) openedPages |= kOpenDailyPackage;
+    ANS_USER_BLOB_DATA answer;
+    answer.BSB = std::move(flags);
     answer.BPB = {static_cast<std::uint8_t>(openedPages)};
     if (opensAttendance)
         realm_.TryChangeAccount(player, "can't save that a player has seen the daily rewards",
@@ -169,7 +188,8 @@ void LobbyService::SetLanguage(Player& player, const QivServerCommon::AuthProtoc
 }
 
 void LobbyService::SaveOptions(Player& player, const UPDATE_GAME_OPTION& update) {
-    realm_.ChangeAccount(player, [&] { player.account.options = update.OD; });
+    const OptionData& options = update.OD;
+    realm_.ChangeAccount(player, [&] { player.account.options = options; });
 }
 
 // ---- items that expire ----
@@ -239,9 +259,9 @@ void LobbyService::FillEmptySlots(std::int64_t account, const Bags& before) {
     });
     for (int bag = 0; bag < kBagCount; ++bag)
         for (int slot = 0; slot < kWeaponSlotCount; ++slot) {
-            const bool isEmpty = bags[bag].UID[slot] == 0;
-            const bool needsItem =
-                eEquipSlot{slot} == eEquipSlot::WEAPONSLOT_MELEE || before[bag].UID[slot] != 0;
+            const std::int64_t itemUid = bags[bag].UID[slot], uidBefore = before[bag].UID[slot];
+            const bool isEmpty = itemUid == 0, wasEmpty = uidBefore == 0;
+            const bool needsItem = eEquipSlot{slot} == eEquipSlot::WEAPONSLOT_MELEE || !wasEmpty;
             if (!isEmpty || !needsItem) continue;
             const auto fitting = std::ranges::find_if(
                 spareItems, [&](const Item& item) { return realm_.tables.FitsSlot(item.id, slot); });
@@ -256,7 +276,8 @@ ANS_DELETE_EXPIRE_ITEM LobbyService::DeleteExpired(Player& player, const REQ_DEL
     const std::int64_t characterBefore = player.account.character;
     ANS_DELETE_EXPIRE_ITEM answer;
     realm_.ChangeAccount(player, [&] { answer.ItemUID = RemoveExpired(player); });
-    if (!answer.ItemUID.empty()) answer.BPL = realm_.accounts.LoadBags(player.account.id);
+    const bool hasRemovedItems = !answer.ItemUID.empty();
+    if (hasRemovedItems) answer.BPL = realm_.accounts.LoadBags(player.account.id);  // contents of the bags
     const std::int64_t character = player.account.character;
     if (character != characterBefore) answer.defaultCharcterUID = character;
     return answer;
@@ -280,8 +301,8 @@ ANS_PLAYER_DEFAULT_ITEM LobbyService::StarterItems(Player& player, const REQ_PLA
         if (Accounts::IsStarter(item) && !isListed) starters.push_back(item);
     }
     ANS_PLAYER_DEFAULT_ITEM answer;
-    answer.IL = ToMessage(starters);  // items
-    answer.GD = Accounts::StarterCounts();
+    answer.IL = ToMessage(starters);        // items
+    answer.GD = Accounts::StarterCounts();  // of gold and the like
     return answer;
 }
 
@@ -316,7 +337,7 @@ ANS_BAGPACK_EVENT LobbyService::ChangeBags(Player& player, const REQ_BAGPACK_EVE
     CountBagMissions(player, events);
     UpdateVip(player);
     ANS_BAGPACK_EVENT answer;
-    answer.II = ToMessage(started);
+    answer.II = ToMessage(started);  // items whose time runs from now on
     return answer;
 }
 
@@ -361,7 +382,7 @@ void LobbyService::CountBagMissions(Player& player, const std::vector<BagPackEve
     };
     const auto hasMainWeapon = [](const auto& bag) {
         for (int slot = 0; slot < kWeaponSlotCount; ++slot)
-            if (IsMainWeaponSlot(eEquipSlot{slot}) && bag.UID[slot] != 0) return true;
+            if (IsMainWeaponSlot(eEquipSlot{slot}) && bag.UID[slot] != 0) return true;  // item in that slot
         return false;
     };
     std::vector<MissionEvent> missionEvents;
@@ -381,7 +402,8 @@ void LobbyService::ChooseBag(Player& player, const UPDATE_CHANGE_BAGPACK& update
 
 // Changes the player's character. The time of a limited one starts when it is chosen for the first time.
 ANS_CHANGE_CHARACTER LobbyService::ChooseCharacter(Player& player, const REQ_CHANGE_CHARACTER& request) {
-    auto item = realm_.accounts.FindItem(player.account.id, request.UID);  // the chosen character
+    const std::int64_t characterUid = request.UID;
+    auto item = realm_.accounts.FindItem(player.account.id, characterUid);
     if (!item || realm_.tables.ItemType(item->id) != eItemCode::character)
         throw Refusal{eRtn_User_Inven_Dont_Exist_UID};
     realm_.ChangeAccount(player, [&] {
@@ -400,11 +422,10 @@ ANS_CHANGE_CHARACTER LobbyService::ChooseCharacter(Player& player, const REQ_CHA
 void LobbyService::ReplaceOwnedItem(const Player& player, MailBox& mail) {
     const bool isTaken = mail.IT != 0;
     if (isTaken) return;
-    const int itemId = mail.ID;
-    const int count = mail.C, hours = mail.IEH;
-    const Gift gift = realm_.ReplaceDuplicate(player, {.item = itemId, .count = count, .hours = hours});
-    if (gift.item != itemId) {
-        const int itemName = realm_.tables.items.GetItem(itemId)->NameStringID;
+    const Gift attached = GiftIn(mail);
+    const Gift gift = realm_.ReplaceDuplicate(player, attached);
+    if (gift.item != attached.item) {
+        const int itemName = realm_.tables.items.GetItem(attached.item)->NameStringID;
         std::string& text = mail.DES;
         text = text_id::WithArgument(text_id::kAlreadyOwned, text_id::IdOf(itemName));
     }
@@ -416,26 +437,32 @@ void LobbyService::ReplaceOwnedItem(const Player& player, MailBox& mail) {
 // Returns one page of a mail box, in the player's language.
 ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST& request) {
     const int box = request.MT;
-    const int before = request.LUID;  // the oldest mail that the client has got, or 0 for the first page
+    const int oldestUid = request.LUID;  // the oldest mail that the client has got, or 0 for the first page
+    const bool isFirstPage = oldestUid <= 0;
+    std::vector<MailBox> mails =
+        realm_.accounts.ListMails(player.account.id, box, realm_.UnixTime(), oldestUid);
     ANS_MAILBOX_LIST answer;
-    answer.ML = realm_.accounts.ListMails(player.account.id, box, realm_.UnixTime(), before);
     answer.NB = realm_.accounts.UnreadBoxes(player.account);  // boxes with unread mails
-    OnMailsListed(player, box, answer.ML, before <= 0);
-    for (MailBox& mail : answer.ML) {
+    OnMailsListed(player, box, mails, isFirstPage);
+    for (MailBox& mail : mails) {
         ReplaceOwnedItem(player, mail);
         std::string &sender = mail.SN, &title = mail.TT, &description = mail.DES;
         for (std::string* text : {&sender, &title, &description})
             *text = realm_.tables.LocalisedText(*text, player.language);
     }
+    answer.ML = std::move(mails);
     return answer;
 }
 
+// Returns one page of the notes that other players have sent.
 ANS_NOTEBOX_LIST LobbyService::ListNotes(Player& player, const REQ_NOTEBOX_LIST& request) {
-    const int before = request.LUID;  // the oldest note that the client has got, or 0 for the first page
+    const int oldestUid = request.LUID;  // the oldest note that the client has got, or 0 for the first page
+    const bool isFirstPage = oldestUid <= 0;
+    std::vector<NoteBox> notes = realm_.accounts.ListNotes(player.account.id, realm_.UnixTime(), oldestUid);
     ANS_NOTEBOX_LIST answer;
-    answer.ML = realm_.accounts.ListNotes(player.account.id, realm_.UnixTime(), before);
     answer.NB = realm_.accounts.UnreadBoxes(player.account);  // boxes with unread mails
-    OnMailsListed(player, kNotes, answer.ML, before <= 0);
+    OnMailsListed(player, kNotes, notes, isFirstPage);
+    answer.ML = std::move(notes);
     return answer;
 }
 
@@ -446,7 +473,7 @@ void LobbyService::OnMailsListed(Player& player, std::size_t box, const std::vec
                                  bool isFirstPage) {
     auto& listed = player.listedMails[static_cast<int>(box)];
     if (isFirstPage) listed.clear();
-    for (const Mail& mail : mails) listed.insert(mail.UID);
+    for (const Mail& mail : mails) listed.insert(mail.UID);  // number of the mail
     if (!isFirstPage || mails.empty()) return;
 
     const int newest = mails.front().UID;
@@ -462,19 +489,20 @@ ANS_TAKE_MAILBOX LobbyService::TakeItem(Player& player, const REQ_TAKE_MAILBOX& 
     const int box = request.MT;
     // The newest mail before the next uid is the one with this uid, if it is still there.
     auto mails = realm_.accounts.ListMails(account, box, realm_.UnixTime(), uid + 1);
-    if (mails.empty() || mails.front().UID != uid) throw Refusal{eRtn_MailBox_Not_Found_UID};
+    const bool isThere = !mails.empty() && mails.front().UID == uid;
+    if (!isThere) throw Refusal{eRtn_MailBox_Not_Found_UID};
     MailBox& mail = mails.front();
     const bool isTaken = mail.IT != 0;
     if (isTaken) throw Refusal{eRtn_MailBox_Already_Take};
     ReplaceOwnedItem(player, mail);
 
     ANS_TAKE_MAILBOX answer;
-    answer.UID = mail.UID;
+    answer.UID = mail.UID;  // number of the mail
     answer.ERT = mail.ERT;  // seconds until the mail expires
     realm_.ChangeAccount(player, [&] {
         realm_.accounts.MarkMailTaken(account, mail);
-        const auto granted = realm_.GrantGift(player, {.item = mail.ID, .count = mail.C, .hours = mail.IEH});
-        if (granted.item) answer.II = granted.item->ToMessage(realm_.UnixTime());
+        const auto granted = realm_.GrantGift(player, GiftIn(mail));
+        if (granted.item) answer.II = granted.item->ToMessage(realm_.UnixTime());  // the item
         answer.GI = std::max(granted.counter, 0);  // index of the changed counter, for gold and the like
         answer.C = granted.newCount;               // how many the player has now
     });
@@ -488,7 +516,7 @@ ANS_DELETE_MAILBOX LobbyService::DeleteMails(Player& player, const REQ_DELETE_MA
     if (!deletesAll && uid <= 0) throw Refusal{eRtn_MailBox_Not_Found_UID};
     const std::set<int> uids = deletesAll ? player.listedMails[box] : std::set{uid};
     ANS_DELETE_MAILBOX answer;
-    answer.DM = realm_.accounts.DeleteMails(player.account.id, box, uids);
+    answer.DM = realm_.accounts.DeleteMails(player.account.id, box, uids);  // numbers of the deleted mails
     return answer;
 }
 

@@ -17,12 +17,13 @@ QivServerCommon::BaseProtocol::USER_PROFILE Realm::ProfileOf(const Account& acco
     QivServerCommon::BaseProtocol::USER_PROFILE profile;
     profile.UKey = account.key;
     profile.NN = account.name;
-    profile.userbaselog = account.baseLog;
-    profile.userbaselog[0] = account.Counter(eFixedItem::Exp);
+    std::vector<int>& statistics = profile.userbaselog;
+    statistics = account.baseLog;
+    statistics[0] = account.Counter(eFixedItem::Exp);  // clients expect the experience there
     profile.userweaponlog = account.weaponLog;
     if (const auto clan = clans.ClanOfMember(account.id)) {
-        profile.CN = clan->CN;    // name
-        profile.CM = clan->MI.M;  // emblem
+        profile.CN = clan->CN;    // name of the clan
+        profile.CM = clan->MI.M;  // symbol of its emblem
     }
     return profile;
 }
