@@ -40,7 +40,7 @@ constexpr std::size_t kMaxTextPerPage = 128 * 1024;  // bytes
 constexpr std::int64_t kMaxUnreadNotes = 100, kMaxUnreadNotesPerSender = 10;
 constexpr int kPasswordRounds = 100'000;
 
-// An item of a new player, and the slot that it is equipped in.
+// An item of a new player, and the slot that it is equipped in. Characters have no slot.
 struct StarterItem {
     int item;
     int bag = -1, slot = -1;
@@ -305,14 +305,15 @@ void Accounts::ReplaceFormerItems() {
 std::optional<Account> Accounts::Read(std::string_view sql, const Database::Value& value) {
     std::optional<Account> account;
     database_.Run(sql, {value}, [&](const Database::Row& row) {
+        const std::string name = row.Text(2), state = row.Text(3);
         try {
-            account = FromJson<Account>(row.Text(3));
+            account = FromJson<Account>(state);
         } catch (const JsonError& error) {
-            return log_("can't read the account of " + row.Text(2) + ": " + error.what());
+            return log_("can't read the account of " + name + ": " + error.what());
         }
         account->id = row.Number(0);
         account->key = row.Text(1);
-        account->name = row.Text(2);
+        account->name = name;
         // Earlier versions of the game stored shorter lists.
         const auto extend = [](auto& list, std::size_t size) { list.resize(std::max(list.size(), size)); };
         extend(account->counts, kCounterCount);
@@ -358,9 +359,10 @@ Account Accounts::Create(std::string_view device, std::string_view address, std:
     account.counts = StarterCounts();
     account.trained = now;  // limits the first training match that the client reports
     for (const StarterItem& starter : kStarterItems) {
-        if (!tables_.ItemType(starter.item)) continue;
+        if (!tables_.ItemType(starter.item)) continue;  // the game doesn't have this item
         const Item item = AddItem(account.id, {starter.item}, /*isNew=*/false);
-        if (starter.bag >= 0)
+        const bool isCharacter = starter.bag < 0;  // all others are in a bag
+        if (!isCharacter)
             Equip(account.id, starter.bag, starter.slot, item.uid);
         else if (account.character == 0)
             account.character = item.uid;
@@ -669,20 +671,26 @@ void Accounts::RenewMails(Account& account, std::int64_t now) {
                   [&](const Database::Row& row) { account.newestMail = row.Number(0); });
 }
 
-// Sends a note, which is a message from another player, with a mail box of its own. Returns false if the
-// receiver has too many unread notes.
-bool Accounts::SendNote(const Account& receiver, const std::string& sender, const std::string& text,
-                        std::int64_t now) {
+// Returns false if a player has too many unread notes, from this sender or altogether, to get another one.
+bool Accounts::HasRoomForNote(const Account& receiver, const std::string& sender, std::int64_t now) {
+    const std::int64_t newestReadNote = receiver.readMail[kNotes];
+    const std::int64_t oldestDate = now - kMailLifetime;  // earlier notes have expired
     bool hasRoom = true;
     database_.Run(
         "SELECT COUNT(*), TOTAL(sender = ?) FROM mail"
         " WHERE account = ? AND box = ? AND uid > ? AND sent >= ?",
-        {sender, receiver.id, kNotes, receiver.readMail[kNotes], now - kMailLifetime},
-        [&](const Database::Row& row) {
+        {sender, receiver.id, kNotes, newestReadNote, oldestDate}, [&](const Database::Row& row) {
             const std::int64_t unread = row.Number(0), unreadFromSender = row.Number(1);
             hasRoom = unread < kMaxUnreadNotes && unreadFromSender < kMaxUnreadNotesPerSender;
         });
-    if (!hasRoom) return false;
+    return hasRoom;
+}
+
+// Sends a note, which is a message from another player, with a mail box of its own. Returns false if the
+// receiver has too many unread notes.
+bool Accounts::SendNote(const Account& receiver, const std::string& sender, const std::string& text,
+                        std::int64_t now) {
+    if (!HasRoomForNote(receiver, sender, now)) return false;
     DeleteOldestMails(receiver.id, kNotes);
     database_.Run("INSERT INTO mail (account, box, sender, text, sent) VALUES (?, ?, ?, ?, ?)",
                   {receiver.id, kNotes, sender, text, now});

@@ -62,6 +62,21 @@ std::string PublicDeviceId(const Connection& connection) {
     return device->second;
 }
 
+// How often a password may be guessed. Wrong ones with the same key are counted together.
+struct GuessLimit {
+    RateLimit rate;
+    std::string key;
+};
+
+// Returns the limits for a client that signs in to this account: see kAccountGuesses.
+std::vector<GuessLimit> GuessLimitsFor(const Connection& connection, const Account& account) {
+    const std::string device = PublicDeviceId(connection), accountKey = "password of " + account.key;
+    const bool isKnownDevice = !device.empty() && std::ranges::count(account.devices, device) > 0;
+    if (isKnownDevice) return {GuessLimit{kKnownDeviceGuesses, accountKey + " on " + device}};
+    return {GuessLimit{kAccountGuesses, accountKey},
+            GuessLimit{kMachineGuesses, "password from " + connection.address}};
+}
+
 void CheckDeviceId(const std::string& device) {
     if (IsBlank(device) || device.size() > kMaxInputLength) throw Refusal{eRtn_Req_Not_Exist_UDID};
 }
@@ -184,20 +199,9 @@ std::string AuthService::RunPasswordWork(Connection& connection, std::function<s
 
 // Returns false if the password is wrong, or if there were too many wrong ones.
 bool AuthService::CheckPassword(Connection& connection, const Account& account, const REQ_XJ_AUTH& request) {
-    struct Limit {
-        RateLimit rate;
-        std::string key;
-    };
-    const std::string device = PublicDeviceId(connection), accountKey = "password of " + account.key;
-    const bool isKnownDevice = !device.empty() && std::ranges::count(account.devices, device) > 0;
-    std::vector<Limit> limits;
-    if (isKnownDevice)
-        limits = {{kKnownDeviceGuesses, accountKey + " on " + device}};
-    else
-        limits = {{kAccountGuesses, accountKey}, {kMachineGuesses, "password from " + connection.address}};
-
     RateLimiter& rateLimiter = realm_.rateLimiter;
-    for (const Limit& limit : limits)
+    const std::vector<GuessLimit> limits = GuessLimitsFor(connection, account);
+    for (const GuessLimit& limit : limits)
         if (!rateLimiter.IsAllowed(limit.rate, limit.key)) return false;
     const std::string &password = request.PW, &email = request.Email;
     if (password.size() > kMaxInputLength) return false;
@@ -206,7 +210,7 @@ bool AuthService::CheckPassword(Connection& connection, const Account& account, 
         return std::string(VerifyPassword(password, hash) ? "right" : "wrong");
     };
     if (RunPasswordWork(connection, verify) == "right") return true;
-    for (const Limit& limit : limits) rateLimiter.Consume(limit.rate, limit.key);
+    for (const GuessLimit& limit : limits) rateLimiter.Consume(limit.rate, limit.key);
     return false;
 }
 

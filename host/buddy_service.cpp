@@ -76,7 +76,8 @@ std::optional<QivBuddyInfo> BuddyService::InfoOf(std::int64_t account, eBuddySta
 }
 
 ANS_FIND_BUDDY BuddyService::Find(Player& player, const REQ_FIND_BUDDY& request) {
-    const std::int64_t found = FindOther(player, request.NN);  // by nickname
+    const std::string& name = request.NN;
+    const std::int64_t found = FindOther(player, name);
     ANS_FIND_BUDDY answer;
     const eBuddyState state = realm_.friends.StateOf(player.account.id, found);
     answer.bi = InfoOf(found, state).value();  // the player who was found
@@ -84,7 +85,8 @@ ANS_FIND_BUDDY BuddyService::Find(Player& player, const REQ_FIND_BUDDY& request)
 }
 
 ANS_BUDDY_PROFILE_INFO BuddyService::Profile(Player& player, const REQ_BUDDY_PROFILE_INFO& request) {
-    const std::int64_t found = FindOther(player, request.NN);  // by nickname
+    const std::string& name = request.NN;
+    const std::int64_t found = FindOther(player, name);
     ANS_BUDDY_PROFILE_INFO answer;
     answer.userlog = realm_.ProfileOf(realm_.accounts.FindById(found).value());
     answer.userlog.UKey = PublicKey(found);
@@ -196,8 +198,9 @@ ANS_INVITE_ALL_RECOMMEND_BUDDY BuddyService::AskAll(Player& player, const REQ_IN
 
 // Accepts or rejects the request of another player.
 ANS_PROCESS_BUDDY_REQUEST BuddyService::Answer(Player& player, const REQ_PROCESS_BUDDY_REQUEST& request) {
-    const std::int64_t account = player.account.id, other = FindOther(player, request.NN);  // by nickname
-    const bool isAccepted = request.R != 0;
+    const std::string& otherName = request.NN;
+    const std::int64_t account = player.account.id, other = FindOther(player, otherName);
+    const bool isAccepted = request.R != 0;  // the decision
     if (realm_.friends.StateOf(account, other) != Request) throw Refusal{eRtn_DB_Friend_Dont_Find};
     if (!isAccepted) {
         realm_.friends.Set(account, other, None);
@@ -211,7 +214,8 @@ ANS_PROCESS_BUDDY_REQUEST BuddyService::Answer(Player& player, const REQ_PROCESS
 
 // Takes another player out of the list that he is in. A friendship ends for both players.
 ANS_DELETE_BUDDY BuddyService::Remove(Player& player, const REQ_DELETE_BUDDY& request) {
-    const std::int64_t account = player.account.id, other = FindOther(player, request.NN);  // by nickname
+    const std::string& otherName = request.NN;
+    const std::int64_t account = player.account.id, other = FindOther(player, otherName);
     const eBuddyState otherState = realm_.friends.StateOf(account, other);  // what he is to the player
     if (otherState == None) throw Refusal{eRtn_DB_Friend_Dont_Find};
     realm_.friends.Set(account, other, None);
@@ -221,7 +225,8 @@ ANS_DELETE_BUDDY BuddyService::Remove(Player& player, const REQ_DELETE_BUDDY& re
 
 // The blocked player also loses the one who blocks him from his list, unless he has blocked him, too.
 ANS_REGISTER_BLOCKLIST BuddyService::Block(Player& player, const REQ_REGISTER_BLOCKLIST& request) {
-    const std::int64_t account = player.account.id, other = FindOther(player, request.NN);  // by nickname
+    const std::string& otherName = request.NN;
+    const std::int64_t account = player.account.id, other = FindOther(player, otherName);
     const eBuddyState ownState = realm_.friends.StateOf(other, account);  // what the player is to him
     realm_.friends.Set(account, other, BlockList);
     if (ownState != None && ownState != BlockList) SetAndNotify(other, account, None);

@@ -243,7 +243,7 @@ ClanMembership ClanService::FindInClan(const Player& player, const std::string& 
     std::int64_t account = 0;
     if (key == player.account.key)
         account = player.account.id;
-    else if (key.starts_with('p'))
+    else if (key.starts_with('p'))  // another player's key: see PublicKey()
         std::from_chars(key.data() + 1, key.data() + key.size(), account);
     const auto membership = realm_.clans.MembershipOf(account);
     if (!membership || membership->clan != clan) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};

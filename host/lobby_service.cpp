@@ -216,6 +216,16 @@ void LobbyService::ArchiveAndNotify(Player& player, const Item& item) {
                              .text = text_id::kItemExpired});
 }
 
+// An item can't have expired before the last visit, which would have removed it. Its time was started while
+// the machine's clock was behind, and starts anew.
+void LobbyService::RestartIfDateIsWrong(const Account& account, Item& item, std::int64_t now) {
+    const std::int64_t lastVisit = account.latest;
+    const bool hasWrongDate = item.HasExpired(now) && item.expiresAt < lastVisit && lastVisit <= now;
+    if (!hasWrongDate) return;
+    item.expiresAt = 0;
+    realm_.accounts.StartExpiry(item, now);
+}
+
 // Removes expired items, and returns their uids. Makes sure that the player still has a character and a
 // knife. The caller saves the account.
 std::vector<std::int64_t> LobbyService::RemoveExpired(Player& player) {
@@ -223,40 +233,39 @@ std::vector<std::int64_t> LobbyService::RemoveExpired(Player& player) {
     Account& account = player.account;
     const std::int64_t now = realm_.UnixTime();
     const Bags bagsBefore = realm_.accounts.LoadBags(account.id);
-    std::int64_t otherCharacter = 0;
-    bool hasCharacter = false;
+    std::int64_t firstCharacter = 0;  // replaces the active one if that has expired
+    bool hasActiveCharacter = false;
     for (Item& item : realm_.accounts.LoadItems(account.id)) {
-        // An item can't have expired before the last visit, which would have removed it. Its time was started
-        // while the clock was behind, and starts anew.
-        const bool hasWrongDate =
-            item.HasExpired(now) && item.expiresAt < account.latest && account.latest <= now;
-        if (hasWrongDate) {
-            item.expiresAt = 0;
-            realm_.accounts.StartExpiry(item, now);
-        }
+        RestartIfDateIsWrong(account, item, now);
         if (item.HasExpired(now)) {
             ArchiveAndNotify(player, item);
             removed.push_back(item.uid);
         } else if (realm_.tables.ItemType(item.id) == eItemCode::character) {
-            if (otherCharacter == 0) otherCharacter = item.uid;
-            if (item.uid == account.character) hasCharacter = true;
+            if (firstCharacter == 0) firstCharacter = item.uid;
+            if (item.uid == account.character) hasActiveCharacter = true;
         }
     }
-    if (!hasCharacter) account.character = otherCharacter;
+    if (!hasActiveCharacter) account.character = firstCharacter;
     FillEmptySlots(account.id, bagsBefore);
     return removed;
+}
+
+// Returns the starter items that are in none of the player's bags.
+std::vector<Item> LobbyService::SpareStarterItems(std::int64_t account, const Bags& bags) {
+    std::vector<Item> items = realm_.accounts.LoadItems(account);
+    std::erase_if(items, [&](const Item& item) {
+        const bool isInBag =
+            std::ranges::any_of(bags, [&](const auto& bag) { return Contains(bag, item.uid); });
+        return !Accounts::IsStarter(item) || isInBag;
+    });
+    return items;
 }
 
 // Puts starter items that are in no bag into the weapon slots that have become empty since `before`, and a
 // knife into each empty knife slot.
 void LobbyService::FillEmptySlots(std::int64_t account, const Bags& before) {
     const Bags bags = realm_.accounts.LoadBags(account);
-    auto spareItems = realm_.accounts.LoadItems(account);
-    std::erase_if(spareItems, [&](const Item& item) {
-        const bool isInBag =
-            std::ranges::any_of(bags, [&](const auto& bag) { return Contains(bag, item.uid); });
-        return !Accounts::IsStarter(item) || isInBag;
-    });
+    std::vector<Item> spareItems = SpareStarterItems(account, bags);
     for (int bag = 0; bag < kBagCount; ++bag)
         for (int slot = 0; slot < kWeaponSlotCount; ++slot) {
             const std::int64_t itemUid = bags[bag].UID[slot], uidBefore = before[bag].UID[slot];

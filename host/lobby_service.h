@@ -51,6 +51,8 @@ private:
     void RestoreItems(Player& player);
     std::vector<std::int64_t> RemoveExpired(Player& player);
     void ArchiveAndNotify(Player& player, const Item& item);
+    void RestartIfDateIsWrong(const Account& account, Item& item, std::int64_t now);
+    std::vector<Item> SpareStarterItems(std::int64_t account, const Bags& bags);
     void FillEmptySlots(std::int64_t account, const Bags& before);
     bool Equip(std::int64_t account, const lobby::BagPackEvent& event, Item& item);
     bool WearsPremium(const Player& player);
