@@ -180,9 +180,9 @@ ANS_LOGIN_AUTH AuthService::SignInById(Connection& connection, const REQ_LOGIN_A
     player->returnKey = RandomSecret();
     ANS_LOGIN_AUTH answer;
     answer.UKey = player->account.key;
-    answer.NN = player->account.name;
-    answer.SKey = player->returnKey;
-    answer.HashKey = player->lobbyKey;
+    answer.NN = player->account.name;   // nickname
+    answer.SKey = player->returnKey;    // needed to return from a channel
+    answer.HashKey = player->lobbyKey;  // needed to enter the lobby
     return answer;
 }
 
@@ -305,8 +305,8 @@ ANS_XJ_BIND_USER_INFO AuthService::BindUserInfo(Connection&, const REQ_XJ_BIND_U
 ANS_XJ_AUTH_ENTER AuthService::Enter(Player& player, const REQ_XJ_AUTH_ENTER&) {
     player.lobbyKey = RandomSecret();
     ANS_XJ_AUTH_ENTER answer;
-    answer.NN = player.account.name;
-    answer.HashKey = player.lobbyKey;
+    answer.NN = player.account.name;                                        // nickname
+    answer.HashKey = player.lobbyKey;                                       // needed to enter the lobby
     if (player.account.name.empty()) answer.RS = eRtn_Account_Has_No_Nick;  // result code
     return answer;
 }
@@ -361,9 +361,9 @@ ANS_CHANNEL_MOVER_ENTRY AuthService::ReturnFromChannel(Connection& connection,
     player->lobbyKey = RandomSecret();
     realm_.players.SetConnection(connection, Hub::Auth, player);
     ANS_CHANNEL_MOVER_ENTRY answer;
-    answer.SKey = player->returnKey;
+    answer.SKey = player->returnKey;  // needed to return from a channel
     answer.ChList = Channels(*player);
-    answer.HashKey = player->lobbyKey;
+    answer.HashKey = player->lobbyKey;  // needed to enter the lobby
     return answer;
 }
 

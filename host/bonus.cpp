@@ -19,7 +19,7 @@ EventInfo BonusEvent(const std::string& id, std::int64_t number, std::int64_t le
                      int percent) {
     const Date localStart{number * length}, localEnd{(number + 1) * length};
     EventInfo event;
-    event.ID = id;
+    event.ID = id;                        // identifies the event
     event.T = kMatchBonusEvent;           // type
     event.TS = localStart.ToUtc().ticks;  // start
     event.TE = localEnd.ToUtc().ticks;    // end

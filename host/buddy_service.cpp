@@ -28,7 +28,8 @@ BuddyService::BuddyService(Realm& realm, Methods& methods) : realm_(realm) {
 }
 
 ANS_LOGIN BuddyService::LogIn(Connection& connection, const REQ_LOGIN& request) {
-    JoinHub(realm_.players, connection, Hub::Buddy, request.UKey, request.NN);
+    const std::string &playerKey = request.UKey, &name = request.NN;
+    JoinHub(realm_.players, connection, Hub::Buddy, playerKey, name);
     return {};
 }
 
@@ -48,7 +49,7 @@ ANS_BUDDY_LIST BuddyService::List(Player& player, const REQ_BUDDY_LIST&) {
         players.insert(players.end(), recommended.begin(), recommended.end());
     }
     ANS_BUDDY_LIST answer;
-    answer.bi = std::move(players);
+    answer.bi = std::move(players);  // the players in all lists
     return answer;
 }
 
@@ -67,11 +68,11 @@ std::optional<QivBuddyInfo> BuddyService::InfoOf(std::int64_t account, eBuddySta
     if (!other) return std::nullopt;
     QivBuddyInfo info;
     info.UKey = PublicKey(account);
-    info.NN = other->name;
+    info.NN = other->name;       // nickname
     info.BS = state;             // in which list the player is
     info.US = StateOf(account);  // online, in a room or playing
     const int level = realm_.tables.LevelForExperience(other->Counter(eFixedItem::Exp));
-    info.E = level;
+    info.E = level;  // level
     return info;
 }
 
@@ -291,8 +292,8 @@ void BuddyService::SendStateChange(Player& player) {
     if (sentState == state) return;
     sentState = state;
     SYNC_CHANGE_USER_STATE push;
-    push.NN = player.account.name;
-    push.US = state;  // online, in a room or playing
+    push.NN = player.account.name;  // nickname
+    push.US = state;                // online, in a room or playing
     for (const auto& [other, relation] : realm_.friends.RelationsTo(account)) {
         const PlayerPtr receiver = realm_.players.FindById(other);
         if (receiver && (relation == Friend || relation == Temp)) receiver->Send(Hub::Buddy, push);

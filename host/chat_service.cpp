@@ -31,7 +31,8 @@ ChatService::ChatService(Realm& realm, Methods& methods) : realm_(realm) {
 }
 
 ANS_LOBBY_CHAT_LOGIN ChatService::LogIn(Connection& connection, const REQ_LOBBY_CHAT_LOGIN& request) {
-    JoinHub(realm_.players, connection, Hub::Chat, request.UKey, request.NN);
+    const std::string &playerKey = request.UKey, &name = request.NN;
+    JoinHub(realm_.players, connection, Hub::Chat, playerKey, name);
     return {};
 }
 
@@ -41,7 +42,7 @@ ANS_JOIN_WATING_ROOM ChatService::JoinRoom(Player& player, const REQ_JOIN_WATING
     constexpr int kNoRoom = -2;
     const int roomNumber = request.RN;
     if (roomNumber == kNoRoom) return {};
-    const bool isInThatRoom = player.room && player.room->info.RN == roomNumber;
+    const bool isInThatRoom = player.room && player.room->info.RN == roomNumber;  // number of his room
     if (!isInThatRoom) throw Refusal{eRtn_Room_Not_Your_Room};
     return {};
 }

@@ -62,7 +62,8 @@ ClanService::ClanService(Realm& realm, Methods& methods) : realm_(realm) {
 }
 
 ANS_LOGIN ClanService::LogIn(Connection& connection, const REQ_LOGIN& request) {
-    Player& player = JoinHub(realm_.players, connection, Hub::Clan, request.UKey, request.NN);
+    const std::string &playerKey = request.UKey, &name = request.NN;
+    Player& player = JoinHub(realm_.players, connection, Hub::Clan, playerKey, name);
     realm_.TryChangeAccount(player, "can't save when a clan member was last seen",
                             [&] { realm_.clans.SetLastSeen(player.account.id, realm_.UnixTime()); });
     return {};
@@ -130,7 +131,7 @@ ANS_CLAN_CREATE ClanService::Create(Player& player, const REQ_CLAN_CREATE& reque
         const std::int64_t now = realm_.UnixTime();
         const std::int64_t clan = realm_.clans.Create(request, now);
         realm_.clans.Add(player.account.id, clan, kLeader, now);
-        answer.CU = ClanKey(clan);
+        answer.CU = ClanKey(clan);  // key of the new clan
     });
     return answer;
 }
@@ -255,9 +256,9 @@ std::optional<clan::ClanMember> ClanService::ToMessage(const Player& viewer, con
     const auto account = realm_.accounts.FindById(member.account);
     if (!account) return std::nullopt;
     clan::ClanMember message;
-    message.Idx = member.number;  // orders the members
-    message.UKey = Player::KeyFor(viewer, member.account);
-    message.NN = account->name;
+    message.Idx = member.number;                            // orders the members
+    message.UKey = Player::KeyFor(viewer, member.account);  // key of the player
+    message.NN = account->name;                             // nickname
     const int experience = account->Counter(eFixedItem::Exp);
     message.P = experience;                            // points
     message.TE = experience;                           // total experience
@@ -281,7 +282,7 @@ ANS_CLAN_MEMBER_LIST ClanService::Members(Player& player, const REQ_CLAN_MEMBER_
         if (const auto message = ToMessage(player, member)) page.push_back(*message);
     }
     ANS_CLAN_MEMBER_LIST answer;
-    answer.ml = std::move(page);
+    answer.ml = std::move(page);  // the members
     return answer;
 }
 

@@ -36,12 +36,12 @@ bool Contains(const QivServerCommon::BaseProtocol::BagPackItem& bag, std::int64_
 // What the lobby shows of an account at first: its statistics, and the active bag and character.
 GameInfo GameInfoOf(const Account& account, const std::string& clanKey) {
     GameInfo info;
-    info.K = account.baseLog[kKills];
-    info.D = account.baseLog[kDeaths];
-    info.A = account.baseLog[kAssists];
-    info.LBP = account.bag;         // index of the active bag
-    info.CUID = account.character;  // uid of the active character
-    info.CU = clanKey;              // empty if the player is in no clan
+    info.K = account.baseLog[kKills];    // kills
+    info.D = account.baseLog[kDeaths];   // deaths
+    info.A = account.baseLog[kAssists];  // assists
+    info.LBP = account.bag;              // index of the active bag
+    info.CUID = account.character;       // uid of the active character
+    info.CU = clanKey;                   // empty if the player is in no clan
     return info;
 }
 
@@ -86,11 +86,11 @@ ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& connection, const REQ_XJ_LOBB
 
     ANS_XJ_LOBBY_ENTER answer = PlayerData(player);
     player.isVip = WearsPremium(player);
-    answer.VIP = player.isVip;
+    answer.VIP = player.isVip;              // wears a premium item
     realm_.missions.Enter(player, answer);  // renews the missions, and adds them to the answer
     // After the missions, because those of yesterday can have sent a mail.
     const bool hasNewMail = realm_.accounts.HasUnreadMail(player.account);
-    answer.GI.INM = hasNewMail;
+    answer.GI.INM = hasNewMail;  // whether there is new mail
     realm_.announcements.OnPlayerEntered(player);
     return answer;
 }
@@ -101,13 +101,13 @@ ANS_XJ_LOBBY_ENTER LobbyService::PlayerData(const Player& player) {
     const auto clan = realm_.clans.ClanOfMember(account.id);
     const std::string clanKey = clan ? clan->CU : "";
     ANS_XJ_LOBBY_ENTER answer;
-    answer.NN = account.name;
-    answer.GI = GameInfoOf(account, clanKey);  // statistics, active bag and character
-    answer.OD = account.options;
+    answer.NN = account.name;                                      // nickname
+    answer.GI = GameInfoOf(account, clanKey);                      // statistics, active bag and character
+    answer.OD = account.options;                                   // game options
     answer.GD = account.counts;                                    // of gold, experience and the like
     answer.IL = ToMessage(realm_.accounts.LoadItems(account.id));  // items
     answer.BPL = realm_.accounts.LoadBags(account.id);             // contents of the bags
-    answer.ES = Bonus(realm_.LocalTime()).events;
+    answer.ES = Bonus(realm_.LocalTime()).events;                  // running events
     return answer;
 }
 
@@ -119,7 +119,7 @@ ANS_CHANNEL_LEAVE LobbyService::Leave(Player& player, const REQ_CHANNEL_LEAVE&) 
 
 ANS_SERVER_TIME LobbyService::ServerTime(Player&, const REQ_SERVER_TIME&) {
     ANS_SERVER_TIME answer;
-    answer.dt = realm_.LocalTime().Format("yyyy-MM-dd HH:mm:ss");
+    answer.dt = realm_.LocalTime().Format("yyyy-MM-dd HH:mm:ss");  // date and time
     return answer;
 }
 
@@ -151,8 +151,8 @@ ANS_USER_BLOB_DATA LobbyService::StateBits(Player& player, const REQ_USER_BLOB_D
     if (hasNewLevel) openedPages |= kOpenLevelRewards;
     if (HasDailyPackage(account)) openedPages |= kOpenDailyPackage;
     ANS_USER_BLOB_DATA answer;
-    answer.BSB = std::move(flags);
-    answer.BPB = {static_cast<std::uint8_t>(openedPages)};
+    answer.BSB = std::move(flags);                          // flags
+    answer.BPB = {static_cast<std::uint8_t>(openedPages)};  // pages that open by themselves
     if (opensAttendance)
         realm_.TryChangeAccount(player, "can't save that a player has seen the daily rewards",
                                 [&] { account.greeted = today; });
@@ -268,6 +268,7 @@ void LobbyService::FillEmptySlots(std::int64_t account, const Bags& before) {
     std::vector<Item> spareItems = SpareStarterItems(account, bags);
     for (int bag = 0; bag < kBagCount; ++bag)
         for (int slot = 0; slot < kWeaponSlotCount; ++slot) {
+            // UID contains the items by slot.
             const std::int64_t itemUid = bags[bag].UID[slot], uidBefore = before[bag].UID[slot];
             const bool isEmpty = itemUid == 0, wasEmpty = uidBefore == 0;
             const bool needsItem = eEquipSlot{slot} == eEquipSlot::WEAPONSLOT_MELEE || !wasEmpty;
@@ -379,7 +380,7 @@ void LobbyService::UpdateVip(Player& player) {
     if (player.isVip == isVip) return;
     player.isVip = isVip;
     SYNC_VIP_STATE push;
-    push.VIP = isVip;
+    push.VIP = isVip;  // wears a premium item
     player.Send(Hub::Lobby, push);
 }
 
@@ -438,9 +439,9 @@ void LobbyService::ReplaceOwnedItem(const Player& player, MailBox& mail) {
         std::string& text = mail.DES;
         text = text_id::WithArgument(text_id::kAlreadyOwned, text_id::IdOf(itemName));
     }
-    mail.ID = gift.item;
-    mail.C = gift.count;
-    mail.IEH = gift.hours;
+    mail.ID = gift.item;    // what is attached
+    mail.C = gift.count;    // how many of it
+    mail.IEH = gift.hours;  // how many hours it lasts
 }
 
 // Returns one page of a mail box, in the player's language.
@@ -459,7 +460,7 @@ ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST&
         for (std::string* text : {&sender, &title, &description})
             *text = realm_.tables.LocalisedText(*text, player.language);
     }
-    answer.ML = std::move(mails);
+    answer.ML = std::move(mails);  // the mails
     return answer;
 }
 
@@ -471,7 +472,7 @@ ANS_NOTEBOX_LIST LobbyService::ListNotes(Player& player, const REQ_NOTEBOX_LIST&
     ANS_NOTEBOX_LIST answer;
     answer.NB = realm_.accounts.UnreadBoxes(player.account);  // boxes with unread mails
     OnMailsListed(player, kNotes, notes, isFirstPage);
-    answer.ML = std::move(notes);
+    answer.ML = std::move(notes);  // the notes
     return answer;
 }
 
@@ -485,7 +486,7 @@ void LobbyService::OnMailsListed(Player& player, std::size_t box, const std::vec
     for (const Mail& mail : mails) listed.insert(mail.UID);  // number of the mail
     if (!isFirstPage || mails.empty()) return;
 
-    const int newest = mails.front().UID;
+    const int newest = mails.front().UID;  // number of the mail
     auto& readMail = player.account.readMail;
     if (box < readMail.size() && newest > readMail[box])
         realm_.TryChangeAccount(player, "can't save which mails a player has read",
@@ -498,7 +499,7 @@ ANS_TAKE_MAILBOX LobbyService::TakeItem(Player& player, const REQ_TAKE_MAILBOX& 
     const int box = request.MT;
     // The newest mail before the next uid is the one with this uid, if it is still there.
     auto mails = realm_.accounts.ListMails(account, box, realm_.UnixTime(), uid + 1);
-    const bool isThere = !mails.empty() && mails.front().UID == uid;
+    const bool isThere = !mails.empty() && mails.front().UID == uid;  // number of the mail
     if (!isThere) throw Refusal{eRtn_MailBox_Not_Found_UID};
     MailBox& mail = mails.front();
     const bool isTaken = mail.IT != 0;

@@ -16,7 +16,7 @@ std::int64_t Realm::Today() const { return LocalTime().ticks / engine::Date::kDa
 QivServerCommon::BaseProtocol::USER_PROFILE Realm::ProfileOf(const Account& account) {
     QivServerCommon::BaseProtocol::USER_PROFILE profile;
     profile.UKey = account.key;
-    profile.NN = account.name;
+    profile.NN = account.name;  // nickname
     std::vector<int>& statistics = profile.userbaselog;
     statistics = account.baseLog;
     statistics[0] = account.Counter(eFixedItem::Exp);  // clients expect the experience there
