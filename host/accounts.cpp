@@ -150,8 +150,8 @@ Item ReadItem(const Database::Row& row) {
             .expiresAt = row.Number(4)};
 }
 
-// Describes a mail for a client. Reads the columns uid, sender, title, text, sent, item, count, hours and
-// taken.
+// Describes a mail for a client: a MailBox is a single one. Reads the columns uid, sender, title, text, sent,
+// item, count, hours and taken.
 MailBox MailMessage(const Database::Row& row, std::int64_t now) {
     const std::int64_t sentAt = std::min(row.Number(4), now);  // the clock may have been ahead
     const int attachedItem = static_cast<int>(row.Number(5));  // 0 if there is none
@@ -170,7 +170,7 @@ MailBox MailMessage(const Database::Row& row, std::int64_t now) {
     return mail;
 }
 
-// Describes a note for a client. Reads the columns uid, sender, text and sent.
+// Describes a note for a client: a NoteBox is a single one. Reads the columns uid, sender, text and sent.
 NoteBox NoteMessage(const Database::Row& row, std::int64_t now) {
     const std::int64_t sentAt = std::min(row.Number(3), now);  // the clock may have been ahead
     NoteBox note;
@@ -409,6 +409,18 @@ bool Accounts::IsNameTaken(const std::string& name, std::int64_t ownAccount) {
     return isTaken;
 }
 
+// Reserves the present name of a player who gets another one. Only a few names are kept for each player, so
+// that nobody can reserve many of them.
+void Accounts::KeepFormerName(const Account& account) {
+    database_.Run(
+        "INSERT INTO former_name (plain_name, look, account, until) VALUES (?, ?, ?, ?)",
+        {ToLower(account.name), LookalikeKey(account.name), account.id, Now() + kFormerNameLifetime});
+    database_.Run(
+        "DELETE FROM former_name WHERE account = ?1 AND rowid NOT IN (SELECT rowid FROM former_name"
+        " WHERE account = ?1 ORDER BY until DESC, rowid DESC LIMIT ?2)",
+        {account.id, kMaxFormerNames});
+}
+
 // Renames a player, unless the name is taken. The old name stays reserved for a while, so that friends still
 // find the player, and nobody can pose as him.
 bool Accounts::SetName(Account& account, const std::string& name) {
@@ -417,15 +429,7 @@ bool Accounts::SetName(Account& account, const std::string& name) {
     database_.Transaction([&] {
         // The new name can be a former one, for example the player's own.
         database_.Run("DELETE FROM former_name WHERE plain_name = ?", {newName});
-        if (!oldName.empty() && oldName != newName) {
-            database_.Run("INSERT INTO former_name (plain_name, look, account, until) VALUES (?, ?, ?, ?)",
-                          {oldName, LookalikeKey(account.name), account.id, Now() + kFormerNameLifetime});
-            // Only a few names are kept for each player, so that nobody can reserve many of them.
-            database_.Run(
-                "DELETE FROM former_name WHERE account = ?1 AND rowid NOT IN (SELECT rowid FROM former_name"
-                " WHERE account = ?1 ORDER BY until DESC, rowid DESC LIMIT ?2)",
-                {account.id, kMaxFormerNames});
-        }
+        if (!oldName.empty() && oldName != newName) KeepFormerName(account);
         database_.Run("UPDATE account SET name = ?, plain_name = ? WHERE id = ?",
                       {name, newName, account.id});
     });
@@ -698,7 +702,7 @@ bool Accounts::SendNote(const Account& receiver, const std::string& sender, cons
 }
 
 // Returns one page of the notes from other players, the newest first: those that came before the one with
-// `nextUid`, or the first page if that is 0.
+// `nextUid`, or the first page if that is 0. Each NoteBox is a single note.
 std::vector<NoteBox> Accounts::ListNotes(std::int64_t account, std::int64_t now, std::int64_t nextUid) {
     const std::int64_t oldestDate = now - kMailLifetime;  // earlier notes have expired
     std::vector<NoteBox> notes;

@@ -206,6 +206,7 @@ private:
     void ReplaceFormerItems();
     std::optional<Account> Read(std::string_view sql, const Database::Value& value);
     Account Create(std::string_view device, std::string_view address, std::string_view passwordHash);
+    void KeepFormerName(const Account& account);
     void DeleteOldestMails(std::int64_t account, int box);
     bool HasRoomForNote(const Account& receiver, const std::string& sender, std::int64_t now);
 

@@ -305,9 +305,10 @@ ANS_XJ_BIND_USER_INFO AuthService::BindUserInfo(Connection&, const REQ_XJ_BIND_U
 ANS_XJ_AUTH_ENTER AuthService::Enter(Player& player, const REQ_XJ_AUTH_ENTER&) {
     player.lobbyKey = RandomSecret();
     ANS_XJ_AUTH_ENTER answer;
-    answer.NN = player.account.name;                                        // nickname
-    answer.HashKey = player.lobbyKey;                                       // needed to enter the lobby
-    if (player.account.name.empty()) answer.RS = eRtn_Account_Has_No_Nick;  // result code
+    answer.NN = player.account.name;   // nickname
+    answer.HashKey = player.lobbyKey;  // needed to enter the lobby
+    const bool hasName = !player.account.name.empty();
+    if (!hasName) answer.RS = eRtn_Account_Has_No_Nick;  // result code
     return answer;
 }
 

@@ -24,6 +24,14 @@ constexpr RateLimit kMessageLimit{.burst = ChatLimit::kMaxMessages + 10,
 // Ids of system messages.
 constexpr int kTooManyMessages = 200172, kUnknownPlayer = 1759, kPlayerIsOffline = 1760;
 
+// Returns the accounts of all players who have blocked this one.
+std::unordered_set<std::int64_t> PlayersWhoBlocked(std::int64_t account, Friends& friends) {
+    std::unordered_set<std::int64_t> blockedBy;
+    for (const auto& [other, state] : friends.RelationsTo(account))
+        if (state == Friends::State::BlockList) blockedBy.insert(other);
+    return blockedBy;
+}
+
 }  // namespace
 
 ChatService::ChatService(Realm& realm, Methods& methods) : realm_(realm) {
@@ -119,10 +127,7 @@ void ChatService::Say(Player& player, const UPDATE_USER_CHAT& message) {
         return SendSystemMessage(player, receiverExists ? kPlayerIsOffline : kUnknownPlayer);
     }
 
-    std::unordered_set<std::int64_t> blockedBy;
-    for (const auto& [other, state] : realm_.friends.RelationsTo(player.account.id))
-        if (state == Friends::State::BlockList) blockedBy.insert(other);
-
+    const auto blockedBy = PlayersWhoBlocked(player.account.id, realm_.friends);
     SYNC_USER_CHAT push;
     push.CT = message.CT;           // type of chat
     push.NN = player.account.name;  // sender

@@ -68,14 +68,21 @@ LobbyService::LobbyService(Realm& realm, Methods& methods) : realm_(realm) {
 
 // ---- entering and leaving, and the player's data ----
 
+// Returns the player whom a client names. Throws unless the client has his secrets, which only the one that
+// has signed in last knows.
+PlayerPtr LobbyService::FindSignedIn(const REQ_XJ_LOBBY_ENTER& request) {
+    const std::string &playerKey = request.UKey, &token = request.XjToken, &lobbyKey = request.HashKey;
+    const PlayerPtr player = realm_.players.FindByKey(playerKey);
+    if (!player || player->account.name.empty()) throw Refusal{eRtn_User_Invalid_Session};
+    const bool hasLobbyKey = !player->lobbyKey.empty() && player->lobbyKey == lobbyKey;
+    if (player->token != token || !hasLobbyKey) throw Refusal{eRtn_User_Duplicate_Connection};
+    return player;
+}
+
 // Lets a player who has signed in enter the lobby, and answers with all his data.
 ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& connection, const REQ_XJ_LOBBY_ENTER& request) {
-    const std::string &playerKey = request.UKey, &token = request.XjToken, &lobbyKey = request.HashKey;
-    const PlayerPtr signedIn = realm_.players.FindByKey(playerKey);
-    if (!signedIn || signedIn->account.name.empty()) throw Refusal{eRtn_User_Invalid_Session};
+    const PlayerPtr signedIn = FindSignedIn(request);
     Player& player = *signedIn;
-    const bool hasLobbyKey = !player.lobbyKey.empty() && player.lobbyKey == lobbyKey;
-    if (player.token != token || !hasLobbyKey) throw Refusal{eRtn_User_Duplicate_Connection};
     realm_.players.SetConnection(connection, Hub::Lobby, signedIn);
     player.isInLobby = true;
     realm_.TryChangeAccount(player, "can't remove a player's expired items", [&] {

@@ -46,6 +46,7 @@ private:
     lobby::ANS_SEND_NOTE SendNote(Player& player, const lobby::REQ_SEND_NOTE& request);
 
     // ---- helpers ----
+    PlayerPtr FindSignedIn(const lobby::REQ_XJ_LOBBY_ENTER& request);
     lobby::ANS_XJ_LOBBY_ENTER PlayerData(const Player& player);
     bool HasDailyPackage(const Account& account) const;
     void RestoreItems(Player& player);
