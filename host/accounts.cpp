@@ -40,7 +40,7 @@ constexpr std::size_t kMaxTextPerPage = 128 * 1024;  // bytes
 constexpr std::int64_t kMaxUnreadNotes = 100, kMaxUnreadNotesPerSender = 10;
 constexpr int kPasswordRounds = 100'000;
 
-// An item of a new player, and the slot that it is equipped in.
+// An item of a new player, and the slot that it is equipped in. Characters have no slot.
 struct StarterItem {
     int item;
     int bag = -1, slot = -1;
@@ -141,9 +141,44 @@ const fs::path& RestoreIfNeeded(const fs::path& file, const Log& log) {
     return file;
 }
 
+// Reads the columns uid, item, count, hours and ends.
 Item ReadItem(const Database::Row& row) {
-    return {row.Number(0), static_cast<int>(row.Number(1)), static_cast<int>(row.Number(2)),
-            static_cast<int>(row.Number(3)), row.Number(4)};
+    return {.uid = row.Number(0),
+            .id = static_cast<int>(row.Number(1)),
+            .count = static_cast<int>(row.Number(2)),
+            .hours = static_cast<int>(row.Number(3)),
+            .expiresAt = row.Number(4)};
+}
+
+// Describes a mail for a client: a MailBox is a single one. Reads the columns uid, sender, title, text, sent,
+// item, count, hours and taken.
+MailBox MailMessage(const Database::Row& row, std::int64_t now) {
+    const std::int64_t sentAt = std::min(row.Number(4), now);  // the clock may have been ahead
+    const int attachedItem = static_cast<int>(row.Number(5));  // 0 if there is none
+    const bool isTaken = row.Number(8) != 0;
+    MailBox mail;
+    mail.UID = static_cast<int>(row.Number(0));                 // number of the mail
+    mail.SN = row.Text(1);                                      // sender
+    mail.TT = row.Text(2);                                      // title
+    mail.DES = row.Text(3);                                     // text
+    mail.RD = FormatDay(sentAt);                                // day on which it was sent
+    mail.ID = attachedItem;                                     // what is attached
+    mail.C = static_cast<int>(row.Number(6));                   // how many of it
+    mail.IEH = static_cast<int>(row.Number(7));                 // how many hours it lasts
+    mail.ERT = static_cast<int>(sentAt + kMailLifetime - now);  // seconds until the mail expires
+    mail.IT = isTaken || attachedItem == 0;                     // whether nothing is left to take
+    return mail;
+}
+
+// Describes a note for a client: a NoteBox is a single one. Reads the columns uid, sender, text and sent.
+NoteBox NoteMessage(const Database::Row& row, std::int64_t now) {
+    const std::int64_t sentAt = std::min(row.Number(3), now);  // the clock may have been ahead
+    NoteBox note;
+    note.UID = static_cast<int>(row.Number(0));  // number of the note
+    note.SN = row.Text(1);                       // sender
+    note.DES = row.Text(2);                      // text
+    note.RD = FormatDay(sentAt);                 // day on which it was sent
+    return note;
 }
 
 }  // namespace
@@ -165,26 +200,30 @@ bool VerifyPassword(std::string_view password, std::string_view storedHash) {
 
 OptionData Account::DefaultOptions() {
     OptionData options;
-    options.BM = 255;  // tells the client that no options were saved yet
+    options.BM = 255;  // bullet marks; this value tells the client that no options were saved yet
     return options;
+}
+
+// Returns for how many seconds the item can still be used, or -1 if it lasts forever.
+std::int64_t Item::SecondsLeft(std::int64_t now) const {
+    if (hours < 0) return -1;
+    const std::int64_t fullTime = std::int64_t{hours} * kHour;
+    const bool isTimeRunning = expiresAt > 0;
+    if (!isTimeRunning) return fullTime;
+    // If the machine's clock was set back, the difference would be longer than the item lasts.
+    return std::clamp<std::int64_t>(expiresAt - now, 0, fullTime);
 }
 
 // Describes the item as clients know it.
 InventoryItem Item::ToMessage(std::int64_t now) const {
+    constexpr int kMaxHours = std::numeric_limits<std::int16_t>::max();  // the message has only 16 bits
     InventoryItem message;
-    message.UID = uid;  // identifies the item
-    message.ID = id;    // what the item is
-    message.C = count;
-    message.IA = IsActive();  // whether its time is running
-    // The message has only 16 bits for the hours.
-    message.EH = static_cast<std::int16_t>(std::min<int>(hours, std::numeric_limits<std::int16_t>::max()));
-    if (hours >= 0) {
-        const std::int64_t fullTime = std::int64_t{hours} * kHour;
-        // If the machine's clock was set back, the difference would be longer than the item lasts.
-        const std::int64_t remaining =
-            expiresAt > 0 ? std::clamp<std::int64_t>(expiresAt - now, 0, fullTime) : fullTime;
-        message.RemainTime = static_cast<int>(remaining);
-    }
+    message.UID = uid;                                                   // identifies the item
+    message.ID = id;                                                     // what the item is
+    message.C = count;                                                   // how many of them
+    message.IA = IsActive();                                             // whether its time is running
+    message.EH = static_cast<std::int16_t>(std::min(hours, kMaxHours));  // hours that it lasts
+    message.RemainTime = static_cast<int>(SecondsLeft(now));
     return message;
 }
 
@@ -251,7 +290,8 @@ void Accounts::BackUp() {
 // are kept, in case they come back.
 void Accounts::ReplaceFormerItems() {
     database_.Transaction([this] {
-        for (const auto& [former, replacement] : tables_.formerItems.Infos.Info) {
+        const auto& formerItems = tables_.formerItems.Infos.Info;
+        for (const auto& [former, replacement] : formerItems) {
             database_.Run("UPDATE item SET item = ? WHERE item = ?", {replacement, former});
             database_.Run("UPDATE mail SET item = ? WHERE item = ?", {replacement, former});
         }
@@ -265,14 +305,15 @@ void Accounts::ReplaceFormerItems() {
 std::optional<Account> Accounts::Read(std::string_view sql, const Database::Value& value) {
     std::optional<Account> account;
     database_.Run(sql, {value}, [&](const Database::Row& row) {
+        const std::string name = row.Text(2), state = row.Text(3);
         try {
-            account = FromJson<Account>(row.Text(3));
+            account = FromJson<Account>(state);
         } catch (const JsonError& error) {
-            return log_("can't read the account of " + row.Text(2) + ": " + error.what());
+            return log_("can't read the account of " + name + ": " + error.what());
         }
         account->id = row.Number(0);
         account->key = row.Text(1);
-        account->name = row.Text(2);
+        account->name = name;
         // Earlier versions of the game stored shorter lists.
         const auto extend = [](auto& list, std::size_t size) { list.resize(std::max(list.size(), size)); };
         extend(account->counts, kCounterCount);
@@ -318,9 +359,10 @@ Account Accounts::Create(std::string_view device, std::string_view address, std:
     account.counts = StarterCounts();
     account.trained = now;  // limits the first training match that the client reports
     for (const StarterItem& starter : kStarterItems) {
-        if (!tables_.ItemType(starter.item)) continue;
+        if (!tables_.ItemType(starter.item)) continue;  // the game doesn't have this item
         const Item item = AddItem(account.id, {starter.item}, /*isNew=*/false);
-        if (starter.bag >= 0)
+        const bool isCharacter = starter.bag < 0;  // all others are in a bag
+        if (!isCharacter)
             Equip(account.id, starter.bag, starter.slot, item.uid);
         else if (account.character == 0)
             account.character = item.uid;
@@ -367,6 +409,18 @@ bool Accounts::IsNameTaken(const std::string& name, std::int64_t ownAccount) {
     return isTaken;
 }
 
+// Reserves the present name of a player who gets another one. Only a few names are kept for each player, so
+// that nobody can reserve many of them.
+void Accounts::KeepFormerName(const Account& account) {
+    database_.Run(
+        "INSERT INTO former_name (plain_name, look, account, until) VALUES (?, ?, ?, ?)",
+        {ToLower(account.name), LookalikeKey(account.name), account.id, Now() + kFormerNameLifetime});
+    database_.Run(
+        "DELETE FROM former_name WHERE account = ?1 AND rowid NOT IN (SELECT rowid FROM former_name"
+        " WHERE account = ?1 ORDER BY until DESC, rowid DESC LIMIT ?2)",
+        {account.id, kMaxFormerNames});
+}
+
 // Renames a player, unless the name is taken. The old name stays reserved for a while, so that friends still
 // find the player, and nobody can pose as him.
 bool Accounts::SetName(Account& account, const std::string& name) {
@@ -375,15 +429,7 @@ bool Accounts::SetName(Account& account, const std::string& name) {
     database_.Transaction([&] {
         // The new name can be a former one, for example the player's own.
         database_.Run("DELETE FROM former_name WHERE plain_name = ?", {newName});
-        if (!oldName.empty() && oldName != newName) {
-            database_.Run("INSERT INTO former_name (plain_name, look, account, until) VALUES (?, ?, ?, ?)",
-                          {oldName, LookalikeKey(account.name), account.id, Now() + kFormerNameLifetime});
-            // Only a few names are kept for each player, so that nobody can reserve many of them.
-            database_.Run(
-                "DELETE FROM former_name WHERE account = ?1 AND rowid NOT IN (SELECT rowid FROM former_name"
-                " WHERE account = ?1 ORDER BY until DESC, rowid DESC LIMIT ?2)",
-                {account.id, kMaxFormerNames});
-        }
+        if (!oldName.empty() && oldName != newName) KeepFormerName(account);
         database_.Run("UPDATE account SET name = ?, plain_name = ? WHERE id = ?",
                       {name, newName, account.id});
     });
@@ -469,7 +515,7 @@ void Accounts::DeleteItem(std::int64_t account, std::int64_t uid) {
 }
 
 // Hides an expired item from the player, but keeps it in the database: a negative date in the column `ends`
-// marks it. Only the items that expired last are kept.
+// marks it. Only the items that expired last are kept, which are those with the lowest negative dates.
 void Accounts::ArchiveExpiredItem(std::int64_t account, std::int64_t uid) {
     Unequip(account, uid);
     database_.Run("UPDATE item SET ends = -ends, is_new = 0 WHERE uid = ? AND account = ?", {uid, account});
@@ -493,11 +539,12 @@ std::vector<Item> Accounts::RestoreItems(std::int64_t account, std::int64_t now)
 // Returns the uids of the equipped items, by bag and slot. An empty slot has 0.
 Bags Accounts::LoadBags(std::int64_t account) {
     Bags bags(kBagCount);
-    for (int i = 0; i < kBagCount; ++i) bags[i].Idx = i;
+    for (int bag = 0; bag < kBagCount; ++bag) bags[bag].Idx = bag;
     database_.Run("SELECT bag, slot, item FROM slot WHERE account = ?", {account},
                   [&](const Database::Row& row) {
                       const std::int64_t bag = row.Number(0), slot = row.Number(1), itemUid = row.Number(2);
-                      bags.at(bag).UID.at(slot) = itemUid;
+                      std::vector<std::int64_t>& uidsBySlot = bags.at(bag).UID;
+                      uidsBySlot.at(slot) = itemUid;
                   });
     return bags;
 }
@@ -560,35 +607,25 @@ void Accounts::SendMail(std::int64_t account, const Mail& mail, std::int64_t now
          mail.gift.hours});
 }
 
-// Returns one page of a mail box: the mails that are older than `before`, or the first page if that is 0. The
-// first page prefers mails with an item that the player hasn't taken, so that newer mails never hide them.
-// Expired mails aren't listed, but stay in the database until others need the space.
+// Returns one page of a mail box: the mails that came before the one with `nextUid`, or the first page if
+// that is 0. The first page prefers mails with an item that the player hasn't taken, so that newer mails
+// never hide them. Expired mails aren't listed, but stay in the database until others need the space.
 std::vector<MailBox> Accounts::ListMails(std::int64_t account, int box, std::int64_t now,
-                                         std::int64_t before) {
+                                         std::int64_t nextUid) {
+    const std::int64_t oldestDate = now - kMailLifetime;
     std::vector<MailBox> mails;
     std::size_t textLength = 0;
     database_.Run(
         "SELECT uid, sender, title, text, sent, item, count, hours, taken FROM mail"
         " WHERE account = ?1 AND box = ?2 AND (uid < ?3 OR ?3 <= 0) AND sent >= ?4"
         " ORDER BY ?3 <= 0 AND item != 0 AND taken = 0 DESC, uid DESC LIMIT ?5",
-        {account, box, before, now - kMailLifetime, kMailsPerPage}, [&](const Database::Row& row) {
-            textLength += row.Text(2).size() + row.Text(3).size();
-            if (textLength > kMaxTextPerPage && !mails.empty()) return;
-            const std::int64_t sent = std::min(row.Number(4), now);  // the clock may have been ahead
-            MailBox& mail = mails.emplace_back();
-            mail.UID = static_cast<int>(row.Number(0));
-            mail.SN = row.Text(1);                                    // sender
-            mail.TT = row.Text(2);                                    // title
-            mail.DES = row.Text(3);                                   // text
-            mail.RD = FormatDay(sent);                                // day on which it was sent
-            mail.ID = static_cast<int>(row.Number(5));                // the attached item, 0 if there is none
-            mail.C = static_cast<int>(row.Number(6));                 // how many of it
-            mail.IEH = static_cast<int>(row.Number(7));               // how many hours it lasts
-            mail.ERT = static_cast<int>(sent + kMailLifetime - now);  // seconds until the mail expires
-            const bool isTaken = row.Number(8) != 0;
-            mail.IT = isTaken || mail.ID == 0;  // whether nothing is left to take
+        {account, box, nextUid, oldestDate, kMailsPerPage}, [&](const Database::Row& row) {
+            const std::string title = row.Text(2), text = row.Text(3);
+            textLength += title.size() + text.size();
+            const bool isPageFull = textLength > kMaxTextPerPage && !mails.empty();
+            if (!isPageFull) mails.push_back(MailMessage(row, now));
         });
-    std::ranges::sort(mails, std::greater(), &MailBox::UID);
+    std::ranges::sort(mails, std::greater(), &MailBox::UID);  // the newest mail first
     return mails;
 }
 
@@ -613,60 +650,68 @@ bool Accounts::HasUnreadMail(const Account& account) {
 }
 
 void Accounts::MarkMailTaken(std::int64_t account, const MailBox& taken) {
+    const std::string& text = taken.DES;
+    const int uid = taken.UID;
+    const int item = taken.ID, count = taken.C, hours = taken.IEH;  // what the player has taken
     database_.Run(
         "UPDATE mail SET taken = 1, text = ?, item = ?, count = ?, hours = ? WHERE uid = ? AND account = ?",
-        {taken.DES, taken.ID, taken.C, taken.IEH, taken.UID, account});
+        {text, item, count, hours, uid, account});
 }
 
 // Sets the date of two kinds of expired mails to now:
 // - mails with an item that the player hasn't taken;
 // - mails that came after the last visit, but have an earlier date, because the clock was behind.
 void Accounts::RenewMails(Account& account, std::int64_t now) {
+    const std::int64_t lastVisit = account.latest, newestMailThen = account.newestMail;
+    const std::int64_t oldestDate = now - kMailLifetime;  // earlier mails have expired
     database_.Run(
         "UPDATE mail SET sent = ?1 WHERE account = ?2 AND sent < ?3"
         " AND ((item != 0 AND taken = 0) OR (uid > ?4 AND sent < ?5 AND ?5 <= ?1))",
-        {now, account.id, now - kMailLifetime, account.newestMail, account.latest});
-    const bool isClockWrong = now < account.latest;  // either today or at the last visit
+        {now, account.id, oldestDate, newestMailThen, lastVisit});
+    const bool isClockWrong = now < lastVisit;  // either today or at the last visit
     if (isClockWrong) return;
     account.latest = now - now % kDay;
     database_.Run("SELECT MAX(uid) FROM mail WHERE account = ?", {account.id},
                   [&](const Database::Row& row) { account.newestMail = row.Number(0); });
 }
 
-// Sends a note, which is a message from another player, with a mail box of its own. Returns false if the
-// receiver has too many unread notes.
-bool Accounts::SendNote(const Account& receiver, const std::string& sender, const std::string& text,
-                        std::int64_t now) {
+// Returns false if a player has too many unread notes, from this sender or altogether, to get another one.
+bool Accounts::HasRoomForNote(const Account& receiver, const std::string& sender, std::int64_t now) {
+    const std::int64_t newestReadNote = receiver.readMail[kNotes];
+    const std::int64_t oldestDate = now - kMailLifetime;  // earlier notes have expired
     bool hasRoom = true;
     database_.Run(
         "SELECT COUNT(*), TOTAL(sender = ?) FROM mail"
         " WHERE account = ? AND box = ? AND uid > ? AND sent >= ?",
-        {sender, receiver.id, kNotes, receiver.readMail[kNotes], now - kMailLifetime},
-        [&](const Database::Row& row) {
+        {sender, receiver.id, kNotes, newestReadNote, oldestDate}, [&](const Database::Row& row) {
             const std::int64_t unread = row.Number(0), unreadFromSender = row.Number(1);
             hasRoom = unread < kMaxUnreadNotes && unreadFromSender < kMaxUnreadNotesPerSender;
         });
-    if (!hasRoom) return false;
+    return hasRoom;
+}
+
+// Sends a note, which is a message from another player, with a mail box of its own. Returns false if the
+// receiver has too many unread notes.
+bool Accounts::SendNote(const Account& receiver, const std::string& sender, const std::string& text,
+                        std::int64_t now) {
+    if (!HasRoomForNote(receiver, sender, now)) return false;
     DeleteOldestMails(receiver.id, kNotes);
     database_.Run("INSERT INTO mail (account, box, sender, text, sent) VALUES (?, ?, ?, ?, ?)",
                   {receiver.id, kNotes, sender, text, now});
     return true;
 }
 
-// Returns one page of notes, the newest first, like ListMails().
-std::vector<NoteBox> Accounts::ListNotes(std::int64_t account, std::int64_t now, std::int64_t before) {
+// Returns one page of the notes from other players, the newest first: those that came before the one with
+// `nextUid`, or the first page if that is 0. Each NoteBox is a single note.
+std::vector<NoteBox> Accounts::ListNotes(std::int64_t account, std::int64_t now, std::int64_t nextUid) {
+    const std::int64_t oldestDate = now - kMailLifetime;  // earlier notes have expired
     std::vector<NoteBox> notes;
     database_.Run(
         "SELECT uid, sender, text, sent FROM mail"
         " WHERE account = ?1 AND box = ?2 AND (uid < ?3 OR ?3 <= 0) AND sent >= ?4"
         " ORDER BY uid DESC LIMIT ?5",
-        {account, kNotes, before, now - kMailLifetime, kMailsPerPage}, [&](const Database::Row& row) {
-            NoteBox& note = notes.emplace_back();
-            note.UID = static_cast<int>(row.Number(0));
-            note.SN = row.Text(1);                              // sender
-            note.DES = row.Text(2);                             // text
-            note.RD = FormatDay(std::min(row.Number(3), now));  // day on which it was sent
-        });
+        {account, kNotes, nextUid, oldestDate, kMailsPerPage},
+        [&](const Database::Row& row) { notes.push_back(NoteMessage(row, now)); });
     return notes;
 }
 

@@ -92,6 +92,7 @@ struct Item {
 
     bool IsActive() const { return hours < 0 || expiresAt > 0; }
     bool HasExpired(std::int64_t now) const { return expiresAt > 0 && expiresAt <= now; }
+    std::int64_t SecondsLeft(std::int64_t now) const;
     QivServerCommon::LobbyProtocol::InventoryItem ToMessage(std::int64_t now) const;
 };
 
@@ -174,10 +175,10 @@ public:
         int box = kItemMail;
     };
     void SendMail(std::int64_t account, const Mail& mail, std::int64_t now);
-    // Returns one page, the newest mail first. With `before`, only mails that are older than that uid;
-    // otherwise mails whose item hasn't been taken yet have priority.
+    // Returns one page, the newest mail first. With `nextUid`, only mails that came before the one with that
+    // uid; otherwise mails whose item hasn't been taken yet have priority.
     std::vector<QivServerCommon::BaseProtocol::MailBox> ListMails(std::int64_t account, int box,
-                                                                  std::int64_t now, std::int64_t before = 0);
+                                                                  std::int64_t now, std::int64_t nextUid = 0);
     // Stores what the player has taken, which can differ from what was sent.
     void MarkMailTaken(std::int64_t account, const QivServerCommon::BaseProtocol::MailBox& taken);
     // To be called when the player enters the lobby. Keeps mails whose item the player hasn't taken, and
@@ -190,7 +191,7 @@ public:
     bool SendNote(const Account& receiver, const std::string& sender, const std::string& text,
                   std::int64_t now);
     std::vector<QivServerCommon::BaseProtocol::NoteBox> ListNotes(std::int64_t account, std::int64_t now,
-                                                                  std::int64_t before = 0);
+                                                                  std::int64_t nextUid = 0);
 
     // Deletes mails or notes, and returns the uids of those that existed.
     std::vector<int> DeleteMails(std::int64_t account, int box, const std::set<int>& uids);
@@ -205,7 +206,9 @@ private:
     void ReplaceFormerItems();
     std::optional<Account> Read(std::string_view sql, const Database::Value& value);
     Account Create(std::string_view device, std::string_view address, std::string_view passwordHash);
+    void KeepFormerName(const Account& account);
     void DeleteOldestMails(std::int64_t account, int box);
+    bool HasRoomForNote(const Account& receiver, const std::string& sender, std::int64_t now);
 
     const std::filesystem::path file_;
     Database database_;

@@ -65,11 +65,12 @@ void Announcements::OnPlayerEntered(Player& player) {
 void Announcements::SendNotice(Player& player, const std::string& text) const {
     SYNC_NOTICE notice;
     notice.M = realm_.tables.LocalisedText(text, player.language);  // text
-    notice.I = kPauseBetweenPasses;
-    notice.PlayCnt = 1;
+    notice.I = kPauseBetweenPasses;                                 // seconds between two passes
+    notice.PlayCnt = 1;  // how often the text scrolls over the screen
     if (IsClosing()) {
-        notice.NT = kClosing;  // type of notice
-        notice.ClosingRemain = std::max(static_cast<int>(closingTime_ - realm_.timers.Now()), 1);
+        const int secondsLeft = static_cast<int>(closingTime_ - realm_.timers.Now());
+        notice.NT = kClosing;                             // type of notice
+        notice.ClosingRemain = std::max(secondsLeft, 1);  // 0 would mean that the servers close now
     }
     Send(player, notice);
 }

@@ -62,6 +62,21 @@ std::string PublicDeviceId(const Connection& connection) {
     return device->second;
 }
 
+// How often a password may be guessed. Wrong ones with the same key are counted together.
+struct GuessLimit {
+    RateLimit rate;
+    std::string key;
+};
+
+// Returns the limits for a client that signs in to this account: see kAccountGuesses.
+std::vector<GuessLimit> GuessLimitsFor(const Connection& connection, const Account& account) {
+    const std::string device = PublicDeviceId(connection), accountKey = "password of " + account.key;
+    const bool isKnownDevice = !device.empty() && std::ranges::count(account.devices, device) > 0;
+    if (isKnownDevice) return {GuessLimit{kKnownDeviceGuesses, accountKey + " on " + device}};
+    return {GuessLimit{kAccountGuesses, accountKey},
+            GuessLimit{kMachineGuesses, "password from " + connection.address}};
+}
+
 void CheckDeviceId(const std::string& device) {
     if (IsBlank(device) || device.size() > kMaxInputLength) throw Refusal{eRtn_Req_Not_Exist_UDID};
 }
@@ -95,20 +110,22 @@ Account AuthService::CreateGuestAccount(const Connection& connection, const std:
 
 // Tells a client whether its device has an account.
 ANS_CHECK_EXIST_GUEST AuthService::CheckGuest(Connection&, const REQ_CHECK_EXIST_GUEST& request) {
-    CheckDeviceId(request.UDID);
+    const std::string& device = request.UDID;
+    CheckDeviceId(device);
     ANS_CHECK_EXIST_GUEST answer;
-    if (const auto account = realm_.accounts.FindByDevice(request.UDID))
+    if (const auto account = realm_.accounts.FindByDevice(device))
         answer.UKey = account->key;
     else
-        answer.RS = eRtn_DB_Failed_Not_Exist_UDID;
+        answer.RS = eRtn_DB_Failed_Not_Exist_UDID;  // result code
     return answer;
 }
 
 // Creates an account for a device, unless it has one.
 ANS_CREATE_GUEST AuthService::CreateGuest(Connection& connection, const REQ_CREATE_GUEST& request) {
-    CheckDeviceId(request.UDID);
-    auto account = realm_.accounts.FindByDevice(request.UDID);
-    if (!account) account = CreateGuestAccount(connection, request.UDID);
+    const std::string& device = request.UDID;
+    CheckDeviceId(device);
+    auto account = realm_.accounts.FindByDevice(device);
+    if (!account) account = CreateGuestAccount(connection, device);
     ANS_CREATE_GUEST answer;
     answer.UKey = account->key;
     answer.Token = RandomSecret();
@@ -116,7 +133,8 @@ ANS_CREATE_GUEST AuthService::CreateGuest(Connection& connection, const REQ_CREA
 }
 
 ANS_GUEST_LOGIN AuthService::SignInGuest(Connection& connection, const REQ_GUEST_LOGIN& request) {
-    const PlayerPtr player = realm_.players.SignIn(connection, FindGuest(request.UDID));
+    const std::string& device = request.UDID;
+    const PlayerPtr player = realm_.players.SignIn(connection, FindGuest(device));
     ANS_GUEST_LOGIN answer;
     answer.UKey = player->account.key;
     answer.Token = player->token;
@@ -126,41 +144,45 @@ ANS_GUEST_LOGIN AuthService::SignInGuest(Connection& connection, const REQ_GUEST
 // ---- guests whose id comes from an app store or another provider ----
 
 ANS_IS_EXISTED_ACCOUNT AuthService::HasAccount(Connection&, const REQ_IS_EXISTED_ACCOUNT& request) {
-    CheckDeviceId(request.UUID);
+    const std::string& providerId = request.UUID;
+    CheckDeviceId(providerId);
     ANS_IS_EXISTED_ACCOUNT answer;
-    answer.existed = realm_.accounts.FindByDevice(request.UUID).has_value();
+    answer.existed = realm_.accounts.FindByDevice(providerId).has_value();
     return answer;
 }
 
 // Creates a guest's account for such an id. Unlike CreateGuest(), refuses an id that has an account.
 ANS_AUTH_CREATE_ACCOUNT AuthService::CreateById(Connection& connection,
                                                 const REQ_AUTH_CREATE_ACCOUNT& request) {
-    CheckDeviceId(request.UUID);
-    if (realm_.accounts.FindByDevice(request.UUID)) throw Refusal{eRtn_DB_ALREADY_EXISTED_ACCOUNT};
+    const std::string& providerId = request.UUID;
+    CheckDeviceId(providerId);
+    if (realm_.accounts.FindByDevice(providerId)) throw Refusal{eRtn_DB_ALREADY_EXISTED_ACCOUNT};
     ANS_AUTH_CREATE_ACCOUNT answer;
-    answer.UKey = CreateGuestAccount(connection, request.UUID).key;
+    answer.UKey = CreateGuestAccount(connection, providerId).key;
     answer.StoreType = request.StoreType;
     return answer;
 }
 
 ANS_SET_NICK AuthService::SetNameById(Connection&, const REQ_SET_NICK& request) {
-    Account account = FindGuest(request.UUID);
-    SetFirstName(account, request.NN);
+    const std::string &providerId = request.UUID, &name = request.NN;
+    Account account = FindGuest(providerId);
+    SetFirstName(account, name);
     return {};
 }
 
 // Signs a guest in, and gives the client the key for the lobby at once, without a separate call of Enter().
 ANS_LOGIN_AUTH AuthService::SignInById(Connection& connection, const REQ_LOGIN_AUTH& request) {
-    Account account = FindGuest(request.UUID);
+    const std::string& providerId = request.UUID;
+    Account account = FindGuest(providerId);
     if (account.name.empty()) throw Refusal{eRtn_Account_Has_No_Nick};
     const PlayerPtr player = realm_.players.SignIn(connection, std::move(account));
     player->lobbyKey = RandomSecret();
     player->returnKey = RandomSecret();
     ANS_LOGIN_AUTH answer;
     answer.UKey = player->account.key;
-    answer.NN = player->account.name;
-    answer.SKey = player->returnKey;
-    answer.HashKey = player->lobbyKey;
+    answer.NN = player->account.name;   // nickname
+    answer.SKey = player->returnKey;    // needed to return from a channel
+    answer.HashKey = player->lobbyKey;  // needed to enter the lobby
     return answer;
 }
 
@@ -177,29 +199,18 @@ std::string AuthService::RunPasswordWork(Connection& connection, std::function<s
 
 // Returns false if the password is wrong, or if there were too many wrong ones.
 bool AuthService::CheckPassword(Connection& connection, const Account& account, const REQ_XJ_AUTH& request) {
-    struct Limit {
-        RateLimit rate;
-        std::string key;
-    };
-    const std::string device = PublicDeviceId(connection), accountKey = "password of " + account.key;
-    const bool isKnownDevice = !device.empty() && std::ranges::count(account.devices, device) > 0;
-    std::vector<Limit> limits;
-    if (isKnownDevice)
-        limits = {{kKnownDeviceGuesses, accountKey + " on " + device}};
-    else
-        limits = {{kAccountGuesses, accountKey}, {kMachineGuesses, "password from " + connection.address}};
-
     RateLimiter& rateLimiter = realm_.rateLimiter;
-    for (const Limit& limit : limits)
+    const std::vector<GuessLimit> limits = GuessLimitsFor(connection, account);
+    for (const GuessLimit& limit : limits)
         if (!rateLimiter.IsAllowed(limit.rate, limit.key)) return false;
-    const std::string& password = request.PW;
+    const std::string &password = request.PW, &email = request.Email;
     if (password.size() > kMaxInputLength) return false;
 
-    const auto verify = [password, hash = realm_.accounts.PasswordHashOf(request.Email)] {
+    const auto verify = [password, hash = realm_.accounts.PasswordHashOf(email)] {
         return std::string(VerifyPassword(password, hash) ? "right" : "wrong");
     };
     if (RunPasswordWork(connection, verify) == "right") return true;
-    for (const Limit& limit : limits) rateLimiter.Consume(limit.rate, limit.key);
+    for (const GuessLimit& limit : limits) rateLimiter.Consume(limit.rate, limit.key);
     return false;
 }
 
@@ -208,7 +219,7 @@ ANS_XJ_AUTH AuthService::SignInByEmail(Connection& connection, const REQ_XJ_AUTH
     ANS_XJ_AUTH answer;
     auto account = realm_.accounts.FindByEmail(request.Email);
     if (!account || !CheckPassword(connection, *account, request)) {
-        answer.RS = eRtn_Velmarsh_Error;
+        answer.RS = eRtn_Velmarsh_Error;  // result code: the reason is in XjCode
         answer.XjCode = account ? INVALID_EMAIL_OR_PASSWORD : NOT_EXIST_USER;
         return answer;
     }
@@ -234,9 +245,9 @@ PlayerPtr AuthService::SignInAndRememberDevice(Connection& connection, Account a
     return player;
 }
 
-// Creates an account with an email address, a password and a nickname, and signs the player in.
-ANS_XJ_REGISTER AuthService::Register(Connection& connection, const REQ_XJ_REGISTER& request) {
-    const std::string &email = request.Email, &password = request.PW, &name = request.NN;
+// Throws if a new account can't have this email address, password or nickname.
+void AuthService::CheckNewAccount(const std::string& email, const std::string& password,
+                                  const std::string& name) {
     const std::size_t atSign = email.find('@');
     const bool isEmail = atSign > 0 && atSign < email.size() - 1;
     if (!isEmail || email.size() > kMaxInputLength) throw Refusal{eRtn_Req_Not_Exist_Email};
@@ -244,7 +255,12 @@ ANS_XJ_REGISTER AuthService::Register(Connection& connection, const REQ_XJ_REGIS
     if (realm_.accounts.FindByEmail(email)) throw Refusal{eRtn_DB_ALREADY_EXISTED_ACCOUNT};
     if (!IsValidName(name) || realm_.tables.IsForbiddenName(name)) throw Refusal{eRtn_NameInvalid};
     if (realm_.accounts.IsNameTaken(name)) throw Refusal{eRtn_DB_NickName_is_Duplicate};
+}
 
+// Creates an account with an email address, a password and a nickname, and signs the player in.
+ANS_XJ_REGISTER AuthService::Register(Connection& connection, const REQ_XJ_REGISTER& request) {
+    const std::string &email = request.Email, &password = request.PW, &name = request.NN;
+    CheckNewAccount(email, password, name);
     const std::string limitKey = "new accounts from " + connection.address;
     if (!realm_.rateLimiter.IsAllowed(kNewAccounts, limitKey)) throw Refusal{eRtn_DB_Too_Many_Request};
     const std::string hash = RunPasswordWork(connection, [password] { return HashPassword(password); });
@@ -264,7 +280,7 @@ namespace {
 template <class Answer>
 Answer NotSupported() {
     Answer answer;
-    answer.RS = eRtn_Not_Support_Contents;
+    answer.RS = eRtn_Not_Support_Contents;  // result code
     if constexpr (requires { answer.XjCode; }) answer.XjCode = LOGIN_FAILURE;
     return answer;
 }
@@ -289,20 +305,23 @@ ANS_XJ_BIND_USER_INFO AuthService::BindUserInfo(Connection&, const REQ_XJ_BIND_U
 ANS_XJ_AUTH_ENTER AuthService::Enter(Player& player, const REQ_XJ_AUTH_ENTER&) {
     player.lobbyKey = RandomSecret();
     ANS_XJ_AUTH_ENTER answer;
-    answer.NN = player.account.name;
-    answer.HashKey = player.lobbyKey;
-    if (player.account.name.empty()) answer.RS = eRtn_Account_Has_No_Nick;
+    answer.NN = player.account.name;   // nickname
+    answer.HashKey = player.lobbyKey;  // needed to enter the lobby
+    const bool hasName = !player.account.name.empty();
+    if (!hasName) answer.RS = eRtn_Account_Has_No_Nick;  // result code
     return answer;
 }
 
 ANS_XJ_SET_NICKNAME AuthService::SetName(Player& player, const REQ_XJ_SET_NICKNAME& request) {
-    SetFirstName(player.account, request.NN);
+    const std::string& name = request.NN;
+    SetFirstName(player.account, name);
     return {};
 }
 
 // Changes the name of a player who is in the lobby, and tells friends and the other players in his room.
 ANS_XJ_SET_NICKNAME AuthService::Rename(Player& player, const REQ_XJ_SET_NICKNAME& request) {
-    ChangeName(player.account, request.NN);
+    const std::string& newName = request.NN;
+    ChangeName(player.account, newName);
     realm_.players.onRenamed(player);
     if (Room* const room = player.room) {
         room->BroadcastUserInfo(player);
@@ -333,18 +352,19 @@ ANS_GAME_CHANNEL_LIST AuthService::ListChannels(Player& player, const REQ_GAME_C
 // again, but this works only once, and for a limited time.
 ANS_CHANNEL_MOVER_ENTRY AuthService::ReturnFromChannel(Connection& connection,
                                                        const REQ_CHANNEL_MOVER_ENTRY& request) {
-    const PlayerPtr player = realm_.players.FindByKey(request.UKey);
-    if (!player || player->returnDeadline <= realm_.timers.Now()) throw Refusal{eRtn_User_Invalid_Session};
+    const std::string& playerKey = request.UKey;
     const std::string& returnKey = request.SKey;  // empty from clients that didn't get one
+    const PlayerPtr player = realm_.players.FindByKey(playerKey);
+    if (!player || player->returnDeadline <= realm_.timers.Now()) throw Refusal{eRtn_User_Invalid_Session};
     if (!returnKey.empty() && returnKey != player->returnKey) throw Refusal{eRtn_User_Invalid_Session};
     player->returnDeadline = 0;
     player->returnKey = RandomSecret();
     player->lobbyKey = RandomSecret();
     realm_.players.SetConnection(connection, Hub::Auth, player);
     ANS_CHANNEL_MOVER_ENTRY answer;
-    answer.SKey = player->returnKey;
+    answer.SKey = player->returnKey;  // needed to return from a channel
     answer.ChList = Channels(*player);
-    answer.HashKey = player->lobbyKey;
+    answer.HashKey = player->lobbyKey;  // needed to enter the lobby
     return answer;
 }
 
@@ -354,7 +374,7 @@ std::vector<ChannelInfo> AuthService::Channels(const Player& player) const {
     channel.SvrGroup = channel.ChNum = 1;
     channel.ChName = realm_.tables.LocalisedText(text_id::kChannelName, player.language);
     channel.LobbyURL = channel.GameURL = channel.ChatURL = realm_.hubUrl;
-    channel.CCU = realm_.players.CountInLobby();
+    channel.CCU = realm_.players.CountInLobby();  // number of players
     return {channel};
 }
 

@@ -48,6 +48,7 @@ private:
     Account CreateGuestAccount(const Connection& connection, const std::string& device);
     std::string RunPasswordWork(Connection& connection, std::function<std::string()> work);
     bool CheckPassword(Connection& connection, const Account& account, const auth::REQ_XJ_AUTH& request);
+    void CheckNewAccount(const std::string& email, const std::string& password, const std::string& name);
     PlayerPtr SignInAndRememberDevice(Connection& connection, Account account);
     void SetFirstName(Account& account, const std::string& name);
     void ChangeName(Account& account, const std::string& name);

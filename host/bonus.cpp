@@ -13,14 +13,16 @@ constexpr std::uint8_t kMatchBonusEvent = 1;        // the type of event
 constexpr int kWeeklyBonus = 50, kDailyBonus = 10;  // percent
 constexpr std::int64_t kWeek = 7 * Date::kDay;      // ticks; the calendar starts with a Monday
 
-// An event that lasts for the day or week with this number.
+// An event that lasts for a day or week of the local calendar. `number` is that of the day or week, and
+// `length` is the length of each in ticks.
 EventInfo BonusEvent(const std::string& id, std::int64_t number, std::int64_t length, Bonus::Kind kind,
                      int percent) {
+    const Date localStart{number * length}, localEnd{(number + 1) * length};
     EventInfo event;
-    event.ID = id;
-    event.T = kMatchBonusEvent;                            // type
-    event.TS = Date{number * length}.ToUtc().ticks;        // start
-    event.TE = Date{(number + 1) * length}.ToUtc().ticks;  // end
+    event.ID = id;                        // identifies the event
+    event.T = kMatchBonusEvent;           // type
+    event.TS = localStart.ToUtc().ticks;  // start
+    event.TE = localEnd.ToUtc().ticks;    // end
     event.contents.push_back({.Key = kind, .Value = percent});
     return event;
 }

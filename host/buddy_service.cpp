@@ -28,17 +28,28 @@ BuddyService::BuddyService(Realm& realm, Methods& methods) : realm_(realm) {
 }
 
 ANS_LOGIN BuddyService::LogIn(Connection& connection, const REQ_LOGIN& request) {
-    JoinHub(realm_.players, connection, Hub::Buddy, request.UKey, request.NN);
+    const std::string &playerKey = request.UKey, &name = request.NN;
+    JoinHub(realm_.players, connection, Hub::Buddy, playerKey, name);
     return {};
 }
 
-// Adds new recommendations if there are none left.
+// Lists everybody who is something to the player: a friend, blocked, recommended and so on. Adds new
+// recommendations if there are none left.
 ANS_BUDDY_LIST BuddyService::List(Player& player, const REQ_BUDDY_LIST&) {
+    std::vector<QivBuddyInfo> players;
+    bool hasRecommendations = false;
+    for (const auto& [other, state] : realm_.friends.RelationsOf(player.account.id)) {
+        const auto info = InfoOf(other, state);
+        if (!info) continue;
+        players.push_back(*info);
+        if (state == eBuddyState::Recommend) hasRecommendations = true;
+    }
+    if (!hasRecommendations) {
+        const std::vector<QivBuddyInfo> recommended = Recommend(player, {}).bi;
+        players.insert(players.end(), recommended.begin(), recommended.end());
+    }
     ANS_BUDDY_LIST answer;
-    for (const auto& [other, state] : realm_.friends.RelationsOf(player.account.id))
-        if (const auto info = InfoOf(other, state)) answer.bi.push_back(*info);
-    if (std::ranges::count(answer.bi, eBuddyState::Recommend, &QivBuddyInfo::BS) == 0)
-        std::ranges::copy(Recommend(player, {}).bi, std::back_inserter(answer.bi));
+    answer.bi = std::move(players);  // the players in all lists
     return answer;
 }
 
@@ -57,23 +68,26 @@ std::optional<QivBuddyInfo> BuddyService::InfoOf(std::int64_t account, eBuddySta
     if (!other) return std::nullopt;
     QivBuddyInfo info;
     info.UKey = PublicKey(account);
-    info.NN = other->name;
+    info.NN = other->name;       // nickname
     info.BS = state;             // in which list the player is
     info.US = StateOf(account);  // online, in a room or playing
-    // The player's level.
-    info.E = realm_.tables.LevelForExperience(other->Counter(eFixedItem::Exp));
+    const int level = realm_.tables.LevelForExperience(other->Counter(eFixedItem::Exp));
+    info.E = level;  // level
     return info;
 }
 
 ANS_FIND_BUDDY BuddyService::Find(Player& player, const REQ_FIND_BUDDY& request) {
-    const std::int64_t found = FindOther(player, request.NN);  // by nickname
+    const std::string& name = request.NN;
+    const std::int64_t found = FindOther(player, name);
     ANS_FIND_BUDDY answer;
-    answer.bi = InfoOf(found, realm_.friends.StateOf(player.account.id, found)).value();
+    const eBuddyState state = realm_.friends.StateOf(player.account.id, found);
+    answer.bi = InfoOf(found, state).value();  // the player who was found
     return answer;
 }
 
 ANS_BUDDY_PROFILE_INFO BuddyService::Profile(Player& player, const REQ_BUDDY_PROFILE_INFO& request) {
-    const std::int64_t found = FindOther(player, request.NN);  // by nickname
+    const std::string& name = request.NN;
+    const std::int64_t found = FindOther(player, name);
     ANS_BUDDY_PROFILE_INFO answer;
     answer.userlog = realm_.ProfileOf(realm_.accounts.FindById(found).value());
     answer.userlog.UKey = PublicKey(found);
@@ -107,7 +121,7 @@ ANS_REFRESH_RECOMMEND_FRIEND BuddyService::Recommend(Player& player, const REQ_R
             const auto info = InfoOf(other, eBuddyState::Recommend);
             if (!info) continue;
             realm_.friends.Set(account, other, eBuddyState::Recommend);
-            answer.bi.push_back(*info);
+            answer.bi.push_back(*info);  // the recommended players
         }
     });
     return answer;
@@ -136,18 +150,20 @@ void BuddyService::BecomeFriends(std::int64_t account, std::int64_t other) {
 int BuddyService::RequestFriendship(const Player& player, std::int64_t other) {
     Friends& friends = realm_.friends;
     const std::int64_t account = player.account.id;
-    const eBuddyState theirState = friends.StateOf(account, other),
-                      ownState = friends.StateOf(other, account);
-    if (theirState == Friend) return eRtn_DB_Already_Exists_Friend;
+    const eBuddyState otherState = friends.StateOf(account, other);  // what the other is to the player
+    const eBuddyState ownState = friends.StateOf(other, account);    // what the player is to the other
+    if (otherState == Friend) return eRtn_DB_Already_Exists_Friend;
     if (friends.Count(account, Friend) >= kMaxFriends) return eRtn_My_Buddy_Max;
-    const bool hasOtherRoom = friends.Count(other, Friend) < kMaxFriends;
-    if (theirState == Request && hasOtherRoom) {
+    const bool isOthersListFull = friends.Count(other, Friend) >= kMaxFriends;
+    const bool wasAskedByOther = otherState == Request;
+    if (wasAskedByOther && !isOthersListFull) {
         BecomeFriends(account, other);
         return eRtn_Success;
     }
-    friends.Set(account, other, None);             // takes him out of all other lists
-    if (ownState == Request) return eRtn_Success;  // has asked before
-    if (ownState == BlockList || !hasOtherRoom) return eRtn_DB_Max_Request_Buddy;
+    friends.Set(account, other, None);  // the other is no longer blocked, recommended or the like
+    const bool hasAskedBefore = ownState == Request, isBlocked = ownState == BlockList;
+    if (hasAskedBefore) return eRtn_Success;
+    if (isBlocked || isOthersListFull) return eRtn_DB_Max_Request_Buddy;
     if (!realm_.TryConsumeSendLimit(player, kRequestLimit, "friend requests", std::to_string(other)))
         return eRtn_DB_Too_Many_Request;
     DropRequestIfFull(other);
@@ -163,8 +179,9 @@ void BuddyService::DropRequestIfFull(std::int64_t account) {
 }
 
 ANS_REQUEST_BUDDY BuddyService::Ask(Player& player, const REQ_REQUEST_BUDDY& request) {
+    const std::string& otherName = request.NN;
     ANS_REQUEST_BUDDY answer;
-    answer.RS = RequestFriendship(player, FindOther(player, request.NN));
+    answer.RS = RequestFriendship(player, FindOther(player, otherName));  // result code
     return answer;
 }
 
@@ -175,15 +192,16 @@ ANS_INVITE_ALL_RECOMMEND_BUDDY BuddyService::AskAll(Player& player, const REQ_IN
         if (state != eBuddyState::Recommend) continue;
         const int result = RequestFriendship(player, other);
         if (result == eRtn_My_Buddy_Max) throw Refusal{result};
-        if (const auto info = InfoOf(other, state)) answer.isn.push_back(info->NN);
+        if (const auto info = InfoOf(other, state)) answer.isn.push_back(info->NN);  // nicknames
     }
     return answer;
 }
 
 // Accepts or rejects the request of another player.
 ANS_PROCESS_BUDDY_REQUEST BuddyService::Answer(Player& player, const REQ_PROCESS_BUDDY_REQUEST& request) {
-    const std::int64_t account = player.account.id, other = FindOther(player, request.NN);  // by nickname
-    const bool isAccepted = request.R != 0;
+    const std::string& otherName = request.NN;
+    const std::int64_t account = player.account.id, other = FindOther(player, otherName);
+    const bool isAccepted = request.R != 0;  // the decision
     if (realm_.friends.StateOf(account, other) != Request) throw Refusal{eRtn_DB_Friend_Dont_Find};
     if (!isAccepted) {
         realm_.friends.Set(account, other, None);
@@ -195,20 +213,22 @@ ANS_PROCESS_BUDDY_REQUEST BuddyService::Answer(Player& player, const REQ_PROCESS
     return {};
 }
 
-// A friendship ends for both players.
+// Takes another player out of the list that he is in. A friendship ends for both players.
 ANS_DELETE_BUDDY BuddyService::Remove(Player& player, const REQ_DELETE_BUDDY& request) {
-    const std::int64_t account = player.account.id, other = FindOther(player, request.NN);  // by nickname
-    const eBuddyState theirState = realm_.friends.StateOf(account, other);
-    if (theirState == None) throw Refusal{eRtn_DB_Friend_Dont_Find};
+    const std::string& otherName = request.NN;
+    const std::int64_t account = player.account.id, other = FindOther(player, otherName);
+    const eBuddyState otherState = realm_.friends.StateOf(account, other);  // what he is to the player
+    if (otherState == None) throw Refusal{eRtn_DB_Friend_Dont_Find};
     realm_.friends.Set(account, other, None);
-    if (theirState == Friend) SetAndNotify(other, account, None);
+    if (otherState == Friend) SetAndNotify(other, account, None);
     return {};
 }
 
 // The blocked player also loses the one who blocks him from his list, unless he has blocked him, too.
 ANS_REGISTER_BLOCKLIST BuddyService::Block(Player& player, const REQ_REGISTER_BLOCKLIST& request) {
-    const std::int64_t account = player.account.id, other = FindOther(player, request.NN);  // by nickname
-    const eBuddyState ownState = realm_.friends.StateOf(other, account);
+    const std::string& otherName = request.NN;
+    const std::int64_t account = player.account.id, other = FindOther(player, otherName);
+    const eBuddyState ownState = realm_.friends.StateOf(other, account);  // what the player is to him
     realm_.friends.Set(account, other, BlockList);
     if (ownState != None && ownState != BlockList) SetAndNotify(other, account, None);
     return {};
@@ -227,7 +247,7 @@ void BuddyService::SendInfo(Player& player, std::int64_t other, eBuddyState stat
     const auto info = InfoOf(other, state);
     if (!info) return;
     SYNC_NEW_REQUEST_BUDDY push;
-    push.bi = *info;
+    push.bi = *info;  // the other player
     player.Send(Hub::Buddy, push);
 }
 
@@ -272,8 +292,8 @@ void BuddyService::SendStateChange(Player& player) {
     if (sentState == state) return;
     sentState = state;
     SYNC_CHANGE_USER_STATE push;
-    push.NN = player.account.name;
-    push.US = state;  // online, in a room or playing
+    push.NN = player.account.name;  // nickname
+    push.US = state;                // online, in a room or playing
     for (const auto& [other, relation] : realm_.friends.RelationsTo(account)) {
         const PlayerPtr receiver = realm_.players.FindById(other);
         if (receiver && (relation == Friend || relation == Temp)) receiver->Send(Hub::Buddy, push);

@@ -24,6 +24,14 @@ constexpr RateLimit kMessageLimit{.burst = ChatLimit::kMaxMessages + 10,
 // Ids of system messages.
 constexpr int kTooManyMessages = 200172, kUnknownPlayer = 1759, kPlayerIsOffline = 1760;
 
+// Returns the accounts of all players who have blocked this one.
+std::unordered_set<std::int64_t> PlayersWhoBlocked(std::int64_t account, Friends& friends) {
+    std::unordered_set<std::int64_t> blockedBy;
+    for (const auto& [other, state] : friends.RelationsTo(account))
+        if (state == Friends::State::BlockList) blockedBy.insert(other);
+    return blockedBy;
+}
+
 }  // namespace
 
 ChatService::ChatService(Realm& realm, Methods& methods) : realm_(realm) {
@@ -31,7 +39,8 @@ ChatService::ChatService(Realm& realm, Methods& methods) : realm_(realm) {
 }
 
 ANS_LOBBY_CHAT_LOGIN ChatService::LogIn(Connection& connection, const REQ_LOBBY_CHAT_LOGIN& request) {
-    JoinHub(realm_.players, connection, Hub::Chat, request.UKey, request.NN);
+    const std::string &playerKey = request.UKey, &name = request.NN;
+    JoinHub(realm_.players, connection, Hub::Chat, playerKey, name);
     return {};
 }
 
@@ -41,7 +50,8 @@ ANS_JOIN_WATING_ROOM ChatService::JoinRoom(Player& player, const REQ_JOIN_WATING
     constexpr int kNoRoom = -2;
     const int roomNumber = request.RN;
     if (roomNumber == kNoRoom) return {};
-    if (!player.room || roomNumber != player.room->info.RN) throw Refusal{eRtn_Room_Not_Your_Room};
+    const bool isInThatRoom = player.room && player.room->info.RN == roomNumber;  // number of his room
+    if (!isInThatRoom) throw Refusal{eRtn_Room_Not_Your_Room};
     return {};
 }
 
@@ -94,32 +104,30 @@ std::vector<PlayerPtr> ChatService::ReceiversOf(const Player& sender, const UPDA
 // the number of a room or player.
 std::string ChatService::RecipientId(const Player& sender, const UPDATE_USER_CHAT& message) const {
     const int chatType = message.CT;
+    const std::string& receiverName = message.UN;  // of a whispered message
     std::int64_t number = 0;
     if (sender.room && (chatType == kRoomChat || chatType == kTeamChat))
-        number = sender.room->info.RN;
+        number = sender.room->info.RN;  // room number
     else if (chatType == kWhisper)
-        number = realm_.accounts.FindIdByName(message.UN).value_or(0);
+        number = realm_.accounts.FindIdByName(receiverName).value_or(0);
     return std::to_string(chatType) + " " + std::to_string(number);
 }
 
 // Sends a chat message to all receivers but the sender, whose client has shown it already, and players who
 // have blocked him.
 void ChatService::Say(Player& player, const UPDATE_USER_CHAT& message) {
-    const std::string& text = message._msg;
+    const std::string &text = message._msg, &receiverName = message.UN;
     const int chatType = message.CT;
     if (chatType > kWhisper || IsBlank(text) || Utf16Length(text) > kMaxLength) return;
     if (!realm_.TryConsumeSendLimit(player, kMessageLimit, "chat messages", RecipientId(player, message)))
         return SendSystemMessage(player, kTooManyMessages, "1");
     const auto receivers = ReceiversOf(player, message);
     if (chatType == kWhisper && receivers.empty()) {
-        const bool exists = realm_.accounts.FindIdByName(message.UN).has_value();  // the receiver
-        return SendSystemMessage(player, exists ? kPlayerIsOffline : kUnknownPlayer);
+        const bool receiverExists = realm_.accounts.FindIdByName(receiverName).has_value();
+        return SendSystemMessage(player, receiverExists ? kPlayerIsOffline : kUnknownPlayer);
     }
 
-    std::unordered_set<std::int64_t> blockedBy;
-    for (const auto& [other, state] : realm_.friends.RelationsTo(player.account.id))
-        if (state == Friends::State::BlockList) blockedBy.insert(other);
-
+    const auto blockedBy = PlayersWhoBlocked(player.account.id, realm_.friends);
     SYNC_USER_CHAT push;
     push.CT = message.CT;           // type of chat
     push.NN = player.account.name;  // sender

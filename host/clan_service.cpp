@@ -42,6 +42,11 @@ bool IsValidName(const std::string& name) {
     return length >= kMinNameLength && length <= kMaxNameLength;
 }
 
+bool IsClanFull(const ClanInfo& clan) {
+    const int members = clan.MC, maxMembers = clan.MMC;
+    return members >= maxMembers;
+}
+
 int MaxSubLeaders(int clanLevel) {
     if (clanLevel < 3) return 2;
     return clanLevel < 7 ? 3 : 4;
@@ -57,7 +62,8 @@ ClanService::ClanService(Realm& realm, Methods& methods) : realm_(realm) {
 }
 
 ANS_LOGIN ClanService::LogIn(Connection& connection, const REQ_LOGIN& request) {
-    Player& player = JoinHub(realm_.players, connection, Hub::Clan, request.UKey, request.NN);
+    const std::string &playerKey = request.UKey, &name = request.NN;
+    Player& player = JoinHub(realm_.players, connection, Hub::Clan, playerKey, name);
     realm_.TryChangeAccount(player, "can't save when a clan member was last seen",
                             [&] { realm_.clans.SetLastSeen(player.account.id, realm_.UnixTime()); });
     return {};
@@ -68,30 +74,30 @@ ANS_LOGIN ClanService::LogIn(Connection& connection, const REQ_LOGIN& request) {
 // Describes the clan that the player belongs to, or has applied to.
 ANS_CLAN_INFO ClanService::Info(Player& player, const REQ_CLAN_INFO&) {
     ANS_CLAN_INFO answer;
-    answer.S = kNoClan;  // membership
+    answer.S = kNoClan;  // state of the membership
     const auto membership = realm_.clans.MembershipOf(player.account.id);
     if (!membership) return answer;
-    answer.S = membership->IsMember() ? kJoined : kApplied;  // membership
-    answer.ci = realm_.clans.FindById(membership->clan).value_or(ClanInfo());
-    answer.cm = ToMessage(player, *membership).value();
+    answer.S = membership->IsMember() ? kJoined : kApplied;                    // state of the membership
+    answer.ci = realm_.clans.FindById(membership->clan).value_or(ClanInfo());  // the clan
+    answer.cm = ToMessage(player, *membership).value();                        // the player as a member
     if (membership->IsMember()) realm_.missions.AddProgress(player, {{eMissionConditionType::eClan}});
     return answer;
 }
 
 ANS_RECOMMEND_CLAN_LIST ClanService::Recommend(Player&, const REQ_RECOMMEND_CLAN_LIST&) {
     ANS_RECOMMEND_CLAN_LIST answer;
-    answer.cl = realm_.clans.ListOpenClans();
+    answer.cl = realm_.clans.ListOpenClans();  // the clans
     return answer;
 }
 
 // Finds a clan by its name, or by that of its leader.
 ANS_CLAN_SEARCH ClanService::Search(Player&, const REQ_CLAN_SEARCH& request) {
     const std::string& searchText = request.SS;
-    const auto found = request.ST == kSearchByName ? realm_.clans.FindByName(searchText)
-                                                   : realm_.clans.FindByLeader(searchText);
+    const bool isByName = request.ST == kSearchByName;  // type of search
+    const auto found = isByName ? realm_.clans.FindByName(searchText) : realm_.clans.FindByLeader(searchText);
     if (!found) throw Refusal{eRtn_DB_Clan_Dont_Exist};
     ANS_CLAN_SEARCH answer;
-    answer.ci = *found;
+    answer.ci = *found;  // the clan
     return answer;
 }
 
@@ -107,14 +113,15 @@ void ClanService::CheckIsInNoClan(const Player& player) {
 // Founds a clan, with the player as its leader.
 ANS_CLAN_CREATE ClanService::Create(Player& player, const REQ_CLAN_CREATE& request) {
     CheckIsInNoClan(player);
-    const std::string& name = request.CN;
-    const std::size_t descriptionLength = Utf16Length(request.DSC);
+    const std::string &name = request.CN, &description = request.DSC;
+    const std::size_t descriptionLength = Utf16Length(description);
     const int joinType = request.JT;
     const bool hasValidName = IsValidName(name) && !realm_.tables.IsForbiddenName(name);
     const bool hasValidDescription =
         descriptionLength >= kMinDescriptionLength && descriptionLength <= kMaxDescriptionLength;
-    const ClanMarkInfo& emblem = request.MI;  // symbol, background and frame
-    const bool hasEmblem = emblem.M && emblem.BG && emblem.F;
+    const ClanMarkInfo& emblem = request.MI;
+    const int symbol = emblem.M, background = emblem.BG, frame = emblem.F;
+    const bool hasEmblem = symbol && background && frame;
     if (!hasValidName || !hasValidDescription || !hasEmblem || joinType > kOnApproval)
         throw Refusal{eRtn_NameInvalid};
     if (realm_.clans.IsNameTaken(name)) throw Refusal{eRtn_Clan_Name_Already_Use};
@@ -124,34 +131,41 @@ ANS_CLAN_CREATE ClanService::Create(Player& player, const REQ_CLAN_CREATE& reque
         const std::int64_t now = realm_.UnixTime();
         const std::int64_t clan = realm_.clans.Create(request, now);
         realm_.clans.Add(player.account.id, clan, kLeader, now);
-        answer.CU = ClanKey(clan);
+        answer.CU = ClanKey(clan);  // key of the new clan
     });
     return answer;
 }
 
-// Players join an open clan at once. Other clans get an application, which their leaders are told of by mail.
+// Players join an open clan at once. Other clans get an application.
 ANS_CLAN_JOIN ClanService::Join(Player& player, const REQ_CLAN_JOIN& request) {
-    const std::int64_t clan = ClanOfKey(request.CU);  // key of the clan
+    const std::string& clanKey = request.CU;
+    const std::int64_t clan = ClanOfKey(clanKey);
     const auto info = realm_.clans.FindById(clan);
     if (!info) throw Refusal{eRtn_DB_Clan_Dont_Exist};
     CheckIsInNoClan(player);
-    const bool isFull = info->MC >= info->MMC;
-    if (isFull) throw Refusal{eRtn_DB_Clan_User_Max};
+    if (IsClanFull(*info)) throw Refusal{eRtn_DB_Clan_User_Max};
     if (!realm_.TryConsumeSendLimit(player, kApplicationLimit, "clan applications", ClanKey(clan)))
         throw Refusal{eRtn_DB_Too_Many_Request};
 
     const std::string& clanName = info->CN;
-    const bool isOpen = info->JT == kOpen;
+    const bool isOpen = info->JT == kOpen;   // how players join
     realm_.clans.Remove(player.account.id);  // withdraws an application to another clan
-    if (!isOpen) RejectOneIfFull(clan, clanName);
-    realm_.clans.Add(player.account.id, clan, isOpen ? kMember : kWaiting, realm_.UnixTime());
-    if (!isOpen)
-        for (const ClanMembership& member : realm_.clans.MembersOf(clan))
-            if (member.grade >= kSubLeader)
-                SendClanMail(member.account, clanName, kNewApplicant, player.account.name);
+    if (isOpen)
+        realm_.clans.Add(player.account.id, clan, kMember, realm_.UnixTime());
+    else
+        Apply(player, clan, clanName);
     ANS_CLAN_JOIN answer;
     answer.JT = info->JT;  // whether the player has joined, or waits for approval
     return answer;
+}
+
+// Adds the player to those who wait for the clan's approval, and tells its leader and subleaders by mail.
+void ClanService::Apply(const Player& player, std::int64_t clan, const std::string& clanName) {
+    RejectOneIfFull(clan, clanName);
+    realm_.clans.Add(player.account.id, clan, kWaiting, realm_.UnixTime());
+    for (const ClanMembership& member : realm_.clans.MembersOf(clan))
+        if (member.grade >= kSubLeader)
+            SendClanMail(member.account, clanName, kNewApplicant, player.account.name);
 }
 
 // If too many players have applied to a clan, one of them has to go, so that strangers can't fill the list
@@ -172,14 +186,15 @@ ANS_CLAN_JOIN_CANCEL ClanService::CancelJoin(Player& player, const REQ_CLAN_JOIN
 
 // Members leave by themselves, or are removed by a member with a higher grade. The leader can't leave.
 ANS_CLAN_LEAVE ClanService::Leave(Player& player, const REQ_CLAN_LEAVE& request) {
+    const std::string& leavingKey = request.MU;
     const ClanMembership own = OwnMembership(player);
-    const ClanMembership leaving = FindInClan(player, request.MU, own.clan);  // by key
+    const ClanMembership leaving = FindInClan(player, leavingKey, own.clan);
     const bool leavesHimself = leaving.account == own.account;
     if (leavesHimself && own.grade == kLeader) throw Refusal{eRtn_DB_Clan_Dont_Leave};
     if (!leavesHimself && leaving.grade >= own.grade) throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
     realm_.clans.Remove(leaving.account);
     if (!leavesHimself) {
-        const std::string clanName = realm_.clans.ClanOfMember(own.account)->CN;
+        const std::string clanName = ClanNameOf(own);
         SendClanMail(leaving.account, clanName, kRemovedFromClan, clanName);
     }
     return {};
@@ -189,7 +204,7 @@ ANS_CLAN_LEAVE ClanService::Leave(Player& player, const REQ_CLAN_LEAVE& request)
 ANS_BREAK_CLAN ClanService::Disband(Player& player, const REQ_BREAK_CLAN&) {
     const ClanMembership own = OwnMembership(player, kLeader);
     if (realm_.clans.MembersOf(own.clan).size() > 1) throw Refusal{eRtn_DB_Clan_Dont_Break};
-    const std::string clanName = realm_.clans.ClanOfMember(own.account)->CN;
+    const std::string clanName = ClanNameOf(own);
     const auto applicants = realm_.clans.ApplicantsOf(own.clan);
     realm_.clans.Delete(own.clan);
     for (const ClanMembership& applicant : applicants)
@@ -220,12 +235,16 @@ ClanMembership ClanService::OwnMembership(const Player& player, int minGrade) {
     return *membership;
 }
 
+std::string ClanService::ClanNameOf(const ClanMembership& member) {
+    return realm_.clans.ClanOfMember(member.account)->CN;  // name
+}
+
 // Finds a member or applicant by the key that the player's client knows: see Player::KeyFor().
 ClanMembership ClanService::FindInClan(const Player& player, const std::string& key, std::int64_t clan) {
     std::int64_t account = 0;
     if (key == player.account.key)
         account = player.account.id;
-    else if (key.starts_with('p'))
+    else if (key.starts_with('p'))  // another player's key: see PublicKey()
         std::from_chars(key.data() + 1, key.data() + key.size(), account);
     const auto membership = realm_.clans.MembershipOf(account);
     if (!membership || membership->clan != clan) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
@@ -237,54 +256,59 @@ std::optional<clan::ClanMember> ClanService::ToMessage(const Player& viewer, con
     const auto account = realm_.accounts.FindById(member.account);
     if (!account) return std::nullopt;
     clan::ClanMember message;
-    message.Idx = member.number;
-    message.UKey = Player::KeyFor(viewer, member.account);
-    message.NN = account->name;
+    message.Idx = member.number;                            // orders the members
+    message.UKey = Player::KeyFor(viewer, member.account);  // key of the player
+    message.NN = account->name;                             // nickname
     const int experience = account->Counter(eFixedItem::Exp);
     message.P = experience;                            // points
     message.TE = experience;                           // total experience
     message.G = std::max(member.grade, int{kMember});  // applicants are shown as members
     message.JD = FormatDay(member.since);              // day on which he joined
     message.VD = FormatDay(member.lastSeen);           // day on which he was last seen
-    message.CMC = member.matches;
+    message.CMC = member.matches;                      // those that he played as a member
     return message;
 }
 
 // Returns the next page of the members or applicants, after those that the client has got.
 ANS_CLAN_MEMBER_LIST ClanService::Members(Player& player, const REQ_CLAN_MEMBER_LIST& request) {
-    const bool listsApplicants = request.T == kListApplicants;
-    const std::int64_t lastNumber = request.LI;  // the last member that the client has got
+    const bool listsApplicants = request.T == kListApplicants;  // type of list
+    const std::int64_t lastNumber = request.LI;                 // the last member that the client has got
     const ClanMembership own = OwnMembership(player, listsApplicants ? kSubLeader : kMember);
     const auto members =
         listsApplicants ? realm_.clans.ApplicantsOf(own.clan) : realm_.clans.MembersOf(own.clan);
-    ANS_CLAN_MEMBER_LIST answer;
+    std::vector<clan::ClanMember> page;
     for (const ClanMembership& member : members) {
-        if (member.number <= lastNumber || answer.ml.size() >= kMembersPerPage) continue;
-        if (const auto message = ToMessage(player, member)) answer.ml.push_back(*message);
+        if (member.number <= lastNumber || page.size() >= kMembersPerPage) continue;
+        if (const auto message = ToMessage(player, member)) page.push_back(*message);
     }
+    ANS_CLAN_MEMBER_LIST answer;
+    answer.ml = std::move(page);  // the members
     return answer;
 }
 
 // Finds a member of the player's clan by name. The answer is empty if there is none.
 ANS_CLAN_FIND_MEMBER ClanService::FindMember(Player& player, const REQ_CLAN_FIND_MEMBER& request) {
+    const std::string& memberName = request.NN;
     const ClanMembership own = OwnMembership(player);
-    ANS_CLAN_FIND_MEMBER answer;
-    const auto account = realm_.accounts.FindIdByName(request.NN);
+    const auto account = realm_.accounts.FindIdByName(memberName);
     const auto found = account ? realm_.clans.MembershipOf(*account) : std::nullopt;
-    if (found && found->clan == own.clan && found->IsMember()) answer.mu = ToMessage(player, *found).value();
+    const bool isInOwnClan = found && found->clan == own.clan && found->IsMember();
+    ANS_CLAN_FIND_MEMBER answer;
+    if (isInOwnClan) answer.mu = ToMessage(player, *found).value();  // the member
     return answer;
 }
 
 // The leader or a subleader accepts or rejects a player who has applied to the clan. He is told by mail.
 ANS_CLAN_JOIN_ACCEPT ClanService::Accept(Player& player, const REQ_CLAN_JOIN_ACCEPT& request) {
+    const std::string& applicantKey = request.MU;
+    const bool isRejected = request.T == kReject;  // the decision
     const ClanMembership own = OwnMembership(player, kSubLeader);
-    const ClanMembership applicant = FindInClan(player, request.MU, own.clan);  // by key
+    const ClanMembership applicant = FindInClan(player, applicantKey, own.clan);
     if (applicant.IsMember()) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
     const auto clan = realm_.clans.FindById(own.clan);
-    const bool isRejected = request.T == kReject, isFull = clan->MC >= clan->MMC;
     if (isRejected)
         realm_.clans.Remove(applicant.account);
-    else if (isFull)
+    else if (IsClanFull(*clan))
         throw Refusal{eRtn_DB_Clan_User_Max};
     else
         realm_.clans.SetGrade(applicant.account, kMember);
@@ -294,28 +318,32 @@ ANS_CLAN_JOIN_ACCEPT ClanService::Accept(Player& player, const REQ_CLAN_JOIN_ACC
     return {};
 }
 
+// Throws if the clan can't have one more subleader.
+void ClanService::CheckSubLeaderLimit(std::int64_t clan) {
+    const auto members = realm_.clans.MembersOf(clan);
+    const auto subLeaders = std::ranges::count(members, kSubLeader, &ClanMembership::grade);
+    const int clanLevel = realm_.clans.FindById(clan)->L;
+    if (subLeaders >= MaxSubLeaders(clanLevel)) throw Refusal{eRtn_DB_Clan_SubReader_Count_Over};
+}
+
 // Changes the grade of a member, which only the leader can do. When another member becomes the leader, he
 // himself becomes a normal member.
 ANS_CLAN_CHANGE_MEMBER_GRADE ClanService::ChangeGrade(Player& player,
                                                       const REQ_CLAN_CHANGE_MEMBER_GRADE& request) {
-    const ClanMembership own = OwnMembership(player, kLeader);
-    const ClanMembership member = FindInClan(player, request.MU, own.clan);  // by key
+    const std::string& memberKey = request.MU;
     const int newGrade = request.MG;
+    const ClanMembership own = OwnMembership(player, kLeader);
+    const ClanMembership member = FindInClan(player, memberKey, own.clan);
     const bool isGrade = newGrade == kMember || newGrade == kSubLeader || newGrade == kLeader;
     if (!isGrade || member.account == own.account || !member.IsMember())
         throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
-    if (newGrade == kSubLeader) {
-        const auto members = realm_.clans.MembersOf(own.clan);
-        const auto subLeaders = std::ranges::count(members, kSubLeader, &ClanMembership::grade);
-        const int clanLevel = realm_.clans.FindById(own.clan)->L;
-        if (subLeaders >= MaxSubLeaders(clanLevel)) throw Refusal{eRtn_DB_Clan_SubReader_Count_Over};
-    }
+    if (newGrade == kSubLeader) CheckSubLeaderLimit(own.clan);
     realm_.accounts.Transaction([&] {
         if (newGrade == kLeader) realm_.clans.SetGrade(own.account, kMember);
         realm_.clans.SetGrade(member.account, newGrade);
     });
     if (newGrade == kLeader) {
-        const std::string clanName = realm_.clans.ClanOfMember(own.account)->CN;
+        const std::string clanName = ClanNameOf(own);
         SendClanMail(member.account, clanName, kBecameLeader, clanName);
     }
     return {};

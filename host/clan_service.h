@@ -35,7 +35,10 @@ private:
                                                    const clan::REQ_CLAN_CHANGE_MEMBER_GRADE& request);
 
     void CheckIsInNoClan(const Player& player);
+    void Apply(const Player& player, std::int64_t clan, const std::string& clanName);
     void RejectOneIfFull(std::int64_t clan, const std::string& clanName);
+    void CheckSubLeaderLimit(std::int64_t clan);
+    std::string ClanNameOf(const ClanMembership& member);
     ClanMembership OwnMembership(const Player& player, int minGrade = kMember);
     ClanMembership FindInClan(const Player& player, const std::string& key, std::int64_t clan);
     std::optional<clan::ClanMember> ToMessage(const Player& viewer, const ClanMembership& member);

@@ -87,18 +87,18 @@ std::vector<ClanInfo> Clans::Read(std::string_view sql, const Database::Value& v
         const auto byte = [&](int column) { return static_cast<std::uint8_t>(row.Number(column)); };
         const int won = number(10), lost = number(11), points = number(12), rank = number(13);
         ClanInfo& clan = clans.emplace_back();
-        clan.CU = ClanKey(row.Number(0));
-        clan.CN = row.Text(1);                  // name
-        clan.DSC = row.Text(2);                 // description
-        clan.JT = byte(3);                      // whether applicants need approval
-        clan.MI = {byte(4), byte(5), byte(6)};  // emblem: symbol, background, frame
-        clan.DD = FormatDay(row.Number(7));     // day on which it was founded
-        clan.MC = number(8);                    // number of members
-        clan.MN = row.Text(9);                  // the leader's name
-        clan.MMC = kMaxMembers;
-        clan.CCR = {.CC = won + lost, .WC = won, .LC = lost};  // matches
-        clan.CP = points;
-        clan.CR = rank;
+        clan.CU = ClanKey(row.Number(0));                            // key
+        clan.CN = row.Text(1);                                       // name
+        clan.DSC = row.Text(2);                                      // description
+        clan.JT = byte(3);                                           // whether applicants need approval
+        clan.MI = {byte(4), byte(5), byte(6)};                       // emblem: symbol, background, frame
+        clan.DD = FormatDay(row.Number(7));                          // day on which it was founded
+        clan.MC = number(8);                                         // number of members
+        clan.MN = row.Text(9);                                       // the leader's name
+        clan.MMC = kMaxMembers;                                      // number of members that fit
+        clan.CCR = {.CC = won + lost, .WC = won, .LC = lost};        // matches: all, won, lost
+        clan.CP = points;                                            // points
+        clan.CR = rank;                                              // rank among all clans
         clan.L = std::min(1 + points / kPointsPerLevel, kMaxLevel);  // level
     });
     return clans;
@@ -148,7 +148,7 @@ std::optional<ClanInfo> Clans::ClanOfMember(std::int64_t account) {
         {account}, [&](const Database::Row& row) {
             const auto byte = [&](int column) { return static_cast<std::uint8_t>(row.Number(column)); };
             clan.emplace();
-            clan->CU = ClanKey(row.Number(0));
+            clan->CU = ClanKey(row.Number(0));       // key
             clan->CN = row.Text(1);                  // name
             clan->MI = {byte(2), byte(3), byte(4)};  // emblem: symbol, background, frame
         });
@@ -178,11 +178,11 @@ std::int64_t Clans::Create(const REQ_CLAN_CREATE& request, std::int64_t now) {
     const std::string &name = request.CN, &description = request.DSC;
     const std::int64_t joinType = request.JT;
     const ClanMarkInfo& emblem = request.MI;
+    const std::int64_t symbol = emblem.M, background = emblem.BG, frame = emblem.F;
     database_.Run(
         "INSERT INTO clan (name, plain_name, text, join_type, symbol, background, frame, made)"
         " VALUES (?, ?, ?, ?, ?, ?, ?, ?)",
-        {name, engine::ToLower(name), description, joinType, std::int64_t{emblem.M}, std::int64_t{emblem.BG},
-         std::int64_t{emblem.F}, now});
+        {name, engine::ToLower(name), description, joinType, symbol, background, frame, now});
     return database_.LastInsertId();
 }
 

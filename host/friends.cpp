@@ -49,15 +49,17 @@ std::vector<std::int64_t> Friends::RandomStrangers(std::int64_t account, int max
                   [&](const Database::Row& row) { lastId = row.Number(0); });
     const std::int64_t start = random_.NextInt(0, static_cast<int>(lastId) + 1);
     std::vector<std::int64_t> strangers;
-    for (const auto& [first, end] : {std::pair(start, lastId + 1), std::pair(std::int64_t{0}, start)})
+    for (const auto& [first, end] : {std::pair(start, lastId + 1), std::pair(std::int64_t{0}, start)}) {
+        const std::int64_t missing = maxCount - static_cast<std::int64_t>(strangers.size());
+        // Neither players who are in one of his lists, nor those whom he has asked, or who have blocked him.
         database_.Run(
-            "SELECT id FROM account WHERE id >= ? AND id < ? AND name IS NOT NULL AND id != ?"
-            " AND id NOT IN (SELECT other FROM friend WHERE account = ?)"
-            " AND id NOT IN (SELECT account FROM friend WHERE other = ? AND state IN (?, ?))"
-            " ORDER BY id LIMIT ?",
-            {first, end, account, account, account, std::int64_t(State::Request),
-             std::int64_t(State::BlockList), maxCount - static_cast<std::int64_t>(strangers.size())},
+            "SELECT id FROM account WHERE id >= ?1 AND id < ?2 AND name IS NOT NULL AND id != ?3"
+            " AND id NOT IN (SELECT other FROM friend WHERE account = ?3)"
+            " AND id NOT IN (SELECT account FROM friend WHERE other = ?3 AND state IN (?4, ?5))"
+            " ORDER BY id LIMIT ?6",
+            {first, end, account, std::int64_t(State::Request), std::int64_t(State::BlockList), missing},
             [&](const Database::Row& row) { strangers.push_back(row.Number(0)); });
+    }
     return strangers;
 }
 

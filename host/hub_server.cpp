@@ -52,6 +52,15 @@ NegotiateResponse DescribeConnection(const std::string& path, const std::string&
     return response;
 }
 
+// Reads the hubs that a client wants to use, from a JSON text like [{"name":"LobbyHub"}]. Throws
+// simdjson_error if it isn't one.
+std::vector<std::string> ReadHubNames(simdjson::dom::parser& parser, const std::string& json) {
+    std::vector<std::string> names;
+    for (const auto& hub : simdjson::dom::array(parser.parse(json)))
+        names.push_back(ToLower(std::string_view(hub["name"])));
+    return names;
+}
+
 Task<std::string> RunWork(std::function<std::string()> work) { co_return work(); }
 
 }  // namespace
@@ -270,8 +279,7 @@ HttpResponse HubServer::Negotiate(UrlQuery query) {
     if (!std::ranges::all_of(query, isValidText)) return {.status = 400};
     const auto client = std::make_shared<ClientConnection>(*this, RandomToken());
     try {
-        for (const auto& hub : simdjson::dom::array(parser_.parse(query["connectionData"])))
-            client->hubs.push_back(ToLower(std::string_view(hub["name"])));
+        client->hubs = ReadHubNames(parser_, query["connectionData"]);
     } catch (const simdjson::simdjson_error&) {
         return {.status = 400};
     }

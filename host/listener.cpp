@@ -104,6 +104,7 @@ struct Listener::Impl {
             const bool wasSuspended = sinceLastTick > kLongestTick;
             if (wasSuspended) start += sinceLastTick;
             const Seconds passed = now - start, passedInCalendar = SystemClock::now() - calendarStart;
+            // The calendar is the timers' clock plus this difference: see Realm::UnixTime().
             timers->clockOffset = (passedInCalendar - passed).count() + *calendarOffset;
             try {
                 timers->Advance(passed.count() * timeScale);

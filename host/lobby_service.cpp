@@ -29,7 +29,26 @@ constexpr std::size_t kMaxNoteLength = 200;  // UTF-16 units
 constexpr RateLimit kNoteLimit{.burst = 20, .interval = 10};
 
 bool Contains(const QivServerCommon::BaseProtocol::BagPackItem& bag, std::int64_t itemUid) {
-    return std::ranges::find(bag.UID, itemUid) != bag.UID.end();
+    const std::vector<std::int64_t>& uidsBySlot = bag.UID;
+    return std::ranges::find(uidsBySlot, itemUid) != uidsBySlot.end();
+}
+
+// What the lobby shows of an account at first: its statistics, and the active bag and character.
+GameInfo GameInfoOf(const Account& account, const std::string& clanKey) {
+    GameInfo info;
+    info.K = account.baseLog[kKills];    // kills
+    info.D = account.baseLog[kDeaths];   // deaths
+    info.A = account.baseLog[kAssists];  // assists
+    info.LBP = account.bag;              // index of the active bag
+    info.CUID = account.character;       // uid of the active character
+    info.CU = clanKey;                   // empty if the player is in no clan
+    return info;
+}
+
+// The item that is attached to a mail.
+Gift GiftIn(const MailBox& mail) {
+    const int itemId = mail.ID, count = mail.C, hours = mail.IEH;
+    return {.item = itemId, .count = count, .hours = hours};
 }
 
 }  // namespace
@@ -49,13 +68,21 @@ LobbyService::LobbyService(Realm& realm, Methods& methods) : realm_(realm) {
 
 // ---- entering and leaving, and the player's data ----
 
+// Returns the player whom a client names. Throws unless the client has his secrets, which only the one that
+// has signed in last knows.
+PlayerPtr LobbyService::FindSignedIn(const REQ_XJ_LOBBY_ENTER& request) {
+    const std::string &playerKey = request.UKey, &token = request.XjToken, &lobbyKey = request.HashKey;
+    const PlayerPtr player = realm_.players.FindByKey(playerKey);
+    if (!player || player->account.name.empty()) throw Refusal{eRtn_User_Invalid_Session};
+    const bool hasLobbyKey = !player->lobbyKey.empty() && player->lobbyKey == lobbyKey;
+    if (player->token != token || !hasLobbyKey) throw Refusal{eRtn_User_Duplicate_Connection};
+    return player;
+}
+
 // Lets a player who has signed in enter the lobby, and answers with all his data.
 ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& connection, const REQ_XJ_LOBBY_ENTER& request) {
-    const PlayerPtr signedIn = realm_.players.FindByKey(request.UKey);
-    if (!signedIn || signedIn->account.name.empty()) throw Refusal{eRtn_User_Invalid_Session};
+    const PlayerPtr signedIn = FindSignedIn(request);
     Player& player = *signedIn;
-    const bool hasLobbyKey = !player.lobbyKey.empty() && player.lobbyKey == request.HashKey;
-    if (player.token != request.XjToken || !hasLobbyKey) throw Refusal{eRtn_User_Duplicate_Connection};
     realm_.players.SetConnection(connection, Hub::Lobby, signedIn);
     player.isInLobby = true;
     realm_.TryChangeAccount(player, "can't remove a player's expired items", [&] {
@@ -66,10 +93,11 @@ ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& connection, const REQ_XJ_LOBB
 
     ANS_XJ_LOBBY_ENTER answer = PlayerData(player);
     player.isVip = WearsPremium(player);
-    answer.VIP = player.isVip;
-    realm_.missions.Enter(player, answer);
+    answer.VIP = player.isVip;              // wears a premium item
+    realm_.missions.Enter(player, answer);  // renews the missions, and adds them to the answer
     // After the missions, because those of yesterday can have sent a mail.
-    answer.GI.INM = realm_.accounts.HasUnreadMail(player.account);  // whether there is new mail
+    const bool hasNewMail = realm_.accounts.HasUnreadMail(player.account);
+    answer.GI.INM = hasNewMail;  // whether there is new mail
     realm_.announcements.OnPlayerEntered(player);
     return answer;
 }
@@ -77,20 +105,16 @@ ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& connection, const REQ_XJ_LOBB
 // Returns the player's statistics, options, items and bags, and the running events.
 ANS_XJ_LOBBY_ENTER LobbyService::PlayerData(const Player& player) {
     const Account& account = player.account;
-    ANS_XJ_LOBBY_ENTER answer;
-    answer.NN = account.name;
-    answer.GI.K = account.baseLog[kKills];
-    answer.GI.D = account.baseLog[kDeaths];
-    answer.GI.A = account.baseLog[kAssists];
-    answer.GI.LBP = account.bag;  // the active bag
-    answer.GI.CUID = account.character;
     const auto clan = realm_.clans.ClanOfMember(account.id);
-    if (clan) answer.GI.CU = clan->CU;  // key of the clan
-    answer.OD = account.options;
-    answer.GD = account.counts;
+    const std::string clanKey = clan ? clan->CU : "";
+    ANS_XJ_LOBBY_ENTER answer;
+    answer.NN = account.name;                                      // nickname
+    answer.GI = GameInfoOf(account, clanKey);                      // statistics, active bag and character
+    answer.OD = account.options;                                   // game options
+    answer.GD = account.counts;                                    // of gold, experience and the like
     answer.IL = ToMessage(realm_.accounts.LoadItems(account.id));  // items
     answer.BPL = realm_.accounts.LoadBags(account.id);             // contents of the bags
-    answer.ES = Bonus(realm_.LocalTime()).events;
+    answer.ES = Bonus(realm_.LocalTime()).events;                  // running events
     return answer;
 }
 
@@ -102,7 +126,7 @@ ANS_CHANNEL_LEAVE LobbyService::Leave(Player& player, const REQ_CHANNEL_LEAVE&) 
 
 ANS_SERVER_TIME LobbyService::ServerTime(Player&, const REQ_SERVER_TIME&) {
     ANS_SERVER_TIME answer;
-    answer.dt = realm_.LocalTime().Format("yyyy-MM-dd HH:mm:ss");
+    answer.dt = realm_.LocalTime().Format("yyyy-MM-dd HH:mm:ss");  // date and time
     return answer;
 }
 
@@ -112,7 +136,8 @@ ANS_BASE LobbyService::CheckLatency(Player&, const REQ_SERVER_TIME&) { return {}
 bool LobbyService::HasDailyPackage(const Account& account) const {
     using QivData::PackageInfoTable::PackageType;
     return std::ranges::any_of(account.packages, [this](const PackageInfo& owned) {
-        const auto* package = realm_.tables.packages.GetPackageHeadByPackageGroup(owned.GID);
+        const int packageGroup = owned.GID;
+        const auto* package = realm_.tables.packages.GetPackageHeadByPackageGroup(packageGroup);
         return package && package->PackType == static_cast<int>(PackageType::MonthlyPackage);
     });
 }
@@ -126,14 +151,15 @@ ANS_USER_BLOB_DATA LobbyService::StateBits(Player& player, const REQ_USER_BLOB_D
     const bool opensAttendance = !isFirstVisit && account.greeted != today;
     const bool hasNewLevel = account.rewardedLevel < realm_.tables.LevelForExperience(player.Experience());
 
-    ANS_USER_BLOB_DATA answer;
-    answer.BSB = account.state;  // flags that the client has set: see SetStateBit()
-    answer.BSB.front() |= kHasPartnerReward;
+    auto flags = account.state;  // those that the client has set: see SetStateBit()
+    flags.front() |= kHasPartnerReward;
     int openedPages = 0;
     if (opensAttendance) openedPages |= kOpenAttendance;
     if (hasNewLevel) openedPages |= kOpenLevelRewards;
     if (HasDailyPackage(account)) openedPages |= kOpenDailyPackage;
-    answer.BPB = {static_cast<std::uint8_t>(openedPages)};
+    ANS_USER_BLOB_DATA answer;
+    answer.BSB = std::move(flags);                          // flags
+    answer.BPB = {static_cast<std::uint8_t>(openedPages)};  // pages that open by themselves
     if (opensAttendance)
         realm_.TryChangeAccount(player, "can't save that a player has seen the daily rewards",
                                 [&] { account.greeted = today; });
@@ -169,7 +195,8 @@ void LobbyService::SetLanguage(Player& player, const QivServerCommon::AuthProtoc
 }
 
 void LobbyService::SaveOptions(Player& player, const UPDATE_GAME_OPTION& update) {
-    realm_.ChangeAccount(player, [&] { player.account.options = update.OD; });
+    const OptionData& options = update.OD;
+    realm_.ChangeAccount(player, [&] { player.account.options = options; });
 }
 
 // ---- items that expire ----
@@ -196,6 +223,16 @@ void LobbyService::ArchiveAndNotify(Player& player, const Item& item) {
                              .text = text_id::kItemExpired});
 }
 
+// An item can't have expired before the last visit, which would have removed it. Its time was started while
+// the machine's clock was behind, and starts anew.
+void LobbyService::RestartIfDateIsWrong(const Account& account, Item& item, std::int64_t now) {
+    const std::int64_t lastVisit = account.latest;
+    const bool hasWrongDate = item.HasExpired(now) && item.expiresAt < lastVisit && lastVisit <= now;
+    if (!hasWrongDate) return;
+    item.expiresAt = 0;
+    realm_.accounts.StartExpiry(item, now);
+}
+
 // Removes expired items, and returns their uids. Makes sure that the player still has a character and a
 // knife. The caller saves the account.
 std::vector<std::int64_t> LobbyService::RemoveExpired(Player& player) {
@@ -203,45 +240,45 @@ std::vector<std::int64_t> LobbyService::RemoveExpired(Player& player) {
     Account& account = player.account;
     const std::int64_t now = realm_.UnixTime();
     const Bags bagsBefore = realm_.accounts.LoadBags(account.id);
-    std::int64_t otherCharacter = 0;
-    bool hasCharacter = false;
+    std::int64_t firstCharacter = 0;  // replaces the active one if that has expired
+    bool hasActiveCharacter = false;
     for (Item& item : realm_.accounts.LoadItems(account.id)) {
-        // An item can't have expired before the last visit, which would have removed it. Its time was started
-        // while the clock was behind, and starts anew.
-        const bool hasWrongDate =
-            item.HasExpired(now) && item.expiresAt < account.latest && account.latest <= now;
-        if (hasWrongDate) {
-            item.expiresAt = 0;
-            realm_.accounts.StartExpiry(item, now);
-        }
+        RestartIfDateIsWrong(account, item, now);
         if (item.HasExpired(now)) {
             ArchiveAndNotify(player, item);
             removed.push_back(item.uid);
         } else if (realm_.tables.ItemType(item.id) == eItemCode::character) {
-            if (otherCharacter == 0) otherCharacter = item.uid;
-            if (item.uid == account.character) hasCharacter = true;
+            if (firstCharacter == 0) firstCharacter = item.uid;
+            if (item.uid == account.character) hasActiveCharacter = true;
         }
     }
-    if (!hasCharacter) account.character = otherCharacter;
+    if (!hasActiveCharacter) account.character = firstCharacter;
     FillEmptySlots(account.id, bagsBefore);
     return removed;
+}
+
+// Returns the starter items that are in none of the player's bags.
+std::vector<Item> LobbyService::SpareStarterItems(std::int64_t account, const Bags& bags) {
+    std::vector<Item> items = realm_.accounts.LoadItems(account);
+    std::erase_if(items, [&](const Item& item) {
+        const bool isInBag =
+            std::ranges::any_of(bags, [&](const auto& bag) { return Contains(bag, item.uid); });
+        return !Accounts::IsStarter(item) || isInBag;
+    });
+    return items;
 }
 
 // Puts starter items that are in no bag into the weapon slots that have become empty since `before`, and a
 // knife into each empty knife slot.
 void LobbyService::FillEmptySlots(std::int64_t account, const Bags& before) {
     const Bags bags = realm_.accounts.LoadBags(account);
-    auto spareItems = realm_.accounts.LoadItems(account);
-    std::erase_if(spareItems, [&](const Item& item) {
-        const bool isInBag =
-            std::ranges::any_of(bags, [&](const auto& bag) { return Contains(bag, item.uid); });
-        return !Accounts::IsStarter(item) || isInBag;
-    });
+    std::vector<Item> spareItems = SpareStarterItems(account, bags);
     for (int bag = 0; bag < kBagCount; ++bag)
         for (int slot = 0; slot < kWeaponSlotCount; ++slot) {
-            const bool isEmpty = bags[bag].UID[slot] == 0;
-            const bool needsItem =
-                eEquipSlot{slot} == eEquipSlot::WEAPONSLOT_MELEE || before[bag].UID[slot] != 0;
+            // UID contains the items by slot.
+            const std::int64_t itemUid = bags[bag].UID[slot], uidBefore = before[bag].UID[slot];
+            const bool isEmpty = itemUid == 0, wasEmpty = uidBefore == 0;
+            const bool needsItem = eEquipSlot{slot} == eEquipSlot::WEAPONSLOT_MELEE || !wasEmpty;
             if (!isEmpty || !needsItem) continue;
             const auto fitting = std::ranges::find_if(
                 spareItems, [&](const Item& item) { return realm_.tables.FitsSlot(item.id, slot); });
@@ -256,7 +293,8 @@ ANS_DELETE_EXPIRE_ITEM LobbyService::DeleteExpired(Player& player, const REQ_DEL
     const std::int64_t characterBefore = player.account.character;
     ANS_DELETE_EXPIRE_ITEM answer;
     realm_.ChangeAccount(player, [&] { answer.ItemUID = RemoveExpired(player); });
-    if (!answer.ItemUID.empty()) answer.BPL = realm_.accounts.LoadBags(player.account.id);
+    const bool hasRemovedItems = !answer.ItemUID.empty();
+    if (hasRemovedItems) answer.BPL = realm_.accounts.LoadBags(player.account.id);  // contents of the bags
     const std::int64_t character = player.account.character;
     if (character != characterBefore) answer.defaultCharcterUID = character;
     return answer;
@@ -280,8 +318,8 @@ ANS_PLAYER_DEFAULT_ITEM LobbyService::StarterItems(Player& player, const REQ_PLA
         if (Accounts::IsStarter(item) && !isListed) starters.push_back(item);
     }
     ANS_PLAYER_DEFAULT_ITEM answer;
-    answer.IL = ToMessage(starters);  // items
-    answer.GD = Accounts::StarterCounts();
+    answer.IL = ToMessage(starters);        // items
+    answer.GD = Accounts::StarterCounts();  // of gold and the like
     return answer;
 }
 
@@ -316,7 +354,7 @@ ANS_BAGPACK_EVENT LobbyService::ChangeBags(Player& player, const REQ_BAGPACK_EVE
     CountBagMissions(player, events);
     UpdateVip(player);
     ANS_BAGPACK_EVENT answer;
-    answer.II = ToMessage(started);
+    answer.II = ToMessage(started);  // items whose time runs from now on
     return answer;
 }
 
@@ -349,7 +387,7 @@ void LobbyService::UpdateVip(Player& player) {
     if (player.isVip == isVip) return;
     player.isVip = isVip;
     SYNC_VIP_STATE push;
-    push.VIP = isVip;
+    push.VIP = isVip;  // wears a premium item
     player.Send(Hub::Lobby, push);
 }
 
@@ -361,7 +399,7 @@ void LobbyService::CountBagMissions(Player& player, const std::vector<BagPackEve
     };
     const auto hasMainWeapon = [](const auto& bag) {
         for (int slot = 0; slot < kWeaponSlotCount; ++slot)
-            if (IsMainWeaponSlot(eEquipSlot{slot}) && bag.UID[slot] != 0) return true;
+            if (IsMainWeaponSlot(eEquipSlot{slot}) && bag.UID[slot] != 0) return true;  // item in that slot
         return false;
     };
     std::vector<MissionEvent> missionEvents;
@@ -381,7 +419,8 @@ void LobbyService::ChooseBag(Player& player, const UPDATE_CHANGE_BAGPACK& update
 
 // Changes the player's character. The time of a limited one starts when it is chosen for the first time.
 ANS_CHANGE_CHARACTER LobbyService::ChooseCharacter(Player& player, const REQ_CHANGE_CHARACTER& request) {
-    auto item = realm_.accounts.FindItem(player.account.id, request.UID);  // the chosen character
+    const std::int64_t characterUid = request.UID;
+    auto item = realm_.accounts.FindItem(player.account.id, characterUid);
     if (!item || realm_.tables.ItemType(item->id) != eItemCode::character)
         throw Refusal{eRtn_User_Inven_Dont_Exist_UID};
     realm_.ChangeAccount(player, [&] {
@@ -400,42 +439,47 @@ ANS_CHANGE_CHARACTER LobbyService::ChooseCharacter(Player& player, const REQ_CHA
 void LobbyService::ReplaceOwnedItem(const Player& player, MailBox& mail) {
     const bool isTaken = mail.IT != 0;
     if (isTaken) return;
-    const int itemId = mail.ID;
-    const int count = mail.C, hours = mail.IEH;
-    const Gift gift = realm_.ReplaceDuplicate(player, {.item = itemId, .count = count, .hours = hours});
-    if (gift.item != itemId) {
-        const int itemName = realm_.tables.items.GetItem(itemId)->NameStringID;
+    const Gift attached = GiftIn(mail);
+    const Gift gift = realm_.ReplaceDuplicate(player, attached);
+    if (gift.item != attached.item) {
+        const int itemName = realm_.tables.items.GetItem(attached.item)->NameStringID;
         std::string& text = mail.DES;
         text = text_id::WithArgument(text_id::kAlreadyOwned, text_id::IdOf(itemName));
     }
-    mail.ID = gift.item;
-    mail.C = gift.count;
-    mail.IEH = gift.hours;
+    mail.ID = gift.item;    // what is attached
+    mail.C = gift.count;    // how many of it
+    mail.IEH = gift.hours;  // how many hours it lasts
 }
 
 // Returns one page of a mail box, in the player's language.
 ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST& request) {
     const int box = request.MT;
-    const int before = request.LUID;  // the oldest mail that the client has got, or 0 for the first page
+    const int oldestUid = request.LUID;  // the oldest mail that the client has got, or 0 for the first page
+    const bool isFirstPage = oldestUid <= 0;
+    std::vector<MailBox> mails =
+        realm_.accounts.ListMails(player.account.id, box, realm_.UnixTime(), oldestUid);
     ANS_MAILBOX_LIST answer;
-    answer.ML = realm_.accounts.ListMails(player.account.id, box, realm_.UnixTime(), before);
     answer.NB = realm_.accounts.UnreadBoxes(player.account);  // boxes with unread mails
-    OnMailsListed(player, box, answer.ML, before <= 0);
-    for (MailBox& mail : answer.ML) {
+    OnMailsListed(player, box, mails, isFirstPage);
+    for (MailBox& mail : mails) {
         ReplaceOwnedItem(player, mail);
         std::string &sender = mail.SN, &title = mail.TT, &description = mail.DES;
         for (std::string* text : {&sender, &title, &description})
             *text = realm_.tables.LocalisedText(*text, player.language);
     }
+    answer.ML = std::move(mails);  // the mails
     return answer;
 }
 
+// Returns one page of the notes that other players have sent.
 ANS_NOTEBOX_LIST LobbyService::ListNotes(Player& player, const REQ_NOTEBOX_LIST& request) {
-    const int before = request.LUID;  // the oldest note that the client has got, or 0 for the first page
+    const int oldestUid = request.LUID;  // the oldest note that the client has got, or 0 for the first page
+    const bool isFirstPage = oldestUid <= 0;
+    std::vector<NoteBox> notes = realm_.accounts.ListNotes(player.account.id, realm_.UnixTime(), oldestUid);
     ANS_NOTEBOX_LIST answer;
-    answer.ML = realm_.accounts.ListNotes(player.account.id, realm_.UnixTime(), before);
     answer.NB = realm_.accounts.UnreadBoxes(player.account);  // boxes with unread mails
-    OnMailsListed(player, kNotes, answer.ML, before <= 0);
+    OnMailsListed(player, kNotes, notes, isFirstPage);
+    answer.ML = std::move(notes);  // the notes
     return answer;
 }
 
@@ -446,10 +490,10 @@ void LobbyService::OnMailsListed(Player& player, std::size_t box, const std::vec
                                  bool isFirstPage) {
     auto& listed = player.listedMails[static_cast<int>(box)];
     if (isFirstPage) listed.clear();
-    for (const Mail& mail : mails) listed.insert(mail.UID);
+    for (const Mail& mail : mails) listed.insert(mail.UID);  // number of the mail
     if (!isFirstPage || mails.empty()) return;
 
-    const int newest = mails.front().UID;
+    const int newest = mails.front().UID;  // number of the mail
     auto& readMail = player.account.readMail;
     if (box < readMail.size() && newest > readMail[box])
         realm_.TryChangeAccount(player, "can't save which mails a player has read",
@@ -462,19 +506,20 @@ ANS_TAKE_MAILBOX LobbyService::TakeItem(Player& player, const REQ_TAKE_MAILBOX& 
     const int box = request.MT;
     // The newest mail before the next uid is the one with this uid, if it is still there.
     auto mails = realm_.accounts.ListMails(account, box, realm_.UnixTime(), uid + 1);
-    if (mails.empty() || mails.front().UID != uid) throw Refusal{eRtn_MailBox_Not_Found_UID};
+    const bool isThere = !mails.empty() && mails.front().UID == uid;  // number of the mail
+    if (!isThere) throw Refusal{eRtn_MailBox_Not_Found_UID};
     MailBox& mail = mails.front();
     const bool isTaken = mail.IT != 0;
     if (isTaken) throw Refusal{eRtn_MailBox_Already_Take};
     ReplaceOwnedItem(player, mail);
 
     ANS_TAKE_MAILBOX answer;
-    answer.UID = mail.UID;
+    answer.UID = mail.UID;  // number of the mail
     answer.ERT = mail.ERT;  // seconds until the mail expires
     realm_.ChangeAccount(player, [&] {
         realm_.accounts.MarkMailTaken(account, mail);
-        const auto granted = realm_.GrantGift(player, {.item = mail.ID, .count = mail.C, .hours = mail.IEH});
-        if (granted.item) answer.II = granted.item->ToMessage(realm_.UnixTime());
+        const auto granted = realm_.GrantGift(player, GiftIn(mail));
+        if (granted.item) answer.II = granted.item->ToMessage(realm_.UnixTime());  // the item
         answer.GI = std::max(granted.counter, 0);  // index of the changed counter, for gold and the like
         answer.C = granted.newCount;               // how many the player has now
     });
@@ -488,7 +533,7 @@ ANS_DELETE_MAILBOX LobbyService::DeleteMails(Player& player, const REQ_DELETE_MA
     if (!deletesAll && uid <= 0) throw Refusal{eRtn_MailBox_Not_Found_UID};
     const std::set<int> uids = deletesAll ? player.listedMails[box] : std::set{uid};
     ANS_DELETE_MAILBOX answer;
-    answer.DM = realm_.accounts.DeleteMails(player.account.id, box, uids);
+    answer.DM = realm_.accounts.DeleteMails(player.account.id, box, uids);  // numbers of the deleted mails
     return answer;
 }
 

@@ -46,11 +46,14 @@ private:
     lobby::ANS_SEND_NOTE SendNote(Player& player, const lobby::REQ_SEND_NOTE& request);
 
     // ---- helpers ----
+    PlayerPtr FindSignedIn(const lobby::REQ_XJ_LOBBY_ENTER& request);
     lobby::ANS_XJ_LOBBY_ENTER PlayerData(const Player& player);
     bool HasDailyPackage(const Account& account) const;
     void RestoreItems(Player& player);
     std::vector<std::int64_t> RemoveExpired(Player& player);
     void ArchiveAndNotify(Player& player, const Item& item);
+    void RestartIfDateIsWrong(const Account& account, Item& item, std::int64_t now);
+    std::vector<Item> SpareStarterItems(std::int64_t account, const Bags& bags);
     void FillEmptySlots(std::int64_t account, const Bags& before);
     bool Equip(std::int64_t account, const lobby::BagPackEvent& event, Item& item);
     bool WearsPremium(const Player& player);

@@ -16,13 +16,14 @@ std::int64_t Realm::Today() const { return LocalTime().ticks / engine::Date::kDa
 QivServerCommon::BaseProtocol::USER_PROFILE Realm::ProfileOf(const Account& account) {
     QivServerCommon::BaseProtocol::USER_PROFILE profile;
     profile.UKey = account.key;
-    profile.NN = account.name;
-    profile.userbaselog = account.baseLog;
-    profile.userbaselog[0] = account.Counter(eFixedItem::Exp);
+    profile.NN = account.name;  // nickname
+    std::vector<int>& statistics = profile.userbaselog;
+    statistics = account.baseLog;
+    statistics[0] = account.Counter(eFixedItem::Exp);  // clients expect the experience there
     profile.userweaponlog = account.weaponLog;
     if (const auto clan = clans.ClanOfMember(account.id)) {
-        profile.CN = clan->CN;    // name
-        profile.CM = clan->MI.M;  // emblem
+        profile.CN = clan->CN;    // name of the clan
+        profile.CM = clan->MI.M;  // symbol of its emblem
     }
     return profile;
 }
