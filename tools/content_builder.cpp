@@ -133,8 +133,8 @@ std::string ContentBuilder::BuildCached(const std::string& recipe, const std::fu
 
 // ---- assets ----
 
-// Adds an asset to a bundle. Clients find listed assets by their name alone, so it has to be unique. Assets
-// that aren't listed may be in several bundles, but only once in each.
+// Adds an asset to a bundle. Throws if its name is taken. Clients find listed assets by their name alone, so
+// it has to be unique. Assets that aren't listed may be in several bundles, but only once in each.
 void ContentBuilder::Add(const std::string& bundle, PackedAsset asset) {
     const auto [existing, isNew] = bundleOfAsset_.emplace(ToLower(asset.asset.name), bundle);
     const bool mayExistTwice = !asset.isListed && existing->second != bundle;
@@ -229,13 +229,15 @@ void ContentBuilder::WriteBundles() {
 // Adds file and line to a message of the engine about a layout. Such a message begins with the layout's name
 // and the path of the wrong value, like "ui_core/shop/children/0/Label/fontSize: not a number".
 std::string ContentBuilder::AddLineNumber(const std::string& message) const {
-    const std::string path = message.substr(0, message.find(": ")) + "/";
+    const std::string path = message.substr(0, message.find(": ")) + "/";  // "ui_core/…/fontSize/"
     for (const SourceFile& file : Files("layouts", ".json")) {
         const std::string layout =
             fs::path(file.virtualPath).lexically_relative("layouts").replace_extension("").string() + "/";
         if (!path.starts_with(layout)) continue;
         const int line = FindLine(file.Read(), path.substr(layout.size()));
-        const std::size_t lastKey = path.rfind('/', path.size() - 2) + 1;
+        // With the line, the last key of the path is enough: "fontSize: not a number".
+        const std::size_t lastKey =
+            path.rfind('/', path.size() - 2) + 1;  // the path itself ends with a slash
         return SourceError(file.name, line, message.substr(lastKey)).what();
     }
     return message;

@@ -437,13 +437,19 @@ void AddVoice(Voice voice, float start, float leftVolume, float rightVolume, Ste
     }
 }
 
+// Returns how long a layer plays a note, in seconds. 0 stands for as long as the layer needs to fade.
+float NoteLength(const Layer& layer, const Note& note) {
+    if (layer.hold > 0) return layer.hold;
+    return layer.after ? 0 : note.seconds;  // a layer that begins after the note has no note to hold
+}
+
 // Plays a note with all repetitions and copies of a layer. Several copies sound like several instruments:
 // they are slightly out of tune, and spread from left to right.
 void AddLayer(const Layer& source, const Note& note, RandomNumbers& random, StereoBuffer& mix) {
     const Layer layer = ClampValues(source);
     const auto variation = [&] { return 1 + random.Between(-layer.vary, layer.vary); };
     const int repetitions = std::clamp(layer.times, 1, 200), copies = std::clamp(layer.copies, 1, 9);
-    const float seconds = layer.hold > 0 ? layer.hold : layer.after ? 0 : note.seconds;
+    const float seconds = NoteLength(layer, note);
     for (int repetition = 0; repetition < repetitions; ++repetition) {
         const float offset = layer.at * variation();
         const float gap = static_cast<float>(repetition) * layer.gap * variation();
@@ -553,7 +559,8 @@ void AddPart(const Part& part, const std::vector<Instrument>& instruments, float
 
 // ---- gunshots ----
 
-// Returns the layers that every gun has.
+// Returns the layers of a gunshot that every gun has. A heavy gun (`weight` up to 1.5) sounds deeper and
+// longer than a light one. `bark` is the pitch of the blast in hertz, and `length` its duration in seconds.
 std::vector<Layer> BlastLayers(const Shot& shot, float weight, float bark, float length) {
     using enum Layer::Wave;
     std::vector<Layer> layers;
@@ -673,41 +680,62 @@ void AddEchoes(StereoBuffer& mix, const std::vector<float>& delays) {
     }
 }
 
+// Gives back each sample after some time. In a reverb, that is the time in which sound crosses the room.
+struct DelayLine {
+    std::vector<float> samples;  // a ring buffer
+    std::size_t position = 0;    // of the oldest sample, which comes out next
+    float output = 0;            // the last sample that came out, without high frequencies
+    float feedback = 0;          // how much of a sound is left after one round through the line
+
+    void ReadNext() {
+        constexpr float kBrightness = 0.55f;  // 1: no high frequencies are lost
+        output += kBrightness * (samples[position] - output);
+    }
+    void ReplaceOldest(float sample) {
+        samples[position] = sample;
+        ++position;
+        if (position == samples.size()) position = 0;
+    }
+};
+
+constexpr std::size_t kDelayLines = 8;
+
+// Creates the delay lines for a reverb that is heard for so many seconds.
+std::array<DelayLine, kDelayLines> MakeDelayLines(float seconds) {
+    // In samples. These are primes, so that the echoes of different lines rarely coincide.
+    constexpr std::array<std::size_t, kDelayLines> kLengths{743, 887, 1031, 1187, 1361, 1523, 1693, 1877};
+    constexpr float kFinalVolume = 0.001f;  // what is left of a sound at the end of the reverb
+    std::array<DelayLine, kDelayLines> lines;
+    for (std::size_t i = 0; i < kDelayLines; ++i) {
+        lines[i].samples.resize(kLengths[i]);
+        lines[i].feedback =
+            std::pow(kFinalVolume, static_cast<float>(kLengths[i]) * kSampleDuration / seconds);
+    }
+    return lines;
+}
+
 // Adds the reverb of a room, with a feedback delay network: eight delay lines of different lengths feed back
 // into each other, and lose high frequencies each time.
 void AddReverb(StereoBuffer& mix, float volume, float seconds) {
-    constexpr std::size_t kLines = 8;
-    // In samples. These are primes, so that the echoes of different lines rarely coincide.
-    constexpr std::array<std::size_t, kLines> kLengths{743, 887, 1031, 1187, 1361, 1523, 1693, 1877};
-    std::array<std::vector<float>, kLines> lines;
-    std::array<float, kLines> damped{};    // the last output of each line, without high frequencies
-    std::array<float, kLines> feedback{};  // how much of a sound is left after one round through the line
-    std::array<std::size_t, kLines> positions{};
-    constexpr float kFinalVolume = 0.001f;  // what is left of a sound at the end of the reverb
-    constexpr float kBrightness = 0.55f;    // 1: no high frequencies are lost
-    for (std::size_t i = 0; i < kLines; ++i) {
-        lines[i].resize(kLengths[i]);
-        feedback[i] = std::pow(kFinalVolume, static_cast<float>(kLengths[i]) * kSampleDuration / seconds);
-    }
+    auto lines = MakeDelayLines(seconds);
     mix.GrowTo(mix.left.size() + static_cast<std::size_t>(seconds * kSampleRate));
     Filter bassFilter;  // reverb of low frequencies sounds muddy
     bassFilter.Set(180, 0.7f);
     for (std::size_t sample = 0; sample < mix.left.size(); ++sample) {
         const float input = bassFilter.Split((mix.left[sample] + mix.right[sample]) * 0.5f).high;
         float sum = 0, left = 0, right = 0;
-        for (std::size_t i = 0; i < kLines; ++i) {
-            damped[i] += kBrightness * (lines[i][positions[i]] - damped[i]);
-            sum += damped[i];
+        for (std::size_t i = 0; i < kDelayLines; ++i) {
+            lines[i].ReadNext();
+            const float output = lines[i].output;
+            sum += output;
             float& channel = i % 2 ? right : left;
             const bool isInverted = i % 4 >= 2;  // every second line of a channel
-            channel += isInverted ? -damped[i] : damped[i];
+            channel += isInverted ? -output : output;
         }
-        for (std::size_t i = 0; i < kLines; ++i) {
+        for (DelayLine& line : lines) {
             // Mixes the lines without changing their total energy: a Householder matrix, for eight lines.
-            const float mixed = damped[i] - sum / 4;
-            lines[i][positions[i]] = input + mixed * feedback[i];
-            ++positions[i];
-            if (positions[i] == kLengths[i]) positions[i] = 0;
+            const float mixed = line.output - sum / 4;
+            line.ReplaceOldest(input + mixed * line.feedback);
         }
         mix.left[sample] += volume * left;
         mix.right[sample] += volume * right;

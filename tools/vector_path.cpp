@@ -268,7 +268,8 @@ struct ToFreeType {
     }
 };
 
-// Passes a line to FreeType's stroker, which computes the outline around it.
+// Passes a line to FreeType's stroker, which computes the outline around it, because FreeType can only draw
+// filled areas.
 void AddStroke(FT_Stroker stroker, const SubPath& subPath, const ToFreeType& convert) {
     FT_Vector start = convert(subPath.start);
     const auto hasLength = [&](const Curve& curve) {
@@ -360,13 +361,15 @@ void VectorCanvas::Draw(std::string_view path, const Colour& colour, float lineW
 }
 
 // Draws the colour over the canvas. `coverage` says for each pixel how much of it the shape fills, up to 255.
+// A pixel's new colour is the average of the old and the drawn one, weighted by how much is seen of each.
 void VectorCanvas::Blend(const std::vector<unsigned char>& coverage, const Colour& colour) {
     for (std::size_t i = 0; i < pixels_.size(); ++i) {
         const float alpha = static_cast<float>(coverage[i]) / 255 * colour.a;
         if (alpha <= 0) continue;
         glm::vec4& pixel = pixels_[i];
-        const float below = pixel.a * (1 - alpha), sum = below + alpha;
-        pixel = {(glm::vec3(pixel) * below + glm::vec3(colour.r, colour.g, colour.b) * alpha) / sum, sum};
+        const float oldWeight = pixel.a * (1 - alpha), newAlpha = oldWeight + alpha;
+        const glm::vec3 drawnColour(colour.r, colour.g, colour.b);
+        pixel = {(glm::vec3(pixel) * oldWeight + drawnColour * alpha) / newAlpha, newAlpha};
     }
 }
 
