@@ -83,8 +83,9 @@ public:
             for (const auto& bot : bots_) {
                 bot->Update(kFrameTime);
                 BotRecord& record = records_[bot->playerIndex];
-                const bool hasJustDied = bot->IsDead && record.lastDead < now - 1.5 * kFrameTime;
-                if (hasJustDied) AddDeath(*bot, now, result);
+                // The last frame is one frame time ago. The half more is for rounding errors.
+                const bool wasAliveBefore = record.lastDead < now - 1.5 * kFrameTime;
+                if (bot->IsDead && wasAliveBefore) AddDeath(*bot, now, result);
                 if (bot->IsDead) record.lastDead = now;
                 CheckStuck(*bot, now, result);
             }
