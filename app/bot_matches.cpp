@@ -161,6 +161,7 @@ private:
         const auto bot = Ref(dynamic_cast<AIBotGame3rdPlayer*>(mode_->Get3rdPlayer(index).Get()));
         bot->Init(key, index, team, 0, key, nullptr);
         bot->CreateGvViewer();
+        // With a newcomer, the levels of all bots are given. A bot gets its level when its model is created.
         if (const char* const othersLevel = NewcomerLevel()) {
             const int level = index == kNewcomer ? kNewcomerLevel : std::atoi(othersLevel);
             Define::QivClient()->botlevel = static_cast<eAIBotLevel>(level);

@@ -357,7 +357,8 @@ private:
             AddBox(FromJson<SYNC_ITEM_RESPAWN>(text).UID);  // the box's number
         } else if (name == "SYNC_GAME_END") {
             isOver_ = true;
-            isWon_ = FromJson<SYNC_GAME_END>(text).winTeam == 0;
+            constexpr int kPlayersTeam = 0;
+            isWon_ = FromJson<SYNC_GAME_END>(text).winTeam == kPlayersTeam;
         }
     }
 

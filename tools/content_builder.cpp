@@ -72,14 +72,19 @@ std::vector<ContentBuilder::SourceFile> ContentBuilder::Files(const std::string&
     for (const auto& entry : fs::recursive_directory_iterator(content / folder, ignored))
         if (entry.is_regular_file() && entry.path().extension() == extension) {
             const std::string name = entry.path().lexically_relative(content);
-            files.push_back({name, name, entry.path().stem(), entry.path()});
+            files.push_back(
+                {.name = name, .virtualPath = name, .stem = entry.path().stem(), .path = entry.path()});
         }
     std::ranges::sort(files, {}, &SourceFile::name);
 
     std::vector<SourceFile> generated;
     for (const auto& [file, virtualPath, root] : weaponSources_)
         if (virtualPath.starts_with(folder + "/") && virtualPath.ends_with(extension))
-            generated.push_back({file, virtualPath, fs::path(virtualPath).stem(), {}, &root});
+            generated.push_back({.name = file,
+                                 .virtualPath = virtualPath,
+                                 .stem = fs::path(virtualPath).stem(),
+                                 .path = {},
+                                 .generated = &root});
     files.insert(files.begin(), generated.begin(), generated.end());
     return files;
 }
@@ -162,7 +167,7 @@ std::vector<ContentBuilder::PackedAsset> ContentBuilder::WithDependencies(std::s
         const auto asset = std::ranges::find(bundles_.at(bundle->second), name, [](const PackedAsset& other) {
             return ToLower(other.asset.name);
         });
-        names.insert(asset->texts.begin(), asset->texts.end());
+        names.insert(asset->texts.begin(), asset->texts.end());  // some of them are names of assets
         result.push_back(*asset);
     }
     return result;

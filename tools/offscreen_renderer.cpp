@@ -57,8 +57,16 @@ ProjectedBounds ProjectVertices(const std::vector<glm::vec3>& vertices, const Po
     return bounds;
 }
 
+Aabb BoundsOf(const std::vector<glm::vec3>& vertices) {
+    Aabb bounds{vertices[0], vertices[0]};
+    for (const glm::vec3& vertex : vertices) bounds.Include(vertex);
+    return bounds;
+}
+
 // Returns a pose for the camera from which all vertices fit into the image, so that photos of large and small
-// models look alike. The camera starts far away, and each step brings it closer to the right position.
+// models look alike. The camera starts far away. Each step moves it sideways, to bring the models to the
+// image's centre, and forwards, until they fill the image. As both change the perspective, it takes several
+// steps.
 Pose FitIntoView(const PhotoSettings& settings, const glm::quat& rotation,
                  const std::vector<glm::vec3>& vertices) {
     // The largest distance from the image's centre, for a vertex one unit in front of the camera.
@@ -67,8 +75,7 @@ Pose FitIntoView(const PhotoSettings& settings, const glm::quat& rotation,
     Pose camera;
     camera.rotation = rotation;
     if (vertices.empty()) return camera;
-    Aabb bounds{vertices[0], vertices[0]};
-    for (const glm::vec3& vertex : vertices) bounds.Include(vertex);
+    const Aabb bounds = BoundsOf(vertices);
     constexpr float kStartDistance = 4;  // times the size of the models
     constexpr int kSteps = 8;
     camera.position = bounds.Centre() - camera.Forward() * glm::length(bounds.Size()) * kStartDistance;

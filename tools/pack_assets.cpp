@@ -148,25 +148,28 @@ private:
 
     // ---- meshes from shapes ----
 
-    // Replaces descriptions of shapes by meshes and colliders, in an object and in its children.
+    // Replaces descriptions of shapes by meshes and colliders, because the game only knows these. Does so in
+    // an object, in its children, and in the changes that it makes to an included layout.
     void ExpandShapes(const std::string& file, JsonNode& object) {
         const JsonNode* children = object.Find("children");
         if (children && children->kind != JsonNode::Kind::List)  // a single child needs no list
             object["children"] = JsonNode::MakeList({*children}, children->line);
         if (object.Find("MinimapPlane")) SetMinimapSize(object["MinimapPlane"]);
         if (object.Find("solid")) AddColliders(file, object);
-        if (const JsonNode* shapes = object.Find("shapes")) {
-            JsonNode mesh = PackMesh(file, *shapes, nullptr);
-            JsonNode& renderer = object["MeshRenderer"];
-            renderer["mesh"] = std::move(mesh);
-            SetDefaultMaterial(renderer);
-            object.Remove("shapes");
-        }
+        if (object.Find("shapes")) ReplaceShapesByMesh(file, object);
         if (object.Find("SkinnedRenderer")) ExpandFigure(file, object["SkinnedRenderer"]);
         if (object.Find("children"))
             for (JsonNode& child : object["children"].items) ExpandShapes(file, child);
         if (object.Find("change"))
             for (auto& [path, change] : object["change"].members) ExpandShapes(file, change);
+    }
+
+    void ReplaceShapesByMesh(const std::string& file, JsonNode& object) {
+        JsonNode mesh = PackMesh(file, *object.Find("shapes"), nullptr);
+        JsonNode& renderer = object["MeshRenderer"];
+        renderer["mesh"] = std::move(mesh);
+        SetDefaultMaterial(renderer);
+        object.Remove("shapes");
     }
 
     // Replaces the key "figure" of a SkinnedRenderer, which names a group of shapes, by a mesh for each bone.

@@ -253,12 +253,13 @@ void CheckKeys(ContentBuilder& builder, const Table& table, const std::vector<Ro
     std::vector<const Row*> duplicates;
     for (const Row& row : rows) {
         const JsonNode* key = row.value.Find(table.key);
-        if (!key)
-            builder.report.errors.push_back(
-                SourceError(row.file, row.value.line, "the row needs the column " + std::string(table.key))
-                    .what());
-        else if (!rowsByKey.emplace(key->text, &row).second)
-            duplicates.push_back(&row);
+        if (!key) {
+            const std::string message = "the row needs the column " + std::string(table.key);
+            builder.report.errors.push_back(SourceError(row.file, row.value.line, message).what());
+            continue;
+        }
+        const bool isNew = rowsByKey.emplace(key->text, &row).second;
+        if (!isNew) duplicates.push_back(&row);
     }
     for (const Row* row : duplicates) {  // after all keys are known, so that the suggested ones are free
         const JsonNode& key = *row->value.Find(table.key);
@@ -596,7 +597,8 @@ private:
         return {position.at(0), position.at(1), position.at(2)};
     }
 
-    // Returns the first start point, or null if the map has none.
+    // Adds the points where players start, for each team and mode. Returns the first one, from which other
+    // functions search for what players can reach, or null if the map has none.
     std::optional<glm::vec3> AddStartPoints(int map, const std::string& file, const JsonNode& layout) {
         std::optional<glm::vec3> first;
         const JsonNode* world = FindWithComponent(layout, "QivWorld");

@@ -315,7 +315,8 @@ private:
         return vowel;
     }
 
-    // Returns the next sample of the bare wave, without filters and volume.
+    // Returns the next sample of the bare wave, without filters and volume. The phase is the position within
+    // an oscillation, from 0 to 1.
     float NextWaveSample() {
         const float phaseStep = std::min(currentHertz_ * kSampleDuration, 0.45f);
         phase_ = FractionalPart(phase_ + phaseStep);
@@ -340,7 +341,13 @@ private:
             case Layer::Wave::Sine:
                 break;
         }
-        float phaseOffset = 0;
+        return NextSineSample(phaseStep);
+    }
+
+    // Returns a sample of a sine wave. With frequency modulation, a second, unheard wave moves the phase back
+    // and forth, which adds overtones like those of a bell.
+    float NextSineSample(float phaseStep) {
+        float phaseOffset = 0;  // radians
         if (layer_.fm > 0) {
             modulatorPhase_ = FractionalPart(modulatorPhase_ + phaseStep * layer_.fmRatio);
             phaseOffset = modulation_ * SineOfPhase(modulatorPhase_);
@@ -443,30 +450,38 @@ float NoteLength(const Layer& layer, const Note& note) {
     return layer.after ? 0 : note.seconds;  // a layer that begins after the note has no note to hold
 }
 
-// Plays a note with all repetitions and copies of a layer. Several copies sound like several instruments:
-// they are slightly out of tune, and spread from left to right.
+// Plays a note with all copies of a layer at once. Several copies sound like several instruments: they are
+// slightly out of tune, and spread from left to right.
+void AddCopies(const Layer& layer, const Note& note, RandomNumbers& random, StereoBuffer& mix) {
+    const int copies = std::clamp(layer.copies, 1, 9);
+    for (int copy = 0; copy < copies; ++copy) {
+        const float side =  // from -1 for the first copy to 1 for the last
+            copies > 1 ? 2 * static_cast<float>(copy) / static_cast<float>(copies - 1) - 1 : 0;
+        constexpr float kSpread = 0.6f;
+        const float pan = std::clamp(layer.pan + side * kSpread, -1.0f, 1.0f);  // -1: left, 1: right
+        // Together, the copies are as loud as a single one.
+        const float volume = note.volume / std::sqrt(static_cast<float>(copies));
+        const float hertz = note.hertz * SemitonesToRatio(layer.detune / 2 * side);
+        AddVoice(Voice(layer, hertz, note.seconds, random), note.start, volume * std::min(1 - pan, 1.0f),
+                 volume * std::min(1 + pan, 1.0f), mix);
+    }
+}
+
+// Plays a note with one layer of an instrument, and repeats it as often as the layer says. Each repetition
+// differs a little at random, so that it sounds natural.
 void AddLayer(const Layer& source, const Note& note, RandomNumbers& random, StereoBuffer& mix) {
     const Layer layer = ClampValues(source);
-    const auto variation = [&] { return 1 + random.Between(-layer.vary, layer.vary); };
-    const int repetitions = std::clamp(layer.times, 1, 200), copies = std::clamp(layer.copies, 1, 9);
-    const float seconds = NoteLength(layer, note);
+    const auto variation = [&] { return 1 + random.Between(-layer.vary, layer.vary); };  // a factor
+    const int repetitions = std::clamp(layer.times, 1, 200);
     for (int repetition = 0; repetition < repetitions; ++repetition) {
         const float offset = layer.at * variation();
         const float gap = static_cast<float>(repetition) * layer.gap * variation();
-        const float start = note.start + (layer.after ? note.seconds : 0) + offset + gap;
-        const float hertz = (layer.from > 0 ? layer.from : note.hertz * layer.ratio) * variation();
-        const float volume = note.volume * layer.volume * variation();
-        for (int copy = 0; copy < copies; ++copy) {
-            const float side =  // from -1 for the first copy to 1 for the last
-                copies > 1 ? 2 * static_cast<float>(copy) / static_cast<float>(copies - 1) - 1 : 0;
-            constexpr float kSpread = 0.6f;
-            const float pan = std::clamp(layer.pan + side * kSpread, -1.0f, 1.0f);  // -1: left, 1: right
-            // Together, the copies are as loud as a single one.
-            const float copyVolume = volume / std::sqrt(static_cast<float>(copies));
-            const float copyHertz = hertz * SemitonesToRatio(layer.detune / 2 * side);
-            AddVoice(Voice(layer, copyHertz, seconds, random), start, copyVolume * std::min(1 - pan, 1.0f),
-                     copyVolume * std::min(1 + pan, 1.0f), mix);
-        }
+        Note played;
+        played.start = note.start + (layer.after ? note.seconds : 0) + offset + gap;
+        played.hertz = (layer.from > 0 ? layer.from : note.hertz * layer.ratio) * variation();
+        played.seconds = NoteLength(layer, note);
+        played.volume = note.volume * layer.volume * variation();
+        AddCopies(layer, played, random, mix);
     }
 }
 
@@ -516,11 +531,13 @@ void AddSpeech(const Part& part, std::vector<Layer> layers, float start, RandomN
         AddLayer(layer, {.start = start, .seconds = seconds, .volume = part.volume}, random, mix);
 }
 
-// Plays notes like "C4+E4" at once. Vowels after a colon replace those of layers that sing.
+// Plays notes like "C4+E4" at once. "-" is a rest. In a note like "C4:ao", the vowels after the colon replace
+// those of layers that sing.
 void AddChord(std::string_view chord, const Instrument& instrument, Note note, RandomNumbers& random,
               StereoBuffer& mix) {
     for (const std::string_view text : Split(chord, '+')) {
-        if (text == "-") continue;
+        const bool isRest = text == "-";
+        if (isRest) continue;
         const auto colon = std::min(text.find(':'), text.size());
         const std::string_view vowels = text.substr(std::min(colon + 1, text.size()));
         for (Layer layer : instrument.layers) {
