@@ -131,8 +131,10 @@ public:
     // What a player owns after so many evenings who has bought nothing.
     Income SavingsAfter(int evenings) const {
         const double hours = evenings * kEveningHours;
+        constexpr int kGoldCounter = 1, kCashCounter = 2;
         const auto starterCounts = host::Accounts::StarterCounts();
-        Income savings{.gold = double(starterCounts[1]), .cash = double(starterCounts[2])};
+        Income savings{.gold = double(starterCounts[kGoldCounter]),
+                       .cash = double(starterCounts[kCashCounter])};
         savings += EveningIncome() * evenings;
         for (const auto& level : tables.levels.Infos.Info)
             if (level.Level > 1 && HoursUntil(level) <= hours) savings.gold += host::LevelUpGold(level.Level);

@@ -83,8 +83,9 @@ public:
             for (const auto& bot : bots_) {
                 bot->Update(kFrameTime);
                 BotRecord& record = records_[bot->playerIndex];
-                const bool hasJustDied = bot->IsDead && record.lastDead < now - 1.5 * kFrameTime;
-                if (hasJustDied) AddDeath(*bot, now, result);
+                // The last frame is one frame time ago. The half more is for rounding errors.
+                const bool wasAliveBefore = record.lastDead < now - 1.5 * kFrameTime;
+                if (bot->IsDead && wasAliveBefore) AddDeath(*bot, now, result);
                 if (bot->IsDead) record.lastDead = now;
                 CheckStuck(*bot, now, result);
             }
@@ -160,6 +161,7 @@ private:
         const auto bot = Ref(dynamic_cast<AIBotGame3rdPlayer*>(mode_->Get3rdPlayer(index).Get()));
         bot->Init(key, index, team, 0, key, nullptr);
         bot->CreateGvViewer();
+        // With a newcomer, the levels of all bots are given. A bot gets its level when its model is created.
         if (const char* const othersLevel = NewcomerLevel()) {
             const int level = index == kNewcomer ? kNewcomerLevel : std::atoi(othersLevel);
             Define::QivClient()->botlevel = static_cast<eAIBotLevel>(level);

@@ -47,11 +47,15 @@ struct LoadTest : Object {
     long received = 0, lost = 0, outOfOrder = 0;
     std::vector<float> delays;  // in seconds, one for each received message
 
+    // Runs frames, in which messages arrive, until the condition is met.
     template <class Condition>
     void WaitUntil(Condition condition) {
         constexpr double kTimeout = 60;  // seconds
-        for (const double end = Now() + kTimeout; !condition(); world.RunFrame(Now()))
+        const double end = Now() + kTimeout;
+        while (!condition()) {
             if (Now() > end) throw std::runtime_error("the servers don't respond");
+            world.RunFrame(Now());
+        }
     }
 };
 
@@ -189,7 +193,7 @@ void FillRooms(const Clients& clients) {
         if (isFirstInRoom) {
             const auto newRoom =
                 client.Request<LobbyProtocol::ANS_MAKE_ROOM>(client.game, LobbyProtocol::REQ_MAKE_ROOM());
-            roomNumber = newRoom.RI.RN;  // in the room's info
+            roomNumber = newRoom.RI.RN;  // RI: the new room; RN: its number
             continue;
         }
         LobbyProtocol::REQ_JOIN_ROOM join;
@@ -224,9 +228,12 @@ void MoveClients(LoadTest& test, const Clients& clients, double seconds, pid_t p
     const double start = Now();
     const double interval = kMoveInterval / static_cast<double>(clients.size());
     double nextPrint = start + kPrintInterval;
-    for (long move = 0; Now() < start + seconds;) {
-        for (; start + static_cast<double>(move) * interval <= Now(); ++move)  // all that are due by now
-            clients[static_cast<std::size_t>(move) % clients.size()]->SendMove();
+    long sentMoves = 0;  // of all clients, which take turns
+    while (Now() < start + seconds) {
+        while (start + static_cast<double>(sentMoves) * interval <= Now()) {  // the next one is due
+            clients[static_cast<std::size_t>(sentMoves) % clients.size()]->SendMove();
+            ++sentMoves;
+        }
         test.world.RunFrame(Now());  // receives the positions of the others
         if (Now() < nextPrint) continue;
         nextPrint += kPrintInterval;
@@ -234,11 +241,12 @@ void MoveClients(LoadTest& test, const Clients& clients, double seconds, pid_t p
     }
 }
 
-// Everybody in a room receives each position of all others.
+// Returns how many positions would have arrived if none had been lost. Everybody in a room receives each
+// position of all others.
 long CountExpectedMoves(const Clients& clients) {
     long expected = 0;
     for (std::size_t i = 0; i < clients.size(); ++i) {
-        const std::size_t firstInRoom = i / kRoomSize * kRoomSize;
+        const std::size_t firstInRoom = i / kRoomSize * kRoomSize;  // i, rounded down
         const std::size_t playersInRoom = std::min<std::size_t>(clients.size() - firstInRoom, kRoomSize);
         expected += static_cast<long>(clients[i]->sentMoves) * static_cast<long>(playersInRoom - 1);
     }

@@ -233,17 +233,21 @@ private:
         return ground;
     }
 
-    // Checks that players can walk to everything that matters, and measures how long both teams run to the
-    // bomb sites.
-    void MeasureRoutes() {
-        if (map_->StartPointTeamA.empty()) return;
-        home_ = FindGround(*map_->StartPointTeamA.front());
+    // Checks that players can walk to all spawn points, weapons and waypoints of bots.
+    void CheckImportantPositions() {
         for (const auto* spawns : {&map_->StartPointTeamA, &map_->StartPointTeamB, &map_->DMStartPos,
                                    &map_->AttackStartPos, &map_->DefenceStartPos})
             for (const auto& spawn : *spawns) CheckReachable(*spawn);
         for (const auto& waypoint : world_.FindAll<StrategicPoint>()) CheckReachable(waypoint->Owner());
         if (const auto weapons = world_.Find<WeaponSpawns>())
             for (const auto& weapon : weapons->Owner().Children()) CheckReachable(*weapon);
+    }
+
+    // Measures how long both teams run to the bomb sites. Reports what players can't walk to.
+    void MeasureRoutes() {
+        if (map_->StartPointTeamA.empty()) return;
+        home_ = FindGround(*map_->StartPointTeamA.front());  // IsReachable() starts there
+        CheckImportantPositions();
         for (const char* siteName : {"BombSite1", "BombSite2"}) {
             const auto site = world_.Find(siteName);
             const auto ground = site ? CheckReachable(*site) : std::nullopt;

@@ -326,14 +326,18 @@ private:
             const auto respawn = FromJson<SYNC_RESPAWN>(text);
             if (respawn.charIndex == index) Spawn(index, respawn.vPos, respawn.superModeTime);
         } else if (name == "SYNC_STAGE_GET_ITEM") {
-            constexpr int kHealthEffect = 1, kAmmoEffect = 13;
-            const auto taken = FromJson<SYNC_STAGE_GET_ITEM>(text);
-            const int box = taken.UID, takingPlayer = taken.CI, effect = taken.FT;
-            pickups_.erase(box);
-            if (takingPlayer != index) return;
-            if (effect == kHealthEffect) player.health = taken.TV;  // the health after healing
-            if (effect == kAmmoEffect) GiveWeapon(index);
+            OnBoxTaken(index, FromJson<SYNC_STAGE_GET_ITEM>(text));
         }
+    }
+
+    // Removes a box that somebody has taken. If it was this player, its medicine or ammunition takes effect.
+    void OnBoxTaken(int index, const SYNC_STAGE_GET_ITEM& taken) {
+        constexpr int kHealthEffect = 1, kAmmoEffect = 13;
+        const int box = taken.UID, takingPlayer = taken.CI, effect = taken.FT, newHealth = taken.TV;
+        pickups_.erase(box);
+        if (takingPlayer != index) return;
+        if (effect == kHealthEffect) players_[index]->health = newHealth;
+        if (effect == kAmmoEffect) GiveWeapon(index);
     }
 
     // Follows the course of the raid: stages, boxes and the end.
@@ -350,10 +354,11 @@ private:
             const int nextStage = FromJson<SYNC_STAGE_END>(text).NextStageID;
             if (nextStage != 0) ChangeStage(nextStage);
         } else if (name == "SYNC_ITEM_RESPAWN") {
-            AddBox(FromJson<SYNC_ITEM_RESPAWN>(text).UID);
+            AddBox(FromJson<SYNC_ITEM_RESPAWN>(text).UID);  // the box's number
         } else if (name == "SYNC_GAME_END") {
             isOver_ = true;
-            isWon_ = FromJson<SYNC_GAME_END>(text).winTeam == 0;
+            constexpr int kPlayersTeam = 0;
+            isWon_ = FromJson<SYNC_GAME_END>(text).winTeam == kPlayersTeam;
         }
     }
 
@@ -363,8 +368,10 @@ private:
         if (name == "SYNC_MONSTER_VELOCITY_ROTATION") {
             const auto move = FromJson<SYNC_MONSTER_VELOCITY_ROTATION>(text);
             constexpr float kDelay = 0.3f;  // seconds until the monster starts, as in the game
-            Monsters().AddSyncInfo(std::make_shared<PVE::SyncMove>(move.UID, Monsters()._gameFrame + kDelay,
-                                                                   move.vFromPos, move.vToPos));
+            const int monster = move.UID;
+            const float startTime = Monsters()._gameFrame + kDelay;
+            Monsters().AddSyncInfo(
+                std::make_shared<PVE::SyncMove>(monster, startTime, move.vFromPos, move.vToPos));
         } else if (name == "SYNC_MONSTER_DAMAGE") {
             HurtMonster(FromJson<SYNC_MONSTER_DAMAGE>(text));
         } else if (name == "SYNC_MONSTER_DIE") {
@@ -374,7 +381,7 @@ private:
 
     static void HurtMonster(const SYNC_MONSTER_DAMAGE& hit) {
         const int attacker = hit.AI, damage = hit.MD, remainingHealth = hit.MH;
-        const Monster monster = Monsters().GetLiveNpc(hit.UID);
+        const Monster monster = Monsters().GetLiveNpc(hit.UID);  // the monster's number
         auto* const zombie = dynamic_cast<PVE::NormalZombieSyncObject*>(monster.Get());
         if (!zombie) return;
         zombie->Hit(attacker, damage, {});
@@ -383,7 +390,7 @@ private:
 
     // Some monsters drop a box when they die, which players can take for a while.
     void KillMonster(const SYNC_MONSTER_DIE& death) {
-        const Monster monster = Monsters().GetLiveNpc(death.UID);
+        const Monster monster = Monsters().GetLiveNpc(death.UID);  // the monster's number
         auto* const zombie = dynamic_cast<PVE::NormalZombieSyncObject*>(monster.Get());
         if (!zombie) return;
         constexpr double kDropLifetime = 15;  // seconds
@@ -405,7 +412,7 @@ private:
         }
         PVE::PVEMode::_ansSYNC_STAGE_LIST_INFO().hostIndex = kMonsterClient;
         Monsters().Init();
-        Monsters().Setup(stage, stages_.SI, models);
+        Monsters().Setup(stage, stages_.SI, models);  // SI: all stages of the raid
         EnterStage(true);
     }
 
@@ -430,7 +437,7 @@ private:
         constexpr double kProtection = 3;  // seconds
         ++stage_;
         pickups_.clear();
-        const auto& firstBoxes = Monsters().playingStageInfo()->sbil;
+        const auto& firstBoxes = Monsters().playingStageInfo()->sbil;  // those that are there from the start
         for (const int box : firstBoxes) AddBox(box);
         if (!isFirst && !IsBossStage()) return;
         for (int i = 0; i < std::ssize(players_); ++i) {
@@ -449,24 +456,30 @@ private:
 
     // ---- boxes and drops ----
 
-    bool IsMedicine(int pickup) const {
+    // Returns whether the box with this number contains medicine.
+    bool IsMedicine(int boxNumber) const {
         constexpr int kMedicineItem = 1210000001;
-        for (const auto& stage : stages_.SI)
-            for (const auto& box : stage.bil)
-                if (box.UID == pickup) return box.ID == kMedicineItem;
+        for (const auto& stage : stages_.SI)     // the raid's stages
+            for (const auto& box : stage.bil) {  // the stage's boxes
+                const int number = box.UID, item = box.ID;
+                if (number == boxNumber) return item == kMedicineItem;
+            }
         return false;
     }
 
     // Adds a box of the present stage to what players can take. It lies at its spawn point, and stays until
     // somebody takes it. Boxes with other items than medicine and ammunition are left out.
-    void AddBox(int uid) {
+    void AddBox(int boxNumber) {
         constexpr int kFirstPickupItem = 1210000000;
         constexpr double kNever = 1e9;
-        for (const auto& box : Monsters().playingStageInfo()->bil) {
-            if (box.UID != uid || box.ID <= kFirstPickupItem) continue;
+        for (const auto& box : Monsters().playingStageInfo()->bil) {  // the stage's boxes
+            const int number = box.UID, item = box.ID, spawnPoint = box.SP;
+            if (number != boxNumber || item <= kFirstPickupItem) continue;
             for (const auto& point : Monsters().playingStageData()->_spawnPointDataList)
-                if (point._index == box.SP)  // the box's spawn point
-                    pickups_[uid] = {{point._pos.x, point._pos.y, point._pos.z}, kNever, IsMedicine(uid)};
+                if (point._index == spawnPoint)
+                    pickups_[boxNumber] = {.position = {point._pos.x, point._pos.y, point._pos.z},
+                                           .expiry = kNever,
+                                           .isMedicine = IsMedicine(boxNumber)};
         }
     }
 
@@ -503,7 +516,7 @@ private:
     // Gives the player the first weapon of the bag with all its ammunition.
     void GiveWeapon(int index) {
         Player& player = *players_[index];
-        for (const auto& user : stages_.ul) {
+        for (const auto& user : stages_.ul) {  // all players
             const int userIndex = user.CI;
             if (userIndex != index || user.equipWeaponInfos.empty()) continue;
             const auto& weapon = user.equipWeaponInfos.front();

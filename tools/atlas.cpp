@@ -25,8 +25,8 @@ struct AtlasImage {
 
 enum class Winding { Clockwise, Anticlockwise };
 
-// Returns the SVG path of a rectangle with round corners. An anticlockwise rectangle cuts a hole into a
-// clockwise one around it.
+// Returns the SVG path of a rectangle with round corners. In the path, "h" and "v" draw the four sides, and
+// "a" the arcs between them. An anticlockwise rectangle cuts a hole into a clockwise one around it.
 std::string RoundedRectangle(float x, float y, float width, float height, float radius,
                              Winding winding = Winding::Clockwise) {
     const float straightWidth = width - 2 * radius, straightHeight = height - 2 * radius;
@@ -38,48 +38,90 @@ std::string RoundedRectangle(float x, float y, float width, float height, float 
     return Format(path, x + radius, y, radius, straightWidth, straightHeight);
 }
 
-// Draws a plate with round corners, as buttons and panels have it, or only a part of it: its outline, its lip
-// (a darker lower edge) or what lies outside its corners. Layouts stretch the plate between its borders, so
-// it is only a little larger than its corners.
-void DrawPlate(const JsonNode& source, AtlasImage& image) {
-    const auto number = [&](const char* key) { return static_cast<float>(source.Number(key)); };
-    constexpr float kStretchedLength = 8;   // units between two corners
-    const float radius = number("radius");  // of the corners
-    const float ring = number("ring");      // width of the outline; 0 for a filled plate
-    const float lip = number("lip");        // height of the darker lower edge; below 0, of a light upper edge
-    const float size = radius * 2 + kStretchedLength;
-    const float faceTop = std::max(-lip, 0.0f), faceHeight = size - std::abs(lip);  // the face has no lip
-    const std::string plate = RoundedRectangle(0, 0, size, size, radius);
-    VectorCanvas canvas(glm::ivec2(static_cast<int>(size)), kPixelsPerUnit);
-    if (source.Find("outside")) {  // only what the round corners leave free
-        const std::string hole = RoundedRectangle(0, 0, size, size, radius, Winding::Anticlockwise);
-        canvas.Draw(RoundedRectangle(0, 0, size, size, 0) + hole, kWhite);
-    } else if (ring > 0) {  // only the outline
-        const float innerSize = size - 2 * ring, innerRadius = std::max(radius - ring, 0.0f);
-        const std::string hole =
-            RoundedRectangle(ring, ring, innerSize, innerSize, innerRadius, Winding::Anticlockwise);
-        canvas.Draw(plate + hole, kWhite);
-    } else if (source.Find("mark")) {  // only the lip
-        const std::string face =
-            RoundedRectangle(0, faceTop, size, faceHeight, radius, Winding::Anticlockwise);
-        canvas.Draw(plate + face, kWhite);
-    } else {
-        if (lip > 0)
-            canvas.Draw(RoundedRectangle(0, size - 2 * radius, size, 2 * radius, radius), kLipColour);
-        canvas.Draw(RoundedRectangle(0, faceTop, size, faceHeight, radius), kWhite);
+// A plate with round corners, as buttons and panels have it. Layouts stretch it between its corners, so it is
+// drawn only a little larger than these. Lengths are in units.
+struct Plate {
+    float cornerRadius;
+    // A button has a darker strip along its lower edge, its lip, which makes it look thick. Below 0, the
+    // strip is along the upper edge, where it looks like a reflection of light.
+    float lipHeight;
+
+    float Size() const {
+        constexpr float kStretchedLength = 8;  // between two corners
+        return cornerRadius * 2 + kStretchedLength;
     }
-    image.texture = canvas.ToTexture();
-    const int edge = static_cast<int>(radius), bottom = static_cast<int>(radius + std::max(lip, 0.0f));
-    image.border = {edge, edge, edge, bottom};
+
+    // Returns the path of the whole plate.
+    std::string Path(Winding winding = Winding::Clockwise) const {
+        return RoundedRectangle(0, 0, Size(), Size(), cornerRadius, winding);
+    }
+
+    // Returns the path of the plate's face, which is the part without the lip.
+    std::string FacePath(Winding winding = Winding::Clockwise) const {
+        const float top = std::max(-lipHeight, 0.0f), height = Size() - std::abs(lipHeight);
+        return RoundedRectangle(0, top, Size(), height, cornerRadius, winding);
+    }
+};
+
+// Fills what lies between a plate's round corners and a square around it. Layouts lay it over a picture, so
+// that the picture seems to have round corners.
+void DrawCornerCover(const Plate& plate, VectorCanvas& canvas) {
+    const std::string square = RoundedRectangle(0, 0, plate.Size(), plate.Size(), 0);
+    canvas.Draw(square + plate.Path(Winding::Anticlockwise), kWhite);
 }
 
-// Draws a white icon. The text holds the path of its filled area, "~", and the path of its lines.
+void DrawPlateOutline(const Plate& plate, float lineWidth, VectorCanvas& canvas) {
+    const float innerSize = plate.Size() - 2 * lineWidth;
+    const float innerRadius = std::max(plate.cornerRadius - lineWidth, 0.0f);
+    const std::string hole =
+        RoundedRectangle(lineWidth, lineWidth, innerSize, innerSize, innerRadius, Winding::Anticlockwise);
+    canvas.Draw(plate.Path() + hole, kWhite);
+}
+
+// Draws the plate's white face over its darker lip.
+void DrawFilledPlate(const Plate& plate, VectorCanvas& canvas) {
+    const float cornersHeight = 2 * plate.cornerRadius;  // of an upper and a lower corner
+    if (plate.lipHeight > 0)
+        canvas.Draw(RoundedRectangle(0, plate.Size() - cornersHeight, plate.Size(), cornersHeight,
+                                     plate.cornerRadius),
+                    kLipColour);
+    canvas.Draw(plate.FacePath(), kWhite);
+}
+
+// Draws a plate, or only the part of it that the description asks for. tools/atlas.h explains the keys.
+void DrawPlate(const JsonNode& source, AtlasImage& image) {
+    const auto number = [&](const char* key) { return static_cast<float>(source.Number(key)); };
+    const Plate plate{.cornerRadius = number("radius"), .lipHeight = number("lip")};
+    const float outlineWidth = number("ring");
+    const bool isCornerCover = source.Find("outside"), isOnlyLip = source.Find("mark");
+
+    VectorCanvas canvas(glm::ivec2(static_cast<int>(plate.Size())), kPixelsPerUnit);
+    if (isCornerCover)
+        DrawCornerCover(plate, canvas);
+    else if (outlineWidth > 0)
+        DrawPlateOutline(plate, outlineWidth, canvas);
+    else if (isOnlyLip)
+        canvas.Draw(plate.Path() + plate.FacePath(Winding::Anticlockwise), kWhite);
+    else
+        DrawFilledPlate(plate, canvas);
+    image.texture = canvas.ToTexture();
+
+    // Layouts must not stretch the corners and the lip.
+    const int edge = static_cast<int>(plate.cornerRadius);
+    const int lowerEdge = static_cast<int>(plate.cornerRadius + std::max(plate.lipHeight, 0.0f));
+    image.border = {edge, edge, edge, lowerEdge};
+}
+
+// Draws a white icon, which layouts tint. The text holds the SVG path of the area to fill, "~", and the path
+// of the lines. Either of them may be missing.
 std::shared_ptr<Texture> DrawIcon(const std::string& text) {
-    constexpr float kLineWidth = 4;
-    VectorCanvas canvas({32, 32}, kPixelsPerUnit);
+    constexpr int kIconSize = 32;  // units
+    constexpr float kLineWidth = 4, kFilled = 0;
+    VectorCanvas canvas({kIconSize, kIconSize}, kPixelsPerUnit);
     const std::size_t separator = std::min(text.find('~'), text.size());
-    if (separator > 0) canvas.Draw(text.substr(0, separator), kWhite, 0, true);
-    if (separator + 1 < text.size()) canvas.Draw(text.substr(separator + 1), kWhite, kLineWidth);
+    const bool hasArea = separator > 0, hasLines = separator + 1 < text.size();
+    if (hasArea) canvas.Draw(text.substr(0, separator), kWhite, kFilled, true);
+    if (hasLines) canvas.Draw(text.substr(separator + 1), kWhite, kLineWidth);
     return canvas.ToTexture();
 }
 
@@ -89,22 +131,26 @@ Colour ReadColour(const std::string& text) {
     return *colour;
 }
 
-// Draws an image from SVG paths, each with its own colours.
+// Draws an image from SVG paths. Each path can be filled with one colour, and its line drawn in another one.
 std::shared_ptr<Texture> DrawPaths(const JsonNode& source) {
     const JsonNode *size = source.Find("size"), *paths = source.Find("paths");
     if (!size || size->Numbers().size() != 2 || !paths)
         throw std::runtime_error("an image needs \"size\": [width, height] and \"paths\"");
     VectorCanvas canvas({size->Numbers()[0], size->Numbers()[1]}, kPixelsPerUnit);
     for (const JsonNode& path : paths->items) {
-        const std::string fill = path.Text("fill"), line = path.Text("line"), commands = path.Text("d");
-        if (!fill.empty()) canvas.Draw(commands, ReadColour(fill), 0, true);
-        if (!line.empty())
-            canvas.Draw(commands, ReadColour(line), static_cast<float>(path.Number("width", 4)));
+        constexpr float kDefaultLineWidth = 4, kFilled = 0;
+        const std::string fillColour = path.Text("fill"), lineColour = path.Text("line");
+        const std::string commands = path.Text("d");  // of the SVG path, like "M20 5 9 16"
+        if (!fillColour.empty()) canvas.Draw(commands, ReadColour(fillColour), kFilled, true);
+        if (!lineColour.empty())
+            canvas.Draw(commands, ReadColour(lineColour),
+                        static_cast<float>(path.Number("width", kDefaultLineWidth)));
     }
     return canvas.ToTexture();
 }
 
-void Draw(const JsonNode& source, AtlasImage& image) {
+// Draws an image from its description, which is a text for an icon, and an object for everything else.
+void DrawImage(const JsonNode& source, AtlasImage& image) {
     if (source.kind == JsonNode::Kind::Text)
         image.texture = DrawIcon(source.text);
     else if (source.Find("radius"))
@@ -113,7 +159,8 @@ void Draw(const JsonNode& source, AtlasImage& image) {
         image.texture = DrawPaths(source);
 }
 
-// Draws the images of all files. An image can be a copy of another one in the same file.
+// Draws the images of all files. An image can be a copy of another one in the same file, whose name it gives
+// under the key "as".
 std::vector<AtlasImage> DrawAll(const std::vector<AtlasSource>& sources) {
     std::vector<AtlasImage> images;
     for (const AtlasSource& source : sources)
@@ -123,9 +170,9 @@ std::vector<AtlasImage> DrawAll(const std::vector<AtlasSource>& sources) {
                                   "there is already an image called " + name + ": choose another name");
             try {
                 const std::string original = description.Text("as");
-                const JsonNode* drawn = original.empty() ? &description : source.images.Find(original);
-                if (!drawn) throw std::runtime_error("this file has no image called " + original);
-                Draw(*drawn, images.emplace_back(AtlasImage{.name = name}));
+                const JsonNode* toDraw = original.empty() ? &description : source.images.Find(original);
+                if (!toDraw) throw std::runtime_error("this file has no image called " + original);
+                DrawImage(*toDraw, images.emplace_back(AtlasImage{.name = name}));
             } catch (const std::exception& error) {
                 throw SourceError(source.file, description.line, name + ": " + error.what());
             }
@@ -133,7 +180,8 @@ std::vector<AtlasImage> DrawAll(const std::vector<AtlasSource>& sources) {
     return images;
 }
 
-// Places the images in rows from the top, the highest first, and returns the height that they need.
+// Places the images in rows from the top, and returns the height that they need. The highest images come
+// first, so that those in a row are about equally high and little space is lost.
 int ArrangeInRows(std::vector<AtlasImage>& images) {
     std::ranges::sort(images, [](const AtlasImage& a, const AtlasImage& b) {
         const int heightA = a.texture->Size().y, heightB = b.texture->Size().y;
@@ -143,7 +191,8 @@ int ArrangeInRows(std::vector<AtlasImage>& images) {
     int rowHeight = 0;
     for (AtlasImage& image : images) {
         const glm::ivec2 size = image.texture->Size();
-        if (next.x + size.x > kAtlasWidth) {
+        const bool fitsIntoRow = next.x + size.x <= kAtlasWidth;
+        if (!fitsIntoRow) {
             next = {0, next.y + rowHeight + kGap};
             rowHeight = 0;
         }
@@ -175,7 +224,7 @@ std::string WriteLayout(const std::string& name, const std::vector<AtlasImage>& 
 
 std::shared_ptr<Texture> DrawVectorImage(const JsonNode& image) {
     AtlasImage drawn;
-    Draw(image, drawn);
+    DrawImage(image, drawn);
     return drawn.texture;
 }
 

@@ -72,14 +72,19 @@ std::vector<ContentBuilder::SourceFile> ContentBuilder::Files(const std::string&
     for (const auto& entry : fs::recursive_directory_iterator(content / folder, ignored))
         if (entry.is_regular_file() && entry.path().extension() == extension) {
             const std::string name = entry.path().lexically_relative(content);
-            files.push_back({name, name, entry.path().stem(), entry.path()});
+            files.push_back(
+                {.name = name, .virtualPath = name, .stem = entry.path().stem(), .path = entry.path()});
         }
     std::ranges::sort(files, {}, &SourceFile::name);
 
     std::vector<SourceFile> generated;
     for (const auto& [file, virtualPath, root] : weaponSources_)
         if (virtualPath.starts_with(folder + "/") && virtualPath.ends_with(extension))
-            generated.push_back({file, virtualPath, fs::path(virtualPath).stem(), {}, &root});
+            generated.push_back({.name = file,
+                                 .virtualPath = virtualPath,
+                                 .stem = fs::path(virtualPath).stem(),
+                                 .path = {},
+                                 .generated = &root});
     files.insert(files.begin(), generated.begin(), generated.end());
     return files;
 }
@@ -133,8 +138,8 @@ std::string ContentBuilder::BuildCached(const std::string& recipe, const std::fu
 
 // ---- assets ----
 
-// Adds an asset to a bundle. Clients find listed assets by their name alone, so it has to be unique. Assets
-// that aren't listed may be in several bundles, but only once in each.
+// Adds an asset to a bundle. Throws if its name is taken. Clients find listed assets by their name alone, so
+// it has to be unique. Assets that aren't listed may be in several bundles, but only once in each.
 void ContentBuilder::Add(const std::string& bundle, PackedAsset asset) {
     const auto [existing, isNew] = bundleOfAsset_.emplace(ToLower(asset.asset.name), bundle);
     const bool mayExistTwice = !asset.isListed && existing->second != bundle;
@@ -162,7 +167,7 @@ std::vector<ContentBuilder::PackedAsset> ContentBuilder::WithDependencies(std::s
         const auto asset = std::ranges::find(bundles_.at(bundle->second), name, [](const PackedAsset& other) {
             return ToLower(other.asset.name);
         });
-        names.insert(asset->texts.begin(), asset->texts.end());
+        names.insert(asset->texts.begin(), asset->texts.end());  // some of them are names of assets
         result.push_back(*asset);
     }
     return result;
@@ -229,13 +234,15 @@ void ContentBuilder::WriteBundles() {
 // Adds file and line to a message of the engine about a layout. Such a message begins with the layout's name
 // and the path of the wrong value, like "ui_core/shop/children/0/Label/fontSize: not a number".
 std::string ContentBuilder::AddLineNumber(const std::string& message) const {
-    const std::string path = message.substr(0, message.find(": ")) + "/";
+    const std::string path = message.substr(0, message.find(": ")) + "/";  // "ui_core/…/fontSize/"
     for (const SourceFile& file : Files("layouts", ".json")) {
         const std::string layout =
             fs::path(file.virtualPath).lexically_relative("layouts").replace_extension("").string() + "/";
         if (!path.starts_with(layout)) continue;
         const int line = FindLine(file.Read(), path.substr(layout.size()));
-        const std::size_t lastKey = path.rfind('/', path.size() - 2) + 1;
+        // With the line, the last key of the path is enough: "fontSize: not a number".
+        const std::size_t lastKey =
+            path.rfind('/', path.size() - 2) + 1;  // the path itself ends with a slash
         return SourceError(file.name, line, message.substr(lastKey)).what();
     }
     return message;

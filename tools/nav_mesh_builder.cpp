@@ -31,13 +31,15 @@ void AddSlice(const BoxCollider& box, float bottom, float top, Triangles& triang
                                          {2, 3, 7, 6}, {0, 2, 6, 4}, {1, 5, 7, 3}};
     const auto firstVertex = static_cast<std::uint32_t>(triangles.vertices.size());
     for (int corner = 0; corner < 8; ++corner) {
-        const float height = corner & 2 ? top : bottom;  // a fraction, which becomes -1 to 1 like the signs
-        const glm::vec3 signs(corner & 1 ? 1 : -1, 2 * height - 1, corner & 4 ? 1 : -1);
-        const glm::vec3 position = box.centre + box.size / 2.0f * signs;
+        // The corner's position in the box, from -1 to 1 on each axis.
+        const float height = corner & 2 ? top : bottom;  // from 0 to 1
+        const glm::vec3 relative(corner & 1 ? 1 : -1, 2 * height - 1, corner & 4 ? 1 : -1);
+        const glm::vec3 position = box.centre + box.size / 2.0f * relative;
         triangles.vertices.push_back(box.Owner().Global().FromLocal(position));
     }
+    constexpr int kTwoTriangles[] = {0, 2, 1, 0, 3, 2};  // indices in a side's list of corners
     for (const auto& side : kSides)
-        for (const int i : {0, 2, 1, 0, 3, 2})
+        for (const int i : kTwoTriangles)
             triangles.indices.push_back(firstVertex + static_cast<unsigned>(side[i]));
 }
 

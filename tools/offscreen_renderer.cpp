@@ -57,8 +57,16 @@ ProjectedBounds ProjectVertices(const std::vector<glm::vec3>& vertices, const Po
     return bounds;
 }
 
+Aabb BoundsOf(const std::vector<glm::vec3>& vertices) {
+    Aabb bounds{vertices[0], vertices[0]};
+    for (const glm::vec3& vertex : vertices) bounds.Include(vertex);
+    return bounds;
+}
+
 // Returns a pose for the camera from which all vertices fit into the image, so that photos of large and small
-// models look alike. The camera starts far away, and each step brings it closer to the right position.
+// models look alike. The camera starts far away. Each step moves it sideways, to bring the models to the
+// image's centre, and forwards, until they fill the image. As both change the perspective, it takes several
+// steps.
 Pose FitIntoView(const PhotoSettings& settings, const glm::quat& rotation,
                  const std::vector<glm::vec3>& vertices) {
     // The largest distance from the image's centre, for a vertex one unit in front of the camera.
@@ -67,8 +75,7 @@ Pose FitIntoView(const PhotoSettings& settings, const glm::quat& rotation,
     Pose camera;
     camera.rotation = rotation;
     if (vertices.empty()) return camera;
-    Aabb bounds{vertices[0], vertices[0]};
-    for (const glm::vec3& vertex : vertices) bounds.Include(vertex);
+    const Aabb bounds = BoundsOf(vertices);
     constexpr float kStartDistance = 4;  // times the size of the models
     constexpr int kSteps = 8;
     camera.position = bounds.Centre() - camera.Forward() * glm::length(bounds.Size()) * kStartDistance;
@@ -154,6 +161,24 @@ double RunAnimations(World& world, double seconds) {
     return time;
 }
 
+// Returns the pose that the settings ask for, or one from which the camera sees the whole scene.
+Pose ChooseCameraPose(const PhotoSettings& settings, SceneObject& scene) {
+    const glm::quat rotation = FromEuler({settings.cameraAngles, 0});
+    if (settings.cameraPosition) return Pose{*settings.cameraPosition, rotation, glm::vec3(1)};
+    return FitIntoView(settings, rotation, FindVisibleVertices(scene));
+}
+
+Ref<Camera> AddPhotoCamera(const PhotoSettings& settings, const Pose& pose) {
+    const auto camera = Create("camera")->Add<Camera>();
+    camera->Owner().SetLocal(pose);
+    camera->fieldOfView = settings.fieldOfView;
+    camera->background = {0, 0, 0, 0};  // transparent
+    camera->farPlane = 2000;            // units, so that whole maps can be photographed
+    return camera;
+}
+
+// Adds a light that shines from behind the camera, from above and from one side, so that all models are lit
+// alike in their photos.
 void AddSun(const glm::quat& cameraRotation) {
     const auto sun = Create("sun");
     sun->SetLocalRotation(cameraRotation * FromEuler({38, 32, 0}));
@@ -207,10 +232,7 @@ std::shared_ptr<Texture> OffscreenRenderer::Render(const PhotoSettings& settings
     const double time = RunAnimations(world, settings.animationSeconds);
     if (!errors.empty()) throw std::runtime_error(errors);
 
-    const glm::quat rotation = FromEuler({settings.cameraAngles, 0});
-    const Pose pose = settings.cameraPosition
-                          ? Pose{*settings.cameraPosition, rotation, glm::vec3(1)}
-                          : FitIntoView(settings, rotation, FindVisibleVertices(world.Scene()));
+    const Pose cameraPose = ChooseCameraPose(settings, world.Scene());
     // Small images are rendered twice as large, for smooth edges.
     constexpr int kLargeWidth = 640;  // pixels
     const int scale = settings.size.x > kLargeWidth ? 1 : 2;
@@ -219,16 +241,12 @@ std::shared_ptr<Texture> OffscreenRenderer::Render(const PhotoSettings& settings
     SDL_SetWindowSize(window_->Handle(), renderSize.x, renderSize.y);
     const RenderSettings restoredAfterwards(renderSize);
 
-    const auto camera = Create("camera")->Add<Camera>();
-    camera->Owner().SetLocal(pose);
-    camera->fieldOfView = settings.fieldOfView;
-    camera->background = {0, 0, 0, 0};
-    camera->farPlane = 2000;
-    if (!world.Find<Light>()) AddSun(rotation);
+    const auto camera = AddPhotoCamera(settings, cameraPose);
+    if (!world.Find<Light>()) AddSun(cameraPose.rotation);
     world.RunFrame(time + kShortFrameTime);  // so that the camera and the sun take effect
     const auto image = window_->Capture(*camera);
-    const bool isFinished = scale == 1 && !settings.outlineColour && settings.fadeHeight <= 0;
-    return isFinished ? image : Downsample(*image, settings, scale);
+    const bool needsChanges = scale != 1 || settings.outlineColour || settings.fadeHeight > 0;
+    return needsChanges ? Downsample(*image, settings, scale) : image;
 }
 
 }  // namespace tools

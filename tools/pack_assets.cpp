@@ -74,11 +74,13 @@ public:
 
         const bool isBuiltIn = folder.starts_with("builtin");
         const bool isScene = folder == "scenes" || folder == "builtin/scenes";
+        // Each scene has a bundle of its own, which is called like the scene.
+        const std::string bundle = isBuiltIn ? "builtin" : isScene ? file.stem : folder;
         const std::string bytes = WriteTemplate(name);
         ContentBuilder::PackedAsset asset{{file.stem, isScene ? "scene" : "template", bytes}, file.name};
         CollectTextsOf(name, asset.texts);
         if (isScene) PackNavMesh(file, asset);
-        builder_.Add(isBuiltIn ? "builtin" : isScene ? file.stem : folder, std::move(asset));
+        builder_.Add(bundle, std::move(asset));
     }
 
     void PackPhotos() {
@@ -146,25 +148,28 @@ private:
 
     // ---- meshes from shapes ----
 
-    // Replaces descriptions of shapes by meshes and colliders, in an object and in its children.
+    // Replaces descriptions of shapes by meshes and colliders, because the game only knows these. Does so in
+    // an object, in its children, and in the changes that it makes to an included layout.
     void ExpandShapes(const std::string& file, JsonNode& object) {
         const JsonNode* children = object.Find("children");
         if (children && children->kind != JsonNode::Kind::List)  // a single child needs no list
             object["children"] = JsonNode::MakeList({*children}, children->line);
         if (object.Find("MinimapPlane")) SetMinimapSize(object["MinimapPlane"]);
         if (object.Find("solid")) AddColliders(file, object);
-        if (const JsonNode* shapes = object.Find("shapes")) {
-            JsonNode mesh = PackMesh(file, *shapes, nullptr);
-            JsonNode& renderer = object["MeshRenderer"];
-            renderer["mesh"] = std::move(mesh);
-            SetDefaultMaterial(renderer);
-            object.Remove("shapes");
-        }
+        if (object.Find("shapes")) ReplaceShapesByMesh(file, object);
         if (object.Find("SkinnedRenderer")) ExpandFigure(file, object["SkinnedRenderer"]);
         if (object.Find("children"))
             for (JsonNode& child : object["children"].items) ExpandShapes(file, child);
         if (object.Find("change"))
             for (auto& [path, change] : object["change"].members) ExpandShapes(file, change);
+    }
+
+    void ReplaceShapesByMesh(const std::string& file, JsonNode& object) {
+        JsonNode mesh = PackMesh(file, *object.Find("shapes"), nullptr);
+        JsonNode& renderer = object["MeshRenderer"];
+        renderer["mesh"] = std::move(mesh);
+        SetDefaultMaterial(renderer);
+        object.Remove("shapes");
     }
 
     // Replaces the key "figure" of a SkinnedRenderer, which names a group of shapes, by a mesh for each bone.
@@ -271,8 +276,8 @@ private:
         builder_.Add(file.stem, std::move(asset));
     }
 
-    // Makes a layout called "photo" that contains the model of a photo. It replaces the one of the last
-    // photo.
+    // Makes a layout called "photo" that contains what a photo shows: a model by its name, or objects that
+    // the photo's source describes. It replaces the layout of the last photo.
     void MakePhotoLayout(Photo& photo) {
         JsonNode& model = photo.source["show"];
         if (model.kind == JsonNode::Kind::Text) {
@@ -289,11 +294,12 @@ private:
         layouts_["photo"] = std::move(layout);
     }
 
-    // Returns a PNG file. Photos are cached, because rendering takes long.
+    // Returns a photo as a PNG file. Photos are cached, because rendering takes long. The recipe contains all
+    // that a photo shows, so that it is only taken again when something in it has changed.
     std::string RenderPhoto(Photo& photo) {
         const PhotoSettings settings = PhotoSettings::Read(photo.file, photo.source);
         MakePhotoLayout(photo);
-        std::set<std::string> names;
+        std::set<std::string> names;  // of the assets that the photo needs, among other texts
         CollectTextsOf("photo", names);
         std::vector<Bundle::PackedAsset> assets;
         for (const auto& asset : builder_.WithDependencies(std::move(names))) assets.push_back(asset.asset);
@@ -347,14 +353,16 @@ void PackTextures(ContentBuilder& builder) {
 
 namespace {
 
-// Adds the texture and the template of an atlas. Both are cached together.
+// Draws all icons of an atlas into one texture, and packs it with a template that says where each icon is.
+// Both are cached together, because they have to fit each other.
 void PackAtlas(ContentBuilder& builder, const fs::path& folder) {
     const std::string name = folder.filename(), file = "atlas/" + name;
     const auto sources = ReadAtlas(folder);
     std::string recipe = name;
     for (const AtlasSource& source : sources) {
         recipe += source.images.ToJson();
-        for (const auto& [icon, image] : source.images.members) builder.icons.insert(icon);
+        for (const auto& [icon, image] : source.images.members)
+            builder.icons.insert(icon);  // layouts are checked for icons that don't exist
     }
     const std::string cached = builder.BuildCached(recipe, [&] {
         const PackedAtlas atlas = MakeAtlas(name, sources);
@@ -404,7 +412,8 @@ void PackMaterials(ContentBuilder& builder) {
 namespace {
 
 // Completes a set of clips that is "of" another one, like { "of": "pv_basecontroller", "clips": [ … ] }. It
-// gets all poses and clips of the other set that it doesn't have itself.
+// gets all poses and clips of the other set that it doesn't have itself. So a weapon's set only needs the
+// clips in which this weapon is handled differently.
 void InheritClips(const ContentBuilder& builder, const ContentBuilder::SourceFile& file, JsonNode& set) {
     const JsonNode* parentName = set.Find("of");
     if (!parentName) return;

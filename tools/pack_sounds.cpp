@@ -55,16 +55,17 @@ JsonNode FindUsedInstruments(const JsonNode& sound, const JsonNode& fileInstrume
     return used;
 }
 
-// Appends a recipe for each name of each sound in a file.
+// Appends a recipe for each name of each sound in a file. A recipe is the complete description of a single
+// sound, so that the sound can be cached until something in it changes.
 void AddRecipes(const ContentBuilder::SourceFile& file, const JsonNode& source,
                 const JsonNode& allInstruments, std::vector<SoundRecipe>& recipes) {
     const JsonNode *sounds = source.Find("sounds"), *instruments = source.Find("instruments");
     std::vector<JsonNode> allSounds = sounds ? sounds->items : std::vector<JsonNode>();
     AddSpokenLines(source, allSounds);
     for (JsonNode& sound : allSounds) {
-        const JsonNode names = sound["names"];
-        for (const JsonNode& name : names.items) {
-            sound["names"] = JsonNode::MakeList({name});
+        const JsonNode allNames = sound["names"];
+        for (const JsonNode& name : allNames.items) {
+            sound["names"] = JsonNode::MakeList({name});  // in the recipe, the sound has only this name
             JsonNode recipe;
             recipe["instruments"] =
                 FindUsedInstruments(sound, instruments ? *instruments : allInstruments, allInstruments);

@@ -96,6 +96,14 @@ constexpr int kBombMode = 8, kBotMode = 12;  // ids in ModeInfoTable
 
 // ---- checking rows ----
 
+// Reports an error, unless it is known already. A row with a list of ids is split into several rows, which
+// all have the same error.
+void ReportOnce(ContentBuilder& builder, const std::string& message) {
+    std::vector<std::string>& errors = builder.report.errors;
+    const bool isKnown = std::ranges::find(errors, message) != errors.end();
+    if (!isKnown) errors.push_back(message);
+}
+
 // Reports which values of a row are wrong, with their lines. Returns whether there was an error.
 //
 // `node` is the row or a value in it. `findError` checks the whole row, and returns an error message or "",
@@ -105,26 +113,20 @@ bool LocateErrors(ContentBuilder& builder, const std::string& file, JsonNode& no
                   const std::function<std::string()>& findError) {
     const std::string error = findError();
     if (error.empty()) return false;
-    bool isReported = false;  // the error is in one of the node's values
+    bool isInsideValue = false;  // the error is in one of the node's values, and has been reported there
     const std::vector<JsonNode> items = std::exchange(node.items, {});
     for (const JsonNode& item : items) {
         node.items.assign(1, item);
-        if (LocateErrors(builder, file, node.items[0], findError)) isReported = true;
+        if (LocateErrors(builder, file, node.items[0], findError)) isInsideValue = true;
     }
     node.items = items;
     const std::vector<JsonNode::Member> members = std::exchange(node.members, {});
     for (const JsonNode::Member& member : members) {
         node.members.assign(1, member);
-        if (LocateErrors(builder, file, node.members[0].value, findError)) isReported = true;
+        if (LocateErrors(builder, file, node.members[0].value, findError)) isInsideValue = true;
     }
     node.members = members;
-    if (isReported) return true;
-
-    const std::string message = SourceError(file, node.line, error).what();
-    auto& errors = builder.report.errors;
-    // A row with a list of ids was split into several rows, which all have the same error.
-    const bool isKnown = std::ranges::find(errors, message) != errors.end();
-    if (!isKnown) errors.push_back(message);
+    if (!isInsideValue) ReportOnce(builder, SourceError(file, node.line, error).what());
     return true;
 }
 
@@ -251,12 +253,13 @@ void CheckKeys(ContentBuilder& builder, const Table& table, const std::vector<Ro
     std::vector<const Row*> duplicates;
     for (const Row& row : rows) {
         const JsonNode* key = row.value.Find(table.key);
-        if (!key)
-            builder.report.errors.push_back(
-                SourceError(row.file, row.value.line, "the row needs the column " + std::string(table.key))
-                    .what());
-        else if (!rowsByKey.emplace(key->text, &row).second)
-            duplicates.push_back(&row);
+        if (!key) {
+            const std::string message = "the row needs the column " + std::string(table.key);
+            builder.report.errors.push_back(SourceError(row.file, row.value.line, message).what());
+            continue;
+        }
+        const bool isNew = rowsByKey.emplace(key->text, &row).second;
+        if (!isNew) duplicates.push_back(&row);
     }
     for (const Row* row : duplicates) {  // after all keys are known, so that the suggested ones are free
         const JsonNode& key = *row->value.Find(table.key);
@@ -284,12 +287,14 @@ void AddRatings(JsonNode& weapon) {
     rate("Status_Damage", weaponClass == WEAPON_CLASS_STRIKE
                               ? numberIn("KnifeBigshotAmmoDamage")
                               : weapon.Number("AmmoDamage") * weapon.Number("ShotsPerAmmo"));
-    rate("Status_Speed", weapon.Number("ShotsPerMinute") / (isGun ? 10 : 1));
+    const int shotsPerPoint = isGun ? 10 : 1;  // a gun with 1000 shots a minute is rated 100
+    rate("Status_Speed", weapon.Number("ShotsPerMinute") / shotsPerPoint);
 
     // Accuracy rates how far the first shot may miss, recoil how far the gun climbs with the next ones.
     const bool hasZoom = weapon.Text("GunAttributeType_Zoom") != "nozoom";
     const double spread = numberIn(hasZoom ? "PerturbMin2" : "PerturbMin1");
-    // A spread of 0.0005 is rated 100, and one of 0.16 is rated 0.
+    // A spread of 0.0005 is rated 100, and one of 0.16 is rated 0. In between, half the spread is always
+    // rated 12 points better.
     rate("Status_Accuracy", isGun && spread > 0 ? -32 - 40 * std::log10(spread) : 0);
     const bool isSingleFire = weapon.Text("GunAttributeType_LeftClick") == "singlefire";
     const int recoilWeight = isSingleFire ? 45 : 180;  // the recoil of automatic guns adds up
@@ -365,7 +370,7 @@ private:
         std::string id;
     };
 
-    // Adds a text to the table of each language.
+    // Adds a text to the table of each language. Throws a SourceError if clients couldn't read its row.
     void Add(const std::string& file, const std::string& id, const JsonNode& text) {
         if (id.empty() || id.find_first_not_of("0123456789") != id.npos)
             throw SourceError(file, text.line, "the id of a text has to be a number, and not \"" + id + '"');
@@ -377,9 +382,7 @@ private:
         for (std::size_t i = 0; i < kLanguages.size(); ++i) {
             const std::string translation = Translation(text, kLanguages[i].code);
             if (IsBlank(translation)) throw SourceError(file, text.line, "text " + id + " is empty");
-            std::string row = "{\"Index\":" + id + ",\"Value\":";
-            WriteText(translation, row);
-            row += '}';
+            const std::string row = TextRow(id, translation);
             try {
                 FromJson<StringInfoTable::Info>(row);  // as clients do
             } catch (const JsonError& error) {
@@ -387,6 +390,13 @@ private:
             }
             rows_[i] += (rows_[i].empty() ? "" : ",\n") + row;
         }
+    }
+
+    // Returns a row of the table StringInfoTable.
+    static std::string TextRow(const std::string& id, const std::string& translation) {
+        std::string row = "{\"Index\":" + id + ",\"Value\":";
+        WriteText(translation, row);
+        return row + '}';
     }
 
     void ReportMissingTranslations(const std::string& file, const std::string& id, const JsonNode& text) {
@@ -430,18 +440,21 @@ const std::set<std::string> kAssetColumns{"LobbyIcon",
                                           "prefabPath",
                                           "Model"};
 
-// Reports texts, items, bundles and other assets that a row refers to, but that don't exist.
+// Reports texts, items, bundles and other assets that a row refers to, but that don't exist. The name of a
+// column tells to which kind of thing its values refer.
 void CheckReferences(ContentBuilder& builder, const std::string& table, const Row& row,
                      const TextPacker& texts, const std::set<std::string>& items) {
     for (const JsonNode::Member& member : row.value.members) {
-        const std::string &column = member.key, &name = member.value.text;
+        const std::string &column = member.key, &name = member.value.text;  // of what the row refers to
         if (name.empty()) continue;
         const auto reportMissing = [&](const std::string& kind) {
             builder.ReportMissing(row.file, member.value.line, "there is no " + kind + " " + name);
         };
-        const bool isId = name != "0";
-        if (column.ends_with("StringID") && isId && !texts.Has(name)) reportMissing("text");
-        if (kItemColumns.contains(column) && isId && !items.contains(name)) reportMissing("item");
+        const bool isId = name != "0";  // "0" stands for no text and no item
+        const bool isTextId = column.ends_with("StringID") && isId;
+        const bool isItemId = kItemColumns.contains(column) && isId;
+        if (isTextId && !texts.Has(name)) reportMissing("text");
+        if (isItemId && !items.contains(name)) reportMissing("item");
         // The column BundleName holds a model's name for monsters, and isn't used for offers.
         const bool isMonsterModel = table == "ZombieInfo" && column == "BundleName";
         const bool isBundle = kBundleColumns.contains(column) && !isMonsterModel && table != "ShopTable";
@@ -584,7 +597,8 @@ private:
         return {position.at(0), position.at(1), position.at(2)};
     }
 
-    // Returns the first start point, or null if the map has none.
+    // Adds the points where players start, for each team and mode. Returns the first one, from which other
+    // functions search for what players can reach, or null if the map has none.
     std::optional<glm::vec3> AddStartPoints(int map, const std::string& file, const JsonNode& layout) {
         std::optional<glm::vec3> first;
         const JsonNode* world = FindWithComponent(layout, "QivWorld");

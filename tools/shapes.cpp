@@ -51,15 +51,16 @@ std::optional<Colour> ReadColour(const std::string& file, const JsonNode& source
     return parsed;
 }
 
-// Reads a box between two points. The box's y axis goes from one point to the other, and its depth stays in
-// front.
+// Reads a limb, like an arm: a box between two points. The box's y axis goes from one point to the other. Its
+// z axis, along which its depth is measured, points to the front of the figure.
 void ReadLimb(const std::string& file, const JsonNode& source, const JsonNode& limb, Shape& shape) {
     const auto numbers = limb.Numbers();
     if (numbers.size() != 8)
         throw SourceError(file, source.line, "a limb has 8 numbers: two points, the width and the depth");
     const glm::vec3 from(numbers[0], numbers[1], numbers[2]), to(numbers[3], numbers[4], numbers[5]);
     shape.size = {numbers[6], glm::length(to - from), numbers[7]};
-    if (!source.Find("bevel")) shape.bevel = 0.25f;
+    constexpr float kDefaultBevel = 0.25f;  // rounder than other boxes
+    if (!source.Find("bevel")) shape.bevel = kDefaultBevel;
     shape.pose.position = (from + to) / 2.0f;
     // The z axis points as far to the front as possible. The 0.01 helps for limbs that point there
     // themselves.
@@ -92,6 +93,20 @@ Shape ReadShape(const std::string& file, const JsonNode& source, const Colour& c
     return shape;
 }
 
+// Returns the poses of a shape and its copies, which form a row: "times" is their number, and "step" the
+// offset from each to the next one.
+std::vector<Pose> ReadCopies(const std::string& file, const JsonNode& source, const Pose& firstPose) {
+    const glm::vec3 step = ReadVector(file, source.Find("step"), {0, 0, 0});
+    const int count = static_cast<int>(std::clamp(source.Number("times", 1), 0.0, 1000.0));
+    std::vector<Pose> poses;
+    for (int i = 0; i < count; ++i) {
+        Pose& pose = poses.emplace_back(firstPose);
+        pose.position += step * static_cast<float>(i);
+    }
+    return poses;
+}
+
+// Returns whether a description names a group of shapes, instead of being a simple shape itself.
 bool IsGroupName(const JsonNode& source) {
     const auto has = [&](const char* kind) { return source.Find(kind) != nullptr; };
     return !has("box") && !has("tube") && !has("ball") && !has("limb");
@@ -169,13 +184,7 @@ void ShapeGroups::ExpandInto(std::vector<Shape>& result, const std::string& file
     if (const JsonNode* colours = source.Find("colours")) context.colours = colours;
 
     Shape shape = ReadShape(file, source, *colour);
-    const Pose firstPose = shape.pose;
-    const glm::vec3 step = ReadVector(file, source.Find("step"), {0, 0, 0});
-    const int copies = static_cast<int>(std::clamp(source.Number("times", 1), 0.0, 1000.0));
-    // The copies form a row, in which each stands one step further.
-    for (int i = 0; i < copies; ++i) {
-        Pose pose = firstPose;
-        pose.position += step * static_cast<float>(i);
+    for (const Pose& pose : ReadCopies(file, source, shape.pose)) {
         context.pose = parent.pose.FromLocal(pose);
         if (group) {
             const JsonNode* shapes = FindShapes(*group, parent.purpose);
@@ -226,28 +235,17 @@ public:
         colour_ = PackColour(shape.colour);
     }
 
-    // Adds a convex polygon in the shape's space. All shapes are convex and have the origin inside, so the
-    // face is turned away from the origin.
+    // Adds a convex polygon in the shape's space to the mesh, unless nobody could see it.
     void AddFace(Polygon polygon) {
-        glm::vec3 normal(0), sum(0);
-        for (std::size_t i = 0; i < polygon.size(); ++i) {
-            normal += glm::cross(polygon[i], polygon[(i + 1) % polygon.size()]);
-            sum += polygon[i];
-        }
         constexpr float kMinLength = 1e-12f;
-        if (glm::length(normal) < kMinLength) return;  // the polygon has no area
-        if (glm::dot(normal, sum) < 0) {
-            std::reverse(polygon.begin(), polygon.end());
-            normal = -normal;
-        }
+        const glm::vec3 localNormal = TurnOutwards(polygon);
+        if (glm::length(localNormal) < kMinLength) return;  // the polygon has no area
         // Normals are divided by the scale, so that they stay perpendicular to a stretched face.
-        normal = Normalised(shape_->pose.rotation * (normal / glm::length(normal) / shape_->pose.scale));
+        const glm::vec3 normal =
+            Normalised(shape_->pose.rotation * (localNormal / glm::length(localNormal) / shape_->pose.scale));
         for (glm::vec3& vertex : polygon) vertex = shape_->pose.FromLocal(vertex);
         if (IsHidden(polygon)) return;
-        const auto first = static_cast<std::uint32_t>(mesh.vertices.size());
-        for (const glm::vec3& vertex : polygon) mesh.vertices.push_back({vertex, normal, {0, 0}, colour_});
-        for (std::uint32_t i = 1; i + 1 < polygon.size(); ++i)
-            triangles_->insert(triangles_->end(), {first, first + i, first + i + 1});
+        AppendTriangles(polygon, normal);
     }
 
     // Connects polygons that have equally many vertices, like the rings of a barrel.
@@ -262,6 +260,30 @@ public:
     }
 
 private:
+    // Puts the polygon's vertices into the order in which its visible side is outside, and returns its
+    // normal, whose length isn't 1. All shapes are convex and have the origin inside, so outside is the side
+    // that is turned away from the origin.
+    static glm::vec3 TurnOutwards(Polygon& polygon) {
+        glm::vec3 normal(0), sum(0);  // the sum of all vertices points from the origin to the polygon
+        for (std::size_t i = 0; i < polygon.size(); ++i) {
+            normal += glm::cross(polygon[i], polygon[(i + 1) % polygon.size()]);
+            sum += polygon[i];
+        }
+        const bool isInwards = glm::dot(normal, sum) < 0;
+        if (!isInwards) return normal;
+        std::reverse(polygon.begin(), polygon.end());
+        return -normal;
+    }
+
+    // Divides the polygon into triangles that all begin at its first vertex.
+    void AppendTriangles(const Polygon& polygon, const glm::vec3& normal) {
+        const auto first = static_cast<std::uint32_t>(mesh.vertices.size());
+        for (const glm::vec3& vertex : polygon) mesh.vertices.push_back({vertex, normal, {0, 0}, colour_});
+        for (std::uint32_t i = 1; i + 1 < polygon.size(); ++i)
+            triangles_->insert(triangles_->end(), {first, first + i, first + i + 1});
+    }
+
+    // Returns whether the polygon is inside one of the solid boxes.
     bool IsHidden(const Polygon& polygon) const {
         return std::ranges::any_of(solidBoxes, [&](const Mesh::Occluder& box) {
             return std::ranges::all_of(polygon, [&](const glm::vec3& vertex) {
@@ -295,17 +317,22 @@ void StoreOffsetsToCentre(MeshBuilder& builder, std::size_t firstVertex, const S
     }
 }
 
-// Adds the upper side of a flat box. Long lines are divided, because light and width change along them.
+// Adds the upper side of a flat box, like a line that is painted on the ground. Long lines are divided into
+// pieces, because the renderer computes light and width at the ends of each piece, and both change along a
+// line.
 void AddPaint(MeshBuilder& builder, const Shape& shape) {
     constexpr float kMaxLineWidth = 0.3f, kMaxPieceLength = 3;
+    constexpr int kAxisX = 0, kAxisZ = 2;
     const glm::vec3 half = shape.size / 2.0f;
-    const int lengthAxis = half.x > half.z ? 0 : 2, widthAxis = 2 - lengthAxis;  // 0: x, 2: z
+    const bool isLongerInX = half.x > half.z;
+    const int lengthAxis = isLongerInX ? kAxisX : kAxisZ, widthAxis = isLongerInX ? kAxisZ : kAxisX;
     const bool isLine = half[widthAxis] * 2 <= kMaxLineWidth && half[lengthAxis] > half[widthAxis] * 2;
     const int pieces = isLine ? static_cast<int>(half[lengthAxis] * 2 / kMaxPieceLength) + 1 : 1;
     for (int i = 0; i < pieces; ++i) {
+        // Where the piece begins and ends, as fractions of the line's length.
         const float begin = static_cast<float>(i) / static_cast<float>(pieces);
         const float end = static_cast<float>(i + 1) / static_cast<float>(pieces);
-        glm::vec3 low = -half, high = half;
+        glm::vec3 low = -half, high = half;  // two opposite corners of the piece
         low[lengthAxis] = half[lengthAxis] * (2.0f * begin - 1);
         high[lengthAxis] = half[lengthAxis] * (2.0f * end - 1);
         const std::size_t firstVertex = builder.mesh.vertices.size();
@@ -345,7 +372,8 @@ struct BevelledBox {
     }
 };
 
-// Returns the corner that has these signs on an axis and on the two axes after it.
+// Returns the corner of a box that has these signs on an axis and on the two axes after it. After z comes x
+// again. So the same code can build the sides of all three axes.
 glm::ivec3 CornerOf(int axis, int sign, int secondSign, int thirdSign) {
     glm::ivec3 corner;
     corner[axis] = sign;
@@ -497,11 +525,13 @@ void AddLowDetailShape(MeshBuilder& builder, const Shape& fullShape) {
         AddBox(builder, shape);
 }
 
-// Returns whether a shape is inside another box, or sticks out of it only a little.
+// Returns whether a shape is inside another box, or sticks out of it only a little. Checks the eight corners
+// of the box around the shape.
 bool LiesOn(const Shape& shape, const Shape& box) {
     constexpr float kMaxDistance = 0.07f;  // in the box's own scale, so that larger things stick out further
     const glm::vec3 half = shape.HalfExtents(), limit = box.HalfExtents() + kMaxDistance;
     for (int corner = 0; corner < 8; ++corner) {
+        // The three bits of a corner's number tell on which side of each axis it is.
         const glm::vec3 signs(corner & 1 ? 1 : -1, corner & 2 ? 1 : -1, corner & 4 ? 1 : -1);
         const glm::vec3 offset = glm::abs(box.pose.ToLocal(shape.pose.FromLocal(half * signs)));
         if (offset.x > limit.x || offset.y > limit.y || offset.z > limit.z) return false;
@@ -526,7 +556,8 @@ bool IsTrimming(const Shape& shape, const std::vector<Shape>& all) {
     });
 }
 
-// Returns the largest boxes that the shapes fill completely, without the bevelled edges.
+// Returns the largest boxes that the shapes fill completely, without the bevelled edges. What is inside or
+// behind such a box can't be seen, so it doesn't have to be drawn.
 std::vector<Mesh::Occluder> FindSolidBoxes(const std::vector<Shape>& shapes) {
     std::vector<Mesh::Occluder> boxes;
     for (const Shape& shape : shapes) {

@@ -315,7 +315,8 @@ private:
         return vowel;
     }
 
-    // Returns the next sample of the bare wave, without filters and volume.
+    // Returns the next sample of the bare wave, without filters and volume. The phase is the position within
+    // an oscillation, from 0 to 1.
     float NextWaveSample() {
         const float phaseStep = std::min(currentHertz_ * kSampleDuration, 0.45f);
         phase_ = FractionalPart(phase_ + phaseStep);
@@ -340,7 +341,13 @@ private:
             case Layer::Wave::Sine:
                 break;
         }
-        float phaseOffset = 0;
+        return NextSineSample(phaseStep);
+    }
+
+    // Returns a sample of a sine wave. With frequency modulation, a second, unheard wave moves the phase back
+    // and forth, which adds overtones like those of a bell.
+    float NextSineSample(float phaseStep) {
+        float phaseOffset = 0;  // radians
         if (layer_.fm > 0) {
             modulatorPhase_ = FractionalPart(modulatorPhase_ + phaseStep * layer_.fmRatio);
             phaseOffset = modulation_ * SineOfPhase(modulatorPhase_);
@@ -437,30 +444,44 @@ void AddVoice(Voice voice, float start, float leftVolume, float rightVolume, Ste
     }
 }
 
-// Plays a note with all repetitions and copies of a layer. Several copies sound like several instruments:
-// they are slightly out of tune, and spread from left to right.
+// Returns how long a layer plays a note, in seconds. 0 stands for as long as the layer needs to fade.
+float NoteLength(const Layer& layer, const Note& note) {
+    if (layer.hold > 0) return layer.hold;
+    return layer.after ? 0 : note.seconds;  // a layer that begins after the note has no note to hold
+}
+
+// Plays a note with all copies of a layer at once. Several copies sound like several instruments: they are
+// slightly out of tune, and spread from left to right.
+void AddCopies(const Layer& layer, const Note& note, RandomNumbers& random, StereoBuffer& mix) {
+    const int copies = std::clamp(layer.copies, 1, 9);
+    for (int copy = 0; copy < copies; ++copy) {
+        const float side =  // from -1 for the first copy to 1 for the last
+            copies > 1 ? 2 * static_cast<float>(copy) / static_cast<float>(copies - 1) - 1 : 0;
+        constexpr float kSpread = 0.6f;
+        const float pan = std::clamp(layer.pan + side * kSpread, -1.0f, 1.0f);  // -1: left, 1: right
+        // Together, the copies are as loud as a single one.
+        const float volume = note.volume / std::sqrt(static_cast<float>(copies));
+        const float hertz = note.hertz * SemitonesToRatio(layer.detune / 2 * side);
+        AddVoice(Voice(layer, hertz, note.seconds, random), note.start, volume * std::min(1 - pan, 1.0f),
+                 volume * std::min(1 + pan, 1.0f), mix);
+    }
+}
+
+// Plays a note with one layer of an instrument, and repeats it as often as the layer says. Each repetition
+// differs a little at random, so that it sounds natural.
 void AddLayer(const Layer& source, const Note& note, RandomNumbers& random, StereoBuffer& mix) {
     const Layer layer = ClampValues(source);
-    const auto variation = [&] { return 1 + random.Between(-layer.vary, layer.vary); };
-    const int repetitions = std::clamp(layer.times, 1, 200), copies = std::clamp(layer.copies, 1, 9);
-    const float seconds = layer.hold > 0 ? layer.hold : layer.after ? 0 : note.seconds;
+    const auto variation = [&] { return 1 + random.Between(-layer.vary, layer.vary); };  // a factor
+    const int repetitions = std::clamp(layer.times, 1, 200);
     for (int repetition = 0; repetition < repetitions; ++repetition) {
         const float offset = layer.at * variation();
         const float gap = static_cast<float>(repetition) * layer.gap * variation();
-        const float start = note.start + (layer.after ? note.seconds : 0) + offset + gap;
-        const float hertz = (layer.from > 0 ? layer.from : note.hertz * layer.ratio) * variation();
-        const float volume = note.volume * layer.volume * variation();
-        for (int copy = 0; copy < copies; ++copy) {
-            const float side =  // from -1 for the first copy to 1 for the last
-                copies > 1 ? 2 * static_cast<float>(copy) / static_cast<float>(copies - 1) - 1 : 0;
-            constexpr float kSpread = 0.6f;
-            const float pan = std::clamp(layer.pan + side * kSpread, -1.0f, 1.0f);  // -1: left, 1: right
-            // Together, the copies are as loud as a single one.
-            const float copyVolume = volume / std::sqrt(static_cast<float>(copies));
-            const float copyHertz = hertz * SemitonesToRatio(layer.detune / 2 * side);
-            AddVoice(Voice(layer, copyHertz, seconds, random), start, copyVolume * std::min(1 - pan, 1.0f),
-                     copyVolume * std::min(1 + pan, 1.0f), mix);
-        }
+        Note played;
+        played.start = note.start + (layer.after ? note.seconds : 0) + offset + gap;
+        played.hertz = (layer.from > 0 ? layer.from : note.hertz * layer.ratio) * variation();
+        played.seconds = NoteLength(layer, note);
+        played.volume = note.volume * layer.volume * variation();
+        AddCopies(layer, played, random, mix);
     }
 }
 
@@ -510,11 +531,13 @@ void AddSpeech(const Part& part, std::vector<Layer> layers, float start, RandomN
         AddLayer(layer, {.start = start, .seconds = seconds, .volume = part.volume}, random, mix);
 }
 
-// Plays notes like "C4+E4" at once. Vowels after a colon replace those of layers that sing.
+// Plays notes like "C4+E4" at once. "-" is a rest. In a note like "C4:ao", the vowels after the colon replace
+// those of layers that sing.
 void AddChord(std::string_view chord, const Instrument& instrument, Note note, RandomNumbers& random,
               StereoBuffer& mix) {
     for (const std::string_view text : Split(chord, '+')) {
-        if (text == "-") continue;
+        const bool isRest = text == "-";
+        if (isRest) continue;
         const auto colon = std::min(text.find(':'), text.size());
         const std::string_view vowels = text.substr(std::min(colon + 1, text.size()));
         for (Layer layer : instrument.layers) {
@@ -553,7 +576,8 @@ void AddPart(const Part& part, const std::vector<Instrument>& instruments, float
 
 // ---- gunshots ----
 
-// Returns the layers that every gun has.
+// Returns the layers of a gunshot that every gun has. A heavy gun (`weight` up to 1.5) sounds deeper and
+// longer than a light one. `bark` is the pitch of the blast in hertz, and `length` its duration in seconds.
 std::vector<Layer> BlastLayers(const Shot& shot, float weight, float bark, float length) {
     using enum Layer::Wave;
     std::vector<Layer> layers;
@@ -673,41 +697,62 @@ void AddEchoes(StereoBuffer& mix, const std::vector<float>& delays) {
     }
 }
 
+// Gives back each sample after some time. In a reverb, that is the time in which sound crosses the room.
+struct DelayLine {
+    std::vector<float> samples;  // a ring buffer
+    std::size_t position = 0;    // of the oldest sample, which comes out next
+    float output = 0;            // the last sample that came out, without high frequencies
+    float feedback = 0;          // how much of a sound is left after one round through the line
+
+    void ReadNext() {
+        constexpr float kBrightness = 0.55f;  // 1: no high frequencies are lost
+        output += kBrightness * (samples[position] - output);
+    }
+    void ReplaceOldest(float sample) {
+        samples[position] = sample;
+        ++position;
+        if (position == samples.size()) position = 0;
+    }
+};
+
+constexpr std::size_t kDelayLines = 8;
+
+// Creates the delay lines for a reverb that is heard for so many seconds.
+std::array<DelayLine, kDelayLines> MakeDelayLines(float seconds) {
+    // In samples. These are primes, so that the echoes of different lines rarely coincide.
+    constexpr std::array<std::size_t, kDelayLines> kLengths{743, 887, 1031, 1187, 1361, 1523, 1693, 1877};
+    constexpr float kFinalVolume = 0.001f;  // what is left of a sound at the end of the reverb
+    std::array<DelayLine, kDelayLines> lines;
+    for (std::size_t i = 0; i < kDelayLines; ++i) {
+        lines[i].samples.resize(kLengths[i]);
+        lines[i].feedback =
+            std::pow(kFinalVolume, static_cast<float>(kLengths[i]) * kSampleDuration / seconds);
+    }
+    return lines;
+}
+
 // Adds the reverb of a room, with a feedback delay network: eight delay lines of different lengths feed back
 // into each other, and lose high frequencies each time.
 void AddReverb(StereoBuffer& mix, float volume, float seconds) {
-    constexpr std::size_t kLines = 8;
-    // In samples. These are primes, so that the echoes of different lines rarely coincide.
-    constexpr std::array<std::size_t, kLines> kLengths{743, 887, 1031, 1187, 1361, 1523, 1693, 1877};
-    std::array<std::vector<float>, kLines> lines;
-    std::array<float, kLines> damped{};    // the last output of each line, without high frequencies
-    std::array<float, kLines> feedback{};  // how much of a sound is left after one round through the line
-    std::array<std::size_t, kLines> positions{};
-    constexpr float kFinalVolume = 0.001f;  // what is left of a sound at the end of the reverb
-    constexpr float kBrightness = 0.55f;    // 1: no high frequencies are lost
-    for (std::size_t i = 0; i < kLines; ++i) {
-        lines[i].resize(kLengths[i]);
-        feedback[i] = std::pow(kFinalVolume, static_cast<float>(kLengths[i]) * kSampleDuration / seconds);
-    }
+    auto lines = MakeDelayLines(seconds);
     mix.GrowTo(mix.left.size() + static_cast<std::size_t>(seconds * kSampleRate));
     Filter bassFilter;  // reverb of low frequencies sounds muddy
     bassFilter.Set(180, 0.7f);
     for (std::size_t sample = 0; sample < mix.left.size(); ++sample) {
         const float input = bassFilter.Split((mix.left[sample] + mix.right[sample]) * 0.5f).high;
         float sum = 0, left = 0, right = 0;
-        for (std::size_t i = 0; i < kLines; ++i) {
-            damped[i] += kBrightness * (lines[i][positions[i]] - damped[i]);
-            sum += damped[i];
+        for (std::size_t i = 0; i < kDelayLines; ++i) {
+            lines[i].ReadNext();
+            const float output = lines[i].output;
+            sum += output;
             float& channel = i % 2 ? right : left;
             const bool isInverted = i % 4 >= 2;  // every second line of a channel
-            channel += isInverted ? -damped[i] : damped[i];
+            channel += isInverted ? -output : output;
         }
-        for (std::size_t i = 0; i < kLines; ++i) {
+        for (DelayLine& line : lines) {
             // Mixes the lines without changing their total energy: a Householder matrix, for eight lines.
-            const float mixed = damped[i] - sum / 4;
-            lines[i][positions[i]] = input + mixed * feedback[i];
-            ++positions[i];
-            if (positions[i] == kLengths[i]) positions[i] = 0;
+            const float mixed = line.output - sum / 4;
+            line.ReplaceOldest(input + mixed * line.feedback);
         }
         mix.left[sample] += volume * left;
         mix.right[sample] += volume * right;

@@ -136,16 +136,20 @@ std::string Quote(const std::string& text) { return '"' + text + '"'; }
 // ---- frames and sounds ----
 
 // Runs a frame of the game that plays by itself. Measures how long the main thread works, because slow frames
-// are reported, and records the sound that is played meanwhile, because steps can wait for sounds.
+// are reported.
 void Tour::Frame() {
-    constexpr double kMaxRecording = 1;  // seconds; after a restart of the game, its clock begins at 0 again
     Program& current = program();
     const double begin = ReadClock(CLOCK_MONOTONIC), busyBefore = ReadClock(CLOCK_THREAD_CPUTIME_ID);
     current.Frame();
     const double busySeconds = ReadClock(CLOCK_THREAD_CPUTIME_ID) - busyBefore;
     longestFrame_ = std::max(longestFrame_, busySeconds);
     if (busySeconds > kSlowFrameSeconds) LogSlowFrame(begin, ReadClock(CLOCK_MONOTONIC), busySeconds);
+    RecordSounds(current);
+}
 
+// Records what the game has played since the last call, because steps can wait for sounds.
+void Tour::RecordSounds(Program& current) {
+    constexpr double kMaxRecording = 1;  // seconds; after a restart of the game, its clock begins at 0 again
     const double time = current.world.clock.realTime;
     const double elapsed = std::clamp(time - recordedUntil_, 0.0, kMaxRecording);
     recordedUntil_ = time;
@@ -276,7 +280,10 @@ bool Tour::Act(const TourStep& step) {
 bool Tour::TurnCamera(const TourStep& step) {
     constexpr double kTurnTimeout = 1;  // seconds
     const glm::vec2 oldDirection = CameraDirection();
-    if (!step.fingers.empty() && !PutFingersDown(step)) return false;
+    if (!step.fingers.empty()) {
+        if (!PutFingersDown(step)) return false;
+        DragFingers(step);
+    }
     if (step.mouseMovement != glm::vec2(0)) MoveMouse(step.mouseMovement);
     const auto hasTurned = [&] {
         constexpr float kTolerance = 1;  // degrees
@@ -291,7 +298,6 @@ bool Tour::TurnCamera(const TourStep& step) {
 // Touches an object, and drags it. Before that, waits until the object doesn't move any more, as a player
 // would. Fails if that takes longer than the timeout.
 bool Tour::Touch(const std::string& name, const glm::vec2& drag, double timeout) {
-    constexpr float kPixelsPerMove = 15;
     std::optional<glm::vec2> point;
     const auto isAtRest = [&] {
         constexpr float kTolerance = 0.5f;  // pixels
@@ -305,18 +311,24 @@ bool Tour::Touch(const std::string& name, const glm::vec2& drag, double timeout)
     PushMouseEvent(program(), SDL_MOUSEBUTTONDOWN, *point);
     RunFrames(kTapSeconds);
     const glm::vec2 distance = drag * Screen::Instance().PixelsPerUnit();
-    const int moves = static_cast<int>(glm::length(distance) / kPixelsPerMove);
-    for (int move = 1; move <= moves; ++move) {
-        const glm::vec2 moved = distance * static_cast<float>(move) / static_cast<float>(moves);
-        PushMouseEvent(program(), SDL_MOUSEMOTION, *point + moved);
-        Frame();
-    }
+    DragPointer(*point, distance);
     PushMouseEvent(program(), SDL_MOUSEBUTTONUP, *point + distance);
     Frame();
     return true;
 }
 
-// Puts one finger after another on the screen, and then drags all of them at once.
+// Moves the pressed mouse in short steps, one in each frame, as a hand does. All lengths are in pixels.
+void Tour::DragPointer(const glm::vec2& from, const glm::vec2& distance) {
+    constexpr float kPixelsPerMove = 15;
+    const int moves = static_cast<int>(glm::length(distance) / kPixelsPerMove);
+    for (int move = 1; move <= moves; ++move) {
+        const glm::vec2 moved = distance * static_cast<float>(move) / static_cast<float>(moves);
+        PushMouseEvent(program(), SDL_MOUSEMOTION, from + moved);
+        Frame();
+    }
+}
+
+// Puts one finger after another on the screen. Fails if one of the objects to touch doesn't appear in time.
 bool Tour::PutFingersDown(const TourStep& step) {
     for (const TourFinger& finger : step.fingers) {
         std::optional<glm::vec2> point;
@@ -330,6 +342,11 @@ bool Tour::PutFingersDown(const TourStep& step) {
         Frame();
         Frame();  // the first touch makes the buttons for the others appear
     }
+    return true;
+}
+
+// Drags all fingers at once, each by its own distance.
+void Tour::DragFingers(const TourStep& step) {
     constexpr int kMoves = 10;
     const float pixelsPerUnit = Screen::Instance().PixelsPerUnit();
     for (int move = 0; move < kMoves; ++move) {
@@ -339,7 +356,6 @@ bool Tour::PutFingersDown(const TourStep& step) {
         }
         Frame();
     }
-    return true;
 }
 
 void Tour::LiftFingers() {

@@ -107,7 +107,9 @@ private:
     bool Fail(const std::string& reason);
 
     bool Touch(const std::string& name, const glm::vec2& drag, double timeout);
+    void DragPointer(const glm::vec2& from, const glm::vec2& distance);
     bool PutFingersDown(const TourStep& step);
+    void DragFingers(const TourStep& step);
     void LiftFingers();
     void MoveMouse(const glm::vec2& distance);
     void PressKey(const TourStep& step);
@@ -118,6 +120,7 @@ private:
     std::string DescribeStartedSounds() const;
     void ForgetSounds();
     void LogSlowFrame(double begin, double end, double busySeconds) const;
+    void RecordSounds(engine::Program& current);
 
     std::filesystem::path folder_;
     int stepCount_ = 0;

@@ -111,15 +111,15 @@ private:
                 return MoveTo(ReadPoint(isRelative));
             case 'L':
                 return LineTo(ReadPoint(isRelative));
-            case 'H': {
+            case 'H': {  // a horizontal line
                 const float x = ReadNumber();
                 return LineTo({isRelative ? pen_.x + x : x, pen_.y});
             }
-            case 'V': {
+            case 'V': {  // a vertical line
                 const float y = ReadNumber();
                 return LineTo({pen_.x, isRelative ? pen_.y + y : y});
             }
-            case 'C': {
+            case 'C': {  // a cubic Bézier curve
                 const glm::vec2 control1 = ReadPoint(isRelative), control2 = ReadPoint(isRelative);
                 return CurveTo(control1, control2, ReadPoint(isRelative));
             }
@@ -129,16 +129,16 @@ private:
                 const glm::vec2 control2 = ReadPoint(isRelative);
                 return CurveTo(control1, control2, ReadPoint(isRelative));
             }
-            case 'Q': {
+            case 'Q': {  // a quadratic Bézier curve
                 const glm::vec2 control = ReadPoint(isRelative);
                 return QuadraticCurveTo(control, ReadPoint(isRelative));
             }
-            case 'A': {
+            case 'A': {  // an arc of an ellipse
                 const float radiusX = ReadNumber(), radiusY = ReadNumber(), rotation = ReadNumber();
                 const bool isLarge = ReadFlag(), isClockwise = ReadFlag();
                 return ArcTo({radiusX, radiusY}, rotation, isLarge, isClockwise, ReadPoint(isRelative));
             }
-            case 'Z':
+            case 'Z':  // closes the sub-path with a line to its start
                 if (subPaths_.empty()) break;
                 subPaths_.back().isClosed = true;
                 pen_ = subPaths_.back().start;
@@ -157,6 +157,17 @@ private:
         const float side = isLarge == isClockwise ? -1.0f : 1.0f;
         const glm::vec2 perpendicular(start.y, -start.x);
         return perpendicular * (distanceRatio * side);
+    }
+
+    // Returns by which angle an arc turns from its start to its end. Both directions lead to the end, so the
+    // sign of the angle has to fit the direction: clockwise arcs have a positive angle, because y points
+    // down.
+    static float SweepAngle(float startAngle, float endAngle, bool isClockwise) {
+        constexpr float kFullCircle = 2 * std::numbers::pi_v<float>;
+        const float sweep = endAngle - startAngle;
+        if (isClockwise && sweep < 0) return sweep + kFullCircle;
+        if (!isClockwise && sweep > 0) return sweep - kFullCircle;
+        return sweep;
     }
 
     // Draws an arc of an ellipse whose x axis is rotated by so many degrees. An SVG path only says where the
@@ -183,13 +194,9 @@ private:
             return (start + end) / 2.0f + xAxis * scaled.x + yAxis * scaled.y;
         };
 
-        constexpr float kFullCircle = 2 * std::numbers::pi_v<float>;
         const float startAngle = std::atan2(unitStart.y - centre.y, unitStart.x - centre.x);
-        float sweep = std::atan2(-unitStart.y - centre.y, -unitStart.x - centre.x) - startAngle;
-        // Both directions lead to the end. The sign of the angle has to fit the one that is asked for.
-        if (isClockwise && sweep < 0) sweep += kFullCircle;
-        if (!isClockwise && sweep > 0) sweep -= kFullCircle;
-        AddArcCurves(centre, startAngle, sweep, toPath, end);
+        const float endAngle = std::atan2(-unitStart.y - centre.y, -unitStart.x - centre.x);
+        AddArcCurves(centre, startAngle, SweepAngle(startAngle, endAngle, isClockwise), toPath, end);
     }
 
     // Adds an arc of a circle with radius 1, as Bézier curves for a quarter of the circle or less. `toPath`
@@ -268,7 +275,8 @@ struct ToFreeType {
     }
 };
 
-// Passes a line to FreeType's stroker, which computes the outline around it.
+// Passes a line to FreeType's stroker, which computes the outline around it, because FreeType can only draw
+// filled areas.
 void AddStroke(FT_Stroker stroker, const SubPath& subPath, const ToFreeType& convert) {
     FT_Vector start = convert(subPath.start);
     const auto hasLength = [&](const Curve& curve) {
@@ -360,13 +368,15 @@ void VectorCanvas::Draw(std::string_view path, const Colour& colour, float lineW
 }
 
 // Draws the colour over the canvas. `coverage` says for each pixel how much of it the shape fills, up to 255.
+// A pixel's new colour is the average of the old and the drawn one, weighted by how much is seen of each.
 void VectorCanvas::Blend(const std::vector<unsigned char>& coverage, const Colour& colour) {
     for (std::size_t i = 0; i < pixels_.size(); ++i) {
         const float alpha = static_cast<float>(coverage[i]) / 255 * colour.a;
         if (alpha <= 0) continue;
         glm::vec4& pixel = pixels_[i];
-        const float below = pixel.a * (1 - alpha), sum = below + alpha;
-        pixel = {(glm::vec3(pixel) * below + glm::vec3(colour.r, colour.g, colour.b) * alpha) / sum, sum};
+        const float oldWeight = pixel.a * (1 - alpha), newAlpha = oldWeight + alpha;
+        const glm::vec3 drawnColour(colour.r, colour.g, colour.b);
+        pixel = {(glm::vec3(pixel) * oldWeight + drawnColour * alpha) / newAlpha, newAlpha};
     }
 }
 

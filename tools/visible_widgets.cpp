@@ -145,12 +145,15 @@ std::vector<TouchableWidget> FindTouchableWidgets() {
 std::string DescribeHiddenWidgets() {
     const Screen& screen = Screen::Instance();
     const bool hasHiddenParts = screen.SafeAreaInPixels() != Rect{{0, 0}, screen.size};
-    if (!hasHiddenParts || FindVisible("ingamehud")) return "";
+    if (!hasHiddenParts) return "";
+    const bool isInMatch = bool(FindVisible("ingamehud"));  // the HUD of a match isn't checked
+    if (isInMatch) return "";
     std::string list;
     const auto widgets = FindVisibleWidgets();  // from the lowest to the one on top
     for (auto widget = widgets.begin(); widget != widgets.end(); ++widget) {
         const Label* label = ReadableLabel(*widget);
-        if ((!label && !IsButton(*widget)) || !IsOutsideSafeArea(*widget)) continue;
+        const bool isImportant = label || IsButton(*widget);
+        if (!isImportant || !IsOutsideSafeArea(*widget)) continue;
         const glm::vec2 centre = BoundsInPixels(*widget).PointAt({0.5f, 0.5f});
         const bool isBelowPopup = std::any_of(widget + 1, widgets.end(), [&](const VisibleWidget& other) {
             return other.area && other.TouchRect().Contains(centre);

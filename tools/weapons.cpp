@@ -63,12 +63,11 @@ private:
 
     // ---- texts and tables ----
 
-    JsonNode NameTextId() const {
-        return JsonNode::MakeInteger(kFirstTextId + weapon_.Id() % 1000 * 2, line_);
-    }
-    JsonNode DescriptionTextId() const {
-        return JsonNode::MakeInteger(kFirstTextId + weapon_.Id() % 1000 * 2 + 1, line_);
-    }
+    // The ids of a weapon's two texts follow from the last three digits of its own id, which no other weapon
+    // has.
+    int FirstTextId() const { return kFirstTextId + weapon_.Id() % 1000 * 2; }
+    JsonNode NameTextId() const { return JsonNode::MakeInteger(FirstTextId(), line_); }
+    JsonNode DescriptionTextId() const { return JsonNode::MakeInteger(FirstTextId() + 1, line_); }
 
     // Adds the weapon's name and description, under ids that follow from the weapon's own.
     void AddTexts() {
@@ -119,9 +118,10 @@ private:
         JsonNode row = FindOrEmpty("row");
         row.line = line_;
         row["ID"] = JsonNode::MakeInteger(weapon_.Id(), Find("id")->line);
-        for (const auto& [column, prefix] :
-             {std::pair("HudIcon", "hud_"), std::pair("KillLogIcon", "kill_"),
-              std::pair("PVWeaponModel", "pv_"), std::pair("GVWeaponModel", "gv_")})
+        // The icons and models that the packer makes from the weapon's description.
+        for (const auto& [column, prefix] : {std::pair("HudIcon", "hud_"), std::pair("KillLogIcon", "kill_"),
+                                             std::pair("PVWeaponModel", "pv_"),   // in the player's own hands
+                                             std::pair("GVWeaponModel", "gv_")})  // as other players see it
             if (!row.Find(column)) row[column] = AssetName(prefix);
         if (Find("sound")) AddSoundColumns(row);
         if (IsPair()) row["GVDualWeaponModel"] = AssetName("gv_");
@@ -158,31 +158,43 @@ private:
         return JsonNode::MakeList(std::move(rows), offers.line);
     }
 
-    // Returns how far each of the weapon's sounds is heard. A heavy gun's shots are heard farther.
+    // Returns rows of SoundTable, which say how far each of the weapon's sounds is heard. A gun has sounds
+    // for a shot, a reload and an empty magazine, which follow from its description. Its other sounds are
+    // listed.
     JsonNode SoundRows() const {
-        JsonNode rows = JsonNode::MakeList({}, line_);
-        const auto addRow = [&](const std::string& name) -> JsonNode& {
-            JsonNode& row = rows.items.emplace_back();
-            row.line = line_;
-            row["CodeSoundName"] = JsonNode::MakeText(name, line_);
-            return row;
-        };
-        const JsonNode sounds = FindOrEmpty("sounds");
-        for (const JsonNode& sound : sounds.items)
+        std::vector<JsonNode> rows;
+        const JsonNode listedSounds = FindOrEmpty("sounds");
+        for (const JsonNode& sound : listedSounds.items)
             if (const JsonNode* names = sound.Find("names"))
-                for (const JsonNode& name : names->items) addRow(name.text);
-        if (const JsonNode* gun = Find("sound"))
-            for (const auto& [prefix, innerRadius, outerRadius, volume] :
-                 {std::tuple("fire_", 2.5, 200 + 200 * gun->Number("weight", 0.5), 1.0),
-                  {"reload_", 3.0, 45.0, 0.8},
-                  {"dry_", 2.0, 20.0, 0.8}}) {
-                JsonNode& row = addRow(prefix + weapon_.name);
-                row["InnerRadius"] = JsonNode::MakeNumber(innerRadius, line_);
-                row["OuterRadius"] = JsonNode::MakeNumber(outerRadius, line_);
-                row["volume"] = JsonNode::MakeNumber(volume, line_);
-            }
-        for (JsonNode& row : rows.items) row.AddMissingMembers(defaults_.Find("sound"));
-        return rows;
+                for (const JsonNode& name : names->items) rows.push_back(SoundRow(name.text));
+        if (const JsonNode* gun = Find("sound")) {
+            // Heavy guns are heard farther.
+            const double shotDistance = 200 + 200 * gun->Number("weight", 0.5);
+            rows.push_back(GunSoundRow("fire_", {.fullVolume = 2.5, .audible = shotDistance}, 1));
+            rows.push_back(GunSoundRow("reload_", {.fullVolume = 3, .audible = 45}, 0.8));
+            rows.push_back(GunSoundRow("dry_", {.fullVolume = 2, .audible = 20}, 0.8));
+        }
+        for (JsonNode& row : rows) row.AddMissingMembers(defaults_.Find("sound"));
+        return JsonNode::MakeList(std::move(rows), line_);
+    }
+
+    JsonNode SoundRow(const std::string& soundName) const {
+        JsonNode row;
+        row.line = line_;
+        row["CodeSoundName"] = JsonNode::MakeText(soundName, line_);
+        return row;
+    }
+
+    struct SoundDistances {
+        double fullVolume;  // up to this distance, the sound doesn't get softer
+        double audible;     // farther away, nobody hears it
+    };
+    JsonNode GunSoundRow(const std::string& prefix, const SoundDistances& distances, double volume) const {
+        JsonNode row = SoundRow(prefix + weapon_.name);
+        row["InnerRadius"] = JsonNode::MakeNumber(distances.fullVolume, line_);
+        row["OuterRadius"] = JsonNode::MakeNumber(distances.audible, line_);
+        row["volume"] = JsonNode::MakeNumber(volume, line_);
+        return row;
     }
 
     // ---- models ----
@@ -216,20 +228,21 @@ private:
         AddLayout("gv_", "parts/world/gv_weapon", std::move(thirdPerson));
     }
 
-    // Adds a part's shapes as a group, and an object that shows them in first person. Returns a shape that
-    // refers to the group.
-    JsonNode AddPart(const std::string& name, const JsonNode& part, JsonNode& shapes,
+    // Adds a part of the weapon, like its magazine, for both views: a group with the part's shapes, and an
+    // object that shows the group in first person. Returns a reference to the group, from which the caller
+    // builds the whole weapon for third person.
+    JsonNode AddPart(const std::string& partName, const JsonNode& part, JsonNode& shapeGroups,
                      JsonNode& firstPerson) const {
         const JsonNode& partShapes = part.Find("shapes") ? *part.Find("shapes") : part;
         const bool isList = partShapes.kind == JsonNode::Kind::List;
-        const std::string group = weapon_.name + "_" + name;
-        shapes[group] = isList ? partShapes : JsonNode::MakeList({partShapes}, partShapes.line);
+        const std::string group = weapon_.name + "_" + partName;
+        shapeGroups[group] = isList ? partShapes : JsonNode::MakeList({partShapes}, partShapes.line);
 
         JsonNode reference;
         reference["shape"] = JsonNode::MakeText(group, part.line);
-        JsonNode& object = firstPerson[name == "body" ? "weapon_root" : name];
+        JsonNode& object = firstPerson[partName == "body" ? "weapon_root" : partName];
         object["shapes"] = reference;
-        if (name == "glow") {
+        if (partName == "glow") {
             const JsonNode material = JsonNode::MakeText("glowing", part.line);
             object["MeshRenderer"]["materials"] = JsonNode::MakeList({material});
         }
@@ -240,12 +253,15 @@ private:
         return reference;
     }
 
-    // Returns the changes to one weapon's objects for the weapons in both hands.
+    // Makes the same changes to the weapons in both hands. `changes` lists those to a single weapon, by the
+    // names of its objects. In the template for pairs, each hand has such a weapon.
     static JsonNode ForBothHands(const JsonNode& changes) {
         JsonNode result;
-        for (const std::string hand : {"weapon_root_R/held", "weapon_root_L/held"})
-            for (const auto& [object, change] : changes.members)
-                result[object == "weapon_root" ? hand : hand + "/" + object] = change;
+        for (const std::string weaponInHand : {"weapon_root_R/held", "weapon_root_L/held"})
+            for (const auto& [object, change] : changes.members) {
+                const bool isWholeWeapon = object == "weapon_root";
+                result[isWholeWeapon ? weaponInHand : weaponInHand + "/" + object] = change;
+            }
         return result;
     }
 
@@ -278,14 +294,16 @@ private:
         AddSource("photos/" + weapon_.name, std::move(photos));
     }
 
-    // Returns a layout with two weapons, one behind the other.
+    // Returns a layout for photos that shows two weapons, one behind the other.
     JsonNode PairModel() const {
+        constexpr double kOffsetY = 0.03, kOffsetZ = 0.26;  // of the second weapon
         std::vector<JsonNode> weapons(2);
         for (int i = 0; i < 2; ++i) {
             weapons[i]["include"] = JsonNode::MakeText("models/gv_" + weapon_.name, line_);
-            weapons[i]["position"] = JsonNode::MakeList(
-                {JsonNode::MakeNumber(0), JsonNode::MakeNumber(0.03 * i), JsonNode::MakeNumber(0.26 * i)},
-                line_);
+            weapons[i]["position"] =
+                JsonNode::MakeList({JsonNode::MakeNumber(0), JsonNode::MakeNumber(kOffsetY * i),
+                                    JsonNode::MakeNumber(kOffsetZ * i)},
+                                   line_);
         }
         JsonNode pair;
         pair["children"] = JsonNode::MakeList(std::move(weapons), line_);
@@ -296,12 +314,13 @@ private:
 
     // Adds the weapon's own sounds, and for a gun those of a shot, a reload and an empty magazine.
     void AddSounds() {
+        constexpr double kReloadLevel = -20, kEmptyMagazineLevel = -24;  // decibels
         std::vector<JsonNode> sounds = FindOrEmpty("sounds").items;
         if (const JsonNode* gun = Find("sound")) {
+            const std::string reloadInstrument = "reload_" + gun->Text("reload", "magazine");
             sounds.push_back(ShotSound(*gun));
-            sounds.push_back(
-                HandlingSound(*gun, "reload_", "reload_" + gun->Text("reload", "magazine"), -20));
-            sounds.push_back(HandlingSound(*gun, "dry_", "dry", -24));
+            sounds.push_back(HandlingSound(*gun, "reload_", reloadInstrument, kReloadLevel));
+            sounds.push_back(HandlingSound(*gun, "dry_", "dry", kEmptyMagazineLevel));
         }
         if (sounds.empty()) return;
         JsonNode root;
@@ -313,8 +332,8 @@ private:
         return JsonNode::MakeText(prefix + weapon_.name, line_);
     }
 
-    // Returns three variants of a shot, from which the game picks one at random. Heavier guns are louder, and
-    // their shots echo for longer.
+    // Returns the sound of a shot in the synthesiser's format. It has three names, because the synthesiser
+    // makes a variant for each, and the game picks one of them at random.
     JsonNode ShotSound(const JsonNode& gun) const {
         const float weight = static_cast<float>(gun.Number("weight", 0.5));
         JsonNode sound;
@@ -322,19 +341,24 @@ private:
             JsonNode::MakeList({SoundName("fire_"), SoundName("fire_"), SoundName("fire_")}, line_);
         sound["names"].items[1].text += "_2";
         sound["names"].items[2].text += "_3";
-        sound["level"] = JsonNode::MakeNumber(gun.Number("level", -12.5 + 2 * weight));
-        sound["room"] = JsonNode::MakeNumber(0.12);
+        // Heavier guns are louder, and their shots echo for longer.
+        sound["level"] = JsonNode::MakeNumber(gun.Number("level", -12.5 + 2 * weight));  // decibels
+        sound["room"] = JsonNode::MakeNumber(0.12);  // volume of the reverb
         sound["roomSeconds"] = JsonNode::MakeNumber(0.5 + weight);
-        sound["echoes"] = JsonNode::MakeList({JsonNode::MakeNumber(0.085), JsonNode::MakeNumber(0.19)});
+        sound["echoes"] =  // seconds after which the shot comes back from distant walls
+            JsonNode::MakeList({JsonNode::MakeNumber(0.085), JsonNode::MakeNumber(0.19)});
+
+        // The gun's description is that of the shot, except for some keys about the sound as a whole, and
+        // some about its other sounds.
         JsonNode shot = gun;
-        for (const char* key : {"level", "reload", "note"}) shot.Remove(key);  // not part of a shot
+        for (const char* key : {"level", "reload", "note"}) shot.Remove(key);
         for (const char* key : {"layers", "play", "echoes"})
             if (const JsonNode* value = gun.Find(key)) {
                 sound[key] = *value;
                 shot.Remove(key);
             }
         sound["shot"] = std::move(shot);
-        sound["tempo"] = JsonNode::MakeNumber(60);
+        sound["tempo"] = JsonNode::MakeNumber(60);  // beats per minute
         return sound;
     }
 
@@ -360,7 +384,8 @@ private:
     std::vector<GeneratedSource> sources_;
 };
 
-// Reports what every weapon should have: names, descriptions and their translations, and a model.
+// Reports what a weapon lacks of the things that every weapon should have: a name and a description in all
+// languages, and a model. A weapon that is like another one can use the other's model.
 void ReportMissingKeys(const Weapon& weapon, const WeaponReport& report) {
     if (!report.onMissing) return;
     const bool hasParent = weapon.source.Find("like") != nullptr;
@@ -369,7 +394,9 @@ void ReportMissingKeys(const Weapon& weapon, const WeaponReport& report) {
         const bool isInherited = key == "model" && hasParent;
         if (!value && !isInherited)
             report.onMissing(weapon.file, weapon.source.line, weapon.name + " has no \"" + key + '"');
-        if (!value || key == "model" || value->kind != JsonNode::Kind::Object) continue;
+        // A text that isn't an object is the same in all languages.
+        const bool hasTranslations = value && key != "model" && value->kind == JsonNode::Kind::Object;
+        if (!hasTranslations) continue;
         for (const std::string language : {"en", "br"})
             if (!value->Find(language))
                 report.onMissing(weapon.file, value->line,
