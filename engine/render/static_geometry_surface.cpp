@@ -232,37 +232,38 @@ void StaticGeometry::SortOutermostFirst(const glm::vec3& normal,
         end = std::copy_n(unsorted.begin() + static_cast<long>(i), 3, end);
 }
 
-// Divides triangles into groups that can be culled one by one. Those of a large object are divided into
-// fields, because a camera sees only few of these. Details are divided into small fields and by their normal,
-// so that each rib has groups of its own.
+// Divides triangles into groups that can be culled one by one. Those of a large object are divided by the
+// cells of a grid, because a camera sees only few cells. Details are divided by small cells and by their
+// normal, so that each rib has groups of its own. Each group is a copy of `common` with its own triangles.
 void StaticGeometry::AddGroups(StaticObject& object, bool isLowDetail, const TriangleGroup& common,
                                const Triangles& triangles) {
-    constexpr float kFieldSize = 20, kDetailFieldSize = 1;  // metres
+    constexpr float kLargeObjectCell = 20, kDetailCell = 1;  // metres
     const bool isDetail = common.detailHeight > 0;
-    const bool isLarge = !isDetail && std::max(object.box.Size().x, object.box.Size().z) > 1.5f * kFieldSize;
-    using Field = std::tuple<int, int, std::uint32_t>;  // x, z and the normal of details
-    const auto fieldOf = [&](std::uint32_t vertexIndex) -> Field {
+    const bool isLarge =
+        !isDetail && std::max(object.box.Size().x, object.box.Size().z) > 1.5f * kLargeObjectCell;
+    using Cell = std::tuple<int, int, std::uint32_t>;  // x, z and the normal of details
+    const auto cellOf = [&](std::uint32_t vertexIndex) -> Cell {
         if (!isDetail && !isLarge) return {0, 0, 0};
         const Vertex& vertex = vertices_[vertexIndex];
-        const glm::ivec3 cell(glm::floor(vertex.position / (isDetail ? kDetailFieldSize : kFieldSize)));
-        return {cell.x, cell.z, isDetail ? vertex.normal : 0};
+        const glm::ivec3 position(glm::floor(vertex.position / (isDetail ? kDetailCell : kLargeObjectCell)));
+        return {position.x, position.z, isDetail ? vertex.normal : 0};
     };
-    // All corners of a triangle are in the field of its first vertex.
-    std::map<Field, Triangles> fields;
+    // A triangle belongs to the cell of its first vertex.
+    std::map<Cell, Triangles> cells;
     for (std::size_t i = 0; i < triangles.body.size(); i += 3)
-        AppendTriangle(triangles.body, i, fields[fieldOf(triangles.body[i])].body);
+        AppendTriangle(triangles.body, i, cells[cellOf(triangles.body[i])].body);
     for (std::size_t i = 0; i < triangles.details.size(); i += 3)
-        AppendTriangle(triangles.details, i, fields[fieldOf(triangles.details[i])].details);
+        AppendTriangle(triangles.details, i, cells[cellOf(triangles.details[i])].details);
 
-    for (const auto& [field, fieldTriangles] : fields) {
+    for (const auto& [cell, cellTriangles] : cells) {
         TriangleGroup group = common;
-        group.triangles = StoreTriangles(fieldTriangles);
+        group.triangles = StoreTriangles(cellTriangles);
         if (isDetail) MeasureDetail(group);
         if (isLarge) {
             const Aabb box = BoundsOf(group.triangles);  // reaches only to the centres of painted lines
             group.box = {box.min - kMaxLineHalfWidth, box.max + kMaxLineHalfWidth};
         }
-        AddGroup(object, isLowDetail, group, fieldTriangles);
+        AddGroup(object, isLowDetail, group, cellTriangles);
     }
 }
 
