@@ -369,7 +369,8 @@ void Animator::ResetTriggers(const StateMachine::CompiledTransition& transition)
 }
 
 // Starts a cross-fade to the state, or changes to it immediately if `fadeSeconds` is 0. An unfinished
-// cross-fade is skipped. The layer's state behaviour is called later, with the other `calls`.
+// cross-fade is skipped. The state's clip begins at `start`, where 0.5 is the middle of the clip. The layer's
+// state behaviour is called later, with the other `calls`.
 void Animator::EnterState(Layer& layer, std::size_t state, double start, double fadeSeconds,
                           PendingCalls& calls) {
     if (layer.isFading) {
@@ -392,7 +393,9 @@ void Animator::EnterState(Layer& layer, std::size_t state, double start, double 
     if (layer.compiled->onStateEntered && definition.kind != StateMachine::State::kNoKind)
         calls.push_back({.behaviour = layer.compiled->onStateEntered, .kind = definition.kind});
 
-    layer.StartPoseChange(std::max<double>(definition.ease, fadeSeconds));
+    // The new clip moves the bones from now on, also in a cross-fade, and they get some time to follow it.
+    const double poseChangeSeconds = std::max<double>(definition.ease, fadeSeconds);
+    layer.StartPoseChange(poseChangeSeconds);
 }
 
 // Lets the bones move smoothly from their current pose to that of a new state. In the layer's first step

@@ -22,7 +22,10 @@ float AudioSource::Speed() const {
 // Starts a sound in addition to those that are playing. A disabled or hidden source plays nothing.
 void AudioSource::AddVoice(const std::shared_ptr<const Sound>& sound, float volumeScale, bool loops) {
     if (!sound || sound->IsEmpty() || !IsEnabled() || !Owner().IsActive()) return;
-    voices_.push_back({sound, volumeScale, loops, 0, World::current->clock.realTime});
+    voices_.push_back({.sound = sound,
+                       .volumeScale = volumeScale,
+                       .loop = loops,
+                       .positionTime = World::current->clock.realTime});
     AudioMixer::Instance().Add(*this);
 }
 

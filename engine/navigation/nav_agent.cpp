@@ -265,7 +265,7 @@ bool NavAgent::WalkToNextCorner(const NavMesh& mesh, float& distance) {
     const bool hasJustBeenBlocked = isBlocked_ && !wasBlocked;
     if (hasJustBeenBlocked) {
         // Other agents may have pushed this one behind a corner, so it needs another path.
-        SetDestination(glm::vec3(goal_));
+        SetDestination(goal_);
         return false;
     }
     const bool isApproaching = !hasArrived && progress > kStuckProgress;

@@ -226,11 +226,11 @@ struct NavMesh::TileBuilder {
 private:
     // The properties of several links, each in a list of its own. Detour calls links off-mesh connections.
     struct TileLinks {
-        std::vector<glm::vec3> ends;  // the start and the end of each link
-        std::vector<unsigned short> areas;
-        std::vector<unsigned> indices;  // in NavMesh::links_
-        std::vector<float> radii;       // how far from its ends a link can begin and end on the mesh
-        std::vector<unsigned char> kinds, directions;
+        std::vector<glm::vec3> ends;        // the start and the end of each link
+        std::vector<unsigned short> areas;  // as in Link; Detour calls them flags
+        std::vector<unsigned> indices;      // in NavMesh::links_
+        std::vector<float> radii;           // how far from its ends a link can begin and end on the mesh
+        std::vector<unsigned char> detourAreas, directions;
     };
 
     void Configure();
@@ -351,7 +351,7 @@ NavMesh::TileBuilder::TileLinks NavMesh::TileBuilder::FindLinks() const {
     }
     const std::size_t count = found.indices.size();
     found.radii.assign(count, std::max(2 * navMesh.agent_.radius, kMinSearchRadius));
-    found.kinds.assign(count, RC_WALKABLE_AREA);
+    found.detourAreas.assign(count, RC_WALKABLE_AREA);  // the same as for all ground
     found.directions.assign(count, DT_OFFMESH_CON_BIDIR);
     return found;
 }
@@ -387,8 +387,8 @@ NavMesh::TileData NavMesh::TileBuilder::CreateDetourData(const rcPolyMesh& polyg
     params.offMeshConCount = static_cast<int>(links.indices.size());
     if (!links.ends.empty()) params.offMeshConVerts = &links.ends[0].x;
     params.offMeshConRad = links.radii.data();
-    params.offMeshConFlags = links.areas.data();
-    params.offMeshConAreas = links.kinds.data();
+    params.offMeshConFlags = links.areas.data();  // FindPath() compares them with the agent's areas
+    params.offMeshConAreas = links.detourAreas.data();
     params.offMeshConDir = links.directions.data();
     params.offMeshConUserID = links.indices.data();
 

@@ -70,6 +70,7 @@ void PhysicsWorld::CreateConstraint(CharacterJoint& joint, RigidBodyState& body,
     const Pose& pose = joint.Owner().Global();
     // Bullet's constraint twists around the x axis.
     const Pose anchor{pose.FromLocal(joint.anchor), pose.rotation * RotationBetween({1, 0, 0}, joint.axis)};
+    // The joint can also be connected to a kinematic body, whose movement UpdateJoint() follows.
     if (joint.connectedBody) state.connectedAnchor = joint.connectedBody->Owner().Global().ToLocal(anchor);
     state.body = &body;
     state.connectedBody = connectedBody;

@@ -404,10 +404,12 @@ void PhysicsWorld::UpdateCollider(ColliderState& collider) {
         RebuildBulletShape(collider);
         ForgetContacts(collider.bulletObject);
     }
+    // The capsule of a character controller stays upright, however the character is rotated.
     const glm::quat rotation = collider.isUpright ? glm::quat(1, 0, 0, 0) : pose.rotation;
     collider.bulletObject.setWorldTransform(
         ToBullet(Pose{pose.position + rotation * (pose.scale * shape.centre), rotation}));
-    if (collider.bulletObject.getBroadphaseHandle()) world_.updateSingleAabb(&collider.bulletObject);
+    const bool isInBulletWorld = collider.bulletObject.getBroadphaseHandle();  // not yet while it is added
+    if (isInBulletWorld) world_.updateSingleAabb(&collider.bulletObject);
 }
 
 // Makes Bullet drop what it has stored about an object's contacts, because they belong to its previous shape.

@@ -520,11 +520,11 @@ void DrawList::RemoveHiddenSmoke() {
     }
 }
 
-// Finds all smoke particles among the transparent rectangles, and which cells of the screen they cover. Smoke
-// is all that fades out softly before surfaces and doesn't glow.
+// Finds all smoke particles among the transparent rectangles. Smoke is all that fades out softly before
+// surfaces and doesn't glow.
 std::vector<DrawList::SmokeParticle> DrawList::CollectSmoke() {
     std::vector<SmokeParticle> smoke;
-    const glm::vec2 gridSize(kGridWidth, kGridHeight);
+    // The width and height in clip space of something that is one metre large and one metre away.
     const glm::mat4 clipRows = glm::transpose(view.ToClip());
     const glm::vec2 projectionScale(glm::length(glm::vec3(clipRows[0])), glm::length(glm::vec3(clipRows[1])));
     for (const PendingDraw& pending : pendingDraws_) {
@@ -533,26 +533,33 @@ std::vector<DrawList::SmokeParticle> DrawList::CollectSmoke() {
         const Instance& instance = pendingInstances_[draw.instance];
         const bool isSmoke = instance.softDistance > 0 && instance.additive <= 0;
         if (!isSmoke) continue;
-        for (std::size_t first = draw.first; first < draw.first + draw.count; first += 4) {
-            const Mesh::Vertex &corner = transparentVertices[first],
-                               &opposite = transparentVertices[first + 2];
-            const glm::vec3 centre = (corner.position + opposite.position) / 2.0f;
-            const glm::vec4 clipPosition = view.ToClip() * glm::vec4(centre, 1);
-            const float distance = clipPosition.w;
-            if (distance <= camera->nearPlane) continue;
-            const float halfSize = glm::distance(corner.position, opposite.position) / 2 / kDiagonal;
-            RadialOpacity minOpacity = MinOpacityByRadius(draw.drawable.texture);
-            const float alpha = static_cast<float>(corner.colour >> 24) / 255;
-            for (float& opacity : minOpacity) opacity *= alpha;
-            // The view is 2 wide and high in clip space, from -1 to 1.
-            smoke.push_back({.distance = distance,
-                             .centre = (glm::vec2(clipPosition) / distance + 1.0f) / 2.0f * gridSize,
-                             .halfSize = projectionScale * halfSize / distance / 2.0f * gridSize,
-                             .firstVertex = first,
-                             .minOpacity = minOpacity});
-        }
+        for (std::size_t first = draw.first; first < draw.first + draw.count; first += 4)
+            AddSmokeParticle(first, draw.drawable.texture, projectionScale, smoke);
     }
     return smoke;
+}
+
+// Measures which cells of the screen a smoke particle covers, and how much it hides there. Particles behind
+// the camera are left out. For `projectionScale` see CollectSmoke().
+void DrawList::AddSmokeParticle(std::size_t firstVertex, const std::shared_ptr<const Texture>& texture,
+                                const glm::vec2& projectionScale, std::vector<SmokeParticle>& smoke) {
+    const glm::vec2 gridSize(kGridWidth, kGridHeight);
+    const Mesh::Vertex &corner = transparentVertices[firstVertex],
+                       &opposite = transparentVertices[firstVertex + 2];
+    const glm::vec3 centre = (corner.position + opposite.position) / 2.0f;
+    const glm::vec4 clipPosition = view.ToClip() * glm::vec4(centre, 1);
+    const float distance = clipPosition.w;
+    if (distance <= camera->nearPlane) return;
+    const float halfSize = glm::distance(corner.position, opposite.position) / 2 / kDiagonal;
+    RadialOpacity minOpacity = MinOpacityByRadius(texture);
+    const float alpha = static_cast<float>(corner.colour >> 24) / 255;
+    for (float& opacity : minOpacity) opacity *= alpha;
+    // The view is 2 wide and high in clip space, from -1 to 1.
+    smoke.push_back({.distance = distance,
+                     .centre = (glm::vec2(clipPosition) / distance + 1.0f) / 2.0f * gridSize,
+                     .halfSize = projectionScale * halfSize / distance / 2.0f * gridSize,
+                     .firstVertex = firstVertex,
+                     .minOpacity = minOpacity});
 }
 
 // Finds the particles that can't be seen behind nearer ones. For each cell of the screen, the function tracks

@@ -162,6 +162,8 @@ private:
 
     void RemoveHiddenSmoke();
     std::vector<SmokeParticle> CollectSmoke();
+    void AddSmokeParticle(std::size_t firstVertex, const std::shared_ptr<const Texture>& texture,
+                          const glm::vec2& projectionScale, std::vector<SmokeParticle>& smoke);
     std::vector<bool> FindHiddenSmoke(const std::vector<SmokeParticle>& nearestFirst) const;
     const RadialOpacity& MinOpacityByRadius(const std::shared_ptr<const Texture>& texture);
 

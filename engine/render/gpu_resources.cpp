@@ -72,9 +72,21 @@ void UploadAlphaTexture(const Texture& texture) {
                  texture.Pixels().data());
 }
 
-// Uploads a texture with premultiplied alpha, so that edges stay clean when it is scaled, and with mipmaps,
-// which are smaller versions for objects far away. The first mipmap is made strip by strip together with the
-// full size, and each further one from the one before.
+// Uploads all mipmaps of the bound texture, down to a single pixel. They are smaller versions for objects far
+// away. `mipmap` is the first one, with half of the texture's size. Each further one is made from the one
+// before.
+void UploadMipmaps(std::vector<std::uint8_t>& mipmap, glm::ivec2 size) {
+    for (int level = 1;; ++level) {
+        glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, size.x, size.y, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                     mipmap.data());
+        if (size == glm::ivec2(1)) break;
+        HalveImage(mipmap, size);
+    }
+}
+
+// Uploads a texture with premultiplied alpha, so that edges stay clean when it is scaled, and with mipmaps.
+// The image is processed in strips, from which the first mipmap is made, too. That is faster than going
+// through the whole image twice.
 void UploadColourTexture(const Texture& texture) {
     constexpr int kStripHeight = 16;  // rows; few enough to stay in the processor's cache
     const glm::ivec2& size = texture.Size();
@@ -93,13 +105,7 @@ void UploadColourTexture(const Texture& texture) {
         HalveImage(strip, stripSize);
         mipmap.insert(mipmap.end(), strip.begin(), strip.end());
     }
-    glm::ivec2 mipmapSize = glm::max(size / 2, 1);
-    for (int level = 1;; ++level) {
-        glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, mipmapSize.x, mipmapSize.y, 0, GL_RGBA, GL_UNSIGNED_BYTE,
-                     mipmap.data());
-        if (mipmapSize == glm::ivec2(1)) break;
-        HalveImage(mipmap, mipmapSize);
-    }
+    UploadMipmaps(mipmap, glm::max(size / 2, 1));
 }
 
 template <class T>

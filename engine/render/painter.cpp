@@ -85,12 +85,7 @@ void Painter::Draw(const DrawList& drawList, const RenderTarget& target) {
     drawList_ = &drawList;
     litPrograms_.clear();
     resources_.FreeUnused();
-    glDisable(GL_SCISSOR_TEST);
-    glDisable(GL_BLEND);
-    glEnable(GL_DEPTH_TEST);
-    glDepthFunc(GL_LEQUAL);
-    glDepthMask(GL_TRUE);
-    glEnable(GL_CULL_FACE);
+    SetOpaqueState();
     CreateSurfaceVertexArray();
     UploadBuffers();
     DrawShadows();
@@ -109,6 +104,16 @@ void Painter::Draw(const DrawList& drawList, const RenderTarget& target) {
     }
     if (!drawList.transparent.empty()) DrawTransparentObjects(target);
     ResetState();
+}
+
+// Sets the OpenGL state in which opaque objects are drawn. Widgets may have left another one.
+void Painter::SetOpaqueState() {
+    glDisable(GL_SCISSOR_TEST);
+    glDisable(GL_BLEND);
+    glEnable(GL_DEPTH_TEST);
+    glDepthFunc(GL_LEQUAL);
+    glDepthMask(GL_TRUE);
+    glEnable(GL_CULL_FACE);
 }
 
 // Uploads what changes in each frame. The static batch is only uploaded when it has changed.
@@ -361,9 +366,11 @@ void Painter::DrawSky() {
                         glm::dot(lighting.directionToSun, drawList_->up),
                         glm::dot(lighting.directionToSun, drawList_->forward));
     const bool showsSun = lighting.sunLight && IsSunInView(sun, {halfWidth, halfHeight});
-    // The sky is brighter around the sun, which needs a finer grid. 0.3 is the cosine of 73 degrees.
-    const bool isSunAhead = sun.z > 0.3f;
-    const int columns = isSunAhead ? 24 : 6, rows = isSunAhead ? 32 : 20;
+    // The sky is brighter around the sun, which needs a finer grid.
+    constexpr glm::ivec2 kFineGrid(24, 32), kCoarseGrid(6, 20);  // columns and rows
+    constexpr float kMinSunCosine = 0.3f;  // the sun is less than 73 degrees from the centre of the view
+    const bool isSunAhead = sun.z > kMinSunCosine;
+    const glm::ivec2 grid = isSunAhead ? kFineGrid : kCoarseGrid;
 
     const GLuint program = Program(kSkyVertexShader, kSkyFragmentShader, showsSun ? SunDisc : 0);
     glUseProgram(program);
@@ -371,12 +378,13 @@ void Painter::DrawSky() {
     SetUniform(program, "up", up);
     SetUniform(program, "forward", drawList_->forward);
     SetSkyUniforms(program, *drawList_->sky, lighting);
-    glUniform2i(glGetUniformLocation(program, "gridSize"), columns, rows);
-    const int firstRow = CountHazeRows(right, up, rows);
+    glUniform2i(glGetUniformLocation(program, "gridSize"), grid.x, grid.y);
+    const int firstRow = CountHazeRows(right, up, grid.y);
     glFrontFace(GL_CCW);
     glDepthMask(GL_FALSE);
     glBindVertexArray(emptyVertexArray_);
-    glDrawArrays(GL_TRIANGLES, firstRow * columns * 6, (rows - firstRow) * columns * 6);
+    const int rowVertices = grid.x * 6;  // two triangles for each rectangle
+    glDrawArrays(GL_TRIANGLES, firstRow * rowVertices, (grid.y - firstRow) * rowVertices);
     glDepthMask(GL_TRUE);
 }
 

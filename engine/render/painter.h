@@ -56,6 +56,7 @@ private:
     void BeginView(const RenderTarget& target);
     void FinishShadowMap();
     void ClearView();
+    static void SetOpaqueState();
     void ResetState();
 
     void DrawOpaqueObjects();

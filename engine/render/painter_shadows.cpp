@@ -144,6 +144,7 @@ std::vector<Rect> Painter::UpdateStaticShadows() {
 // have moved away.
 void Painter::RestoreStaticShadows(const std::vector<Rect>& areas) {
     constexpr std::size_t kMaxAreas = 32;  // in one draw, see the shader
+    constexpr GLsizei kAreaVertices = 6;   // two triangles
     glBindFramebuffer(GL_FRAMEBUFFER, shadowMap_.framebuffer);
     glDisable(GL_SCISSOR_TEST);
     glDisable(GL_POLYGON_OFFSET_FILL);
@@ -159,7 +160,7 @@ void Painter::RestoreStaticShadows(const std::vector<Rect>& areas) {
     for (std::size_t first = 0; first < areas.size(); first += kMaxAreas) {
         const auto count = static_cast<GLsizei>(std::min(areas.size() - first, kMaxAreas));
         glUniform4fv(glGetUniformLocation(program, "areas"), count, &areas[first].min.x);
-        glDrawArrays(GL_TRIANGLES, 0, count * 6);
+        glDrawArrays(GL_TRIANGLES, 0, count * kAreaVertices);
     }
     glDepthFunc(GL_LEQUAL);
     glEnable(GL_CULL_FACE);

@@ -49,7 +49,10 @@ void StaticBatch::Update(long frame, const Lighting& lighting) {
     for (StaticObject& object : objects_) UpdateObject(object);
     const auto hasRenderer = [](const StaticObject& object) { return bool(object.renderer); };
     if (!IsEmpty() && std::ranges::none_of(objects_, hasRenderer)) Clear();
-    if (!build_.valid() && HasSettled(lighting)) StartBuild();
+    if (build_.valid()) return;
+    CountSettledFrames(lighting);
+    constexpr int kMinSettledFrames = 3;
+    if (settledFrames_ > kMinSettledFrames) StartBuild();
 }
 
 // Whether an object has moved or looks different since its light was baked.
@@ -87,17 +90,16 @@ bool StaticBatch::IsOutdated(const Lighting& lighting) const {
     return hasNewScene || hasNewLight;
 }
 
-// Whether a new batch is needed, and the scene has been at rest for some frames. While objects and lights are
-// still being added, a batch would be out of date before it is finished.
-bool StaticBatch::HasSettled(const Lighting& lighting) {
-    constexpr int kMinFrames = 3;
+// If a new batch is needed, counts for how many frames the scene has been at rest. While objects and lights
+// are still being added, a batch would be out of date before it is finished.
+void StaticBatch::CountSettledFrames(const Lighting& lighting) {
     if (!IsOutdated(lighting)) {
         settledFrames_ = 0;
-        return false;
+        return;
     }
     const auto& renderers = ActiveList<MeshRenderer>::All();
     const bool isUnchanged = lighting == nextLighting_ && candidates_.size() == renderers.size();
-    if (settledFrames_ == 0 || !isUnchanged) {  // starts to wait, from the beginning if something has changed
+    if (settledFrames_ == 0 || !isUnchanged) {  // notes the present state, to compare the next frames with it
         settledFrames_ = 0;
         nextLighting_ = lighting;
         candidates_.clear();
@@ -105,7 +107,6 @@ bool StaticBatch::HasSettled(const Lighting& lighting) {
             candidates_.emplace_back(renderer, renderer->Owner().MoveCount());
     }
     ++settledFrames_;
-    return settledFrames_ > kMinFrames;
 }
 
 // Lists the objects for the next batch in buildRenderers_: all that haven't moved while the scene settled.
@@ -206,12 +207,9 @@ bool StaticBatch::IsGroupVisible(const TriangleGroup& group, const Frustum& view
     return !group.box || (view.Intersects(*group.box) && !IsOccluded(*group.box));
 }
 
-// Lists all triangles that a camera may see, the nearest objects first. Leaves out objects that are outside
-// of the view or hidden by others, triangles that face away, and details that are too small on the screen.
-void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers,
-                              float imageHeight, Triangles& visible) {
-    constexpr float kDefaultZoom = 1.73f;  // 1 / tan(30°), for a field of view of 60 degrees
-    for (auto& indices : visible) indices.clear();
+// Lists the objects on visible layers that are in view, the nearest first. Some of them may be hidden behind
+// others.
+void StaticBatch::FindObjectsInView(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers) {
     visibleObjects_.clear();
     for (const StaticObject& object : objects_) {
         if (!object.isShown) continue;
@@ -220,6 +218,15 @@ void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::ui
             visibleObjects_.push_back({object.box.DistanceTo(eye), &object});
     }
     std::ranges::sort(visibleObjects_, {}, &VisibleObject::distance);
+}
+
+// Lists all triangles that a camera may see, the nearest objects first. Leaves out objects that are outside
+// of the view or hidden by others, triangles that face away, and details that are too small on the screen.
+void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers,
+                              float imageHeight, Triangles& visible) {
+    constexpr float kDefaultZoom = 1.73f;  // 1 / tan(30°), for a field of view of 60 degrees
+    for (auto& indices : visible) indices.clear();
+    FindObjectsInView(view, eye, visibleLayers);
     FindOcclusionVolumes(eye);
 
     // The second row of the matrix scales heights: by 1 / tan(half the field of view).
@@ -262,6 +269,20 @@ void StaticBatch::FindOcclusionVolumes(const glm::vec3& eye) {
     }
 }
 
+namespace {
+
+// Returns the normal of the plane through an eye and an edge of a box. It points to the side of the plane on
+// which the box lies. All positions are in the box's own space, whose origin is the box's centre.
+glm::vec3 NormalThroughEdge(const glm::vec3& localEye, const glm::vec3& edgePoint, int edgeAxis) {
+    glm::vec3 edgeDirection(0);
+    edgeDirection[edgeAxis] = 1;
+    const glm::vec3 normal = glm::normalize(glm::cross(edgeDirection, edgePoint - localEye));
+    const bool pointsAwayFromCentre = glm::dot(normal, edgePoint) > 0;
+    return pointsAwayFromCentre ? -normal : normal;
+}
+
+}  // namespace
+
 // Returns the space that a box hides from an eye. `localEye` is the eye's position in the box's own space.
 // The hidden space is limited by the sides of the box that face the eye, and by planes through the eye and
 // the edges of the box's outline.
@@ -282,14 +303,11 @@ StaticBatch::OcclusionVolume StaticBatch::FindHiddenSpace(const Pose& occluder, 
     // Adds the plane through the edge between two sides, if only the first of them faces the eye.
     const auto addOutlineEdge = [&](int axis, int sign, int otherAxis, int otherSign) {
         if (facesEye(otherAxis, otherSign)) return;
-        glm::vec3 edgePoint(0), edgeDirection(0);
+        glm::vec3 edgePoint(0);
         edgePoint[axis] = halfSize[axis] * static_cast<float>(sign);
         edgePoint[otherAxis] = halfSize[otherAxis] * static_cast<float>(otherSign);
         const int edgeAxis = 3 - axis - otherAxis;  // the axis that is neither of the two
-        edgeDirection[edgeAxis] = 1;
-        glm::vec3 normal = glm::normalize(glm::cross(edgeDirection, edgePoint - localEye));
-        if (glm::dot(normal, edgePoint) > 0) normal = -normal;  // towards the centre of the box
-        addPlane(normal, edgePoint);
+        addPlane(NormalThroughEdge(localEye, edgePoint, edgeAxis), edgePoint);
     };
     for (int axis = 0; axis < 3; ++axis)
         for (const int sign : {-1, 1}) {

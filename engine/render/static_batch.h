@@ -72,11 +72,12 @@ private:
     static bool HasChanged(const StaticObject& object);
     void UpdateObject(StaticObject& object);
     bool IsOutdated(const Lighting& lighting) const;
-    bool HasSettled(const Lighting& lighting);
+    void CountSettledFrames(const Lighting& lighting);
     void FindStaticRenderers();
     void StartBuild();
     void FinishBuild();
 
+    void FindObjectsInView(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers);
     void FindOcclusionVolumes(const glm::vec3& eye);
     static OcclusionVolume FindHiddenSpace(const Pose& occluder, const glm::vec3& halfSize,
                                            const glm::vec3& localEye);
@@ -85,7 +86,7 @@ private:
     static float ApparentHeight(const TriangleGroup& detail, const glm::vec3& eye);
 
     std::vector<OcclusionVolume> occlusionVolumes_;
-    std::vector<VisibleObject> visibleObjects_;  // the nearest first
+    std::vector<VisibleObject> visibleObjects_;  // in view of the camera, the nearest first
 
     // All renderers of a scene that may be added soon, and how often each had moved at the start.
     std::vector<std::pair<MeshRenderer*, unsigned>> candidates_;

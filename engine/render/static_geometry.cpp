@@ -127,9 +127,9 @@ glm::vec2 RangeOfMost(std::vector<float>& positions) {
 // Returns the area of the shadow map that a region of the world needs, in metres. `shear` is by how much a
 // point moves in the map for each metre of its height.
 Rect ShadowAreaOf(const Aabb& region, const glm::vec2& shear) {
-    constexpr float kMaxShadowHeight = 14;  // metres above which no shadows are visible
-    constexpr float kShadowMargin = 10;     // metres around most objects
-    constexpr float kInset = kRegionMargin - kShadowMargin;
+    constexpr float kMaxShadowHeight = 14;                   // metres above which no shadows are visible
+    constexpr float kShadowMargin = 10;                      // metres around most objects
+    constexpr float kInset = kRegionMargin - kShadowMargin;  // the region has a larger margin than needed
     Rect area{{1e9f, 1e9f}, {-1e9f, -1e9f}};
     for (int corner = 0; corner < 8; ++corner) {  // each bit selects the side along one axis
         const float x = corner & 1 ? region.max.x - kInset : region.min.x + kInset;

@@ -98,21 +98,23 @@ protected:
 
 private:
     // A narrow side of a detail is an edge.
-    enum Role : std::size_t { Body, DetailEdge, DetailFront, kRoles };
-    // Both directions of the object's three axes, and a seventh one for triangles that face any other.
-    static constexpr std::size_t kDirections = 7;
-    struct TriangleClass {  // by which AddSurface sorts triangles
-        SurfaceKind kind;
-        Role role = Body;
-        std::size_t direction;
+    enum ObjectPart : std::size_t { Body, DetailEdge, DetailFront, kObjectParts };
+    // The six sides of a box along the object's axes, and a seventh value for triangles on none of them.
+    static constexpr std::size_t kBoxSides = 7;
+    // Triangles of the same class are culled together.
+    struct TriangleClass {
+        SurfaceKind surfaceKind;
+        ObjectPart part = Body;
+        std::size_t boxSide;     // the side of the box that the triangle is parallel to
         float detailHeight = 0;  // metres; 0 unless it is the edge of a detail
     };
-    struct Triangles {
+    struct Triangles {  // indices in vertices_
         std::vector<std::uint32_t> body, details;
     };
-    struct Surface {
-        std::array<std::array<std::array<Triangles, kDirections>, kSurfaceKinds>, kRoles> triangles;
-        float detailHeight = 0;  // the highest of all details, in metres
+    struct Surface {  // all triangles of an object, sorted by their class
+        std::array<std::array<std::array<Triangles, kBoxSides>, kSurfaceKinds>, kObjectParts> triangles;
+        float detailHeight = 0;                     // the highest of all details, in metres
+        std::optional<std::uint32_t> groundVertex;  // one of the vertices on the ground, if there are any
     };
 
     void AddOccluders(StaticObject& object);
@@ -127,14 +129,17 @@ private:
     void BakeGroundLightMap();
 
     void AddSurface(StaticObject& object, bool isLowDetail);
-    Surface SortTriangles(const StaticObject& object, bool isLowDetail);
+    Surface BuildSurface(const StaticObject& object, bool isLowDetail);
     std::optional<TriangleClass> Classify(const std::vector<SurfacePoint>& points,
                                           const std::array<std::uint32_t, 3>& triangle,
                                           const glm::quat& objectRotation, bool isDetail,
                                           const Colour& mainColour) const;
     std::optional<SurfaceKind> FindSurfaceKind(const SurfacePoint& vertex, float triangleSize) const;
+    void BakeTriangles(const StaticObject& object, SurfaceKind kind,
+                       const std::vector<std::array<std::uint32_t, 3>>& triangles,
+                       std::vector<SurfacePoint>& points, std::vector<std::uint32_t>& vertexIndices);
     std::uint32_t VertexIndex(const StaticObject& object, SurfacePoint& point, SurfaceKind kind);
-    void SetNormal(TriangleGroup& group, const glm::vec3& normal, Triangles& triangles) const;
+    void PrepareBoxSide(TriangleGroup& group, const glm::vec3& normal, Triangles& triangles) const;
     void SortOutermostFirst(const glm::vec3& normal, std::vector<std::uint32_t>& triangles) const;
     void AddGroups(StaticObject& object, bool isLowDetail, const TriangleGroup& common,
                    const Triangles& triangles);

@@ -11,7 +11,7 @@ namespace engine {
 
 namespace {
 
-constexpr std::size_t kOtherDirection = 6;  // for triangles that aren't parallel to any side of the object
+constexpr std::size_t kNoBoxSide = 6;  // for triangles that aren't parallel to any side of the object's box
 
 bool IsGround(StaticGeometry::SurfaceKind kind) {
     return kind == StaticGeometry::Ground || kind == StaticGeometry::GroundLines;
@@ -30,19 +30,19 @@ float TriangleWidth(const glm::vec3& a, const glm::vec3& b, const glm::vec3& c) 
     return glm::length(glm::cross(b - a, c - a)) / std::max(longestSide, 1e-3f);
 }
 
-// Returns which of the object's axes a normal is parallel to, as a number from 0 to 5: twice the axis, and 1
-// more if the normal points along it. Returns kOtherDirection if the normal is parallel to none.
-std::size_t DirectionOf(const glm::vec3& normal, const glm::quat& objectRotation) {
+// Returns which side of a box along the object's axes has this normal, as a number from 0 to 5: twice the
+// axis, and 1 more if the normal points along it. Returns kNoBoxSide if no side has it.
+std::size_t BoxSideOf(const glm::vec3& normal, const glm::quat& objectRotation) {
     const glm::vec3 local = glm::inverse(objectRotation) * normal;
     for (int axis = 0; axis < 3; ++axis)
         if (std::abs(local[axis]) > 0.99999f) return static_cast<std::size_t>(axis * 2 + (local[axis] > 0));
-    return kOtherDirection;
+    return kNoBoxSide;
 }
 
-// Reverses DirectionOf().
-glm::vec3 NormalOf(std::size_t direction, const glm::quat& objectRotation) {
+// Returns the normal of a side of the object's box. This is the reverse of BoxSideOf().
+glm::vec3 NormalOf(std::size_t boxSide, const glm::quat& objectRotation) {
     glm::vec3 local(0);
-    local[static_cast<int>(direction / 2)] = direction % 2 ? 1 : -1;
+    local[static_cast<int>(boxSide / 2)] = boxSide % 2 ? 1 : -1;
     return objectRotation * local;
 }
 
@@ -84,61 +84,78 @@ void StaticGeometry::AddSurface(StaticObject& object, bool isLowDetail) {
         object.groupsByLod[1] = object.groupsByLod[2] = object.groupsByLod[0];
         return;
     }
-    Surface surface = SortTriangles(object, isLowDetail);
-    // Details have the highest roles. They are drawn first, because they hide the surface that they lie on.
-    for (std::size_t role = kRoles; role-- > 0;)
+    Surface surface = BuildSurface(object, isLowDetail);
+    const bool isLarge = std::max(object.box.Size().x, object.box.Size().z) > kLargeSize;
+    if (isLarge && surface.groundVertex) groundVertex_ = vertices_[*surface.groundVertex];
+    // Details are the last parts. They are drawn first, because they hide the surface that they lie on.
+    for (std::size_t part = kObjectParts; part-- > 0;)
         for (std::size_t kind = kSurfaceKinds; kind-- > 0;)
-            for (std::size_t direction = kDirections; direction-- > 0;) {
-                Triangles& triangles = surface.triangles[role][kind][direction];
+            for (std::size_t boxSide = kBoxSides; boxSide-- > 0;) {
+                Triangles& triangles = surface.triangles[part][kind][boxSide];
                 if (triangles.body.empty() && triangles.details.empty()) continue;
                 TriangleGroup group{.surface = static_cast<SurfaceKind>(kind), .triangles = {}};
-                group.detailHeight = role == Body ? 0 : surface.detailHeight;
-                group.isDetailFront = role == DetailFront;
-                if (direction != kOtherDirection)
-                    SetNormal(group, NormalOf(direction, object.pose.rotation), triangles);
+                group.detailHeight = part == Body ? 0 : surface.detailHeight;
+                group.isDetailFront = part == DetailFront;
+                if (boxSide != kNoBoxSide)
+                    PrepareBoxSide(group, NormalOf(boxSide, object.pose.rotation), triangles);
                 AddGroups(object, isLowDetail, group, triangles);
             }
 }
 
-// Bakes the vertices of an object's triangles, and sorts the triangles by how they can be culled.
-StaticGeometry::Surface StaticGeometry::SortTriangles(const StaticObject& object, bool isLowDetail) {
+// Builds an object's surface from its mesh. Each triangle is classified by how it can be culled, divided
+// where its light changes unevenly, and gets vertices with baked light.
+StaticGeometry::Surface StaticGeometry::BuildSurface(const StaticObject& object, bool isLowDetail) {
     const Mesh& mesh = *object.mesh;
     const auto& indices = isLowDetail ? mesh.lowDetailTriangles : mesh.triangles;
     // The indices of the object's body come first, then those of details such as ribs and handles.
-    const std::size_t bodyCount = isLowDetail ? mesh.farIndexCount : indices.size() - mesh.trimIndexCount;
-    const glm::vec3 &scale = object.pose.scale, size = object.box.Size();
+    const std::size_t bodyIndexCount =
+        isLowDetail ? mesh.farIndexCount : indices.size() - mesh.trimIndexCount;
+    const glm::vec3& scale = object.pose.scale;
     const bool isMirrored = scale.x * scale.y * scale.z < 0;
     Subdivider subdivider(object, lighting_, region_, isLowDetail);
     Surface surface;
-    for (std::size_t i = 0; i < indices.size(); i += 3) {
-        const bool isDetail = i >= bodyCount;
+    std::size_t indexCount = 0;  // 3 for a triangle, or 6 for the two triangles of a rectangle
+    for (std::size_t first = 0; first < indices.size(); first += indexCount) {
+        indexCount = 3;
+        const bool isDetail = first >= bodyIndexCount;
         const Colour& mainColour = subdivider.points[indices[0]].colour;
-        const auto triangleClass = Classify(subdivider.points, {indices[i], indices[i + 1], indices[i + 2]},
-                                            object.pose.rotation, isDetail, mainColour);
+        const auto triangleClass =
+            Classify(subdivider.points, {indices[first], indices[first + 1], indices[first + 2]},
+                     object.pose.rotation, isDetail, mainColour);
         if (!triangleClass) continue;  // nobody can see the triangle
-        const auto& [kind, role, direction, detailHeight] = *triangleClass;
-        const bool isGround = IsGround(kind);
-        const bool hasOcclusion = !isGround && lighting_.ambientOcclusion;
-        const bool isLastOfBody = i + 3 == bodyCount;  // the next triangle is a detail
-        const bool isRectangle = hasOcclusion && !isLastOfBody && IsRectangle(indices, i);
-        const auto parts = DivideTriangle(subdivider, indices, i, isRectangle, isMirrored, isGround);
-        if (isRectangle) i += 3;  // the rectangle's second triangle is done, too
+        const auto& [surfaceKind, part, boxSide, detailHeight] = *triangleClass;
 
-        Triangles& sorted = surface.triangles[role][kind][direction];
-        std::vector<std::uint32_t>& vertexIndices = isDetail ? sorted.details : sorted.body;
-        for (const auto& part : parts)
-            for (const std::uint32_t point : part)
-                vertexIndices.push_back(VertexIndex(object, subdivider.points[point], kind));
+        // Only rectangles with ambient occlusion are divided as a whole, because it darkens their edges.
+        const bool hasOcclusion = !IsGround(surfaceKind) && lighting_.ambientOcclusion;
+        const bool isLastOfBody = first + 3 == bodyIndexCount;  // the next triangle is a detail
+        const bool isRectangle = hasOcclusion && !isLastOfBody && IsRectangle(indices, first);
+        if (isRectangle) indexCount = 6;
+        const auto dividedTriangles =
+            DivideTriangle(subdivider, indices, first, isRectangle, isMirrored, IsGround(surfaceKind));
+
+        Triangles& sameClass = surface.triangles[part][surfaceKind][boxSide];
+        std::vector<std::uint32_t>& vertexIndices = isDetail ? sameClass.details : sameClass.body;
+        BakeTriangles(object, surfaceKind, dividedTriangles, subdivider.points, vertexIndices);
         surface.detailHeight = std::max(surface.detailHeight, detailHeight);
-        const bool isMainGround = kind == Ground && std::max(size.x, size.z) > kLargeSize;
-        if (isMainGround) groundVertex_ = vertices_[vertexIndices.back()];
+        if (surfaceKind == Ground) surface.groundVertex = vertexIndices.back();
     }
     return surface;
 }
 
-// Decides into which group a triangle belongs. Details, such as ribs on a wall, have groups of their own,
-// because they aren't drawn from afar: one for their narrow sides, and one for fronts in the colour of the
-// wall. Returns null for triangles that can't be seen.
+// Bakes the light of triangles, whose corners are indices in `points`. Appends the indices of the baked
+// vertices to `vertexIndices`.
+void StaticGeometry::BakeTriangles(const StaticObject& object, SurfaceKind kind,
+                                   const std::vector<std::array<std::uint32_t, 3>>& triangles,
+                                   std::vector<SurfacePoint>& points,
+                                   std::vector<std::uint32_t>& vertexIndices) {
+    for (const auto& triangle : triangles)
+        for (const std::uint32_t corner : triangle)
+            vertexIndices.push_back(VertexIndex(object, points[corner], kind));
+}
+
+// Decides with which other triangles a triangle is culled. Details, such as ribs on a wall, have groups of
+// their own, because they aren't drawn from afar: one for their narrow sides, and one for fronts in the
+// colour of the wall. Returns null for triangles that can't be seen.
 std::optional<StaticGeometry::TriangleClass> StaticGeometry::Classify(
     const std::vector<SurfacePoint>& points, const std::array<std::uint32_t, 3>& triangle,
     const glm::quat& objectRotation, bool isDetail, const Colour& mainColour) const {
@@ -148,14 +165,14 @@ std::optional<StaticGeometry::TriangleClass> StaticGeometry::Classify(
     const float triangleSize = glm::distance(a, b) + glm::distance(a, c);
     const auto kind = FindSurfaceKind(first, triangleSize);
     if (!kind) return std::nullopt;
-    TriangleClass result{.kind = *kind, .direction = DirectionOf(first.normal, objectRotation)};
+    TriangleClass result{.surfaceKind = *kind, .boxSide = BoxSideOf(first.normal, objectRotation)};
     if (!isDetail || IsGround(*kind)) return result;
     const float width = TriangleWidth(a, b, c);
     if (width < kMaxDetailHeight) {
-        result.role = DetailEdge;
+        result.part = DetailEdge;
         result.detailHeight = width;
-    } else if (result.direction != kOtherDirection && first.colour == mainColour) {
-        result.role = DetailFront;
+    } else if (result.boxSide != kNoBoxSide && first.colour == mainColour) {
+        result.part = DetailFront;
     }
     return result;
 }
@@ -185,15 +202,18 @@ std::uint32_t StaticGeometry::VertexIndex(const StaticObject& object, SurfacePoi
     return point.vertexIndex;
 }
 
-// Prepares a group whose triangles all have the same normal. So the group can be culled when the camera is
-// behind all of them.
-void StaticGeometry::SetNormal(TriangleGroup& group, const glm::vec3& normal, Triangles& triangles) const {
+// Prepares a group whose triangles lie on the same side of the object's box, and so have the same normal.
+// StaticBatch can cull such a group when the camera is behind all of its triangles. They are also sorted, so
+// that those that hide others are drawn first.
+void StaticGeometry::PrepareBoxSide(TriangleGroup& group, const glm::vec3& normal,
+                                    Triangles& triangles) const {
     group.normal = normal;
+    // The camera is behind all triangles if it is behind the innermost one.
     group.minEyeDistance = 1e30f;
     for (const auto* vertexIndices : {&triangles.body, &triangles.details})
         for (const std::uint32_t i : *vertexIndices)
             group.minEyeDistance = std::min(group.minEyeDistance, glm::dot(normal, vertices_[i].position));
-    if (IsGround(group.surface)) return;
+    if (IsGround(group.surface)) return;  // its triangles don't hide each other
     SortOutermostFirst(normal, triangles.body);
     SortOutermostFirst(normal, triangles.details);
 }
@@ -212,37 +232,38 @@ void StaticGeometry::SortOutermostFirst(const glm::vec3& normal,
         end = std::copy_n(unsorted.begin() + static_cast<long>(i), 3, end);
 }
 
-// Divides triangles into groups that can be culled one by one. Those of a large object are divided into
-// fields, because a camera sees only few of these. Details are divided into small fields and by their normal,
-// so that each rib has groups of its own.
+// Divides triangles into groups that can be culled one by one. Those of a large object are divided by the
+// cells of a grid, because a camera sees only few cells. Details are divided by small cells and by their
+// normal, so that each rib has groups of its own. Each group is a copy of `common` with its own triangles.
 void StaticGeometry::AddGroups(StaticObject& object, bool isLowDetail, const TriangleGroup& common,
                                const Triangles& triangles) {
-    constexpr float kFieldSize = 20, kDetailFieldSize = 1;  // metres
+    constexpr float kLargeObjectCell = 20, kDetailCell = 1;  // metres
     const bool isDetail = common.detailHeight > 0;
-    const bool isLarge = !isDetail && std::max(object.box.Size().x, object.box.Size().z) > 1.5f * kFieldSize;
-    using Field = std::tuple<int, int, std::uint32_t>;  // x, z and the normal of details
-    const auto fieldOf = [&](std::uint32_t vertexIndex) -> Field {
+    const bool isLarge =
+        !isDetail && std::max(object.box.Size().x, object.box.Size().z) > 1.5f * kLargeObjectCell;
+    using Cell = std::tuple<int, int, std::uint32_t>;  // x, z and the normal of details
+    const auto cellOf = [&](std::uint32_t vertexIndex) -> Cell {
         if (!isDetail && !isLarge) return {0, 0, 0};
         const Vertex& vertex = vertices_[vertexIndex];
-        const glm::ivec3 cell(glm::floor(vertex.position / (isDetail ? kDetailFieldSize : kFieldSize)));
-        return {cell.x, cell.z, isDetail ? vertex.normal : 0};
+        const glm::ivec3 position(glm::floor(vertex.position / (isDetail ? kDetailCell : kLargeObjectCell)));
+        return {position.x, position.z, isDetail ? vertex.normal : 0};
     };
-    // All corners of a triangle are in the field of its first vertex.
-    std::map<Field, Triangles> fields;
+    // A triangle belongs to the cell of its first vertex.
+    std::map<Cell, Triangles> cells;
     for (std::size_t i = 0; i < triangles.body.size(); i += 3)
-        AppendTriangle(triangles.body, i, fields[fieldOf(triangles.body[i])].body);
+        AppendTriangle(triangles.body, i, cells[cellOf(triangles.body[i])].body);
     for (std::size_t i = 0; i < triangles.details.size(); i += 3)
-        AppendTriangle(triangles.details, i, fields[fieldOf(triangles.details[i])].details);
+        AppendTriangle(triangles.details, i, cells[cellOf(triangles.details[i])].details);
 
-    for (const auto& [field, fieldTriangles] : fields) {
+    for (const auto& [cell, cellTriangles] : cells) {
         TriangleGroup group = common;
-        group.triangles = StoreTriangles(fieldTriangles);
+        group.triangles = StoreTriangles(cellTriangles);
         if (isDetail) MeasureDetail(group);
         if (isLarge) {
             const Aabb box = BoundsOf(group.triangles);  // reaches only to the centres of painted lines
             group.box = {box.min - kMaxLineHalfWidth, box.max + kMaxLineHalfWidth};
         }
-        AddGroup(object, isLowDetail, group, fieldTriangles);
+        AddGroup(object, isLowDetail, group, cellTriangles);
     }
 }
 

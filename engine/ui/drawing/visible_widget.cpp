@@ -88,14 +88,14 @@ VisibleWidget::Inherited VisibleWidget::VisitWidgets(SceneObject& object, bool i
     if (button && button->VisibleState() == Button::State::Disabled)
         forChildren.alpha *= button->disabledAlpha;
     const Colour buttonTint = button ? button->Tint() : Colour();
-    bool hasEnabledWidget = false;
+    bool hasWidget = false, hasEnabledWidget = false;  // among the components that were visited already
     for (const auto& component : object.Components()) {
         auto* widget = dynamic_cast<Widget*>(component.get());
         if (!widget) continue;
         widget->Update(inherited.parent);
         // Children are anchored to the object's first widget, even if it is disabled and isn't drawn.
-        const bool isFirstWidget = forChildren.parent == inherited.parent;
-        if (isFirstWidget) forChildren.parent = widget;
+        if (!hasWidget) forChildren.parent = widget;
+        hasWidget = true;
         if (!widget->IsRunning()) continue;
         if (isInLayers) {
             const std::pair rank(inherited.depth + widget->depth, visible.size());
@@ -108,6 +108,7 @@ VisibleWidget::Inherited VisibleWidget::VisitWidgets(SceneObject& object, bool i
                                .offset = inherited.offset,
                                .clip = inherited.clip});
         }
+        // They get the depth, transparency and clipping of the first enabled one.
         if (!hasEnabledWidget) forChildren.Add(*widget);
         hasEnabledWidget = true;
     }
