@@ -304,21 +304,32 @@ void GameMode::OnRecevieSetEnterMyInfo(int charIndex, int team, const std::strin
                                  nickName);
 }
 
-// A player joins at the start of the match. The message is turned into a snapshot, as late players have one,
-// so that both are added in the same way. All players are dead until the first round begins.
-void GameMode::OnMsgSCPlayerIn(Hub&, const Push& push) {
-    const auto message = QivSignalR::ReadPush<SYNC_PLAYER_IN>(push);
+namespace {
+
+// The snapshot of a player who joins at the start of the match. All players are dead until the first round
+// begins.
+PlayerSnapshotInfo SnapshotOfNewPlayer(const SYNC_PLAYER_IN& message, int characterID) {
     PlayerSnapshotInfo player;
     player.UKey = message.UKey;
-    player.CI = message.charIndex;
-    player.CID = playerDatas()[message.UKey]._characterID;
+    player.CI = message.charIndex;  // index in the match
+    player.CID = characterID;       // item id of the character
     player.T = message.team;
     player.NN = message.nickName;
     player.RT = message.respawnTime;
-    player.PWI = message.equipWeaponInfos;
+    player.PWI = message.equipWeaponInfos;  // weapons that the player carries
     UserReplicationData& stats = player.PRI;
     stats.DS = true;  // is dead
-    AddPlayerFromSnapshot(player);
+    return player;
+}
+
+}  // namespace
+
+// A player joins at the start of the match. The message is turned into a snapshot, as late players have one,
+// so that both are added in the same way.
+void GameMode::OnMsgSCPlayerIn(Hub&, const Push& push) {
+    const auto message = QivSignalR::ReadPush<SYNC_PLAYER_IN>(push);
+    const int characterID = playerDatas()[message.UKey]._characterID;
+    AddPlayerFromSnapshot(SnapshotOfNewPlayer(message, characterID));
 }
 
 // Adds a player who joins the match, and shows the player's present state. If the player is in the match
@@ -335,7 +346,7 @@ void GameMode::AddPlayerFromSnapshot(const PlayerSnapshotInfo& snapshot) {
     if (hasJoinedBefore || !isAdded) return;
 
     for (const auto& weapon : weapons)  // includes weapons that the player found during the match
-        IngameLoader::Instance().DownloadDuringMatch(weapon.WID);
+        IngameLoader::Instance().DownloadDuringMatch(weapon.WID);  // item id
     const int currentWeaponID = snapshot.CWID, currentSlot = snapshot.CWS;
     OnRecevieSetWeaponInfo(characterIndex, currentWeaponID, currentSlot, kTakesInHand);
     player->Teleport(snapshot.vPos, snapshot.rot, static_cast<CharPoseState>(snapshot.state));
@@ -347,12 +358,14 @@ void GameMode::AddPlayerFromSnapshot(const PlayerSnapshotInfo& snapshot) {
     UpdateUserRank();
 }
 
+// Shows a player's score, health and armour.
 void GameMode::ApplyStats(Game3rdPlayer& player, const PlayerSnapshotInfo& snapshot) {
+    const int characterIndex = snapshot.CI;
     const UserReplicationData& stats = snapshot.PRI;
     const int kills = stats.KC, deaths = stats.DC, assists = stats.AC, health = stats.HP, score = stats.S;
     const bool hasSpawned = stats.PG, isDead = stats.DS;
-    OnRecevieSetReplicationInfoAll(snapshot.CI, kills, deaths, assists, health, hasSpawned, isDead);
-    OnRecevieSetReplicationInfo(snapshot.CI, Score, score);
+    OnRecevieSetReplicationInfoAll(characterIndex, kills, deaths, assists, health, hasSpawned, isDead);
+    OnRecevieSetReplicationInfo(characterIndex, Score, score);
     player.replicationData._ap = snapshot.AP;  // armour
 }
 
@@ -779,12 +792,15 @@ void GameMode::OnRecevieSetDropItem(int charIndex, int dropSlot, const DropItem&
     DropItemElement::Create(drop);
 }
 
+// Puts the weapon of a player who has died on the ground.
 void GameMode::OnRecevieSetDieDropItem(const DropItem& drop) {
-    if (drop.ID != 0) DropItemElement::Create(drop);
+    const bool hasDroppedWeapon = drop.ID != 0;  // item id
+    if (hasDroppedWeapon) DropItemElement::Create(drop);
 }
 
 void GameMode::OnSYNC_REMOVE_DROP_ITEM(Hub&, const Push& push) {
-    DropItemElement::Remove(QivSignalR::ReadPush<SYNC_REMOVE_DROP_ITEM>(push).GUID);
+    const int itemUid = QivSignalR::ReadPush<SYNC_REMOVE_DROP_ITEM>(push).GUID;
+    DropItemElement::Remove(itemUid);
 }
 
 // The server's answer when the local player picks up a weapon: puts it into its slot, and into the player's

@@ -167,8 +167,8 @@ void AIBotLocalServer::Damage(const Player& victim, const Player& attacker, doub
     message.damage = ToInt16(lostHealth);
     message.hitNodeType = ToInt16(hitNode);  // The client plays the sound of this body part.
     message.health = ToInt16(std::max(0, health - lostHealth));
-    message.WID = weaponIndex;  // item id of the weapon
-    message.AC = static_cast<std::uint8_t>(std::clamp(result.armour, 0, 255));
+    message.WID = weaponIndex;                                                  // item id of the weapon
+    message.AC = static_cast<std::uint8_t>(std::clamp(result.armour, 0, 255));  // armour that is left
     Send(message);
     // The client has handled the message now: the victim's health is the new one, and a player may have left.
     if (victim && attacker && victim->replicationData._hp <= 0) Die(victim, attacker, weaponIndex, hitNode);
@@ -197,7 +197,7 @@ void AIBotLocalServer::Suicide() {
 DropItem AIBotLocalServer::CreateDropItem(int itemID, int seconds, const glm::vec3& pos, const glm::vec3& vel,
                                           const glm::quat& rot) {
     DropItem item;
-    item.GUID = dropGUID++;
+    item.GUID = dropGUID++;  // number that identifies the item in this match
     item.ID = itemID;
     item.RM = seconds;  // until the item disappears
     item.pos.vP = pos;
@@ -206,6 +206,22 @@ DropItem AIBotLocalServer::CreateDropItem(int itemID, int seconds, const glm::ve
     _droppedItems[item.GUID] = itemID;
     return item;
 }
+
+namespace {
+
+// The message that a player has died, without the weapon that the player drops.
+SYNC_DIE DeathMessage(const Game3rdPlayer& victim, const Game3rdPlayer& killer,
+                      const Game3rdPlayer& assistant, int weaponItemID, int hitNode) {
+    SYNC_DIE message;
+    message.charIndex = ToInt16(victim.playerIndex);
+    message.killerIndex = ToInt16(killer.playerIndex);
+    message.killWeaponIndex = weaponItemID;
+    message.hitNode = ToInt16(hitNode);
+    message.assistCharIndex = ToInt16(assistant.playerIndex);
+    return message;
+}
+
+}  // namespace
 
 // Kills a player: the victim drops its first weapon, the other team gets a point, and the victim respawns
 // later.
@@ -216,15 +232,12 @@ void AIBotLocalServer::Die(const Player& victim, const Player& attacker, int wea
     Player assistant = victim->PriveusAttacker ? victim->PriveusAttacker : victim->LastAttacker;
     if (!assistant) assistant = attacker;
 
-    SYNC_DIE message;
-    message.charIndex = ToInt16(victim->playerIndex);
-    message.killerIndex = ToInt16(attacker->playerIndex);
-    message.killWeaponIndex = weaponIndex;
-    message.hitNode = ToInt16(hitNode);
-    message.assistCharIndex = ToInt16(assistant->playerIndex);
-    const int droppedWeapon = ItemIdInSlot(*victim, victim->weaponSlotMgr->GetFirstEquipSlot());
-    message.dp = CreateDropItem(droppedWeapon, kDroppedWeaponLifetime, victim->GetPos(), {0, -1, 0},
-                                victim->Gv_LookRot());
+    constexpr glm::vec3 kFalling{0, -1, 0};
+    const int firstWeapon = ItemIdInSlot(*victim, victim->weaponSlotMgr->GetFirstEquipSlot());
+    const DropItem droppedWeapon =
+        CreateDropItem(firstWeapon, kDroppedWeaponLifetime, victim->GetPos(), kFalling, victim->Gv_LookRot());
+    SYNC_DIE message = DeathMessage(*victim, *attacker, *assistant, weaponIndex, hitNode);
+    message.dp = droppedWeapon;
     Send(message);
 
     AddTeamPoint(victim->team);
@@ -303,13 +316,14 @@ void AIBotLocalServer::Fire2(int charIndex, int weaponIndex, const Bullets& bull
         HitCharacter(FindPlayer(charIndex), FindPlayer(bullet.hitCharIndex), weaponIndex, bullet.hitNodeType);
 }
 
+// Shows that a player takes the weapon of a slot in hand.
 void AIBotLocalServer::ChangeWeapon(const Game3rdPlayer& sender, eEquipSlot slot) {
     const auto weapon = sender.weaponSlotMgr->GetPlayerWeapon(slot);
     if (!weapon) return;
     SYNC_WEAPON_INFO info;
     info.charIndex = ToInt16(sender.playerIndex);
     info.weaponIndex = weapon->weaponItemID;
-    info.WS = static_cast<int>(slot);
+    info.WS = static_cast<int>(slot);  // slot of the weapon
     Send(info);
 }
 
@@ -320,8 +334,8 @@ void AIBotLocalServer::SendDropItem(const Game3rdPlayer& sender, eEquipSlot next
     SYNC_DROP_ITEM message;
     message.charIndex = ToInt16(sender.playerIndex);
     message.WID = ItemIdInSlot(sender, next);  // the weapon that is in hand now
-    message.NEWSI = static_cast<int>(next);
-    message.dropWSI = static_cast<int>(drop);
+    message.NEWSI = static_cast<int>(next);    // slot of that weapon
+    message.dropWSI = static_cast<int>(drop);  // slot of the dropped weapon
     message.dp = CreateDropItem(ItemIdInSlot(sender, drop), kDroppedWeaponLifetime, pos, vel, rot);
     Send(message);
 }
@@ -340,6 +354,6 @@ void AIBotLocalServer::SendGetDropItem(int guid, eEquipSlot slot, bool change,
         onResult(kSuccess, guid, itemId, static_cast<int>(slot), maxAmmo, curAmmo, magazine, change);
     });
     SYNC_REMOVE_DROP_ITEM removed;
-    removed.GUID = guid;
+    removed.GUID = guid;  // number of the item in this match
     Send(removed);
 }

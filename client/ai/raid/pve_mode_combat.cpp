@@ -53,7 +53,7 @@ void SendMonsterHits(int weaponIndex, std::vector<std::int16_t> monsterUids) {
     UPDATE_PLAYER_ATTACK_MONSTER attack;
     attack.weaponIndex = weaponIndex;
     attack.shotCount = 1;
-    attack.ml = std::move(monsterUids);
+    attack.ml = std::move(monsterUids);  // monsters that were hit
     QivSignalR::Manager::Notify(eHubType::game, attack);
 }
 
@@ -89,6 +89,7 @@ void PVEMode::DamageUpdate(int uid, int charIndex, int damage, const std::vector
     }
 }
 
+// A monster has died: lets it fall, places the item that it drops, and updates the number of kills.
 void PVEMode::OnMonsterDie(const SYNC_MONSTER_DIE& push) {
     const int monsterUid = push.UID, killsInStage = push.MDC;
     Manager& manager = Manager::Instance();
@@ -252,7 +253,8 @@ void PVEMode::OnStageGetItem(const SYNC_STAGE_GET_ITEM& push) {
 }
 
 void PVEMode::OnSYNC_REMOVE_DROP_ITEM(Hub&, const Push& push) {
-    RemoveItem(QivSignalR::ReadPush<SYNC_REMOVE_DROP_ITEM>(push).GUID);
+    const int itemUid = QivSignalR::ReadPush<SYNC_REMOVE_DROP_ITEM>(push).GUID;
+    RemoveItem(itemUid);
 }
 
 // Removes an item that has been taken or has expired. If the local player has asked for it, his request ends,
@@ -328,7 +330,8 @@ float SquaredBlastDistance(const NPC& monster, const glm::vec3& explosion) {
 
 // Returns the monsters that an explosion of the local player hurts, and tells the server. Explosions of other
 // players hurt none here, because their own clients report them.
-std::vector<std::int16_t> PVEMode::CheckAIBomb(int attacker, const WEAPONINFO& wi, const glm::vec3& Expos) {
+std::vector<std::int16_t> PVEMode::CheckAIBomb(int attacker, const WEAPONINFO& weapon,
+                                               const glm::vec3& explosion) {
     constexpr glm::vec3 kChestHeight{0, 1.5f, 0};
     constexpr glm::vec3 kRayHeight{0, 1, 0};  // above the explosion
     constexpr float kExtraRange = 5;
@@ -341,11 +344,11 @@ std::vector<std::int16_t> PVEMode::CheckAIBomb(int attacker, const WEAPONINFO& w
         if (!monster || monster->_isDead) continue;
         // The squared distance is compared with the plain range on purpose: only near explosions hurt
         // monsters.
-        const float squaredDistance = SquaredBlastDistance(*monster, Expos);
-        if (squaredDistance > wi.fRange + kExtraRange) continue;
-        const glm::vec3 toChest = monster->GetPos() - Expos + kChestHeight;
-        const Hit hit = CastRay(Expos + kRayHeight, toChest, glm::length(toChest), obstacles);
-        if (!BlocksBlast(hit) && DealsBlastDamage(wi, std::sqrt(squaredDistance)))
+        const float squaredDistance = SquaredBlastDistance(*monster, explosion);
+        if (squaredDistance > weapon.fRange + kExtraRange) continue;
+        const glm::vec3 toChest = monster->GetPos() - explosion + kChestHeight;
+        const Hit hit = CastRay(explosion + kRayHeight, toChest, glm::length(toChest), obstacles);
+        if (!BlocksBlast(hit) && DealsBlastDamage(weapon, std::sqrt(squaredDistance)))
             hurtMonsters.push_back(static_cast<std::int16_t>(monster->_uid));
     }
     if (!hurtMonsters.empty()) SendMonsterHits(kExplosion, hurtMonsters);

@@ -111,7 +111,8 @@ void ABRGameMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
     const auto* const roundTable = GameData::getZombieRoundInfoTable();
     const auto* const zombieTable = GameData::getZombieInfoTable();
     if (!roundTable || !GameData::getZombieWaveInfoTable() || !zombieTable) return;
-    const int difficulty = GameRoom::currentRoomInfo().RO.D;
+    const auto& roomOptions = GameRoom::currentRoomInfo().RO;
+    const int difficulty = roomOptions.D;
     std::vector<int> kinds;
     for (const auto* const round : roundTable->GetAllItemSameID(map.ID, difficulty)) {
         const bool hasMusic = !round->BGM.empty() && round->BGM != "NONE";
@@ -268,11 +269,13 @@ int ABRGameMode::GetAllScore() const {
 // ABRSupply::SupplyType.
 void ABRGameMode::SendSupply(int /*playerIndex*/, int supplyType, int supplyValue, int supplyIndex) {
     enum { Crate, Ammunition, SpecialWeapon };
+    constexpr int kNoWeapon = 0;
     const auto player = LocalPlayer();
     if (!player) return;
-    if (supplyType == Crate) Game_Interwork::update_UPDATE_SUPLY(kOpenedCrate, supplyIndex, 0);
+    if (supplyType == Crate) Game_Interwork::update_UPDATE_SUPLY(kOpenedCrate, supplyIndex, kNoWeapon);
     if (supplyType == Ammunition && player->GetCurWeapon())
-        Game_Interwork::update_UPDATE_SUPLY(kTakenAmmunition, player->GetCurWeapon()->weaponItemID, 0);
+        Game_Interwork::update_UPDATE_SUPLY(kTakenAmmunition, player->GetCurWeapon()->weaponItemID,
+                                            kNoWeapon);
     if (supplyType == SpecialWeapon && WeaponButeManager::GetWeaponInfo(supplyValue)) {
         player->isUsingSpecialWeapon = true;
         Game_Interwork::update_UPDATE_SUPLY(kTakenSpecialWeapon, supplyIndex, supplyValue);
@@ -304,8 +307,8 @@ void ABRGameMode::SendKnifeAttack(Game3rdPlayer& sender, int, int weaponIndex, i
 
 // Returns the zombies that an explosion of the local player hurts, and tells the server. Explosions of other
 // players hurt none here, because their own clients report them.
-std::vector<std::int16_t> ABRGameMode::CheckAIBomb(int attacker, const WEAPONINFO& wi,
-                                                   const glm::vec3& Expos) {
+std::vector<std::int16_t> ABRGameMode::CheckAIBomb(int attacker, const WEAPONINFO& weapon,
+                                                   const glm::vec3& explosion) {
     constexpr glm::vec3 kChestHeight{0, 2.5f, 0};
     constexpr int kNoDamage = 0, kUnknownHealth = -1;  // the server decides about both
     const auto manager = AIManager::Instance();
@@ -314,15 +317,15 @@ std::vector<std::int16_t> ABRGameMode::CheckAIBomb(int attacker, const WEAPONINF
     const LayerMask walls = World::current->layers.Mask({"WorldModel"});
     for (const auto& [uid, zombie] : manager->GetZombieDict()) {
         if (!zombie || zombie->IsDead()) continue;
-        const glm::vec3 toZombie = zombie->Owner().Global().position + kChestHeight - Expos;
+        const glm::vec3 toZombie = zombie->Owner().Global().position + kChestHeight - explosion;
         const float distance = glm::length(toZombie);
-        if (distance > wi.fRange) continue;
-        const Hit wall = CastRay(Expos, toZombie, distance, walls);
-        if (BlocksBlast(wall) || !DealsBlastDamage(wi, distance)) continue;
+        if (distance > weapon.fRange) continue;
+        const Hit wall = CastRay(explosion, toZombie, distance, walls);
+        if (BlocksBlast(wall) || !DealsBlastDamage(weapon, distance)) continue;
         hurtZombies.push_back(static_cast<std::int16_t>(uid));
-        zombie->OnHit(wi.weaponItemID, attacker, eHitBoxType::Body, kNoDamage, kUnknownHealth);
+        zombie->OnHit(weapon.weaponItemID, attacker, eHitBoxType::Body, kNoDamage, kUnknownHealth);
     }
     if (!hurtZombies.empty())
-        Game_Interwork::update_UPDATE_RAID_FIRE(attacker, wi.weaponItemID, hurtZombies, {});
+        Game_Interwork::update_UPDATE_RAID_FIRE(attacker, weapon.weaponItemID, hurtZombies, {});
     return hurtZombies;
 }
