@@ -804,13 +804,13 @@ void GameMode::OnSYNC_REMOVE_DROP_ITEM(Hub&, const Push& push) {
 }
 
 // The server's answer when the local player picks up a weapon: puts it into its slot, and into the player's
-// hands if `change` is true.
-void GameMode::OnRecevieSetGetDropItem(int resultCode, int /*guid*/, int weaponItemID, int slot, int maxAmmo,
-                                       int currAmmo, int magazine, bool change) {
+// hands if `takeInHand` is true.
+void GameMode::OnRecevieSetGetDropItem(int resultCode, int /*itemUid*/, int weaponItemID, int slot,
+                                       int reserveAmmo, int ammo, int magazineSize, bool takeInHand) {
     const Player localPlayer = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
     if (resultCode != 0 || !localPlayer) return;
     const auto equipSlot = static_cast<eEquipSlot>(slot);
-    localPlayer->weaponSlotMgr->Replace(equipSlot, weaponItemID, maxAmmo, currAmmo, magazine);
-    OnRecevieSetWeaponInfo(localPlayer->playerIndex, weaponItemID, slot, change);
-    if (change) _gamePlayer->EquipWeapon(equipSlot);
+    localPlayer->weaponSlotMgr->Replace(equipSlot, weaponItemID, reserveAmmo, ammo, magazineSize);
+    OnRecevieSetWeaponInfo(localPlayer->playerIndex, weaponItemID, slot, takeInHand);
+    if (takeInHand) _gamePlayer->EquipWeapon(equipSlot);
 }

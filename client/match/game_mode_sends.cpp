@@ -41,37 +41,40 @@ void GameMode::SendUserZoomStep(Game3rdPlayer& sender, int step) {
     Game_Interwork::update_USER_ZOOM_STEP(step);
 }
 
-void GameMode::SendDropItem(Game3rdPlayer&, eEquipSlot _nextEquipSlot, eEquipSlot _dropSlot,
-                            const glm::vec3& _pos, const glm::vec3& _vel, const glm::quat& _rot, int maxAmmo,
-                            int curAmmo) {
-    if (_gamePlayer) _gamePlayer->EquipWeapon(_nextEquipSlot);
-    Game_Interwork::update_DROP_ITEM(static_cast<int>(_nextEquipSlot), static_cast<int>(_dropSlot), _pos,
-                                     _vel, _rot, maxAmmo, curAmmo);
+// Drops the weapon of `droppedSlot`, and takes the one of `nextSlot` in hand.
+void GameMode::SendDropItem(Game3rdPlayer&, eEquipSlot nextSlot, eEquipSlot droppedSlot,
+                            const glm::vec3& position, const glm::vec3& velocity, const glm::quat& rotation,
+                            int reserveAmmo, int ammo) {
+    if (_gamePlayer) _gamePlayer->EquipWeapon(nextSlot);
+    Game_Interwork::update_DROP_ITEM(static_cast<int>(nextSlot), static_cast<int>(droppedSlot), position,
+                                     velocity, rotation, reserveAmmo, ammo);
 }
 
 // Asks the server for a weapon on the ground, and puts it into the player's slot when the answer arrives.
-// `_change` says whether it goes into the player's hands, too. Returns false, and asks for nothing, while the
-// answer to an earlier request is missing.
-bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int _guid, eEquipSlot _slot, bool _change, int points) {
+// `takeInHand` says whether it goes into the player's hands, too. `points` is its price. Returns false, and
+// asks for nothing, while the answer to an earlier request is missing.
+bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int itemUid, eEquipSlot slot, bool takeInHand,
+                               int points) {
     if (_pendingPickup) return false;
     const Ref<GameMode> mode = this;
     const Ref<GameWeaponSlotMgr> slots = sender.weaponSlotMgr.get();
     const int selectionCount = slots->selectionCount;
-    _pendingPickup = {.uid = _guid, .points = points, .slot = _slot, .selectionCount = selectionCount};
-    const auto onAnswer = [mode, _guid, slots, selectionCount](int result, int guid, int item, int slot,
-                                                               int maxAmmo, int ammo, int magazine,
-                                                               bool change) {
-        const bool isGranted = result == 0;
-        if (mode) mode->FinishPickup(_guid, isGranted);
+    _pendingPickup = {.uid = itemUid, .points = points, .slot = slot, .selectionCount = selectionCount};
+    const auto onAnswer = [mode, itemUid, slots, selectionCount](
+                              int resultCode, int grantedUid, int weaponItemID, int weaponSlot,
+                              int reserveAmmo, int ammo, int magazineSize, bool wantsInHand) {
+        const bool isGranted = resultCode == 0;
+        if (mode) mode->FinishPickup(itemUid, isGranted);
         if (!mode || !slots) return;
         // If the player has selected another weapon since the request, that one stays in hand, unless the new
         // weapon replaces it.
         const bool hasSelectedOther = slots->selectionCount != selectionCount;
-        const bool replacesCurrentWeapon = slots->curSlot == static_cast<eEquipSlot>(slot);
-        const bool takesInHand = (change && !hasSelectedOther) || replacesCurrentWeapon;
-        mode->OnRecevieSetGetDropItem(result, guid, item, slot, maxAmmo, ammo, magazine, takesInHand);
+        const bool replacesCurrentWeapon = slots->curSlot == static_cast<eEquipSlot>(weaponSlot);
+        const bool goesInHand = (wantsInHand && !hasSelectedOther) || replacesCurrentWeapon;
+        mode->OnRecevieSetGetDropItem(resultCode, grantedUid, weaponItemID, weaponSlot, reserveAmmo, ammo,
+                                      magazineSize, goesInHand);
     };
-    Game_Interwork::req_get_drop_item(_guid, static_cast<int>(_slot), _change, onAnswer);
+    Game_Interwork::req_get_drop_item(itemUid, static_cast<int>(slot), takeInHand, onAnswer);
     return true;
 }
 

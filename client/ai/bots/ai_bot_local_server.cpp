@@ -341,19 +341,20 @@ void AIBotLocalServer::SendDropItem(const Game3rdPlayer& sender, eEquipSlot next
 }
 
 // Gives the local player a weapon from the ground with full ammunition, and removes it from the ground.
-void AIBotLocalServer::SendGetDropItem(int guid, eEquipSlot slot, bool change,
+void AIBotLocalServer::SendGetDropItem(int itemUid, eEquipSlot slot, bool takeInHand,
                                        const OnGetDropItem& onResult) {
-    const auto dropped = _droppedItems.find(guid);
+    const auto dropped = _droppedItems.find(itemUid);
     if (dropped == _droppedItems.end()) return;
     const int itemId = dropped->second;
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(itemId);
     if (!weapon) return;
     _droppedItems.erase(dropped);
     constexpr int kSuccess = 0;
-    PlayerWeapon::SetAmmoByLocalData(*weapon, [&](int maxAmmo, int curAmmo, int magazine) {
-        onResult(kSuccess, guid, itemId, static_cast<int>(slot), maxAmmo, curAmmo, magazine, change);
+    PlayerWeapon::SetAmmoByLocalData(*weapon, [&](int reserveAmmo, int ammo, int magazineSize) {
+        onResult(kSuccess, itemUid, itemId, static_cast<int>(slot), reserveAmmo, ammo, magazineSize,
+                 takeInHand);
     });
     SYNC_REMOVE_DROP_ITEM removed;
-    removed.GUID = guid;  // number of the item in this match
+    removed.GUID = itemUid;
     Send(removed);
 }
