@@ -372,8 +372,8 @@ glm::vec3 BombGameMode::GetLookPosOnSpawn(int team, int index) const {
     return GameMode::GetLookPosOnSpawn(team == currentAttackTeam ? kAttackers : kDefenders, index);
 }
 
-void BombGameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) {
-    GameMode::OnRecevieSetDie(charIndex, killerIndex, killWeaponIndex, hitNode);
+void BombGameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponItemID, int hitBoxType) {
+    GameMode::OnRecevieSetDie(charIndex, killerIndex, killWeaponItemID, hitBoxType);
     if (!IsLocalPlayer(charIndex)) return;
     MatchEvents::Instance().observingStarted();
     const auto player = GetBombPlayer();

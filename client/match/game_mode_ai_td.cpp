@@ -100,12 +100,13 @@ void GameMode_AI_TD::SendEnterWorld() {
     _aiLocalServer->Send(message);
 }
 
-void GameMode_AI_TD::OnRecevieSetEnterWorld(const std::vector<std::string>& ukeys) {
-    GameMode::OnRecevieSetEnterWorld(ukeys);
-    _playMembers = ukeys;
-    const auto localUser = std::ranges::find(ukeys, MyInfo::Instance().UKey);
+void GameMode_AI_TD::OnRecevieSetEnterWorld(const std::vector<std::string>& userKeys) {
+    GameMode::OnRecevieSetEnterWorld(userKeys);
+    _playMembers = userKeys;
+    const auto localUser = std::ranges::find(userKeys, MyInfo::Instance().UKey);
     SYNC_ENTER_MY_INFO message;
-    message.charIndex = localUser == ukeys.end() ? 0 : static_cast<std::int16_t>(localUser - ukeys.begin());
+    message.charIndex =
+        localUser == userKeys.end() ? 0 : static_cast<std::int16_t>(localUser - userKeys.begin());
     if (const auto* user = GameRoom::me()) message.team = user->TI;  // the local player's team
     message.nickName = MyInfo::Instance().NickName;
     _aiLocalServer->PacketSendTimer(kStepDelay, message);
@@ -217,34 +218,35 @@ void GameMode_AI_TD::OnRecevieSetRespawn(int charIndex, const glm::vec3& positio
     if (!IsRoundOver(phase)) GameMode::OnRecevieSetRespawn(charIndex, position, superModeTime);
 }
 
-void GameMode_AI_TD::SendProcFire(int charIndex, int weaponIndex, const Bullets& bulletList) {
-    if (_aiLocalServer) _aiLocalServer->Fire(charIndex, weaponIndex, bulletList);
+void GameMode_AI_TD::SendProcFire(int charIndex, int weaponItemID, const Bullets& bulletList) {
+    if (_aiLocalServer) _aiLocalServer->Fire(charIndex, weaponItemID, bulletList);
 }
-void GameMode_AI_TD::SendProcFire2(int charIndex, int weaponIndex, const Bullets& bulletList) {
-    if (_aiLocalServer) _aiLocalServer->Fire2(charIndex, weaponIndex, bulletList);
+void GameMode_AI_TD::SendProcFire2(int charIndex, int weaponItemID, const Bullets& bulletList) {
+    if (_aiLocalServer) _aiLocalServer->Fire2(charIndex, weaponItemID, bulletList);
 }
-void GameMode_AI_TD::SendChangeWeaponSlot(Game3rdPlayer& sender, eEquipSlot _weaponSlot) {
-    if (_aiLocalServer) _aiLocalServer->ChangeWeapon(sender, _weaponSlot);
+void GameMode_AI_TD::SendChangeWeaponSlot(Game3rdPlayer& sender, eEquipSlot slot) {
+    if (_aiLocalServer) _aiLocalServer->ChangeWeapon(sender, slot);
 }
-void GameMode_AI_TD::SendHitGrenade(int AttackerIndex, const glm::vec3& boomPos, int weaponIndex,
+void GameMode_AI_TD::SendHitGrenade(int attackerIndex, const glm::vec3& explosion, int weaponItemID,
                                     int hitCharIndex) {
     if (_aiLocalServer)
-        _aiLocalServer->HitGrenade(ToBotPlayer(Get3rdPlayer(AttackerIndex)),
-                                   ToBotPlayer(Get3rdPlayer(hitCharIndex)), boomPos, weaponIndex);
+        _aiLocalServer->HitGrenade(ToBotPlayer(Get3rdPlayer(attackerIndex)),
+                                   ToBotPlayer(Get3rdPlayer(hitCharIndex)), explosion, weaponItemID);
 }
-void GameMode_AI_TD::SendKnifeAttack(Game3rdPlayer& sender, int attackType, int weaponIndex, int hitCharIndex,
-                                     int hitNode, const glm::vec3&) {
-    if (_aiLocalServer) _aiLocalServer->HitKnife(sender, attackType, weaponIndex, hitCharIndex, hitNode);
+void GameMode_AI_TD::SendKnifeAttack(Game3rdPlayer& sender, int attackType, int weaponItemID,
+                                     int hitCharIndex, int hitBoxType, const glm::vec3&) {
+    if (_aiLocalServer) _aiLocalServer->HitKnife(sender, attackType, weaponItemID, hitCharIndex, hitBoxType);
 }
-void GameMode_AI_TD::SendDropItem(Game3rdPlayer& sender, eEquipSlot _nextEquipSlot, eEquipSlot _dropSlot,
-                                  const glm::vec3& _pos, const glm::vec3& _vel, const glm::quat& _rot, int,
-                                  int) {
-    if (_gamePlayer) _gamePlayer->EquipWeapon(_nextEquipSlot);
-    if (_aiLocalServer) _aiLocalServer->SendDropItem(sender, _nextEquipSlot, _dropSlot, _pos, _vel, _rot);
-}
-bool GameMode_AI_TD::SendGetDropItem(Game3rdPlayer&, int _guid, eEquipSlot _slot, bool _change, int) {
+void GameMode_AI_TD::SendDropItem(Game3rdPlayer& sender, eEquipSlot nextSlot, eEquipSlot droppedSlot,
+                                  const glm::vec3& position, const glm::vec3& velocity,
+                                  const glm::quat& rotation, int, int) {
+    if (_gamePlayer) _gamePlayer->EquipWeapon(nextSlot);
     if (_aiLocalServer)
-        _aiLocalServer->SendGetDropItem(_guid, _slot, _change,
+        _aiLocalServer->SendDropItem(sender, nextSlot, droppedSlot, position, velocity, rotation);
+}
+bool GameMode_AI_TD::SendGetDropItem(Game3rdPlayer&, int itemUid, eEquipSlot slot, bool takeInHand, int) {
+    if (_aiLocalServer)
+        _aiLocalServer->SendGetDropItem(itemUid, slot, takeInHand,
                                         [this](auto... answer) { OnRecevieSetGetDropItem(answer...); });
     return true;
 }

@@ -573,26 +573,26 @@ void GameMode::OnRecevieSetUserZoomStep(int charIndex, int zoomStep) {
 
 // ---- shots and other attacks of players ----
 
-void GameMode::OnRecevieSetFire(int charIndex, int weaponIndex, const std::vector<glm::vec3>& directions) {
-    if (const Player player = Get3rdPlayer(charIndex)) player->OnMsgFire(weaponIndex, directions);
+void GameMode::OnRecevieSetFire(int charIndex, int weaponItemID, const std::vector<glm::vec3>& directions) {
+    if (const Player player = Get3rdPlayer(charIndex)) player->OnMsgFire(weaponItemID, directions);
 }
 
-void GameMode::OnRecevieSetKnifeAttack(int charIndex, int attackType, int weaponIndex) {
+void GameMode::OnRecevieSetKnifeAttack(int charIndex, int attackType, int weaponItemID) {
     if (const Player player = Get3rdPlayer(charIndex))
-        player->OnKnifeAttack(charIndex, weaponIndex, attackType);
+        player->OnKnifeAttack(charIndex, weaponItemID, attackType);
 }
 
-void GameMode::OnRecevieSetThrowGrenade(int charIndex, int weaponIndex, const glm::vec3& position,
+void GameMode::OnRecevieSetThrowGrenade(int charIndex, int weaponItemID, const glm::vec3& position,
                                         const glm::vec3& velocity) {
     if (const Player player = Get3rdPlayer(charIndex))
-        player->OnThrowGrenade(charIndex, weaponIndex, position, velocity);
+        player->OnThrowGrenade(charIndex, weaponItemID, position, velocity);
 }
 
 // Another player has fired a rocket.
-void GameMode::OnRecevieSetFireLauncher(int charIndex, int weaponIndex, const glm::vec3& from,
+void GameMode::OnRecevieSetFireLauncher(int charIndex, int weaponItemID, const glm::vec3& from,
                                         const glm::vec3& to) {
     const Player player = Get3rdPlayer(charIndex);
-    if (player && !IsLocalPlayer(charIndex)) player->OnFireLauncher(charIndex, weaponIndex, from, to);
+    if (player && !IsLocalPlayer(charIndex)) player->OnFireLauncher(charIndex, weaponItemID, from, to);
 }
 
 // Shows the explosion of the players' rockets at `point`. A message that names an unknown player is ignored.
@@ -651,16 +651,16 @@ void GameMode::OnRecevieSetReplicationInfoAll(int charIndex, int kill, int death
 
 namespace {
 
-const char* HitSoundName(const WEAPONINFO& weapon, int hitNodeType) {
+const char* HitSoundName(const WEAPONINFO& weapon, int hitBoxType) {
     if (weapon.nWeaponClass == WEAPON_CLASS_STRIKE) return "sound_karambit_hit_body";
-    const bool isHeadShot = hitNodeType == static_cast<int>(eHitBoxType::Head);
+    const bool isHeadShot = hitBoxType == static_cast<int>(eHitBoxType::Head);
     return isHeadShot ? "headshot" : "sound_hit_a";
 }
 
 }  // namespace
 
 // A player was hit: updates the victim's health and armour, and shows the hit with its sound and effects.
-void GameMode::OnRecevieSetDamage(int victimIndex, int attackerIndex, int /*damage*/, int hitNodeType,
+void GameMode::OnRecevieSetDamage(int victimIndex, int attackerIndex, int /*damage*/, int hitBoxType,
                                   int health, int weaponID, int armour) {
     const auto& cameras = Cameras::Instance();
     const Player victim = Get3rdPlayer(victimIndex), attacker = Get3rdPlayer(attackerIndex);
@@ -678,8 +678,8 @@ void GameMode::OnRecevieSetDamage(int victimIndex, int attackerIndex, int /*dama
     const bool isSeenInFirstPerson = cameras.IsPVObserve(victimIndex) || IsLocalPlayer(victimIndex);
     if (isSeenInFirstPerson) return;  // OnDamage has shown the hit
     if (const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID))
-        Define::SoundMgr().PlaySound(HitSoundName(*weapon, hitNodeType), victim->GetPos());
-    if (attacker) victim->OnHit(attacker->GetEyePos(), hitNodeType);
+        Define::SoundMgr().PlaySound(HitSoundName(*weapon, hitBoxType), victim->GetPos());
+    if (attacker) victim->OnHit(attacker->GetEyePos(), hitBoxType);
 }
 
 // A fight betrays the enemy: the map of the player whom the camera follows shows who has hit that player, and
@@ -703,14 +703,14 @@ void GameMode::OnMsgSCDie(Hub&, const Push& push) {
 }
 
 // A player has died: informs the HUD and the cameras, plays the voices of the team and lets the body fall.
-void GameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) {
+void GameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponItemID, int hitBoxType) {
     const Player victim = Get3rdPlayer(charIndex), killer = Get3rdPlayer(killerIndex);
     if (!victim || !killer) return;
     victim->lastKillerIndex = killerIndex;
     if (IsLocalPlayer(charIndex)) {
         _gamePlayer->OnDie();
-        MatchEvents::Instance().crossHairVisibilityChanged(false, killWeaponIndex);
-        MatchEvents::Instance().localPlayerDied(killer->strUserName, killWeaponIndex);
+        MatchEvents::Instance().crossHairVisibilityChanged(false, killWeaponItemID);
+        MatchEvents::Instance().localPlayerDied(killer->strUserName, killWeaponItemID);
     }
     const bool isWatched = Cameras::Instance().currentPlayer == charIndex;
     if (isWatched && !Cameras::isObserverTeam()) StartDieCamera(killer);
@@ -718,7 +718,7 @@ void GameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponInd
     if (!isSuicide) PlayKillVoices(*victim, *killer);
     if (IsLocalPlayer(killerIndex) && !isSuicide && !IsSameTeam(*victim, *killer)) CountMultiKill();
     SetTeam(*victim);
-    victim->OnDie(killer->GetPos(), killWeaponIndex, hitNode);
+    victim->OnDie(killer->GetPos(), killWeaponItemID, hitBoxType);
 }
 
 namespace {

@@ -15,24 +15,25 @@ using namespace engine;
 void GameMode::SendEnterWorld() { Game_Interwork::update_ENTER_WORLD(); }
 void GameMode::SendExitWorld() { Game_Interwork::update_EXIT_WORLD(); }
 void GameMode::SendLoadingEnd() { Game_Interwork::update_LOADING_END(); }
-void GameMode::SendChangeWeaponSlot(Game3rdPlayer&, eEquipSlot _weaponSlot) {
-    Game_Interwork::update_CHANGE_WEAPON_SLOT(static_cast<int>(_weaponSlot));
+void GameMode::SendChangeWeaponSlot(Game3rdPlayer&, eEquipSlot slot) {
+    Game_Interwork::update_CHANGE_WEAPON_SLOT(static_cast<int>(slot));
 }
-void GameMode::SendHitGrenade(int AttackerIndex, const glm::vec3& boomPos, int weaponIndex,
+void GameMode::SendHitGrenade(int attackerIndex, const glm::vec3& explosion, int weaponItemID,
                               int hitCharIndex) {
-    Game_Interwork::update_HIT_GRENADE(AttackerIndex, boomPos, weaponIndex, hitCharIndex);
+    Game_Interwork::update_HIT_GRENADE(attackerIndex, explosion, weaponItemID, hitCharIndex);
 }
 void GameMode::SendPlayerPoseState(Game3rdPlayer&, CharPoseState poseState) {
     Game_Interwork::update_PLAYER_POS_STATE(static_cast<int>(poseState));
 }
-void GameMode::SendKnifeAttack(Game3rdPlayer&, int attackType, int weaponIndex, int hitCharIndex, int hitNode,
-                               const glm::vec3& shotDir) {
-    Game_Interwork::update_KNIFE_ATTACK(attackType, weaponIndex, hitCharIndex, hitNode, shotDir);
+void GameMode::SendKnifeAttack(Game3rdPlayer&, int attackType, int weaponItemID, int hitCharIndex,
+                               int hitBoxType, const glm::vec3& shotDir) {
+    Game_Interwork::update_KNIFE_ATTACK(attackType, weaponItemID, hitCharIndex, hitBoxType, shotDir);
 }
-void GameMode::SendVelocityRotation(const glm::vec3& _pos, const glm::vec3& _vel, const glm::quat& _rot) {
-    Game_Interwork::update_VELOCITY_ROTATION(_pos, _vel, _rot);
+void GameMode::SendVelocityRotation(const glm::vec3& position, const glm::vec3& velocity,
+                                    const glm::quat& rotation) {
+    Game_Interwork::update_VELOCITY_ROTATION(position, velocity, rotation);
 }
-void GameMode::SendGvAnimType(Game3rdPlayer&, int _type) { Game_Interwork::update_SYNC_GV_ANIM_TYPE(_type); }
+void GameMode::SendGvAnimType(Game3rdPlayer&, int type) { Game_Interwork::update_SYNC_GV_ANIM_TYPE(type); }
 void GameMode::SendRadioMessage(int voiceCategory, int voiceType) {
     Game_Interwork::update_RADIO_MESSAGE(voiceCategory, voiceType);
 }
@@ -95,10 +96,10 @@ void GameMode::FinishPickup(int uid, bool hasIt) {
     InteractItemElement::AllowPickupAgain(uid);
 }
 
-void GameMode::SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, const glm::vec3& _pos,
-                          const glm::vec3& _vel, const glm::quat& _rot) {
+void GameMode::SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, const glm::vec3& position,
+                          const glm::vec3& velocity, const glm::quat& rotation) {
     if (_gamePlayer) _gamePlayer->SendChangeWeaponSlot(nextEquipSlot);
-    Game_Interwork::update_DROP_C4(sender.playerIndex, _pos, _vel, _rot);
+    Game_Interwork::update_DROP_C4(sender.playerIndex, position, velocity, rotation);
 }
 
 void GameMode::SendExplosion(int weaponItemID, const glm::vec3& position,

@@ -96,48 +96,49 @@ AIBotLocalServer::Player AIBotLocalServer::FindPlayer(int charIndex) const {
 // ---- hits ----
 
 // Applies the damage of a bullet, which depends on the distance and on the body part that it hits.
-void AIBotLocalServer::HitCharacter(const Player& attacker, const Player& victim, int weaponIndex,
-                                    int hitNode) {
-    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponIndex);
+void AIBotLocalServer::HitCharacter(const Player& attacker, const Player& victim, int weaponItemID,
+                                    int hitBoxType) {
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
     if (!weapon || !attacker || !victim) return;
     const float distance = glm::distance(attacker->GetPos(), victim->GetPos());
-    Damage(victim, attacker, WeaponButeManager::GetDamage(*weapon, distance, hitNode), weaponIndex, hitNode);
+    Damage(victim, attacker, WeaponButeManager::GetDamage(*weapon, distance, hitBoxType), weaponItemID,
+           hitBoxType);
 }
 
 // Shows a player's attack with a melee weapon, and applies its damage if it hits somebody.
-void AIBotLocalServer::HitKnife(const Game3rdPlayer& sender, int attackType, int weaponIndex,
-                                int hitCharIndex, int hitNode) {
+void AIBotLocalServer::HitKnife(const Game3rdPlayer& sender, int attackType, int weaponItemID,
+                                int hitCharIndex, int hitBoxType) {
     SYNC_KNIFE_ATTACK attack;
     attack.charIndex = ToInt16(sender.playerIndex);
     attack.attackType = ToInt16(attackType);
-    attack.weaponIndex = weaponIndex;
+    attack.weaponIndex = weaponItemID;
     Send(attack);
 
     const Player attacker = FindPlayer(sender.playerIndex);
     const Player victim = FindPlayer(hitCharIndex);
-    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponIndex);
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
     if (!weapon || !attacker || !victim) return;
-    const double damage = WeaponButeManager::GetKnifeDamage(*weapon, attackType, hitNode);
-    Damage(victim, attacker, damage, weaponIndex, hitNode);
+    const double damage = WeaponButeManager::GetKnifeDamage(*weapon, attackType, hitBoxType);
+    Damage(victim, attacker, damage, weaponItemID, hitBoxType);
 }
 
 // Applies the damage of an explosion, which depends on the victim's distance from it.
-void AIBotLocalServer::HitGrenade(const Player& attacker, const Player& victim, const glm::vec3& boomPos,
-                                  int weaponIndex) {
+void AIBotLocalServer::HitGrenade(const Player& attacker, const Player& victim, const glm::vec3& explosion,
+                                  int weaponItemID) {
     constexpr int kBody = static_cast<int>(eHitBoxType::Body);
-    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponIndex);
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
     if (!weapon || !attacker || !victim) return;
-    const float distance = glm::distance(boomPos, victim->GetPos());
-    Damage(victim, attacker, WeaponButeManager::GetDamage(*weapon, distance, kBody), weaponIndex, kBody);
+    const float distance = glm::distance(explosion, victim->GetPos());
+    Damage(victim, attacker, WeaponButeManager::GetDamage(*weapon, distance, kBody), weaponItemID, kBody);
 }
 
 namespace {
 
 // Returns how much damage the victim's armour lets through, and how much armour is left. Which piece protects
 // the victim depends on the part of the body that is hit.
-DamageRules::DamageResult ReduceByArmour(const Game3rdPlayer& victim, int hitNode,
+DamageRules::DamageResult ReduceByArmour(const Game3rdPlayer& victim, int hitBoxType,
                                          DamageRules::AttackKind attackKind, double damage) {
-    const eEquipSlot armourSlot = DamageRules::ArmourSlotFor(hitNode);
+    const eEquipSlot armourSlot = DamageRules::ArmourSlotFor(hitBoxType);
     const int armourItemId = GameMode::playerDatas()[victim.ukey].GetCostumeItemID(armourSlot);
     const auto* armourItem = GameData::FindCostume(armourItemId);
     return DamageRules::ApplyArmour(armourItem, victim.replicationData._ap, attackKind, damage);
@@ -148,16 +149,16 @@ DamageRules::DamageResult ReduceByArmour(const Game3rdPlayer& victim, int hitNod
 // Takes health and armour from a player who was hit, and kills the player if no health is left. Teammates do
 // little or no damage to each other. Players who have just respawned are protected, and nobody is hurt after
 // the end of a round.
-void AIBotLocalServer::Damage(const Player& victim, const Player& attacker, double damage, int weaponIndex,
-                              int hitNode) {
-    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponIndex);
+void AIBotLocalServer::Damage(const Player& victim, const Player& attacker, double damage, int weaponItemID,
+                              int hitBoxType) {
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
     const auto attackKind = DamageRules::AttackKindOf(weapon->nWeaponClass);
     if (_gameMode->IsSameTeam(*attacker, *victim)) damage *= DamageRules::FriendlyFireFactor(attackKind);
     const bool isVulnerable = !victim->IsDead && !victim->IsSuperMode();
     if (damage <= 0 || !isVulnerable || IsRoundOver(_gameMode->phase)) return;
     RememberAttacker(*victim, attacker);
 
-    const DamageRules::DamageResult result = ReduceByArmour(*victim, hitNode, attackKind, damage);
+    const DamageRules::DamageResult result = ReduceByArmour(*victim, hitBoxType, attackKind, damage);
     const int health = victim->replicationData._hp;
     const int lostHealth = std::min(health, static_cast<int>(result.damage));
 
@@ -165,13 +166,14 @@ void AIBotLocalServer::Damage(const Player& victim, const Player& attacker, doub
     message.victimCharIndex = ToInt16(victim->playerIndex);
     message.attackerIndex = ToInt16(attacker->playerIndex);
     message.damage = ToInt16(lostHealth);
-    message.hitNodeType = ToInt16(hitNode);  // The client plays the sound of this body part.
+    message.hitNodeType = ToInt16(hitBoxType);  // The client plays the sound of this body part.
     message.health = ToInt16(std::max(0, health - lostHealth));
-    message.WID = weaponIndex;                                                  // item id of the weapon
+    message.WID = weaponItemID;                                                 // item id of the weapon
     message.AC = static_cast<std::uint8_t>(std::clamp(result.armour, 0, 255));  // armour that is left
     Send(message);
     // The client has handled the message now: the victim's health is the new one, and a player may have left.
-    if (victim && attacker && victim->replicationData._hp <= 0) Die(victim, attacker, weaponIndex, hitNode);
+    if (victim && attacker && victim->replicationData._hp <= 0)
+        Die(victim, attacker, weaponItemID, hitBoxType);
 }
 
 // Stores who hit the victim last. If an enemy had hit the victim before, that enemy may get an assist;
@@ -211,12 +213,12 @@ namespace {
 
 // The message that a player has died, without the weapon that the player drops.
 SYNC_DIE DeathMessage(const Game3rdPlayer& victim, const Game3rdPlayer& killer,
-                      const Game3rdPlayer& assistant, int weaponItemID, int hitNode) {
+                      const Game3rdPlayer& assistant, int weaponItemID, int hitBoxType) {
     SYNC_DIE message;
     message.charIndex = ToInt16(victim.playerIndex);
     message.killerIndex = ToInt16(killer.playerIndex);
     message.killWeaponIndex = weaponItemID;
-    message.hitNode = ToInt16(hitNode);
+    message.hitNode = ToInt16(hitBoxType);
     message.assistCharIndex = ToInt16(assistant.playerIndex);
     return message;
 }
@@ -225,7 +227,7 @@ SYNC_DIE DeathMessage(const Game3rdPlayer& victim, const Game3rdPlayer& killer,
 
 // Kills a player: the victim drops its first weapon, the other team gets a point, and the victim respawns
 // later.
-void AIBotLocalServer::Die(const Player& victim, const Player& attacker, int weaponIndex, int hitNode) {
+void AIBotLocalServer::Die(const Player& victim, const Player& attacker, int weaponItemID, int hitBoxType) {
     constexpr int kDroppedWeaponLifetime = 20;  // seconds
     if (victim->IsDead) return;
     // The message always names an assistant: if no earlier attacker can get an assist, it names the last one.
@@ -236,7 +238,7 @@ void AIBotLocalServer::Die(const Player& victim, const Player& attacker, int wea
     const int firstWeapon = ItemIdInSlot(*victim, victim->weaponSlotMgr->GetFirstEquipSlot());
     const DropItem droppedWeapon =
         CreateDropItem(firstWeapon, kDroppedWeaponLifetime, victim->GetPos(), kFalling, victim->Gv_LookRot());
-    SYNC_DIE message = DeathMessage(*victim, *attacker, *assistant, weaponIndex, hitNode);
+    SYNC_DIE message = DeathMessage(*victim, *attacker, *assistant, weaponItemID, hitBoxType);
     message.dp = droppedWeapon;
     Send(message);
 
@@ -300,20 +302,21 @@ void AIBotLocalServer::ScheduleRespawn(const AIBotGame3rdPlayer& player) {
 // ---- weapons ----
 
 // Shows a bot's shot on the screen, and applies its damage.
-void AIBotLocalServer::Fire(int charIndex, int weaponIndex, const Bullets& bulletList) {
+void AIBotLocalServer::Fire(int charIndex, int weaponItemID, const Bullets& bulletList) {
     SYNC_FIRE fire;
     fire.charIndex = ToInt16(charIndex);
-    fire.weaponIndex = weaponIndex;
+    fire.weaponIndex = weaponItemID;
     for (const FIREBULLETINFO& bullet : bulletList) fire.shotDirList.push_back(bullet.shotDir);
     Send(fire);
-    Fire2(charIndex, weaponIndex, bulletList);
+    Fire2(charIndex, weaponItemID, bulletList);
 }
 
 // Applies the damage of a shot. The local player's shots need no more than this, because the client has
 // already shown them.
-void AIBotLocalServer::Fire2(int charIndex, int weaponIndex, const Bullets& bulletList) {
+void AIBotLocalServer::Fire2(int charIndex, int weaponItemID, const Bullets& bulletList) {
     for (const FIREBULLETINFO& bullet : bulletList)
-        HitCharacter(FindPlayer(charIndex), FindPlayer(bullet.hitCharIndex), weaponIndex, bullet.hitNodeType);
+        HitCharacter(FindPlayer(charIndex), FindPlayer(bullet.hitCharIndex), weaponItemID,
+                     bullet.hitNodeType);
 }
 
 // Shows that a player takes the weapon of a slot in hand.

@@ -49,9 +49,9 @@ bool IsRevivalOffered() {
 }
 
 // Tells the server which monsters the local player has hit without a gun.
-void SendMonsterHits(int weaponIndex, std::vector<std::int16_t> monsterUids) {
+void SendMonsterHits(int weaponItemID, std::vector<std::int16_t> monsterUids) {
     UPDATE_PLAYER_ATTACK_MONSTER attack;
-    attack.weaponIndex = weaponIndex;
+    attack.weaponIndex = weaponItemID;
     attack.shotCount = 1;
     attack.ml = std::move(monsterUids);  // monsters that were hit
     QivSignalR::Manager::Notify(eHubType::game, attack);
@@ -121,7 +121,7 @@ void PVEMode::OnMsgSCDie(Hub&, const Push& push) {
 }
 
 // Lets a player die. The killer is a monster, so his index is ignored: it names no player.
-void PVEMode::OnRecevieSetDie(int charIndex, int /*killerIndex*/, int killWeaponIndex, int hitNode) {
+void PVEMode::OnRecevieSetDie(int charIndex, int /*killerIndex*/, int killWeaponItemID, int hitBoxType) {
     const Player victim = Get3rdPlayer(charIndex);
     if (!victim) return;
     const bool isLocalPlayer = IsLocalPlayer(charIndex);
@@ -130,13 +130,13 @@ void PVEMode::OnRecevieSetDie(int charIndex, int /*killerIndex*/, int killWeapon
     if (isLocalPlayer) {
         OnVisibleGVModel(victim, true);
         _gamePlayer->OnDie();
-        MatchEvents::Instance().crossHairVisibilityChanged(false, killWeaponIndex);
+        MatchEvents::Instance().crossHairVisibilityChanged(false, killWeaponItemID);
         victim->replicationData._hp = 0;
     } else {
         constexpr int kPlayerHasFallen = 110674;  // "{0} has fallen."
         AddSystemChatMessage(kPlayerHasFallen, victim->strUserName);
     }
-    victim->OnDie(victim->GetPos(), killWeaponIndex, hitNode);
+    victim->OnDie(victim->GetPos(), killWeaponItemID, hitBoxType);
     if (_gameHud) UpdateRanks();
 }
 
@@ -304,9 +304,10 @@ void PVEMode::AmmoPackEffect(int playerIndex) {
 
 // ---- knives and explosions ----
 
-void PVEMode::SendKnifeAttack(Game3rdPlayer&, int, int weaponIndex, int hitCharIndex, int, const glm::vec3&) {
+void PVEMode::SendKnifeAttack(Game3rdPlayer&, int, int weaponItemID, int hitCharIndex, int,
+                              const glm::vec3&) {
     const auto monsterUid = static_cast<std::int16_t>(hitCharIndex);
-    SendMonsterHits(weaponIndex, {monsterUid});
+    SendMonsterHits(weaponItemID, {monsterUid});
 }
 
 namespace {

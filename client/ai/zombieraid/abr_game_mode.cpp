@@ -235,8 +235,8 @@ void ABRGameMode::OnRaidDamage(int victim, int damage) {
 
 // Lets a player die as if he had killed himself. The killer is a zombie, whose index could also be a
 // player's.
-void ABRGameMode::OnRecevieSetDie(int charIndex, int /*killerIndex*/, int killWeaponIndex, int hitNode) {
-    GameMode::OnRecevieSetDie(charIndex, charIndex, killWeaponIndex, hitNode);
+void ABRGameMode::OnRecevieSetDie(int charIndex, int /*killerIndex*/, int killWeaponItemID, int hitBoxType) {
+    GameMode::OnRecevieSetDie(charIndex, charIndex, killWeaponItemID, hitBoxType);
 }
 
 // ---- scores ----
@@ -284,12 +284,12 @@ void ABRGameMode::SendSupply(int /*playerIndex*/, int supplyType, int supplyValu
 
 // Reports that the local player has hit a zombie with his knife. The server treats that as a shot with one
 // bullet.
-void ABRGameMode::SendKnifeAttack(Game3rdPlayer& sender, int, int weaponIndex, int hitCharIndex, int hitNode,
-                                  const glm::vec3& shotDir) {
+void ABRGameMode::SendKnifeAttack(Game3rdPlayer& sender, int, int weaponItemID, int hitCharIndex,
+                                  int hitBoxType, const glm::vec3& shotDir) {
     const auto localPlayer = LocalPlayer();
     const auto manager = AIManager::Instance();
     const auto zombie = manager ? manager->GetZombieByUID(hitCharIndex) : nullptr;
-    const auto hitBox = zombie ? zombie->GetHitBox(static_cast<eHitBoxType>(hitNode)) : nullptr;
+    const auto hitBox = zombie ? zombie->GetHitBox(static_cast<eHitBoxType>(hitBoxType)) : nullptr;
     if (!localPlayer || !hitBox) return;
     AttackRayResult hit;
     hit.point = hitBox->Owner().Global().position;
@@ -300,8 +300,8 @@ void ABRGameMode::SendKnifeAttack(Game3rdPlayer& sender, int, int weaponIndex, i
     FIREBULLETINFO bullet;
     bullet.shotDir = shotDir;
     bullet.hitCharIndex = AttackRayResult::NOBODY;
-    bullet.hitNodeType = static_cast<std::int16_t>(hitNode);
-    Game_Interwork::update_UPDATE_RAID_FIRE(localPlayer->GetPlayerIndex(), weaponIndex, {hit.hitCharIndex},
+    bullet.hitNodeType = static_cast<std::int16_t>(hitBoxType);
+    Game_Interwork::update_UPDATE_RAID_FIRE(localPlayer->GetPlayerIndex(), weaponItemID, {hit.hitCharIndex},
                                             {bullet});
 }
 

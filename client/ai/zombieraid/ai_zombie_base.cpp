@@ -451,7 +451,7 @@ Coroutine AIZombieBase::FlyAlongCurve(std::vector<glm::vec3> curve) {
 
 // Updates the zombie's health, and lets it flinch at most once a second. `RemainHP` is -1 if it isn't known.
 // The zombie doesn't die before the server says so.
-void AIZombieBase::OnHit(int /*weaponType*/, int PlayerUID, eHitBoxType /*hitNode*/, int Damage,
+void AIZombieBase::OnHit(int /*weaponType*/, int PlayerUID, eHitBoxType /*hitBoxType*/, int Damage,
                          int RemainHP) {
     constexpr double kFlinchInterval = 1;  // seconds
     if (isDead) return;

@@ -155,9 +155,9 @@ Coroutine ABRGhostZombie::Attack() {
 }
 
 // Hits during an attack do no damage. Instead, the ghost hits back at the player who has shot.
-void ABRGhostZombie::OnHit(int weaponType, int PlayerUID, eHitBoxType hitNode, int Damage, int RemainHP) {
+void ABRGhostZombie::OnHit(int weaponType, int PlayerUID, eHitBoxType hitBoxType, int Damage, int RemainHP) {
     const bool isInvulnerable = Current_State_Name == "Attack";
-    if (!isInvulnerable) return AIZombieBase::OnHit(weaponType, PlayerUID, hitNode, Damage, RemainHP);
+    if (!isInvulnerable) return AIZombieBase::OnHit(weaponType, PlayerUID, hitBoxType, Damage, RemainHP);
     const bool hasTarget = TargetIdx != -1;
     if (!hasTarget) return;
     FindingTargetActive = false;
@@ -338,14 +338,14 @@ Coroutine ABREliteZombie::SpecialAttackDo() {
 
 // The shield absorbs damage until it breaks. Hits that it absorbs completely neither hurt nor stop the
 // zombie. Whenever the zombie has lost another tenth of its health, it prepares to fire missiles.
-void ABREliteZombie::OnHit(int weaponType, int PlayerUID, eHitBoxType hitNode, int Damage, int remain) {
+void ABREliteZombie::OnHit(int weaponType, int PlayerUID, eHitBoxType hitBoxType, int Damage, int remain) {
     if (IsDead()) return;
     const bool hasShield = ShieldHP > 0;
     const int remainingDamage = Damage - std::max(ShieldHP, 0);
     Stun_resistance = hasShield;
     ShieldHP = std::max(ShieldHP - Damage, 0);
     if (!hasShield || remainingDamage > 0) {
-        AIZombieBase::OnHit(weaponType, PlayerUID, hitNode, remainingDamage, remain);
+        AIZombieBase::OnHit(weaponType, PlayerUID, hitBoxType, remainingDamage, remain);
         DropShield();
     }
     if (_MyInfo.CurHp > 0 && IsVolleyDue() && Current_State_Name != "MissileShootReady")
