@@ -105,10 +105,10 @@ void BombGameMode::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, 
                                         const WeaponList& equipWeaponList) {
     WeaponList weapons = equipWeaponList;
     auto& c4 = weapons.emplace_back();
-    c4.ES = static_cast<int>(kC4Slot);
-    c4.WID = C4Item();  // item id
-    c4.CMA = 1;         // reserve ammunition
-    c4.MG = 1;          // rounds in a full magazine
+    c4.ES = static_cast<int>(kC4Slot);  // slot
+    c4.WID = C4Item();                  // item id
+    c4.CMA = 1;                         // reserve ammunition
+    c4.MG = 1;                          // rounds in a full magazine
     GameMode::OnRecevieSetPlayerIn(uKey, charIndex, characterID, team, nickName, respawnTime, weapons);
 }
 
@@ -372,8 +372,8 @@ glm::vec3 BombGameMode::GetLookPosOnSpawn(int team, int index) const {
     return GameMode::GetLookPosOnSpawn(team == currentAttackTeam ? kAttackers : kDefenders, index);
 }
 
-void BombGameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) {
-    GameMode::OnRecevieSetDie(charIndex, killerIndex, killWeaponIndex, hitNode);
+void BombGameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponItemID, int hitBoxType) {
+    GameMode::OnRecevieSetDie(charIndex, killerIndex, killWeaponItemID, hitBoxType);
     if (!IsLocalPlayer(charIndex)) return;
     MatchEvents::Instance().observingStarted();
     const auto player = GetBombPlayer();
@@ -403,12 +403,13 @@ void BombGameMode::ApplySnapshot(const GameSnapshotInfo& snapshot) {
 // Shows the bomb as it is when the local player joins: planted, carried or on the ground.
 void BombGameMode::ApplyBombState(const BombState& bomb) {
     const int bombSite = bomb.BS, carrierIndex = bomb.HBCI;
+    const bool isDiscovered = bomb.FO;
     const glm::vec3 position(bomb.PX, bomb.PY, bomb.PZ);
     const bool isPlanted = bombSite >= BOBMSITE_A && bombSite <= BOBMSITE_C;
     if (isPlanted) {
         const auto secondsLeft = static_cast<float>(bomb.RBT);
         OnSetC4(position, secondsLeft, bombSite);
-        IsReceiveFindOutC4 = bomb.FO;
+        IsReceiveFindOutC4 = isDiscovered;
         return;
     }
     const bool isSiteUnknown = bombSite != BOBMSITE_NONE;

@@ -201,10 +201,11 @@ Ref<BombGamePlayer> FindLocalPlayer(const Collider& collider) {
 
 }  // namespace
 
+// The trigger's name says to which bomb site it belongs: "1" stands for site A and "2" for site B.
 void C4Direction::OnCreated() {
     const std::string& name = Owner().name;
-    const bool has1 = name.find('1') != name.npos, has2 = name.find('2') != name.npos;
-    if (has2 && !has1) BombSite = BOBMSITE_B;
+    const bool isNamedSite1 = name.find('1') != name.npos, isNamedSite2 = name.find('2') != name.npos;
+    if (isNamedSite2 && !isNamedSite1) BombSite = BOBMSITE_B;
 }
 
 void C4Direction::OnTriggerEnter(Collider& other) {

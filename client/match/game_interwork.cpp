@@ -56,16 +56,17 @@ struct AnswerHandlers : engine::Object {
         auto item = items.GetFixedItemBaseByIdx(itemIndexOrUid);
         if (!item) item = items.GetItem(itemIndexOrUid);
         if (!item) return;
-        item->ItemCount = answer.C;
+        const int itemsLeft = answer.C;
+        item->ItemCount = itemsLeft;
         const int actionType = answer.T, resultCode = answer.RS, characterIndex = answer.CI, value = answer.V;
         if (actionType == Heal && resultCode == 0) onLifeChange(characterIndex, value, item->UID);
         if (actionType == Revive) onRevival(characterIndex, resultCode, value);
     }
 };
 
-// Sends a message, unless the mode simulates its match without a server.
+// Sends a message to the game server, unless the mode simulates its match without a server.
 template <class Message>
-void Send(Message message) {
+void SendToGameServer(Message message) {
     const auto client = Define::QivClient();
     const auto* mode = client ? client->GetGameMode() : nullptr;
     if (!mode || mode->SendsToServer()) Manager::Notify(eHubType::game, std::move(message));
@@ -89,19 +90,19 @@ InGamePos MakeInGamePos(const glm::vec3& position, const glm::vec3& velocity, co
 // ---- entering and leaving the match ----
 
 // Enters the match of a room. Without a room, as in the training match, nothing is sent.
-void Game_Interwork::request_Login(const std::string& _nickName, int _mapIdx, eModeIndex _modeType,
-                                   int _teamIdx, int _roomNo, int _characterID,
-                                   engine::Handler<> _onRecevieSuccessCallBack, engine::Handler<> onRefused) {
+void Game_Interwork::request_Login(const std::string& nickname, int mapIndex, eModeIndex mode, int team,
+                                   int roomNumber, int characterID, engine::Handler<> onSuccess,
+                                   engine::Handler<> onRefused) {
     AnswerHandlers& handlers = AnswerHandlers::Instance();
-    handlers.onLogin = std::move(_onRecevieSuccessCallBack);
+    handlers.onLogin = std::move(onSuccess);
     handlers.onLoginRefused = std::move(onRefused);
     REQ_LOGIN login;
-    login.nickName = _nickName;
-    login.mapIndex = static_cast<std::int16_t>(_mapIdx);
-    login.MT = _modeType;  // the game mode
-    login.team = static_cast<std::uint8_t>(_teamIdx);
-    login.roomID = static_cast<std::int16_t>(_roomNo);
-    login.characterID = _characterID;
+    login.nickName = nickname;
+    login.mapIndex = static_cast<std::int16_t>(mapIndex);
+    login.MT = mode;  // the game mode
+    login.team = static_cast<std::uint8_t>(team);
+    login.roomID = static_cast<std::int16_t>(roomNumber);
+    login.characterID = characterID;
     if (login.roomID > 0)
         Manager::Request<ANS_LOGIN>(eHubType::game, login, {&handlers, &AnswerHandlers::OnLogin},
                                     kBlocksInput);
@@ -116,48 +117,54 @@ void Game_Interwork::REQ_INTRUSION_LOADING_END(engine::Handler<const std::string
                      {&AnswerHandlers::Instance(), onAnswer}, kBlocksInput);
 }
 
-void Game_Interwork::update_ENTER_WORLD() { Send(UPDATE_ENTER_WORLD()); }
-void Game_Interwork::update_EXIT_WORLD() { Send(UPDATE_EXIT_WORLD()); }
-void Game_Interwork::update_LOADING_END() { Send(UPDATE_LOADING_END()); }
+void Game_Interwork::update_ENTER_WORLD() { SendToGameServer(UPDATE_ENTER_WORLD()); }
+void Game_Interwork::update_EXIT_WORLD() { SendToGameServer(UPDATE_EXIT_WORLD()); }
+void Game_Interwork::update_LOADING_END() { SendToGameServer(UPDATE_LOADING_END()); }
 
 // ---- movement and animation ----
 
-void Game_Interwork::update_VELOCITY_ROTATION(const glm::vec3& _pos, const glm::vec3& _vel,
-                                              const glm::quat& _rot) {
+// Tells the game server where the local player is, how the player moves and where the player looks.
+void Game_Interwork::update_VELOCITY_ROTATION(const glm::vec3& position, const glm::vec3& velocity,
+                                              const glm::quat& rotation) {
     UPDATE_VELOCITY_ROTATION update;
-    update.vPos = _pos;
-    update.vVel = _vel;
-    update.rot = _rot;
-    Send(update);
+    update.vPos = position;
+    update.vVel = velocity;
+    update.rot = rotation;
+    SendToGameServer(update);
 }
 
-void Game_Interwork::update_PLAYER_POS_STATE(int _poseState) {
+// Tells the game server that the local player stands, crouches, walks or runs now.
+void Game_Interwork::update_PLAYER_POS_STATE(int pose) {
     UPDATE_PLAYER_POS_STATE update;
-    update.state = ToInt16(_poseState);
-    Send(update);
+    update.state = ToInt16(pose);
+    SendToGameServer(update);
 }
 
-void Game_Interwork::update_SYNC_GV_ANIM_TYPE(int _type) {
+// Tells the game server which animation others have to see of the local player.
+void Game_Interwork::update_SYNC_GV_ANIM_TYPE(int type) {
     UPDATE_SYNC_GV_ANIM_TYPE update;
-    update.animType = _type;
-    Send(update);
+    update.animType = type;
+    SendToGameServer(update);
 }
 
-void Game_Interwork::update_USER_ZOOM_STEP(int _zoomStep) {
+// Tells the game server how much the scope of the local player magnifies. 0 means that none is used.
+void Game_Interwork::update_USER_ZOOM_STEP(int zoomStep) {
     UPDATE_USER_ZOOM_STEP update;
-    update.zoomStep = ToInt16(_zoomStep);
-    Send(update);
+    update.zoomStep = ToInt16(zoomStep);
+    SendToGameServer(update);
 }
 
-void Game_Interwork::update_RADIO_MESSAGE(int _category, int _type) {
+// Sends a radio message of the local player to the team. `category` is the menu's tab with the message.
+void Game_Interwork::update_RADIO_MESSAGE(int category, int type) {
     UPDATE_RADIO_MESSAGE update;
-    update.voiceCategory = ToInt16(_category);
-    update.voiceType = ToInt16(_type);
-    Send(update);
+    update.voiceCategory = ToInt16(category);
+    update.voiceType = ToInt16(type);
+    SendToGameServer(update);
 }
 
 // ---- fighting ----
 
+// Tells the game server that the local player attacks for the first time in this match.
 void Game_Interwork::update_START_BATTLE_ENGAGEMENT() {
     const auto client = Define::QivClient();
     GamePlayer* const player = client ? client->GetGamePlayer() : nullptr;
@@ -165,117 +172,129 @@ void Game_Interwork::update_START_BATTLE_ENGAGEMENT() {
     player->isStartEnGagement = true;
     UPDATE_START_BATTLE_ENGAGEMENT update;
     if (const auto slots = player->weaponSlotMgr()) update.EquipSlot = static_cast<int>(slots->curSlot);
-    Send(update);
+    SendToGameServer(update);
 }
 
-void Game_Interwork::update_FIRE2(int weaponIndex, const Bullets& bulletList) {
+// Tells the game server that the local player has fired a gun, and whom each bullet has hit.
+void Game_Interwork::update_FIRE2(int weaponItemID, const Bullets& bullets) {
     UPDATE_FIRE update;
-    update.weaponIndex = weaponIndex;
-    update.bulletList = bulletList;
-    Send(update);
+    update.weaponIndex = weaponItemID;
+    update.bulletList = bullets;
+    SendToGameServer(update);
 }
 
-void Game_Interwork::update_KNIFE_ATTACK(int _attackType, int _weaponItemID, int _hitCharIndex, int _hitNode,
-                                         const glm::vec3& _shotDir) {
+// Tells the game server that the local player has attacked with a melee weapon, and whom it has hit.
+void Game_Interwork::update_KNIFE_ATTACK(int attackType, int weaponItemID, int victimIndex, int hitBoxType,
+                                         const glm::vec3& direction) {
     UPDATE_KNIFE_ATTACK update;
-    update.attackType = ToInt16(_attackType);
-    update.weaponIndex = _weaponItemID;
-    update.hitCharIndex = ToInt16(_hitCharIndex);
-    update.hitNodeType = ToInt16(_hitNode);
-    update.shotDir = _shotDir;
-    Send(update);
+    update.attackType = ToInt16(attackType);
+    update.weaponIndex = weaponItemID;
+    update.hitCharIndex = ToInt16(victimIndex);
+    update.hitNodeType = ToInt16(hitBoxType);
+    update.shotDir = direction;
+    SendToGameServer(update);
 }
 
-void Game_Interwork::update_THROW_GRENADE(int _weaponItemID, const glm::vec3& _pos, const glm::vec3& _vel) {
+// Tells the game server that the local player has thrown a grenade.
+void Game_Interwork::update_THROW_GRENADE(int weaponItemID, const glm::vec3& position,
+                                          const glm::vec3& velocity) {
     UPDATE_THROW_GRENADE update;
-    update.weaponIndex = _weaponItemID;
-    update.shotPos = _pos;
-    update.shotVel = _vel;
-    Send(update);
+    update.weaponIndex = weaponItemID;
+    update.shotPos = position;
+    update.shotVel = velocity;
+    SendToGameServer(update);
 }
 
-void Game_Interwork::update_HIT_GRENADE(int /*AttackerIndex*/, const glm::vec3& boomPos, int weaponIndex,
-                                        int hitCharIndex) {
+// Tells the game server that a grenade of the local player has exploded close to somebody.
+void Game_Interwork::update_HIT_GRENADE(int /*attackerIndex*/, const glm::vec3& explosion, int weaponItemID,
+                                        int victimIndex) {
     UPDATE_HIT_GRENADE update;
-    update.weaponIndex = weaponIndex;
-    update.hitCharIndex = ToInt16(hitCharIndex);
-    update.boomPos = boomPos;
-    Send(update);
+    update.weaponIndex = weaponItemID;
+    update.hitCharIndex = ToInt16(victimIndex);
+    update.boomPos = explosion;
+    SendToGameServer(update);
 }
 
-void Game_Interwork::update_FIRE_LAUNCHER(int _weaponItemID, const glm::vec3& _from, const glm::vec3& _to) {
+// Tells the game server that the local player has fired a launcher.
+void Game_Interwork::update_FIRE_LAUNCHER(int weaponItemID, const glm::vec3& start, const glm::vec3& target) {
     UPDATE_FIRE_LAUNCHER update;
-    update.WI = _weaponItemID;
-    update.SP = _from;  // start
-    update.DP = _to;    // target
-    Send(update);
+    update.WI = weaponItemID;  // item id of the weapon
+    update.SP = start;
+    update.DP = target;
+    SendToGameServer(update);
 }
 
-void Game_Interwork::update_EXPLOSION_LAUNCHER(int _weaponItemID, const glm::vec3& _pos,
-                                               const std::vector<int>& hitCharIndex) {
+// Tells the game server that a projectile of the local player's launcher has exploded, and whom it has hit.
+void Game_Interwork::update_EXPLOSION_LAUNCHER(int weaponItemID, const glm::vec3& position,
+                                               const std::vector<int>& victimIndices) {
     UPDATE_EXPLOSION_LAUNCHER update;
-    update.WI = _weaponItemID;
-    update.EP = _pos;  // centre of the explosion
-    for (const int index : hitCharIndex) update.CIL.push_back(ToInt16(index));
-    Send(update);
+    update.WI = weaponItemID;  // item id of the weapon
+    update.EP = position;      // centre of the explosion
+    std::vector<std::int16_t>& hitPlayers = update.CIL;
+    for (const int index : victimIndices) hitPlayers.push_back(ToInt16(index));
+    SendToGameServer(update);
 }
 
-void Game_Interwork::update_SUICIDE() { Send(UPDATE_SUICIDE()); }
-void Game_Interwork::update_RELOAD() { Send(UPDATE_RELOAD()); }
+void Game_Interwork::update_SUICIDE() { SendToGameServer(UPDATE_SUICIDE()); }
+void Game_Interwork::update_RELOAD() { SendToGameServer(UPDATE_RELOAD()); }
 
+// Tells the game server that the local player has broken an object of the map, like a window.
 void Game_Interwork::update_BREAK_OBJECT(int objectNumber) {
     UPDATE_BREAK_OBJECT update;
-    update.ON = objectNumber;
-    Send(update);
+    update.ON = objectNumber;  // the map numbers its objects
+    SendToGameServer(update);
 }
 
+// Tells the game server that the local player has moved an object of the map, like a door.
 void Game_Interwork::update_USE_OBJECT(int objectNumber, int state) {
     UPDATE_USE_OBJECT update;
-    update.ON = objectNumber;
-    update.S = state;
-    Send(update);
+    update.ON = objectNumber;  // the map numbers its objects
+    update.S = state;          // the object's new state
+    SendToGameServer(update);
 }
 
 void Game_Interwork::update_reload_finish(int characterIndex) {
     UPDATE_RELOAD_FINISH update;
     update.characterIndex = characterIndex;
-    Send(update);
+    SendToGameServer(update);
 }
 
-void Game_Interwork::update_CHANGE_DEVMODE_WEAPON(int _weaponIdx) {
+void Game_Interwork::update_CHANGE_DEVMODE_WEAPON(int weaponItemID) {
     UPDATE_CHANGE_DEVMODE_WEAPON update;
-    update.weaponIdx = _weaponIdx;
-    Send(update);
+    update.weaponIdx = weaponItemID;
+    SendToGameServer(update);
 }
 
+// Tells the game server that the local player takes the weapon of another slot in hand.
 void Game_Interwork::update_CHANGE_WEAPON_SLOT(int slot) {
     UPDATE_CHANGE_WEAPON_SLOT update;
     update.slot = slot;
-    Send(update);
+    SendToGameServer(update);
 }
 
 // ---- items ----
 
-// Drops the weapon of `_dropSlot`. The player then holds the one of `_nextEquipSlot`.
-void Game_Interwork::update_DROP_ITEM(int _nextEquipSlot, int _dropSlot, const glm::vec3& _pos,
-                                      const glm::vec3& _vel, const glm::quat& _rot, int maxAmmo,
-                                      int curAmmo) {
+// Tells the game server that the local player drops the weapon of `droppedSlot`, and then holds the one of
+// `nextSlot`.
+void Game_Interwork::update_DROP_ITEM(int nextSlot, int droppedSlot, const glm::vec3& position,
+                                      const glm::vec3& velocity, const glm::quat& rotation, int reserveAmmo,
+                                      int ammo) {
     UPDATE_DROP_ITEM update;
-    update.NEWSI = _nextEquipSlot;
-    update.SI = _dropSlot;
-    update.MA = maxAmmo;  // reserve ammunition
-    update.CA = curAmmo;  // ammunition in the magazine
-    update.pos = MakeInGamePos(_pos, _vel, _rot);
-    Send(update);
+    update.NEWSI = nextSlot;  // slot of the weapon that is in hand now
+    update.SI = droppedSlot;  // slot of the dropped weapon
+    update.MA = reserveAmmo;
+    update.CA = ammo;  // ammunition in the magazine
+    update.pos = MakeInGamePos(position, velocity, rotation);
+    SendToGameServer(update);
 }
 
-// Asks for an item on the ground. `_change`: the player wants to hold it at once.
-void Game_Interwork::req_get_drop_item(int _guid, int _slot, bool _change,
+// Asks the game server for an item on the ground. `takeInHand`: the player wants to hold it at once.
+void Game_Interwork::req_get_drop_item(int itemUid, int slot, bool takeInHand,
                                        OnRecevieSuccessGetDropItemFunc callback) {
     REQ_GET_DROP_ITEM request;
-    request.WS = _slot;
-    request.GUID = _guid;
-    request.ISCW = _change;  // whether the player takes it in hand
+    request.WS = slot;          // slot for the weapon
+    request.GUID = itemUid;     // number of the item in this match
+    request.ISCW = takeInHand;  // whether the player takes it in hand
     AnswerHandlers& handlers = AnswerHandlers::Instance();
     handlers.onDropItem = std::move(callback);
     Manager::Request<ANS_GET_DROP_ITEM>(eHubType::game, request, {&handlers, &AnswerHandlers::OnGetDropItem});
@@ -283,17 +302,18 @@ void Game_Interwork::req_get_drop_item(int _guid, int _slot, bool _change,
 
 // Uses an item that heals or revives a player. The server names fixed items by their index, others by their
 // id.
-void Game_Interwork::req_use_supply_item(int _actionType, std::int64_t _uid, int _charIdx) {
+void Game_Interwork::req_use_supply_item(int actionType, std::int64_t itemUid, int playerIndex) {
     auto& items = ItemManager::Instance();
-    const auto item = items.GetItem(_uid);
+    const auto item = items.GetItem(itemUid);
     if (!item) return;
-    const int fixedItemIndex = items.GetFixedItemIndexByUID(_uid);
+    const int fixedItemIndex = items.GetFixedItemIndexByUID(itemUid);
     const bool isFixedItem = fixedItemIndex != -1;
+    const int itemIndexOrUid = isFixedItem ? fixedItemIndex : static_cast<int>(itemUid);
     REQ_USE_SUPPLY_ITEM request;
-    request.T = static_cast<std::uint8_t>(_actionType);
-    request.GI = isFixedItem ? fixedItemIndex : static_cast<int>(_uid);
-    request.C = item->ItemCount;
-    request.CI = _charIdx;  // the player whom the item helps
+    request.T = static_cast<std::uint8_t>(actionType);  // whether the item heals or revives
+    request.GI = itemIndexOrUid;
+    request.C = item->ItemCount;  // how many such items the local player has
+    request.CI = playerIndex;     // the player whom the item helps
     AnswerHandlers& handlers = AnswerHandlers::Instance();
     Manager::Request<ANS_USE_SUPPLY_ITEM>(eHubType::game, request,
                                           {&handlers, &AnswerHandlers::OnUseSupplyItem}, kBlocksInput);
@@ -306,82 +326,96 @@ engine::Handler<int, int, int>& Game_Interwork::onRevival() { return AnswerHandl
 
 // ---- the older raid mode, ABRGameMode ----
 
-void Game_Interwork::update_UPDATE_RAID_DAMAGE(int AiIndex, int Damage, int VictimeIndex) {
+// Tells the game server that a zombie has hurt a player.
+void Game_Interwork::update_UPDATE_RAID_DAMAGE(int zombieUid, int damage, int victimIndex) {
     UPDATE_RAID_DAMAGE update;
-    update.AI = ToInt16(AiIndex);  // number of the zombie
-    update.D = ToInt16(Damage);
-    update.VI = ToInt16(VictimeIndex);  // index of the player
-    Send(update);
+    update.AI = ToInt16(zombieUid);  // number of the zombie
+    update.D = ToInt16(damage);
+    update.VI = ToInt16(victimIndex);  // index of the player who was hurt
+    SendToGameServer(update);
 }
 
-void Game_Interwork::update_UPDATE_MONSTER_SUICIDE(int ZombieUID) {
+// Tells the game server that a zombie has blown itself up.
+void Game_Interwork::update_UPDATE_MONSTER_SUICIDE(int zombieUid) {
     UPDATE_RAID_MONSTER_SUICIDE update;
-    update.UID = ToInt16(ZombieUID);
-    Send(update);
+    update.UID = ToInt16(zombieUid);  // number of the zombie
+    SendToGameServer(update);
 }
 
-void Game_Interwork::update_UPDATE_RAID_FIRE(int Shooter, int weaponIndex,
-                                             const std::vector<std::int16_t>& ZombieUID,
-                                             const Bullets& _bulletList) {
+// Tells the game server that a player has attacked, and which zombies were hit.
+void Game_Interwork::update_UPDATE_RAID_FIRE(int shooterIndex, int weaponItemID,
+                                             const std::vector<std::int16_t>& zombieUids,
+                                             const Bullets& bullets) {
     UPDATE_RAID_FIRE update;
-    update.ml = ZombieUID;  // zombies that were hit
-    update.weaponIndex = weaponIndex;
-    update.UID = ToInt16(Shooter);  // index of the player who fires
-    update.bulletList = _bulletList;
-    update.shotCount = static_cast<int>(_bulletList.size());
-    Send(update);
+    update.ml = zombieUids;  // zombies that were hit
+    update.weaponIndex = weaponItemID;
+    update.UID = ToInt16(shooterIndex);  // index of the player who fires
+    update.bulletList = bullets;
+    update.shotCount = static_cast<int>(bullets.size());
+    SendToGameServer(update);
 }
 
-void Game_Interwork::update_UPDATE_SUPLY(int SupplyType, int SupplyIndex, int V1) {
+// Tells the game server that the local player has used a supply of the map.
+void Game_Interwork::update_UPDATE_SUPLY(int type, int supplyNumber, int weaponItemID) {
     UPDATE_RAID_SUPPLY update;
-    update.T = static_cast<std::uint8_t>(SupplyType);
-    update.V = SupplyIndex;
-    update.V1 = V1;
-    Send(update);
+    update.T = static_cast<std::uint8_t>(type);
+    update.V = supplyNumber;   // number of the supply, or item id of the weapon that got ammunition
+    update.V1 = weaponItemID;  // item id of a special weapon that the supply contained, otherwise 0
+    SendToGameServer(update);
 }
 
 // ---- the bomb ----
 
 namespace {
 
+// Tells the game server that the local player has begun, cancelled or finished something at a bomb site. The
+// type of the message, `Update`, says what.
 template <class Update>
-void SendBombSite(int site) {
+void SendBombSite(int bombSite) {
     Update update;
-    update.SI = site;
-    Send(update);
+    update.SI = bombSite;
+    SendToGameServer(update);
 }
 
+// Tells the game server the same with a message that also contains where the bomb lies.
 template <class Update>
-void SendBombSiteAndPosition(int site, const glm::vec3& position, const glm::vec3& rotation) {
+void SendBombSiteAndPosition(int bombSite, const glm::vec3& position, const glm::vec3& rotation) {
     Update update;
-    update.SI = site;
+    update.SI = bombSite;
     update.Pos = position;
     update.Rot = rotation;
-    Send(update);
+    SendToGameServer(update);
 }
 
 }  // namespace
 
-void Game_Interwork::update_START_SETUP_C4(int Site, const glm::vec3& pos, const glm::vec3& rotation) {
-    SendBombSiteAndPosition<UPDATE_START_SETUP_C4>(Site, pos, rotation);
+void Game_Interwork::update_START_SETUP_C4(int bombSite, const glm::vec3& position,
+                                           const glm::vec3& rotation) {
+    SendBombSiteAndPosition<UPDATE_START_SETUP_C4>(bombSite, position, rotation);
 }
-void Game_Interwork::update_CANCEL_SETUP_C4(int site) { SendBombSite<UPDATE_CANCEL_SETUP_C4>(site); }
-void Game_Interwork::update_FINISH_SETUP_C4(const glm::vec3& Pos, const glm::vec3& Rot, int BombSite) {
-    SendBombSiteAndPosition<UPDATE_FINISH_SETUP_C4>(BombSite, Pos, Rot);
+void Game_Interwork::update_CANCEL_SETUP_C4(int bombSite) { SendBombSite<UPDATE_CANCEL_SETUP_C4>(bombSite); }
+void Game_Interwork::update_FINISH_SETUP_C4(const glm::vec3& position, const glm::vec3& rotation,
+                                            int bombSite) {
+    SendBombSiteAndPosition<UPDATE_FINISH_SETUP_C4>(bombSite, position, rotation);
 }
-void Game_Interwork::update_START_DEFUSE_C4(int Site) { SendBombSite<UPDATE_START_DEFUSE_C4>(Site); }
-void Game_Interwork::update_CANCEL_DEFUSE_C4(int Site) { SendBombSite<UPDATE_CANCEL_DEFUSE_C4>(Site); }
-void Game_Interwork::update_FINISH_DEFUSE_C4(int Site) { SendBombSite<UPDATE_FINISH_DEFUSE_C4>(Site); }
-void Game_Interwork::update_GET_DROP_C4() { Send(UPDATE_GET_DROP_C4()); }
+void Game_Interwork::update_START_DEFUSE_C4(int bombSite) { SendBombSite<UPDATE_START_DEFUSE_C4>(bombSite); }
+void Game_Interwork::update_CANCEL_DEFUSE_C4(int bombSite) {
+    SendBombSite<UPDATE_CANCEL_DEFUSE_C4>(bombSite);
+}
+void Game_Interwork::update_FINISH_DEFUSE_C4(int bombSite) {
+    SendBombSite<UPDATE_FINISH_DEFUSE_C4>(bombSite);
+}
+void Game_Interwork::update_GET_DROP_C4() { SendToGameServer(UPDATE_GET_DROP_C4()); }
 
-void Game_Interwork::update_DROP_C4(int charIndex, const glm::vec3& _pos, const glm::vec3& _vel,
-                                    const glm::quat& _rot) {
+// Tells the game server that the local player has dropped or thrown the bomb.
+void Game_Interwork::update_DROP_C4(int playerIndex, const glm::vec3& position, const glm::vec3& velocity,
+                                    const glm::quat& rotation) {
     UPDATE_DROP_C4_POS update;
-    update.CI = ToInt16(charIndex);
-    update.Pos = MakeInGamePos(_pos, _vel, _rot);
-    Send(update);
+    update.CI = ToInt16(playerIndex);  // index of the player
+    update.Pos = MakeInGamePos(position, velocity, rotation);
+    SendToGameServer(update);
 }
 
-void Game_Interwork::update_FIND_OUT_C4(int bombSite, const glm::vec3& pos, const glm::vec3& rot) {
-    SendBombSiteAndPosition<UPDATE_FIND_OUT_C4>(bombSite, pos, rot);
+void Game_Interwork::update_FIND_OUT_C4(int bombSite, const glm::vec3& position, const glm::vec3& rotation) {
+    SendBombSiteAndPosition<UPDATE_FIND_OUT_C4>(bombSite, position, rotation);
 }

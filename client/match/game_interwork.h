@@ -24,8 +24,8 @@ public:
 
     // ---- entering and leaving the match ----
 
-    static void request_Login(const std::string& _nickName, int _mapIdx, eModeIndex _modeType, int _teamIdx,
-                              int _roomNo, int _characterID, engine::Handler<> _onRecevieSuccessCallBack,
+    static void request_Login(const std::string& nickname, int mapIndex, eModeIndex mode, int team,
+                              int roomNumber, int characterID, engine::Handler<> onSuccess,
                               engine::Handler<> onRefused = {});
     // This client has loaded a running match. The answer is the JSON of ANS_INTRUSION_LOADING_END.
     static void REQ_INTRUSION_LOADING_END(engine::Handler<const std::string&> answer);
@@ -35,39 +35,41 @@ public:
 
     // ---- movement and animation ----
 
-    static void update_VELOCITY_ROTATION(const glm::vec3& _pos, const glm::vec3& _vel, const glm::quat& _rot);
-    static void update_PLAYER_POS_STATE(int _poseState);
-    static void update_SYNC_GV_ANIM_TYPE(int _type);
-    static void update_USER_ZOOM_STEP(int _zoomStep);
-    static void update_RADIO_MESSAGE(int _category, int _type);
+    static void update_VELOCITY_ROTATION(const glm::vec3& position, const glm::vec3& velocity,
+                                         const glm::quat& rotation);
+    static void update_PLAYER_POS_STATE(int pose);
+    static void update_SYNC_GV_ANIM_TYPE(int type);
+    static void update_USER_ZOOM_STEP(int zoomStep);
+    static void update_RADIO_MESSAGE(int category, int type);
 
     // ---- fighting ----
 
     static void update_START_BATTLE_ENGAGEMENT();  // the player joins the fight; sent once in each match
-    static void update_FIRE2(int weaponIndex, const Bullets& bulletList);
-    static void update_KNIFE_ATTACK(int _attackType, int _weaponItemID, int _hitCharIndex, int _hitNode,
-                                    const glm::vec3& _shotDir);
-    static void update_THROW_GRENADE(int _weaponItemID, const glm::vec3& _pos, const glm::vec3& _vel);
-    static void update_HIT_GRENADE(int AttackerIndex, const glm::vec3& boomPos, int weaponIndex,
-                                   int hitCharIndex);
-    static void update_FIRE_LAUNCHER(int _weaponItemID, const glm::vec3& _from, const glm::vec3& _to);
-    static void update_EXPLOSION_LAUNCHER(int _weaponItemID, const glm::vec3& _pos,
-                                          const std::vector<int>& hitCharIndex);
+    static void update_FIRE2(int weaponItemID, const Bullets& bullets);
+    static void update_KNIFE_ATTACK(int attackType, int weaponItemID, int victimIndex, int hitBoxType,
+                                    const glm::vec3& direction);
+    static void update_THROW_GRENADE(int weaponItemID, const glm::vec3& position, const glm::vec3& velocity);
+    static void update_HIT_GRENADE(int attackerIndex, const glm::vec3& explosion, int weaponItemID,
+                                   int victimIndex);
+    static void update_FIRE_LAUNCHER(int weaponItemID, const glm::vec3& start, const glm::vec3& target);
+    static void update_EXPLOSION_LAUNCHER(int weaponItemID, const glm::vec3& position,
+                                          const std::vector<int>& victimIndices);
     static void update_SUICIDE();
     static void update_BREAK_OBJECT(int objectNumber);
     static void update_USE_OBJECT(int objectNumber, int state);
     static void update_RELOAD();
     static void update_reload_finish(int characterIndex);
     static void update_CHANGE_WEAPON_SLOT(int slot);
-    static void update_CHANGE_DEVMODE_WEAPON(int _weaponIdx);  // a cheat for developers: any weapon at once
+    static void update_CHANGE_DEVMODE_WEAPON(int weaponItemID);  // a cheat for developers: any weapon at once
 
     // ---- items ----
 
-    static void update_DROP_ITEM(int _nextEquipSlot, int _dropSlot, const glm::vec3& _pos,
-                                 const glm::vec3& _vel, const glm::quat& _rot, int maxAmmo, int curAmmo);
-    static void req_get_drop_item(int _guid, int _slot, bool _change,
+    static void update_DROP_ITEM(int nextSlot, int droppedSlot, const glm::vec3& position,
+                                 const glm::vec3& velocity, const glm::quat& rotation, int reserveAmmo,
+                                 int ammo);
+    static void req_get_drop_item(int itemUid, int slot, bool takeInHand,
                                   OnRecevieSuccessGetDropItemFunc callback);
-    static void req_use_supply_item(int _actionType, std::int64_t _uid, int _charIdx);
+    static void req_use_supply_item(int actionType, std::int64_t itemUid, int playerIndex);
 
     // Called when the server has allowed a supply item: onLifeChange with the healed player's new health,
     // onRevival with the revived player.
@@ -76,23 +78,22 @@ public:
 
     // ---- the older raid mode, ABRGameMode ----
 
-    static void update_UPDATE_RAID_DAMAGE(int AiIndex, int Damage, int VictimeIndex);
-    static void update_UPDATE_MONSTER_SUICIDE(int ZombieUID);
-    static void update_UPDATE_RAID_FIRE(int Shooter, int weaponIndex,
-                                        const std::vector<std::int16_t>& ZombieUID,
-                                        const Bullets& _bulletList);
-    static void update_UPDATE_SUPLY(int SupplyType, int SupplyIndex, int V1);
+    static void update_UPDATE_RAID_DAMAGE(int zombieUid, int damage, int victimIndex);
+    static void update_UPDATE_MONSTER_SUICIDE(int zombieUid);
+    static void update_UPDATE_RAID_FIRE(int shooterIndex, int weaponItemID,
+                                        const std::vector<std::int16_t>& zombieUids, const Bullets& bullets);
+    static void update_UPDATE_SUPLY(int type, int supplyNumber, int weaponItemID);
 
     // ---- the bomb ----
 
-    static void update_START_SETUP_C4(int Site, const glm::vec3& pos, const glm::vec3& rotation);
-    static void update_CANCEL_SETUP_C4(int site);
-    static void update_FINISH_SETUP_C4(const glm::vec3& Pos, const glm::vec3& Rot, int BombSite);
-    static void update_START_DEFUSE_C4(int Site);
-    static void update_CANCEL_DEFUSE_C4(int Site);
-    static void update_FINISH_DEFUSE_C4(int Site);
+    static void update_START_SETUP_C4(int bombSite, const glm::vec3& position, const glm::vec3& rotation);
+    static void update_CANCEL_SETUP_C4(int bombSite);
+    static void update_FINISH_SETUP_C4(const glm::vec3& position, const glm::vec3& rotation, int bombSite);
+    static void update_START_DEFUSE_C4(int bombSite);
+    static void update_CANCEL_DEFUSE_C4(int bombSite);
+    static void update_FINISH_DEFUSE_C4(int bombSite);
     static void update_GET_DROP_C4();
-    static void update_DROP_C4(int charIndex, const glm::vec3& _pos, const glm::vec3& _vel,
-                               const glm::quat& _rot);
-    static void update_FIND_OUT_C4(int bombSite, const glm::vec3& pos, const glm::vec3& rot);
+    static void update_DROP_C4(int playerIndex, const glm::vec3& position, const glm::vec3& velocity,
+                               const glm::quat& rotation);
+    static void update_FIND_OUT_C4(int bombSite, const glm::vec3& position, const glm::vec3& rotation);
 };

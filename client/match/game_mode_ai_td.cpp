@@ -49,7 +49,8 @@ void UpdateStoredSkill(bool hasWon) {
 void ApplyRewards(const ANS_TRAINING_GAME_END& answer) {
     ItemManager::Instance().SetFixedItemCountByIdx(static_cast<int>(eFixedItem::Point1), answer.TotalGold);
     MyInfo::Instance().SetExp(answer.TotalExp);
-    if (answer.ISLVUP) RewardManager::Instance().LevelUpRewardExist();
+    const bool hasReachedNewLevel = answer.ISLVUP;
+    if (hasReachedNewLevel) RewardManager::Instance().LevelUpRewardExist();
 }
 
 AIBotLocalServer::Player ToBotPlayer(const GameMode::Player& player) {
@@ -69,7 +70,7 @@ GameMode_AI_TD::GameMode_AI_TD() {
 eAIBotLevel GameMode_AI_TD::BotLevel(int team) const {
     const eAIBotLevel level = Define::QivClient()->botlevel;
     const auto* localUser = GameRoom::me();
-    const bool areTeammates = localUser && localUser->TI == team;
+    const bool areTeammates = localUser && localUser->TI == team;  // TI is the user's team
     return areTeammates ? std::max(level, eAIBotLevel::Normal) : level;
 }
 
@@ -99,13 +100,14 @@ void GameMode_AI_TD::SendEnterWorld() {
     _aiLocalServer->Send(message);
 }
 
-void GameMode_AI_TD::OnRecevieSetEnterWorld(const std::vector<std::string>& ukeys) {
-    GameMode::OnRecevieSetEnterWorld(ukeys);
-    _playMembers = ukeys;
-    const auto localUser = std::ranges::find(ukeys, MyInfo::Instance().UKey);
+void GameMode_AI_TD::OnRecevieSetEnterWorld(const std::vector<std::string>& userKeys) {
+    GameMode::OnRecevieSetEnterWorld(userKeys);
+    _playMembers = userKeys;
+    const auto localUser = std::ranges::find(userKeys, MyInfo::Instance().UKey);
     SYNC_ENTER_MY_INFO message;
-    message.charIndex = localUser == ukeys.end() ? 0 : static_cast<std::int16_t>(localUser - ukeys.begin());
-    if (const auto* user = GameRoom::me()) message.team = user->TI;
+    message.charIndex =
+        localUser == userKeys.end() ? 0 : static_cast<std::int16_t>(localUser - userKeys.begin());
+    if (const auto* user = GameRoom::me()) message.team = user->TI;  // the local player's team
     message.nickName = MyInfo::Instance().NickName;
     _aiLocalServer->PacketSendTimer(kStepDelay, message);
 }
@@ -121,7 +123,7 @@ GameMode::WeaponList WeaponsWithAmmo(const GameMode::PlayerData& playerData) {
         if (!weaponInfo) continue;
         auto& weapon = weapons.emplace_back();
         weapon.ES = static_cast<int>(slot);
-        weapon.WID = weaponId;
+        weapon.WID = weaponId;  // item id
         const auto setAmmo = [&weapon](int reserveAmmo, int /*loadedAmmo*/, int magazineSize) {
             weapon.CMA = reserveAmmo;
             weapon.MG = magazineSize;
@@ -131,24 +133,29 @@ GameMode::WeaponList WeaponsWithAmmo(const GameMode::PlayerData& playerData) {
     return weapons;
 }
 
+// The message by which a game server announces a player of the match. `playerIndex` is the index that the
+// player gets in the match.
+SYNC_PLAYER_IN PlayerInMessage(const std::string& userKey, std::size_t playerIndex) {
+    const auto user = GameRoom::sData().Get(userKey);
+    const GameMode::PlayerData& playerData = GameMode::playerDatas()[userKey];
+    SYNC_PLAYER_IN message;
+    message.UKey = userKey;
+    message.charIndex = static_cast<std::int16_t>(playerIndex);
+    message.charID = playerData._characterID;
+    message.team = user.TI;
+    message.nickName = user.NN;
+    message.respawnTime = QivServerCommon::Protocol::Define::GameDefine::TD_RespawnTime;
+    message.equipWeaponInfos = WeaponsWithAmmo(playerData);
+    return message;
+}
+
 }  // namespace
 
 // The local player is known: now all players join, each with a message like that of a game server.
 void GameMode_AI_TD::OnRecevieSetEnterMyInfo(int charIndex, int team, const std::string& nickName) {
     GameMode::OnRecevieSetEnterMyInfo(charIndex, team, nickName);
-    for (std::size_t i = 0; i < _playMembers.size(); ++i) {
-        const auto user = GameRoom::sData().Get(_playMembers[i]);
-        const PlayerData& playerData = playerDatas()[_playMembers[i]];
-        SYNC_PLAYER_IN message;
-        message.UKey = _playMembers[i];
-        message.charIndex = static_cast<std::int16_t>(i);
-        message.charID = playerData._characterID;
-        message.team = user.TI;
-        message.nickName = user.NN;
-        message.respawnTime = QivServerCommon::Protocol::Define::GameDefine::TD_RespawnTime;
-        message.equipWeaponInfos = WeaponsWithAmmo(playerData);
-        _aiLocalServer->PacketSendTimer(kStepDelay, message);
-    }
+    for (std::size_t i = 0; i < _playMembers.size(); ++i)
+        _aiLocalServer->PacketSendTimer(kStepDelay, PlayerInMessage(_playMembers[i], i));
 }
 
 // Bots attack the players in their list of enemies. So a new player and everybody of the other team are added
@@ -169,6 +176,21 @@ void GameMode_AI_TD::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex
     }
 }
 
+namespace {
+
+// The message by which a game server announces a round, with the goals that are set in the room.
+SYNC_ROUND_START_READY RoundStartMessage() {
+    const auto& rules = GameRoom::currentRoomInfo().RO;
+    SYNC_ROUND_START_READY message;
+    message.waitingTime = kSecondsUntilRound;
+    message.goalKill = rules.GK;       // kills that win the match
+    message.goalTime = rules.GT;       // duration of the round in seconds
+    message.goalRoundWin = rules.GRW;  // rounds that win the match
+    return message;
+}
+
+}  // namespace
+
 // All models are loaded: everybody spawns, and the first round begins some seconds later.
 void GameMode_AI_TD::SendLoadingEnd() {
     for (std::size_t i = 0; i < _playMembers.size(); ++i) {
@@ -178,13 +200,7 @@ void GameMode_AI_TD::SendLoadingEnd() {
         respawn.vPos = _aiLocalServer->GetSpawnPos(team);
         _aiLocalServer->PacketSendTimer(kStepDelay, respawn);
     }
-    const auto& rules = GameRoom::currentRoomInfo().RO;
-    SYNC_ROUND_START_READY roundStart;
-    roundStart.waitingTime = kSecondsUntilRound;
-    roundStart.goalKill = rules.GK;
-    roundStart.goalTime = rules.GT;
-    roundStart.goalRoundWin = rules.GRW;
-    _aiLocalServer->PacketSendTimer(kStepDelay, roundStart);
+    _aiLocalServer->PacketSendTimer(kStepDelay, RoundStartMessage());
     _aiLocalServer->PacketSendTimer(kSecondsUntilRound, SYNC_ROUND_START());
 }
 
@@ -192,7 +208,8 @@ void GameMode_AI_TD::SendLoadingEnd() {
 
 void GameMode_AI_TD::OnRecevieSetRoundStart() {
     GameMode::OnRecevieSetRoundStart();
-    const auto roundSeconds = static_cast<float>(GameRoom::currentRoomInfo().RO.GT);
+    const auto& rules = GameRoom::currentRoomInfo().RO;
+    const auto roundSeconds = static_cast<float>(rules.GT);
     _aiLocalServer->GameStart(roundSeconds, {this, &GameMode_AI_TD::req_training_end});
 }
 
@@ -201,34 +218,35 @@ void GameMode_AI_TD::OnRecevieSetRespawn(int charIndex, const glm::vec3& positio
     if (!IsRoundOver(phase)) GameMode::OnRecevieSetRespawn(charIndex, position, superModeTime);
 }
 
-void GameMode_AI_TD::SendProcFire(int charIndex, int weaponIndex, const Bullets& bulletList) {
-    if (_aiLocalServer) _aiLocalServer->Fire(charIndex, weaponIndex, bulletList);
+void GameMode_AI_TD::SendProcFire(int charIndex, int weaponItemID, const Bullets& bulletList) {
+    if (_aiLocalServer) _aiLocalServer->Fire(charIndex, weaponItemID, bulletList);
 }
-void GameMode_AI_TD::SendProcFire2(int charIndex, int weaponIndex, const Bullets& bulletList) {
-    if (_aiLocalServer) _aiLocalServer->Fire2(charIndex, weaponIndex, bulletList);
+void GameMode_AI_TD::SendProcFire2(int charIndex, int weaponItemID, const Bullets& bulletList) {
+    if (_aiLocalServer) _aiLocalServer->Fire2(charIndex, weaponItemID, bulletList);
 }
-void GameMode_AI_TD::SendChangeWeaponSlot(Game3rdPlayer& sender, eEquipSlot _weaponSlot) {
-    if (_aiLocalServer) _aiLocalServer->ChangeWeapon(sender, _weaponSlot);
+void GameMode_AI_TD::SendChangeWeaponSlot(Game3rdPlayer& sender, eEquipSlot slot) {
+    if (_aiLocalServer) _aiLocalServer->ChangeWeapon(sender, slot);
 }
-void GameMode_AI_TD::SendHitGrenade(int AttackerIndex, const glm::vec3& boomPos, int weaponIndex,
+void GameMode_AI_TD::SendHitGrenade(int attackerIndex, const glm::vec3& explosion, int weaponItemID,
                                     int hitCharIndex) {
     if (_aiLocalServer)
-        _aiLocalServer->HitGrenade(ToBotPlayer(Get3rdPlayer(AttackerIndex)),
-                                   ToBotPlayer(Get3rdPlayer(hitCharIndex)), boomPos, weaponIndex);
+        _aiLocalServer->HitGrenade(ToBotPlayer(Get3rdPlayer(attackerIndex)),
+                                   ToBotPlayer(Get3rdPlayer(hitCharIndex)), explosion, weaponItemID);
 }
-void GameMode_AI_TD::SendKnifeAttack(Game3rdPlayer& sender, int attackType, int weaponIndex, int hitCharIndex,
-                                     int hitNode, const glm::vec3&) {
-    if (_aiLocalServer) _aiLocalServer->HitKnife(sender, attackType, weaponIndex, hitCharIndex, hitNode);
+void GameMode_AI_TD::SendKnifeAttack(Game3rdPlayer& sender, int attackType, int weaponItemID,
+                                     int hitCharIndex, int hitBoxType, const glm::vec3&) {
+    if (_aiLocalServer) _aiLocalServer->HitKnife(sender, attackType, weaponItemID, hitCharIndex, hitBoxType);
 }
-void GameMode_AI_TD::SendDropItem(Game3rdPlayer& sender, eEquipSlot _nextEquipSlot, eEquipSlot _dropSlot,
-                                  const glm::vec3& _pos, const glm::vec3& _vel, const glm::quat& _rot, int,
-                                  int) {
-    if (_gamePlayer) _gamePlayer->EquipWeapon(_nextEquipSlot);
-    if (_aiLocalServer) _aiLocalServer->SendDropItem(sender, _nextEquipSlot, _dropSlot, _pos, _vel, _rot);
-}
-bool GameMode_AI_TD::SendGetDropItem(Game3rdPlayer&, int _guid, eEquipSlot _slot, bool _change, int) {
+void GameMode_AI_TD::SendDropItem(Game3rdPlayer& sender, eEquipSlot nextSlot, eEquipSlot droppedSlot,
+                                  const glm::vec3& position, const glm::vec3& velocity,
+                                  const glm::quat& rotation, int, int) {
+    if (_gamePlayer) _gamePlayer->EquipWeapon(nextSlot);
     if (_aiLocalServer)
-        _aiLocalServer->SendGetDropItem(_guid, _slot, _change,
+        _aiLocalServer->SendDropItem(sender, nextSlot, droppedSlot, position, velocity, rotation);
+}
+bool GameMode_AI_TD::SendGetDropItem(Game3rdPlayer&, int itemUid, eEquipSlot slot, bool takeInHand, int) {
+    if (_aiLocalServer)
+        _aiLocalServer->SendGetDropItem(itemUid, slot, takeInHand,
                                         [this](auto... answer) { OnRecevieSetGetDropItem(answer...); });
     return true;
 }
@@ -274,7 +292,7 @@ void GameMode_AI_TD::req_training_end() {
     phase = Phase::Over;
     const auto showResultWithoutRewards = [this] {
         ANS_TRAINING_GAME_END noAnswer;
-        noAnswer.RS = QivSignalR::kNoAnswer;
+        noAnswer.RS = QivSignalR::kNoAnswer;  // result code
         OnGameEnd(noAnswer);
     };
     _aiLocalServer->CallLater(kMaxWaitSeconds, {this, showResultWithoutRewards});
@@ -283,7 +301,8 @@ void GameMode_AI_TD::req_training_end() {
     // If the player leaves before the answer arrives, `showResult` does nothing, but the rewards are applied.
     const Handler<const ANS_TRAINING_GAME_END&> showResult(this, &GameMode_AI_TD::OnGameEnd);
     const auto onAnswer = [showResult](const ANS_TRAINING_GAME_END& answer) {
-        if (answer.RS == 0) ApplyRewards(answer);
+        const int resultCode = answer.RS;
+        if (resultCode == 0) ApplyRewards(answer);
         showResult(answer);
     };
     QivSignalR::Manager::Request<ANS_TRAINING_GAME_END>(QivSignalR::eHubType::game, request,
@@ -299,9 +318,9 @@ UserGameResult ResultOf(const Game3rdPlayer& player) {
     result.ukey = player.ukey;
     result.nn = player.strUserName;  // nickname
     result.T = static_cast<std::uint8_t>(player.team);
-    result.K = stats._kill;
-    result.D = stats._death;
-    result.A = stats._assist;
+    result.K = stats._kill;    // number of kills
+    result.D = stats._death;   // number of deaths
+    result.A = stats._assist;  // number of assists
     result.S = stats._score;
     result.TE = player.exp;  // total experience
     return result;
@@ -310,14 +329,15 @@ UserGameResult ResultOf(const Game3rdPlayer& player) {
 // Adds experience and gold to the local player's result. Without an answer of the server, the totals are
 // those from before the match.
 void AddRewards(UserGameResult& result, const ANS_TRAINING_GAME_END& answer) {
-    const bool hasAnswer = answer.RS == 0;
+    const int resultCode = answer.RS;
+    const bool hasAnswer = resultCode == 0;
     const int goldBefore =
         ItemManager::Instance().GetFixedItemCountByIdx(static_cast<int>(eFixedItem::Point1));
-    result.TE = hasAnswer ? answer.TotalExp : MyInfo::Instance().CurExp;
-    result.TG = hasAnswer ? answer.TotalGold : goldBefore;
-    result.GE = answer.GainExp;
-    result.GG = answer.GainGold;
-    result.ISLVUP = answer.ISLVUP;
+    result.TE = hasAnswer ? answer.TotalExp : MyInfo::Instance().CurExp;  // total experience
+    result.TG = hasAnswer ? answer.TotalGold : goldBefore;                // total gold
+    result.GE = answer.GainExp;                                           // experience of this match
+    result.GG = answer.GainGold;                                          // gold of this match
+    result.ISLVUP = answer.ISLVUP;  // whether the player has reached a new level
 }
 
 }  // namespace

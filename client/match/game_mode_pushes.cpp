@@ -304,21 +304,32 @@ void GameMode::OnRecevieSetEnterMyInfo(int charIndex, int team, const std::strin
                                  nickName);
 }
 
-// A player joins at the start of the match. The message is turned into a snapshot, as late players have one,
-// so that both are added in the same way. All players are dead until the first round begins.
-void GameMode::OnMsgSCPlayerIn(Hub&, const Push& push) {
-    const auto message = QivSignalR::ReadPush<SYNC_PLAYER_IN>(push);
+namespace {
+
+// The snapshot of a player who joins at the start of the match. All players are dead until the first round
+// begins.
+PlayerSnapshotInfo SnapshotOfNewPlayer(const SYNC_PLAYER_IN& message, int characterID) {
     PlayerSnapshotInfo player;
     player.UKey = message.UKey;
-    player.CI = message.charIndex;
-    player.CID = playerDatas()[message.UKey]._characterID;
+    player.CI = message.charIndex;  // index in the match
+    player.CID = characterID;       // item id of the character
     player.T = message.team;
     player.NN = message.nickName;
     player.RT = message.respawnTime;
-    player.PWI = message.equipWeaponInfos;
+    player.PWI = message.equipWeaponInfos;  // weapons that the player carries
     UserReplicationData& stats = player.PRI;
     stats.DS = true;  // is dead
-    AddPlayerFromSnapshot(player);
+    return player;
+}
+
+}  // namespace
+
+// A player joins at the start of the match. The message is turned into a snapshot, as late players have one,
+// so that both are added in the same way.
+void GameMode::OnMsgSCPlayerIn(Hub&, const Push& push) {
+    const auto message = QivSignalR::ReadPush<SYNC_PLAYER_IN>(push);
+    const int characterID = playerDatas()[message.UKey]._characterID;
+    AddPlayerFromSnapshot(SnapshotOfNewPlayer(message, characterID));
 }
 
 // Adds a player who joins the match, and shows the player's present state. If the player is in the match
@@ -335,7 +346,7 @@ void GameMode::AddPlayerFromSnapshot(const PlayerSnapshotInfo& snapshot) {
     if (hasJoinedBefore || !isAdded) return;
 
     for (const auto& weapon : weapons)  // includes weapons that the player found during the match
-        IngameLoader::Instance().DownloadDuringMatch(weapon.WID);
+        IngameLoader::Instance().DownloadDuringMatch(weapon.WID);  // item id
     const int currentWeaponID = snapshot.CWID, currentSlot = snapshot.CWS;
     OnRecevieSetWeaponInfo(characterIndex, currentWeaponID, currentSlot, kTakesInHand);
     player->Teleport(snapshot.vPos, snapshot.rot, static_cast<CharPoseState>(snapshot.state));
@@ -347,12 +358,14 @@ void GameMode::AddPlayerFromSnapshot(const PlayerSnapshotInfo& snapshot) {
     UpdateUserRank();
 }
 
+// Shows a player's score, health and armour.
 void GameMode::ApplyStats(Game3rdPlayer& player, const PlayerSnapshotInfo& snapshot) {
+    const int characterIndex = snapshot.CI;
     const UserReplicationData& stats = snapshot.PRI;
     const int kills = stats.KC, deaths = stats.DC, assists = stats.AC, health = stats.HP, score = stats.S;
     const bool hasSpawned = stats.PG, isDead = stats.DS;
-    OnRecevieSetReplicationInfoAll(snapshot.CI, kills, deaths, assists, health, hasSpawned, isDead);
-    OnRecevieSetReplicationInfo(snapshot.CI, Score, score);
+    OnRecevieSetReplicationInfoAll(characterIndex, kills, deaths, assists, health, hasSpawned, isDead);
+    OnRecevieSetReplicationInfo(characterIndex, Score, score);
     player.replicationData._ap = snapshot.AP;  // armour
 }
 
@@ -560,26 +573,26 @@ void GameMode::OnRecevieSetUserZoomStep(int charIndex, int zoomStep) {
 
 // ---- shots and other attacks of players ----
 
-void GameMode::OnRecevieSetFire(int charIndex, int weaponIndex, const std::vector<glm::vec3>& directions) {
-    if (const Player player = Get3rdPlayer(charIndex)) player->OnMsgFire(weaponIndex, directions);
+void GameMode::OnRecevieSetFire(int charIndex, int weaponItemID, const std::vector<glm::vec3>& directions) {
+    if (const Player player = Get3rdPlayer(charIndex)) player->OnMsgFire(weaponItemID, directions);
 }
 
-void GameMode::OnRecevieSetKnifeAttack(int charIndex, int attackType, int weaponIndex) {
+void GameMode::OnRecevieSetKnifeAttack(int charIndex, int attackType, int weaponItemID) {
     if (const Player player = Get3rdPlayer(charIndex))
-        player->OnKnifeAttack(charIndex, weaponIndex, attackType);
+        player->OnKnifeAttack(charIndex, weaponItemID, attackType);
 }
 
-void GameMode::OnRecevieSetThrowGrenade(int charIndex, int weaponIndex, const glm::vec3& position,
+void GameMode::OnRecevieSetThrowGrenade(int charIndex, int weaponItemID, const glm::vec3& position,
                                         const glm::vec3& velocity) {
     if (const Player player = Get3rdPlayer(charIndex))
-        player->OnThrowGrenade(charIndex, weaponIndex, position, velocity);
+        player->OnThrowGrenade(charIndex, weaponItemID, position, velocity);
 }
 
 // Another player has fired a rocket.
-void GameMode::OnRecevieSetFireLauncher(int charIndex, int weaponIndex, const glm::vec3& from,
+void GameMode::OnRecevieSetFireLauncher(int charIndex, int weaponItemID, const glm::vec3& from,
                                         const glm::vec3& to) {
     const Player player = Get3rdPlayer(charIndex);
-    if (player && !IsLocalPlayer(charIndex)) player->OnFireLauncher(charIndex, weaponIndex, from, to);
+    if (player && !IsLocalPlayer(charIndex)) player->OnFireLauncher(charIndex, weaponItemID, from, to);
 }
 
 // Shows the explosion of the players' rockets at `point`. A message that names an unknown player is ignored.
@@ -638,16 +651,16 @@ void GameMode::OnRecevieSetReplicationInfoAll(int charIndex, int kill, int death
 
 namespace {
 
-const char* HitSoundName(const WEAPONINFO& weapon, int hitNodeType) {
+const char* HitSoundName(const WEAPONINFO& weapon, int hitBoxType) {
     if (weapon.nWeaponClass == WEAPON_CLASS_STRIKE) return "sound_karambit_hit_body";
-    const bool isHeadShot = hitNodeType == static_cast<int>(eHitBoxType::Head);
+    const bool isHeadShot = hitBoxType == static_cast<int>(eHitBoxType::Head);
     return isHeadShot ? "headshot" : "sound_hit_a";
 }
 
 }  // namespace
 
 // A player was hit: updates the victim's health and armour, and shows the hit with its sound and effects.
-void GameMode::OnRecevieSetDamage(int victimIndex, int attackerIndex, int /*damage*/, int hitNodeType,
+void GameMode::OnRecevieSetDamage(int victimIndex, int attackerIndex, int /*damage*/, int hitBoxType,
                                   int health, int weaponID, int armour) {
     const auto& cameras = Cameras::Instance();
     const Player victim = Get3rdPlayer(victimIndex), attacker = Get3rdPlayer(attackerIndex);
@@ -665,8 +678,8 @@ void GameMode::OnRecevieSetDamage(int victimIndex, int attackerIndex, int /*dama
     const bool isSeenInFirstPerson = cameras.IsPVObserve(victimIndex) || IsLocalPlayer(victimIndex);
     if (isSeenInFirstPerson) return;  // OnDamage has shown the hit
     if (const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID))
-        Define::SoundMgr().PlaySound(HitSoundName(*weapon, hitNodeType), victim->GetPos());
-    if (attacker) victim->OnHit(attacker->GetEyePos(), hitNodeType);
+        Define::SoundMgr().PlaySound(HitSoundName(*weapon, hitBoxType), victim->GetPos());
+    if (attacker) victim->OnHit(attacker->GetEyePos(), hitBoxType);
 }
 
 // A fight betrays the enemy: the map of the player whom the camera follows shows who has hit that player, and
@@ -690,14 +703,14 @@ void GameMode::OnMsgSCDie(Hub&, const Push& push) {
 }
 
 // A player has died: informs the HUD and the cameras, plays the voices of the team and lets the body fall.
-void GameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) {
+void GameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponItemID, int hitBoxType) {
     const Player victim = Get3rdPlayer(charIndex), killer = Get3rdPlayer(killerIndex);
     if (!victim || !killer) return;
     victim->lastKillerIndex = killerIndex;
     if (IsLocalPlayer(charIndex)) {
         _gamePlayer->OnDie();
-        MatchEvents::Instance().crossHairVisibilityChanged(false, killWeaponIndex);
-        MatchEvents::Instance().localPlayerDied(killer->strUserName, killWeaponIndex);
+        MatchEvents::Instance().crossHairVisibilityChanged(false, killWeaponItemID);
+        MatchEvents::Instance().localPlayerDied(killer->strUserName, killWeaponItemID);
     }
     const bool isWatched = Cameras::Instance().currentPlayer == charIndex;
     if (isWatched && !Cameras::isObserverTeam()) StartDieCamera(killer);
@@ -705,7 +718,7 @@ void GameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponInd
     if (!isSuicide) PlayKillVoices(*victim, *killer);
     if (IsLocalPlayer(killerIndex) && !isSuicide && !IsSameTeam(*victim, *killer)) CountMultiKill();
     SetTeam(*victim);
-    victim->OnDie(killer->GetPos(), killWeaponIndex, hitNode);
+    victim->OnDie(killer->GetPos(), killWeaponItemID, hitBoxType);
 }
 
 namespace {
@@ -779,22 +792,25 @@ void GameMode::OnRecevieSetDropItem(int charIndex, int dropSlot, const DropItem&
     DropItemElement::Create(drop);
 }
 
+// Puts the weapon of a player who has died on the ground.
 void GameMode::OnRecevieSetDieDropItem(const DropItem& drop) {
-    if (drop.ID != 0) DropItemElement::Create(drop);
+    const bool hasDroppedWeapon = drop.ID != 0;  // item id
+    if (hasDroppedWeapon) DropItemElement::Create(drop);
 }
 
 void GameMode::OnSYNC_REMOVE_DROP_ITEM(Hub&, const Push& push) {
-    DropItemElement::Remove(QivSignalR::ReadPush<SYNC_REMOVE_DROP_ITEM>(push).GUID);
+    const int itemUid = QivSignalR::ReadPush<SYNC_REMOVE_DROP_ITEM>(push).GUID;
+    DropItemElement::Remove(itemUid);
 }
 
 // The server's answer when the local player picks up a weapon: puts it into its slot, and into the player's
-// hands if `change` is true.
-void GameMode::OnRecevieSetGetDropItem(int resultCode, int /*guid*/, int weaponItemID, int slot, int maxAmmo,
-                                       int currAmmo, int magazine, bool change) {
+// hands if `takeInHand` is true.
+void GameMode::OnRecevieSetGetDropItem(int resultCode, int /*itemUid*/, int weaponItemID, int slot,
+                                       int reserveAmmo, int ammo, int magazineSize, bool takeInHand) {
     const Player localPlayer = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
     if (resultCode != 0 || !localPlayer) return;
     const auto equipSlot = static_cast<eEquipSlot>(slot);
-    localPlayer->weaponSlotMgr->Replace(equipSlot, weaponItemID, maxAmmo, currAmmo, magazine);
-    OnRecevieSetWeaponInfo(localPlayer->playerIndex, weaponItemID, slot, change);
-    if (change) _gamePlayer->EquipWeapon(equipSlot);
+    localPlayer->weaponSlotMgr->Replace(equipSlot, weaponItemID, reserveAmmo, ammo, magazineSize);
+    OnRecevieSetWeaponInfo(localPlayer->playerIndex, weaponItemID, slot, takeInHand);
+    if (takeInHand) _gamePlayer->EquipWeapon(equipSlot);
 }

@@ -83,9 +83,9 @@ void GameMode::RemoveCreatingList(const std::string& ukey, int id) {
 }
 
 // Creates all players of the match. Their character models follow later; RemoveCreatingList() counts them.
-void GameMode::OnRecevieSetEnterWorld(const std::vector<std::string>& ukeys) {
+void GameMode::OnRecevieSetEnterWorld(const std::vector<std::string>& userKeys) {
     sPlayRoomUserList().clear();
-    for (const std::string& ukey : ukeys) {
+    for (const std::string& ukey : userKeys) {
         AddCreatingModelList(ukey, playerDatas()[ukey]._characterID);
         Add3rdPlayer(ukey, Create3rdPlayer());
     }

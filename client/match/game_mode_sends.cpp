@@ -15,24 +15,25 @@ using namespace engine;
 void GameMode::SendEnterWorld() { Game_Interwork::update_ENTER_WORLD(); }
 void GameMode::SendExitWorld() { Game_Interwork::update_EXIT_WORLD(); }
 void GameMode::SendLoadingEnd() { Game_Interwork::update_LOADING_END(); }
-void GameMode::SendChangeWeaponSlot(Game3rdPlayer&, eEquipSlot _weaponSlot) {
-    Game_Interwork::update_CHANGE_WEAPON_SLOT(static_cast<int>(_weaponSlot));
+void GameMode::SendChangeWeaponSlot(Game3rdPlayer&, eEquipSlot slot) {
+    Game_Interwork::update_CHANGE_WEAPON_SLOT(static_cast<int>(slot));
 }
-void GameMode::SendHitGrenade(int AttackerIndex, const glm::vec3& boomPos, int weaponIndex,
+void GameMode::SendHitGrenade(int attackerIndex, const glm::vec3& explosion, int weaponItemID,
                               int hitCharIndex) {
-    Game_Interwork::update_HIT_GRENADE(AttackerIndex, boomPos, weaponIndex, hitCharIndex);
+    Game_Interwork::update_HIT_GRENADE(attackerIndex, explosion, weaponItemID, hitCharIndex);
 }
 void GameMode::SendPlayerPoseState(Game3rdPlayer&, CharPoseState poseState) {
     Game_Interwork::update_PLAYER_POS_STATE(static_cast<int>(poseState));
 }
-void GameMode::SendKnifeAttack(Game3rdPlayer&, int attackType, int weaponIndex, int hitCharIndex, int hitNode,
-                               const glm::vec3& shotDir) {
-    Game_Interwork::update_KNIFE_ATTACK(attackType, weaponIndex, hitCharIndex, hitNode, shotDir);
+void GameMode::SendKnifeAttack(Game3rdPlayer&, int attackType, int weaponItemID, int hitCharIndex,
+                               int hitBoxType, const glm::vec3& shotDir) {
+    Game_Interwork::update_KNIFE_ATTACK(attackType, weaponItemID, hitCharIndex, hitBoxType, shotDir);
 }
-void GameMode::SendVelocityRotation(const glm::vec3& _pos, const glm::vec3& _vel, const glm::quat& _rot) {
-    Game_Interwork::update_VELOCITY_ROTATION(_pos, _vel, _rot);
+void GameMode::SendVelocityRotation(const glm::vec3& position, const glm::vec3& velocity,
+                                    const glm::quat& rotation) {
+    Game_Interwork::update_VELOCITY_ROTATION(position, velocity, rotation);
 }
-void GameMode::SendGvAnimType(Game3rdPlayer&, int _type) { Game_Interwork::update_SYNC_GV_ANIM_TYPE(_type); }
+void GameMode::SendGvAnimType(Game3rdPlayer&, int type) { Game_Interwork::update_SYNC_GV_ANIM_TYPE(type); }
 void GameMode::SendRadioMessage(int voiceCategory, int voiceType) {
     Game_Interwork::update_RADIO_MESSAGE(voiceCategory, voiceType);
 }
@@ -41,37 +42,40 @@ void GameMode::SendUserZoomStep(Game3rdPlayer& sender, int step) {
     Game_Interwork::update_USER_ZOOM_STEP(step);
 }
 
-void GameMode::SendDropItem(Game3rdPlayer&, eEquipSlot _nextEquipSlot, eEquipSlot _dropSlot,
-                            const glm::vec3& _pos, const glm::vec3& _vel, const glm::quat& _rot, int maxAmmo,
-                            int curAmmo) {
-    if (_gamePlayer) _gamePlayer->EquipWeapon(_nextEquipSlot);
-    Game_Interwork::update_DROP_ITEM(static_cast<int>(_nextEquipSlot), static_cast<int>(_dropSlot), _pos,
-                                     _vel, _rot, maxAmmo, curAmmo);
+// Drops the weapon of `droppedSlot`, and takes the one of `nextSlot` in hand.
+void GameMode::SendDropItem(Game3rdPlayer&, eEquipSlot nextSlot, eEquipSlot droppedSlot,
+                            const glm::vec3& position, const glm::vec3& velocity, const glm::quat& rotation,
+                            int reserveAmmo, int ammo) {
+    if (_gamePlayer) _gamePlayer->EquipWeapon(nextSlot);
+    Game_Interwork::update_DROP_ITEM(static_cast<int>(nextSlot), static_cast<int>(droppedSlot), position,
+                                     velocity, rotation, reserveAmmo, ammo);
 }
 
 // Asks the server for a weapon on the ground, and puts it into the player's slot when the answer arrives.
-// `_change` says whether it goes into the player's hands, too. Returns false, and asks for nothing, while the
-// answer to an earlier request is missing.
-bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int _guid, eEquipSlot _slot, bool _change, int points) {
+// `takeInHand` says whether it goes into the player's hands, too. `points` is its price. Returns false, and
+// asks for nothing, while the answer to an earlier request is missing.
+bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int itemUid, eEquipSlot slot, bool takeInHand,
+                               int points) {
     if (_pendingPickup) return false;
     const Ref<GameMode> mode = this;
     const Ref<GameWeaponSlotMgr> slots = sender.weaponSlotMgr.get();
     const int selectionCount = slots->selectionCount;
-    _pendingPickup = {.uid = _guid, .points = points, .slot = _slot, .selectionCount = selectionCount};
-    const auto onAnswer = [mode, _guid, slots, selectionCount](int result, int guid, int item, int slot,
-                                                               int maxAmmo, int ammo, int magazine,
-                                                               bool change) {
-        const bool isGranted = result == 0;
-        if (mode) mode->FinishPickup(_guid, isGranted);
+    _pendingPickup = {.uid = itemUid, .points = points, .slot = slot, .selectionCount = selectionCount};
+    const auto onAnswer = [mode, itemUid, slots, selectionCount](
+                              int resultCode, int grantedUid, int weaponItemID, int weaponSlot,
+                              int reserveAmmo, int ammo, int magazineSize, bool wantsInHand) {
+        const bool isGranted = resultCode == 0;
+        if (mode) mode->FinishPickup(itemUid, isGranted);
         if (!mode || !slots) return;
         // If the player has selected another weapon since the request, that one stays in hand, unless the new
         // weapon replaces it.
         const bool hasSelectedOther = slots->selectionCount != selectionCount;
-        const bool replacesCurrentWeapon = slots->curSlot == static_cast<eEquipSlot>(slot);
-        const bool takesInHand = (change && !hasSelectedOther) || replacesCurrentWeapon;
-        mode->OnRecevieSetGetDropItem(result, guid, item, slot, maxAmmo, ammo, magazine, takesInHand);
+        const bool replacesCurrentWeapon = slots->curSlot == static_cast<eEquipSlot>(weaponSlot);
+        const bool goesInHand = (wantsInHand && !hasSelectedOther) || replacesCurrentWeapon;
+        mode->OnRecevieSetGetDropItem(resultCode, grantedUid, weaponItemID, weaponSlot, reserveAmmo, ammo,
+                                      magazineSize, goesInHand);
     };
-    Game_Interwork::req_get_drop_item(_guid, static_cast<int>(_slot), _change, onAnswer);
+    Game_Interwork::req_get_drop_item(itemUid, static_cast<int>(slot), takeInHand, onAnswer);
     return true;
 }
 
@@ -92,10 +96,10 @@ void GameMode::FinishPickup(int uid, bool hasIt) {
     InteractItemElement::AllowPickupAgain(uid);
 }
 
-void GameMode::SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, const glm::vec3& _pos,
-                          const glm::vec3& _vel, const glm::quat& _rot) {
+void GameMode::SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, const glm::vec3& position,
+                          const glm::vec3& velocity, const glm::quat& rotation) {
     if (_gamePlayer) _gamePlayer->SendChangeWeaponSlot(nextEquipSlot);
-    Game_Interwork::update_DROP_C4(sender.playerIndex, _pos, _vel, _rot);
+    Game_Interwork::update_DROP_C4(sender.playerIndex, position, velocity, rotation);
 }
 
 void GameMode::SendExplosion(int weaponItemID, const glm::vec3& position,

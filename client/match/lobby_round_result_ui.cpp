@@ -91,8 +91,9 @@ RewardBonus FindRewardBonus() {
 void LobbyRoundResultProp::Set(const UserGameResult& user, int rank, bool isBestPlayer, bool isAce) {
     const int kills = user.K, deaths = user.D, score = user.S;
     const int gainedGold = user.GG, gainedExperience = user.GE, totalExperience = user.TE;
-    SetText(NameLable, user.nn);
-    SetText(ClanName, user.CN);
+    const std::string &nickname = user.nn, &clan = user.CN;
+    SetText(NameLable, nickname);
+    SetText(ClanName, clan);
     SetText(KDALable, Format("{0} / {1}", kills, deaths));
     SetText(GoldLable, Format("{0:N0}", gainedGold));
     SetText(ExpLable, Format("{0:N0}", gainedExperience));
@@ -217,9 +218,10 @@ void TDResultViewer::ShowTeamScores() {
 void TDResultViewer::ShowTitle(const Users& users, int winTeam) {
     const auto title = Owner().Parent() ? Owner().Parent()->Child("title") : nullptr;
     const auto localUser = std::ranges::find_if(users, &IsLocalUser);
-    const bool hasPlayed = localUser != users.end() && localUser->T <= kBlueTeam;
+    const bool hasPlayed = localUser != users.end() && localUser->T <= kBlueTeam;  // T is the user's team
     if (!title || !hasPlayed) return;
-    const bool hasWon = winTeam == localUser->T;
+    const int localTeam = localUser->T;
+    const bool hasWon = winTeam == localTeam;
     const int wonOrLost = hasWon ? kVictory : kDefeat;
     const auto label = title->Get<UILabelEx>();
     label->SetStringID(winTeam == kNoWinner ? kDraw : wonOrLost);
@@ -355,8 +357,9 @@ bool LobbyRoundResultUI::ShowResult() {
 // Updates the local player's gold, experience and items.
 void LobbyRoundResultUI::ApplyRewards(const SYNC_GAME_END& result) {
     constexpr int kGoldIndex = static_cast<int>(eFixedItem::Point1);
-    const auto localUser = std::ranges::find_if(result.ugrl, &IsLocalUser);
-    if (localUser == result.ugrl.end()) return;
+    const std::vector<UserGameResult>& users = result.ugrl;
+    const auto localUser = std::ranges::find_if(users, &IsLocalUser);
+    if (localUser == users.end()) return;
     const int totalGold = localUser->TG, totalExperience = localUser->TE;
     ItemManager::Instance().SetFixedItemCountByIdx(kGoldIndex, totalGold);
     MyInfo::Instance().SetExp(totalExperience);
@@ -367,7 +370,8 @@ void LobbyRoundResultUI::ApplyRewards(const SYNC_GAME_END& result) {
     const auto& rewards = result.nrl;
     for (const auto& reward : rewards) {
         const int fixedItemIndex = ItemManager::GetFixedItemIndexByItemID(reward.ID);
-        if (fixedItemIndex > kGoldIndex) MyInfo::Instance().AddFixedItemByIndex(fixedItemIndex, reward.C);
+        const auto count = reward.C;
+        if (fixedItemIndex > kGoldIndex) MyInfo::Instance().AddFixedItemByIndex(fixedItemIndex, count);
     }
     const bool hasReachedNewLevel = localUser->ISLVUP;
     if (hasReachedNewLevel) RewardManager::Instance().LevelUpRewardExist();

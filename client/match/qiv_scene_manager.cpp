@@ -28,15 +28,15 @@ constexpr double kMaxWorldSeconds = 20;  // until a loaded map must have created
 }  // namespace
 
 // Downloads a map's scene. A later call or Stop() makes this one's answer invalid.
-void QivSceneManager::LoadMap(eModeIndex _modeType, int _mapIndex) {
+void QivSceneManager::LoadMap(eModeIndex mode, int mapIndex) {
     const auto* mapTable = GameData::getMapInfoTable();
-    const auto* map = mapTable ? mapTable->GetItem(_mapIndex) : nullptr;
+    const auto* map = mapTable ? mapTable->GetItem(mapIndex) : nullptr;
     if (!map) {
-        QivLog::LogError("StartDownLoadMapData MapTable Error Index - " + std::to_string(_mapIndex));
+        QivLog::LogError("StartDownLoadMapData MapTable Error Index - " + std::to_string(mapIndex));
         return LeaveMatchWithError();
     }
-    curModeType = _modeType;
-    curMapIndex = _mapIndex;
+    curModeType = mode;
+    curMapIndex = mapIndex;
     curMapName = map->MapData;
     qivWorld = nullptr;
     ++loadCount;

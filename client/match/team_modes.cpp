@@ -105,8 +105,9 @@ void GameMode_Eliminate::OnMsgSCRoundEnd(Hub&, const Push& push) {
     MatchEvents::Instance().roundEnded(message.winTeam, kTeamsChangeSides);
 }
 
-void GameMode_Eliminate::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) {
-    GameMode::OnRecevieSetDie(charIndex, killerIndex, killWeaponIndex, hitNode);
+void GameMode_Eliminate::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponItemID,
+                                         int hitBoxType) {
+    GameMode::OnRecevieSetDie(charIndex, killerIndex, killWeaponItemID, hitBoxType);
     if (IsLocalPlayer(charIndex)) MatchEvents::Instance().observingStarted();
 }
 

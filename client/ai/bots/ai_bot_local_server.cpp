@@ -96,48 +96,49 @@ AIBotLocalServer::Player AIBotLocalServer::FindPlayer(int charIndex) const {
 // ---- hits ----
 
 // Applies the damage of a bullet, which depends on the distance and on the body part that it hits.
-void AIBotLocalServer::HitCharacter(const Player& attacker, const Player& victim, int weaponIndex,
-                                    int hitNode) {
-    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponIndex);
+void AIBotLocalServer::HitCharacter(const Player& attacker, const Player& victim, int weaponItemID,
+                                    int hitBoxType) {
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
     if (!weapon || !attacker || !victim) return;
     const float distance = glm::distance(attacker->GetPos(), victim->GetPos());
-    Damage(victim, attacker, WeaponButeManager::GetDamage(*weapon, distance, hitNode), weaponIndex, hitNode);
+    Damage(victim, attacker, WeaponButeManager::GetDamage(*weapon, distance, hitBoxType), weaponItemID,
+           hitBoxType);
 }
 
 // Shows a player's attack with a melee weapon, and applies its damage if it hits somebody.
-void AIBotLocalServer::HitKnife(const Game3rdPlayer& sender, int attackType, int weaponIndex,
-                                int hitCharIndex, int hitNode) {
+void AIBotLocalServer::HitKnife(const Game3rdPlayer& sender, int attackType, int weaponItemID,
+                                int hitCharIndex, int hitBoxType) {
     SYNC_KNIFE_ATTACK attack;
     attack.charIndex = ToInt16(sender.playerIndex);
     attack.attackType = ToInt16(attackType);
-    attack.weaponIndex = weaponIndex;
+    attack.weaponIndex = weaponItemID;
     Send(attack);
 
     const Player attacker = FindPlayer(sender.playerIndex);
     const Player victim = FindPlayer(hitCharIndex);
-    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponIndex);
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
     if (!weapon || !attacker || !victim) return;
-    const double damage = WeaponButeManager::GetKnifeDamage(*weapon, attackType, hitNode);
-    Damage(victim, attacker, damage, weaponIndex, hitNode);
+    const double damage = WeaponButeManager::GetKnifeDamage(*weapon, attackType, hitBoxType);
+    Damage(victim, attacker, damage, weaponItemID, hitBoxType);
 }
 
 // Applies the damage of an explosion, which depends on the victim's distance from it.
-void AIBotLocalServer::HitGrenade(const Player& attacker, const Player& victim, const glm::vec3& boomPos,
-                                  int weaponIndex) {
+void AIBotLocalServer::HitGrenade(const Player& attacker, const Player& victim, const glm::vec3& explosion,
+                                  int weaponItemID) {
     constexpr int kBody = static_cast<int>(eHitBoxType::Body);
-    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponIndex);
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
     if (!weapon || !attacker || !victim) return;
-    const float distance = glm::distance(boomPos, victim->GetPos());
-    Damage(victim, attacker, WeaponButeManager::GetDamage(*weapon, distance, kBody), weaponIndex, kBody);
+    const float distance = glm::distance(explosion, victim->GetPos());
+    Damage(victim, attacker, WeaponButeManager::GetDamage(*weapon, distance, kBody), weaponItemID, kBody);
 }
 
 namespace {
 
 // Returns how much damage the victim's armour lets through, and how much armour is left. Which piece protects
 // the victim depends on the part of the body that is hit.
-DamageRules::DamageResult ReduceByArmour(const Game3rdPlayer& victim, int hitNode,
+DamageRules::DamageResult ReduceByArmour(const Game3rdPlayer& victim, int hitBoxType,
                                          DamageRules::AttackKind attackKind, double damage) {
-    const eEquipSlot armourSlot = DamageRules::ArmourSlotFor(hitNode);
+    const eEquipSlot armourSlot = DamageRules::ArmourSlotFor(hitBoxType);
     const int armourItemId = GameMode::playerDatas()[victim.ukey].GetCostumeItemID(armourSlot);
     const auto* armourItem = GameData::FindCostume(armourItemId);
     return DamageRules::ApplyArmour(armourItem, victim.replicationData._ap, attackKind, damage);
@@ -148,16 +149,16 @@ DamageRules::DamageResult ReduceByArmour(const Game3rdPlayer& victim, int hitNod
 // Takes health and armour from a player who was hit, and kills the player if no health is left. Teammates do
 // little or no damage to each other. Players who have just respawned are protected, and nobody is hurt after
 // the end of a round.
-void AIBotLocalServer::Damage(const Player& victim, const Player& attacker, double damage, int weaponIndex,
-                              int hitNode) {
-    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponIndex);
+void AIBotLocalServer::Damage(const Player& victim, const Player& attacker, double damage, int weaponItemID,
+                              int hitBoxType) {
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
     const auto attackKind = DamageRules::AttackKindOf(weapon->nWeaponClass);
     if (_gameMode->IsSameTeam(*attacker, *victim)) damage *= DamageRules::FriendlyFireFactor(attackKind);
     const bool isVulnerable = !victim->IsDead && !victim->IsSuperMode();
     if (damage <= 0 || !isVulnerable || IsRoundOver(_gameMode->phase)) return;
     RememberAttacker(*victim, attacker);
 
-    const DamageRules::DamageResult result = ReduceByArmour(*victim, hitNode, attackKind, damage);
+    const DamageRules::DamageResult result = ReduceByArmour(*victim, hitBoxType, attackKind, damage);
     const int health = victim->replicationData._hp;
     const int lostHealth = std::min(health, static_cast<int>(result.damage));
 
@@ -165,13 +166,14 @@ void AIBotLocalServer::Damage(const Player& victim, const Player& attacker, doub
     message.victimCharIndex = ToInt16(victim->playerIndex);
     message.attackerIndex = ToInt16(attacker->playerIndex);
     message.damage = ToInt16(lostHealth);
-    message.hitNodeType = ToInt16(hitNode);  // The client plays the sound of this body part.
+    message.hitNodeType = ToInt16(hitBoxType);  // The client plays the sound of this body part.
     message.health = ToInt16(std::max(0, health - lostHealth));
-    message.WID = weaponIndex;  // item id of the weapon
-    message.AC = static_cast<std::uint8_t>(std::clamp(result.armour, 0, 255));
+    message.WID = weaponItemID;                                                 // item id of the weapon
+    message.AC = static_cast<std::uint8_t>(std::clamp(result.armour, 0, 255));  // armour that is left
     Send(message);
     // The client has handled the message now: the victim's health is the new one, and a player may have left.
-    if (victim && attacker && victim->replicationData._hp <= 0) Die(victim, attacker, weaponIndex, hitNode);
+    if (victim && attacker && victim->replicationData._hp <= 0)
+        Die(victim, attacker, weaponItemID, hitBoxType);
 }
 
 // Stores who hit the victim last. If an enemy had hit the victim before, that enemy may get an assist;
@@ -197,7 +199,7 @@ void AIBotLocalServer::Suicide() {
 DropItem AIBotLocalServer::CreateDropItem(int itemID, int seconds, const glm::vec3& pos, const glm::vec3& vel,
                                           const glm::quat& rot) {
     DropItem item;
-    item.GUID = dropGUID++;
+    item.GUID = dropGUID++;  // number that identifies the item in this match
     item.ID = itemID;
     item.RM = seconds;  // until the item disappears
     item.pos.vP = pos;
@@ -207,24 +209,37 @@ DropItem AIBotLocalServer::CreateDropItem(int itemID, int seconds, const glm::ve
     return item;
 }
 
+namespace {
+
+// The message that a player has died, without the weapon that the player drops.
+SYNC_DIE DeathMessage(const Game3rdPlayer& victim, const Game3rdPlayer& killer,
+                      const Game3rdPlayer& assistant, int weaponItemID, int hitBoxType) {
+    SYNC_DIE message;
+    message.charIndex = ToInt16(victim.playerIndex);
+    message.killerIndex = ToInt16(killer.playerIndex);
+    message.killWeaponIndex = weaponItemID;
+    message.hitNode = ToInt16(hitBoxType);
+    message.assistCharIndex = ToInt16(assistant.playerIndex);
+    return message;
+}
+
+}  // namespace
+
 // Kills a player: the victim drops its first weapon, the other team gets a point, and the victim respawns
 // later.
-void AIBotLocalServer::Die(const Player& victim, const Player& attacker, int weaponIndex, int hitNode) {
+void AIBotLocalServer::Die(const Player& victim, const Player& attacker, int weaponItemID, int hitBoxType) {
     constexpr int kDroppedWeaponLifetime = 20;  // seconds
     if (victim->IsDead) return;
     // The message always names an assistant: if no earlier attacker can get an assist, it names the last one.
     Player assistant = victim->PriveusAttacker ? victim->PriveusAttacker : victim->LastAttacker;
     if (!assistant) assistant = attacker;
 
-    SYNC_DIE message;
-    message.charIndex = ToInt16(victim->playerIndex);
-    message.killerIndex = ToInt16(attacker->playerIndex);
-    message.killWeaponIndex = weaponIndex;
-    message.hitNode = ToInt16(hitNode);
-    message.assistCharIndex = ToInt16(assistant->playerIndex);
-    const int droppedWeapon = ItemIdInSlot(*victim, victim->weaponSlotMgr->GetFirstEquipSlot());
-    message.dp = CreateDropItem(droppedWeapon, kDroppedWeaponLifetime, victim->GetPos(), {0, -1, 0},
-                                victim->Gv_LookRot());
+    constexpr glm::vec3 kFalling{0, -1, 0};
+    const int firstWeapon = ItemIdInSlot(*victim, victim->weaponSlotMgr->GetFirstEquipSlot());
+    const DropItem droppedWeapon =
+        CreateDropItem(firstWeapon, kDroppedWeaponLifetime, victim->GetPos(), kFalling, victim->Gv_LookRot());
+    SYNC_DIE message = DeathMessage(*victim, *attacker, *assistant, weaponItemID, hitBoxType);
+    message.dp = droppedWeapon;
     Send(message);
 
     AddTeamPoint(victim->team);
@@ -287,29 +302,31 @@ void AIBotLocalServer::ScheduleRespawn(const AIBotGame3rdPlayer& player) {
 // ---- weapons ----
 
 // Shows a bot's shot on the screen, and applies its damage.
-void AIBotLocalServer::Fire(int charIndex, int weaponIndex, const Bullets& bulletList) {
+void AIBotLocalServer::Fire(int charIndex, int weaponItemID, const Bullets& bulletList) {
     SYNC_FIRE fire;
     fire.charIndex = ToInt16(charIndex);
-    fire.weaponIndex = weaponIndex;
+    fire.weaponIndex = weaponItemID;
     for (const FIREBULLETINFO& bullet : bulletList) fire.shotDirList.push_back(bullet.shotDir);
     Send(fire);
-    Fire2(charIndex, weaponIndex, bulletList);
+    Fire2(charIndex, weaponItemID, bulletList);
 }
 
 // Applies the damage of a shot. The local player's shots need no more than this, because the client has
 // already shown them.
-void AIBotLocalServer::Fire2(int charIndex, int weaponIndex, const Bullets& bulletList) {
+void AIBotLocalServer::Fire2(int charIndex, int weaponItemID, const Bullets& bulletList) {
     for (const FIREBULLETINFO& bullet : bulletList)
-        HitCharacter(FindPlayer(charIndex), FindPlayer(bullet.hitCharIndex), weaponIndex, bullet.hitNodeType);
+        HitCharacter(FindPlayer(charIndex), FindPlayer(bullet.hitCharIndex), weaponItemID,
+                     bullet.hitNodeType);
 }
 
+// Shows that a player takes the weapon of a slot in hand.
 void AIBotLocalServer::ChangeWeapon(const Game3rdPlayer& sender, eEquipSlot slot) {
     const auto weapon = sender.weaponSlotMgr->GetPlayerWeapon(slot);
     if (!weapon) return;
     SYNC_WEAPON_INFO info;
     info.charIndex = ToInt16(sender.playerIndex);
     info.weaponIndex = weapon->weaponItemID;
-    info.WS = static_cast<int>(slot);
+    info.WS = static_cast<int>(slot);  // slot of the weapon
     Send(info);
 }
 
@@ -320,26 +337,27 @@ void AIBotLocalServer::SendDropItem(const Game3rdPlayer& sender, eEquipSlot next
     SYNC_DROP_ITEM message;
     message.charIndex = ToInt16(sender.playerIndex);
     message.WID = ItemIdInSlot(sender, next);  // the weapon that is in hand now
-    message.NEWSI = static_cast<int>(next);
-    message.dropWSI = static_cast<int>(drop);
+    message.NEWSI = static_cast<int>(next);    // slot of that weapon
+    message.dropWSI = static_cast<int>(drop);  // slot of the dropped weapon
     message.dp = CreateDropItem(ItemIdInSlot(sender, drop), kDroppedWeaponLifetime, pos, vel, rot);
     Send(message);
 }
 
 // Gives the local player a weapon from the ground with full ammunition, and removes it from the ground.
-void AIBotLocalServer::SendGetDropItem(int guid, eEquipSlot slot, bool change,
+void AIBotLocalServer::SendGetDropItem(int itemUid, eEquipSlot slot, bool takeInHand,
                                        const OnGetDropItem& onResult) {
-    const auto dropped = _droppedItems.find(guid);
+    const auto dropped = _droppedItems.find(itemUid);
     if (dropped == _droppedItems.end()) return;
     const int itemId = dropped->second;
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(itemId);
     if (!weapon) return;
     _droppedItems.erase(dropped);
     constexpr int kSuccess = 0;
-    PlayerWeapon::SetAmmoByLocalData(*weapon, [&](int maxAmmo, int curAmmo, int magazine) {
-        onResult(kSuccess, guid, itemId, static_cast<int>(slot), maxAmmo, curAmmo, magazine, change);
+    PlayerWeapon::SetAmmoByLocalData(*weapon, [&](int reserveAmmo, int ammo, int magazineSize) {
+        onResult(kSuccess, itemUid, itemId, static_cast<int>(slot), reserveAmmo, ammo, magazineSize,
+                 takeInHand);
     });
     SYNC_REMOVE_DROP_ITEM removed;
-    removed.GUID = guid;
+    removed.GUID = itemUid;
     Send(removed);
 }

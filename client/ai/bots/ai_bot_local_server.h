@@ -37,15 +37,16 @@ public:
     // ---- actions of players ----
 
     void ChangeWeapon(const Game3rdPlayer& sender, eEquipSlot slot);
-    void Fire(int charIndex, int weaponIndex, const Bullets& bulletList);   // shots of bots
-    void Fire2(int charIndex, int weaponIndex, const Bullets& bulletList);  // shots of the local player
-    void HitKnife(const Game3rdPlayer& sender, int attackType, int weaponIndex, int hitCharIndex,
-                  int hitNode);
-    void HitGrenade(const Player& attacker, const Player& victim, const glm::vec3& boomPos, int weaponIndex);
+    void Fire(int charIndex, int weaponItemID, const Bullets& bulletList);   // shots of bots
+    void Fire2(int charIndex, int weaponItemID, const Bullets& bulletList);  // shots of the local player
+    void HitKnife(const Game3rdPlayer& sender, int attackType, int weaponItemID, int hitCharIndex,
+                  int hitBoxType);
+    void HitGrenade(const Player& attacker, const Player& victim, const glm::vec3& explosion,
+                    int weaponItemID);
     void Suicide();  // kills the local player
     void SendDropItem(const Game3rdPlayer& sender, eEquipSlot next, eEquipSlot drop, const glm::vec3& pos,
                       const glm::vec3& vel, const glm::quat& rot);
-    void SendGetDropItem(int guid, eEquipSlot slot, bool change, const OnGetDropItem& onResult);
+    void SendGetDropItem(int itemUid, eEquipSlot slot, bool takeInHand, const OnGetDropItem& onResult);
 
     // ---- messages to the client ----
 
@@ -69,10 +70,11 @@ private:
     void SendLater(double waitTime, std::string messageName, std::string json);
 
     Player FindPlayer(int charIndex) const;
-    void HitCharacter(const Player& attacker, const Player& victim, int weaponIndex, int hitNode);
-    void Damage(const Player& victim, const Player& attacker, double damage, int weaponIndex, int hitNode);
+    void HitCharacter(const Player& attacker, const Player& victim, int weaponItemID, int hitBoxType);
+    void Damage(const Player& victim, const Player& attacker, double damage, int weaponItemID,
+                int hitBoxType);
     void RememberAttacker(AIBotGame3rdPlayer& victim, const Player& attacker);
-    void Die(const Player& victim, const Player& attacker, int weaponIndex, int hitNode);
+    void Die(const Player& victim, const Player& attacker, int weaponItemID, int hitBoxType);
     void AddTeamPoint(int victimTeam);
     void UpdateStatistics(const Player& victim, const Player& killer);
     void ScheduleRespawn(const AIBotGame3rdPlayer& player);

@@ -38,8 +38,8 @@ void AIBotGame3rdPlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     if (AIController) AIController->OnRespawn(pos);
 }
 
-void AIBotGame3rdPlayer::OnDie(const glm::vec3& attackPos, int attackWeaponIndex, int HitNode) {
-    Game3rdPlayer::OnDie(attackPos, attackWeaponIndex, HitNode);
+void AIBotGame3rdPlayer::OnDie(const glm::vec3& attackPos, int weaponItemID, int hitBoxType) {
+    Game3rdPlayer::OnDie(attackPos, weaponItemID, hitBoxType);
     if (AIController) AIController->ChangeState(eAIBotState::Dead);
 }
 
@@ -79,8 +79,8 @@ void AIBotGamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
 // Finishes reloading at once, because no server has to confirm it.
 void AIBotGamePlayer::SendReloadFinish() { OnMessageReloadFinish(); }
 
-void AIBotGamePlayer::SendFire(int weaponIndex, const Bullets& bulletList) {
-    TrainingMode(Mode()).SendProcFire2(m_nPlayerIndex, weaponIndex, bulletList);
+void AIBotGamePlayer::SendFire(int weaponItemID, const Bullets& bulletList) {
+    TrainingMode(Mode()).SendProcFire2(m_nPlayerIndex, weaponItemID, bulletList);
 }
 
 // Shows the thrown grenade by the message that a server would send to all players.

@@ -120,8 +120,9 @@ void Manager::MakeStaticNpcs(const StageInfo& stage) {
     const StageData* data = FindStageData(stage.ID);
     if (!data) return;
     const std::vector<int>& monsterUids = stage.sml;
+    const std::vector<MonsterInfo>& monsters = stage.mil;  // also those that the stage doesn't start with
     for (const int uid : monsterUids)
-        if (const MonsterInfo* info = FindBy(stage.mil, uid, &MonsterInfo::UID)) MakeNpc(*data, *info);
+        if (const MonsterInfo* info = FindBy(monsters, uid, &MonsterInfo::UID)) MakeNpc(*data, *info);
 }
 
 // Creates one monster of a stage at its spawn point.
@@ -220,8 +221,9 @@ int Manager::StageChange(int stageID) {
 // are missing in the snapshot are dead.
 void Manager::ApplySnapshot(const QivServerCommon::GameProtocol::RaidSnapshotInfo& raid) {
     const std::vector<int>& monsterUids = _playingStageInfo->sml;
+    const std::vector<MonsterSnapshotInfo>& livingMonsters = raid.ML;
     for (const int uid : monsterUids) {
-        const auto* snapshot = FindBy(raid.ML, uid, &MonsterSnapshotInfo::UID);
+        const auto* snapshot = FindBy(livingMonsters, uid, &MonsterSnapshotInfo::UID);
         const Npc monster = GetLiveNpc(uid);
         if (!snapshot || !monster) {
             DeactiveNPC(uid);
@@ -270,7 +272,8 @@ void Manager::ActiveStaticItems(const StageInfo& stage, const StageData& data, i
 
 // Puts the item that the server has chosen into the box at its spawn point.
 void Manager::ActivateItem(const StageInfo& stage, const StageData& data, int uid, int getCost) const {
-    const BoxInfo* box = FindBy(stage.bil, uid, &BoxInfo::UID);
+    const std::vector<BoxInfo>& boxes = stage.bil;
+    const BoxInfo* box = FindBy(boxes, uid, &BoxInfo::UID);
     if (!box) return;
     const int spawnPointIndex = box->SP;
     const auto* spawnPoint = FindBy(data._spawnPointDataList, spawnPointIndex, &SpawnPointData::_index);
@@ -288,7 +291,8 @@ void Manager::ActiveInteractItem(int stageID, int uid, int getCost) {
 // Places the item that a dead monster has dropped. No item has uid 0, which stands for "nothing dropped".
 void Manager::MonsterDropItem(int uid, const glm::vec3& position) {
     for (const StageInfo& stage : _stageInfoList) {
-        const BoxInfo* item = FindBy(stage.bil, uid, &BoxInfo::UID);
+        const std::vector<BoxInfo>& items = stage.bil;  // in boxes, and dropped by monsters
+        const BoxInfo* item = FindBy(items, uid, &BoxInfo::UID);
         if (!item) continue;
         if (onCreateFieldItem) onCreateFieldItem(item->UID, item->ID, position);
         return;

@@ -89,7 +89,10 @@ void PVEMode::FUNC_SYNC_CHANGE_HOST(Hub&, const Push& push) {
 void PVEMode::FUNC_SYNC_PLAYER_OUT(Hub&, const Push& push) {
     const int playerIndex = QivSignalR::ReadPush<SYNC_PLAYER_OUT>(push).charIndex;
     std::vector<AIGameUserData>& players = _ansSYNC_STAGE_LIST_INFO().ul;
-    std::erase_if(players, [playerIndex](const AIGameUserData& player) { return player.CI == playerIndex; });
+    const auto hasLeft = [playerIndex](const AIGameUserData& player) {
+        return player.CI == playerIndex;  // CI is the player's index
+    };
+    std::erase_if(players, hasLeft);
 }
 
 bool PVEMode::IsHost() const { return IsLocalPlayer(_ansSYNC_STAGE_LIST_INFO().hostIndex); }
@@ -130,8 +133,10 @@ void PVEMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
     std::vector<int> itemIDs, monsterIDs;
     const std::vector<StageInfo>& stages = _ansSYNC_STAGE_LIST_INFO().SI;
     for (const StageInfo& stage : stages) {
-        for (const MonsterInfo& monster : stage.mil) AddOnce(monsterIDs, monster.ID);
-        for (const BoxInfo& box : stage.bil) AddOnce(itemIDs, box.ID);
+        const std::vector<MonsterInfo>& monsters = stage.mil;
+        const std::vector<BoxInfo>& boxes = stage.bil;
+        for (const MonsterInfo& monster : monsters) AddOnce(monsterIDs, monster.ID);
+        for (const BoxInfo& box : boxes) AddOnce(itemIDs, box.ID);
     }
     AddOnce(itemIDs, Manager::kClosedBoxItemId);
 
@@ -222,7 +227,8 @@ void PVEMode::SendGameFrame(float dt) {
 // Restores the raid from the snapshot that the server sends when the client has loaded the map.
 void PVEMode::OnReceiveIntrusionLoadingEnd(const std::string& text) {
     const auto answer = QivSignalR::ReadAnswer<ANS_INTRUSION_LOADING_END>(text);
-    if (answer.RS != 0) return Define::QivClient()->LeaveMatch(text_id::kMatchIsOver);
+    const int resultCode = answer.RS;
+    if (resultCode != 0) return Define::QivClient()->LeaveMatch(text_id::kMatchIsOver);
     GameRoom::ans_intrusion_start() = nullptr;
     PlayMusic();
     const GameSnapshotInfo& match = answer.GSI;
@@ -291,12 +297,13 @@ void PVEMode::ApplyPlayerSnapshot(const RaiderSnapshotInfo& snapshot, const Raid
     const int index = snapshot.CI, health = snapshot.HP;
     const int weaponID = snapshot.WID, weaponSlot = snapshot.WS;
     const int protectionTime = raid.SMT, decisionTime = raid.RDW;  // seconds
+    const std::vector<ANS_GET_DROP_ITEM>& weapons = raid.WL;
     const bool hasSpentPoints = raid.PB;
     const bool isLocalPlayer = IsLocalPlayer(index);
 
     if (isLocalPlayer && health > 0) {
         OnRecevieSetRespawn(index, snapshot.vPos, static_cast<float>(protectionTime));
-        RestoreWeapons(raid.WL, static_cast<eEquipSlot>(weaponSlot));
+        RestoreWeapons(weapons, static_cast<eEquipSlot>(weaponSlot));
     } else {
         // Calls the base class, because the mode's own function would also move monsters out of his way.
         GameMode::OnRecevieSetRespawn(index, snapshot.vPos, 0);
@@ -431,9 +438,9 @@ namespace {
 void CreateDroppedItem(int uid, int itemID, const glm::vec3& position) {
     constexpr int kLifetime = 15;  // seconds
     DropItem item;
-    item.GUID = uid;
+    item.GUID = uid;  // number that identifies the item in this match
     item.ID = itemID;
-    item.RM = kLifetime;
+    item.RM = kLifetime;  // time until the item disappears
     item.pos.vP = position;
     item.pos.vVel = glm::vec3(0, -1, 0);
     item.pos.rot = glm::quat(1, 0, 0, 0);
@@ -444,9 +451,9 @@ void CreateDroppedItem(int uid, int itemID, const glm::vec3& position) {
 void FillBox(int stageID, int spawnIndex, int uid, int itemID, int cost) {
     constexpr int kUnlimitedTime = 100000000;  // seconds
     DropItem item;
-    item.GUID = uid;
+    item.GUID = uid;  // number that identifies the item in this match
     item.ID = itemID;
-    item.RM = kUnlimitedTime;
+    item.RM = kUnlimitedTime;  // time until the item disappears
     InteractItemElement::Activate(stageID, spawnIndex, item, cost);
 }
 
@@ -462,7 +469,8 @@ int PVEMode::MapSetup(int startStageID) {
     std::vector<Player> players;
     for (const auto& [index, player] : _3rdPlayers) players.push_back(player);
     OpenGates(startStageID);
-    return manager.Setup(startStageID, _ansSYNC_STAGE_LIST_INFO().SI, players);
+    const std::vector<StageInfo>& stages = _ansSYNC_STAGE_LIST_INFO().SI;
+    return manager.Setup(startStageID, stages, players);
 }
 
 // Puts the gates of the map into the position that they have in a stage: those of all stages up to it are
@@ -471,7 +479,8 @@ void PVEMode::OpenGates(int startStageID) {
     const auto world = QivWorld::instance();
     if (!world) return;
     const int mapID = GameRoom::currentRoomInfo().MI;
-    for (const StageInfo& stage : _ansSYNC_STAGE_LIST_INFO().SI) {
+    const std::vector<StageInfo>& stages = _ansSYNC_STAGE_LIST_INFO().SI;
+    for (const StageInfo& stage : stages) {
         const StageData* data = MapTool::DataV2::MapDataManager::FindStage(mapID, stage.ID);
         if (!data) continue;
         world->FinishMapAnimation(DataUtil::StringToList(data->_stageStartAnimation));
@@ -610,7 +619,7 @@ void PVEMode::SendMonsterAttack(int uid, const std::string& ukey) {
     if (!victim) return;
     UPDATE_MONSTER_ATTACK_PLAYER attack;
     attack.UID = uid;
-    attack.VI = static_cast<std::int16_t>(victim->playerIndex);
+    attack.VI = static_cast<std::int16_t>(victim->playerIndex);  // index of the victim
     SendToServer(attack);
 }
 
@@ -621,7 +630,7 @@ void PVEMode::RequestPlayerRevival(RaidResapwnType respawnType, OnRevival onResu
     constexpr bool kBlocksInput = true;  // until the server has answered
     _onReciveRevivalPlayer = std::move(onResult);
     REQ_PLAYER_REVIVAL request;
-    request.UT = static_cast<std::uint8_t>(respawnType);
+    request.UT = static_cast<std::uint8_t>(respawnType);  // the player's decision
     QivSignalR::Manager::Request<ANS_PLAYER_REVIVAL>(eHubType::game, request,
                                                      {this, &PVEMode::OnRevivalAnswer}, kBlocksInput);
 }

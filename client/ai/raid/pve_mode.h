@@ -71,8 +71,8 @@ public:
     std::vector<Player> GetUserRank() const;              // sorted by score, the best first
     bool SendGetGameConsumable(int uid, int points = 0);  // false while another pickup is pending
     bool HasMonsters() const override { return true; }
-    std::vector<std::int16_t> CheckAIBomb(int attacker, const WEAPONINFO& wi,
-                                          const glm::vec3& Expos) override;
+    std::vector<std::int16_t> CheckAIBomb(int attacker, const WEAPONINFO& weapon,
+                                          const glm::vec3& explosion) override;
     void SendKnifeAttack(Game3rdPlayer& sender, int attackType, int weaponIndex, int hitCharIndex,
                          int hitNode, const glm::vec3& shotDir) override;
 

@@ -49,11 +49,11 @@ bool IsRevivalOffered() {
 }
 
 // Tells the server which monsters the local player has hit without a gun.
-void SendMonsterHits(int weaponIndex, std::vector<std::int16_t> monsterUids) {
+void SendMonsterHits(int weaponItemID, std::vector<std::int16_t> monsterUids) {
     UPDATE_PLAYER_ATTACK_MONSTER attack;
-    attack.weaponIndex = weaponIndex;
+    attack.weaponIndex = weaponItemID;
     attack.shotCount = 1;
-    attack.ml = std::move(monsterUids);
+    attack.ml = std::move(monsterUids);  // monsters that were hit
     QivSignalR::Manager::Notify(eHubType::game, attack);
 }
 
@@ -89,6 +89,7 @@ void PVEMode::DamageUpdate(int uid, int charIndex, int damage, const std::vector
     }
 }
 
+// A monster has died: lets it fall, places the item that it drops, and updates the number of kills.
 void PVEMode::OnMonsterDie(const SYNC_MONSTER_DIE& push) {
     const int monsterUid = push.UID, killsInStage = push.MDC;
     Manager& manager = Manager::Instance();
@@ -120,7 +121,7 @@ void PVEMode::OnMsgSCDie(Hub&, const Push& push) {
 }
 
 // Lets a player die. The killer is a monster, so his index is ignored: it names no player.
-void PVEMode::OnRecevieSetDie(int charIndex, int /*killerIndex*/, int killWeaponIndex, int hitNode) {
+void PVEMode::OnRecevieSetDie(int charIndex, int /*killerIndex*/, int killWeaponItemID, int hitBoxType) {
     const Player victim = Get3rdPlayer(charIndex);
     if (!victim) return;
     const bool isLocalPlayer = IsLocalPlayer(charIndex);
@@ -129,13 +130,13 @@ void PVEMode::OnRecevieSetDie(int charIndex, int /*killerIndex*/, int killWeapon
     if (isLocalPlayer) {
         OnVisibleGVModel(victim, true);
         _gamePlayer->OnDie();
-        MatchEvents::Instance().crossHairVisibilityChanged(false, killWeaponIndex);
+        MatchEvents::Instance().crossHairVisibilityChanged(false, killWeaponItemID);
         victim->replicationData._hp = 0;
     } else {
         constexpr int kPlayerHasFallen = 110674;  // "{0} has fallen."
         AddSystemChatMessage(kPlayerHasFallen, victim->strUserName);
     }
-    victim->OnDie(victim->GetPos(), killWeaponIndex, hitNode);
+    victim->OnDie(victim->GetPos(), killWeaponItemID, hitBoxType);
     if (_gameHud) UpdateRanks();
 }
 
@@ -252,7 +253,8 @@ void PVEMode::OnStageGetItem(const SYNC_STAGE_GET_ITEM& push) {
 }
 
 void PVEMode::OnSYNC_REMOVE_DROP_ITEM(Hub&, const Push& push) {
-    RemoveItem(QivSignalR::ReadPush<SYNC_REMOVE_DROP_ITEM>(push).GUID);
+    const int itemUid = QivSignalR::ReadPush<SYNC_REMOVE_DROP_ITEM>(push).GUID;
+    RemoveItem(itemUid);
 }
 
 // Removes an item that has been taken or has expired. If the local player has asked for it, his request ends,
@@ -302,9 +304,10 @@ void PVEMode::AmmoPackEffect(int playerIndex) {
 
 // ---- knives and explosions ----
 
-void PVEMode::SendKnifeAttack(Game3rdPlayer&, int, int weaponIndex, int hitCharIndex, int, const glm::vec3&) {
+void PVEMode::SendKnifeAttack(Game3rdPlayer&, int, int weaponItemID, int hitCharIndex, int,
+                              const glm::vec3&) {
     const auto monsterUid = static_cast<std::int16_t>(hitCharIndex);
-    SendMonsterHits(weaponIndex, {monsterUid});
+    SendMonsterHits(weaponItemID, {monsterUid});
 }
 
 namespace {
@@ -328,7 +331,8 @@ float SquaredBlastDistance(const NPC& monster, const glm::vec3& explosion) {
 
 // Returns the monsters that an explosion of the local player hurts, and tells the server. Explosions of other
 // players hurt none here, because their own clients report them.
-std::vector<std::int16_t> PVEMode::CheckAIBomb(int attacker, const WEAPONINFO& wi, const glm::vec3& Expos) {
+std::vector<std::int16_t> PVEMode::CheckAIBomb(int attacker, const WEAPONINFO& weapon,
+                                               const glm::vec3& explosion) {
     constexpr glm::vec3 kChestHeight{0, 1.5f, 0};
     constexpr glm::vec3 kRayHeight{0, 1, 0};  // above the explosion
     constexpr float kExtraRange = 5;
@@ -341,11 +345,11 @@ std::vector<std::int16_t> PVEMode::CheckAIBomb(int attacker, const WEAPONINFO& w
         if (!monster || monster->_isDead) continue;
         // The squared distance is compared with the plain range on purpose: only near explosions hurt
         // monsters.
-        const float squaredDistance = SquaredBlastDistance(*monster, Expos);
-        if (squaredDistance > wi.fRange + kExtraRange) continue;
-        const glm::vec3 toChest = monster->GetPos() - Expos + kChestHeight;
-        const Hit hit = CastRay(Expos + kRayHeight, toChest, glm::length(toChest), obstacles);
-        if (!BlocksBlast(hit) && DealsBlastDamage(wi, std::sqrt(squaredDistance)))
+        const float squaredDistance = SquaredBlastDistance(*monster, explosion);
+        if (squaredDistance > weapon.fRange + kExtraRange) continue;
+        const glm::vec3 toChest = monster->GetPos() - explosion + kChestHeight;
+        const Hit hit = CastRay(explosion + kRayHeight, toChest, glm::length(toChest), obstacles);
+        if (!BlocksBlast(hit) && DealsBlastDamage(weapon, std::sqrt(squaredDistance)))
             hurtMonsters.push_back(static_cast<std::int16_t>(monster->_uid));
     }
     if (!hurtMonsters.empty()) SendMonsterHits(kExplosion, hurtMonsters);

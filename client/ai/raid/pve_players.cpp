@@ -37,10 +37,10 @@ void PVEGamePlayer::OnPelletTraced(const AttackRayResult& hit, const glm::vec3& 
 
 // Sends a shot twice: as the shot of every match, which others see and hear, and with the monsters that it
 // has hit, which the server hurts.
-void PVEGamePlayer::SendFire(int weaponIndex, const Bullets& bulletList) {
-    GamePlayer::SendFire(weaponIndex, bulletList);
+void PVEGamePlayer::SendFire(int weaponItemID, const Bullets& bulletList) {
+    GamePlayer::SendFire(weaponItemID, bulletList);
     UPDATE_PLAYER_ATTACK_MONSTER attack;
-    attack.weaponIndex = weaponIndex;
+    attack.weaponIndex = weaponItemID;
     attack.shotCount = static_cast<int>(bulletList.size());
     attack.bulletList = bulletList;
     attack.ml = std::exchange(uidList, {});  // the monster that each bullet has hit

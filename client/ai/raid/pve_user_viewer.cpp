@@ -48,8 +48,8 @@ QivServerCommon::LobbyProtocol::InventoryItem ToInventoryItem(const QivData::Rew
     QivServerCommon::LobbyProtocol::InventoryItem item;
     item.ID = reward.RewardItemID;
     item.RemainTime = reward.RewardItemHour;
-    item.EH = static_cast<std::int16_t>(reward.RewardItemHour);
-    item.C = reward.RewardItemCount;
+    item.EH = static_cast<std::int16_t>(reward.RewardItemHour);  // hours for which it can be used
+    item.C = reward.RewardItemCount;                             // number of items
     return item;
 }
 

@@ -111,7 +111,8 @@ void ABRGameMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
     const auto* const roundTable = GameData::getZombieRoundInfoTable();
     const auto* const zombieTable = GameData::getZombieInfoTable();
     if (!roundTable || !GameData::getZombieWaveInfoTable() || !zombieTable) return;
-    const int difficulty = GameRoom::currentRoomInfo().RO.D;
+    const auto& roomOptions = GameRoom::currentRoomInfo().RO;
+    const int difficulty = roomOptions.D;
     std::vector<int> kinds;
     for (const auto* const round : roundTable->GetAllItemSameID(map.ID, difficulty)) {
         const bool hasMusic = !round->BGM.empty() && round->BGM != "NONE";
@@ -234,8 +235,8 @@ void ABRGameMode::OnRaidDamage(int victim, int damage) {
 
 // Lets a player die as if he had killed himself. The killer is a zombie, whose index could also be a
 // player's.
-void ABRGameMode::OnRecevieSetDie(int charIndex, int /*killerIndex*/, int killWeaponIndex, int hitNode) {
-    GameMode::OnRecevieSetDie(charIndex, charIndex, killWeaponIndex, hitNode);
+void ABRGameMode::OnRecevieSetDie(int charIndex, int /*killerIndex*/, int killWeaponItemID, int hitBoxType) {
+    GameMode::OnRecevieSetDie(charIndex, charIndex, killWeaponItemID, hitBoxType);
 }
 
 // ---- scores ----
@@ -268,11 +269,13 @@ int ABRGameMode::GetAllScore() const {
 // ABRSupply::SupplyType.
 void ABRGameMode::SendSupply(int /*playerIndex*/, int supplyType, int supplyValue, int supplyIndex) {
     enum { Crate, Ammunition, SpecialWeapon };
+    constexpr int kNoWeapon = 0;
     const auto player = LocalPlayer();
     if (!player) return;
-    if (supplyType == Crate) Game_Interwork::update_UPDATE_SUPLY(kOpenedCrate, supplyIndex, 0);
+    if (supplyType == Crate) Game_Interwork::update_UPDATE_SUPLY(kOpenedCrate, supplyIndex, kNoWeapon);
     if (supplyType == Ammunition && player->GetCurWeapon())
-        Game_Interwork::update_UPDATE_SUPLY(kTakenAmmunition, player->GetCurWeapon()->weaponItemID, 0);
+        Game_Interwork::update_UPDATE_SUPLY(kTakenAmmunition, player->GetCurWeapon()->weaponItemID,
+                                            kNoWeapon);
     if (supplyType == SpecialWeapon && WeaponButeManager::GetWeaponInfo(supplyValue)) {
         player->isUsingSpecialWeapon = true;
         Game_Interwork::update_UPDATE_SUPLY(kTakenSpecialWeapon, supplyIndex, supplyValue);
@@ -281,12 +284,12 @@ void ABRGameMode::SendSupply(int /*playerIndex*/, int supplyType, int supplyValu
 
 // Reports that the local player has hit a zombie with his knife. The server treats that as a shot with one
 // bullet.
-void ABRGameMode::SendKnifeAttack(Game3rdPlayer& sender, int, int weaponIndex, int hitCharIndex, int hitNode,
-                                  const glm::vec3& shotDir) {
+void ABRGameMode::SendKnifeAttack(Game3rdPlayer& sender, int, int weaponItemID, int hitCharIndex,
+                                  int hitBoxType, const glm::vec3& shotDir) {
     const auto localPlayer = LocalPlayer();
     const auto manager = AIManager::Instance();
     const auto zombie = manager ? manager->GetZombieByUID(hitCharIndex) : nullptr;
-    const auto hitBox = zombie ? zombie->GetHitBox(static_cast<eHitBoxType>(hitNode)) : nullptr;
+    const auto hitBox = zombie ? zombie->GetHitBox(static_cast<eHitBoxType>(hitBoxType)) : nullptr;
     if (!localPlayer || !hitBox) return;
     AttackRayResult hit;
     hit.point = hitBox->Owner().Global().position;
@@ -297,15 +300,15 @@ void ABRGameMode::SendKnifeAttack(Game3rdPlayer& sender, int, int weaponIndex, i
     FIREBULLETINFO bullet;
     bullet.shotDir = shotDir;
     bullet.hitCharIndex = AttackRayResult::NOBODY;
-    bullet.hitNodeType = static_cast<std::int16_t>(hitNode);
-    Game_Interwork::update_UPDATE_RAID_FIRE(localPlayer->GetPlayerIndex(), weaponIndex, {hit.hitCharIndex},
+    bullet.hitNodeType = static_cast<std::int16_t>(hitBoxType);
+    Game_Interwork::update_UPDATE_RAID_FIRE(localPlayer->GetPlayerIndex(), weaponItemID, {hit.hitCharIndex},
                                             {bullet});
 }
 
 // Returns the zombies that an explosion of the local player hurts, and tells the server. Explosions of other
 // players hurt none here, because their own clients report them.
-std::vector<std::int16_t> ABRGameMode::CheckAIBomb(int attacker, const WEAPONINFO& wi,
-                                                   const glm::vec3& Expos) {
+std::vector<std::int16_t> ABRGameMode::CheckAIBomb(int attacker, const WEAPONINFO& weapon,
+                                                   const glm::vec3& explosion) {
     constexpr glm::vec3 kChestHeight{0, 2.5f, 0};
     constexpr int kNoDamage = 0, kUnknownHealth = -1;  // the server decides about both
     const auto manager = AIManager::Instance();
@@ -314,15 +317,15 @@ std::vector<std::int16_t> ABRGameMode::CheckAIBomb(int attacker, const WEAPONINF
     const LayerMask walls = World::current->layers.Mask({"WorldModel"});
     for (const auto& [uid, zombie] : manager->GetZombieDict()) {
         if (!zombie || zombie->IsDead()) continue;
-        const glm::vec3 toZombie = zombie->Owner().Global().position + kChestHeight - Expos;
+        const glm::vec3 toZombie = zombie->Owner().Global().position + kChestHeight - explosion;
         const float distance = glm::length(toZombie);
-        if (distance > wi.fRange) continue;
-        const Hit wall = CastRay(Expos, toZombie, distance, walls);
-        if (BlocksBlast(wall) || !DealsBlastDamage(wi, distance)) continue;
+        if (distance > weapon.fRange) continue;
+        const Hit wall = CastRay(explosion, toZombie, distance, walls);
+        if (BlocksBlast(wall) || !DealsBlastDamage(weapon, distance)) continue;
         hurtZombies.push_back(static_cast<std::int16_t>(uid));
-        zombie->OnHit(wi.weaponItemID, attacker, eHitBoxType::Body, kNoDamage, kUnknownHealth);
+        zombie->OnHit(weapon.weaponItemID, attacker, eHitBoxType::Body, kNoDamage, kUnknownHealth);
     }
     if (!hurtZombies.empty())
-        Game_Interwork::update_UPDATE_RAID_FIRE(attacker, wi.weaponItemID, hurtZombies, {});
+        Game_Interwork::update_UPDATE_RAID_FIRE(attacker, weapon.weaponItemID, hurtZombies, {});
     return hurtZombies;
 }

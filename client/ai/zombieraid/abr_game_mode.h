@@ -39,8 +39,8 @@ public:
     void SendKnifeAttack(Game3rdPlayer& sender, int attackType, int weaponIndex, int hitCharIndex,
                          int hitNode, const glm::vec3& shotDir) override;
     bool HasMonsters() const override { return true; }
-    std::vector<std::int16_t> CheckAIBomb(int attacker, const WEAPONINFO& wi,
-                                          const glm::vec3& Expos) override;
+    std::vector<std::int16_t> CheckAIBomb(int attacker, const WEAPONINFO& weapon,
+                                          const glm::vec3& explosion) override;
     void OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) override;
     void OnRecevieSetDieDropItem(const DropItem&) override {}  // dead players drop no weapons
 

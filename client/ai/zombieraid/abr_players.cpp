@@ -82,9 +82,9 @@ bool ABRGamePlayer::HitZombie(const AttackRayResult& hit, const glm::vec3& from)
     return true;
 }
 
-void ABRGamePlayer::SendFire(int weaponIndex, const Bullets& bulletList) {
+void ABRGamePlayer::SendFire(int weaponItemID, const Bullets& bulletList) {
     const std::vector<std::int16_t> hitZombies = std::exchange(_hitZombies, {});
-    Game_Interwork::update_UPDATE_RAID_FIRE(m_nPlayerIndex, weaponIndex, hitZombies, bulletList);
+    Game_Interwork::update_UPDATE_RAID_FIRE(m_nPlayerIndex, weaponItemID, hitZombies, bulletList);
 }
 
 // ---- supplies ----

@@ -113,10 +113,10 @@ void AIEnemyController::RestartStateLoop() {
 }
 
 // Sets the next state. If it is forced, it starts immediately, otherwise when the current one has ended.
-void AIEnemyController::SetNext(const std::string& _name, bool isForced) {
-    if (_name.empty()) return;
+void AIEnemyController::SetNext(const std::string& stateName, bool isForced) {
+    if (stateName.empty()) return;
     Prive_State = Current_State_Name;
-    Current_State_Name = _name;
+    Current_State_Name = stateName;
     if (isForced) RestartStateLoop();
 }
 

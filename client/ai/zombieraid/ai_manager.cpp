@@ -83,7 +83,7 @@ void AIManager::Init() {
     Paths = PathRoot ? PathRoot->FindAllInDescendants<StrategicPoint>() : std::vector<Ref<StrategicPoint>>();
     Spawns.clear();
     for (std::size_t i = 0; i < _SpawnList.size(); ++i) Spawns[static_cast<int>(i)] = _SpawnList[i];
-    ZacoIDX = -1;
+    ZacoIDX = -1;  // no group of zombies has a leader yet
     const auto rounds = FindRounds();
     if (rounds.empty()) return;
     const auto& round = *RandomElement(rounds);
@@ -142,11 +142,11 @@ bool AIManager::AddToWaves(int round, const std::vector<Monster_Info>& monsters)
     return true;
 }
 
-// Waits until all zombies are dead, but no longer than `ForceTime` seconds. 0 means no limit.
-Coroutine AIManager::WaitForEnd(float ForceTime) {
+// Waits until all zombies are dead, but no longer than `timeLimit` seconds. 0 means no limit.
+Coroutine AIManager::WaitForEnd(float timeLimit) {
     constexpr double kInterval = 1;  // seconds
     const double start = RealTime();
-    const auto isTimeOver = [=] { return ForceTime != 0 && RealTime() - start > ForceTime; };
+    const auto isTimeOver = [=] { return timeLimit != 0 && RealTime() - start > timeLimit; };
     while (!EnemyList.empty() && !isTimeOver()) co_await Seconds(kInterval);
 }
 
@@ -187,10 +187,10 @@ WaveInfo ReadWave(int waveIndex) {
 
 // Spawns a wave at random spawn points, and waits until its zombies are dead. Unlike in DoOneRound(), this
 // client chooses the zombies itself: `waveIndex` is their row in the wave table.
-Coroutine AIManager::Round(int waveIndex, float ForceTime, bool isLastWave) {
+Coroutine AIManager::Round(int waveIndex, float timeLimit, bool isLastWave) {
     constexpr int kLastRound = 5;
     const bool isEndOfMatch = CurrentRound() == kLastRound && isLastWave;
-    if (isEndOfMatch) ForceTime = 0;  // players have to kill all zombies
+    if (isEndOfMatch) timeLimit = 0;  // players have to kill all zombies
 
     const auto [spawnPoints, kinds, counts] = ReadWave(waveIndex);
     const bool isRowIncomplete = kinds.size() != counts.size();  // the spawning ends where a count is missing
@@ -206,7 +206,7 @@ Coroutine AIManager::Round(int waveIndex, float ForceTime, bool isLastWave) {
             co_await Seconds(row ? row->SpawnDelay : 0);
         }
     }
-    co_await WaitForEnd(ForceTime);
+    co_await WaitForEnd(timeLimit);
     co_await NextFrame();
 }
 
@@ -214,7 +214,7 @@ Coroutine AIManager::Round(int waveIndex, float ForceTime, bool isLastWave) {
 void AIManager::AnnounceAndSpawn(int kind, int spawnPoint) {
     const int uid = udx++;
     UPDATE_TEST_AI announcement;
-    announcement.M = Format("AISpawn,{0},{1},{2}", uid, kind, spawnPoint);
+    announcement.M = Format("AISpawn,{0},{1},{2}", uid, kind, spawnPoint);  // text of the command
     QivSignalR::Manager::Notify(QivSignalR::eHubType::game, announcement);
     SpawnAI(uid, kind, spawnPoint);
 }
@@ -271,13 +271,13 @@ int MultiplyAndRoundUp(int value, float factor) {
 
 // Creates a zombie that is still inactive. Returns null if its uid is already in use, or if its kind or its
 // model doesn't exist.
-AIManager::Zombie AIManager::CreateZombie(int AIIndex, int AiType) {
-    if (EnemyList.contains(AIIndex) || Spawns.empty()) return nullptr;
-    const auto* const row = FindZombieRow(AiType);
+AIManager::Zombie AIManager::CreateZombie(int uid, int kind) {
+    if (EnemyList.contains(uid) || Spawns.empty()) return nullptr;
+    const auto* const row = FindZombieRow(kind);
     Info info;
     if (!row || !ReadZombieInfo(*row, info)) return nullptr;
-    info.ZombieID = AiType;
-    info.Index = AIIndex;
+    info.ZombieID = kind;
+    info.Index = uid;
     info.MaxHp = info.CurHp = MultiplyAndRoundUp(row->HP, MultiZombieHP);
     info.DamagePerAmmo = MultiplyAndRoundUp(row->Damage, MultiZombieAttack);
 
@@ -295,8 +295,8 @@ AIManager::Zombie AIManager::CreateZombie(int AIIndex, int AiType) {
 }
 
 // Places a zombie at a spawn point, or at the first one if there is no such point, and lets it move.
-void AIManager::StartZombie(const Zombie& zombie, int SpawnPos) {
-    const auto spawnPoint = Spawns.contains(SpawnPos) ? Spawns[SpawnPos] : Spawns[0];
+void AIManager::StartZombie(const Zombie& zombie, int spawnIndex) {
+    const auto spawnPoint = Spawns.contains(spawnIndex) ? Spawns[spawnIndex] : Spawns[0];
     if (spawnPoint) zombie->Owner().SetPosition(spawnPoint->Pos());
     zombie->SetTarget(spawnPoint);
     EnemyList[zombie->Index()] = zombie;
@@ -304,17 +304,17 @@ void AIManager::StartZombie(const Zombie& zombie, int SpawnPos) {
 }
 
 // Spawns a zombie that attacks the player whom the server has chosen.
-void AIManager::SpawnAI(int AIIndex, int AiType, int SpawnPos, int TargetPlayerIDX) {
-    const Zombie zombie = CreateZombie(AIIndex, AiType);
+void AIManager::SpawnAI(int uid, int kind, int spawnIndex, int targetPlayer) {
+    const Zombie zombie = CreateZombie(uid, kind);
     if (!zombie) return;
-    StartZombie(zombie, SpawnPos);
-    zombie->TargetIdx = TargetPlayerIDX;
+    StartZombie(zombie, spawnIndex);
+    zombie->TargetIdx = targetPlayer;
 }
 
 // Spawns a zombie without a target. Zombies that come in groups join the group of the last leader, or lead a
 // new one if that group is complete or its leader is dead.
-void AIManager::SpawnAI(int AIIndex, int AiType, int SpawnPos) {
-    const Zombie zombie = CreateZombie(AIIndex, AiType);
+void AIManager::SpawnAI(int uid, int kind, int spawnIndex) {
+    const Zombie zombie = CreateZombie(uid, kind);
     if (!zombie) return;
     if (auto* const groupZombie = dynamic_cast<ABRSamZacoZombie*>(zombie.Get())) {
         constexpr std::size_t kMemberCount = kGroupSize - 1;
@@ -325,10 +325,10 @@ void AIManager::SpawnAI(int AIIndex, int AiType, int SpawnPos) {
             groupZombie->SetLeader(ZacoIDX);
         } else {
             groupZombie->StartGroup();
-            ZacoIDX = AIIndex;
+            ZacoIDX = uid;
         }
     }
-    StartZombie(zombie, SpawnPos);
+    StartZombie(zombie, spawnIndex);
 }
 
 // ---- decisions of the server ----

@@ -41,9 +41,9 @@ public:
     // ---- waves ----
 
     engine::Coroutine DoOneRound(std::vector<Monster_Info> MobList);
-    engine::Coroutine Round(int waveIndex, float ForceTime, bool isLastWave);
-    void SpawnAI(int AIIndex, int AiType, int SpawnPos, int TargetPlayerIDX);
-    void SpawnAI(int AIIndex, int AiType, int SpawnPos);
+    engine::Coroutine Round(int waveIndex, float timeLimit, bool isLastWave);
+    void SpawnAI(int uid, int kind, int spawnIndex, int targetPlayer);
+    void SpawnAI(int uid, int kind, int spawnIndex);
 
     int remainEnemy = 0;  // announced zombies that aren't dead yet
     float MultiZombieHP = 1, MultiZombieAttack = 1;
@@ -81,10 +81,10 @@ public:
 private:
     void OnCreated() override;
     bool AddToWaves(int round, const std::vector<Monster_Info>& monsters);
-    engine::Coroutine WaitForEnd(float ForceTime);
+    engine::Coroutine WaitForEnd(float timeLimit);
     static void ShowSupplies(int waveNumber);
-    Zombie CreateZombie(int AIIndex, int AiType);
-    void StartZombie(const Zombie& zombie, int SpawnPos);
+    Zombie CreateZombie(int uid, int kind);
+    void StartZombie(const Zombie& zombie, int spawnIndex);
     void AnnounceAndSpawn(int kind, int spawnPoint);
 
     std::map<int, Zombie> EnemyList;  // by uid

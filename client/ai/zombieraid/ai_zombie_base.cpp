@@ -298,7 +298,7 @@ void AIZombieBase::Walk(const std::string& animation, float speed) {
 // The state "Move": walks or runs to the target for a moment, then starts again with the target's new
 // position.
 Coroutine AIZombieBase::Move() {
-    NextAnimTime = -1;
+    NextAnimTime = -1;  // the end of the current animation is unknown
     const bool canWalk = !isOnOffmesh && CanMove && TargetIdx != -1;
     if (!canWalk) {
         if (!isOnOffmesh) _Agent->SetEnabled(false);  // a jump still needs the agent
@@ -315,8 +315,9 @@ Coroutine AIZombieBase::Move() {
 // The state "Move_test": walks along the path without the agent's help. It exists only for tests.
 Coroutine AIZombieBase::Move_test() {
     constexpr std::size_t kNextCorner = 1;  // corner 0 is the zombie's own position
+    constexpr double kStepInterval = 0.01;  // seconds
     if (!CanMove) co_return;
-    for (;; co_await Seconds(0.01)) {
+    for (;; co_await Seconds(kStepInterval)) {
         const NavPath path = _Agent->FindPathTo(TargetPos);
         if (path.status != NavPath::Complete || path.corners.size() <= kNextCorner) continue;
         const glm::vec3 corner = path.corners[kNextCorner];
@@ -331,7 +332,7 @@ Coroutine AIZombieBase::Move_test() {
 // The state "Idle": stands still until the zombie has a target.
 Coroutine AIZombieBase::Idle() {
     CanMove = false;
-    NextAnimTime = -1;
+    NextAnimTime = -1;  // the end of the current animation is unknown
     IdleTime = 0;
     for (;;) {
         _Agent->SetEnabled(false);
@@ -450,7 +451,7 @@ Coroutine AIZombieBase::FlyAlongCurve(std::vector<glm::vec3> curve) {
 
 // Updates the zombie's health, and lets it flinch at most once a second. `RemainHP` is -1 if it isn't known.
 // The zombie doesn't die before the server says so.
-void AIZombieBase::OnHit(int /*weaponType*/, int PlayerUID, eHitBoxType /*hitNode*/, int Damage,
+void AIZombieBase::OnHit(int /*weaponType*/, int PlayerUID, eHitBoxType /*hitBoxType*/, int Damage,
                          int RemainHP) {
     constexpr double kFlinchInterval = 1;  // seconds
     if (isDead) return;

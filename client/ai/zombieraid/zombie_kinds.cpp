@@ -137,7 +137,7 @@ void ABRGhostZombie::AddState() {
 
 // Unlike other zombies, the ghost also walks on when it has lost its target.
 Coroutine ABRGhostZombie::Move() {
-    NextAnimTime = -1;
+    NextAnimTime = -1;  // the end of the current animation is unknown
     if (!isOnOffmesh && CanMove) {
         Walk("Run", MoveAnimSpeed);
         co_await Seconds(kChaseInterval);
@@ -155,10 +155,11 @@ Coroutine ABRGhostZombie::Attack() {
 }
 
 // Hits during an attack do no damage. Instead, the ghost hits back at the player who has shot.
-void ABRGhostZombie::OnHit(int weaponType, int PlayerUID, eHitBoxType hitNode, int Damage, int RemainHP) {
+void ABRGhostZombie::OnHit(int weaponType, int PlayerUID, eHitBoxType hitBoxType, int Damage, int RemainHP) {
     const bool isInvulnerable = Current_State_Name == "Attack";
-    if (!isInvulnerable) return AIZombieBase::OnHit(weaponType, PlayerUID, hitNode, Damage, RemainHP);
-    if (TargetIdx == -1) return;
+    if (!isInvulnerable) return AIZombieBase::OnHit(weaponType, PlayerUID, hitBoxType, Damage, RemainHP);
+    const bool hasTarget = TargetIdx != -1;
+    if (!hasTarget) return;
     FindingTargetActive = false;
     MultiAttIdx = PlayerUID;
     SetState("SpecialAttack", false);
@@ -248,7 +249,8 @@ void ABRHostZombie::ThrowProjectileAt(const Game3rdPlayer& player) {
     if (!projectile) return Destroy(object);
     const glm::vec3 start = GetShootPos();
     const glm::vec3 direction = player.GetEyePos() - kChestBelowEyes * kUp - start;
-    const int reportedKind = GameRoom::IsMaster() ? _MyInfo.ZombieID : -1;
+    constexpr int kReportsNoHit = -1;
+    const int reportedKind = GameRoom::IsMaster() ? _MyInfo.ZombieID : kReportsNoHit;
     projectile->Init(start, direction, kSpeed, {projectile.Get(), [object] { Destroy(object); }},
                      reportedKind, Index());
 }
@@ -308,7 +310,7 @@ Coroutine ABREliteZombie::SpecialAttack() {
         co_await Seconds(kChaseInterval);
     }
     FindingTargetActive = true;
-    NextAnimTime = -1;
+    NextAnimTime = -1;  // the end of the current animation is unknown
 }
 
 // Spins for some seconds, and follows the target meanwhile.
@@ -330,20 +332,20 @@ Coroutine ABREliteZombie::SpecialAttackDo() {
     }
     ResumeMoving();
     FindingTargetActive = true;
-    NextAnimTime = -1;
+    NextAnimTime = -1;  // the end of the current animation is unknown
     SetState("Move", true);
 }
 
 // The shield absorbs damage until it breaks. Hits that it absorbs completely neither hurt nor stop the
 // zombie. Whenever the zombie has lost another tenth of its health, it prepares to fire missiles.
-void ABREliteZombie::OnHit(int weaponType, int PlayerUID, eHitBoxType hitNode, int Damage, int remain) {
+void ABREliteZombie::OnHit(int weaponType, int PlayerUID, eHitBoxType hitBoxType, int Damage, int remain) {
     if (IsDead()) return;
     const bool hasShield = ShieldHP > 0;
     const int remainingDamage = Damage - std::max(ShieldHP, 0);
     Stun_resistance = hasShield;
     ShieldHP = std::max(ShieldHP - Damage, 0);
     if (!hasShield || remainingDamage > 0) {
-        AIZombieBase::OnHit(weaponType, PlayerUID, hitNode, remainingDamage, remain);
+        AIZombieBase::OnHit(weaponType, PlayerUID, hitBoxType, remainingDamage, remain);
         DropShield();
     }
     if (_MyInfo.CurHp > 0 && IsVolleyDue() && Current_State_Name != "MissileShootReady")
@@ -353,8 +355,9 @@ void ABREliteZombie::OnHit(int weaponType, int PlayerUID, eHitBoxType hitNode, i
 // Whether the zombie has fired fewer volleys than it has lost tenths of its health.
 bool ABREliteZombie::IsVolleyDue() const { return iShooted < LostHealthTenths(_MyInfo); }
 
-// Raises the shield, and fires a missile at each of the three nearest players. The missiles go to where the
-// players stood when the zombie began to aim, so that they can get away.
+// The state "MissileShootReady": raises the shield, aims for some seconds, and then fires a missile at each
+// of the three nearest players. The missiles go to where the players stood when the zombie began to aim, so
+// that they can get away.
 Coroutine ABREliteZombie::MissileShootReady() {
     constexpr std::size_t kMissileCount = 3;
     constexpr double kAimingTime = 3;  // seconds
@@ -370,7 +373,7 @@ Coroutine ABREliteZombie::MissileShootReady() {
     SetAnimation("FireRocket", 1);
     for (const glm::vec3& target : targets) FireMissile(target);
     FindingTargetActive = true;
-    NextAnimTime = -1;
+    NextAnimTime = -1;             // the end of the current animation is unknown
     if (IsVolleyDue()) co_return;  // the state starts again
     ResumeMoving();
     SetState("Move", false);

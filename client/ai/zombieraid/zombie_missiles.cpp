@@ -94,13 +94,14 @@ void ABRZombieProjectile::Damage(SceneObject& obj) {
 
 // ---- missiles ----
 
-// Starts the flight from `stp` to `enp`, which takes `time` seconds. The missile follows a Bezier curve that
-// is first attracted by `fwp`, then by `tp`.
-void EliteMissileScript::SetCurvInfo(const glm::vec3& stp, const glm::vec3& tp, const glm::vec3& fwp,
-                                     const glm::vec3& enp, float time) {
-    const std::vector<glm::vec3> fromEndToStart{enp, tp, fwp, stp};
+// Starts the flight from `start` to `destination`, which takes `flightTime` seconds. The missile follows a
+// Bezier curve that is first attracted by `aboveStart`, then by `aboveDestination`.
+void EliteMissileScript::SetCurvInfo(const glm::vec3& start, const glm::vec3& aboveDestination,
+                                     const glm::vec3& aboveStart, const glm::vec3& destination,
+                                     float flightTime) {
+    const std::vector<glm::vec3> fromEndToStart{destination, aboveDestination, aboveStart, start};
     Owner().SetLocalScale(glm::vec3(2));
-    RunCoroutine(Fly(fromEndToStart, time));
+    RunCoroutine(Fly(fromEndToStart, flightTime));
 }
 
 // Moves the missile along a curve whose points begin at the destination, and lets it explode there.

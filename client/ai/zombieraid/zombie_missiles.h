@@ -44,8 +44,8 @@ class EliteMissileScript : public engine::Component {
 public:
     HAS_FIELDS(EliteMissileScript)
 
-    void SetCurvInfo(const glm::vec3& stp, const glm::vec3& tp, const glm::vec3& fwp, const glm::vec3& enp,
-                     float time);
+    void SetCurvInfo(const glm::vec3& start, const glm::vec3& aboveDestination, const glm::vec3& aboveStart,
+                     const glm::vec3& destination, float flightTime);
     void End();
 
     engine::Handler<> DestroyCallback;

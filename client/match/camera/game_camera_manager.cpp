@@ -151,7 +151,7 @@ bool GameCameraManager::IsPVObserve(int callerIndex) const {
 
 bool GameCameraManager::isObserverTeam() {
     const auto* me = GameRoom::me();
-    return me && me->TI == Game3rdPlayer::OBSERVER_TEAM;
+    return me && me->TI == Game3rdPlayer::OBSERVER_TEAM;  // TI is the user's team
 }
 
 // ---- the cameras ----
