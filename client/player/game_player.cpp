@@ -204,6 +204,9 @@ void GamePlayer::OnUpdate(float deltaTime) {
 }
 
 // ---- messages to the server ----
+//
+// The functions of Game_Interwork send them. update_START_BATTLE_ENGAGEMENT says that the player has joined
+// the fight, and only has an effect at the first attack of a match.
 
 void GamePlayer::SendReload() {
     Game_Interwork::update_RELOAD();
