@@ -283,7 +283,7 @@ void QivClient::FUNC_SYNC_DUPLICATE_GAME(HubProxy& hub, const HubMessage& push) 
 // session ends, except in a match.
 void QivClient::OnApplicationPause(bool paused) {
     QivServerCommon::BaseProtocol::UPDATE_APP_BACKGROUND_NOTIFY notification;
-    notification.IsBG = paused;
+    notification.IsBG = paused;  // whether the app is in the background
     NotifyAllServers(notification);
 
     const double now = World::current->clock.realTime;

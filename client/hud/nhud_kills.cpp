@@ -230,6 +230,11 @@ const Colour& KillListColour(const Game3rdPlayer& player) {
     return player.team == redTeam ? hud::kRed : hud::kBlue;
 }
 
+bool IsPremiumItem(int itemID) {
+    const auto* item = QivData::GameData::FindItem(itemID);
+    return item && item->IsPremium == 1;
+}
+
 }  // namespace
 
 // Fills the line of the kill list: killer, weapon and victim. The killer's name is missing for deaths by a
@@ -248,9 +253,7 @@ void NHUDKillMessageSlot::SetInfomation(const Game3rdPlayer* killer, const Game3
         hud::ShowPicture(GunImage, weapon ? weapon->szKillLogIcon : "");
 
     if (!_textureAlphaTween) return;
-    const auto* item = QivData::GameData::FindItem(weaponItemID);
-    const bool isPremiumWeapon = item && item->IsPremium == 1;
-    if (isPremiumWeapon) {
+    if (IsPremiumItem(weaponItemID)) {
         _textureAlphaTween->Restart();
     } else {
         _textureAlphaTween->Stop();

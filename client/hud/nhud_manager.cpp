@@ -62,7 +62,7 @@ void NHUDManager::InitIalize() {
         Handler<>(element.Get(), &NHUDBase::Init)();
     }
     const auto* me = GameRoom::me();
-    const bool isObserver = me && me->TI == kObserverTeam;
+    const bool isObserver = me && me->TI == kObserverTeam;  // TI is the player's team
     if (isObserver)
         SetObserveHUD();
     else if (hud::IsMode(ModeIndex_AIRaid))

@@ -69,6 +69,18 @@ bool IsEnemyOfWatched(const Game3rdPlayer& player) {
     return !watched || !hud::Mode()->IsSameTeam(*watched, player);
 }
 
+// Shows the picture for this type of object. Nothing has to change if the icon has shown it before.
+void ShowIconType(NHUDMinimapProps& icon, NHUDMap::MinimapPropType type) {
+    if (icon.IconType == type) return;
+    icon.IconType = type;
+    const PropInfomation& appearance = kIcons[static_cast<std::size_t>(type)];
+    icon.Icon->name = appearance.iconName;
+    icon.Icon->depth = appearance.iconDepth;
+    icon.Icon->colour = appearance.colour;
+    icon.Icon->SizeToImage();
+    icon.Icon->size *= appearance.iconSize;
+}
+
 glm::vec2 Rotate(const glm::vec2& position, float degrees) {
     return glm::vec2(AxisAngle({0, 0, 1}, degrees) * glm::vec3(position, 0));
 }
@@ -168,24 +180,16 @@ void NHUDMap::AddUprightIcon(MinimapPropType type, const glm::vec3& position) {
 }
 
 // Shows one more icon at a position of the world, rotated by so many degrees on the map. All icons are placed
-// again in each frame; the objects of the last frame are reused, and only get a new picture if their type
-// changes.
+// again in each frame, for which the objects of the last frame are reused.
 void NHUDMap::AddIcon(MinimapPropType type, const glm::vec3& position, float rotation) {
     if (_iconCount == _icons.size()) {
         const auto copy = OriginProp ? Copy(&OriginProp->Owner(), RotationObject) : nullptr;
         _icons.push_back(copy ? copy->Get<NHUDMinimapProps>() : nullptr);
     }
-    const auto& icon = _icons[_iconCount++];
+    const auto& icon = _icons[_iconCount];
+    ++_iconCount;
     if (!icon || !icon->Icon) return;
-    if (icon->IconType != type) {
-        icon->IconType = type;
-        const PropInfomation& appearance = kIcons[static_cast<std::size_t>(type)];
-        icon->Icon->name = appearance.iconName;
-        icon->Icon->depth = appearance.iconDepth;
-        icon->Icon->colour = appearance.colour;
-        icon->Icon->SizeToImage();
-        icon->Icon->size *= appearance.iconSize;
-    }
+    ShowIconType(*icon, type);
     const glm::vec2 mapCentre(MapTexture->Owner().Local().position);
     const glm::vec2 positionOnMap = KeepInMask(GetRaderTargetPos(position) + mapCentre, icon->Icon->size);
     icon->Owner().SetLocalPosition({positionOnMap, 0});

@@ -106,9 +106,12 @@ void NHUDScoreBoard::SetGameInfo(int goalRoundWin, int goalTime, int goalKill) {
     }
 }
 
+// A player who joins a running match has missed the message with the goal, so the room's rules tell it.
 void NHUDScoreBoard::OnLateJoin() {
     const auto& rules = GameRoom::currentRoomInfo().RO;
-    const int roundsToWin = rules.GRW, roundSeconds = rules.GT, killsToWin = rules.GK;
+    const int roundsToWin = rules.GRW;
+    const int roundSeconds = rules.GT;
+    const int killsToWin = rules.GK;
     SetGameInfo(roundsToWin, roundSeconds, killsToWin);
     GameStarted = hud::Mode() && hud::Mode()->phase == GameMode::Phase::Playing;
     CountDown(GoalTime);

@@ -97,8 +97,19 @@ void NHUDDMRank::OnInit() {
         OnList.push_back(Copy(&Origin->Owner(), &SlotRoot->Owner())->Get<Label>());
 }
 
-// Shows the ranking by kills, in which players with equal kills share a rank. The local player's rank shows
-// separately, too. That one is calculated as in the results after the match, where other scores break a tie.
+namespace {
+
+// Returns the player's rank as in the results after the match, where other scores break a tie of kills.
+std::ptrdiff_t RankInResults(const std::vector<Ref<Game3rdPlayer>>& players,
+                             const Ref<Game3rdPlayer>& player) {
+    const auto isBetter = [&](const auto& other) { return GameMode::SortUserScore(other, player); };
+    return 1 + std::ranges::count_if(players, isBetter);
+}
+
+}  // namespace
+
+// Shows the ranking by kills, in which players with equal kills share a rank. The local player's rank in the
+// results shows separately, too.
 void NHUDDMRank::OnUpdate() {
     constexpr std::size_t kLinesOfOneColumn = 6;
     const auto* deathmatch = hud::DeathmatchMode();
@@ -119,8 +130,6 @@ void NHUDDMRank::OnUpdate() {
 
         const bool isLocalPlayer = player == hud::MyCharacter();
         hud::SetColour(OnList[i], isLocalPlayer ? hud::kHighlight : hud::kWhite);
-        if (!isLocalPlayer) continue;
-        const auto isBetter = [&](const auto& other) { return GameMode::SortUserScore(other, player); };
-        SetText(Num, std::to_string(1 + std::ranges::count_if(ranking, isBetter)));
+        if (isLocalPlayer) SetText(Num, std::to_string(RankInResults(ranking, player)));
     }
 }

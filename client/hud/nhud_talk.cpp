@@ -149,7 +149,7 @@ void NHUDMobileRadioMessage::AddPacketListner() {
         QivInputManager::RegKeyEvent(key, ButtonState::DOWN, {this, [this, tab] { OnShowRadioUITab(tab); }});
     AddListner("SYNC_RADIO_MESSAGE",
                hud::MakePushHandler<SYNC_RADIO_MESSAGE>(this, [this](const SYNC_RADIO_MESSAGE& push) {
-                   const int message = push.VT;
+                   const int message = push.VT;  // an eVoiceType
                    OnReceiveRadioMessage(push.charIndex, message);
                }));
 }

@@ -127,7 +127,8 @@ bool BombGamePlayer::CanPlant() const {
     return hasBomb && HasFloor();
 }
 
-// Starts to plant the bomb. It is planted once the progress bar is full.
+// Starts to plant the bomb, and tells the server, to which the functions of Game_Interwork send messages. The
+// bomb is planted once the progress bar is full.
 void BombGamePlayer::SetToPlaceState(const glm::vec3& Pos, const glm::vec3& Rot) {
     const auto* mode = BombGameMode::Current();
     const bool isPlantedAlready = mode && mode->CurrentBombSite() != BOBMSITE_NONE;
@@ -187,7 +188,8 @@ void BombGamePlayer::EndAction() {
     MatchEvents::Instance().progressEnded();
 }
 
-// Stops planting or defusing before it is finished, and tells the server and the other players.
+// Stops planting or defusing before it is finished. The functions of Game_Interwork tell the server, and
+// SendSyncGVAnimType ends the animation that the other players see.
 void BombGamePlayer::SetToCancleState() {
     const PlayerBombState cancelledState = playerBombState;
     if (cancelledState == PLAYER_BOMB_NONE) return;

@@ -101,16 +101,26 @@ void GamePlayer::SetDeadState(bool dead) {
     movement.SetLadderState(PLAYER_LADDER_NONE_STATE);
 }
 
+namespace {
+
+// Spawn points can be above the ground. Returns the ground below, or the spawn point itself if there is none.
+glm::vec3 GroundBelow(const glm::vec3& spawnPoint) {
+    constexpr float kMaxDistance = 10;
+    const glm::vec3 start = spawnPoint + glm::vec3(0, 1, 0);  // also finds ground at the spawn point itself
+    const Hit ground = CastRay(start, {0, -1, 0}, kMaxDistance,
+                               World::current->layers.Mask({"WorldModel", "Character_Collider"}));
+    return ground ? ground.point : spawnPoint;
+}
+
+}  // namespace
+
 // Puts the player on the ground at a spawn point, alive again, and shows the world through his eyes.
 void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
-    constexpr float kMaxDistanceToGround = 10;
     constexpr glm::quat kNoRotation{1, 0, 0, 0};
     const bool isFirstSpawn = !_isFirstRespawn;  // _isFirstRespawn is set after the first spawn
     if (isFirstSpawn) Owner().SetRotation(kNoRotation);
     SetDeadState(false);
-    const Hit ground = CastRay(pos + glm::vec3(0, 1, 0), {0, -1, 0}, kMaxDistanceToGround,
-                               World::current->layers.Mask({"WorldModel", "Character_Collider"}));
-    const glm::vec3 spawnPosition = ground ? ground.point : pos;
+    const glm::vec3 spawnPosition = GroundBelow(pos);
     _PlayerObj->Owner().SetPosition(spawnPosition);
     _PlayerObj->_Velocity = {0, 0, 0};
 
@@ -204,6 +214,9 @@ void GamePlayer::OnUpdate(float deltaTime) {
 }
 
 // ---- messages to the server ----
+//
+// The functions of Game_Interwork send them. update_START_BATTLE_ENGAGEMENT says that the player has joined
+// the fight, and only has an effect at the first attack of a match.
 
 void GamePlayer::SendReload() {
     Game_Interwork::update_RELOAD();

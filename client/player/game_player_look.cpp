@@ -241,6 +241,15 @@ void UpdateRecoilAngle(float& angle, float& goal, bool isBeyondLimit, const SHOT
     goal = 0;
 }
 
+// A shot rolls the gun to its goal at once, and from there it rolls back slowly. A goal of 0 means that there
+// is none.
+void UpdateRecoilRoll(float& roll, float& goal, float frameTime) {
+    constexpr float kFading = 0.7853982f;  // radians per second
+    if (goal == 0) return FadeToZero(roll, kFading * frameTime);
+    roll = goal;
+    goal = 0;
+}
+
 // The entry that applies to this shot of a burst. With a `stretch` above 1, entries apply to more shots than
 // the weapon table says.
 const SHOTREACT& FindShotReact(int shot, const std::array<SHOTREACT, 13>& entries, float stretch) {
@@ -263,7 +272,6 @@ void GamePlayer::UpdateAddAngles() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     const auto crossHair = MatchEvents::Instance().crossHair;
     if (!weapon) return;
-    constexpr float kRollFading = 0.7853982f;  // radians per second
     const float recoilFraction = weapon->_zoomReactRate[weapon->ZoomTableRow(m_uCurZoomStep)];
     const float speed = 2 - recoilFraction;  // the less recoil a zoom step leaves, the faster it moves
     const std::size_t movementColumn = crossHair ? crossHair->m_nCurDetailMoveIndex : 0;
@@ -285,7 +293,5 @@ void GamePlayer::UpdateAddAngles() {
     const bool isPitchBeyondLimit = m_fAddPitch < pitchLimit;  // pitch only goes up, which is negative
     UpdateRecoilAngle(m_fAddPitch, m_fAddGoalPitch, isPitchBeyondLimit, pitchSpeeds, speed * frameTime);
 
-    if (m_fAddGoalRoll == 0) return FadeToZero(m_fAddRoll, kRollFading * frameTime);
-    m_fAddRoll = m_fAddGoalRoll;
-    m_fAddGoalRoll = 0;
+    UpdateRecoilRoll(m_fAddRoll, m_fAddGoalRoll, frameTime);
 }

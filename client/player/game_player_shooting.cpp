@@ -301,26 +301,33 @@ int GamePlayer::ShotsInBurst() const {
     return canContinueBurst && sinceLastShot < weapon->dwDelayOneShootTimeMax ? m_nOneShotRepeatCount : 0;
 }
 
-// Sets how far the recoil of this shot lifts and turns the view. UpdateAddAngles moves it there. The wider
-// the cross-hair is open, the stronger is the recoil, except for sniper rifles. `strength` is a factor for
-// the angles in the weapon table. The pitch is negative, because that lifts the view; the yaw can have either
-// sign.
+namespace {
+
+// The strength of a shot's recoil, as a factor for the angles in the weapon table. The wider the cross-hair
+// is open, the stronger is the recoil. It is also stronger in the air. For sniper rifles, only the zoom step
+// counts. An `opening` of 0 stands for the smallest one that the weapon table allows.
+float RecoilStrength(const WEAPONINFO& weapon, int zoomStep, std::size_t movementColumn, float opening,
+                     bool isInAir) {
+    constexpr float kMinStrength = 0.15f, kFactorInAir = 1.5f;
+    if (weapon.nWeaponClass == WEAPON_CLASS_SNIPER)
+        return weapon._zoomReactRate[weapon.ZoomTableRow(zoomStep)];
+    const float leastOpening = 1 - weapon.fDetailPerturbShotRatio[WEAPONINFO::kNormalView][movementColumn];
+    const float strength = (opening > 0 ? opening : leastOpening) + kMinStrength;
+    return isInAir ? strength * kFactorInAir : strength;
+}
+
+}  // namespace
+
+// Sets how far the recoil of this shot lifts and turns the view. UpdateAddAngles moves it there. The pitch is
+// negative, because that lifts the view; the yaw can have either sign.
 void GamePlayer::OnWeaponShotReact() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon) return;
     const auto crossHair = MatchEvents::Instance().crossHair;
     const std::size_t movementColumn = crossHair ? crossHair->m_nCurDetailMoveIndex : 0;
-    float strength = 0;
-    if (weapon->nWeaponClass == WEAPON_CLASS_SNIPER) {
-        strength = weapon->_zoomReactRate[weapon->ZoomTableRow(m_uCurZoomStep)];
-    } else {
-        constexpr float kMinStrength = 0.15f, kFactorInAir = 1.5f;
-        const float opening = crossHair ? crossHair->m_fCircleRealSize : 0;
-        const float leastOpening =
-            1 - weapon->fDetailPerturbShotRatio[WEAPONINFO::kNormalView][movementColumn];
-        strength = (opening > 0 ? opening : leastOpening) + kMinStrength;
-        if (movement.IsInAir()) strength *= kFactorInAir;
-    }
+    const float opening = crossHair ? crossHair->m_fCircleRealSize : 0;
+    const float strength =
+        RecoilStrength(*weapon, m_uCurZoomStep, movementColumn, opening, movement.IsInAir());
     const float yaw = weapon->fDetailReactYawShotRatio[WEAPONINFO::kNormalView][movementColumn] * -strength;
     const float pitch =
         weapon->fDetailReactPitchShotRatio[WEAPONINFO::kNormalView][movementColumn] * -strength;
@@ -427,6 +434,19 @@ float SpreadFurther(float offset, float distance) {
     return Define::rand() % 2 != 0 ? offset + distance : -offset - distance;
 }
 
+// Moves a shot to the side to which recoil turns the gun. Without such a side it moves closer to the centre.
+// `offset` is how far the shot is to the right of the centre (x) and above it (y).
+glm::vec2 FollowRecoil(const glm::vec2& offset, GUN_ROTATION_LEFT_CENTER_RIGHT recoilSide,
+                       const WEAPONINFO& weapon) {
+    constexpr float kVerticalFraction = 0.5f, kPistolFraction = 0.5f, kOtherFraction = 0.3f;
+    if (recoilSide == GUN_ROTATION_LEFT) return {-std::abs(offset.x), offset.y * kVerticalFraction};
+    if (recoilSide == GUN_ROTATION_RIGHT) return {std::abs(offset.x), offset.y * kVerticalFraction};
+    const bool isPistolOrShotgun =
+        weapon.nWeaponClass == WEAPON_CLASS_PISTOL || weapon.nWeaponClass == WEAPON_CLASS_SHOTGUN;
+    if (isPistolOrShotgun) return offset * kPistolFraction;
+    return {offset.x * kOtherFraction, offset.y * 0};  // other guns spread only sideways
+}
+
 }  // namespace
 
 // A random direction within the spread, which is as wide as the cross-hair shows. Shots spread to the side to
@@ -443,24 +463,16 @@ glm::vec3 GamePlayer::CalculateWeaponPath(const WEAPONINFO& weapon, const glm::q
 
     Random& random = Random::Instance();
     const float spread = Lerp(minSpread, maxSpread, crossHair ? crossHair->m_fLastTargetSize : 0);
-    float right = random.NextFloat(-spread, spread), up = random.NextFloat(-spread, spread);
+    const float right = random.NextFloat(-spread, spread), up = random.NextFloat(-spread, spread);
+    glm::vec2 offset(right, up);
     const bool isInAir = movement.IsInAir();
-    if (m_byGunRotLeftCenterRight != GUN_ROTATION_CENTER) {
-        constexpr float kVerticalFraction = 0.5f;
-        right = m_byGunRotLeftCenterRight == GUN_ROTATION_LEFT ? -std::abs(right) : std::abs(right);
-        up *= kVerticalFraction;
-    } else if (!isInAir) {
-        const bool isPistolOrShotgun =
-            weapon.nWeaponClass == WEAPON_CLASS_PISTOL || weapon.nWeaponClass == WEAPON_CLASS_SHOTGUN;
-        constexpr float kPistolFraction = 0.5f, kOtherFraction = 0.3f;
-        right *= isPistolOrShotgun ? kPistolFraction : kOtherFraction;
-        up *= isPistolOrShotgun ? kPistolFraction : 0;  // other guns spread only sideways
-    }
+    const bool hasRecoilSide = m_byGunRotLeftCenterRight != GUN_ROTATION_CENTER;
+    if (hasRecoilSide || !isInAir) offset = FollowRecoil(offset, m_byGunRotLeftCenterRight, weapon);
     if (isInAir) {
         constexpr float kExtraFraction = 0.3f;
         const float extraSpread = maxSpread * kExtraFraction;
-        up = SpreadFurther(up, extraSpread);
-        right = SpreadFurther(right, extraSpread);
+        offset.y = SpreadFurther(offset.y, extraSpread);
+        offset.x = SpreadFurther(offset.x, extraSpread);
     }
-    return glm::normalize(forward + gunRotation * glm::vec3(right, up, 0));
+    return glm::normalize(forward + gunRotation * glm::vec3(offset, 0));
 }

@@ -57,6 +57,17 @@ glm::vec3 GetThrowForce(const glm::quat& look) {
     return look * AxisAngle({1, 0, 0}, lift) * kForward * kForce;
 }
 
+// Describes where a strike has hit a wall, for the mark that it leaves there.
+AttackRayResult StrikeOnWall(const Hit& wall) {
+    AttackRayResult strike;
+    strike.IsHit = true;
+    strike.point = wall.point;
+    strike.normal = wall.normal;
+    strike.hitLayer = wall.Object().layer;
+    strike.hitTag = wall.Object().tag;
+    return strike;
+}
+
 }  // namespace
 
 // Where the player's shots go before they spread. `recoilFraction` is how much of the recoil moves them.
@@ -274,6 +285,8 @@ int GamePlayer::KnifeAttackType() const {
     return _curAnimIndex == PV_ANIM_IDX_COMBO2 ? kSecondSlash : kFirstSlash;
 }
 
+// An event in the animation of a strike calls this: from then on, the blade can hit something. The first
+// attack of a match also tells the server that the player has joined the fight.
 void GamePlayer::ProcessClientShootingKnife() {
     Game_Interwork::update_START_BATTLE_ENGAGEMENT();
     if (!CurWeaponInfo()) return;
@@ -321,14 +334,8 @@ void GamePlayer::HitWallWithKnife(const Hit& wall, const glm::vec3& aim) {
     constexpr std::size_t kNormalMark = 0, kHeavyMark = 2;
     const WEAPONINFO& weapon = *CurWeaponInfo();
     const int attackType = KnifeAttackType();
-    AttackRayResult mark;
-    mark.IsHit = true;
-    mark.point = wall.point;
-    mark.normal = wall.normal;
-    mark.hitLayer = wall.Object().layer;
-    mark.hitTag = wall.Object().tag;
     const bool isHeavy = attackType == kHeavyMeleeAttack;
-    Mode().LeaveKnifeMark(mark, weapon.fKnifeMarkAngle[isHeavy ? kHeavyMark : kNormalMark]);
+    Mode().LeaveKnifeMark(StrikeOnWall(wall), weapon.fKnifeMarkAngle[isHeavy ? kHeavyMark : kNormalMark]);
     const auto breakable = wall.Object().FindInAncestors<QivBreakableObject>();
     if (!breakable) return;
     breakable->GetHit(weapon, aim);

@@ -37,6 +37,15 @@ struct CapsuleShape {
 };
 constexpr CapsuleShape kStandingShape{{0, 1.73f, 0}, 3.83f}, kDuckingShape{{0, 1.58f, 0}, 3.43f};
 
+// Slows a player down who runs too fast. How fast he rises or falls doesn't change.
+void LimitRunningSpeed(glm::vec3& velocity, float maxSpeed) {
+    const float speed = glm::length(glm::vec2(velocity.x, velocity.z));
+    if (speed > maxSpeed) {
+        velocity.x *= maxSpeed / speed;
+        velocity.z *= maxSpeed / speed;
+    }
+}
+
 }  // namespace
 
 GamePlayerObject& PlayerMovement::Body() const { return *_player.GetPlayerObject(); }
@@ -93,12 +102,7 @@ void PlayerMovement::ApplyMoveInput(const WEAPONINFO& weapon, glm::vec3& velocit
     if (wantsToJump) StartJump(heading, velocity);
     if (IsClimbing()) Climb(heading, velocity);
 
-    const float maxSpeed = std::max(ratio * MovementConstants::kJumpSpeed, 0.0f);
-    const float speed = glm::length(glm::vec2(velocity.x, velocity.z));
-    if (speed > maxSpeed) {
-        velocity.x *= maxSpeed / speed;
-        velocity.z *= maxSpeed / speed;
-    }
+    LimitRunningSpeed(velocity, std::max(ratio * MovementConstants::kJumpSpeed, 0.0f));
 }
 
 // Moves the player by one frame. At a low frame rate that takes several steps, so that he jumps as far and as

@@ -369,31 +369,46 @@ void PvPlayerViewer::PlayHealEffect() {
 
 // ---- zoom ----
 
-// Changes to another zoom step: 0 is the normal view, 2 a higher magnification of the same scope. Sniper
-// rifles show a scope instead of the arms, other guns are raised to the eye.
+namespace {
+
+constexpr int kNormalView = 0, kFirstZoom = 1;
+constexpr int kSecondZoom = 2;  // a higher magnification of the same scope
+
+}  // namespace
+
+// Changes to another zoom step. Between the two magnifications of a scope, only the field of view differs.
 void PvPlayerViewer::SetZoom(const WEAPONINFO& weapon, int toZoomStep, int prevZoomStep, bool isImmediate) {
-    constexpr int kNormalView = 0, kFirstZoom = 1, kSecondZoom = 2;
+    if (toZoomStep == kNormalView) ShowNormalView(weapon);
+    if (toZoomStep == kFirstZoom) ShowFirstZoom(weapon, prevZoomStep, isImmediate);
+    if (toZoomStep == kSecondZoom) SetZoomCameraFov(weapon, kSecondZoom, /*isImmediate=*/true);
+}
+
+// Ends the zoom: the arms hold the weapon in its normal place again. Sniper rifles have no cross-hair there.
+void PvPlayerViewer::ShowNormalView(const WEAPONINFO& weapon) {
     MatchEvents& events = MatchEvents::Instance();
+    ShowModel(true);
+    ResetCameraFov(weapon);
+    PlaceModel(weapon.vModelPos, weapon.qModelRot, /*isSmoothMove=*/false);
+    events.scopeVisibilityChanged(false);
+    const bool hasCrossHair = !HasFullZoom(weapon);
+    events.crossHairVisibilityChanged(hasCrossHair, weapon.weaponItemID);
+}
+
+// Lets the player aim. Sniper rifles show a scope instead of the arms. Other guns are raised to the eye,
+// where their own sights replace the cross-hair.
+void PvPlayerViewer::ShowFirstZoom(const WEAPONINFO& weapon, int prevZoomStep, bool isImmediate) {
     const bool hasScope = HasFullZoom(weapon);
-    if (toZoomStep == kSecondZoom) return SetZoomCameraFov(weapon, kSecondZoom, /*isImmediate=*/true);
-    if (toZoomStep == kFirstZoom) {
-        if (hasScope) {
-            ShowModel(false);
-            events.scopeVisibilityChanged(true);
-        } else {
-            events.crossHairVisibilityChanged(false, 0);
-        }
-        const bool isZoomImmediate = prevZoomStep == kSecondZoom || isImmediate;
-        SetZoomCameraFov(weapon, kFirstZoom, isZoomImmediate);
-        SetPVModelCameraFov(weapon, isZoomImmediate);
-        PlaceModel(weapon.ZoomPos, weapon.ZoomRot, !isImmediate);
-    } else if (toZoomStep == kNormalView) {
-        ShowModel(true);
-        ResetCameraFov(weapon);
-        PlaceModel(weapon.vModelPos, weapon.qModelRot, false);
-        events.scopeVisibilityChanged(false);
-        events.crossHairVisibilityChanged(!hasScope, weapon.weaponItemID);
+    if (hasScope) {
+        ShowModel(false);
+        MatchEvents::Instance().scopeVisibilityChanged(true);
+    } else {
+        constexpr int kNoWeapon = 0;
+        MatchEvents::Instance().crossHairVisibilityChanged(false, kNoWeapon);
     }
+    const bool isZoomImmediate = prevZoomStep == kSecondZoom || isImmediate;
+    SetZoomCameraFov(weapon, kFirstZoom, isZoomImmediate);
+    SetPVModelCameraFov(weapon, isZoomImmediate);
+    PlaceModel(weapon.ZoomPos, weapon.ZoomRot, /*isSmoothMove=*/!isImmediate);
 }
 
 // Gives both cameras their field of view without zoom.

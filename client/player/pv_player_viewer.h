@@ -77,6 +77,8 @@ private:
     float ReloadSpeed() const;
 
     void ShowModel(bool isShown);
+    void ShowNormalView(const WEAPONINFO& weapon);
+    void ShowFirstZoom(const WEAPONINFO& weapon, int prevZoomStep, bool isImmediate);
     void SetZoomCameraFov(const WEAPONINFO& weapon, int toZoomStep, bool isImmediate);
     void SetPVModelCameraFov(const WEAPONINFO& weapon, bool isImmediate);
     void PlaceModel(const glm::vec3& position, const glm::quat& rotation, bool isSmoothMove);

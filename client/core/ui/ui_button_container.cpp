@@ -32,6 +32,7 @@ void UIButtonContainer::OnDeactivated() {
     if (_lastSetType != Selected && _lastSetType != Disable) SetContainersColor(Normal);
 }
 
+// The colour that the button's parts have in this state.
 const Colour& UIButtonContainer::ColourOf(ButtonEventType type) const {
     switch (type) {
         case Click:

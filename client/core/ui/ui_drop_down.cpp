@@ -146,7 +146,8 @@ void UIDropDown::OnClickDownButton() {
 // Opens or closes the list with an animation: the lines slide out below the header, or back behind it. Closed
 // lines are hidden.
 void UIDropDown::ShowDropDown(bool _show) {
-    const float lineHeight = CurrentHold && CurrentHold->BG ? CurrentHold->BG->UpdateSize().y : 0;
+    const auto headerBackground = CurrentHold ? CurrentHold->BG : nullptr;
+    const float lineHeight = headerBackground ? headerBackground->UpdateSize().y : 0;
     for (std::size_t i = 0; i < DropDowns.size(); ++i) {
         const auto& line = DropDowns[i];
         line->Owner().SetActive(true);

@@ -236,16 +236,17 @@ void Game3rdPlayer::OnMsgFire(int weaponItemID, const std::vector<glm::vec3>& di
     const auto muzzle = weaponModel ? weaponModel->GetSocket("gunfire") : nullptr;
     if (!muzzle) return;
     constexpr float kTracerDuration = 1, kFlashDuration = 0.5f;  // seconds
+    constexpr glm::vec3 kFlashAngles{0, 90, 0};                  // degrees, relative to the weapon
     auto& effects = Define::EffectManager();
     for (const glm::vec3& direction : directions) {
         const glm::vec3 start = muzzle->Global().position;
         const auto hit = _gameMode.ProcFire(*weapon, start, direction, GetEnemyHitBoxLayer(), false);
-        PlayBulletFlyby(start, hit.IsHit ? hit.point : start + direction * weapon->fRange);
+        const glm::vec3 end = hit.IsHit ? hit.point : start + direction * weapon->fRange;
+        PlayBulletFlyby(start, end);
         if (hit.IsHit)
-            effects.Spawn(eEventName::BulletTracer, start, RotationFacing(hit.point - start),
-                          kTracerDuration);
+            effects.Spawn(eEventName::BulletTracer, start, RotationFacing(end - start), kTracerDuration);
         PlayAnimation(isZoom ? GVAnimType::ZoomFire : GVAnimType::Fire, 1);
-        muzzle->SetLocalRotation(FromEuler({0, 90, 0}));
+        muzzle->SetLocalRotation(FromEuler(kFlashAngles));
         effects.Spawn(eEventName::GVMuzzle_Target, muzzle, kFlashDuration);
     }
 }

@@ -113,8 +113,9 @@ void Game3rdPlayerRagdollController::SetDead(bool isDying) {
     ResetAllBody(/*isAnimated=*/!isDying);
     if (!isDying || !isVectorSet) return;
     isVectorSet = false;
-    if (IsRaid()) return;
-    glm::vec3 direction = Normalised(Owner().Global().position - ForceVector);
+    if (IsRaid()) return;  // there, the dead only collapse
+    const glm::vec3 attackPosition = ForceVector;
+    glm::vec3 direction = Normalised(Owner().Global().position - attackPosition);
     direction.y = 0;
     for (const auto& [info, limb] : HitinfoDictonary) {
         float force = kLimbForce;

@@ -80,11 +80,12 @@ bool ActionManager::DoWeaponAction(WeaponActionType type, int value, const std::
     const auto item = ItemManager::Instance().GetItemByID(value);
     const auto* consumable = GameData::FindConsumable(value);
     if (!item || !consumable) return false;
+    const std::int64_t uniqueItemID = item->UID;
     switch (static_cast<ItemFuncType>(consumable->FuncType)) {
         case ItemFuncType::RevivalPlayer:
-            return Func_RevivalPlayer(item->UID);
+            return Func_RevivalPlayer(uniqueItemID);
         case ItemFuncType::HealPlayer_Absolute:
-            return Func_Heal_Absolute(item->UID);
+            return Func_Heal_Absolute(uniqueItemID);
         default:
             return false;
     }

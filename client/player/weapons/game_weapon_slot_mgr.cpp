@@ -21,11 +21,13 @@ void GameWeaponSlotMgr::InitByServerData(
     _originalEquipWeapons.clear();
     for (const auto& entry : list) {
         const auto slot = static_cast<eEquipSlot>(entry.ES);
-        const int weaponItemID = entry.WID, reserveAmmo = entry.CMA, magazineSize = entry.MG;
+        const int weaponItemID = entry.WID;
+        const int reserveAmmo = entry.CMA;
+        const int magazineSize = entry.MG;
         Owned<PlayerWeapon> weapon(new PlayerWeapon);
         weapon->Initialize(weaponItemID);
         weapon->CurrentEquipedSlot = slot;
-        weapon->SetAmmo(reserveAmmo, magazineSize, magazineSize);
+        weapon->SetAmmo(reserveAmmo, magazineSize, magazineSize);  // starts with a full magazine
         _originalEquipWeapons[slot] = std::move(weapon);
     }
 }

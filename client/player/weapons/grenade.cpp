@@ -46,7 +46,8 @@ void Grenade::Throw(int throwIndex, int weaponItemID, const glm::vec3& pos, cons
         engine::Create("grenade")->Add<Grenade>()->Create(throwIndex, weaponItemID, pos, vel, kFuse);
 }
 
-// Throws the grenade, and starts the fuse or whatever else its kind does. `vel` is the velocity of the throw.
+// Throws the grenade with a model from the pool. `throwIndex` is the character index of the thrower, `vel`
+// the velocity of the throw, and `fuse` the seconds until an explosive grenade goes off.
 void Grenade::Create(int throwIndex, int itemID, const glm::vec3& pos, const glm::vec3& vel, float fuse) {
     m_nThrowIndex = throwIndex;
     weaponItemID = itemID;
@@ -62,6 +63,12 @@ void Grenade::Create(int throwIndex, int itemID, const glm::vec3& pos, const glm
     _flight->Throw(pos, vel);
     Define::SoundMgr().PlaySound("throw_grenade", pos);
     Mode().IgnoreOwnsHitBoxes(throwIndex, _flight->GetCollider());
+    StartEffect(fuse);
+}
+
+// Starts what this kind of grenade does. Smoke and flash bangs have no fuse: they wait until they have
+// landed.
+void Grenade::StartEffect(float fuse) {
     switch (_WeaponInfo->grenadeType) {
         case GRENADE_TYPE_EXPLOSION:
             RunCoroutine(Boom(fuse));

@@ -25,6 +25,7 @@ public:
     static bool CanHitGrenade(const glm::vec3& position, const Game3rdPlayer& player);
 
 private:
+    void StartEffect(float fuse);
     engine::Coroutine Boom(float fuse);
     engine::Coroutine SmokeThrow();
     engine::Coroutine FlashBang();

@@ -119,9 +119,25 @@ void ReadFireSounds(const Row& row, WEAPONINFO& weapon) {
     weapon._soundCount = firstPersonCount == 0 || thirdPersonCount == 0 ? 0 : thirdPersonCount - 1;
 }
 
-// Reads the spread and recoil, and how recoil grows and fades during a burst. Most values are arrays with a
-// row for each zoom step. In the weapon table, each such row is a column whose name ends with the row's
-// number.
+// Reads how recoil grows and fades during a burst: in the normal view [0], and at both zoom steps [1] and
+// [2].
+void ReadBurstRecoil(const Row& row, WEAPONINFO& weapon) {
+    ReadShotReact(row, {&Row::ShotReactYaw1_1, &Row::ShotReactYaw1_2}, weapon.ShotReactYaw[0]);
+    ReadShotReact(
+        row, {&Row::ShotReactYaw2_1, &Row::ShotReactYaw2_2, &Row::ShotReactYaw2_3, &Row::ShotReactYaw2_4},
+        weapon.ShotReactYaw[1]);
+    ReadShotReact(row, {&Row::ShotReactYaw3_1}, weapon.ShotReactYaw[2]);
+    ReadShotReact(
+        row,
+        {&Row::ShotReactPitch1_1, &Row::ShotReactPitch1_2, &Row::ShotReactPitch1_3, &Row::ShotReactPitch1_4},
+        weapon.ShotReactPitch[0]);
+    ReadShotReact(row, {&Row::ShotReactPitch2_1, &Row::ShotReactPitch2_2, &Row::ShotReactPitch2_3},
+                  weapon.ShotReactPitch[1]);
+    ReadShotReact(row, {&Row::ShotReactPitch3_1}, weapon.ShotReactPitch[2]);
+}
+
+// Reads the spread and recoil. Most values are arrays with a row for each zoom step. In the weapon table,
+// each such row is a column whose name ends with the row's number.
 void ReadSpreadAndRecoil(const Row& row, WEAPONINFO& weapon) {
     ReadRows(row, {&Row::PerturbMin1, &Row::PerturbMin2, &Row::PerturbMin3}, weapon.fMinPerturb);
     ReadRows(row, {&Row::PerturbMax1, &Row::PerturbMax2, &Row::PerturbMax3}, weapon.fMaxPerturb);
@@ -139,18 +155,7 @@ void ReadSpreadAndRecoil(const Row& row, WEAPONINFO& weapon) {
               &Row::SideReactDirect4, &Row::SideReactDirect5, &Row::SideReactDirect6, &Row::SideReactDirect7,
               &Row::SideReactDirect8},
              weapon.uSideReactDirect);
-    ReadShotReact(row, {&Row::ShotReactYaw1_1, &Row::ShotReactYaw1_2}, weapon.ShotReactYaw[0]);
-    ReadShotReact(
-        row, {&Row::ShotReactYaw2_1, &Row::ShotReactYaw2_2, &Row::ShotReactYaw2_3, &Row::ShotReactYaw2_4},
-        weapon.ShotReactYaw[1]);
-    ReadShotReact(row, {&Row::ShotReactYaw3_1}, weapon.ShotReactYaw[2]);
-    ReadShotReact(
-        row,
-        {&Row::ShotReactPitch1_1, &Row::ShotReactPitch1_2, &Row::ShotReactPitch1_3, &Row::ShotReactPitch1_4},
-        weapon.ShotReactPitch[0]);
-    ReadShotReact(row, {&Row::ShotReactPitch2_1, &Row::ShotReactPitch2_2, &Row::ShotReactPitch2_3},
-                  weapon.ShotReactPitch[1]);
-    ReadShotReact(row, {&Row::ShotReactPitch3_1}, weapon.ShotReactPitch[2]);
+    ReadBurstRecoil(row, weapon);
     ReadCameraRecoil(row, weapon);
 }
 

@@ -63,14 +63,15 @@ void DropItemElement::CreateModel() {
     _object->Show();
 }
 
-// Throws the item from the position in the message.
+// Throws the item from where it was dropped. Players can pick it up once it has come to rest.
 void DropItemElement::Init(const DropItem& dropItem) {
     constexpr float kThrowForce = 20, kDownwardForce = 5;
     constexpr float kRadius = 0.1f;  // while the item falls
+    const glm::vec3 startPosition(dropItem.pos.vP), throwVelocity(dropItem.pos.vVel);
     _dropItem = std::make_unique<DropItem>(dropItem);
     SceneObject& object = Owner();
     object.layer = Layer("DropWeapon");
-    object.SetPosition(dropItem.pos.vP);  // where the item was dropped
+    object.SetPosition(startPosition);
     object.SetRotation(FromEuler({0, ToEuler(dropItem.pos.rot).y, 0}));
     CreateModel();
     if (!_object)
@@ -80,7 +81,6 @@ void DropItemElement::Init(const DropItem& dropItem) {
     _collider = collider;
     const auto body = object.Add<RigidBody>();
     body->isInterpolated = body->hasContinuousCollision = body->isRotationLocked = true;
-    const glm::vec3 throwVelocity(dropItem.pos.vVel);
     body->AddForce(throwVelocity * kThrowForce + glm::vec3(0, -kDownwardForce, 0));
 }
 

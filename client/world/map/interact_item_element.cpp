@@ -36,6 +36,14 @@ int SpawnEffectAt(eEventName effect, const Ref<QivModelObject>& box) {
     return Define::EffectManager().Spawn(effect, pose.position, pose.rotation, kUntilDespawned);
 }
 
+// Returns the part of a box's model that notices players nearby. Models without such a part get one.
+Ref<InteractColliderObject> FindOrAddArea(SceneObject& model) {
+    if (const auto area = model.FindInDescendants<InteractColliderObject>()) return area;
+    const auto object = engine::Create("InteractCol");
+    object->SetParent(&model, false);
+    return object->Add<InteractColliderObject>();
+}
+
 }  // namespace
 
 Ref<Collider> InteractColliderObject::Collider() {
@@ -55,12 +63,7 @@ void InteractItemElement::Create(int stageID, int spawnIndex, const glm::vec3& p
         if (box->_stageID == stageID && box->_spawnIndex == spawnIndex) return box->DeactivateInteraction();
     const auto model = Define::QivGVModelFactory().GetModel(modelName);
     if (!model) return QivLog::LogError("no model for boxes: " + modelName);
-    auto area = model->Owner().FindInDescendants<InteractColliderObject>();
-    if (!area) {
-        const auto object = engine::Create("InteractCol");
-        object->SetParent(&model->Owner(), false);
-        area = object->Add<InteractColliderObject>();
-    }
+    const auto area = FindOrAddArea(model->Owner());
     area->Owner().SetLocalScale(glm::vec3(kAreaScale));
     auto box = area->Owner().Get<InteractItemElement>();  // models from the pool can have one already
     if (!box) box = area->Owner().Add<InteractItemElement>();

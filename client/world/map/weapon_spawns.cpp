@@ -14,9 +14,26 @@ REGISTER_COMPONENT(WeaponSpawns)
 
 namespace {
 
+using QivServerCommon::GameProtocol::DropItem;
+
 struct CurrentSpawns {
     Ref<WeaponSpawns> weaponSpawns;
 };
+
+// Describes a weapon that falls to the ground at a spawn point, like the server's messages about dropped
+// items.
+DropItem FallingWeapon(int weaponItemID, int numberInMatch, const Pose& spawnPoint) {
+    constexpr int kSecondsToLive = 10000;  // longer than any round
+    constexpr glm::vec3 kStraightDown{0, -1, 0};
+    DropItem weapon;
+    weapon.GUID = numberInMatch;
+    weapon.ID = weaponItemID;
+    weapon.RM = kSecondsToLive;           // seconds until it disappears
+    weapon.pos.vP = spawnPoint.position;  // where it starts to fall
+    weapon.pos.vVel = kStraightDown;      // its velocity
+    weapon.pos.rot = spawnPoint.rotation;
+    return weapon;
+}
 
 }  // namespace
 
@@ -33,7 +50,6 @@ void WeaponSpawns::OnCreated() {
 
 // Spawns the weapons that the tables list for this map, once in each round.
 void WeaponSpawns::SpawnWeapons() {
-    constexpr int kSecondsToLive = 10000;  // longer than any round
     if (_isSpawnWeapons) return;
     _isSpawnWeapons = true;
     const auto* maps = GameData::getMapInfoTable();
@@ -45,15 +61,8 @@ void WeaponSpawns::SpawnWeapons() {
         const int spawnNumber = static_cast<int>(i) + 1;  // the table counts from 1
         const int weaponID = weapons->GetInfo(map->WeaponSpawnNum, spawnNumber);
         if (weaponID <= 0) continue;
-        const Pose& pose = _spawnPoints[i]->Global();
-        QivServerCommon::GameProtocol::DropItem drop;
-        drop.GUID = spawnNumber;  // identifies the item in this match
-        drop.ID = weaponID;
-        drop.RM = kSecondsToLive;
-        drop.pos.vP = pose.position;
-        drop.pos.vVel = glm::vec3(0, -1, 0);  // falls straight down
-        drop.pos.rot = pose.rotation;
-        DropItemElement::Create(drop);
+        // The spawn number also identifies the item in this match.
+        DropItemElement::Create(FallingWeapon(weaponID, spawnNumber, _spawnPoints[i]->Global()));
     }
 }
 

@@ -88,6 +88,16 @@ void VaryPitchAndVolume(SoundObject& sound) {
     sound.baseVolume *= Random::Instance().NextFloat(0.84f, 1.19f);
 }
 
+// Sets range, repetition and volume as the sound table says. Only music repeats.
+void ApplyTableRow(SoundObject& sound, const QivData::SoundTableInfo::Info& row, bool isMusic) {
+    AudioSource& source = *sound._audioSource;
+    source.minDistance = row.InnerRadius;
+    source.maxDistance = row.OuterRadius;
+    source.loop = isMusic && row.Loop == 1;
+    source.pitch = 1;
+    sound.baseVolume = row.volume;
+}
+
 }  // namespace
 
 void SoundMgr::Initialize() {
@@ -128,12 +138,8 @@ SoundMgr::PlayingSound SoundMgr::Prepare(std::vector<PlayingSound>& pool, const 
     AudioSource& source = *sound._audioSource;
     const auto clip = FindClip(*row);
     source.clip = clip ? clip : builtInClip;
-    source.minDistance = row->InnerRadius;
-    source.maxDistance = row->OuterRadius;
     const bool isMusic = &pool == &_bmgPool;
-    source.loop = isMusic && row->Loop == 1;
-    source.pitch = 1;
-    sound.baseVolume = row->volume;
+    ApplyTableRow(sound, *row, isMusic);
     sound.hasPriority = row->BundleName == "sound_voice" || Contains(kPrioritySounds, fileName);
 
     const bool is3D = ToLower(row->Sound3D) == "y";
