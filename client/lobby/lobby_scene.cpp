@@ -568,7 +568,7 @@ void LobbyScene::CloseHubs() {
 // Goes back to the channel list, once the lobby server has agreed.
 void LobbyScene::LeaveChannel() {
     const auto onAnswer = [this](const ANS_CHANNEL_LEAVE& answer) {
-        if (answer.RS != eRtn_Success) return;
+        if (answer.RS != eRtn_Success) return;  // result code
         ChangeServer();
         Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::channelscene_new);
     };
@@ -583,7 +583,7 @@ bool LobbyScene::ExitServer(Handler<> callback) {
     _leaveServerCallback = std::move(callback);
     const auto onAnswer = [this](const ANS_CHANNEL_LEAVE& answer) {
         const auto onLeft = std::exchange(_leaveServerCallback, {});
-        if (answer.RS != eRtn_Success) return;
+        if (answer.RS != eRtn_Success) return;  // result code
         Manager::CloseAll();
         Define::QivDataLoader()->UnLoadAllAssets();
         onLeft();

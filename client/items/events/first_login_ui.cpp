@@ -57,7 +57,7 @@ void GiftPage::RequestDefaultItem() {
     const auto onAnswer = [this](const ANS_PLAYER_DEFAULT_ITEM& answer) {
         const std::vector<InventoryItem>& items = answer.IL;
         const std::vector<int>& fixedItemCounts = answer.GD;
-        if (answer.RS == eRtn_Success) ShowGifts(items, fixedItemCounts);
+        if (answer.RS == eRtn_Success) ShowGifts(items, fixedItemCounts);  // result code
     };
     Manager::Request<ANS_PLAYER_DEFAULT_ITEM>(eHubType::lobby, REQ_PLAYER_DEFAULT_ITEM(), {this, onAnswer},
                                               true);
@@ -127,7 +127,7 @@ void LobbyRewardItemListUI::RequestGifts(eLoadContents page) {
 // Asks the server for the reward of players who registered before the game's release, and shows it.
 void LobbyRewardItemListUI::RequestPreRegisterItem() {
     const auto onAnswer = [this](const ANS_PRE_REGISTER_REWARD& answer) {
-        if (answer.RS == eRtn_Success) ShowGifts(answer.rewardList);
+        if (answer.RS == eRtn_Success) ShowGifts(answer.rewardList);  // result code
     };
     Manager::Request<ANS_PRE_REGISTER_REWARD>(eHubType::lobby, REQ_PRE_REGISTER_REWARD(), {this, onAnswer},
                                               true);

@@ -14,10 +14,12 @@ using QivSignalR::Manager;
 void Inventory::RequestCalcBagpackEvent(const ItemManager::EventLog& list,
                                         engine::Handler<int> requestResult) {
     REQ_BAGPACK_EVENT request;
-    request.EL = list;
+    request.EL = list;  // bag changes
     const auto onAnswer = [requestResult](const ANS_BAGPACK_EVENT& answer) {
-        for (const InventoryItem& item : answer.II) ItemManager::CreateItem(item);
-        requestResult(answer.RS);
+        const std::vector<InventoryItem>& startedItems = answer.II;  // their time runs from now on
+        const int resultCode = answer.RS;
+        for (const InventoryItem& item : startedItems) ItemManager::CreateItem(item);
+        requestResult(resultCode);
     };
     Manager::Request<ANS_BAGPACK_EVENT>(eHubType::lobby, request, {&ItemManager::Instance(), onAnswer}, true);
 }
@@ -27,7 +29,7 @@ void Inventory::request_ChangeCharacter(std::int64_t uid, engine::Handler<> onSu
     REQ_CHANGE_CHARACTER request;
     request.UID = uid;
     const auto onAnswer = [onSuccess](const ANS_CHANGE_CHARACTER& answer) {
-        const bool isAccepted = answer.RS == 0;
+        const bool isAccepted = answer.RS == 0;  // result code
         if (!isAccepted) return;
         ItemManager::CreateItem(answer.activeCharacter);
         onSuccess();
@@ -36,9 +38,10 @@ void Inventory::request_ChangeCharacter(std::int64_t uid, engine::Handler<> onSu
                                            true);
 }
 
+// Tells the lobby server which bag the player has selected.
 void Inventory::update_ChangeBag(int bagIdx) {
     ItemManager::Instance().currentBagIndex = bagIdx;
     UPDATE_CHANGE_BAGPACK notification;
-    notification.Idx = bagIdx;
+    notification.Idx = bagIdx;  // bag index
     Manager::Notify(eHubType::lobby, notification);
 }

@@ -146,7 +146,9 @@ ItemManager::Item ItemManager::AddItem(std::int64_t uid, int id) {
 }
 
 ItemManager::Item ItemManager::CreateItem(const InventoryItem& item) {
-    return CreateItem(item.UID, item.ID, item.RemainTime, item.IA, item.EH, item.C, true, &Instance());
+    const bool isInUse = item.IA;
+    const int lifetimeHours = item.EH, count = item.C;
+    return CreateItem(item.UID, item.ID, item.RemainTime, isInUse, lifetimeHours, count, true, &Instance());
 }
 
 // Adds or updates an item that the server has sent, and marks it as new. Pieces are removed when the server
@@ -208,7 +210,8 @@ void ItemManager::Remove(std::int64_t uid) {
 void ItemManager::RequestExpiredItemRemoval(engine::Handler<> done) {
     ItemManager* const manager = &Instance();
     const auto onAnswer = [manager, done](const ANS_DELETE_EXPIRE_ITEM& answer) {
-        manager->RemoveExpiredItem(answer.ItemUID, answer.defaultCharcterUID, answer.BPL);
+        const std::vector<BagPackItem>& refilledBags = answer.BPL;
+        manager->RemoveExpiredItem(answer.ItemUID, answer.defaultCharcterUID, refilledBags);
         done();
     };
     Manager::Request<ANS_DELETE_EXPIRE_ITEM>(eHubType::lobby, REQ_DELETE_EXPIRE_ITEM(), {manager, onAnswer},
@@ -229,7 +232,7 @@ void ItemManager::RemoveExpiredItem(const std::vector<std::int64_t>& expiredUIDs
         currentCharacterUID = newCharacterUID;
         Inventory::request_ChangeCharacter(newCharacterUID, {});
     }
-    for (const BagPackItem& bag : refilledBags) InitBag(bag.Idx, bag.UID);
+    for (const BagPackItem& bag : refilledBags) InitBag(bag.Idx, bag.UID);  // bag index
 }
 
 void ItemManager::DownLoadTextures() const {
@@ -423,7 +426,7 @@ eEquipSlot ItemManager::GetCurrentBagEquipSlot(std::int64_t uid) const {
 void ItemManager::RequestInventoryNewItems(engine::Handler<> callback) {
     ItemManager* const manager = &Instance();
     const auto onAnswer = [manager, callback](const ANS_INVETORY_NEW_ITEM& answer) {
-        const bool isRefused = answer.RS != 0;
+        const bool isRefused = answer.RS != 0;  // result code
         if (isRefused) return;
         manager->inventoryNewUIDList = answer.NewItemList;
         callback();

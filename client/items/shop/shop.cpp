@@ -280,7 +280,7 @@ void Shop::req_period_extention(std::int64_t itemUID, int shopItemID, int second
     PendingRequests::Instance().onExtensionResult = std::move(callback);
     REQ_ITEM_PERIOD_EXTENTION request;
     request.IUID = itemUID;
-    request.SIID = shopItemID;
+    request.SIID = shopItemID;  // shop row
     const auto onAnswer = [secondsBefore](const ANS_ITEM_PERIOD_EXTENTION& answer) {
         const int result = answer.RS;
         const int secondsAfter = result == 0 ? ApplyExtension(answer) : 0;
@@ -298,7 +298,7 @@ void Shop::req_server_time(Handler<> callback) {
     PendingRequests::Instance().onServerTime = std::move(callback);
     const auto onAnswer = [](const ANS_SERVER_TIME& answer) {
         const auto time = engine::Date::Parse(answer.dt, "yyyy-MM-dd HH:mm:ss");
-        if (answer.RS != 0 || !time) return;
+        if (answer.RS != 0 || !time) return;  // result code
         currentServerTime() = *time;
         std::exchange(PendingRequests::Instance().onServerTime, {})();
     };
@@ -314,7 +314,7 @@ void Shop::req_package_reward(int packageGroup, int level, const OnGetPackageRew
     const auto onAnswer = [callback](const ANS_PACKAGE_REWARD& answer) {
         const PackageInfo& package = answer.PI;
         MyInfo::Instance().UpdatePackage(package);  // a refusal, too, contains the package's current state
-        if (answer.RS == 0) callback(package);
+        if (answer.RS == 0) callback(package);      // result code
     };
     Manager::Request<ANS_PACKAGE_REWARD>(eHubType::lobby, request, {&PendingRequests::Instance(), onAnswer},
                                          true);
@@ -325,7 +325,9 @@ void Shop::req_package_reward(int packageGroup, int level, const OnGetPackageRew
 void Shop::req_user_shop_info(Handler<> callback) {
     PendingRequests::Instance().onShopInfo = std::move(callback);
     const auto onAnswer = [](const ANS_USER_SHOP_INFO& answer) {
-        if (answer.RS == 0) MyInfo::Instance().OnReciveUserRandomBoxStackInfo(answer.RBS);
+        const int result = answer.RS;
+        const auto& openedBoxes = answer.RBS;
+        if (result == 0) MyInfo::Instance().OnReciveUserRandomBoxStackInfo(openedBoxes);
         PendingRequests::Instance().onShopInfo();
     };
     Manager::Request<ANS_USER_SHOP_INFO>(eHubType::lobby, REQ_USER_SHOP_INFO(),
