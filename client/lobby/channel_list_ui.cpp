@@ -98,7 +98,8 @@ void RequestPackages() {
         my.SetIncompletePackageInfo(info.ICP);  // packages with rewards to collect
         my.SetLastPayDate(info.LPT);            // when the player has paid last
     };
-    Manager::Request<ANS_PACKAGE_INFO>(eHubType::lobby, REQ_PACKAGE_INFO(), {&my, onAnswer}, true);
+    Manager::Request<ANS_PACKAGE_INFO>(eHubType::lobby, REQ_PACKAGE_INFO(), {&my, onAnswer},
+                                       Manager::kBlockInput);
 }
 
 }  // namespace
@@ -193,7 +194,8 @@ void ChannelListUi::OnClickRefresh() {
         ChannelListManager::Instance().SetChannelList(answer.ChList);
         ShowList();
     };
-    Manager::Request<ANS_GAME_CHANNEL_LIST>(eHubType::auth, REQ_GAME_CHANNEL_LIST(), {this, onAnswer}, true);
+    Manager::Request<ANS_GAME_CHANNEL_LIST>(eHubType::auth, REQ_GAME_CHANNEL_LIST(), {this, onAnswer},
+                                            Manager::kBlockInput);
 }
 
 // ---- back from a channel ----
@@ -216,7 +218,8 @@ void ChannelListUi::ReqMoverEntry() {
         failedReconnects = 0;
         ShowList();
     };
-    Manager::Request<ANS_CHANNEL_MOVER_ENTRY>(eHubType::auth, request, {this, onAnswer}, true);
+    Manager::Request<ANS_CHANNEL_MOVER_ENTRY>(eHubType::auth, request, {this, onAnswer},
+                                              Manager::kBlockInput);
 }
 
 // The login server has refused the session: tries again after a pause. After several refusals the session
@@ -269,7 +272,7 @@ void ChannelListUi::ReqLobbyEnter() {
     request.XjToken = MyInfo::Instance().XjToken;
     request.HashKey = MyInfo::Instance().HashKey;
     Manager::Request<ANS_XJ_LOBBY_ENTER>(eHubType::lobby, request, {this, &ChannelListUi::ResLobbyEnter},
-                                         true);
+                                         Manager::kBlockInput);
 }
 
 // The lobby server has answered: takes over its data and goes on to the lobby, or back to the login.

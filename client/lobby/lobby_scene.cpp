@@ -572,7 +572,8 @@ void LobbyScene::LeaveChannel() {
         ChangeServer();
         Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::channelscene_new);
     };
-    Manager::Request<ANS_CHANNEL_LEAVE>(eHubType::lobby, REQ_CHANNEL_LEAVE(), {this, onAnswer}, true);
+    Manager::Request<ANS_CHANNEL_LEAVE>(eHubType::lobby, REQ_CHANNEL_LEAVE(), {this, onAnswer},
+                                        Manager::kBlockInput);
 }
 
 // Leaves the channel and closes all connections, then runs the callback. If the lobby server refuses, nothing
@@ -588,7 +589,8 @@ bool LobbyScene::ExitServer(Handler<> callback) {
         Define::QivDataLoader()->UnLoadAllAssets();
         onLeft();
     };
-    return Manager::Request<ANS_CHANNEL_LEAVE>(eHubType::lobby, REQ_CHANNEL_LEAVE(), {this, onAnswer}, true);
+    return Manager::Request<ANS_CHANNEL_LEAVE>(eHubType::lobby, REQ_CHANNEL_LEAVE(), {this, onAnswer},
+                                               Manager::kBlockInput);
 }
 
 void LobbyScene::ChangeServer() {

@@ -99,7 +99,8 @@ void XJLoginScene::ReqXjAuth(const std::string& eMail, const std::string& passwo
     request.Email = eMail;
     request.PW = password;
     QivSignalR::Manager::Request<ANS_XJ_AUTH>(QivSignalR::eHubType::auth, request,
-                                              {this, &XJLoginScene::ResXjAuth}, true);
+                                              {this, &XJLoginScene::ResXjAuth},
+                                              QivSignalR::Manager::kBlockInput);
 }
 
 // Enters the game if the publisher has accepted the address and password. The birthday is sent first if the
@@ -138,7 +139,8 @@ void XJLoginScene::ReqXjRegister(const std::string& eMail, const std::string& Pa
     request.Newsletter = Newsletter;
     request.Platform = ANDROID;
     QivSignalR::Manager::Request<ANS_XJ_REGISTER>(QivSignalR::eHubType::auth, request,
-                                                  {this, &XJLoginScene::ResXjRegister}, true);
+                                                  {this, &XJLoginScene::ResXjRegister},
+                                                  QivSignalR::Manager::kBlockInput);
 }
 
 // Handles the answer to ReqXjRegister(): enters the game with the new account, or shows the player why there

@@ -85,7 +85,7 @@ void GameHub::SendRoomRequest(const Message& request, OnResult GameHub::* stored
         if (resultCode == 0) applyAnswer(answer);
         (this->*storedCallback)(resultCode);
     };
-    Manager::Request<Answer>(eHubType::game, request, {this, onAnswer}, true);
+    Manager::Request<Answer>(eHubType::game, request, {this, onAnswer}, Manager::kBlockInput);
 }
 
 // Joins a room, and stores its data.

@@ -38,7 +38,8 @@ void AttendanceEventDataHandler::SendEventList(Handler<> callback) {
         _listDay = today;
         RequestEventList(callback);
     };
-    Manager::Request<ANS_SERVER_TIME>(eHubType::lobby, REQ_SERVER_TIME(), {this, onServerTime}, true);
+    Manager::Request<ANS_SERVER_TIME>(eHubType::lobby, REQ_SERVER_TIME(), {this, onServerTime},
+                                      Manager::kBlockInput);
 }
 
 // Replaces the known events by those that the server sends, or by none if the request fails.
@@ -54,7 +55,7 @@ void AttendanceEventDataHandler::RequestEventList(Handler<> callback) {
         callback();
     };
     Manager::Request<ANS_ATTENDANCE_EVENT_LIST>(eHubType::lobby, REQ_ATTENDANCE_EVENT_LIST(),
-                                                {this, onEventList}, true);
+                                                {this, onEventList}, Manager::kBlockInput);
 }
 
 // Claims the reward for one day of an event. If a new day has begun on the server since the events were
@@ -87,7 +88,8 @@ void AttendanceEventDataHandler::SendCheckEvent(eAttendanceReqType type, int eve
         checkList.push_back({.EventID = eventID, .AttendanceTurn = attendanceTurn});
         onClaimed();
     };
-    Manager::Request<ANS_CHECK_ATTENDANCE_EVENT>(eHubType::lobby, request, {this, onAnswer}, true);
+    Manager::Request<ANS_CHECK_ATTENDANCE_EVENT>(eHubType::lobby, request, {this, onAnswer},
+                                                 Manager::kBlockInput);
 }
 
 // Tells whether today's reward of any event can still be claimed.

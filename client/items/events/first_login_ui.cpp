@@ -60,7 +60,7 @@ void GiftPage::RequestDefaultItem() {
         if (answer.RS == eRtn_Success) ShowGifts(items, fixedItemCounts);  // result code
     };
     Manager::Request<ANS_PLAYER_DEFAULT_ITEM>(eHubType::lobby, REQ_PLAYER_DEFAULT_ITEM(), {this, onAnswer},
-                                              true);
+                                              Manager::kBlockInput);
 }
 
 // Shows a cell for each item, and for each count that isn't 0. The counts are ordered like eFixedItem. The
@@ -89,7 +89,7 @@ void GiftPage::ShowGifts(const std::vector<InventoryItem>& items, const std::vec
 void GiftPage::OnClick_OkBtn() {
     REQ_CHANGE_USER_BLOB_DATA request;
     request.blobIndex = kFirstGiftClaimedBit;
-    Manager::Request<ANS_CHANGE_USER_BLOB_DATA>(eHubType::lobby, request, {}, true);
+    Manager::Request<ANS_CHANGE_USER_BLOB_DATA>(eHubType::lobby, request, {}, Manager::kBlockInput);
     LobbyScene::instance()->CloseContentsByContentsKey(contentsKey);
 }
 
@@ -130,5 +130,5 @@ void LobbyRewardItemListUI::RequestPreRegisterItem() {
         if (answer.RS == eRtn_Success) ShowGifts(answer.rewardList);  // result code
     };
     Manager::Request<ANS_PRE_REGISTER_REWARD>(eHubType::lobby, REQ_PRE_REGISTER_REWARD(), {this, onAnswer},
-                                              true);
+                                              Manager::kBlockInput);
 }

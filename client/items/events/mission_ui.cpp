@@ -151,7 +151,7 @@ void MissionUI::req_mission_reward(int missionID) {
     REQ_MISSION_REWARD request;
     request.MI = missionID;
     Manager::Request<ANS_MISSION_REWARD>(eHubType::lobby, request, {this, &MissionUI::ans_mission_reward},
-                                         true);
+                                         Manager::kBlockInput);
 }
 
 // Handles the answer to a claim. If the server accepts the claim, the answer can bring the mission that

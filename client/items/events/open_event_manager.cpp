@@ -129,7 +129,7 @@ class KTRewardPlugin : public ILobbyEvent {
                 EventObjectManager::SetShowEvent(EventObjectManager::eEventType::ktUser);
             CloseEvent();
         };
-        Manager::Request<ANS_KT_REWARD>(eHubType::lobby, request, {this, onAnswer}, true);
+        Manager::Request<ANS_KT_REWARD>(eHubType::lobby, request, {this, onAnswer}, Manager::kBlockInput);
     }
 };
 
@@ -180,7 +180,8 @@ void OpenEventManager::RequestUserBlobData() {
         ParseEventBlobData(answer.BSB, answer.BPB);  // account state, pending events
         StartOpenEvent();
     };
-    Manager::Request<ANS_USER_BLOB_DATA>(eHubType::lobby, REQ_USER_BLOB_DATA(), {this, onAnswer}, true);
+    Manager::Request<ANS_USER_BLOB_DATA>(eHubType::lobby, REQ_USER_BLOB_DATA(), {this, onAnswer},
+                                         Manager::kBlockInput);
 }
 
 // Queues the events that the server reports as pending. Both parameters are bit fields.

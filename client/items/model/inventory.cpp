@@ -21,7 +21,8 @@ void Inventory::RequestCalcBagpackEvent(const ItemManager::EventLog& list,
         for (const InventoryItem& item : startedItems) ItemManager::CreateItem(item);
         requestResult(resultCode);
     };
-    Manager::Request<ANS_BAGPACK_EVENT>(eHubType::lobby, request, {&ItemManager::Instance(), onAnswer}, true);
+    Manager::Request<ANS_BAGPACK_EVENT>(eHubType::lobby, request, {&ItemManager::Instance(), onAnswer},
+                                        Manager::kBlockInput);
 }
 
 // Asks the server to make this the player's character. `onSuccess` isn't called if the server refuses.
@@ -35,7 +36,7 @@ void Inventory::request_ChangeCharacter(std::int64_t uid, engine::Handler<> onSu
         onSuccess();
     };
     Manager::Request<ANS_CHANGE_CHARACTER>(eHubType::lobby, request, {&ItemManager::Instance(), onAnswer},
-                                           true);
+                                           Manager::kBlockInput);
 }
 
 // Tells the lobby server which bag the player has selected.

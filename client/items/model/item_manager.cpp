@@ -215,7 +215,7 @@ void ItemManager::RequestExpiredItemRemoval(engine::Handler<> done) {
         done();
     };
     Manager::Request<ANS_DELETE_EXPIRE_ITEM>(eHubType::lobby, REQ_DELETE_EXPIRE_ITEM(), {manager, onAnswer},
-                                             true);
+                                             Manager::kBlockInput);
 }
 
 // Removes items whose time has run out. The server says which character replaces an expired one (0: none has
@@ -433,7 +433,8 @@ void ItemManager::RequestInventoryNewItems(engine::Handler<> callback) {
     };
     // The answer's name is given, because it is spelled differently from the name of its record.
     Manager::Request<ANS_INVETORY_NEW_ITEM>(eHubType::lobby, "ANS_INVENTORY_NEW_ITEM",
-                                            REQ_INVENTORY_NEW_ITEM(), {manager, onAnswer}, true);
+                                            REQ_INVENTORY_NEW_ITEM(), {manager, onAnswer},
+                                            Manager::kBlockInput);
 }
 
 // Removes the marks of all items that the player has seen, and tells the server which ones are still new.

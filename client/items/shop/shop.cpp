@@ -270,7 +270,8 @@ void Shop::req_buy_item(int shopItemID, OnBuyResult callback) {
         if (result == 0) ApplyPurchase(shopItemID, answer);
         std::exchange(PendingRequests::Instance().onBuyResult, {})(result);
     };
-    Manager::Request<ANS_BUY_ITEM>(eHubType::lobby, request, {&PendingRequests::Instance(), onAnswer}, true);
+    Manager::Request<ANS_BUY_ITEM>(eHubType::lobby, request, {&PendingRequests::Instance(), onAnswer},
+                                   Manager::kBlockInput);
 }
 
 // Buys more time for an item that the player owns. The callback gets the seconds for which the item could be
@@ -288,8 +289,8 @@ void Shop::req_period_extention(std::int64_t itemUID, int shopItemID, int second
         const auto notifyCaller = std::exchange(PendingRequests::Instance().onExtensionResult, {});
         notifyCaller(secondsBefore, secondsAfter, result);
     };
-    Manager::Request<ANS_ITEM_PERIOD_EXTENTION>(eHubType::lobby, request,
-                                                {&PendingRequests::Instance(), onAnswer}, true);
+    Manager::Request<ANS_ITEM_PERIOD_EXTENTION>(
+        eHubType::lobby, request, {&PendingRequests::Instance(), onAnswer}, Manager::kBlockInput);
 }
 
 // Asks for the server's clock, which decides what is on sale. The callback can read it with
@@ -303,7 +304,7 @@ void Shop::req_server_time(Handler<> callback) {
         std::exchange(PendingRequests::Instance().onServerTime, {})();
     };
     Manager::Request<ANS_SERVER_TIME>(eHubType::lobby, REQ_SERVER_TIME(),
-                                      {&PendingRequests::Instance(), onAnswer}, true);
+                                      {&PendingRequests::Instance(), onAnswer}, Manager::kBlockInput);
 }
 
 // Claims a reward of a package that the player has bought: the one for a level, or kTodaysReward.
@@ -317,7 +318,7 @@ void Shop::req_package_reward(int packageGroup, int level, const OnGetPackageRew
         if (answer.RS == 0) callback(package);      // result code
     };
     Manager::Request<ANS_PACKAGE_REWARD>(eHubType::lobby, request, {&PendingRequests::Instance(), onAnswer},
-                                         true);
+                                         Manager::kBlockInput);
 }
 
 // Asks how many random boxes the player has opened since the last rare item. The callback also runs after a
@@ -331,5 +332,5 @@ void Shop::req_user_shop_info(Handler<> callback) {
         PendingRequests::Instance().onShopInfo();
     };
     Manager::Request<ANS_USER_SHOP_INFO>(eHubType::lobby, REQ_USER_SHOP_INFO(),
-                                         {&PendingRequests::Instance(), onAnswer}, true);
+                                         {&PendingRequests::Instance(), onAnswer}, Manager::kBlockInput);
 }

@@ -320,7 +320,7 @@ void GameRoom::request_change_waiting_room_info(RoomInfo changed) {
     request.RO.TB = false;      // only the training room sets it
     State::Instance().requestedRoom = std::move(changed);
     Manager::Request<ANS_CHANGE_WAITING_ROOM_INFO>(eHubType::game, request, &FUNC_ANS_CHANGE_WATING_ROOM_INFO,
-                                                   true);
+                                                   Manager::kBlockInput);
 }
 
 // The server has answered the request for new rules: applies them, or tells the master why they were refused.
@@ -342,7 +342,7 @@ void GameRoom::req_change_room_allow_type(bool allowed, int allowType) {
     request.RAT = static_cast<std::uint8_t>(allowType);  // kind of permission
     request.AF = allowed;                                // 1 allows, 0 forbids
     Manager::Request<ANS_CHANGE_ROOM_ALLOW_TYPE>(eHubType::game, request, &FUNC_ANS_CHANGE_ROOM_ALLOW_TYPE,
-                                                 true);
+                                                 Manager::kBlockInput);
 }
 
 // The server has answered whether observers or late players are allowed as the master wants.
@@ -420,7 +420,8 @@ void GameRoom::update_change_bagpack(int bagIndex) {
 
 // Asks the server to let the player into the running match of his room.
 void GameRoom::req_intrusion_start() {
-    Manager::Request<IntrusionStart>(eHubType::game, REQ_INTRUSION_START(), &FUNC_ANS_INTRUSION_START, true);
+    Manager::Request<IntrusionStart>(eHubType::game, REQ_INTRUSION_START(), &FUNC_ANS_INTRUSION_START,
+                                     Manager::kBlockInput);
 }
 
 // The server has answered the request to join a running match: loads the match, or shows the reason.

@@ -177,8 +177,8 @@ void GameOptionUi::RequestNickName(const std::string& name) {
     };
     AuthProtocol::REQ_XJ_SET_NICKNAME request;
     request.NN = name;  // nickname
-    QivSignalR::Manager::Request<AuthProtocol::ANS_XJ_SET_NICKNAME>(QivSignalR::eHubType::lobby, request,
-                                                                    {this, onAnswer}, true);
+    QivSignalR::Manager::Request<AuthProtocol::ANS_XJ_SET_NICKNAME>(
+        QivSignalR::eHubType::lobby, request, {this, onAnswer}, QivSignalR::Manager::kBlockInput);
 }
 
 // ---- logging out ----
@@ -259,7 +259,8 @@ void GameOptionUi::requestCouponReward(const std::string& couponNumber) {
     LobbyProtocol::REQ_COUPON_REWARD request;
     request.couponNumber = couponNumber;
     QivSignalR::Manager::Request<LobbyProtocol::ANS_COUPON_REWARD>(
-        QivSignalR::eHubType::lobby, request, {this, &GameOptionUi::responseCouponReward}, true);
+        QivSignalR::eHubType::lobby, request, {this, &GameOptionUi::responseCouponReward},
+        QivSignalR::Manager::kBlockInput);
 }
 
 // Shows whether the coupon was accepted.

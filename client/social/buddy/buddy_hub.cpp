@@ -143,7 +143,7 @@ void BuddyHub::SendRequest(Message request, std::function<void(const Answer&)> o
         ShowRequestError(answer.RS, std::is_same_v<Answer, ANS_PROCESS_BUDDY_REQUEST>);  // result code
         if (IsAnswered(answer)) onSuccess(answer);
     };
-    Manager::Request<Answer>(eHubType::buddy, std::move(request), {this, onAnswer}, true);
+    Manager::Request<Answer>(eHubType::buddy, std::move(request), {this, onAnswer}, Manager::kBlockInput);
 }
 
 // For requests that concern one player. The callback gets the player's nickname.

@@ -28,7 +28,7 @@ void SendRequest(ClanHub& hub, const Message& request, StoreAnswer storeAnswer,
         hub._LobbyClanUiUpdate();  // before the callback, which does nothing if the clan page was closed
         callback();
     };
-    Manager::Request<Answer>(eHubType::clan, request, {&hub, onAnswer}, true);
+    Manager::Request<Answer>(eHubType::clan, request, {&hub, onAnswer}, Manager::kBlockInput);
 }
 
 // Like SendRequest(), but the clan page also shows that it is waiting.
@@ -93,7 +93,7 @@ void ClanHub::req_login() {
         _isLoggedIn = true;
         req_clan_info(Clan::Instance().OnReceiveClanState);
     };
-    Manager::Request<ANS_LOGIN>(eHubType::clan, login, {this, onAnswer}, true);
+    Manager::Request<ANS_LOGIN>(eHubType::clan, login, {this, onAnswer}, Manager::kBlockInput);
 }
 
 // ---- clans ----

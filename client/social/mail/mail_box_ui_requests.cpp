@@ -116,7 +116,8 @@ void MailBoxUI::req_take_mailbox(int uid) {
     request.UID = uid;
     request.MT = MailType();  // kind of mailbox
     ++_pendingRequests;
-    Manager::Request<ANS_TAKE_MAILBOX>(eHubType::lobby, request, {this, &MailBoxUI::ans_take_mailbox}, true);
+    Manager::Request<ANS_TAKE_MAILBOX>(eHubType::lobby, request, {this, &MailBoxUI::ans_take_mailbox},
+                                       Manager::kBlockInput);
 }
 
 // Takes the items of all mails in the box. Input stays blocked until the last one has arrived.
@@ -236,7 +237,7 @@ void MailBoxUI::req_delete_mailbox(int uid) {
     request.MT = MailType();  // kind of mailbox
     request.RT = uid <= 0;    // all mails of the box
     Manager::Request<ANS_DELETE_MAILBOX>(eHubType::lobby, request, {this, &MailBoxUI::ans_delete_mailbox},
-                                         true);
+                                         Manager::kBlockInput);
 }
 
 // Removes the deleted mails from the list, and returns from an open note to the list.
@@ -260,7 +261,8 @@ void MailBoxUI::req_send_mail(const std::string& userName, const std::string& me
     REQ_SEND_NOTE request;
     request.SN = userName;  // the recipient
     request.DES = message;  // text
-    Manager::Request<ANS_SEND_NOTE>(eHubType::lobby, request, {this, &MailBoxUI::ans_send_mail}, true);
+    Manager::Request<ANS_SEND_NOTE>(eHubType::lobby, request, {this, &MailBoxUI::ans_send_mail},
+                                    Manager::kBlockInput);
 }
 
 void MailBoxUI::ans_send_mail(const ANS_SEND_NOTE& answer) {
