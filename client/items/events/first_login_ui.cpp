@@ -77,7 +77,7 @@ void GiftPage::ShowGifts(const std::vector<InventoryItem>& items, const std::vec
         addCell(ItemManager::CreatePreviewItem(item.ID, item.RemainTime, isInUse, lifetimeHours, count));
     }
     for (std::size_t i = 0; i < fixedItemCounts.size(); ++i) {
-        constexpr int kForever = -1;  // as remaining seconds and as hours
+        constexpr int kForever = ItemBase::kForever;
         const int count = fixedItemCounts[i];
         if (count == 0) continue;
         const int itemID = ItemManager::GetFixedItemID(static_cast<eFixedItem>(i));

@@ -51,7 +51,8 @@ void LevelUpUIItem::Show(const InventoryItem* item) {
     if (!preview) return;
     if (!_itemUi) SetItemUi(new ItemUI::Base);
     _itemUi->UpdateUi(*this, *preview);
-    const bool isCounted = preview->kind == ItemBase::Kind::fixedItem && item->RemainTime == -1;
+    const bool isCounted =
+        preview->kind == ItemBase::Kind::fixedItem && item->RemainTime == ItemBase::kForever;
     if (isCounted && _remainText) _remainText->SetText(Format("{0:N0}", item->C));
 }
 

@@ -130,9 +130,8 @@ bool IsPackageOwned(const QivData::PackageInfoTable::Info& package) {
 
 // Whether the player has at least one item of this kind that never expires.
 bool HasPermanentItem(int itemID) {
-    return std::ranges::any_of(ItemManager::Instance().GetAllItemByID(itemID), [](const auto& item) {
-        return item->remainTime == -1 && item->expiredHour == -1;
-    });
+    return std::ranges::any_of(ItemManager::Instance().GetAllItemByID(itemID),
+                               [](const auto& item) { return item->IsPermanent(); });
 }
 
 }  // namespace

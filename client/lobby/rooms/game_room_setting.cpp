@@ -39,6 +39,8 @@ constexpr int kSpecialWarfareRule = 100418;  // "Special Warfare: the room's wea
 constexpr int kTooManyForRaid = 200157;      // "A raid takes four players at most."
 constexpr int kEasy = 110667, kNormal = 110668, kHard = 110669;
 
+constexpr bool kInRounds = true;  // the goal is a number of rounds, not of kills
+
 GameRoom::RoomInfo& Room() { return GameRoom::currentRoomInfo(); }
 bool IsTraining() { return Room().RN == GameRoom::sAIRoomNo; }  // room number
 
@@ -165,7 +167,7 @@ void TDGameSetting::SetValue() {
     if (!CurrentModeInfo()) return;
     Init();
     FillTimeDropDown(GameTimeDropDown);
-    FillGoalDropDown(GoalKillDropDown, false);
+    FillGoalDropDown(GoalKillDropDown, !kInRounds);
     FillPlayRules();
     FillWeapons();
     ShowWeaponIcon();
@@ -250,7 +252,7 @@ void TMGameSetting::SetInterect(bool usable) {
 void TMGameSetting::SetValue() {
     if (!CurrentModeInfo()) return;
     FillTimeDropDown(GameTimeDropDown);
-    FillGoalDropDown(GoalRoundDropDown, true);
+    FillGoalDropDown(GoalRoundDropDown, kInRounds);
     const bool changesSides = Room().RO.TC;
     ShowToggle(OnToggle, changesSides);
     ShowToggle(OffToggle, !changesSides);
@@ -278,7 +280,7 @@ void EliminateGameSetting::SetInterect(bool usable) {
 void EliminateGameSetting::SetValue() {
     if (!CurrentModeInfo()) return;
     FillTimeDropDown(GameTimeDropDown);
-    FillGoalDropDown(GoalRoundDropDown, true);
+    FillGoalDropDown(GoalRoundDropDown, kInRounds);
 }
 
 // ---- raid ----

@@ -86,20 +86,27 @@ void BuddyListUiElement::OpenPopup() {
 }
 
 void BuddyListUiElement::OnClick_RecommendBuddyToInvite() {
-    if (const auto touched = _player.TouchedItem())
-        Buddy_Interwork::buddyHub().req_request_buddy(touched->NN,  // nickname
-                                                      &Buddy_Interwork::RemoveBuddyInfo);
+    const auto touched = _player.TouchedItem();
+    if (!touched) return;
+    const std::string& nickname = touched->NN;
+    Buddy_Interwork::buddyHub().req_request_buddy(nickname, &Buddy_Interwork::RemoveBuddyInfo);
 }
 
 void BuddyListUiElement::OnClick_Accept() {
-    if (const auto touched = _player.TouchedItem())
-        Buddy_Interwork::buddyHub().req_process_buddy_request(touched->NN, true, &MoveToFriends);  // nickname
+    constexpr bool kAccept = true;
+    const auto touched = _player.TouchedItem();
+    if (!touched) return;
+    const std::string& nickname = touched->NN;
+    Buddy_Interwork::buddyHub().req_process_buddy_request(nickname, kAccept, &MoveToFriends);
 }
 
 void BuddyListUiElement::OnClick_Reject() {
-    if (const auto touched = _player.TouchedItem())
-        Buddy_Interwork::buddyHub().req_process_buddy_request(touched->NN, false,  // nickname
-                                                              &Buddy_Interwork::RemoveBuddyInfo);
+    constexpr bool kAccept = false;
+    const auto touched = _player.TouchedItem();
+    if (!touched) return;
+    const std::string& nickname = touched->NN;
+    Buddy_Interwork::buddyHub().req_process_buddy_request(nickname, kAccept,
+                                                          &Buddy_Interwork::RemoveBuddyInfo);
 }
 
 // ---- lists ----
