@@ -614,9 +614,10 @@ void GameRoom::FUNC_SYNC_GAME_START_CANCEL(Hub&, const Push& push) {
     onGameStartCancel()();
     const int textID = CancelReasonText(reason);
     if (textID == 0) return;
-    const auto lastMessage = State::Instance().cancelMessages.try_emplace(textID, -1).first;
-    MessageManager::ReleaseMessage(lastMessage->second);
-    lastMessage->second = MessageManager::AddMessage(textID, kMessageSeconds);
+    constexpr int kNoMessage = -1;
+    int& lastMessage = State::Instance().cancelMessages.try_emplace(textID, kNoMessage).first->second;
+    MessageManager::ReleaseMessage(lastMessage);
+    lastMessage = MessageManager::AddMessage(textID, kMessageSeconds);
 }
 
 // The master has changed the room's rules: applies the new ones, and updates the screen.

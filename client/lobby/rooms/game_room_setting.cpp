@@ -77,7 +77,8 @@ void GameSettingBase::Hide() { Owner().SetActive(false); }
 // Index of a class of weapons in specialModeWeaponClass, or -1 if it isn't there. Without an argument it is
 // the class that the room has chosen.
 int GameSettingBase::GetSpecialModeWeaponIdx(int weaponClass) {
-    if (weaponClass == -1) weaponClass = Room().RO.SPWT;  // class of weapons
+    constexpr int kOfRoom = -1;                                // the default argument
+    if (weaponClass == kOfRoom) weaponClass = Room().RO.SPWT;  // class of weapons
     const auto found = std::ranges::find(specialModeWeaponClass, weaponClass);
     if (found == specialModeWeaponClass.end()) return -1;
     return static_cast<int>(found - specialModeWeaponClass.begin());

@@ -206,8 +206,12 @@ void RoomListUiSortBtn::UpdateSortMark() {
 
 // ---- the refresh button ----
 
+// Seconds since the list may be requested again; negative until then.
 double RoomListRefreshButtonUi::GetRemainTime() const {
-    return _lastSendTime == -1 ? 0 : World::current->clock.realTime - (_lastSendTime + _refreshTime);
+    constexpr double kNeverSent = -1;
+    if (_lastSendTime == kNeverSent) return 0;
+    const double allowedAt = _lastSendTime + _refreshTime;
+    return World::current->clock.realTime - allowedAt;
 }
 
 // Shows the refresh button if the last request is old enough. Otherwise hides the button until it can be used
@@ -343,7 +347,7 @@ void RoomListUi::OnJoinRoomRequestResult(int code) {
     if (code == eRtn_Success) return LobbyScene::instance()->LoadContents(eLoadContents::joinroom, "");
     const int reasonText = JoinErrorTextID(code);
     const float messageSeconds = code == eRtn_JoinRoom_Already_Started ? 1 : 2;
-    MessageManager::ShowError(reasonText == -1 ? kJoinFailed : reasonText, messageSeconds);
+    MessageManager::ShowError(reasonText == kNoJoinErrorText ? kJoinFailed : reasonText, messageSeconds);
     if (code == eRtn_JoinRoom_EmptyRoom) OnClickRefreshList();
     if (code == eRtn_JoinRoom_WrongPassword) MarkSelectedRoomLocked();
 }

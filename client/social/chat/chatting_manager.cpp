@@ -48,7 +48,8 @@ std::size_t FindEndOfWhisperTarget(const std::string& line) { return line.find('
 
 bool IsInRoom() {
     const int roomNumber = GameRoom::currentRoomInfo().RN;
-    return roomNumber != 0 && roomNumber != -1;
+    constexpr int kNeverInRoom = -1, kHasLeftRoom = 0;
+    return roomNumber != kHasLeftRoom && roomNumber != kNeverInRoom;
 }
 
 // In Deathmatch everybody is an enemy, so that only the spectators form a team.
