@@ -82,10 +82,11 @@ void ApplyInventory(const ANS_XJ_LOBBY_ENTER& answer, ItemManager& inventory) {
     constexpr int kBagCount = 4;
     const auto& counters = answer.GD;  // money, experience and the like
     const auto& filledBags = answer.BPL;
+    const std::vector<InventoryItem>& ownedItems = answer.IL;
     inventory.SetFixedItemByArray(counters);
-    for (const InventoryItem& item : answer.IL) ItemManager::CreateItem(item);
+    for (const InventoryItem& item : ownedItems) ItemManager::CreateItem(item);
     for (int bag = 0; bag < kBagCount; ++bag) inventory.InitBag(bag, {});
-    for (const auto& bag : filledBags) inventory.InitBag(bag.Idx, bag.UID);
+    for (const auto& bag : filledBags) inventory.InitBag(bag.Idx, bag.UID);  // bag index
 }
 
 // Asks the lobby server which packages the player has bought, and which of them still have rewards to
@@ -95,9 +96,10 @@ void RequestPackages() {
     const auto onAnswer = [&my](const ANS_PACKAGE_INFO& info) {
         my.SetCurrentPackages(info.PC);         // all bought packages
         my.SetIncompletePackageInfo(info.ICP);  // packages with rewards to collect
-        my.SetLastPayDate(info.LPT);
+        my.SetLastPayDate(info.LPT);            // when the player has paid last
     };
-    Manager::Request<ANS_PACKAGE_INFO>(eHubType::lobby, REQ_PACKAGE_INFO(), {&my, onAnswer}, true);
+    Manager::Request<ANS_PACKAGE_INFO>(eHubType::lobby, REQ_PACKAGE_INFO(), {&my, onAnswer},
+                                       Manager::kBlockInput);
 }
 
 }  // namespace
@@ -186,13 +188,14 @@ void ChannelListUi::ShowWaiting(bool waiting) {
 // Fetches the list again. If that fails, a popup offers another attempt.
 void ChannelListUi::OnClickRefresh() {
     const auto onAnswer = [this](const ANS_GAME_CHANNEL_LIST& answer) {
-        if (answer.RS != eRtn_Success)
+        if (answer.RS != eRtn_Success)  // result code
             return PopupManager::ShowCommonPopup(ePopupType::OneButton, kChannels, kListNotLoaded,
                                                  {this, &ChannelListUi::OnClickRefresh}, {});
         ChannelListManager::Instance().SetChannelList(answer.ChList);
         ShowList();
     };
-    Manager::Request<ANS_GAME_CHANNEL_LIST>(eHubType::auth, REQ_GAME_CHANNEL_LIST(), {this, onAnswer}, true);
+    Manager::Request<ANS_GAME_CHANNEL_LIST>(eHubType::auth, REQ_GAME_CHANNEL_LIST(), {this, onAnswer},
+                                            Manager::kBlockInput);
 }
 
 // ---- back from a channel ----
@@ -208,14 +211,15 @@ void ChannelListUi::ReqMoverEntry() {
     REQ_CHANNEL_MOVER_ENTRY request;
     request.SKey = MyInfo::Instance().SKey;
     const auto onAnswer = [this](const ANS_CHANNEL_MOVER_ENTRY& answer) {
-        if (answer.RS != eRtn_Success) return OnAuthHubError();
+        if (answer.RS != eRtn_Success) return OnAuthHubError();  // result code
         MyInfo::Instance().SKey = answer.SKey;
         MyInfo::Instance().HashKey = answer.HashKey;
         ChannelListManager::Instance().SetChannelList(answer.ChList);
         failedReconnects = 0;
         ShowList();
     };
-    Manager::Request<ANS_CHANNEL_MOVER_ENTRY>(eHubType::auth, request, {this, onAnswer}, true);
+    Manager::Request<ANS_CHANNEL_MOVER_ENTRY>(eHubType::auth, request, {this, onAnswer},
+                                              Manager::kBlockInput);
 }
 
 // The login server has refused the session: tries again after a pause. After several refusals the session
@@ -268,12 +272,13 @@ void ChannelListUi::ReqLobbyEnter() {
     request.XjToken = MyInfo::Instance().XjToken;
     request.HashKey = MyInfo::Instance().HashKey;
     Manager::Request<ANS_XJ_LOBBY_ENTER>(eHubType::lobby, request, {this, &ChannelListUi::ResLobbyEnter},
-                                         true);
+                                         Manager::kBlockInput);
 }
 
 // The lobby server has answered: takes over its data and goes on to the lobby, or back to the login.
 void ChannelListUi::ResLobbyEnter(const LobbyEnter& answer) {
-    if (answer.RS != eRtn_Success) return OnFailLogin(answer.RS);
+    const int resultCode = answer.RS;
+    if (resultCode != eRtn_Success) return OnFailLogin(resultCode);
     try {
         ApplyLobbyEnter(answer);
     } catch (const std::exception& error) {
@@ -291,11 +296,11 @@ void ChannelListUi::ApplyLobbyEnter(const LobbyEnter& answer) {
     const std::string& nickname = answer.NN;
     const int experience = answer.GD.empty() ? 0 : answer.GD[0];  // the first of the account's counters
     const auto& gameInfo = answer.GI;
-    const bool hasNewMail = gameInfo.INM == 1;
+    const bool hasNewMail = gameInfo.INM == 1;  // new mail
 
     ItemManager::Clear("");  // the items of all accounts
     ItemManager& inventory = ItemManager::Get(userKey);
-    inventory.currentBagIndex = gameInfo.LBP;
+    inventory.currentBagIndex = gameInfo.LBP;  // selected bag
     inventory.currentCharacterUID = gameInfo.CUID;
     my.Initialize();
     my.SetInfo(userKey, nickname, experience, sessionKey);
@@ -303,9 +308,9 @@ void ChannelListUi::ApplyLobbyEnter(const LobbyEnter& answer) {
     ApplyInventory(answer, inventory);
 
     MyClanInfo::Instance().SetClanUkey(gameInfo.CU);
-    GameOption::UpdateOptionData(answer.OD);
+    GameOption::UpdateOptionData(answer.OD);  // game options
     if (hasNewMail) Define::isNewMail() = true;
-    LobbyEventManager::SetGameEventInfo(answer.ES);
+    LobbyEventManager::SetGameEventInfo(answer.ES);  // current events
     const auto& openMissions = answer.MD;
     const auto& completedMissions = answer.CSM;
     if (!DialogPopup::IsCloseContents(eLoadContents::mission))

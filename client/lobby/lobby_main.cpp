@@ -183,7 +183,7 @@ void LobbyMain::OnQuickJoinRequestResult(int code) {
     _searchOverlay.reset();
     if (code == eRtn_Success) {
         // If the match runs already, the player had lost his connection to it, and returns at once.
-        const bool returnsToMatch = GameRoom::currentRoomInfo().S == eRoom_Playing;
+        const bool returnsToMatch = GameRoom::currentRoomInfo().S == eRoom_Playing;  // state of the room
         const bool isFirstInRoom = GameRoom::sData().Count() == 1;
         if (isFirstInRoom) MessageManager::AddMessage(kFirstInRoom, kFirstInRoomSeconds);
         return OpenRoom(eLoadContents::quickjoin, returnsToMatch);
@@ -232,6 +232,7 @@ void LobbyMain::OnStart() {
 // told, so that the others don't wait for him.
 void LobbyMain::OfferRejoin() {
     const auto& rooms = RoomList::sDataList();
+    // GST says how the player can join a room.
     const auto room = std::ranges::find(rooms, static_cast<int>(CanRejoin), &RoomList::Room::GST);
     if (room == rooms.end()) return;
     const int roomNumber = room->RN;

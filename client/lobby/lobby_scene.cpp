@@ -568,11 +568,12 @@ void LobbyScene::CloseHubs() {
 // Goes back to the channel list, once the lobby server has agreed.
 void LobbyScene::LeaveChannel() {
     const auto onAnswer = [this](const ANS_CHANNEL_LEAVE& answer) {
-        if (answer.RS != eRtn_Success) return;
+        if (answer.RS != eRtn_Success) return;  // result code
         ChangeServer();
         Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::channelscene_new);
     };
-    Manager::Request<ANS_CHANNEL_LEAVE>(eHubType::lobby, REQ_CHANNEL_LEAVE(), {this, onAnswer}, true);
+    Manager::Request<ANS_CHANNEL_LEAVE>(eHubType::lobby, REQ_CHANNEL_LEAVE(), {this, onAnswer},
+                                        Manager::kBlockInput);
 }
 
 // Leaves the channel and closes all connections, then runs the callback. If the lobby server refuses, nothing
@@ -583,12 +584,13 @@ bool LobbyScene::ExitServer(Handler<> callback) {
     _leaveServerCallback = std::move(callback);
     const auto onAnswer = [this](const ANS_CHANNEL_LEAVE& answer) {
         const auto onLeft = std::exchange(_leaveServerCallback, {});
-        if (answer.RS != eRtn_Success) return;
+        if (answer.RS != eRtn_Success) return;  // result code
         Manager::CloseAll();
         Define::QivDataLoader()->UnLoadAllAssets();
         onLeft();
     };
-    return Manager::Request<ANS_CHANNEL_LEAVE>(eHubType::lobby, REQ_CHANNEL_LEAVE(), {this, onAnswer}, true);
+    return Manager::Request<ANS_CHANNEL_LEAVE>(eHubType::lobby, REQ_CHANNEL_LEAVE(), {this, onAnswer},
+                                               Manager::kBlockInput);
 }
 
 void LobbyScene::ChangeServer() {

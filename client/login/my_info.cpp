@@ -95,7 +95,7 @@ void MyInfo::SetLastPayDate(std::int64_t tick) { LastPayDate = Date{tick}.ToLoca
 
 void MyInfo::SetCurrentPackages(const std::vector<PurchasedPackageInfo>& packages) {
     CurrentPackageList.clear();
-    for (const auto& package : packages) CurrentPackageList.push_back(package.GID);
+    for (const auto& package : packages) CurrentPackageList.push_back(package.GID);  // package group
 }
 
 void MyInfo::SetIncompletePackageInfo(std::vector<PackageInfo> infos) {
@@ -108,7 +108,7 @@ void MyInfo::UpdatePackage(const PackageInfo& package) {
     const int group = package.GID;
     const bool isComplete = package.IC;
     const std::vector<int>& newlyCollectedLevels = package.LSL;
-    const auto listed = std::ranges::find(incompletePackageList, group, &PackageInfo::GID);
+    const auto listed = std::ranges::find(incompletePackageList, group, &PackageInfo::GID);  // package group
     const bool isListed = listed != incompletePackageList.end();
 
     if (isComplete) {

@@ -69,14 +69,14 @@ bool ServiceManager::IsRegionSelected() const {
     const std::string savedCode = Settings::Instance().GetString(PLAYER_PREFS_KEY);
     if (IsBlank(savedCode)) return false;
     const auto regions = GetRegionInfoList();
-    return std::ranges::count(regions, savedCode, &RegionInfomation::CC) > 0;
+    return std::ranges::count(regions, savedCode, &RegionInfomation::CC) > 0;  // region code
 }
 
 void ServiceManager::SetServiceRegion(const std::string& cc) {
     _region = cc;
     _current.reset();
     for (const auto& region : GetRegionInfoList())
-        if (region.CC == cc) _current = region;
+        if (region.CC == cc) _current = region;  // region code
 }
 
 void ServiceManager::SetupRegion() {

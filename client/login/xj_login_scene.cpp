@@ -41,7 +41,7 @@ template <class Request>
 Request DeviceRequest() {
     Request request;
     request.Platform = ANDROID;
-    request.UDID = Application::Instance().DeviceId();
+    request.UDID = Application::Instance().DeviceId();  // device's id
     return request;
 }
 
@@ -189,7 +189,7 @@ void XJLoginScene::OnClickXJRegister() {
         const bool wasClosedMeanwhile = !_xjLoginPopup->IsActive();
         if (wasClosedMeanwhile) return;
 
-        const bool hasGuestAccount = answer.RS == eRtn_Success;
+        const bool hasGuestAccount = answer.RS == eRtn_Success;  // result code
         const bool isUnused = _hasNoNickname && answer.UKey == MyInfo::Instance().UKey;
         if (!hasGuestAccount || isUnused) return ShowRegisterPopup();
         PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, kNewAccountWarning,
@@ -214,8 +214,9 @@ void ShowAccountServerError(int result) {
 // Creates a guest account for this device, and signs in with it.
 void XJLoginScene::ReqCreateGuestAcnt() {
     const auto onAnswer = [this](const ANS_CREATE_GUEST& answer) {
-        if (answer.RS == eRtn_Server_Closed_For_Check) return Define::QivClient()->MoveToServerCheckScene();
-        if (answer.RS != 0) return ShowAccountServerError(answer.RS);
+        const int resultCode = answer.RS;
+        if (resultCode == eRtn_Server_Closed_For_Check) return Define::QivClient()->MoveToServerCheckScene();
+        if (resultCode != 0) return ShowAccountServerError(resultCode);
         MyInfo::Instance().UKey = answer.UKey;
         ReqGuestLogin();
     };
@@ -225,7 +226,8 @@ void XJLoginScene::ReqCreateGuestAcnt() {
 // Signs in with the guest account of this device.
 void XJLoginScene::ReqGuestLogin() {
     const auto onAnswer = [this](const ANS_GUEST_LOGIN& answer) {
-        if (answer.RS != 0) return ShowAccountServerError(answer.RS);
+        const int resultCode = answer.RS;
+        if (resultCode != 0) return ShowAccountServerError(resultCode);
         MyInfo::Instance().UKey = answer.UKey;
         MyInfo::Instance().XjToken = answer.Token;
         ReqEnterAuth(GUEST);

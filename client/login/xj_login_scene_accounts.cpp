@@ -34,12 +34,13 @@ void ShowPopup(const PopupText& title, const PopupText& text) {
 
 // Tells the player why the login to the publisher's account has failed.
 void ShowLoginError(const ANS_XJ_AUTH& answer) {
-    QivLog::LogError(Format("[ XJLoginScene::ResXjAuth] fail code : {0}", answer.RS));
-    const bool wasRefusedByPublisher = answer.RS == eRtn_Velmarsh_Error;
+    const int resultCode = answer.RS, publisherCode = answer.XjCode;
+    QivLog::LogError(Format("[ XJLoginScene::ResXjAuth] fail code : {0}", resultCode));
+    const bool wasRefusedByPublisher = resultCode == eRtn_Velmarsh_Error;
     if (wasRefusedByPublisher) {
-        if (answer.XjCode == INIT_VALUE) return ShowPopup(kLoginFailed, "Unknown Error");
-        if (answer.XjCode == INVALID_EMAIL_OR_PASSWORD) return ShowPopup(kLoginFailed, kWrongEmailOrPassword);
-        if (answer.XjCode == NOT_EXIST_USER) return ShowPopup(kLoginFailed, kNoAccountWithEmail);
+        if (publisherCode == INIT_VALUE) return ShowPopup(kLoginFailed, "Unknown Error");
+        if (publisherCode == INVALID_EMAIL_OR_PASSWORD) return ShowPopup(kLoginFailed, kWrongEmailOrPassword);
+        if (publisherCode == NOT_EXIST_USER) return ShowPopup(kLoginFailed, kNoAccountWithEmail);
     }
     MessageManager::ShowError(text_id::kConnectionFailed, MessageManager::kErrorSeconds);
 }
@@ -98,14 +99,15 @@ void XJLoginScene::ReqXjAuth(const std::string& eMail, const std::string& passwo
     request.Email = eMail;
     request.PW = password;
     QivSignalR::Manager::Request<ANS_XJ_AUTH>(QivSignalR::eHubType::auth, request,
-                                              {this, &XJLoginScene::ResXjAuth}, true);
+                                              {this, &XJLoginScene::ResXjAuth},
+                                              QivSignalR::Manager::kBlockInput);
 }
 
 // Enters the game if the publisher has accepted the address and password. The birthday is sent first if the
 // publisher asks for it.
 void XJLoginScene::ResXjAuth(const ANS_XJ_AUTH& answer) {
     _xjLoginPopupUIImpl->SetInteractable(true);
-    const bool hasFailed = answer.RS != eRtn_Success;
+    const bool hasFailed = answer.RS != eRtn_Success;  // result code
     if (hasFailed) {
         _xjLoginPopupUIImpl->FocusPassword();
         return ShowLoginError(answer);
@@ -137,7 +139,8 @@ void XJLoginScene::ReqXjRegister(const std::string& eMail, const std::string& Pa
     request.Newsletter = Newsletter;
     request.Platform = ANDROID;
     QivSignalR::Manager::Request<ANS_XJ_REGISTER>(QivSignalR::eHubType::auth, request,
-                                                  {this, &XJLoginScene::ResXjRegister}, true);
+                                                  {this, &XJLoginScene::ResXjRegister},
+                                                  QivSignalR::Manager::kBlockInput);
 }
 
 // Handles the answer to ReqXjRegister(): enters the game with the new account, or shows the player why there
@@ -256,11 +259,12 @@ void XJLoginScene::ReqSocialAuth(eProviderType type) {
 // even if the server reports another failure. `caller` is the function's name for the log.
 template <class Answer>
 void XJLoginScene::OnProviderAnswer(const Answer& answer, eProviderType type, const char* caller) {
-    const bool needsBirthday = answer.XjCode == BIND_BIRTHDAY;
-    if (needsBirthday || answer.RS == 0) StoreAccountKeys(answer);
+    const int resultCode = answer.RS, publisherCode = answer.XjCode;
+    const bool needsBirthday = publisherCode == BIND_BIRTHDAY;
+    if (needsBirthday || resultCode == 0) StoreAccountKeys(answer);
     if (needsBirthday) return ReqBindUserInfo(type);
-    if (answer.RS == 0 && answer.XjCode == SUCCESS) return ReqEnterAuth(type);
-    const int failCode = answer.RS != 0 ? answer.RS : answer.XjCode;
+    if (resultCode == 0 && publisherCode == SUCCESS) return ReqEnterAuth(type);
+    const int failCode = resultCode != 0 ? resultCode : publisherCode;
     QivLog::LogError(Format("[ XJLoginScene::{0}] fail code : {1}", caller, failCode));
     ShowLoginButtons(true);
 }
@@ -298,7 +302,7 @@ void XJLoginScene::ReqAppleVerify() {
     request.AccessToken = login->GetAccessToken();
     const auto onAnswer = [this](const ANS_XJ_APPLE_VERIFY& answer) {
         auto* login = Elements::login();
-        const bool hasFailed = answer.RS != eRtn_Success;
+        const bool hasFailed = answer.RS != eRtn_Success;  // result code
         if (hasFailed || !login) return ShowLoginButtons(true);
         login->SetEmail(answer.Email);
         ReqXjAppleAuth();
@@ -336,7 +340,7 @@ void XJLoginScene::ReqBindUserInfo(eProviderType loginType) {
     _bindUserType = loginType;
     const auto onAnswer = [this](const ANS_XJ_BIND_USER_INFO& answer) {
         // Without an answer the code has its default value, which is SUCCESS.
-        const bool hasAnswered = answer.RS != QivSignalR::kNoAnswer;
+        const bool hasAnswered = answer.RS != QivSignalR::kNoAnswer;  // result code
         if (hasAnswered && answer.XjCode == SUCCESS) return ReqEnterAuth(_bindUserType);
         QivLog::LogError(Format("[ XJLoginScene::ResBindUserInfo] fail code : {0}", answer.XjCode));
         ShowLoginButtons(true);

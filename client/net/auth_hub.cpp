@@ -113,7 +113,7 @@ void AuthHub::RequestIsExistsAccount(const std::string& uuid, Handler<int> onRes
     onRequestResult = std::move(onResult);
     onNewDeviceResult = std::move(onExists);
     REQ_IS_EXISTED_ACCOUNT request;
-    request.UUID = uuid;
+    request.UUID = uuid;  // device's id
     const auto onAnswer = [this](const ANS_IS_EXISTED_ACCOUNT& answer) {
         const int resultCode = answer.RS;
         if (resultCode == 0) onNewDeviceResult(answer.existed);
@@ -128,7 +128,7 @@ void AuthHub::RequestSetNickName(const std::string& uid, const std::string& nick
     onRequestResult = std::move(onResult);
     MyInfo::Instance().NickName = nickname;
     REQ_SET_NICK request;
-    request.UUID = uid;
+    request.UUID = uid;  // device's id
     request.NN = nickname;
     const auto onAnswer = [this](const ANS_SET_NICK& answer) {
         const int resultCode = answer.RS;
@@ -149,10 +149,10 @@ void AuthHub::RequestCreateAccount(const std::string& userUniqueID, const std::s
     onRequestResult = std::move(onResult);
     UserUniqueID = userUniqueID;
     REQ_AUTH_CREATE_ACCOUNT request;
-    request.UUID = userUniqueID;
+    request.UUID = userUniqueID;  // device's id
     request.StoreType = static_cast<std::uint8_t>(storeType);
-    request.SI.UserName = userName;
-    request.SI.Email = email;
+    request.SI.UserName = userName;  // identity at the provider
+    request.SI.Email = email;        // identity at the provider
     const auto onAnswer = [this](const ANS_AUTH_CREATE_ACCOUNT& answer) { onRequestResult(answer.RS); };
     Manager::Request<ANS_AUTH_CREATE_ACCOUNT>(eHubType::auth, request, {this, onAnswer});
 }
@@ -181,7 +181,7 @@ engine::Coroutine AuthHub::CreateAccount(std::string uuid, Handler<const std::st
 void AuthHub::ReqLogin(const std::string& uid, Handler<const ANS_LOGIN_AUTH&> onAnswer) {
     onLoginResponse = std::move(onAnswer);
     REQ_LOGIN_AUTH request;
-    request.UUID = uid;
+    request.UUID = uid;  // device's id
     request.DI = GetDeviceInfo();
     Manager::Request<ANS_LOGIN_AUTH>(eHubType::auth, request, {this, &AuthHub::OnLogin});
 }
@@ -189,11 +189,12 @@ void AuthHub::ReqLogin(const std::string& uid, Handler<const ANS_LOGIN_AUTH&> on
 // Passes the answer on to the caller. If the account can't be used any more, the player can only quit the
 // game.
 void AuthHub::OnLogin(const ANS_LOGIN_AUTH& answer) {
-    const std::string resultCode = std::to_string(answer.RS);
-    if (answer.RS != 0) QivLog::LogError("ResLogin fail. result : " + resultCode);
-    if (IsAccountClosed(answer.RS))
-        PopupManager::ShowCommonPopup(ePopupType::OneButton, kAccountTitle,
-                                      "Auth Login error : " + resultCode, &QuitGame, {});
+    const int resultCode = answer.RS;
+    const std::string codeText = std::to_string(resultCode);
+    if (resultCode != 0) QivLog::LogError("ResLogin fail. result : " + codeText);
+    if (IsAccountClosed(resultCode))
+        PopupManager::ShowCommonPopup(ePopupType::OneButton, kAccountTitle, "Auth Login error : " + codeText,
+                                      &QuitGame, {});
     else
         onLoginResponse(answer);
 }
@@ -202,9 +203,10 @@ void AuthHub::OnLogin(const ANS_LOGIN_AUTH& answer) {
 void AuthHub::ReqGameChannelList(Handler<const Channels&> onChannels) {
     onChannelListResponse = std::move(onChannels);
     const auto onAnswer = [this](const ANS_GAME_CHANNEL_LIST& answer) {
-        if (answer.RS != 0)
-            QivLog::LogError("ResGameChannelList fail. result : " + std::to_string(answer.RS));
-        onChannelListResponse(answer.RS == 0 ? answer.ChList : Channels());
+        const int resultCode = answer.RS;
+        if (resultCode != 0)
+            QivLog::LogError("ResGameChannelList fail. result : " + std::to_string(resultCode));
+        onChannelListResponse(resultCode == 0 ? answer.ChList : Channels());
     };
     Manager::Request<ANS_GAME_CHANNEL_LIST>(eHubType::auth, REQ_GAME_CHANNEL_LIST(), {this, onAnswer});
 }

@@ -18,8 +18,9 @@ void ChatLobbyHub::SyncMethodOn() { BindPushHandlers(*this, eHubType::chatLobby)
 REGISTER_PUSH_HANDLER("SYNC_USER_CHAT", &ChatLobbyHub::FUNC_SYNC_USER_CHAT, chatLobby)
 void ChatLobbyHub::FUNC_SYNC_USER_CHAT(engine::HubProxy&, const engine::HubMessage& push) {
     const auto chat = ReadPush<QivServerCommon::ChatProtocol::SYNC_USER_CHAT>(push);
-    const std::string& sender = chat.NN;
-    ChattingManager::Instance().OnGetChatting(sender, ChattingType(chat.CT), chat._msg);
+    const std::string &sender = chat.NN, &text = chat._msg;
+    const ChattingType receivers{chat.CT};
+    ChattingManager::Instance().OnGetChatting(sender, receivers, text);
 }
 
 void ChatGameHub::Connecting(engine::Handler<> onConnected) {
@@ -32,8 +33,9 @@ void ChatGameHub::SyncMethodOn() { BindPushHandlers(*this, eHubType::chatGame); 
 REGISTER_PUSH_HANDLER("SYNC_USER_CHAT", &ChatGameHub::FUNC_SYNC_USER_CHAT, chatGame)
 void ChatGameHub::FUNC_SYNC_USER_CHAT(engine::HubProxy&, const engine::HubMessage& push) {
     const auto chat = ReadPush<QivServerCommon::ChatProtocol::SYNC_USER_CHAT>(push);
-    const std::string& sender = chat.NN;
-    ChattingManager::Instance().OnGetChatting_Game(sender, ChattingType(chat.CT), chat._msg);
+    const std::string &sender = chat.NN, &text = chat._msg;
+    const ChattingType receivers{chat.CT};
+    ChattingManager::Instance().OnGetChatting_Game(sender, receivers, text);
 }
 
 }  // namespace QivSignalR

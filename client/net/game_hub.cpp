@@ -25,7 +25,20 @@ namespace {
 void StoreRoomList(const ANS_ROOM_LIST& answer) {
     auto& rooms = RoomList::sDataList();
     rooms = answer.RIL;
-    std::ranges::sort(rooms, {}, &RoomSimpleInfo::RN);
+    std::ranges::sort(rooms, {}, &RoomSimpleInfo::RN);  // room number
+}
+
+// The local player as the owner of a new room. `wearsPremium` is 1 if the player wears a premium item.
+RoomUserInfo RoomOwner(std::uint8_t wearsPremium) {
+    const MyInfo& account = MyInfo::Instance();
+    RoomUserInfo owner;
+    owner.UKey = account.UKey;    // the player's key
+    owner.NN = account.NickName;  // nickname
+    owner.TE = account.CurExp;    // total experience
+    owner.ST = eRoom_Waiting;     // state
+    owner.RM = true;              // owns the room
+    owner.VIP = wearsPremium;
+    return owner;
 }
 
 // The server may have missed the player's last movements while the connection was broken, so the player's
@@ -68,17 +81,18 @@ void GameHub::SetSyncLobby() {
 template <class Answer, class Message, class Apply>
 void GameHub::SendRoomRequest(const Message& request, OnResult GameHub::* storedCallback, Apply applyAnswer) {
     const auto onAnswer = [this, storedCallback, applyAnswer](const Answer& answer) {
-        if (answer.RS == 0) applyAnswer(answer);
-        (this->*storedCallback)(answer.RS);
+        const int resultCode = answer.RS;
+        if (resultCode == 0) applyAnswer(answer);
+        (this->*storedCallback)(resultCode);
     };
-    Manager::Request<Answer>(eHubType::game, request, {this, onAnswer}, true);
+    Manager::Request<Answer>(eHubType::game, request, {this, onAnswer}, Manager::kBlockInput);
 }
 
 // Joins a room, and stores its data.
 void GameHub::RequestJoinRoom(int roomNo, const std::string& password, OnResult onResult) {
     onJoinRoomRequestResult = std::move(onResult);
     REQ_JOIN_ROOM request;
-    request.RN = roomNo;
+    request.RN = roomNo;  // room number
     request.PW = password;
     SendRoomRequest<ANS_JOIN_ROOM>(request, &GameHub::onJoinRoomRequestResult,
                                    [this](const auto& answer) { JoinRoomDataUpdate(answer.RI, answer.UL); });
@@ -95,11 +109,11 @@ void GameHub::RequestQuickJoinRoom(OnResult onResult) {
 void GameHub::RequestLockRoom(int roomNo, const std::string& password, OnResult onResult) {
     onLockRoomRequestResult = std::move(onResult);
     REQ_CHANGE_WAITING_ROOM_PASSWORD request;
-    request.RN = roomNo;
+    request.RN = roomNo;  // room number
     request.PW = password;
     SendRoomRequest<ANS_CHANGE_WAITING_ROOM_PASSWORD>(
         request, &GameHub::onLockRoomRequestResult,
-        [this](const auto& answer) { LockRoomUpdateData(answer.PW); });
+        [this](const auto& answer) { LockRoomUpdateData(answer.PW); });  // password
 }
 
 // Opens a new room with the player as its owner. The server doesn't take `allowIntrusion`.
@@ -108,18 +122,11 @@ void GameHub::RequestMakeRoom(const std::string& password, bool allowObserver, b
     onMakeRoomRequestResult = std::move(onResult);
     REQ_MAKE_ROOM request;
     request.PW = password;
-    request.AO = allowObserver;
+    request.AO = allowObserver;  // observers may join
     SendRoomRequest<ANS_MAKE_ROOM>(request, &GameHub::onMakeRoomRequestResult, [this](const auto& answer) {
-        const MyInfo& account = MyInfo::Instance();
-        RoomUserInfo owner;
-        owner.UKey = account.UKey;  // the player's key
-        owner.NN = account.NickName;
-        owner.TE = account.CurExp;  // total experience
-        owner.ST = eRoom_Waiting;   // state
-        owner.RM = true;            // owns the room
-        owner.VIP = answer.RUI.VIP;
         const QivRoomInfo& newRoom = answer.RI;
-        JoinRoomDataUpdate(newRoom, {owner});
+        const RoomUserInfo& playerInRoom = answer.RUI;
+        JoinRoomDataUpdate(newRoom, {RoomOwner(playerInRoom.VIP)});
     });
 }
 
@@ -131,7 +138,7 @@ void GameHub::RequestRoomList(OnResult onResult) {
 // Updates the list of rooms in the background. If the request fails, nothing happens.
 void GameHub::RefreshRoomList(engine::Handler<> onRefreshed) {
     const auto onAnswer = [onRefreshed](const ANS_ROOM_LIST& answer) {
-        if (answer.RS != 0) return;
+        if (answer.RS != 0) return;  // result code
         StoreRoomList(answer);
         onRefreshed();
     };

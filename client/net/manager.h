@@ -70,6 +70,8 @@ public:
 
     // ---- messages ----
 
+    static constexpr bool kBlockInput = true;  // for `ignoreUiEvent`
+
     // Sends a request. On the server, it calls the method that has the answer's name. `ignoreUiEvent` blocks
     // the player's input until the request has ended; requests to servers that aren't needed to play block it
     // for a few seconds at most. Returns whether the request was sent. The handler is called in any case.

@@ -35,7 +35,8 @@ void Alarm::Request_ServerTime(Handler<> onRecevieSuccess) {
         onRecevieSuccess();
     };
     QivSignalR::Manager::Request<LobbyProtocol::ANS_SERVER_TIME>(
-        QivSignalR::eHubType::lobby, LobbyProtocol::REQ_SERVER_TIME(), {this, onAnswer}, true);
+        QivSignalR::eHubType::lobby, LobbyProtocol::REQ_SERVER_TIME(), {this, onAnswer},
+        QivSignalR::Manager::kBlockInput);
 }
 
 // Missions are renewed at midnight by the server's clock. Ticks count from a Monday, so that a period of

@@ -32,19 +32,21 @@ void AttendanceEventDataHandler::Init() {
 void AttendanceEventDataHandler::SendEventList(Handler<> callback) {
     const auto onServerTime = [this, callback](const ANS_SERVER_TIME& answer) {
         const auto serverTime = Date::Parse(answer.dt, "yyyy-MM-dd HH:mm:ss");
-        if (answer.RS != eRtn_Success || !serverTime) return callback();
+        if (answer.RS != eRtn_Success || !serverTime) return callback();  // result code
         const std::int64_t today = serverTime->ticks / Date::kDay;
         if (_listDay == today) return callback();
         _listDay = today;
         RequestEventList(callback);
     };
-    Manager::Request<ANS_SERVER_TIME>(eHubType::lobby, REQ_SERVER_TIME(), {this, onServerTime}, true);
+    Manager::Request<ANS_SERVER_TIME>(eHubType::lobby, REQ_SERVER_TIME(), {this, onServerTime},
+                                      Manager::kBlockInput);
 }
 
 // Replaces the known events by those that the server sends, or by none if the request fails.
 void AttendanceEventDataHandler::RequestEventList(Handler<> callback) {
     const auto onEventList = [this, callback](const ANS_ATTENDANCE_EVENT_LIST& answer) {
-        if (answer.RS == eRtn_Success) {
+        const int resultCode = answer.RS;
+        if (resultCode == eRtn_Success) {
             dataList = answer.al;    // running events
             checkList = answer.cal;  // days whose reward was claimed
         } else {
@@ -53,7 +55,7 @@ void AttendanceEventDataHandler::RequestEventList(Handler<> callback) {
         callback();
     };
     Manager::Request<ANS_ATTENDANCE_EVENT_LIST>(eHubType::lobby, REQ_ATTENDANCE_EVENT_LIST(),
-                                                {this, onEventList}, true);
+                                                {this, onEventList}, Manager::kBlockInput);
 }
 
 // Claims the reward for one day of an event. If a new day has begun on the server since the events were
@@ -66,14 +68,15 @@ void AttendanceEventDataHandler::SendCheckEvent(eAttendanceReqType type, int eve
     request.AttendanceTurn = attendanceTurn;
     const auto onAnswer = [this, eventID, attendanceTurn,
                            onClaimed](const ANS_CHECK_ATTENDANCE_EVENT& answer) {
-        if (answer.RS == eRtn_User_AttendanceTurn_Not_Match) {  // the server's day has changed
+        const int resultCode = answer.RS;
+        if (resultCode == eRtn_User_AttendanceTurn_Not_Match) {  // the server's day has changed
             _listDay = -1;
             return SendEventList(onNewDay);
         }
-        if (answer.RS != eRtn_Success) {
+        if (resultCode != eRtn_Success) {
             constexpr float kMessageSeconds = 2;
-            QivLog::LogError("ANS_CHECK_ATTENDANCE_EVENT Error: " + std::to_string(answer.RS));
-            MessageManager::ShowError(QivSignalR::ErrorTextId(answer.RS, text_id::kConnectionFailed),
+            QivLog::LogError("ANS_CHECK_ATTENDANCE_EVENT Error: " + std::to_string(resultCode));
+            MessageManager::ShowError(QivSignalR::ErrorTextId(resultCode, text_id::kConnectionFailed),
                                       kMessageSeconds);
             return;
         }
@@ -85,7 +88,8 @@ void AttendanceEventDataHandler::SendCheckEvent(eAttendanceReqType type, int eve
         checkList.push_back({.EventID = eventID, .AttendanceTurn = attendanceTurn});
         onClaimed();
     };
-    Manager::Request<ANS_CHECK_ATTENDANCE_EVENT>(eHubType::lobby, request, {this, onAnswer}, true);
+    Manager::Request<ANS_CHECK_ATTENDANCE_EVENT>(eHubType::lobby, request, {this, onAnswer},
+                                                 Manager::kBlockInput);
 }
 
 // Tells whether today's reward of any event can still be claimed.

@@ -57,10 +57,10 @@ void GiftPage::RequestDefaultItem() {
     const auto onAnswer = [this](const ANS_PLAYER_DEFAULT_ITEM& answer) {
         const std::vector<InventoryItem>& items = answer.IL;
         const std::vector<int>& fixedItemCounts = answer.GD;
-        if (answer.RS == eRtn_Success) ShowGifts(items, fixedItemCounts);
+        if (answer.RS == eRtn_Success) ShowGifts(items, fixedItemCounts);  // result code
     };
     Manager::Request<ANS_PLAYER_DEFAULT_ITEM>(eHubType::lobby, REQ_PLAYER_DEFAULT_ITEM(), {this, onAnswer},
-                                              true);
+                                              Manager::kBlockInput);
 }
 
 // Shows a cell for each item, and for each count that isn't 0. The counts are ordered like eFixedItem. The
@@ -77,7 +77,7 @@ void GiftPage::ShowGifts(const std::vector<InventoryItem>& items, const std::vec
         addCell(ItemManager::CreatePreviewItem(item.ID, item.RemainTime, isInUse, lifetimeHours, count));
     }
     for (std::size_t i = 0; i < fixedItemCounts.size(); ++i) {
-        constexpr int kForever = -1;  // as remaining seconds and as hours
+        constexpr int kForever = ItemBase::kForever;
         const int count = fixedItemCounts[i];
         if (count == 0) continue;
         const int itemID = ItemManager::GetFixedItemID(static_cast<eFixedItem>(i));
@@ -89,7 +89,7 @@ void GiftPage::ShowGifts(const std::vector<InventoryItem>& items, const std::vec
 void GiftPage::OnClick_OkBtn() {
     REQ_CHANGE_USER_BLOB_DATA request;
     request.blobIndex = kFirstGiftClaimedBit;
-    Manager::Request<ANS_CHANGE_USER_BLOB_DATA>(eHubType::lobby, request, {}, true);
+    Manager::Request<ANS_CHANGE_USER_BLOB_DATA>(eHubType::lobby, request, {}, Manager::kBlockInput);
     LobbyScene::instance()->CloseContentsByContentsKey(contentsKey);
 }
 
@@ -127,8 +127,8 @@ void LobbyRewardItemListUI::RequestGifts(eLoadContents page) {
 // Asks the server for the reward of players who registered before the game's release, and shows it.
 void LobbyRewardItemListUI::RequestPreRegisterItem() {
     const auto onAnswer = [this](const ANS_PRE_REGISTER_REWARD& answer) {
-        if (answer.RS == eRtn_Success) ShowGifts(answer.rewardList);
+        if (answer.RS == eRtn_Success) ShowGifts(answer.rewardList);  // result code
     };
     Manager::Request<ANS_PRE_REGISTER_REWARD>(eHubType::lobby, REQ_PRE_REGISTER_REWARD(), {this, onAnswer},
-                                              true);
+                                              Manager::kBlockInput);
 }

@@ -35,19 +35,24 @@ std::string FormatRank(int formatTextId, const QivData::ExpInfoTable::Info& leve
                   UILabelEx::GetString(level.StepStringID));
 }
 
+// Creates an item that only this popup shows, because the reward isn't in the inventory yet.
+auto PreviewOf(const InventoryItem& reward) {
+    const bool isInUse = reward.IA;
+    const int lifetimeHours = reward.EH, count = reward.C;
+    return ItemManager::CreatePreviewItem(reward.ID, reward.RemainTime, isInUse, lifetimeHours, count);
+}
+
 }  // namespace
 
 // Shows a reward, or hides the cell if there is none. Money and other counted items show how many there are.
 void LevelUpUIItem::Show(const InventoryItem* item) {
-    // IA: whether the item is in use; EH: its lifetime in hours; C: how many there are.
-    const auto preview =
-        item ? ItemManager::CreatePreviewItem(item->ID, item->RemainTime, item->IA, item->EH, item->C)
-             : nullptr;
+    const auto preview = item ? PreviewOf(*item) : nullptr;
     Owner().SetActive(preview != nullptr);
     if (!preview) return;
     if (!_itemUi) SetItemUi(new ItemUI::Base);
     _itemUi->UpdateUi(*this, *preview);
-    const bool isCounted = preview->kind == ItemBase::Kind::fixedItem && item->RemainTime == -1;
+    const bool isCounted =
+        preview->kind == ItemBase::Kind::fixedItem && item->RemainTime == ItemBase::kForever;
     if (isCounted && _remainText) _remainText->SetText(Format("{0:N0}", item->C));
 }
 

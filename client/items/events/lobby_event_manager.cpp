@@ -73,7 +73,8 @@ std::vector<EventInfo> LobbyEventManager::ActiveEvents() {
 void LobbyEventManager::SetEventInfo(std::vector<EventInfo>& list) { AddMissingEvents(list, KnownEvents()); }
 
 bool LobbyEventManager::CheckBurningEvent(eEventType type) {
-    return std::ranges::count(ActiveEvents(), static_cast<std::uint8_t>(type), &EventInfo::T) > 0;
+    const auto isOfType = [type](const EventInfo& event) { return static_cast<eEventType>(event.T) == type; };
+    return std::ranges::any_of(ActiveEvents(), isOfType);
 }
 
 // ---- texts ----
@@ -84,7 +85,8 @@ std::string LobbyEventManager::GetEventTitleString(const EventInfo& event) {
 }
 
 std::string LobbyEventManager::GetEventEndDateString(const EventInfo& event) {
-    const Date localEnd = Date{event.TE}.ToLocal();
+    const std::int64_t end = event.TE;  // in UTC
+    const Date localEnd = Date{end}.ToLocal();
     return Format(UILabelEx::GetString(kUntil),
                   ServiceManager::Instance().localizing.FormatDateTime(localEnd));
 }

@@ -42,7 +42,8 @@ struct LastClickedGoods {
 // yet.
 void MissionUIItem::Show(const MissionInfo& mission, const Handler<>& claimReward) {
     const int itemID = mission._tableInfo.RewardItem, itemCount = mission._tableInfo.RewardValue;
-    const auto item = ItemManager::CreatePreviewItem(itemID, -1, false, -1, itemCount);
+    constexpr int kForever = ItemBase::kForever;
+    const auto item = ItemManager::CreatePreviewItem(itemID, kForever, false, kForever, itemCount);
     Owner().SetActive(item != nullptr);
     if (!item) return;
     auto* itemUi = new ItemUI::MailItem;

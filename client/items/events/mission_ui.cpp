@@ -151,13 +151,13 @@ void MissionUI::req_mission_reward(int missionID) {
     REQ_MISSION_REWARD request;
     request.MI = missionID;
     Manager::Request<ANS_MISSION_REWARD>(eHubType::lobby, request, {this, &MissionUI::ans_mission_reward},
-                                         true);
+                                         Manager::kBlockInput);
 }
 
 // Handles the answer to a claim. If the server accepts the claim, the answer can bring the mission that
 // follows the completed one. If it refuses, the answer brings the mission's real progress.
 void MissionUI::ans_mission_reward(const ANS_MISSION_REWARD& answer) {
-    const bool isAccepted = answer.RS == eRtn_Success;
+    const bool isAccepted = answer.RS == eRtn_Success;  // result code
     const MissionData& mission = answer.MI;
     const bool hasMission = mission.ID != 0;
     _waitingPage->SetActive(false);

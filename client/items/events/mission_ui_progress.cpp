@@ -60,8 +60,8 @@ void MissionInfo::SetState() {
     const int goal = _tableInfo.Value;
     const bool isRewardClaimed = _data.IC || _state == Completed;
     if (isRewardClaimed) {
-        _data.IC = true;
-        _data.V = goal;
+        _data.IC = true;  // reward claimed
+        _data.V = goal;   // progress
         _state = Completed;
     } else {
         _state = _data.V >= goal ? RewardAvailable : InProgress;
@@ -73,7 +73,7 @@ void MissionInfo::SetState() {
 // Takes the progress that the server sends when the player enters the lobby. Completed missions come as ids
 // only.
 void MissionUI::Login(std::vector<MissionData> missionData, const std::vector<int>& completeMission) {
-    for (const int id : completeMission) missionData.push_back({.ID = id, .IC = true});
+    for (const int id : completeMission) missionData.push_back({.ID = id, .IC = true});  // reward claimed
     InitDatas(missionData);
     UpdateRewardIndicator();
 }
@@ -110,7 +110,7 @@ REGISTER_PUSH_HANDLER("SYNC_MISSION_DATA", &MissionUI::FUNC_SYNC_MISSION_DATA, l
 
 // Handles the server's message that the player has made progress.
 void MissionUI::FUNC_SYNC_MISSION_DATA(HubProxy&, const HubMessage& push) {
-    UpdateMissionData(ReadPush<SYNC_MISSION_DATA>(push).MD);
+    UpdateMissionData(ReadPush<SYNC_MISSION_DATA>(push).MD);  // missions
     SortDisplayData();
     SyncMissionUI();
     UpdateRewardIndicator();
@@ -121,8 +121,9 @@ REGISTER_PUSH_HANDLER("SYNC_NEW_MISSION_DATA", &MissionUI::FUNC_SYNC_NEW_MISSION
 // Handles the server's message that a new day or week has begun: the new daily or weekly missions replace the
 // old ones.
 void MissionUI::FUNC_SYNC_NEW_MISSION_DATA(HubProxy&, const HubMessage& push) {
+    const std::vector<MissionData> receivedMissions = ReadPush<SYNC_NEW_MISSION_DATA>(push).MD;
     std::array<MissionList, Max> newMissions;  // by MissionType
-    for (const MissionData& progress : ReadPush<SYNC_NEW_MISSION_DATA>(push).MD) {
+    for (const MissionData& progress : receivedMissions) {
         const MissionRef mission = FindMissionInfoByID(progress.ID);
         if (!mission) continue;
         mission->_data = progress;
@@ -297,6 +298,6 @@ void MissionUI::SendMissionData(eMissionConditionType conditionType, int count, 
                                 int detailType2) {
     UPDATE_MISSION_DATA update;
     for (const MissionRef& mission : FindMissionsThatCount(conditionType, detailType1, detailType2))
-        update.MD.push_back({.ID = mission->_id, .V = count});
-    if (!update.MD.empty()) QivSignalR::Manager::Notify(QivSignalR::eHubType::lobby, update);
+        update.MD.push_back({.ID = mission->_id, .V = count});  // missions, progress
+    if (!update.MD.empty()) QivSignalR::Manager::Notify(QivSignalR::eHubType::lobby, update);  // missions
 }

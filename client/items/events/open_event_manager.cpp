@@ -123,12 +123,13 @@ class KTRewardPlugin : public ILobbyEvent {
             request.simOP = FindJsonValue(deviceData, {"deviceSpec", "UsimOperator"}).value_or("");
         }
         const auto onAnswer = [this](const ANS_KT_REWARD& answer) {
-            const bool isCustomer = answer.RS == eRtn_Success || answer.RS == eRtn_KT_Already_Receive;
+            const int resultCode = answer.RS;
+            const bool isCustomer = resultCode == eRtn_Success || resultCode == eRtn_KT_Already_Receive;
             if (isCustomer && answer.receiveReward)
                 EventObjectManager::SetShowEvent(EventObjectManager::eEventType::ktUser);
             CloseEvent();
         };
-        Manager::Request<ANS_KT_REWARD>(eHubType::lobby, request, {this, onAnswer}, true);
+        Manager::Request<ANS_KT_REWARD>(eHubType::lobby, request, {this, onAnswer}, Manager::kBlockInput);
     }
 };
 
@@ -174,12 +175,13 @@ void OpenEventManager::InitOpenEvent() {
 // when the main page is shown the next time.
 void OpenEventManager::RequestUserBlobData() {
     const auto onAnswer = [this](const ANS_USER_BLOB_DATA& answer) {
-        if (answer.RS != eRtn_Success) return;
+        if (answer.RS != eRtn_Success) return;  // result code
         isLobbyFirst = false;
-        ParseEventBlobData(answer.BSB, answer.BPB);
+        ParseEventBlobData(answer.BSB, answer.BPB);  // account state, pending events
         StartOpenEvent();
     };
-    Manager::Request<ANS_USER_BLOB_DATA>(eHubType::lobby, REQ_USER_BLOB_DATA(), {this, onAnswer}, true);
+    Manager::Request<ANS_USER_BLOB_DATA>(eHubType::lobby, REQ_USER_BLOB_DATA(), {this, onAnswer},
+                                         Manager::kBlockInput);
 }
 
 // Queues the events that the server reports as pending. Both parameters are bit fields.

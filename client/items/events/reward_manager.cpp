@@ -20,10 +20,11 @@ void RewardManager::SendLevelUpReward(Handler<> callback) {
     isLevelUpReward = false;
     _levelUpRewardList.clear();
     const auto onAnswer = [this, callback](const ANS_REFERRAL_REWARD& answer) {
-        if (answer.RS == eRtn_Success) _levelUpRewardList = answer.LUR;
+        if (answer.RS == eRtn_Success) _levelUpRewardList = answer.LUR;  // result code, level rewards
         callback();
     };
-    Manager::Request<ANS_REFERRAL_REWARD>(eHubType::lobby, REQ_REFERRAL_REWARD(), {this, onAnswer}, true);
+    Manager::Request<ANS_REFERRAL_REWARD>(eHubType::lobby, REQ_REFERRAL_REWARD(), {this, onAnswer},
+                                          Manager::kBlockInput);
 }
 
 // Requests the reward for opening a push message.
@@ -33,9 +34,9 @@ void RewardManager::SendPushReward(const std::string& msg, Handler<> callback) {
     request.ReferralType = kPushMessage;
     request.ReferralStr = msg;
     const auto onAnswer = [callback](const ANS_REFERRAL_REWARD& answer) {
-        if (answer.RS == eRtn_Success) callback();
+        if (answer.RS == eRtn_Success) callback();  // result code
     };
-    Manager::Request<ANS_REFERRAL_REWARD>(eHubType::lobby, request, {this, onAnswer}, true);
+    Manager::Request<ANS_REFERRAL_REWARD>(eHubType::lobby, request, {this, onAnswer}, Manager::kBlockInput);
 }
 
 // Removes the next level-up reward from the list and returns it, or null if there is none.

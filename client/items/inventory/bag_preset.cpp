@@ -90,7 +90,7 @@ Coroutine BagPreset::ReplaceExpiredItems() {
 // Closes the panel. If the chosen bag has no gun, changes to one that has, because the player may not have
 // noticed. If he then chooses the same bag again, he means it: he keeps the bag, and the choice is stored.
 void BagPreset::Exit() {
-    constexpr int kNoBag = -1;
+    constexpr int kNoBag = ItemManager::kNoBag;
     UiContents::Exit();
     _expiryCheck.Stop();
     const int chosenBag = ItemManager::Instance().currentBagIndex;
@@ -150,7 +150,7 @@ void BagPreset::OnClickUiBtn_ChangeMainWeapon() {
     if (!firstWeapon || !inventory.GetItemByEquipInfo(WEAPONSLOT_MAIN_2)) return;
     ItemManager::EventLog log;
     // The second weapon moves to the first slot by itself.
-    inventory.SetEquipWeapon(firstWeapon->UID, WEAPONSLOT_MAIN_2, -1, &log);
+    inventory.SetEquipWeapon(firstWeapon->UID, WEAPONSLOT_MAIN_2, ItemManager::kCurrentBag, &log);
     _loadingTicket = LobbyScene::instance()->ShowLoadingUi();
     Inventory::RequestCalcBagpackEvent(log, {this, &BagPreset::OnChangedMainWeapon});
 }

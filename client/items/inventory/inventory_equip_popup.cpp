@@ -67,8 +67,8 @@ bool IsEquipped(const ItemBase& item) {
 std::string AmountOrRemainingTime(const ItemBase& item) {
     const bool isCounted = item.ItemCount > 1 || item.kind == Kind::fixedItem;
     if (isCounted) return Format(UILabelEx::GetString(text_id::kItemCount), item.ItemCount);
-    if (item.remainTime == -1 && item.expiredHour == -1) return UILabelEx::GetString(text_id::kPermanent);
-    const bool isTimeRunning = item.remainTime != -1 && item.isActive;
+    if (item.IsPermanent()) return UILabelEx::GetString(text_id::kPermanent);
+    const bool isTimeRunning = item.remainTime != ItemBase::kForever && item.isActive;
     if (!isTimeRunning) return Etc::GetRemainTime(Etc::HourToSecond(item.expiredHour));
     // Rewards for attendance are previews, whose remainTime is a number of seconds and not the time of
     // expiry.
@@ -224,13 +224,12 @@ void InventoryEquipPopup::OnClickUiBtn_EquipItem(eEquipSlot slot) {
     const bool isErrorVisible = equipErrorMessage != -1;
     if (isErrorVisible) return;  // the player has to read first why the last change has failed
 
-    constexpr int kCurrentBag = -1, kInNoBag = -1;
     const int previousBag = inventory.GetEquipBagIdx(item->UID);
     const eEquipSlot targetSlot = slot == eEquipSlot::None ? SlotOf(*item) : slot;
     ItemManager::EventLog log;
-    inventory.SetEquipWeapon(item->UID, targetSlot, kCurrentBag, &log);
+    inventory.SetEquipWeapon(item->UID, targetSlot, ItemManager::kCurrentBag, &log);
     SendBagChanges(log);
-    const bool wasInOtherBag = previousBag != kInNoBag && previousBag != inventory.currentBagIndex;
+    const bool wasInOtherBag = previousBag != ItemManager::kNoBag && previousBag != inventory.currentBagIndex;
     if (wasInOtherBag) ShowTakenOutOfBag(previousBag);
 }
 

@@ -34,8 +34,6 @@ void SetVisible(const Ref<T>& part, bool isVisible) {
     if (part) part->Owner().SetActive(isVisible);
 }
 
-bool IsPermanent(const ItemBase& item) { return item.remainTime == -1 && item.expiredHour == -1; }
-
 }  // namespace
 
 // ---- what a cell shows about its item ----
@@ -57,7 +55,7 @@ void ItemUI::Base::UpdateUi(InventoryUiItem& cell, const ItemBase& item) {
     cell.SetIcon(item.lobbyIcon());
     if (cell._name) cell._name->SetStringID(item.nameStringID());
     cell.Owner().SetActive(true);
-    const int lifetime = IsPermanent(item) ? -1 : Etc::HourToSecond(item.expiredHour);
+    const int lifetime = item.IsPermanent() ? ItemBase::kForever : Etc::HourToSecond(item.expiredHour);
     SetText(cell._remainText, Etc::GetRemainTime(lifetime));
     SetText(cell.countText, Format(UILabelEx::GetString(text_id::kItemCount), item.ItemCount));
     if (cell._inventoryItemPremiumUI) cell._inventoryItemPremiumUI->SetUI(item.IsPremium() == 1, 0);
@@ -177,7 +175,7 @@ bool InventoryUiItem::UpdateUi() {
     const bool isNew = ItemManager::Check_Inven_NewItem(_uid);
     const bool isCounted =
         item->kind == ItemBase::Kind::Item_Piece || item->kind == ItemBase::Kind::fixedItem;
-    const bool canExpire = !isCounted && !IsPermanent(*item);
+    const bool canExpire = !isCounted && !item->IsPermanent();
     SetVisible(_newItemText, isNew);
     SetVisible(_unusedText, !isNew && canExpire && !item->isActive);
     return canExpire && ShowRemainingTime(*item);

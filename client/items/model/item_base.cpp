@@ -15,7 +15,7 @@ void ItemBase::Set(int count, int remainingSeconds, bool isInUse, int lifetimeHo
     isActive = isInUse;
     expiredHour = static_cast<std::int16_t>(lifetimeHours);
     remainTime = remainingSeconds;
-    const bool isPermanent = remainingSeconds == -1;
+    const bool isPermanent = remainingSeconds == kForever;
     if (isPermanent || !applyRealTime) return;
     const auto now = static_cast<std::int64_t>(engine::World::current->clock.realTime);
     const std::int64_t expiryTime = remainingSeconds + now;
@@ -23,7 +23,7 @@ void ItemBase::Set(int count, int remainingSeconds, bool isInUse, int lifetimeHo
 }
 
 bool ItemBase::IsExpired() const {
-    return isActive && remainTime != -1 &&
+    return isActive && remainTime != kForever &&
            remainTime < static_cast<int>(engine::World::current->clock.realTime);
 }
 

@@ -16,20 +16,22 @@ struct WEAPONINFO;
 class ItemBase : public engine::Object {
 public:
     using Kind = QivData::Table::eItemCode;
+    static constexpr int kForever = -1;  // as a time for which an item can be used, in seconds or hours
 
     std::int64_t UID = 0;  // unique id, assigned by the server; negative if the client made the item
     int itemID = 0;
     Kind kind = Kind::none;
     // When the item expires, in seconds on the real-time clock. For previews, it is the number of seconds
-    // that remain. -1: never
-    int remainTime = -1;
+    // that remain. kForever: never
+    int remainTime = kForever;
     int ItemCount = 0;
-    std::int16_t expiredHour = -1;  // how long the item can be used in total, in hours; -1: for ever
-    bool isActive = false;          // whether the item has been used, so that its time is running out
+    std::int16_t expiredHour = kForever;  // how long the item can be used in total, in hours
+    bool isActive = false;                // whether the item has been used, so that its time is running out
 
     // With `applyRealTime`, the remaining seconds are counted down from now on.
     void Set(int count, int remainingSeconds, bool isInUse, int lifetimeHours, bool applyRealTime);
     bool IsExpired() const;
+    bool IsPermanent() const { return remainTime == kForever && expiredHour == kForever; }
 
     const QivData::ItemInfoTable::Info* data() const;  // null if the item isn't in the table
     int linkItemID() const { return data() ? data()->LinkID : 0; }

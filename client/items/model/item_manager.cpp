@@ -146,7 +146,9 @@ ItemManager::Item ItemManager::AddItem(std::int64_t uid, int id) {
 }
 
 ItemManager::Item ItemManager::CreateItem(const InventoryItem& item) {
-    return CreateItem(item.UID, item.ID, item.RemainTime, item.IA, item.EH, item.C, true, &Instance());
+    const bool isInUse = item.IA;
+    const int lifetimeHours = item.EH, count = item.C;
+    return CreateItem(item.UID, item.ID, item.RemainTime, isInUse, lifetimeHours, count, true, &Instance());
 }
 
 // Adds or updates an item that the server has sent, and marks it as new. Pieces are removed when the server
@@ -208,11 +210,12 @@ void ItemManager::Remove(std::int64_t uid) {
 void ItemManager::RequestExpiredItemRemoval(engine::Handler<> done) {
     ItemManager* const manager = &Instance();
     const auto onAnswer = [manager, done](const ANS_DELETE_EXPIRE_ITEM& answer) {
-        manager->RemoveExpiredItem(answer.ItemUID, answer.defaultCharcterUID, answer.BPL);
+        const std::vector<BagPackItem>& refilledBags = answer.BPL;
+        manager->RemoveExpiredItem(answer.ItemUID, answer.defaultCharcterUID, refilledBags);
         done();
     };
     Manager::Request<ANS_DELETE_EXPIRE_ITEM>(eHubType::lobby, REQ_DELETE_EXPIRE_ITEM(), {manager, onAnswer},
-                                             true);
+                                             Manager::kBlockInput);
 }
 
 // Removes items whose time has run out. The server says which character replaces an expired one (0: none has
@@ -229,7 +232,7 @@ void ItemManager::RemoveExpiredItem(const std::vector<std::int64_t>& expiredUIDs
         currentCharacterUID = newCharacterUID;
         Inventory::request_ChangeCharacter(newCharacterUID, {});
     }
-    for (const BagPackItem& bag : refilledBags) InitBag(bag.Idx, bag.UID);
+    for (const BagPackItem& bag : refilledBags) InitBag(bag.Idx, bag.UID);  // bag index
 }
 
 void ItemManager::DownLoadTextures() const {
@@ -259,7 +262,8 @@ void ItemManager::SetFixedItemCountByIdx(int idx, int count) {
     if (!IsCounter(idx)) return;
     const bool isNew = fixedItemUID[idx] == 0;
     if (isNew)
-        CreateItem(0, GetFixedItemID(static_cast<eFixedItem>(idx)), -1, true, -1, count, true, this);
+        CreateItem(0, GetFixedItemID(static_cast<eFixedItem>(idx)), ItemBase::kForever, true,
+                   ItemBase::kForever, count, true, this);
     else if (const Item item = GetFixedItemBaseByIdx(idx))
         item->ItemCount = count;
 }
@@ -273,7 +277,7 @@ void ItemManager::SetFixedItemByArray(const std::vector<int>& counts) {
 // ---- bags ----
 
 const BagInfo* ItemManager::Bag(int idx) const {
-    const auto found = _bags.find(idx == -1 ? currentBagIndex : idx);
+    const auto found = _bags.find(idx == kCurrentBag ? currentBagIndex : idx);
     return found == _bags.end() ? nullptr : &found->second;
 }
 
@@ -306,12 +310,12 @@ void LogBagEvent(ItemManager::EventLog* log, const ItemManager& manager, int bag
 
 }  // namespace
 
-// Puts an item into a slot of a bag (-1: the current one), in place of what is there. If the first main
-// weapon's slot is taken and the second one is free, the item goes into the second. All changes are added to
-// `eventLog`, so that the caller can send them to the server.
+// Puts an item into a slot of a bag, in place of what is there. If the first main weapon's slot is taken and
+// the second one is free, the item goes into the second. All changes are added to `eventLog`, so that the
+// caller can send them to the server.
 void ItemManager::SetEquipWeapon(std::int64_t uid, eEquipSlot slot, int bagIdx, EventLog* eventLog) {
     using enum eEquipSlot;
-    if (bagIdx == -1) bagIdx = currentBagIndex;
+    if (bagIdx == kCurrentBag) bagIdx = currentBagIndex;
     BagInfo* bag = Bag(bagIdx);
     if (!bag || uid == 0 || !BagInfo::IsValidSlot(slot)) return;
 
@@ -326,7 +330,8 @@ void ItemManager::SetEquipWeapon(std::int64_t uid, eEquipSlot slot, int bagIdx, 
     FillEmptySlot(previousPosition, uid, eventLog);
     RemoveFromBag(bag->GetSlotItemUID(slot), eventLog);
     bag->Equip(slot, uid);
-    LogBagEvent(eventLog, *this, bagIdx, slot, uid, true);
+    constexpr bool kIsEquipped = true;
+    LogBagEvent(eventLog, *this, bagIdx, slot, uid, kIsEquipped);
 }
 
 void ItemManager::UnEquipWeapon(std::int64_t uid, bool autoEquip, EventLog* eventLog) {
@@ -337,9 +342,10 @@ void ItemManager::UnEquipWeapon(std::int64_t uid, bool autoEquip, EventLog* even
 // Returns the bag and slot that the item was in.
 ItemManager::BagPosition ItemManager::RemoveFromBag(std::int64_t uid, EventLog* eventLog) {
     const BagPosition position{GetEquipBagIdx(uid), GetEquipSlot(uid)};
-    if (position.bag == -1) return position;
+    if (position.bag == kNoBag) return position;
     _bags[position.bag].UnEquip(uid);
-    LogBagEvent(eventLog, *this, position.bag, position.slot, uid, false);
+    constexpr bool kIsEquipped = false;
+    LogBagEvent(eventLog, *this, position.bag, position.slot, uid, kIsEquipped);
     return position;
 }
 
@@ -350,7 +356,7 @@ void ItemManager::FillEmptySlot(const BagPosition& position, std::int64_t exclud
     using enum eEquipSlot;
     if (position.slot == WEAPONSLOT_MELEE) {
         for (const Item& knife : GetAllItemByID(kDefaultKnifeID)) {
-            const bool isAvailable = knife->UID != excludedUID && GetEquipBagIdx(knife->UID) == -1;
+            const bool isAvailable = knife->UID != excludedUID && GetEquipBagIdx(knife->UID) == kNoBag;
             if (isAvailable) return SetEquipWeapon(knife->UID, WEAPONSLOT_MELEE, position.bag, eventLog);
         }
     } else if (position.slot == WEAPONSLOT_MAIN_1) {
@@ -375,7 +381,7 @@ ItemManager::Item ItemManager::GetEquipFirstWeapon() const {
 // slots.
 std::array<std::int64_t, ItemManager::kBagItemCount> ItemManager::GetBagItemUIDs() const {
     std::array<std::int64_t, kBagItemCount> uids{};
-    const BagInfo* bag = Bag(-1);
+    const BagInfo* bag = Bag(kCurrentBag);
     if (!bag) return uids;
     const auto firstWeapon = bag->items.begin();
     const auto firstCostume = bag->items.begin() + static_cast<int>(eEquipSlot::HELMET);
@@ -404,7 +410,7 @@ std::vector<int> ItemManager::GetAllEqupItemIDs() const {
 int ItemManager::GetEquipBagIdx(std::int64_t uid) const {
     for (const auto& [idx, bag] : _bags)
         if (bag.GetEquipSlot(uid) != eEquipSlot::None) return idx;
-    return -1;
+    return kNoBag;
 }
 
 eEquipSlot ItemManager::GetEquipSlot(std::int64_t uid) const {
@@ -413,7 +419,7 @@ eEquipSlot ItemManager::GetEquipSlot(std::int64_t uid) const {
 }
 
 eEquipSlot ItemManager::GetCurrentBagEquipSlot(std::int64_t uid) const {
-    const BagInfo* bag = Bag(-1);
+    const BagInfo* bag = Bag(kCurrentBag);
     return bag ? bag->GetEquipSlot(uid) : eEquipSlot::None;
 }
 
@@ -423,14 +429,15 @@ eEquipSlot ItemManager::GetCurrentBagEquipSlot(std::int64_t uid) const {
 void ItemManager::RequestInventoryNewItems(engine::Handler<> callback) {
     ItemManager* const manager = &Instance();
     const auto onAnswer = [manager, callback](const ANS_INVETORY_NEW_ITEM& answer) {
-        const bool isRefused = answer.RS != 0;
+        const bool isRefused = answer.RS != 0;  // result code
         if (isRefused) return;
         manager->inventoryNewUIDList = answer.NewItemList;
         callback();
     };
     // The answer's name is given, because it is spelled differently from the name of its record.
     Manager::Request<ANS_INVETORY_NEW_ITEM>(eHubType::lobby, "ANS_INVENTORY_NEW_ITEM",
-                                            REQ_INVENTORY_NEW_ITEM(), {manager, onAnswer}, true);
+                                            REQ_INVENTORY_NEW_ITEM(), {manager, onAnswer},
+                                            Manager::kBlockInput);
 }
 
 // Removes the marks of all items that the player has seen, and tells the server which ones are still new.

@@ -86,23 +86,27 @@ public:
     void SetFixedItemCountByIdx(int idx, int count);
     void SetFixedItemByArray(const std::vector<int>& counts);  // the first one is the experience
 
-    // ---- bags; the index -1 means the current bag ----
+    // ---- bags ----
+
+    static constexpr int kCurrentBag = -1;  // as index of a bag in the calls below
+    static constexpr int kNoBag = -1;       // as index of the bag that holds an item
 
     void InitBag(int idx, const std::vector<std::int64_t>& uids);  // unique ids by slot
 
     // Puts an item into a bag, and takes it out of the bag in which it was before, because an item can be in
     // one bag only. The slot that becomes free is filled with the second main weapon or a default knife.
-    void SetEquipWeapon(std::int64_t uid, eEquipSlot slot, int bagIdx = -1, EventLog* eventLog = nullptr);
+    void SetEquipWeapon(std::int64_t uid, eEquipSlot slot, int bagIdx = kCurrentBag,
+                        EventLog* eventLog = nullptr);
     void UnEquipWeapon(std::int64_t uid, bool autoEquip, EventLog* eventLog = nullptr);
 
-    Item GetItemByEquipInfo(eEquipSlot slot, int bagIdx = -1) const;
+    Item GetItemByEquipInfo(eEquipSlot slot, int bagIdx = kCurrentBag) const;
     Item GetEquipFirstWeapon() const;  // the first gun of the current bag, otherwise the knife
     // The current bag's weapons, followed by its costume parts: unique ids (0 for empty slots), and item ids
     // (-1 for empty slots).
     std::array<std::int64_t, kBagItemCount> GetBagItemUIDs() const;
     std::array<int, kBagItemCount> GetBagItemIDs() const;
     std::vector<int> GetAllEqupItemIDs() const;                 // item ids of what is in any bag
-    int GetEquipBagIdx(std::int64_t uid) const;                 // -1 if the item isn't in a bag
+    int GetEquipBagIdx(std::int64_t uid) const;                 // kNoBag if the item isn't in a bag
     eEquipSlot GetEquipSlot(std::int64_t uid) const;            // in whichever bag the item is
     eEquipSlot GetCurrentBagEquipSlot(std::int64_t uid) const;  // None if it isn't in the current bag
 
@@ -123,7 +127,7 @@ public:
 
 private:
     struct BagPosition {
-        int bag = -1;
+        int bag = kNoBag;
         eEquipSlot slot = eEquipSlot::None;
     };
 

@@ -32,7 +32,7 @@ void GachaEffectSlot::ResetSlotEffect() {
 // Reveals the item: the cover shakes, disappears and is hidden. Does nothing more if the item is already
 // visible.
 void GachaEffectSlot::Open(const Gacha::SelectedItem& resultItem) {
-    const bool isRare = resultItem.RA > 0;
+    const bool isRare = resultItem.RA > 0;  // rarity
     _rareItemFrameEffect->SetActive(isRare);
     const bool isCovered = _effectRoot->IsLocallyActive();
     if (!isCovered) return;
@@ -60,7 +60,7 @@ void GachaItemSlot::Show(int itemID, int hours, int count, int grade, bool isRar
 void GachaItemSlot::SetInfomation(const Gacha::SelectedItem& resultItem) {
     const int itemID = resultItem.RIID, hours = resultItem.RIH, count = resultItem.RIC;
     const int grade = resultItem.GR;
-    const bool isRare = resultItem.RA > 0;
+    const bool isRare = resultItem.RA > 0;  // rarity
     Show(itemID, hours, count, grade, isRare);
 }
 

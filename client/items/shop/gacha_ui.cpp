@@ -177,7 +177,7 @@ void GachaUi::DoOpenEvent() {
         lobby->SetLobbyBackGroundActive(false);
         lobby->SetLobbyTopBarActive(false);
     }
-    const auto isRare = [](const Gacha::SelectedItem& item) { return item.RA > 0; };
+    const auto isRare = [](const Gacha::SelectedItem& item) { return item.RA > 0; };  // rarity
     const bool isRareIncluded = std::ranges::any_of(_resultItem, isRare);
     _gachaSceneModel->DoOpenAnimation(Gacha::OpenedBoxID(), isRareIncluded,
                                       {this, &GachaUi::OnOpenEventDone});

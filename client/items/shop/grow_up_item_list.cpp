@@ -150,7 +150,7 @@ void GrowUpItemList::SetLevelItemInfo(int level) {
 // claimed.
 bool GrowUpItemList::IsClaimed(int level) const {
     if (const PackageInfo* package = FindUnfinishedPackage(currentPackageGroup))
-        return Contains(package->LSL, level);
+        return Contains(package->LSL, level);  // claimed levels
     return Contains(MyInfo::Instance().CurrentPackageList, currentPackageGroup);
 }
 

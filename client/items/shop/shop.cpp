@@ -130,9 +130,8 @@ bool IsPackageOwned(const QivData::PackageInfoTable::Info& package) {
 
 // Whether the player has at least one item of this kind that never expires.
 bool HasPermanentItem(int itemID) {
-    return std::ranges::any_of(ItemManager::Instance().GetAllItemByID(itemID), [](const auto& item) {
-        return item->remainTime == -1 && item->expiredHour == -1;
-    });
+    return std::ranges::any_of(ItemManager::Instance().GetAllItemByID(itemID),
+                               [](const auto& item) { return item->IsPermanent(); });
 }
 
 }  // namespace
@@ -270,7 +269,8 @@ void Shop::req_buy_item(int shopItemID, OnBuyResult callback) {
         if (result == 0) ApplyPurchase(shopItemID, answer);
         std::exchange(PendingRequests::Instance().onBuyResult, {})(result);
     };
-    Manager::Request<ANS_BUY_ITEM>(eHubType::lobby, request, {&PendingRequests::Instance(), onAnswer}, true);
+    Manager::Request<ANS_BUY_ITEM>(eHubType::lobby, request, {&PendingRequests::Instance(), onAnswer},
+                                   Manager::kBlockInput);
 }
 
 // Buys more time for an item that the player owns. The callback gets the seconds for which the item could be
@@ -280,7 +280,7 @@ void Shop::req_period_extention(std::int64_t itemUID, int shopItemID, int second
     PendingRequests::Instance().onExtensionResult = std::move(callback);
     REQ_ITEM_PERIOD_EXTENTION request;
     request.IUID = itemUID;
-    request.SIID = shopItemID;
+    request.SIID = shopItemID;  // shop row
     const auto onAnswer = [secondsBefore](const ANS_ITEM_PERIOD_EXTENTION& answer) {
         const int result = answer.RS;
         const int secondsAfter = result == 0 ? ApplyExtension(answer) : 0;
@@ -288,8 +288,8 @@ void Shop::req_period_extention(std::int64_t itemUID, int shopItemID, int second
         const auto notifyCaller = std::exchange(PendingRequests::Instance().onExtensionResult, {});
         notifyCaller(secondsBefore, secondsAfter, result);
     };
-    Manager::Request<ANS_ITEM_PERIOD_EXTENTION>(eHubType::lobby, request,
-                                                {&PendingRequests::Instance(), onAnswer}, true);
+    Manager::Request<ANS_ITEM_PERIOD_EXTENTION>(
+        eHubType::lobby, request, {&PendingRequests::Instance(), onAnswer}, Manager::kBlockInput);
 }
 
 // Asks for the server's clock, which decides what is on sale. The callback can read it with
@@ -298,12 +298,12 @@ void Shop::req_server_time(Handler<> callback) {
     PendingRequests::Instance().onServerTime = std::move(callback);
     const auto onAnswer = [](const ANS_SERVER_TIME& answer) {
         const auto time = engine::Date::Parse(answer.dt, "yyyy-MM-dd HH:mm:ss");
-        if (answer.RS != 0 || !time) return;
+        if (answer.RS != 0 || !time) return;  // result code
         currentServerTime() = *time;
         std::exchange(PendingRequests::Instance().onServerTime, {})();
     };
     Manager::Request<ANS_SERVER_TIME>(eHubType::lobby, REQ_SERVER_TIME(),
-                                      {&PendingRequests::Instance(), onAnswer}, true);
+                                      {&PendingRequests::Instance(), onAnswer}, Manager::kBlockInput);
 }
 
 // Claims a reward of a package that the player has bought: the one for a level, or kTodaysReward.
@@ -314,10 +314,10 @@ void Shop::req_package_reward(int packageGroup, int level, const OnGetPackageRew
     const auto onAnswer = [callback](const ANS_PACKAGE_REWARD& answer) {
         const PackageInfo& package = answer.PI;
         MyInfo::Instance().UpdatePackage(package);  // a refusal, too, contains the package's current state
-        if (answer.RS == 0) callback(package);
+        if (answer.RS == 0) callback(package);      // result code
     };
     Manager::Request<ANS_PACKAGE_REWARD>(eHubType::lobby, request, {&PendingRequests::Instance(), onAnswer},
-                                         true);
+                                         Manager::kBlockInput);
 }
 
 // Asks how many random boxes the player has opened since the last rare item. The callback also runs after a
@@ -325,9 +325,11 @@ void Shop::req_package_reward(int packageGroup, int level, const OnGetPackageRew
 void Shop::req_user_shop_info(Handler<> callback) {
     PendingRequests::Instance().onShopInfo = std::move(callback);
     const auto onAnswer = [](const ANS_USER_SHOP_INFO& answer) {
-        if (answer.RS == 0) MyInfo::Instance().OnReciveUserRandomBoxStackInfo(answer.RBS);
+        const int result = answer.RS;
+        const auto& openedBoxes = answer.RBS;
+        if (result == 0) MyInfo::Instance().OnReciveUserRandomBoxStackInfo(openedBoxes);
         PendingRequests::Instance().onShopInfo();
     };
     Manager::Request<ANS_USER_SHOP_INFO>(eHubType::lobby, REQ_USER_SHOP_INFO(),
-                                         {&PendingRequests::Instance(), onAnswer}, true);
+                                         {&PendingRequests::Instance(), onAnswer}, Manager::kBlockInput);
 }

@@ -34,10 +34,10 @@ constexpr int kEquipToUse = 110872;     // "Equip it in your inventory to use it
 
 constexpr Colour kMissingMoneyColour{0.91f, 0.31f, 0.31f, 1};
 
-// For how many more seconds the player can use an item; -1: for ever.
+// For how many more seconds the player can use an item, or kForever.
 int SecondsLeft(const ItemBase& item) {
     if (!item.isActive) return Etc::HourToSecond(item.expiredHour);
-    if (item.remainTime == -1) return -1;
+    if (item.remainTime == ItemBase::kForever) return ItemBase::kForever;
     const int now = static_cast<int>(World::current->clock.realTime);
     return std::max(item.remainTime - now, 0);
 }
@@ -252,7 +252,7 @@ void ShopBuyPopup::OnBuyDone(int result) {
 void ShopBuyPopup::OnExtentionDone(int secondsBefore, int secondsAfter, int result) {
     if (result != 0) return ShowResult(false, UILabelEx::GetString(Shop::PurchaseErrorTextID(result)));
     const auto toText = [](int seconds) {
-        if (seconds == -1) return Etc::GetRemainTime(-1);
+        if (seconds == ItemBase::kForever) return Etc::GetRemainTime(ItemBase::kForever);
         const auto now = static_cast<std::int64_t>(World::current->clock.realTime);
         return Etc::GetRemainTime(now + seconds, true);
     };

@@ -137,7 +137,7 @@ std::vector<const Shop::Row*> ListedRows() {
             rows.push_back(&row);
             continue;
         }
-        const bool arePermanent = (*sameGroup)->Hour == -1 && row.Hour == -1;
+        const bool arePermanent = (*sameGroup)->Hour == ItemBase::kForever && row.Hour == ItemBase::kForever;
         if (arePermanent) {
             rows.erase(sameGroup);
             rows.push_back(&row);

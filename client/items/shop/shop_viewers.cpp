@@ -19,6 +19,10 @@ REGISTER_COMPONENT(NormalShopViewer)
 REGISTER_COMPONENT(PremiumWeaponShopViewer)
 REGISTER_COMPONENT(PremiumCharacterShopViewer)
 
+namespace {
+constexpr bool kToPreviousPage = false, kToNextPage = true;
+}
+
 // ---- pages ----
 
 int ShopViewer::PageCount() const {
@@ -64,8 +68,8 @@ void NormalShopViewer::ShowItems(const Rows& showList) {
 // ---- premium items ----
 
 void PremiumShopViewer::OnCreated() {
-    _prevBtn->onClick.Add({this, [this] { MovePage(false); }});
-    _nextBtn->onClick.Add({this, [this] { MovePage(true); }});
+    _prevBtn->onClick.Add({this, [this] { MovePage(kToPreviousPage); }});
+    _nextBtn->onClick.Add({this, [this] { MovePage(kToNextPage); }});
     _buyBtn->onClick.Add({this, &PremiumShopViewer::OnClickBuyItem});
 }
 
@@ -86,8 +90,8 @@ void PremiumShopViewer::ShowItems(const Rows& showList) {
     _buyPriceIcon->name = Shop::CurrencyIcon(row.PriceType);
     _itemTextureLoader->SetTextureInBundle(row.ThumbNail);
     BuffDescriptionUI::ShowBuffsOfItem(row.GetItemCode, _buffDescParent, _toolTipUi);
-    _prevBtn->SetEnabled(CanMove(false));
-    _nextBtn->SetEnabled(CanMove(true));
+    _prevBtn->SetEnabled(CanMove(kToPreviousPage));
+    _nextBtn->SetEnabled(CanMove(kToNextPage));
     Preview(row.GetItemCode);
 }
 

@@ -68,7 +68,7 @@ struct GameRoom::State {
         onChangeRoomInfo, onChangeMode, onExitRoom;
     Handler<bool> onChangeAllowObserver, onChangeAllowIntrusion;
 
-    State() { room.RN = -1; }
+    State() { room.RN = -1; }  // room number
     static State& Instance() { return ProcessState::Get<State>(); }
 };
 
@@ -106,7 +106,7 @@ const QivData::ModeInfoTable::Info* GameRoom::FindModeInfo(int mode) {
 }
 
 void GameRoom::ClearRoom() {
-    currentRoomInfo().RN = 0;
+    currentRoomInfo().RN = 0;  // room number
     sData().Clear();
     onExitRoom() = {};
 }
@@ -115,7 +115,7 @@ void GameRoom::ClearRoom() {
 std::vector<GameRoom::User> GameRoom::GetTeamToList(int teamIndex) {
     auto users = sData().ToArrayValue();
     std::erase_if(users, [=](const User& user) { return user.TI != teamIndex; });
-    std::ranges::sort(users, {}, &User::SI);
+    std::ranges::sort(users, {}, &User::SI);  // seat
     return users;
 }
 
@@ -123,7 +123,7 @@ std::vector<GameRoom::User> GameRoom::GetTeamToList(int teamIndex) {
 // or when this player joins it later.
 std::vector<GameRoom::Equipment> GameRoom::GetUEDList() {
     const bool joinsRunningMatch = ans_intrusion_start() != nullptr;
-    if (!joinsRunningMatch) return _sync_game_start().UED;
+    if (!joinsRunningMatch) return _sync_game_start().UED;  // players' equipment
     std::vector<Equipment> equipmentOfAll;
     const auto& players = ans_intrusion_start()->PLIL;
     for (const auto& player : players) {
@@ -157,7 +157,11 @@ int FirstDefault(const std::string& defaults, int present) {
 }
 
 // The mode as players see it. Special warfare is stored as a team death match or death match with a flag.
-int DisplayedMode(const RoomInfo& room) { return room.RO.SPW ? ModeIndex_SpecialWarfare : room.eMI; }
+int DisplayedMode(const RoomInfo& room) {
+    const bool isSpecialWarfare = room.RO.SPW;
+    const int storedMode = room.eMI;
+    return isSpecialWarfare ? ModeIndex_SpecialWarfare : storedMode;
+}
 
 // Sets how many kills and how many rounds win the match. A mode reads one of the two.
 void SetGoal(RoomInfo& room, int goal) {
@@ -169,9 +173,9 @@ void SetGoal(RoomInfo& room, int goal) {
 void ApplyModeDefaults(RoomInfo& room, int mode) {
     const auto* modeInfo = GameRoom::FindModeInfo(mode);
     if (!modeInfo) return;
-    room.RO.GT = FirstDefault(modeInfo->DefaultOptionTime, room.RO.GT);
+    room.RO.GT = FirstDefault(modeInfo->DefaultOptionTime, room.RO.GT);  // seconds of a round or match
     if (!modeInfo->DefaultOptionGoal.empty())
-        SetGoal(room, FirstDefault(modeInfo->DefaultOptionGoal, room.RO.GK));
+        SetGoal(room, FirstDefault(modeInfo->DefaultOptionGoal, room.RO.GK));  // kills that win
     GameRoom::MapCheck(mode, room);
 }
 
@@ -182,30 +186,30 @@ void SetMode(RoomInfo& room, int mode) {
     const bool isSpecialWarfare = mode == ModeIndex_SpecialWarfare;
     const bool hasRounds = mode == ModeIndex_BombMatch || mode == ModeIndex_Eliminate;
     const int storedMode = isSpecialWarfare ? ModeIndex_TeamDeath : mode;
-    room.RO.SPW = isSpecialWarfare;
+    room.RO.SPW = isSpecialWarfare;                            // only one class of weapons
     if (isSpecialWarfare) room.RO.SPWT = WEAPON_CLASS_SNIPER;  // the only class of weapons that is allowed
     if (hasRounds) room.RO.TC = false;  // no change of sides, unless the master chooses it for a bomb match
-    if (room.eMI != storedMode) ApplyModeDefaults(room, storedMode);
-    room.eMI = storedMode;
+    if (room.eMI != storedMode) ApplyModeDefaults(room, storedMode);  // game mode
+    room.eMI = storedMode;                                            // game mode
 }
 
 // Changes the mode that special warfare is played by. Unlike SetMode(), this keeps the class of weapons and
 // the number of rounds.
 void SetSpecialWarfareMode(RoomInfo& room, int mode) {
-    if (room.eMI == mode) return;
+    if (room.eMI == mode) return;  // game mode
     if (const auto* modeInfo = GameRoom::FindModeInfo(mode)) {
         room.RO.GT = FirstDefault(modeInfo->DefaultOptionTime, room.RO.GT);  // time
         room.RO.GK = FirstDefault(modeInfo->DefaultOptionGoal, room.RO.GK);  // kills
     }
     GameRoom::MapCheck(mode, room);
-    room.eMI = mode;
+    room.eMI = mode;  // game mode
 }
 
 // Sets whether the teams change sides at half-time. The mode table has two default goals: the first is for
 // matches without a change of sides, the second for those with it.
 void SetChangeOfSides(RoomInfo& room, bool changesSides) {
-    room.RO.TC = changesSides;
-    const auto* modeInfo = GameRoom::FindModeInfo(room.eMI);
+    room.RO.TC = changesSides;                                // change of sides
+    const auto* modeInfo = GameRoom::FindModeInfo(room.eMI);  // game mode
     const auto defaultGoals = DataUtil::SplitValueBy(modeInfo ? modeInfo->DefaultOptionGoal : "");
     const std::size_t goalIndex = changesSides ? 1 : 0;
     if (goalIndex < defaultGoals.size()) SetGoal(room, defaultGoals[goalIndex]);
@@ -215,7 +219,7 @@ void SetChangeOfSides(RoomInfo& room, bool changesSides) {
 void SetSpecialWeapon(RoomInfo& room, int index) {
     const auto& weaponClasses = GameSettingBase::specialModeWeaponClass;
     if (index < 0 || index >= static_cast<int>(weaponClasses.size())) return;
-    room.RO.SPWT = static_cast<std::uint8_t>(weaponClasses[index]);
+    room.RO.SPWT = static_cast<std::uint8_t>(weaponClasses[index]);  // class of weapons
 }
 
 }  // namespace
@@ -261,7 +265,8 @@ void GameRoom::ChangeRoomInfo(int value, RoomSettingCategory category) {
 void GameRoom::MapCheck(int nextMode, RoomInfo& room) {
     const auto* modeInfo = GameRoom::FindModeInfo(nextMode);
     const auto mapIDs = DataUtil::SplitValueBy(modeInfo ? modeInfo->MapList : "");
-    if (!mapIDs.empty() && std::ranges::find(mapIDs, room.MI) == mapIDs.end()) room.MI = mapIDs[0];
+    int& roomMap = room.MI;
+    if (!mapIDs.empty() && std::ranges::find(mapIDs, roomMap) == mapIDs.end()) roomMap = mapIDs[0];
 }
 
 namespace {
@@ -269,11 +274,13 @@ namespace {
 // The server has agreed to new rules: applies them to the room and updates the screen.
 void OnRoomMasterSuccessChangeRoomInfo(const RoomInfo& changed) {
     RoomInfo& room = GameRoom::currentRoomInfo();
-    const bool hasNewMode = room.eMI != changed.eMI || room.RO.SPW != changed.RO.SPW;
-    room.RT = changed.RT;    // title
-    room.eMI = changed.eMI;  // mode
-    room.MI = changed.MI;    // map
-    room.RO = changed.RO;    // rules
+    const int oldMode = room.eMI, newMode = changed.eMI;
+    const bool wasSpecialWarfare = room.RO.SPW, isSpecialWarfare = changed.RO.SPW;
+    const bool hasNewMode = newMode != oldMode || isSpecialWarfare != wasSpecialWarfare;
+    room.RT = changed.RT;  // title
+    room.eMI = newMode;    // mode
+    room.MI = changed.MI;  // map
+    room.RO = changed.RO;  // rules
     GameRoom::onChangeRoomInfo()();
     if (hasNewMode) GameRoom::onChangeMode()();
 }
@@ -303,7 +310,7 @@ void ApplyAllowType(int type, int allowed) {
 
 // Asks the server for new rules. In the training room they apply at once.
 void GameRoom::request_change_waiting_room_info(RoomInfo changed) {
-    if (changed.RN == sAIRoomNo) return OnRoomMasterSuccessChangeRoomInfo(changed);
+    if (changed.RN == sAIRoomNo) return OnRoomMasterSuccessChangeRoomInfo(changed);  // room number
     if (!IsMaster()) return;
     REQ_CHANGE_WAITING_ROOM_INFO request;
     request.RN = changed.RN;    // room number
@@ -313,15 +320,16 @@ void GameRoom::request_change_waiting_room_info(RoomInfo changed) {
     request.RO.TB = false;      // only the training room sets it
     State::Instance().requestedRoom = std::move(changed);
     Manager::Request<ANS_CHANGE_WAITING_ROOM_INFO>(eHubType::game, request, &FUNC_ANS_CHANGE_WATING_ROOM_INFO,
-                                                   true);
+                                                   Manager::kBlockInput);
 }
 
 // The server has answered the request for new rules: applies them, or tells the master why they were refused.
 void GameRoom::FUNC_ANS_CHANGE_WATING_ROOM_INFO(const ANS_CHANGE_WAITING_ROOM_INFO& answer) {
-    if (answer.RS == eRtn_Success) {
+    const int resultCode = answer.RS;
+    if (resultCode == eRtn_Success) {
         OnRoomMasterSuccessChangeRoomInfo(State::Instance().requestedRoom);
     } else {
-        ShowRefusal(answer.RS, kNoRuleChangeInMatch);
+        ShowRefusal(resultCode, kNoRuleChangeInMatch);
         onChangeRoomInfo()();  // the screen shows the requested rules, and has to go back to the old ones
     }
     onRefreshUserList()();
@@ -330,20 +338,20 @@ void GameRoom::FUNC_ANS_CHANGE_WATING_ROOM_INFO(const ANS_CHANGE_WAITING_ROOM_IN
 // Asks the server to allow or forbid observers or late players; `allowType` is an eRoomAllowType.
 void GameRoom::req_change_room_allow_type(bool allowed, int allowType) {
     REQ_CHANGE_ROOM_ALLOW_TYPE request;
-    request.RN = currentRoomInfo().RN;  // room number
-    request.RAT = static_cast<std::uint8_t>(allowType);
-    request.AF = allowed;
+    request.RN = currentRoomInfo().RN;                   // room number
+    request.RAT = static_cast<std::uint8_t>(allowType);  // kind of permission
+    request.AF = allowed;                                // 1 allows, 0 forbids
     Manager::Request<ANS_CHANGE_ROOM_ALLOW_TYPE>(eHubType::game, request, &FUNC_ANS_CHANGE_ROOM_ALLOW_TYPE,
-                                                 true);
+                                                 Manager::kBlockInput);
 }
 
 // The server has answered whether observers or late players are allowed as the master wants.
 void GameRoom::FUNC_ANS_CHANGE_ROOM_ALLOW_TYPE(const ANS_CHANGE_ROOM_ALLOW_TYPE& answer) {
-    const int allowType = answer.RAT, allowed = answer.AF;
-    if (answer.RS == eRtn_Success)
+    const int resultCode = answer.RS, allowType = answer.RAT, allowed = answer.AF;
+    if (resultCode == eRtn_Success)
         ApplyAllowType(allowType, allowed);
     else
-        ShowRefusal(answer.RS, kNoAccessChangeInMatch);
+        ShowRefusal(resultCode, kNoAccessChangeInMatch);
 }
 
 // ---- notices to the game server ----
@@ -354,18 +362,18 @@ namespace {
 template <class Message>
 void NotifyServer() {
     Message message;
-    message.RN = GameRoom::currentRoomInfo().RN;
+    message.RN = GameRoom::currentRoomInfo().RN;  // room number
     Manager::Notify(eHubType::game, message);
 }
 
-bool IsTraining() { return GameRoom::currentRoomInfo().RN == GameRoom::sAIRoomNo; }
+bool IsTraining() { return GameRoom::currentRoomInfo().RN == GameRoom::sAIRoomNo; }  // room number
 
 }  // namespace
 
 // Asks the server to move the player to another team. A push tells when that has happened.
 void GameRoom::update_change_team(int teamIndex) {
     UPDATE_CHANGE_TEAM change;
-    change.RN = currentRoomInfo().RN;
+    change.RN = currentRoomInfo().RN;  // room number
     change.TI = static_cast<std::uint8_t>(teamIndex);
     Manager::Notify(eHubType::game, change);
 }
@@ -391,7 +399,8 @@ void GameRoom::update_game_start_cancel() {
 void GameRoom::update_game_start() {
     if (!IsTraining()) return NotifyServer<UPDATE_GAME_START>();
     AI_FUNC_SYNC_GAME_START();
-    update_training_mode(eStartType::eGameStart, static_cast<eModeIndex>(currentRoomInfo().eMI));
+    const auto mode = static_cast<eModeIndex>(currentRoomInfo().eMI);
+    update_training_mode(eStartType::eGameStart, mode);
 }
 
 // Leaves the room: tells the server, and then runs what the current screen does after that.
@@ -403,7 +412,7 @@ void GameRoom::update_leave_waiting_room() {
 // Tells the lobby server which of his bags the player takes along.
 void GameRoom::update_change_bagpack(int bagIndex) {
     UPDATE_CHANGE_BAGPACK change;
-    change.Idx = bagIndex;
+    change.Idx = bagIndex;  // index of the bag
     Manager::Notify(eHubType::lobby, change);
 }
 
@@ -411,19 +420,21 @@ void GameRoom::update_change_bagpack(int bagIndex) {
 
 // Asks the server to let the player into the running match of his room.
 void GameRoom::req_intrusion_start() {
-    Manager::Request<IntrusionStart>(eHubType::game, REQ_INTRUSION_START(), &FUNC_ANS_INTRUSION_START, true);
+    Manager::Request<IntrusionStart>(eHubType::game, REQ_INTRUSION_START(), &FUNC_ANS_INTRUSION_START,
+                                     Manager::kBlockInput);
 }
 
 // The server has answered the request to join a running match: loads the match, or shows the reason.
 void GameRoom::FUNC_ANS_INTRUSION_START(const IntrusionStart& answer) {
     constexpr float kMessageSeconds = 2;
-    if (answer.RS == eRtn_Success) {
+    const int resultCode = answer.RS;
+    if (resultCode == eRtn_Success) {
         ans_intrusion_start() = std::make_unique<IntrusionStart>(answer);
         return LoadInGameLoadingScene();
     }
-    if (answer.RS == eRtn_Room_Loading_Game)
+    if (resultCode == eRtn_Room_Loading_Game)
         MessageManager::ShowError(text_id::kMatchIsLoading, kMessageSeconds);
-    if (answer.RS == eRtn_Room_End_Game_Soon)
+    if (resultCode == eRtn_Room_End_Game_Soon)
         MessageManager::ShowError(text_id::kMatchEndsSoon, kMessageSeconds);
 }
 
@@ -448,15 +459,16 @@ void GameRoom::FUNC_SYNC_GAME_START(Hub&, const Push& push) {
     if (!user) return;
     const RoomInfo& room = currentRoomInfo();
     const int mapID = room.MI, team = user->TI, roomNumber = room.RN;
-    Game_Interwork::request_Login(MyInfo::Instance().NickName, mapID, static_cast<eModeIndex>(room.eMI), team,
-                                  roomNumber, MyCharacterID(), &LoadInGameLoadingScene, &OnLoginRefused);
+    const auto mode = static_cast<eModeIndex>(room.eMI);  // game mode
+    Game_Interwork::request_Login(MyInfo::Instance().NickName, mapID, mode, team, roomNumber, MyCharacterID(),
+                                  &LoadInGameLoadingScene, &OnLoginRefused);
 }
 
 // The match has begun without this player, because his connection was interrupted. He joins it late instead.
 void GameRoom::OnLoginRefused() {
-    currentRoomInfo().S = eRoom_Playing;
+    currentRoomInfo().S = eRoom_Playing;  // state of the room
     for (const std::string& key : sData().ToArrayKey())
-        if (key != MyInfo::Instance().UKey) sData().Find(key)->ST = eRoom_Playing;
+        if (key != MyInfo::Instance().UKey) sData().Find(key)->ST = eRoom_Playing;  // state
     onGameStartCancel()();
     onChangeRoomInfo()();
     req_intrusion_start();
@@ -499,9 +511,11 @@ void GameRoom::LoadInGameLoadingScene() {
 // Users have come into the room, or their data have changed.
 void GameRoom::FUNC_SYNC_WATING_ROOM_USER_INFO(Hub&, const Push& push) {
     const auto info = ReadPush<SYNC_WATING_ROOM_USER_INFO>(push);
-    const bool isMyRoom = info.RN == currentRoomInfo().RN;
+    const int roomNumber = info.RN;
+    const std::vector<User>& changedUsers = info.RUI;
+    const bool isMyRoom = roomNumber == currentRoomInfo().RN;
     if (!isMyRoom) return;
-    for (const User& user : info.RUI) sData().Set(user.UKey, user);
+    for (const User& user : changedUsers) sData().Set(user.UKey, user);
     onRefreshUserList()();
 }
 
@@ -514,7 +528,7 @@ void GameRoom::FUNC_SYNC_LEAVE_WAITING_ROOM(Hub&, const Push& push) {
     if (!isMyRoom || userKey == myKey) return;
     sData().Remove(userKey);
     if (User* const master = sData().Find(masterKey)) {
-        master->RM = true;
+        master->RM = true;  // room master
         if (masterKey == myKey) onChangeRoomMaster()();
     }
     onRefreshUserList()();
@@ -523,10 +537,12 @@ void GameRoom::FUNC_SYNC_LEAVE_WAITING_ROOM(Hub&, const Push& push) {
 // A user of the room has changed his team.
 void GameRoom::FUNC_SYNC_CHANGE_TEAM(Hub&, const Push& push) {
     const auto change = ReadPush<SYNC_CHANGE_TEAM>(push);
-    const bool isMyRoom = change.RN == currentRoomInfo().RN;
-    if (!isMyRoom) return;
+    const std::string& userKey = change.UKey;
+    const int roomNumber = change.RN;
     const auto newTeam = change.TI;
-    if (User* const user = sData().Find(change.UKey)) user->TI = newTeam;
+    const bool isMyRoom = roomNumber == currentRoomInfo().RN;
+    if (!isMyRoom) return;
+    if (User* const user = sData().Find(userKey)) user->TI = newTeam;
     onChangeTeam()();
 }
 
@@ -551,7 +567,7 @@ void GameRoom::FUNC_SYNC_ROOM_USER_VIP_STATE(Hub&, const Push& push) {
 // A user has joined the running match of the room.
 void GameRoom::FUNC_SYNC_INTRUSION_START(Hub&, const Push& push) {
     const std::string userKey = ReadPush<SYNC_INTRUSION_START>(push).UKey;
-    if (User* const user = sData().Find(userKey)) user->ST = eRoom_Playing;
+    if (User* const user = sData().Find(userKey)) user->ST = eRoom_Playing;  // state
     onRefreshUserList()();
 }
 
@@ -598,9 +614,10 @@ void GameRoom::FUNC_SYNC_GAME_START_CANCEL(Hub&, const Push& push) {
     onGameStartCancel()();
     const int textID = CancelReasonText(reason);
     if (textID == 0) return;
-    const auto lastMessage = State::Instance().cancelMessages.try_emplace(textID, -1).first;
-    MessageManager::ReleaseMessage(lastMessage->second);
-    lastMessage->second = MessageManager::AddMessage(textID, kMessageSeconds);
+    constexpr int kNoMessage = -1;
+    int& lastMessage = State::Instance().cancelMessages.try_emplace(textID, kNoMessage).first->second;
+    MessageManager::ReleaseMessage(lastMessage);
+    lastMessage = MessageManager::AddMessage(textID, kMessageSeconds);
 }
 
 // The master has changed the room's rules: applies the new ones, and updates the screen.

@@ -39,8 +39,10 @@ constexpr int kSpecialWarfareRule = 100418;  // "Special Warfare: the room's wea
 constexpr int kTooManyForRaid = 200157;      // "A raid takes four players at most."
 constexpr int kEasy = 110667, kNormal = 110668, kHard = 110669;
 
+constexpr bool kInRounds = true;  // the goal is a number of rounds, not of kills
+
 GameRoom::RoomInfo& Room() { return GameRoom::currentRoomInfo(); }
-bool IsTraining() { return Room().RN == GameRoom::sAIRoomNo; }
+bool IsTraining() { return Room().RN == GameRoom::sAIRoomNo; }  // room number
 
 // The mode's row in the mode table. Null if the mode is unknown or switched off.
 const ModeInfo* FindUsableMode(int mode) {
@@ -75,7 +77,8 @@ void GameSettingBase::Hide() { Owner().SetActive(false); }
 // Index of a class of weapons in specialModeWeaponClass, or -1 if it isn't there. Without an argument it is
 // the class that the room has chosen.
 int GameSettingBase::GetSpecialModeWeaponIdx(int weaponClass) {
-    if (weaponClass == -1) weaponClass = Room().RO.SPWT;
+    constexpr int kOfRoom = -1;                                // the default argument
+    if (weaponClass == kOfRoom) weaponClass = Room().RO.SPWT;  // class of weapons
     const auto found = std::ranges::find(specialModeWeaponClass, weaponClass);
     if (found == specialModeWeaponClass.end()) return -1;
     return static_cast<int>(found - specialModeWeaponClass.begin());
@@ -93,7 +96,7 @@ int GameSettingBase::GetTimeSeconds(const std::string& text) {
     return minutes * 60 + seconds;
 }
 
-const ModeInfo* GameSettingBase::CurrentModeInfo() { return FindUsableMode(Room().eMI); }
+const ModeInfo* GameSettingBase::CurrentModeInfo() { return FindUsableMode(Room().eMI); }  // game mode
 
 // Fills a list with the times that the room's mode offers for a match or a round.
 void GameSettingBase::FillTimeDropDown(const DropDown& list) {
@@ -109,7 +112,7 @@ void GameSettingBase::FillTimeDropDown(const DropDown& list) {
 void GameSettingBase::FillGoalDropDown(const DropDown& list, bool inRounds) {
     const auto& rules = Room().RO;
     const bool changesSides = rules.TC;
-    const int presentGoal = inRounds ? rules.GRW : rules.GK;
+    const int presentGoal = inRounds ? rules.GRW : rules.GK;  // rounds that win, kills that win
     std::vector<std::string> goals;
     for (const int goal : DataUtil::SplitValueBy(CurrentModeInfo()->OptionGoal)) {
         const bool isEven = goal % 2 == 0;
@@ -165,13 +168,14 @@ void TDGameSetting::SetValue() {
     if (!CurrentModeInfo()) return;
     Init();
     FillTimeDropDown(GameTimeDropDown);
-    FillGoalDropDown(GoalKillDropDown, false);
+    FillGoalDropDown(GoalKillDropDown, !kInRounds);
     FillPlayRules();
     FillWeapons();
     ShowWeaponIcon();
 }
 
-// Fills the list of modes that special warfare can be played by. Bots only know the first of them.
+// Fills `PlayRule`, the list of modes that special warfare can be played by. Bots only know the first of
+// them.
 void TDGameSetting::FillPlayRules() {
     if (!PlayRule) return;
     std::vector<Entry> entries;
@@ -207,7 +211,7 @@ void TDGameSetting::OnWeaponChange(int index) {
     ShowWeaponIcon();
 }
 
-// The master has chosen another mode for special warfare to be played by.
+// The master has chosen another mode, in the list `PlayRule`, for special warfare to be played by.
 void TDGameSetting::OnPlayRuleChange(int index) {
     const int mode = PlayRule->Values[index].key;
     GameRoom::ChangeRoomInfo(mode, RoomSettingCategory::SpecialWarfereMode);
@@ -215,8 +219,8 @@ void TDGameSetting::OnPlayRuleChange(int index) {
 
 // Turns the room into special warfare with this class of weapons, without asking the server.
 void TDGameSetting::SetSpecialWeapon(eWeaponClass weapon) {
-    Room().RO.SPW = true;
-    Room().RO.SPWT = static_cast<std::uint8_t>(weapon);
+    Room().RO.SPW = true;                                // special warfare
+    Room().RO.SPWT = static_cast<std::uint8_t>(weapon);  // class of weapons
 }
 
 // ---- bomb match ----
@@ -234,7 +238,7 @@ void TMGameSetting::OnCreated() {
 void TMGameSetting::OnToggleChange(bool on) {
     constexpr int kChangeSides = 0, kKeepSides = 1;
     const auto& toggle = on ? OnToggle : OffToggle;
-    const bool isNewChoice = toggle->isOn && Room().RO.TC != on;
+    const bool isNewChoice = toggle->isOn && Room().RO.TC != on;  // change of sides
     if (isNewChoice)
         GameRoom::ChangeRoomInfo(on ? kChangeSides : kKeepSides, RoomSettingCategory::ChangeRule);
 }
@@ -249,7 +253,7 @@ void TMGameSetting::SetInterect(bool usable) {
 void TMGameSetting::SetValue() {
     if (!CurrentModeInfo()) return;
     FillTimeDropDown(GameTimeDropDown);
-    FillGoalDropDown(GoalRoundDropDown, true);
+    FillGoalDropDown(GoalRoundDropDown, kInRounds);
     const bool changesSides = Room().RO.TC;
     ShowToggle(OnToggle, changesSides);
     ShowToggle(OffToggle, !changesSides);
@@ -277,7 +281,7 @@ void EliminateGameSetting::SetInterect(bool usable) {
 void EliminateGameSetting::SetValue() {
     if (!CurrentModeInfo()) return;
     FillTimeDropDown(GameTimeDropDown);
-    FillGoalDropDown(GoalRoundDropDown, true);
+    FillGoalDropDown(GoalRoundDropDown, kInRounds);
 }
 
 // ---- raid ----

@@ -129,8 +129,8 @@ Equipment PlayerEquipment() {
     const auto bag = inventory.GetBagItemIDs();
     Equipment equipment;
     equipment.UKey = MyInfo::Instance().UKey;
-    equipment.CID = inventory.currentCharactorID();
-    equipment.BID.assign(bag.begin(), bag.end());
+    equipment.CID = inventory.currentCharactorID();  // character
+    equipment.BID.assign(bag.begin(), bag.end());    // weapons
     return equipment;
 }
 
@@ -139,8 +139,8 @@ GameRoom::User MakePlayer() {
     GameRoom::User player;
     player.UKey = MyInfo::Instance().UKey;
     player.NN = MyInfo::Instance().NickName;
-    player.RM = true;  // master
-    player.TE = MyInfo::Instance().CurExp;
+    player.RM = true;                       // master
+    player.TE = MyInfo::Instance().CurExp;  // total experience
     player.VIP = WearsPremium();
     return player;
 }
@@ -160,10 +160,10 @@ GameRoom::User MakeBot(int team, int number, int slot, std::vector<std::string>&
     const std::string colourAndNumber = Format("{0}_{1}", team == kBlueTeam ? "blue" : "red", number);
     GameRoom::User bot;
     bot.UKey = "botUkey_" + colourAndNumber;
-    bot.NN = TakeRandomName(names);
-    if (bot.NN.empty()) bot.NN = colourAndNumber;
+    bot.NN = TakeRandomName(names);                // nickname
+    if (bot.NN.empty()) bot.NN = colourAndNumber;  // nickname
     bot.TI = static_cast<std::uint8_t>(team);
-    bot.SI = slot;
+    bot.SI = slot;                                                        // seat
     bot.TE = Random::Instance().NextInt(kMinExperience, kMaxExperience);  // total experience
     return bot;
 }
@@ -188,11 +188,11 @@ void GameRoom::CreateTrainingRoom() {
     room.eMI = ModeIndex_BotMode_TD;  // mode
     room.RT = "AI";                   // title
     room.S = eRoom_Waiting;           // state
-    room.MMC = kMaxPlayers;
+    room.MMC = kMaxPlayers;           // players that fit
     room.MI = FirstNumber(modeInfo ? modeInfo->MapList : "", kDefaultMap);
-    room.RO.GK = FirstNumber(modeInfo ? modeInfo->DefaultOptionGoal : "", kDefaultKills);
-    room.RO.GRW = kRounds;
-    room.RO.GT = FirstNumber(modeInfo ? modeInfo->DefaultOptionTime : "", kDefaultSeconds);
+    room.RO.GK = FirstNumber(modeInfo ? modeInfo->DefaultOptionGoal : "", kDefaultKills);  // kills that win
+    room.RO.GRW = kRounds;                                                                 // rounds that win
+    room.RO.GT = FirstNumber(modeInfo ? modeInfo->DefaultOptionTime : "", kDefaultSeconds);  // time limit
     room.RO.TB = true;  // marks a training; nothing reads it
     SetTrainingRoomAIPlayer(room);
 }
@@ -207,7 +207,7 @@ void GameRoom::SetTrainingRoomAIPlayer(const RoomInfo& room) {
     AddToTrainingRoom(player);
 
     std::vector<std::string> names(std::begin(kBotNames), std::end(kBotNames));
-    std::erase(names, player.NN);
+    std::erase(names, player.NN);  // nickname
     const int teamSize = std::atoi(ServiceManager::Instance().platformConfig.AIPlayerCount.c_str());
     // The player has slot 0. The slots of the blue team follow, and then those of the red bots.
     for (int i = 0; i < teamSize; ++i) AddToTrainingRoom(MakeBot(kBlueTeam, i, 1 + i, names));
@@ -218,12 +218,12 @@ void GameRoom::SetTrainingRoomAIPlayer(const RoomInfo& room) {
 void GameRoom::AI_FUNC_SYNC_GAME_START() {
     auto& lastRoom = LastTraining::Instance().room;
     lastRoom = currentRoomInfo();
-    lastRoom->S = eRoom_Waiting;
+    lastRoom->S = eRoom_Waiting;  // state of the room
 
     std::vector<Equipment> equipmentOfAll = EquipBots();
     equipmentOfAll.push_back(PlayerEquipment());
     GameMode::SetPlayerEquipData(equipmentOfAll);
-    _sync_game_start().UED = std::move(equipmentOfAll);
+    _sync_game_start().UED = std::move(equipmentOfAll);  // players' equipment
     LoadInGameLoadingScene();
 }
 

@@ -52,9 +52,9 @@ constexpr float kChangeMessageSeconds = 1;  // how long messages about changes o
 constexpr int kRedTeam = 0, kBlueTeam = 1;
 
 GameRoom::RoomInfo& Room() { return GameRoom::currentRoomInfo(); }
-const QivData::ModeInfoTable::Info* RoomMode() { return GameRoom::FindModeInfo(Room().eMI); }
-bool IsTraining() { return Room().RN == GameRoom::sAIRoomNo; }
-bool IsMatchRunning() { return Room().S == eRoom_Playing; }
+const QivData::ModeInfoTable::Info* RoomMode() { return GameRoom::FindModeInfo(Room().eMI); }  // game mode
+bool IsTraining() { return Room().RN == GameRoom::sAIRoomNo; }                                 // room number
+bool IsMatchRunning() { return Room().S == eRoom_Playing; }  // state of the room
 
 int TeamSize(int team) { return static_cast<int>(GameRoom::GetTeamToList(team).size()); }
 
@@ -104,7 +104,7 @@ void GameRoomUi::OnReceiveSyncPacket_JoinRoom() {
     GameRoom::onChangeAllowIntrusion() = {this, &GameRoomUi::OnChagneAllowIntrusion};
     if (auto* hub = GameHub::Instance()) hub->onChangeLockRoomState = {this, &GameRoomUi::UpdateUiLockState};
     _isGameCountDownStarted = false;
-    _isSpecialWarfare = Room().RO.SPW;
+    _isSpecialWarfare = Room().RO.SPW;  // only one class of weapons
     UpdateRoomInfo();
     SetupUiInteractable();
 }
@@ -193,12 +193,12 @@ void GameRoomUi::UpdateTitle() {
     if (IsTraining() && mode)
         TitleName->text = UILabelEx::GetString(mode->NameStringID);
     else
-        TitleName->text = Format("{0}, {1}", Room().RN, Room().RT);
+        TitleName->text = Format("{0}, {1}", Room().RN, Room().RT);  // room number, title
 }
 
 // Chooses the viewer for the users that suits the room's mode, and hides the others.
 void GameRoomUi::SetupUserView() {
-    const bool isRaid = Room().eMI == ModeIndex_AIRaid;
+    const bool isRaid = Room().eMI == ModeIndex_AIRaid;  // game mode
     _currentUserViewer = nullptr;
     for (const auto& viewer : _userViewers) {
         const bool suitsMode = viewer->ShowsRaid() == isRaid;
@@ -224,7 +224,7 @@ void GameRoomUi::UpdateUserList() {
 void GameRoomUi::UpdateIntrusionAllow() {
     const auto* mode = RoomMode();
     if (!mode) return;
-    const bool allowsJoining = Room().AI == 1;
+    const bool allowsJoining = Room().AI == 1;  // late players may join
     _allowIntrusionUiRoot->SetActive(mode->CanInstrusion);
     _allowIntrusionUiToggle->isOn = allowsJoining;
     _allowIntrusionUiBtn->SetEnabled(GameRoom::IsMaster());
@@ -234,8 +234,9 @@ void GameRoomUi::UpdateIntrusionAllow() {
 void GameRoomUi::UpdateGamePvInfo() {
     if (!IsMatchRunning()) return _gameProgressInfo->SetActive(false);
     const bool isSpecialWarfare = Room().RO.SPW;
-    const int mode = isSpecialWarfare ? ModeIndex_SpecialWarfare : Room().eMI, progress = Room().PV;
-    _gameProgressInfo->SetProgressInfo(mode, progress);
+    const int storedMode = Room().eMI, roundOrSeconds = Room().PV;
+    const int mode = isSpecialWarfare ? ModeIndex_SpecialWarfare : storedMode;
+    _gameProgressInfo->SetProgressInfo(mode, roundOrSeconds);
 }
 
 // Shows whether the room has a password. Only the master can read it.
@@ -264,7 +265,7 @@ void GameRoomUi::SetupUiInteractable() {
 // then, otherwise to the master. The others read that they have to wait for him. Also hides the password in
 // trainings against bots, and lets only the master change the rules, until the countdown starts.
 void GameRoomUi::SetStartButtonInteractable() {
-    const bool isMaster = GameRoom::IsMaster(), isWaiting = Room().S == eRoom_Waiting;
+    const bool isMaster = GameRoom::IsMaster(), isWaiting = Room().S == eRoom_Waiting;  // state of the room
     if (IsMatchRunning()) SetStartButtonState(true);
     if (isWaiting && isMaster) SetStartButtonState(!_isGameCountDownStarted);
     if (isWaiting && !isMaster) {
@@ -294,7 +295,7 @@ void GameRoomUi::SetStartButtonState(bool isOpen) {
 // Tells the player that the mode has changed. Special warfare has its own message, see GameRoomSetting.
 void GameRoomUi::OnChangeMode() {
     const bool wasSpecialWarfare = _isSpecialWarfare;
-    _isSpecialWarfare = Room().RO.SPW;
+    _isSpecialWarfare = Room().RO.SPW;  // only one class of weapons
     const bool beginsSpecialWarfare = _isSpecialWarfare && !wasSpecialWarfare;
     if (!beginsSpecialWarfare) MessageManager::AddMessage(kModeChanged, kChangeMessageSeconds);
     _lastStartErrorTime = kNever;  // the new message has replaced the error on the screen
@@ -327,7 +328,7 @@ void GameRoomUi::UiBtn_ClickStartBtn() {
 // Whether the room has enough players and the player is its master. If not, a message tells him why.
 bool GameRoomUi::CanStartMatch() {
     const int redPlayers = TeamSize(kRedTeam), bluePlayers = TeamSize(kBlueTeam);
-    if (!HasEnoughPlayers(Room().eMI, redPlayers, bluePlayers)) {
+    if (!HasEnoughPlayers(Room().eMI, redPlayers, bluePlayers)) {  // game mode
         const bool isAlone = redPlayers + bluePlayers <= 1;
         ShowStartError(isAlone ? kNoOpponents : kTeamEmpty);
         return false;
@@ -379,8 +380,9 @@ void GameRoomUi::OnClickLockChange() {
     }
     if (_isGameCountDownStarted) return;
     const auto lobby = LobbyScene::instance();
+    const int roomNumber = Room().RN;
     const bool isLocked = Room().HasPW == 1;
-    if (!isLocked) return lobby->LoadContents_popup(eLoadContents::roomLockPopup, std::to_string(Room().RN));
+    if (!isLocked) return lobby->LoadContents_popup(eLoadContents::roomLockPopup, std::to_string(roomNumber));
     const std::string titleAndText = Format("{0},{1}", text_id::kNotice, kUnlockQuestion);
     PopupUI::SetButtonCallback({this, &GameRoomUi::ExecuteUnlockRoomState}, {this, [] {}});
     lobby->LoadContents_popup(eLoadContents::popup, titleAndText);
@@ -393,13 +395,14 @@ void GameRoomUi::ExecuteUnlockRoomState() {
         if (code == eRtn_Success) MessageManager::AddMessage(text_id::kRoomUnlocked, kMessageSeconds);
     };
     const std::string noPassword;
-    if (auto* hub = GameHub::Instance()) hub->RequestLockRoom(Room().RN, noPassword, {this, onAnswer});
+    const int roomNumber = Room().RN;
+    if (auto* hub = GameHub::Instance()) hub->RequestLockRoom(roomNumber, noPassword, {this, onAnswer});
 }
 
 // The master allows players to join during the match, or forbids it.
 void GameRoomUi::OnClickIntrusionAllow() {
     const auto* mode = RoomMode();
-    const bool allowsJoining = Room().AI == 1;
+    const bool allowsJoining = Room().AI == 1;  // late players may join
     if (GameRoom::IsMaster() && mode && mode->CanInstrusion)
         GameRoom::req_change_room_allow_type(!allowsJoining, eRoomAllowType::Intrusion);
 }

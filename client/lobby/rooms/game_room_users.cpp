@@ -48,7 +48,8 @@ void Show(const Ref<SceneObject>& object, bool shown) {
 void GameRoomUserSlot::UpdateUi(const GameRoom::User* user) {
     Owner().SetActive(user);
     if (!user) return;
-    const bool isMaster = user->RM, isPlaying = user->ST == eRoom_Playing, isVip = user->VIP == 1;
+    const int state = user->ST;
+    const bool isMaster = user->RM, isPlaying = state == eRoom_Playing, isVip = user->VIP == 1;
     const int experience = user->TE;
     ::Show(RoomMasterIcon, isMaster);
     ::Show(PlayingGameRoot, isPlaying);
@@ -61,7 +62,7 @@ void GameRoomUserSlot::UpdateUi(const GameRoom::User* user) {
     if (Rank) Rank->UpdateUI(experience);
 
     const bool isMe = user->UKey == MyInfo::Instance().UKey;
-    UserNameLable->text = user->NN;
+    UserNameLable->text = user->NN;  // nickname
     UserNameLable->colour = isMe ? kMyNameColour : kOtherNameColour;
     if (meSprite) meSprite->SetEnabled(isMe);
     if (Clan) Clan->text.clear();
@@ -73,7 +74,7 @@ void GameRoomUserViewerBase::SetActive(bool active) { Owner().SetActive(active);
 
 // Shows these users in the order of their slots in the room. Places that are left over are hidden.
 void GameRoomUserViewerBase::SetupUserSlot(const Slots& slots, Users users) {
-    std::ranges::sort(users, {}, &GameRoom::User::SI);
+    std::ranges::sort(users, {}, &GameRoom::User::SI);  // seat
     for (std::size_t i = 0; i < slots.size(); ++i) slots[i]->UpdateUi(i < users.size() ? &users[i] : nullptr);
 }
 
@@ -81,7 +82,7 @@ void GameRoomUserViewerBase::SetupUserSlot(const Slots& slots, Users users) {
 void GameRoomUserViewerBase::OnClickChangeTeamBtn(int team) const {
     const GameRoom::User* const me = GameRoom::me();
     if (!me || me->TI == team || team == -1 || IsCountDownStarted) return;
-    const bool allowsObservers = GameRoom::currentRoomInfo().AO == 1;
+    const bool allowsObservers = GameRoom::currentRoomInfo().AO == 1;  // observers may join
     if (team == kObservers && !allowsObservers) return;
     GameRoom::update_change_team(team);
 }
@@ -119,9 +120,9 @@ void TDUserviewer::OnUpdatePlayerList(const Users& users) {
 // Shows whether the room's mode can have observers and whether the master allows them, and enables the
 // buttons that the player may use.
 void TDUserviewer::OnUpdateRoomInfo(const GameRoom::RoomInfo& room) {
-    const auto* mode = GameRoom::FindModeInfo(room.eMI);
+    const auto* mode = GameRoom::FindModeInfo(room.eMI);  // game mode
     if (!mode) return;
-    const bool allowsObservers = room.AO == 1;
+    const bool allowsObservers = room.AO == 1;  // observers may join
     ::Show(_allowObserverUi, mode->CanObserver);
     ::Show(_observerTeamSlotRoot, mode->CanObserver);
     if (_changeTeamObserverBtn) {
@@ -141,8 +142,8 @@ void TDUserviewer::OnUpdateRoomInfo(const GameRoom::RoomInfo& room) {
 void TDUserviewer::OnClickObserverAllow() {
     if (IsCountDownStarted || !GameRoom::IsMaster()) return;
     const GameRoom::RoomInfo& room = GameRoom::currentRoomInfo();
-    const auto* mode = GameRoom::FindModeInfo(room.eMI);
-    const bool allowsObservers = room.AO == 1;
+    const auto* mode = GameRoom::FindModeInfo(room.eMI);  // game mode
+    const bool allowsObservers = room.AO == 1;            // observers may join
     if (mode && mode->CanObserver)
         GameRoom::req_change_room_allow_type(!allowsObservers, eRoomAllowType::Observer);
 }

@@ -14,7 +14,7 @@ constexpr int kTryAgain = 300434;          // "That did not work. Please try aga
 
 }  // namespace
 
-// Text that tells the player why he can't join a room. -1 if the server's code has no text of its own.
+// Text that tells the player why he can't join a room, if the server's code has one.
 int JoinErrorTextID(int code) {
     switch (code) {
         case eRtn_JoinRoom_ROOM_FULL:
@@ -32,7 +32,7 @@ int JoinErrorTextID(int code) {
         case eRtn_Room_Loading_Game:
             return text_id::kMatchIsLoading;
         default:
-            return -1;
+            return kNoJoinErrorText;
     }
 }
 
@@ -54,7 +54,7 @@ int RoomErrorTextID(int code) {
             break;
     }
     const int joinErrorText = JoinErrorTextID(code);
-    const bool isJoinError = joinErrorText != -1;
+    const bool isJoinError = joinErrorText != kNoJoinErrorText;
     return isJoinError ? joinErrorText : kTryAgain;
 }
 

@@ -65,13 +65,13 @@ const QivData::MapInfoTable::Info* FindMap(const RoomList::Room& room) {
 
 // Whether the room waits for a match or plays it, as text.
 std::string StateText(const RoomList::Room& room) {
-    switch (room.ST) {
+    switch (room.ST) {  // state
         case eRoom_Waiting:
             return UILabelEx::GetString(kWaiting);
         case eRoom_Playing:
             return UILabelEx::GetString(kPlaying);
         default:
-            return std::to_string(room.ST);
+            return std::to_string(room.ST);  // state
     }
 }
 
@@ -91,9 +91,9 @@ void RoomListUiElement::UpdateUi(const RoomList::Room* room) {
     Owner().SetActive(room);
     _room.Set(room);
     if (!room) return Select(false);
-    const int playerCount = room->MC, maxPlayers = room->MMC;
+    const int roomNumber = room->RN, playerCount = room->MC, maxPlayers = room->MMC;
     Owner().name = RoomListUiSortBtn::SortKey(*room);
-    _number->text = std::to_string(room->RN);
+    _number->text = std::to_string(roomNumber);
     _title->text = room->RT;
     _mode->SetStringID(ModeNameTextID(*room));
     _state->text = StateText(*room);
@@ -116,7 +116,7 @@ void RoomListUiElement::ShowMap(const RoomList::Room& room) {
 void RoomListUiElement::ShowSpecialWeapon(const RoomList::Room& room) {
     if (!SpecialWarIcon) return;
     const bool isSpecialWarfare = room.SPW;
-    const int weaponIndex = GameSettingBase::GetSpecialModeWeaponIdx(room.SPWT);
+    const int weaponIndex = GameSettingBase::GetSpecialModeWeaponIdx(room.SPWT);  // class of weapons
     const bool hasIcon = weaponIndex >= 0 && weaponIndex < static_cast<int>(SpecialWarSpriteName.size());
     if (isSpecialWarfare && hasIcon) SpecialWarIcon->name = SpecialWarSpriteName[weaponIndex];
     SpecialWarIcon->Owner().SetActive(isSpecialWarfare);
@@ -150,9 +150,10 @@ void RoomListUiElement::Select(bool value) {
 void RoomListUiElement::UiBtn_Click() {
     const auto touchedRoom = _room.TouchedItem();
     if (!touchedRoom) return;
+    const int roomNumber = touchedRoom->RN;
     for (const auto& row : Owner().Parent()->FindAllInDescendants<RoomListUiElement>()) {
-        if (!row->ShownRoom() || row->ShownRoom()->RN != touchedRoom->RN) continue;
-        onSelect()(touchedRoom->RN);
+        if (!row->ShownRoom() || row->ShownRoom()->RN != roomNumber) continue;
+        onSelect()(roomNumber);
         row->Select(true);
     }
 }
@@ -205,8 +206,12 @@ void RoomListUiSortBtn::UpdateSortMark() {
 
 // ---- the refresh button ----
 
+// Seconds since the list may be requested again; negative until then.
 double RoomListRefreshButtonUi::GetRemainTime() const {
-    return _lastSendTime == -1 ? 0 : World::current->clock.realTime - (_lastSendTime + _refreshTime);
+    constexpr double kNeverSent = -1;
+    if (_lastSendTime == kNeverSent) return 0;
+    const double allowedAt = _lastSendTime + _refreshTime;
+    return World::current->clock.realTime - allowedAt;
 }
 
 // Shows the refresh button if the last request is old enough. Otherwise hides the button until it can be used
@@ -271,7 +276,7 @@ void RoomListUi::OnListRefreshed() {
     const int selectedNumber = currentSelectRoomNo;
     MovePage(_pages->CurrentPage());
     for (const auto& row : roomlistElements)
-        if (row->ShownRoom() && row->ShownRoom()->RN == selectedNumber) row->UiBtn_Click();
+        if (row->ShownRoom() && row->ShownRoom()->RN == selectedNumber) row->UiBtn_Click();  // room number
 }
 
 namespace {
@@ -281,7 +286,7 @@ std::vector<const RoomList::Room*> SortedRooms() {
     std::vector<const RoomList::Room*> rooms;
     for (const auto& room : RoomList::sDataList()) rooms.push_back(&room);
     std::ranges::sort(rooms, {}, [](const auto* room) {
-        return std::pair(ToLower(RoomListUiSortBtn::SortKey(*room)), room->RN);
+        return std::pair(ToLower(RoomListUiSortBtn::SortKey(*room)), room->RN);  // room number
     });
     const bool isDescending = RoomListUiSortBtn::sSortValue() == 1;
     if (isDescending) std::ranges::reverse(rooms);
@@ -312,7 +317,7 @@ void RoomListUi::MovePage(int page) {
 void RoomListUi::OnSelect(int roomNo) {
     currentSelectRoomNo = roomNo;
     const auto* room = RoomList::Find(roomNo);
-    const bool isClosed = room && room->ST == eRoom_Playing && room->AI == 0;
+    const bool isClosed = room && room->ST == eRoom_Playing && room->AI == 0;  // state, late players may join
     _joinBtn->SetEnabled(!isClosed);
 }
 
@@ -342,7 +347,7 @@ void RoomListUi::OnJoinRoomRequestResult(int code) {
     if (code == eRtn_Success) return LobbyScene::instance()->LoadContents(eLoadContents::joinroom, "");
     const int reasonText = JoinErrorTextID(code);
     const float messageSeconds = code == eRtn_JoinRoom_Already_Started ? 1 : 2;
-    MessageManager::ShowError(reasonText == -1 ? kJoinFailed : reasonText, messageSeconds);
+    MessageManager::ShowError(reasonText == kNoJoinErrorText ? kJoinFailed : reasonText, messageSeconds);
     if (code == eRtn_JoinRoom_EmptyRoom) OnClickRefreshList();
     if (code == eRtn_JoinRoom_WrongPassword) MarkSelectedRoomLocked();
 }

@@ -268,16 +268,16 @@ eEffectLevel GameOption::EffectLevelOf(eEventName effect) {
 
 // Replaces the options by those that the server has stored, or by the defaults if it has none for the player.
 void GameOption::UpdateOptionData(const OptionData& data) {
-    const bool hasSavedOptions = data.BM != kNothingSaved;
+    const bool hasSavedOptions = data.BM != kNothingSaved;  // bullet marks
     ServerOptions& options = Current();
     options = {};
     if (hasSavedOptions) {
-        options.GraphicQuality = static_cast<eGraphicQuality>(data.GQ);
-        options.BulletHits = static_cast<eEffectLevel>(data.BM);
-        options.GunPointFlash = static_cast<eEffectLevel>(data.FE);
-        options.BulletTraceEffect = static_cast<eEffectLevel>(data.BT);
-        options.BgmSound = FromPercent(data.GBGM);
-        options.EffectSound = FromPercent(data.GS);
+        options.GraphicQuality = static_cast<eGraphicQuality>(data.GQ);  // graphics quality
+        options.BulletHits = static_cast<eEffectLevel>(data.BM);         // bullet marks
+        options.GunPointFlash = static_cast<eEffectLevel>(data.FE);      // muzzle flash
+        options.BulletTraceEffect = static_cast<eEffectLevel>(data.BT);  // bullet trails
+        options.BgmSound = FromPercent(data.GBGM);                       // music volume
+        options.EffectSound = FromPercent(data.GS);                      // sound volume
         const Sensitivity savedSensitivity{.normal = FromPercent(data.BMS), .scoped = FromPercent(data.AMS)};
         // The sensitivities stored on this device come first, because the server knows only one of them.
         if (!LoadStoredSensitivity(options)) ApplyServerSensitivity(options, savedSensitivity);
@@ -291,21 +291,22 @@ OptionData GameOption::ToOptionData() {
     const auto toByte = [](auto level) { return static_cast<std::uint8_t>(level); };
     const auto toPercentByte = [](float fraction) { return static_cast<std::uint8_t>(ToPercent(fraction)); };
     const Values& options = Current();
-    OptionData data;  // numbers from 0 to 100 for volumes and sensitivities
-    data.GQ = toByte(options.GraphicQuality);
-    data.BM = toByte(options.BulletHits);
-    data.FE = toByte(options.GunPointFlash);
-    data.BT = toByte(options.BulletTraceEffect);
-    data.GBGM = toPercentByte(options.BgmSound);
-    data.GS = toPercentByte(options.EffectSound);
+    // Volumes and sensitivities are numbers from 0 to 100.
+    OptionData data;
+    data.GQ = toByte(options.GraphicQuality);      // graphics quality
+    data.BM = toByte(options.BulletHits);          // bullet marks
+    data.FE = toByte(options.GunPointFlash);       // muzzle flash
+    data.BT = toByte(options.BulletTraceEffect);   // bullet trails
+    data.GBGM = toPercentByte(options.BgmSound);   // music volume
+    data.GS = toPercentByte(options.EffectSound);  // sound volume
     data.BMS = toPercentByte(QivInputManager::MouseSensitivity());
-    data.AMS = toPercentByte(QivInputManager::ZoomMouseSensitivity());
+    data.AMS = toPercentByte(QivInputManager::ZoomMouseSensitivity());  // zoom sensitivity
     return data;
 }
 
 void GameOption::Save() {
     QivServerCommon::BaseProtocol::UPDATE_GAME_OPTION update;
-    update.OD = ToOptionData();
+    update.OD = ToOptionData();  // options
     QivSignalR::Manager::Notify(QivSignalR::eHubType::lobby, update);
     SaveOnDevice(Current());
 }

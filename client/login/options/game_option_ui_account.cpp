@@ -176,9 +176,9 @@ void GameOptionUi::RequestNickName(const std::string& name) {
         if (popup) popup->OnClose();
     };
     AuthProtocol::REQ_XJ_SET_NICKNAME request;
-    request.NN = name;
-    QivSignalR::Manager::Request<AuthProtocol::ANS_XJ_SET_NICKNAME>(QivSignalR::eHubType::lobby, request,
-                                                                    {this, onAnswer}, true);
+    request.NN = name;  // nickname
+    QivSignalR::Manager::Request<AuthProtocol::ANS_XJ_SET_NICKNAME>(
+        QivSignalR::eHubType::lobby, request, {this, onAnswer}, QivSignalR::Manager::kBlockInput);
 }
 
 // ---- logging out ----
@@ -254,18 +254,23 @@ void GameOptionUi::OnClickRequestBtn() {
     requestCouponReward(coupon);
 }
 
+// Sends a coupon's number to the lobby server, which gives the reward for it.
 void GameOptionUi::requestCouponReward(const std::string& couponNumber) {
     LobbyProtocol::REQ_COUPON_REWARD request;
     request.couponNumber = couponNumber;
     QivSignalR::Manager::Request<LobbyProtocol::ANS_COUPON_REWARD>(
-        QivSignalR::eHubType::lobby, request, {this, &GameOptionUi::responseCouponReward}, true);
+        QivSignalR::eHubType::lobby, request, {this, &GameOptionUi::responseCouponReward},
+        QivSignalR::Manager::kBlockInput);
 }
 
+// Shows whether the coupon was accepted.
 void GameOptionUi::responseCouponReward(const LobbyProtocol::ANS_COUPON_REWARD& answer) {
+    const int resultCode = answer.RS;
     _loadingRoot->SetActive(false);
-    PopupManager::ShowCommonPopup(ePopupType::OneButton, kCouponTitle, CouponResultText(answer.RS), {}, {});
-    if (answer.RS != 0)
-        QivLog::LogError("[ responseCouponReward ] fail request coupon. code : " + std::to_string(answer.RS));
+    PopupManager::ShowCommonPopup(ePopupType::OneButton, kCouponTitle, CouponResultText(resultCode), {}, {});
+    if (resultCode != 0)
+        QivLog::LogError("[ responseCouponReward ] fail request coupon. code : " +
+                         std::to_string(resultCode));
 }
 
 // ---- the language ----
@@ -347,15 +352,16 @@ void GameOptionUi::ShowCurrentRegion() {
     const auto regions = ServiceManager::GetRegionInfoList();
     const auto* current = ServiceManager::Instance().CurrentServiceRegion();
     for (std::size_t i = 0; i < regions.size(); ++i)
-        if (current && regions[i].CC == current->CC) _regionDropdown->ChangeIndex(static_cast<int>(i));
+        if (current && regions[i].CC == current->CC)  // region code
+            _regionDropdown->ChangeIndex(static_cast<int>(i));
 }
 
 // Asks before changing the region, because the player is logged out then. Until that has happened, the list
 // keeps showing the current region.
 void GameOptionUi::OnRegionDropdownValueChange(int index) {
-    const std::string newRegion = ServiceManager::GetRegionInfoList().at(index).CC;
+    const std::string newRegion = ServiceManager::GetRegionInfoList().at(index).CC;  // region code
     const auto* current = ServiceManager::Instance().CurrentServiceRegion();
-    if (current && current->CC == newRegion) return;
+    if (current && current->CC == newRegion) return;  // region code
     ShowCurrentRegion();
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kAccountNotice, kChangeRegionQuestion,
                                   {this, [this, newRegion] { LogoutForChangeRegion(newRegion); }}, {});

@@ -102,14 +102,14 @@ void BuddyHub::OnConnected() {
 }
 
 void BuddyHub::ans_login(const ANS_LOGIN& answer) {
-    if (answer.RS != 0) return OnLoginRefused();
+    if (answer.RS != 0) return OnLoginRefused();  // result code
     BuddyMenuUi::SetState(eState::init);
     Manager::Request<ANS_BUDDY_LIST>(eHubType::buddy, REQ_BUDDY_LIST(), {this, &BuddyHub::ans_buddy_list});
 }
 
 // Replaces all lists, because the server doesn't say who was removed from them since the last connection.
 void BuddyHub::ans_buddy_list(const ANS_BUDDY_LIST& answer) {
-    if (answer.RS != 0) return OnLoginRefused();
+    if (answer.RS != 0) return OnLoginRefused();  // result code
     for (const auto type : {eBuddyState::Friend, eBuddyState::Temp, eBuddyState::Recommend,
                             eBuddyState::Request, eBuddyState::BlockList})
         Buddy_Interwork::BuddyRemoveAll(type);
@@ -140,10 +140,10 @@ void BuddyHub::SendRequest(Message request, std::function<void(const Answer&)> o
     BuddyMenuUi::SetState(eState::request);
     const auto onAnswer = [onSuccess = std::move(onSuccess)](const Answer& answer) {
         BuddyMenuUi::SetState(eState::requestDone);
-        ShowRequestError(answer.RS, std::is_same_v<Answer, ANS_PROCESS_BUDDY_REQUEST>);
+        ShowRequestError(answer.RS, std::is_same_v<Answer, ANS_PROCESS_BUDDY_REQUEST>);  // result code
         if (IsAnswered(answer)) onSuccess(answer);
     };
-    Manager::Request<Answer>(eHubType::buddy, std::move(request), {this, onAnswer}, true);
+    Manager::Request<Answer>(eHubType::buddy, std::move(request), {this, onAnswer}, Manager::kBlockInput);
 }
 
 // For requests that concern one player. The callback gets the player's nickname.
@@ -159,32 +159,36 @@ void BuddyHub::req_request_buddy(const std::string& nickName, OnRequestResult ca
     request.NN = nickName;
     SendRequest<ANS_REQUEST_BUDDY>(request, [nickName, callback](const ANS_REQUEST_BUDDY& answer) {
         const QivBuddyInfo* player = Buddy_Interwork::Find(nickName);
-        const bool answersRequest = player && player->BS == eBuddyState::Request;
-        if (answer.RS == eRtn_Success)
+        const bool answersRequest = player && player->BS == eBuddyState::Request;  // player's list
+        if (answer.RS == eRtn_Success)                                             // result code
             MessageManager::AddMessage(answersRequest ? kNowFriends : kRequestSent, kMessageSeconds);
         callback(nickName);
     });
 }
 
+// Accepts or declines a player's friend request.
 void BuddyHub::req_process_buddy_request(const std::string& nickName, bool accept, OnRequestResult callback) {
     REQ_PROCESS_BUDDY_REQUEST request;
-    request.R = accept;
+    request.R = accept;  // 1 accepts, 0 declines
     SendPlayerRequest<ANS_PROCESS_BUDDY_REQUEST>(nickName, request, std::move(callback));
 }
 
+// Removes a player from the list in which the player stands, for example the friends.
 void BuddyHub::req_delete_buddy(const std::string& nickName, OnRequestResult callback) {
     SendPlayerRequest<ANS_DELETE_BUDDY>(nickName, REQ_DELETE_BUDDY(), std::move(callback));
 }
 
+// Adds a player to the list of blocked players.
 void BuddyHub::req_register_blocklist(const std::string& nickName, OnRequestResult callback) {
     SendPlayerRequest<ANS_REGISTER_BLOCKLIST>(nickName, REQ_REGISTER_BLOCKLIST(), std::move(callback));
 }
 
+// Searches a player by nickname. The callback gets null if there is none.
 void BuddyHub::req_find_buddy(const std::string& nickName, OnFindBuddy callback) {
     REQ_FIND_BUDDY request;
     request.NN = nickName;
     SendRequest<ANS_FIND_BUDDY>(request, [callback](const ANS_FIND_BUDDY& answer) {
-        callback(answer.RS == eRtn_Success ? &answer.bi : nullptr);
+        callback(answer.RS == eRtn_Success ? &answer.bi : nullptr);  // result code
     });
 }
 
@@ -193,13 +197,14 @@ void BuddyHub::req_find_buddy(const std::string& nickName, OnFindBuddy callback)
 void BuddyHub::req_invite_all_recommend_buddy(OnRequestResult callback) {
     const auto onAnswer = [callback](const ANS_INVITE_ALL_RECOMMEND_BUDDY& answer) {
         const std::vector<std::string>& invitedNames = answer.isn;
-        if (answer.RS == eRtn_Success && !invitedNames.empty())
+        if (answer.RS == eRtn_Success && !invitedNames.empty())  // result code
             MessageManager::AddMessage(kRequestSent, kMessageSeconds);
         for (const std::string& nickName : invitedNames) callback(nickName);
     };
     SendRequest<ANS_INVITE_ALL_RECOMMEND_BUDDY>(REQ_INVITE_ALL_RECOMMEND_BUDDY(), onAnswer);
 }
 
+// Asks for a player's profile and stores it. The callback gets the player's key.
 void BuddyHub::req_buddy_profile_info(const std::string& nickName, OnRequestResult callback) {
     REQ_BUDDY_PROFILE_INFO request;
     request.NN = nickName;
@@ -209,6 +214,7 @@ void BuddyHub::req_buddy_profile_info(const std::string& nickName, OnRequestResu
     });
 }
 
+// Asks for new suggestions of players who could become friends.
 void BuddyHub::req_refresh_recommend_friend(OnRefreshList callback) {
     SendRequest<ANS_REFRESH_RECOMMEND_FRIEND>(
         REQ_REFRESH_RECOMMEND_FRIEND(),
@@ -220,7 +226,7 @@ void BuddyHub::req_refresh_recommend_friend(OnRefreshList callback) {
 REGISTER_PUSH_HANDLER("SYNC_CHANGE_USER_STATE", &BuddyHub::FUNC_SYNC_CHANGE_USER_STATE, buddy)
 void BuddyHub::FUNC_SYNC_CHANGE_USER_STATE(engine::HubProxy&, const engine::HubMessage& push) {
     const auto change = ReadPush<SYNC_CHANGE_USER_STATE>(push);
-    Buddy_Interwork::UpdateState(change.NN, change.US);
+    Buddy_Interwork::UpdateState(change.NN, change.US);  // nickname, online state
 }
 
 REGISTER_PUSH_HANDLER("SYNC_NEW_REQUEST_BUDDY", &BuddyHub::FUNC_SYNC_NEW_REQUEST_BUDDY, buddy)

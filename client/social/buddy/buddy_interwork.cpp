@@ -34,9 +34,11 @@ const QivBuddyInfo* Buddy_Interwork::Find(const std::string& nickName) {
 void Buddy_Interwork::AddBuddyInfo(QivBuddyInfo info) {
     if (!info.UKey.empty()) RemoveOldNickname(info);
     const QivBuddyInfo* known = Find(info.NN);
-    if (known && known->BS != info.BS) RemoveBuddyInfo(info.NN);
-    const bool hasList = info.BS > eBuddyState::None && info.BS <= eBuddyState::BlockList;
-    if (hasList) GetList(info.BS).Update(std::move(info));
+    const eBuddyState newList = info.BS;
+    const bool wasInOtherList = known && known->BS != newList;
+    if (wasInOtherList) RemoveBuddyInfo(info.NN);  // nickname
+    const bool belongsToList = newList > eBuddyState::None && newList <= eBuddyState::BlockList;
+    if (belongsToList) GetList(newList).Update(std::move(info));
 }
 
 // Removes the entry of a player who is in a list with another nickname. The user key tells that it is the
@@ -44,7 +46,7 @@ void Buddy_Interwork::AddBuddyInfo(QivBuddyInfo info) {
 void Buddy_Interwork::RemoveOldNickname(const QivBuddyInfo& info) {
     for (const auto& list : State::Instance().lists) {
         const auto known = std::ranges::find(list.list(), info.UKey, &QivBuddyInfo::UKey);
-        if (known == list.list().end() || known->NN == info.NN) continue;
+        if (known == list.list().end() || known->NN == info.NN) continue;  // nickname
         RemoveBuddyInfo(std::string(known->NN));  // a copy, because the entry is destroyed meanwhile
         return;
     }
@@ -58,7 +60,7 @@ void Buddy_Interwork::MoveBuddy(const std::string& nickName, eBuddyState to) {
     const QivBuddyInfo* known = Find(nickName);
     if (!known) return;
     QivBuddyInfo changed = *known;
-    changed.BS = to;
+    changed.BS = to;  // player's list
     AddBuddyInfo(std::move(changed));
 }
 
@@ -67,7 +69,7 @@ void Buddy_Interwork::UpdateState(const std::string& nickName, eUserState userSt
     const QivBuddyInfo* known = Find(nickName);
     if (!known) return;
     QivBuddyInfo changed = *known;
-    changed.US = userState;
+    changed.US = userState;  // online state
     AddBuddyInfo(std::move(changed));
 }
 

@@ -40,7 +40,7 @@ constexpr int kWrongWord = 100356;         // "That is not the word."
 constexpr const char* kOfflineColour = "8C8C8C";
 constexpr float kWrongWordSeconds = 1;
 
-bool IsOnline(const QivBuddyInfo& player) { return player.US != eUserState::LogOut; }
+bool IsOnline(const QivBuddyInfo& player) { return player.US != eUserState::LogOut; }  // online state
 
 // Callbacks for answers of the server. They are free functions, because they have to run even if the page has
 // been closed meanwhile.
@@ -71,7 +71,7 @@ void BuddyListUiElement::UpdateUi(const QivBuddyInfo* info) {
     if (!info) return;
     const int level = info->E;
     const eUserState state = info->US;
-    _playerName->text = info->NN;
+    _playerName->text = info->NN;  // nickname
     _level->text = Format(UILabelEx::GetString(text_id::kLevel), level);
     if (_rank) _rank->ShowLevel(level);
     if (!_playerState) return;
@@ -86,19 +86,27 @@ void BuddyListUiElement::OpenPopup() {
 }
 
 void BuddyListUiElement::OnClick_RecommendBuddyToInvite() {
-    if (const auto touched = _player.TouchedItem())
-        Buddy_Interwork::buddyHub().req_request_buddy(touched->NN, &Buddy_Interwork::RemoveBuddyInfo);
+    const auto touched = _player.TouchedItem();
+    if (!touched) return;
+    const std::string& nickname = touched->NN;
+    Buddy_Interwork::buddyHub().req_request_buddy(nickname, &Buddy_Interwork::RemoveBuddyInfo);
 }
 
 void BuddyListUiElement::OnClick_Accept() {
-    if (const auto touched = _player.TouchedItem())
-        Buddy_Interwork::buddyHub().req_process_buddy_request(touched->NN, true, &MoveToFriends);
+    constexpr bool kAccept = true;
+    const auto touched = _player.TouchedItem();
+    if (!touched) return;
+    const std::string& nickname = touched->NN;
+    Buddy_Interwork::buddyHub().req_process_buddy_request(nickname, kAccept, &MoveToFriends);
 }
 
 void BuddyListUiElement::OnClick_Reject() {
-    if (const auto touched = _player.TouchedItem())
-        Buddy_Interwork::buddyHub().req_process_buddy_request(touched->NN, false,
-                                                              &Buddy_Interwork::RemoveBuddyInfo);
+    constexpr bool kAccept = false;
+    const auto touched = _player.TouchedItem();
+    if (!touched) return;
+    const std::string& nickname = touched->NN;
+    Buddy_Interwork::buddyHub().req_process_buddy_request(nickname, kAccept,
+                                                          &Buddy_Interwork::RemoveBuddyInfo);
 }
 
 // ---- lists ----
@@ -119,7 +127,7 @@ void BuddyRows::OnFrame() {
 void BuddyRows::UpdateRows() {
     auto players = Buddy_Interwork::GetList(type).list();
     std::ranges::sort(players, {}, [](const QivBuddyInfo& player) {
-        return std::pair(!IsOnline(player), ToLower(player.NN));
+        return std::pair(!IsOnline(player), ToLower(player.NN));  // nickname
     });
     while (_pool.TTypeToList().size() < players.size()) _pool.CreatePoolElement();
     const auto& rows = _pool.TTypeToList();

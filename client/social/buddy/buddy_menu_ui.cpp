@@ -135,7 +135,7 @@ void SearchBuddySub::OnClick_Search() {
 void SearchBuddySub::OnSearchResult(const QivBuddyInfo* info) {
     _searchResult->UpdateUi(info);
     if (!info) return;
-    const bool isFriend = Buddy_Interwork::GetList(eBuddyState::Friend).Get(info->NN) != nullptr;
+    const bool isFriend = Buddy_Interwork::GetList(eBuddyState::Friend).Get(info->NN) != nullptr;  // nickname
     _addBtn->SetActive(!isFriend);
 }
 
@@ -149,5 +149,5 @@ void SearchBuddySub::OnClick_SearchBuddyToMyBuddy() {
     };
     BuddyHub& hub = Buddy_Interwork::buddyHub();
     const QivBuddyInfo* foundPlayer = _searchResult->ShownPlayer();
-    if (foundPlayer) hub.req_request_buddy(foundPlayer->NN, {&hub, onRequestSent});
+    if (foundPlayer) hub.req_request_buddy(foundPlayer->NN, {&hub, onRequestSent});  // nickname
 }

@@ -48,13 +48,14 @@ std::size_t FindEndOfWhisperTarget(const std::string& line) { return line.find('
 
 bool IsInRoom() {
     const int roomNumber = GameRoom::currentRoomInfo().RN;
-    return roomNumber != 0 && roomNumber != -1;
+    constexpr int kNeverInRoom = -1, kHasLeftRoom = 0;
+    return roomNumber != kHasLeftRoom && roomNumber != kNeverInRoom;
 }
 
 // In Deathmatch everybody is an enemy, so that only the spectators form a team.
 bool HasTeam() {
     if (!IsInRoom()) return false;
-    if (GameRoom::currentRoomInfo().eMI != ModeIndex_DeathMatch) return true;
+    if (GameRoom::currentRoomInfo().eMI != ModeIndex_DeathMatch) return true;  // game mode
     const auto* const localUser = GameRoom::me();
     return localUser && localUser->TI == Game3rdPlayer::OBSERVER_TEAM;
 }
@@ -187,7 +188,8 @@ bool ChattingManager::SendChatting(const std::string& userName, const std::strin
     if (!CheckRecipients(line)) return false;
 
     // Outside a room, the type for everybody in the room means everybody in the lobby.
-    const bool isToLobby = line.type == ChattingType::NormalMessage && GameRoom::currentRoomInfo().RN <= 0;
+    const int roomNumber = GameRoom::currentRoomInfo().RN;
+    const bool isToLobby = line.type == ChattingType::NormalMessage && roomNumber <= 0;
     const ChattingType type = isToLobby ? ChattingType::LobbyMessage : line.type;
     if (!SendToChatServer(target, type, line.Message, line.toUser)) {
         ShowSystemLine(UILabelEx::GetString(text_id::kConnectionLost));

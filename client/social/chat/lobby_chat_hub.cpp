@@ -26,7 +26,7 @@ constexpr int kEnteredMatchChat = 100414;  // "You are in the match chat."
 
 bool SendLine(eHubType hub, ChattingType type, const std::string& text, const std::string& recipient) {
     UPDATE_USER_CHAT message;
-    message.CT = static_cast<std::uint8_t>(type);
+    message.CT = static_cast<std::uint8_t>(type);  // receivers
     message._msg = text;
     message.UN = recipient;
     return Manager::Notify(hub, message);
@@ -41,7 +41,7 @@ void HandleConnectionLost() {
 }
 
 void OnLobbyLogin(const ANS_LOBBY_CHAT_LOGIN& answer) {
-    const bool isAccepted = answer.RS == 0;
+    const bool isAccepted = answer.RS == 0;  // result code
     if (isAccepted)
         ChattingManager::Instance().OnLogin();
     else
@@ -78,7 +78,7 @@ void LobbyChatHub::JoinWaitGameRoom(int roomNumber, int team) {
     request.team = static_cast<std::uint8_t>(team);
     auto& chat = ChattingManager::Instance();
     const auto onAnswer = [&chat, roomNumber](const ANS_JOIN_WATING_ROOM& answer) {
-        if (answer.RS == 0) chat.OnChangeRoom(roomNumber);
+        if (answer.RS == 0) chat.OnChangeRoom(roomNumber);  // result code
     };
     Manager::Request<ANS_JOIN_WATING_ROOM>(eHubType::chatLobby, request, {&chat, onAnswer});
 }
@@ -98,7 +98,7 @@ void LobbyChatHub::FUNC_SYNC_SERVER_BROADCAST(engine::HubProxy&, const engine::H
 namespace {
 
 void OnGameLogin(const ANS_GAME_CHAT_LOGIN& answer) {
-    if (answer.RS != 0) return;
+    if (answer.RS != 0) return;  // result code
     ChattingManager::Instance().OnGetChatting_Game("", ChattingType::SystemMessage,
                                                    UILabelEx::GetString(kEnteredMatchChat));
 }
@@ -111,7 +111,7 @@ void OnGameConnected() {
     REQ_GAME_CHAT_LOGIN login;
     login.NN = MyInfo::Instance().NickName;
     login.team = static_cast<std::uint8_t>(team);
-    login.RN = GameRoom::currentRoomInfo().RN;
+    login.RN = GameRoom::currentRoomInfo().RN;  // room number
     Manager::Request<ANS_GAME_CHAT_LOGIN>(eHubType::chatGame, login, &OnGameLogin);
 }
 

@@ -67,7 +67,7 @@ void LobbyChattingUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc)
 // Opens the window at the newest lines. In a room, the first filter is called "Room" instead of "Lobby".
 bool LobbyChattingUI::Show() {
     const bool isShown = UiContents::Show();
-    const bool isInRoom = GameRoom::currentRoomInfo().RN > 0;
+    const bool isInRoom = GameRoom::currentRoomInfo().RN > 0;  // room number
     TagButton[kNormalButton]->SetText(isInRoom ? kRoomTab : text_id::kLobby);
     TagButton[kNormalButton]->SetSelect(NormalChattingFilter);
     _TextList->scroll = 1;  // to the newest lines

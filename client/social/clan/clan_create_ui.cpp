@@ -61,10 +61,11 @@ void ClanCreateUI::Confirm() {
 // wait for the server's refusal.
 int ClanCreateUI::ValidationErrorTextID(const ClanInfo& info) const {
     const std::size_t nameLength = Utf16Length(info.CN);
-    const bool isMarkComplete = info.MI.M != 0 && info.MI.F != 0 && info.MI.BG != 0;
+    const int symbol = info.MI.M, frame = info.MI.F, background = info.MI.BG;  // of the clan's mark
+    const bool isMarkComplete = symbol != 0 && frame != 0 && background != 0;
     if (nameLength < kMinNameLength || nameLength > kMaxNameLength) return kInvalidNameLength;
     if (!isMarkComplete) return kMarkIncomplete;
     if (Utf16Length(info.DSC) < kMinDescriptionLength) return kDescriptionTooShort;
-    const bool isNameAllowed = TextFilter::SlangFilter::Instance().IsVaildWord(info.CN);
+    const bool isNameAllowed = TextFilter::SlangFilter::Instance().IsVaildWord(info.CN);  // clan name
     return isNameAllowed ? 0 : text_id::kClanNameNotAllowed;
 }

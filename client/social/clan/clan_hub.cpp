@@ -21,13 +21,14 @@ template <class Answer, class Message, class StoreAnswer>
 void SendRequest(ClanHub& hub, const Message& request, StoreAnswer storeAnswer,
                  const ClanHub::OnRequestResult& callback, int acceptedError = eRtn_Success) {
     const auto onAnswer = [&hub, storeAnswer, callback, acceptedError](const Answer& answer) {
-        const bool isAccepted = answer.RS == eRtn_Success || answer.RS == acceptedError;
-        if (!isAccepted) return Clan::Instance().OnErrorMessage(answer.RS);
+        const int resultCode = answer.RS;
+        const bool isAccepted = resultCode == eRtn_Success || resultCode == acceptedError;
+        if (!isAccepted) return Clan::Instance().OnErrorMessage(resultCode);
         storeAnswer(answer);
         hub._LobbyClanUiUpdate();  // before the callback, which does nothing if the clan page was closed
         callback();
     };
-    Manager::Request<Answer>(eHubType::clan, request, {&hub, onAnswer}, true);
+    Manager::Request<Answer>(eHubType::clan, request, {&hub, onAnswer}, Manager::kBlockInput);
 }
 
 // Like SendRequest(), but the clan page also shows that it is waiting.
@@ -52,11 +53,12 @@ enum MemberListType : int {
 // Returns whether the answer tells something new about the player's clan. The number of members only matters
 // while the page shows them, because its other windows would be closed by the update.
 bool HasClanChanged(const ANS_CLAN_INFO& answer) {
+    const int joinStatus = answer.S, grade = answer.cm.G, memberCount = answer.ci.MC;
     const bool isMember = OwnClan().State == eClanJoinStatus::eJoinClan;
-    const bool hasOtherState = answer.S != static_cast<int>(OwnClan().State);
-    const bool hasOtherGrade = isMember && answer.cm.G != static_cast<int>(OwnClan().Grade);
+    const bool hasOtherState = joinStatus != static_cast<int>(OwnClan().State);
+    const bool hasOtherGrade = isMember && grade != static_cast<int>(OwnClan().Grade);
     const bool showsMembers = isMember && ClanUI::MenuState() == ClanUI::ClanInfo;
-    const bool hasOtherMembers = showsMembers && answer.ci.MC != OwnClan().ClanMemberCount;
+    const bool hasOtherMembers = showsMembers && memberCount != OwnClan().ClanMemberCount;
     return hasOtherState || hasOtherGrade || hasOtherMembers;
 }
 
@@ -83,18 +85,21 @@ void ClanHub::req_login() {
     REQ_LOGIN login;
     login.NN = MyInfo::Instance().NickName;
     const auto onAnswer = [this](const ANS_LOGIN& answer) {
-        if (answer.RS != eRtn_Success) {
+        const int resultCode = answer.RS;
+        if (resultCode != eRtn_Success) {
             Manager::Close(eConnectAddressType::clan);  // otherwise the next Connect() wouldn't log in again
             return Clan::Instance().OnErrorMessage(QivSignalR::kNoAnswer);
         }
         _isLoggedIn = true;
         req_clan_info(Clan::Instance().OnReceiveClanState);
     };
-    Manager::Request<ANS_LOGIN>(eHubType::clan, login, {this, onAnswer}, true);
+    Manager::Request<ANS_LOGIN>(eHubType::clan, login, {this, onAnswer}, Manager::kBlockInput);
 }
 
 // ---- clans ----
 
+// Asks for the player's clan, or for the one that the player has joined or asked to join last. Stores the
+// answer before `callback` runs.
 void ClanHub::req_clan_info(OnRequestResult callback) {
     if (!OwnClan().Ukey.empty()) OwnClan().lastClanKey = OwnClan().Ukey;
     REQ_CLAN_INFO request;
@@ -107,7 +112,7 @@ void ClanHub::req_clan_info(OnRequestResult callback) {
 void ClanHub::CheckForChanges() {
     if (!_isLoggedIn || !Manager::IsAlive(eConnectAddressType::clan)) return;
     const auto onAnswer = [this](const ANS_CLAN_INFO& answer) {
-        if (answer.RS != eRtn_Success || !HasClanChanged(answer)) return;
+        if (answer.RS != eRtn_Success || !HasClanChanged(answer)) return;  // result code
         ans_clan_state(answer);
         ClanData().ClearMembers();  // the members' grades may have changed, too
         _LobbyClanUiUpdate();
@@ -141,6 +146,7 @@ void ClanHub::ans_clan_state(const ANS_CLAN_INFO& answer) {
     if (hasAskedToJoin) ClanData().sSignClanInfo = clan;
 }
 
+// Asks for clans that the player could join, and stores them.
 void ClanHub::req_clan_list(OnRequestResult callback) {
     const auto storeClans = [](const ANS_RECOMMEND_CLAN_LIST& answer) {
         ClanData().sRecommandClanData = answer.cl;
@@ -153,8 +159,8 @@ void ClanHub::req_clan_list(OnRequestResult callback) {
 // which is empty if there is no such clan.
 void ClanHub::req_clan_search(eClanSearchType type, const std::string& name, OnRequestResult callback) {
     REQ_CLAN_SEARCH request;
-    request.ST = static_cast<std::uint8_t>(type);
-    request.SS = name;
+    request.ST = static_cast<std::uint8_t>(type);  // what is searched
+    request.SS = name;                             // clan or leader
     const auto storeResult = [](const ANS_CLAN_SEARCH& answer) {
         std::optional<ClanInfo>& result = ClanData().sSearchClanInfo;
         result.reset();
@@ -188,7 +194,7 @@ void ClanHub::req_clan_join(const std::string& CU, OnRequestResult callback) {
     request.CU = CU;  // the clan's key
     const auto onAnswer = [this, clanKey = CU, callback](const ANS_CLAN_JOIN& answer) {
         OwnClan().lastClanKey = clanKey;
-        const bool isMemberAtOnce = answer.JT == static_cast<int>(eClanJoinType::eAuto);
+        const bool isMemberAtOnce = answer.JT == static_cast<int>(eClanJoinType::eAuto);  // how players join
         if (!isMemberAtOnce) return callback();
         OwnClan().State = eClanJoinStatus::eJoinClan;
         req_clan_info(Clan::Instance().OnReceiveClanState);
@@ -196,6 +202,7 @@ void ClanHub::req_clan_join(const std::string& CU, OnRequestResult callback) {
     SendRequestAndShowWaiting<ANS_CLAN_JOIN>(*this, request, onAnswer, {});  // onAnswer chooses the callback
 }
 
+// Withdraws the player's request to join a clan.
 void ClanHub::req_join_cancel_clan(OnRequestResult callback) {
     const auto storeState = [](const ANS_CLAN_JOIN_CANCEL&) {
         OwnClan().State = eClanJoinStatus::eNoneState;
@@ -203,10 +210,11 @@ void ClanHub::req_join_cancel_clan(OnRequestResult callback) {
     SendRequest<ANS_CLAN_JOIN_CANCEL>(*this, REQ_CLAN_JOIN_CANCEL(), storeState, callback);
 }
 
+// Leaves the clan. `targetUKey` is the player's own key.
 void ClanHub::req_clan_leave(const std::string& targetUKey, OnRequestResult callback) {
     REQ_CLAN_LEAVE request;
     request.CU = OwnClan().lastClanKey;
-    request.MU = targetUKey;
+    request.MU = targetUKey;  // player key
     const auto storeState = [](const ANS_CLAN_LEAVE&) {
         OwnClan().State = eClanJoinStatus::eLeave;
         OwnClan().SetClanUkey("");
@@ -214,6 +222,7 @@ void ClanHub::req_clan_leave(const std::string& targetUKey, OnRequestResult call
     SendRequestAndShowWaiting<ANS_CLAN_LEAVE>(*this, request, storeState, callback);
 }
 
+// Closes the player's clan for all its members.
 void ClanHub::req_break_up_clan(OnRequestResult callback) {
     REQ_BREAK_CLAN request;
     request.CU = OwnClan().lastClanKey;
@@ -226,9 +235,9 @@ void ClanHub::req_break_up_clan(OnRequestResult callback) {
 // Fetches the next members of the player's clan: those behind the member with this index.
 void ClanHub::req_memeber_list(std::int64_t index, OnRequestResult callback) {
     REQ_CLAN_MEMBER_LIST request;
-    request.T = kMembers;
+    request.T = kMembers;  // kind of list
     request.CU = OwnClan().lastClanKey;
-    request.LI = index;
+    request.LI = index;  // last known member
     const auto storeMembers = [](const ANS_CLAN_MEMBER_LIST& answer) {
         for (const ClanMember& member : answer.ml) ClanData().AddClanMember(member);
     };
@@ -241,7 +250,7 @@ void ClanHub::req_clan_member_search(const std::string& name, OnRequestResult ca
     ClanData().sMemberInfo.reset();
     REQ_CLAN_FIND_MEMBER request;
     request.CU = OwnClan().lastClanKey;
-    request.NN = name;
+    request.NN = name;  // nickname
     const auto storeResult = [](const ANS_CLAN_FIND_MEMBER& answer) {
         const bool isFound = !answer.mu.UKey.empty();
         if (isFound) ClanData().sMemberInfo = answer.mu;
@@ -272,7 +281,7 @@ void ClanHub::req_appoint_member(const std::string& uKey, eClanCommandType cmd, 
 void ClanHub::req_wait_sign_user(OnRequestResult callback) {
     ClanData().sWaitingUserData.clear();
     REQ_CLAN_MEMBER_LIST request;
-    request.T = kPlayersWhoAskToJoin;
+    request.T = kPlayersWhoAskToJoin;  // kind of list
     request.CU = OwnClan().lastClanKey;
     const auto storePlayers = [](const ANS_CLAN_MEMBER_LIST& answer) {
         for (const ClanMember& player : answer.ml) ClanData().AddSignUser(player);
@@ -286,10 +295,10 @@ void ClanHub::req_allow_sign_user(const std::string& ukey, bool isAllow, OnReque
                                   OnRequestResult onWithdrawn) {
     REQ_CLAN_JOIN_ACCEPT request;
     request.CU = OwnClan().lastClanKey;
-    request.MU = ukey;
+    request.MU = ukey;    // player key
     request.T = isAllow;  // 1 accepts, 0 rejects
     const auto onAnswer = [callback, onWithdrawn](const ANS_CLAN_JOIN_ACCEPT& answer) {
-        if (answer.RS == eRtn_Success)
+        if (answer.RS == eRtn_Success)  // result code
             callback();
         else
             onWithdrawn();

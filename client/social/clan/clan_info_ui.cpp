@@ -46,12 +46,14 @@ std::string GradeName(eClanMemberGrade grade) {
 void ClanMemeberSimpleElement::SetInfo(const ClanMember* info) {
     Owner().SetActive(info != nullptr);
     if (!info) return;
+    const std::string &nickname = info->NN, &lastVisitDay = info->VD;
     const int experience = info->P;
+    const auto grade = static_cast<eClanMemberGrade>(info->G);
     _rank->text = RankName(experience);
-    _name->text = info->NN;
+    _name->text = nickname;
     _point->text = Format("{0:n0}", experience);
-    _grade->text = GradeName(static_cast<eClanMemberGrade>(info->G));
-    _visitDay->text = ServiceManager::Instance().localizing.FormatDate(info->VD);
+    _grade->text = GradeName(grade);
+    _visitDay->text = ServiceManager::Instance().localizing.FormatDate(lastVisitDay);
 }
 
 std::string ClanMemeberSimpleElement::RankName(int experience) {

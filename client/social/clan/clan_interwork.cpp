@@ -13,7 +13,7 @@ void Clan_Interwork::AddClanMember(const ClanMember& member) {
         sMemberData.push_back(member);
     else
         *known = member;
-    sLastIndex = std::max(sLastIndex, member.Idx);
+    sLastIndex = std::max(sLastIndex, member.Idx);  // position in the list
 }
 
 void Clan_Interwork::ClearMembers() {

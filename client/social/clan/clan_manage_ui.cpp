@@ -81,7 +81,9 @@ void ClanMemeberElement::SetInfo(const ClanMember* info) {
 
 void ClanMemeberElement::OpenManagePopup() {
     const auto touched = _member.TouchedItem();
-    if (touched) Owner().FindInAncestors<ClanMemberListUI>()->_popup->Open(touched->UKey, touched->NN);
+    if (!touched) return;
+    const std::string& nickname = touched->NN;
+    Owner().FindInAncestors<ClanMemberListUI>()->_popup->Open(touched->UKey, nickname);
 }
 
 void ClanMemberListUI::ShowMenu() {

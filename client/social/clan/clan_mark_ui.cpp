@@ -63,11 +63,11 @@ void ClanMarkSettingUI::InitMarkTable() {
 std::uint8_t& ClanMarkSettingUI::SelectedId(int type) {
     switch (type) {
         case ClanMarkUI::Symbol:
-            return _markInfo.M;
+            return _markInfo.M;  // symbol
         case ClanMarkUI::Frame:
-            return _markInfo.F;
+            return _markInfo.F;  // frame
         default:
-            return _markInfo.BG;
+            return _markInfo.BG;  // background
     }
 }
 

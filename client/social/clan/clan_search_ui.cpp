@@ -65,14 +65,18 @@ void ClanSearchElementUI::SetInfo(const ClanInfo* info) {
     const auto setText = [](const Ref<Label>& label, const std::string& text) {
         if (label) label->text = text;  // the short view of a clan has fewer labels
     };
-    setText(_clanName, info->CN);
-    setText(_clanMasterName, info->MN);
-    setText(_clanRank, std::to_string(info->CR));
-    setText(_clanLevel, std::to_string(info->L));
-    setText(_clanMemberCount, Format("{0} / {1}", info->MC, info->MMC));
-    setText(_clanCreateDay, ServiceManager::Instance().localizing.FormatDate(info->DD));
-    setText(_clanDescription, info->DSC);
-    _markUI->SetClanMark(info->MI);
+    const std::string &name = info->CN, &leaderName = info->MN, &foundingDay = info->DD;
+    const std::string& description = info->DSC;
+    const int rank = info->CR, level = info->L, memberCount = info->MC, maxMembers = info->MMC;
+    const auto& mark = info->MI;
+    setText(_clanName, name);
+    setText(_clanMasterName, leaderName);
+    setText(_clanRank, std::to_string(rank));
+    setText(_clanLevel, std::to_string(level));
+    setText(_clanMemberCount, Format("{0} / {1}", memberCount, maxMembers));
+    setText(_clanCreateDay, ServiceManager::Instance().localizing.FormatDate(foundingDay));
+    setText(_clanDescription, description);
+    _markUI->SetClanMark(mark);
     ShowJoinButtons(*info);
 }
 
@@ -91,16 +95,18 @@ void ClanSearchElementUI::ShowJoinButtons(const ClanInfo& clan) {
 void ClanSearchElementUI::SingUpClan() {
     const auto touched = _clan.TouchedItem();
     if (!touched) return;
-    const bool acceptsEverybody = static_cast<eClanJoinType>(touched->JT) == eClanJoinType::eAuto;
+    const auto joinType = static_cast<eClanJoinType>(touched->JT);  // how players join
+    const std::string& clanName = touched->CN;
+    const bool acceptsEverybody = joinType == eClanJoinType::eAuto;
     const auto join = [clanKey = touched->CU] { Clan::Instance().OnClickSignClan(clanKey); };
-    ClanUI::AskConfirmation(acceptsEverybody ? kJoinQuestion : kAskToJoinQuestion, touched->CN, {this, join});
+    ClanUI::AskConfirmation(acceptsEverybody ? kJoinQuestion : kAskToJoinQuestion, clanName, {this, join});
 }
 
 void ClanSearchElementUI::CancelSignUp() {
     const auto touched = _clan.TouchedItem();
     if (!touched) return;
     const auto withdrawRequest = [] { Clan::Instance().OnClickCancelSignClan(); };
-    ClanUI::AskConfirmation(kWithdrawQuestion, touched->CN, {this, withdrawRequest});
+    ClanUI::AskConfirmation(kWithdrawQuestion, touched->CN, {this, withdrawRequest});  // clan name
 }
 
 // ---- the window ----

@@ -36,9 +36,11 @@ void ClanWaitingUserElement::SetInfo(const ClanMember* info) {
     Owner().SetActive(info != nullptr);
     _player.Set(info);
     if (!info) return;
-    _rank->text = ClanMemeberSimpleElement::RankName(info->P);
-    _name->text = info->NN;
-    _signUpDay->text = ServiceManager::Instance().localizing.FormatDate(info->JD);
+    const int experience = info->P;
+    const std::string &nickname = info->NN, &requestDay = info->JD;
+    _rank->text = ClanMemeberSimpleElement::RankName(experience);
+    _name->text = nickname;
+    _signUpDay->text = ServiceManager::Instance().localizing.FormatDate(requestDay);
 }
 
 // Accepts or rejects the player. If the request was withdrawn meanwhile, the list is fetched again.
@@ -54,7 +56,7 @@ void ClanWaitingUserElement::SendDecision(bool isAllow) {
         }
         Owner().FindInAncestors<ClanWaitingPopup>()->UpdatePageView(0);
     };
-    const auto onWithdrawn = [this, name = touched->NN] {
+    const auto onWithdrawn = [this, name = touched->NN] {  // nickname
         const auto onListReceived = [this, name] { ShowRequestWithdrawn(name); };
         Clan_Interwork::Instance()._clanHub.req_wait_sign_user({this, onListReceived});
     };

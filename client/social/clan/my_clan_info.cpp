@@ -5,18 +5,18 @@
 
 // Copies a record of the clan server, whose fields have short names.
 void MyClanInfo::SetInfo(const ClanInfo& info) {
-    ClanName = info.CN;
-    MasterName = info.MN;
-    ClanDescription = info.DSC;
-    ClanCreateDay = info.DD;
-    MarkInfo = info.MI;
-    SignUpType = static_cast<eClanJoinType>(info.JT);
-    ClanLevel = info.L;
-    ClanRank = info.CR;
-    ClanPoint = info.CP;
-    ClanMemberCount = info.MC;
-    MamberMaxCount = info.MMC;
-    CombatResult = info.CCR;
+    ClanName = info.CN;                                // name
+    MasterName = info.MN;                              // leader's name
+    ClanDescription = info.DSC;                        // description
+    ClanCreateDay = info.DD;                           // founding day
+    MarkInfo = info.MI;                                // clan mark
+    SignUpType = static_cast<eClanJoinType>(info.JT);  // how players join
+    ClanLevel = info.L;                                // level
+    ClanRank = info.CR;                                // rank
+    ClanPoint = info.CP;                               // points
+    ClanMemberCount = info.MC;                         // members
+    MamberMaxCount = info.MMC;                         // members that fit
+    CombatResult = info.CCR;                           // match results
 }
 
 std::string MyClanInfo::GetRecordString() const {

@@ -41,7 +41,7 @@ constexpr int kDeleteMail = 100827;          // "Delete this mail?"
 constexpr int kDeleteMailWithItem = 100826;  // "This mail still holds an item. Delete both?"
 constexpr int kDeleteNote = 100363;          // "Delete the note from {0}?"
 
-bool IsTaken(const MailBox& mail) { return mail.IT == 1; }
+bool IsTaken(const MailBox& mail) { return mail.IT == 1; }  // 1 if the item was taken
 
 // Shows a text without interpreting mark-up, because other players may have written it.
 void ShowPlainText(const Ref<Label>& label, const std::string& text) {
@@ -126,20 +126,23 @@ void MailBoxUIElement::OnClick() {
 }
 
 void MailBoxUIElement::Fill(const ShownMail& mail) {
-    ShowPlainText(_sendDate, ServiceManager::Instance().localizing.FormatDate(mail.RD));
-    ShowPlainText(_title, mail.TT);
-    ShowPlainText(_msg, mail.DES);
-    ShowPlainText(_remainTime, Etc::GetRemainHourTime(mail.ERT, true));
+    const std::string &sendDay = mail.RD, &title = mail.TT, &text = mail.DES;
+    const int secondsLeft = mail.ERT;  // until the mail is deleted
+    ShowPlainText(_sendDate, ServiceManager::Instance().localizing.FormatDate(sendDay));
+    ShowPlainText(_title, title);
+    ShowPlainText(_msg, text);
+    ShowPlainText(_remainTime, Etc::GetRemainHourTime(secondsLeft, true));
     if (_uiItem) _uiItem->Show(mail);
 }
 
 // Shows the note's day, sender and the beginning of its text.
 void MailBoxUILetterElement::Fill(const ShownMail& note) {
     const auto maxLength = static_cast<std::size_t>(_limitContentLengthCount);
-    const bool fits = Utf16Length(note.DES) < maxLength;
-    ShowPlainText(_sendDate, ServiceManager::Instance().localizing.FormatDate(note.RD));
-    ShowPlainText(_title, note.SN);
-    ShowPlainText(_msg, fits ? note.DES : TruncateUtf16(note.DES, maxLength) + "...");
+    const std::string &sendDay = note.RD, &sender = note.SN, &text = note.DES;
+    const bool fits = Utf16Length(text) < maxLength;
+    ShowPlainText(_sendDate, ServiceManager::Instance().localizing.FormatDate(sendDay));
+    ShowPlainText(_title, sender);
+    ShowPlainText(_msg, fits ? text : TruncateUtf16(text, maxLength) + "...");
     UpdateNewIcon();
 }
 
@@ -158,7 +161,8 @@ void MailBoxUILetterElement::Open(const ShownMail& note) {
 void MailBoxUILetterElement::OnClickTrash() {
     const auto touched = _mail.TouchedItem();
     if (!touched) return;
-    const std::string question = Format(UILabelEx::GetString(kDeleteNote), EscapeMarkup(touched->SN));
+    const std::string& sender = touched->SN;
+    const std::string question = Format(UILabelEx::GetString(kDeleteNote), EscapeMarkup(sender));
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, question,
                                   touched->actions.removeItem, {});
 }
@@ -170,10 +174,11 @@ void MailBoxUIMailDetail::UpdateInfo(const MailBox& mail, MailActions actions) {
     _actions = std::move(actions);
     _taken = IsTaken(mail);
     _root->SetActive(true);
-    ShowPlainText(_title, mail.TT);
-    ShowPlainText(_sender, mail.SN);
-    ShowPlainText(_msg, mail.DES);
-    ShowPlainText(_recieveDay, ServiceManager::Instance().localizing.FormatDate(mail.RD));
+    const std::string &title = mail.TT, &sender = mail.SN, &text = mail.DES, &sendDay = mail.RD;
+    ShowPlainText(_title, title);
+    ShowPlainText(_sender, sender);
+    ShowPlainText(_msg, text);
+    ShowPlainText(_recieveDay, ServiceManager::Instance().localizing.FormatDate(sendDay));
     _takeBtn->SetEnabled(!_taken);
     const MailActions itemActions{.open = {},  // the mail is open already
                                   .removeItem = {this, &MailBoxUIMailDetail::Remove},
@@ -214,13 +219,14 @@ void MailBoxLetterUI::Show(Type type, const MailBox* mail) {
     _sendLetter._root->SetActive(type == SendLetter);
     if (type == SendLetter) {
         const bool isReply = mail != nullptr;
-        _sendLetter._sender->text = isReply ? mail->SN : "";
+        _sendLetter._sender->text = isReply ? mail->SN : "";  // nickname of the sender
         _sendLetter._msg->text.clear();
         (isReply ? _sendLetter._msg : _sendLetter._sender)->Focus();
     } else if (mail) {
-        ShowPlainText(_letterDetail._sender, mail->SN);
-        ShowPlainText(_letterDetail._msg, mail->DES);
-        ShowPlainText(_letterDetail._recieveDay, ServiceManager::Instance().localizing.FormatDate(mail->RD));
+        const std::string &sender = mail->SN, &text = mail->DES, &sendDay = mail->RD;
+        ShowPlainText(_letterDetail._sender, sender);
+        ShowPlainText(_letterDetail._msg, text);
+        ShowPlainText(_letterDetail._recieveDay, ServiceManager::Instance().localizing.FormatDate(sendDay));
     }
 }
 

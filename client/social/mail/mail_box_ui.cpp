@@ -53,7 +53,7 @@ bool MailBoxUI::Show() {
     _jumpsToUnreadBox = !opensNewNote;
     if (opensNewNote) {
         MailBox repliedNote;  // the form takes the recipient from the sender of a note
-        repliedNote.SN = std::exchange(_noteRecipient, {});
+        repliedNote.SN = std::exchange(_noteRecipient, {});  // nickname of the sender
         _letterSystem->Show(MailBoxLetterUI::SendLetter, &repliedNote);
     }
     return isShown;

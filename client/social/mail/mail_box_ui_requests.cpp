@@ -73,8 +73,9 @@ void MailBoxUI::RequestList(bool blocksInput) {
     // Mails and notes have different messages, but their requests and answers are handled in the same way.
     const auto send = [&]<class Answer>(const auto& request, void (MailBoxUI::*showList)(const Answer&)) {
         const auto onAnswer = [this, blocksInput, showList, box = _currentType](const Answer& answer) {
-            if (blocksInput) EndWaiting(answer.RS);
-            if (answer.RS == 0 && box == _currentType) (this->*showList)(answer);
+            const int resultCode = answer.RS;
+            if (blocksInput) EndWaiting(resultCode);
+            if (resultCode == 0 && box == _currentType) (this->*showList)(answer);
         };
         Manager::Request<Answer>(eHubType::lobby, request, {this, onAnswer}, blocksInput);
     };
@@ -83,41 +84,47 @@ void MailBoxUI::RequestList(bool blocksInput) {
         return;
     }
     REQ_MAILBOX_LIST request;
-    request.MT = MailType();
+    request.MT = MailType();  // kind of mailbox
     send(request, &MailBoxUI::ans_mailbox_list);
 }
 
 void MailBoxUI::ans_mailbox_list(const ANS_MAILBOX_LIST& answer) {
-    sData = answer.ML;
+    const std::vector<MailBox>& mails = answer.ML;
+    const std::vector<int>& unreadBoxes = answer.NB;
+    sData = mails;
     for (MailBox& mail : sData) mail.ERT = ExpirationTime(mail.ERT);  // when the mail is deleted
     UpdateView();
-    UpdateUnreadBoxes(answer.NB);
+    UpdateUnreadBoxes(unreadBoxes);
 }
 
 // Stores the notes as mails without an item, so that all boxes can be shown the same way.
 void MailBoxUI::ans_notebox_list(const ANS_NOTEBOX_LIST& answer) {
+    const std::vector<NoteBox>& notes = answer.ML;
+    const std::vector<int>& unreadBoxes = answer.NB;
     sData.clear();
-    for (const NoteBox& note : answer.ML) static_cast<NoteBox&>(sData.emplace_back()) = note;
+    for (const NoteBox& note : notes) static_cast<NoteBox&>(sData.emplace_back()) = note;
     UpdateView();
-    UpdateUnreadBoxes(answer.NB);
+    UpdateUnreadBoxes(unreadBoxes);
 }
 
 // ---- taking items ----
 
+// Asks the server for the item of one mail.
 void MailBoxUI::req_take_mailbox(int uid) {
     StartWaiting();
     REQ_TAKE_MAILBOX request;
     request.UID = uid;
-    request.MT = MailType();
+    request.MT = MailType();  // kind of mailbox
     ++_pendingRequests;
-    Manager::Request<ANS_TAKE_MAILBOX>(eHubType::lobby, request, {this, &MailBoxUI::ans_take_mailbox}, true);
+    Manager::Request<ANS_TAKE_MAILBOX>(eHubType::lobby, request, {this, &MailBoxUI::ans_take_mailbox},
+                                       Manager::kBlockInput);
 }
 
 // Takes the items of all mails in the box. Input stays blocked until the last one has arrived.
 void MailBoxUI::StartRecevieAll() {
     _itemsToRequest.clear();
     for (const MailBox& mail : sData) {
-        const bool isTaken = mail.IT != 0;
+        const bool isTaken = mail.IT != 0;  // 1 if the item was taken
         if (!isTaken) _itemsToRequest.push_back(mail.UID);
     }
     std::ranges::reverse(_itemsToRequest);  // because RequestNextItems() starts at the end
@@ -139,9 +146,10 @@ void MailBoxUI::RequestNextItems() {
 // Handles the answer for one item. Once there are no further requests, the player sees a summary of all
 // items, or why none could be taken.
 void MailBoxUI::ans_take_mailbox(const ANS_TAKE_MAILBOX& answer) {
+    const int resultCode = answer.RS;
     --_pendingRequests;
-    if (answer.RS == 0) ApplyTakenItem(answer);
-    if (answer.RS == QivSignalR::kNoAnswer)
+    if (resultCode == 0) ApplyTakenItem(answer);
+    if (resultCode == QivSignalR::kNoAnswer)
         _itemsToRequest.clear();  // the others wouldn't get an answer either
     RequestNextItems();
     if (_pendingRequests > 0) return;
@@ -149,7 +157,7 @@ void MailBoxUI::ans_take_mailbox(const ANS_TAKE_MAILBOX& answer) {
     _waitForUiContentsShow.Release();
     const auto receivedItems = std::exchange(_receivedItems, {});
     if (receivedItems.empty()) {
-        EndWaiting(answer.RS);
+        EndWaiting(resultCode);
     } else {
         EndWaiting(0);
         PopupManager::ShowReward(text_id::kNotice, FormatItemList(receivedItems));
@@ -221,41 +229,46 @@ void MailBoxUI::AddToReceivedItems(const MailBox& mail, std::int64_t itemUid) {
 
 // ---- deleting ----
 
+// Asks the server to delete a mail or note; 0 deletes all of the current box.
 void MailBoxUI::req_delete_mailbox(int uid) {
     StartWaiting();
     REQ_DELETE_MAILBOX request;
     request.UID = uid;
-    request.MT = MailType();
-    request.RT = uid <= 0;  // all mails of the box
+    request.MT = MailType();  // kind of mailbox
+    request.RT = uid <= 0;    // all mails of the box
     Manager::Request<ANS_DELETE_MAILBOX>(eHubType::lobby, request, {this, &MailBoxUI::ans_delete_mailbox},
-                                         true);
+                                         Manager::kBlockInput);
 }
 
 // Removes the deleted mails from the list, and returns from an open note to the list.
 void MailBoxUI::ans_delete_mailbox(const ANS_DELETE_MAILBOX& answer) {
-    EndWaiting(answer.RS);
+    const int resultCode = answer.RS;
     const std::vector<int>& deletedMails = answer.DM;
+    EndWaiting(resultCode);
     std::erase_if(sData, [&](const MailBox& mail) { return std::ranges::count(deletedMails, mail.UID) > 0; });
     _letterSystem->Show(MailBoxLetterUI::ReceiveLetter);
     // An empty list is requested again, because the server doesn't send all mails of a full box at once.
     const bool mayHaveMore = sData.empty() || _isOutdated;
-    if (answer.RS == 0 && mayHaveMore) return req_mailbox_list();
+    if (resultCode == 0 && mayHaveMore) return req_mailbox_list();
     UpdateView();
 }
 
 // ---- notes ----
 
+// Sends a note to another player.
 void MailBoxUI::req_send_mail(const std::string& userName, const std::string& message) {
     StartWaiting();
     REQ_SEND_NOTE request;
     request.SN = userName;  // the recipient
-    request.DES = message;
-    Manager::Request<ANS_SEND_NOTE>(eHubType::lobby, request, {this, &MailBoxUI::ans_send_mail}, true);
+    request.DES = message;  // text
+    Manager::Request<ANS_SEND_NOTE>(eHubType::lobby, request, {this, &MailBoxUI::ans_send_mail},
+                                    Manager::kBlockInput);
 }
 
 void MailBoxUI::ans_send_mail(const ANS_SEND_NOTE& answer) {
-    EndWaiting(answer.RS);
-    if (answer.RS != 0) return;  // the form keeps what the player has written
+    const int resultCode = answer.RS;
+    EndWaiting(resultCode);
+    if (resultCode != 0) return;  // the form keeps what the player has written
     _letterSystem->OnClickTap(MailBoxLetterUI::ReceiveLetter);
     ShowAlert(UILabelEx::GetString(kNoteSent));
 }

@@ -60,7 +60,8 @@ bool ProfileUI::Show() {
     }
     ProfileRecord->Owner().SetActive(false);
     QivSignalR::Manager::Request<ANS_USER_PROFILE>(QivSignalR::eHubType::lobby, REQ_USER_PROFILE(),
-                                                   {this, &ProfileUI::OnProfile}, true);
+                                                   {this, &ProfileUI::OnProfile},
+                                                   QivSignalR::Manager::kBlockInput);
     return isShown;
 }
 
