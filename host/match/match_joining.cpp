@@ -149,7 +149,7 @@ void Match::Leave(Player& player, bool canReturn) {
 }
 
 // Takes a fighter out of the match. If his player may return, he is kept among the disconnected ones.
-// Otherwise the player has lost, unless his opponents had left before.
+// Otherwise the player has lost, unless the match is over or his opponents had left before.
 void Match::RemoveFighter(Fighter& fighter, bool isReturnExpected) {
     const int index = fighter.index;
     // Once the match is decided, a player who leaves is rewarded at its end, like one who is disconnected.

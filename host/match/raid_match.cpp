@@ -774,7 +774,7 @@ void RaidMatch::ContinueAfterReturn(Fighter& fighter) {
     BroadcastCounter(fighter, eUserReplicationInfoType::Health, fighter.health);
 }
 
-// The current state of a player, for the client of another one who returns.
+// The current state of a player, for the client of one who returns. That can be the same player.
 RaiderSnapshotInfo RaidMatch::RaiderSnapshot(const Fighter& fighter) {
     RaiderSnapshotInfo raider;
     raider.CI = static_cast<std::int16_t>(fighter.index);                         // index in the match

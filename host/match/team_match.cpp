@@ -54,8 +54,9 @@ void TeamMatch::AddPoint(int team) {
     Broadcast(score);
 }
 
-// Counts how often a player has killed himself or a team mate soon after he had spawned. That makes his
-// respawn time longer: see RespawnLater(). Otherwise he could get new grenades sooner by killing himself.
+// Counts how often in a row a player has killed himself or a team mate, and starts anew if he has lived long
+// before. From the second time on, he respawns later: see RespawnLater(). Otherwise he could get new grenades
+// sooner by killing himself.
 void TeamMatch::CountSelfKill(Fighter& fighter) const {
     constexpr double kNormalLifetime = 20;  // seconds
     const bool hasLivedLong = Now() > fighter.invulnerableUntil + kNormalLifetime;
