@@ -164,7 +164,8 @@ void Game_Interwork::update_RADIO_MESSAGE(int category, int type) {
 
 // ---- fighting ----
 
-// Tells the game server that the local player attacks for the first time in this match.
+// Tells the game server that the local player has joined the fight, by an attack or by planting the bomb. Only
+// the first call in a match sends something.
 void Game_Interwork::update_START_BATTLE_ENGAGEMENT() {
     const auto client = Define::QivClient();
     GamePlayer* const player = client ? client->GetGamePlayer() : nullptr;
