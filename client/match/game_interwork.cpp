@@ -164,7 +164,8 @@ void Game_Interwork::update_RADIO_MESSAGE(int category, int type) {
 
 // ---- fighting ----
 
-// Tells the game server that the local player attacks for the first time in this match.
+// Tells the game server that the local player has joined the fight, by an attack or by planting the bomb.
+// Only the first call in a match sends something.
 void Game_Interwork::update_START_BATTLE_ENGAGEMENT() {
     const auto client = Define::QivClient();
     GamePlayer* const player = client ? client->GetGamePlayer() : nullptr;
@@ -377,7 +378,8 @@ void SendBombSite(int bombSite) {
     SendToGameServer(update);
 }
 
-// Tells the game server the same with a message that also contains where the bomb lies.
+// Sends such a message that also contains where the bomb lies. It can also say that the local player has seen
+// the planted bomb.
 template <class Update>
 void SendBombSiteAndPosition(int bombSite, const glm::vec3& position, const glm::vec3& rotation) {
     Update update;

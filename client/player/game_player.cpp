@@ -216,7 +216,7 @@ void GamePlayer::OnUpdate(float deltaTime) {
 // ---- messages to the server ----
 //
 // The functions of Game_Interwork send them. update_START_BATTLE_ENGAGEMENT says that the player has joined
-// the fight, and only has an effect at the first attack of a match.
+// the fight, by an attack or by planting the bomb. Only the first call in a match has an effect.
 
 void GamePlayer::SendReload() {
     Game_Interwork::update_RELOAD();

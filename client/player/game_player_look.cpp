@@ -241,8 +241,8 @@ void UpdateRecoilAngle(float& angle, float& goal, bool isBeyondLimit, const SHOT
     goal = 0;
 }
 
-// A shot rolls the gun to its goal at once, and from there it rolls back slowly. A goal of 0 means that there
-// is none.
+// Moves the roll to its goal at once, and lets it fade slowly after that. A goal of 0 means that there is
+// none. So far no shot rolls the gun: its goal is a fraction of the present roll, which is 0 from the start.
 void UpdateRecoilRoll(float& roll, float& goal, float frameTime) {
     constexpr float kFading = 0.7853982f;  // radians per second
     if (goal == 0) return FadeToZero(roll, kFading * frameTime);

@@ -285,8 +285,8 @@ int GamePlayer::KnifeAttackType() const {
     return _curAnimIndex == PV_ANIM_IDX_COMBO2 ? kSecondSlash : kFirstSlash;
 }
 
-// An event in the animation of a strike calls this: from then on, the blade can hit something. The first
-// attack of a match also tells the server that the player has joined the fight.
+// An event in the animation of a strike calls this: from then on, the blade can hit something. This also
+// tells the server that the player has joined the fight, if it hasn't been told in this match.
 void GamePlayer::ProcessClientShootingKnife() {
     Game_Interwork::update_START_BATTLE_ENGAGEMENT();
     if (!CurWeaponInfo()) return;

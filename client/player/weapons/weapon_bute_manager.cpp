@@ -119,8 +119,8 @@ void ReadFireSounds(const Row& row, WEAPONINFO& weapon) {
     weapon._soundCount = firstPersonCount == 0 || thirdPersonCount == 0 ? 0 : thirdPersonCount - 1;
 }
 
-// Reads how recoil grows and fades during a burst: in the normal view [0], and at both zoom steps [1] and
-// [2].
+// Reads how recoil grows and fades during a burst. The values [0] for the normal view are used at every zoom
+// step; those for the zoom steps, [1] and [2], have no effect.
 void ReadBurstRecoil(const Row& row, WEAPONINFO& weapon) {
     ReadShotReact(row, {&Row::ShotReactYaw1_1, &Row::ShotReactYaw1_2}, weapon.ShotReactYaw[0]);
     ReadShotReact(
