@@ -191,7 +191,8 @@ void LobbyMain::OnQuickJoinRequestResult(int code) {
     if (code == eRtn_Room_User_Go_To_Training) {
         MessageManager::AddMessage(kNobodyWaiting, kNobodyWaitingSeconds);
         MatchFinder::Instance().StartSearch();
-        return OpenRoom(eLoadContents::training, true);
+        constexpr bool kStartsByItself = true;
+        return OpenRoom(eLoadContents::training, kStartsByItself);
     }
     ShowRoomError(code);
     if (code == eRtn_JoinRoom_Already_Join_User) LobbyScene::instance()->ContentsToBack();
@@ -243,10 +244,11 @@ void LobbyMain::OfferRejoin() {
 
 // Enters the room whose match the player has left, and joins the match. It may have ended meanwhile.
 void LobbyMain::RejoinMatch(int roomNo) {
+    constexpr bool kStartsByItself = true;
     const auto onAnswer = [](int code) {
         constexpr float kMessageSeconds = 3;
         if (code == eRtn_Success)
-            OpenRoom(eLoadContents::joinroom, true);
+            OpenRoom(eLoadContents::joinroom, kStartsByItself);
         else if (code == eRtn_JoinRoom_EmptyRoom)
             MessageManager::ShowError(text_id::kMatchIsOver, kMessageSeconds);
         else

@@ -65,7 +65,8 @@ void BagPreset::UpdateUI(eEquipSlot slot) {
 bool BagPreset::Show() {
     State::Instance().panel = this;
     const bool isOpening = UiContents::Show();
-    SetBagInfo(ItemManager::Instance().currentBagIndex, false);
+    constexpr bool kSendToServer = false;
+    SetBagInfo(ItemManager::Instance().currentBagIndex, kSendToServer);
     _expiryCheck.Stop();
     _expiryCheck = RunCoroutine(ReplaceExpiredItems());
     return isOpening;

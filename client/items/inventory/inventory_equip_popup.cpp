@@ -250,7 +250,8 @@ void InventoryEquipPopup::OnClickUiBtn_UnEquipItem() {
     const auto item = OpenedItem::Instance().item;
     if (!item) return OnClickUiBtn_Close();  // the item has expired while the popup was open
     ItemManager::EventLog log;
-    ItemManager::Instance().UnEquipWeapon(item->UID, true, &log);
+    constexpr bool kFillSlot = true;  // with the second main weapon or a default knife
+    ItemManager::Instance().UnEquipWeapon(item->UID, kFillSlot, &log);
     SendBagChanges(log);
 }
 

@@ -224,7 +224,8 @@ void ItemManager::RemoveExpiredItem(const std::vector<std::int64_t>& expiredUIDs
                                     std::int64_t newCharacterUID,
                                     const std::vector<BagPackItem>& refilledBags) {
     for (const std::int64_t uid : expiredUIDs) {
-        UnEquipWeapon(uid, false);  // leaves the slot empty: the server has chosen what fills it
+        constexpr bool kFillSlot = false;  // the server has chosen what fills it
+        UnEquipWeapon(uid, kFillSlot);
         Remove(uid);
     }
     if (newCharacterUID != 0) {

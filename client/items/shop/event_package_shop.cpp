@@ -203,10 +203,11 @@ void EventPackageShop::Refresh() {
     currentPackage = package ? package->ID : -1;
     if (!package) return;
     SetEventPackageInfo(*package);
+    constexpr bool kAreReceived = false;  // the page of the monthly package marks no day as received
     if (isLevelPackage)
         growUpRewardList->InitPackageItems(package->PackageGroup);
     else
-        GrowUpItem::Show(dailyRewardList, PackageReward::FromPackage(currentPackage), false);
+        GrowUpItem::Show(dailyRewardList, PackageReward::FromPackage(currentPackage), kAreReceived);
 }
 
 // Shows the name, price and banner of the level or monthly package. If the player owns it, it can't be

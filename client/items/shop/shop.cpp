@@ -242,7 +242,7 @@ void ApplyPurchase(int shopItemID, const ANS_BUY_ITEM& answer) {
 }
 
 // Updates the item that can be used longer, and subtracts the price. Returns the seconds for which the player
-// can use the item now; -1: for ever.
+// can use the item now, or ItemBase::kForever.
 int ApplyExtension(const ANS_ITEM_PERIOD_EXTENTION& answer) {
     const InventoryItem& extendedItem = answer.ii;
     const int paidCounter = answer.GI, newPaidCount = answer.C;

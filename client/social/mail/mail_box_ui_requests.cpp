@@ -55,7 +55,7 @@ void MailBoxUI::req_mailbox_list() {
     if (coversList)
         EndWaiting(0);  // without a request: the server would mark notes as seen that the new note covers
     else
-        RequestList(true);
+        RequestList(Manager::kBlockInput);
 }
 
 // Updates the list because new mail has arrived. Input isn't blocked, so that the player isn't interrupted.
@@ -63,7 +63,7 @@ void MailBoxUI::req_mailbox_list() {
 // seen.
 void MailBoxUI::RefreshList() {
     _isOutdated = _letterSystem->HidesList();
-    if (!_isOutdated) RequestList(false);
+    if (!_isOutdated) RequestList(!Manager::kBlockInput);
 }
 
 // Requests the mails or notes of the current box. The answer is ignored if the player has opened another box
