@@ -98,7 +98,8 @@ void ClanHub::req_login() {
 
 // ---- clans ----
 
-// Asks for the clan that the player belongs to or has asked to join. Stores the answer before `callback` runs.
+// Asks for the clan that the player belongs to or has asked to join. Stores the answer before `callback`
+// runs.
 void ClanHub::req_clan_info(OnRequestResult callback) {
     if (!OwnClan().Ukey.empty()) OwnClan().lastClanKey = OwnClan().Ukey;
     REQ_CLAN_INFO request;
