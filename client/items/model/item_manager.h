@@ -88,7 +88,7 @@ public:
 
     // ---- bags ----
 
-    static constexpr int kCurrentBag = -1;  // as index of a bag in the calls below
+    static constexpr int kCurrentBag = -1;  // for SetEquipWeapon() and GetItemByEquipInfo()
     static constexpr int kNoBag = -1;       // as index of the bag that holds an item
 
     void InitBag(int idx, const std::vector<std::int64_t>& uids);  // unique ids by slot

@@ -98,8 +98,8 @@ void ClanHub::req_login() {
 
 // ---- clans ----
 
-// Asks for the player's clan, or for the one that the player has joined or asked to join last. Stores the
-// answer before `callback` runs.
+// Asks for the clan that the player belongs to or has asked to join. Stores the answer before `callback`
+// runs.
 void ClanHub::req_clan_info(OnRequestResult callback) {
     if (!OwnClan().Ukey.empty()) OwnClan().lastClanKey = OwnClan().Ukey;
     REQ_CLAN_INFO request;
@@ -194,7 +194,7 @@ void ClanHub::req_clan_join(const std::string& CU, OnRequestResult callback) {
     request.CU = CU;  // the clan's key
     const auto onAnswer = [this, clanKey = CU, callback](const ANS_CLAN_JOIN& answer) {
         OwnClan().lastClanKey = clanKey;
-        const bool isMemberAtOnce = answer.JT == static_cast<int>(eClanJoinType::eAuto);  // how players join
+        const bool isMemberAtOnce = answer.JT == static_cast<int>(eClanJoinType::eAuto);  // joined or waiting
         if (!isMemberAtOnce) return callback();
         OwnClan().State = eClanJoinStatus::eJoinClan;
         req_clan_info(Clan::Instance().OnReceiveClanState);
@@ -222,7 +222,7 @@ void ClanHub::req_clan_leave(const std::string& targetUKey, OnRequestResult call
     SendRequestAndShowWaiting<ANS_CLAN_LEAVE>(*this, request, storeState, callback);
 }
 
-// Closes the player's clan for all its members.
+// Disbands the player's clan. The server refuses as long as it has other members.
 void ClanHub::req_break_up_clan(OnRequestResult callback) {
     REQ_BREAK_CLAN request;
     request.CU = OwnClan().lastClanKey;

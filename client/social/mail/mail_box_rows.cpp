@@ -127,11 +127,11 @@ void MailBoxUIElement::OnClick() {
 
 void MailBoxUIElement::Fill(const ShownMail& mail) {
     const std::string &sendDay = mail.RD, &title = mail.TT, &text = mail.DES;
-    const int secondsLeft = mail.ERT;  // until the mail is deleted
+    const int expiryTime = mail.ERT;  // when the mail is deleted, on the real-time clock
     ShowPlainText(_sendDate, ServiceManager::Instance().localizing.FormatDate(sendDay));
     ShowPlainText(_title, title);
     ShowPlainText(_msg, text);
-    ShowPlainText(_remainTime, Etc::GetRemainHourTime(secondsLeft, true));
+    ShowPlainText(_remainTime, Etc::GetRemainHourTime(expiryTime, true));
     if (_uiItem) _uiItem->Show(mail);
 }
 

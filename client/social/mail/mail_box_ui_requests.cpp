@@ -229,7 +229,7 @@ void MailBoxUI::AddToReceivedItems(const MailBox& mail, std::int64_t itemUid) {
 
 // ---- deleting ----
 
-// Asks the server to delete a mail or note; 0 deletes all of the current box.
+// Asks the server to delete a mail or note; 0 deletes all that it has listed of the current box.
 void MailBoxUI::req_delete_mailbox(int uid) {
     StartWaiting();
     REQ_DELETE_MAILBOX request;
