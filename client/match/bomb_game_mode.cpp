@@ -55,15 +55,19 @@ Ref<SceneObject> BombGameMode::GetDroppedC4Transform() const {
 
 // ---- entering and leaving the match ----
 
+// Starts the match as in all modes, then creates the bomb, which is hidden while a player carries it, and the
+// markers by which the HUD shows where the bomb sites and the bomb are.
 void BombGameMode::EnterWorld() {
     GameMode::EnterWorld();
-    dropedC4 = Create("C4")->Add<C4Script>();
-    dropedC4->Init();
+    auto& bomb = dropedC4;
+    bomb = Create("C4")->Add<C4Script>();
+    bomb->Init();
     MatchEvents& events = MatchEvents::Instance();
-    events.objectMarkerCreated(BombSiteA, World::current->Find("BombSite1"), true);
-    events.objectMarkerCreated(BombSiteB, World::current->Find("BombSite2"), true);
-    events.objectMarkerCreated(PlacedC4, GetDroppedC4Transform(), false);
-    events.objectMarkerCreated(DropedC4, GetDroppedC4Transform(), false);
+    constexpr bool kIsShown = true, kIsHidden = false;
+    events.objectMarkerCreated(BombSiteA, World::current->Find("BombSite1"), kIsShown);
+    events.objectMarkerCreated(BombSiteB, World::current->Find("BombSite2"), kIsShown);
+    events.objectMarkerCreated(PlacedC4, GetDroppedC4Transform(), kIsHidden);
+    events.objectMarkerCreated(DropedC4, GetDroppedC4Transform(), kIsHidden);
 }
 
 void BombGameMode::ExitWorld() {
@@ -77,11 +81,13 @@ void BombGameMode::ExitWorld() {
 void BombGameMode::Update() {
     GameMode::Update();
     const bool isPlayerAlive = _gamePlayer && !_gamePlayer->GetDeadState();
-    if (IsReceiveFindOutC4 || !isPlayerAlive) return;
-    const bool isBombInView = dropedC4 && dropedC4->IsPlanted() && dropedC4->IsVisible();
+    bool& isBombDiscovered = IsReceiveFindOutC4;
+    const auto& bomb = dropedC4;
+    if (isBombDiscovered || !isPlayerAlive) return;
+    const bool isBombInView = bomb && bomb->IsPlanted() && bomb->IsVisible();
     if (!isBombInView) return;
-    IsReceiveFindOutC4 = true;
-    const Pose& pose = dropedC4->Owner().Global();
+    isBombDiscovered = true;
+    const Pose& pose = bomb->Owner().Global();
     Game_Interwork::update_FIND_OUT_C4(_curBombSite, pose.position, ToEuler(pose.rotation));
 }
 
@@ -177,7 +183,7 @@ void BombGameMode::GetC4() { Game_Interwork::update_GET_DROP_C4(); }
 void BombGameMode::SetCarrier(int playerIndex) {
     if (dropedC4) dropedC4->Hide();
     MatchEvents::Instance().objectMarkerToggled(DropedC4, false);
-    c4HavePlayerIndex = playerIndex;
+    c4HavePlayerIndex = playerIndex;  // who has the bomb
     MatchEvents::Instance().bombCarryingChanged(IsLocalPlayer(playerIndex));
     UpdateC4Slot();
 }
@@ -209,12 +215,13 @@ void BombGameMode::SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, c
 // The bomb flies if it was thrown, or lies on the ground. Only attackers see the marker that shows where.
 void BombGameMode::OnC4Dropped(const glm::vec3& position, const glm::vec3& velocity, int throwerIndex) {
     MatchEvents::Instance().bombCarryingChanged(false);
-    if (!dropedC4) return;
+    const auto& bomb = dropedC4;
+    if (!bomb) return;
     const bool isThrown = velocity != glm::vec3(0);
     if (isThrown)
-        dropedC4->Throw(position, velocity, IsLocalPlayer(throwerIndex));
+        bomb->Throw(position, velocity, IsLocalPlayer(throwerIndex));
     else
-        dropedC4->Drop(position);
+        bomb->Drop(position);
     if (IsAttacker()) MatchEvents::Instance().objectMarkerToggled(DropedC4, true);
 }
 
@@ -242,7 +249,7 @@ void MarkPlantedBomb(eBombSite bombSite) {
 // takes it from the player who has carried it, and plays other music until it is defused or explodes.
 void BombGameMode::OnSetC4(const glm::vec3& position, float secondsLeft, int bombSite) {
     MatchEvents::Instance().bombCarryingChanged(false);
-    c4HavePlayerIndex = NOBODY;
+    c4HavePlayerIndex = NOBODY;  // nobody carries the bomb now
     _curBombSite = static_cast<eBombSite>(bombSite);
     UpdateC4Slot();
     _explosionTime = std::numeric_limits<double>::infinity();  // so that any time left is believed
@@ -273,7 +280,7 @@ void BombGameMode::OnRecevieSetGameReplicationInfo(int type, int value1, int val
 void BombGameMode::ResetBomb() {
     if (dropedC4) dropedC4->Hide();
     _curBombSite = BOBMSITE_NONE;
-    IsReceiveFindOutC4 = false;
+    IsReceiveFindOutC4 = false;  // the next planted bomb has to be discovered anew
     const auto music = _c4PlacedBGM;
     _c4PlacedBGM = nullptr;
     if (music) music->_audioSource->Stop();
@@ -345,10 +352,11 @@ void BombGameMode::ChangeRule() {
     using enum BombGamePlayer::BombRule;
     const auto player = GetBombPlayer();
     if (!player) return;
+    auto& role = player->PlayerRule;
     if (player->team == Game3rdPlayer::OBSERVER_TEAM)
-        player->PlayerRule = Max;
+        role = Max;  // neither role
     else
-        player->PlayerRule = player->team == currentAttackTeam ? Attack : Defense;
+        role = player->team == currentAttackTeam ? Attack : Defense;
 }
 
 // ---- players ----
@@ -409,7 +417,7 @@ void BombGameMode::ApplyBombState(const BombState& bomb) {
     if (isPlanted) {
         const auto secondsLeft = static_cast<float>(bomb.RBT);
         OnSetC4(position, secondsLeft, bombSite);
-        IsReceiveFindOutC4 = isDiscovered;
+        IsReceiveFindOutC4 = isDiscovered;  // then nobody has to report it again
         return;
     }
     const bool isSiteUnknown = bombSite != BOBMSITE_NONE;

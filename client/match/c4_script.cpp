@@ -67,21 +67,22 @@ void C4Script::StopFlying() {
     if (const auto body = Owner().Get<RigidBody>()) DestroyNow(body);
 }
 
+// Hides the bomb, because a player carries it or the round is over, and ends its flight and its sound.
 void C4Script::Hide() {
-    Counter.Stop();
+    Counter.Stop();  // the delay until the bomb can be picked up
     StopFlying();
     SetTrigger(false, kBombRadius);
-    waitForDropedTime = false;
-    _diffuserCount = 0;
+    waitForDropedTime = false;  // the bomb can't be picked up
+    _diffuserCount = 0;         // players who are defusing
     StopDiffuseSound();
     Owner().SetActive(false);
 }
 
 // Shows the bomb at a position, with the light that belongs to its state.
 void C4Script::SetInfo(eLightColor light, const glm::vec3& pos) {
-    Counter.Stop();
+    Counter.Stop();  // the delay until the bomb can be picked up
     StopFlying();
-    waitForDropedTime = false;
+    waitForDropedTime = false;  // the bomb can't be picked up yet
     for (std::size_t i = 0; i < std::size(kLightObjects); ++i)
         ShowPart(_c4Obj, kLightObjects[i], i == static_cast<std::size_t>(light));
     ShowPart(_c4Obj, kGlowObject, true);
@@ -108,7 +109,7 @@ void C4Script::Drop(const glm::vec3& pos) {
 
 Coroutine C4Script::EnablePickupAfterDrop() {
     co_await Seconds(kPickupDelay);
-    waitForDropedTime = true;
+    waitForDropedTime = true;  // the bomb can be picked up
     // The larger trigger also reports players who have been standing next to the bomb.
     SetTrigger(true, kInteractionRadius);
 }
@@ -131,11 +132,13 @@ void C4Script::OnCollisionEnter(Collider&) {
     Counter = RunCoroutine(EnablePickupAfterThrow());
 }
 
+// Ends the flight of a thrown bomb a moment after it has hit something. Players can pick it
+// up as soon as the thrower isn't near it any more, because the thrower would get it back at once.
 Coroutine C4Script::EnablePickupAfterThrow() {
     co_await Seconds(kPickupDelay);
     StopFlying();
     while (IsThrowerNearby()) co_await NextFrame();
-    waitForDropedTime = true;
+    waitForDropedTime = true;  // the bomb can be picked up
     SetLayer("Character_Trigger");
     SetTrigger(true, kInteractionRadius);
 }
@@ -166,6 +169,7 @@ bool C4Script::IsVisible() const {
            });
 }
 
+// A player begins to defuse the bomb. Everybody near it hears the sound until the last such player stops.
 void C4Script::PlayDiffuseSound() {
     ++_diffuserCount;
     if (_diffuseSound) return;
@@ -176,6 +180,7 @@ void C4Script::PlayDiffuseSound() {
     source.Play();
 }
 
+// A player has stopped defusing. The sound ends if nobody else defuses.
 void C4Script::StopDiffuseSound() {
     _diffuserCount = std::max(_diffuserCount - 1, 0);
     if (_diffuserCount > 0) return;
@@ -215,11 +220,12 @@ void C4Direction::OnTriggerEnter(Collider& other) {
     player->SetPlayerInBombsite(true, BombSite);
 }
 
+// The local player leaves the bomb site, outside which the bomb can't be planted.
 void C4Direction::OnTriggerExit(Collider& other) {
     const auto player = FindLocalPlayer(other);
     if (!player) return;
     player->SetCanInterectC4(false);
     player->SetPlayerInBombsite(true, BombSite);  // the message about the cancelled planting names this site
-    player->SetToCancleState();
+    player->SetToCancleState();                   // stops planting or defusing
     MatchEvents::Instance().promptHidden();
 }

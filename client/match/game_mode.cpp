@@ -178,7 +178,7 @@ void GameMode::SetTeam(Game3rdPlayer& player) {
     const Player watched = Get3rdPlayer(GameCameraManager::Instance().currentPlayer);
     const bool isPlaying = player.isParticipate && player.team != Game3rdPlayer::OBSERVER_TEAM;
     const bool isEnemy = watched && isPlaying && !IsSameTeam(*watched, player);
-    player.SetTeam(isEnemy ? kEnemyMarker : kNoMarker);
+    player.SetTeam(isEnemy ? kEnemyMarker : kNoMarker);  // sets only the marker, not the team
 }
 
 void GameMode::SetTeamBeacon() {
@@ -210,15 +210,17 @@ bool GameMode::SortUserScore(const Player& a, const Player& b) {
     return sortKey(a) < sortKey(b);
 }
 
+// Sorts the players of each team by their statistics, because the HUD lists them in this order.
 void GameMode::UpdateUserRank() {
-    _UserRankTaeamA.clear();
-    _UserRankTaeamB.clear();
+    auto &redTeam = _UserRankTaeamA, &blueTeam = _UserRankTaeamB;
+    redTeam.clear();
+    blueTeam.clear();
     for (const auto& [index, player] : _3rdPlayers) {
-        if (player->team == 0) _UserRankTaeamA.push_back(player);
-        if (player->team == 1) _UserRankTaeamB.push_back(player);
+        if (player->team == 0) redTeam.push_back(player);
+        if (player->team == 1) blueTeam.push_back(player);
     }
-    std::ranges::sort(_UserRankTaeamA, &SortUserScore);
-    std::ranges::sort(_UserRankTaeamB, &SortUserScore);
+    std::ranges::sort(redTeam, &SortUserScore);
+    std::ranges::sort(blueTeam, &SortUserScore);
 }
 
 void GameMode::Clear() {
@@ -300,8 +302,8 @@ void GameMode::EnterWorld() {
 // Leaves the match: removes its message handlers, objects and players. The result of the match can still
 // arrive afterwards, so that message gets another handler, which only applies the player's rewards.
 void GameMode::ExitWorld() {
-    _subscriptionOwner = nullptr;
-    sPlayRoomUserList().clear();
+    _subscriptionOwner = nullptr;  // ends the subscriptions to messages
+    sPlayRoomUserList().clear();   // character models that were still being created
     QivSignalR::Manager::OnSyncAdd(QivSignalR::eHubType::game, "SYNC_GAME_END",
                                    &LobbyRoundResultUI::FUNC_SYNC_GAME_END);
     _coDieCamera.Stop();

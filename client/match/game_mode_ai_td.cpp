@@ -128,7 +128,7 @@ GameMode::WeaponList WeaponsWithAmmo(const GameMode::PlayerData& playerData) {
             weapon.CMA = reserveAmmo;
             weapon.MG = magazineSize;
         };
-        PlayerWeapon::SetAmmoByLocalData(*weaponInfo, setAmmo);
+        PlayerWeapon::SetAmmoByLocalData(*weaponInfo, setAmmo);  // calls setAmmo with full ammunition
     }
     return weapons;
 }

@@ -688,7 +688,7 @@ void GameMode::ReportEnemyOnRadar(const Player& victim, const Player& attacker) 
     const Player watched = Get3rdPlayer(Cameras::Instance().currentPlayer);
     if (!watched) return;
     if (victim == watched)
-        attacker->WaitSetIsDiscoveredEnemy();
+        attacker->WaitSetIsDiscoveredEnemy();  // shows the attacker on the map for some seconds
     else if (IsSameTeam(*watched, *attacker))
         victim->WaitSetIsDiscoveredEnemy();
 }
@@ -785,7 +785,7 @@ void GameMode::OnRecevieSetDropItem(int charIndex, int dropSlot, const DropItem&
     if (isLocalPlayer) {
         const bool makesRoomForPickup = _pendingPickup && _pendingPickup->slot == slot;
         if (makesRoomForPickup) _pendingPickup->droppedItemUid = drop.GUID;
-        _gamePlayer->UpdateDropWeaponSlot(slot);
+        _gamePlayer->UpdateDropWeaponSlot(slot);  // empties the slot
     } else if (player) {
         player->RemoveWeapon();
     }

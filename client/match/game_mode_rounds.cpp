@@ -70,7 +70,8 @@ bool RemoveUnfinishedModel(std::map<std::string, std::vector<int>>& modelsByUser
 // loading has ended, because the match begins when all clients have said so. If a player joins late, the
 // match runs already, and nothing is sent.
 void GameMode::RemoveCreatingList(const std::string& ukey, int id) {
-    const bool wasLastModel = RemoveUnfinishedModel(sPlayRoomUserList(), ukey, id);
+    auto& unfinishedModels = sPlayRoomUserList();
+    const bool wasLastModel = RemoveUnfinishedModel(unfinishedModels, ukey, id);
     if (!wasLastModel) return;
     const bool hasLocalPlayerJoinedLate = GameRoom::ans_intrusion_start() != nullptr;
     const bool hasOtherPlayerJoinedLate = _sync_intrusion_start_player_info != nullptr;
@@ -84,7 +85,7 @@ void GameMode::RemoveCreatingList(const std::string& ukey, int id) {
 
 // Creates all players of the match. Their character models follow later; RemoveCreatingList() counts them.
 void GameMode::OnRecevieSetEnterWorld(const std::vector<std::string>& userKeys) {
-    sPlayRoomUserList().clear();
+    sPlayRoomUserList().clear();  // no model is being created yet
     for (const std::string& ukey : userKeys) {
         AddCreatingModelList(ukey, playerDatas()[ukey]._characterID);
         Add3rdPlayer(ukey, Create3rdPlayer());
@@ -207,6 +208,7 @@ void GameMode::OnIntrusionStartPlayerInfo(const SYNC_INTRUSION_START_PLAYER_INFO
     const int characterID = player.CID, team = player.T;
     const std::string& nickname = player.NN;
     if (player.UKey == MyInfo::Instance().UKey) return;
+    // Tells RemoveCreatingList() that the next finished model belongs to a late player.
     _sync_intrusion_start_player_info = std::make_unique<SYNC_INTRUSION_START_PLAYER_INFO>(info);
 
     GameRoom::sData().Set(player.UKey, RoomUserOf(player));

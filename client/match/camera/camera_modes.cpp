@@ -85,13 +85,16 @@ glm::vec3 GvObserverCameraMode::GetObserverCameraPos(const glm::vec3& playerPos,
     return playerPos + backwards * std::max(wall.distance - kWallDistance, minDistance);
 }
 
+// Starts behind the watched player. The camera isn't attached to the player, because the observer can turn
+// it.
 void GvObserverCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, const Parent&) {
     EnableCameras(pvCamera, false, camera, true);
     _targetPlayer = WatchedPlayer();
     camera->Owner().SetParent({});
     if (!_targetPlayer) return;
-    _camRot = _targetPlayer->Gv_Rotation();
-    camera->Owner().SetPosition(GetObserverCameraPos(_targetPlayer->GetEyePos(), _camRot, CAM_RANGE));
+    glm::quat& initialRotation = _camRot;
+    initialRotation = _targetPlayer->Gv_Rotation();
+    camera->Owner().SetPosition(GetObserverCameraPos(_targetPlayer->GetEyePos(), initialRotation, CAM_RANGE));
 }
 
 // Looks at the player from the direction that the player faced at the beginning, rotated by what the observer
@@ -99,7 +102,8 @@ void GvObserverCameraMode::EnterMode(const Camera& pvCamera, const Camera& camer
 void GvObserverCameraMode::Update(const Camera&, const Camera& gameCamera) {
     if (!_targetPlayer) return;
     const glm::vec2& draggedAngles = GameCameraManager::Instance().thirdCameraRotation;
-    const glm::quat rotation = FromEuler(ToEuler(_camRot) + glm::vec3(draggedAngles, 0));
+    const glm::quat& initialRotation = _camRot;
+    const glm::quat rotation = FromEuler(ToEuler(initialRotation) + glm::vec3(draggedAngles, 0));
     const glm::vec3 eyePosition = _targetPlayer->GetEyePos();
     gameCamera->Owner().SetPosition(GetObserverCameraPos(eyePosition, rotation, CAM_RANGE));
     gameCamera->LookAt(eyePosition);
@@ -111,9 +115,10 @@ void GvObserverCameraMode::Update(const Camera&, const Camera& gameCamera) {
 void DeadCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, const Parent&) {
     EnableCameras(pvCamera, false, camera, true);
     camera->Owner().SetParent({});
-    _diePlayer = WatchedPlayer();
+    auto& deadPlayer = _diePlayer;
+    deadPlayer = WatchedPlayer();
     _enterTime = World::current->clock.gameTime;
-    if (_diePlayer) Define::QivClient()->GetGameMode()->OnVisibleGVModel(_diePlayer, true);
+    if (deadPlayer) Define::QivClient()->GetGameMode()->OnVisibleGVModel(deadPlayer, true);
 }
 
 namespace {
@@ -131,17 +136,18 @@ glm::quat RotationToFallingBody(const glm::vec3& toBody, const glm::vec3& fallDi
 // The camera stays where the player's eyes were, and looks at the falling body. The body is hidden as long as
 // its head is around the camera, but it has to fall meanwhile.
 void DeadCameraMode::Update(const Camera&, const Camera& gameCamera) {
-    if (!_diePlayer) return;
-    const auto bodyHitBox = _diePlayer->GetGvHitBox(eHitBoxType::Body);
-    const auto body = bodyHitBox ? Ref<SceneObject>(&bodyHitBox->Owner()) : _diePlayer->GetTrans();
-    const glm::vec3 eyePosition = _diePlayer->GetEyePos();
+    const auto& deadPlayer = _diePlayer;
+    if (!deadPlayer) return;
+    const auto bodyHitBox = deadPlayer->GetGvHitBox(eHitBoxType::Body);
+    const auto body = bodyHitBox ? Ref<SceneObject>(&bodyHitBox->Owner()) : deadPlayer->GetTrans();
+    const glm::vec3 eyePosition = deadPlayer->GetEyePos();
     gameCamera->Owner().SetPosition(eyePosition);
     const glm::vec3 toBody = body ? body->Global().position - eyePosition : glm::vec3(0);
-    gameCamera->Owner().SetRotation(RotationToFallingBody(toBody, _diePlayer->deathFallDirection));
+    gameCamera->Owner().SetRotation(RotationToFallingBody(toBody, deadPlayer->deathFallDirection));
 
     const bool isBodyVisible = IsHeadAwayFromCamera(gameCamera->Owner().Global().position);
-    _diePlayer->SetGVModelRender(isBodyVisible);
-    const auto model = _diePlayer->GetTrans();
+    deadPlayer->SetGVModelRender(isBodyVisible);
+    const auto model = deadPlayer->GetTrans();
     if (const auto animator = model ? model->FindInDescendants<Animator>() : nullptr)
         animator->animateWhenInvisible = !isBodyVisible;
 }

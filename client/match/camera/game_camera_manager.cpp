@@ -114,11 +114,12 @@ void GameCameraManager::Update() {
 void GameCameraManager::FollowObservedPlayer() {
     const auto player = FindPlayer(currentPlayer);
     if (!player) return;
-    const glm::vec3 movement = player->GetPos() - pvObserveObject->Global().position;
+    const auto& viewpoint = pvObserveObject;  // the camera is attached to it
+    const glm::vec3 movement = player->GetPos() - viewpoint->Global().position;
     const glm::vec3 horizontalMovement = movement * glm::vec3(1, 0, 1);
     const bool isMoving = glm::length(horizontalMovement) > 0;
     CurrentMode()->GetPvPlayerViewer().getAnimStateController().SetMoveState(isMoving);
-    pvObserveObject->SetPosition(player->GetPos());
+    viewpoint->SetPosition(player->GetPos());
 }
 
 // Follows another player. The third-person model of a player is hidden while the camera looks through that

@@ -64,10 +64,11 @@ void GameCameraManager::OnChangePVObserver() {
     PvPlayerViewer& viewer = Viewer();
     viewer.ChangePVModel(player->characterID);
     viewer.SetWeaponModel(player->curWeaponItemID);
-    const auto onAnimationKey = [this](QivModelObject&, KeyType key) {
-        if (key == KeyType::Reload && currentState == CameraState::ObservePV) LoadNextCartridge();
+    // The values of KeyType are events of animations, not keys.
+    const auto onAnimationEvent = [this](QivModelObject&, KeyType event) {
+        if (event == KeyType::Reload && currentState == CameraState::ObservePV) LoadNextCartridge();
     };
-    viewer.SetOnAnimationKeyEvent({this, onAnimationKey});
+    viewer.SetOnAnimationKeyEvent({this, onAnimationEvent});
     CurrentMode().OnVisibleGVModel(player, false);
     ShowPresentPose(*player);
     pvObserveObject->SetPosition(player->GetPos());
