@@ -392,7 +392,8 @@ Coroutine AIBotController::Fight() {
     co_await Seconds(levelTable.GetRandReactionRate());
     const float shotInterval = ShotInterval();
     do {
-        const int shotCount = imReload ? 0 : levelTable.GetRandShootCount();
+        const bool isReloading = imReload;
+        const int shotCount = isReloading ? 0 : levelTable.GetRandShootCount();
         const Clock& clock = World::current->clock;
         double nextShotTime = clock.gameTime;
         for (int shot = 1; shot <= shotCount; ++shot) {
@@ -405,7 +406,8 @@ Coroutine AIBotController::Fight() {
         co_await Seconds(levelTable.GetRandAttackSpeed());
         SearchTarget();
     } while (attackTarget);
-    if (Mag < kMagazineSize / 2) StartReload();
+    const int loadedRounds = Mag;
+    if (loadedRounds < kMagazineSize / 2) StartReload();
     ChangeState(eAIBotState::Move);
 }
 
@@ -423,8 +425,9 @@ float AIBotController::ShotInterval() const {
 void AIBotController::OnFire(bool checkTarget) {
     const WEAPONINFO* weapon = gamePlayer->curWeaponInfo;
     if (!weapon) return;
-    if (Mag == 0) StartReload();
-    Mag = std::max(Mag - 1, 0);
+    int& loadedRounds = Mag;
+    if (loadedRounds == 0) StartReload();
+    loadedRounds = std::max(loadedRounds - 1, 0);
 
     QivServerCommon::GameProtocol::FIREBULLETINFO bullet;
     bullet.hitCharIndex = AttackRayResult::NOBODY;

@@ -276,7 +276,7 @@ void AIBotLocalServer::SendScore(const Game3rdPlayer& player) {
 void AIBotLocalServer::UpdateStatistics(const Player& victim, const Player& killer) {
     if (killer != victim && !_gameMode->IsSameTeam(*killer, *victim))
         SendPlayerValue(*killer, Kill, killer->replicationData._kill + 1);
-    const Player assistant = victim->PriveusAttacker;
+    const Player assistant = victim->PriveusAttacker;  // hit the victim before the killer
     if (assistant && assistant != killer) {
         SendPlayerValue(*assistant, Assist, assistant->replicationData._assist + 1);
         SendScore(*assistant);
@@ -353,6 +353,7 @@ void AIBotLocalServer::SendGetDropItem(int itemUid, eEquipSlot slot, bool takeIn
     if (!weapon) return;
     _droppedItems.erase(dropped);
     constexpr int kSuccess = 0;
+    // Calls the function with the weapon's full ammunition, at once.
     PlayerWeapon::SetAmmoByLocalData(*weapon, [&](int reserveAmmo, int ammo, int magazineSize) {
         onResult(kSuccess, itemUid, itemId, static_cast<int>(slot), reserveAmmo, ammo, magazineSize,
                  takeInHand);

@@ -53,9 +53,10 @@ void AIBotGame3rdPlayer::Update(float deltaTime) {
     constexpr float kMaxAssistTime = 10;  // seconds
     if (AIController) AIController->OnUpdate();
     Game3rdPlayer::Update(deltaTime);
-    if (!PriveusAttacker) return;
+    auto& assistant = PriveusAttacker;  // gets an assist if somebody else kills this player
+    if (!assistant) return;
     AssistTime += deltaTime;
-    if (AssistTime > kMaxAssistTime) PriveusAttacker = nullptr;
+    if (AssistTime > kMaxAssistTime) assistant = nullptr;
 }
 
 // ---- the local player ----

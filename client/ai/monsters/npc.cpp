@@ -322,7 +322,8 @@ void NormalZombieSyncObject::SetState(const Sync& sync) {
 // equally long after the host's decision on all clients.
 void NormalZombieSyncObject::QueueAttack() {
     auto& manager = Manager::Instance();
-    manager.AddSyncInfo(std::make_shared<SyncAttack>(_uid, manager._gameFrame, targetIndex));
+    const float now = manager._gameFrame;  // the stage's clock, in seconds
+    manager.AddSyncInfo(std::make_shared<SyncAttack>(_uid, now, targetIndex));
 }
 
 void NormalZombieSyncObject::Play(int animation, float speed) {
@@ -434,21 +435,24 @@ void AssaultZombieSyncObject::Init() {
     NormalZombieSyncObject::Init();
     SetStates<SearchAssaultZomebieState, MoveAssaultZomebieState, AttackAssaultZomebieState,
               IdleScoutZombieState>();
-    _damageMeter = {{0, 0}, {1, 0}, {2, 0}, {3, 0}};  // no damage yet by any of the four players
-    _damageStack.clear();
+    auto& damageByPlayer = _damageMeter;
+    damageByPlayer = {{0, 0}, {1, 0}, {2, 0}, {3, 0}};  // no damage yet by any of the four players
+    auto& thresholds = _damageStack;
+    thresholds.clear();
     // Weak monsters have lower thresholds, so that they also change their target before they die.
     constexpr int kThresholdCount = 30;
     constexpr int kStepsUntilDeath = 5, kMaxDamagePerStep = 3000;
     const int damagePerStep = std::clamp(_fullHp / kStepsUntilDeath, 1, kMaxDamagePerStep);
-    for (int i = 1; i <= kThresholdCount; ++i) _damageStack.push_back(i * damagePerStep);
+    for (int i = 1; i <= kThresholdCount; ++i) thresholds.push_back(i * damagePerStep);
     _totalDamage = _curStep = 0;
 }
 
 // Also counts the damage of each player, who may become the monster's next target.
 void AssaultZombieSyncObject::Hit(int index, int damage, const std::vector<std::uint8_t>& hitList) {
     NormalZombieSyncObject::Hit(index, damage, hitList);
-    const auto playerDamage = _damageMeter.find(index);
-    if (playerDamage == _damageMeter.end() || !Manager::Instance().GetPlayer(index)) return;
+    auto& damageByPlayer = _damageMeter;
+    const auto playerDamage = damageByPlayer.find(index);
+    if (playerDamage == damageByPlayer.end() || !Manager::Instance().GetPlayer(index)) return;
     playerDamage->second += damage;
     _totalDamage += damage;
 }
@@ -467,8 +471,9 @@ int AssaultZombieSyncObject::GetTopDamagePlayer() const {
 
 // Finds the highest threshold that the total damage exceeds. Returns whether it is another one than before.
 bool AssaultZombieSyncObject::UpdateStep() {
-    const auto firstNotExceeded = std::ranges::lower_bound(_damageStack, _totalDamage);
-    const auto exceededCount = static_cast<int>(firstNotExceeded - _damageStack.begin());
+    const auto& thresholds = _damageStack;
+    const auto firstNotExceeded = std::ranges::lower_bound(thresholds, _totalDamage);
+    const auto exceededCount = static_cast<int>(firstNotExceeded - thresholds.begin());
     const int step = std::max(exceededCount - 1, 0);
     const bool hasChanged = step != _curStep;
     _curStep = step;
@@ -481,8 +486,8 @@ void TitanBossAi::Init() {
     AssaultZombieSyncObject::Init();
     SetStates<TitanSearchState, TitanMoveState, AttackZomebieState, IdleScoutZombieState>();
     _zombieAniname[kWalk] = "Walk1";
-    _damageStack = {60, 40};  // percent of full health
-    _movingAttackRatio = {20, 40, 80};
+    _damageStack = {60, 40};            // here: percent of full health
+    _movingAttackRatio = {20, 40, 80};  // chances of a whirlwind in percent; UpdateStep() chooses one
     _bossState = eBossState::normal;
     _OnModelEvent = [this](DisplayAttribute& model, eEffectEvent type) { PlayEffectEvnet(model, type); };
     if (_modelObj) _modelObj->SetAniEvent(_OnModelEvent);
@@ -540,12 +545,14 @@ void TitanBossAi::Hit(int index, int damage, const std::vector<std::uint8_t>& hi
 // doesn't change its target by damage, so this always returns false.
 bool TitanBossAi::UpdateStep() {
     const double healthPercent = RoundHalfToEven(_hp * 100.0 / std::max(_fullHp, 1) * 100) / 100;
+    const auto& healthThresholds = _damageStack;  // in percent
     _curStep = 0;
-    for (std::size_t step = 0; step < _damageStack.size(); ++step)
-        if (_damageStack[step] < healthPercent) _curStep = static_cast<int>(step);
+    for (std::size_t step = 0; step < healthThresholds.size(); ++step)
+        if (healthThresholds[step] < healthPercent) _curStep = static_cast<int>(step);
     return false;
 }
 
+// Decides by chance whether the boss starts a whirlwind. The chance depends on its health.
 bool TitanBossAi::IsMovingAttack() const {
     const int percent = Random::Instance().NextInt(0, 100);
     return percent < _movingAttackRatio[_curStep];

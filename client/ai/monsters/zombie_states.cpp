@@ -144,13 +144,14 @@ bool HostDecisionState::IsWaitingForServer() const {
 
 // Sends what the monster does now, as one of the values in MonsterAction.
 void HostDecisionState::SendState(std::int16_t state) {
-    isSyncSend = true;
+    isSyncSend = true;  // no further decision until the server has answered
     _sendTime = Now();
     PVEMode::Current()->SendMonsterState(_subject->_uid, state);
 }
 
+// Sends where the monster walks or leaps to. All clients move it there when the server passes the message on.
 void HostDecisionState::SendMove(const glm::vec3& destination) {
-    isSyncSend = true;
+    isSyncSend = true;  // no further decision until the server has answered
     _sendTime = Now();
     PVEMode::Current()->SendMoveMonster(_subject->_uid, Agent().NextPosition(), destination);
 }
@@ -238,7 +239,8 @@ void MoveZomebieState::Enter(NPC& npc, const Sync& sync) {
     HostDecisionState::Enter(npc, sync);
     const auto* move = dynamic_cast<const SyncMove*>(sync.get());
     if (!move) return;
-    delta = Now();  // The next decision is due after updateInterval.
+    double& lastDecisionTime = delta;
+    lastDecisionTime = Now();  // The next decision is due after updateInterval.
     _subject->MoveStart();
     const float stoppingDistance = _subject->StoppingDistance();
     const bool isShortWalk = glm::distance(move->_start, move->_goal) < stoppingDistance + 1;
@@ -270,9 +272,10 @@ void MoveZomebieState::WarpIfPathIsShorter(const SyncMove& move, float maxDistan
 void MoveZomebieState::Update(const PlayerList& playerList) {
     if (_subject->IsPlaying(NormalZombieSyncObject::kIdle)) _subject->MoveStart();
     if (IsWaitingForServer() || _subject->IsLeaping()) return;
-    const bool isDecisionDue = IsHost() && Now() - delta >= updateInterval;
+    double& lastDecisionTime = delta;
+    const bool isDecisionDue = IsHost() && Now() - lastDecisionTime >= updateInterval;
     if (isDecisionDue) {
-        delta = Now();
+        lastDecisionTime = Now();
         Decide(playerList);
     } else if (HasArrived()) {
         ChangeTo(eAiState::idle);
@@ -483,14 +486,15 @@ void TitanSearchState::Decide(const PlayerList& playerList) {
 // of a whirlwind the boss stands still until its animation spins.
 void TitanMoveState::CorrectPosition(const SyncMove& move) {
     const float speed = static_cast<float>(MonsterData().MoveSpeed);
+    double &whirlwindStart = startTime, &chaseStart = followTargetTime;  // 0: not begun yet
     if (Titan().IsWhirling()) {
         Agent().speed = speed * MonsterData().kWhirlSpeedFactor;
         Agent().isStopped = true;
-        if (startTime == 0) startTime = hitTime = Now();
+        if (whirlwindStart == 0) whirlwindStart = hitTime = Now();
         WarpIfPathIsShorter(move, speed * kMaxWhirlwindDelay);
     } else {
         Agent().speed = speed;
-        if (followTargetTime == 0) followTargetTime = Now();
+        if (chaseStart == 0) chaseStart = Now();
         WarpIfPathIsShorter(move, speed * kMaxDelay);
     }
 }
@@ -500,11 +504,12 @@ void TitanMoveState::CorrectPosition(const SyncMove& move) {
 void TitanMoveState::Update(const PlayerList& playerList) {
     constexpr double kMaxChaseTime = 5;  // in seconds
     if (Titan().IsWhirling()) return UpdateWhirlwind(playerList);
-    startTime = hitTime = 0;
+    startTime = hitTime = 0;  // no whirlwind has begun
     if (Titan()._bossState != TitanBossAi::eBossState::normal) return;
     MoveAssaultZomebieState::Update(playerList);
-    if (IsWaitingForServer() || Now() - followTargetTime <= kMaxChaseTime) return;
-    followTargetTime = 0;
+    double& chaseStart = followTargetTime;
+    if (IsWaitingForServer() || Now() - chaseStart <= kMaxChaseTime) return;
+    chaseStart = 0;
     ChangeTo(eAiState::idle);
 }
 
@@ -516,8 +521,9 @@ void TitanMoveState::UpdateWhirlwind(const PlayerList& playerList) {
     if (isSpinning) Agent().isStopped = false;
     if (!IsHost()) return;
     const auto* target = FindAlivePlayer(playerList, _subject->targetIndex);
-    if (!target || Now() - startTime > attackTime) return EndWhirlwind();
-    if (Now() - hitTime > MonsterData().kWhirlInterval) HitPlayersAround(playerList);
+    const double &whirlwindStart = startTime, &lastHitTime = hitTime;
+    if (!target || Now() - whirlwindStart > attackTime) return EndWhirlwind();
+    if (Now() - lastHitTime > MonsterData().kWhirlInterval) HitPlayersAround(playerList);
 
     if (!isSpinning || IsWaitingForServer()) return;
     const bool hasTargetMoved = glm::distance(PositionOf(*target), _targetPosition) > kMaxTargetMovement;

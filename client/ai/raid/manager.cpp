@@ -308,11 +308,13 @@ bool Manager::GetSpawnPoint(eSpawnType type, int index, glm::vec3& position) con
                                                  "staticItem"};
     position = {0, 0, 0};
     if (_playingStageData)
-        for (const SpawnPointData& point : _playingStageData->_spawnPointDataList)
-            if (point._type == type && point._vbspt == index) {
+        for (const SpawnPointData& point : _playingStageData->_spawnPointDataList) {
+            const int pointIndex = point._vbspt;
+            if (point._type == type && pointIndex == index) {
                 position = PositionOf(point);
                 return true;
             }
+        }
     QivLog::LogError(std::string("Not Found SpawnPointData ") + kTypeNames[static_cast<int>(type)] +
                      " - value - " + std::to_string(index));
     return false;
@@ -388,10 +390,10 @@ glm::quat Manager::GetLookRot(const glm::vec3& position) const {
 // Carries out the decisions that are due, and moves all active monsters.
 void Manager::Update(float dt) {
     if (!_isSetup || _isPause) return;
-    _gameFrame += dt;
+    _gameFrame += dt;  // the stage's clock, in seconds
     ApplySyncFrameEvent();
     _activeNpcList.insert(_activeNpcList.end(), _waitNpcList.begin(), _waitNpcList.end());
-    _waitNpcList.clear();
+    _waitNpcList.clear();  // monsters that have become active since the last update
     for (const Npc& monster : std::vector(_activeNpcList)) monster->Update(_playerList, dt);
     SeparateMonsters(dt);
 }
@@ -409,6 +411,7 @@ void Manager::SetPause(bool value) {
     }
 }
 
+// Queues what a monster has to do, sorted by the time at which it is due.
 void Manager::AddSyncInfo(Sync record) {
     if (!_isSetup) return;
     const auto next = std::ranges::upper_bound(_syncList, record->_frame, {}, &SyncInfo::_frame);
@@ -418,7 +421,8 @@ void Manager::AddSyncInfo(Sync record) {
 // Carries out all decisions that are due. Each can add others that are due immediately, so the list is read
 // anew after each one.
 void Manager::ApplySyncFrameEvent() {
-    while (!_syncList.empty() && _syncList.front()->_frame <= _gameFrame) {
+    const float& now = _gameFrame;
+    while (!_syncList.empty() && _syncList.front()->_frame <= now) {
         const Sync record = _syncList.front();
         _syncList.erase(_syncList.begin());
         if (const Npc monster = GetLiveNpc(record->_uid)) ExecuteSyncInfo(record, *monster);
@@ -506,7 +510,8 @@ glm::vec3 Manager::SeparationOffset(const Npc& monster) const {
     glm::vec3 offset(0);
     bool touchesPlayer = false;
     for (const auto& player : _playerList) {
-        if (!player->_g3p || player->_g3p->IsDead) continue;
+        const auto& character = player->_g3p;  // null if the player has left
+        if (!character || character->IsDead) continue;
         const glm::vec3 playerPosition = player->GetPos();
         offset += OffsetFromPlayer(*monster, playerPosition);
         if (OffsetFromTouch(*monster, playerPosition) != glm::vec3(0)) touchesPlayer = true;

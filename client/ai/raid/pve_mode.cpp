@@ -79,7 +79,7 @@ SYNC_STAGE_LIST_INFO& PVEMode::_ansSYNC_STAGE_LIST_INFO() {
 REGISTER_PUSH_HANDLER("SYNC_CHANGE_HOST", &PVEMode::FUNC_SYNC_CHANGE_HOST, game)
 REGISTER_PUSH_HANDLER("SYNC_PLAYER_OUT", &PVEMode::FUNC_SYNC_PLAYER_OUT, game)
 
-// Another player's client decides about monsters from now on.
+// The raid has a new host: the client that decides for all others what the monsters do.
 void PVEMode::FUNC_SYNC_CHANGE_HOST(Hub&, const Push& push) {
     const int newHost = QivSignalR::ReadPush<SYNC_CHANGE_HOST>(push).CI;
     _ansSYNC_STAGE_LIST_INFO().hostIndex = newHost;
@@ -159,7 +159,7 @@ void PVEMode::Initialize() {
     for (const AIGameUserData& user : users) {
         const int playerIndex = user.CI;
         const Player player = Create3rdPlayer(user.UKey, playerIndex);
-        static_cast<PVE3rdPlayer&>(*player)._pvePoint = cStartPvePoint;
+        static_cast<PVE3rdPlayer&>(*player)._pvePoint = cStartPvePoint;  // points that pay for opening boxes
         // A player who has lost his connection is missing in the room, but the message has his name, too.
         const auto* roomUser = GameRoom::sData().Find(user.UKey);
         const std::string& nickname = roomUser ? roomUser->NN : user.NN;
@@ -213,12 +213,13 @@ void PVEMode::Update() {
 // makes another player the host.
 void PVEMode::SendGameFrame(float dt) {
     constexpr float kInterval = 3;  // seconds
-    _updateSendingTime += dt;
-    const bool isReportDue = _updateSendingTime > _lastSendingTime;
+    float &matchTime = _updateSendingTime, &nextReportTime = _lastSendingTime;
+    matchTime += dt;
+    const bool isReportDue = matchTime > nextReportTime;
     if (!isReportDue) return;
-    _lastSendingTime = _updateSendingTime + kInterval;
+    nextReportTime = matchTime + kInterval;
     UPDATE_GAME_FRAME report;
-    report.frame = static_cast<int>(Manager::Instance()._gameFrame);
+    report.frame = static_cast<int>(Manager::Instance()._gameFrame);  // seconds on the stage's clock
     SendToServer(report);
 }
 
@@ -424,7 +425,8 @@ void PVEMode::SubscribeToItemPushes() {
 
 // ---- stages ----
 
-// Prepares the map and spawns the players. The first stage begins after `waitTime` seconds.
+// Prepares the map and spawns the players. The first stage begins after `waitTime` seconds. Returns what
+// MapSetup() has returned.
 int PVEMode::StageReady(float waitTime, int startStageID) {
     OnRecevieSetRoundStartReady(waitTime);
     const int result = MapSetup(startStageID);
@@ -512,7 +514,7 @@ void PVEMode::ShowArms() {
 void PVEMode::StageStart() {
     OnRecevieSetRoundStart();
     Manager& manager = Manager::Instance();
-    manager._gameFrame = 0;
+    manager._gameFrame = 0;  // the stage's clock, in seconds
     manager.SetPause(false);
     MatchEvents::Instance().roundCountdownEnded();
     const StageData* stage = manager.playingStageData();
@@ -523,6 +525,7 @@ void PVEMode::StageStart() {
 }
 
 // Ends a stage and continues with the next one, after its cut scene. The id 0 means that there is none.
+// Returns kNoNextStage then, and otherwise a Manager::Result.
 int PVEMode::StageEnd(int NextStageID) {
     constexpr int kNoNextStage = -1;
     if (NextStageID == 0) return kNoNextStage;

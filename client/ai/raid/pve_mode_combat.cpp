@@ -297,7 +297,7 @@ void PVEMode::AmmoPackEffect(int playerIndex) {
             weapon->SetAmmo(std::max({reserveAmmo, initialReserve, currentReserve}), loadedAmmo,
                             magazineSize);
         };
-        PlayerWeapon::SetAmmoByLocalData(*weapon->weaponInfo, refill);
+        PlayerWeapon::SetAmmoByLocalData(*weapon->weaponInfo, refill);  // calls refill with full ammunition
     }
     if (IsLocalPlayer(playerIndex)) _pvPlayerViewer->PlayHealEffect();
 }

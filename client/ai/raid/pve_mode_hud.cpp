@@ -74,7 +74,8 @@ bool PVEMode::GetStageInfoMessage(const StageData& stage, int& titleID, int& mes
     titleID = messageID = -1;
     iconName.clear();
     for (const auto& condition : stage._stageClearCondList) {
-        const auto* found = std::ranges::find(kAnnouncements, condition._scc, &Announcement::goal);
+        const auto goalType = condition._scc;
+        const auto* found = std::ranges::find(kAnnouncements, goalType, &Announcement::goal);
         if (found == std::end(kAnnouncements)) continue;
         titleID = found->titleID;
         messageID = found->messageID;
@@ -100,10 +101,11 @@ void PVEMode::InitScoreBoardUi(const StageData& stage) {
     const int elapsedSeconds = static_cast<int>(manager.StageTime());  // not 0 for a player who joins late
     for (const auto& goal : stage._stageClearCondList) {
         using enum eStageClearCondition;
+        const auto goalType = goal._scc;
         int killsOrSeconds = goal._vbscc;
-        if (goal._scc == monsterKillCount) killsOrSeconds = stage.RequiredKills(goal, monsterCount);
-        if (goal._scc == outTime || goal._scc == limitTime) killsOrSeconds -= elapsedSeconds;
-        Events().goalAdded(goal._scc, killsOrSeconds);
+        if (goalType == monsterKillCount) killsOrSeconds = stage.RequiredKills(goal, monsterCount);
+        if (goalType == outTime || goalType == limitTime) killsOrSeconds -= elapsedSeconds;
+        Events().goalAdded(goalType, killsOrSeconds);
     }
 }
 

@@ -62,6 +62,7 @@ void AIEnemyController::ReStartMind() {
 
 // ---- choosing a target ----
 
+// Lets the enemy choose what to do, twenty times a second.
 Coroutine AIEnemyController::MindUpdate() {
     constexpr double kInterval = 0.05;  // seconds
     for (;;) {
@@ -71,8 +72,9 @@ Coroutine AIEnemyController::MindUpdate() {
     }
 }
 
+// Chooses what the enemy does next, by the mood it is in: without a target, following one, or attacking.
 void AIEnemyController::FindTarget() {
-    if (!FindingTargetActive) return;
+    if (!FindingTargetActive) return;  // a special attack is going on, for example
     switch (CurrentState) {
         case State::Normal:
             return OnNormal();
@@ -90,7 +92,7 @@ void AIEnemyController::FindTarget() {
 Coroutine AIEnemyController::StateUpdate() {
     const int loopId = _stateLoopId;
     for (;;) {
-        Prive_State_Name = Current_State_Name;
+        Prive_State_Name = Current_State_Name;  // the state that was started last
         CoroutineHandle state = StartState(Current_State_Name);
         const bool isReplaced = loopId != _stateLoopId;
         if (isReplaced) {
@@ -115,7 +117,7 @@ void AIEnemyController::RestartStateLoop() {
 // Sets the next state. If it is forced, it starts immediately, otherwise when the current one has ended.
 void AIEnemyController::SetNext(const std::string& stateName, bool isForced) {
     if (stateName.empty()) return;
-    Prive_State = Current_State_Name;
+    Prive_State = Current_State_Name;  // the state before the next one
     Current_State_Name = stateName;
     if (isForced) RestartStateLoop();
 }

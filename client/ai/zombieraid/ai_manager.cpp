@@ -110,8 +110,8 @@ void AIManager::OnExitWorld() {
 // Spawns the zombies that the server has announced for the current round, wave by wave. A wave begins when
 // all zombies of the last one are dead, or after a time limit.
 Coroutine AIManager::DoOneRound(std::vector<Monster_Info> MobList) {
-    constexpr double kDelay = 2;  // seconds until the first wave
-    remainEnemy += static_cast<int>(MobList.size());
+    constexpr double kDelay = 2;                      // seconds until the first wave
+    remainEnemy += static_cast<int>(MobList.size());  // announced zombies that aren't dead yet
     const auto rounds = FindRounds();
     if (rounds.empty()) co_return;
     const float timeLimit = rounds.front()->Force_Start_RoundTime;
@@ -173,10 +173,11 @@ WaveInfo ReadWave(int waveIndex) {
     const auto* const waveTable = GameData::getZombieWaveInfoTable();
     const auto* const row = waveTable ? waveTable->GetItem(waveIndex) : nullptr;
     WaveInfo wave;
+    constexpr bool kWithoutRepetition = true, kAll = false;
     if (row) {
-        AIManager::StringToUniqueIntList(row->RespawnPos, wave.spawnPoints, true);
-        AIManager::StringToUniqueIntList(row->MobList, wave.kinds, false);
-        AIManager::StringToUniqueIntList(row->Counts, wave.counts, false);
+        AIManager::StringToUniqueIntList(row->RespawnPos, wave.spawnPoints, kWithoutRepetition);
+        AIManager::StringToUniqueIntList(row->MobList, wave.kinds, kAll);
+        AIManager::StringToUniqueIntList(row->Counts, wave.counts, kAll);
     } else {
         QivLog::LogError("Inff is null");
     }
@@ -212,7 +213,7 @@ Coroutine AIManager::Round(int waveIndex, float timeLimit, bool isLastWave) {
 
 // Spawns a zombie, and tells the server so that the other clients spawn it, too.
 void AIManager::AnnounceAndSpawn(int kind, int spawnPoint) {
-    const int uid = udx++;
+    const int uid = udx++;  // uid of the next zombie
     UPDATE_TEST_AI announcement;
     announcement.M = Format("AISpawn,{0},{1},{2}", uid, kind, spawnPoint);  // text of the command
     QivSignalR::Manager::Notify(QivSignalR::eHubType::game, announcement);
@@ -319,13 +320,14 @@ void AIManager::SpawnAI(int uid, int kind, int spawnIndex) {
     if (auto* const groupZombie = dynamic_cast<ABRSamZacoZombie*>(zombie.Get())) {
         constexpr std::size_t kMemberCount = kGroupSize - 1;
         const auto& groups = ABRSamZacoZombie::Groups();
-        const auto lastGroup = groups.find(ZacoIDX);
+        int& lastLeaderUid = ZacoIDX;
+        const auto lastGroup = groups.find(lastLeaderUid);
         const bool hasRoom = lastGroup != groups.end() && lastGroup->second.size() < kMemberCount;
         if (hasRoom) {
-            groupZombie->SetLeader(ZacoIDX);
+            groupZombie->SetLeader(lastLeaderUid);
         } else {
             groupZombie->StartGroup();
-            ZacoIDX = uid;
+            lastLeaderUid = uid;
         }
     }
     StartZombie(zombie, spawnIndex);

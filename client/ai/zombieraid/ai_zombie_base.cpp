@@ -75,9 +75,9 @@ void AIZombieBase::OnInit() {
     isDead = isOnOffmesh = false;
     _lastHitTime = 0;
     TargetIdx = -1;
-    PlayHit = FindingTargetActive = true;
+    PlayHit = FindingTargetActive = true;  // hits make it flinch, and it chooses its actions
     HitCoroutine = {};
-    DamageSaver.clear();
+    DamageSaver.clear();  // damage by attacker
     CurrentState = State::Normal;
     SendServerMessage = GameRoom::IsMaster();
 
@@ -206,7 +206,8 @@ void AIZombieBase::OnAlert() {
     if (_Agent->HasPath()) _Agent->acceleration = kInstantAcceleration;
     _Agent->SetEnabled(true);
     const bool isInRange = DistanceTo(*player) < _MyInfo.AttackRange;
-    if (isInRange && !isOnOffmesh) CurrentState = State::Rage;
+    const bool isJumping = isOnOffmesh;
+    if (isInRange && !isJumping) CurrentState = State::Rage;
 }
 
 // Attacks the target, or goes on following it if it has moved away or is behind a wall.
@@ -299,9 +300,10 @@ void AIZombieBase::Walk(const std::string& animation, float speed) {
 // position.
 Coroutine AIZombieBase::Move() {
     NextAnimTime = -1;  // the end of the current animation is unknown
-    const bool canWalk = !isOnOffmesh && CanMove && TargetIdx != -1;
+    const bool isJumping = isOnOffmesh;
+    const bool canWalk = !isJumping && CanMove && TargetIdx != -1;
     if (!canWalk) {
-        if (!isOnOffmesh) _Agent->SetEnabled(false);  // a jump still needs the agent
+        if (!isJumping) _Agent->SetEnabled(false);  // a jump still needs the agent
         co_await NextFrame();
         co_return;
     }
@@ -333,13 +335,13 @@ Coroutine AIZombieBase::Move_test() {
 Coroutine AIZombieBase::Idle() {
     CanMove = false;
     NextAnimTime = -1;  // the end of the current animation is unknown
-    IdleTime = 0;
+    double& nextAnimationStart = IdleTime;
+    nextAnimationStart = 0;
     for (;;) {
         _Agent->SetEnabled(false);
-        if (RealTime() >= IdleTime) {
+        if (RealTime() >= nextAnimationStart) {
             SetAnimation("Idle", 1);
-            // IdleTime is when the animation has to start again.
-            IdleTime = RealTime() + (_Animator ? _Animator->CurrentState().duration : 0);
+            nextAnimationStart = RealTime() + (_Animator ? _Animator->CurrentState().duration : 0);
         }
         if (Target()) break;
         co_await Seconds(1);
@@ -365,7 +367,7 @@ Coroutine AIZombieBase::PerformAttack(std::string animation, float seconds) {
 
 // Walks towards a player. Returns whether he is in attack range.
 bool AIZombieBase::Chase(const Game3rdPlayer& player) {
-    if (isOnOffmesh) return false;
+    if (isOnOffmesh) return false;  // the zombie is jumping
     _Agent->acceleration = _Agent->speed;
     TargetPos = player.GetPos();
     _Agent->SetDestination(TargetPos);
@@ -402,9 +404,10 @@ constexpr double kTakeOffTime = 0.5, kAirTime = 0.9, kLandingTime = 0.7;
 Coroutine AIZombieBase::Jump() {
     constexpr float kCurveHeight = 8, kCurveDepth = -5;  // relative to the start
     constexpr float kDistanceBehindLink = 8, kSearchRadius = 2;
-    isOnOffmesh = true;
-    const bool wasFindingTarget = FindingTargetActive;
-    FindingTargetActive = false;
+    bool &isJumping = isOnOffmesh, &choosesActions = FindingTargetActive;
+    isJumping = true;
+    const bool choseActionsBefore = choosesActions;
+    choosesActions = false;
     _Agent->avoidsAgents = _Agent->updatesRotation = false;
 
     const glm::vec3 start = Owner().Global().position, linkEnd = _Agent->LinkEnd();
@@ -422,9 +425,8 @@ Coroutine AIZombieBase::Jump() {
     co_await FlyAlongCurve(curve);
 
     _Agent->CompleteLink(landing);
-    isOnOffmesh = false;
-    if (wasFindingTarget)
-        FindingTargetActive = true;  // a special attack may also have turned it on meanwhile
+    isJumping = false;
+    if (choseActionsBefore) choosesActions = true;  // a special attack may also have turned it on meanwhile
     _Agent->updatesRotation = true;
 }
 
@@ -459,14 +461,16 @@ void AIZombieBase::OnHit(int /*weaponType*/, int PlayerUID, eHitBoxType /*hitBox
     if (_MyInfo.CurHp <= 0) return;
 
     // The damage is counted for each player. When one reaches the limit, all start again from 0.
-    float& damageOfPlayer = DamageSaver[PlayerUID];
+    auto& damageByPlayer = DamageSaver;
+    float& damageOfPlayer = damageByPlayer[PlayerUID];
     const bool isBelowLimit = _MyInfo.RageDamageLimit > damageOfPlayer + static_cast<float>(Damage);
     if (isBelowLimit)
         damageOfPlayer += static_cast<float>(Damage);
     else
-        DamageSaver.clear();
+        damageByPlayer.clear();
 
-    if (!PlayHit || RealTime() - _lastHitTime < kFlinchInterval) return;
+    const bool canFlinch = PlayHit;
+    if (!canFlinch || RealTime() - _lastHitTime < kFlinchInterval) return;
     _lastHitTime = RealTime();
     if (!HitCoroutine.IsRunning()) HitCoroutine = RunCoroutine(Hit());
 }

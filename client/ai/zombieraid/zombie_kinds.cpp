@@ -94,9 +94,10 @@ Coroutine ABRHulkZombie::Attack() {
     co_await PerformAttack("Attack00", kDuration);
 }
 
+// Attacks a new target with the special attack. Hits no longer make the zombie flinch.
 void ABRHulkZombie::OnChangeTarget() {
     if (Current_State_Name == "SpecialAttack") return;
-    PlayHit = FindingTargetActive = false;
+    PlayHit = FindingTargetActive = false;  // neither flinches nor chooses other actions
     SetState("SpecialAttack", true);
 }
 
@@ -108,7 +109,8 @@ Coroutine ABRHulkZombie::SpecialAttack() {
     ResumeMoving();
     while (const Player player = Target()) {
         const bool isInRange = Chase(*player);
-        if (!isOnOffmesh) SetAnimation(isInRange ? "Attack" : "Run", 1);
+        const bool isJumping = isOnOffmesh;
+        if (!isJumping) SetAnimation(isInRange ? "Attack" : "Run", 1);
         if (isInRange) {
             _Agent->acceleration = kBrakingAcceleration;
             _Agent->isStopped = true;
@@ -119,7 +121,7 @@ Coroutine ABRHulkZombie::SpecialAttack() {
         co_await Seconds(kChaseInterval);
     }
     _Agent->speed = _MyInfo.MoveSpeed;
-    FindingTargetActive = true;
+    FindingTargetActive = true;  // chooses its actions again
     co_await NextFrame();
 }
 
@@ -138,7 +140,8 @@ void ABRGhostZombie::AddState() {
 // Unlike other zombies, the ghost also walks on when it has lost its target.
 Coroutine ABRGhostZombie::Move() {
     NextAnimTime = -1;  // the end of the current animation is unknown
-    if (!isOnOffmesh && CanMove) {
+    const bool isJumping = isOnOffmesh;
+    if (!isJumping && CanMove) {
         Walk("Run", MoveAnimSpeed);
         co_await Seconds(kChaseInterval);
     }
@@ -160,8 +163,8 @@ void ABRGhostZombie::OnHit(int weaponType, int PlayerUID, eHitBoxType hitBoxType
     if (!isInvulnerable) return AIZombieBase::OnHit(weaponType, PlayerUID, hitBoxType, Damage, RemainHP);
     const bool hasTarget = TargetIdx != -1;
     if (!hasTarget) return;
-    FindingTargetActive = false;
-    MultiAttIdx = PlayerUID;
+    FindingTargetActive = false;  // chooses no other actions
+    MultiAttIdx = PlayerUID;      // whom the ghost hits back at
     SetState("SpecialAttack", false);
 }
 
@@ -178,14 +181,15 @@ Coroutine ABRGhostZombie::SpecialAttack() {
         ResumeMoving();
         co_await Seconds(kPauseTime);
     }
-    FindingTargetActive = true;
+    FindingTargetActive = true;  // chooses its actions again
     co_await NextFrame();
 }
 
 // Turns towards the player whom the ghost hits back at, or else towards its destination.
 void ABRGhostZombie::LookTarget() {
-    if (MultiAttIdx == -1) return AIZombieBase::LookTarget(TargetPos);
-    if (const Player player = FindPlayer(MultiAttIdx)) AIZombieBase::LookTarget(player->GetPos());
+    const int attackerIndex = MultiAttIdx;
+    if (attackerIndex == -1) return AIZombieBase::LookTarget(TargetPos);
+    if (const Player player = FindPlayer(attackerIndex)) AIZombieBase::LookTarget(player->GetPos());
 }
 
 void ABRGhostZombie::OnNormal() {
@@ -285,9 +289,10 @@ void ABREliteZombie::SpecialAttack_AddDamageToPlayer(SceneObject& target) {
         Game_Interwork::update_UPDATE_RAID_DAMAGE(Index(), SpecialAttackDamage, player->playerIndex);
 }
 
+// Attacks a new target with the special attack. Hits no longer make the zombie flinch.
 void ABREliteZombie::OnChangeTarget() {
     if (Current_State_Name == "SpecialAttack") return;
-    PlayHit = FindingTargetActive = false;
+    PlayHit = FindingTargetActive = false;  // neither flinches nor chooses other actions
     SetState("SpecialAttack", true);
 }
 
@@ -306,11 +311,12 @@ Coroutine ABREliteZombie::SpecialAttack() {
             SetState("SpecialAttackDo", true);
             co_return;
         }
-        if (!isOnOffmesh) SetAnimation("Walk", 1);
+        const bool isJumping = isOnOffmesh;
+        if (!isJumping) SetAnimation("Walk", 1);
         co_await Seconds(kChaseInterval);
     }
-    FindingTargetActive = true;
-    NextAnimTime = -1;  // the end of the current animation is unknown
+    FindingTargetActive = true;  // chooses its actions again
+    NextAnimTime = -1;           // the end of the current animation is unknown
 }
 
 // Spins for some seconds, and follows the target meanwhile.
@@ -318,7 +324,7 @@ Coroutine ABREliteZombie::SpecialAttackDo() {
     constexpr double kSteeringInterval = 0.01;  // seconds
     _Agent->SetEnabled(true);
     _Agent->speed = _MyInfo.MoveSpeed;
-    _Agent->isStopped = CanMove = FindingTargetActive = false;
+    _Agent->isStopped = CanMove = FindingTargetActive = false;  // walks, and chooses no other actions
     const double endTime = World::current->clock.gameTime + SpecialAttackTime;
     while (World::current->clock.gameTime < endTime) {
         const Player player = Target();
@@ -331,8 +337,8 @@ Coroutine ABREliteZombie::SpecialAttackDo() {
         co_await Seconds(kSteeringInterval);
     }
     ResumeMoving();
-    FindingTargetActive = true;
-    NextAnimTime = -1;  // the end of the current animation is unknown
+    FindingTargetActive = true;  // chooses its actions again
+    NextAnimTime = -1;           // the end of the current animation is unknown
     SetState("Move", true);
 }
 
@@ -361,9 +367,10 @@ bool ABREliteZombie::IsVolleyDue() const { return iShooted < LostHealthTenths(_M
 Coroutine ABREliteZombie::MissileShootReady() {
     constexpr std::size_t kMissileCount = 3;
     constexpr double kAimingTime = 3;  // seconds
-    ++iShooted;
+    int& firedVolleys = iShooted;
+    ++firedVolleys;
     Setshield();
-    FindingTargetActive = false;
+    FindingTargetActive = false;  // chooses no other actions
     StopMoving();
     std::vector<glm::vec3> targets;
     for (const Player& player : PlayersByDistance(Owner().Global().position))
@@ -372,7 +379,7 @@ Coroutine ABREliteZombie::MissileShootReady() {
     co_await Seconds(kAimingTime);
     SetAnimation("FireRocket", 1);
     for (const glm::vec3& target : targets) FireMissile(target);
-    FindingTargetActive = true;
+    FindingTargetActive = true;    // chooses its actions again
     NextAnimTime = -1;             // the end of the current animation is unknown
     if (IsVolleyDue()) co_return;  // the state starts again
     ResumeMoving();
@@ -401,8 +408,8 @@ void ABREliteZombie::FireMissile(const glm::vec3& pos) {
 void ABREliteZombie::Setshield() {
     if (_MyInfo.CurHp <= 0) return;
     if (ShieldEffect) ShieldEffect->SetActive(true);
-    ShieldHP += _MyInfo.Shild;
-    ShiledTimeCalcer.Stop();
+    ShieldHP += _MyInfo.Shild;  // damage that it absorbs
+    ShiledTimeCalcer.Stop();    // the time of the shield starts anew
     if (_MyInfo.ShiledTime > 0) ShiledTimeCalcer = RunCoroutine(ShiledCalc());
 }
 
@@ -468,7 +475,7 @@ void ABRRedZacoZombie::RunToExplosion() {
 // Without an answer, the zombie becomes idle.
 Coroutine ABRRedZacoZombie::Attack() {
     constexpr double kMaxAnswerTime = 2;  // seconds
-    MindUpdator.Stop();
+    MindUpdator.Stop();                   // the zombie chooses no other actions
     SetAnimation("Attack_Red", 1);
     PlaySound(ZSoundType::Attack);
     Game_Interwork::update_UPDATE_MONSTER_SUICIDE(Index());
@@ -503,11 +510,12 @@ void ABRSamZacoZombie::SetLeader(int idx) {
         return std::ranges::any_of(
             members, [side](const auto& member) { return member && member->LeftRight == side; });
     };
-    const bool hasFreeSide = LeftRight != 0 && !isTaken(LeftRight);
-    if (!hasFreeSide) LeftRight = isTaken(kLeft) ? kRight : kLeft;
+    int& ownSide = LeftRight;  // 0: none yet
+    const bool hasFreeSide = ownSide != 0 && !isTaken(ownSide);
+    if (!hasFreeSide) ownSide = isTaken(kLeft) ? kRight : kLeft;
     members.push_back(this);
     IsLeader = false;
-    MasterIDX = idx;
+    MasterIDX = idx;  // uid of the leader
 }
 
 // Becomes the leader of a new group.
@@ -573,7 +581,8 @@ void ABRSamZacoZombie::OnAlert() {
     const Player player = Leader() ? Target() : nullptr;
     if (!player) return AIZombieBase::OnAlert();
     const bool isInRange = DistanceTo(*player) < _MyInfo.AttackRange;
-    if (isInRange && !isOnOffmesh) CurrentState = State::Rage;
+    const bool isJumping = isOnOffmesh;
+    if (isInRange && !isJumping) CurrentState = State::Rage;
 }
 
 // Sends a member to its side of the leader, or to the leader itself if no path leads there.
@@ -600,8 +609,10 @@ void ABRSamZacoZombie::LetMembersFollow() {
     }
 }
 
+// Walks to the target. A member walks beside its leader instead, who also tells the members when to walk.
 Coroutine ABRSamZacoZombie::Move() {
-    if (!isOnOffmesh) {
+    const bool isJumping = isOnOffmesh;
+    if (!isJumping) {
         FollowLeader();
         if (IsLeader) LetMembersFollow();
     }

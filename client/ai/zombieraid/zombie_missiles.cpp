@@ -87,7 +87,8 @@ void ABRZombieProjectile::Damage(SceneObject& obj) {
     const auto player = hitBox && mode ? mode->Get3rdPlayer(hitBox->ParentCharacterIndex) : nullptr;
     const bool canBeHurt =
         player && !player->IsDead && player->replicationData._hp >= 0 && !player->IsSuperMode();
-    if (canBeHurt && Shooter)
+    const bool reportsHit = Shooter != nullptr;  // otherwise another client does
+    if (canBeHurt && reportsHit)
         Game_Interwork::update_UPDATE_RAID_DAMAGE(UID, Shooter->Damage, player->playerIndex);
     EndEvent();
 }
