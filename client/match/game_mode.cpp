@@ -75,7 +75,8 @@ void GameMode::SetPlayerEquipData(const std::vector<UserEquipData>& list) {
 // in the order of their slots, then the costumes, whose slot is in the costume table.
 GameMode::PlayerData& GameMode::SetPlayerEquipData(const UserEquipData& user) {
     PlayerData& data = playerDatas()[user.UKey];
-    data._armors.clear();
+    auto& costumeIdBySlot = data._armors;
+    costumeIdBySlot.clear();
     data._characterID = user.CID;  // item id of the character
     const std::vector<int>& itemIds = user.BID;
     for (std::size_t i = 0; i < itemIds.size(); ++i) {
@@ -84,7 +85,7 @@ GameMode::PlayerData& GameMode::SetPlayerEquipData(const UserEquipData& user) {
             continue;
         }
         if (const auto* costume = GameData::FindCostume(itemIds[i]))
-            data._armors[static_cast<eEquipSlot>(costume->EquipSlot)] = itemIds[i];
+            costumeIdBySlot[static_cast<eEquipSlot>(costume->EquipSlot)] = itemIds[i];
     }
     return data;
 }

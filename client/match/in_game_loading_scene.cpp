@@ -116,8 +116,8 @@ Coroutine InGameLoadingScene::WaitLoadingTexture(float tweenLength) {
     }
     AssetBundles::AssetBundleManager::ClearErrors();  // earlier errors must not end this match
     mode->RegisterPacketMessages();
-    GameMode::SetPlayerEquipData(GameRoom::GetUEDList());
-    mode->UpdateModeItem(GameRoom::GetUEDList());
+    GameMode::SetPlayerEquipData(GameRoom::GetUEDList());  // characters and weapons of all players
+    mode->UpdateModeItem(GameRoom::GetUEDList());          // adds and removes weapons by the mode's rules
     mode->DownloadResource(*loadMapInfo);
     IngameLoader::Instance().StartLoading(modeIndex, *loadMapInfo);
     if (!_coUpdateLoadingPer.IsRunning()) _coUpdateLoadingPer = RunCoroutine(ShowProgress());

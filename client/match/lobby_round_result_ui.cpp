@@ -235,8 +235,9 @@ void DMResultViewer::Setup() { _userProps = GetUserProps("userRoot"); }
 void DMResultViewer::SetupResultProp(const Users& users, int winTeam) {
     Users sortedUsers = users;
     SortByUserRank(sortedUsers);
-    const bool isFirstMarked = winTeam != kNoWinner && sortedUsers.size() > 1;
-    SetupUserProp(sortedUsers, _userProps, isFirstMarked, isFirstMarked);
+    const bool isBestPlayerMarked = winTeam != kNoWinner && sortedUsers.size() > 1;
+    const bool isAceMarked = isBestPlayerMarked;  // without teams, the best player is also the ace
+    SetupUserProp(sortedUsers, _userProps, isBestPlayerMarked, isAceMarked);
 
     const auto firstColumn = Owner().FindDescendant("first"), secondColumn = Owner().FindDescendant("then");
     const bool isOneColumnEnough =
@@ -277,8 +278,9 @@ void AiRaidResultViewer::SetupResultProp(const Users& users, int winTeam) {
     }
     Users sortedUsers = users;
     SortByUserRank(sortedUsers);
-    const bool isFirstMarked = hasWon && sortedUsers.size() > 1;
-    SetupUserProp(sortedUsers, _userProps, isFirstMarked, isFirstMarked);
+    const bool isBestPlayerMarked = hasWon && sortedUsers.size() > 1;
+    const bool isAceMarked = isBestPlayerMarked;  // in a single team, the best player is also the ace
+    SetupUserProp(sortedUsers, _userProps, isBestPlayerMarked, isAceMarked);
     ShowGrade(sortedUsers, hasWon);
 }
 
@@ -331,7 +333,7 @@ void LobbyRoundResultUI::OnStart() {
     const bool isResultShown = CurrentExitReason() == QivClient::eReasonExit_Result && ShowResult();
     Show(LoadingUI, !isResultShown);
     Show(OkButton, false);
-    Show(ButtonLoading, isResultShown);
+    Show(ButtonLoading, isResultShown);  // in place of the button, until the match's assets are unloaded
     GameMode::sync_game_end() = nullptr;
     const bool continuesToLobby = !isResultShown;
     RunCoroutine(WaitForEndDispose(continuesToLobby));
@@ -407,7 +409,7 @@ Coroutine LobbyRoundResultUI::WaitForEndDispose(bool continuesToLobby) {
 // Leaves the room and opens the lobby. If the match ended with an error, a popup tells the player first.
 void LobbyRoundResultUI::BackToLobby() {
     if (!CanGotoLobby) return;
-    CanGotoLobby = false;
+    CanGotoLobby = false;  // further clicks have no effect
     const bool hasToLeaveRoom = GameRoom::onExitRoom().IsValid();
     const int roomNumber = GameRoom::currentRoomInfo().RN;
     const bool isTrainingRoom = roomNumber == GameRoom::sAIRoomNo;

@@ -105,7 +105,8 @@ void AIBotLocalServer::HitCharacter(const Player& attacker, const Player& victim
            hitBoxType);
 }
 
-// Shows a player's attack with a melee weapon, and applies its damage if it hits somebody.
+// Does what a game server does when a player attacks with a melee weapon: shows the attack, and applies its
+// damage if it hits somebody.
 void AIBotLocalServer::HitKnife(const Game3rdPlayer& sender, int attackType, int weaponItemID,
                                 int hitCharIndex, int hitBoxType) {
     SYNC_KNIFE_ATTACK attack;

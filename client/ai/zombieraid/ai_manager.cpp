@@ -87,8 +87,8 @@ void AIManager::Init() {
     const auto rounds = FindRounds();
     if (rounds.empty()) return;
     const auto& round = *RandomElement(rounds);
-    MultiZombieAttack = round.Multi_ATT;
-    MultiZombieHP = round.Multi_HP;
+    MultiZombieAttack = round.Multi_ATT;  // factor for the damage that zombies do
+    MultiZombieHP = round.Multi_HP;       // factor for their health
     const bool hasMusic = !round.BGM.empty() && round.BGM != "NONE";
     if (hasMusic) Define::SoundMgr().PlayBgm(round.BGM);
 }
@@ -280,7 +280,7 @@ AIManager::Zombie AIManager::CreateZombie(int uid, int kind) {
     info.ZombieID = kind;
     info.Index = uid;
     info.MaxHp = info.CurHp = MultiplyAndRoundUp(row->HP, MultiZombieHP);
-    info.DamagePerAmmo = MultiplyAndRoundUp(row->Damage, MultiZombieAttack);
+    info.DamagePerAmmo = MultiplyAndRoundUp(row->Damage, MultiZombieAttack);  // damage of each hit
 
     auto& models = Define::QivGVModelFactory();
     const auto model = models.CreateAndGetZombie(row->BundleName);

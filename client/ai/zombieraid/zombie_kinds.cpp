@@ -218,7 +218,8 @@ Coroutine ABRHostZombie::Attack() {
     co_await Seconds(1);  // until the animation throws
     PlaySound(ZSoundType::Attack);
     ThrowProjectiles();
-    co_await Seconds(_MyInfo.AttackNum);
+    const float attackSeconds = _MyInfo.AttackNum;
+    co_await Seconds(attackSeconds);
     ResumeMoving();
     co_await NextFrame();
 }
@@ -642,7 +643,8 @@ Coroutine ABRSamZacoZombie::Attack() {
     const auto group = Groups().find(MasterIDX);
     const float lostMembers =
         group == Groups().end() ? 0 : kFullMemberCount - static_cast<float>(group->second.size());
-    co_await Seconds(_MyInfo.AttackNum + lostMembers);
+    const float attackSeconds = _MyInfo.AttackNum;
+    co_await Seconds(attackSeconds + lostMembers);
     ResumeMoving();
     co_await NextFrame();
 }
