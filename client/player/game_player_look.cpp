@@ -111,8 +111,9 @@ void GamePlayer::UpdateRotation(float yaw, float pitch, float roll) {
     UpdateAddAngles();
     _recoilCompensation = ClampToRecoil(_recoilCompensation);
 
+    const glm::vec2 knifeSwing = _AddRotCamera;
     const glm::vec2 pitchAndYaw =
-        glm::vec2(m_fMousePitch, m_fMouseYaw) + CameraRecoil() + _recoilCompensation + _AddRotCamera;
+        glm::vec2(m_fMousePitch, m_fMouseYaw) + CameraRecoil() + _recoilCompensation + knifeSwing;
     cameraLookRotation = FromEuler(glm::degrees(glm::vec3(pitchAndYaw, m_fAddRoll)));
     UpdateSightOffset();
 }
@@ -279,19 +280,20 @@ void GamePlayer::UpdateAddAngles() {
     const auto sinceLastUpdate = static_cast<float>(now - m_dwUpdateAnglesYawTime);
     m_dwUpdateAnglesYawTime = now;
     const auto frameTime = static_cast<float>(World::current->clock.deltaTime);
+    float &recoilYaw = m_fAddYaw, &recoilPitch = m_fAddPitch;
 
     const SHOTREACT& yawSpeeds =
         FindShotReact(m_nShotRepeatCount, weapon->ShotReactYaw[WEAPONINFO::kNormalView], speed);
     const float yawLimit = recoilFraction * weapon->fFullReactYaw[WEAPONINFO::kNormalView][movementColumn];
-    const bool isYawBeyondLimit = -std::abs(m_fAddYaw) < yawLimit;  // yaw goes to both sides
-    UpdateRecoilAngle(m_fAddYaw, m_fAddGoalYaw, isYawBeyondLimit, yawSpeeds, speed * sinceLastUpdate);
+    const bool isYawBeyondLimit = -std::abs(recoilYaw) < yawLimit;  // yaw goes to both sides
+    UpdateRecoilAngle(recoilYaw, m_fAddGoalYaw, isYawBeyondLimit, yawSpeeds, speed * sinceLastUpdate);
 
     const SHOTREACT& pitchSpeeds =
         FindShotReact(m_nShotRepeatCount, weapon->ShotReactPitch[WEAPONINFO::kNormalView], speed);
     const float pitchLimit =
         recoilFraction * weapon->fFullReactPitch[WEAPONINFO::kNormalView][movementColumn];
-    const bool isPitchBeyondLimit = m_fAddPitch < pitchLimit;  // pitch only goes up, which is negative
-    UpdateRecoilAngle(m_fAddPitch, m_fAddGoalPitch, isPitchBeyondLimit, pitchSpeeds, speed * frameTime);
+    const bool isPitchBeyondLimit = recoilPitch < pitchLimit;  // pitch only goes up, which is negative
+    UpdateRecoilAngle(recoilPitch, m_fAddGoalPitch, isPitchBeyondLimit, pitchSpeeds, speed * frameTime);
 
     UpdateRecoilRoll(m_fAddRoll, m_fAddGoalRoll, frameTime);
 }

@@ -111,8 +111,9 @@ void Game3rdPlayerRagdollController::SetDead(bool isDying) {
     CheckDeadAnimationCollider();
     if (Anima) Anima->SetEnabled(!isDying);
     ResetAllBody(/*isAnimated=*/!isDying);
-    if (!isDying || !isVectorSet) return;
-    isVectorSet = false;
+    bool& isAttackerKnown = isVectorSet;  // since the last call of SetForceVector
+    if (!isDying || !isAttackerKnown) return;
+    isAttackerKnown = false;
     if (IsRaid()) return;  // there, the dead only collapse
     const glm::vec3 attackPosition = ForceVector;
     glm::vec3 direction = Normalised(Owner().Global().position - attackPosition);
