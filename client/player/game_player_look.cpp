@@ -105,15 +105,16 @@ void GamePlayer::UpdateRotation(float yaw, float pitch, float roll) {
         QivLog::LogError("The view can't turn by an angle that is not a number");
         yaw = pitch = roll = 0;
     }
-    m_fMouseYaw += yaw * scale;
+    float &viewYaw = m_fMouseYaw, &viewPitch = m_fMousePitch;  // mouse and touch both turn the view
+    viewYaw += yaw * scale;
     m_fMouseRoll += roll * scale;
-    m_fMousePitch = std::clamp(m_fMousePitch + pitch * scale, -GUNDIR_MAXPITCH, GUNDIR_MAXPITCH);
+    viewPitch = std::clamp(viewPitch + pitch * scale, -GUNDIR_MAXPITCH, GUNDIR_MAXPITCH);
     UpdateAddAngles();
     _recoilCompensation = ClampToRecoil(_recoilCompensation);
 
     const glm::vec2 knifeSwing = _AddRotCamera;
     const glm::vec2 pitchAndYaw =
-        glm::vec2(m_fMousePitch, m_fMouseYaw) + CameraRecoil() + _recoilCompensation + knifeSwing;
+        glm::vec2(viewPitch, viewYaw) + CameraRecoil() + _recoilCompensation + knifeSwing;
     cameraLookRotation = FromEuler(glm::degrees(glm::vec3(pitchAndYaw, m_fAddRoll)));
     UpdateSightOffset();
 }

@@ -267,18 +267,20 @@ void PlayerMovement::UpdateJump(float dt, glm::vec3& velocity) {
         m_ePlayerInAirState = PLAYER_JUMPFALL_STATE;
         return;
     }
+    float& previousHeight = m_fJumpBeforeHeight;
+    const float startSpeed = m_fJumpFirstVelocityY, startHeight = m_vJumpedPos.y;
     const float height = Body().Position().y;
-    const float heightAboveStart = height - m_vJumpedPos.y;
-    const float actualSpeed = (height - m_fJumpBeforeHeight) / dt;
+    const float heightAboveStart = height - startHeight;
+    const float actualSpeed = (height - previousHeight) / dt;
     const float remainingFraction = 1 - heightAboveStart / MovementConstants::kJumpHeight;
-    float speed = std::max(m_fJumpFirstVelocityY * remainingFraction + dt * kExtraAcceleration, kMinSpeed);
+    float speed = std::max(startSpeed * remainingFraction + dt * kExtraAcceleration, kMinSpeed);
     const bool hasHitCeiling = !m_bJumpFirstMoment && actualSpeed <= kStoppedSpeed;
     if (heightAboveStart >= MovementConstants::kJumpHeight || hasHitCeiling) {
         m_ePlayerInAirState = PLAYER_JUMPFALL_STATE;
         speed = 0;
     }
-    m_fJumpBeforeHeight = height;
-    velocity.y = std::min(speed, m_fJumpFirstVelocityY);
+    previousHeight = height;
+    velocity.y = std::min(speed, startSpeed);
     m_bJumpFirstMoment = false;
 }
 

@@ -229,8 +229,9 @@ void Game3rdPlayer::SetZoomed(bool isZoomed) {
 void Game3rdPlayer::OnMsgFire(int weaponItemID, const std::vector<glm::vec3>& directions) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
     // The two weapons of a pair fire in turn, so the number of rounds left tells which one it is.
-    const bool isLeftOfPair = weapon && weapon->bPairWeapon && ammoPerMagazine % 2 != 0;
-    --ammoPerMagazine;
+    auto& roundsLeft = ammoPerMagazine;
+    const bool isLeftOfPair = weapon && weapon->bPairWeapon && roundsLeft % 2 != 0;
+    --roundsLeft;
     if (IsDead || IsLocalPlayer() || IsViewedInFirstPerson()) return;  // the arms show the shot
     if (!weapon || !gv_Viewer || !gv_Viewer->gv_WeaponModel()) return;
     const auto weaponModel = isLeftOfPair ? gv_Viewer->gv_DualWeaponModel() : gv_Viewer->gv_WeaponModel();
