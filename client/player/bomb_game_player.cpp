@@ -50,7 +50,8 @@ bool BombGamePlayer::HasFloor() const {
                         World::current->layers.Mask({"WorldModel"})));
 }
 
-// A defender can defuse the bomb while he stands next to it, or looks at it from nearby.
+// Whether the player could start to defuse the bomb: he defends, isn't busy with the bomb already, and stands
+// next to it or looks at it from nearby.
 bool BombGamePlayer::CheckCanDefuseBomb() const {
     constexpr float kStandingDistance = 4, kLookingDistance = 5;
     if (PlayerRule == BombRule::Attack || playerBombState != PLAYER_BOMB_NONE) return false;
@@ -136,10 +137,10 @@ void BombGamePlayer::SetToPlaceState(const glm::vec3& Pos, const glm::vec3& Rot)
     if (weaponSlotMgr()->curSlot != kBombSlot) SendChangeWeaponSlot(kBombSlot);
     playerBombState = PLAYER_BOMB_SETUP;
     _actionButton.Consume();
-    PlayPVAnimation(PV_ANIM_IDX_CUSTOM_A);
-    Game_Interwork::update_START_BATTLE_ENGAGEMENT();
+    PlayPVAnimation(PV_ANIM_IDX_CUSTOM_A);             // the player's own arms plant the bomb
+    Game_Interwork::update_START_BATTLE_ENGAGEMENT();  // he takes part in the fight
     Game_Interwork::update_START_SETUP_C4(PlayerInBombsite, Pos, Rot);
-    SendSyncGVAnimType(GVSync_Custom_A);
+    SendSyncGVAnimType(GVSync_Custom_A);  // the other players see him plant it
     MatchEvents::Instance().progressStarted(kPlantingTheBomb, kPlantingTime,
                                             {this, [this, Pos, Rot] { DonePlaceC4(Pos, Rot); }});
 }

@@ -65,15 +65,15 @@ void GamePlayer::Initialize() {
 // Resets what belongs to one life: the burst, the fire button, and which weapons the number keys select.
 void GamePlayer::InitVars() {
     multikillCount = 0;
-    m_nShotRepeatCount = 0;
-    _barrelsReadyTime = 0;
+    m_nShotRepeatCount = 0;  // shots in the current burst
+    _barrelsReadyTime = 0;   // the barrels of a machine gun don't spin
     _fireButton = {};
     weaponSlotTargetByKey = {{kMainWeaponKey, eEquipSlot::WEAPONSLOT_MAIN_1},
                              {'2', eEquipSlot::WEAPONSLOT_PISTOL},
                              {'3', eEquipSlot::WEAPONSLOT_MELEE},
                              {'4', eEquipSlot::WEAPONSLOT_THROWN},
                              {'5', eEquipSlot::MODEITEMSLOT1}};
-    m_dwUpdateAnglesYawTime = World::current->clock.realTime;
+    m_dwUpdateAnglesYawTime = World::current->clock.realTime;  // when recoil was last updated
     movement.SetLadderState(PLAYER_LADDER_NONE_STATE);
 }
 
@@ -131,7 +131,7 @@ void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
 
     SetViewDirection(rot);
     _my3rdPlayer->OnRespawn(spawnPosition, rot);
-    Mode().OnVisibleGVModel(_my3rdPlayer, false);
+    Mode().OnVisibleGVModel(_my3rdPlayer, false);  // he doesn't see his own body, only his arms
     InitVars();
     movement.SetInAirState(PLAYER_INAIR_NONE_STATE);
 

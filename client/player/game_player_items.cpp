@@ -58,7 +58,7 @@ bool GamePlayer::DropItem(eEquipSlot targetSlot) {
     const Weapon weapon = slots->GetPlayerWeapon(targetSlot);
     if (!weapon) return false;
     const glm::vec3 position = DropPosition();
-    slots->SetEnable(false, targetSlot);
+    slots->SetEnable(false, targetSlot);  // so that the next slot is chosen without it
     const eEquipSlot nextSlot = slots->GetFirstEquipSlot();
     const auto body = _my3rdPlayer->GetTrans();
     const glm::quat bodyRotation = body ? body->Global().rotation : glm::quat(1, 0, 0, 0);
@@ -141,7 +141,7 @@ void GamePlayer::UpdateDisplayDropItem() {
     const Ref<DropItemElement> previous = _offeredItem;
     const Ref<DropItemElement> next = useful == _dropItemElements.end() ? nullptr : *useful;
     _offeredItem = next;
-    if (previous && previous != next) previous->OnExitBound();
+    if (previous && previous != next) previous->OnExitBound();  // ends its offer
     if (!next) return;
     const bool isOfferedAlready = previous == next && !IsConsumable(next->ItemID());
     if (isOfferedAlready) return;

@@ -105,14 +105,16 @@ void GamePlayer::UpdateRotation(float yaw, float pitch, float roll) {
         QivLog::LogError("The view can't turn by an angle that is not a number");
         yaw = pitch = roll = 0;
     }
-    m_fMouseYaw += yaw * scale;
+    float &viewYaw = m_fMouseYaw, &viewPitch = m_fMousePitch;  // mouse and touch both turn the view
+    viewYaw += yaw * scale;
     m_fMouseRoll += roll * scale;
-    m_fMousePitch = std::clamp(m_fMousePitch + pitch * scale, -GUNDIR_MAXPITCH, GUNDIR_MAXPITCH);
+    viewPitch = std::clamp(viewPitch + pitch * scale, -GUNDIR_MAXPITCH, GUNDIR_MAXPITCH);
     UpdateAddAngles();
     _recoilCompensation = ClampToRecoil(_recoilCompensation);
 
+    const glm::vec2 knifeSwing = _AddRotCamera;
     const glm::vec2 pitchAndYaw =
-        glm::vec2(m_fMousePitch, m_fMouseYaw) + CameraRecoil() + _recoilCompensation + _AddRotCamera;
+        glm::vec2(viewPitch, viewYaw) + CameraRecoil() + _recoilCompensation + knifeSwing;
     cameraLookRotation = FromEuler(glm::degrees(glm::vec3(pitchAndYaw, m_fAddRoll)));
     UpdateSightOffset();
 }
@@ -279,19 +281,20 @@ void GamePlayer::UpdateAddAngles() {
     const auto sinceLastUpdate = static_cast<float>(now - m_dwUpdateAnglesYawTime);
     m_dwUpdateAnglesYawTime = now;
     const auto frameTime = static_cast<float>(World::current->clock.deltaTime);
+    float &recoilYaw = m_fAddYaw, &recoilPitch = m_fAddPitch;
 
     const SHOTREACT& yawSpeeds =
         FindShotReact(m_nShotRepeatCount, weapon->ShotReactYaw[WEAPONINFO::kNormalView], speed);
     const float yawLimit = recoilFraction * weapon->fFullReactYaw[WEAPONINFO::kNormalView][movementColumn];
-    const bool isYawBeyondLimit = -std::abs(m_fAddYaw) < yawLimit;  // yaw goes to both sides
-    UpdateRecoilAngle(m_fAddYaw, m_fAddGoalYaw, isYawBeyondLimit, yawSpeeds, speed * sinceLastUpdate);
+    const bool isYawBeyondLimit = -std::abs(recoilYaw) < yawLimit;  // yaw goes to both sides
+    UpdateRecoilAngle(recoilYaw, m_fAddGoalYaw, isYawBeyondLimit, yawSpeeds, speed * sinceLastUpdate);
 
     const SHOTREACT& pitchSpeeds =
         FindShotReact(m_nShotRepeatCount, weapon->ShotReactPitch[WEAPONINFO::kNormalView], speed);
     const float pitchLimit =
         recoilFraction * weapon->fFullReactPitch[WEAPONINFO::kNormalView][movementColumn];
-    const bool isPitchBeyondLimit = m_fAddPitch < pitchLimit;  // pitch only goes up, which is negative
-    UpdateRecoilAngle(m_fAddPitch, m_fAddGoalPitch, isPitchBeyondLimit, pitchSpeeds, speed * frameTime);
+    const bool isPitchBeyondLimit = recoilPitch < pitchLimit;  // pitch only goes up, which is negative
+    UpdateRecoilAngle(recoilPitch, m_fAddGoalPitch, isPitchBeyondLimit, pitchSpeeds, speed * frameTime);
 
     UpdateRecoilRoll(m_fAddRoll, m_fAddGoalRoll, frameTime);
 }

@@ -148,17 +148,18 @@ void GamePlayer::OnAttackKeyDown(bool special) {
     if (act == HANDACT_READYACT_END) return;  // a grenade is being thrown
     if (!_curWeapon->IsExistAmmo()) return OnFireWithoutAmmo();
     if (act == HANDACT_RELOAD) return InterruptReload(*weapon);
+    // While the button stays down, only automatic weapons go on. Others need a new press for each attack.
     const bool canAttack = special || _fireButton.IsPending() || IsAutomatic(*weapon);
     if (!canAttack) return;
     switch (weapon->equipSlot) {
         case eEquipSlot::WEAPONSLOT_THROWN:
-            if (act == HANDACT_READYACT_BEGIN || act == HANDACT_READYACT_PAUSE) return;
+            if (act == HANDACT_READYACT_BEGIN || act == HANDACT_READYACT_PAUSE) return;  // held ready already
             PlayPVAnimation(PV_ANIM_IDX_GRENADEBEGIN);
             SendSyncGVAnimType(GVSync_GrenadeBegin);
             return;
         case eEquipSlot::WEAPONSLOT_MELEE:
             return OnAttackKeyDownKnife(special);
-        case eEquipSlot::MODEITEMSLOT1:
+        case eEquipSlot::MODEITEMSLOT1:  // the bomb
             return ActionByModeItem();
         default:
             return OnAttackKeyDownShot();
@@ -244,7 +245,7 @@ double GamePlayer::ShotInterval(const WEAPONINFO& weapon) const {
 void GamePlayer::OnCancelAttackKeyDown(bool throwGrenade) {
     if (!CurWeaponInfo()) return;
     if (m_nShotRepeatCount > 0) {
-        m_nOneShotRepeatCount = m_nShotRepeatCount;
+        m_nOneShotRepeatCount = m_nShotRepeatCount;  // the next shot continues this burst if it follows soon
         m_nShotRepeatCount = 0;
     }
     _barrelsReadyTime = 0;
@@ -318,7 +319,8 @@ float RecoilStrength(const WEAPONINFO& weapon, int zoomStep, std::size_t movemen
 
 }  // namespace
 
-// Sets how far the recoil of this shot lifts and turns the view. UpdateAddAngles moves it there. The pitch is
+// Sets how far the recoil of this shot lifts and turns the view. The members m_fAddGoal* are
+// these goals. In the next frames, UpdateAddAngles moves the current recoil, m_fAdd*, there. The pitch is
 // negative, because that lifts the view; the yaw can have either sign.
 void GamePlayer::OnWeaponShotReact() {
     const WEAPONINFO* weapon = CurWeaponInfo();
@@ -348,27 +350,31 @@ float GamePlayer::ChooseRecoilSide(float yaw) {
     const bool hasChances = table[kFirstBurstRow][CentreChance] != 0;
     if (!hasChances) return ChooseAnyRecoilSide(yaw);
 
+    bool& isUnswapped = m_bLeftOrRight;
+    int& randomPercent = m_iProbability;
+    auto& chosenSide = m_byGunRotLeftCenterRight;
+    int& previousBurstRow = m_nPreSideDirectState;
     const auto crossHair = MatchEvents::Instance().crossHair;
     const int burstRow = crossHair ? crossHair->m_nCurSideDirectState : 0;
     const bool isFirstShot = m_nShotRepeatCount == 1;
     if (isFirstShot) {
         const int unswappedChance = table[kUnswappedRow][kUnswappedColumn];
-        m_bLeftOrRight = Define::rand() % 100 < unswappedChance;
+        isUnswapped = Define::rand() % 100 < unswappedChance;
     }
-    if (isFirstShot || burstRow != m_nPreSideDirectState) m_iProbability = Define::rand() % 100;
-    m_nPreSideDirectState = burstRow;
+    if (isFirstShot || burstRow != previousBurstRow) randomPercent = Define::rand() % 100;
+    previousBurstRow = burstRow;
 
     const auto& chances = table.at(static_cast<std::size_t>(burstRow));
-    const int leftChance = chances[m_bLeftOrRight ? LeftChance : RightChance];
-    if (m_iProbability < leftChance) {
-        m_byGunRotLeftCenterRight = GUN_ROTATION_LEFT;
+    const int leftChance = chances[isUnswapped ? LeftChance : RightChance];
+    if (randomPercent < leftChance) {
+        chosenSide = GUN_ROTATION_LEFT;
         return yaw;
     }
-    if (m_iProbability <= leftChance + chances[CentreChance]) {
-        m_byGunRotLeftCenterRight = GUN_ROTATION_CENTER;
+    if (randomPercent <= leftChance + chances[CentreChance]) {
+        chosenSide = GUN_ROTATION_CENTER;
         return 0;
     }
-    m_byGunRotLeftCenterRight = GUN_ROTATION_RIGHT;
+    chosenSide = GUN_ROTATION_RIGHT;
     return -yaw;
 }
 
@@ -402,14 +408,16 @@ void GamePlayer::PlayStateFire() {
         PlayPVAnimation(isLeftHand ? PV_ANIM_IDX_DUAL_FIRE : PV_ANIM_IDX_FIRE);
 }
 
-// Traces each pellet of the shot, and tells the server what they have hit.
+// Fires a shot: traces each of its pellets, shows them, and tells the server whom they have hit. The server
+// decides about the damage.
 void GamePlayer::ProcessShooting() {
     const WEAPONINFO& weapon = *CurWeaponInfo();
     PvPlayerViewer& viewer = Mode().GetPvPlayerViewer();
     const bool isLeftHand = _curWeapon->GetIsDualLeftAttack();
     viewer.PlayFireEffect(weapon, isLeftHand);
 
-    const glm::quat gunRotation = AimRotation(IsRecoilReduced() ? GunRate2 : 1);
+    const float recoilFraction = IsRecoilReduced() ? GunRate2 : 1;  // how much of the recoil moves the shot
+    const glm::quat gunRotation = AimRotation(recoilFraction);
     const glm::vec3 eye = Cameras::ViewPosition();
     Bullets bullets;
     for (int pellet = 0; pellet < weapon.shotsPerAmmo; ++pellet) {

@@ -99,7 +99,8 @@ void GamePlayer::PlayPVGunFireSound() {
     if (weapon->CheckGunAttribute(eGunTypeLeftClick, GUN_LEFTCLICK::eSingleFire)) SetFireState(false);
 }
 
-// Handles the events in the animation clips of the arms. The clip of a player who has died plays on, so its
+// Handles the events in the animation clips of the arms, which a KeyType names: a clip tells in this way when
+// the knife can hit, or when the magazine is in the gun. The clip of a player who has died plays on, so its
 // events are ignored then.
 void GamePlayer::QivOnModelKey(QivModelObject&, KeyType type) {
     if (_bDead && type != KeyType::KnifeOff) return;
@@ -145,7 +146,8 @@ void GamePlayer::OnCommandOn_WeaponReaload() {
     SendReload();
 }
 
-// The reload animation has put a magazine or a single shell into the gun.
+// The reload animation has put a magazine or a single shell into the gun. Plays it again for the next shell,
+// or ends reloading, and tells the other players.
 void GamePlayer::LoadMagazine() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon) return;
@@ -176,7 +178,8 @@ void GamePlayer::OnCommandOn_WeaponSpecial() {
                                    KNIFE_RIGHTCLICK::eKnifeCriticalMode | KNIFE_RIGHTCLICK::eKnifeLinkAttack |
                                    KNIFE_RIGHTCLICK::eKnifeChargeAttack | KNIFE_RIGHTCLICK::eKnifeThrowAttack;
     const bool isKnife = weapon->equipSlot == eEquipSlot::WEAPONSLOT_MELEE;
-    if (isKnife && (weapon->GetKnifeAttribute(eKnifeTypeRightClick) & kSecondAttacks)) OnAttackKeyDown(true);
+    if (isKnife && (weapon->GetKnifeAttribute(eKnifeTypeRightClick) & kSecondAttacks))
+        OnAttackKeyDown(/*special=*/true);
 }
 
 // Changes to the next zoom step. While the player changes his weapon or works the bolt of a rifle, the zoom
@@ -380,9 +383,9 @@ void GamePlayer::ThrowGrenade() {
 
     SendThrowGrenade(_curWeapon->weaponItemID, Cameras::ViewPosition(), force);
     SendSyncGVAnimType(GVSync_GrenadeThrow);
-    _curWeapon->ProcFire();
-    const bool hasAnother = _curWeapon->ProcReload();
-    if (!hasAnother) weaponSlotMgr()->SetEnable(false);
+    _curWeapon->ProcFire();                              // uses the grenade up
+    const bool hasAnother = _curWeapon->ProcReload();    // takes one from the reserve
+    if (!hasAnother) weaponSlotMgr()->SetEnable(false);  // the slot can't be selected any more
 }
 
 // Takes the next grenade after a throw, or the previous weapon if that was the last one.
@@ -427,8 +430,9 @@ void GamePlayer::ChangeWeapon(const Weapon& weapon) {
     _curWeapon = weapon;
     const WEAPONINFO* info = CurWeaponInfo();
     if (!info) return;
-    _my3rdPlayer->ChangeWeapon(weapon->weaponItemID);
+    _my3rdPlayer->ChangeWeapon(weapon->weaponItemID);  // his body, as others see it
     MatchEvents::Instance().weaponChanged(m_nPlayerIndex, weapon->weaponItemID);
+    // Sniper rifles have a scope instead of a cross-hair.
     const bool hasCrossHair = !info->CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom);
     MatchEvents::Instance().crossHairVisibilityChanged(hasCrossHair, weapon->weaponItemID);
     Mode().GetPvPlayerViewer().SetWeaponModel(weapon->weaponItemID);

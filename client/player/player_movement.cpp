@@ -87,12 +87,14 @@ glm::vec3 PlayerMovement::NewUpdateMovement(const glm::vec3& dir, const glm::vec
 // rises, the player keeps the direction and the speed factor that he had on the ground.
 void PlayerMovement::ApplyMoveInput(const WEAPONINFO& weapon, glm::vec3& velocity, float dt) {
     const bool isRising = m_ePlayerInAirState == PLAYER_JUMP_STATE;
-    if (!isRising) m_fRatioBeforeJump = GetMoveRatio();
+    float& speedFactor = m_fRatioBeforeJump;
+    if (!isRising) speedFactor = GetMoveRatio();
     const float accelerationBonus = isRising ? 0 : GameOption::Current().MoveingRate;
     const float ratio =
-        (m_fRatioBeforeJump + accelerationBonus) * (1 - weapon.GetWeaponWeightPenalty(_player.GetZoomStep()));
+        (speedFactor + accelerationBonus) * (1 - weapon.GetWeaponWeightPenalty(_player.GetZoomStep()));
+    const glm::quat& jumpHeading = m_rJumpedRot;
     const glm::quat heading =
-        isRising ? m_rJumpedRot : FromEuler({0, ToEuler(GameCameraManager::ViewRotation()).y, 0});
+        isRising ? jumpHeading : FromEuler({0, ToEuler(GameCameraManager::ViewRotation()).y, 0});
     const glm::vec3 dir = Normalised({_moveDir.x, 0, _moveDir.z}) * _movePower;
     velocity += NewUpdateMovement(dir, velocity, heading, dt, ratio);
 
@@ -138,7 +140,7 @@ void PlayerMovement::Step(const WEAPONINFO& weapon, float dt) {
     GamePlayerObject& body = Body();
     body._Acceleration = {0, 0, 0};
     glm::vec3 velocity = body._Velocity;
-    m_bJumpFirstMoment = false;
+    m_bJumpFirstMoment = false;  // ApplyMoveInput sets it if a jump starts in this step
     if (_player.isRoundReady()) velocity.y = -kWaitingFallSpeed;
     if (_player.CanAct())
         ApplyMoveInput(weapon, velocity, dt);
@@ -252,8 +254,8 @@ void PlayerMovement::StartJump(const glm::quat& heading, glm::vec3& velocity) {
     m_ePlayerInAirState = PLAYER_JUMP_STATE;
     m_bJumpFirstMoment = true;
     _player.SendSyncGVAnimType(GamePlayer::GVSync_JumpBegin);
-    m_rJumpedRot = heading;
-    m_vJumpedPos = Body().Position();
+    m_rJumpedRot = heading;            // kept while the jump rises
+    m_vJumpedPos = Body().Position();  // UpdateJump measures the height from here
 }
 
 // Lets the jump rise more and more slowly. At its full height, or at a ceiling, the player starts to fall.
@@ -265,18 +267,20 @@ void PlayerMovement::UpdateJump(float dt, glm::vec3& velocity) {
         m_ePlayerInAirState = PLAYER_JUMPFALL_STATE;
         return;
     }
+    float& previousHeight = m_fJumpBeforeHeight;
+    const float startSpeed = m_fJumpFirstVelocityY, startHeight = m_vJumpedPos.y;
     const float height = Body().Position().y;
-    const float heightAboveStart = height - m_vJumpedPos.y;
-    const float actualSpeed = (height - m_fJumpBeforeHeight) / dt;
+    const float heightAboveStart = height - startHeight;
+    const float actualSpeed = (height - previousHeight) / dt;
     const float remainingFraction = 1 - heightAboveStart / MovementConstants::kJumpHeight;
-    float speed = std::max(m_fJumpFirstVelocityY * remainingFraction + dt * kExtraAcceleration, kMinSpeed);
+    float speed = std::max(startSpeed * remainingFraction + dt * kExtraAcceleration, kMinSpeed);
     const bool hasHitCeiling = !m_bJumpFirstMoment && actualSpeed <= kStoppedSpeed;
     if (heightAboveStart >= MovementConstants::kJumpHeight || hasHitCeiling) {
         m_ePlayerInAirState = PLAYER_JUMPFALL_STATE;
         speed = 0;
     }
-    m_fJumpBeforeHeight = height;
-    velocity.y = std::min(speed, m_fJumpFirstVelocityY);
+    previousHeight = height;
+    velocity.y = std::min(speed, startSpeed);
     m_bJumpFirstMoment = false;
 }
 
@@ -291,7 +295,8 @@ void PlayerMovement::SlowJumpOnGround(glm::vec3& velocity, float dt) const {
     if (velocity.y <= 0) velocity.y = -kDeceleration * dt;
 }
 
-// A player who has been falling for a while without getting anywhere is wedged between obstacles.
+// A player who has been falling for a while without getting anywhere is wedged between obstacles. Marks him
+// as stuck, which counts as standing on the ground, so that he can jump out.
 void PlayerMovement::DetectStuckFall(float dt) {
     constexpr float kMinDistance = 0.6f, kMaxTime = 0.3f;  // units, seconds
     const glm::vec3 position = Body().Position();
@@ -306,7 +311,8 @@ void PlayerMovement::DetectStuckFall(float dt) {
     _fallTime = 0;
 }
 
-// Finds out whether the player has landed, has begun to fall, or has reached the end of a ladder.
+// Finds out whether the player has landed, has begun to fall, or has reached the end of a ladder, because he
+// moves differently in each of these states. A falling player gets faster here.
 void PlayerMovement::CheckLandingPos(glm::vec3& velocity, float dt) {
     const bool isOnGround = Body()._IsOnGround;
     if (m_ePlayerInAirState == PLAYER_JUMP_STATE) {

@@ -166,7 +166,7 @@ void PvPlayerViewer::SetWeaponModel(int itemID) {
     const auto& previousWeapon = model->_WeaponObj;
     if (previousWeapon && previousWeapon->GetAnimator())
         previousWeapon->RebindAnimator();  // the model will be reused, and has to start in its normal pose
-    Define::QivPVModelFactory().ChangeWeapondDummy(model, itemID);
+    Define::QivPVModelFactory().ChangeWeapondDummy(model, itemID);  // attaches the new weapon
     model->SetShadowCastingMode(Renderer::Shadows::Off);
     ShowModel(true);
     model->Owner().SetLocalScale(weapon->vModelScale);
@@ -307,7 +307,8 @@ glm::vec3 PvPlayerViewer::MuzzlePosition(const WEAPONINFO& weapon, bool isDualLe
     return cameras.GetScreenToWorldPoint(CameraType::GameCamera, screenPoint);
 }
 
-// Shows the muzzle flash and the ejected shell. Of a pair of weapons, only the one that fires moves.
+// Shows a shot of the player's own weapon: the muzzle flash and the ejected shell, and a launcher without its
+// rocket. Of a pair of weapons, only the one that fires moves.
 void PvPlayerViewer::PlayFireEffect(const WEAPONINFO& weaponInfo, bool isDualLeft) {
     ShowLoadedRocket(false);
     auto& effects = Define::EffectManager();

@@ -63,10 +63,10 @@ void Game3rdPlayer::Init(const std::string& uKey, int index, int teamNumber, int
     const auto* user = GameRoom::sData().Find(uKey);
     exp = user ? user->TE : 0;  // total experience
     characterPassive = std::make_shared<ActionManager::Passive>(characterID);
-    ShootedPlayer = -1;
+    ShootedPlayer = -1;  // nobody has hit him yet
     curZoomStep = prevZoomStep = 0;
     IsDead = isZoom = isParticipate = false;
-    m_eVelState = ChracFxVelocityState::CHARAC_Y_VELOCITY_ZERO;
+    m_eVelState = ChracFxVelocityState::CHARAC_Y_VELOCITY_ZERO;  // he runs neither up nor down
     InitVoice();
     if (!equipWeaponInfos) return;
     weaponSlotMgr->Clear();
@@ -186,7 +186,8 @@ void Game3rdPlayer::PlayAnimation(GVAnimType type, float speed) {
     if (const auto model = CharacterModel()) GVModelAnimController::PlayAnim(*model, type, speed);
 }
 
-// Plays an animation that the player's own client has announced.
+// Plays an animation that the player's own client has announced, so that the others see what he does. Each
+// GVSync_* is the number of such an announcement.
 void Game3rdPlayer::OnGvAnimSync(int animation) {
     using Sync = GamePlayer;
     using enum GVAnimType;
@@ -228,8 +229,9 @@ void Game3rdPlayer::SetZoomed(bool isZoomed) {
 void Game3rdPlayer::OnMsgFire(int weaponItemID, const std::vector<glm::vec3>& directions) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
     // The two weapons of a pair fire in turn, so the number of rounds left tells which one it is.
-    const bool isLeftOfPair = weapon && weapon->bPairWeapon && ammoPerMagazine % 2 != 0;
-    --ammoPerMagazine;
+    auto& roundsLeft = ammoPerMagazine;
+    const bool isLeftOfPair = weapon && weapon->bPairWeapon && roundsLeft % 2 != 0;
+    --roundsLeft;
     if (IsDead || IsLocalPlayer() || IsViewedInFirstPerson()) return;  // the arms show the shot
     if (!weapon || !gv_Viewer || !gv_Viewer->gv_WeaponModel()) return;
     const auto weaponModel = isLeftOfPair ? gv_Viewer->gv_DualWeaponModel() : gv_Viewer->gv_WeaponModel();

@@ -68,7 +68,7 @@ void Game3rdPlayer::SetGoalPos(const glm::vec3& position, const glm::vec3& veloc
     }
     const double now = World::current->clock.realTime;
     UpdateInterpolationTime(static_cast<float>(now - m_nLastTime));
-    m_nLastTime = now;
+    m_nLastTime = now;  // of the last update
     m_vGoalPos = position;
     _isInterpolating = true;
     m_vGoalDelta = (position - m_vCurPos) / _interpolationTime;
@@ -140,8 +140,9 @@ void Game3rdPlayer::Update(float deltaTime) {
     _wasUpdated = true;
 
     const bool isMoving = HorizontalSpeed(velocity) > kMinSpeed;
-    if (!isMoving) m_vOldPos = m_vCurPos;
-    m_bHasMoved = glm::distance(m_vCurPos, m_vOldPos) > kMinDistance;
+    glm::vec3& lastStandingPosition = m_vOldPos;
+    if (!isMoving) lastStandingPosition = m_vCurPos;
+    m_bHasMoved = glm::distance(m_vCurPos, lastStandingPosition) > kMinDistance;
     PlaySound(deltaTime, isMoving);
     ClimbLadders(velocity);
 }
@@ -260,15 +261,17 @@ void Game3rdPlayer::PlaySound(float deltaTime, bool isMoving) {
     OnFootSound(_isLeftFoot);
 }
 
-// Both PlaySound and the animation clips call this, so that two calls close together are one step. Slow
-// players are silent. On a ladder all have the same speed, and those who duck or aim are silent there.
+// Plays the sound of a step, by which others can hear the player come. Both PlaySound and the animation clips
+// call this, so that two calls close together are one step. Slow players are silent. On a ladder all have the
+// same speed, and those who duck or aim are silent there.
 void Game3rdPlayer::OnFootSound(bool isLeft) {
     constexpr double kMinInterval = 0.15;  // seconds
     _curMoveSoundTime = 0;
     const float penalty = curWeaponInfo ? curWeaponInfo->fMoveSpeedPenalty : 0;
     const double now = World::current->clock.gameTime;
+    const glm::vec3& modelVelocity = m_vCurGoalDelta;
     const bool isAudible = _isClimbing ? PoseState == CharPoseState::Pose_Stand
-                                       : glm::length(m_vCurGoalDelta) >= MIN_MOVE_VELOCITY * (1 - penalty);
+                                       : glm::length(modelVelocity) >= MIN_MOVE_VELOCITY * (1 - penalty);
     if (IsLocalPlayer() || !isAudible || now - _lastStepTime < kMinInterval) return;
     _lastStepTime = now;
     const std::string sound =
@@ -429,7 +432,7 @@ void Game3rdPlayer::PlayDieAnim(float /*targetDeg*/, int HitNode) {
     const glm::vec3 forward = Gv_Rotation() * glm::vec3(0, 0, 1);
     const bool fallsOnBack = !isDucking && HasRoomToFall(-forward);
     deathFallDirection = fallsOnBack ? -forward : forward;
-    GVAnimType animation = DieFrontUnder;
+    GVAnimType animation = DieFrontUnder;  // sinks to the ground
     if (fallsOnBack)
         animation = isHeadShot ? DieFrontHead : DieFrontBody;
     else if (HasRoomToFall(forward))

@@ -69,12 +69,13 @@ void SetAnimated(RigidBody& limb, bool isAnimated) {
 // hit, animations move the limbs.
 void Game3rdPlayerRagdollController::Init() {
     const int layer = World::current->layers.IndexOf("RagDoll_Collider");
-    HitinfoDictonary = {{RagdollInfo::Hip, Hip},   {RagdollInfo::Head, Head}, {RagdollInfo::Body, Body},
-                        {LUpperArm, LeftUpperArm}, {LForeArm, LeftForeArm},   {RUpperArm, RightUpperArm},
-                        {RForeArm, RightForeArm},  {LHip, LeftHip},           {LCalf, LeftCalf},
-                        {RHip, RightHip},          {RCalf, RightCalf}};
-    std::erase_if(HitinfoDictonary, [](const auto& entry) { return !entry.second; });
-    for (const auto& [info, limb] : HitinfoDictonary) {
+    auto& limbs = HitinfoDictonary;
+    limbs = {{RagdollInfo::Hip, Hip},   {RagdollInfo::Head, Head}, {RagdollInfo::Body, Body},
+             {LUpperArm, LeftUpperArm}, {LForeArm, LeftForeArm},   {RUpperArm, RightUpperArm},
+             {RForeArm, RightForeArm},  {LHip, LeftHip},           {LCalf, LeftCalf},
+             {RHip, RightHip},          {RCalf, RightCalf}};
+    std::erase_if(limbs, [](const auto& entry) { return !entry.second; });
+    for (const auto& [info, limb] : limbs) {
         limb->Owner().layer = layer;
         limb->isInterpolated = limb->hasContinuousCollision = limb->hasGravity = true;
         limb->drag = drag;
@@ -111,8 +112,9 @@ void Game3rdPlayerRagdollController::SetDead(bool isDying) {
     CheckDeadAnimationCollider();
     if (Anima) Anima->SetEnabled(!isDying);
     ResetAllBody(/*isAnimated=*/!isDying);
-    if (!isDying || !isVectorSet) return;
-    isVectorSet = false;
+    bool& isAttackerKnown = isVectorSet;  // since the last call of SetForceVector
+    if (!isDying || !isAttackerKnown) return;
+    isAttackerKnown = false;
     if (IsRaid()) return;  // there, the dead only collapse
     const glm::vec3 attackPosition = ForceVector;
     glm::vec3 direction = Normalised(Owner().Global().position - attackPosition);

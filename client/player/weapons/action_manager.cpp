@@ -58,6 +58,7 @@ float ActionManager::GetBuffedWeaponValue(ItemFuncType type, const WEAPONINFO& w
         case ItemFuncType::AddReloadSpeed_Percent:
             return (1 + buff / 100) * weapon.ReloadRate;
         case ItemFuncType::AddFirerate_Percent:
+            // In spite of its name, fShootPerMilliseconds is the time between two shots, too.
             if (buff == 0 || weapon.fShootPerMin_Save == 0) return weapon.fShootPerMilliseconds;
             // From shots per minute to milliseconds between two shots.
             return 60 / ((buff / 100 + 1) * weapon.fShootPerMin_Save) * 1000;
@@ -77,8 +78,9 @@ bool ActionManager::IsPossible(WeaponActionType type, int value) {
 // Uses one of the player's items, like a first-aid kit. Answers whether the request was sent.
 bool ActionManager::DoWeaponAction(WeaponActionType type, int value, const std::function<void()>& /*done*/) {
     if (type != WeaponActionType::UseItem || !IsPossible(type, value)) return false;
-    const auto item = ItemManager::Instance().GetItemByID(value);
-    const auto* consumable = GameData::FindConsumable(value);
+    const int itemID = value;
+    const auto item = ItemManager::Instance().GetItemByID(itemID);
+    const auto* consumable = GameData::FindConsumable(itemID);
     if (!item || !consumable) return false;
     const std::int64_t uniqueItemID = item->UID;
     switch (static_cast<ItemFuncType>(consumable->FuncType)) {

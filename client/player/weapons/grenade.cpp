@@ -139,7 +139,8 @@ Coroutine Grenade::WarnLocalPlayer() {
     }
 }
 
-// Tells the server whom the explosion has hit.
+// Tells the server whom the explosion has hit: monsters, or players in modes without monsters. Objects that
+// can break are damaged here.
 void Grenade::CheckBoom(const glm::vec3& position) {
     constexpr bool kIsKill = false;  // the server tells later who was killed
     QivBreakableObject::ApplyExplosion(*_WeaponInfo, position);

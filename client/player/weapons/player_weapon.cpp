@@ -31,20 +31,24 @@ void PlayerWeapon::ProcFire() {
     SyncAmmoHud();
 }
 
-// Moves ammunition from the reserve into the magazine. Answers false if that isn't possible.
+// Moves ammunition from the reserve into the magazine, or the next grenade into the hand. Answers false if
+// that isn't possible.
 bool PlayerWeapon::ProcReload() {
     if (!CanReload()) return false;
     // Weapons with a motion before and after reloading take shell by shell in between.
     constexpr int kShellByShell = GUN_RELOAD::eHasPreReload | GUN_RELOAD::eHasPostReload;
     const bool isShellByShell =
         weaponInfo && (weaponInfo->GetGunAttribute(eGunTypeReload) & kShellByShell) == kShellByShell;
-    const int loaded = isShellByShell ? 1 : std::min(CurMaxAmmo, Magazine - CurAmmo);
-    CurMaxAmmo -= loaded;
-    CurAmmo += loaded;
+    int &reserve = CurMaxAmmo, &roundsInMagazine = CurAmmo;
+    const int magazineSize = Magazine;
+    const int loaded = isShellByShell ? 1 : std::min(reserve, magazineSize - roundsInMagazine);
+    reserve -= loaded;
+    roundsInMagazine += loaded;
     const auto client = Define::QivClient();
     const auto* mode = client ? client->GetGameMode() : nullptr;
-    if (mode && mode->HasInfiniteReserveAmmo() && weaponInfo)  // fills the reserve up again
-        SetAmmoByLocalData(*weaponInfo, [this](int maxAmmo, int, int) { CurMaxAmmo = maxAmmo; });
+    // SetAmmoByLocalData only works the numbers out. This fills the reserve up again.
+    if (mode && mode->HasInfiniteReserveAmmo() && weaponInfo)
+        SetAmmoByLocalData(*weaponInfo, [&reserve](int fullReserve, int, int) { reserve = fullReserve; });
     SyncAmmoHud();
     return true;
 }

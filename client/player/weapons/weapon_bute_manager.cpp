@@ -119,25 +119,30 @@ void ReadFireSounds(const Row& row, WEAPONINFO& weapon) {
     weapon._soundCount = firstPersonCount == 0 || thirdPersonCount == 0 ? 0 : thirdPersonCount - 1;
 }
 
-// Reads how recoil grows and fades during a burst. The values [0] for the normal view are used at every zoom
-// step; those for the zoom steps, [1] and [2], have no effect.
+// Reads how fast recoil turns the gun sideways (yaw) and up (pitch) during a burst, because a long burst is
+// harder to control than single shots. ShotReactYaw1_2 is the column for the normal view (1) and the second
+// part of a burst (2). Columns that begin with 2 or 3 are for the zoom steps. They have no effect: those of
+// the normal view are used at every zoom step.
 void ReadBurstRecoil(const Row& row, WEAPONINFO& weapon) {
-    ReadShotReact(row, {&Row::ShotReactYaw1_1, &Row::ShotReactYaw1_2}, weapon.ShotReactYaw[0]);
+    constexpr std::size_t kFirstZoomStep = 1, kSecondZoomStep = 2;
+    auto &yaw = weapon.ShotReactYaw, &pitch = weapon.ShotReactPitch;
+    ReadShotReact(row, {&Row::ShotReactYaw1_1, &Row::ShotReactYaw1_2}, yaw[WEAPONINFO::kNormalView]);
     ReadShotReact(
         row, {&Row::ShotReactYaw2_1, &Row::ShotReactYaw2_2, &Row::ShotReactYaw2_3, &Row::ShotReactYaw2_4},
-        weapon.ShotReactYaw[1]);
-    ReadShotReact(row, {&Row::ShotReactYaw3_1}, weapon.ShotReactYaw[2]);
+        yaw[kFirstZoomStep]);
+    ReadShotReact(row, {&Row::ShotReactYaw3_1}, yaw[kSecondZoomStep]);
     ReadShotReact(
         row,
         {&Row::ShotReactPitch1_1, &Row::ShotReactPitch1_2, &Row::ShotReactPitch1_3, &Row::ShotReactPitch1_4},
-        weapon.ShotReactPitch[0]);
+        pitch[WEAPONINFO::kNormalView]);
     ReadShotReact(row, {&Row::ShotReactPitch2_1, &Row::ShotReactPitch2_2, &Row::ShotReactPitch2_3},
-                  weapon.ShotReactPitch[1]);
-    ReadShotReact(row, {&Row::ShotReactPitch3_1}, weapon.ShotReactPitch[2]);
+                  pitch[kFirstZoomStep]);
+    ReadShotReact(row, {&Row::ShotReactPitch3_1}, pitch[kSecondZoomStep]);
 }
 
-// Reads the spread and recoil. Most values are arrays with a row for each zoom step. In the weapon table,
-// each such row is a column whose name ends with the row's number.
+// Reads how far shots spread ("Perturb") and how the gun kicks ("React"): with each shot ("DetailReact"), at
+// most ("FullReact"), and to which side ("SideReact"). Most values are arrays with a row for each zoom step.
+// In the weapon table, each such row is a column whose name ends with the row's number.
 void ReadSpreadAndRecoil(const Row& row, WEAPONINFO& weapon) {
     ReadRows(row, {&Row::PerturbMin1, &Row::PerturbMin2, &Row::PerturbMin3}, weapon.fMinPerturb);
     ReadRows(row, {&Row::PerturbMax1, &Row::PerturbMax2, &Row::PerturbMax3}, weapon.fMaxPerturb);

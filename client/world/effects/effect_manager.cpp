@@ -131,7 +131,8 @@ void EffectManager::Pools::CreateFromTable() {
     for (const auto& row : table.Infos.Info) CreatePool(row);
 }
 
-// Creates the objects of one row of the effect table. Rows of unknown types are skipped.
+// Creates the objects of one row of the effect table before the match, so that an effect only has to be
+// switched on when it is needed. Rows of unknown types are skipped.
 void EffectManager::Pools::CreatePool(const QivData::EffectDataTable::Info& row) {
     const bool isAttached = row.effectType == "TargetEffect";
     if (!isAttached && row.effectType != "NonTargetEffect") return;

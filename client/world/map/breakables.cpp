@@ -53,7 +53,8 @@ void QivWorldObject::AddForce(const glm::vec3& vel) {
 
 // ---- crates ----
 
-// The health that a breakable object loses with each hit.
+// The health that a breakable object loses with each hit by this class of weapon. It doesn't depend on the
+// damage that the weapon does to players.
 float QivBreakableObject::GetDamage(int weaponClass) {
     switch (weaponClass) {
         case WEAPON_CLASS_PISTOL:
@@ -77,7 +78,8 @@ bool QivBreakableObject::ApplyHit(const WEAPONINFO& info, const glm::vec3& Attac
         return false;
     }
     if (!isBreakable) {
-        AddForce(Normalised(AttackDir) * (info.fAmmoDamage - Heavy));
+        const float pushForce = info.fAmmoDamage - Heavy;  // heavy objects are pushed less
+        AddForce(Normalised(AttackDir) * pushForce);
         return false;
     }
     Health -= GetDamage(info.nWeaponClass);

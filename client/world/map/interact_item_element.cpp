@@ -55,7 +55,8 @@ InteractItemElement::~InteractItemElement() = default;
 
 // ---- placing the boxes ----
 
-// Places a closed box. A box that already stands there, because the match starts again, is only closed.
+// Places a closed box, whose content players can buy once Activate has filled it. A box that already stands
+// there, because the match starts again, is only closed.
 void InteractItemElement::Create(int stageID, int spawnIndex, const glm::vec3& pos, const glm::quat& rot,
                                  const std::string& modelName) {
     constexpr float kAreaScale = 1.8f;
@@ -107,7 +108,8 @@ void InteractItemElement::PlayAnimation(const std::string& key) const {
 
 // ---- content ----
 
-// Fills a box, which glows from then on. Returns false if there is no such box.
+// Fills a box, which glows from then on, so that players find it. `getCost` is the price of its content.
+// Returns false if there is no such box.
 bool InteractItemElement::Activate(int stageID, int spawnIndex, const DropItem& dropItem, int getCost) {
     const auto found = std::ranges::find_if(AllBoxes(), [&](const auto& box) {
         return box->_stageID == stageID && box->_spawnIndex == spawnIndex;

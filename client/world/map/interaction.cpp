@@ -37,7 +37,8 @@ struct InteractionState {
 
 }  // namespace
 
-// Lets the player use an object, and tells him how. Nothing happens if that is already offered.
+// Lets the player use an object, like a button, and tells him how: `prompt` is the number of a text, or -1
+// for none. Nothing happens if that is already offered, because this is called in each frame.
 void Interaction::Offer(const Component& object, int prompt) {
     const auto client = Define::QivClient();
     const GamePlayer* player = client ? client->GetGamePlayer() : nullptr;

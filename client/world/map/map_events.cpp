@@ -111,10 +111,11 @@ Coroutine QivButtonTrigger::Check() {
             continue;
         }
         Interaction::Offer(*this, Message);
-        if (Controls::Instance().WasReleased('e')) isDoAction = false;
+        bool& isHeldDown = isDoAction;
+        if (Controls::Instance().WasReleased('e')) isHeldDown = false;
         if (!Interaction::ConsumeUse()) continue;
-        const bool wasPressed = isDoAction;
-        isDoAction = true;
+        const bool wasPressed = isHeldDown;
+        isHeldDown = true;
         if (wasPressed || !isImmediateEvent) continue;
         DoAction();
         break;

@@ -50,8 +50,9 @@ void WeaponSpawns::OnCreated() {
 
 // Spawns the weapons that the tables list for this map, once in each round.
 void WeaponSpawns::SpawnWeapons() {
-    if (_isSpawnWeapons) return;
-    _isSpawnWeapons = true;
+    bool& hasSpawned = _isSpawnWeapons;
+    if (hasSpawned) return;
+    hasSpawned = true;
     const auto* maps = GameData::getMapInfoTable();
     const int mapID = GameRoom::currentRoomInfo().MI;
     const auto* map = maps ? maps->GetItem(mapID) : nullptr;

@@ -40,7 +40,7 @@ void QivGVGrenadeObject::Throw(const glm::vec3& from, const glm::vec3& force) {
 // changes during a flight.
 void QivGVGrenadeObject::SetActiveThrow(bool on) {
     StopCoroutines();
-    _boundCount = 0;
+    _boundCount = 0;  // bounces on the ground
     _isFlying = on;
     if (_SphereCollider) _SphereCollider->SetEnabled(on);
     if (_TrailRenderer) _TrailRenderer->SetEnabled(false);  // StartThow shows it a moment later
@@ -94,12 +94,13 @@ void QivGVGrenadeObject::OnCollisionEnter(Collider&) {
     velocity.x *= _velDecrease;
     velocity.z *= _velDecrease;
     _rigidBody->drag *= _dragDecrease;
-    _rigidBody->angularDrag *= _rotIncrease;
+    _rigidBody->angularDrag *= _rotIncrease;  // it spins less after each contact
     if (!IsOnGround()) return;
-    ++_boundCount;
-    const bool isFirstBounce = _boundCount == 1;  // which always reaches a certain height
+    int& bounceCount = _boundCount;
+    ++bounceCount;
+    const bool isFirstBounce = bounceCount == 1;  // which always reaches a certain height
     if (isFirstBounce && std::abs(velocity.y) < _firstMinVelY) velocity.y = _firstMinVelY;
-    const bool bouncesAgain = _boundCount <= kMostBounces && std::abs(velocity.y) >= GrenadeaSkipSpeed;
+    const bool bouncesAgain = bounceCount <= kMostBounces && std::abs(velocity.y) >= GrenadeaSkipSpeed;
     if (bouncesAgain) return;
     velocity = _rigidBody->angularVelocity = {0, 0, 0};
     _rigidBody->angularDrag = 1;

@@ -102,8 +102,8 @@ void QivGVModelFactory::DownloadWeaponAssets(int weaponID, Handler<> finishedFun
     }
 }
 
-// Creates the pool of a weapon. Its model isn't the whole asset, but a child whose name differs from asset to
-// asset.
+// Creates the pool of a weapon, from which players and dropped items take its model. That isn't the whole
+// asset, but a child whose name differs from asset to asset.
 void QivGVModelFactory::OnFinishedWeaponDownload(const std::string& assetName) {
     constexpr const char* kRootNames[] = {"b_weapon_root", "weapon_root", "Dummy01", "dummy01"};
     const ObjectRef asset = GetTemplate(assetName);
@@ -115,7 +115,8 @@ void QivGVModelFactory::OnFinishedWeaponDownload(const std::string& assetName) {
     if (!root) root = hasChildren ? asset->Child(0) : asset;
     root->name = assetName;
     auto& pool = pvWeaponPool[assetName] = std::make_unique<QivObjectPool>();
-    pool->Create(root, 1, WeaponPoolRoot);
+    constexpr int kFirstCopies = 1;
+    pool->Create(root, kFirstCopies, WeaponPoolRoot);
 }
 
 bool QivGVModelFactory::IsCompleteLoadingWeaponAssets(int weaponID) const {

@@ -55,8 +55,9 @@ void QivAudioMixer::DoSmoothTransition(const std::string& snapName, float perTim
     _blend = RunCoroutine(BlendTo(*snapshot, perTime));
 }
 
-// Changes one setting after the other. Sources are changed by difference, so that their volumes keep their
-// relation, even if the player turns around in a door and the transition is interrupted.
+// Blends to the sound of another place, like a room: changes one volume or pitch after the other. Sources are
+// changed by difference, so that their volumes keep their relation, even if the player turns around in a door
+// and the transition is interrupted.
 Coroutine QivAudioMixer::BlendTo(SnapShot target, float secondsPerSetting) {
     constexpr double kStepSeconds = 0.1;
     constexpr float kStepsPerSecond = 10;
@@ -110,8 +111,8 @@ bool SoundEffectTrigger::IsBlocked() const {
     return IsCoolDown || std::ranges::any_of(relativeEffect, isCoolingDown);
 }
 
-// Plays the sound, or a random one of several, for the local player. Then the cooldown starts; without one,
-// the trigger stays silent.
+// The local player has come to a place with a sound. Plays it, or a random one of several. Then the cooldown
+// starts; without one, the trigger stays silent.
 void SoundEffectTrigger::OnTriggerEnter(Collider& other) {
     TriggerVolume::OnTriggerEnter(other);
     const auto localPlayer = other.Owner().Get<GamePlayer>();

@@ -279,7 +279,8 @@ void SoundMgr::Download(const std::string& key, bool preload) {
     if (resource && !IsExist(key)) DownloadBundle(resource->QivABData, resource->Name, preload);
 }
 
-// Loads a clip. Without the name of its bundle, that is looked up in the table of resources.
+// Loads a clip, so that it can be played later without a pause. `bundleKey` names the bundle, a file with
+// several assets. If it is empty, the bundle is looked up in the table of resources.
 void SoundMgr::DownloadBundle(const std::string& bundleKey, const std::string& fileNameKey, bool preload) {
     constexpr int kPriority = 256;  // the bundle is closed after use
     if (fileNameKey.empty() || IsExist(fileNameKey)) return;
