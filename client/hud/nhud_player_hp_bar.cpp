@@ -139,13 +139,16 @@ void NHUDPlayerHpBar::OnInit() {
 
 // Creates a name plate for a player who has joined. The local player has none.
 void NHUDPlayerHpBar::OnPlayerIn(int characterIndex) {
+    auto& namePlates = playerHpBarList;
+    auto& unusedPlates = Offlist;
+    const auto& plateTemplate = Origin;
     const auto player = hud::FindPlayer(characterIndex);
-    const bool needsPlate =
-        player && player != hud::MyCharacter() && !playerHpBarList.contains(characterIndex);
-    if (!needsPlate || !Origin || hud::IsMode(ModeIndex_DeathMatch)) return;
-    if (Offlist.empty()) Offlist.push_back(Copy(&Origin->Owner(), UiRoot)->Get<NHUDHpBarProp>());
-    playerHpBarList[characterIndex] = Offlist.back();
-    Offlist.pop_back();
+    const bool needsPlate = player && player != hud::MyCharacter() && !namePlates.contains(characterIndex);
+    if (!needsPlate || !plateTemplate || hud::IsMode(ModeIndex_DeathMatch)) return;
+    if (unusedPlates.empty())
+        unusedPlates.push_back(Copy(&plateTemplate->Owner(), UiRoot)->Get<NHUDHpBarProp>());
+    namePlates[characterIndex] = unusedPlates.back();
+    unusedPlates.pop_back();
 }
 
 // Removes the name plates of players who have left the match.
@@ -209,6 +212,7 @@ void NHUDPlayerName::OnInit() {
 // Fades the name in while the player aims at an enemy without a name plate, and out otherwise. A fade takes
 // three updates.
 void NHUDPlayerName::OnUpdate() {
+    auto& fadeStep = alpSetting;
     constexpr int kMaxStep = 3;
     constexpr float kAlphaPerStep = 0.3f;
     const auto aim = NHUDUtil::instance();
@@ -218,6 +222,6 @@ void NHUDPlayerName::OnUpdate() {
     const bool hasNamePlate =
         aim->TargetPlayer && namePlates && namePlates->HasNamePlate(aim->TargetPlayer->playerIndex);
     const bool isShown = aim->IsAiming && !hasNamePlate;
-    alpSetting = std::clamp(alpSetting + (isShown ? 1 : -1), 0, kMaxStep);
-    UserNameLabel->alpha = kAlphaPerStep * static_cast<float>(alpSetting);
+    fadeStep = std::clamp(fadeStep + (isShown ? 1 : -1), 0, kMaxStep);
+    UserNameLabel->alpha = kAlphaPerStep * static_cast<float>(fadeStep);
 }
