@@ -279,8 +279,9 @@ void NHUDKillMessage::AddPacketListner() {
                }));
 }
 
-// Adds a line to the list of kills, which disappears after a moment. Raids have no such list. Lines that have
-// disappeared are used again, and a new one is only created if all are on the screen.
+// Adds a line to the list of kills, which disappears after a moment. Raids, in which all players fight
+// monsters together, have no such list. Lines that have disappeared are used again, and a new one is only
+// created if all are on the screen.
 void NHUDKillMessage::OnMsgSCDie(int victimIndex, int weaponItemID, int killerIndex) {
     const auto& lineTemplate = OriginSlot;
     auto& hiddenLines = OffSlots;

@@ -198,7 +198,8 @@ void NHUDMobileInputUI::AddPacketListner() {
                }));
 }
 
-// Passes on a second pressed button, and updates what shows and which finger fires.
+// The player reads the key of one pressed button in each frame. If two buttons were pressed at once, the
+// second key follows here. Then this updates which controls show and which finger fires.
 void NHUDMobileInputUI::OnFrame() {
     auto& pressedKey = ButtonKeyCode;
     if (pressedKey == 0) {
@@ -304,7 +305,7 @@ void NHUDMobileInputUI::UpdateStick() {
     const auto& knob = StickIn;
     const auto& stickRadius = stickAreaSize;
     auto& stickFinger = _currTouchID;
-    auto& knobOffset = _stickDir;  // also the direction in which the player walks
+    auto& knobOffset = _stickDir;    // also the direction in which the player walks
     constexpr float kDeadZone = 10;  // in screen units
     const bool isOtherFinger = stickFinger != _stick.FingerId();
     stickFinger = _stick.FingerId();

@@ -164,6 +164,7 @@ void NHUDPlayerHpBar::RemoveUnusedPlates() {
 
 // Decides which names show, and arranges them on the screen.
 void NHUDPlayerHpBar::OnUpdate() {
+    const auto& namePlates = playerHpBarList;
     const auto myCharacter = hud::MyCharacter();
     if (!myCharacter) return;
     RemoveUnusedPlates();
@@ -173,7 +174,7 @@ void NHUDPlayerHpBar::OnUpdate() {
     const Ref<SceneObject> viewerHead = viewer->Gv_InfoPos();
     constexpr glm::vec3 kBehindCamera(0, 0, -1);
     NamePlateLayout layout(Screen::Instance().Area().Size() / 2.0f);
-    for (const auto& [characterIndex, plate] : playerHpBarList) {
+    for (const auto& [characterIndex, plate] : namePlates) {
         const auto player = hud::FindPlayer(characterIndex);
         const bool isEnemy = player->team != myCharacter->team;
         SetText(plate->PlayerName, player->strUserName);

@@ -187,7 +187,8 @@ bool NHUDZombieReviveMenu::IsRevivePopupActive() const {
     return _revivePopupRoot && _revivePopupRoot->IsActive();
 }
 
-// Asks the player whether to revive. A player without coins only sees a message.
+// Asks a player who has died in a raid whether to revive for a coin. A player without coins only sees a
+// message.
 void NHUDZombieReviveMenu::ShowRevivePopup(float waitTime) {
     auto& answerDeadline = _waitTime;
     auto& fullAnswerDeadline = _fullWaitTime;

@@ -90,9 +90,9 @@ void NHUDScoreBoard::OnTimeUpdate(int secondsLeft) {
 void NHUDScoreBoard::SetGameInfo(int goalRoundWin, int goalTime, int goalKill) {
     const auto& leftScore = MyScore;
     const auto& rightScore = EnemyScore;
-    auto& isClockRunning = GameStarted;
-    auto& roundSeconds = GoalTime;
-    isClockRunning = false;
+    auto& hasRoundStarted = GameStarted;
+    auto& roundSeconds = GoalTime;  // the clock shows them until the round starts
+    hasRoundStarted = false;
     if (goalTime > 0) roundSeconds = static_cast<float>(goalTime);
     const bool countsRounds = hud::IsMode(ModeIndex_Eliminate) || hud::IsMode(ModeIndex_BombMatch);
     hud::SetStringID(_goalText, countsRounds ? kRoundsToWin : kKillsToWin);
@@ -127,12 +127,13 @@ void NHUDScoreBoard::CountDown(float seconds) { GameEndTime = hud::Now() + secon
 void NHUDScoreBoard::OnUpdate() {
     const auto& leftScore = MyScore;
     const auto& rightScore = EnemyScore;
-    const auto& isClockRunning = GameStarted;
+    const auto& hasRoundStarted = GameStarted;
+    const auto& secondsAtStart = GoalTime;  // of the next round, or of this one after a pause
     const GameMode* mode = hud::Mode();
     if (!mode || !IsShown()) return;  // hidden in raids, which show and announce the time themselves
-    const bool isClockStopped = isClockRunning && IsRoundOver(mode->phase);
+    const bool isClockStopped = hasRoundStarted && IsRoundOver(mode->phase);
     if (!isClockStopped) {
-        const double secondsLeft = isClockRunning ? GameEndTime - hud::Now() : GoalTime;
+        const double secondsLeft = hasRoundStarted ? GameEndTime - hud::Now() : secondsAtStart;
         hud::ShowTime(_gameTimeText, secondsLeft);
     }
     if (const auto* deathmatch = hud::DeathmatchMode()) return ShowDeathmatchScores(*deathmatch);

@@ -98,7 +98,7 @@ void NHUDMobileRadioMessage::InputPlayRadioSoundKey(int index) {
 
 // Sends the message to the team, unless the player has sent too many.
 void NHUDMobileRadioMessage::SendMessage(const Game3rdPlayer& speaker, int message) {
-    constexpr int Message_Answer = 3;
+    constexpr int Message_Answer = 3;  // the category of all radio messages
     if (!CheckCanSendRadioMessage()) {
         ChattingManager::Instance().OnGetChatting_Game("", ChattingType::AdminMessage,
                                                        UILabelEx::GetString(kTooManyMessages));

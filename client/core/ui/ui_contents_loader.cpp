@@ -128,7 +128,8 @@ bool UiContentsLoader::IsAddonOnTop() const {
 
 // Closes only the popup on top, or the top page with everything that lies on it.
 int UiContentsLoader::ExitTopContents(bool _popupClear) {
-    if (!_popupClear && IsPopupOnTop()) {
+    const bool closesWholePage = _popupClear;
+    if (!closesWholePage && IsPopupOnTop()) {
         CloseTop();
     } else {
         while (IsPopupOnTop()) CloseTop();
