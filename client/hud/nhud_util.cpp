@@ -117,7 +117,8 @@ void NHUDUtil::SetAssistTarget(const Ref<HitBox>& hitBox, const glm::vec3& aimPo
     constexpr float kMaxDistance = Dist;
     const bool hasOtherTarget =
         _assistTarget.hitBox && _assistTarget.hitBox->ParentCharacterIndex != hitBox->ParentCharacterIndex;
-    const bool keepsOtherTarget = hasOtherTarget && CastForAssistCollider(Cameras::ViewDirection(), kMaxDistance);
+    const bool keepsOtherTarget =
+        hasOtherTarget && CastForAssistCollider(Cameras::ViewDirection(), kMaxDistance);
     if (!keepsOtherTarget) _assistTarget = {hitBox, hitBox->Owner().Global().ToLocal(aimPoint)};
 }
 
