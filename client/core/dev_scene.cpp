@@ -57,8 +57,8 @@ Ref<DevScene> DevScene::instance() { return ProcessState::Get<CurrentDevScene>()
 
 void DevScene::OnCreated() { ProcessState::Get<CurrentDevScene>().scene = this; }
 
-// Opens a page, and after it the add-on that belongs to the page. `argm` says how to open the page: see
-// ContentsInfo.
+// Opens a page, and after it the add-on that belongs to the page. `argm` is only passed on: its first word
+// tells the loader whether the page is a popup, and the page reads its arguments from the rest.
 void DevScene::LoadContents(eLoadContents contents, const std::string& argm) {
     const auto info = std::ranges::find(contentsInfoList, contents, &ContentsInfo::openEvent);
     if (info == std::end(contentsInfoList)) return;

@@ -29,7 +29,7 @@ void ObjectPoolMgr::Create(const std::string& name, int count, const ObjectRef& 
 
 // Shows a pooled object below a new parent. A return to the pool that was still to come is cancelled.
 ObjectPoolMgr::ObjectRef ObjectPoolMgr::Activate(ObjectPool::Item& item, const ObjectRef& parent) {
-    item.co.Stop();
+    item.co.Stop();  // the delayed return to the pool
     item.active = true;
     item.gameObject->SetParent(parent, false);
     item.gameObject->SetActive(true);
@@ -54,10 +54,12 @@ ObjectPoolMgr::ObjectRef ObjectPoolMgr::NewItem(const std::string& name, const O
 ObjectPoolMgr::ObjectRef ObjectPoolMgr::NewItemRotation(const std::string& name, bool isParticle,
                                                         const ObjectRef& parent) {
     ObjectPool& pool = State::Pools()[name];
+    auto& items = pool.ItemList;
+    auto& oldestIndex = pool.CurrentAddIndex;
     const auto isFree = [](const auto& item) { return !item.active || !item.gameObject; };
-    if (pool.ItemList.empty() || std::ranges::any_of(pool.ItemList, isFree)) return NewItem(name, parent);
-    ObjectPool::Item& oldest = pool.ItemList[pool.CurrentAddIndex % pool.ItemList.size()];
-    pool.CurrentAddIndex = (pool.CurrentAddIndex + 1) % pool.ItemList.size();
+    if (items.empty() || std::ranges::any_of(items, isFree)) return NewItem(name, parent);
+    ObjectPool::Item& oldest = items[oldestIndex % items.size()];
+    oldestIndex = (oldestIndex + 1) % items.size();
     if (isParticle) oldest.gameObject->SetActive(false);  // restarts the effect
     return Activate(oldest, parent);
 }

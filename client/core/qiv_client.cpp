@@ -165,7 +165,7 @@ void QivClient::EndMatch() {
     IngameLoader::Instance().Stop();
     QivSceneManager().Stop();
     if (const auto loading = World::current->Find<InGameLoadingScene>()) loading->KeepOnlyPicture();
-    IsStart = false;
+    IsStart = false;  // from now on, OnFrame no longer updates the match
     Define::EffectManager().OnExitWorld();
     GameModeAdapter::Instance().OnExitWorld();
     if (auto* mode = GetGameMode()) {
@@ -195,7 +195,7 @@ void QivClient::ReturnToLogin() {
     EndMatch();
     GameRoom::ClearRoom();
     _sceneSwitcher->SwitchScene(eSceneName::mobileloginscene_new);
-    login = false;
+    login = false;  // the player has left the channel
 }
 
 void QivClient::OnDisconnecting() {

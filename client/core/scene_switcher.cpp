@@ -61,6 +61,7 @@ void SceneSwitcher::OnSceneBundleDownloaded() {
     const std::string sceneName = _sceneConfigInfo->SceneName;
     const auto* resources = QivData::GameData::getResourcesTable();
     const auto* sceneResource = resources ? resources->GetData(sceneName) : nullptr;
+    // LocalData is the path of the scene in its bundle.
     const auto sceneLoad = sceneResource ? SceneLoad::Begin(sceneResource->LocalData) : nullptr;
     if (sceneLoad) {
         _waitForSceneLoadDone.Stop();

@@ -103,8 +103,8 @@ void AssetBundleManager::OpenBundle(const std::string& abName, const std::string
 // Adds an open bundle, so that its assets can be found. If it couldn't be opened (null), adds it to the
 // errors instead. Returns whether the bundle is open now and wasn't before.
 bool AssetBundleManager::AddLoadedAssetBundle(const std::string& key, int priority,
-                                              std::shared_ptr<engine::Bundle> ab) {
-    if (!ab) {
+                                              std::shared_ptr<engine::Bundle> openedBundle) {
+    if (!openedBundle) {
         QivLog::LogError("no such bundle : " + key);
         ManagerState().downloadErrorList.insert(key);
         return false;
@@ -112,7 +112,7 @@ bool AssetBundleManager::AddLoadedAssetBundle(const std::string& key, int priori
     ManagerState().downloadErrorList.erase(key);
     const bool staysOpen = priority <= kMaxKeptPriority;  // when all other bundles are closed
     auto& bundles = staysOpen ? ManagerState().keepingAssetBundles : ManagerState().loadedAssetBundles;
-    return bundles.emplace(key, std::move(ab)).second;
+    return bundles.emplace(key, std::move(openedBundle)).second;
 }
 
 bool AssetBundleManager::IsLoaded(const std::string& _abName) {

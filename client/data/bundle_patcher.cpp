@@ -381,7 +381,8 @@ std::shared_ptr<DownloadedBundlePatcher::BundleDownloads> DownloadedBundlePatche
     const auto bundles = std::make_shared<BundleDownloads>();
     std::unordered_set<std::string> bundleNames;
     for (const auto& asset : GameData::getResourcesTable()->GetDataList()) {
-        const bool isNew = bundleNames.insert(asset.QivABData).second;
+        const std::string& bundleName = asset.QivABData;
+        const bool isNew = bundleNames.insert(bundleName).second;
         if (isNew) bundles->missing.push_back(&asset);
     }
     bundles->total = bundles->missing.size();
@@ -393,6 +394,8 @@ void DownloadedBundlePatcher::StartBundleDownloads() {
     const auto assets = std::exchange(_bundles->missing, {});
     _bundles->running = assets.size();
     for (const auto* asset : assets) {
+        const std::string& bundleName = asset->QivABData;
+        const std::string& bundleHash = asset->Manifest;
         const auto onDownloaded = [bundles = _bundles, asset](bool isAvailable) {
             --bundles->running;
             if (isAvailable || !AssetBundles::AssetBundleManager::ShouldRetry(asset->QivABData))
@@ -400,7 +403,7 @@ void DownloadedBundlePatcher::StartBundleDownloads() {
             else
                 bundles->missing.push_back(asset);
         };
-        AssetBundles::AssetBundleManager::PrefetchBundle(asset->QivABData, asset->Manifest, kBundlePriority,
+        AssetBundles::AssetBundleManager::PrefetchBundle(bundleName, bundleHash, kBundlePriority,
                                                          {this, onDownloaded});
     }
 }

@@ -59,13 +59,14 @@ void PatchScene::OnRetryCountdown(int seconds, const std::string& missingFile) {
 // Loads what the login and the lobby need, after the tables have been downloaded: the first bundles, the
 // assets of the player's language, the in-app shop, the atlases and the sounds. Then opens the login.
 engine::Coroutine PatchScene::Initialize() {
+    const auto& progress = value;
     WeaponButeManager::Initialize();
     co_await BundlePatcher::Instance()->DownloadAssetBundleManifest();
-    SetProgressValue(value + 1);
+    SetProgressValue(progress + 1);
 
     auto& loader = *Define::QivDataLoader();
     auto& service = ServiceManager::Instance();
-    const float progressBeforeBundles = value;
+    const float progressBeforeBundles = progress;
     int failures = 0;
     while (true) {  // until no download has failed that may succeed later
         AssetBundleManager::ClearErrors();

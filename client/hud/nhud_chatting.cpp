@@ -87,7 +87,7 @@ void NHUDChatting::OnEnterClick() {
 // Opens the chat and puts the cursor into the input.
 void NHUDChatting::ShowChatting() {
     BringToFront();
-    SetActive(NormalVIewObject, true);
+    SetActive(NormalVIewObject, true);  // the input line
     SetActive(_ChatArea, true);
     if (_TextInput) {
         // With a keyboard, the hint also says that Enter on an empty line closes the chat.
@@ -96,7 +96,7 @@ void NHUDChatting::ShowChatting() {
                                       : Format(UILabelEx::GetString(kPromptWithKey), KeyName(keys::Return));
         _TextInput->Focus();
     }
-    openTime = World::current->clock.realTime;
+    openTime = World::current->clock.realTime;  // OnUpdate closes the chat some time after this
     isChattingShow = true;
 }
 
@@ -135,6 +135,7 @@ void NHUDChatting::SendChatting() {
 
 // Shows the newest lines while the chat is closed. Each stays for 15 seconds and fades out.
 void NHUDChatting::ShowRecentLines() {
+    const auto& recentLineLabels = News;
     constexpr double kVisibleSeconds = 15, kFadeSeconds = 0.5;
     struct RecentLine {
         const std::string* text;
@@ -148,14 +149,15 @@ void NHUDChatting::ShowRecentLines() {
             if (secondsLeft <= 0) continue;
             for (const std::string& line : paragraph.lines) lines.push_back({&line, secondsLeft});
         }
-    if (lines.size() > News.size()) lines.erase(lines.begin(), lines.end() - std::ssize(News));
+    if (lines.size() > recentLineLabels.size())
+        lines.erase(lines.begin(), lines.end() - std::ssize(recentLineLabels));
 
-    for (std::size_t i = 0; i < News.size(); ++i) {
+    for (std::size_t i = 0; i < recentLineLabels.size(); ++i) {
         const bool hasLine = i < lines.size();
-        SetActive(News[i], hasLine);
-        if (!News[i] || !hasLine) continue;
-        News[i]->text = *lines[i].text;
-        News[i]->alpha = static_cast<float>(std::min(lines[i].secondsLeft / kFadeSeconds, 1.0));
+        SetActive(recentLineLabels[i], hasLine);
+        if (!recentLineLabels[i] || !hasLine) continue;
+        recentLineLabels[i]->text = *lines[i].text;
+        recentLineLabels[i]->alpha = static_cast<float>(std::min(lines[i].secondsLeft / kFadeSeconds, 1.0));
     }
 }
 
@@ -172,15 +174,17 @@ void NHUDChatting::OnFrame() {
 
 // Closes the chat when the input has lost the focus, or when the player hasn't typed for a while.
 void NHUDChatting::OnUpdate() {
+    auto& lastChangeTime = openTime;
+    auto& previousTextLength = saveValue;
     constexpr double Max_OpenTime = 15;  // seconds without a change of the text
     if (!isChattingShow || !_TextInput) return;
     ShowRecipients();
     const double now = World::current->clock.realTime;
-    if (_TextInput->text.size() != saveValue) {
-        saveValue = _TextInput->text.size();
-        openTime = now;
+    if (_TextInput->text.size() != previousTextLength) {
+        previousTextLength = _TextInput->text.size();
+        lastChangeTime = now;
     }
-    if (now - openTime > Max_OpenTime || IsAboutToClose()) HideChatting();
+    if (now - lastChangeTime > Max_OpenTime || IsAboutToClose()) HideChatting();
 }
 
 bool NHUDChatting::IsAboutToClose() const { return isChattingShow && _TextInput && !_TextInput->IsFocused(); }

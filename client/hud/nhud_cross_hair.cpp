@@ -118,10 +118,11 @@ void NHUDCrossHair::OnShow(bool isShow, int weaponID) {
 
 // Shows the hit marker for a moment: white for a hit, red for a kill. A hit right after a kill leaves it red.
 void NHUDCrossHair::CombateState(bool targetIsDead) {
+    auto& isHitMarkerShown = m_isCombate;
     constexpr double kMarkerSeconds = 0.2;
-    if (_TypeA && (targetIsDead || !m_isCombate))
+    if (_TypeA && (targetIsDead || !isHitMarkerShown))
         _TypeA->ShowHit(true, targetIsDead ? hud::kRed : hud::kWhite);
-    m_isCombate = true;
+    isHitMarkerShown = true;
     Coroutine_ReleaseCombate.Stop();
     Coroutine_ReleaseCombate = CallLater(kMarkerSeconds, {this, &NHUDCrossHair::HideHitMarker});
 }
@@ -136,13 +137,14 @@ void NHUDCrossHair::HideHitMarker() {
 // Updates the colour and size of the cross-hair for the watched player's weapon. Sniper rifles show none, but
 // their spread is updated like that of other weapons, because the shots follow it.
 void NHUDCrossHair::OnUpdate() {
+    auto& previousWeaponID = privWeaponIndex;
     constexpr float kFixedSize = 4;  // for weapons without spread
     const GamePlayer* me = hud::LocalPlayer();
     const auto watched = hud::WatchedPlayer();
     const WEAPONINFO* weapon = watched ? watched->curWeaponInfo : nullptr;
     if (!me || !weapon || !_TypeA) return;
-    if (weapon->weaponItemID != privWeaponIndex) {
-        privWeaponIndex = weapon->weaponItemID;
+    if (weapon->weaponItemID != previousWeaponID) {
+        previousWeaponID = weapon->weaponItemID;
         _TypeA->SetCrossHairValue(0);
     }
     UpdateColour();
@@ -158,8 +160,9 @@ void NHUDCrossHair::OnUpdate() {
 
 // The cross-hair is red while it is on an enemy, and after a hit.
 void NHUDCrossHair::UpdateColour() {
+    const auto& isHitMarkerShown = m_isCombate;
     const auto aim = NHUDUtil::instance();
-    const bool isRed = m_isCombate || (aim && aim->IsAiming);
+    const bool isRed = isHitMarkerShown || (aim && aim->IsAiming);
     _TypeA->SetColour(isRed ? hud::kRed : hud::kGreen);
     if (!_TypeB) return;
     for (const auto& sight : {_TypeB->_aimRPG7, _TypeB->_aimGML_Revolver})
@@ -173,7 +176,7 @@ void NHUDCrossHair::UpdateRecoilDirectionRow(const GamePlayer& me, const WEAPONI
     for (std::size_t row = 1; row < rows.size(); ++row) {
         const bool isAfterPreviousRow = row == 1 || shots > rows[row - 1][0];
         if (!isAfterPreviousRow || shots > rows[row][0]) continue;
-        m_nCurSideDirectState = static_cast<int>(row);
+        m_nCurSideDirectState = static_cast<int>(row);  // read when the next shot kicks
         return;
     }
 }
@@ -181,16 +184,17 @@ void NHUDCrossHair::UpdateRecoilDirectionRow(const GamePlayer& me, const WEAPONI
 // Sets the size of the cross-hair by the spread of the weapon's shots. Spread depends on the zoom step, on
 // how the player moves, and on how far earlier shots have opened the cross-hair.
 void NHUDCrossHair::UpdateSpread(const GamePlayer& me, const WEAPONINFO& weapon) {
+    const auto& opening = m_fCircleRealSize;     // how far earlier shots have opened the cross-hair
     constexpr float kUnitsPerSpread = 1361.92f;  // converts the table's spread into screen units
     const std::size_t row = weapon.ZoomTableRow(me.GetZoomStep());
     const std::size_t column = MovementStateOf(me, weapon);
-    m_nCurDetailMoveIndex = column;
+    m_nCurDetailMoveIndex = column;  // the shots use the same column
 
     // What shows now, and what the next shot spreads by, is the opening before this update.
-    m_fLastTargetSize = m_fCircleRealSize;
+    m_fLastTargetSize = opening;
     const float smallestSpread = weapon.fMinPerturb[row][column];
     const float largestSpread = weapon.fMaxPerturb[row][column];
-    const float size = Lerp(smallestSpread, largestSpread, m_fCircleRealSize) * kUnitsPerSpread;
+    const float size = Lerp(smallestSpread, largestSpread, opening) * kUnitsPerSpread;
 
     // Only sniper rifles open differently at each zoom step. Other weapons always open as in the normal view.
     const bool isSniper = weapon.nWeaponClass == WEAPON_CLASS_SNIPER;
@@ -203,20 +207,22 @@ void NHUDCrossHair::UpdateSpread(const GamePlayer& me, const WEAPONINFO& weapon)
 // Opens the cross-hair with each shot, and otherwise lets it close again. Each shot doubles the opening and
 // adds the weapon's own value, so that long bursts become inaccurate quickly.
 void NHUDCrossHair::UpdateOpening(const GamePlayer& me, const WEAPONINFO& weapon, float smallestOpening) {
+    auto& opening = m_fCircleRealSize;
+    auto& previousShots = m_nTempShotCount;
     constexpr float kSecondsPerUpdate = 1 / 60.0f;  // fixed, so that the frame rate doesn't change the spread
-    m_fCircleRealSize = std::max(m_fCircleRealSize, smallestOpening);
+    opening = std::max(opening, smallestOpening);
     const int shots = me.GetShotRepeatCount();
-    const bool hasFired = shots >= 1 && shots != m_nTempShotCount;
+    const bool hasFired = shots >= 1 && shots != previousShots;
     if (hasFired)
-        m_fCircleRealSize = 2 * m_fCircleRealSize + weapon.fChangeMovingRealSizeIncrease[0];
-    else if (m_fCircleRealSize != smallestOpening)
-        m_fCircleRealSize -= kSecondsPerUpdate * weapon.fChangeMovingRealSizeDecrease;
-    m_nTempShotCount = shots;
-    m_fCircleRealSize = std::max(m_fCircleRealSize, 0.0f);
+        opening = 2 * opening + weapon.fChangeMovingRealSizeIncrease[0];
+    else if (opening != smallestOpening)
+        opening -= kSecondsPerUpdate * weapon.fChangeMovingRealSizeDecrease;
+    previousShots = shots;
+    opening = std::max(opening, 0.0f);
 
     const float largestOpening = weapon.fChangeMovingRealSizeMin;  // a maximum, in spite of its name
     const bool isSniper = weapon.nWeaponClass == WEAPON_CLASS_SNIPER;
-    if (m_fCircleRealSize > largestOpening) m_fCircleRealSize = isSniper ? smallestOpening : largestOpening;
+    if (opening > largestOpening) opening = isSniper ? smallestOpening : largestOpening;
 }
 
 void NHUDCrossHair::SetCrossHairSize(float size) {

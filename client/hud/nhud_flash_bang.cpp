@@ -30,14 +30,15 @@ void NHUDFlashBang::ShowFlashBangScreen(float seconds) {
 
 // Shows the white screen and, below it, a picture of what the player saw last. Both fade together.
 Coroutine NHUDFlashBang::FlashBang() {
-    if (ScreenEffectTexture) ScreenEffectTexture->texture = GameCameraManager::Instance().GetScreenCapture();
+    const auto& lastViewPicture = ScreenEffectTexture;
+    if (lastViewPicture) lastViewPicture->texture = GameCameraManager::Instance().GetScreenCapture();
     Show();
     const double fadeDuration = _fadeEndTime - _fadeStartTime;
     while (World::current->clock.gameTime < _fadeEndTime) {
         const double now = World::current->clock.gameTime;
         const float faded = Clamp01(static_cast<float>((now - _fadeStartTime) / fadeDuration));  // 0 to 1
         if (WhiteImage) WhiteImage->alpha = 1 - faded;
-        if (ScreenEffectTexture) ScreenEffectTexture->alpha = StartAlpha * (1 - faded);
+        if (lastViewPicture) lastViewPicture->alpha = StartAlpha * (1 - faded);
         co_await NextFrame();
     }
     Hide();

@@ -81,22 +81,23 @@ void NHUDHitEffect::OnDamage(int victim, int damage, int attacker) {
 
 // Makes the edges of the screen redder. Greater damage adds more red.
 void NHUDHitEffect::ShowHitScreen(int victimCharIndex, int damage) {
+    const auto& redEdges = HitEffectWidget;
     constexpr float kAlphaPerDamage = 0.03f;
-    if (!HitEffectWidget || !hud::IsWatched(victimCharIndex)) return;
-    SetActive(HitEffectWidget, true);
-    HitEffectWidget->alpha =
-        std::min(HitEffectWidget->alpha + static_cast<float>(damage) * kAlphaPerDamage, 1.0f);
+    if (!redEdges || !hud::IsWatched(victimCharIndex)) return;
+    SetActive(redEdges, true);
+    redEdges->alpha = std::min(redEdges->alpha + static_cast<float>(damage) * kAlphaPerDamage, 1.0f);
     EffectCoroutine.Stop();
     EffectCoroutine = RunCoroutine(FadeOut());
 }
 
 // Lets the red edges of the screen stay for ShowTime seconds and then disappear slowly.
 Coroutine NHUDHitEffect::FadeOut() {
+    const auto& redEdges = HitEffectWidget;
     constexpr float kAlphaPerSecond = 0.6f;
     co_await Seconds(ShowTime);
-    while (HitEffectWidget->alpha > 0) {
+    while (redEdges->alpha > 0) {
         const float step = kAlphaPerSecond * static_cast<float>(World::current->clock.deltaTime);
-        HitEffectWidget->alpha = std::max(HitEffectWidget->alpha - step, 0.0f);
+        redEdges->alpha = std::max(redEdges->alpha - step, 0.0f);
         co_await NextFrame();
     }
 }
@@ -104,11 +105,12 @@ Coroutine NHUDHitEffect::FadeOut() {
 // Shows the arrow that points to this attacker. Each attacker has one; arrows that are no longer in use are
 // used again for others.
 void NHUDHitEffect::ShowDamageArrow(int attackerIndex) {
-    if (!OriginHitOriMark || hud::IsLocalPlayer(attackerIndex) || !AttackerPosition(attackerIndex)) return;
+    const auto& arrowTemplate = OriginHitOriMark;
+    if (!arrowTemplate || hud::IsLocalPlayer(attackerIndex) || !AttackerPosition(attackerIndex)) return;
     auto arrow = std::ranges::find(_arrows, attackerIndex, &Arrow::attacker);
     if (arrow == _arrows.end()) arrow = std::ranges::find(_arrows, kNoAttacker, &Arrow::attacker);
     if (arrow == _arrows.end()) {
-        const auto copy = Copy(&OriginHitOriMark->Owner(), UiRoot);
+        const auto copy = Copy(&arrowTemplate->Owner(), UiRoot);
         arrow = _arrows.insert(_arrows.end(), Arrow{copy->Get<Widget>()});
     }
     arrow->attacker = attackerIndex;

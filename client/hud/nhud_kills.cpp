@@ -183,12 +183,14 @@ void NHUDKillMarkSaver::OnInit() { SetActive(OriginMarker, false); }
 
 // Adds an icon for a kill. In a full row, it waits until the oldest icon has made room.
 void NHUDKillMarkSaver::AddKillMark(const std::string& sprite) {
+    auto& icons = MarkList;
+    auto& waitingKills = waitList;
     if (!OriginMarker || !MarkshowerRoot) return;
-    if (MarkList.size() < MaxShow) {
-        MarkList.push_back(Copy(&OriginMarker->Owner(), &MarkshowerRoot->Owner())->Get<Sprite>());
-        return ShowMark(MarkList.back(), sprite);
+    if (icons.size() < MaxShow) {
+        icons.push_back(Copy(&OriginMarker->Owner(), &MarkshowerRoot->Owner())->Get<Sprite>());
+        return ShowMark(icons.back(), sprite);
     }
-    waitList.push_back(sprite);
+    waitingKills.push_back(sprite);
     if (!markMoveCo.IsRunning()) markMoveCo = RunCoroutine(MarkMover());
 }
 
@@ -201,16 +203,18 @@ void NHUDKillMarkSaver::ShowMark(const Mark& mark, const std::string& sprite) {
 // Shows the waiting kills in a row of icons that is full: the oldest icon disappears, moves to the end of the
 // row, and shows the new kill there.
 Coroutine NHUDKillMarkSaver::MarkMover() {
+    auto& icons = MarkList;
+    auto& waitingKills = waitList;
     constexpr double kHiddenSeconds = 0.2, kSecondsToNextKill = 0.6;
-    while (!waitList.empty()) {
-        const Mark oldestIcon = MarkList.front();
-        MarkList.pop_front();
-        MarkList.push_back(oldestIcon);
+    while (!waitingKills.empty()) {
+        const Mark oldestIcon = icons.front();
+        icons.pop_front();
+        icons.push_back(oldestIcon);
         oldestIcon->Owner().SetActive(false);
         co_await Seconds(kHiddenSeconds);
         oldestIcon->Owner().SetSiblingIndex(MarkshowerRoot->Owner().ChildCount());
-        ShowMark(oldestIcon, waitList.front());
-        waitList.pop_front();
+        ShowMark(oldestIcon, waitingKills.front());
+        waitingKills.pop_front();
         co_await Seconds(kSecondsToNextKill);
     }
 }
@@ -241,6 +245,7 @@ bool IsPremiumItem(int itemID) {
 // fall or by the bomb. The pictures of premium weapons blink.
 void NHUDKillMessageSlot::SetInfomation(const Game3rdPlayer* killer, const Game3rdPlayer& killed,
                                         int weaponItemID) {
+    const auto& blinkTween = _textureAlphaTween;
     const bool isAccident = weaponItemID == kFallOutOfMap || weaponItemID == kBombExplosion ||
                             weaponItemID == ItemManager::GetFixedItemID(eFixedItem::C4);
     SetText(KillerNameText, killer && !isAccident ? killer->strUserName : "");
@@ -252,12 +257,12 @@ void NHUDKillMessageSlot::SetInfomation(const Game3rdPlayer* killer, const Game3
     if (weapon || weaponItemID == kFallOutOfMap)
         hud::ShowPicture(GunImage, weapon ? weapon->szKillLogIcon : "");
 
-    if (!_textureAlphaTween) return;
+    if (!blinkTween) return;
     if (IsPremiumItem(weaponItemID)) {
-        _textureAlphaTween->Restart();
+        blinkTween->Restart();
     } else {
-        _textureAlphaTween->Stop();
-        _textureAlphaTween->SetValue(1);
+        blinkTween->Stop();
+        blinkTween->SetValue(1);
     }
 }
 
@@ -274,15 +279,20 @@ void NHUDKillMessage::AddPacketListner() {
                }));
 }
 
-// Adds a line to the list of kills, which disappears after a moment. Raids have no such list. Lines that have
-// disappeared are used again, and a new one is only created if all are on the screen.
+// Adds a line to the list of kills, which disappears after a moment. Raids, in which all players fight
+// monsters together, have no such list. Lines that have disappeared are used again, and a new one is only
+// created if all are on the screen.
 void NHUDKillMessage::OnMsgSCDie(int victimIndex, int weaponItemID, int killerIndex) {
+    const auto& lineTemplate = OriginSlot;
+    auto& hiddenLines = OffSlots;
+    auto& visibleLines = ShowList;
     const auto victim = hud::FindPlayer(victimIndex), killer = hud::FindPlayer(killerIndex);
-    if (!victim || !OriginSlot || !KillMessageRoot || hud::IsMode(ModeIndex_AIRaid)) return;
-    if (OffSlots.empty())
-        OffSlots.push_back(Copy(&OriginSlot->Owner(), &KillMessageRoot->Owner())->Get<NHUDKillMessageSlot>());
-    const Line line = OffSlots.back();
-    OffSlots.pop_back();
+    if (!victim || !lineTemplate || !KillMessageRoot || hud::IsMode(ModeIndex_AIRaid)) return;
+    if (hiddenLines.empty())
+        hiddenLines.push_back(
+            Copy(&lineTemplate->Owner(), &KillMessageRoot->Owner())->Get<NHUDKillMessageSlot>());
+    const Line line = hiddenLines.back();
+    hiddenLines.pop_back();
     line->Owner().SetSiblingIndex(KillMessageRoot->Owner().ChildCount());  // below the other lines
     line->Owner().SetActive(true);
     if (line->AlphaTween) {
@@ -290,23 +300,25 @@ void NHUDKillMessage::OnMsgSCDie(int victimIndex, int weaponItemID, int killerIn
         line->AlphaTween->SetValue(1);
     }
     line->SetInfomation(killer.Get(), *victim, weaponItemID);
-    ShowList.push_back(line);
+    visibleLines.push_back(line);
     if (!HiderCoroutine.IsRunning()) HiderCoroutine = RunCoroutine(HideCheck());
 }
 
 // Fades out the oldest line after a second. If there are too many lines, it fades at once, so the coroutine
 // waits in short steps and counts the lines after each.
 Coroutine NHUDKillMessage::HideCheck() {
+    auto& visibleLines = ShowList;
+    auto& hiddenLines = OffSlots;
     constexpr double kStepSeconds = 0.1;
     constexpr int kStepsVisible = 10;
-    while (!ShowList.empty()) {
-        const Line line = ShowList.front();
-        for (int step = 0; step < kStepsVisible && ShowList.size() <= MaxShow; ++step)
+    while (!visibleLines.empty()) {
+        const Line line = visibleLines.front();
+        for (int step = 0; step < kStepsVisible && visibleLines.size() <= MaxShow; ++step)
             co_await Seconds(kStepSeconds);
         if (line->AlphaTween) line->AlphaTween->Restart();
         co_await Seconds(line->AlphaTween ? line->AlphaTween->duration : 0);
         line->Owner().SetActive(false);
-        ShowList.pop_front();
-        OffSlots.push_back(line);
+        visibleLines.pop_front();
+        hiddenLines.push_back(line);
     }
 }

@@ -191,7 +191,8 @@ void NHUDMap::AddIcon(MinimapPropType type, const glm::vec3& position, float rot
     if (!icon || !icon->Icon) return;
     ShowIconType(*icon, type);
     const glm::vec2 mapCentre(MapTexture->Owner().Local().position);
-    const glm::vec2 positionOnMap = KeepInMask(GetRaderTargetPos(position) + mapCentre, icon->Icon->size);
+    const glm::vec2 offsetFromMapCentre = GetRaderTargetPos(position);
+    const glm::vec2 positionOnMap = KeepInMask(offsetFromMapCentre + mapCentre, icon->Icon->size);
     icon->Owner().SetLocalPosition({positionOnMap, 0});
     icon->Owner().SetLocalRotation(AxisAngle({0, 0, 1}, rotation));
     icon->Owner().SetActive(true);
@@ -235,7 +236,8 @@ void NHUDMinimap::OnUpdate() {
         UpdateMinimapScale(_miniMapScale - zoomStep);
     const auto watched = hud::WatchedPlayer();
     if (_isActive && watched) {
-        MapTexture->Owner().SetLocalPosition({-GetRaderTargetPos(watched->GetPos()), 0});
+        const glm::vec2 playerOnMap = GetRaderTargetPos(watched->GetPos());
+        MapTexture->Owner().SetLocalPosition({-playerOnMap, 0});
         RotationObject->SetLocalRotation(AxisAngle({0, 0, 1}, MapRotation()));
     }
     const auto area = std::ranges::find_if(_areas, [&](const auto& candidate) {

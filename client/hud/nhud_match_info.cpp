@@ -29,7 +29,8 @@ constexpr int kNoTeamHasWon = -1;  // in place of the winning team, when a round
 
 }  // namespace
 
-// Shows the result of the round: victory, defeat or a draw.
+// Shows the result of the round that has just ended: victory, defeat or a draw. The name of this function is
+// misleading: it is called before the next round gets ready.
 void NHUDMatchInfo::OnRecRoundStartReady(int winTeam, bool isSideChange) {
     const bool isVictory = hud::IsVictory(winTeam);
     const bool isDraw = !isVictory && winTeam == kNoTeamHasWon;

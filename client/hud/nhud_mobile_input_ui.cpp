@@ -158,7 +158,7 @@ void NHUDMobileInputUI::OnInit() {
     else
         _fireBtnHandler = std::make_unique<FireButtonHandler>(FireBtn);
     if (StickArea) {
-        stickAreaSize = StickArea->size.x / 2;
+        stickAreaSize = StickArea->size.x / 2;  // the radius
         _stickHome = StickArea->Owner().Local().position;
     }
     BindTouchAreas();
@@ -198,10 +198,12 @@ void NHUDMobileInputUI::AddPacketListner() {
                }));
 }
 
-// Passes on a second pressed button, and updates what shows and which finger fires.
+// The player reads the key of one pressed button in each frame. If two buttons were pressed at once, the
+// second key follows here. Then this updates which controls show and which finger fires.
 void NHUDMobileInputUI::OnFrame() {
-    if (ButtonKeyCode == 0) {
-        ButtonKeyCode = _nextKeyCode;
+    auto& pressedKey = ButtonKeyCode;
+    if (pressedKey == 0) {
+        pressedKey = _nextKeyCode;
         _nextKeyCode = 0;
     }
     UpdateVisibility();
@@ -299,22 +301,27 @@ void NHUDMobileInputUI::OnMoveRelease() {
 // Moves the stick to the finger that holds it, and sets the player's direction and speed by it. The trembling
 // of a resting finger has no effect, because any step would interrupt planting or defusing the bomb.
 void NHUDMobileInputUI::UpdateStick() {
+    const auto& circle = StickArea;
+    const auto& knob = StickIn;
+    const auto& stickRadius = stickAreaSize;
+    auto& stickFinger = _currTouchID;
+    auto& knobOffset = _stickDir;    // also the direction in which the player walks
     constexpr float kDeadZone = 10;  // in screen units
-    const bool isOtherFinger = _currTouchID != _stick.FingerId();
-    _currTouchID = _stick.FingerId();
+    const bool isOtherFinger = stickFinger != _stick.FingerId();
+    stickFinger = _stick.FingerId();
     if (isOtherFinger) CentreStick();
-    if (_currTouchID != UiEvent::Current().fingerId) return;
+    if (stickFinger != UiEvent::Current().fingerId) return;
 
     const glm::vec2 centre = PressPosition();
     const glm::vec2 offset = FingerPosition() - centre;
     const float distance = glm::length(offset);
     const glm::vec2 direction = distance > 0 ? offset / distance : glm::vec2(0);
     // Near the edge of the screen, a shorter way is enough for full speed.
-    const float fullSpeedDistance = std::min(stickAreaSize, DistanceToScreenEdge(centre, direction));
-    _stickDir = direction * std::min(distance, stickAreaSize);
+    const float fullSpeedDistance = std::min(stickRadius, DistanceToScreenEdge(centre, direction));
+    knobOffset = direction * std::min(distance, stickRadius);
     _stickPower = distance > kDeadZone ? std::min(distance / fullSpeedDistance, 1.0f) : 0;
-    if (StickArea) StickArea->Owner().SetPosition({centre, 0});
-    if (StickIn) StickIn->Owner().SetLocalPosition({_stickDir, 0});
+    if (circle) circle->Owner().SetPosition({centre, 0});
+    if (knob) knob->Owner().SetLocalPosition({knobOffset, 0});
 }
 
 // ---- turning the view; the drags of all fingers add up ----
@@ -421,11 +428,13 @@ void NHUDMobileInputUI::CancelDelayedShot() {
 // Forgets the pressed buttons when the player changes weapons, except for jumping, which works with any
 // weapon.
 void NHUDMobileInputUI::Clear() {
+    auto& pressedKey = ButtonKeyCode;
+    auto& keyForNextFrame = _nextKeyCode;
     const bool mayBeFiring = IsFire || IsCancelFire;  // the player may not have read IsCancelFire yet
     IsFire = false;
     if (mayBeFiring && hud::LocalPlayer()) hud::LocalPlayer()->CancelFireInput();
-    if (ButtonKeyCode != kJumpKey) ButtonKeyCode = 0;
-    if (_nextKeyCode != kJumpKey) _nextKeyCode = 0;
+    if (pressedKey != kJumpKey) pressedKey = 0;
+    if (keyForNextFrame != kJumpKey) keyForNextFrame = 0;
     CancelDelayedShot();
 }
 
@@ -443,13 +452,15 @@ static bool IsReloading() {
 // Passes the key of a pressed button to the player. If another button was pressed in the same frame, the key
 // waits for the next frame.
 void NHUDMobileInputUI::SetKeyCode(int key) {
+    auto& pressedKey = ButtonKeyCode;
+    auto& keyForNextFrame = _nextKeyCode;
     if (!QivClient::CanInputPlayer()) return;
     if (key == kZoomKey && IsReloading()) return;
     if (key == kJumpKey && IsDuckMode) return SetDuckMode(false);  // a crouching player only stands up
-    if (ButtonKeyCode == 0 || ButtonKeyCode == key)
-        ButtonKeyCode = key;
+    if (pressedKey == 0 || pressedKey == key)
+        pressedKey = key;
     else
-        _nextKeyCode = key;
+        keyForNextFrame = key;
 }
 
 void NHUDMobileInputUI::SwapWeapon() {
@@ -554,13 +565,14 @@ void NHUDMobileInputUI::StopHiddenAction() {
 
 // Answers whether the player holds a sniper rifle, which shoots when the button is released.
 bool DelayFire::OnPressFire() {
+    auto& firesOnRelease = isPress;
     const WEAPONINFO* weapon = MyWeapon();
-    isPress = weapon && weapon->nWeaponClass == WEAPON_CLASS_SNIPER;
+    firesOnRelease = weapon && weapon->nWeaponClass == WEAPON_CLASS_SNIPER;
     _weapon = weapon;
     _secondsHeld = 0;
-    const bool firesAtOnce = !isPress;
+    const bool firesAtOnce = !firesOnRelease;
     if (firesAtOnce) _delayedFireEnd.Stop();  // otherwise it would end the shots of the new weapon
-    return isPress;
+    return firesOnRelease;
 }
 
 // Looks through the scope once the button has been held for a moment.

@@ -39,6 +39,9 @@ REGISTER_COMPONENT(NHUDObserveMenu)
 
 namespace {
 
+constexpr bool kFirstPerson = true, kThirdPerson = false;    // for ChangeObserverView
+constexpr bool kNextPlayer = true, kPreviousPlayer = false;  // for MoveToNextPlayer
+
 GameCameraManager& Cameras() { return GameCameraManager::Instance(); }
 
 // Returns the next living player to watch. That is the player who is watched now only if no other is alive.
@@ -95,10 +98,10 @@ void NHUDObserveMenu::OnInit() {
     const auto onClick = [this](const Ref<Button>& button, auto action) {
         if (button) button->onClick.Add({this, action});
     };
-    onClick(_changePVObserverBtn, [this] { ChangeObserverView(true); });
-    onClick(_changeGVObserverBtn, [this] { ChangeObserverView(false); });
-    onClick(_userLeftBtn, [this] { MoveToNextPlayer(false); });
-    onClick(_userRightBtn, [this] { MoveToNextPlayer(true); });
+    onClick(_changePVObserverBtn, [this] { ChangeObserverView(kFirstPerson); });
+    onClick(_changeGVObserverBtn, [this] { ChangeObserverView(kThirdPerson); });
+    onClick(_userLeftBtn, [this] { MoveToNextPlayer(kPreviousPlayer); });
+    onClick(_userRightBtn, [this] { MoveToNextPlayer(kNextPlayer); });
     onClick(_openBtn, [this] { OnClickListShowBtn(true); });
     onClick(_closeBtn, [this] { OnClickListShowBtn(false); });
     onClick(_helpPopupCloseBtn, [this] { _helpPopup->Close(); });
@@ -297,14 +300,14 @@ bool NHUDObserveMenu::NeedsPointer() const {
 // T and Y change the view, H shows the help, and Caps Lock lets the mouse turn the third-person camera.
 void NHUDObserveMenu::CheckKeyPress() {
     const Controls& controls = Controls::Instance();
-    if (controls.WasPressed('t')) ChangeObserverView(true);
-    if (controls.WasPressed('y')) ChangeObserverView(false);
+    if (controls.WasPressed('t')) ChangeObserverView(kFirstPerson);
+    if (controls.WasPressed('y')) ChangeObserverView(kThirdPerson);
     if (controls.WasPressed('h') && _helpPopup) _helpPopup->ShowOnKeyPress();
     if (controls.WasPressed(keys::CapsLock) && _currentObserveMode == CameraState::ObserveGV)
         _mouseTurnsThirdPerson = !_mouseTurnsThirdPerson;
     if (!controls.isCursorLocked) return;
-    if (controls.WasPressed(keys::Mouse0)) MoveToNextPlayer(false);
-    if (controls.WasPressed(keys::Mouse1)) MoveToNextPlayer(true);
+    if (controls.WasPressed(keys::Mouse0)) MoveToNextPlayer(kPreviousPlayer);
+    if (controls.WasPressed(keys::Mouse1)) MoveToNextPlayer(kNextPlayer);
 }
 
 void NHUDObserveMenu::CheckMouseClick() {

@@ -139,13 +139,16 @@ void NHUDPlayerHpBar::OnInit() {
 
 // Creates a name plate for a player who has joined. The local player has none.
 void NHUDPlayerHpBar::OnPlayerIn(int characterIndex) {
+    auto& namePlates = playerHpBarList;
+    auto& unusedPlates = Offlist;
+    const auto& plateTemplate = Origin;
     const auto player = hud::FindPlayer(characterIndex);
-    const bool needsPlate =
-        player && player != hud::MyCharacter() && !playerHpBarList.contains(characterIndex);
-    if (!needsPlate || !Origin || hud::IsMode(ModeIndex_DeathMatch)) return;
-    if (Offlist.empty()) Offlist.push_back(Copy(&Origin->Owner(), UiRoot)->Get<NHUDHpBarProp>());
-    playerHpBarList[characterIndex] = Offlist.back();
-    Offlist.pop_back();
+    const bool needsPlate = player && player != hud::MyCharacter() && !namePlates.contains(characterIndex);
+    if (!needsPlate || !plateTemplate || hud::IsMode(ModeIndex_DeathMatch)) return;
+    if (unusedPlates.empty())
+        unusedPlates.push_back(Copy(&plateTemplate->Owner(), UiRoot)->Get<NHUDHpBarProp>());
+    namePlates[characterIndex] = unusedPlates.back();
+    unusedPlates.pop_back();
 }
 
 // Removes the name plates of players who have left the match.
@@ -161,6 +164,7 @@ void NHUDPlayerHpBar::RemoveUnusedPlates() {
 
 // Decides which names show, and arranges them on the screen.
 void NHUDPlayerHpBar::OnUpdate() {
+    const auto& namePlates = playerHpBarList;
     const auto myCharacter = hud::MyCharacter();
     if (!myCharacter) return;
     RemoveUnusedPlates();
@@ -170,7 +174,7 @@ void NHUDPlayerHpBar::OnUpdate() {
     const Ref<SceneObject> viewerHead = viewer->Gv_InfoPos();
     constexpr glm::vec3 kBehindCamera(0, 0, -1);
     NamePlateLayout layout(Screen::Instance().Area().Size() / 2.0f);
-    for (const auto& [characterIndex, plate] : playerHpBarList) {
+    for (const auto& [characterIndex, plate] : namePlates) {
         const auto player = hud::FindPlayer(characterIndex);
         const bool isEnemy = player->team != myCharacter->team;
         SetText(plate->PlayerName, player->strUserName);
@@ -209,6 +213,7 @@ void NHUDPlayerName::OnInit() {
 // Fades the name in while the player aims at an enemy without a name plate, and out otherwise. A fade takes
 // three updates.
 void NHUDPlayerName::OnUpdate() {
+    auto& fadeStep = alpSetting;
     constexpr int kMaxStep = 3;
     constexpr float kAlphaPerStep = 0.3f;
     const auto aim = NHUDUtil::instance();
@@ -218,6 +223,6 @@ void NHUDPlayerName::OnUpdate() {
     const bool hasNamePlate =
         aim->TargetPlayer && namePlates && namePlates->HasNamePlate(aim->TargetPlayer->playerIndex);
     const bool isShown = aim->IsAiming && !hasNamePlate;
-    alpSetting = std::clamp(alpSetting + (isShown ? 1 : -1), 0, kMaxStep);
-    UserNameLabel->alpha = kAlphaPerStep * static_cast<float>(alpSetting);
+    fadeStep = std::clamp(fadeStep + (isShown ? 1 : -1), 0, kMaxStep);
+    UserNameLabel->alpha = kAlphaPerStep * static_cast<float>(fadeStep);
 }

@@ -90,11 +90,13 @@ void NHUDZombieScoreBoard::ResetGoalValues() {
 
 // Shows what clears the stage: a time in seconds, or a number of monsters to kill.
 void NHUDZombieScoreBoard::InitGoalUi(MapTool::eStageClearCondition clearCondition, int value) {
+    auto& stageEndTime = _gameTime;
+    auto& hasTimeLimit = _calcTime;
     using enum MapTool::eStageClearCondition;
     const bool hasTimeGoal = clearCondition == outTime || clearCondition == limitTime;
     if (hasTimeGoal) {
-        _gameTime = Now() + value;
-        _calcTime = true;
+        stageEndTime = Now() + value;
+        hasTimeLimit = true;
         OnUpdate();  // shows the time left at once
     } else if (clearCondition == monsterKillCount) {
         hud::SetStringID(_goalText, kMonstersDefeated);
@@ -185,15 +187,19 @@ bool NHUDZombieReviveMenu::IsRevivePopupActive() const {
     return _revivePopupRoot && _revivePopupRoot->IsActive();
 }
 
-// Asks the player whether to revive. A player without coins only sees a message.
+// Asks a player who has died in a raid whether to revive for a coin. A player without coins only sees a
+// message.
 void NHUDZombieReviveMenu::ShowRevivePopup(float waitTime) {
+    auto& answerDeadline = _waitTime;
+    auto& fullAnswerDeadline = _fullWaitTime;
+    auto& canAnswer = _isPossiableRevive;
     constexpr double kMessageSeconds = 5;
     if (waitTime == 0) return;
     if (_coinCount <= 0) return ShowMessage(FormatRevivalCoins(0), kMessageSeconds);
     BringToFront();
     _questionTime = Now();
-    _waitTime = _fullWaitTime = _questionTime + waitTime;
-    _isPossiableRevive = true;
+    answerDeadline = fullAnswerDeadline = _questionTime + waitTime;
+    canAnswer = true;
     SetActive(_revivePopupRoot, true);
     OnUpdate();
 }
@@ -204,10 +210,12 @@ void NHUDZombieReviveMenu::SyncTimeLeft(int seconds) { _waitTime = std::min(_wai
 
 // Shows the time that a dead player has left to accept a revival. When it is over, the player gives up.
 void NHUDZombieReviveMenu::OnUpdate() {
-    if (!_isPossiableRevive) return;
-    const int secondsLeft = static_cast<int>(std::ceil(_waitTime - Now()));
+    auto& canAnswer = _isPossiableRevive;
+    const auto& answerDeadline = _waitTime;
+    if (!canAnswer) return;
+    const int secondsLeft = static_cast<int>(std::ceil(answerDeadline - Now()));
     const bool isTimeOver = secondsLeft < 0;
-    _isPossiableRevive = !isTimeOver;
+    canAnswer = !isTimeOver;
     SetText(_reviveCountDownText,
             isTimeOver ? "0" : Format(UILabelEx::GetString(kReviveCountdown), secondsLeft));
     if (!isTimeOver) return;
@@ -273,7 +281,7 @@ void NHUDZombieReviveMenu::HidePopups() {
 // been shortened while no player was alive.
 void NHUDZombieReviveMenu::ShowReviveMessage(const std::string& userName) {
     constexpr double REVIVE_MESSAGE_WAIT_TIME = 2;
-    _waitTime = _fullWaitTime;
+    _waitTime = _fullWaitTime;  // both are points in time
     ShowMessage(Format(UILabelEx::GetString(kPlayerRevived), userName), REVIVE_MESSAGE_WAIT_TIME);
 }
 

@@ -52,6 +52,7 @@ std::string Highlighted(const std::string& text) { return Format("[67BAFF]{0}[-]
 
 // Shows who has killed the player, by which weapon and from where. In modes without respawn, nothing shows.
 void NHUDRespawn::RespawnStart(const std::string& killerName, int weaponItemID) {
+    const auto& causeOfDeathLabel = DieReson;
     if (!hud::Mode()->AllowsRespawn()) return;
     std::string weapon = hud::ItemName(weaponItemID);
     if (weapon.empty()) weapon = UILabelEx::GetString(kUnknownWeapon);
@@ -59,9 +60,9 @@ void NHUDRespawn::RespawnStart(const std::string& killerName, int weaponItemID) 
     const auto myCharacter = hud::MyCharacter();
     const bool isOwnFault = myCharacter && myCharacter->lastKillerIndex == myCharacter->playerIndex;
     if (isOwnFault)
-        SetText(DieReson, Format(UILabelEx::GetString(kKilledYourself), weapon));
+        SetText(causeOfDeathLabel, Format(UILabelEx::GetString(kKilledYourself), weapon));
     else
-        SetText(DieReson,
+        SetText(causeOfDeathLabel,
                 Format(UILabelEx::GetString(kKilledBy), Highlighted(EscapeMarkup(killerName)), weapon));
     SetText(FromWhere, KillerDirection());
     _deathTime = Now();
@@ -71,13 +72,14 @@ void NHUDRespawn::RespawnStart(const std::string& killerName, int weaponItemID) 
 
 // Fills the bar until the player respawns.
 void NHUDRespawn::OnFrame() {
+    const auto& progressBar = Respawn_ing;
     constexpr float kDefaultWaitSeconds = 2;
     if (!IsShown()) return;
     if (!hud::LocalPlayer() || !hud::LocalPlayer()->GetDeadState()) return RespawnComplete();
     const auto myCharacter = hud::MyCharacter();
     const bool hasWaitTime = myCharacter && myCharacter->respawnTime > 0;
     const float waitSeconds = hasWaitTime ? myCharacter->respawnTime / 1000 : kDefaultWaitSeconds;
-    if (Respawn_ing) Respawn_ing->value = static_cast<float>(Now() - _deathTime) / waitSeconds;
+    if (progressBar) progressBar->value = static_cast<float>(Now() - _deathTime) / waitSeconds;
 }
 
 void NHUDRespawn::RespawnComplete() {

@@ -91,15 +91,16 @@ void NHUDRoundResult::OnTweenFinished() {
 // loaded, and the empty map would be visible. The cover moves to the scene's root, so that it outlives the
 // HUD.
 void NHUDRoundResult::ExitWorld() {
+    const auto& fadeToBlack = endGameSceneBG;
     constexpr float kFadeSeconds = 0.2f;
-    if (!endGameSceneBG) return;
-    SceneObject& blackCover = endGameSceneBG->Owner();
+    if (!fadeToBlack) return;
+    SceneObject& blackCover = fadeToBlack->Owner();
     blackCover.SetParent(&World::current->Scene());
     blackCover.SetActive(true);
     const bool isBlackAlready = blackCover.Get<Widget>()->alpha == 1;
     if (isBlackAlready) return;
-    endGameSceneBG->duration = kFadeSeconds;
-    endGameSceneBG->Restart();
+    fadeToBlack->duration = kFadeSeconds;
+    fadeToBlack->Restart();
 }
 
 Coroutine NHUDRoundResult::_waitForChangeScene() {

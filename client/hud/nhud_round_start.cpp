@@ -92,11 +92,12 @@ void NHUDRoundStart::OnRoundStartReady(float waitTime) {
 // Shows what the watched player's team has to do, once for each side. Only bomb matches and elimination have
 // a goal to explain; in the other modes, the scores say enough.
 void NHUDRoundStart::ShowGoal() {
+    auto& isFirstRoundOnThisSide = IsFirstRoundByRule;
     const BombGameMode* bombMode = BombGameMode::Current();
     const auto watched = hud::WatchedPlayer();
     const bool hasGoal = bombMode || hud::IsMode(ModeIndex_Eliminate);
-    if (!watched || !hasGoal || !IsFirstRoundByRule) return;
-    IsFirstRoundByRule = false;
+    if (!watched || !hasGoal || !isFirstRoundOnThisSide) return;
+    isFirstRoundOnThisSide = false;
 
     const char* icon = "icon_skull";
     int description = kSurvive;

@@ -88,8 +88,12 @@ void NHUDScoreBoard::OnTimeUpdate(int secondsLeft) {
 
 // Shows the goal of the match. The clock stands at the length of a round until the round starts.
 void NHUDScoreBoard::SetGameInfo(int goalRoundWin, int goalTime, int goalKill) {
-    GameStarted = false;
-    if (goalTime > 0) GoalTime = static_cast<float>(goalTime);
+    const auto& leftScore = MyScore;
+    const auto& rightScore = EnemyScore;
+    auto& hasRoundStarted = GameStarted;
+    auto& roundSeconds = GoalTime;  // the clock shows them until the round starts
+    hasRoundStarted = false;
+    if (goalTime > 0) roundSeconds = static_cast<float>(goalTime);
     const bool countsRounds = hud::IsMode(ModeIndex_Eliminate) || hud::IsMode(ModeIndex_BombMatch);
     hud::SetStringID(_goalText, countsRounds ? kRoundsToWin : kKillsToWin);
     SetText(_goalValueText, std::to_string(countsRounds ? goalRoundWin : goalKill));
@@ -98,11 +102,11 @@ void NHUDScoreBoard::SetGameInfo(int goalRoundWin, int goalTime, int goalKill) {
     constexpr Colour kGrey{0.392f, 0.392f, 0.392f, 1}, kDeathmatchYellow{0.957f, 0.722f, 0.176f, 1};
     const bool isRedTeam = hud::MyTeam() == 0;
     if (hud::DeathmatchMode()) {
-        SetOutline(MyScore, kDeathmatchYellow);
-        SetOutline(EnemyScore, kGrey);
+        SetOutline(leftScore, kDeathmatchYellow);
+        SetOutline(rightScore, kGrey);
     } else {
-        SetOutline(MyScore, isRedTeam ? hud::kRedTeam : kGrey);
-        SetOutline(EnemyScore, isRedTeam ? kGrey : hud::kBlueTeam);
+        SetOutline(leftScore, isRedTeam ? hud::kRedTeam : kGrey);
+        SetOutline(rightScore, isRedTeam ? kGrey : hud::kBlueTeam);
     }
 }
 
@@ -121,13 +125,20 @@ void NHUDScoreBoard::CountDown(float seconds) { GameEndTime = hud::Now() + secon
 
 // Shows the time left and the scores. The clock stops when the round is over.
 void NHUDScoreBoard::OnUpdate() {
+    const auto& leftScore = MyScore;
+    const auto& rightScore = EnemyScore;
+    const auto& hasRoundStarted = GameStarted;
+    const auto& secondsAtStart = GoalTime;  // of the next round, or of this one after a pause
     const GameMode* mode = hud::Mode();
     if (!mode || !IsShown()) return;  // hidden in raids, which show and announce the time themselves
-    const bool isClockStopped = GameStarted && IsRoundOver(mode->phase);
-    if (!isClockStopped) hud::ShowTime(_gameTimeText, GameStarted ? GameEndTime - hud::Now() : GoalTime);
+    const bool isClockStopped = hasRoundStarted && IsRoundOver(mode->phase);
+    if (!isClockStopped) {
+        const double secondsLeft = hasRoundStarted ? GameEndTime - hud::Now() : secondsAtStart;
+        hud::ShowTime(_gameTimeText, secondsLeft);
+    }
     if (const auto* deathmatch = hud::DeathmatchMode()) return ShowDeathmatchScores(*deathmatch);
-    SetText(MyScore, std::to_string(mode->RedTeamScore));
-    SetText(EnemyScore, std::to_string(mode->BlueTeamScore));
+    SetText(leftScore, std::to_string(mode->RedTeamScore));
+    SetText(rightScore, std::to_string(mode->BlueTeamScore));
     constexpr int kRedTeamIndex = 0, kBlueTeamIndex = 1;
     ShowUnits(LeftTeamUnit, kRedTeamIndex);
     ShowUnits(RightTeamUnit, kBlueTeamIndex);

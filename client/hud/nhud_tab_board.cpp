@@ -111,25 +111,27 @@ std::ptrdiff_t RankInResults(const std::vector<Ref<Game3rdPlayer>>& players,
 // Shows the ranking by kills, in which players with equal kills share a rank. The local player's rank in the
 // results shows separately, too.
 void NHUDDMRank::OnUpdate() {
+    const auto& lines = OnList;
+    const auto& ownRankLabel = Num;
     constexpr std::size_t kLinesOfOneColumn = 6;
     const auto* deathmatch = hud::DeathmatchMode();
     if (!deathmatch) return;
     const auto& ranking = deathmatch->GetUserRank();
     if (SlotRoot) SlotRoot->columns = ranking.size() > kLinesOfOneColumn ? 2 : 1;
     std::size_t rank = 0;
-    for (std::size_t i = 0; i < OnList.size(); ++i) {
+    for (std::size_t i = 0; i < lines.size(); ++i) {
         const auto player = i < ranking.size() ? ranking[i] : nullptr;
-        SetActive(OnList[i], bool(player));
+        SetActive(lines[i], bool(player));
         if (!player) continue;
         const int kills = player->replicationData._kill;
         const bool sharesRank = i > 0 && ranking[i - 1] && ranking[i - 1]->replicationData._kill == kills;
         if (!sharesRank) rank = i + 1;
-        SetText(OnList[i], Format("{0}  {1}", static_cast<int>(rank), player->strUserName));
-        if (const auto killsObject = OnList[i]->Owner().Child("kills"))
+        SetText(lines[i], Format("{0}  {1}", static_cast<int>(rank), player->strUserName));
+        if (const auto killsObject = lines[i]->Owner().Child("kills"))
             SetText(killsObject->Get<Label>(), std::to_string(kills));
 
         const bool isLocalPlayer = player == hud::MyCharacter();
-        hud::SetColour(OnList[i], isLocalPlayer ? hud::kHighlight : hud::kWhite);
-        if (isLocalPlayer) SetText(Num, std::to_string(RankInResults(ranking, player)));
+        hud::SetColour(lines[i], isLocalPlayer ? hud::kHighlight : hud::kWhite);
+        if (isLocalPlayer) SetText(ownRankLabel, std::to_string(RankInResults(ranking, player)));
     }
 }

@@ -73,9 +73,10 @@ void NHUDMobileRadioMessage::Hide() {
 
 // Opens a tab of the list, or closes the list if that tab is open already.
 void NHUDMobileRadioMessage::OnShowRadioUITab(int tab) {
+    auto& openTab = CurState;
     constexpr double kVisibleSeconds = 6;  // after that, the number keys select weapons again
-    if (!HasTeammates() || hud::LocalPlayer()->GetDeadState() || tab == CurState) return Hide();
-    CurState = tab;
+    if (!HasTeammates() || hud::LocalPlayer()->GetDeadState() || tab == openTab) return Hide();
+    openTab = tab;
     for (int i = 0; i < static_cast<int>(MessageUILabels.size()); ++i) {
         const int textID = kFirstMessageText + tab * kMessagesPerTab + i;
         SetText(MessageUILabels[static_cast<std::size_t>(i)],
@@ -97,7 +98,7 @@ void NHUDMobileRadioMessage::InputPlayRadioSoundKey(int index) {
 
 // Sends the message to the team, unless the player has sent too many.
 void NHUDMobileRadioMessage::SendMessage(const Game3rdPlayer& speaker, int message) {
-    constexpr int Message_Answer = 3;
+    constexpr int Message_Answer = 3;  // the category of all radio messages
     if (!CheckCanSendRadioMessage()) {
         ChattingManager::Instance().OnGetChatting_Game("", ChattingType::AdminMessage,
                                                        UILabelEx::GetString(kTooManyMessages));
@@ -111,23 +112,25 @@ void NHUDMobileRadioMessage::SendMessage(const Game3rdPlayer& speaker, int messa
 // Answers whether the player may send a radio message now. Two attempts within two seconds are too many:
 // after that, no message can be sent for three seconds.
 bool NHUDMobileRadioMessage::CheckCanSendRadioMessage() {
+    auto& isBlocked = BlockMessage;
+    auto& countedMessages = SoundPlayCount;
     constexpr double RADIO_PENALTY_CHECK_TIME = 2, RADIO_PENALTY_TIME = 3;
     const double now = World::current->clock.realTime;
-    if (BlockMessage && now - _lastBlockedTime > RADIO_PENALTY_TIME) {
-        BlockMessage = false;
-        SoundPlayCount = 0;
+    if (isBlocked && now - _lastBlockedTime > RADIO_PENALTY_TIME) {
+        isBlocked = false;
+        countedMessages = 0;
     }
-    const bool isFirstMessage = SoundPlayCount == 0;
-    ++SoundPlayCount;
+    const bool isFirstMessage = countedMessages == 0;
+    ++countedMessages;
     if (isFirstMessage) {
         _lastSendTime = now;
     } else if (now - _lastSendTime <= RADIO_PENALTY_CHECK_TIME) {
-        BlockMessage = true;
+        isBlocked = true;
         _lastBlockedTime = now;
     } else {
-        SoundPlayCount = 0;
+        countedMessages = 0;
     }
-    return !BlockMessage;
+    return !isBlocked;
 }
 
 // Closes the list when the player fires or dies, because it would be in the way.

@@ -87,12 +87,13 @@ void NHUDUtil::OnFrame() {
 // Finds out whether the cross-hair is on an enemy, shows the enemy's name and makes them the target of aim
 // assist.
 bool NHUDUtil::CheckIsAiming() {
+    constexpr float kMaxDistance = Dist;
     HideAimedName();
     GamePlayer& me = *hud::LocalPlayer();
     const WEAPONINFO* weapon = me.CurWeaponInfo();
     if (!weapon || IsUnscopedSniperRifle(me, *weapon)) return false;
     me.UpdateAssistTime();
-    const Hit hit = CastRay(Cameras::ViewPosition(), Cameras::ViewDirection(), Dist,
+    const Hit hit = CastRay(Cameras::ViewPosition(), Cameras::ViewDirection(), kMaxDistance,
                             World::current->layers.Mask({"HitBox_BL", "HitBox_GR", "WorldModel"}));
     const auto hitBox = hit ? hit.Object().Get<HitBox>() : nullptr;
     const auto player = hitBox ? hud::FindPlayer(hitBox->ParentCharacterIndex) : nullptr;
@@ -113,9 +114,11 @@ bool NHUDUtil::CheckIsAiming() {
 // Makes the enemy under the cross-hair the target of aim assist. If aim assist already follows another enemy,
 // that one stays the target while they are near the cross-hair, because the new one may only be running past.
 void NHUDUtil::SetAssistTarget(const Ref<HitBox>& hitBox, const glm::vec3& aimPoint) {
+    constexpr float kMaxDistance = Dist;
     const bool hasOtherTarget =
         _assistTarget.hitBox && _assistTarget.hitBox->ParentCharacterIndex != hitBox->ParentCharacterIndex;
-    const bool keepsOtherTarget = hasOtherTarget && CastForAssistCollider(Cameras::ViewDirection(), Dist);
+    const bool keepsOtherTarget =
+        hasOtherTarget && CastForAssistCollider(Cameras::ViewDirection(), kMaxDistance);
     if (!keepsOtherTarget) _assistTarget = {hitBox, hitBox->Owner().Global().ToLocal(aimPoint)};
 }
 
@@ -159,8 +162,9 @@ Hit NHUDUtil::CastForAssistCollider(const glm::vec3& direction, float length) co
 // Looks for an enemy near the cross-hair and turns the view towards them. Answers false if there is none. If
 // the enemy is too far aside, the view keeps the direction that it was given before.
 bool NHUDUtil::FindAssistTarget(GamePlayer& me) {
+    constexpr float kMaxDistance = Dist;
     if (!HasAimAssist(me)) return false;
-    const Hit hitInView = CastForAssistCollider(Cameras::ViewDirection(), Dist);
+    const Hit hitInView = CastForAssistCollider(Cameras::ViewDirection(), kMaxDistance);
     if (!hitInView) return false;
 
     // The colliders are larger than the body, so their centre can be behind a wall or another enemy.

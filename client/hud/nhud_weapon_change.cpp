@@ -27,11 +27,13 @@ void NHUDWeaponChange::OnInit() {
 
 // Offers an item. The callback runs when the player accepts.
 void NHUDWeaponChange::ShowWeaponChange(OnClickChange onClickChange, int itemID) {
+    auto& offeredItemID = _currentShow;
+    auto& pickUp = _onClickChangeCallBack;
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(itemID);
     const auto* item = QivData::GameData::FindItem(itemID);
     if (!item) return;
-    _currentShow = itemID;
-    _onClickChangeCallBack = std::move(onClickChange);
+    offeredItemID = itemID;
+    pickUp = std::move(onClickChange);
     SetText(_weaponNameText, hud::ItemName(itemID));
     // Boxes can also contain other items, such as medicine, which have no icon for the HUD.
     hud::ShowPicture(_weaponTexture, weapon ? weapon->szHudIcon : item->LobbyIcon);
@@ -41,9 +43,11 @@ void NHUDWeaponChange::ShowWeaponChange(OnClickChange onClickChange, int itemID)
 
 // Withdraws the offer of this item, and lets it fade out.
 void NHUDWeaponChange::HideWeaponChange(int itemID) {
-    if (itemID != _currentShow) return;
-    _currentShow = -1;
-    _onClickChangeCallBack = {};
+    auto& offeredItemID = _currentShow;
+    auto& pickUp = _onClickChangeCallBack;
+    if (itemID != offeredItemID) return;
+    offeredItemID = -1;
+    pickUp = {};
     if (_weaponChangeTweener)
         _weaponChangeTweener->Play(false);
     else
@@ -57,11 +61,12 @@ void NHUDWeaponChange::OnTweenFinished() {
 
 // Withdraws the offer when the player dies or the round ends. The F key accepts it.
 void NHUDWeaponChange::OnFrame() {
+    const auto& offeredItemID = _currentShow;
     const GameMode* mode = hud::Mode();
     const bool isRoundOver = !mode || IsRoundOver(mode->phase);
     const bool isDead = hud::LocalPlayer() && hud::LocalPlayer()->GetDeadState();
-    if (isRoundOver || isDead) HideWeaponChange(_currentShow);
-    if (_currentShow != -1 && Controls::Instance().WasPressed('f')) OnClickWeaponChangeBtn();
+    if (isRoundOver || isDead) HideWeaponChange(offeredItemID);
+    if (offeredItemID != -1 && Controls::Instance().WasPressed('f')) OnClickWeaponChangeBtn();
 }
 
 void NHUDWeaponChange::OnClickWeaponChangeBtn() {

@@ -96,24 +96,25 @@ void MessageManager::SkipToNewest() {
 
 // Shows the messages of the queue one after the other. If there are many, only the newest one is shown.
 Coroutine MessageManager::ProcessQueue() {
+    const auto& messageElement = m_MessageElementPrefab;  // no prefab: it shows the messages itself
     constexpr std::size_t kMaxQueueLength = 3;
     constexpr float kHideDelay = 0.01f;       // seconds until the current message starts to fade out
     constexpr double kFadeOutDuration = 0.1;  // seconds before the next message replaces it
     auto& queue = State::Instance().queue;
     while (true) {
         co_await NextFrame();
-        if (queue.empty() || !m_MessageElementPrefab) continue;
+        if (queue.empty() || !messageElement) continue;
         if (queue.size() > kMaxQueueLength) SkipToNewest();
-        if (m_MessageElementPrefab->IsShown()) {
-            m_MessageElementPrefab->Renew_Release(kHideDelay);
+        if (messageElement->IsShown()) {
+            messageElement->Renew_Release(kHideDelay);  // hides it after that time
             co_await Seconds(kFadeOutDuration);
             if (queue.empty()) continue;
         }
         const MessageInfo next = queue.front();
         queue.pop_front();
-        State::Instance().element = m_MessageElementPrefab;
-        m_MessageElementPrefab->Owner().SetActive(true);
-        m_MessageElementPrefab->Set(next);
+        State::Instance().element = messageElement;
+        messageElement->Owner().SetActive(true);
+        messageElement->Set(next);
     }
 }
 
@@ -148,14 +149,17 @@ void FitToScreen(Label& label) {
 
 // Shows a message, and plays the animation that makes it appear.
 void MessageElement::Set(MessageManager::MessageInfo info) {
+    auto& hideTimer = Coroutine_Release;
+    auto& isVisible = isIng;
+    const auto& scaleTween = tweenScale;
     constexpr float kAppearDuration = 0.2f;  // seconds
     // The previous message may still be fading out. Its timer must not hide the new one.
-    Coroutine_Release.Stop();
-    if (tweenScale) tweenScale->finished.Clear();
+    hideTimer.Stop();
+    if (scaleTween) scaleTween->finished.Clear();
     NotifyHidden();  // calls the previous message's callback
 
     _info = std::move(info);
-    isIng = true;
+    isVisible = true;
     m_Label->text = _info.Message;
     m_Label->fontSize = _info.fontSize;
     FitToScreen(*m_Label);
@@ -164,15 +168,15 @@ void MessageElement::Set(MessageManager::MessageInfo info) {
     for (const auto& image : {Image01, Image02})
         if (image) image->SetEnabled(false);
     if (OkButton) OkButton->Owner().SetActive(false);
-    tweenScale->duration = kAppearDuration;
-    tweenScale->finished.Set({this, &MessageElement::OnFinishShow});
-    tweenScale->Restart();
+    scaleTween->duration = kAppearDuration;
+    scaleTween->finished.Set({this, &MessageElement::OnFinishShow});
+    scaleTween->Restart();
 }
 
 // The message has appeared. Depending on its type, it waits for its button or for its time to pass.
 void MessageElement::OnFinishShow() {
     if (_info.type != MessageManager::OkBtn) {
-        Renew_Release(_info.HoldTime);
+        Renew_Release(_info.HoldTime);  // hides it after that time
     } else if (OkButton) {
         OkButton->Owner().SetActive(true);
         OkButton->onClick.Set({this, &MessageElement::Hide});

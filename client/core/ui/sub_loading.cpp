@@ -81,7 +81,8 @@ Ref<SceneObject> SubLoading::CreateOverlay() {
     return layout ? layout->Copy(World::current->Scene().FindDescendant("UI Root")) : nullptr;
 }
 
-// Fades the overlay in with the message of the reason, or out if there is no reason.
+// Fades the overlay in, which covers the screen while the player has to wait, and shows the reason on it.
+// Without a reason, fades it out.
 void SubLoading::FadeTo(const Ref<SceneObject>& overlay, const std::optional<Reason>& reason) {
     const auto fade = overlay->Get<AlphaTween>();
     if (!fade) return QivLog::LogError("[ QivClient ] SubloadingTest. tweenAlpha is null");

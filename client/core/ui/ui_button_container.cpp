@@ -16,14 +16,15 @@ REGISTER_COMPONENT(UIButtonContainer)
 // Connects the button with its touch area. If both are on the same object, that isn't necessary: the area
 // calls OnHover and OnPress by itself.
 void UIButtonContainer::OnCreated() {
-    if (!trigg) trigg = Owner().Get<TouchArea>();
-    if (trigg && !_enable) trigg->SetEnabled(false);
-    const bool isOnOtherObject = trigg && &trigg->Owner() != &Owner();
+    auto& touchArea = trigg;
+    if (!touchArea) touchArea = Owner().Get<TouchArea>();
+    if (touchArea && !_enable) touchArea->SetEnabled(false);
+    const bool isOnOtherObject = touchArea && &touchArea->Owner() != &Owner();
     if (isOnOtherObject) {
-        trigg->onHover.Add({this, [this] { OnHover(true); }});
-        trigg->onHoverEnd.Add({this, [this] { OnHover(false); }});
-        trigg->onPress.Add({this, [this] { OnPress(true); }});
-        trigg->onRelease.Add({this, [this] { OnPress(false); }});
+        touchArea->onHover.Add({this, [this] { OnHover(true); }});
+        touchArea->onHoverEnd.Add({this, [this] { OnHover(false); }});
+        touchArea->onPress.Add({this, [this] { OnPress(true); }});
+        touchArea->onRelease.Add({this, [this] { OnPress(false); }});
     }
     SetContainersColor(_lastSetType);
 }

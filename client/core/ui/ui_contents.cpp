@@ -44,8 +44,8 @@ void UiContents::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     _showStartFunc = std::move(showStartFunc);
     if (contentsInfo) {
         if (contentsInfo->CloseUiEvent.IsValid()) {
-            _hideStartFunc.push_back(contentsInfo->CloseUiEvent);
-            contentsInfo->CloseUiEvent = {};  // it must run only once
+            _hideStartFunc.push_back(contentsInfo->CloseUiEvent);  // called when the page has faded out
+            contentsInfo->CloseUiEvent = {};                       // it must run only once
         }
         if (const auto widget = Owner().Get<Widget>())
             widget->depth = contentsInfo->IsMain() ? 0 : DepthOfPopup(Owner());
@@ -58,9 +58,10 @@ void UiContents::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
 // Fades the page in from its current opacity, which isn't 0 if the page was still fading out. Returns false
 // if the page is visible already.
 bool UiContents::Show() {
-    const Ref<SceneObject> root = &contentsRoot->Owner();
+    const auto& fadeTween = contentsRoot;
+    const Ref<SceneObject> root = &fadeTween->Owner();
     // `from` and `to` are the opacities of the page's last fade.
-    const bool hasFadedInFully = contentsRoot->from == 0 && contentsRoot->to == 1;
+    const bool hasFadedInFully = fadeTween->from == 0 && fadeTween->to == 1;
     if (root->IsLocallyActive() && hasFadedInFully) {
         OnFinishedShowTween();
         return false;
@@ -68,10 +69,10 @@ bool UiContents::Show() {
     InitAnchor();
     Owner().SetActive(true);
     root->SetActive(true);
-    contentsRoot->finished.Set({this, &UiContents::OnFinishedShowTween});
-    contentsRoot->from = contentsRoot->Value();
-    contentsRoot->to = 1;
-    contentsRoot->Restart();
+    fadeTween->finished.Set({this, &UiContents::OnFinishedShowTween});
+    fadeTween->from = fadeTween->Value();
+    fadeTween->to = 1;
+    fadeTween->Restart();
     const Handler<> onShowStart = std::exchange(_showStartFunc, {});
     onShowStart();
     return true;

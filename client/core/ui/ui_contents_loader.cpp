@@ -44,23 +44,24 @@ Ref<UiContents> CreateHiddenPage(const std::string& contentsKey, SceneObject& pa
 // top already, it only gets its new arguments. `onNext` is called when the page starts to show. After
 // a download it is also called if the player has requested another page meanwhile.
 void UiContentsLoader::Load(ContentsInfo contentsInfo, Handler<> onNext) {
+    auto& openPages = activeContentsList;
+    auto& latestRequest = openContentsKey;
     const std::string key = contentsInfo.contentsKey;
     const Handler<> showStart =
         onNext.IsValid() ? onNext : Handler<>(this, &UiContentsLoader::HideDownloadUI);
-    const bool isOnTop =
-        !activeContentsList.empty() && activeContentsList.back()->contentsInfo.contentsKey == key;
+    const bool isOnTop = !openPages.empty() && openPages.back()->contentsInfo.contentsKey == key;
     if (isOnTop) {
-        const PageRef page = activeContentsList.back();
+        const PageRef page = openPages.back();
         SetRequest(*page, std::move(contentsInfo));
         if (page->ui) Enter(*page, showStart);  // otherwise it is still being downloaded
         return;
     }
 
-    openContentsKey = key;
+    latestRequest = key;
     if (contentsInfo.IsMain()) ExitTopContents(true);
     const PageRef page = FindOrAddPage(key);
     SetRequest(*page, std::move(contentsInfo));
-    activeContentsList.push_back(page);
+    openPages.push_back(page);
     if (page->ui)
         Enter(*page, showStart);
     else
@@ -94,8 +95,10 @@ void UiContentsLoader::Enter(openContentsInfo& page, Handler<> showStart) {
 // Creates a page whose layout has been downloaded, and shows it unless the player has requested another page
 // since. If the download has failed, the player is told. Pages below a popup or add-on stay open.
 void UiContentsLoader::OnLoadDone(const PageRef& page) {
+    auto& openPages = activeContentsList;
+    const auto& latestRequest = openContentsKey;
     const std::string& key = page->contentsInfo.contentsKey;
-    const bool isStillRequested = key == openContentsKey && std::ranges::count(activeContentsList, page) > 0;
+    const bool isStillRequested = key == latestRequest && std::ranges::count(openPages, page) > 0;
     if (!page->ui) page->ui = CreateHiddenPage(key, Owner());
     if (isStillRequested && page->ui) return Enter(*page, {this, &UiContentsLoader::HideDownloadUI});
     page->block.Release();
@@ -103,7 +106,7 @@ void UiContentsLoader::OnLoadDone(const PageRef& page) {
     QivLog::LogError("can't load the page " + key);
     constexpr float kMessageDuration = 2;  // seconds
     MessageManager::ShowError(text_id::kConnectionFailed, kMessageDuration);
-    std::erase(activeContentsList, page);
+    std::erase(openPages, page);
     HideDownloadUI();
 }
 
@@ -125,7 +128,8 @@ bool UiContentsLoader::IsAddonOnTop() const {
 
 // Closes only the popup on top, or the top page with everything that lies on it.
 int UiContentsLoader::ExitTopContents(bool _popupClear) {
-    if (!_popupClear && IsPopupOnTop()) {
+    const bool closesWholePage = _popupClear;
+    if (!closesWholePage && IsPopupOnTop()) {
         CloseTop();
     } else {
         while (IsPopupOnTop()) CloseTop();

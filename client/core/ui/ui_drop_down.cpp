@@ -52,10 +52,11 @@ void UIDropDownElement::SetValue(const std::string& text, int TextID, const std:
 
 // Fills the list with the lines of the layout, unless other code has set lines before.
 void UIDropDown::OnCreated() {
+    const auto& header = CurrentHold;
     if (isInited) return;
     isInited = true;
-    if (CurrentHold && CurrentHold->Clickable && CurrentHold->Clickable != DropDownButton)
-        CurrentHold->Clickable->SetEnabled(false);
+    if (header && header->Clickable && header->Clickable != DropDownButton)
+        header->Clickable->SetEnabled(false);
     if (DropDowns.empty()) SetLine(Values);
     if (DropDownButton) DropDownButton->onClick.Add({this, &UIDropDown::OnClickDownButton});
     SetInteractable(Interactable);
@@ -84,21 +85,24 @@ void UIDropDown::OnFrame() {
 // Replaces the lines of the list. The objects of the old lines return to the pool, and are reused in the same
 // order, because creating objects is slow.
 void UIDropDown::SetLine(std::vector<DropDownValue> values) {
+    auto& lines = DropDowns;
+    auto& unusedLines = pool;
     // At the first call, the pool gets the lines that the layout contains.
-    if (!hasCollectedLines && DropDownsRoot) pool = DropDownsRoot->FindAllInDescendants<UIDropDownElement>();
+    if (!hasCollectedLines && DropDownsRoot)
+        unusedLines = DropDownsRoot->FindAllInDescendants<UIDropDownElement>();
     hasCollectedLines = true;
     if (OpenList() == this) Toggle(false);
-    for (const LineRef& line : DropDowns) line->Owner().SetActive(false);
-    pool.insert(pool.begin(), DropDowns.begin(), DropDowns.end());
-    DropDowns.clear();
+    for (const LineRef& line : lines) line->Owner().SetActive(false);
+    unusedLines.insert(unusedLines.begin(), lines.begin(), lines.end());
+    lines.clear();
     Values = std::move(values);
     for (const DropDownValue& value : Values) {
         const LineRef line = TakeLine();
         line->Owner().SetActive(false);
-        line->idx = static_cast<int>(DropDowns.size());
+        line->idx = static_cast<int>(lines.size());
         line->dele = {this, &UIDropDown::onClickDorpDownElement};  // called when the line is clicked
         line->SetValue(value.text, value.TextID, value.TexturePath, value.spriteName);
-        DropDowns.push_back(line);
+        lines.push_back(line);
     }
     SetInteractable(Interactable);
 }
@@ -113,27 +117,31 @@ UIDropDown::LineRef UIDropDown::TakeLine() {
 // Copies the first line, or the header if there are no lines. Each copy gets the next number in its name,
 // like "line3".
 UIDropDown::LineRef UIDropDown::CreateLine() {
-    const LineRef& original = DropDowns.empty() ? CurrentHold : DropDowns.front();
+    const auto& header = CurrentHold;
+    const auto& lines = DropDowns;
+    const LineRef& original = lines.empty() ? header : lines.front();
     const LineRef line = Copy(&original->Owner(), DropDownsRoot)->Get<UIDropDownElement>();
     if (line->Clickable) line->Clickable->SetEnabled(true);  // the header's area may be disabled
     line->Owner().SetLocalPosition({0, 0, 0});
     std::string& name = line->Owner().name;
     const std::size_t lengthWithoutNumber = name.find_last_not_of("0123456789") + 1;
     name.resize(lengthWithoutNumber);
-    name += std::to_string(DropDowns.size() + 1);
+    name += std::to_string(lines.size() + 1);
     return line;
 }
 
 // Opens or closes the list.
 void UIDropDown::Toggle(bool open) {
+    const auto& header = CurrentHold;
+    const auto& lines = DropDowns;
     if (open)
         _issueToken.Acquire();
     else
         _issueToken.Release();
     OpenList() = open ? this : nullptr;
     selectedBefore = open && Ui::current ? Ui::current->Selected() : nullptr;
-    for (const LineRef& line : DropDowns)
-        if (line->_chosen) line->_chosen->SetActive(line->ToString() == CurrentHold->ToString());
+    for (const LineRef& line : lines)
+        if (line->_chosen) line->_chosen->SetActive(line->ToString() == header->ToString());
     ShowDropDown(open);
 }
 
@@ -146,10 +154,12 @@ void UIDropDown::OnClickDownButton() {
 // Opens or closes the list with an animation: the lines slide out below the header, or back behind it. Closed
 // lines are hidden.
 void UIDropDown::ShowDropDown(bool _show) {
-    const auto headerBackground = CurrentHold ? CurrentHold->BG : nullptr;
+    const auto& header = CurrentHold;
+    const auto& lines = DropDowns;
+    const auto headerBackground = header ? header->BG : nullptr;
     const float lineHeight = headerBackground ? headerBackground->UpdateSize().y : 0;
-    for (std::size_t i = 0; i < DropDowns.size(); ++i) {
-        const auto& line = DropDowns[i];
+    for (std::size_t i = 0; i < lines.size(); ++i) {
+        const auto& line = lines[i];
         line->Owner().SetActive(true);
         const auto& slideTween = line->PositionTween;
         if (!slideTween) continue;

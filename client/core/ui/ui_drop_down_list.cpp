@@ -16,14 +16,15 @@ REGISTER_COMPONENT(UIDropDownList)
 
 // Connects the headers with the list, and shows the first line of each.
 void UIDropDownList::OnCreated() {
-    for (std::size_t i = 0; i < elements.size(); ++i) {
-        const auto& header = elements[i].TargetElement;
+    const auto& headers = elements;
+    for (std::size_t i = 0; i < headers.size(); ++i) {
+        const auto& header = headers[i].TargetElement;
         if (!header) continue;
         header->MyIndex = static_cast<int>(i);
         header->onClickNotif = {this, &UIDropDownList::ClickListner};
         if (header->DownButton)
             header->DownButton->onClick.Add({header.Get(), &UIDropDownListElement::Clicked});
-        if (!elements[i].Values.empty()) header->SetValue(elements[i].Values.front());
+        if (!headers[i].Values.empty()) header->SetValue(headers[i].Values.front());
     }
     if (BackButton) BackButton->onClick.Add({this, &UIDropDownList::closeDropdown});
 }
@@ -36,25 +37,30 @@ void UIDropDownList::closeDropdown() {
 
 // Opens the list of a header, or closes it if it is open.
 void UIDropDownList::ClickListner(int idx) {
-    const bool wasOpen = idx == CurrentSelect;
+    const auto& headers = elements;
+    auto& openHeader = CurrentSelect;
+    const auto& lineGrid = DropDownGrid;
+    const bool wasOpen = idx == openHeader;
     closeDropdown();
     if (wasOpen || !IsValidIndex(idx)) return;
-    CurrentSelect = idx;
-    DropDownGrid->Owner().SetPosition(elements[idx].TargetElement->Owner().Global().position);
-    DropDownGrid->Owner().SetActive(true);
-    ShowLines(elements[idx].Values);
-    DropDownGrid->LayOut();
+    openHeader = idx;
+    lineGrid->Owner().SetPosition(headers[idx].TargetElement->Owner().Global().position);
+    lineGrid->Owner().SetActive(true);
+    ShowLines(headers[idx].Values);
+    lineGrid->LayOut();
 }
 
 // Shows a line for each text. Lines of the previous list are reused.
 void UIDropDownList::ShowLines(const std::vector<std::string>& texts) {
+    auto& lines = Shows;
+    const auto& lineTemplate = OriginObject;
     for (std::size_t i = 0; i < texts.size(); ++i) {
-        if (i == Shows.size()) {
-            const auto newLine = Copy(&OriginObject->Owner(), &DropDownGrid->Owner());
+        if (i == lines.size()) {
+            const auto newLine = Copy(&lineTemplate->Owner(), &DropDownGrid->Owner());
             newLine->name = std::to_string(i);
-            Shows.push_back(newLine->Get<UIDropDownElement>());
+            lines.push_back(newLine->Get<UIDropDownElement>());
         }
-        const auto& line = Shows[i];
+        const auto& line = lines[i];
         line->idx = static_cast<int>(i);
         line->dele = {this, &UIDropDownList::ClickDropdownElement};  // called when the line is clicked
         line->SetValue(texts[i]);

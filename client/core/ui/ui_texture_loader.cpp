@@ -41,39 +41,44 @@ void UITextureLoader::OnLoadDone(const std::string& key) {
 // Shows the requested texture, on the sprite renderer if there is one, otherwise on the picture. Returns
 // false if the texture isn't loaded yet, and has to be downloaded.
 bool UITextureLoader::ShowTexture() {
+    const auto& picture = uiTexture;
+    auto& heightInLayout = basedOnHeightValue;
     const auto texture = Define::TextureMgr().GetTexture(ToLower(textureName));
     if (!texture) return false;
     if (spriteRenderer) {
         spriteRenderer->texture = texture;
         return true;
     }
-    if (!uiTexture) return false;
-    const bool isFirstTexture = basedOnHeightValue < 0;
-    if (isFirstTexture) basedOnHeightValue = uiTexture->size.y;  // the height that the layout gives it
-    uiTexture->texture = texture;
+    if (!picture) return false;
+    const bool isFirstTexture = heightInLayout < 0;
+    if (isFirstTexture) heightInLayout = picture->size.y;  // the height that the layout gives it
+    picture->texture = texture;
     FitToWidthOrHeight();
-    uiTexture->SetEnabled(true);
+    picture->SetEnabled(true);
     return true;
 }
 
 // Gives the widget the width or the height that the layout asks for. The other side follows from the
 // texture's proportions.
 void UITextureLoader::FitToWidthOrHeight() {
-    uiTexture->aspect = Picture::Aspect::Free;
-    uiTexture->SizeToTexture();
-    uiTexture->aspect = fitOption;
+    const auto& picture = uiTexture;
+    const auto& heightInLayout = basedOnHeightValue;
+    picture->aspect = Picture::Aspect::Free;
+    picture->SizeToTexture();
+    picture->aspect = fitOption;
     const bool hasFixedSize = fitHeightWidthValue != -1;
     const auto fixedSize = static_cast<float>(fitHeightWidthValue);
-    if (fitOption == Picture::Aspect::BasedOnWidth && hasFixedSize) uiTexture->size.x = fixedSize;
+    if (fitOption == Picture::Aspect::BasedOnWidth && hasFixedSize) picture->size.x = fixedSize;
     if (fitOption == Picture::Aspect::BasedOnHeight)
-        uiTexture->size.y = hasFixedSize ? fixedSize : basedOnHeightValue;
+        picture->size.y = hasFixedSize ? fixedSize : heightInLayout;
 }
 
 void UITextureLoader::ShowLoadingProgress(bool isLoading) {
-    if (!root) return;
-    root->from = root->Value();
-    root->to = isLoading ? 1 : 0;
-    root->Restart();
+    const auto& fadeTween = root;
+    if (!fadeTween) return;
+    fadeTween->from = fadeTween->Value();
+    fadeTween->to = isLoading ? 1 : 0;
+    fadeTween->Restart();
     if (!loadingMark) return;
     loadingMark->SetEnabled(isLoading);
     if (isLoading) loadingMark->Restart();

@@ -43,10 +43,11 @@ bool StageData::operator==(const StageData& other) const {
 // The goal is meant for a monster at every spawn point. Fewer monsters appear for small teams, which need to
 // kill the same fraction of them.
 int StageData::RequiredKills(const StageClearConditionInfo& goal, std::size_t monsterCount) const {
+    const auto& killsForFullTeam = goal._vbscc;
     const auto spawnPointCount = static_cast<std::size_t>(
         std::ranges::count(_spawnPointDataList, eSpawnType::staticMonster, &SpawnPointData::_type));
-    if (monsterCount == 0 || monsterCount >= spawnPointCount) return goal._vbscc;
-    const auto fullGoal = static_cast<std::size_t>(std::max(goal._vbscc, 0));
+    if (monsterCount == 0 || monsterCount >= spawnPointCount) return killsForFullTeam;
+    const auto fullGoal = static_cast<std::size_t>(std::max(killsForFullTeam, 0));
     return std::max(static_cast<int>(fullGoal * monsterCount / spawnPointCount), 1);
 }
 
@@ -69,7 +70,7 @@ MapDataElement& MapDataManager::Add(int mapID) {
     constexpr std::size_t kMaxPlayers = 4;
     MapDataElement& map = _dataList.emplace_back();
     map._mapID = mapID;
-    map._ratio.assign(kMaxPlayers, 100);
+    map._ratio.assign(kMaxPlayers, 100);  // percent of the monsters, by the number of players
     map._mapVariation.emplace_back();
     return map;
 }

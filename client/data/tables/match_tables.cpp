@@ -8,7 +8,8 @@ namespace QivData::MapInfoTable {
 FIELDS(Info, void, Use, ID, NameStringID, BundleName, ThumbnailBundleName, ThumbNail, MapData,
        LoadingImageName, IsTeamMatch, isRealLight, WeaponSpawnNum, MapDescStringID)
 
-// Returns the group of settings that rooms have in this mode.
+// Returns the group of settings that rooms have in this mode. Similar modes share a group, which has the
+// initials of one of them: team death, team match, death match, bomb match, and AI for raids.
 eModeSettingCategory RootObject::GetModeSetCategory(eModeIndex _modeIdx) {
     using enum eModeSettingCategory;
     switch (_modeIdx) {

@@ -65,10 +65,12 @@ double Info::HitBoxDamageFactor(int hitBox) const { return NumberAt(SimpleDamage
 
 // Damage points of an attack with a blade. The second slash of a combo has a damage of its own.
 double Info::MeleeDamage(int attackType, int hitBox) const {
+    const auto& heavyAttackDamage = KnifeBigshotAmmoDamage;
+    const auto& slashDamages = KnifeNormalAmmoDamage;
     constexpr int kSecondSlash = 1;
     const double damage = attackType == kHeavyMeleeAttack
-                              ? NumberAt(KnifeBigshotAmmoDamage, 0, 0)
-                              : NumberAt(KnifeNormalAmmoDamage, attackType == kSecondSlash ? 1 : 0, 0);
+                              ? NumberAt(heavyAttackDamage, 0, 0)
+                              : NumberAt(slashDamages, attackType == kSecondSlash ? 1 : 0, 0);
     return damage * HitBoxDamageFactor(hitBox);
 }
 double Info::MeleeRange(int attackType) const {
