@@ -25,6 +25,7 @@ namespace {
 constexpr int kLeader = 200024, kSubLeader = 200025, kMember = 200026;
 constexpr int kManageButton = 100063, kLeaveButton = 100064;
 
+// The grade as the list of members shows it. "" for a grade that this version of the game doesn't know.
 std::string GradeName(eClanMemberGrade grade) {
     switch (grade) {
         case eClanMemberGrade::NormalMember:

@@ -42,6 +42,8 @@ constexpr float kIndentation = 20;     // in units, for each step of RecordInfo:
 
 // ---- the page ----
 
+// Opens the page, and reads from its argument whose profile to show. Without a user key it is the local
+// player's.
 void ProfileUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     const std::string& argument = contentsInfo->argm;  // "popup" or "popup,USERKEY"
     const std::size_t comma = argument.find(',');
