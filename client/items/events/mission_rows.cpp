@@ -80,8 +80,9 @@ void MissionUIGoods::OnClick() {
 // ---- rows ----
 
 void MissionUIElement::SetEnable(bool enable) {
-    if (_enable) _enable->SetActive(enable);
-    if (_disable) _disable->SetActive(!enable);
+    const auto &missionView = _enable, &emptyView = _disable;
+    if (missionView) missionView->SetActive(enable);
+    if (emptyView) emptyView->SetActive(!enable);
 }
 
 // Shows a mission. Once its goal is reached, the progress bar stays full.
@@ -105,7 +106,7 @@ void MissionUIElement::SetProgressBar(double currentValue, double maxValue) {
 
 // Shows the text. `onConfirmed` runs when the player presses OK.
 void MailBoxUISignal::Show(const std::string& signalText, Handler<> onConfirmed) {
-    _closeCallBack = std::move(onConfirmed);
+    _closeCallBack = std::move(onConfirmed);  // only runs for OK
     _signal->text = signalText;
     Owner().SetActive(true);
 }

@@ -99,8 +99,8 @@ void MissionUI::InitDatas(const std::vector<MissionData>& data) {
         mission->_data = progress;
         mission->SetState();
         const bool isRewardClaimed = progress.IC;
-        if (!isRewardClaimed) AddSyncInfo(mission);
-        AddDisplayInfo(mission);
+        if (!isRewardClaimed) AddSyncInfo(mission);  // lets the client count its progress
+        AddDisplayInfo(mission);                     // lists it on the page
     }
     SortDisplayData();
 }
