@@ -109,7 +109,7 @@ void ClanInfoUI::ShowSubMenu() {
     _winningRate->text = Format("{0}%", matches > 0 ? wins * std::int64_t{100} / matches : 0);
     _markUI->SetClanMark(clan.MarkInfo);
     clanMemberList->Init();
-    _clanSettingBtn->SetSelect(true);
+    _clanSettingBtn->SetSelect(true);  // the tab of this window
     const bool canManage = clan.Grade != eClanMemberGrade::NormalMember;
     _clanManageBtn->SetText(canManage ? kManageButton : kLeaveButton);
 }

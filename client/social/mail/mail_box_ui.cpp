@@ -89,7 +89,7 @@ void MailBoxUI::OnClickMailBoxType(eMailBoxType box) {
     const auto& tabs = _taps;
     for (std::size_t i = 0; i < tabs.size(); ++i) tabs[i]->SetSelect(i == static_cast<std::size_t>(box));
     _mailDetail->Hide();
-    _letterSystem->Show(MailBoxLetterUI::ReceiveLetter);
+    _letterSystem->Show(MailBoxLetterUI::ReceiveLetter);  // closes an open note
     _letterSystem->Owner().SetActive(isNoteBox);
     _bottomBtns->SetActive(!isNoteBox);
     req_mailbox_list();

@@ -106,7 +106,7 @@ std::vector<Ref<View>> FindOrCopyViews(SceneObject& root, std::size_t count) {
 
 }  // namespace
 
-// Shows a player's name, clan, level and record.
+// Shows a player's name, clan, level and record. The profile was fetched from the server before.
 void ProfileUIRecord::Init(const std::string& ukey) {
     Owner().SetActive(true);
     const auto* profile = Profile::sData().Find(ukey);
@@ -116,8 +116,9 @@ void ProfileUIRecord::Init(const std::string& ukey) {
     const int totalExperience = profile->userbaselog.empty() ? 0 : profile->userbaselog[0];
     ShowLevel(totalExperience);
 
-    element->TitleName->SetStringID(kPvpRecordTitle);
-    element->SetOpen(true);
+    const auto& recordView = element;
+    recordView->TitleName->SetStringID(kPvpRecordTitle);
+    recordView->SetOpen(true);
     const auto groups = ProfileSubInfo::FromProfile(*profile);
     const auto views = Owner().FindAllInDescendants<ProfileRecordSub>();
     for (std::size_t i = 0; i < std::min(groups.size(), views.size()); ++i) views[i]->Set(groups[i]);
