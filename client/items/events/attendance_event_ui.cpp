@@ -140,10 +140,11 @@ void AttendanceProductObject::OnRewardClaimed() {
 
 // Opens the popup that describes the reward's item.
 void AttendanceProductObject::ShowItemInfo() {
-    const int seconds = _productInfo.ramainTime;
+    const int seconds = _productInfo.ramainTime;            // for which the item can be used
     const int hours = seconds == -1 ? -1 : seconds / 3600;  // -1: forever
+    constexpr bool kIsInUse = false;
     _item =
-        ItemManager::CreatePreviewItem(_productInfo.ItemID, seconds, false, hours, _productInfo.ItemCount);
+        ItemManager::CreatePreviewItem(_productInfo.ItemID, seconds, kIsInUse, hours, _productInfo.ItemCount);
     if (_item) InventoryEquipPopup::ShowPopup(_item.get(), InventoryUiItem::eItemLocate::attendance);
 }
 

@@ -43,7 +43,8 @@ struct LastClickedGoods {
 void MissionUIItem::Show(const MissionInfo& mission, const Handler<>& claimReward) {
     const int itemID = mission._tableInfo.RewardItem, itemCount = mission._tableInfo.RewardValue;
     constexpr int kForever = ItemBase::kForever;
-    const auto item = ItemManager::CreatePreviewItem(itemID, kForever, false, kForever, itemCount);
+    constexpr bool kIsInUse = false;
+    const auto item = ItemManager::CreatePreviewItem(itemID, kForever, kIsInUse, kForever, itemCount);
     Owner().SetActive(item != nullptr);
     if (!item) return;
     auto* itemUi = new ItemUI::MailItem;

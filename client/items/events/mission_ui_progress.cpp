@@ -138,7 +138,7 @@ void MissionUI::FUNC_SYNC_NEW_MISSION_DATA(HubProxy&, const HubMessage& push) {
     for (const MissionType type : {Daily, Weekly})
         if (!newMissions[type].empty()) ReplaceMissions(type, newMissions[type]);
     SortDisplayData();
-    SyncMissionUI();
+    SyncMissionUI();  // redraws the page if it is open
     UpdateRewardIndicator();
 }
 

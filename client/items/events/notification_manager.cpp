@@ -42,7 +42,7 @@ int CountLines(const std::string& text) {
 // ---- NotificationManager ----
 
 // Connects the manager of the current scene with the notices that the servers send, and shows the current
-// notice.
+// notice. Null disconnects the last manager, for a scene that shows no notices.
 void NotificationManager::SetCurrent(const Ref<NotificationManager>& manager) {
     auto& notification = Notification::CurrentState();
     notification.onNotificationLine = {};

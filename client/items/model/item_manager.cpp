@@ -42,7 +42,8 @@ Owned<ItemBase> New() {
     return Owned<ItemBase>(new T);
 }
 
-// Makes an object of the class for this kind of item. Null for kinds that a player can't own.
+// Makes an object of the class for this kind of item. Null for kinds that a player can't own. `counterIndex`
+// is the item's eFixedItem: experience and currencies have a class of their own.
 Owned<ItemBase> NewItemOfKind(Kind kind, int counterIndex) {
     switch (kind) {
         case Kind::weapon:

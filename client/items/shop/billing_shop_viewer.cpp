@@ -173,7 +173,7 @@ void BuyGpPopup::ShowRoot(const Ref<SceneObject>& visibleRoot) {
 
 // Shows the price and what the player would have left, or says that he can't afford it.
 void BuyGpPopup::ShowOffer(const Shop::Row& row) {
-    shopItemInfo = row.ID;
+    shopItemInfo = row.ID;  // what the buy button buys
     shopProductItem->Init(&row);
     const int currencyIndex = ItemManager::GetFixedItemIndexByItemID(row.PriceType);
     const int balance = ItemManager::Instance().GetFixedItemCountByIdx(currencyIndex);
@@ -182,7 +182,7 @@ void BuyGpPopup::ShowOffer(const Shop::Row& row) {
     const auto [title, text] = Shop::GetInsufficientFundsText(row.PriceType);
     impossibleTitle->text = title;
     impossibleDesc->text = text;
-    current->text = Format("{0:N0}", balance);
+    current->text = Format("{0:N0}", balance);  // what the player has
     buyPrice->text = Format("{0:N0}", row.Price);
     payTotal->text = Format("{0:N0}", balanceAfterwards);  // what would be left
     buyButton->SetEnabled(true);

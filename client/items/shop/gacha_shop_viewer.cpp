@@ -82,7 +82,7 @@ void PriceRoot::Show(const Shop::Row& row) const {
     priceIcon->name = Shop::CurrencyIcon(row.PriceType);
 }
 
-// Shows a box of the shop. `onRequestBuy` runs when one of its price buttons is clicked,
+// Shows a random box that the shop sells. `onRequestBuy` runs when one of its price buttons is clicked,
 // `onClickShowItemList` when the player wants to see what the box can contain.
 void GachaShopElement::SetInfomation(const Shop::Row& row, const OnRequestBuy& onRequestBuy,
                                      const OnClickShowItemList& onClickShowItemList) {
@@ -92,7 +92,7 @@ void GachaShopElement::SetInfomation(const Shop::Row& row, const OnRequestBuy& o
     ShowPriceButtons(row.ItemGroup, onRequestBuy);
 
     const auto* item = GameData::FindItem(row.GetItemCode);
-    const int boxID = item ? item->LinkID : 0;
+    const int boxID = item ? item->LinkID : 0;  // in the table of what boxes contain
     const auto showList = [onClickShowItemList, name = row.ItemNameID, boxID] {
         onClickShowItemList(name, boxID);
     };
