@@ -158,7 +158,7 @@ bool InventoryEquipPopup::Show() {
     const auto& equippedInLabel = SetLable;
     equippedInLabel->Owner().SetActive(!equippedIn.empty());
     equippedInLabel->SetText(equippedIn);
-    DateLable->SetText(AmountOrRemainingTime(*item));
+    DateLable->SetText(AmountOrRemainingTime(*item));  // not a date
     stats.Show(item->itemID);
     if (item->kind == Kind::Item_Piece) ShowPieceProgress(*item);
     SetButtonState(*item);
@@ -216,8 +216,8 @@ void InventoryEquipPopup::SetButtonState(const ItemBase& item) {
 
 // ---- buttons ----
 
-// Puts the item into the current bag, or makes it the current character. `slot` is None for items that fit
-// into one slot only.
+// Puts the item into the current bag (the equipment for matches), or makes it the current character. `slot`
+// is None for items that fit into one slot only.
 void InventoryEquipPopup::OnClickUiBtn_EquipItem(eEquipSlot slot) {
     ItemManager& inventory = ItemManager::Instance();
     const auto item = OpenedItem::Instance().item;

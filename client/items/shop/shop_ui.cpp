@@ -175,10 +175,11 @@ void ShopUi::SetPageCallbacks() {
     callbacks._SetSelect = {this, &ShopUi::SetSelectSingle};
     callbacks._SelectedCheck = {
         this, [this](const Row& row, bool& isSelected) { isSelected = row.ID == SingleTarget; }};
+    // Whether an offer is on sale by the server's time.
     callbacks._ServerTiemCheck = {this, [](const Row& row, bool& isOnSale) { isOnSale = IsOnSale(row); }};
     // The player has selected another price in the popup.
     callbacks._ChangeHold = {this, [this](const Row& row) { buyPopup->ChangeHold(row.ID); }};
-    callbacks._notifiOwned = {this, &ShopUi::ShowNotifiOwnedItemPopup};
+    callbacks._notifiOwned = {this, &ShopUi::ShowNotifiOwnedItemPopup};  // the player has the item already
     callbacks.onLinkToBilling = {this, &ShopUi::LinkToBillingPage};
     callbacks.onRefreshViewer = {this, &ShopUi::RefreshViewer};
 }
