@@ -50,7 +50,7 @@ void AttendanceEventDataHandler::RequestEventList(Handler<> callback) {
             dataList = answer.al;    // running events
             checkList = answer.cal;  // days whose reward was claimed
         } else {
-            Init();
+            Init();  // forgets all events
         }
         callback();
     };
@@ -70,7 +70,7 @@ void AttendanceEventDataHandler::SendCheckEvent(eAttendanceReqType type, int eve
                            onClaimed](const ANS_CHECK_ATTENDANCE_EVENT& answer) {
         const int resultCode = answer.RS;
         if (resultCode == eRtn_User_AttendanceTurn_Not_Match) {  // the server's day has changed
-            _listDay = -1;
+            _listDay = -1;  // otherwise the old events would count as today's
             return SendEventList(onNewDay);
         }
         if (resultCode != eRtn_Success) {
@@ -117,8 +117,8 @@ std::vector<AttendanceProductInfo> AttendanceEventDataHandler::RewardsOfEvent(st
     return MakeEventData(dataList[index].EventID);
 }
 
-// Returns the reward of each day of an event, as the data tables define them. The list is empty if the tables
-// don't have the event.
+// Returns what the player can claim on each day of an event, as the data tables define it. The list is empty
+// if the tables don't have the event.
 std::vector<AttendanceProductInfo> AttendanceEventDataHandler::MakeEventData(int eventId) {
     std::vector<AttendanceProductInfo> products;
     const auto* events = GameData::getEventDataTable();
@@ -132,7 +132,7 @@ std::vector<AttendanceProductInfo> AttendanceEventDataHandler::MakeEventData(int
                             .ItemID = reward->RewardItemID,
                             .ItemCount = reward->RewardItemCount,
                             .ramainTime = Utils::Etc::HourToSecond(reward->RewardItemHour),
-                            .demandItemID = reward->exteraattendaceItemID,
+                            .demandItemID = reward->exteraattendaceItemID,  // currency for a missed day
                             .demandPrice = reward->exteraattendacePrice});
     return products;
 }

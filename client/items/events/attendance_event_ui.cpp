@@ -62,8 +62,8 @@ void AttendanceExtraCheckPopup::ShowPopUp(int currency, int price, Handler<> onC
 // currency.
 void AttendanceExtraCheckPopup::OnClickConfirm() {
     Owner().SetActive(false);
-    const auto onConfirm = std::exchange(_onClickEvent, {});
-    if (_canAfford) return onConfirm();
+    const auto claimReward = std::exchange(_onClickEvent, {});
+    if (_canAfford) return claimReward();
     const auto currency = static_cast<eFixedItem>(_currency);
     const auto openShop = currency == eFixedItem::Point1 ? &LobbyScene::OnClickUiBtn_store_GP
                                                          : &LobbyScene::OnClickUiBtn_store_CP;
@@ -104,8 +104,8 @@ void AttendanceProductObject::UpdateInfo() {
 
     _productTitleLabel->text =
         isToday ? UILabelEx::GetString(kToday) : Format(UILabelEx::GetString(kDayNumber), reward.turn + 1);
-    _closeObj->SetActive(isClaimed);
-    _selectObj->SetActive(isToday);
+    _closeObj->SetActive(isClaimed);  // marks a claimed reward
+    _selectObj->SetActive(isToday);   // highlights the day
     _checkBtn->Owner().SetActive(!isClaimed && (isToday || isMissed));
     _demandPriceType->Owner().SetActive(showsPrice);
     _demandPriceLabel->Owner().SetActive(showsPrice);
@@ -140,10 +140,11 @@ void AttendanceProductObject::OnRewardClaimed() {
 
 // Opens the popup that describes the reward's item.
 void AttendanceProductObject::ShowItemInfo() {
-    const int seconds = _productInfo.ramainTime;
+    const int seconds = _productInfo.ramainTime;            // for which the item can be used
     const int hours = seconds == -1 ? -1 : seconds / 3600;  // -1: forever
+    constexpr bool kIsInUse = false;
     _item =
-        ItemManager::CreatePreviewItem(_productInfo.ItemID, seconds, false, hours, _productInfo.ItemCount);
+        ItemManager::CreatePreviewItem(_productInfo.ItemID, seconds, kIsInUse, hours, _productInfo.ItemCount);
     if (_item) InventoryEquipPopup::ShowPopup(_item.get(), InventoryUiItem::eItemLocate::attendance);
 }
 

@@ -78,10 +78,11 @@ void GiftPage::ShowGifts(const std::vector<InventoryItem>& items, const std::vec
     }
     for (std::size_t i = 0; i < fixedItemCounts.size(); ++i) {
         constexpr int kForever = ItemBase::kForever;
+        constexpr bool kIsInUse = true;
         const int count = fixedItemCounts[i];
         if (count == 0) continue;
         const int itemID = ItemManager::GetFixedItemID(static_cast<eFixedItem>(i));
-        addCell(ItemManager::CreatePreviewItem(itemID, kForever, true, kForever, count));
+        addCell(ItemManager::CreatePreviewItem(itemID, kForever, kIsInUse, kForever, count));
     }
 }
 

@@ -43,7 +43,8 @@ struct LastClickedGoods {
 void MissionUIItem::Show(const MissionInfo& mission, const Handler<>& claimReward) {
     const int itemID = mission._tableInfo.RewardItem, itemCount = mission._tableInfo.RewardValue;
     constexpr int kForever = ItemBase::kForever;
-    const auto item = ItemManager::CreatePreviewItem(itemID, kForever, false, kForever, itemCount);
+    constexpr bool kIsInUse = false;
+    const auto item = ItemManager::CreatePreviewItem(itemID, kForever, kIsInUse, kForever, itemCount);
     Owner().SetActive(item != nullptr);
     if (!item) return;
     auto* itemUi = new ItemUI::MailItem;
@@ -80,8 +81,9 @@ void MissionUIGoods::OnClick() {
 // ---- rows ----
 
 void MissionUIElement::SetEnable(bool enable) {
-    if (_enable) _enable->SetActive(enable);
-    if (_disable) _disable->SetActive(!enable);
+    const auto &missionView = _enable, &emptyView = _disable;
+    if (missionView) missionView->SetActive(enable);
+    if (emptyView) emptyView->SetActive(!enable);
 }
 
 // Shows a mission. Once its goal is reached, the progress bar stays full.
@@ -105,7 +107,7 @@ void MissionUIElement::SetProgressBar(double currentValue, double maxValue) {
 
 // Shows the text. `onConfirmed` runs when the player presses OK.
 void MailBoxUISignal::Show(const std::string& signalText, Handler<> onConfirmed) {
-    _closeCallBack = std::move(onConfirmed);
+    _closeCallBack = std::move(onConfirmed);  // only runs for OK
     _signal->text = signalText;
     Owner().SetActive(true);
 }

@@ -145,9 +145,10 @@ void MissionUI::ShowRows(MissionType type, int wantedPage) {
 // Claims the reward of a mission. Only one claim runs at a time.
 void MissionUI::req_mission_reward(int missionID) {
     _waitingPage->SetActive(true);
-    if (_req_mission_reward_sendinig) return;
-    _req_mission_reward_sendinig = true;
-    requestMissionNum = missionID;
+    bool& isClaimRunning = _req_mission_reward_sendinig;
+    if (isClaimRunning) return;
+    isClaimRunning = true;
+    requestMissionNum = missionID;  // the answer may only name the mission that follows
     REQ_MISSION_REWARD request;
     request.MI = missionID;
     Manager::Request<ANS_MISSION_REWARD>(eHubType::lobby, request, {this, &MissionUI::ans_mission_reward},
@@ -161,8 +162,9 @@ void MissionUI::ans_mission_reward(const ANS_MISSION_REWARD& answer) {
     const MissionData& mission = answer.MI;
     const bool hasMission = mission.ID != 0;
     _waitingPage->SetActive(false);
-    _req_mission_reward_sendinig = false;
-    if (isAccepted) UpdateCompleteMission(requestMissionNum);
+    _req_mission_reward_sendinig = false;  // no claim runs any more
+    const int claimedMission = requestMissionNum;
+    if (isAccepted) UpdateCompleteMission(claimedMission);
     if (hasMission) UpdateMissionData(mission);
     if (isAccepted && hasMission) {
         AddDisplayData(mission);  // lists the mission on the page

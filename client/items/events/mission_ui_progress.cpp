@@ -99,8 +99,8 @@ void MissionUI::InitDatas(const std::vector<MissionData>& data) {
         mission->_data = progress;
         mission->SetState();
         const bool isRewardClaimed = progress.IC;
-        if (!isRewardClaimed) AddSyncInfo(mission);
-        AddDisplayInfo(mission);
+        if (!isRewardClaimed) AddSyncInfo(mission);  // lets the client count its progress
+        AddDisplayInfo(mission);                     // lists it on the page
     }
     SortDisplayData();
 }
@@ -138,7 +138,7 @@ void MissionUI::FUNC_SYNC_NEW_MISSION_DATA(HubProxy&, const HubMessage& push) {
     for (const MissionType type : {Daily, Weekly})
         if (!newMissions[type].empty()) ReplaceMissions(type, newMissions[type]);
     SortDisplayData();
-    SyncMissionUI();
+    SyncMissionUI();  // redraws the page if it is open
     UpdateRewardIndicator();
 }
 

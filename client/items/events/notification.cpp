@@ -31,11 +31,13 @@ void Notification::FUNC_SYNC_NOTICE(HubProxy&, const HubMessage& push) {
     State& state = CurrentState();
     state.currentNotificationType = static_cast<eNoticeType>(notice.NT);
     state.notificationLineText = text;
-    state.notificationLineTiming = static_cast<float>(pauseSeconds);
-    state.notificationLinePlayCount = notice.PlayCnt;
+    state.notificationLineTiming = static_cast<float>(pauseSeconds);  // between two passes of the text
+    state.notificationLinePlayCount = notice.PlayCnt;                 // how often the text passes
     state.secondsUntilServerClose = notice.ClosingRemain;
-    if (state.currentNotificationType == eNoticeType::ServerCheck && notice.ClosingRemain == 0) {
-        Reset();
+    const bool isMaintenanceNow =
+        state.currentNotificationType == eNoticeType::ServerCheck && notice.ClosingRemain == 0;
+    if (isMaintenanceNow) {
+        Reset();  // ends the notice and the count-down
         if (const auto client = Define::QivClient()) client->MoveToServerCheckScene();
         return;
     }
@@ -50,7 +52,7 @@ void Notification::DoFunctionByType() {
             return StartCloseCountdown();
         case eNoticeType::ServerCloseCancel:
         case eNoticeType::Cancel:
-            return Reset();
+            return Reset();  // ends the notice and the count-down
         default:
             return;
     }
@@ -80,8 +82,9 @@ void Notification::FUNC_SYNC_EMERGENCY_NOTICE(HubProxy&, const HubMessage& push)
     if (state.currentNotificationType == eNoticeType::Normal)
         state.currentNotificationType = eNoticeType::Emergency;
     state.notificationLineText = text;
-    state.notificationLineTiming = static_cast<float>(pauseSeconds);
-    state.onNotificationLine(text, pauseSeconds, 1);
+    state.notificationLineTiming = static_cast<float>(pauseSeconds);  // between two passes of the text
+    constexpr int kPassCount = 1;                                     // the text crosses the screen once
+    state.onNotificationLine(text, pauseSeconds, kPassCount);
 }
 
 REGISTER_PUSH_HANDLER("SYNC_CANCEL_EMERGENCY_NOTICE", &Notification::FUNC_SYNC_CANCEL_EMERGENCY_NOTICE,
@@ -110,10 +113,11 @@ Coroutine Notification::QuitClientTimer() {
         CurrentState().onChangeCloseTime(GetCurrentServerCloseTime());
     }
     co_await EndOfFrame();
-    Reset();
+    Reset();  // ends the notice and the count-down
     Define::QivClient()->MoveToServerCheckScene();
 }
 
+// Ends the current notice and the count-down to the maintenance, and hides both.
 void Notification::Reset() {
     State& state = CurrentState();
     state.closeCountdown.Stop();

@@ -42,7 +42,7 @@ int CountLines(const std::string& text) {
 // ---- NotificationManager ----
 
 // Connects the manager of the current scene with the notices that the servers send, and shows the current
-// notice.
+// notice. Null disconnects the last manager, for a scene that shows no notices.
 void NotificationManager::SetCurrent(const Ref<NotificationManager>& manager) {
     auto& notification = Notification::CurrentState();
     notification.onNotificationLine = {};
@@ -64,8 +64,9 @@ void NotificationManager::SetCurrent(const Ref<NotificationManager>& manager) {
 // Shows the current notice, and the time until the servers close if they are about to.
 void NotificationManager::CheckNotifications() {
     const auto& notification = Notification::CurrentState();
-    if (!notification.notificationLineText.empty())
-        ShowNotification_Line(notification.notificationLineText, notification.notificationLineTiming);
+    const std::string& text = notification.notificationLineText;
+    const float pauseSeconds = notification.notificationLineTiming;
+    if (!text.empty()) ShowNotification_Line(text, pauseSeconds);
     const bool isServerClosing = Notification::IsServerCloseCountDown();
     SetCountDownActive(isServerClosing);
     if (isServerClosing) SetCountDownText(Notification::GetCurrentServerCloseTime());
@@ -165,6 +166,7 @@ Coroutine NoticeMessageLineElement::Flow(float pauseSeconds, float passSeconds) 
         co_await Seconds(passSeconds);
         lineWidget->Owner().SetActive(false);
         co_await Seconds(pauseSeconds);
+        // The passes that are left. A new notice may have changed their number meanwhile.
         --Notification::CurrentState().notificationLinePlayCount;
     } while (Notification::CurrentState().notificationLinePlayCount > 0);
     Hide();

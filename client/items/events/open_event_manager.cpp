@@ -217,11 +217,13 @@ void OpenEventManager::UpdateAttendanceIndicator() {
 // Queues an event, unless it is queued already or has been queued as often as allowed.
 void OpenEventManager::AddEvent(eLobbyEvent lobbyEvent) {
     const auto info = std::ranges::find(openEventInfoList, lobbyEvent, &OpenEventInfo::lobbyEvent);
-    if (info == openEventInfoList.end() || info->openCount == 0) return;
+    if (info == openEventInfoList.end()) return;
+    int& remainingOpenings = info->openCount;  // -1: without limit
+    if (remainingOpenings == 0) return;
     ILobbyEvent* const event = info->OpenCallBackEvent.get();
     if (std::ranges::count(openEventList, event) > 0) return;
-    if (info->openCount > 0) --info->openCount;
-    event->isOpen = false;
+    if (remainingOpenings > 0) --remainingOpenings;
+    event->isOpen = false;  // it hasn't finished yet
     openEventList.push_back(event);
 }
 
@@ -236,8 +238,10 @@ void OpenEventManager::StartOpenEvent() {
     if (!openEventList.empty()) openEventList.front()->OpenEvent();
 }
 
+// Opens the next event if the first one of the queue has finished.
 void OpenEventManager::CheckIsOpenEvent() {
-    if (openEventList.empty() || !openEventList.front()->isOpen) return;
+    const bool hasFinished = !openEventList.empty() && openEventList.front()->isOpen;
+    if (!hasFinished) return;
     openEventList.pop_front();
     StartOpenEvent();
 }

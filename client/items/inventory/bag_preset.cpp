@@ -88,8 +88,9 @@ Coroutine BagPreset::ReplaceExpiredItems() {
     }
 }
 
-// Closes the panel. If the chosen bag has no gun, changes to one that has, because the player may not have
-// noticed. If he then chooses the same bag again, he means it: he keeps the bag, and the choice is stored.
+// Closes the panel with the player's bags, the sets of equipment for matches. If the chosen bag has no gun,
+// changes to one that has, because the player may not have noticed. If he then chooses the same bag again, he
+// means it: he keeps the bag, and the choice is stored.
 void BagPreset::Exit() {
     constexpr int kNoBag = ItemManager::kNoBag;
     UiContents::Exit();

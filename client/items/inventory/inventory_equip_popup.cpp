@@ -110,6 +110,7 @@ void WeaponStats::Show(int itemID) const {
     WEAPONINFO weaponWithBuffs = *info;
     weaponWithBuffs.InitWeaponPassive(itemID);
     const bool isThrown = info->equipSlot == eEquipSlot::WEAPONSLOT_THROWN;
+    // Sets nothing by itself: computes the ammunition and passes it to the callback.
     PlayerWeapon::SetAmmoByLocalData(weaponWithBuffs, [&](int reserve, int /*loaded*/, int magazineSize) {
         // For grenades, the second number is all that the player can carry; for guns, only the reserve.
         const int secondNumber = isThrown ? magazineSize + reserve : reserve;
@@ -154,9 +155,10 @@ bool InventoryEquipPopup::Show() {
     ItemName->SetStringID(item->nameStringID());
     ItemDesc->SetStringID(item->descStringID());
     const std::string equippedIn = ItemUI::Base::GetEquipString(item->UID);
-    SetLable->Owner().SetActive(!equippedIn.empty());
-    SetLable->SetText(equippedIn);
-    DateLable->SetText(AmountOrRemainingTime(*item));
+    const auto& equippedInLabel = SetLable;
+    equippedInLabel->Owner().SetActive(!equippedIn.empty());
+    equippedInLabel->SetText(equippedIn);
+    DateLable->SetText(AmountOrRemainingTime(*item));  // not a date
     stats.Show(item->itemID);
     if (item->kind == Kind::Item_Piece) ShowPieceProgress(*item);
     SetButtonState(*item);
@@ -214,8 +216,8 @@ void InventoryEquipPopup::SetButtonState(const ItemBase& item) {
 
 // ---- buttons ----
 
-// Puts the item into the current bag, or makes it the current character. `slot` is None for items that fit
-// into one slot only.
+// Puts the item into the current bag (the equipment for matches), or makes it the current character. `slot`
+// is None for items that fit into one slot only.
 void InventoryEquipPopup::OnClickUiBtn_EquipItem(eEquipSlot slot) {
     ItemManager& inventory = ItemManager::Instance();
     const auto item = OpenedItem::Instance().item;
@@ -227,6 +229,7 @@ void InventoryEquipPopup::OnClickUiBtn_EquipItem(eEquipSlot slot) {
     const int previousBag = inventory.GetEquipBagIdx(item->UID);
     const eEquipSlot targetSlot = slot == eEquipSlot::None ? SlotOf(*item) : slot;
     ItemManager::EventLog log;
+    // Also equips parts of a costume, in spite of its name.
     inventory.SetEquipWeapon(item->UID, targetSlot, ItemManager::kCurrentBag, &log);
     SendBagChanges(log);
     const bool wasInOtherBag = previousBag != ItemManager::kNoBag && previousBag != inventory.currentBagIndex;

@@ -63,10 +63,11 @@ void ItemUI::Base::UpdateUi(InventoryUiItem& cell, const ItemBase& item) {
 
 // Shows in which bag the item is, and hides the mark if it is in none.
 void ItemUI::Base::UpdateUiEquipInfo(InventoryUiItem& cell, std::int64_t uid) {
-    if (!cell._equip) return;
+    const auto& equippedMark = cell._equip;
+    if (!equippedMark) return;
     const std::string equippedIn = GetEquipString(uid);
     const bool isEquipped = !equippedIn.empty();
-    cell._equip->SetActive(isEquipped);
+    equippedMark->SetActive(isEquipped);
     if (!isEquipped) return;
     ItemManager::Instance().GetItem(uid)->isActive = true;  // an item's time starts when it is equipped
     SetVisible(cell._equipValue, true);
@@ -157,7 +158,7 @@ ItemManager::Item InventoryUiItem::Init(std::int64_t uid, eItemLocate itemLocate
     SetVisible(countText, !isPiece);
     SetVisible(_inventoryItemPieceUI, isPiece);
     if (isPiece && _inventoryItemPieceUI) _inventoryItemPieceUI->SetInformation(*item);
-    OnActivated();
+    OnActivated();  // starts to update the remaining time
     return item;
 }
 

@@ -42,7 +42,8 @@ Owned<ItemBase> New() {
     return Owned<ItemBase>(new T);
 }
 
-// Makes an object of the class for this kind of item. Null for kinds that a player can't own.
+// Makes an object of the class for this kind of item. Null for kinds that a player can't own. `counterIndex`
+// is the item's eFixedItem: experience and currencies have a class of their own.
 Owned<ItemBase> NewItemOfKind(Kind kind, int counterIndex) {
     switch (kind) {
         case Kind::weapon:
@@ -128,7 +129,8 @@ ItemManager::Item ItemManager::CreateItem(std::int64_t uid, int id, int remainTi
                                           ItemManager* manager) {
     if (id == 0 || !manager) return nullptr;
     const int counterIndex = GetFixedItemIndexByItemID(id);
-    if (uid == 0 && counterIndex >= 0) uid = manager->fixedItemUID[counterIndex];
+    if (uid == 0 && counterIndex >= 0)
+        uid = manager->fixedItemUID[counterIndex];  // 0 if it doesn't exist yet
     Item item = uid != 0 ? manager->GetItem(uid) : nullptr;
     if (!item) item = manager->AddItem(uid != 0 ? uid : State::Instance().NextClientUID(), id);
     if (!item) return nullptr;
@@ -311,9 +313,9 @@ void LogBagEvent(ItemManager::EventLog* log, const ItemManager& manager, int bag
 
 }  // namespace
 
-// Puts an item into a slot of a bag, in place of what is there. If the first main weapon's slot is taken and
-// the second one is free, the item goes into the second. All changes are added to `eventLog`, so that the
-// caller can send them to the server.
+// Puts a weapon or a part of a costume into a slot of a bag, in place of what is there. If the first main
+// weapon's slot is taken and the second one is free, the item goes into the second. All changes are added to
+// `eventLog`, so that the caller can send them to the server.
 void ItemManager::SetEquipWeapon(std::int64_t uid, eEquipSlot slot, int bagIdx, EventLog* eventLog) {
     using enum eEquipSlot;
     if (bagIdx == kCurrentBag) bagIdx = currentBagIndex;
@@ -328,8 +330,9 @@ void ItemManager::SetEquipWeapon(std::int64_t uid, eEquipSlot slot, int bagIdx, 
     }
 
     const BagPosition previousPosition = RemoveFromBag(uid, eventLog);
+    // Another item may have to fill the slot that this one leaves. `uid` is passed so that it isn't put back.
     FillEmptySlot(previousPosition, uid, eventLog);
-    RemoveFromBag(bag->GetSlotItemUID(slot), eventLog);
+    RemoveFromBag(bag->GetSlotItemUID(slot), eventLog);  // takes out what is in the new slot
     bag->Equip(slot, uid);
     constexpr bool kIsEquipped = true;
     LogBagEvent(eventLog, *this, bagIdx, slot, uid, kIsEquipped);

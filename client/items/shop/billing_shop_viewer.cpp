@@ -56,10 +56,11 @@ void ShowBonus(const Ref<Label>& label, int textID, int bonus) {
 
 // Shows how much gold or cash the player gets, the bonus and the price. Null hides the offer.
 void ShopProductItem::Init(const Shop::Row* row) {
-    co.Stop();  // it may still wait for the price of the last offer
+    CoroutineHandle& priceUpdate = co;
+    priceUpdate.Stop();  // it may still wait for the price of the last offer
     Owner().SetActive(row != nullptr);
     if (!row) return;
-    shopItemInfo = row->ID;
+    shopItemInfo = row->ID;  // what a click buys
     if (title) title->SetStringID(row->ItemNameID);
     if (uiTextureLoader) uiTextureLoader->SetTextureInBundle(row->ThumbNail);
     getItemCount->text = Format("{0:N0}", row->GetItemCount);
@@ -72,7 +73,7 @@ void ShopProductItem::Init(const Shop::Row* row) {
     price->text = marketPrice.empty() ? Shop::PriceText(*row) : marketPrice;
     const auto* store = Elements::iap();
     const bool isPriceLoading = store && marketPrice == store->priceReady();
-    if (isPriceLoading) co = RunCoroutine(WaitForMarketPrice());
+    if (isPriceLoading) priceUpdate = RunCoroutine(WaitForMarketPrice());
 }
 
 // Checks every second whether the platform's store has loaded its prices, and then shows this one.
@@ -158,7 +159,7 @@ void BuyGpPopup::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     const std::size_t afterComma = std::min(argument.find(',') + 1, argument.size());
     const std::string content = argument.substr(afterComma);
     if (content == kPurchaseSucceeded)
-        OnBuyGpSuccess(0);
+        OnBuyGpSuccess(0);  // shows the thanks
     else if (const auto* row = Shop::FindRow(std::atoi(content.c_str())))
         ShowOffer(*row);
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
@@ -172,7 +173,7 @@ void BuyGpPopup::ShowRoot(const Ref<SceneObject>& visibleRoot) {
 
 // Shows the price and what the player would have left, or says that he can't afford it.
 void BuyGpPopup::ShowOffer(const Shop::Row& row) {
-    shopItemInfo = row.ID;
+    shopItemInfo = row.ID;  // what the buy button buys
     shopProductItem->Init(&row);
     const int currencyIndex = ItemManager::GetFixedItemIndexByItemID(row.PriceType);
     const int balance = ItemManager::Instance().GetFixedItemCountByIdx(currencyIndex);
@@ -181,9 +182,9 @@ void BuyGpPopup::ShowOffer(const Shop::Row& row) {
     const auto [title, text] = Shop::GetInsufficientFundsText(row.PriceType);
     impossibleTitle->text = title;
     impossibleDesc->text = text;
-    current->text = Format("{0:N0}", balance);
+    current->text = Format("{0:N0}", balance);  // what the player has
     buyPrice->text = Format("{0:N0}", row.Price);
-    payTotal->text = Format("{0:N0}", balanceAfterwards);
+    payTotal->text = Format("{0:N0}", balanceAfterwards);  // what would be left
     buyButton->SetEnabled(true);
 }
 

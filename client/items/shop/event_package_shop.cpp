@@ -233,7 +233,7 @@ void EventPackageShop::OnClickUiBtn_BuyPackage() {
     const auto* package = Packages().GetItem(currentPackage);
     const auto* row = Packages().GetPackageShopInfo(currentPackage);
     if (!package || !row) return;
-    buyDoneAction = {};
+    buyDoneAction = {};  // no popup waits for the result
     const Handler<> buy{this, &EventPackageShop::StartPurchase};
     if (CheckExistItem(package->PackageGroup)) return ShowNotifyOwnedItemPopup(true, buy);
     const std::string name = UILabelEx::GetString(row->ItemNameID);

@@ -23,8 +23,8 @@ struct OpenedBox {
 
 REGISTER_PUSH_HANDLER("SYNC_OPEN_RANDOMBOX", &Gacha::OnReciveGachaResult, lobby)
 
-// The server has opened a box. Adds its contents to the player's items and counters, and opens the page that
-// shows them.
+// The server has opened a random box that the player has bought. Adds its contents to the player's items and
+// counters (gold and the like), and opens the page that shows them.
 void Gacha::OnReciveGachaResult(engine::HubProxy&, const engine::HubMessage& push) {
     const auto message = QivSignalR::ReadPush<SYNC_OPEN_RANDOMBOX>(push);
     const int boxID = message.BID, boxesSinceRareItem = message.SPC;

@@ -34,8 +34,10 @@ void GachaEffectSlot::ResetSlotEffect() {
 void GachaEffectSlot::Open(const Gacha::SelectedItem& resultItem) {
     const bool isRare = resultItem.RA > 0;  // rarity
     _rareItemFrameEffect->SetActive(isRare);
-    const bool isCovered = _effectRoot->IsLocallyActive();
+    const auto& cover = _effectRoot;
+    const bool isCovered = cover->IsLocallyActive();
     if (!isCovered) return;
+    // _startTween shakes the cover, _endTweener lets it disappear.
     _startTween->finished.Set({this, [this] { _endTweener->Restart(); }});
     _endTweener->finished.Set({this, [this] { _effectRoot->SetActive(false); }});
     _startTween->Restart();

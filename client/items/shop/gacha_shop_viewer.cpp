@@ -82,7 +82,7 @@ void PriceRoot::Show(const Shop::Row& row) const {
     priceIcon->name = Shop::CurrencyIcon(row.PriceType);
 }
 
-// Shows a box of the shop. `onRequestBuy` runs when one of its price buttons is clicked,
+// Shows a random box that the shop sells. `onRequestBuy` runs when one of its price buttons is clicked,
 // `onClickShowItemList` when the player wants to see what the box can contain.
 void GachaShopElement::SetInfomation(const Shop::Row& row, const OnRequestBuy& onRequestBuy,
                                      const OnClickShowItemList& onClickShowItemList) {
@@ -92,7 +92,7 @@ void GachaShopElement::SetInfomation(const Shop::Row& row, const OnRequestBuy& o
     ShowPriceButtons(row.ItemGroup, onRequestBuy);
 
     const auto* item = GameData::FindItem(row.GetItemCode);
-    const int boxID = item ? item->LinkID : 0;
+    const int boxID = item ? item->LinkID : 0;  // in the table of what boxes contain
     const auto showList = [onClickShowItemList, name = row.ItemNameID, boxID] {
         onClickShowItemList(name, boxID);
     };
@@ -126,20 +126,23 @@ void GachaShopElement::ShowProgressToRareItem(int boxID) {
     const auto* rareItem =
         rareReward ? GameData::getRewardInfoTable()->GetRewardItem(rareReward->RewardID) : nullptr;
     const bool hasGuarantee = rareItem && rareReward->FixCount > 0;
-    _boxStackProgress->Owner().SetActive(hasGuarantee);
-    _fixStackLabel->Owner().SetActive(hasGuarantee);
+    const auto& progressBar = _boxStackProgress;
+    const auto& guaranteedItemLabel = _fixStackLabel;
+    const auto& fullBarEffect = _gageUnderEffect;
+    progressBar->Owner().SetActive(hasGuarantee);
+    guaranteedItemLabel->Owner().SetActive(hasGuarantee);
     _percentageLabel->Owner().SetActive(hasGuarantee);
-    _gageUnderEffect->SetActive(false);
+    fullBarEffect->SetActive(false);
     if (!hasGuarantee) return;
 
     const int boxesUntilRareItem = rareReward->FixCount;
     const int openedBoxes = MyInfo::Instance().GetRandomBoxStack(boxID);  // since the last rare item
     const float progress = static_cast<float>(openedBoxes) / static_cast<float>(boxesUntilRareItem);
-    _boxStackProgress->value = progress;
+    progressBar->value = progress;
     _percentageLabel->text = Format("{0}%", std::lround(progress * 100));
-    _gageUnderEffect->SetActive(progress >= 1);
+    fullBarEffect->SetActive(progress >= 1);
     const std::string rareItemName = UILabelEx::GetString(rareItem->NameStringID);
-    _fixStackLabel->text = Format(UILabelEx::GetString(kGuaranteedItem), rareItemName);
+    guaranteedItemLabel->text = Format(UILabelEx::GetString(kGuaranteedItem), rareItemName);
 }
 
 // ---- page of boxes ----
@@ -160,7 +163,7 @@ void PremiumGachaShopViewer::OnClickShowItemList(int nameStringID, int boxID) {
 
 // Asks the player to confirm the purchase, and shows the price and how much he has of that currency.
 void PremiumGachaShopViewer::OnClickBuyItem(const Row& shopItemInfo) {
-    currentBilling = shopItemInfo.ID;
+    currentBilling = shopItemInfo.ID;  // the offer that the player may buy
     const auto buy = [this] {
         Shop::req_buy_item(currentBilling, {this, &PremiumGachaShopViewer::OnBuyResult});
     };

@@ -78,7 +78,7 @@ bool HasUnequippedItem(int itemID) {
 
 // Shows the price of an option, what the player gets for it, and the discount.
 void ShopPriceInfomation::SetInfomation(const Shop::Row& row, bool isSelected) {
-    holdinfo = row.ID;
+    holdinfo = row.ID;  // what a click selects
     PriceType->name = Shop::CurrencyIcon(row.PriceType);
     Price->text = Format("{0:N0}", row.Price);
     const bool isSoldByCount = row.CountType == 1;
@@ -118,7 +118,7 @@ void ShopBuyPopup::SetPopUp() {
     ItemImage->SetTextureInBundle(row.ThumbNail);
     stats.Show(row.GetItemCode);
     CheckItemOwned(row.GetItemCode);
-    ChangeHold(row.ID);
+    ChangeHold(row.ID);  // selects this price
 }
 
 // The item's description, followed by the contents of a package, or by the names of what a costume part
@@ -162,12 +162,13 @@ void ShopBuyPopup::SetPriceInfomation() {
     auto rows = GameData::getShopInfoTabel()->GetSameGroupItems(SelectedRow()->ItemGroup);
     std::ranges::sort(rows, {}, [](const Shop::Row* row) { return std::pair(row->Hour, row->ID); });
     while (PriceInfoGrid->ChildCount() < rows.size()) Copy(PriceInfoGrid->Child(0), PriceInfoGrid);
+    const int selectedOption = _currentHoldItem;
     for (std::size_t i = 0; i < PriceInfoGrid->ChildCount(); ++i) {
         const auto option = PriceInfoGrid->Child(i);
         const bool isUsed = i < rows.size();
         option->SetActive(isUsed);
         if (!isUsed) continue;
-        const bool isSelected = rows[i]->ID == _currentHoldItem;
+        const bool isSelected = rows[i]->ID == selectedOption;
         option->Get<ShopPriceInfomation>()->SetInfomation(*rows[i], isSelected);
     }
 }

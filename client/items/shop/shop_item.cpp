@@ -87,7 +87,7 @@ void ShopItem::Show(const Shop::Row* row) {
     if (!HasItemUi()) SetItemUi(new ItemUI::ShopItem(*this));
     _name->SetStringID(row->ItemNameID);
     const bool isOwnedPermanently = Shop::IsOwnedPermanently(row->GetItemCode);
-    _remainText->SetText(AmountText(*row, isOwnedPermanently));
+    _remainText->SetText(AmountText(*row, isOwnedPermanently));  // a time or a number
     PriceText->text = isOwnedPermanently ? "" : Shop::PriceText(*row);
     PricetypeIcon->name = isOwnedPermanently ? "" : Shop::CurrencyIcon(row->PriceType);
     const int ribbonTextID = RibbonTextID(*row);

@@ -167,16 +167,19 @@ void ShopUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
 }
 
-// Lets the cells, viewers and popups call this page.
+// Lets the cells, viewers and popups call this page. They don't know it, because the shop for packages uses
+// them, too.
 void ShopUi::SetPageCallbacks() {
     Shop::PageCallbacks& callbacks = Shop::OpenPage();
     callbacks.onRequestShowBuyPopup = {this, &ShopUi::ShowBuyPopUp};
     callbacks._SetSelect = {this, &ShopUi::SetSelectSingle};
     callbacks._SelectedCheck = {
         this, [this](const Row& row, bool& isSelected) { isSelected = row.ID == SingleTarget; }};
+    // Whether an offer is on sale by the server's time.
     callbacks._ServerTiemCheck = {this, [](const Row& row, bool& isOnSale) { isOnSale = IsOnSale(row); }};
+    // The player has selected another price in the popup.
     callbacks._ChangeHold = {this, [this](const Row& row) { buyPopup->ChangeHold(row.ID); }};
-    callbacks._notifiOwned = {this, &ShopUi::ShowNotifiOwnedItemPopup};
+    callbacks._notifiOwned = {this, &ShopUi::ShowNotifiOwnedItemPopup};  // the player has the item already
     callbacks.onLinkToBilling = {this, &ShopUi::LinkToBillingPage};
     callbacks.onRefreshViewer = {this, &ShopUi::RefreshViewer};
 }
@@ -376,10 +379,11 @@ void ShopUi::LinkToBillingPage(int priceType) {
 
 // Selects the cell that was clicked, and deselects all others. A second click deselects it.
 void ShopUi::SetSelectSingle(ShopItem& clickedCell) {
-    const bool wasSelected = SingleTarget == clickedCell.ItmeID();
-    SingleTarget = wasSelected ? -1 : clickedCell.ItmeID();
+    int& selectedOffer = SingleTarget;  // -1: none
+    const bool wasSelected = selectedOffer == clickedCell.ItmeID();
+    selectedOffer = wasSelected ? -1 : clickedCell.ItmeID();
     for (const auto& cell : contentsRoot->Owner().FindAllInDescendants<ShopItem>())
-        cell->OnSelected(cell->ItmeID() == SingleTarget);
+        cell->OnSelected(cell->ItmeID() == selectedOffer);
 }
 
 // Tells the player that he already owns the item. If he can buy another one, he is asked, and `buyAnyway`

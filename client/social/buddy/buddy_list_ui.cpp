@@ -159,7 +159,8 @@ void BuddyListSubTitle::SetOpen(bool isOpen) {
 
 // ---- the menu with actions for a player ----
 
-// Opens the menu that belongs to the player's list.
+// Opens the menu with what the local player can do with this player. There is one for friends, one for
+// players of the last matches (Temp), and one for blocked players.
 void BuddyListSub::ShowPopup(const QivBuddyInfo& info) {
     const eBuddyState playersList = info.BS;
     _targetNickName = info.NN;

@@ -83,9 +83,10 @@ void BuddyMenuUi::UpdateState() {
         return;
     }
     const bool failed = state == eState::errorHub || state == eState::errorRS;
-    _enable->SetActive(!failed);
-    _disable->SetActive(failed);
-    _waiting->SetActive(!failed);
+    const auto &tabs = _enable, &noConnectionNotice = _disable, &waitingSign = _waiting;
+    tabs->SetActive(!failed);
+    noConnectionNotice->SetActive(failed);
+    waitingSign->SetActive(!failed);
 }
 
 void BuddyMenuUi::WaittingDone() {

@@ -75,7 +75,8 @@ void ChattingManager::ChangeChattingType_Command(ChattingType type) {
     _TypeChangeCall(type);
 }
 
-// Selects the next or previous type, and skips those that nobody would receive.
+// Selects who gets the player's next line: the next type (`up`) or the previous one. Types that nobody would
+// receive are skipped.
 void ChattingManager::ChangeChattingType_Scroll(bool up) {
     static constexpr std::array kTypes{ChattingType::NormalMessage, ChattingType::GroupMessage,
                                        ChattingType::ClanMessage, ChattingType::WhisperMessage};
@@ -123,21 +124,24 @@ std::string ChattingManager::NextInputText(const std::string& message) {
 // Returns whether the player may send another line now. Silences players who repeat the same line or send
 // more lines than the servers accept.
 bool ChattingManager::CheckChattingRule(double now) {
-    if (now - SendChattingTime < CHATTING_DELAY) return false;  // too quick, but no reason for a penalty
-    if (now - FirstChatTime >= ChatLimit::kPeriod) {
-        FirstChatTime = now;
-        ChattingCount = 0;
+    const double lastLineTime = SendChattingTime;
+    double &periodStart = FirstChatTime, &silencedUntil = GotpaneltyTime;
+    int &linesInPeriod = ChattingCount, &repeatCount = SameMessagecCount;
+    if (now - lastLineTime < CHATTING_DELAY) return false;  // too quick, but no reason for a penalty
+    if (now - periodStart >= ChatLimit::kPeriod) {
+        periodStart = now;
+        linesInPeriod = 0;
     }
-    const bool repeatsSameLine = SameMessagecCount >= MAX_REPEATS;
-    const bool sendsTooMany = ChattingCount >= ChatLimit::kMaxMessages;
+    const bool repeatsSameLine = repeatCount >= MAX_REPEATS;
+    const bool sendsTooMany = linesInPeriod >= ChatLimit::kMaxMessages;
     if (!repeatsSameLine && !sendsTooMany) return true;
 
     // The counter starts again, so that the player can write after the penalty.
     if (repeatsSameLine)
-        SameMessagecCount = 0;
+        repeatCount = 0;
     else
-        ChattingCount = 0;
-    GotpaneltyTime = now + CHATTING_PANELITY;
+        linesInPeriod = 0;
+    silencedUntil = now + CHATTING_PANELITY;  // seconds of the penalty
     ShowPenalty(now);
     return false;
 }
@@ -178,7 +182,8 @@ bool SendToChatServer(ChattingManager::eTarget target, ChattingType type, const 
 // line wasn't sent; the player has been told why, unless he was only too quick.
 bool ChattingManager::SendChatting(const std::string& userName, const std::string& message, eTarget target) {
     const double now = engine::World::current->clock.realTime;
-    if (GotpaneltyTime > now) {
+    const double silencedUntil = GotpaneltyTime;
+    if (silencedUntil > now) {
         ShowPenalty(now);
         return false;
     }
@@ -259,11 +264,11 @@ void ChattingManager::OnGetChatting_Lobby(const std::string& userName, ChattingT
         whisper = line;
         whisperSecondsLeft = kWhisperSeconds;
     }
-    _OnTextcallBackList(line, type);
+    _OnTextcallBackList(line, type);  // for the lobby's button with the newest line
 
-    const bool hasChatWindow = _LobbyChattingCallBack.IsValid();
-    if (hasChatWindow) {
-        _LobbyChattingCallBack(line, type);
+    const auto& showInChatWindow = _LobbyChattingCallBack;  // only set while the window is open
+    if (showInChatWindow.IsValid()) {
+        showInChatWindow(line, type);
         return;
     }
     messageHistory.push_back({line, type});

@@ -68,11 +68,12 @@ void LobbyChattingUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc)
 bool LobbyChattingUI::Show() {
     const bool isShown = UiContents::Show();
     const bool isInRoom = GameRoom::currentRoomInfo().RN > 0;  // room number
-    TagButton[kNormalButton]->SetText(isInRoom ? kRoomTab : text_id::kLobby);
-    TagButton[kNormalButton]->SetSelect(NormalChattingFilter);
+    const auto& filterButtons = TagButton;
+    filterButtons[kNormalButton]->SetText(isInRoom ? kRoomTab : text_id::kLobby);
+    filterButtons[kNormalButton]->SetSelect(NormalChattingFilter);
     _TextList->scroll = 1;  // to the newest lines
     // Only the first filter can be switched.
-    for (std::size_t i = 1; i < TagButton.size(); ++i) TagButton[i]->SetEnable(false, false);
+    for (std::size_t i = 1; i < filterButtons.size(); ++i) filterButtons[i]->SetEnable(false, false);
     ApplyFilter();
     if (!Controls::Instance().usesTouch)
         TextInput->Focus();  // on a phone, the keyboard would cover the lines

@@ -32,7 +32,8 @@ void ClanExitWindow::ShowMenu() {
     _record->text = clan.GetRecordString();
     _rank->text = std::to_string(clan.ClanRank);
     _markUI->SetClanMark(clan.MarkInfo);
-    _breakBtn->SetActive(clan.Grade != eClanMemberGrade::NormalMember);
+    const bool mayBreakUpClan = clan.Grade != eClanMemberGrade::NormalMember;
+    _breakBtn->SetActive(mayBreakUpClan);
 }
 
 void ClanExitWindow::OnBreakUpClan() {

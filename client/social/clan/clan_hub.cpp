@@ -188,10 +188,11 @@ void ClanHub::req_create_clan(const ClanInfo& info, OnRequestResult callback) {
     SendRequestAndShowWaiting<ANS_CLAN_CREATE>(*this, request, storeClan, callback);
 }
 
-// Joins a clan, or asks to join it if the clan has to accept new members.
+// Joins a clan (`CU` is its key), or asks to join it if the clan has to accept new members. Who is a member
+// at once sees the clan; otherwise `callback` runs.
 void ClanHub::req_clan_join(const std::string& CU, OnRequestResult callback) {
     REQ_CLAN_JOIN request;
-    request.CU = CU;  // the clan's key
+    request.CU = CU;
     const auto onAnswer = [this, clanKey = CU, callback](const ANS_CLAN_JOIN& answer) {
         OwnClan().lastClanKey = clanKey;
         const bool isMemberAtOnce = answer.JT == static_cast<int>(eClanJoinType::eAuto);  // joined or waiting

@@ -25,6 +25,7 @@ namespace {
 constexpr int kLeader = 200024, kSubLeader = 200025, kMember = 200026;
 constexpr int kManageButton = 100063, kLeaveButton = 100064;
 
+// The grade as the list of members shows it. "" for a grade that this version of the game doesn't know.
 std::string GradeName(eClanMemberGrade grade) {
     switch (grade) {
         case eClanMemberGrade::NormalMember:
@@ -108,7 +109,7 @@ void ClanInfoUI::ShowSubMenu() {
     _winningRate->text = Format("{0}%", matches > 0 ? wins * std::int64_t{100} / matches : 0);
     _markUI->SetClanMark(clan.MarkInfo);
     clanMemberList->Init();
-    _clanSettingBtn->SetSelect(true);
+    _clanSettingBtn->SetSelect(true);  // the tab of this window
     const bool canManage = clan.Grade != eClanMemberGrade::NormalMember;
     _clanManageBtn->SetText(canManage ? kManageButton : kLeaveButton);
 }

@@ -77,7 +77,8 @@ void ClanMarkSettingUI::ResetMark() {
     SetGrid(ClanMarkUI::Symbol);
 }
 
-// Opens the tab of a layer: shows a toggle for each texture that the layer can have.
+// Opens the tab of a layer: shows a toggle for each texture that the layer can have. A clan's mark has three
+// layers: symbol, frame and background.
 void ClanMarkSettingUI::SetGrid(ClanMarkUI::eMarkType type) {
     for (std::size_t i = 0; i < _tabs.size(); ++i) {
         const int tabType = static_cast<int>(i) + ClanMarkUI::Symbol;

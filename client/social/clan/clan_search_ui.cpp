@@ -86,6 +86,7 @@ void ClanSearchElementUI::ShowJoinButtons(const ClanInfo& clan) {
     const bool isMember = state == eClanJoinStatus::eJoinClan;
     const bool hasAskedToJoin = state == eClanJoinStatus::eJoinWating;
     const std::string& clanKey = clan.CU;
+    // sSignClanInfo is the clan that the player has asked to join.
     const bool hasAskedThisClan = hasAskedToJoin && clanKey == Clan_Interwork::Instance().sSignClanInfo.CU;
     _SingUpBtn->SetActive(!hasAskedToJoin && !isMember);
     _CancelBtn->SetActive(hasAskedThisClan);
@@ -127,8 +128,9 @@ void ClanSearchUI::ShowSubMenu() {
 
 void ClanSearchUI::UpdatePageView(int page) {
     const auto& clans = Clan_Interwork::Instance().sRecommandClanData;
-    _notice1->SetStringID(kNoClanToJoin);
-    _notice1->Owner().SetActive(clans.empty());
+    const auto& emptyNotice = _notice1;
+    emptyNotice->SetStringID(kNoClanToJoin);
+    emptyNotice->Owner().SetActive(clans.empty());
     _list.UpdatePageView<ClanSearchElementUI>(page, clans);
 }
 
@@ -145,7 +147,9 @@ void ClanSearchUI::ShowSingleClan(int headingText, const ClanSearchElementUI::Cl
     _heading->SetStringID(headingText);
     _list._grid->SetActive(false);
     _list._pageUiRoot->Owner().SetActive(false);
-    _one->SetInfo(info);
-    _notice1->SetStringID(kNoClanFound);
-    _notice1->Owner().SetActive(!info);
+    const auto& singleClanView = _one;
+    const auto& notFoundNotice = _notice1;
+    singleClanView->SetInfo(info);
+    notFoundNotice->SetStringID(kNoClanFound);
+    notFoundNotice->Owner().SetActive(!info);
 }

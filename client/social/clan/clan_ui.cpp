@@ -125,7 +125,8 @@ bool ClanUI::Show() {
     clan.OnClickSignClan = {this, &ClanUI::OnClickSignClan};
     clan.OnClickCancelSignClan = {this, &ClanUI::OnClickCancelSignClan};
 
-    Clan_Interwork::ConnectClanHub(-1);  // in case the connection was lost
+    constexpr int kUnused = -1;
+    Clan_Interwork::ConnectClanHub(kUnused);  // in case the connection was lost
     Clan_Interwork::Instance().ClearMembers();
     SetWaitingPage(true);
     if (!Hub().IsLoggingIn()) RequestClanState();

@@ -43,11 +43,12 @@ void ClanWaitingUserElement::SetInfo(const ClanMember* info) {
     _signUpDay->text = ServiceManager::Instance().localizing.FormatDate(requestDay);
 }
 
-// Accepts or rejects the player. If the request was withdrawn meanwhile, the list is fetched again.
+// Accepts (`isAllow`) or rejects the player who asks to join the clan. If the request was withdrawn
+// meanwhile, the list of such players is fetched again.
 void ClanWaitingUserElement::SendDecision(bool isAllow) {
     const auto touched = _player.TouchedItem();
     if (!touched) return;
-    const auto onAnswer = [this, isAllow, player = *touched] {
+    const auto onDecided = [this, isAllow, player = *touched] {
         auto& clanData = Clan_Interwork::Instance();
         clanData.removeSingUser(player.UKey);
         if (isAllow) {
@@ -60,7 +61,7 @@ void ClanWaitingUserElement::SendDecision(bool isAllow) {
         const auto onListReceived = [this, name] { ShowRequestWithdrawn(name); };
         Clan_Interwork::Instance()._clanHub.req_wait_sign_user({this, onListReceived});
     };
-    Clan_Interwork::Instance()._clanHub.req_allow_sign_user(touched->UKey, isAllow, {this, onAnswer},
+    Clan_Interwork::Instance()._clanHub.req_allow_sign_user(touched->UKey, isAllow, {this, onDecided},
                                                             {this, onWithdrawn});
 }
 

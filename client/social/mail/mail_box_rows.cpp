@@ -89,7 +89,8 @@ void MailBoxUiItem::Show(const ShownMail& mail) {
     if (!hasItem) return;
 
     const int seconds = Etc::HourToSecond(hours);
-    const auto item = ItemManager::CreatePreviewItem(itemId, seconds, false, hours, count);
+    constexpr bool kIsInUse = false;  // its time doesn't run in the mail
+    const auto item = ItemManager::CreatePreviewItem(itemId, seconds, kIsInUse, hours, count);
     auto* itemUi = new ItemUI::MailItem;
     itemUi->_getItem = {this, &MailBoxUiItem::OnTouch};
     SetItemUi(itemUi);
@@ -97,7 +98,7 @@ void MailBoxUiItem::Show(const ShownMail& mail) {
     const bool isPermanent = seconds == -1;
     const bool isCountedItem = item && item->kind == ItemBase::Kind::fixedItem;  // money and the like
     if (isCountedItem && isPermanent && _remainText) _remainText->SetText(Format("{0:N0}", count));
-    if (_disable) _disable->SetActive(IsTaken(mail));
+    if (_disable) _disable->SetActive(IsTaken(mail));  // covers the item that was taken
 }
 
 void MailBoxUiItem::OnTouch() {
@@ -111,10 +112,12 @@ void MailBoxUiItem::OnTouch() {
 
 // ---- rows ----
 
-// Shows a mail in this row. Null shows the row as empty.
+// Shows a mail in this row and stores what its buttons do. Null shows the row as empty, because a page always
+// has the same number of rows.
 void MailBoxUIElement::UpdateInfo(const MailBox* mail, MailActions actions) {
-    if (_enable) _enable->SetActive(mail != nullptr);
-    if (_disable) _disable->SetActive(mail == nullptr);
+    const auto &mailView = _enable, &emptyView = _disable;
+    if (mailView) mailView->SetActive(mail != nullptr);
+    if (emptyView) emptyView->SetActive(mail == nullptr);
     if (!mail) return _mail.Set(nullptr);
     const ShownMail shown{*mail, std::move(actions)};
     _mail.Set(&shown);
@@ -169,7 +172,7 @@ void MailBoxUILetterElement::OnClickTrash() {
 
 // ---- an open mail ----
 
-// Opens a mail: shows its text and its item.
+// Opens a mail: shows its text and its item. `actions` are what the buttons for taking and deleting do.
 void MailBoxUIMailDetail::UpdateInfo(const MailBox& mail, MailActions actions) {
     _actions = std::move(actions);
     _taken = IsTaken(mail);
@@ -213,15 +216,16 @@ void MailBoxLetterUI::Init(SendMail sendMail, Handler<int> removeLetter, Handler
 // `mail` is the note that the player replies to.
 void MailBoxLetterUI::Show(Type type, const MailBox* mail) {
     _currentMailData = mail ? std::optional(*mail) : std::nullopt;
-    for (std::size_t i = 0; i < _letterTaps.size(); ++i)
-        _letterTaps[i]->SetSelect(i == static_cast<std::size_t>(type));
+    const auto& tabs = _letterTaps;  // for the received notes, and for writing one
+    for (std::size_t i = 0; i < tabs.size(); ++i) tabs[i]->SetSelect(i == static_cast<std::size_t>(type));
     _letterDetail._root->SetActive(type == ReceiveLetter && mail);
     _sendLetter._root->SetActive(type == SendLetter);
     if (type == SendLetter) {
         const bool isReply = mail != nullptr;
-        _sendLetter._sender->text = isReply ? mail->SN : "";  // nickname of the sender
-        _sendLetter._msg->text.clear();
-        (isReply ? _sendLetter._msg : _sendLetter._sender)->Focus();
+        const auto &recipientInput = _sendLetter._sender, &textInput = _sendLetter._msg;
+        recipientInput->text = isReply ? mail->SN : "";  // nickname of the sender, who gets the reply
+        textInput->text.clear();
+        (isReply ? textInput : recipientInput)->Focus();
     } else if (mail) {
         const std::string &sender = mail->SN, &text = mail->DES, &sendDay = mail->RD;
         ShowPlainText(_letterDetail._sender, sender);
@@ -248,8 +252,9 @@ void MailBoxLetterUI::OnClickRemove() {
 
 // Sends the note, or puts the cursor into the first input that is still empty.
 void MailBoxLetterUI::OnClickSendLetter() {
-    for (const auto& input : {_sendLetter._sender, _sendLetter._msg})
+    const auto &recipientInput = _sendLetter._sender, &textInput = _sendLetter._msg;
+    for (const auto& input : {recipientInput, textInput})
         if (IsBlank(input->text)) return input->Focus();
-    const std::string recipient = Trim(_sendLetter._sender->text);
-    _sendMail(recipient, TextFilter::SlangFilter::Instance().ChatFiltering(_sendLetter._msg->text));
+    const std::string recipient = Trim(recipientInput->text);
+    _sendMail(recipient, TextFilter::SlangFilter::Instance().ChatFiltering(textInput->text));
 }

@@ -81,14 +81,15 @@ void MailBoxUI::OnClick_RemoveAll() {
 
 // Opens a box of mails, or the notes, and requests what is in it. The buttons that take or delete everything
 // only exist for mails.
-void MailBoxUI::OnClickMailBoxType(eMailBoxType tap) {
-    if (tap == _currentType) return;
-    const bool isNoteBox = tap == eMailBoxType::eNoteBox;
-    _currentType = tap;
+void MailBoxUI::OnClickMailBoxType(eMailBoxType box) {
+    if (box == _currentType) return;
+    const bool isNoteBox = box == eMailBoxType::eNoteBox;
+    _currentType = box;
     _jumpsToUnreadBox = false;
-    for (std::size_t i = 0; i < _taps.size(); ++i) _taps[i]->SetSelect(i == static_cast<std::size_t>(tap));
+    const auto& tabs = _taps;
+    for (std::size_t i = 0; i < tabs.size(); ++i) tabs[i]->SetSelect(i == static_cast<std::size_t>(box));
     _mailDetail->Hide();
-    _letterSystem->Show(MailBoxLetterUI::ReceiveLetter);
+    _letterSystem->Show(MailBoxLetterUI::ReceiveLetter);  // closes an open note
     _letterSystem->Owner().SetActive(isNoteBox);
     _bottomBtns->SetActive(!isNoteBox);
     req_mailbox_list();
@@ -145,7 +146,8 @@ void MailBoxUI::UpdateView() {
     UpdateNewIndicators();
 }
 
-// Shows the mails of the current page in the rows of the box.
+// Shows the mails of the current page in the rows of the box. The layout decides how many rows there are, and
+// so how many pages the mails take.
 void MailBoxUI::UpdateRows() {
     const auto box = static_cast<std::size_t>(_currentType);
     const auto rows = _pageRoot[box]->FindAllInDescendants<MailBoxUIElement>();
@@ -163,7 +165,7 @@ void MailBoxUI::UpdateRows() {
     }
 }
 
-// Shows a mail in a row, or an empty row, and connects the row's actions.
+// Shows a mail in a row, or an empty row, and connects the row's buttons with the requests for this mail.
 void MailBoxUI::UpdateMailElement(MailBoxUIElement& element, const MailBox* mail) {
     if (!mail) return element.UpdateInfo(nullptr, {});
     const auto remove = [this, uid = mail->UID] { req_delete_mailbox(uid); };

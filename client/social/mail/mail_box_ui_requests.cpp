@@ -109,7 +109,7 @@ void MailBoxUI::ans_notebox_list(const ANS_NOTEBOX_LIST& answer) {
 
 // ---- taking items ----
 
-// Asks the server for the item of one mail.
+// Asks the server for the item of one mail. The request is counted, because many can be sent at once.
 void MailBoxUI::req_take_mailbox(int uid) {
     StartWaiting();
     REQ_TAKE_MAILBOX request;
@@ -129,6 +129,7 @@ void MailBoxUI::StartRecevieAll() {
     }
     std::ranges::reverse(_itemsToRequest);  // because RequestNextItems() starts at the end
     if (_itemsToRequest.empty()) return;
+    // Blocks input until ans_take_mailbox() releases it.
     _waitForUiContentsShow = IgnoreUiEventManager::BlockInput("OnClick_RecevieAll");
     RequestNextItems();
 }
@@ -154,7 +155,7 @@ void MailBoxUI::ans_take_mailbox(const ANS_TAKE_MAILBOX& answer) {
     RequestNextItems();
     if (_pendingRequests > 0) return;
 
-    _waitForUiContentsShow.Release();
+    _waitForUiContentsShow.Release();  // input is free again
     const auto receivedItems = std::exchange(_receivedItems, {});
     if (receivedItems.empty()) {
         EndWaiting(resultCode);
@@ -256,10 +257,10 @@ void MailBoxUI::ans_delete_mailbox(const ANS_DELETE_MAILBOX& answer) {
 // ---- notes ----
 
 // Sends a note to another player.
-void MailBoxUI::req_send_mail(const std::string& userName, const std::string& message) {
+void MailBoxUI::req_send_mail(const std::string& recipient, const std::string& message) {
     StartWaiting();
     REQ_SEND_NOTE request;
-    request.SN = userName;  // the recipient
+    request.SN = recipient;
     request.DES = message;  // text
     Manager::Request<ANS_SEND_NOTE>(eHubType::lobby, request, {this, &MailBoxUI::ans_send_mail},
                                     Manager::kBlockInput);

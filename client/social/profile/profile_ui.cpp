@@ -42,6 +42,8 @@ constexpr float kIndentation = 20;     // in units, for each step of RecordInfo:
 
 // ---- the page ----
 
+// Opens the page, and reads from its argument whose profile to show. Without a user key it is the local
+// player's.
 void ProfileUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     const std::string& argument = contentsInfo->argm;  // "popup" or "popup,USERKEY"
     const std::size_t comma = argument.find(',');
@@ -104,7 +106,7 @@ std::vector<Ref<View>> FindOrCopyViews(SceneObject& root, std::size_t count) {
 
 }  // namespace
 
-// Shows a player's name, clan, level and record.
+// Shows a player's name, clan, level and record. The profile was fetched from the server before.
 void ProfileUIRecord::Init(const std::string& ukey) {
     Owner().SetActive(true);
     const auto* profile = Profile::sData().Find(ukey);
@@ -114,8 +116,9 @@ void ProfileUIRecord::Init(const std::string& ukey) {
     const int totalExperience = profile->userbaselog.empty() ? 0 : profile->userbaselog[0];
     ShowLevel(totalExperience);
 
-    element->TitleName->SetStringID(kPvpRecordTitle);
-    element->SetOpen(true);
+    const auto& recordView = element;
+    recordView->TitleName->SetStringID(kPvpRecordTitle);
+    recordView->SetOpen(true);
     const auto groups = ProfileSubInfo::FromProfile(*profile);
     const auto views = Owner().FindAllInDescendants<ProfileRecordSub>();
     for (std::size_t i = 0; i < std::min(groups.size(), views.size()); ++i) views[i]->Set(groups[i]);
