@@ -63,7 +63,7 @@ void LobbyCharacterViewr::SetLobbymain(const glm::vec3& position) {
 }
 
 // Dresses the character as the player is dressed, but with this costume item in place of the one that he
-// wears in the same slot.
+// wears in the same slot. That lets him see an item before he buys it. 0 stands for no item.
 void LobbyCharacterViewr::PreviewCostume(int costumeItemID) {
     const auto* previewed = GameData::FindCostume(costumeItemID);
     costumes.clear();

@@ -77,7 +77,7 @@ void LobbyMain::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     ServiceManager::Instance().localizing.onLanguageChanged.Add({this, &LobbyMain::UpdateTexts});
     if (!DialogPopup::IsCloseContents(eLoadContents::clan)) {
         Clan_Interwork::Instance()._clanHub._LobbyClanUiUpdate = {this, &LobbyMain::UpdateUI_Clan};
-        Clan_Interwork::ConnectClanHub(-1);
+        Clan_Interwork::ConnectClanHub(-1);  // the number is ignored
     }
     UpdateUI_Clan();
     ShowGuidButton();
@@ -117,7 +117,8 @@ void LobbyMain::OnFrame() {
     if (PopupManager::IsShowingPopup()) return;  // the player has to answer it first
     auto& events = OpenEventManager::Instance();
     if (events.isNewDay) return events.InitOpenEvent();
-    const bool hasNewExperience = myTotalExp != MyInfo::Instance().CurExp;
+    const int shownExperience = myTotalExp;
+    const bool hasNewExperience = shownExperience != MyInfo::Instance().CurExp;
     if (!hasNewExperience) return;
     UpdateUI_Profile();
     ShowGuidButton();
@@ -129,8 +130,9 @@ void LobbyMain::UpdateUI_Profile() {
     const MyInfo& my = MyInfo::Instance();
     const auto* levels = QivData::GameData::getExpInfoTable();
     const auto* level = levels ? levels->FindLevelByExp(my.CurExp) : nullptr;
-    const bool isUpToDate = myTotalExp == my.CurExp;
-    myTotalExp = my.CurExp;
+    int& shownExperience = myTotalExp;
+    const bool isUpToDate = shownExperience == my.CurExp;
+    shownExperience = my.CurExp;
     if (isUpToDate || !level) return;
     nickName->text = my.NickName;
     levelValue = level->Level;

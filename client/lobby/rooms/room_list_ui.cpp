@@ -186,7 +186,7 @@ std::string RoomListUiSortBtn::SortKey(const RoomList::Room& room) {
 // Sorts the list by this column. If it is sorted by it already, the order is reversed.
 void RoomListUiSortBtn::UiClickBtn() {
     const bool isSortedByThis = sSortType() == _sortType;
-    sSortValue() = isSortedByThis ? 1 - sSortValue() : 0;
+    sSortValue() = isSortedByThis ? 1 - sSortValue() : 0;  // 0: ascending, 1: descending
     sSortType() = _sortType;
     for (const auto& header : Owner().Parent()->FindAllInDescendants<RoomListUiSortBtn>())
         header->UpdateSortMark();
@@ -231,7 +231,7 @@ void RoomListRefreshButtonUi::OnClickRefresh(Handler<> updateAction) {
     const bool mustWait = GetRemainTime() < 0;  // negative until the next request is allowed
     if (mustWait || !hub) return;
     _lastSendTime = World::current->clock.realTime;
-    Init();
+    Init();  // hides the button until the next request is allowed
     const auto onAnswer = [updateAction](int code) {
         if (code == eRtn_Success)
             updateAction();
