@@ -95,8 +95,8 @@ bool LobbyMain::Show() {
     }
     lobby->SetLobbyMainIndicator();
     if (lobbyEventUI) lobbyEventUI->Show();
-    AttendanceEventDataHandler::Instance().Init();
-    OpenEventManager::Instance().InitOpenEvent();
+    AttendanceEventDataHandler::Instance().Init();  // requests the daily rewards again when they are needed
+    OpenEventManager::Instance().InitOpenEvent();   // opens popups about what is new
     return true;
 }
 
@@ -136,9 +136,10 @@ void LobbyMain::UpdateUI_Profile() {
     if (isUpToDate || !level) return;
     nickName->text = my.NickName;
     levelValue = level->Level;
-    float progress = 1;  // at the highest level
+    const auto levelLength = static_cast<float>(level->Value);  // experience from this level to the next
+    float progress = 1;                                         // at the highest level
     if (!level->IsMaxLevel())
-        progress = static_cast<float>(level->ExpWithinLevel(my.CurExp)) / static_cast<float>(level->Value);
+        progress = static_cast<float>(level->ExpWithinLevel(my.CurExp)) / levelLength;
     levelProgressBar->value = progress;
     expText->text = level->IsMaxLevel() ? "" : Format("{0}%", static_cast<int>(progress * 100));
     UpdateTexts();

@@ -276,7 +276,8 @@ void GameRoomUi::SetStartButtonInteractable() {
     const bool canHavePassword = mode != ModeIndex_BotMode_TD && mode != ModeIndex_BotMode_DM;
     passwordRoot->SetActive(canHavePassword);
     const bool waitsForMaster = isWaiting && !isMaster && !_isGameCountDownStarted;
-    if (_ownerStarts) _ownerStarts->Owner().SetActive(waitsForMaster);
+    const auto& waitingText = _ownerStarts;
+    if (waitingText) waitingText->Owner().SetActive(waitsForMaster);
     setting->SetDropDownsInteract(isMaster && !_isGameCountDownStarted);
 }
 

@@ -92,7 +92,7 @@ void RoomListUiElement::UpdateUi(const RoomList::Room* room) {
     _room.Set(room);
     if (!room) return Select(false);
     const int roomNumber = room->RN, playerCount = room->MC, maxPlayers = room->MMC;
-    Owner().name = RoomListUiSortBtn::SortKey(*room);
+    Owner().name = RoomListUiSortBtn::SortKey(*room);  // a grid can order its rows by name
     _number->text = std::to_string(roomNumber);
     _title->text = room->RT;
     _mode->SetStringID(ModeNameTextID(*room));
