@@ -138,8 +138,7 @@ void LobbyMain::UpdateUI_Profile() {
     levelValue = level->Level;
     const auto levelLength = static_cast<float>(level->Value);  // experience from this level to the next
     float progress = 1;                                         // at the highest level
-    if (!level->IsMaxLevel())
-        progress = static_cast<float>(level->ExpWithinLevel(my.CurExp)) / levelLength;
+    if (!level->IsMaxLevel()) progress = static_cast<float>(level->ExpWithinLevel(my.CurExp)) / levelLength;
     levelProgressBar->value = progress;
     expText->text = level->IsMaxLevel() ? "" : Format("{0}%", static_cast<int>(progress * 100));
     UpdateTexts();
