@@ -174,15 +174,16 @@ void ChannelListUi::ShowPage(int page) {
 
 // Covers the screen while it connects, or fades the cover out.
 void ChannelListUi::ShowWaiting(bool waiting) {
-    SceneObject& cover = tweenWaitforConnectRoot->Owner();
-    tweenWaitforConnectRoot->finished.Clear();
+    const auto& coverFade = tweenWaitforConnectRoot;
+    SceneObject& cover = coverFade->Owner();
+    coverFade->finished.Clear();
     if (waiting) {
-        goRoot->SetActive(false);
+        goRoot->SetActive(false);  // the list
         cover.SetActive(true);
     } else if (cover.IsLocallyActive()) {
-        tweenWaitforConnectRoot->finished.Set({this, [&cover] { cover.SetActive(false); }});
+        coverFade->finished.Set({this, [&cover] { cover.SetActive(false); }});
     }
-    tweenWaitforConnectRoot->Restart(!waiting);  // plays from opaque to transparent
+    coverFade->Restart(!waiting);  // plays from opaque to transparent
 }
 
 // Fetches the list again. If that fails, a popup offers another attempt.
@@ -209,11 +210,11 @@ void ChannelListUi::Reconnect() {
 // keys and the channels.
 void ChannelListUi::ReqMoverEntry() {
     REQ_CHANNEL_MOVER_ENTRY request;
-    request.SKey = MyInfo::Instance().SKey;
+    request.SKey = MyInfo::Instance().SKey;  // session key
     const auto onAnswer = [this](const ANS_CHANNEL_MOVER_ENTRY& answer) {
         if (answer.RS != eRtn_Success) return OnAuthHubError();  // result code
-        MyInfo::Instance().SKey = answer.SKey;
-        MyInfo::Instance().HashKey = answer.HashKey;
+        MyInfo::Instance().SKey = answer.SKey;                   // session key
+        MyInfo::Instance().HashKey = answer.HashKey;             // needed to enter the lobby
         ChannelListManager::Instance().SetChannelList(answer.ChList);
         failedReconnects = 0;
         ShowList();
@@ -228,8 +229,9 @@ void ChannelListUi::OnAuthHubError() {
     constexpr int kMaxAttempts = 3;
     constexpr float kMessageSeconds = 2;
     constexpr double kRetryDelay = 3;  // seconds
-    MessageManager::ReleaseMessage(sendingMessageID);
-    sendingMessageID = MessageManager::ShowError(text_id::kConnectionFailed, kMessageSeconds);
+    int& lastMessage = sendingMessageID;
+    MessageManager::ReleaseMessage(lastMessage);  // the new one replaces it
+    lastMessage = MessageManager::ShowError(text_id::kConnectionFailed, kMessageSeconds);
     const auto retry = [this] {
         Manager::Close(eConnectAddressType::auth);
         ++failedReconnects;

@@ -63,7 +63,7 @@ void LobbyCharacterViewr::SetLobbymain(const glm::vec3& position) {
 }
 
 // Dresses the character as the player is dressed, but with this costume item in place of the one that he
-// wears in the same slot.
+// wears in the same slot. That lets him see an item before he buys it or puts it on. 0 stands for no item.
 void LobbyCharacterViewr::PreviewCostume(int costumeItemID) {
     const auto* previewed = GameData::FindCostume(costumeItemID);
     costumes.clear();
@@ -107,7 +107,7 @@ bool LobbyCharacterViewr::AttachModel() {
     characterObj = model;
     model->ModelClear();
     model->WearCostumes(costumes);
-    model->SetLookIKActive(false);
+    model->SetLookIKActive(false);  // in matches he looks where the player aims
     model->Show();
     ModelPos->SetLocalRotation({1, 0, 0, 0});  // the player may have rotated the last model
     SceneObject& modelRoot = model->Owner();

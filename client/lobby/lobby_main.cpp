@@ -77,7 +77,7 @@ void LobbyMain::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     ServiceManager::Instance().localizing.onLanguageChanged.Add({this, &LobbyMain::UpdateTexts});
     if (!DialogPopup::IsCloseContents(eLoadContents::clan)) {
         Clan_Interwork::Instance()._clanHub._LobbyClanUiUpdate = {this, &LobbyMain::UpdateUI_Clan};
-        Clan_Interwork::ConnectClanHub(-1);
+        Clan_Interwork::ConnectClanHub(-1);  // the number is ignored
     }
     UpdateUI_Clan();
     ShowGuidButton();
@@ -95,8 +95,8 @@ bool LobbyMain::Show() {
     }
     lobby->SetLobbyMainIndicator();
     if (lobbyEventUI) lobbyEventUI->Show();
-    AttendanceEventDataHandler::Instance().Init();
-    OpenEventManager::Instance().InitOpenEvent();
+    AttendanceEventDataHandler::Instance().Init();  // requests the daily rewards again when they are needed
+    OpenEventManager::Instance().InitOpenEvent();   // opens popups about what is new
     return true;
 }
 
@@ -117,7 +117,8 @@ void LobbyMain::OnFrame() {
     if (PopupManager::IsShowingPopup()) return;  // the player has to answer it first
     auto& events = OpenEventManager::Instance();
     if (events.isNewDay) return events.InitOpenEvent();
-    const bool hasNewExperience = myTotalExp != MyInfo::Instance().CurExp;
+    const int shownExperience = myTotalExp;
+    const bool hasNewExperience = shownExperience != MyInfo::Instance().CurExp;
     if (!hasNewExperience) return;
     UpdateUI_Profile();
     ShowGuidButton();
@@ -129,14 +130,15 @@ void LobbyMain::UpdateUI_Profile() {
     const MyInfo& my = MyInfo::Instance();
     const auto* levels = QivData::GameData::getExpInfoTable();
     const auto* level = levels ? levels->FindLevelByExp(my.CurExp) : nullptr;
-    const bool isUpToDate = myTotalExp == my.CurExp;
-    myTotalExp = my.CurExp;
+    int& shownExperience = myTotalExp;
+    const bool isUpToDate = shownExperience == my.CurExp;
+    shownExperience = my.CurExp;
     if (isUpToDate || !level) return;
     nickName->text = my.NickName;
     levelValue = level->Level;
-    float progress = 1;  // at the highest level
-    if (!level->IsMaxLevel())
-        progress = static_cast<float>(level->ExpWithinLevel(my.CurExp)) / static_cast<float>(level->Value);
+    const auto levelLength = static_cast<float>(level->Value);  // experience from this level to the next
+    float progress = 1;                                         // at the highest level
+    if (!level->IsMaxLevel()) progress = static_cast<float>(level->ExpWithinLevel(my.CurExp)) / levelLength;
     levelProgressBar->value = progress;
     expText->text = level->IsMaxLevel() ? "" : Format("{0}%", static_cast<int>(progress * 100));
     UpdateTexts();

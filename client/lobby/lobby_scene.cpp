@@ -175,7 +175,8 @@ void LobbyScene::OnCreated() {
     ItemManager::RequestInventoryNewItems({this, &LobbyScene::SetLobbyMainIndicator});
 }
 
-// Opens the first page. Also removes expired items, and completes purchases that were interrupted.
+// The player has entered the lobby: opens its first page, and catches up on what has waited for him. Expired
+// items are removed, and purchases that were interrupted are completed.
 void LobbyScene::OnStart() {
     ItemManager::RequestExpiredItemRemoval({this, &BagPreset::SwitchToArmedBag});
     LoadContents(startContentsKey, "");
@@ -189,7 +190,7 @@ void LobbyScene::OnStart() {
     auto* const purchases = Elements::iap();
     const bool hasInterruptedPurchases = purchases && purchases->hasConsumeList();
     if (hasInterruptedPurchases) {
-        SetUserEventClose(true);
+        SetUserEventClose(true);  // blocks all touches during the purchase
         purchases->ConsumeProcess();
     }
     QivSignalR::GameHub::SetSyncLobby();
@@ -284,7 +285,10 @@ bool IsClosedByServers(eLoadContents page) {
 
 }  // namespace
 
-// Opens a page, a popup or an add-on; `argm` says which of these it is, and what the page is to show.
+// Opens a page, unless the servers have closed it or the game's content lacks its layout.
+//
+// `argm` is handed on with the page. Its first word makes the page a popup or an add-on instead of a main
+// page, see ContentsInfo. The page itself reads the rest, for example which goods the shop is to show first.
 void LobbyScene::LoadContents(eLoadContents openEvent, const std::string& argm, Handler<> closed) {
     if (IsClosedByServers(openEvent)) return;
     const ContentsInfo* const page = GetContentStaticInfo(openEvent);
@@ -423,7 +427,8 @@ void LobbyScene::SetContentsIconState() {
     }
 }
 
-// Marks the menu buttons of the shop and the inventory if there are new items.
+// Marks the menu buttons of the shop and the inventory if there are new items, so that the player looks at
+// them. The shop's mark doesn't come back once he has seen the new goods; isShowNewShopItems() says that.
 void LobbyScene::SetLobbyMainIndicator() {
     const auto* shopTable = QivData::GameData::getShopInfoTabel();
     const bool hasNewShopItems =
@@ -576,8 +581,9 @@ void LobbyScene::LeaveChannel() {
                                         Manager::kBlockInput);
 }
 
-// Leaves the channel and closes all connections, then runs the callback. If the lobby server refuses, nothing
-// happens, and the caller can try again.
+// Leaves the channel and closes all connections, then runs the callback. The options page needs this before
+// it can start the client in another region. If the lobby server refuses, nothing happens, and the caller can
+// try again.
 bool LobbyScene::ExitServer(Handler<> callback) {
     const bool isLeaving = _leaveServerCallback.IsValid();
     if (isLeaving) return false;

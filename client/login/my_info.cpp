@@ -102,8 +102,9 @@ void MyInfo::SetIncompletePackageInfo(std::vector<PackageInfo> infos) {
     incompletePackageList = std::move(infos);
 }
 
-// Updates the list of packages that still have rewards to collect, after the player has bought a package or
-// collected a reward. `package` comes from the server's answer, and lists only the newly collected levels.
+// Packages are bought in the shop, and give their rewards bit by bit. Updates the list of those that still
+// have rewards to collect, after the player has bought a package or collected a reward. `package` comes from
+// the server's answer, and lists only the newly collected levels.
 void MyInfo::UpdatePackage(const PackageInfo& package) {
     const int group = package.GID;
     const bool isComplete = package.IC;

@@ -11,7 +11,8 @@ namespace {
 constexpr const char* kLastEmailKey = "lastMail";  // setting with the address of the last login
 }
 
-// Finds and binds the inputs and buttons. On iOS the button for a new account is hidden.
+// Prepares the popup in which the player signs in to an account of the publisher: finds its inputs and
+// buttons in the layout, and binds them. On iOS the button for a new account is hidden.
 void XJLoginPopupImpl::Init(const Ref<XJLoginScene>& owner, const Ref<SceneObject>& root) {
     _owner = owner;
     _uiRoot = root;

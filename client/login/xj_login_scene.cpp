@@ -40,7 +40,7 @@ constexpr int kNewAccountWarning = 110143;  // "A new account begins from zero, 
 template <class Request>
 Request DeviceRequest() {
     Request request;
-    request.Platform = ANDROID;
+    request.Platform = ANDROID;                         // the same on all devices
     request.UDID = Application::Instance().DeviceId();  // device's id
     return request;
 }
@@ -91,7 +91,7 @@ void XJLoginScene::OnAuthHubConnected() {
     const bool needsInput = hasLoggedOut || usedEmailLogin;
     SetLoginUIActivate(needsInput);
     if (usedEmailLogin && !hasLoggedOut) OnClickXJLogin();
-    if (needsInput)
+    if (needsInput)  // Facebook's button only works once its service is prepared
         ReplaceCoroutine(IninLoginAdap(eSignInAdapterEnum::facebook, kReplaceExisting));
     else
         ReplaceCoroutine(CheckFacebookSignin({}));
@@ -150,7 +150,8 @@ void XJLoginScene::OnGuestLogin() {
     const auto onConfirmed = [this] {
         // A player who has logged out, or has closed the nickname popup, may have a guest account already.
         constexpr bool kCreateIfMissing = true;
-        const bool mayHaveAccount = Blackboard::Instance().FromOption || !MyInfo::Instance().UKey.empty();
+        const bool hasLoggedOut = Blackboard::Instance().FromOption;
+        const bool mayHaveAccount = hasLoggedOut || !MyInfo::Instance().UKey.empty();
         if (mayHaveAccount)
             ReqHasGuestAcnt(kCreateIfMissing);
         else
@@ -249,7 +250,7 @@ void XJLoginScene::ReqEnterAuth(eProviderType loginType) {
 // Handles the answer to ReqEnterAuth(): a new player chooses a nickname, others get the list of channels.
 void XJLoginScene::ResEnterAuth(const ANS_XJ_AUTH_ENTER& answer) {
     _xjLoginPopupUIImpl->SetInteractable(true);
-    MyInfo::Instance().HashKey = answer.HashKey;
+    MyInfo::Instance().HashKey = answer.HashKey;  // needed to enter the lobby
     const int resultCode = answer.RS;
     const bool hasNickname = resultCode == eRtn_Success;
     _hasNoNickname = resultCode == eRtn_Account_Has_No_Nick;
@@ -299,7 +300,7 @@ void XJLoginScene::OnChannelList(const std::vector<ChannelInfo>& list) {
     const auto& service = ServiceManager::Instance();
     service.localizing.SaveUserLocalizeInfomation();
     service.SaveRegionData();
-    Blackboard::Instance().FromOption = false;
+    Blackboard::Instance().FromOption = false;  // the player isn't logged out any more
     ChannelListManager::Instance().SetChannelList(list);
     SetLoginUIActivate(false);
     _lbPercent->text = UILabelEx::GetString(text_id::kPreparing);

@@ -70,8 +70,8 @@ template <class Answer>
 void XJLoginScene::StoreAccountKeys(const Answer& answer) {
     auto& account = MyInfo::Instance();
     account.UKey = answer.UKey;
-    account.XjToken = answer.XjToken;
-    account.XjExpireIn = answer.XjExpire;
+    account.XjToken = answer.XjToken;      // the publisher's access token
+    account.XjExpireIn = answer.XjExpire;  // seconds that the token is valid
 }
 
 // ---- the publisher's accounts ----
@@ -91,11 +91,11 @@ void XJLoginScene::HideRegisterPopup() {
     _xjLoginPopupUIImpl->SetActive(true);
 }
 
-// Signs in to the publisher's account.
+// Signs in to the player's account at the publisher, which the code calls XJ.
 void XJLoginScene::ReqXjAuth(const std::string& eMail, const std::string& password) {
     _email = eMail;
     REQ_XJ_AUTH request;
-    request.Platform = ANDROID;
+    request.Platform = ANDROID;  // the same on all devices
     request.Email = eMail;
     request.PW = password;
     QivSignalR::Manager::Request<ANS_XJ_AUTH>(QivSignalR::eHubType::auth, request,
@@ -113,7 +113,8 @@ void XJLoginScene::ResXjAuth(const ANS_XJ_AUTH& answer) {
         return ShowLoginError(answer);
     }
     StoreAccountKeys(answer);
-    switch (answer.XjCode) {
+    const int publisherCode = answer.XjCode;
+    switch (publisherCode) {
         case SUCCESS:
             return ReqEnterAuth(XJ);
         case BIND_BIRTHDAY:
@@ -122,7 +123,7 @@ void XJLoginScene::ResXjAuth(const ANS_XJ_AUTH& answer) {
         case INVALID_EMAIL_OR_PASSWORD:
             return _xjLoginPopupUIImpl->SetInputValue("", "");
         default:
-            QivLog::LogError(Format("[ XJLoginScene::ResXjAuth] fail code : {0}", answer.XjCode));
+            QivLog::LogError(Format("[ XJLoginScene::ResXjAuth] fail code : {0}", publisherCode));
             ShowLoginButtons(true);
     }
 }
@@ -137,7 +138,7 @@ void XJLoginScene::ReqXjRegister(const std::string& eMail, const std::string& Pa
     request.NN = NickName;
     request.Birthday = Birthday;
     request.Newsletter = Newsletter;
-    request.Platform = ANDROID;
+    request.Platform = ANDROID;  // the same on all devices
     QivSignalR::Manager::Request<ANS_XJ_REGISTER>(QivSignalR::eHubType::auth, request,
                                                   {this, &XJLoginScene::ResXjRegister},
                                                   QivSignalR::Manager::kBlockInput);
@@ -150,11 +151,12 @@ void XJLoginScene::ResXjRegister(const ANS_XJ_REGISTER& answer) {
     const int resultCode = answer.RS;
     if (resultCode != eRtn_Success) return OnRegistrationRefused(resultCode);
     StoreAccountKeys(answer);
-    if (answer.XjCode == SUCCESS) {
+    const int publisherCode = answer.XjCode;
+    if (publisherCode == SUCCESS) {
         HideRegisterPopup();
         return ReqEnterAuth(XJ);
     }
-    QivLog::LogError(Format("[ XJLoginScene::ResXjRegister] fail code : {0} + reason : {1}", answer.XjCode,
+    QivLog::LogError(Format("[ XJLoginScene::ResXjRegister] fail code : {0} + reason : {1}", publisherCode,
                             answer.DebugMsg));
     MessageManager::ShowError(text_id::kConnectionFailed, MessageManager::kErrorSeconds);
 }
@@ -184,11 +186,11 @@ Coroutine XJLoginScene::IninLoginAdap(eSignInAdapterEnum adapterType, bool isReN
 Coroutine XJLoginScene::CheckFacebookSignin(Handler<> next) {
     constexpr bool kReplaceExisting = true, kCreateIfMissing = false;
     co_await IninLoginAdap(eSignInAdapterEnum::facebook, kReplaceExisting);
-    const auto* login = Elements::login();
-    if (!login) {
+    const auto* provider = Elements::login();
+    if (!provider) {
         QivLog::LogError("[ XJLoginScene::CheckFacebookSignin] login elem. init first.");
         ShowLoginButtons(false);
-    } else if (login->IsSignIn()) {
+    } else if (provider->IsSignIn()) {
         RequestFacebookMe();
     } else if (next.IsValid()) {
         next();
@@ -204,13 +206,13 @@ void XJLoginScene::OnClickFacebookLogin() {
 
 // Lets the player sign in on Facebook's own page. A session that still exists is used without asking.
 void XJLoginScene::FacebookSignin() {
-    auto* login = Elements::login();
-    if (!login) {
+    auto* provider = Elements::login();
+    if (!provider) {
         QivLog::LogError("[ XJLoginScene::FacebookSignin] login elem. init first.");
         return ShowLoginButtons(true);
     }
-    if (login->GetAdapterType() == eSignInAdapterEnum::none)
-        return login->SignIn({this, &XJLoginScene::OnSignInRes});
+    if (provider->GetAdapterType() == eSignInAdapterEnum::none)
+        return provider->SignIn({this, &XJLoginScene::OnSignInRes});
     const auto signIn = [this] { Elements::login()->SignIn({this, &XJLoginScene::OnSignInRes}); };
     ReplaceCoroutine(CheckFacebookSignin({this, signIn}));
 }
@@ -227,8 +229,8 @@ void XJLoginScene::OnSignInRes(bool isSignin) {
 
 // Reads the player's Facebook profile, which holds the e-mail address that the server needs.
 void XJLoginScene::RequestFacebookMe() {
-    if (auto* login = Elements::login())
-        login->CallME({this, &XJLoginScene::ResponseFacebookMe});
+    if (auto* provider = Elements::login())
+        provider->CallME({this, &XJLoginScene::ResponseFacebookMe});
     else
         QivLog::LogError("[ XJLoginScene::RequestFacebookMe] login elem. init first.");
 }
@@ -240,15 +242,16 @@ void XJLoginScene::ResponseFacebookMe(bool isDone) {
     ShowLoginButtons(true);
 }
 
-// Signs in at the game's server with the outside provider's access token.
+// Signs in at the game's server with the access token of an outside provider, here Facebook. The token proves
+// that the player has signed in there.
 void XJLoginScene::ReqSocialAuth(eProviderType type) {
-    const auto* login = Elements::login();
-    if (!login) return QivLog::LogError("[ XJLoginScene::ReqSocialAuth] login elem is null.");
+    const auto* provider = Elements::login();
+    if (!provider) return QivLog::LogError("[ XJLoginScene::ReqSocialAuth] login elem is null.");
     REQ_XJ_SOCIAL_AUTH request;
-    request.Platform = ANDROID;
+    request.Platform = ANDROID;  // the same on all devices
     request.Provider = type;
-    request.AccessToken = login->GetAccessToken();
-    request.Email = login->GetEmail();
+    request.AccessToken = provider->GetAccessToken();
+    request.Email = provider->GetEmail();
     const auto onAnswer = [this](const ANS_XJ_SOCIAL_AUTH& answer) {
         OnProviderAnswer(answer, FACEBOOK, "ResSocialAuth");
     };
@@ -279,8 +282,8 @@ void XJLoginScene::OnClickAppleLogin() {
 // Prepares Apple's sign-in service, and lets the player sign in there.
 Coroutine XJLoginScene::AppleSignin() {
     co_await IninLoginAdap(eSignInAdapterEnum::apple, true);
-    if (auto* login = Elements::login()) {
-        login->SignIn({this, &XJLoginScene::OnSignInResApple});
+    if (auto* provider = Elements::login()) {
+        provider->SignIn({this, &XJLoginScene::OnSignInResApple});
     } else {
         QivLog::LogError("[ XJLoginScene::AppleSignin] login elem. init first.");
         ShowLoginButtons(true);
@@ -296,15 +299,15 @@ void XJLoginScene::OnSignInResApple(bool isSignin) {
 
 // Lets the server verify Apple's access token. Its answer contains the e-mail address for the next step.
 void XJLoginScene::ReqAppleVerify() {
-    const auto* login = Elements::login();
-    if (!login) return;
+    const auto* provider = Elements::login();
+    if (!provider) return;
     REQ_XJ_APPLE_VERIFY request;
-    request.AccessToken = login->GetAccessToken();
+    request.AccessToken = provider->GetAccessToken();
     const auto onAnswer = [this](const ANS_XJ_APPLE_VERIFY& answer) {
-        auto* login = Elements::login();
+        auto* provider = Elements::login();
         const bool hasFailed = answer.RS != eRtn_Success;  // result code
-        if (hasFailed || !login) return ShowLoginButtons(true);
-        login->SetEmail(answer.Email);
+        if (hasFailed || !provider) return ShowLoginButtons(true);
+        provider->SetEmail(answer.Email);
         ReqXjAppleAuth();
     };
     AuthHub::Instance().ReqAppleVerify(request, {this, onAnswer});
@@ -312,12 +315,12 @@ void XJLoginScene::ReqAppleVerify() {
 
 // Signs in at the game's server with the verified Apple account.
 void XJLoginScene::ReqXjAppleAuth() {
-    const auto* login = Elements::login();
-    if (!login) return;
+    const auto* provider = Elements::login();
+    if (!provider) return;
     REQ_XJ_APPLE_AUTH request;
-    request.Platform = ANDROID;
-    request.AppleUid = login->GetAccountUUID();
-    request.Email = login->GetEmail();
+    request.Platform = ANDROID;  // the same on all devices
+    request.AppleUid = provider->GetAccountUUID();
+    request.Email = provider->GetEmail();
     const auto onAnswer = [this](const ANS_XJ_APPLE_AUTH& answer) {
         OnProviderAnswer(answer, APPLE, "ResXjAppleAuth");
     };
@@ -328,21 +331,22 @@ void XJLoginScene::ReqXjAppleAuth() {
 
 // Sends the player's birthday, which the publisher requires of every account, and then enters the game.
 void XJLoginScene::ReqBindUserInfo(eProviderType loginType) {
-    const auto* login = Elements::login();
-    if (!login) {
+    const auto* provider = Elements::login();
+    if (!provider) {
         QivLog::LogError("[ XJLoginScene::ReqBindUserInfo] login elem is null.");
         return ShowLoginButtons(true);
     }
     REQ_XJ_BIND_USER_INFO request;
     request.XjToken = MyInfo::Instance().XjToken;
-    request.Birthday = login->GetBirthDay();
+    request.Birthday = provider->GetBirthDay();
     request.Newsletter = kWantsNewsletter;
     _bindUserType = loginType;
     const auto onAnswer = [this](const ANS_XJ_BIND_USER_INFO& answer) {
-        // Without an answer the code has its default value, which is SUCCESS.
-        const bool hasAnswered = answer.RS != QivSignalR::kNoAnswer;  // result code
-        if (hasAnswered && answer.XjCode == SUCCESS) return ReqEnterAuth(_bindUserType);
-        QivLog::LogError(Format("[ XJLoginScene::ResBindUserInfo] fail code : {0}", answer.XjCode));
+        // Without an answer the publisher's code has its default value, which is SUCCESS.
+        const int resultCode = answer.RS, publisherCode = answer.XjCode;
+        const bool hasAnswered = resultCode != QivSignalR::kNoAnswer;
+        if (hasAnswered && publisherCode == SUCCESS) return ReqEnterAuth(_bindUserType);
+        QivLog::LogError(Format("[ XJLoginScene::ResBindUserInfo] fail code : {0}", publisherCode));
         ShowLoginButtons(true);
     };
     AuthHub::Instance().ReqBindUserInfo(request, {this, onAnswer});

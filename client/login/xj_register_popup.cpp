@@ -85,7 +85,8 @@ void XJRegisterPopupImpl::Init(const Ref<XJLoginScene>& owner, const Ref<SceneOb
     ResetValues();
 }
 
-// Finds the text inputs, and checks each of them whenever the player changes it.
+// Finds the text inputs in the layout. Each of them is checked whenever the player changes it, so that errors
+// show at once and not only when the form is sent.
 void XJRegisterPopupImpl::InitInputs() {
     using InputCheck = bool (XJRegisterPopupImpl::*)();
     const auto initInput = [this](const char* name, Ref<TextInput>& input, InputCheck checkInput) {
@@ -105,6 +106,7 @@ void XJRegisterPopupImpl::InitInputs() {
     _passwordRetypeInput->filter = &XJLoginPopupImpl::PasswordValidation;
 }
 
+// Finds the labels beside the inputs, which tell the player what is wrong with his entries.
 void XJRegisterPopupImpl::InitErrorLabels() {
     const auto findLabel = [this](const char* name) {
         return _uiRoot->FindDescendant(name)->Get<UILabelEx>();

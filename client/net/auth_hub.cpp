@@ -40,7 +40,8 @@ struct DeviceData {
 };
 FIELDS(DeviceData, void, deviceSpec)
 
-// Describes this device for the login. All texts are empty if the platform gives no description.
+// Describes this device for the login, whose request has to contain it. All texts are empty if the platform
+// gives no description.
 USER_DEVICE_INFO GetDeviceInfo() {
     USER_DEVICE_INFO info;
     const auto* device = PlatformDependency::Elements::nativeProxy();
@@ -107,11 +108,11 @@ void AuthHub::SyncMethodOn() { BindPushHandlers(*this, eHubType::auth); }
 
 // ---- accounts that belong to a device ----
 
-// Asks whether this device has an account. `onExists` receives 1 or 0, but only if the request succeeds;
-// `onResult` then receives the result code in any case.
+// Asks whether this device has an account, because the login then uses it instead of creating one. `onExists`
+// receives 1 or 0, but only if the request succeeds; `onResult` then receives the result code in any case.
 void AuthHub::RequestIsExistsAccount(const std::string& uuid, Handler<int> onResult, Handler<int> onExists) {
     onRequestResult = std::move(onResult);
-    onNewDeviceResult = std::move(onExists);
+    onNewDeviceResult = std::move(onExists);  // gets 1 for a known device, not for a new one
     REQ_IS_EXISTED_ACCOUNT request;
     request.UUID = uuid;  // device's id
     const auto onAnswer = [this](const ANS_IS_EXISTED_ACCOUNT& answer) {

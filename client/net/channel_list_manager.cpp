@@ -21,7 +21,7 @@ std::vector<ChannelListManager::ChannelInfo> ChannelListManager::GetChannelData(
     return {chList.begin() + firstIndex, chList.begin() + endIndex};
 }
 
-// Makes all later connections use the servers of this channel.
+// Makes all later connections use the servers of this channel. The list of channels says where they are.
 void ChannelListManager::SetConnectionAddress(int chNum) {
     using QivSignalR::Manager;
     currChannelNum = chNum;

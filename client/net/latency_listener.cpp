@@ -32,7 +32,7 @@ bool LatencyListener::IsLatencyCheck() const {
         case QivClient::eResult:
             return false;
         default:
-            return !latencyCheckEnabled;
+            return !latencyCheckEnabled;  // the flag means that a measurement is running
     }
 }
 
@@ -52,7 +52,7 @@ void LatencyListener::CheckLatency(bool isGameStart) {
 // taken. In a match the game server is measured, otherwise the lobby server. While a match loads, nothing is
 // measured until the match begins and calls ResetLatencyListener.
 void LatencyListener::StartMeasurement() {
-    latencyCheckEnabled = true;
+    latencyCheckEnabled = true;  // a measurement is running
     const auto scene = CurrentScene();
     if (scene == QivClient::eLoading) return;
     requestTime = engine::World::current->clock.realTime;

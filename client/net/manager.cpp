@@ -157,7 +157,9 @@ namespace {
 Manager::State& ManagerState() { return engine::ProcessState::Get<Manager::State>(); }
 }  // namespace
 
-// Creates the hubs, except those whose pages are closed in this version of the game.
+// Creates the hubs, through which the client talks to the servers: there is one for each of their services,
+// for example for matches or for friends. Services whose pages are closed in this version of the game get
+// none.
 void Manager::Init() {
     CloseAll();
     State& state = ManagerState();
@@ -272,6 +274,7 @@ bool Manager::Send(eHubType hubType, std::string answerName, std::string json, s
         QivLog::LogError("Hub Name : " + hub.Name() + " error : " + error);
         state.EndRequest(id, sentMessage, "");
     };
+    // The server's method is called after the answer that it gives.
     const bool isSent =
         hub && hub->Call("FUNC_" + answerName, {std::move(json)}, {&state, onResult}, {&state, onFailure});
     // `request` still exists, because the hub delivers answers and failures in a later frame.

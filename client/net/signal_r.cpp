@@ -33,8 +33,9 @@ void SignalR::SetConnectCallback(engine::Handler<> onConnected, engine::Handler<
     this->onError = std::move(onError);
 }
 
-// Opens a connection for these hubs, after closing the one to another address. If there is a connection to
-// this address already, it stays. An empty address only closes the old connection.
+// Opens a connection for these hubs, each of which stands for one service of the server. A connection to
+// another address is closed first. If there is one to this address already, it stays. An empty address only
+// closes the old connection.
 void SignalR::Connect(const std::string& address, const std::vector<Hub*>& hubs,
                       const engine::HubTransport::Query& query) {
     if (IsAlive() && address == this->address) return;

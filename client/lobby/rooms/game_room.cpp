@@ -224,7 +224,8 @@ void SetSpecialWeapon(RoomInfo& room, int index) {
 
 }  // namespace
 
-// Changes one setting of the room, if the player is its master. The new rules apply once the server agrees.
+// Changes one setting of the room, if the player is its master. What `value` means depends on the setting.
+// The new rules apply once the server agrees.
 void GameRoom::ChangeRoomInfo(int value, RoomSettingCategory category) {
     RoomInfo room = currentRoomInfo();
     switch (category) {

@@ -177,17 +177,18 @@ void TDGameSetting::SetValue() {
 // Fills `PlayRule`, the list of modes that special warfare can be played by. Bots only know the first of
 // them.
 void TDGameSetting::FillPlayRules() {
-    if (!PlayRule) return;
+    const auto& modeList = PlayRule;
+    if (!modeList) return;
     std::vector<Entry> entries;
     for (const int mode : {ModeIndex_TeamDeath, ModeIndex_DeathMatch})
         if (const ModeInfo* modeInfo = FindUsableMode(mode))
             entries.push_back({.TextID = modeInfo->NameStringID, .key = mode});
     if (IsTraining() && entries.size() > 1) entries.resize(1);
-    PlayRule->SetLine(entries);
+    modeList->SetLine(entries);
     if (IsTraining())
-        PlayRule->ChangeIndex(0);
+        modeList->ChangeIndex(0);
     else
-        PlayRule->CurrentHold->SetValue("", CurrentModeInfo()->NameStringID);
+        modeList->CurrentHold->SetValue("", CurrentModeInfo()->NameStringID);
 }
 
 // Fills the list of weapon classes that special warfare can be limited to.
@@ -388,7 +389,7 @@ GameSettingBase::SettingType PanelTypeFor(int mode) {
 
 }  // namespace
 
-// Shows the panel with the rules of the room's mode, and hides the others.
+// Each kind of mode has its own panel with rules. Shows the one for the room's mode, and hides the others.
 void GameRoomSetting::SetupSubSetting() {
     const auto panelType = PanelTypeFor(Room().eMI);
     _currentSetting = nullptr;
@@ -415,9 +416,10 @@ void GameRoomSetting::SetValue() {
     const int modeName = isSpecialWarfare ? kSpecialWarfare : mode->NameStringID;
     GameModeDropDown->CurrentHold->SetValue("", modeName);
     MapSelectDropDown->CurrentHold->SetValue("", map->NameStringID, map->ThumbNail);
-    if (isSpecialWarfare && !isShowMessageDone)
+    bool& isRuleExplained = isShowMessageDone;
+    if (isSpecialWarfare && !isRuleExplained)
         MessageManager::AddMessage(kSpecialWarfareRule, kMessageSeconds);
-    isShowMessageDone = isSpecialWarfare;
+    isRuleExplained = isSpecialWarfare;  // the next change to special warfare is explained again
 }
 
 void GameRoomSetting::OnMapDropDownChange(int index) {

@@ -86,8 +86,8 @@ void GameRoomUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
     if (const auto lobby = LobbyScene::instance()) lobby->Hide3DCharacter();
     OnReceiveSyncPacket_JoinRoom();
-    if (contentsInfo->argm == kAutoStart)
-        _autoStart = CallLater(kAutoStartDelay, {this, &GameRoomUi::UiBtn_ClickStartBtn});
+    const bool startsByItself = contentsInfo->argm == kAutoStart;  // the page's argument
+    if (startsByItself) _autoStart = CallLater(kAutoStartDelay, {this, &GameRoomUi::UiBtn_ClickStartBtn});
 }
 
 // Connects the page to the room that the player has just entered, and shows it.
@@ -276,7 +276,8 @@ void GameRoomUi::SetStartButtonInteractable() {
     const bool canHavePassword = mode != ModeIndex_BotMode_TD && mode != ModeIndex_BotMode_DM;
     passwordRoot->SetActive(canHavePassword);
     const bool waitsForMaster = isWaiting && !isMaster && !_isGameCountDownStarted;
-    if (_ownerStarts) _ownerStarts->Owner().SetActive(waitsForMaster);
+    const auto& waitingText = _ownerStarts;
+    if (waitingText) waitingText->Owner().SetActive(waitsForMaster);
     setting->SetDropDownsInteract(isMaster && !_isGameCountDownStarted);
 }
 
@@ -289,7 +290,7 @@ void GameRoomUi::SetStartButtonState(bool isOpen) {
     if (!isOpen) return;
     if (_startText) _startText->SetStringID(IsMatchRunning() ? kJoin : kStart);
     StartButtonFillBox->SetActive(true);
-    StartButtonFill->Restart();
+    StartButtonFill->Restart();  // an animation fills the button
 }
 
 // Tells the player that the mode has changed. Special warfare has its own message, see GameRoomSetting.
@@ -432,10 +433,10 @@ void GameRoomUi::SetUiInteract(bool on) {
     }
     if (_countVeil) _countVeil->SetActive(!on);
     if (on) {
-        _gameStartIssueToken.Release();
+        _gameStartIssueToken.Release();  // the back key belongs to the lobby again
         if (Ui::current) Ui::current->modalObjects.clear();
     } else {
-        _gameStartIssueToken.Acquire();
+        _gameStartIssueToken.Acquire();  // the back key stops the countdown
         setting->OnGameStart();
         if (Ui::current) Ui::current->modalObjects = {&CancleButton->Owner()};
     }

@@ -65,7 +65,7 @@ void GameRoomUserSlot::UpdateUi(const GameRoom::User* user) {
     UserNameLable->text = user->NN;  // nickname
     UserNameLable->colour = isMe ? kMyNameColour : kOtherNameColour;
     if (meSprite) meSprite->SetEnabled(isMe);
-    if (Clan) Clan->text.clear();
+    if (Clan) Clan->text.clear();  // the server doesn't send the clans of a room's users
 }
 
 // ---- what all viewers have in common ----

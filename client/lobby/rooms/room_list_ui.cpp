@@ -92,7 +92,7 @@ void RoomListUiElement::UpdateUi(const RoomList::Room* room) {
     _room.Set(room);
     if (!room) return Select(false);
     const int roomNumber = room->RN, playerCount = room->MC, maxPlayers = room->MMC;
-    Owner().name = RoomListUiSortBtn::SortKey(*room);
+    Owner().name = RoomListUiSortBtn::SortKey(*room);  // a grid can order its rows by name
     _number->text = std::to_string(roomNumber);
     _title->text = room->RT;
     _mode->SetStringID(ModeNameTextID(*room));
@@ -186,7 +186,7 @@ std::string RoomListUiSortBtn::SortKey(const RoomList::Room& room) {
 // Sorts the list by this column. If it is sorted by it already, the order is reversed.
 void RoomListUiSortBtn::UiClickBtn() {
     const bool isSortedByThis = sSortType() == _sortType;
-    sSortValue() = isSortedByThis ? 1 - sSortValue() : 0;
+    sSortValue() = isSortedByThis ? 1 - sSortValue() : 0;  // 0: ascending, 1: descending
     sSortType() = _sortType;
     for (const auto& header : Owner().Parent()->FindAllInDescendants<RoomListUiSortBtn>())
         header->UpdateSortMark();
@@ -231,7 +231,7 @@ void RoomListRefreshButtonUi::OnClickRefresh(Handler<> updateAction) {
     const bool mustWait = GetRemainTime() < 0;  // negative until the next request is allowed
     if (mustWait || !hub) return;
     _lastSendTime = World::current->clock.realTime;
-    Init();
+    Init();  // hides the button until the next request is allowed
     const auto onAnswer = [updateAction](int code) {
         if (code == eRtn_Success)
             updateAction();

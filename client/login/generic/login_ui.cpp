@@ -79,8 +79,8 @@ void LoginUI::OnLoginResponse(const QivServerCommon::AuthProtocol::ANS_LOGIN_AUT
     auto& account = MyInfo::Instance();
     account.UKey = res.UKey;  // key of the account
     account.NickName = res.NN;
-    account.SKey = res.SKey;  // needed to change to another channel
-    account.DecKey = res.DecKey;
+    account.SKey = res.SKey;        // needed to change to another channel
+    account.DecKey = res.DecKey;    // not used for anything
     account.HashKey = res.HashKey;  // needed to enter the lobby
     _onLoginSuccess();
     if (auto* analytics = Elements::analytics())

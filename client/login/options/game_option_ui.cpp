@@ -103,7 +103,7 @@ void GameOptionUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
     LoadSetting();
     HideTipBox();
-    tab_option->Set(true);
+    tab_option->Set(true);  // selects the first tab
     if (ServiceManager::Instance().servicePlatform == eServicePlatform::mobile_ios) {
         const auto couponTab = tab_option->Owner().Parent()->Child("tab_Coupon");
         if (couponTab) couponTab->SetActive(false);
@@ -156,6 +156,7 @@ void GameOptionUi::LoadSetting() {
     UpdateUi();
 }
 
+// Shows the working copy and the account. The input for coupons is cleared, as for a page that opens.
 void GameOptionUi::UpdateUi() {
     ShowEffectLevel(GunPointFlash, GunFlashLabel);
     ShowEffectLevel(BulletHits, BulletHitLabel);
@@ -178,7 +179,8 @@ bool GameOptionUi::IsOptionChanged() const {
     return areEffectsChanged || GraphicGrade != options.GraphicQuality || _hasSound != options.PlaySound;
 }
 
-// Applies the working copy and saves it. While the sound is off, the saved volumes are kept.
+// Applies the page's working copy of the options, and saves it. While the sound is off, the page shows
+// volumes of 0; the saved ones are kept then, so that they come back with the sound.
 void GameOptionUi::SaveSetting() {
     auto& options = GameOption::Current();
     options.BulletHits = BulletHits;
@@ -217,8 +219,9 @@ void GameOptionUi::SetQuality(eGraphicQuality quality) {
     constexpr float kMessageSeconds = 1;
     GraphicGrade = quality;
     SelectQualityButton();
-    MessageManager::ReleaseMessage(_messageID_100911);  // the reminder of the previous click
-    _messageID_100911 = MessageManager::AddMessage(kNewQualityAfterSaving, kMessageSeconds);
+    int& lastReminder = _messageID_100911;
+    MessageManager::ReleaseMessage(lastReminder);  // the new one replaces it
+    lastReminder = MessageManager::AddMessage(kNewQualityAfterSaving, kMessageSeconds);
 }
 
 void GameOptionUi::SelectQualityButton() {

@@ -66,6 +66,7 @@ int CouponResultText(int result) {
 
 // ---- the account ----
 
+// Binds the buttons of the tab where the player manages his account and the messages that he accepts.
 void GameOptionUi::InitAccountTab() {
     _pushAccepBtn->_OnClickEvent.Add({this, [this] { OnTogglePushAccept(true); }});
     _pushDeniedBtn->_OnClickEvent.Add({this, [this] { OnTogglePushAccept(false); }});
@@ -170,7 +171,7 @@ void GameOptionUi::RequestNickName(const std::string& name) {
             if (popup) popup->ShowFailure(QivSignalR::ErrorTextId(resultCode, text_id::kNicknameRejected));
             return;
         }
-        nickName->text = name;
+        nickName->text = name;  // the label on this page
         MyInfo::Instance().NickName = name;
         if (const auto lobbyMain = World::current->Find<LobbyMain>()) lobbyMain->nickName->text = name;
         if (popup) popup->OnClose();
@@ -208,7 +209,7 @@ void GameOptionUi::LogoutProcess() {
 // Clears the account's data, and returns to the login scene, where the player has to choose an account.
 void GameOptionUi::MoveToLoginScene() {
     MyInfo::Instance().Initialize();
-    Blackboard::Instance().FromOption = true;
+    Blackboard::Instance().FromOption = true;  // the player has logged out
     ItemManager::Clear("");
     Define::QivDataLoader()->UnLoadAllAssets();
     LobbyScene::instance()->LogoutMoveToLoginScene();

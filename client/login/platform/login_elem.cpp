@@ -30,6 +30,8 @@ engine::Coroutine LoginElem::Init(eSignInAdapterEnum adapterType) {
         co_await engine::Seconds(kPollInterval);
 }
 
+// Lets the player sign in at the provider, and then reads his profile, because the game's server needs the
+// e-mail address in it. The callback receives whether both have succeeded.
 void LoginElem::SignIn(engine::Handler<bool> callback) {
     if (!_adapter) return callback(false);
     const auto onSignedIn = [this, callback](bool isSignin) {
