@@ -214,11 +214,12 @@ private:
         AddSource("shapes/" + weapon_.name, std::move(shapes));
 
         thirdPerson["weapon_root"]["shapes"]["shape"] = JsonNode::MakeText(weapon_.name, model->line);
-        if (const JsonNode* muzzle = model->Find("gunfire")) {
-            firstPerson["gunfire"]["position"] = *muzzle;
-            thirdPerson["gunfire"]["position"] = *muzzle;
+        if (const JsonNode* muzzlePosition = model->Find("gunfire")) {
+            firstPerson["gunfire"]["position"] = *muzzlePosition;
+            thirdPerson["gunfire"]["position"] = *muzzlePosition;
         }
-        if (const JsonNode* shell = model->Find("shell")) firstPerson["shell"]["position"] = *shell;
+        if (const JsonNode* ejectionPosition = model->Find("shell"))  // where empty shells fly out
+            firstPerson["shell"]["position"] = *ejectionPosition;
         if (const JsonNode* controller = model->Find("moves"))
             firstPerson["weapon_root"]["Animator"]["controller"] = *controller;
         if (IsPair())
