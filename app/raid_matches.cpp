@@ -170,6 +170,7 @@ struct Result {
     double seconds = 0;
 };
 
+// A match in which the players fight monsters together, stage by stage.
 class Raid {
 public:
     // Loads the map and the monsters, lets the players sign in, and starts the raid. `seed` makes raids
@@ -348,7 +349,7 @@ private:
             PrepareFirstStage(FromJson<SYNC_STAGE_START_READY>(text).StartStageID);
         } else if (name == "SYNC_STAGE_START") {
             isRunning_ = true;
-            Monsters()._gameFrame = 0;
+            Monsters()._gameFrame = 0;  // the stage's clock, in seconds
             Monsters().SetPause(false);
         } else if (name == "SYNC_STAGE_END") {
             const int nextStage = FromJson<SYNC_STAGE_END>(text).NextStageID;
@@ -369,7 +370,8 @@ private:
             const auto move = FromJson<SYNC_MONSTER_VELOCITY_ROTATION>(text);
             constexpr float kDelay = 0.3f;  // seconds until the monster starts, as in the game
             const int monster = move.UID;
-            const float startTime = Monsters()._gameFrame + kDelay;
+            const float now = Monsters()._gameFrame;  // seconds
+            const float startTime = now + kDelay;
             Monsters().AddSyncInfo(
                 std::make_shared<PVE::SyncMove>(monster, startTime, move.vFromPos, move.vToPos));
         } else if (name == "SYNC_MONSTER_DAMAGE") {
@@ -528,6 +530,7 @@ private:
 
     // ---- how a good player behaves ----
 
+    // Lets a player move and shoot for one frame, or wait for the revival after death.
     void Act(int index, double delta) {
         Player& player = *players_[index];
         if (player.health <= 0) return Revive(index);
@@ -574,12 +577,13 @@ private:
         TakePickups(player);
 
         float speed = kRunSpeed;
-        const float danger = visible ? glm::distance(visible->GetPos(), player.position) : 1e9f;
-        const bool isPickupNearer = goal && glm::distance(*goal, player.position) < danger;
-        if (danger < kTooNear && !isPickupNearer) {
+        constexpr float kFarAway = 1e9f;
+        const float monsterDistance = visible ? glm::distance(visible->GetPos(), player.position) : kFarAway;
+        const bool isPickupNearer = goal && glm::distance(*goal, player.position) < monsterDistance;
+        if (monsterDistance < kTooNear && !isPickupNearer) {
             goal = FindRetreat(player.position, visible->GetPos());
-            speed = danger < kTooNear / 2 ? kRunSpeed : kBackwardSpeed;
-        } else if (!goal && nearest && danger > kInRange) {
+            speed = monsterDistance < kTooNear / 2 ? kRunSpeed : kBackwardSpeed;
+        } else if (!goal && nearest && monsterDistance > kInRange) {
             goal = nearest->GetPos();
         }
         if (goal) Walk(index, *goal, speed * static_cast<float>(delta));
@@ -616,7 +620,8 @@ private:
         std::erase_if(pickups_, [&](const auto& entry) { return now_ > entry.second.expiry; });
     }
 
-    // Follows the path for that distance, and sends the new position ten times a second.
+    // Walks that distance on the path to the goal, and sends the new position to the servers ten times a
+    // second.
     void Walk(int index, const glm::vec3& goal, float distance) {
         constexpr double kSendInterval = 0.1;  // seconds
         Player& player = *players_[index];
@@ -627,19 +632,21 @@ private:
             distance -= cornerDistance;
             if (distance <= 0) break;
         }
-        mode_->Get3rdPlayer(index)->OnRespawn(player.position, {1, 0, 0, 0});
+        mode_->Get3rdPlayer(index)->OnRespawn(player.position, {1, 0, 0, 0});  // moves the player's model
         if (now_ < player.lastMove + kSendInterval) return;
         player.lastMove = now_;
         player.CallGame("UPDATE_VELOCITY_ROTATION",
                         "\"vPos\":" + ToJson(QivServerCommon::BaseProtocol::float3(player.position)));
     }
 
-    // Returns the position nearby that is farthest from all monsters. Null if it is best to stay.
-    static std::optional<glm::vec3> FindRetreat(const glm::vec3& position, const glm::vec3& danger) {
+    // Returns the position nearby that is farthest from all monsters, so that a player can get away from the
+    // given one. Null if it is best to stay. Tries positions in a circle around the player, and leaves out
+    // those that only a long detour leads to.
+    static std::optional<glm::vec3> FindRetreat(const glm::vec3& position, const glm::vec3& monsterPosition) {
         constexpr int kDirections = 12;
         constexpr float kDistance = 10, kLongestPath = 1.4f * kDistance, kFullCircle = 6.2832f;
         std::optional<glm::vec3> best;
-        float bestRoom = glm::distance(position, danger);
+        float bestMonsterDistance = glm::distance(position, monsterPosition);
         for (int i = 0; i < kDirections; ++i) {
             const float angle = kFullCircle * static_cast<float>(i) / kDirections;
             const glm::vec3 direction(std::sin(angle), 0, std::cos(angle));
@@ -648,10 +655,10 @@ private:
             const NavPath path = FindPath(position, *candidate);
             if (path.status != NavPath::Complete || path.Length() > kLongestPath) continue;
             const Monster monster = FindNearestMonster(*candidate);
-            const float room = monster ? glm::distance(monster->GetPos(), *candidate) : 0;
-            if (room <= bestRoom) continue;
+            const float monsterDistance = monster ? glm::distance(monster->GetPos(), *candidate) : 0;
+            if (monsterDistance <= bestMonsterDistance) continue;
             best = candidate;
-            bestRoom = room;
+            bestMonsterDistance = monsterDistance;
         }
         return best;
     }
