@@ -122,6 +122,7 @@ std::vector<SoundRecipe> ReadSounds(ContentBuilder& builder) {
     return recipes;
 }
 
+// Makes all sounds, and adds each of them to the bundle that is called like its source.
 void PackSounds(ContentBuilder& builder) {
     const auto recipes = ReadSounds(builder);
     std::vector<MadeSound> sounds = MakeAllSounds(builder, recipes);

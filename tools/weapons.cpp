@@ -461,6 +461,8 @@ std::vector<Weapon> TakeParentsFirst(std::vector<Weapon>& weapons) {
     }
 }
 
+// Throws a SourceError if a weapon has an unknown key, because that is probably misspelt and would be
+// ignored.
 void CheckKeys(const Weapon& weapon) {
     weapon.source.RejectUnknownKeys(
         {"id", "like", "name", "about", "model", "row", "item", "offers", "sound", "sounds"}, weapon.file);
