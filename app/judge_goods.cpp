@@ -95,6 +95,8 @@ void PrintWeapons(const BalanceAnalyser& analyser, BalanceAnalyser::Armour armou
 
 }  // namespace
 
+// Packs the content, and prints one table after the other. Weapons are compared twice, because a vest changes
+// how much damage they do.
 int main(int argc, char** argv) {
     if (argc < 2) return std::fprintf(stderr, "judge_goods CONTENT\n"), 2;
     try {

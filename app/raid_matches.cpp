@@ -418,6 +418,7 @@ private:
         EnterStage(true);
     }
 
+    // Begins the next stage. It starts with a cut scene, during which nobody moves or fights.
     void ChangeStage(int nextStage) {
         constexpr double kCutSceneTime = 4;  // seconds
         Monsters().SetPause(true);
@@ -487,8 +488,8 @@ private:
 
     // ---- life and death ----
 
-    // Monsters don't see the player during the protection time, and those beside the spawn point are moved
-    // away.
+    // Puts a player on the map, at the beginning of a stage or after death. Monsters don't see the player
+    // during the protection time, and those beside the spawn point are moved away.
     void Spawn(int index, const glm::vec3& position, double protectionSeconds) {
         Player& player = *players_[index];
         if (player.health == 0) GiveWeapon(index);
@@ -679,6 +680,7 @@ private:
         SendShot(player, monster);
     }
 
+    // Fills the magazine from the spare ammunition. The player can't fire until that is done.
     void Reload(Player& player, const QivData::WeaponInfo::Info& weapon) const {
         constexpr double kSlowness = 1.6;  // people need longer than the reload itself takes
         player.magazine = std::min(player.spareAmmo, weapon.AmmoPerMagazine);
