@@ -113,9 +113,11 @@ private:
 
     // ---- presenting a weapon ----
 
+    // Puts a weapon with full ammunition into its slot, and makes the player take it in hand.
     static void GiveWeapon(GamePlayer& player, int item, const WEAPONINFO& weapon) {
         IngameLoader::Instance().DownLoadWeaponDatas(item);
         GameWeaponSlotMgr& slots = *player.weaponSlotMgr();
+        // Only works out the weapon's full ammunition, and passes it to the function.
         PlayerWeapon::SetAmmoByLocalData(weapon, [&](int maxAmmo, int curAmmo, int magazine) {
             slots.Replace(weapon.equipSlot, item, maxAmmo, curAmmo, magazine);
         });
@@ -234,7 +236,8 @@ private:
         return nearest;
     }
 
-    // Walks to the nearest enemy, and shoots once it is in sight.
+    // Walks to the nearest enemy, and shoots once it is in sight. In a raid, where the enemies are monsters,
+    // the player also reloads in time, fetches supplies, and keeps away from them.
     void Fight(GameMode& mode, GamePlayer& player, Keys& keys) {
         const std::optional<Vector> enemy = FindNearestEnemy(mode, player);
         if (!enemy) return;
@@ -338,6 +341,7 @@ private:
         return nearest;
     }
 
+    // Turns to the object that the activity was started with, so that screenshots show it.
     void Watch(GamePlayer& player) {
         const Vector feet = player.Owner().Global().position;
         if (const auto object = FindNearestObject(feet))

@@ -181,7 +181,8 @@ public:
     // What the players wear who are shot at.
     enum class Armour { NoVest, Vest };
 
-    // All weapons that players can get, sorted by their slot in the bag.
+    // All weapons that players can get, sorted by their slot in the bag, which holds what a player takes into
+    // a match.
     std::vector<Weapon> CompareWeapons(Armour armour = Armour::NoVest) const {
         const auto* vest = armour == Armour::Vest ? FindVest() : nullptr;
         std::vector<Weapon> weapons;

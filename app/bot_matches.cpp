@@ -159,18 +159,21 @@ private:
         const int team = index % 2;
         mode_->Create3rdPlayer(key, index);
         const auto bot = Ref(dynamic_cast<AIBotGame3rdPlayer*>(mode_->Get3rdPlayer(index).Get()));
-        bot->Init(key, index, team, 0, key, nullptr);
+        constexpr int kNoCharacterItem = 0;
+        const Game3rdPlayer::WeaponList* const noWeapons = nullptr;  // the bot gets its rifle below
+        bot->Init(key, index, team, kNoCharacterItem, key, noWeapons);
         bot->CreateGvViewer();
         // With a newcomer, the levels of all bots are given. A bot gets its level when its model is created.
         if (const char* const othersLevel = NewcomerLevel()) {
             const int level = index == kNewcomer ? kNewcomerLevel : std::atoi(othersLevel);
             Define::QivClient()->botlevel = static_cast<eAIBotLevel>(level);
         }
-        bot->CreateModel(false);
+        constexpr bool kMatchWaits = false;  // for the model to appear
+        bot->CreateModel(kMatchWaits);
         bot->AIController->Owner().Add<SphereCollider>();  // opens doors
         bot->ChangeWeapon(kRifles[(index - 1) / 2]);       // the same rifles for both teams
         constexpr int kFullHealth = 100;
-        bot->replicationData._hp = kFullHealth;
+        bot->replicationData._hp = kFullHealth;  // health
         bot->OnRespawn(server_->GetSpawnPos(team), {1, 0, 0, 0});
         bots_.push_back(bot);
     }

@@ -293,6 +293,7 @@ private:
         weapon->layer = kWeaponLayer;
     }
 
+    // Adds labels in three scripts, which show how the engine formats and wraps texts.
     void AddTexts() {
         const char* const layout = R"({ "layer": "UI", "children": [
             { "name": "latin", "layer": "UI", "position": [-600, 320], "Label": { "text": "The yard at the end of a shift: [f58603]orange[-], [b]bold[/b] and [s]struck[/s]. A line that is too long for its place goes on below.", "fontSize": 22, "fit": "Wrap", "size": [430, 0], "pivot": [0, 1], "outlineColour": "#0a1a1ec0", "outline": 2 } },

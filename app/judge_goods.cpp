@@ -47,7 +47,8 @@ void PrintMissions(const BalanceAnalyser& analyser) {
 void PrintOffers(const BalanceAnalyser& analyser) {
     std::printf("\n%-28s %-9s %7s %-6s %6s\n", "offer", "lasts", "price", "", "hours");
     for (const auto& offer : analyser.tables.shop.Infos.Info) {
-        if (!offer.Use) continue;
+        const bool isInShop = offer.Use;
+        if (!isInShop) continue;
         constexpr int kCountedItems = 1;  // otherwise the player gets one for some time
         const std::string duration = offer.CountType == kCountedItems
                                          ? "x" + std::to_string(offer.GetItemCount)
@@ -59,7 +60,8 @@ void PrintOffers(const BalanceAnalyser& analyser) {
     }
 }
 
-// Returns how many hours players have to play to own a weapon for good, or "-" if the shop only lends it.
+// Returns how many hours players have to play to own a weapon for good. Returns "yours" for weapons that
+// everybody has from the start, and "-" for those that the shop doesn't sell for good.
 std::string HoursForWeapon(const BalanceAnalyser& analyser, const balance::Weapon& weapon) {
     if (weapon.isStarterWeapon) return "yours";
     std::string hours = "-";
@@ -93,6 +95,8 @@ void PrintWeapons(const BalanceAnalyser& analyser, BalanceAnalyser::Armour armou
 
 }  // namespace
 
+// Packs the content, and prints one table after the other. Weapons are compared twice, because a vest changes
+// how much damage they do.
 int main(int argc, char** argv) {
     if (argc < 2) return std::fprintf(stderr, "judge_goods CONTENT\n"), 2;
     try {

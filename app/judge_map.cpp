@@ -50,6 +50,8 @@ void DrawVisibility(maps::MapPicture picture, const maps::MapReport& report,
 
 }  // namespace
 
+// Examines one map after the other. Each of them begins with a fresh state of the process, because the game's
+// global objects would still know the map before.
 int main(int argc, char** argv) {
     if (argc < 4) return std::fprintf(stderr, "judge_map CONTENT PICTURES MAP...\n"), 2;
     try {

@@ -170,6 +170,7 @@ struct Result {
     double seconds = 0;
 };
 
+// A match in which the players fight monsters together, stage by stage.
 class Raid {
 public:
     // Loads the map and the monsters, lets the players sign in, and starts the raid. `seed` makes raids
@@ -348,7 +349,7 @@ private:
             PrepareFirstStage(FromJson<SYNC_STAGE_START_READY>(text).StartStageID);
         } else if (name == "SYNC_STAGE_START") {
             isRunning_ = true;
-            Monsters()._gameFrame = 0;
+            Monsters()._gameFrame = 0;  // the stage's clock, in seconds
             Monsters().SetPause(false);
         } else if (name == "SYNC_STAGE_END") {
             const int nextStage = FromJson<SYNC_STAGE_END>(text).NextStageID;
@@ -369,7 +370,8 @@ private:
             const auto move = FromJson<SYNC_MONSTER_VELOCITY_ROTATION>(text);
             constexpr float kDelay = 0.3f;  // seconds until the monster starts, as in the game
             const int monster = move.UID;
-            const float startTime = Monsters()._gameFrame + kDelay;
+            const float now = Monsters()._gameFrame;  // seconds
+            const float startTime = now + kDelay;
             Monsters().AddSyncInfo(
                 std::make_shared<PVE::SyncMove>(monster, startTime, move.vFromPos, move.vToPos));
         } else if (name == "SYNC_MONSTER_DAMAGE") {
@@ -416,6 +418,7 @@ private:
         EnterStage(true);
     }
 
+    // Begins the next stage. It starts with a cut scene, during which nobody moves or fights.
     void ChangeStage(int nextStage) {
         constexpr double kCutSceneTime = 4;  // seconds
         Monsters().SetPause(true);
@@ -485,8 +488,8 @@ private:
 
     // ---- life and death ----
 
-    // Monsters don't see the player during the protection time, and those beside the spawn point are moved
-    // away.
+    // Puts a player on the map, at the beginning of a stage or after death. Monsters don't see the player
+    // during the protection time, and those beside the spawn point are moved away.
     void Spawn(int index, const glm::vec3& position, double protectionSeconds) {
         Player& player = *players_[index];
         if (player.health == 0) GiveWeapon(index);
@@ -528,6 +531,7 @@ private:
 
     // ---- how a good player behaves ----
 
+    // Lets a player move and shoot for one frame, or wait for the revival after death.
     void Act(int index, double delta) {
         Player& player = *players_[index];
         if (player.health <= 0) return Revive(index);
@@ -574,12 +578,13 @@ private:
         TakePickups(player);
 
         float speed = kRunSpeed;
-        const float danger = visible ? glm::distance(visible->GetPos(), player.position) : 1e9f;
-        const bool isPickupNearer = goal && glm::distance(*goal, player.position) < danger;
-        if (danger < kTooNear && !isPickupNearer) {
+        constexpr float kFarAway = 1e9f;
+        const float monsterDistance = visible ? glm::distance(visible->GetPos(), player.position) : kFarAway;
+        const bool isPickupNearer = goal && glm::distance(*goal, player.position) < monsterDistance;
+        if (monsterDistance < kTooNear && !isPickupNearer) {
             goal = FindRetreat(player.position, visible->GetPos());
-            speed = danger < kTooNear / 2 ? kRunSpeed : kBackwardSpeed;
-        } else if (!goal && nearest && danger > kInRange) {
+            speed = monsterDistance < kTooNear / 2 ? kRunSpeed : kBackwardSpeed;
+        } else if (!goal && nearest && monsterDistance > kInRange) {
             goal = nearest->GetPos();
         }
         if (goal) Walk(index, *goal, speed * static_cast<float>(delta));
@@ -616,7 +621,8 @@ private:
         std::erase_if(pickups_, [&](const auto& entry) { return now_ > entry.second.expiry; });
     }
 
-    // Follows the path for that distance, and sends the new position ten times a second.
+    // Walks that distance on the path to the goal, and sends the new position to the servers ten times a
+    // second.
     void Walk(int index, const glm::vec3& goal, float distance) {
         constexpr double kSendInterval = 0.1;  // seconds
         Player& player = *players_[index];
@@ -627,19 +633,21 @@ private:
             distance -= cornerDistance;
             if (distance <= 0) break;
         }
-        mode_->Get3rdPlayer(index)->OnRespawn(player.position, {1, 0, 0, 0});
+        mode_->Get3rdPlayer(index)->OnRespawn(player.position, {1, 0, 0, 0});  // moves the player's model
         if (now_ < player.lastMove + kSendInterval) return;
         player.lastMove = now_;
         player.CallGame("UPDATE_VELOCITY_ROTATION",
                         "\"vPos\":" + ToJson(QivServerCommon::BaseProtocol::float3(player.position)));
     }
 
-    // Returns the position nearby that is farthest from all monsters. Null if it is best to stay.
-    static std::optional<glm::vec3> FindRetreat(const glm::vec3& position, const glm::vec3& danger) {
+    // Returns the position nearby that is farthest from all monsters, so that a player can get away from the
+    // given one. Null if it is best to stay. Tries positions in a circle around the player, and leaves out
+    // those that only a long detour leads to.
+    static std::optional<glm::vec3> FindRetreat(const glm::vec3& position, const glm::vec3& monsterPosition) {
         constexpr int kDirections = 12;
         constexpr float kDistance = 10, kLongestPath = 1.4f * kDistance, kFullCircle = 6.2832f;
         std::optional<glm::vec3> best;
-        float bestRoom = glm::distance(position, danger);
+        float bestMonsterDistance = glm::distance(position, monsterPosition);
         for (int i = 0; i < kDirections; ++i) {
             const float angle = kFullCircle * static_cast<float>(i) / kDirections;
             const glm::vec3 direction(std::sin(angle), 0, std::cos(angle));
@@ -648,10 +656,10 @@ private:
             const NavPath path = FindPath(position, *candidate);
             if (path.status != NavPath::Complete || path.Length() > kLongestPath) continue;
             const Monster monster = FindNearestMonster(*candidate);
-            const float room = monster ? glm::distance(monster->GetPos(), *candidate) : 0;
-            if (room <= bestRoom) continue;
+            const float monsterDistance = monster ? glm::distance(monster->GetPos(), *candidate) : 0;
+            if (monsterDistance <= bestMonsterDistance) continue;
             best = candidate;
-            bestRoom = room;
+            bestMonsterDistance = monsterDistance;
         }
         return best;
     }
@@ -672,6 +680,7 @@ private:
         SendShot(player, monster);
     }
 
+    // Fills the magazine from the spare ammunition. The player can't fire until that is done.
     void Reload(Player& player, const QivData::WeaponInfo::Info& weapon) const {
         constexpr double kSlowness = 1.6;  // people need longer than the reload itself takes
         player.magazine = std::min(player.spareAmmo, weapon.AmmoPerMagazine);

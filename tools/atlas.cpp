@@ -240,6 +240,8 @@ std::vector<AtlasSource> ReadAtlas(const std::filesystem::path& folder) {
     return sources;
 }
 
+// Draws all images into one large texture, because the renderer can then draw many widgets at once. The
+// layout says where each image is.
 PackedAtlas MakeAtlas(const std::string& name, const std::vector<AtlasSource>& sources) {
     std::vector<AtlasImage> images = DrawAll(sources);
     const int height = ArrangeInRows(images);

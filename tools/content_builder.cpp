@@ -114,17 +114,19 @@ void ContentBuilder::ReportMissing(const std::string& file, int line, const std:
 
 // ---- cache ----
 
-// Returns the result for a recipe from the cache, or makes and caches it. Each result is a file that begins
-// with the hash of the rest, because a power cut may have left half a file.
+// Returns the result for a recipe from the cache, or makes and caches it, because much of what the packer
+// makes takes long. The recipe is the cache's key: a text that contains everything that the result depends
+// on. Each result is a file that begins with the hash of the rest, because a power cut may have left half a
+// file.
 std::string ContentBuilder::BuildCached(const std::string& recipe, const std::function<std::string()>& make) {
     constexpr std::size_t kHashSize = 32;
     constexpr const char* kFileFormat = "hash, then what was made ";  // changes when the files' format does
-    const std::string name = HashHex(kFileFormat + std::string(kGeneratorHash) + recipe);
+    const std::string fileName = HashHex(kFileFormat + std::string(kGeneratorHash) + recipe);
     {
         const std::lock_guard lock(recipeMutex_);
-        usedRecipes_.insert(name);
+        usedRecipes_.insert(fileName);  // RemoveOldFiles() keeps these files
     }
-    const fs::path file = out / "made" / name;
+    const fs::path file = out / "made" / fileName;
     const auto cached = engine::ReadFile(file);
     if (cached && cached->size() >= kHashSize) {
         std::string result = cached->substr(kHashSize);
@@ -141,11 +143,13 @@ std::string ContentBuilder::BuildCached(const std::string& recipe, const std::fu
 // Adds an asset to a bundle. Throws if its name is taken. Clients find listed assets by their name alone, so
 // it has to be unique. Assets that aren't listed may be in several bundles, but only once in each.
 void ContentBuilder::Add(const std::string& bundle, PackedAsset asset) {
-    const auto [existing, isNew] = bundleOfAsset_.emplace(ToLower(asset.asset.name), bundle);
-    const bool mayExistTwice = !asset.isListed && existing->second != bundle;
+    const std::string& name = asset.asset.name;
+    const auto [existing, isNew] = bundleOfAsset_.emplace(ToLower(name), bundle);
+    const std::string& existingBundle = existing->second;
+    const bool mayExistTwice = !asset.isListed && existingBundle != bundle;
     if (!isNew && !mayExistTwice)
-        throw std::runtime_error("the bundle " + existing->second + " already has an asset called " +
-                                 asset.asset.name + ": choose another name");
+        throw std::runtime_error("the bundle " + existingBundle + " already has an asset called " + name +
+                                 ": choose another name");
     bundles_[bundle].push_back(std::move(asset));
 }
 
@@ -192,7 +196,8 @@ void ContentBuilder::AddBuiltInDependencies() {
     }
 }
 
-// Returns the other bundles that have to be loaded for this one. The built-in bundle is always loaded.
+// Returns the other bundles that have to be loaded for this one, because its assets refer to assets in them.
+// The built-in bundle isn't among them, because it is always loaded.
 std::vector<std::string> ContentBuilder::RequiredBundles(const std::string& bundle) const {
     std::set<std::string> required;
     for (const PackedAsset& asset : bundles_.at(bundle))
@@ -211,7 +216,7 @@ std::vector<std::string> ContentBuilder::RequiredBundles(const std::string& bund
 void ContentBuilder::WriteBundles() {
     AddBuiltInDependencies();
     Manifest manifest;
-    std::string rows;
+    std::string assetRows;  // of the table by which clients find the bundle of an asset
     for (const auto& [bundle, assets] : bundles_) {
         std::vector<Bundle::PackedAsset> stored;
         for (const PackedAsset& asset : assets) stored.push_back(asset.asset);
@@ -223,12 +228,13 @@ void ContentBuilder::WriteBundles() {
         manifest.directDependencies[bundle] = RequiredBundles(bundle);
         for (const PackedAsset& asset : assets)
             if (asset.isListed)
-                rows +=
-                    (rows.empty() ? "\n" : ",\n") + AssetRow(asset.asset, bundle, Bundle::ReadHash(bytes));
+                assetRows += (assetRows.empty() ? "\n" : ",\n") +
+                             AssetRow(asset.asset, bundle, Bundle::ReadHash(bytes));
         AddServedFile(bundle, std::move(bytes));
     }
-    AddServedFile("QivDataTable_Client.json", EncryptTable("[" + rows + "\n]"));
-    AddServedFile("Android", Bundle::Write({{"AssetBundleManifest", "manifest", manifest.Write()}}));
+    AddServedFile("QivDataTable_Client.json", EncryptTable("[" + assetRows + "\n]"));
+    AddServedFile("Android",  // the name under which clients ask for the manifest
+                  Bundle::Write({{"AssetBundleManifest", "manifest", manifest.Write()}}));
 }
 
 // Adds file and line to a message of the engine about a layout. Such a message begins with the layout's name

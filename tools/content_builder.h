@@ -51,18 +51,19 @@ public:
 
     // ---- cache ----
 
-    // Returns what `make` has returned for the same recipe, now or in an earlier run. The recipe has to
-    // contain everything that the result depends on. Can be called by several threads at once, for different
-    // recipes.
+    // Returns what `make` has returned for the same recipe, now or in an earlier run. A recipe is the key of
+    // the cache: a text that contains everything that the result depends on. Can be called by several threads
+    // at once, for different recipes.
     std::string BuildCached(const std::string& recipe, const std::function<std::string()>& make);
 
     // ---- assets ----
 
+    // An asset, with what only the packer has to know about it.
     struct PackedAsset {
-        engine::Bundle::PackedAsset asset;
-        std::string file;                  // the source, for error messages
-        std::set<std::string> texts = {};  // all texts in the source; some of them are names of other assets
-        bool isListed = true;              // clients can load the asset by its name
+        engine::Bundle::PackedAsset asset;  // what the bundle stores: name, kind and bytes
+        std::string file;                   // the source, for error messages
+        std::set<std::string> texts = {};   // all texts in the source; some of them are names of other assets
+        bool isListed = true;               // clients can load the asset by its name
     };
     void Add(const std::string& bundle, PackedAsset asset);
     bool HasAsset(const std::string& name) const;

@@ -43,6 +43,7 @@ struct ProjectedBounds {
     float nearestDepth;  // of the vertex that is closest to the camera
 };
 
+// Returns which part of the image the vertices take up, because FitIntoView() moves the camera by that.
 ProjectedBounds ProjectVertices(const std::vector<glm::vec3>& vertices, const Pose& camera) {
     constexpr float kFarAway = 1e9f, kMinDepth = 1e-3f;
     ProjectedBounds bounds{

@@ -84,7 +84,8 @@ bool OtherPlayer::End() {
     return false;
 }
 
-// Sends a step to the process, and waits for the answer. Passes on everything else that the process prints.
+// Sends a step of the tour, in which the game plays by itself, to the process of the other player, and waits
+// for the answer. Passes on everything else that the process prints.
 bool OtherPlayer::Play(const std::string& step, const std::function<void()>& onWait,
                        const std::function<void(const std::string& line)>& print) {
     const std::string line = step + "\n";
@@ -103,7 +104,8 @@ bool OtherPlayer::Play(const std::string& step, const std::function<void()>& onW
     return false;
 }
 
-// Runs in the other player's process. Answers each step with its result, because Play() waits for that.
+// Runs in the other player's process, and plays the steps of the tour that are for this player. Answers each
+// step with its result, because Play() waits for that.
 void OtherPlayer::PlayStepsFromInput(const std::function<bool(const std::string& step)>& play,
                                      const std::function<void()>& onWait) {
     std::string received;

@@ -62,7 +62,8 @@ public:
             builder.CollectErrors(file.name, [&] { ReadLayout(file, tokens); });
     }
 
-    // Packs a layout as a scene or as a template. Layouts that others only include aren't packed.
+    // Packs a layout as a scene, which the game opens as a whole, or as a template, of which it makes copies.
+    // Layouts that others only include aren't packed, because they are already part of those.
     void Pack(const ContentBuilder::SourceFile& file) {
         const std::string name = LayoutName(file), folder = BundleOf(file, "ui_core");
         const bool isOnlyIncluded = folder.starts_with("parts") || folder == "look";
@@ -266,11 +267,12 @@ private:
     // Adds a navigation mesh to a map if its NavGround component asks for one, by the name MAP_ground.
     void PackNavMesh(const ContentBuilder::SourceFile& file, const ContentBuilder::PackedAsset& scene) {
         const std::string name = file.stem + "_ground";
-        const std::string& bytes = scene.asset.bytes;
-        if (!scene.texts.contains(name)) return;
+        const std::string& sceneBytes = scene.asset.bytes;
+        const bool isWanted = scene.texts.contains(name);
+        if (!isWanted) return;
         constexpr const char* kVersion = "ground 2";  // changes when BuildNavMesh() does
         const std::string navMesh =
-            builder_.BuildCached(kVersion + bytes, [&] { return BuildNavMesh(bytes); });
+            builder_.BuildCached(kVersion + sceneBytes, [&] { return BuildNavMesh(sceneBytes); });
         ContentBuilder::PackedAsset asset{{name, "ground", navMesh}, file.name};
         asset.isListed = false;
         builder_.Add(file.stem, std::move(asset));
@@ -294,19 +296,19 @@ private:
         layouts_["photo"] = std::move(layout);
     }
 
-    // Returns a photo as a PNG file. Photos are cached, because rendering takes long. The recipe contains all
-    // that a photo shows, so that it is only taken again when something in it has changed.
+    // Returns a photo as a PNG file. Photos are cached, because rendering takes long. The cache's key
+    // contains all that a photo shows, so that it is only taken again when something in it has changed.
     std::string RenderPhoto(Photo& photo) {
         const PhotoSettings settings = PhotoSettings::Read(photo.file, photo.source);
         MakePhotoLayout(photo);
         std::set<std::string> names;  // of the assets that the photo needs, among other texts
         CollectTextsOf("photo", names);
         std::vector<Bundle::PackedAsset> assets;
-        for (const auto& asset : builder_.WithDependencies(std::move(names))) assets.push_back(asset.asset);
+        for (const auto& needed : builder_.WithDependencies(std::move(names))) assets.push_back(needed.asset);
         const std::string sceneBytes = WriteTemplate("photo"), bundleBytes = Bundle::Write(assets);
-        const std::string recipe =
+        const std::string cacheKey =
             kRendererHash + photo.source.ToJson() + sceneBytes + Bundle::ReadHash(bundleBytes);
-        return builder_.BuildCached(recipe, [&] {
+        return builder_.BuildCached(cacheKey, [&] {
             const auto openBundle = Bundle::Open("photo", bundleBytes);  // the scene finds its assets there
             if (!renderer_) renderer_ = std::make_unique<OffscreenRenderer>();
             return renderer_->Render(settings, sceneBytes)->ToPng();
@@ -358,13 +360,13 @@ namespace {
 void PackAtlas(ContentBuilder& builder, const fs::path& folder) {
     const std::string name = folder.filename(), file = "atlas/" + name;
     const auto sources = ReadAtlas(folder);
-    std::string recipe = name;
+    std::string cacheKey = name;  // and everything that the icons are drawn from
     for (const AtlasSource& source : sources) {
-        recipe += source.images.ToJson();
+        cacheKey += source.images.ToJson();
         for (const auto& [icon, image] : source.images.members)
             builder.icons.insert(icon);  // layouts are checked for icons that don't exist
     }
-    const std::string cached = builder.BuildCached(recipe, [&] {
+    const std::string cached = builder.BuildCached(cacheKey, [&] {
         const PackedAtlas atlas = MakeAtlas(name, sources);
         ByteWriter writer;
         writer.WriteText(atlas.texture->ToPng());
@@ -374,7 +376,8 @@ void PackAtlas(ContentBuilder& builder, const fs::path& folder) {
     ByteReader reader(cached);
     const std::string texture(reader.ReadText()), layout(reader.ReadText());
     builder.Add("ui_core", {{name + "_picture", "texture", texture}, file});
-    builder.Add("ui_core", {{name, "template", layout}, file, {name + "_material"}});
+    const std::string material = name + "_material";  // the template refers to it
+    builder.Add("ui_core", {{name, "template", layout}, file, {material}});
 }
 
 }  // namespace
@@ -388,7 +391,8 @@ void PackAtlases(ContentBuilder& builder) {
 
 // ---- materials, animations and fonts ----
 
-// Packs materials, after checking that the game can read them.
+// Packs materials, which say how surfaces are drawn, after checking that the game can read them. The name of
+// a file is that of the bundle which gets its materials.
 void PackMaterials(ContentBuilder& builder) {
     for (const auto& file : builder.Files("materials", ".json"))
         builder.CollectErrors(file.name, [&] {
@@ -457,7 +461,8 @@ void PackAnimations(ContentBuilder& builder) {
                                      : source.Find("base") ? "override"
                                                            : "clips";
             ContentBuilder::PackedAsset asset{{file.stem, kind, source.ToJson()}, file.name};
-            CheckAnimation(file.name, kind, asset.asset.bytes);
+            const std::string& json = asset.asset.bytes;
+            CheckAnimation(file.name, kind, json);
             CollectTexts(source, asset.texts);
             builder.Add(BundleOf(file, "anim"), std::move(asset));
         });

@@ -18,7 +18,7 @@ void AddSpokenLines(const JsonNode& file, std::vector<JsonNode>& sounds) {
         const JsonNode* lines = speaker.Find("say");
         if (!lines) continue;
         for (const auto& [name, text] : lines->members) {
-            JsonNode part;
+            JsonNode part;  // what one instrument plays in the sound; here, the instrument is a voice
             part["instrument"] = JsonNode::MakeText(speaker.Text("by"), text.line);
             part["say"] = text;
             JsonNode sound = speaker;  // with its level, room and so on
@@ -87,10 +87,10 @@ std::vector<MadeSound> MakeAllSounds(ContentBuilder& builder, const std::vector<
     std::atomic<std::size_t> nextSound = 0;
     const auto makeSounds = [&] {  // runs on each thread, and takes the next recipe until there is none left
         for (std::size_t i = nextSound++; i < recipes.size(); i = nextSound++) {
-            const std::string& recipe = recipes[i].description;
+            const std::string& description = recipes[i].description;  // the cache's key, too
             try {
                 sounds[i].bytes =
-                    builder.BuildCached(recipe, [&] { return MakeSounds(recipe).at(0)->Write(); });
+                    builder.BuildCached(description, [&] { return MakeSounds(description).at(0)->Write(); });
             } catch (const std::exception& error) {
                 sounds[i].error = error.what();
             }
@@ -122,12 +122,13 @@ std::vector<SoundRecipe> ReadSounds(ContentBuilder& builder) {
     return recipes;
 }
 
+// Makes all sounds, and adds each of them to the bundle that is called like its source.
 void PackSounds(ContentBuilder& builder) {
     const auto recipes = ReadSounds(builder);
     std::vector<MadeSound> sounds = MakeAllSounds(builder, recipes);
     for (std::size_t i = 0; i < recipes.size(); ++i)
         builder.CollectErrors(recipes[i].file, [&] {
-            const auto& [file, bundle, name, recipe] = recipes[i];
+            const auto& [file, bundle, name, description] = recipes[i];
             if (!sounds[i].error.empty()) throw SourceError(file, name.line, sounds[i].error);
             builder.Add(bundle, {{name.text, "sound", std::move(sounds[i].bytes)}, file});
         });

@@ -443,7 +443,7 @@ const std::set<std::string> kAssetColumns{"LobbyIcon",
 // Reports texts, items, bundles and other assets that a row refers to, but that don't exist. The name of a
 // column tells to which kind of thing its values refer.
 void CheckReferences(ContentBuilder& builder, const std::string& table, const Row& row,
-                     const TextPacker& texts, const std::set<std::string>& items) {
+                     const TextPacker& texts, const std::set<std::string>& itemIds) {
     for (const JsonNode::Member& member : row.value.members) {
         const std::string &column = member.key, &name = member.value.text;  // of what the row refers to
         if (name.empty()) continue;
@@ -454,7 +454,7 @@ void CheckReferences(ContentBuilder& builder, const std::string& table, const Ro
         const bool isTextId = column.ends_with("StringID") && isId;
         const bool isItemId = kItemColumns.contains(column) && isId;
         if (isTextId && !texts.Has(name)) reportMissing("text");
-        if (isItemId && !items.contains(name)) reportMissing("item");
+        if (isItemId && !itemIds.contains(name)) reportMissing("item");
         // The column BundleName holds a model's name for monsters, and isn't used for offers.
         const bool isMonsterModel = table == "ZombieInfo" && column == "BundleName";
         const bool isBundle = kBundleColumns.contains(column) && !isMonsterModel && table != "ShopTable";
@@ -464,8 +464,9 @@ void CheckReferences(ContentBuilder& builder, const std::string& table, const Ro
     }
 }
 
-// Reports items whose LinkID names a costume or a character that doesn't exist. The LinkIDs of costumes begin
-// with one prefix, and those of characters with another one.
+// Reports items that stand for a costume or a character that doesn't exist. An item's LinkID is the id of
+// that costume or character. The ids of costumes begin with one prefix, and those of characters with another
+// one.
 void CheckItemLinks(ContentBuilder& builder, const std::vector<Row>& items, const std::string& idPrefix,
                     const std::string& table, const std::set<std::string>& knownIds) {
     constexpr std::size_t kIdLength = 9;
@@ -586,8 +587,8 @@ private:
         table += row;
     }
 
-    // Adds the position and direction of an object to the table StartPoints. Such objects have no parents
-    // that move them, so their positions count for the whole map.
+    // Adds the position and direction of an object to the table StartPoints, as a row in JSON. Such objects
+    // have no parents that move them, so their positions count for the whole map.
     glm::vec3 AddPoint(int map, int team, const JsonNode& object) {
         const auto position = object.Find("position")->Numbers();
         const JsonNode* rotation = object.Find("rotation");
@@ -626,13 +627,13 @@ private:
 
     // Adds the walls of a map. They are cached, because finding them takes a while.
     void AddWalls(int map, const std::string& scene) {
-        for (const ContentBuilder::PackedAsset& asset : builder_.WithDependencies({scene})) {
-            if (asset.asset.kind != "scene") continue;
-            const std::string& bytes = asset.asset.bytes;
+        for (const ContentBuilder::PackedAsset& needed : builder_.WithDependencies({scene})) {
+            if (needed.asset.kind != "scene") continue;  // a mesh or the like, which the scene refers to
+            const std::string& sceneBytes = needed.asset.bytes;
             const std::string version = Format("walls 5 {0} ", map);  // 5 changes when FindWalls() does
-            const std::string rows = builder_.BuildCached(version + bytes, [&] {
+            const std::string rows = builder_.BuildCached(version + sceneBytes, [&] {
                 std::string walls;
-                for (const Wall& wall : FindWalls(bytes))
+                for (const Wall& wall : FindWalls(sceneBytes))
                     AddRow(walls, Format(R"({"Map":{0},"Middle":{1},"Half":{2},"Turn":{3}})", map,
                                          ToJson(wall.centre), ToJson(wall.halfSize), ToJson(wall.rotation)));
                 return walls;
@@ -647,14 +648,16 @@ private:
                       ToJson(bounds.max));
     }
 
-    // Adds the bounds of everything that players can reach from the first start point.
+    // Adds the bounds of everything that players can reach from the first start point. The map's navigation
+    // mesh, which is called MAP_ground, says where they can walk.
     void AddReachableArea(int map, const std::string& scene, const glm::vec3& start) {
-        for (const ContentBuilder::PackedAsset& asset : builder_.WithDependencies({scene + "_ground"})) {
-            const std::string& navMesh = asset.asset.bytes;
-            const std::string recipe =
+        for (const ContentBuilder::PackedAsset& ground : builder_.WithDependencies({scene + "_ground"})) {
+            const std::string& navMesh = ground.asset.bytes;
+            const std::string cacheKey =
                 Format("{0}reach {1} {2} {3} ", map, start.x, start.y, start.z) + navMesh;
-            AddRow(areas_, builder_.BuildCached(
-                               recipe, [&] { return AreaRow(map, 0, FindReachableBounds(navMesh, start)); }));
+            AddRow(areas_, builder_.BuildCached(cacheKey, [&] {
+                return AreaRow(map, 0, FindReachableBounds(navMesh, start));
+            }));
         }
     }
 
@@ -681,7 +684,7 @@ std::string CollectMapFacts(ContentBuilder& builder, const std::vector<Row>& map
                             const std::vector<Row>& modes) {
     MapFacts facts(builder);
     for (const Row& row : maps) {
-        const std::string scene = row.value.Text("MapData");
+        const std::string scene = row.value.Text("MapData");  // the name of the map's layout
         const int map = static_cast<int>(row.value.Number("ID"));
         for (const auto& file : builder.Files("layouts/scenes", ".json")) {
             if (file.stem != scene) continue;
@@ -713,9 +716,10 @@ void AddDerivedColumns(RowsByTable& rows) {
     for (Row& weapon : rows["WeaponProperties"]) AddRatings(weapon.value);
 }
 
-// Returns a table's JSON. Columns are sorted, and references to missing assets are reported.
+// Returns a table's JSON, and reports what its rows refer to, but doesn't exist. Most tables are lists of
+// rows. One is a single object, so only one file may describe it.
 std::string WriteTable(ContentBuilder& builder, const Table& table, std::vector<Row>& rows,
-                       const TextPacker& texts, const std::set<std::string>& items) {
+                       const TextPacker& texts, const std::set<std::string>& itemIds) {
     if (table.isObject) {
         if (rows.size() > 1)
             builder.report.errors.push_back(rows[1].file + ": " + table.name + " is already in " +
@@ -724,7 +728,7 @@ std::string WriteTable(ContentBuilder& builder, const Table& table, std::vector<
     }
     std::string json;
     for (Row& row : rows) {
-        CheckReferences(builder, table.name, row, texts, items);
+        CheckReferences(builder, table.name, row, texts, itemIds);
         SortColumns(table, row);
         json += (json.empty() ? "" : ",\n") + row.value.ToJson();
     }
@@ -742,8 +746,10 @@ std::string EncryptTable(const std::string& json) {
     return ToBase64(EncryptAes(utf16, "tablelocal-files", "local-start-text"));
 }
 
-// Writes each table twice: encrypted for clients, and as plain JSON for the servers, together with texts and
-// facts about maps.
+// Checks and packs everything that clients and servers read as tables. Each table is written twice: encrypted
+// for clients, and as plain JSON for the servers, which can't read the encrypted files. host.json, the file
+// for the servers, also has the texts, and what the servers need to know about maps. Clients download the
+// agreements with players, too, which are packed as they are.
 void PackTables(ContentBuilder& builder) {
     TextPacker texts(builder);
     texts.ReadFiles();
@@ -756,20 +762,22 @@ void PackTables(ContentBuilder& builder) {
     RowsByTable rows = ReadTables(builder);
     AddDerivedColumns(rows);
     const std::vector<Row>& itemRows = rows["ItemInfoTable"];
-    CheckItemLinks(builder, itemRows, "12", "CostumeTable", FindIds(rows["CostumeTable"]));
-    CheckItemLinks(builder, itemRows, "13", "CharacaterInfoTable", FindIds(rows["CharacaterInfoTable"]));
+    constexpr const char *kCostumeIdPrefix = "12", *kCharacterIdPrefix = "13";
+    CheckItemLinks(builder, itemRows, kCostumeIdPrefix, "CostumeTable", FindIds(rows["CostumeTable"]));
+    CheckItemLinks(builder, itemRows, kCharacterIdPrefix, "CharacaterInfoTable",
+                   FindIds(rows["CharacaterInfoTable"]));
 
-    const std::set<std::string> items = FindIds(itemRows);
-    std::string hostTables = texts.WriteTables();  // for the servers, which can't read the encrypted tables
+    const std::set<std::string> itemIds = FindIds(itemRows);
+    std::string hostTables = texts.WriteTables();  // members of the JSON object in host.json
     for (const Table& table : kTables) {
         std::vector<Row>& tableRows = rows[table.name];
         CheckKeys(builder, table, tableRows);
-        const std::string json = WriteTable(builder, table, tableRows, texts, items);
-        if (table.file) builder.AddServedFile(table.file, EncryptTable(json));
-        hostTables += ",\n\"" + std::string(table.name) + "\":" + json;
+        const std::string tableJson = WriteTable(builder, table, tableRows, texts, itemIds);
+        if (table.file) builder.AddServedFile(table.file, EncryptTable(tableJson));
+        hostTables += ",\n\"" + std::string(table.name) + "\":" + tableJson;
     }
-    const std::string maps = CollectMapFacts(builder, rows["MapInfoTable"], rows["ModeInfoTable"]);
-    builder.AddLocalFile("host.json", "{" + hostTables + ",\n" + maps + "}");
+    const std::string mapTables = CollectMapFacts(builder, rows["MapInfoTable"], rows["ModeInfoTable"]);
+    builder.AddLocalFile("host.json", "{" + hostTables + ",\n" + mapTables + "}");
 
     for (const auto& file : builder.Files("agreements", ".txt"))
         builder.AddServedFile(file.name, ReadFile(file.path));

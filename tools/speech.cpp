@@ -51,10 +51,10 @@ std::string ReadAll(int pipe) {
 // Returns a WAV file. Each text gets a new process, because espeak-ng's earlier texts change how the next one
 // sounds.
 std::string RunEspeak(const std::string& text, const Speaker& speaker) {
-    const std::string pace = std::to_string(static_cast<int>(speaker.pace));
-    const std::string tone = std::to_string(static_cast<int>(speaker.tone));
-    const ChildProcess process =
-        StartProcess({"espeak-ng", "--stdout", "-v", speaker.name, "-s", pace, "-p", tone, "--", text});
+    const std::string wordsPerMinute = std::to_string(static_cast<int>(speaker.pace));
+    const std::string pitch = std::to_string(static_cast<int>(speaker.tone));
+    const ChildProcess process = StartProcess(
+        {"espeak-ng", "--stdout", "-v", speaker.name, "-s", wordsPerMinute, "-p", pitch, "--", text});
     const std::string wave = ReadAll(process.output);
     close(process.output);
     int status = 0;

@@ -276,7 +276,8 @@ private:
         return volume;
     }
 
-    // Updates what changes slowly: frequency modulation, pitch and filters.
+    // Updates what changes slowly: frequency modulation, pitch and filters. The pitch glides from the layer's
+    // `from` to its `to`, and the upper limit of the frequencies from `high` to `highTo`.
     void UpdateControls(float time) {
         if (layer_.fm > 0) modulation_ = layer_.fm * std::exp(-kDecay * time / layer_.fmFade);
         currentHertz_ = hertz_;
@@ -286,8 +287,9 @@ private:
             currentHertz_ *= SemitonesToRatio(layer_.vibrato * SineOfPhase(layer_.vibratoRate * time) *
                                               std::min(time * 4, 1.0f));
         if (layer_.high > 0) {
-            const float to = layer_.highTo > 0 ? layer_.highTo : layer_.high;
-            highLimit_.Set(to + (layer_.high - to) * std::exp(-time / layer_.sweep), layer_.sharp);
+            const float finalHertz = layer_.highTo > 0 ? layer_.highTo : layer_.high;
+            highLimit_.Set(finalHertz + (layer_.high - finalHertz) * std::exp(-time / layer_.sweep),
+                           layer_.sharp);
         }
         if (layer_.low > 0 && sampleCount_ == 0) lowLimit_.Set(layer_.low, layer_.sharp);
         if (!layer_.vowels.empty()) UpdateVowel(time);
@@ -446,8 +448,10 @@ void AddVoice(Voice voice, float start, float leftVolume, float rightVolume, Ste
 
 // Returns how long a layer plays a note, in seconds. 0 stands for as long as the layer needs to fade.
 float NoteLength(const Layer& layer, const Note& note) {
-    if (layer.hold > 0) return layer.hold;
-    return layer.after ? 0 : note.seconds;  // a layer that begins after the note has no note to hold
+    const float ownLength = layer.hold;
+    if (ownLength > 0) return ownLength;
+    const bool beginsAfterNote = layer.after;
+    return beginsAfterNote ? 0 : note.seconds;
 }
 
 // Plays a note with all copies of a layer at once. Several copies sound like several instruments: they are
@@ -471,14 +475,17 @@ void AddCopies(const Layer& layer, const Note& note, RandomNumbers& random, Ster
 // differs a little at random, so that it sounds natural.
 void AddLayer(const Layer& source, const Note& note, RandomNumbers& random, StereoBuffer& mix) {
     const Layer layer = ClampValues(source);
-    const auto variation = [&] { return 1 + random.Between(-layer.vary, layer.vary); };  // a factor
+    const float fixedHertz = layer.from;  // 0: the layer follows the note's pitch
+    const float maxDeviation = layer.vary;
+    const float delay = layer.after ? note.seconds : 0;  // some layers begin when the note ends
+    const auto variation = [&] { return 1 + random.Between(-maxDeviation, maxDeviation); };  // a factor
     const int repetitions = std::clamp(layer.times, 1, 200);
     for (int repetition = 0; repetition < repetitions; ++repetition) {
         const float offset = layer.at * variation();
-        const float gap = static_cast<float>(repetition) * layer.gap * variation();
+        const float repetitionDelay = static_cast<float>(repetition) * layer.gap * variation();
         Note played;
-        played.start = note.start + (layer.after ? note.seconds : 0) + offset + gap;
-        played.hertz = (layer.from > 0 ? layer.from : note.hertz * layer.ratio) * variation();
+        played.start = note.start + delay + offset + repetitionDelay;
+        played.hertz = (fixedHertz > 0 ? fixedHertz : note.hertz * layer.ratio) * variation();
         played.seconds = NoteLength(layer, note);
         played.volume = note.volume * layer.volume * variation();
         AddCopies(layer, played, random, mix);
@@ -625,38 +632,42 @@ std::vector<Layer> BlastLayers(const Shot& shot, float weight, float bark, float
 
 // Appends the sounds of a gun's metal parts, which move a moment after the shot.
 void AddActionLayers(const Shot& shot, std::vector<Layer>& layers) {
-    constexpr float kDelay = 0.045f;
+    constexpr float kDelay = 0.045f;  // seconds
+    const float hertz = shot.action, volume = shot.clatter;
     layers.push_back({.wave = Layer::Wave::Sine,
                       .at = kDelay,
-                      .volume = shot.clatter,
+                      .volume = volume,
                       .fade = 0.05f,
-                      .from = shot.action,
+                      .from = hertz,
                       .fm = 2,
                       .fmRatio = 1.41f});
     layers.push_back({.wave = Layer::Wave::Noise,
                       .at = kDelay,
-                      .volume = 2 * shot.clatter,
+                      .volume = 2 * volume,
                       .fade = 0.018f,
-                      .low = shot.action * 0.6f});
+                      .low = hertz * 0.6f});
 }
 
-// Turns the few numbers that describe a gunshot into layers.
+// Turns the few numbers that describe a gunshot into layers, which are the simple sounds that the synthesiser
+// plays at once. Only some guns have moving metal parts, a barrel that rings or a hollow tube.
 std::vector<Layer> ShotLayers(const Shot& shot) {
     const float weight = std::clamp(shot.weight, 0.05f, 1.5f);
     const float bark = std::clamp(shot.bark, 100.0f, 6000.0f);
     const float length = std::clamp(shot.length, 0.01f, 2.0f);
     std::vector<Layer> layers = BlastLayers(shot, weight, bark, length);
-    if (shot.action > 0) AddActionLayers(shot, layers);
-    if (shot.ring > 0)
+    const bool hasMovingParts = shot.action > 0;
+    const float ringHertz = shot.ring, hollowVolume = shot.hollow;
+    if (hasMovingParts) AddActionLayers(shot, layers);
+    if (ringHertz > 0)
         for (const float ratio : {1.0f, 1.59f, 2.41f})  // the overtones of a bell
             layers.push_back({.wave = Layer::Wave::Sine,
                               .volume = 0.22f / ratio,
                               .attack = 0.002f,
                               .fade = 0.3f / ratio,
-                              .from = shot.ring * ratio});
-    if (shot.hollow > 0)
+                              .from = ringHertz * ratio});
+    if (hollowVolume > 0)
         layers.push_back({.wave = Layer::Wave::Triangle,
-                          .volume = shot.hollow,
+                          .volume = hollowVolume,
                           .fade = 0.16f,
                           .from = bark,
                           .to = bark * 0.45f,
@@ -777,7 +788,8 @@ float LoudestMoment(const StereoBuffer& mix, std::size_t window) {
     return static_cast<float>(std::sqrt(highestSum / static_cast<double>(window)));
 }
 
-// Gives the loudest moment the volume that the description asks for.
+// Gives the loudest moment the volume that the description asks for in decibels, so that sounds of the same
+// level seem equally loud.
 void SetLevel(const SoundDescription& description, StereoBuffer& mix) {
     constexpr float kMaxPeak = 1.2f;  // higher peaks, which deep sounds would get, would be heard as rattling
     const int window = kSampleRate / (description.stereo ? 3 : 20);  // a third or a twentieth of a second
@@ -868,8 +880,8 @@ std::shared_ptr<Sound> MakeSound(const std::string& name, const SoundDescription
     const float secondsPerBeat = 60 / std::clamp(description.tempo, 20.0f, 400.0f);
     for (const Part& part : description.play) AddPart(part, instruments, secondsPerBeat, random, mix);
     AddEchoes(mix, description.echoes);
-    if (description.room > 0)
-        AddReverb(mix, description.room, std::clamp(description.roomSeconds, 0.05f, 8.0f));
+    const float reverbVolume = description.room;
+    if (reverbVolume > 0) AddReverb(mix, reverbVolume, std::clamp(description.roomSeconds, 0.05f, 8.0f));
 
     auto length = static_cast<std::size_t>(std::clamp(description.seconds, 0.0f, kMaxSeconds) * kSampleRate);
     if (description.loop && length > 0) WrapLoop(mix, length);

@@ -212,7 +212,8 @@ bool Tour::Wait(double timeout, const std::string& description, const std::funct
     return true;
 }
 
-// Waits for everything that a step expects, one after the other. `oldText` is the text that has to change.
+// Waits for everything that a step of the tour expects, one after the other, because the game needs some time
+// to react. `oldText` is the text that has to change. Returns false if something doesn't happen in time.
 bool Tour::WaitForResults(const TourStep& step, const std::string& oldText) {
     const std::string &newObject = step.untilVisible, &oldObject = step.untilHidden;
     const std::string &newText = step.untilText, &changingLabel = step.untilChanged;
@@ -257,7 +258,8 @@ bool Tour::TryToClose(const TourStep& step) {
 
 // ---- actions ----
 
-// Performs a step's actions in the order of its fields. Returns false if one of them fails.
+// Performs the actions of a step, like touches and typed texts, in the order of the step's fields. A step is
+// one entry of a tour, the script by which the game plays by itself. Returns false if an action fails.
 bool Tour::Act(const TourStep& step) {
     const std::string &action = step.action, &condition = step.untilCondition;
     LiftFingers();
@@ -275,8 +277,8 @@ bool Tour::Act(const TourStep& step) {
     return TurnCamera(step);
 }
 
-// Moves the step's fingers and the mouse. Returns false if the camera doesn't turn as far as the step
-// expects.
+// Moves the step's fingers and the mouse, with which players look around in a match. Returns false if the
+// camera doesn't turn as far as the step expects.
 bool Tour::TurnCamera(const TourStep& step) {
     constexpr double kTurnTimeout = 1;  // seconds
     const glm::vec2 oldDirection = CameraDirection();

@@ -99,6 +99,7 @@ Ref<SceneObject> FindVisible(const std::string& name) {
     return {};
 }
 
+// Returns whether a player can read the text, as a part of any label or only of those in an object.
 bool IsTextVisible(const std::string& text, const std::string& parentName) {
     const auto parents = parentName.empty() ? std::vector<Ref<SceneObject>>() : FindActiveObjects(parentName);
     return std::ranges::any_of(FindVisibleWidgets(), [&](const VisibleWidget& widget) {
@@ -116,7 +117,8 @@ std::string TextOf(const std::string& name) {
     return label ? label->text : "";
 }
 
-// A touch can also reach an object through the touch area of a parent, like a button around its label.
+// Returns where a player would touch an object: its centre, if nothing covers it there. A touch can also
+// reach an object through the touch area of a parent, like a button around its label.
 std::optional<glm::vec2> FindTouchPoint(const std::string& name) {
     for (const auto& object : FindActiveObjects(name)) {
         const auto widget = object->FindInDescendants<Widget>(ObjectFilter::Active);

@@ -214,11 +214,12 @@ private:
         AddSource("shapes/" + weapon_.name, std::move(shapes));
 
         thirdPerson["weapon_root"]["shapes"]["shape"] = JsonNode::MakeText(weapon_.name, model->line);
-        if (const JsonNode* muzzle = model->Find("gunfire")) {
-            firstPerson["gunfire"]["position"] = *muzzle;
-            thirdPerson["gunfire"]["position"] = *muzzle;
+        if (const JsonNode* muzzlePosition = model->Find("gunfire")) {
+            firstPerson["gunfire"]["position"] = *muzzlePosition;
+            thirdPerson["gunfire"]["position"] = *muzzlePosition;
         }
-        if (const JsonNode* shell = model->Find("shell")) firstPerson["shell"]["position"] = *shell;
+        if (const JsonNode* ejectionPosition = model->Find("shell"))  // where empty shells fly out
+            firstPerson["shell"]["position"] = *ejectionPosition;
         if (const JsonNode* controller = model->Find("moves"))
             firstPerson["weapon_root"]["Animator"]["controller"] = *controller;
         if (IsPair())
@@ -460,6 +461,8 @@ std::vector<Weapon> TakeParentsFirst(std::vector<Weapon>& weapons) {
     }
 }
 
+// Throws a SourceError if a weapon has an unknown key, because that is probably misspelt and would be
+// ignored.
 void CheckKeys(const Weapon& weapon) {
     weapon.source.RejectUnknownKeys(
         {"id", "like", "name", "about", "model", "row", "item", "offers", "sound", "sounds"}, weapon.file);
