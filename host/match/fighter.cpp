@@ -73,11 +73,12 @@ void Fighter::RefillAmmo() {
     for (auto& [item, state] : weaponStates) state.shotsSinceReload = 0;
 }
 
-// Takes a round out of the magazine. Knives need none.
+// Takes a round out of the magazine, and returns whether the player can attack with that weapon. The server
+// counts the rounds itself, because a manipulated client could shoot without end. Knives need none.
 bool Fighter::ConsumeRound(int item, const WeaponData& weapon) {
     if (!isAlive || !FindWeapon(item)) return false;
     if (weapon.Class == WEAPON_CLASS_STRIKE) return true;
-    int& rounds = ammo[item];
+    int& rounds = ammo[item];  // with those in the magazine
     if (rounds <= 0) return false;
     --rounds;
     int& inMagazine = magazineAmmo[item];

@@ -423,7 +423,8 @@ int Match::ReduceHealth(Fighter& victim, int hitBox, double damage, DamageRules:
     return lostHealth;
 }
 
-// Damages a fighter, tells all clients, and kills him if no health is left.
+// Damages a fighter, tells all clients, and kills him if no health is left. All attacks between players end
+// here, so that protection after a spawn, armour and assists are the same for each of them.
 void Match::DealDamage(Fighter& victim, Fighter& attacker, double damage, int weapon, int hitBox) {
     if (damage <= 0 || !victim.isAlive || Now() < victim.invulnerableUntil) return;
     RememberAttacker(victim, attacker);
