@@ -565,7 +565,8 @@ std::vector<std::int64_t> Accounts::NewItems(std::int64_t account) {
     return uids;
 }
 
-// Marks these items as new, and all other items of the player as seen.
+// Marks these items as new, and all other items of the player as seen. Clients send the whole list each time,
+// so that only the differences are written.
 void Accounts::SetNewItems(std::int64_t account, const std::vector<std::int64_t>& uids) {
     const std::set<std::int64_t> newUids(uids.begin(), uids.end());
     std::vector<std::pair<std::int64_t, bool>> changed;
@@ -593,7 +594,8 @@ void Accounts::DeleteOldestMails(std::int64_t account, int box) {
         {account, box, kMailsPerPage - 1});
 }
 
-// Puts a mail into one of the player's boxes. The caller tells his client.
+// Puts a mail into one of the player's boxes, where an old one may have to make room for it. The caller tells
+// his client.
 void Accounts::SendMail(std::int64_t account, const Mail& mail, std::int64_t now) {
     // A clan's mail replaces an older one with the same title, so that repeated requests don't fill the box.
     if (mail.box == kClanMail)

@@ -120,7 +120,8 @@ ANS_CHECK_EXIST_GUEST AuthService::CheckGuest(Connection&, const REQ_CHECK_EXIST
     return answer;
 }
 
-// Creates an account for a device, unless it has one.
+// Creates an account for a device. If it has one already, the answer contains that, so that a repeated
+// request does no harm.
 ANS_CREATE_GUEST AuthService::CreateGuest(Connection& connection, const REQ_CREATE_GUEST& request) {
     const std::string& device = request.UDID;
     CheckDeviceId(device);

@@ -193,8 +193,9 @@ void RaidMatch::AddMonster(const MonsterData& data, const MapTool::SpawnPointDat
 // health.
 void RaidMatch::SetTargetMonster(int number, const MonsterData& data, int health, Stage& stage) {
     for (const auto& condition : stage.data->_stageClearCondList) {
-        const int targetId = condition._vbscc;
-        if (condition._scc != eStageClearCondition::tagetMonsterKill || targetId != data.ID) continue;
+        const eStageClearCondition kind = condition._scc;
+        const int targetKind = condition._vbscc, monsterKind = data.ID;
+        if (kind != eStageClearCondition::tagetMonsterKill || targetKind != monsterKind) continue;
         stage.info.TGMUID = number;  // the monster that has to be killed
         stage.info.TGMH = health;    // its full health
     }
@@ -358,7 +359,8 @@ double RaidMatch::TimeLeftInSiege() const {
     constexpr double kReadingTime = 5;
     for (const auto& condition : CurrentStage().data->_stageClearCondList) {
         const int duration = condition._vbscc;  // seconds
-        if (condition._scc == eStageClearCondition::outTime) return duration + kReadingTime - StageTime();
+        const bool isSiege = condition._scc == eStageClearCondition::outTime;
+        if (isSiege) return duration + kReadingTime - StageTime();
     }
     return std::numeric_limits<double>::infinity();
 }
@@ -421,8 +423,10 @@ void RaidMatch::HealAfterStage(Fighter& fighter) {
 
 // Where clients place their player at the beginning of the current stage.
 glm::vec3 RaidMatch::StartPosition(const Fighter& fighter) const {
-    for (const auto& point : CurrentStage().data->_spawnPointDataList)
-        if (point._type == eSpawnType::player && point._vbspt == fighter.index) return SpawnPosition(point);
+    for (const auto& point : CurrentStage().data->_spawnPointDataList) {
+        const int playerIndex = point._vbspt;  // for whom it is, if it is for a player
+        if (point._type == eSpawnType::player && playerIndex == fighter.index) return SpawnPosition(point);
+    }
     return fighter.position;
 }
 
