@@ -214,7 +214,8 @@ std::int64_t Item::SecondsLeft(std::int64_t now) const {
     return std::clamp<std::int64_t>(expiresAt - now, 0, fullTime);
 }
 
-// Describes the item as clients know it.
+// Describes the item as clients know it. They get the time that is left, and not a date, because their clock
+// may be wrong.
 InventoryItem Item::ToMessage(std::int64_t now) const {
     constexpr int kMaxHours = std::numeric_limits<std::int16_t>::max();  // the message has only 16 bits
     InventoryItem message;
@@ -651,6 +652,8 @@ bool Accounts::HasUnreadMail(const Account& account) {
     return hasUnread;
 }
 
+// Remembers that the player has taken the item of a mail. What he has got is stored, too, because it can be
+// gold instead of an item that he had already.
 void Accounts::MarkMailTaken(std::int64_t account, const MailBox& taken) {
     const std::string& text = taken.DES;
     const int uid = taken.UID;
@@ -717,7 +720,7 @@ std::vector<NoteBox> Accounts::ListNotes(std::int64_t account, std::int64_t now,
     return notes;
 }
 
-// Deletes these mails of a box, and returns those that were there.
+// Deletes these mails of a box, and returns those that were there, so that the client removes only them.
 std::vector<int> Accounts::DeleteMails(std::int64_t account, int box, const std::set<int>& uids) {
     std::vector<int> deleted;
     Transaction([&] {

@@ -133,6 +133,7 @@ ANS_CREATE_GUEST AuthService::CreateGuest(Connection& connection, const REQ_CREA
     return answer;
 }
 
+// Signs a guest in. The answer contains his key and a token, which his client has to show in the lobby.
 ANS_GUEST_LOGIN AuthService::SignInGuest(Connection& connection, const REQ_GUEST_LOGIN& request) {
     const std::string& device = request.UDID;
     const PlayerPtr player = realm_.players.SignIn(connection, FindGuest(device));

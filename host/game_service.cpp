@@ -765,7 +765,7 @@ game::ANS_USE_SUPPLY_ITEM GameService::UseSupplyItem(Player& player,
     answer.T = request.T;                        // effect
     answer.GI = counterIndex;                    // index of the item's counter
     answer.CI = targetIndex;                     // index of the player whom it helps
-    answer.C = request.C;                        // count
+    answer.C = request.C;                        // the client's own count, if the index is wrong
     answer.RS = eRtn_ShopItem_Not_Enough_Goods;  // for all early returns
     if (counterIndex < 0 || counterIndex >= kCounterCount) return answer;
     int& count = player.account.counts[counterIndex];

@@ -148,7 +148,8 @@ ANS_USER_BLOB_DATA LobbyService::StateBits(Player& player, const REQ_USER_BLOB_D
     Account& account = player.account;
     const std::int64_t today = realm_.Today();
     const bool isFirstVisit = (account.state.front() & kHasSeenWelcomeGift) == 0;
-    const bool opensAttendance = !isFirstVisit && account.greeted != today;
+    const std::int64_t lastOpenedOn = account.greeted;  // the day on which the daily rewards opened last
+    const bool opensAttendance = !isFirstVisit && lastOpenedOn != today;
     const bool hasNewLevel = account.rewardedLevel < realm_.tables.LevelForExperience(player.Experience());
 
     auto flags = account.state;  // those that the client has set: see SetStateBit()
