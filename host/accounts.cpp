@@ -214,7 +214,8 @@ std::int64_t Item::SecondsLeft(std::int64_t now) const {
     return std::clamp<std::int64_t>(expiresAt - now, 0, fullTime);
 }
 
-// Describes the item as clients know it.
+// Describes the item as clients know it. They get the time that is left, and not a date, because their clock
+// may be wrong.
 InventoryItem Item::ToMessage(std::int64_t now) const {
     constexpr int kMaxHours = std::numeric_limits<std::int16_t>::max();  // the message has only 16 bits
     InventoryItem message;
@@ -565,7 +566,8 @@ std::vector<std::int64_t> Accounts::NewItems(std::int64_t account) {
     return uids;
 }
 
-// Marks these items as new, and all other items of the player as seen.
+// Marks these items as new, and all other items of the player as seen. Clients send the whole list each time,
+// so that only the differences are written.
 void Accounts::SetNewItems(std::int64_t account, const std::vector<std::int64_t>& uids) {
     const std::set<std::int64_t> newUids(uids.begin(), uids.end());
     std::vector<std::pair<std::int64_t, bool>> changed;
@@ -593,7 +595,8 @@ void Accounts::DeleteOldestMails(std::int64_t account, int box) {
         {account, box, kMailsPerPage - 1});
 }
 
-// Puts a mail into one of the player's boxes. The caller tells his client.
+// Puts a mail into one of the player's boxes, where an old one may have to make room for it. The caller tells
+// his client.
 void Accounts::SendMail(std::int64_t account, const Mail& mail, std::int64_t now) {
     // A clan's mail replaces an older one with the same title, so that repeated requests don't fill the box.
     if (mail.box == kClanMail)
@@ -649,6 +652,8 @@ bool Accounts::HasUnreadMail(const Account& account) {
     return hasUnread;
 }
 
+// Remembers that the player has taken the item of a mail. What he has got is stored, too, because it can be
+// gold instead of an item that he had already.
 void Accounts::MarkMailTaken(std::int64_t account, const MailBox& taken) {
     const std::string& text = taken.DES;
     const int uid = taken.UID;
@@ -715,7 +720,7 @@ std::vector<NoteBox> Accounts::ListNotes(std::int64_t account, std::int64_t now,
     return notes;
 }
 
-// Deletes these mails of a box, and returns those that were there.
+// Deletes these mails of a box, and returns those that were there, so that the client removes only them.
 std::vector<int> Accounts::DeleteMails(std::int64_t account, int box, const std::set<int>& uids) {
     std::vector<int> deleted;
     Transaction([&] {

@@ -120,7 +120,8 @@ ANS_CHECK_EXIST_GUEST AuthService::CheckGuest(Connection&, const REQ_CHECK_EXIST
     return answer;
 }
 
-// Creates an account for a device, unless it has one.
+// Creates an account for a device. If it has one already, the answer contains that, so that a repeated
+// request does no harm.
 ANS_CREATE_GUEST AuthService::CreateGuest(Connection& connection, const REQ_CREATE_GUEST& request) {
     const std::string& device = request.UDID;
     CheckDeviceId(device);
@@ -132,6 +133,7 @@ ANS_CREATE_GUEST AuthService::CreateGuest(Connection& connection, const REQ_CREA
     return answer;
 }
 
+// Signs a guest in. The answer contains his key and a token, which his client has to show in the lobby.
 ANS_GUEST_LOGIN AuthService::SignInGuest(Connection& connection, const REQ_GUEST_LOGIN& request) {
     const std::string& device = request.UDID;
     const PlayerPtr player = realm_.players.SignIn(connection, FindGuest(device));

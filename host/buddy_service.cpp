@@ -111,7 +111,8 @@ std::vector<std::int64_t> BuddyService::ChooseRecommendations(std::int64_t accou
     return chosen;
 }
 
-// Replaces the player's recommendations by new ones.
+// Replaces the players who are recommended to this one as friends. They are stored, because he can ask all of
+// them at once later: see AskAll().
 ANS_REFRESH_RECOMMEND_FRIEND BuddyService::Recommend(Player& player, const REQ_REFRESH_RECOMMEND_FRIEND&) {
     const std::int64_t account = player.account.id;
     ANS_REFRESH_RECOMMEND_FRIEND answer;
@@ -185,7 +186,8 @@ ANS_REQUEST_BUDDY BuddyService::Ask(Player& player, const REQ_REQUEST_BUDDY& req
     return answer;
 }
 
-// Asks all recommended players.
+// Asks all players who are recommended to this one whether they want to be his friends. The answer lists
+// their names. If his own list of friends is full, the request is refused.
 ANS_INVITE_ALL_RECOMMEND_BUDDY BuddyService::AskAll(Player& player, const REQ_INVITE_ALL_RECOMMEND_BUDDY&) {
     ANS_INVITE_ALL_RECOMMEND_BUDDY answer;
     for (const auto& [other, state] : realm_.friends.RelationsOf(player.account.id)) {
@@ -197,7 +199,8 @@ ANS_INVITE_ALL_RECOMMEND_BUDDY BuddyService::AskAll(Player& player, const REQ_IN
     return answer;
 }
 
-// Accepts or rejects the request of another player.
+// Accepts or rejects another player's request to be friends. They only become friends if both have space for
+// one more.
 ANS_PROCESS_BUDDY_REQUEST BuddyService::Answer(Player& player, const REQ_PROCESS_BUDDY_REQUEST& request) {
     const std::string& otherName = request.NN;
     const std::int64_t account = player.account.id, other = FindOther(player, otherName);

@@ -110,7 +110,8 @@ void ClanService::CheckIsInNoClan(const Player& player) {
     if (membership && membership->IsMember()) throw Refusal{eRtn_Clan_Another_Join};
 }
 
-// Founds a clan, with the player as its leader.
+// Founds a clan, with the player as its leader. The name, the description and the emblem are checked, because
+// all players can see them.
 ANS_CLAN_CREATE ClanService::Create(Player& player, const REQ_CLAN_CREATE& request) {
     CheckIsInNoClan(player);
     const std::string &name = request.CN, &description = request.DSC;
@@ -136,7 +137,8 @@ ANS_CLAN_CREATE ClanService::Create(Player& player, const REQ_CLAN_CREATE& reque
     return answer;
 }
 
-// Players join an open clan at once. Other clans get an application.
+// Players join an open clan at once. Other clans get an application, which their leader or a subleader
+// accepts or rejects.
 ANS_CLAN_JOIN ClanService::Join(Player& player, const REQ_CLAN_JOIN& request) {
     const std::string& clanKey = request.CU;
     const std::int64_t clan = ClanOfKey(clanKey);

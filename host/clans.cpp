@@ -79,7 +79,8 @@ Clans::Clans(Database& database) : database_(database) {
     for (const auto statement : kCreateRankings) database_.Run(statement);
 }
 
-// Reads rows of the view `shown_clan`.
+// Reads rows of the view `shown_clan`, which contains everything that clients show of a clan. `value` is the
+// parameter of the SQL query.
 std::vector<ClanInfo> Clans::Read(std::string_view sql, const Database::Value& value) {
     std::vector<ClanInfo> clans;
     database_.Run(sql, {value}, [&](const Database::Row& row) {
@@ -173,7 +174,7 @@ std::vector<ClanMembership> Clans::ReadMemberships(std::int64_t clan, bool areAp
     return memberships;
 }
 
-// Adds a clan without members to the database, and returns its id.
+// Adds a clan without members to the database, and returns its id, with which the caller can add the leader.
 std::int64_t Clans::Create(const REQ_CLAN_CREATE& request, std::int64_t now) {
     const std::string &name = request.CN, &description = request.DSC;
     const std::int64_t joinType = request.JT;

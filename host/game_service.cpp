@@ -113,6 +113,8 @@ bool HasDeadlineAfter(const Map& deadlines, double now, const Player* except = n
 
 }  // namespace
 
+// Registers the handlers of everything that clients send to the game hub. Messages about rooms are handled
+// here, those about a running match by the match itself: see AddMatchHandler().
 GameService::GameService(Realm& realm, Methods& methods) : realm_(realm) {
     methods.Add(Hub::Game, *this, &GameService::ListRooms, &GameService::CreateRoom, &GameService::JoinRoom,
                 &GameService::QuickJoin, &GameService::LeaveRoom, &GameService::ChangeRules,
@@ -207,7 +209,7 @@ int GameService::FreeRoomNumber() const {
     return number;
 }
 
-// Sets the game mode with its default map and rules.
+// Sets the game mode with its default map and rules, because those of another mode may not fit it.
 void GameService::SetMode(QivRoomInfo& info, int mode) const {
     int& maxPlayers = info.MMC;
     info.eMI = mode;  // game mode
@@ -531,7 +533,8 @@ void GameService::DistributeTeams(Room& room) {
     }
 }
 
-// The master sets, changes or removes the room's password.
+// The master sets, changes or removes the room's password. The clients of the other players in the room are
+// told the new one.
 ANS_CHANGE_WAITING_ROOM_PASSWORD GameService::ChangePassword(
     Player& player, const REQ_CHANGE_WAITING_ROOM_PASSWORD& request) {
     Room& room = EditableRoom(player, request.RN);  // room number
@@ -662,7 +665,8 @@ void GameService::FinishCountdown(Player& player, const UPDATE_GAME_START& repor
     room.countdownTimer = realm_.timers.After(kMaxCountdownDifference, [this, &room] { StartMatch(room); });
 }
 
-// Creates the match, and sends each client what it has to load.
+// Creates the match, and sends each client what it has to load. The room is closed when the match ends. Its
+// mode, map and rules are remembered for the next room that one of the players creates.
 void GameService::StartMatch(Room& room) {
     realm_.timers.Cancel(*room.countdownTimer);
     room.countdownTimer.reset();
@@ -676,7 +680,8 @@ void GameService::StartMatch(Room& room) {
     room.BroadcastPerViewer([&](const Player& viewer) { return StartMessageFor(viewer, room, loadouts); });
 }
 
-// A client logs in to the match before it loads the map.
+// A client logs in to the match before it loads the map. The answer says whether its player takes part in
+// that match, and in which team.
 game::ANS_LOGIN GameService::LogIn(Player& player, const game::REQ_LOGIN& request) {
     const Room* room = player.room;
     game::ANS_LOGIN answer;
@@ -760,7 +765,7 @@ game::ANS_USE_SUPPLY_ITEM GameService::UseSupplyItem(Player& player,
     answer.T = request.T;                        // effect
     answer.GI = counterIndex;                    // index of the item's counter
     answer.CI = targetIndex;                     // index of the player whom it helps
-    answer.C = request.C;                        // count
+    answer.C = request.C;                        // the client's own count, if the index is wrong
     answer.RS = eRtn_ShopItem_Not_Enough_Goods;  // for all early returns
     if (counterIndex < 0 || counterIndex >= kCounterCount) return answer;
     int& count = player.account.counts[counterIndex];
@@ -873,7 +878,7 @@ game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
     // Whether the player has reached a new level.
     answer.ISLVUP = realm_.tables.LevelForExperience(player.Experience()) > previousLevel;
     const auto clan = realm_.clans.ClanOfMember(player.account.id);
-    if (clan) answer.ClanName = clan->CN;
+    if (clan) answer.ClanName = clan->CN;  // name
     return answer;
 }
 

@@ -43,6 +43,8 @@ std::string Configuration(const Files& files, const std::string& address) {
 }  // namespace
 
 struct Host::Impl {
+    // Loads the files that clients download, adds the configuration that tells them the server's address, and
+    // starts to listen.
     explicit Impl(HostSettings settings)
         : files(ReadFiles(settings.packed / "files")),
           listener(settings.port),

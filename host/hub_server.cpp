@@ -98,6 +98,7 @@ public:
         else
             Send(std::move(message));
     }
+    // Ends the connection for good. The client is told the reason (E in the protocol) in a last frame.
     void Close(const std::string& reason) override {
         if (isClosed) return;
         isClosed = true;
@@ -118,6 +119,7 @@ public:
         isInCall_ = false;
         for (auto& push : std::exchange(pushesAfterAnswer_, {})) Send(std::move(push));
     }
+    // Sends the answer of a call, and after it the messages that its handler has sent meanwhile.
     void EndCall(std::string_view id, const std::optional<std::string>& result) {
         // In the protocol, I is the id of the call, and R its result.
         std::string json = "\"I\":";

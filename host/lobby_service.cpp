@@ -148,7 +148,8 @@ ANS_USER_BLOB_DATA LobbyService::StateBits(Player& player, const REQ_USER_BLOB_D
     Account& account = player.account;
     const std::int64_t today = realm_.Today();
     const bool isFirstVisit = (account.state.front() & kHasSeenWelcomeGift) == 0;
-    const bool opensAttendance = !isFirstVisit && account.greeted != today;
+    const std::int64_t lastOpenedOn = account.greeted;  // the day on which the daily rewards opened last
+    const bool opensAttendance = !isFirstVisit && lastOpenedOn != today;
     const bool hasNewLevel = account.rewardedLevel < realm_.tables.LevelForExperience(player.Experience());
 
     auto flags = account.state;  // those that the client has set: see SetStateBit()
@@ -333,8 +334,9 @@ void LobbyService::SetNewItems(Player& player, const UPDATE_INVENTORY_NEW_ITEM& 
     realm_.accounts.SetNewItems(player.account.id, update.NewItemList);
 }
 
-// The player has changed what is in his bags. Makes all changes of the request, or none if one of them isn't
-// valid. Answers with the items whose time has started, because they were equipped for the first time.
+// The player has changed what is in his bags, from which he chooses one for a match. Makes all changes of the
+// request, or none if one of them isn't valid. Answers with the items whose time has started, because they
+// were equipped for the first time.
 ANS_BAGPACK_EVENT LobbyService::ChangeBags(Player& player, const REQ_BAGPACK_EVENT& request) {
     const std::vector<BagPackEvent>& events = request.EL;
     if (events.size() > kMaxBagEvents) throw Refusal{eRtn_Fail_BagpackEventInvalid};
@@ -369,7 +371,8 @@ bool LobbyService::Equip(std::int64_t account, const BagPackEvent& event, Item& 
     return true;
 }
 
-// Whether the player's character, or an item in his active bag, is a premium one.
+// Whether the player's character, or an item in his active bag, is a premium one. Such a player is called a
+// VIP, and other players see that.
 bool LobbyService::WearsPremium(const Player& player) {
     const Account& account = player.account;
     const auto activeBag = realm_.accounts.LoadBags(account.id).at(account.bag);
@@ -451,7 +454,8 @@ void LobbyService::ReplaceOwnedItem(const Player& player, MailBox& mail) {
     mail.IEH = gift.hours;  // how many hours it lasts
 }
 
-// Returns one page of a mail box, in the player's language.
+// Returns one page of a mail box, in the player's language: mails of the server are stored with the numbers
+// of their texts.
 ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST& request) {
     const int box = request.MT;
     const int oldestUid = request.LUID;  // the oldest mail that the client has got, or 0 for the first page
@@ -500,7 +504,7 @@ void LobbyService::OnMailsListed(Player& player, std::size_t box, const std::vec
                                 [&] { readMail[box] = newest; });
 }
 
-// Gives the player the item that a mail contains.
+// Gives the player the item that a mail contains, and marks the mail, so that he gets it only once.
 ANS_TAKE_MAILBOX LobbyService::TakeItem(Player& player, const REQ_TAKE_MAILBOX& request) {
     const std::int64_t account = player.account.id, uid = request.UID;
     const int box = request.MT;

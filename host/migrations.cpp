@@ -96,7 +96,9 @@ std::int64_t QueryNumber(Database& database, std::string_view sql) {
 
 }  // namespace
 
-// Keeps a copy of the old file until all migrations have succeeded.
+// Brings a database from an older version of the game to the newest structure. Keeps a copy of the old file
+// until all migrations have succeeded. A database from a newer version is refused, because its structure
+// is unknown here.
 void MigrateDatabase(Database& database, const std::filesystem::path& file) {
     const std::int64_t version = QueryNumber(database, "PRAGMA user_version");
     if (version > kNewestVersion)

@@ -111,7 +111,7 @@ void Missions::MailUnclaimedRewards(Player& player, std::int64_t lastRenewal) {
     }
 }
 
-// Adds today's missions that the player doesn't have yet, and returns them.
+// Adds today's missions that the player doesn't have yet, and returns them, so that his client can be told.
 std::vector<MissionData> Missions::AddNewMissions(std::vector<Mission>& missions) const {
     const std::int64_t today = realm_.Today();
     const std::vector<Row>& allMissions = realm_.tables.missions.Infos.Info;

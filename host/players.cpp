@@ -100,7 +100,8 @@ void Players::LeaveLobby(Player& player) {
     player.isInLobby = false;
 }
 
-// Forgets a player who has no connection, unless he is back in time.
+// Forgets a player who has no connection, unless he is back in time. Mobile connections often break for a
+// moment, and he needn't sign in again after that.
 void Players::EndSessionLater(const PlayerPtr& player) {
     if (!HasNoConnection(*player)) return;
     timers_.After(kSessionTimeout, [this, weak = std::weak_ptr(player)] {

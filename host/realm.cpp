@@ -88,7 +88,8 @@ Gift Realm::ReplaceDuplicate(const Player& player, const Gift& gift) {
     return {kGoldItemId, kDefaultGold};
 }
 
-// Adds a gift to the player's counters, like gold, or to his inventory.
+// Adds a gift to the player's counters, like gold, or to his inventory. Returns what he has really got,
+// because a second item of the same kind can be replaced by gold.
 Realm::Granted Realm::GrantGift(Player& player, const Gift& intended) {
     const Gift gift = ReplaceDuplicate(player, intended);
     const int counter = tables.CounterIndex(gift.item);

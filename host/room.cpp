@@ -40,7 +40,8 @@ std::optional<int> Room::TeamWithSpace(int preferredTeam) const {
     return std::nullopt;
 }
 
-// Moves a player to another team, and tells everybody.
+// Moves a player to another team, and tells everybody in the room. Each client gets a message of its own,
+// because only the player himself may see his secret key.
 void Room::ChangeTeam(Seat& seat, int team) {
     if (seat.team == team) return;
     seat.team = team;
@@ -124,7 +125,7 @@ void Room::BroadcastUserInfo(const Player& player, const Player* except) {
     BroadcastPerViewer(createPush, except);
 }
 
-// What clients show of a player in the list of the room.
+// What clients show of a player in the list of the room. `viewer` is the player whose client gets it.
 RoomUserInfo Room::UserInfoFor(const Player& viewer, const Seat& seat) const {
     const Player& player = *seat.player;
     const bool isPlaying = match && match->Find(player);

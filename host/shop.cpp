@@ -30,7 +30,7 @@ int HoursOrForever(int hours) { return hours > 0 ? hours : -1; }
 void CountPackagePurchase(Account& account, int group, bool isSoldOnce) {
     auto& purchases = account.bought;
     auto purchase = std::ranges::find(purchases, group, &PurchasedPackageInfo::GID);
-    if (purchase == purchases.end()) purchase = purchases.insert(purchase, {.GID = group});
+    if (purchase == purchases.end()) purchase = purchases.insert(purchase, {.GID = group});  // the first one
     int& purchaseCount = purchase->CT;
     ++purchaseCount;
     if (isSoldOnce && purchaseCount > 1) throw Refusal{eRtn_Restricted_Package_By_Purchase_Count};
@@ -145,7 +145,8 @@ void Shop::DeliverPurchase(Player& player, const Offer& offer, eItemCode itemTyp
     answer.PC = granted.newCount;  // how many of it the player has now
 }
 
-// Sells an item, a box or a package of the shop.
+// Sells an item, a box or a package of the shop. The price is taken and the purchase delivered in one change
+// of the account, so that an error costs the player nothing.
 ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& request) {
     const int offerId = request.ID;
     const Offer& offer = FindOffer(offerId);
@@ -169,7 +170,8 @@ ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& request) {
     return answer;
 }
 
-// Sells more time for an item that the player has for a limited time.
+// Sells more time for an item that the player has for a limited time. The offer has to be one for the same
+// item.
 ANS_ITEM_PERIOD_EXTENTION Shop::Extend(Player& player, const REQ_ITEM_PERIOD_EXTENTION& request) {
     const int offerId = request.SIID;
     const std::int64_t itemUid = request.IUID;
@@ -251,7 +253,7 @@ ANS_PACKAGE_INFO Shop::Packages(Player& player, const REQ_PACKAGE_INFO&) {
     return answer;
 }
 
-// Sends each item of a package by mail.
+// Sends each item of a package by mail, from which the player takes it when he wants to.
 void Shop::MailContents(Player& player, int package) {
     const auto& table = realm_.tables.packages;
     const auto items = table.GetItemCodes(package), hours = table.GetItemHours(package),

@@ -20,6 +20,7 @@ constexpr float kHeadHalfWidth = 0.4f, kBodyHalfWidth = 1;  // the body with its
 
 }  // namespace
 
+// Reads the table of walls, and prepares them for the tests of rays below.
 void Walls::Read(std::string_view rows) {
     QivData::Records<Wall> walls;
     walls.Read(rows);

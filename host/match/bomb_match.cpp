@@ -32,7 +32,7 @@ int BombMatch::SpawnPointKindFor(const Fighter& fighter) const {
     return IsAttacker(fighter) ? kTeamASpawn : kTeamBSpawn;
 }
 
-// Gives the bomb to a random attacker.
+// Forgets the bomb of the last round, and gives a new one to a random attacker, who has to plant it.
 void BombMatch::PrepareRound() {
     isPlanted_ = isDiscovered_ = false;
     bombPosition_.reset();
@@ -139,7 +139,8 @@ void BombMatch::CancelPlanting(Fighter& planter, const UPDATE_CANCEL_SETUP_C4&) 
     if (planter.index == carrier_) workStartedAt_.erase(planter.index);
 }
 
-// Plants the bomb, which then decides when the round ends.
+// Plants the bomb, if the attacker has worked for long enough at a bomb site. From then on, the round's time
+// is that until the explosion, which the defenders have to prevent.
 void BombMatch::FinishPlanting(Fighter& planter, const UPDATE_FINISH_SETUP_C4& report) {
     if (phase_ != Phase::Playing || planter.index != carrier_ || !planter.isAlive || isPlanted_) return;
     const glm::vec3 position = report.Pos;
@@ -200,7 +201,8 @@ void BombMatch::CancelDefusing(Fighter& defuser, const UPDATE_CANCEL_DEFUSE_C4&)
     if (wasDefusing) Broadcast(SYNC_CANCEL_DEFUSE_C4());
 }
 
-// Defuses the bomb, with which the defenders win the round.
+// Defuses the bomb, if the player has worked on it for long enough. The defenders win the round with that,
+// because there is only one bomb.
 void BombMatch::FinishDefusing(Fighter& defuser, const UPDATE_FINISH_DEFUSE_C4& report) {
     if (phase_ != Phase::Playing || !isPlanted_ || !defuser.isAlive) return;
     if (glm::distance(*bombPosition_, defuser.position) > kMaxWorkDistance) return;
@@ -244,7 +246,8 @@ bool BombMatch::HasFinishedWork(const Fighter& fighter, double duration, Fighter
 
 // ---- carrying the bomb ----
 
-// Puts the bomb on the ground, where another attacker can pick it up.
+// Puts the bomb on the ground, where another attacker can pick it up. If the reported position is too far
+// from the carrier, the bomb falls down where he is.
 void BombMatch::DropBomb(Fighter& carrier, const UPDATE_DROP_C4_POS& report) {
     if (carrier.index != carrier_) return;
     workStartedAt_.erase(carrier.index);

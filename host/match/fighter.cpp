@@ -43,23 +43,25 @@ double Fighter::NetworkDelay() const {
 // ---- weapons ----
 
 const EquipWeaponInfo* Fighter::WeaponInSlot(int slot) const {
-    const auto weapon = std::ranges::find(weapons, slot, &EquipWeaponInfo::ES);
+    const auto weapon = std::ranges::find(weapons, slot, &EquipWeaponInfo::ES);  // the weapon's slot
     return weapon == weapons.end() ? nullptr : &*weapon;
 }
 
 const EquipWeaponInfo* Fighter::FindWeapon(int item) const {
-    const auto weapon = std::ranges::find(weapons, item, &EquipWeaponInfo::WID);
+    const auto weapon = std::ranges::find(weapons, item, &EquipWeaponInfo::WID);  // item id
     return weapon == weapons.end() ? nullptr : &*weapon;
 }
 
 int Fighter::ActiveWeaponId() const {
     const EquipWeaponInfo* weapon = WeaponInSlot(activeSlot);
-    return weapon ? weapon->WID : 0;
+    return weapon ? weapon->WID : 0;  // item id
 }
 
+// Puts the weapon into its slot, instead of the one that is there. The list stays sorted by slot.
 void Fighter::SetWeapon(const EquipWeaponInfo& weapon) {
-    std::erase_if(weapons, [&](const EquipWeaponInfo& old) { return old.ES == weapon.ES; });
-    weapons.insert(std::ranges::upper_bound(weapons, weapon.ES, {}, &EquipWeaponInfo::ES), weapon);
+    const int slot = weapon.ES;
+    std::erase_if(weapons, [&](const EquipWeaponInfo& old) { return old.ES == slot; });  // the same slot
+    weapons.insert(std::ranges::upper_bound(weapons, slot, {}, &EquipWeaponInfo::ES), weapon);  // by slot
 }
 
 // Gives all weapons a full magazine and their whole reserve.
@@ -73,11 +75,12 @@ void Fighter::RefillAmmo() {
     for (auto& [item, state] : weaponStates) state.shotsSinceReload = 0;
 }
 
-// Takes a round out of the magazine. Knives need none.
+// Takes a round out of the magazine, and returns whether the player can attack with that weapon. The server
+// counts the rounds itself, because a manipulated client could shoot without end. Knives need none.
 bool Fighter::ConsumeRound(int item, const WeaponData& weapon) {
     if (!isAlive || !FindWeapon(item)) return false;
     if (weapon.Class == WEAPON_CLASS_STRIKE) return true;
-    int& rounds = ammo[item];
+    int& rounds = ammo[item];  // with those in the magazine
     if (rounds <= 0) return false;
     --rounds;
     int& inMagazine = magazineAmmo[item];

@@ -44,17 +44,18 @@ void InterpolatedPosition::Advance(double now) {
     duration_ = std::max(duration_ - elapsed, 0.0);
 }
 
-// A player who shoots from behind a corner and turns back at once has to be visible where he shot. Otherwise
-// other clients would show him going straight to the new position, and nobody could hit him. So he gets to
-// the place of the shot first, and doesn't leave it before kMinVisibleTime is over.
+// A hidden shot is one from a place where other clients don't show the player yet. If he shoots from behind a
+// corner and turns back at once, they would show him going straight to the new position, and nobody could hit
+// him. So they show him at the place of the shot first, where he stays until kMinVisibleTime is over.
 void InterpolatedPosition::StayAtHiddenShot(const glm::vec3& newPosition, double now) {
     constexpr double kMinVisibleTime = 0.25;  // seconds from now, with the way to the place of the shot
-    constexpr double kMinDetour = 0.04;       // less isn't a change of direction: he has touched something
+    constexpr double kMinExtraTime = 0.04;    // less isn't a change of direction: he has touched something
     const bool hasArrived = duration_ <= 0;
     if (hasArrived) hasHiddenShot_ = false;
-    const double detour = MinTravelTime(start_, target_) + MinTravelTime(target_, newPosition) -
-                          MinTravelTime(start_, newPosition);
-    if (!hasHiddenShot_ || detour <= kMinDetour) return;
+    // How much longer the way over the place of the shot takes than the straight one.
+    const double extraTravelTime = MinTravelTime(start_, target_) + MinTravelTime(target_, newPosition) -
+                                   MinTravelTime(start_, newPosition);
+    if (!hasHiddenShot_ || extraTravelTime <= kMinExtraTime) return;
     startTime_ = holdUntil_ = std::max(startTime_ + duration_, now + kMinVisibleTime);
     start_ = target_;
     hasHiddenShot_ = false;
@@ -92,7 +93,7 @@ void InterpolatedPosition::HoldForShot(double shotTime, double now) {
         startTime_ = holdUntil_ = std::max(arrival, shotTime);
         duration_ = 0;
     }
-    hasHiddenShot_ = true;
+    hasHiddenShot_ = true;  // see StayAtHiddenShot()
 }
 
 }  // namespace host

@@ -129,7 +129,8 @@ int Match::CountAlive(int team) const {
 
 // ---- rounds ----
 
-// Spawns everybody. The round itself begins after a short preparation time.
+// Spawns everybody, and tells the clients what is needed to win. Players can't attack before a short
+// preparation time is over.
 void Match::StartRound() {
     ++round_;
     phase_ = Phase::Ready;
@@ -305,7 +306,8 @@ void Match::EndRound(int winningTeam, int endType) {
 
 double Match::Duration() const { return round_ > 0 ? Now() - startedAt_ : 0; }
 
-// Collects what the players' rewards and records depend on.
+// Collects what the players' rewards and records depend on. Each game mode has its own answer to some of it,
+// for example how much the losers get.
 MatchResults Match::CreateResults() {
     const auto hasScored = [](const auto& fighter) { return fighter->Score() > 0; };
     return {realm_,
@@ -450,7 +452,8 @@ void Match::ChangeWeapon(Fighter& fighter, const UPDATE_CHANGE_WEAPON_SLOT& repo
     SelectWeaponSlot(fighter, report.slot);
 }
 
-// Sends a prepared voice message to the speaker's team mates.
+// Sends a prepared voice message to the speaker's team mates, but not to himself, because his own client has
+// played it already.
 void Match::SendRadioMessage(Fighter& speaker, const UPDATE_RADIO_MESSAGE& report) {
     constexpr RateLimit kLimit{.burst = 3, .interval = 2};  // clients that weren't manipulated stay below it
     if (!realm_.rateLimiter.TryConsume(kLimit, "radio messages of " + speaker.player->account.key)) return;

@@ -58,7 +58,7 @@ void Match::EnterWorld(Fighter& fighter, const UPDATE_ENTER_WORLD&) {
     SendPlayerList(fighter);
 }
 
-// Tells a player's client who he is, and who else takes part.
+// Tells a player's client who he is, and who else takes part, so that it can create their characters.
 void Match::SendPlayerList(const Fighter& newcomer) {
     Player& viewer = *newcomer.player;
     SYNC_ENTER_MY_INFO self;
@@ -254,21 +254,22 @@ bool Match::IsWaitingForDisconnected() const {
 // Stops the match if one side has no players: it is paused while one of them may return, and ends otherwise.
 // Returns whether nobody can play on now, because the match is paused or over.
 bool Match::EndOrPauseWithoutOpponents() {
-    if (phase_ == Phase::Over) return true;
-    if (isDecided_) return false;  // the result stays as it is, whoever leaves
+    constexpr bool kIsStopped = true, kGoesOn = false;
+    if (phase_ == Phase::Over) return kIsStopped;
+    if (isDecided_) return kGoesOn;  // the result stays as it is, whoever leaves
     const auto winner = phase_ == Phase::Loading ? std::nullopt : WinnerWithoutOpponents();
     hasNoOpponents_ = winner.has_value();  // kept for RemoveFighter() and the rewards
-    if (!winner) return false;
+    if (!winner) return kGoesOn;
     if (!IsWaitingForDisconnected()) {
         EndMatch(*winner);
-        return true;
+        return kIsStopped;
     }
     // In some game modes, a team that is disconnected loses the running round. That goes on to its end, and
     // the match is paused before the next one.
     const bool isRoundFinishedFirst = phase_ == Phase::Playing && CanLoseRoundByDisconnect();
-    if (isRoundFinishedFirst) return false;
+    if (isRoundFinishedFirst) return kGoesOn;
     Pause();
-    return true;
+    return kIsStopped;
 }
 
 // Pauses the match. The round starts again when an opponent has returned.
@@ -355,7 +356,8 @@ UserReplicationData Match::CountersOf(const Fighter& fighter) {
     return counters;
 }
 
-// The current state of a fighter, for the clients of players who join late.
+// The current state of a fighter, for the clients of players who join late, because they have missed the
+// messages about his changes. `viewer` is the player who gets it.
 PlayerSnapshotInfo Match::SnapshotOf(const Fighter& fighter, const Player& viewer) const {
     PlayerSnapshotInfo snapshot;
     snapshot.UKey = fighter.player->KeyFor(viewer);          // the player's key

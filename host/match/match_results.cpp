@@ -42,7 +42,7 @@ int MatchResults::ExperienceFor(const Fighter& fighter, Outcome outcome) const {
     return MatchExperience(playTime, victoryFractionWhilePlaying, score / match_.scorePerExperience);
 }
 
-// The player's line in the list of results.
+// The player's line in the list of results. Experience and gold include the bonus of running events.
 UserGameResult MatchResults::ResultOf(const Player& player, const Fighter& fighter, Outcome outcome) const {
     UserGameResult result;
     result.nn = player.account.name;                                                           // nickname

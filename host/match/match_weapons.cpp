@@ -423,7 +423,8 @@ int Match::ReduceHealth(Fighter& victim, int hitBox, double damage, DamageRules:
     return lostHealth;
 }
 
-// Damages a fighter, tells all clients, and kills him if no health is left.
+// Damages a fighter, tells all clients, and kills him if no health is left. All attacks between players end
+// here, so that protection after a spawn, armour and assists are the same for each of them.
 void Match::DealDamage(Fighter& victim, Fighter& attacker, double damage, int weapon, int hitBox) {
     if (damage <= 0 || !victim.isAlive || Now() < victim.invulnerableUntil) return;
     RememberAttacker(victim, attacker);
@@ -609,7 +610,8 @@ void Match::AddDroppedWeapon(int number, DroppedWeapon weapon) {
     });
 }
 
-// Puts a weapon on the ground, with its ammunition, while the fighter changes to another one.
+// Puts a weapon on the ground, with its ammunition, while the fighter changes to another one. All clients get
+// a number for it, by which players can pick it up.
 void Match::DropWeapon(Fighter& fighter, const UPDATE_DROP_ITEM& report) {
     const int droppedSlot = report.SI, newSlot = report.NEWSI;
     const auto weapon = std::ranges::find(fighter.weapons, droppedSlot, &EquipWeaponInfo::ES);
@@ -654,7 +656,8 @@ ANS_GET_DROP_ITEM Match::PickedUpWeapon(const EquipWeaponInfo& weapon, int magaz
     return message;
 }
 
-// Puts a weapon from the ground into a slot of the fighter, and removes it from all clients.
+// Puts a weapon from the ground into a slot of the fighter, and removes it from all clients. If it is gone
+// already, only this client is told again, because it still shows the weapon.
 ANS_GET_DROP_ITEM Match::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_ITEM& request) {
     const int number = request.GUID, slot = request.WS;
     SYNC_REMOVE_DROP_ITEM removed;

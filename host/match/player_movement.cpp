@@ -11,7 +11,8 @@ constexpr double kInterpolationTime = 0.5;  // seconds until clients show a play
 
 }  // namespace
 
-// Places the player without any check, for example when he spawns.
+// Places the player without any check, for example when he spawns. Everything that is known about his earlier
+// movement is forgotten, because he can't be hit at his old positions any more.
 void PlayerMovement::Teleport(const glm::vec3& newPosition, double now) {
     ++teleportCount;
     position = stationaryCentre_ = newPosition;

@@ -60,7 +60,8 @@ glm::vec3 SpawnPosition(const MapTool::SpawnPointData& point) {
 
 // ---- creating the stages ----
 
-// All stages are created before the raid starts, because clients load them at once.
+// In a raid, the players fight together against monsters, one stage of the map after the other. All stages
+// are created before it starts, because clients load them at once.
 RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room), nextNumber_(kFirstNumber) {
     const auto& maps = realm_.tables.raidMaps._dataList;
     const auto map = std::ranges::find(maps, MapId(), &MapTool::DataV2::MapDataElement::_mapID);
@@ -150,7 +151,8 @@ int RaidMatch::AddSupplyBox(int spawnPoint, const glm::vec3& position, Stage& st
     return number;
 }
 
-// Returns the box's number. Every other box contains a launcher.
+// Puts a random gun that none of the players has brought into a box of the first stage. Every other box
+// contains a launcher. Returns the box's number.
 int RaidMatch::AddGunBox(int spawnPoint, const glm::vec3& position, Stage& stage,
                          const StageContents& contents) {
     const int number = nextNumber_++;
@@ -191,8 +193,9 @@ void RaidMatch::AddMonster(const MonsterData& data, const MapTool::SpawnPointDat
 // health.
 void RaidMatch::SetTargetMonster(int number, const MonsterData& data, int health, Stage& stage) {
     for (const auto& condition : stage.data->_stageClearCondList) {
-        const int targetId = condition._vbscc;
-        if (condition._scc != eStageClearCondition::tagetMonsterKill || targetId != data.ID) continue;
+        const eStageClearCondition kind = condition._scc;
+        const int targetKind = condition._vbscc, monsterKind = data.ID;
+        if (kind != eStageClearCondition::tagetMonsterKill || targetKind != monsterKind) continue;
         stage.info.TGMUID = number;  // the monster that has to be killed
         stage.info.TGMH = health;    // its full health
     }
@@ -356,12 +359,14 @@ double RaidMatch::TimeLeftInSiege() const {
     constexpr double kReadingTime = 5;
     for (const auto& condition : CurrentStage().data->_stageClearCondList) {
         const int duration = condition._vbscc;  // seconds
-        if (condition._scc == eStageClearCondition::outTime) return duration + kReadingTime - StageTime();
+        const bool isSiege = condition._scc == eStageClearCondition::outTime;
+        if (isSiege) return duration + kReadingTime - StageTime();
     }
     return std::numeric_limits<double>::infinity();
 }
 
-// Starts the next stage, or ends the match with a victory.
+// Starts the next stage, for which all living players are healed, or ends the match with a victory after the
+// last one.
 void RaidMatch::EndStage() {
     ++round_;  // cancels the timers of the stage
     const bool isLast = stageIndex_ + 1 == stages_.size();
@@ -418,8 +423,10 @@ void RaidMatch::HealAfterStage(Fighter& fighter) {
 
 // Where clients place their player at the beginning of the current stage.
 glm::vec3 RaidMatch::StartPosition(const Fighter& fighter) const {
-    for (const auto& point : CurrentStage().data->_spawnPointDataList)
-        if (point._type == eSpawnType::player && point._vbspt == fighter.index) return SpawnPosition(point);
+    for (const auto& point : CurrentStage().data->_spawnPointDataList) {
+        const int playerIndex = point._vbspt;  // for whom it is, if it is for a player
+        if (point._type == eSpawnType::player && playerIndex == fighter.index) return SpawnPosition(point);
+    }
     return fighter.position;
 }
 
@@ -649,7 +656,8 @@ ANS_PLAYER_REVIVAL RaidMatch::DecideRevival(Fighter& fighter, const REQ_PLAYER_R
     return answer;
 }
 
-// Places the player where he is safe, and protects him for some seconds.
+// Lets a dead or returning player play on. He is placed where he is safe, and protected for some seconds,
+// because monsters could kill him again at once. `except` doesn't get the messages.
 void RaidMatch::Revive(Fighter& fighter, const Player* except) {
     fighter.isAlive = true;
     fighter.invulnerableUntil = Now() + kProtectionAfterRevival;
@@ -721,12 +729,16 @@ std::vector<PlayerLoadingInfo> RaidMatch::LoadingInfoFor(Player& joiner) {
     joiner.Send(Hub::Game, StageListFor(joiner), Connection::Delivery::BeforeAnswer);
     std::vector<PlayerLoadingInfo> infos;
     ForEachRaider([&](std::int64_t accountId, const Fighter& fighter) {
-        infos.push_back({Player::KeyFor(joiner, accountId), fighter.loadout.CID, fighter.loadout.BID});
+        const int character = fighter.loadout.CID;
+        const std::vector<int>& itemsBySlot = fighter.loadout.BID;
+        infos.push_back({Player::KeyFor(joiner, accountId), character, itemsBySlot});
     });
     return infos;
 }
 
-// Lets a player return to the raid after he has lost his connection.
+// Lets a player return to the raid after he has lost his connection. Time stands still in a raid without
+// players, so that the first one who returns starts it again. The answer contains everything that he has
+// missed.
 ANS_INTRUSION_LOADING_END RaidMatch::Join(Player& player, int team) {
     if (const int error = JoinError(player)) throw Refusal{error};
     if (phase_ == Phase::Ready) throw RetryLater();  // the first stage starts in a moment
@@ -789,7 +801,8 @@ RaiderSnapshotInfo RaidMatch::RaiderSnapshot(const Fighter& fighter) {
     return raider;
 }
 
-// The current state of a monster, for the client of a player who returns.
+// The current state of a monster, for the client of a player who returns: it has missed the messages about
+// the monster's movement.
 MonsterSnapshotInfo RaidMatch::MonsterSnapshot(int number, const Monster& monster) const {
     const int action = monster.isWhirling ? MonsterAction::kWhirl : MonsterAction::kEndWhirl;
     MonsterSnapshotInfo snapshot;
@@ -801,7 +814,8 @@ MonsterSnapshotInfo RaidMatch::MonsterSnapshot(int number, const Monster& monste
     return snapshot;
 }
 
-// The current state of the raid, for the client of a player who returns.
+// The current state of the raid, for the client of a player who returns. It has loaded all stages as they
+// were at the beginning, so that it has to know which monsters are alive and which boxes are full.
 RaidSnapshotInfo RaidMatch::RaidSnapshot() const {
     const Stage& stage = CurrentStage();
     RaidSnapshotInfo snapshot;
@@ -850,7 +864,8 @@ void RaidMatch::HitMonsters(Fighter& attacker, const UPDATE_PLAYER_ATTACK_MONSTE
     });
 }
 
-// Adds up the damage of all pellets for each monster that is in range.
+// Adds up the damage of all pellets for each monster that is in range, so that clients get one message for
+// each monster, and not for each pellet of a shotgun.
 RaidMatch::MonsterHits RaidMatch::SumUpHits(const Fighter& attacker, const WeaponData& weapon,
                                             const UPDATE_PLAYER_ATTACK_MONSTER& report) {
     constexpr float kRangeTolerance = 20;  // the server estimates positions from the leader's reports
