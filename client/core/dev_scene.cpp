@@ -58,7 +58,7 @@ Ref<DevScene> DevScene::instance() { return ProcessState::Get<CurrentDevScene>()
 void DevScene::OnCreated() { ProcessState::Get<CurrentDevScene>().scene = this; }
 
 // Opens a page, and after it the add-on that belongs to the page. `argm` is only passed on: its first word
-// tells the loader whether the page is a popup, and the page reads its arguments from the rest.
+// tells the loader whether the page is a popup or an add-on. Pages can also read arguments from it.
 void DevScene::LoadContents(eLoadContents contents, const std::string& argm) {
     const auto info = std::ranges::find(contentsInfoList, contents, &ContentsInfo::openEvent);
     if (info == std::end(contentsInfoList)) return;
