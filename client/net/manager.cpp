@@ -274,7 +274,7 @@ bool Manager::Send(eHubType hubType, std::string answerName, std::string json, s
         QivLog::LogError("Hub Name : " + hub.Name() + " error : " + error);
         state.EndRequest(id, sentMessage, "");
     };
-    // The server's method is called after the answer that it gives.
+    // The name of the server's method contains the name of its answer.
     const bool isSent =
         hub && hub->Call("FUNC_" + answerName, {std::move(json)}, {&state, onResult}, {&state, onFailure});
     // `request` still exists, because the hub delivers answers and failures in a later frame.

@@ -83,7 +83,7 @@ void Notification::FUNC_SYNC_EMERGENCY_NOTICE(HubProxy&, const HubMessage& push)
         state.currentNotificationType = eNoticeType::Emergency;
     state.notificationLineText = text;
     state.notificationLineTiming = static_cast<float>(pauseSeconds);  // between two passes of the text
-    constexpr int kPassCount = 1;                                     // the text crosses the screen once
+    constexpr int kPassCount = 1;  // ignored: the text passes once, or as often as the last notice has left
     state.onNotificationLine(text, pauseSeconds, kPassCount);
 }
 
