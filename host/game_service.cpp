@@ -113,8 +113,8 @@ bool HasDeadlineAfter(const Map& deadlines, double now, const Player* except = n
 
 }  // namespace
 
-// Registers the handlers of everything that clients send to the game hub. Messages about rooms are handled
-// here, those about a running match by the match itself: see AddMatchHandler().
+// Registers the handlers of what clients send about rooms and matches. Messages about rooms are handled here,
+// and most of those about a running match by the match itself: see AddMatchHandler().
 GameService::GameService(Realm& realm, Methods& methods) : realm_(realm) {
     methods.Add(Hub::Game, *this, &GameService::ListRooms, &GameService::CreateRoom, &GameService::JoinRoom,
                 &GameService::QuickJoin, &GameService::LeaveRoom, &GameService::ChangeRules,

@@ -39,8 +39,8 @@ TextFilter::SearchedText NormaliseLookalikes(const std::string& name) {
 
 }  // namespace
 
-// Reads all tables from one JSON object, which has a list of rows for each of them. A table that isn't there
-// stays empty.
+// Reads all tables from one JSON object, which has a list of rows for each of them. Only PVEMapData is a
+// single object. A table that isn't there stays empty.
 GameTables::GameTables(std::string_view json) {
     simdjson::dom::parser parser;
     const simdjson::dom::object tables = parser.parse(json.data(), json.size());

@@ -98,7 +98,8 @@ public:
         else
             Send(std::move(message));
     }
-    // Ends the connection for good. The client is told the reason (E in the protocol) in a last frame.
+    // Ends the connection for good. The client is told the reason (E in the protocol) in a last frame, unless
+    // another one is still being sent.
     void Close(const std::string& reason) override {
         if (isClosed) return;
         isClosed = true;

@@ -746,10 +746,10 @@ std::string EncryptTable(const std::string& json) {
     return ToBase64(EncryptAes(utf16, "tablelocal-files", "local-start-text"));
 }
 
-// Checks and packs everything that clients and servers read as tables. Each table is written twice: encrypted
-// for clients, and as plain JSON for the servers, which can't read the encrypted files. host.json, the file
-// for the servers, also has the texts, and what the servers need to know about maps. Clients download the
-// agreements with players, too, which are packed as they are.
+// Checks and packs everything that clients and servers read as tables. All of them are written as plain JSON
+// for the servers, which can't read encrypted files, and those that clients need also encrypted for them.
+// host.json, the file for the servers, also has the texts, and what the servers need to know about maps.
+// Clients download the agreements with players, too, which are packed as they are.
 void PackTables(ContentBuilder& builder) {
     TextPacker texts(builder);
     texts.ReadFiles();
