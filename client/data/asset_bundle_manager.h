@@ -40,7 +40,7 @@ public:
     // failed. Bundles with a priority up to 100 stay open until they are closed by name; UnloadByList closes
     // the others.
     static bool AddLoadedAssetBundle(const std::string& key, int priority,
-                                     std::shared_ptr<engine::Bundle> ab);
+                                     std::shared_ptr<engine::Bundle> openedBundle);
     static bool IsLoaded(const std::string& _abName);
     static std::shared_ptr<engine::Asset> GetAsset(const std::string& abName, const std::string& assetName);
 

@@ -445,9 +445,7 @@ void NHUDMobileInputUI::OnFireEnd() {
 
 // ---- buttons that act like keys ----
 
-static bool IsReloading() {
-    return hud::LocalPlayer() && hud::LocalPlayer()->GetHandAct() == HANDACT_RELOAD;
-}
+static bool IsReloading() { return hud::LocalPlayer() && hud::LocalPlayer()->GetHandAct() == HANDACT_RELOAD; }
 
 // Passes the key of a pressed button to the player. If another button was pressed in the same frame, the key
 // waits for the next frame.

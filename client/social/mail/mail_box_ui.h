@@ -46,7 +46,7 @@ public:
     bool Show() override;
     void Exit() override;
 
-    void OnClickMailBoxType(eMailBoxType tap);
+    void OnClickMailBoxType(eMailBoxType box);
     void OnClick_Exit();
     void OnClick_RecevieAll();
     void OnClick_RemoveAll();
@@ -72,7 +72,7 @@ private:
     void RequestList(bool blocksInput);
     void req_take_mailbox(int uid);
     void req_delete_mailbox(int uid);  // 0 deletes all mails of the box
-    void req_send_mail(const std::string& userName, const std::string& message);
+    void req_send_mail(const std::string& recipient, const std::string& message);
     void ans_mailbox_list(const QivServerCommon::LobbyProtocol::ANS_MAILBOX_LIST& answer);
     void ans_notebox_list(const QivServerCommon::LobbyProtocol::ANS_NOTEBOX_LIST& answer);
     void ans_take_mailbox(const QivServerCommon::LobbyProtocol::ANS_TAKE_MAILBOX& answer);
