@@ -228,7 +228,7 @@ void MoveClients(LoadTest& test, const Clients& clients, double seconds, pid_t p
     const double start = Now();
     const double interval = kMoveInterval / static_cast<double>(clients.size());
     double nextPrint = start + kPrintInterval;
-    long sentMoves = 0;  // of all clients, which take turns
+    long sentMoves = 0;  // moves sent by all clients, which take turns
     while (Now() < start + seconds) {
         while (start + static_cast<double>(sentMoves) * interval <= Now()) {  // the next one is due
             clients[static_cast<std::size_t>(sentMoves) % clients.size()]->SendMove();

@@ -440,7 +440,7 @@ private:
         constexpr double kProtection = 3;  // seconds
         ++stage_;
         pickups_.clear();
-        const auto& firstBoxes = Monsters().playingStageInfo()->sbil;  // those that are there from the start
+        const auto& firstBoxes = Monsters().playingStageInfo()->sbil;  // boxes that exist from the start
         for (const int box : firstBoxes) AddBox(box);
         if (!isFirst && !IsBossStage()) return;
         for (int i = 0; i < std::ssize(players_); ++i) {

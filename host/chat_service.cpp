@@ -104,7 +104,7 @@ std::vector<PlayerPtr> ChatService::ReceiversOf(const Player& sender, const UPDA
 // the number of a room or player.
 std::string ChatService::RecipientId(const Player& sender, const UPDATE_USER_CHAT& message) const {
     const int chatType = message.CT;
-    const std::string& receiverName = message.UN;  // of a whispered message
+    const std::string& receiverName = message.UN;  // recipient of a whispered message
     std::int64_t number = 0;
     if (sender.room && (chatType == kRoomChat || chatType == kTeamChat))
         number = sender.room->info.RN;  // room number

@@ -267,7 +267,7 @@ std::optional<clan::ClanMember> ClanService::ToMessage(const Player& viewer, con
     message.G = std::max(member.grade, int{kMember});  // applicants are shown as members
     message.JD = FormatDay(member.since);              // day on which he joined
     message.VD = FormatDay(member.lastSeen);           // day on which he was last seen
-    message.CMC = member.matches;                      // those that he played as a member
+    message.CMC = member.matches;                      // matches played as a member of the clan
     return message;
 }
 

@@ -51,7 +51,7 @@ std::vector<std::int64_t> Friends::RandomStrangers(std::int64_t account, int max
     std::vector<std::int64_t> strangers;
     for (const auto& [first, end] : {std::pair(start, lastId + 1), std::pair(std::int64_t{0}, start)}) {
         const std::int64_t missing = maxCount - static_cast<std::int64_t>(strangers.size());
-        // Neither players who are in one of his lists, nor those whom he has asked, or who have blocked him.
+        // Leaves out players in this account's lists, those it has asked, and those who have blocked it.
         database_.Run(
             "SELECT id FROM account WHERE id >= ?1 AND id < ?2 AND name IS NOT NULL AND id != ?3"
             " AND id NOT IN (SELECT other FROM friend WHERE account = ?3)"

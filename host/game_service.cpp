@@ -778,7 +778,7 @@ game::ANS_USE_SUPPLY_ITEM GameService::UseSupplyItem(Player& player,
     if (!match->UseSupplyItem(*fighter, targetIndex, *supply)) return answer;
     realm_.ChangeAccount(player, [&] { --count; });
     answer.C = count;                         // how many are left
-    answer.V = match->HealthOf(targetIndex);  // that player's new health
+    answer.V = match->HealthOf(targetIndex);  // the target player's new health
     answer.RS = 0;                            // no error
     return answer;
 }

@@ -111,7 +111,7 @@ ANS_XJ_LOBBY_ENTER LobbyService::PlayerData(const Player& player) {
     answer.NN = account.name;                                      // nickname
     answer.GI = GameInfoOf(account, clanKey);                      // statistics, active bag and character
     answer.OD = account.options;                                   // game options
-    answer.GD = account.counts;                                    // of gold, experience and the like
+    answer.GD = account.counts;                                    // counts of gold, experience and the like
     answer.IL = ToMessage(realm_.accounts.LoadItems(account.id));  // items
     answer.BPL = realm_.accounts.LoadBags(account.id);             // contents of the bags
     answer.ES = Bonus(realm_.LocalTime()).events;                  // running events
@@ -152,7 +152,7 @@ ANS_USER_BLOB_DATA LobbyService::StateBits(Player& player, const REQ_USER_BLOB_D
     const bool opensAttendance = !isFirstVisit && lastOpenedOn != today;
     const bool hasNewLevel = account.rewardedLevel < realm_.tables.LevelForExperience(player.Experience());
 
-    auto flags = account.state;  // those that the client has set: see SetStateBit()
+    auto flags = account.state;  // flags that the client has set: see SetStateBit()
     flags.front() |= kHasPartnerReward;
     int openedPages = 0;
     if (opensAttendance) openedPages |= kOpenAttendance;
@@ -320,7 +320,7 @@ ANS_PLAYER_DEFAULT_ITEM LobbyService::StarterItems(Player& player, const REQ_PLA
     }
     ANS_PLAYER_DEFAULT_ITEM answer;
     answer.IL = ToMessage(starters);        // items
-    answer.GD = Accounts::StarterCounts();  // of gold and the like
+    answer.GD = Accounts::StarterCounts();  // counts of gold and the like
     return answer;
 }
 

@@ -61,7 +61,7 @@ bool Missions::IsAvailable(const Row& row, std::int64_t day) const {
         return !followsAnother;
     }
     if (row.group == 0) return true;  // belongs to no group, and is always available
-    int groups = 1;                   // they are numbered from 1
+    int groups = 1;                   // number of groups, which are numbered from 1
     for (const Row& other : table.Infos.Info)
         if (other.Class == row.Class) groups = std::max(groups, other.group);
     return row.group == 1 + PeriodOf(row.Class, day) % groups;
@@ -130,7 +130,7 @@ std::vector<MissionData> Missions::AddNewMissions(std::vector<Mission>& missions
 void Missions::RenewAtMidnight() {
     constexpr double kDay = 86'400, kCheckInterval = 5;  // seconds; the machine may sleep past midnight
     const engine::Date now = realm_.LocalTime();
-    // One second after midnight, when the new day has begun for sure.
+    // The next midnight, plus one second so that the new day has begun for sure.
     const double untilMidnight = kDay + 1 - now.SecondsSince(now.StartOfDay());
     realm_.timers.After(std::min(untilMidnight, kCheckInterval), [this] {
         RenewAtMidnight();

@@ -17,7 +17,7 @@ constexpr int kTotalProbability = 100'000;   // the sum for everything that a bo
 constexpr std::size_t kMonthlyRewards = 30;  // rewards of a monthly package
 constexpr int kCalendarEvent = 1;            // EventDataTable::Info::EventType: see Shop::CurrentDay()
 constexpr int kAttendToday = 1;              // REQ_CHECK_ATTENDANCE_EVENT::ReqType; others buy a missed day
-constexpr RateLimit kCouponLimit{.burst = 10, .interval = 30};  // so that codes can't be guessed
+constexpr RateLimit kCouponLimit{.burst = 10, .interval = 30};  // keeps players from guessing codes
 
 // Messages contain dates as ticks.
 std::int64_t ToTicks(std::int64_t unixTime) { return Date::FromUnixTime(unixTime).ticks; }
@@ -237,7 +237,7 @@ void Shop::OpenBoxes(Player& player, int box, int count) {
             push.IL.push_back(granted.item->ToMessage(realm_.UnixTime()));  // for the inventory
         else
             wonCounts[granted.counter] += gift.count;
-        push.SIL.push_back(ShownContent(drawn, gift));  // one for each box
+        push.SIL.push_back(ShownContent(drawn, gift));  // a shown item for each box
     }
     push.SPC = drawsSinceRare;  // the client shows how many draws are left until the guaranteed rare item
     realm_.SendAfterCommit(player, push);

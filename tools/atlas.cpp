@@ -80,7 +80,7 @@ void DrawPlateOutline(const Plate& plate, float lineWidth, VectorCanvas& canvas)
 
 // Draws the plate's white face over its darker lip.
 void DrawFilledPlate(const Plate& plate, VectorCanvas& canvas) {
-    const float cornersHeight = 2 * plate.cornerRadius;  // of an upper and a lower corner
+    const float cornersHeight = 2 * plate.cornerRadius;  // height of an upper and a lower corner together
     if (plate.lipHeight > 0)
         canvas.Draw(RoundedRectangle(0, plate.Size() - cornersHeight, plate.Size(), cornersHeight,
                                      plate.cornerRadius),
@@ -140,7 +140,7 @@ std::shared_ptr<Texture> DrawPaths(const JsonNode& source) {
     for (const JsonNode& path : paths->items) {
         constexpr float kDefaultLineWidth = 4, kFilled = 0;
         const std::string fillColour = path.Text("fill"), lineColour = path.Text("line");
-        const std::string commands = path.Text("d");  // of the SVG path, like "M20 5 9 16"
+        const std::string commands = path.Text("d");  // commands of the SVG path, like "M20 5 9 16"
         if (!fillColour.empty()) canvas.Draw(commands, ReadColour(fillColour), kFilled, true);
         if (!lineColour.empty())
             canvas.Draw(commands, ReadColour(lineColour),

@@ -216,7 +216,7 @@ std::vector<std::string> ContentBuilder::RequiredBundles(const std::string& bund
 void ContentBuilder::WriteBundles() {
     AddBuiltInDependencies();
     Manifest manifest;
-    std::string assetRows;  // of the table by which clients find the bundle of an asset
+    std::string assetRows;  // rows of the table by which clients find the bundle of an asset
     for (const auto& [bundle, assets] : bundles_) {
         std::vector<Bundle::PackedAsset> stored;
         for (const PackedAsset& asset : assets) stored.push_back(asset.asset);

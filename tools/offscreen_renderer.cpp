@@ -40,7 +40,7 @@ std::vector<glm::vec3> FindVisibleVertices(SceneObject& scene) {
 // one unit.
 struct ProjectedBounds {
     glm::vec2 low, high;
-    float nearestDepth;  // of the vertex that is closest to the camera
+    float nearestDepth;  // depth of the vertex that is closest to the camera
 };
 
 // Returns which part of the image the vertices take up, because FitIntoView() moves the camera by that.
@@ -244,7 +244,7 @@ std::shared_ptr<Texture> OffscreenRenderer::Render(const PhotoSettings& settings
 
     const auto camera = AddPhotoCamera(settings, cameraPose);
     if (!world.Find<Light>()) AddSun(cameraPose.rotation);
-    world.RunFrame(time + kShortFrameTime);  // so that the camera and the sun take effect
+    world.RunFrame(time + kShortFrameTime);  // a frame makes the camera and the sun take effect
     const auto image = window_->Capture(*camera);
     const bool needsChanges = scale != 1 || settings.outlineColour || settings.fadeHeight > 0;
     return needsChanges ? Downsample(*image, settings, scale) : image;

@@ -301,7 +301,7 @@ private:
     std::string RenderPhoto(Photo& photo) {
         const PhotoSettings settings = PhotoSettings::Read(photo.file, photo.source);
         MakePhotoLayout(photo);
-        std::set<std::string> names;  // of the assets that the photo needs, among other texts
+        std::set<std::string> names;  // names of the assets that the photo needs, among other texts
         CollectTextsOf("photo", names);
         std::vector<Bundle::PackedAsset> assets;
         for (const auto& needed : builder_.WithDependencies(std::move(names))) assets.push_back(needed.asset);

@@ -445,7 +445,7 @@ const std::set<std::string> kAssetColumns{"LobbyIcon",
 void CheckReferences(ContentBuilder& builder, const std::string& table, const Row& row,
                      const TextPacker& texts, const std::set<std::string>& itemIds) {
     for (const JsonNode::Member& member : row.value.members) {
-        const std::string &column = member.key, &name = member.value.text;  // of what the row refers to
+        const std::string &column = member.key, &name = member.value.text;  // `name`: what the row refers to
         if (name.empty()) continue;
         const auto reportMissing = [&](const std::string& kind) {
             builder.ReportMissing(row.file, member.value.line, "there is no " + kind + " " + name);

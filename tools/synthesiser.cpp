@@ -692,7 +692,7 @@ void Compress(StereoBuffer& mix) {
 void AddEchoes(StereoBuffer& mix, const std::vector<float>& delays) {
     constexpr float kVolumeFactor = 0.65f, kHertzFactor = 0.7f;  // from one echo to the next
     const StereoBuffer original = mix;
-    float volume = 0.3f, maxHertz = 2400;  // of the first echo
+    float volume = 0.3f, maxHertz = 2400;  // volume and highest frequency of the first echo
     for (const float delay : delays) {
         const auto offset = static_cast<std::size_t>(std::clamp(delay, 0.0f, 5.0f) * kSampleRate);
         mix.GrowTo(original.left.size() + offset);
@@ -711,7 +711,7 @@ void AddEchoes(StereoBuffer& mix, const std::vector<float>& delays) {
 // Gives back each sample after some time. In a reverb, that is the time in which sound crosses the room.
 struct DelayLine {
     std::vector<float> samples;  // a ring buffer
-    std::size_t position = 0;    // of the oldest sample, which comes out next
+    std::size_t position = 0;    // index of the oldest sample, which comes out next
     float output = 0;            // the last sample that came out, without high frequencies
     float feedback = 0;          // how much of a sound is left after one round through the line
 

@@ -297,7 +297,7 @@ private:
 
     // Returns a layout for photos that shows two weapons, one behind the other.
     JsonNode PairModel() const {
-        constexpr double kOffsetY = 0.03, kOffsetZ = 0.26;  // of the second weapon
+        constexpr double kOffsetY = 0.03, kOffsetZ = 0.26;  // offset of the second weapon
         std::vector<JsonNode> weapons(2);
         for (int i = 0; i < 2; ++i) {
             weapons[i]["include"] = JsonNode::MakeText("models/gv_" + weapon_.name, line_);

@@ -118,7 +118,7 @@ void QivDataLoader::LoadResourceBundleByDependencies(AssetLoadInfo& requested) {
             --priority;
             const bool isNew = !_infos.contains(name);
             AssetLoadInfo* const dependency = FindOrCreateDependency(name, priority);
-            if (!dependency) continue;  // it is open already, or doesn't exist
+            if (!dependency) continue;  // the bundle is open already, or doesn't exist
             if (isNew) newLoads.push_back(dependency);
             if (&load == &requested) dependency->priority = priority;
             const bool mustWait = !dependency->isOpenedOrFailed && dependency != &load;

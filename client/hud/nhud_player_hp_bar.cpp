@@ -76,7 +76,7 @@ private:
     // Puts a name over its player's head, but not on the cross-hair.
     void PutOverHead(NHUDHpBarProp& plate, const glm::vec2& head) {
         constexpr glm::vec2 kCrossHairArea(70, 34);
-        constexpr float kLowest = -0.75f, kHighest = 0.8f;  // of half the screen's height
+        constexpr float kLowest = -0.75f, kHighest = 0.8f;  // fractions of half the screen's height
         const bool isOnCrossHair = std::abs(head.x) < kCrossHairArea.x && std::abs(head.y) < kCrossHairArea.y;
         const float y = std::clamp(head.y, kLowest * halfScreen_.y, kHighest * halfScreen_.y);
         Put(plate, {head.x, isOnCrossHair ? kCrossHairArea.y : y});

@@ -128,7 +128,7 @@ void NHUDScoreBoard::OnUpdate() {
     const auto& leftScore = MyScore;
     const auto& rightScore = EnemyScore;
     const auto& hasRoundStarted = GameStarted;
-    const auto& secondsAtStart = GoalTime;  // of the next round, or of this one after a pause
+    const auto& secondsAtStart = GoalTime;  // the clock when the next round starts, or a paused one continues
     const GameMode* mode = hud::Mode();
     if (!mode || !IsShown()) return;  // hidden in raids, which show and announce the time themselves
     const bool isClockStopped = hasRoundStarted && IsRoundOver(mode->phase);

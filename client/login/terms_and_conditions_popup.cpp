@@ -43,7 +43,7 @@ void TermsAndConditionsPopUp::OnCreated() {
     _termsCheckIcon->SetActive(_isCheckedTerms);
     _privacyCheckIcon->SetActive(_isCheckedPrivacy);
     _pushCheckIcon->SetActive(_isCheckedPushAccept);
-    _confirmBtn->SetEnable(false, false);  // neither enabled nor selected
+    _confirmBtn->SetEnable(false, false);  // the button is neither enabled nor selected
 }
 
 void TermsAndConditionsPopUp::OnStart() {

@@ -183,7 +183,7 @@ void BombGameMode::GetC4() { Game_Interwork::update_GET_DROP_C4(); }
 void BombGameMode::SetCarrier(int playerIndex) {
     if (dropedC4) dropedC4->Hide();
     MatchEvents::Instance().objectMarkerToggled(DropedC4, false);
-    c4HavePlayerIndex = playerIndex;  // who has the bomb
+    c4HavePlayerIndex = playerIndex;  // index of the player who carries the bomb
     MatchEvents::Instance().bombCarryingChanged(IsLocalPlayer(playerIndex));
     UpdateC4Slot();
 }
@@ -249,10 +249,10 @@ void MarkPlantedBomb(eBombSite bombSite) {
 // takes it from the player who has carried it, and plays other music until it is defused or explodes.
 void BombGameMode::OnSetC4(const glm::vec3& position, float secondsLeft, int bombSite) {
     MatchEvents::Instance().bombCarryingChanged(false);
-    c4HavePlayerIndex = NOBODY;  // nobody carries the bomb now
+    c4HavePlayerIndex = NOBODY;  // the bomb lies on the ground
     _curBombSite = static_cast<eBombSite>(bombSite);
     UpdateC4Slot();
-    _explosionTime = std::numeric_limits<double>::infinity();  // so that any time left is believed
+    _explosionTime = std::numeric_limits<double>::infinity();  // lets UpdateBombTimer() accept any time
     UpdateBombTimer(secondsLeft);
     if (dropedC4) dropedC4->Setup(position);
     const auto player = GetBombPlayer();
@@ -354,7 +354,7 @@ void BombGameMode::ChangeRule() {
     if (!player) return;
     auto& role = player->PlayerRule;
     if (player->team == Game3rdPlayer::OBSERVER_TEAM)
-        role = Max;  // neither role
+        role = Max;  // observers neither attack nor defend
     else
         role = player->team == currentAttackTeam ? Attack : Defense;
 }
@@ -417,7 +417,7 @@ void BombGameMode::ApplyBombState(const BombState& bomb) {
     if (isPlanted) {
         const auto secondsLeft = static_cast<float>(bomb.RBT);
         OnSetC4(position, secondsLeft, bombSite);
-        IsReceiveFindOutC4 = isDiscovered;  // then nobody has to report it again
+        IsReceiveFindOutC4 = isDiscovered;  // a discovered bomb needn't be reported again
         return;
     }
     const bool isSiteUnknown = bombSite != BOBMSITE_NONE;

@@ -63,8 +63,8 @@ private:
     std::string ReadText();
 
     int _type;
-    std::size_t _start;     // of the first value in the buffer
+    std::size_t _start;     // where the first value is in the buffer
     std::size_t _position;  // where the next value is read
-    std::size_t _end;       // of the packet in the buffer
+    std::size_t _end;       // where the packet ends in the buffer
     Bytes _buffer;
 };

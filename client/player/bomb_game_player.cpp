@@ -138,7 +138,7 @@ void BombGamePlayer::SetToPlaceState(const glm::vec3& Pos, const glm::vec3& Rot)
     playerBombState = PLAYER_BOMB_SETUP;
     _actionButton.Consume();
     PlayPVAnimation(PV_ANIM_IDX_CUSTOM_A);             // the player's own arms plant the bomb
-    Game_Interwork::update_START_BATTLE_ENGAGEMENT();  // he takes part in the fight
+    Game_Interwork::update_START_BATTLE_ENGAGEMENT();  // planting counts as taking part in the fight
     Game_Interwork::update_START_SETUP_C4(PlayerInBombsite, Pos, Rot);
     SendSyncGVAnimType(GVSync_Custom_A);  // the other players see him plant it
     MatchEvents::Instance().progressStarted(kPlantingTheBomb, kPlantingTime,

@@ -131,7 +131,7 @@ void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
 
     SetViewDirection(rot);
     _my3rdPlayer->OnRespawn(spawnPosition, rot);
-    Mode().OnVisibleGVModel(_my3rdPlayer, false);  // he doesn't see his own body, only his arms
+    Mode().OnVisibleGVModel(_my3rdPlayer, false);  // players don't see their own body, only their arms
     InitVars();
     movement.SetInAirState(PLAYER_INAIR_NONE_STATE);
 

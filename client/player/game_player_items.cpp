@@ -58,7 +58,7 @@ bool GamePlayer::DropItem(eEquipSlot targetSlot) {
     const Weapon weapon = slots->GetPlayerWeapon(targetSlot);
     if (!weapon) return false;
     const glm::vec3 position = DropPosition();
-    slots->SetEnable(false, targetSlot);  // so that the next slot is chosen without it
+    slots->SetEnable(false, targetSlot);  // excludes the dropped weapon from the choice of the next slot
     const eEquipSlot nextSlot = slots->GetFirstEquipSlot();
     const auto body = _my3rdPlayer->GetTrans();
     const glm::quat bodyRotation = body ? body->Global().rotation : glm::quat(1, 0, 0, 0);

@@ -98,7 +98,7 @@ void GamePlayer::UpdateRotation(float yaw, float pitch, float roll) {
     const float magnification = Magnification(*weapon, m_uCurZoomStep);
     const bool isMagnified = m_uCurZoomStep != 0 && magnification > 0;
     // Through a scope the view turns more slowly, the less of the world the scope shows.
-    constexpr float kScalePerRadian = 0.5f;  // of the scope's field of view
+    constexpr float kScalePerRadian = 0.5f;  // rotation factor per radian of the scope's field of view
     const float scale = isMagnified ? Define::_DEFAULT_FOV / magnification * kScalePerRadian : 1;
     const bool isInvalid = std::isnan(yaw) || std::isnan(pitch) || std::isnan(roll);
     if (isInvalid) {  // the view would stay invalid for the rest of the match

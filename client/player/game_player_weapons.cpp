@@ -430,7 +430,7 @@ void GamePlayer::ChangeWeapon(const Weapon& weapon) {
     _curWeapon = weapon;
     const WEAPONINFO* info = CurWeaponInfo();
     if (!info) return;
-    _my3rdPlayer->ChangeWeapon(weapon->weaponItemID);  // his body, as others see it
+    _my3rdPlayer->ChangeWeapon(weapon->weaponItemID);  // the player's body, as others see it
     MatchEvents::Instance().weaponChanged(m_nPlayerIndex, weapon->weaponItemID);
     // Sniper rifles have a scope instead of a cross-hair.
     const bool hasCrossHair = !info->CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom);

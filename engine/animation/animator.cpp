@@ -50,7 +50,7 @@ struct Animator::Layer {
     // Only the active state's clip moves the bones, even in a cross-fade. After a change of state, they move
     // smoothly from `poseBeforeState` to that clip.
     float shownWeight = weight;                         // moves towards `weight`
-    double poseChangeDuration = 0, poseChangeTime = 0;  // that movement's length, and how much has passed
+    double poseChangeDuration = 0, poseChangeTime = 0;  // length of the smooth movement, and the time passed
     std::vector<BonePose> pose{}, poseBeforeState{};
     std::vector<char> movesBone{}, movedBoneBeforeState{};
 

@@ -104,7 +104,7 @@ void DecalRenderer::Project() const {
     const Pose decal{pose.position, pose.rotation * AxisAngle({0, 0, 1}, rotation_), {1, 1, 1}};
     const glm::vec3 halfSize = glm::vec3(width / 2, width / 2, depth) * glm::max(glm::abs(pose.scale), 1e-3f);
     const Aabb bounds = Bounds();
-    LayerMask mask = layers.empty() ? kAllLayers : 0;  // of the surfaces that get the decal
+    LayerMask mask = layers.empty() ? kAllLayers : 0;  // layers of the surfaces that get the decal
     for (const std::string& name : layers) mask |= World::current->layers.Mask({name});
     for (const MeshRenderer* renderer : ActiveList<MeshRenderer>::All()) {
         const bool hasLayer = mask >> renderer->Owner().layer & 1;

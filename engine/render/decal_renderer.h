@@ -14,7 +14,7 @@ public:
     float depth = 0.1f;     // surfaces within this distance before or behind the object get the decal
     float life = 3;         // seconds until the decal has disappeared; it fades in the last half second
     glm::vec2 angle{0, 0};  // the range of the random rotation, in degrees
-    std::vector<std::string> layers;  // whose surfaces get the decal; an empty list means all layers
+    std::vector<std::string> layers;  // surfaces on these layers get the decal; if empty, all do
     Colour colour{1, 1, 1, 1};
     HAS_FIELDS(DecalRenderer)
 

@@ -331,7 +331,7 @@ void DrawList::FindFlashes(LayerMask visibleLayers) {
 void DrawList::DimOverlappingFlashes() {
     const std::vector<Flash> undimmed = flashes;
     for (Flash& flash : flashes) {
-        float sum = 0, brightest = 0;  // of all flashes that light this position, including `flash`
+        float sum = 0, brightest = 0;  // brightness of the flashes that light this position, with `flash`
         for (const Flash& other : undimmed) {
             const float distance =  // as a fraction of the range
                 glm::distance(flash.position, other.position) / std::max(flash.range, other.range);
@@ -571,7 +571,7 @@ std::vector<bool> DrawList::FindHiddenSmoke(const std::vector<SmokeParticle>& ne
     const auto toCell = [&](const glm::vec2& position) {
         return glm::ivec2(glm::clamp(position, glm::vec2(0), gridSize));
     };
-    std::array<float, kGridWidth * kGridHeight> visibility;  // of each cell: 1 without smoke, 0 behind it
+    std::array<float, kGridWidth * kGridHeight> visibility;  // per grid cell: 1 without smoke, 0 behind smoke
     visibility.fill(1);
     std::vector<bool> isHidden(transparentVertices.size());
     for (const SmokeParticle& particle : nearestFirst) {

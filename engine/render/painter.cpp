@@ -312,7 +312,7 @@ void Painter::SetTransparentState(bool depthOnly) {
 // Draws particles, trails, decals or sprites, which are rectangles of two triangles. They are visible from
 // both sides. For `firstInstance` see DrawMesh().
 void Painter::DrawRectangles(const DrawList::DrawCall& draw, std::size_t firstInstance) {
-    constexpr std::size_t kVertices = 4, kIndices = 6;  // of each rectangle
+    constexpr std::size_t kVertices = 4, kIndices = 6;  // counts for each rectangle
     if (draw.drawable.texture) resources_.Bind(draw.drawable.texture);
     glBindVertexArray(surfaceVertexArray_);
     resources_.BindQuadIndices((draw.first + draw.count) / kVertices);

@@ -182,7 +182,7 @@ void Painter::SetLightUniforms(GLuint program) {
 
 // Returns the light of point lights and flashes that reaches the player.
 glm::vec3 Painter::LightOnPlayer() const {
-    constexpr float kFlashFraction = 0.5f;  // of a flash's light that the player gets
+    constexpr float kFlashFraction = 0.5f;  // fraction of a flash's light that the player gets
     const glm::vec3& playerPosition = drawList_->viewerPose.position;
     glm::vec3 light = drawList_->lighting.PointLightsAt(playerPosition);
     for (const auto& flash : drawList_->flashes) {

@@ -114,7 +114,7 @@ private:
     struct Surface {  // all triangles of an object, sorted by their class
         std::array<std::array<std::array<Triangles, kBoxSides>, kSurfaceKinds>, kObjectParts> triangles;
         float detailHeight = 0;                     // the highest of all details, in metres
-        std::optional<std::uint32_t> groundVertex;  // one of the vertices on the ground, if there are any
+        std::optional<std::uint32_t> groundVertex;  // a vertex on the ground, if there is any
     };
 
     void AddOccluders(StaticObject& object);

@@ -122,7 +122,7 @@ StaticGeometry::Surface StaticGeometry::BuildSurface(const StaticObject& object,
         const auto triangleClass =
             Classify(subdivider.points, {indices[first], indices[first + 1], indices[first + 2]},
                      object.pose.rotation, isDetail, mainColour);
-        if (!triangleClass) continue;  // nobody can see the triangle
+        if (!triangleClass) continue;  // the triangle can't be seen
         const auto& [surfaceKind, part, boxSide, detailHeight] = *triangleClass;
 
         // Only rectangles with ambient occlusion are divided as a whole, because it darkens their edges.
@@ -213,7 +213,7 @@ void StaticGeometry::PrepareBoxSide(TriangleGroup& group, const glm::vec3& norma
     for (const auto* vertexIndices : {&triangles.body, &triangles.details})
         for (const std::uint32_t i : *vertexIndices)
             group.minEyeDistance = std::min(group.minEyeDistance, glm::dot(normal, vertices_[i].position));
-    if (IsGround(group.surface)) return;  // its triangles don't hide each other
+    if (IsGround(group.surface)) return;  // ground triangles don't hide each other
     SortOutermostFirst(normal, triangles.body);
     SortOutermostFirst(normal, triangles.details);
 }

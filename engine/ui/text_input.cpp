@@ -121,7 +121,7 @@ void TextInput::FocusNext(bool back) {
     const auto current = std::ranges::find(fields, Ref<TextInput>(this), &Field::input);
     if (current == fields.end()) return;
     const auto index = static_cast<std::size_t>(current - fields.begin());
-    const std::size_t step = back ? fields.size() - 1 : 1;  // one back is as far as all others forward
+    const std::size_t step = back ? fields.size() - 1 : 1;  // a step back equals `size - 1` steps forward
     const auto& next = fields[(index + step) % fields.size()];
     next.input->Focus();
     next.input->SelectAll();

@@ -18,7 +18,7 @@ constexpr double kMaxFlightTime = 12;  // seconds after which every projectile h
 // little faster than the table says.
 double MinShotInterval(const WeaponData& weapon) {
     constexpr double kTolerance = 0.85;
-    const int shotsPerMinuteWhileZoomed = weapon.ZoomInFireAnimMultiplier;  // its name misleads
+    const int shotsPerMinuteWhileZoomed = weapon.ZoomInFireAnimMultiplier;  // the column's name misleads
     return kTolerance * 60 / std::max({weapon.ShotsPerMinute, shotsPerMinuteWhileZoomed, 1});
 }
 

@@ -311,7 +311,7 @@ std::vector<PlayerLoadingInfo> Match::LoadingInfoFor(Player& joiner) {
     for (const Seat& seat : room_.seats) {
         const Fighter* fighter = Find(*seat.player);
         const bool isJoiner = seat.player.get() == &joiner;
-        if (!fighter && !isJoiner) continue;  // he only waits in the room
+        if (!fighter && !isJoiner) continue;  // the player only waits in the room
         const UserEquipData loadout = fighter ? fighter->loadout : LoadoutOf(joiner);
         const int character = loadout.CID;
         const std::vector<int>& itemsBySlot = loadout.BID;

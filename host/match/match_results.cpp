@@ -158,7 +158,7 @@ SYNC_GAME_END MatchResults::MessageFor(const Player& viewer) const {
         result.ukey = entry.player->KeyFor(viewer);
         if (entry.player != &viewer) continue;
         end.nrl = entry.prizes;        // prizes that the player has won
-        end.cil = entry.changedItems;  // those prizes as they are in the inventory now
+        end.cil = entry.changedItems;  // the prizes as they are in the inventory now
     }
     return end;
 }

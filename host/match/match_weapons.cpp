@@ -124,7 +124,7 @@ std::vector<EquipWeaponInfo> Match::StartingWeapons(const Fighter& fighter) cons
 
 void Match::GiveStartingWeapons(Fighter& fighter) {
     fighter.weapons = StartingWeapons(fighter);
-    if (!fighter.weapons.empty()) fighter.activeSlot = fighter.weapons.front().ES;  // its slot
+    if (!fighter.weapons.empty()) fighter.activeSlot = fighter.weapons.front().ES;  // the first weapon's slot
     fighter.RefillAmmo();
 }
 

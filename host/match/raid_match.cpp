@@ -197,7 +197,7 @@ void RaidMatch::SetTargetMonster(int number, const MonsterData& data, int health
         const int targetKind = condition._vbscc, monsterKind = data.ID;
         if (kind != eStageClearCondition::tagetMonsterKill || targetKind != monsterKind) continue;
         stage.info.TGMUID = number;  // the monster that has to be killed
-        stage.info.TGMH = health;    // its full health
+        stage.info.TGMH = health;    // the monster's full health
     }
 }
 
@@ -769,7 +769,7 @@ void RaidMatch::AddOwnState(Fighter& fighter, RaidSnapshotInfo& snapshot) {
     for (const EquipWeaponInfo& weapon : fighter.weapons) {
         const int item = weapon.WID, rounds = fighter.ammo[item];
         const int magazine = std::min(fighter.magazineAmmo[item], rounds);
-        snapshot.WL.push_back(PickedUpWeapon(weapon, magazine, rounds - magazine));  // his weapons
+        snapshot.WL.push_back(PickedUpWeapon(weapon, magazine, rounds - magazine));  // the player's weapons
     }
 }
 
@@ -795,7 +795,7 @@ RaiderSnapshotInfo RaidMatch::RaiderSnapshot(const Fighter& fighter) {
     raider.DC = static_cast<std::int16_t>(fighter.deaths);                        // deaths
     raider.S = fighter.Score();                                                   // score
     raider.WID = fighter.ActiveWeaponId();                                        // weapon in hand
-    raider.WS = fighter.activeSlot;                                               // its slot
+    raider.WS = fighter.activeSlot;                                               // the weapon's slot
     raider.vPos = fighter.position;
     raider.AP = static_cast<std::uint8_t>(fighter.armour);  // armour
     return raider;

@@ -367,7 +367,7 @@ void NormalZombieSyncObject::Hit(int index, int /*damage*/, const std::vector<st
     }
     Player* const player = Manager::Instance().GetPlayer(index);
     if (!player) return;
-    attacker = index;  // whom the monster chases if it sees no other player
+    attacker = index;  // player to chase while the monster sees no other one
     // A player who attacks loses the protection that each respawn gives.
     player->_ignoredByMonstersUntil = 0;
     if (IsLocalPlayer(index)) return;

@@ -97,7 +97,7 @@ Coroutine ABRHulkZombie::Attack() {
 // Attacks a new target with the special attack. Hits no longer make the zombie flinch.
 void ABRHulkZombie::OnChangeTarget() {
     if (Current_State_Name == "SpecialAttack") return;
-    PlayHit = FindingTargetActive = false;  // neither flinches nor chooses other actions
+    PlayHit = FindingTargetActive = false;  // the zombie neither flinches nor chooses other actions
     SetState("SpecialAttack", true);
 }
 
@@ -164,7 +164,7 @@ void ABRGhostZombie::OnHit(int weaponType, int PlayerUID, eHitBoxType hitBoxType
     const bool hasTarget = TargetIdx != -1;
     if (!hasTarget) return;
     FindingTargetActive = false;  // chooses no other actions
-    MultiAttIdx = PlayerUID;      // whom the ghost hits back at
+    MultiAttIdx = PlayerUID;      // the player that the ghost hits back at
     SetState("SpecialAttack", false);
 }
 
@@ -293,7 +293,7 @@ void ABREliteZombie::SpecialAttack_AddDamageToPlayer(SceneObject& target) {
 // Attacks a new target with the special attack. Hits no longer make the zombie flinch.
 void ABREliteZombie::OnChangeTarget() {
     if (Current_State_Name == "SpecialAttack") return;
-    PlayHit = FindingTargetActive = false;  // neither flinches nor chooses other actions
+    PlayHit = FindingTargetActive = false;  // the zombie neither flinches nor chooses other actions
     SetState("SpecialAttack", true);
 }
 

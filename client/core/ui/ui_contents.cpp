@@ -45,7 +45,7 @@ void UiContents::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     if (contentsInfo) {
         if (contentsInfo->CloseUiEvent.IsValid()) {
             _hideStartFunc.push_back(contentsInfo->CloseUiEvent);  // called when the page has faded out
-            contentsInfo->CloseUiEvent = {};                       // it must run only once
+            contentsInfo->CloseUiEvent = {};                       // the event must run only once
         }
         if (const auto widget = Owner().Get<Widget>())
             widget->depth = contentsInfo->IsMain() ? 0 : DepthOfPopup(Owner());

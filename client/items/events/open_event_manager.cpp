@@ -223,7 +223,7 @@ void OpenEventManager::AddEvent(eLobbyEvent lobbyEvent) {
     ILobbyEvent* const event = info->OpenCallBackEvent.get();
     if (std::ranges::count(openEventList, event) > 0) return;
     if (remainingOpenings > 0) --remainingOpenings;
-    event->isOpen = false;  // it hasn't finished yet
+    event->isOpen = false;  // the event hasn't finished yet
     openEventList.push_back(event);
 }
 

@@ -16,7 +16,7 @@ void Inventory::RequestCalcBagpackEvent(const ItemManager::EventLog& list,
     REQ_BAGPACK_EVENT request;
     request.EL = list;  // bag changes
     const auto onAnswer = [requestResult](const ANS_BAGPACK_EVENT& answer) {
-        const std::vector<InventoryItem>& startedItems = answer.II;  // their time runs from now on
+        const std::vector<InventoryItem>& startedItems = answer.II;  // the items' time runs from now on
         const int resultCode = answer.RS;
         for (const InventoryItem& item : startedItems) ItemManager::CreateItem(item);
         requestResult(resultCode);

@@ -57,7 +57,7 @@ void ShowBonus(const Ref<Label>& label, int textID, int bonus) {
 // Shows how much gold or cash the player gets, the bonus and the price. Null hides the offer.
 void ShopProductItem::Init(const Shop::Row* row) {
     CoroutineHandle& priceUpdate = co;
-    priceUpdate.Stop();  // it may still wait for the price of the last offer
+    priceUpdate.Stop();  // the last update may still wait for the price of its offer
     Owner().SetActive(row != nullptr);
     if (!row) return;
     shopItemInfo = row->ID;  // what a click buys

@@ -34,7 +34,7 @@ public:
     engine::Ref<UITextureLoader> ItemImage;
     WeaponStats stats;
     engine::Ref<engine::SceneObject> PriceInfoRoot;
-    engine::Ref<engine::SceneObject> PriceInfoGrid;  // its first child is copied for further price options
+    engine::Ref<engine::SceneObject> PriceInfoGrid;  // the first child is copied for further price options
     engine::Ref<engine::Label> MyMoneyText, BalanceText;
     engine::Ref<engine::SceneObject> _buyBtnRoot, _reBuyBtnRoot, _extentionOnlyBtnRoot;
     engine::Ref<engine::SceneObject> linkBillingRoot, ResultRoot, LoadingUI;

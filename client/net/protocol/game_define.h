@@ -64,7 +64,7 @@ struct GameDefine {
     static constexpr int TEAM_A_CHARACTER_INDEX_START_NUM = 0;
     static constexpr int TEAM_B_CHARACTER_INDEX_START_NUM = 8;
     static constexpr int OBSERVER_CHARACTER_INDEX_START_NUM = 16;
-    static constexpr std::int16_t NOT_EXIST_BOMB_PLAYER = -1;  // nobody carries the bomb
+    static constexpr std::int16_t NOT_EXIST_BOMB_PLAYER = -1;  // index for a bomb that no player carries
 
     static constexpr std::int16_t ROUND_START_READY_WAITING_TIME_SEC = 5;  // before each round
     static constexpr std::int16_t DEFAULT_CHARACTER_HEALTH = 100;

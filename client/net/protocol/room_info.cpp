@@ -19,7 +19,7 @@ void RoomSimpleInfo::Set(const QivRoomInfo& room) {
     MOC = room.MOC;       // observers that fit
     Map = room.MI;        // map id
     HasPW = room.HasPW;   // has a password
-    SPW = room.RO.SPW;    // one class of weapons only
+    SPW = room.RO.SPW;    // only one class of weapons is allowed
     SPWT = room.RO.SPWT;  // the allowed class
     AO = room.AO;         // observers may join
     AI = room.AI;         // players may join a running match

@@ -63,10 +63,10 @@ void Game3rdPlayer::Init(const std::string& uKey, int index, int teamNumber, int
     const auto* user = GameRoom::sData().Find(uKey);
     exp = user ? user->TE : 0;  // total experience
     characterPassive = std::make_shared<ActionManager::Passive>(characterID);
-    ShootedPlayer = -1;  // nobody has hit him yet
+    ShootedPlayer = -1;  // no player has hit this one yet
     curZoomStep = prevZoomStep = 0;
     IsDead = isZoom = isParticipate = false;
-    m_eVelState = ChracFxVelocityState::CHARAC_Y_VELOCITY_ZERO;  // he runs neither up nor down
+    m_eVelState = ChracFxVelocityState::CHARAC_Y_VELOCITY_ZERO;  // the player runs neither up nor down
     InitVoice();
     if (!equipWeaponInfos) return;
     weaponSlotMgr->Clear();

@@ -68,7 +68,7 @@ void Game3rdPlayer::SetGoalPos(const glm::vec3& position, const glm::vec3& veloc
     }
     const double now = World::current->clock.realTime;
     UpdateInterpolationTime(static_cast<float>(now - m_nLastTime));
-    m_nLastTime = now;  // of the last update
+    m_nLastTime = now;  // time of the last update
     m_vGoalPos = position;
     _isInterpolating = true;
     m_vGoalDelta = (position - m_vCurPos) / _interpolationTime;

@@ -115,7 +115,7 @@ void Game3rdPlayerRagdollController::SetDead(bool isDying) {
     bool& isAttackerKnown = isVectorSet;  // since the last call of SetForceVector
     if (!isDying || !isAttackerKnown) return;
     isAttackerKnown = false;
-    if (IsRaid()) return;  // there, the dead only collapse
+    if (IsRaid()) return;  // in raids, the dead only collapse
     const glm::vec3 attackPosition = ForceVector;
     glm::vec3 direction = Normalised(Owner().Global().position - attackPosition);
     direction.y = 0;
@@ -146,7 +146,7 @@ void Game3rdPlayerRagdollController::OnHit(RagdollInfo info, const glm::vec3& di
 // is longer while several clips are being blended.
 Coroutine Game3rdPlayerRagdollController::Hit(RagdollInfo info, glm::vec3 direction, float force) {
     constexpr double kSecondsPerClip = 0.2;
-    constexpr float kConnectedLimbFraction = 0.5f;  // of the force; the connected limb swings the other way
+    constexpr float kConnectedLimbFraction = 0.5f;  // the connected limb swings back with half the force
     const int animationLayer = IsLowerBody(info) ? 1 : 0;
     const std::size_t clipCount = Anima ? Anima->ClipsPlaying(animationLayer).size() : 0;
     if (Anima) Anima->SetEnabled(false);

@@ -61,7 +61,7 @@ void ClanCreateUI::Confirm() {
 // wait for the server's refusal.
 int ClanCreateUI::ValidationErrorTextID(const ClanInfo& info) const {
     const std::size_t nameLength = Utf16Length(info.CN);
-    const int symbol = info.MI.M, frame = info.MI.F, background = info.MI.BG;  // of the clan's mark
+    const int symbol = info.MI.M, frame = info.MI.F, background = info.MI.BG;  // parts of the clan's mark
     const bool isMarkComplete = symbol != 0 && frame != 0 && background != 0;
     if (nameLength < kMinNameLength || nameLength > kMaxNameLength) return kInvalidNameLength;
     if (!isMarkComplete) return kMarkIncomplete;

@@ -89,7 +89,7 @@ void MailBoxUiItem::Show(const ShownMail& mail) {
     if (!hasItem) return;
 
     const int seconds = Etc::HourToSecond(hours);
-    constexpr bool kIsInUse = false;  // its time doesn't run in the mail
+    constexpr bool kIsInUse = false;  // an item's time doesn't run in the mail
     const auto item = ItemManager::CreatePreviewItem(itemId, seconds, kIsInUse, hours, count);
     auto* itemUi = new ItemUI::MailItem;
     itemUi->_getItem = {this, &MailBoxUiItem::OnTouch};

@@ -30,7 +30,7 @@ DropItem FallingWeapon(int weaponItemID, int numberInMatch, const Pose& spawnPoi
     weapon.ID = weaponItemID;
     weapon.RM = kSecondsToLive;           // seconds until it disappears
     weapon.pos.vP = spawnPoint.position;  // where it starts to fall
-    weapon.pos.vVel = kStraightDown;      // its velocity
+    weapon.pos.vVel = kStraightDown;      // the weapon's velocity at the start
     weapon.pos.rot = spawnPoint.rotation;
     return weapon;
 }

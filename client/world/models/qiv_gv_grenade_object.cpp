@@ -94,7 +94,7 @@ void QivGVGrenadeObject::OnCollisionEnter(Collider&) {
     velocity.x *= _velDecrease;
     velocity.z *= _velDecrease;
     _rigidBody->drag *= _dragDecrease;
-    _rigidBody->angularDrag *= _rotIncrease;  // it spins less after each contact
+    _rigidBody->angularDrag *= _rotIncrease;  // the grenade spins less after each contact
     if (!IsOnGround()) return;
     int& bounceCount = _boundCount;
     ++bounceCount;

@@ -108,7 +108,7 @@ VisibleWidget::Inherited VisibleWidget::VisitWidgets(SceneObject& object, bool i
                                .offset = inherited.offset,
                                .clip = inherited.clip});
         }
-        // They get the depth, transparency and clipping of the first enabled one.
+        // The children get the depth, transparency and clipping of the first enabled widget.
         if (!hasEnabledWidget) forChildren.Add(*widget);
         hasEnabledWidget = true;
     }
