@@ -2,8 +2,10 @@
 // that the packer knows: rows of tables, texts, shapes, models, photos and sounds.
 //
 //     { "id": 1110000100,                      of the item; the weapon's own id has no first digit
-//       "like": "rifle",                       another weapon, whose row fills in missing columns
-//       "name": { "en": …, "br": … }, "about": { … }, "model": {
+//       "like": "rifle",                       another weapon. Its model, sound and columns of "row" are
+//                                              used where this file has none, but not its "item" and "offers"
+//       "name": { "en": …, "br": … }, "about": { … },
+//       "model": {
 //         "body": shapes,
 //         "magazine": { "at": [0, -0.06, 0.15], "shapes": shapes }, "bolt": { … },    movable parts,
 //         "moves": "pv_weapon_pump",                                 and the controller that animates them
