@@ -1,8 +1,9 @@
 // The whole program without a screen, for tests of its input. They send the same events as SDL does:
 //
 //     const auto pad = AddTouchPad("pad", {0, 0, 0});
-//     SendMouseButton(true, 320, 180);   // the centre of the window; positions are counted from its upper
-//     left corner program->Frame(); EXPECT_EQ(pad->events, "down ");
+//     SendMouseButton(true, 320, 180);   // the centre of the window, in pixels from its upper left corner
+//     program->Frame();
+//     EXPECT_EQ(pad->events, "down ");
 #pragma once
 
 #include <SDL.h>

@@ -1,7 +1,7 @@
 // A raid stage on flat ground with one or two monsters and some players.
 //
-//     auto& monster = StartStage(kScout, {{0, 0, 25}});  // the monster is at the origin, the player at z =
-//     25 EXPECT_TRUE(RunUntilAttack());
+//     auto& monster = StartStage(kScout, {{0, 0, 25}});  // the monster is at the origin, the player at z = 25
+//     EXPECT_TRUE(RunUntilAttack());
 //
 // The local client is the raid's host, which decides what monsters do, unless a test calls SetHost(). The
 // server sends the host's decisions to all clients as orders.
