@@ -120,6 +120,8 @@ void BombGameMode::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, 
 
 // ---- messages from the server ----
 
+// Also subscribes to messages about the bomb. Its state arrives before the snapshot of the match when the
+// local player joins late, so it is kept until ApplySnapshot().
 void BombGameMode::RegisterPacketMessages() {
     GameMode::RegisterPacketMessages();
     SubscribeToCarryingPushes();
@@ -203,7 +205,7 @@ void BombGameMode::OnGetC4(int playerIndex) {
     if (!IsLocalPlayer(playerIndex)) return carrier->ChangeWeapon(C4Item());
 
     GetBombPlayer()->SendChangeWeaponSlot(kC4Slot);
-    OnVisibleGVModel(carrier, false);
+    OnVisibleGVModel(carrier, false);  // the local player's own body would be in front of the camera
 }
 
 void BombGameMode::SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, const glm::vec3& position,
@@ -299,10 +301,11 @@ void BombGameMode::OnMsgSCRoundStartReady(Hub& hub, const Push& push) {
     OnGetC4(carrierIndex);
 }
 
+// The server has ended the round, because the bomb has exploded or was defused, for example.
 void BombGameMode::OnRoundEndMessage(BombGameMode& mode, const SYNC_ROUND_END& message) {
     constexpr int kBombExploded = 1;
     const bool hasBombExploded = message.EndType == kBombExploded;
-    const int nextAttackTeam = message.ATS;
+    const int nextAttackTeam = message.ATS;  // the team that plants in the next round
     mode.OnRecevieSetRoundEnd();
     mode.RedTeamScore = message.teamAScore;
     mode.BlueTeamScore = message.teamBScore;
@@ -317,7 +320,7 @@ void BombGameMode::OnRoundEnd(int winTeam, bool hasBombExploded, int nextAttackT
     ResetBomb();
     const bool areSidesChanging = currentAttackTeam != nextAttackTeam;
     currentAttackTeam = nextAttackTeam;
-    if (areSidesChanging) ChangeRule();
+    if (areSidesChanging) ChangeRule();  // updates the local player's role
 
     MatchEvents& events = MatchEvents::Instance();
     events.bombTimerStopped();
@@ -347,7 +350,8 @@ void BombGameMode::StopBombActions() {
     if (wasPlanting) player->ChangePreWeapon();
 }
 
-// Tells the local player whether to plant or to defuse. Observers do neither.
+// Sets whether the local player plants or defuses the bomb. The given names call this role a rule. Observers
+// have none.
 void BombGameMode::ChangeRule() {
     using enum BombGamePlayer::BombRule;
     const auto player = GetBombPlayer();

@@ -114,6 +114,8 @@ Coroutine C4Script::EnablePickupAfterDrop() {
     SetTrigger(true, kInteractionRadius);
 }
 
+// Lets the bomb fly as a physical body. Players can pick it up only after it has landed. If the local player
+// has thrown it, `isMine` is true, and the player has to move away from it first.
 void C4Script::Throw(const glm::vec3& pos, const glm::vec3& velocity, bool isMine) {
     SetInfo(eLightColor::yellow, pos);
     _isMine = isMine;

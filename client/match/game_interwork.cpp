@@ -108,6 +108,8 @@ void Game_Interwork::request_Login(const std::string& nickname, int mapIndex, eM
                                     kBlocksInput);
 }
 
+// Tells the game server that this client has loaded a match that was already running. "Intrusion" means
+// joining late. `answer` gets the present state of the match as JSON.
 void Game_Interwork::REQ_INTRUSION_LOADING_END(engine::Handler<const std::string&> answer) {
     const auto onAnswer = [answer](engine::HubProxy&, const engine::HubMessage&, const std::string& json) {
         answer(json);

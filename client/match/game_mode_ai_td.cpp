@@ -100,6 +100,8 @@ void GameMode_AI_TD::SendEnterWorld() {
     _aiLocalServer->Send(message);
 }
 
+// All players are known. A game server would now tell the local player's index and team, so the replacement
+// for the server sends the same message.
 void GameMode_AI_TD::OnRecevieSetEnterWorld(const std::vector<std::string>& userKeys) {
     GameMode::OnRecevieSetEnterWorld(userKeys);
     _playMembers = userKeys;

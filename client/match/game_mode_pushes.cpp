@@ -216,7 +216,7 @@ void GameMode::SubscribeToPlayerPushes() {
         +[](GameMode& mode, const SYNC_INTRUSION_START_PLAYER_INFO& message) {
             mode.OnIntrusionStartPlayerInfo(message);
         });
-    Subscribe("SYNC_SACK_INFO_ALL", &GameMode::OnMsgSCAllSackInfo);
+    Subscribe("SYNC_SACK_INFO_ALL", &GameMode::OnMsgSCAllSackInfo);  // ignored
     Subscribe("SYNC_USER_REPLICATIONINFO_ALL",  // the server sends it without the last underscore
               &GameMode::OnMsgSCReplicationInfoAll);
 }
@@ -519,7 +519,7 @@ glm::vec3 FindOpenDirection(const glm::vec3& position, glm::vec3 towardsFight) {
     if (glm::length(towardsFight) == 0) return {0, 0, 1};
     const glm::vec3 forward = glm::normalize(towardsFight);
     const DistanceByDirection distances = MeasureViewDistances(position, forward);
-    int best = 0;
+    int best = 0;  // 0: straight towards the fight; negative: to the left of it
     for (int direction = 1 - kDirectionCount / 2; direction < kDirectionCount / 2; ++direction)
         if (RateDirection(distances, direction) > RateDirection(distances, best)) best = direction;
     return RotateToDirection(forward, best);
@@ -628,6 +628,7 @@ void GameMode::OnRecevieSetReplicationInfo(int charIndex, int type, int value) {
     if (type == Score) stats._score = value;
 }
 
+// The server has sent all values of a player's statistics, which it calls replication info.
 void GameMode::OnMsgSCReplicationInfoAll(Hub&, const Push& push) {
     const auto message = QivSignalR::ReadPush<SYNC_USER_REPLICATION_INFO_ALL>(push);
     OnRecevieSetReplicationInfoAll(message.charIndex, message.kill, message.death, message.assist,

@@ -134,6 +134,8 @@ void ResultViewerBase::SortByUserRank(Users& users) {
     std::ranges::sort(users, {}, sortKey);
 }
 
+// Returns the rows of a result table, which are below the object `rootName`. The given names call a row a
+// "prop".
 ResultViewerBase::Props ResultViewerBase::GetUserProps(const char* rootName) {
     const auto root = Owner().Child(rootName);
     Props rows = root ? root->FindAllInDescendants<LobbyRoundResultProp>() : Props();
@@ -144,6 +146,8 @@ ResultViewerBase::Props ResultViewerBase::GetUserProps(const char* rootName) {
     return rows;
 }
 
+// Fills the rows with players, who are sorted by rank, and hides the rows that are left. Only the first
+// player can be marked as the best one or as the ace, the best of both teams.
 void ResultViewerBase::SetupUserProp(const Users& users, const Props& rows, bool isBestPlayer, bool isAce) {
     for (std::size_t i = 0; i < rows.size(); ++i) {
         const bool hasUser = i < users.size(), isFirst = i == 0;
@@ -204,6 +208,8 @@ void TDResultViewer::SetupResultProp(const Users& users, int winTeam) {
     ShowWinningTeam(Owner(), winTeam);
 }
 
+// Shows how many points each team has. The labels are found by name, because the layout doesn't refer to
+// them.
 void TDResultViewer::ShowTeamScores() {
     const auto& result = GameMode::sync_game_end();
     if (!result) return;
@@ -256,6 +262,7 @@ Ref<UILabelEx> AiRaidResultViewer::FindLabel(const char* name) {
     return label;
 }
 
+// Finds the parts of the table by their names in the layout. "Down" is the area with the rewards.
 void AiRaidResultViewer::Setup() {
     _userProps = GetUserProps("userRoot");
     _rewardRoot = Owner().Child("Down");

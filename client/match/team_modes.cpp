@@ -95,6 +95,7 @@ void GameMode_Eliminate::OnRecevieSetRoundEnd() {
     if (const auto weaponSpawns = WeaponSpawns::instance()) weaponSpawns->RoundEnd();
 }
 
+// A round has ended: shows the new scores and the winner. In this mode the teams never change sides.
 void GameMode_Eliminate::OnMsgSCRoundEnd(Hub&, const Push& push) {
     const auto message = QivSignalR::ReadPush<QivServerCommon::GameProtocol::SYNC_ROUND_END>(push);
     constexpr bool kTeamsChangeSides = false;
@@ -105,6 +106,7 @@ void GameMode_Eliminate::OnMsgSCRoundEnd(Hub&, const Push& push) {
     MatchEvents::Instance().roundEnded(message.winTeam, kTeamsChangeSides);
 }
 
+// The dead don't respawn before the next round, so the HUD changes to that of an observer.
 void GameMode_Eliminate::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponItemID,
                                          int hitBoxType) {
     GameMode::OnRecevieSetDie(charIndex, killerIndex, killWeaponItemID, hitBoxType);

@@ -69,7 +69,7 @@ bool PassesNear(const NavPath& path, const glm::vec3& position) {
 // Returns the direction in which one bullet or pellet flies. Shotguns scatter their pellets.
 glm::vec3 BulletDirection(const WEAPONINFO& weapon, const glm::vec3& aim) {
     if (weapon.nWeaponClass != WEAPON_CLASS_SHOTGUN) return aim;
-    constexpr float kSpread = 0.5f;
+    constexpr float kSpread = 0.5f;  // largest change of each coordinate of the direction
     const auto scatter = [](float value) {
         return Random::Instance().NextFloat(value - kSpread, value + kSpread);
     };
@@ -78,6 +78,8 @@ glm::vec3 BulletDirection(const WEAPONINFO& weapon, const glm::vec3& aim) {
 
 }  // namespace
 
+// Prepares the bot for a match. The navigation agent finds the way, but doesn't turn the bot, because a bot
+// looks at its enemies while it walks. The agent stays off until the bot has to move.
 void AIBotController::Initialize(AIBotGame3rdPlayer& player, GameMode_AI_TD& mode) {
     gamePlayer = &player;
     botGameMode = &mode;

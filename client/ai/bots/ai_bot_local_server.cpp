@@ -38,6 +38,8 @@ int ItemIdInSlot(const Game3rdPlayer& player, eEquipSlot slot) {
 
 // ---- the match ----
 
+// Remembers the spawn points of the map for both teams, because this object replaces the game server, which
+// otherwise chooses where players spawn.
 void AIBotLocalServer::Initialize(GameMode& mode) {
     _gameMode = &mode;
     if (const auto world = Define::QivClient()->QivSceneManager().qivWorld)
@@ -45,7 +47,7 @@ void AIBotLocalServer::Initialize(GameMode& mode) {
             for (const auto& point : team == 0 ? world->StartPointTeamA : world->StartPointTeamB)
                 if (point) _spawnPositions[team].push_back(point->Global().position);
     const auto& roomOptions = GameRoom::currentRoomInfo().RO;
-    GoalKill = roomOptions.GK;
+    GoalKill = roomOptions.GK;  // kills that win the match
 }
 
 void AIBotLocalServer::GameStart(float gameTime, Handler<> onGameEnd) {
@@ -188,7 +190,8 @@ void AIBotLocalServer::RememberAttacker(AIBotGame3rdPlayer& victim, const Player
 
 // ---- death and score ----
 
-// Kills the local player, who has fallen out of the map or given up.
+// Kills the local player, who has fallen out of the map or given up. Victim and killer are the same,
+// so nobody gets a kill.
 void AIBotLocalServer::Suicide() {
     const auto localPlayer = _gameMode ? _gameMode->GetGamePlayer() : nullptr;
     const Player player = localPlayer ? FindPlayer(localPlayer->GetPlayerIndex()) : nullptr;
@@ -290,6 +293,8 @@ void AIBotLocalServer::UpdateStatistics(const Player& victim, const Player& kill
     SendPlayerValue(*victim, DeadState, 0);
 }
 
+// Lets a dead player spawn again after a moment. Game servers send the same message, so the client needs no
+// code of its own for training matches.
 void AIBotLocalServer::ScheduleRespawn(const AIBotGame3rdPlayer& player) {
     constexpr double kRespawnDelay = 2;        // seconds
     constexpr float kSpawnProtectionTime = 3;  // seconds

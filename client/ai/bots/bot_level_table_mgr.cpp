@@ -17,7 +17,8 @@ LevelMap& LoadedLevels() { return engine::ProcessState::Get<LevelMap>(); }
 
 }  // namespace
 
-// Replaces the loaded levels by the rows of the bot level table.
+// Replaces the loaded levels by the rows of the bot level table. A level says how well a bot plays. The three
+// arrays hold a smallest and a largest value, between which bots choose by chance.
 void BotLevelTableMgr::LoadDataFromJson() {
     LoadedLevels().clear();
     const auto* table = QivData::GameData::getBotLevelInfoTable();

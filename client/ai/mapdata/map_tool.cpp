@@ -127,7 +127,7 @@ std::string StageData::ExportToJson(const StageData& stageData) {
 }
 
 // Loads all stages of a folder and its subfolders. Files whose path contains `exceptName` are skipped,
-// because they aren't stages.
+// because they aren't stages. `foldState` says whether an editor shows the folder unfolded.
 void StageDataLoader::Load(const fs::path& root, bool foldState, const std::string& exceptName) {
     _workingDirectory = root;
     _foldout = foldState;
@@ -153,8 +153,8 @@ void StageDataLoader::LoadFromBundle(const std::string& mapDataABName) {
     const std::string mapJson = ReadTextAsset("map", mapDataABName);
     if (mapJson.empty())
         return QivLog::LogError(std::string(kLoaderName) + ".LoadFromBundle() mapJsonOri is null");
-    for (const auto& variation : FromJson<MapDataManager>(mapJson)._mdel)
-        for (const int stageId : variation._sl) {  // list of stages
+    for (const auto& variation : FromJson<MapDataManager>(mapJson)._mdel)  // variations of the map
+        for (const int stageId : variation._sl) {                          // list of stages
             const std::string name = "stagedata_" + std::to_string(stageId);
             const bool isLoaded = std::ranges::count(_files, name, &Files::value_type::first) > 0;
             if (isLoaded) continue;
@@ -202,7 +202,7 @@ std::string GetSceneName() { return World::current->Scene().name; }
 
 // Empties the record, and gives it the id of the current scene's map if the map table has one.
 void Clear(MapDataElement& map) {
-    constexpr int kAllMonsters = 100;  // percent
+    constexpr int kAllMonsters = 100;  // percent of the monsters that appear, for any number of players
     if (const auto* table = QivData::GameData::getMapInfoTable()) {
         const auto& rows = table->Infos.Info;
         const auto row = std::ranges::find(rows, GetSceneName(), &QivData::MapInfoTable::Info::MapData);

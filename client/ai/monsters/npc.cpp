@@ -163,7 +163,8 @@ void NPC::WarpAgent(const glm::vec3& position) {
     _modelOffset = modelPosition - agentObject.Global().position;
 }
 
-// Starts a leap to a position on another level.
+// Starts a leap to a position on another level. The navigation agent is there at once, and the visible model
+// follows it through the air in MoveModelToAgent().
 void NPC::Leap(const glm::vec3& position) {
     const glm::vec3 direction = position - GetPos();
     _navMeshAgent->Owner().SetRotation(RotationFacing({direction.x, 0, direction.z}));
@@ -482,6 +483,8 @@ bool AssaultZombieSyncObject::UpdateStep() {
 
 // ---- the boss ----
 
+// Prepares the boss. Unlike other monsters, it can start a whirlwind: it spins, and hits all players around
+// it. How often it does so depends on its health.
 void TitanBossAi::Init() {
     AssaultZombieSyncObject::Init();
     SetStates<TitanSearchState, TitanMoveState, AttackZomebieState, IdleScoutZombieState>();
@@ -507,6 +510,8 @@ void TitanBossAi::SetState(const Sync& sync) {
     SyncMonsterState(decision->_state);
 }
 
+// Starts or ends a whirlwind, as the host has decided. The host is the player whose client controls the
+// monsters. The boss begins to spin with its next move, in MoveStart().
 void TitanBossAi::SyncMonsterState(std::int16_t state) {
     const auto newState = static_cast<eBossState>(state);
     const bool endsWhirlwind = IsWhirling() && newState == eBossState::normal;
@@ -558,7 +563,8 @@ bool TitanBossAi::IsMovingAttack() const {
     return percent < _movingAttackRatio[_curStep];
 }
 
-// Shows the whirlwind's effects when the events of the animation clips ask for them.
+// Shows the whirlwind's effects when the events of the animation clips ask for them. In a whirlwind, the boss
+// spins and hits all players around it.
 void TitanBossAi::PlayEffectEvnet(DisplayAttribute& model, eEffectEvent type) {
     constexpr float kStartEffectTime = 999;  // seconds; the next event ends it earlier
     constexpr float kUntilDespawned = -1;

@@ -467,8 +467,9 @@ void TitanSearchState::Enter(NPC& npc, const Sync& sync) {
     _subject->targetIndex = -1;
 }
 
-// Starts a whirlwind attack on the nearest player if chance decides so, and otherwise strikes or chases the
-// player. If a whirlwind has been ordered already, but the monster hasn't moved, only the move is sent again.
+// Starts a whirlwind on the nearest player if chance decides so, and otherwise strikes or chases the player.
+// In a whirlwind the boss spins, and hits everybody around it. If one has been ordered already, but the boss
+// hasn't moved, only the move is sent again.
 void TitanSearchState::Decide(const PlayerList& playerList) {
     const int nearest = FindNearestPlayer(playerList);
     const auto* player = FindAlivePlayer(playerList, nearest);
@@ -482,8 +483,9 @@ void TitanSearchState::Decide(const PlayerList& playerList) {
     SendMove(*destination);
 }
 
-// Also sets the boss's speed for the new move, and starts the times of the whirlwind or chase. At the start
-// of a whirlwind the boss stands still until its animation spins.
+// Moves the boss to where it is on the host's client, if it is far behind. Also sets its speed for the new
+// move, and starts the times of the whirlwind or chase. At the start of a whirlwind the boss stands still
+// until its animation spins.
 void TitanMoveState::CorrectPosition(const SyncMove& move) {
     const float speed = static_cast<float>(MonsterData().MoveSpeed);
     double &whirlwindStart = startTime, &chaseStart = followTargetTime;  // 0: not begun yet

@@ -125,7 +125,7 @@ void Manager::MakeStaticNpcs(const StageInfo& stage) {
         if (const MonsterInfo* info = FindBy(monsters, uid, &MonsterInfo::UID)) MakeNpc(*data, *info);
 }
 
-// Creates one monster of a stage at its spawn point.
+// Creates one monster of a stage at its spawn point. It stays inactive until its stage begins.
 void Manager::MakeNpc(const StageData& stage, const MonsterInfo& info) {
     const int spawnPointIndex = info.RP;
     const auto* monsterTable = GameData::getZombieInfoTable();
@@ -211,7 +211,7 @@ int Manager::StageChange(int stageID) {
     _stageStartTime = _gameFrame;
     const std::vector<int>& monsterUids = info->sml;
     for (const int uid : monsterUids) ActiveNPC(uid);
-    constexpr int kFirstStageBoxCost = 1000;  // in points
+    constexpr int kFirstStageBoxCost = 1000;  // in points; players start with enough for one box
     const bool isFirstStage = data->_stageNumber == 0;
     ActiveStaticItems(*info, *data, isFirstStage ? kFirstStageBoxCost : 0);
     return kSuccess;
@@ -233,6 +233,7 @@ void Manager::ApplySnapshot(const QivServerCommon::GameProtocol::RaidSnapshotInf
         monster->_navMeshAgent->Warp(snapshot->vPos);
         const std::int16_t state = snapshot->S;
         if (state != 0) AddSyncInfo(std::make_shared<SyncState>(uid, state));
+        // The start time 0 has passed already, so the monster moves at once.
         AddSyncInfo(std::make_shared<SyncMove>(uid, 0.0f, snapshot->vPos, snapshot->vToPos));
     }
     const auto secondsSinceStart = static_cast<float>(raid.ST);
@@ -387,7 +388,8 @@ glm::quat Manager::GetLookRot(const glm::vec3& position) const {
 
 // ---- the stage's clock ----
 
-// Carries out the decisions that are due, and moves all active monsters.
+// Carries out the decisions that are due, and moves all active monsters. The client of one player, the host,
+// decides what monsters do, and the server sends its decisions to all clients.
 void Manager::Update(float dt) {
     if (!_isSetup || _isPause) return;
     _gameFrame += dt;  // the stage's clock, in seconds
@@ -429,7 +431,8 @@ void Manager::ApplySyncFrameEvent() {
     }
 }
 
-// Carries out one decision of the host about a monster.
+// Carries out one decision about a monster. The host has made it: the player whose client controls the
+// monsters for all.
 void Manager::ExecuteSyncInfo(const Sync& record, NPC& monster) {
     using enum eSyncFrameEvent;
     switch (record->_type) {

@@ -230,7 +230,7 @@ void PVEMode::OnReceiveIntrusionLoadingEnd(const std::string& text) {
     const auto answer = QivSignalR::ReadAnswer<ANS_INTRUSION_LOADING_END>(text);
     const int resultCode = answer.RS;
     if (resultCode != 0) return Define::QivClient()->LeaveMatch(text_id::kMatchIsOver);
-    GameRoom::ans_intrusion_start() = nullptr;
+    GameRoom::ans_intrusion_start() = nullptr;  // joining the running match is complete
     PlayMusic();
     const GameSnapshotInfo& match = answer.GSI;
     const RaidSnapshotInfo& raid = answer.RSI;
@@ -297,7 +297,7 @@ void PVEMode::ApplyRaidSnapshot(const RaidSnapshotInfo& raid) {
 void PVEMode::ApplyPlayerSnapshot(const RaiderSnapshotInfo& snapshot, const RaidSnapshotInfo& raid) {
     const int index = snapshot.CI, health = snapshot.HP;
     const int weaponID = snapshot.WID, weaponSlot = snapshot.WS;
-    const int protectionTime = raid.SMT, decisionTime = raid.RDW;  // seconds
+    const int protectionTime = raid.SMT, decisionTime = raid.RDW;  // seconds; to decide on a revival
     const std::vector<ANS_GET_DROP_ITEM>& weapons = raid.WL;
     const bool hasSpentPoints = raid.PB;
     const bool isLocalPlayer = IsLocalPlayer(index);
@@ -378,7 +378,8 @@ void PVEMode::SubscribeToStagePushes() {
         +[](Mode&, const SYNC_ROUND_TIME& push) { RaidEvents::Instance().stageTimeUpdated(push.roundTime); });
 }
 
-// Registers handlers for the host's decisions about monsters, and for damage.
+// Registers handlers for damage, and for the decisions of the host: the player whose client controls the
+// monsters for all.
 void PVEMode::SubscribeToMonsterPushes() {
     using Mode = PVEMode;
     Listen(

@@ -160,7 +160,8 @@ void PVEMode::GiveUpRevival() {
     ObserveAfterDeath({});
 }
 
-// Spawns a player. Monsters leave the area, and ignore him for a while.
+// Spawns a player. Monsters leave the area, and ignore him for `superModeTime` seconds. An eliminated local
+// player, who can only watch, gets somebody to observe.
 void PVEMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) {
     GameMode::OnRecevieSetRespawn(charIndex, vPos, superModeTime);
     Manager& manager = Manager::Instance();
@@ -304,6 +305,8 @@ void PVEMode::AmmoPackEffect(int playerIndex) {
 
 // ---- knives and explosions ----
 
+// Reports a hit with a melee weapon. Players fight only monsters here, so `hitCharIndex` is the uid of a
+// monster, not the index of a player.
 void PVEMode::SendKnifeAttack(Game3rdPlayer&, int, int weaponItemID, int hitCharIndex, int,
                               const glm::vec3&) {
     const auto monsterUid = static_cast<std::int16_t>(hitCharIndex);

@@ -44,6 +44,7 @@ const Shop::Row* FindCoinInShop() {
     return shop ? shop->GetItemByGetItemCode(ItemManager::GetFixedItemID(eFixedItem::Revival_coin)) : nullptr;
 }
 
+// Converts a row of the reward table to an item, because the slots of the popup can only show items.
 QivServerCommon::LobbyProtocol::InventoryItem ToInventoryItem(const QivData::RewardInfoTable::Info& reward) {
     QivServerCommon::LobbyProtocol::InventoryItem item;
     item.ID = reward.RewardItemID;
@@ -55,6 +56,8 @@ QivServerCommon::LobbyProtocol::InventoryItem ToInventoryItem(const QivData::Rew
 
 }  // namespace
 
+// Returns the text that says how many revival coins the player has. A player without any reads what one costs
+// in the shop instead.
 std::string FormatRevivalCoins(int count) {
     const Shop::Row* const offer = FindCoinInShop();
     if (count <= 0 && offer) return Format(UILabelEx::GetString(kNoRevivalCoins), offer->Price);
@@ -131,9 +134,11 @@ void PVEUserViewer::OnActivated() {
     if (_storyScrollBar) _storyScrollBar->Set(0);
 }
 
+// The room's settings have changed: shows the story of the chosen map, and remembers the difficulty, on which
+// the rewards in the popup depend.
 void PVEUserViewer::OnUpdateRoomInfo(const GameRoom::RoomInfo& room) {
     const int mapIndex = room.MI;
-    const int difficulty = room.RO.D;
+    const int difficulty = room.RO.D;  // RO: the room's options
     if (mapIndex != _currentMapIndex) {
         _currentMapIndex = mapIndex;
         SetupStoryText(mapIndex);

@@ -265,8 +265,8 @@ int ABRGameMode::GetAllScore() const {
 
 // ---- supplies and attacks ----
 
-// Tells the server that the local player has used a supply of the map. `supplyType` is an
-// ABRSupply::SupplyType.
+// Tells the server that the local player has used a supply of the map: opened a crate, or taken ammunition or
+// a special weapon. `supplyValue` is the item id of the special weapon.
 void ABRGameMode::SendSupply(int /*playerIndex*/, int supplyType, int supplyValue, int supplyIndex) {
     enum { Crate, Ammunition, SpecialWeapon };
     constexpr int kNoWeapon = 0;

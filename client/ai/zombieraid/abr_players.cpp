@@ -42,6 +42,7 @@ void ABRGamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     hitboxM.SetActiveCollider(true);
 }
 
+// Dead players can't be hit, and stop using a supply.
 void ABRGamePlayer::SetDeadState(bool dead) {
     GamePlayer::SetDeadState(dead);
     hitboxM.SetActiveCollider(!dead);
@@ -96,7 +97,7 @@ void ABRGamePlayer::ChangeWeapon(const Weapon& weapon) {
 }
 
 // Starts to use a supply: the HUD shows the progress, and `endCallback` is called when the player has waited
-// long enough. Without a callback, he stops using it.
+// long enough. Without a callback, he stops using it. `seeTarget` is what he looks at meanwhile.
 void ABRGamePlayer::SetInterectSupply(int type, const Ref<SceneObject>& seeTarget, Handler<> endCallback) {
     struct Progress {
         int textID;

@@ -30,7 +30,7 @@ void ABRSupply::OnTriggerEnter(Collider& other) {
     const auto player = mode ? mode->LocalPlayer() : nullptr;
     const auto slots = player && player->GetMy3rdPlayer() ? player->weaponSlotMgr() : nullptr;
     if (!slots || slots->curSlot == eEquipSlot::WEAPONSLOT_MAX || player->isUsingSpecialWeapon) return;
-    if (IsImmediately) return GetSupply();
+    if (IsImmediately) return GetSupply();  // a supply that needs no waiting
     _user = player;
     player->SetInterectSupply(SupplyType, SeeTargetObject, {this, &ABRSupply::GetSupply});
 }

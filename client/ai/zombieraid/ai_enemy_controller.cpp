@@ -32,8 +32,8 @@ void AIEnemyController::Init() {
     _Agent->avoidsAgents = true;
     if (_Animator) _Animator->animateWhenInvisible = true;  // hit boxes have to move with the model
     CanMove = true;
-    Current_State_Name = StartIndex;
-    ReStartMind();
+    Current_State_Name = StartIndex;  // the name of the first state
+    ReStartMind();                    // starts to look for targets
     RestartStateLoop();
     if (!_Box) _Box = object.Add<BoxCollider>();
     _Box->Owner().layer = World::current->layers.IndexOf("GVModel");

@@ -79,7 +79,7 @@ void AIZombieBase::OnInit() {
     HitCoroutine = {};
     DamageSaver.clear();  // damage by attacker
     CurrentState = State::Normal;
-    SendServerMessage = GameRoom::IsMaster();
+    SendServerMessage = GameRoom::IsMaster();  // true only on the room master's client
 
     // The hit boxes belong to the team that the local player doesn't belong to, so that shots can hit them.
     const auto* player = LocalPlayer();
@@ -194,7 +194,7 @@ void AIZombieBase::OnNormal() {
     CurrentState = State::Alert;
 }
 
-// Follows the target until it is in attack range.
+// The mood "Alert": follows the target until it is in attack range. Then the mood becomes "Rage".
 void AIZombieBase::OnAlert() {
     const Player player = Target();
     if (!player) {
@@ -210,7 +210,8 @@ void AIZombieBase::OnAlert() {
     if (isInRange && !isJumping) CurrentState = State::Rage;
 }
 
-// Attacks the target, or goes on following it if it has moved away or is behind a wall.
+// The mood "Rage", when the target was in attack range: attacks it, or goes on following it if it has moved
+// away or is behind a wall. A zombie that is stuck walks to a way point first.
 void AIZombieBase::OnRage() {
     const Player player = Target();
     if (!player) {
@@ -387,7 +388,7 @@ Coroutine AIZombieBase::JumpSolver() {
             co_await Seconds(kRetryInterval);
         } else if (offtype == OffMeshMethod::NormalSpeed) {
             co_await Jump();
-        } else {
+        } else {  // this kind of zombie is at the other end at once
             _Agent->CompleteLink(_Agent->LinkEnd());
         }
     }

@@ -435,8 +435,8 @@ void ABRRedZacoZombie::AddState() {
     ExplosionPos.reset();
 }
 
-// Chooses the target's current position for the explosion, and then runs there. If no path leads to the
-// target, the zombie gives it up.
+// The target is near. This kind of zombie blows itself up: it chooses the target's current position for the
+// explosion, and then runs there. If no path leads to the target, the zombie gives it up.
 void ABRRedZacoZombie::OnRage() {
     _Agent->speed = _MyInfo.MoveSpeed;
     if (ExplosionPos) return RunToExplosion();

@@ -73,6 +73,8 @@ void PvObserverCameraMode::Update(const Camera&, const Camera& gameCamera) {
 
 // ---- third-person view ----
 
+// Returns where the camera stands to show a player from behind: `dist` away, or nearer if a wall is in
+// between.
 glm::vec3 GvObserverCameraMode::GetObserverCameraPos(const glm::vec3& playerPos, const glm::quat& rot,
                                                      float dist) {
     const glm::vec3 backwards = rot * glm::vec3(0, 0, -1);

@@ -42,7 +42,8 @@ void GameCameraManager::Initialize(const Camera& pvCamera, const Camera& gameCam
     _pvCamera = pvCamera;
     _gameCamera = gameCamera;
     if (const auto startCamera = World::current->Find("StartCamera")) startCamera->SetActive(false);
-    // The first-person arms and ejected shells have a camera of their own, so that walls don't cover them.
+    // The first-person arms ("PV") and ejected shells have a camera of their own, so that walls don't cover
+    // them.
     _gameCamera->layers = {"Default", "WorldModel", "Model", "Particle", "GVModel", "C4"};
     _pvCamera->layers = {"PV", "Shell"};
     const auto setMode = [this](CameraState state, ICameraMode* mode) {

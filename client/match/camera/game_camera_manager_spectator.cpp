@@ -39,7 +39,8 @@ void LoadNextCartridge() {
     Viewer().PlayPVAnimation(PV_ANIM_IDX_RELOAD, reloadSpeed);
 }
 
-// Shows the zoom and the posture in which the player is at the moment.
+// Shows the zoom and the posture in which the player is at the moment. The last argument `true` means that
+// the change isn't animated, because the player has made it before the camera came.
 void ShowPresentPose(const Game3rdPlayer& player) {
     PvPlayerViewer& viewer = Viewer();
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(viewer.currentWeapon);
@@ -116,6 +117,8 @@ void GameCameraManager::OnReloadFinish(int charIndex) {
     if (IsPVObserve(charIndex)) Viewer().FinishReload();
 }
 
+// A player has taken another weapon in hand. If the camera looks through that player's eyes, it shows the new
+// weapon, without the zoom of the old one.
 void GameCameraManager::OnChangeWeapon(int charIndex, int weaponItemID) {
     if (!IsPVObserve(charIndex)) return;
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
