@@ -303,8 +303,8 @@ void Game_Interwork::req_get_drop_item(int itemUid, int slot, bool takeInHand,
     Manager::Request<ANS_GET_DROP_ITEM>(eHubType::game, request, {&handlers, &AnswerHandlers::OnGetDropItem});
 }
 
-// Uses an item that heals or revives a player. The server names fixed items by their index, others by their
-// id.
+// Uses an item that heals or revives a player. Fixed items are those of which every account has a count, like
+// revival coins. The server knows them by their index, and others by their uid.
 void Game_Interwork::req_use_supply_item(int actionType, std::int64_t itemUid, int playerIndex) {
     auto& items = ItemManager::Instance();
     const auto item = items.GetItem(itemUid);

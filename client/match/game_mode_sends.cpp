@@ -79,8 +79,8 @@ bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int itemUid, eEquipSlot sl
     return true;
 }
 
-// The server has granted or refused an item. After a refusal, the player requests the weapon back that was
-// dropped to make room, and can ask for the item again if it is still there.
+// The server has granted or refused an item, as `hasIt` says. After a refusal, the player requests the weapon
+// back that was dropped to make room, and can ask for the item again if it is still there.
 void GameMode::FinishPickup(int uid, bool hasIt) {
     if (!_pendingPickup || _pendingPickup->uid != uid) return;
     const PendingPickup pickup = *_pendingPickup;

@@ -188,7 +188,7 @@ AttackRayResult GameMode::ProcFire(const WEAPONINFO& weaponInfo, const glm::vec3
 }
 
 // Attacks with a knife of any player: damages a breakable object in reach, or leaves a mark on a wall. Heavy
-// attacks have a range and an angle of their own.
+// attacks, which the given names call big shots, have a range and an angle of their own.
 void GameMode::ProcKnifeAttack(const WEAPONINFO& weaponInfo, int attackType, const glm::vec3& start,
                                const glm::vec3& direction, int enemyHitBoxLayer, int /*comboCount*/) {
     const bool isHeavy = attackType == QivData::WeaponInfo::kHeavyMeleeAttack;

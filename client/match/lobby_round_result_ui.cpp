@@ -375,7 +375,8 @@ void LobbyRoundResultUI::ApplyRewards(const SYNC_GAME_END& result) {
     const auto& receivedItems = result.cil;
     for (const auto& item : receivedItems)
         if (item.UID != 0) ItemManager::ApplyReceivedItem(item);
-    // Coins and tickets are only in the list of rewards. Gold is there, too, but already in the total.
+    // Fixed items are currencies and supplies. Coins and tickets are only in the list of rewards. Gold
+    // is there, too, but already in the total.
     const auto& rewards = result.nrl;
     for (const auto& reward : rewards) {
         const int fixedItemIndex = ItemManager::GetFixedItemIndexByItemID(reward.ID);

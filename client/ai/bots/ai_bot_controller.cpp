@@ -156,7 +156,7 @@ void AIBotController::EnterState() {
                 _deathTime = GameTime();
                 _deathPosition = gamePlayer->GetPos();
             }
-            gamePlayer->SetGoalPos(gamePlayer->GetPos(), {0, 0, 0});
+            gamePlayer->SetGoalPos(gamePlayer->GetPos(), {0, 0, 0});  // stays here, without velocity
             break;
     }
 }
@@ -469,6 +469,7 @@ glm::vec3 AIBotController::DirectionOutOfLineOfFire() const {
 Coroutine AIBotController::Strafe() {
     constexpr float kStepLength = 3;
     constexpr int kChecksPerSecond = 5;
+    // Relative to the direction in which the bot looks. With the first one, it stands still.
     static constexpr glm::vec3 kDirections[] = {{0, 0, 0}, {-1, 0, 0}, {1, 0, 0}, {0, 0, 1}, {0, 0, -1}};
     for (int check = 1;; ++check) {
         co_await Seconds(1.0 / kChecksPerSecond);

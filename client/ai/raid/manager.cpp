@@ -271,7 +271,8 @@ void Manager::ActiveStaticItems(const StageInfo& stage, const StageData& data, i
     for (const int uid : boxUids) ActivateItem(stage, data, uid, getCost);
 }
 
-// Puts the item that the server has chosen into the box at its spawn point.
+// Puts the item that the server has chosen into the box at its spawn point. `uid` is the number of the item,
+// and `getCost` the price in points for opening the box.
 void Manager::ActivateItem(const StageInfo& stage, const StageData& data, int uid, int getCost) const {
     const std::vector<BoxInfo>& boxes = stage.bil;
     const BoxInfo* box = FindBy(boxes, uid, &BoxInfo::UID);

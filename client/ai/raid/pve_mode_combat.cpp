@@ -272,7 +272,8 @@ void PVEMode::SpendPoints(int points) {
         raidPlayer->_pvePoint -= points;
 }
 
-// Sets the health of a player who has taken a medicine pack, and shows the effect.
+// Sets the health of a player who has taken a medicine pack, and shows the effect. `changeValue` is the new
+// health, not a difference.
 void PVEMode::HealEffect(int playerIndex, int changeValue) {
     const Player player = Get3rdPlayer(playerIndex);
     if (!player) return;
@@ -280,7 +281,7 @@ void PVEMode::HealEffect(int playerIndex, int changeValue) {
     if (IsLocalPlayer(playerIndex))
         _pvPlayerViewer->PlayHealEffect();
     else if (const auto model = player->GetTrans())
-        Define::EffectManager().Spawn(eEventName::GVHeal_Target, model, 3);
+        Define::EffectManager().Spawn(eEventName::GVHeal_Target, model, 3);  // 3 seconds
 }
 
 // Refills all guns of a player who has taken an ammunition pack. The reserve becomes as large as at the

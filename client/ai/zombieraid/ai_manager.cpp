@@ -349,7 +349,7 @@ void AIManager::OnDieZombie(int ZombieUID) {
     const Zombie zombie = GetZombieByUID(ZombieUID);
     if (!zombie || zombie->IsDead()) return;
     zombie->StopUpdate();
-    zombie->SetState("Die", true);
+    zombie->SetState("Die", true);  // true: at once
 }
 
 namespace {
@@ -365,7 +365,8 @@ void ChangeAnnouncedTarget(std::map<int, std::map<int, std::vector<Monster_Info>
 
 }  // namespace
 
-// Gives zombies new targets. Zombies of later waves get theirs when they spawn.
+// Gives zombies new targets: the server has picked other players. Zombies of later waves get theirs when they
+// spawn.
 void AIManager::ChangeMonsterPic(const std::vector<Monster_Pick_Info>& infs) {
     for (const Monster_Pick_Info& pick : infs) {
         const int zombieUid = pick.UID;
@@ -375,7 +376,7 @@ void AIManager::ChangeMonsterPic(const std::vector<Monster_Pick_Info>& infs) {
         if (!zombie) continue;
         zombie->TargetIdx = newTarget;
         zombie->OnChangeTarget();
-        zombie->SetState("Move", false);
+        zombie->SetState("Move", false);  // false: after the current state
     }
 }
 

@@ -184,7 +184,7 @@ float AIZombieBase::DistanceTo(const Game3rdPlayer& player) const {
 // ---- choosing what to do, twenty times a second ----
 
 void AIZombieBase::StartIdling() {
-    if (Current_State_Name != "Idle") SetState("Idle", true);
+    if (Current_State_Name != "Idle") SetState("Idle", true);  // true: at once
 }
 
 // Without a target, the zombie stands still.
@@ -227,7 +227,7 @@ void AIZombieBase::OnRage() {
         return;
     }
     const bool canAttack = DistanceTo(*player) < _MyInfo.AttackRange && CalcTarget(player->GetEyePos());
-    if (!canAttack) return SetState("Move", false);
+    if (!canAttack) return SetState("Move", false);  // false: after the current state
     if (_Agent->HasPath()) _Agent->acceleration = kBrakingAcceleration;
     const bool isWalking = Current_State_Name == "Move";
     SetState("Attack", isWalking);  // other states end first
@@ -349,7 +349,7 @@ Coroutine AIZombieBase::Idle() {
     }
     CanMove = true;
     CurrentState = State::Alert;
-    SetState("Move", true);
+    SetState("Move", true);  // true: at once
 }
 
 Coroutine AIZombieBase::Attack() { co_await NextFrame(); }

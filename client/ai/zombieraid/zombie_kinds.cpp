@@ -98,7 +98,7 @@ Coroutine ABRHulkZombie::Attack() {
 void ABRHulkZombie::OnChangeTarget() {
     if (Current_State_Name == "SpecialAttack") return;
     PlayHit = FindingTargetActive = false;  // the zombie neither flinches nor chooses other actions
-    SetState("SpecialAttack", true);
+    SetState("SpecialAttack", true);        // true: at once
 }
 
 // Runs to the target at double speed, and attacks it once.
@@ -163,9 +163,9 @@ void ABRGhostZombie::OnHit(int weaponType, int PlayerUID, eHitBoxType hitBoxType
     if (!isInvulnerable) return AIZombieBase::OnHit(weaponType, PlayerUID, hitBoxType, Damage, RemainHP);
     const bool hasTarget = TargetIdx != -1;
     if (!hasTarget) return;
-    FindingTargetActive = false;  // chooses no other actions
-    MultiAttIdx = PlayerUID;      // the player that the ghost hits back at
-    SetState("SpecialAttack", false);
+    FindingTargetActive = false;       // chooses no other actions
+    MultiAttIdx = PlayerUID;           // the player that the ghost hits back at
+    SetState("SpecialAttack", false);  // false: after the current state
 }
 
 // Hits back at the player who has shot at the ghost.
@@ -294,7 +294,7 @@ void ABREliteZombie::SpecialAttack_AddDamageToPlayer(SceneObject& target) {
 void ABREliteZombie::OnChangeTarget() {
     if (Current_State_Name == "SpecialAttack") return;
     PlayHit = FindingTargetActive = false;  // the zombie neither flinches nor chooses other actions
-    SetState("SpecialAttack", true);
+    SetState("SpecialAttack", true);        // true: at once
 }
 
 // Walks to the target, then starts to spin.
@@ -309,7 +309,7 @@ Coroutine ABREliteZombie::SpecialAttack() {
             _Agent->isStopped = true;
             SetAnimation("RotatingAttack", SpinSpeed);
             PlaySound(ZSoundType::Attack);
-            SetState("SpecialAttackDo", true);
+            SetState("SpecialAttackDo", true);  // true: at once
             co_return;
         }
         const bool isJumping = isOnOffmesh;
@@ -340,7 +340,7 @@ Coroutine ABREliteZombie::SpecialAttackDo() {
     ResumeMoving();
     FindingTargetActive = true;  // chooses its actions again
     NextAnimTime = -1;           // the end of the current animation is unknown
-    SetState("Move", true);
+    SetState("Move", true);      // true: at once
 }
 
 // The shield absorbs damage until it breaks. Hits that it absorbs completely neither hurt nor stop the
@@ -356,7 +356,7 @@ void ABREliteZombie::OnHit(int weaponType, int PlayerUID, eHitBoxType hitBoxType
         DropShield();
     }
     if (_MyInfo.CurHp > 0 && IsVolleyDue() && Current_State_Name != "MissileShootReady")
-        SetState("MissileShootReady", true);
+        SetState("MissileShootReady", true);  // true: at once
 }
 
 // Whether the zombie has fired fewer volleys than it has lost tenths of its health.
@@ -384,7 +384,7 @@ Coroutine ABREliteZombie::MissileShootReady() {
     NextAnimTime = -1;             // the end of the current animation is unknown
     if (IsVolleyDue()) co_return;  // the state starts again
     ResumeMoving();
-    SetState("Move", false);
+    SetState("Move", false);  // false: after the current state
 }
 
 // Fires a missile that rises above the zombie and comes down at `pos`.
@@ -450,7 +450,7 @@ void ABRRedZacoZombie::OnRage() {
         SetTarget(position);
         if (!IsStuck()) {
             ExplosionPos = position;
-            return SetState("Move", false);
+            return SetState("Move", false);  // false: after the current state
         }
     }
     TargetIdx = -1;
@@ -481,7 +481,7 @@ Coroutine ABRRedZacoZombie::Attack() {
     PlaySound(ZSoundType::Attack);
     Game_Interwork::update_UPDATE_MONSTER_SUICIDE(Index());
     co_await Seconds(kMaxAnswerTime);
-    SetState("Idle", true);
+    SetState("Idle", true);  // true: at once
 }
 
 Coroutine ABRRedZacoZombie::Die() {
@@ -501,7 +501,8 @@ std::map<int, ABRSamZacoZombie::Group>& ABRSamZacoZombie::Groups() {
     return ProcessState::Get<AllGroups>().byLeader;
 }
 
-// Joins the group of a leader. The zombie keeps its side of the leader if that is free.
+// Joins the group of the zombie with the uid `idx`, its leader. Members walk on both sides of the leader, and
+// this one keeps its side if that is free.
 void ABRSamZacoZombie::SetLeader(int idx) {
     constexpr int kLeft = 1, kRight = 2;
     const auto found = Groups().find(idx);
@@ -606,7 +607,7 @@ void ABRSamZacoZombie::LetMembersFollow() {
     for (const auto& member : Group(found->second)) {
         if (!member) continue;
         member->TargetIdx = TargetIdx;
-        member->SetState("Move", false);
+        member->SetState("Move", false);  // false: after the current state
     }
 }
 
@@ -627,7 +628,7 @@ void ABRSamZacoZombie::LetMembersAttack(const Game3rdPlayer& target) {
     for (const auto& member : Group(found->second)) {
         if (!member || member->DistanceTo(target) >= _MyInfo.AttackRange) continue;
         member->TargetIdx = TargetIdx;
-        member->SetState("Attack", false);
+        member->SetState("Attack", false);  // false: after the current state
     }
 }
 
