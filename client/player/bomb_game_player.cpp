@@ -118,7 +118,8 @@ void BombGamePlayer::ActionByModeItem() {
     OnCommandOn_Action();
 }
 
-// Whether the player is an attacker who carries the bomb, and stands in a bomb site.
+// Whether the player is an attacker who carries the bomb (C4), and stands in a bomb site, which
+// _CanInterectC4 tells. c4HavePlayerIndex is the number of the player who has it.
 bool BombGamePlayer::CanPlant() const {
     const auto* mode = BombGameMode::Current();
     if (!mode || PlayerRule != BombRule::Attack || !_CanInterectC4) return false;

@@ -68,11 +68,12 @@ bool GamePlayer::DropItem(eEquipSlot targetSlot) {
         Mode().SendDropC4(*_my3rdPlayer, nextSlot, position, forward, lookRotation);
     else
         Mode().SendDropItem(*_my3rdPlayer, nextSlot, targetSlot, position, forward, lookRotation,
-                            weapon->CurMaxAmmo, weapon->CurAmmo);
+                            weapon->CurMaxAmmo, weapon->CurAmmo);  // rounds in reserve, and in the magazine
     return true;
 }
 
-// Empties the slot. The key of the main weapons selects the other one from now on.
+// The server has confirmed that the weapon was dropped. Empties its slot. The two main weapons share a key,
+// which selects the other one from now on.
 void GamePlayer::UpdateDropWeaponSlot(eEquipSlot dropSlot) {
     const auto slots = weaponSlotMgr();
     if (!slots) return;
@@ -146,6 +147,7 @@ void GamePlayer::UpdateDisplayDropItem() {
     const bool isOfferedAlready = previous == next && !IsConsumable(next->ItemID());
     if (isOfferedAlready) return;
     const Ref<GamePlayer> self = this;
+    // A consumable calls this function at once, a weapon when the player accepts the offer on the HUD.
     next->OnInteraction(
         [self](int itemID, int itemUID) { return self && self->SendGetDropItem(itemID, itemUID); });
 }
@@ -204,8 +206,9 @@ void GamePlayer::OnInteractInteractItem(InteractItemElement& item) {
 
 void GamePlayer::OnExitInteractItme(InteractItemElement& item) { item.OnExitBound(); }
 
-// Buys an item from a box in a raid, and answers whether the request was sent. Consumables take effect at
-// once. A weapon goes to its own slot, in place of the weapon there.
+// Buys an item from a box in a raid, a match against monsters, and answers whether the request was sent.
+// `cost` is paid with points of that raid (_pvePoint). Consumables take effect at once. A weapon goes to its
+// own slot, in place of the weapon there.
 bool GamePlayer::SendGetInteractItem(int itemID, int itemUID, int cost) {
     auto* const raid = PVE::PVEMode::Current();
     auto* const raidPlayer = dynamic_cast<PVE::PVE3rdPlayer*>(_my3rdPlayer.Get());

@@ -158,12 +158,12 @@ std::size_t GamePlayer::CameraRecoilRow() const {
 
 // ---- aim assist ----
 
-// Aim assist: turns the view a little towards the target that SetTargetTm has set. The rotation first takes
-// back what the recoil does to the view, and only what is left changes where the player aims. Otherwise the
-// view would move past the target when the recoil fades.
+// Aim assist: turns the view a little towards the target, which is moveAssistPos away from the centre of the
+// screen. The rotation first takes back what the recoil does to the view, and only what is left changes where
+// the player aims. Otherwise the view would move past the target when the recoil fades.
 void GamePlayer::UpdatePlayerCameraAssistRoatation(float frameTime) {
     constexpr float kSpeed = 0.015f * 0.5f;  // radians per second, for each unit between target and centre
-    if (_bDead || !IsAsissted || !CurWeaponInfo()) return;
+    if (_bDead || !IsAsissted || !CurWeaponInfo()) return;  // IsAsissted: there is a target
     const glm::vec2 rotation = glm::vec2(-moveAssistPos.y, moveAssistPos.x) * (frameTime * kSpeed);
     const glm::vec2 totalRotation = rotation + _recoilCompensation;
     _recoilCompensation = ClampToRecoil(totalRotation);
@@ -177,7 +177,8 @@ glm::vec2 GamePlayer::ClampToRecoil(const glm::vec2& rotation) const {
     return glm::clamp(rotation, glm::min(fullCompensation, zero), glm::max(fullCompensation, zero));
 }
 
-// Aims at the enemy's body, also when the cross-hair has met his head.
+// Lets aim assist turn the view towards an enemy. `hit` is the sphere around his head or body that the
+// cross-hair has touched. The target is his body in both cases.
 void GamePlayer::SetTargetTm(const Ref<Game3rdPlayer>& enemy, const AssistCollider& hit) {
     const bool isHeadOrBody = hit.type == eHitBoxType::Head || hit.type == eHitBoxType::Body;
     if (!enemy || !isHeadOrBody) return;

@@ -73,8 +73,8 @@ constexpr HandActOfState kHandActs[] = {
     {PV_ANIM_STATE::ReloadToIdle, HANDACT_RELOAD},
 };
 
-// Whether a shot that is fired in this animation state of the arms adds to the burst. The
-// recoil of a shot depends on its number in the burst.
+// Whether a shot that is fired in this animation state of the arms adds to the burst. The recoil of a shot
+// depends on its number in the burst.
 bool IsCountedInBurst(PV_ANIM_STATE state) {
     switch (state) {
         case PV_ANIM_STATE::Idle:
@@ -139,7 +139,8 @@ void GamePlayer::CancelFireInput() {
 }
 
 // Attacks with the weapon in the player's hands, or does what has to come before that. `special` is the
-// knife's second attack, which has a button of its own.
+// knife's second attack, which has a button of its own. A press of the fire button is pending until an attack
+// has used it up.
 void GamePlayer::OnAttackKeyDown(bool special) {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon || _bDead) return;
@@ -175,7 +176,7 @@ void GamePlayer::OnFireWithoutAmmo() {
     const std::string& sound = CurWeaponInfo()->soundNameByEvent[emptyClick];
     if (_fireButton.IsPending() && !sound.empty())
         Define::SoundMgr().PlaySound(sound, nullptr, /*is3rdPlayer=*/false);
-    if (_curWeapon->IsExistFullAmmo()) return OnCommandOn_WeaponReaload();
+    if (_curWeapon->IsExistFullAmmo()) return OnCommandOn_WeaponReaload();  // rounds in reserve
     _fireButton.Consume();
     ChangeWeaponSlot(weaponSlotMgr()->GetFirstEquipSlot_Bullet());
 }
@@ -201,6 +202,8 @@ void GamePlayer::OnAttackKeyDownShot() {
     if (IsSemiAutomatic(weapon)) _fireButton.Consume();  // also if it is too early for the next shot
     if (!TryStartShot(weapon)) return;
     _fireButton.Consume();
+    // With a weapon made for the second main slot, a new press only plays the animation. The tables have no
+    // such weapon: main weapons are made for the first slot, and also fit into the second.
     if (isNewPress && weapon.equipSlot == eEquipSlot::WEAPONSLOT_MAIN_2) return PlayStateFire();
     ProcessClientShooting();
 }
@@ -230,7 +233,8 @@ bool GamePlayer::SpinUpBarrels(const WEAPONINFO& weapon) {
     return NowInMilliseconds() >= _barrelsReadyTime;
 }
 
-// Whole milliseconds between two shots.
+// Whole milliseconds between two shots. In spite of its name, the value of AddFirerate_Percent is that time,
+// too, with all buffs. Some guns always fire at the rate that the weapon table has for their scope.
 double GamePlayer::ShotInterval(const WEAPONINFO& weapon) const {
     const bool isBoltAction =
         IsSemiAutomatic(weapon) && weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom);
@@ -250,7 +254,7 @@ void GamePlayer::OnCancelAttackKeyDown(bool throwGrenade) {
     }
     _barrelsReadyTime = 0;
     SetFireState(false);
-    if (_curAnimIndex == PV_ANIM_IDX_PREFIRE) PlayPVAnimation(PV_ANIM_IDX_IDLE);
+    if (_curAnimIndex == PV_ANIM_IDX_PREFIRE) PlayPVAnimation(PV_ANIM_IDX_IDLE);  // the barrels spin
 
     const WEAPON_HANDACT act = GetHandAct();
     const bool holdsGrenadeReady = act == HANDACT_READYACT_BEGIN || act == HANDACT_READYACT_PAUSE;
@@ -293,7 +297,8 @@ int GamePlayer::CountShotInBurst() {
 }
 
 // The number of shots in the current burst. A gun that fires again soon after a burst continues it, so that
-// the shots of the last burst count until then.
+// the shots of the last burst (m_nOneShotRepeatCount) count until then. How soon that has to be, in
+// milliseconds, is in dwDelayOneShootTimeMax.
 int GamePlayer::ShotsInBurst() const {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (m_nShotRepeatCount > 0 || !weapon) return m_nShotRepeatCount;
@@ -319,9 +324,9 @@ float RecoilStrength(const WEAPONINFO& weapon, int zoomStep, std::size_t movemen
 
 }  // namespace
 
-// Sets how far the recoil of this shot lifts and turns the view. The members m_fAddGoal* are
-// these goals. In the next frames, UpdateAddAngles moves the current recoil, m_fAdd*, there. The pitch is
-// negative, because that lifts the view; the yaw can have either sign.
+// Sets how far the recoil of this shot lifts and turns the view. The members m_fAddGoal* are these goals. In
+// the next frames, UpdateAddAngles moves the current recoil, m_fAdd*, there. The pitch is negative, because
+// that lifts the view. The weapon table has a column for each way to move.
 void GamePlayer::OnWeaponShotReact() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon) return;
@@ -467,9 +472,10 @@ glm::vec3 GamePlayer::CalculateWeaponPath(const WEAPONINFO& weapon, const glm::q
     const std::size_t movementColumn = crossHair ? crossHair->m_nCurDetailMoveIndex : 0;
     const float minSpread = weapon.fMinPerturb[row][movementColumn],
                 maxSpread = weapon.fMaxPerturb[row][movementColumn];
-    if (minSpread > maxSpread || maxSpread <= 0) return forward;
+    if (minSpread > maxSpread || maxSpread <= 0) return forward;  // the weapon table has no spread
 
     Random& random = Random::Instance();
+    // m_fLastTargetSize is how far the cross-hair is open, from 0 to 1.
     const float spread = Lerp(minSpread, maxSpread, crossHair ? crossHair->m_fLastTargetSize : 0);
     const float right = random.NextFloat(-spread, spread), up = random.NextFloat(-spread, spread);
     glm::vec2 offset(right, up);

@@ -134,7 +134,8 @@ void GamePlayer::QivOnModelKey(QivModelObject&, KeyType type) {
 
 // ---- reloading ----
 
-// Starts to reload, if the gun isn't full and there is ammunition in reserve.
+// Starts to reload, if the gun isn't full and there is ammunition in reserve. The scope is left. In spite of
+// its name, AddReloadSpeed_Percent is a factor for the speed here.
 void GamePlayer::OnCommandOn_WeaponReaload() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon || !CanAct() || GetHandAct() == HANDACT_RELOAD) return;
@@ -147,7 +148,8 @@ void GamePlayer::OnCommandOn_WeaponReaload() {
 }
 
 // The reload animation has put a magazine or a single shell into the gun. Plays it again for the next shell,
-// or ends reloading, and tells the other players.
+// or ends reloading, and tells the other players. In spite of its name, AddReloadSpeed_Percent is a factor
+// here.
 void GamePlayer::LoadMagazine() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon) return;
@@ -251,7 +253,9 @@ void GamePlayer::ExitZoom() {
 
 // ---- the knife ----
 
-// Starts a strike with the knife. Its kind depends on the button and on the knife.
+// Starts a strike with the knife. Its kind depends on the button and on the knife: COMBO1 is the normal
+// strike, BIGSHOT the heavy one, and a charged one strikes when the button is released. The GVSync_*
+// animation shows it to the other players.
 void GamePlayer::OnAttackKeyDownKnife(bool special) {
     const WEAPON_HANDACT act = GetHandAct();
     if (act == HANDACT_ATTACK || act == HANDACT_CHARGE_READY || act == HANDACT_KNIFE_NORMAL_TO_CRITICAL)
@@ -354,8 +358,8 @@ void GamePlayer::KnifeAttactCameraWave(float direction, float distance, float ti
     _knifeAttackCoroutine = RunCoroutine(StartKnifeAttactCameraWave(direction, distance, time));
 }
 
-// Swings the camera out quickly and back slowly, to show the weight of a strike. `direction` is in degrees,
-// `distance` in radians, `time` in seconds.
+// Swings the camera out quickly and back slowly, to show the weight of a strike. UpdateRotation adds
+// _AddRotCamera to the view. `direction` is in degrees, `distance` in radians, `time` in seconds.
 Coroutine GamePlayer::StartKnifeAttactCameraWave(float direction, float distance, float time) {
     constexpr float kTurningPoint = 0.3f;  // fraction of the time after which the camera swings back
     const float angle = glm::radians(direction);
@@ -388,7 +392,8 @@ void GamePlayer::ThrowGrenade() {
     if (!hasAnother) weaponSlotMgr()->SetEnable(false);  // the slot can't be selected any more
 }
 
-// Takes the next grenade after a throw, or the previous weapon if that was the last one.
+// Takes the next grenade after a throw. If that was the last one, takes the previous weapon or, if there is
+// none, any other that the player can use.
 void GamePlayer::CheckGrenadeAmmo() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon || weapon->equipSlot != eEquipSlot::WEAPONSLOT_THROWN) return;
@@ -484,7 +489,7 @@ void GamePlayer::UpdateInputWeaponSlot(int key) {
 void GamePlayer::RequestWeapon(eEquipSlot slot) {
     if (!CanEquip(slot)) return;
     const auto slots = weaponSlotMgr();
-    ++slots->selectionCount;
+    ++slots->selectionCount;  // an older request to pick up a weapon sees this change
     _queuedInput = {.weaponSlot = slot == slots->curSlot ? eEquipSlot::None : slot};
     if (IsMainWeaponSlot(slot)) weaponSlotTargetByKey[kMainWeaponKey] = slot;
     RunQueuedInput();
@@ -541,7 +546,7 @@ void GamePlayer::WheelSlotChange(float scroll) {
 // Changes to the next slot with a usable weapon. `direction` is 1 or -1. After the last slot comes the first.
 void GamePlayer::FindChangeEnableWeapon(int direction) {
     if (!weaponSlotMgr()) return;
-    constexpr int kSlotCount = static_cast<int>(eEquipSlot::MODEITEMSLOT1) + 1;
+    constexpr int kSlotCount = static_cast<int>(eEquipSlot::MODEITEMSLOT1) + 1;  // the last is the bomb
     const int startSlot = static_cast<int>(RequestedSlot());
     for (int step = 1; step < kSlotCount; ++step) {
         const int index = startSlot + direction * step + 2 * kSlotCount;  // never negative

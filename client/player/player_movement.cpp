@@ -71,8 +71,9 @@ float PlayerMovement::GetMoveRatio() const {
     return _moveType == MOVETYPE_WALK || isAiming || isDucking ? 0.5f : 1;
 }
 
-// The change of velocity that the player's input causes. `dir` is relative to his view. In the air he can
-// only steer while a jump still rises.
+// The change of velocity that the player's input causes. `dir` is relative to his view, `heading` turns it
+// into the world, and `ratio` is the fraction of the normal acceleration. In the air he can only steer while
+// a jump still rises.
 glm::vec3 PlayerMovement::NewUpdateMovement(const glm::vec3& dir, const glm::vec3& velocity,
                                             const glm::quat& heading, float dt, float ratio) const {
     constexpr float kMinRiseSpeed = 0.5f;
@@ -104,6 +105,7 @@ void PlayerMovement::ApplyMoveInput(const WEAPONINFO& weapon, glm::vec3& velocit
     if (wantsToJump) StartJump(heading, velocity);
     if (IsClimbing()) Climb(heading, velocity);
 
+    // In spite of its name, kJumpSpeed limits the horizontal speed on the ground, too.
     LimitRunningSpeed(velocity, std::max(ratio * MovementConstants::kJumpSpeed, 0.0f));
 }
 
@@ -114,7 +116,7 @@ void PlayerMovement::UpdateMovement(float frameTime) {
     if (!weapon || frameTime <= 0) return;
     constexpr float kStepsPerSecond = 60;
     constexpr float kTolerance = 0.1f;  // steps; frames at 60 Hz differ a little in length
-    _prevPos = Body().Position();
+    _prevPos = Body().Position();       // PlayFootSound compares it with the new position
     const int stepCount = 1 + static_cast<int>(frameTime * kStepsPerSecond - kTolerance);
     for (int step = 0; step < stepCount; ++step) Step(*weapon, frameTime / static_cast<float>(stepCount));
 
@@ -141,7 +143,7 @@ void PlayerMovement::Step(const WEAPONINFO& weapon, float dt) {
     body._Acceleration = {0, 0, 0};
     glm::vec3 velocity = body._Velocity;
     m_bJumpFirstMoment = false;  // ApplyMoveInput sets it if a jump starts in this step
-    if (_player.isRoundReady()) velocity.y = -kWaitingFallSpeed;
+    if (_player.isRoundReady()) velocity.y = -kWaitingFallSpeed;  // the round has not started yet
     if (_player.CanAct())
         ApplyMoveInput(weapon, velocity, dt);
     else if (!IsInAir())
@@ -252,7 +254,7 @@ void PlayerMovement::StartJump(const glm::quat& heading, glm::vec3& velocity) {
     if (!Body()._IsOnGround || slope >= kMaxSlope) return;
     m_fJumpFirstVelocityY = velocity.y = speed;
     m_ePlayerInAirState = PLAYER_JUMP_STATE;
-    m_bJumpFirstMoment = true;
+    m_bJumpFirstMoment = true;  // this step can't end the jump yet
     _player.SendSyncGVAnimType(GamePlayer::GVSync_JumpBegin);
     m_rJumpedRot = heading;            // kept while the jump rises
     m_vJumpedPos = Body().Position();  // UpdateJump measures the height from here
@@ -329,7 +331,7 @@ void PlayerMovement::CheckLandingPos(glm::vec3& velocity, float dt) {
         m_ePlayerInAirState = PLAYER_FALL_STATE;
     }
     if (!IsInAir()) {
-        m_bInAirDuck = _hasReleasedLadder = false;
+        m_bInAirDuck = _hasReleasedLadder = false;  // he can duck in a jump and grab a ladder again
         _fallTime = 0;
     }
     Prev_PlayerInAirState = m_ePlayerInAirState;
@@ -405,7 +407,7 @@ void PlayerMovement::SendPosition() {
     const glm::vec3 position = Body().Position(), velocity = Body()._Velocity;
     if (position == _lastSendMyPos && velocity == _lastSendMyVelocity) return;
     LastSendVelTime = World::current->clock.gameTime;
-    _player.GetMy3rdPlayer()->SetGoalPos(position, velocity);
+    _player.GetMy3rdPlayer()->SetGoalPos(position, velocity);  // moves his own character model
     _lastSendMyPos = position;
     _lastSendMyVelocity = velocity;
     _player.Mode().SendVelocityRotation(position, velocity, _player.cameraLookRotation);

@@ -132,7 +132,8 @@ void PvPlayerViewer::ChangePVModel(int _characterID) {
     SetCharacter(_characterID);
 }
 
-// Creates the arms of a character, and attaches them to the camera.
+// Creates the arms of a character, and attaches them to the camera. Their animation clips contain events
+// (ModelKey), by which the game knows when a magazine is in the gun, or a sound has to start.
 void PvPlayerViewer::SetCharacter(int _characterID) {
     const auto* character = QivData::GameData::FindCharacter(_characterID);
     const auto arms = character ? Define::QivPVModelFactory().GetPVModel(character->PVModel) : nullptr;
@@ -203,7 +204,8 @@ float PvPlayerViewer::ReloadSpeed() const {
     return player ? player->GetBuffedValue(ItemFuncType::AddReloadSpeed_Percent) : 0;
 }
 
-// Plays an animation of the arms. `animationSpeed` is a factor.
+// Plays an animation of the arms. `animationSpeed` is a factor. A launcher that is raised or reloaded shows
+// its rocket again.
 void PvPlayerViewer::PlayPVAnimation(PV_ANIM_IDX animationIndex, float animationSpeed) {
     SetAnimatorSpeed(animationSpeed);
     if (animationIndex == PV_ANIM_IDX_PREFIRE) return _state->arms.PlayAnimState("PreFire");
@@ -233,7 +235,8 @@ bool PvPlayerViewer::IsAnimationBlending() const {
            animator->CurrentState().normalisedTime < kBeginning;
 }
 
-// Plays an animation of the weapon itself. Only for reloading do both weapons of a pair move.
+// Plays an animation of the weapon itself, like a moving bolt. _DualWeaponObj is the left weapon of a pair.
+// Only for reloading do both move, because they fire in turn.
 void PvPlayerViewer::PlayWeaponAnimation(const std::string& animName) {
     const auto weapon = _state->model ? _state->model->_WeaponObj : nullptr;
     if (!weapon || !weapon->GetAnimator()) return;
@@ -336,7 +339,8 @@ void PvPlayerViewer::ConfirmHit(bool isHeadShot) {
     MatchEvents::Instance().hitConfirmed(false);  // the server tells later whether it was a kill
 }
 
-// Shows the flight of a bullet from the muzzle to what it has hit.
+// Shows the flight of a bullet from the muzzle to what it has hit. If that is a player, a sound confirms the
+// hit. The two HitBox layers are those of the two teams, and a layer mask has a bit for each layer.
 void PvPlayerViewer::PlayTracerEffect(const WEAPONINFO& weapon, const AttackRayResult& rayResult,
                                       const glm::vec3& shootDir, bool isDualLeft) {
     constexpr float kDistanceFromMuzzle = 2;
@@ -422,7 +426,8 @@ void PvPlayerViewer::ResetCameraFov(const WEAPONINFO& weapon) {
     cameras.SetCameraFov(CameraType::PvCamera, armsFov);
 }
 
-// Zooms the camera that shows the world.
+// Zooms the camera that shows the world, by making its field of view (FOV) smaller. fZoomInSpeedFOV is in
+// radians per second; weapons without such a speed zoom at once.
 void PvPlayerViewer::SetZoomCameraFov(const WEAPONINFO& weapon, int toZoomStep, bool isImmediate) {
     const float magnification = weapon.fZoomFOV.at(static_cast<std::size_t>(toZoomStep));
     const bool canZoom = !weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eNoZoom) && magnification > 0;

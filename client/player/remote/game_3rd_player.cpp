@@ -141,6 +141,7 @@ void Game3rdPlayer::InitVoice() {
 // sends and this client doesn't know are ignored.
 void Game3rdPlayer::PlayVoice(PlayerVoiceType voiceType) {
     constexpr double kMinInterval = 5;  // seconds
+    // The names of the PlayerVoiceType values, for the log.
     static constexpr const char* kNames[] = {"LocateEnemy", "Reload",          "KillEnemy",
                                              "EnemySniper", "EnemyMachineGun", "C4Deplite"};
     const auto index = static_cast<std::size_t>(voiceType);
@@ -309,7 +310,7 @@ void Game3rdPlayer::ChangeWeapon(int weaponItemID) {
     if (IsDead) return;
     curWeaponItemID = weaponItemID;
     curWeaponInfo = WeaponButeManager::GetWeaponInfo(weaponItemID);
-    ammoPerMagazine = curWeaponInfo ? curWeaponInfo->u16AmmoPerMagazine : 0;
+    ammoPerMagazine = curWeaponInfo ? curWeaponInfo->u16AmmoPerMagazine : 0;  // rounds left
     curZoomStep = prevZoomStep = 0;
     if (!gv_Viewer) return;
     gv_Viewer->ChangeWeapon(weaponItemID);

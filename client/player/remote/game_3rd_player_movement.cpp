@@ -125,6 +125,7 @@ void Game3rdPlayer::Update(float deltaTime) {
     constexpr float kMinSpeed = 0.05f, kMinDistance = 1;
     FadeNearCamera();
     if (IsDead) return FallAfterDeath(deltaTime);
+    // SetGoalPos has put off this position, because it came too soon after the respawn.
     const auto stopPosition = _pendingStopPosition;
     if (stopPosition && !HasJustSpawned()) SetGoalPos(*stopPosition, glm::vec3(0));
 
@@ -240,7 +241,8 @@ void Game3rdPlayer::PlayClimbing(float speed) {
 
 // ---- footsteps ----
 
-// Finds out whether the player goes up or down. `vecDir` is the direction to his goal.
+// Finds out whether the player goes up or down, because PlaySound adds footsteps only on level ground.
+// `vecDir` is the direction to his goal, with length 1.
 void Game3rdPlayer::_ProcessVelocityY(const glm::vec3& vecDir) {
     constexpr float kMinSquaredHeight = 0.01f;
     const int slopeInTenths = static_cast<int>(vecDir.y * 10);
@@ -298,8 +300,8 @@ void Game3rdPlayer::Teleport(const glm::vec3& pos, const glm::quat& rot, CharPos
 void Game3rdPlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     LastRecvSpawnTime = World::current->clock.gameTime;
     IsDead = false;
-    isParticipate = true;
-    isDiscoveredEnemy = false;
+    isParticipate = true;       // he takes part in this round
+    isDiscoveredEnemy = false;  // enemies don't see him on their map
     curZoomStep = prevZoomStep = 0;
     Set_Gv_EnableLookIK(true);
     const auto model = CharacterModel();
@@ -327,7 +329,8 @@ GVAnimType DamageAnimation(float attackAngle) {
 
 }  // namespace
 
-// Shows that the player was hit, at most twice per second.
+// Shows that the player was hit, at most twice per second: he flinches and bleeds. `hitNodeIndex` is the part
+// of his body that was hit, an eHitBoxType.
 void Game3rdPlayer::OnHit(const glm::vec3& attackPos, int hitNodeIndex) {
     constexpr double kMinInterval = 0.5;  // seconds
     constexpr float kBloodSeconds = 3;
@@ -383,7 +386,9 @@ void Game3rdPlayer::SpawnBloodDecals(const glm::vec3& point, const glm::vec3& sh
 
 // ---- dying ----
 
-// Lets the character fall to the ground, without his weapon. Shots don't hit the body any more.
+// Lets the character fall to the ground, without his weapon. Shots don't hit the body any more. Only the
+// death animation moves it: the layer of the upper body is off, and so is the one that follows the look
+// (LookIK).
 void Game3rdPlayer::OnDie(const glm::vec3& attackPos, int /*attackWeaponIndex*/, int HitNode) {
     IsDead = true;
     _isClimbing = false;
@@ -424,7 +429,8 @@ bool Game3rdPlayer::HasRoomToFall(const glm::vec3& direction) const {
 }
 
 // Players fall on their backs, and those who duck on their faces. Without room for that, a player falls to
-// the other side, or sinks to the ground where he stands.
+// the other side, or sinks to the ground where he stands. Most clips are named after the side from which the
+// shot came, so that DieFrontBody falls on the back. `HitNode` is the part of the body that was hit.
 void Game3rdPlayer::PlayDieAnim(float /*targetDeg*/, int HitNode) {
     using enum GVAnimType;
     const bool isHeadShot = HitNode == static_cast<int>(eHitBoxType::Head);

@@ -39,7 +39,7 @@ bool GvPlayerViewer::AcquireModel(int characterID, int team, int index, const On
     gv_CharacterModel->_onAnimationSoundEvent = animSoundEvt;
     gv_CharacterModel->Owner().SetPosition(Owner().Global().position);
     gv_HitboxMgr.Init(&gv_CharacterModel->Owner(), index, team, characterID);
-    gv_AssistColMgr.Init(index, gv_HitboxMgr);
+    gv_AssistColMgr.Init(index, gv_HitboxMgr);  // for aim assist
     for (const auto& action : std::exchange(gv_DownloadCallback, {})) action();
     gv_HitboxMgr.SetActiveCollider(_canBeHit);
     SetLookRot(_lookRotation, true);

@@ -165,7 +165,7 @@ void ReadSpreadAndRecoil(const Row& row, WEAPONINFO& weapon) {
 }
 
 // Reads the models, animations and icons of the weapon. "PV" stands for the view of the player who holds it,
-// "GV" for what the others see.
+// "GV" for what the others see. An "AnimController" is the name of a set of animation clips.
 void ReadModels(const Row& row, WEAPONINFO& weapon) {
     weapon.szKillLogIcon = row.KillLogIcon;
     weapon.szHudIcon = row.HudIcon;
@@ -200,6 +200,8 @@ void ReadRateOfFire(const Row& row, WEAPONINFO& weapon) {
     weapon.dwDelayOneShootNum = delay[2];
 }
 
+// Reads how the cross-hair opens with each shot and closes again, by which it shows the spread. "RealSize" is
+// how far it is open. In spite of its name, the last number, "Min", is the widest that shots open it.
 void ReadCrossHair(const Row& row, WEAPONINFO& weapon) {
     std::array<float, 5> crossHair{};
     JsonLoader::SetArrData(row.ChangeMovingRealSize, crossHair);
@@ -220,7 +222,8 @@ void ReadGrenade(const Row& row, WEAPONINFO& weapon) {
     weapon.fBoomTime = flight[4];
 }
 
-// Range, angle and damage of the knife's normal and heavy strikes.
+// Reads range, angle and damage of the knife's normal strike and of its heavy one, which is called "Bigshot"
+// here. Most values have a number for each strike of a combo, but the heavy strike has only one range.
 void ReadKnife(const Row& row, WEAPONINFO& weapon) {
     JsonLoader::SetArrData(row.KnifeNormalRange, weapon.fKnifeNormalRange);
     JsonLoader::SetArrData(row.KnifeNormalAngle, weapon.fKnifeNormalAngle);

@@ -132,7 +132,8 @@ void EffectManager::Pools::CreateFromTable() {
 }
 
 // Creates the objects of one row of the effect table before the match, so that an effect only has to be
-// switched on when it is needed. Rows of unknown types are skipped.
+// switched on when it is needed. A "TargetEffect" is attached to an object and moves with it. Rows of unknown
+// types are skipped.
 void EffectManager::Pools::CreatePool(const QivData::EffectDataTable::Info& row) {
     const bool isAttached = row.effectType == "TargetEffect";
     if (!isAttached && row.effectType != "NonTargetEffect") return;
@@ -257,7 +258,7 @@ void EffectManager::Despawn(int spawnIndex, bool isImmediate) {
     for (auto& [name, pool] : _pools->byName) {
         const auto found = std::ranges::find(pool.playing, spawnIndex, &Effect::index);
         if (found == pool.playing.end()) continue;
-        found->endTime = 0;
+        found->endTime = 0;  // long past
         if (!isImmediate) return;
         const Effect effect = *found;
         pool.playing.erase(found);

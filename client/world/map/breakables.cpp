@@ -197,7 +197,7 @@ std::vector<std::int16_t> QivExplosionObject::CheckBoom(const WEAPONINFO& weapon
     const auto* mode = Define::QivClient()->GetGameMode();
     if (!mode) return victims;
     for (const auto& [index, player] : mode->Get3rdPlayerDictionary()) {
-        if (player->IsDead || !player->isParticipate) continue;
+        if (player->IsDead || !player->isParticipate) continue;  // dead, or not spawned yet
         const glm::vec3 direction = player->GetPos() - vPos;
         const float distance = glm::length(direction);
         if (distance > weaponinfo.fRange) continue;

@@ -34,7 +34,8 @@ int Layer(const char* name) { return World::current->layers.IndexOf(name); }
 
 DropItemElement::~DropItemElement() = default;
 
-// Puts a weapon or a consumable on the ground. Items of any other kind are ignored.
+// Puts a weapon or a consumable on the ground. Items of any other kind are ignored. _goKey is the name of a
+// consumable's model, and empty for a weapon, whose model the weapon table has.
 void DropItemElement::Create(const DropItem& dropItem) {
     constexpr const char* kDefaultModel = "gv_supplies";  // for consumables without a model of their own
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(dropItem.ID);
@@ -112,7 +113,8 @@ Coroutine DropItemElement::EnablePickup() {
 
 int DropItemElement::ItemID() const { return _dropItem->ID; }
 
-// Consumables are picked up at once. For a weapon, the screen asks the player, because it replaces his own.
+// The player has come to the item. `onInteractSuccess` requests it from the server: at once for a consumable.
+// For a weapon, the screen asks the player first, because it replaces his own.
 void DropItemElement::OnInteraction(OnPick onInteractSuccess) {
     const bool isConsumable = GameData::FindConsumable(_dropItem->ID);
     if (isConsumable) {
@@ -124,7 +126,8 @@ void DropItemElement::OnInteraction(OnPick onInteractSuccess) {
                                           _dropItem->ID);
 }
 
-// Requests the offered weapon from the server. Returns whether the request was sent.
+// The player has accepted the offered weapon: requests it from the server. Returns whether the request was
+// sent. After that the item isn't offered again, unless the server refuses it.
 bool DropItemElement::OnClickChangeWeapon() {
     if (!_onClickChangeWeapon) {
         QivLog::LogError(

@@ -55,8 +55,9 @@ InteractItemElement::~InteractItemElement() = default;
 
 // ---- placing the boxes ----
 
-// Places a closed box, whose content players can buy once Activate has filled it. A box that already stands
-// there, because the match starts again, is only closed.
+// Places a closed box, whose content players can buy once Activate has filled it. A raid has several stages,
+// and the boxes of each are numbered by `spawnIndex`. A box that already stands there, because the match
+// starts again, is only closed.
 void InteractItemElement::Create(int stageID, int spawnIndex, const glm::vec3& pos, const glm::quat& rot,
                                  const std::string& modelName) {
     constexpr float kAreaScale = 1.8f;
@@ -163,7 +164,7 @@ std::vector<glm::vec3> InteractItemElement::FilledBoxPositions() {
     return positions;
 }
 
-// Empties and closes the box.
+// Empties and closes the box, and ends its effects: the glow of a filled box, and the effect of its opening.
 void InteractItemElement::DeactivateInteraction() {
     SetInteractable(false);
     if (!_dropItem) return;
@@ -179,7 +180,8 @@ void InteractItemElement::DeactivateInteraction() {
 
 // ---- picking up ----
 
-// Opens the box for a player with this many points to spend, and shows him what he can take out of it.
+// Opens the box for a player who can pay for its content, and offers it to him. `playerCost` is what he has,
+// not what he pays: his points in this raid.
 bool InteractItemElement::OnInteraction(OnPick onInteractSuccess, int playerCost) {
     if (!_dropItem || playerCost < _getCost) return false;
     OpenLid();
@@ -208,7 +210,8 @@ void InteractItemElement::OpenBoxesNear(const glm::vec3& teammate) {
     }
 }
 
-// Requests the offered content from the server. Returns whether the request was sent.
+// The player has accepted the offered content: requests it from the server. Returns whether the request was
+// sent. After that the content isn't offered again, unless the server refuses it.
 bool InteractItemElement::OnClickChangeWeapon() {
     if (!_onClickChangeWeapon || !_dropItem) {
         QivLog::LogError(

@@ -102,7 +102,8 @@ bool QivButtonTrigger::IsLookedAt() const {
 }
 
 // Runs while the local player stands next to the button, and lets him press it while he looks at it. After a
-// press he has to leave and come back before he can press it again.
+// press he has to leave and come back before he can press it again. Buttons without isImmediateEvent show
+// their prompt, but do nothing.
 Coroutine QivButtonTrigger::Check() {
     for (; isOnTrigger; co_await NextFrame()) {
         const bool canBeUsed = IsLookedAt() && (!Event || Event->IsPossible());

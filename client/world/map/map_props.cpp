@@ -50,7 +50,7 @@ void ServiceDoor::OnTriggerStay(Collider& other) {
     const bool isPartOfDoor = other.Owner().FindInAncestors<ServiceDoor>() != nullptr;
     if (isPartOfDoor) return;
     _lastVisitTime = World::current->clock.gameTime;
-    if (doorStatus) return;
+    if (doorStatus) return;  // open already
     const glm::vec3 visitor = other.Owner().Global().position;
     const auto doorFrame = Owner().Parent();
     const glm::vec3 visitorInFrame = doorFrame ? doorFrame->Global().ToLocal(visitor) : visitor;

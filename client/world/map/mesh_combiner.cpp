@@ -37,8 +37,8 @@ void MeshCombiner::OnCreated() {
 }
 
 // Merges the visible meshes below this object into one for each material, so that they need fewer draw calls,
-// and switches their own renderers off. `meshRenderer` draws the mesh of the first material. Each other
-// material gets a new object with a renderer.
+// and switches their own renderers off. Merged meshes cast shadows, so those that don't are left out.
+// `meshRenderer` draws the mesh of the first material. Each other material gets a new object with a renderer.
 void MeshCombiner::CombineMeshes() {
     if (!meshRenderer) return;
     std::map<std::shared_ptr<Material>, std::shared_ptr<Mesh>> mergedMeshes;

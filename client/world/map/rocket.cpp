@@ -22,9 +22,9 @@ REGISTER_COMPONENT(QivRoketObject)
 REGISTER_COMPONENT(QivBulletObject)
 REGISTER_COMPONENT(QivTarget)
 
-// Creates a rocket from the weapon's projectile asset, and fires it along an arc or, if the weapon has no
-// gravity, a straight line. Only the client of the player who fires the rocket decides whom its explosion
-// damages. On all other clients the rocket disappears when it hits something, and the server announces the
+// Creates a rocket from the weapon's projectile asset, and fires it along an arc or, without gravity, a
+// straight line. `Index` is the character index of the player who fires it. Only his client decides whom the
+// explosion damages. On all others the rocket disappears when it hits something, and the server announces the
 // explosion.
 void QivRoketObject::Launch(int weaponID, int Index, const glm::vec3& from, const glm::vec3& to) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
@@ -165,6 +165,7 @@ void QivRoketObject::DoExplosion() {
 
 // Tells the server which players or monsters the explosion has hit.
 void QivRoketObject::DamageAndReport(const WEAPONINFO& weapon, const glm::vec3& position) const {
+    // This only shows the explosion here.
     Explosion(position);
     GameMode& mode = *Define::QivClient()->GetGameMode();
     QivBreakableObject::ApplyExplosion(weapon, position);

@@ -84,8 +84,9 @@ void QivGVModelFactory::DownloadCharacterAsset(int characterItemID, Handler<> fi
         DownloadModelAsset(character->GVModel, characterItemID, std::move(finishedFunc));
 }
 
-// Loads the models and animations of a weapon, as other players see it. `finishedFunc` is called after each
-// asset that was missing, so that the caller can try again to show the weapon.
+// Loads the models and animations of a weapon, as other players see it. In spite of its name, pvWeaponPool
+// holds these models, too. `finishedFunc` is called after each asset that was missing, so that the caller can
+// try again to show the weapon.
 void QivGVModelFactory::DownloadWeaponAssets(int weaponID, Handler<> finishedFunc) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
     if (!weapon) return;
@@ -102,8 +103,8 @@ void QivGVModelFactory::DownloadWeaponAssets(int weaponID, Handler<> finishedFun
     }
 }
 
-// Creates the pool of a weapon, from which players and dropped items take its model. That isn't the whole
-// asset, but a child whose name differs from asset to asset.
+// Creates the pool of a weapon, from which players and dropped items take its third-person model, in spite of
+// the name pvWeaponPool. The model isn't the whole asset, but a child whose name differs from asset to asset.
 void QivGVModelFactory::OnFinishedWeaponDownload(const std::string& assetName) {
     constexpr const char* kRootNames[] = {"b_weapon_root", "weapon_root", "Dummy01", "dummy01"};
     const ObjectRef asset = GetTemplate(assetName);
@@ -199,9 +200,10 @@ void QivGVModelFactory::AttachWeapon(const Ref<QivModelObject>& weapon, const Ob
     AttachTo(&weapon->Owner(), hand, scale);
 }
 
-// Replaces the weapon in a character's hands, together with his animations and the height of his eyes.
-// Returns 1 if that worked, and 0 if a model of the weapon is missing. A negative number means that nothing
-// has changed, because the weapon is unknown or its animations aren't loaded.
+// Replaces the weapon in a character's hands, together with his animations and the height of his eyes. "Dual"
+// is the left weapon of a pair. Returns 1 if that worked, and 0 if a model of the weapon is missing. A
+// negative number means that nothing has changed, because the weapon is unknown or its animations aren't
+// loaded.
 int QivGVModelFactory::ChangeWeapondDummy(const Ref<QivGVModelObject>& model, int weaponID) {
     constexpr int kAttached = 1, kNoModel = 0, kNoWeapon = -1, kNotLoaded = -2;
     constexpr glm::vec3 kPistolEyes{0, 5.2f, 0.5f}, kDefaultEyes{0, 4.1f, 0};

@@ -142,7 +142,7 @@ void QivGVModelObject::WearCostumes(const std::vector<int>& itemIDs) {
     const auto isWorn = [&](const Costume& costume) {
         return std::ranges::any_of(itemIDs, [&](int itemID) {
             const auto* item = QivData::GameData::FindItem(itemID);
-            return item && item->LinkID == costume.ID;
+            return item && item->LinkID == costume.ID;  // rows of the costume table
         });
     };
     const auto scaleReplacedParts = [](const Costume& costume, float scale) {
@@ -153,7 +153,7 @@ void QivGVModelObject::WearCostumes(const std::vector<int>& itemIDs) {
     for (const Costume& costume : _costumes) {
         const bool isVisible = isWorn(costume);
         SetPiecesActive(costume.pieces, isVisible);
-        if (isVisible) scaleReplacedParts(costume, 0);
+        if (isVisible) scaleReplacedParts(costume, 0);  // 0 hides them
     }
 }
 

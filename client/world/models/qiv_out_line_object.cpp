@@ -28,7 +28,7 @@ void QivOutLineObject::OnStart() {
 
 // The player has entered one of the areas: adds the outline as an additional material.
 void QivOutLineObject::TriggerEnterEvnetFunc() {
-    ++_triggerRefCount;
+    ++_triggerRefCount;  // areas in which the player stands
     const bool isFirstArea = _triggerRefCount == 1;
     if (!isFirstArea) return;
     _baseMaterials = _meshRenderer->materials;

@@ -126,7 +126,7 @@ Ref<QivModelObject> QivPVModelFactory::GetWeaponObject(const std::string& model,
 bool QivPVModelFactory::ChangeWeapondDummy(const Ref<QivPVModelObject>& model, int weaponID) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
     if (!weapon || !model) return false;
-    const std::string& clipSet = weapon->_PVManAnimController;
+    const std::string& clipSet = weapon->_PVManAnimController;  // for women's arms, too
     const Controller controller = GetOverrideController(clipSet, clipSet, BaseController);
     if (!controller) return false;
     model->SetAnimatorController(controller);

@@ -55,9 +55,9 @@ void QivAudioMixer::DoSmoothTransition(const std::string& snapName, float perTim
     _blend = RunCoroutine(BlendTo(*snapshot, perTime));
 }
 
-// Blends to the sound of another place, like a room: changes one volume or pitch after the other. Sources are
-// changed by difference, so that their volumes keep their relation, even if the player turns around in a door
-// and the transition is interrupted.
+// Blends to the sound of another place, like a room: changes one volume or pitch (each of the "Colums") after
+// the other. Sources are changed by difference, so that their volumes keep their relation, even if the player
+// turns around in a door and the transition is interrupted.
 Coroutine QivAudioMixer::BlendTo(SnapShot target, float secondsPerSetting) {
     constexpr double kStepSeconds = 0.1;
     constexpr float kStepsPerSecond = 10;
@@ -97,6 +97,7 @@ void ManagedAudio::OnCreated() {
 }
 
 // Blends to the sounds inside a building (FocusCh2) or outside (FocusCh1) when the local player comes past.
+// In spite of its name, UseHarfTransition switches the trigger off.
 void AudioTrigger::OnTriggerEnter(Collider& other) {
     const auto localPlayer = other.Owner().Get<GamePlayer>();
     if (!localPlayer || UseHarfTransition) return;

@@ -140,6 +140,7 @@ SoundMgr::PlayingSound SoundMgr::Prepare(std::vector<PlayingSound>& pool, const 
     source.clip = clip ? clip : builtInClip;
     const bool isMusic = &pool == &_bmgPool;
     ApplyTableRow(sound, *row, isMusic);
+    // While a sound with priority plays, all others are quieter, see SoundObject::SetDucking.
     sound.hasPriority = row->BundleName == "sound_voice" || Contains(kPrioritySounds, fileName);
 
     const bool is3D = ToLower(row->Sound3D) == "y";
@@ -279,8 +280,9 @@ void SoundMgr::Download(const std::string& key, bool preload) {
     if (resource && !IsExist(key)) DownloadBundle(resource->QivABData, resource->Name, preload);
 }
 
-// Loads a clip, so that it can be played later without a pause. `bundleKey` names the bundle, a file with
-// several assets. If it is empty, the bundle is looked up in the table of resources.
+// Loads a clip, so that it can be played later without a pause. With `preload` it stays loaded after a match.
+// `bundleKey` names the bundle, a file with several assets. If it is empty, the bundle is looked up in the
+// table of resources.
 void SoundMgr::DownloadBundle(const std::string& bundleKey, const std::string& fileNameKey, bool preload) {
     constexpr int kPriority = 256;  // the bundle is closed after use
     if (fileNameKey.empty() || IsExist(fileNameKey)) return;
