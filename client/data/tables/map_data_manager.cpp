@@ -81,6 +81,7 @@ void MapDataManager::LoadDone(const std::string& json) {
     engine::ProcessState::Get<MapDataManager>() = std::move(loaded);
 }
 
+// Returns a stage of a raid's map. Null if the downloaded data lack it, which is logged as an error.
 const StageData* MapDataManager::FindStage(int mapID, int stageID) {
     const MapDataElement* map = engine::ProcessState::Get<MapDataManager>().Find(mapID);
     if (!map) {
