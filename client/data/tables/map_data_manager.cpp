@@ -31,6 +31,7 @@ const T* FindById(const std::vector<T>& elements, int id, int T::* idField) {
 
 }  // namespace
 
+// Compares all fields except _stageType.
 bool StageData::operator==(const StageData& other) const {
     const auto comparedFields = [](const StageData& stage) {
         return std::tie(stage._id, stage._stageNumber, stage._stageClearCondList, stage._spawnPointDataList,
