@@ -72,6 +72,8 @@ void ResetGameState() {
 
 }  // namespace
 
+// The game begins here, and also begins again here when the region or the content has changed. Players choose
+// region and language once, before anything is downloaded.
 void FirstScene::OnStart() {
     Application::Instance().keepsScreenOn = true;
     const bool hasRunBefore = Define::QivDataLoader() != nullptr;  // this scene creates the loader
@@ -169,7 +171,7 @@ void FirstScene::SetupServiceManagerConfig(const std::string& json) {
     const std::string assetUrl = service.ConfigValue(json, "ResourcePath");
     service.platformConfig = service.ParsePlatformConfig(json);
     service.serverURL = {.AssetURL = assetUrl, .AuthHOST = authHost};
-    service.servicePlatform = eServicePlatform::mobile_aos;
+    service.servicePlatform = eServicePlatform::mobile_aos;  // Android
 }
 
 // Reads from the configuration which pages of the lobby are closed in this region.
@@ -177,6 +179,7 @@ void FirstScene::SetContentsOnoff(const std::string& json) {
     constexpr const char* kClosedByDefault = "7,8,9";  // eLoadContents: friends, missions and clans
     const auto* region = ServiceManager::Instance().CurrentServiceRegion();
     const std::string countryCode = region ? region->CC : "";
+    // The configuration has a part for each platform; AOS is Android.
     const auto closedPages = FindJsonValue(json, {"AOS", countryCode, "production", "ClosedContents"});
     auto& closeContentsList = DialogPopup::closeContentsList();
     closeContentsList.clear();

@@ -93,6 +93,8 @@ void QivClient::OnStart() {
         QivPhysics::IgnoreLayerCollision(layers.IndexOf(name), triggers, kIgnore);
 }
 
+// Updates the match while one is running (IsStart). The loading overlay and the key for full screen work in
+// all scenes.
 void QivClient::OnFrame() {
     SubLoading::Update();
     if (Controls::Instance().WasPressed(keys::F11)) SetScreenMode(!GetIsFullScreen());
@@ -176,7 +178,8 @@ void QivClient::EndMatch() {
     GameRoom::ans_intrusion_start() = nullptr;  // the state of a match that the player joined while it ran
 }
 
-// Ends the match and shows its result.
+// Ends the match and shows its result. The server has to be told only if the player leaves early, by the
+// button.
 void QivClient::OnExitWorld(ExitGameReason reason) {
     if (auto* mode = GetGameMode(); mode && reason == eReasonExit_Btn) mode->SendExitWorld();
     EndMatch();
@@ -265,7 +268,7 @@ REGISTER_PUSH_HANDLER("SYNC_DUPLICATE_AUTH", &QivClient::FUNC_SYNC_DUPLICATE_AUT
 void QivClient::FUNC_SYNC_DUPLICATE_AUTH(HubProxy&, const HubMessage&) {
     const auto client = Define::QivClient();
     if (!client) return;
-    Blackboard::Instance().FromOption = true;
+    Blackboard::Instance().FromOption = true;  // prevents the automatic login
     client->EndSession("", kLoggedInElsewhere);
 }
 REGISTER_PUSH_HANDLER("SYNC_DUPLICATE_LOGIN", &QivClient::FUNC_SYNC_DUPLICATE_LOGIN, lobby)

@@ -34,6 +34,7 @@ void QivLog::LogErrorFormat(const std::string& text, const std::vector<std::stri
     engine::Log("error: [Info]" + JoinArguments(text, args));
 }
 
+// Logs the functions that have led to this call, the latest first, to find the cause of an error.
 void QivLog::WriteErrorLogCallStack() {
     constexpr std::size_t kMaxFrames = 64;
     std::array<void*, kMaxFrames> frames;

@@ -15,6 +15,7 @@ using namespace engine;
 FIELDS(SceneSwitcher, void)
 REGISTER_COMPONENT(SceneSwitcher)
 
+// Returns the name of a scene, and whether it has to be downloaded. The list has the order of eSceneName.
 const SceneConfigInfo& SceneConfigInfo::Of(eSceneName scene) {
     static constexpr SceneConfigInfo scenes[] = {
         {"firstScene", false},      {"patchScene", false},       {"mobileloginscene_new", true},

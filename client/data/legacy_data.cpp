@@ -43,6 +43,7 @@ void CSVData::InitMapList() {
     std::erase_if(FakeMapInfo, [](const Record& record) { return ColumnAsNumber(record, "Using") == 0; });
 }
 
+// Finds the icons of all weapons in the list once, so that they can be looked up quickly by weapon.
 void CSVData::InitWeaponList() {
     for (const Record& record : FakeWeaponList) {
         const int weapon = ColumnAsNumber(record, "WeaponIndex");

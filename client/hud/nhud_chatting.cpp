@@ -161,7 +161,8 @@ void NHUDChatting::ShowRecentLines() {
     }
 }
 
-// While the player writes, the up and down keys choose who reads the message.
+// While the player writes, the up and down keys choose who reads the message. A name that was typed without a
+// message ("/w name") is removed first, because it would override the choice.
 void NHUDChatting::OnFrame() {
     ShowRecentLines();
     if (!_TextInput || !_TextInput->IsFocused()) return;

@@ -105,7 +105,8 @@ void NHUDCrossHair::OnInit() {
     SetActive(_TypeB, false);
 }
 
-// Shows the cross-hair that fits the weapon, or hides both.
+// Shows the cross-hair that fits the weapon, or hides both. _TypeA consists of four lines that move apart
+// with the spread of the shots; _TypeB contains the sights of the launchers.
 void NHUDCrossHair::OnShow(bool isShow, int weaponID) {
     constexpr float kOpeningOfNewWeapon = 0.2f;
     const WEAPONINFO* weapon = isShow ? WeaponButeManager::GetWeaponInfo(weaponID) : nullptr;
@@ -199,6 +200,7 @@ void NHUDCrossHair::UpdateSpread(const GamePlayer& me, const WEAPONINFO& weapon)
     // Only sniper rifles open differently at each zoom step. Other weapons always open as in the normal view.
     const bool isSniper = weapon.nWeaponClass == WEAPON_CLASS_SNIPER;
     const std::size_t openingRow = isSniper ? row : WEAPONINFO::kNormalView;
+    // The table says how far the cross-hair can close: 0 not at all, 1 completely.
     const float smallestOpening = 1 - weapon.fDetailPerturbShotRatio[openingRow][column];
     UpdateOpening(me, weapon, smallestOpening);
     SetCrossHairSize(size * weapon.fCrossHairSizeRatioPerRealSize[column] / 2);

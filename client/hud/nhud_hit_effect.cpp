@@ -45,6 +45,8 @@ void NHUDHitEffect::OnInit() {
     SetActive(OriginHitOriMark, false);
 }
 
+// Subscribes to the server's messages about damage, which the effects show. The red edges of the screen
+// belong to one life of the watched player, so they disappear when he dies or respawns.
 void NHUDHitEffect::AddPacketListner() {
     AddListner("SYNC_RESPAWN", hud::MakePushHandler<SYNC_RESPAWN>(this, [this](const SYNC_RESPAWN& push) {
                    if (hud::IsWatched(push.charIndex)) Hide();
@@ -125,7 +127,7 @@ bool NHUDHitEffect::PointAtAttacker(const Arrow& arrow) {
     const auto attackerPosition = AttackerPosition(arrow.attacker);
     if (!attackerPosition) return false;
     using Cameras = GameCameraManager;
-    const float angle =
+    const float angle =  // in degrees, clockwise
         QivHudUtility::GetRidianAngle(*attackerPosition - Cameras::ViewPosition(), Cameras::ViewDirection());
     arrow.widget->Owner().SetLocalRotation(AxisAngle({0, 0, 1}, -angle));
     return true;

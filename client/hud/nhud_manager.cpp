@@ -80,6 +80,7 @@ void NHUDManager::SetElementsShown(bool shown) {
     (setShown(GetHUD<Elements>()), ...);
 }
 
+// Shows what a player always sees in a match, and hides what only opens on demand.
 void NHUDManager::SetBasicHUD() {
     SetElementsShown<NHUDPlayerInfomation, NHUDPlayerHpBar, NHUDMinimap, NHUDKillMarkShower,
                      NHUDKillMarkSaver, NHUDKillMessage, NHUDScoreBoard, NHUDCrossHair>(true);
@@ -95,6 +96,7 @@ void NHUDManager::SetAiRaidHUD() {
     SetElementsShown<NHUDZombieScoreBoard, NHUDZombieRank, NHUDZombieReviveMenu>(true);
 }
 
+// Shows the match to an observer, who has no health, weapons or controls of their own.
 void NHUDManager::SetObserveHUD() {
     SetElementsShown<NHUDChatting, NHUDMobileChatting, NHUDMobileInputUI, NHUDPlayerInfomation,
                      NHUDPlayerHpBar, NHUDRemainPlayer, NHUDTabBoard, NHUDDMRank, NHUDRespawn, NHUDCrossHair,
@@ -139,8 +141,9 @@ Ref<NHUDWindow> NHUDManager::FrontWindow() const {
     return front;
 }
 
-// Closes the windows that can't stay open beside the next one. Answers false, and closes none, if one of them
-// is a question that the player hasn't answered yet.
+// Closes the windows that can't stay open beside the next one. Only questions and text entries can be open
+// together; their kinds are the last ones. Answers false, and closes none, if the player would lose a
+// question that isn't answered yet.
 bool NHUDManager::CloseOtherWindows(const NHUDWindow& next) {
     auto windowsToClose = _windows;
     std::erase_if(windowsToClose, [&](const Ref<NHUDWindow>& window) {

@@ -414,7 +414,7 @@ void NHUDMobileInputUI::UpdateTrigger() {
     if (firesOnRelease) return;
     SetFire(true);
     SetEnlarged(FireBtn, true);
-    hud::LocalPlayer()->ClearUnInputTime();
+    hud::LocalPlayer()->ClearUnInputTime();  // lets aim assist help for another second
 }
 
 Ref<DelayFire> NHUDMobileInputUI::FindDelayFire() const {
@@ -461,6 +461,7 @@ void NHUDMobileInputUI::SetKeyCode(int key) {
         keyForNextFrame = key;
 }
 
+// Changes to the weapon that the player held before, or to the next slot if there was none.
 void NHUDMobileInputUI::SwapWeapon() {
     const auto me = hud::LocalPlayer();
     if (!me || !QivClient::CanInputPlayer()) return;
@@ -514,6 +515,7 @@ void NHUDMobileInputUI::OnInfoBtnPress(bool pressed) {
 
 // ---- the scope ----
 
+// The local player has another weapon. The zoom button only shows if that weapon can zoom.
 void NHUDMobileInputUI::SetWeaponInfo(int charIndex, int weaponItemID) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
     if (!weapon || !hud::IsLocalPlayer(charIndex)) return;

@@ -112,6 +112,8 @@ void NHUDObserveMenu::OnInit() {
     _canInteract = false;
 }
 
+// Connects the touch areas: one opens the menu, one shows the scores while it is held, and dragging over the
+// screen turns the third-person camera.
 void NHUDObserveMenu::BindTouchAreas() {
     if (_showMenuTrigger)
         _showMenuTrigger->onClick.Add({this, [] { MatchEvents::Instance().menuRequested(); }});
@@ -127,7 +129,7 @@ void NHUDObserveMenu::AddPacketListner() {
     if (!GameCameraManager::isObserverTeam()) return;
     const auto onRoundOver = [this](const auto&) {
         DisableInteract();
-        _currentObserveMode = CameraState::Max;
+        _currentObserveMode = CameraState::Max;  // none, see OnRoundStartReady
     };
     AddListner("SYNC_ROUND_END", hud::MakePushHandler<SYNC_ROUND_END>(this, onRoundOver));
     AddListner("SYNC_GAME_END", hud::MakePushHandler<SYNC_GAME_END>(this, onRoundOver));

@@ -162,7 +162,8 @@ void NHUDPlayerHpBar::RemoveUnusedPlates() {
     });
 }
 
-// Decides which names show, and arranges them on the screen.
+// Decides which names show over the players, and arranges them on the screen. In spite of the class's name,
+// there are no health bars.
 void NHUDPlayerHpBar::OnUpdate() {
     const auto& namePlates = playerHpBarList;
     const auto myCharacter = hud::MyCharacter();

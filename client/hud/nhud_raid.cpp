@@ -88,7 +88,8 @@ void NHUDZombieScoreBoard::ResetGoalValues() {
     }
 }
 
-// Shows what clears the stage: a time in seconds, or a number of monsters to kill.
+// Shows the goal of a raid's stage. `value` is a time in seconds that the players have to survive (outTime)
+// or must not exceed (limitTime), or the number of monsters that they have to kill.
 void NHUDZombieScoreBoard::InitGoalUi(MapTool::eStageClearCondition clearCondition, int value) {
     auto& stageEndTime = _gameTime;
     auto& hasTimeLimit = _calcTime;
@@ -158,6 +159,7 @@ void NHUDZombieTabBoard::Show() {
     NHUDWindow::Show();
 }
 
+// Shows the players of the raid in this order, one in each row. Rows that are left over are hidden.
 void NHUDZombieTabBoard::UpdateScore(const std::vector<Ref<Game3rdPlayer>>& players) {
     if (!_userSlotGrid) return;
     const auto slots = _userSlotGrid->Owner().FindAllInDescendants<NHUDTabPlayerSlot>();
@@ -249,6 +251,7 @@ void NHUDZombieReviveMenu::OnClickExitBtn() {
     _question.Ask(kGiveUpQuestion, {this, [this] { RequestRevival(RaidResapwnType::eGameOver); }}, {});
 }
 
+// Asks the server to revive the player for a coin. With eGameOver, tells it that the player gives up.
 void NHUDZombieReviveMenu::RequestRevival(RaidResapwnType type) {
     auto* const raid = PVE::PVEMode::Current();
     if (!raid) return;
@@ -296,6 +299,7 @@ void NHUDZombieReviveMenu::HideMessage() { SetActive(_reviveMessageRoot, false);
 
 // ---- announcement of a stage ----
 
+// Announces a stage of the raid. The icon is optional. An announcement that still shows is replaced.
 void NHUDZombieStageInfo::ShowStageInfo(int titleStringID, int messageStringID, const std::string& iconName) {
     SetActive(_messageIcon, !IsBlank(iconName));
     if (_messageIcon) _messageIcon->name = iconName;

@@ -77,7 +77,7 @@ void NHUDRespawn::OnFrame() {
     if (!IsShown()) return;
     if (!hud::LocalPlayer() || !hud::LocalPlayer()->GetDeadState()) return RespawnComplete();
     const auto myCharacter = hud::MyCharacter();
-    const bool hasWaitTime = myCharacter && myCharacter->respawnTime > 0;
+    const bool hasWaitTime = myCharacter && myCharacter->respawnTime > 0;  // in milliseconds
     const float waitSeconds = hasWaitTime ? myCharacter->respawnTime / 1000 : kDefaultWaitSeconds;
     if (progressBar) progressBar->value = static_cast<float>(Now() - _deathTime) / waitSeconds;
 }

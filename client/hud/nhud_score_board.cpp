@@ -74,7 +74,7 @@ void NHUDScoreBoard::AddPacketListner() {
 void NHUDScoreBoard::OnWaitForOtherPlayer() {
     if (!GameStarted) return;
     GameStarted = false;
-    GoalTime = static_cast<float>(GameEndTime - hud::Now());
+    GoalTime = static_cast<float>(GameEndTime - hud::Now());  // the seconds that are left
 }
 
 // The server sends the time left in the round. The message can arrive late but never early, so a later end
@@ -112,7 +112,7 @@ void NHUDScoreBoard::SetGameInfo(int goalRoundWin, int goalTime, int goalKill) {
 
 // A player who joins a running match has missed the message with the goal, so the room's rules tell it.
 void NHUDScoreBoard::OnLateJoin() {
-    const auto& rules = GameRoom::currentRoomInfo().RO;
+    const auto& rules = GameRoom::currentRoomInfo().RO;  // the options of the room
     const int roundsToWin = rules.GRW;
     const int roundSeconds = rules.GT;
     const int killsToWin = rules.GK;

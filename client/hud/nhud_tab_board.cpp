@@ -42,12 +42,14 @@ void NHUDTabPlayerSlot::UpdateTabUIScore(const Game3rdPlayer& player) {
     if (Rank) Rank->UpdateUI(player.exp);
 }
 
+// Prepares the list of all players for the mode and the map. A deathmatch has one ranking (DMRoot), all other
+// modes have one for each team (TMTDRoot).
 void NHUDTabBoard::OnInit() {
     Hide();
     const bool isDeathmatch = hud::DeathmatchMode();
     SetActive(DMRoot, isDeathmatch);
     SetActive(TMTDRoot, !isDeathmatch);
-    SetActive(OriginSlot, false);
+    SetActive(OriginSlot, false);  // the row that FillList copies
     const auto* maps = QivData::GameData::getMapInfoTable();
     const auto* map = maps ? maps->GetItem(Define::QivClient()->QivSceneManager().curMapIndex) : nullptr;
     hud::SetStringID(MapNameText, map ? map->NameStringID : -1);

@@ -30,6 +30,8 @@ METHODS(NHUDMobileRadioMessage, ShowAttackBtn, ShowDefenceBtn, ShowEngageBtn, In
 REGISTER_COMPONENT(NHUDMobileChatting)
 REGISTER_COMPONENT(NHUDMobileRadioMessage)
 
+// Changes between messages to the team and messages to everybody. A player without teammates always writes to
+// everybody.
 void NHUDMobileChatting::SwitchChatType() {
     using enum ChattingType;
     ClearEmptyWhisper();
@@ -89,6 +91,7 @@ void NHUDMobileRadioMessage::OnShowRadioUITab(int tab) {
         if (TabButtonList[i]) TabButtonList[i]->SetSelect(static_cast<int>(i) == tab);
 }
 
+// Sends the radio message at this position in the open tab, and closes the list. Dead players can't send any.
 void NHUDMobileRadioMessage::InputPlayRadioSoundKey(int index) {
     const auto myCharacter = hud::MyCharacter();
     if (CurState == kNoTab || !myCharacter) return;
@@ -146,6 +149,8 @@ void NHUDMobileRadioMessage::OnUpdate() {
     if (firesByMouse || firesByTouch || !isAlive) Hide();
 }
 
+// Radio messages are short calls to teammates, which are chosen from a list. Three keys open the tabs of the
+// list, and the server sends the calls of others.
 void NHUDMobileRadioMessage::AddPacketListner() {
     using enum QivInputCommand;
     for (const auto& [key, tab] : {std::pair(RadioMessageZ, 0), {RadioMessageX, 1}, {RadioMessageC, 2}})

@@ -25,7 +25,8 @@ void NHUDWeaponChange::OnInit() {
     if (_weaponChangeTweener) _weaponChangeTweener->finished.Add({this, &NHUDWeaponChange::OnTweenFinished});
 }
 
-// Offers an item. The callback runs when the player accepts.
+// Offers an item that the player can pick up, such as a weapon on the ground. The callback runs when the
+// player accepts. It answers whether the server was asked for the item; otherwise the offer stays.
 void NHUDWeaponChange::ShowWeaponChange(OnClickChange onClickChange, int itemID) {
     auto& offeredItemID = _currentShow;
     auto& pickUp = _onClickChangeCallBack;

@@ -184,6 +184,7 @@ void MessageElement::OnFinishShow() {
     if (_info.type == MessageManager::LevelUp) ShowRankBadge();
 }
 
+// Shows the badge of the player's new level. It consists of two images: the rank, and the step within it.
 void MessageElement::ShowRankBadge() {
     const auto* expTable = QivData::GameData::getExpInfoTable();
     const auto* level = expTable ? expTable->FindLevelByExp(MyInfo::Instance().CurExp) : nullptr;

@@ -18,7 +18,8 @@ Coroutine WaitForFuctionStart(float waitTime, QivHudUtility::Function func) {
 
 void QivHudUtility::ITweenInitalize() { QivItween::Initalize(); }
 
-// Heights are ignored, because the angle is shown on a flat circle around the middle of the screen.
+// Returns where the player sees an attacker, in degrees (not radians): 0 is ahead, 90 to the right. Heights
+// are ignored, because the angle is shown on a flat circle around the middle of the screen.
 float QivHudUtility::GetRidianAngle(const glm::vec3& attackerDir, const glm::vec3& playerForward) {
     const glm::vec2 attacker(attackerDir.x, attackerDir.z), forward(playerForward.x, playerForward.z);
     const float crossProduct = forward.y * attacker.x - forward.x * attacker.y;
@@ -52,8 +53,8 @@ Coroutine QivHudUtility::StartFadeOut(Ref<Widget> widget, float alpha, float tim
     }
 }
 
-// If the angles are more than half a circle apart, the smaller one is moved up by a full circle, so that the
-// interpolation takes the shorter direction.
+// Interpolates between two angles in the shorter direction. If they are more than half a circle apart, that
+// leads across 0 degrees, so the smaller one is moved up by a full circle.
 float QivHudUtility::LerpDegrees(float start, float end, float amount) {
     const bool isLongWay = std::abs(end - start) > 180;
     if (isLongWay) (start < end ? start : end) += 360;

@@ -92,7 +92,7 @@ void UiContents::Exit() {
 void UiContents::Hide() {
     const auto onHidden = [this] {
         contentsRoot->Owner().SetActive(false);
-        const auto handlers = std::exchange(_hideStartFunc, {});
+        const auto handlers = std::exchange(_hideStartFunc, {});  // run at the end, despite the name
         for (const auto& handler : handlers) handler();
     };
     contentsRoot->finished.Set({this, onHidden});

@@ -76,6 +76,7 @@ UiContentsLoader::PageRef UiContentsLoader::FindOrAddPage(const std::string& con
     return contentsContainer.emplace_back(std::make_shared<openContentsInfo>());
 }
 
+// Downloads the layout of a page and shows the page. `onNext` is called if the layout could be loaded.
 void UiContentsLoader::Download(const PageRef& page, Handler<> onNext) {
     constexpr int kPriority = 256;  // the priority of ordinary content
     const std::string key = page->contentsInfo.contentsKey;
@@ -126,7 +127,8 @@ bool UiContentsLoader::IsAddonOnTop() const {
     return !activeContentsList.empty() && activeContentsList.back()->contentsInfo.IsAddon();
 }
 
-// Closes only the popup on top, or the top page with everything that lies on it.
+// Closes only the popup on top, or the top page with everything that lies on it. Returns how many pages are
+// still open.
 int UiContentsLoader::ExitTopContents(bool _popupClear) {
     const bool closesWholePage = _popupClear;
     if (!closesWholePage && IsPopupOnTop()) {

@@ -135,7 +135,7 @@ void UIDropDown::Toggle(bool open) {
     const auto& header = CurrentHold;
     const auto& lines = DropDowns;
     if (open)
-        _issueToken.Acquire();
+        _issueToken.Acquire();  // from now on, the back key closes this list
     else
         _issueToken.Release();
     OpenList() = open ? this : nullptr;

@@ -39,6 +39,7 @@ std::string AES::Decrypt(std::string_view dynamincKey, std::string_view _text) {
     return engine::ToUtf8(units);
 }
 
+// Encrypts a text so that Decrypt can read it: as UTF-16 with the low byte first, and the result in Base64.
 std::string AES::Encrypt(std::string_view dynamincKey, std::string_view _text) {
     const CipherKey cipher(dynamincKey);
     std::string bytes;

@@ -29,7 +29,8 @@ FIELDS(Info, void, ID, FuncType, FuncValue, Icon, bundleName, Model)
 namespace BuffSkillTable {
 FIELDS(Info, void, ID, FuncType, NameStringID, DescStringID, Value1)
 
-// If several buffs of the list have the effect, the last one counts.
+// Returns the value that an effect gets from a comma list of buff ids, or 0 if no buff has that effect. If
+// several buffs have it, the last one counts.
 int RootObject::EffectValue(const std::string& buffList, ItemFuncType effect) const {
     int value = 0;
     for (const int id : DataUtil::SplitValueBy(buffList)) {
@@ -43,6 +44,7 @@ int RootObject::EffectValue(const std::string& buffList, ItemFuncType effect) co
 namespace ItemPieceInfoTable {
 FIELDS(Info, void, Use, ID, PieceGroup, ItemPieceID, NeedCount, GetItemCode, Hour, Count, IsNew, Acquisition)
 
+// Lists the ways in which players can get this piece of an item.
 std::vector<eAcquisition> RootObject::GetAcquisitions(int _id) const {
     std::vector<eAcquisition> sources;
     if (const Info* piece = GetItem(_id))

@@ -31,6 +31,7 @@ const T* FindById(const std::vector<T>& elements, int id, int T::* idField) {
 
 }  // namespace
 
+// Compares all fields except _stageType.
 bool StageData::operator==(const StageData& other) const {
     const auto comparedFields = [](const StageData& stage) {
         return std::tie(stage._id, stage._stageNumber, stage._stageClearCondList, stage._spawnPointDataList,
@@ -81,6 +82,7 @@ void MapDataManager::LoadDone(const std::string& json) {
     engine::ProcessState::Get<MapDataManager>() = std::move(loaded);
 }
 
+// Returns a stage of a raid's map. Null if the downloaded data lack it, which is logged as an error.
 const StageData* MapDataManager::FindStage(int mapID, int stageID) {
     const MapDataElement* map = engine::ProcessState::Get<MapDataManager>().Find(mapID);
     if (!map) {

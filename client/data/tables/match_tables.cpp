@@ -58,6 +58,8 @@ FIELDS(Info, void, ID, SpawnNum1, SpawnNum2, SpawnNum3, SpawnNum4, SpawnNum5, Sp
        SpawnNum25, SpawnNum26, SpawnNum27, SpawnNum28, SpawnNum29, SpawnNum30, SpawnNum31, SpawnNum32,
        SpawnNum33, SpawnNum34, SpawnNum35, SpawnNum36, SpawnNum37, SpawnNum38, SpawnNum39, SpawnNum40)
 
+// Returns the weapon that lies at one of a map's spawn points, which count from 1. 0 means that there is
+// none.
 int RootObject::GetInfo(int _id, int _index) const {
     constexpr int kSpawnPoints = 40;
     const Info* map = GetInfo(_id);

@@ -48,7 +48,8 @@ FIELDS(Info, void, ID, PackType, BuyType, PackageGroup, GetLevel, InstantGold, I
        GetItemCode6, Hour6, Count6, GetItemCode7, Hour7, Count7, GetItemCode8, Hour8, Count8, GetItemCode9,
        Hour9, Count9, GetItemCode10, Hour10, Count10)
 
-// Reads the same column of each of a package's item slots.
+// Reads the same column of all item slots of a package, such as Hour1 to Hour10. Each slot has three columns
+// (item, hours, count) which follow each other, so the next slot's column is three further on.
 std::vector<int> RootObject::ReadSlots(int packageID, int Info::* firstColumn) const {
     constexpr int kSlots = 10, kColumnsPerSlot = 3;
     std::vector<int> values;

@@ -33,6 +33,8 @@ SearchedText::SearchedText(const std::string& text)
     for (char16_t& unit : letters) unit = static_cast<char16_t>(engine::ToUpper(char32_t{unit}));
 }
 
+// Adds a banned word to the tree that MatchFrom searches: one node for each letter. `isStuff` marks the node
+// where a word ends.
 void SlangContainer::Add(std::u16string_view word) {
     SlangContainer* node = this;
     for (const char16_t letter : word) {

@@ -81,7 +81,8 @@ double Info::ExplosionDamage(double distance) const {
     return DamageRules::ExplosionDamage(AmmoDamage, Range, distance);
 }
 
-// The flight of a launcher's projectile that is aimed at `to`.
+// Returns the flight of a launcher's projectile that is aimed at `to`. ThrowVelAngleGravityAirResTime lists
+// speed, angle, gravity, air resistance and time, of which only speed and gravity matter here.
 Trajectory Info::TrajectoryTo(const glm::vec3& from, const glm::vec3& to) const {
     constexpr int kSpeed = 0, kGravity = 2;  // positions in the list
     const auto speed = static_cast<float>(NumberAt(ThrowVelAngleGravityAirResTime, kSpeed, 0));
