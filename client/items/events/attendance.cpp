@@ -117,8 +117,8 @@ std::vector<AttendanceProductInfo> AttendanceEventDataHandler::RewardsOfEvent(st
     return MakeEventData(dataList[index].EventID);
 }
 
-// Returns what the player can claim on each day of an event, as the data tables define it. The list is empty
-// if the tables don't have the event.
+// Returns what the player can claim on each day (`turn`) of an event, as the data tables define it. The
+// server only sends which events run. The list is empty if the tables don't have the event.
 std::vector<AttendanceProductInfo> AttendanceEventDataHandler::MakeEventData(int eventId) {
     std::vector<AttendanceProductInfo> products;
     const auto* events = GameData::getEventDataTable();

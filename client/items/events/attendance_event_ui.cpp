@@ -59,7 +59,7 @@ void AttendanceExtraCheckPopup::ShowPopUp(int currency, int price, Handler<> onC
 }
 
 // Claims the missed day if the player can pay for it. Otherwise offers to open the shop that sells the
-// currency.
+// currency: Point1 is gold (the shop calls it GP), and Point2 is cash (CP).
 void AttendanceExtraCheckPopup::OnClickConfirm() {
     Owner().SetActive(false);
     const auto claimReward = std::exchange(_onClickEvent, {});
@@ -196,7 +196,8 @@ bool AttendanceEventUI::Show() {
     return wasHidden;
 }
 
-// Fills both tabs, and opens the weekly one unless only the other one has a reward for today.
+// Fills both tabs, and opens the weekly one unless only the other one has a reward for today. In the weekly
+// event days can be missed. In the accumulated one, the next day only begins after a claim.
 void AttendanceEventUI::ShowEvents() {
     Attendance().MarkSeen();
     const auto weeklyRewards = Attendance().GetweeklyEventData();

@@ -93,7 +93,7 @@ void MissionUIElement::UpdateInfo(const MissionInfo& mission, const Handler<>& c
     _subTitle->SetStringID(mission._tableInfo.SubTitleID);
     _uiItem->Show(mission, claimReward);
     const int goal = mission._tableInfo.Value;
-    const int progress = mission._state == MissionInfo::InProgress ? mission._data.V : goal;
+    const int progress = mission._state == MissionInfo::InProgress ? mission._data.V : goal;  // V: progress
     SetProgressBar(progress, goal);
 }
 

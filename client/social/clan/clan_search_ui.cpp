@@ -116,7 +116,7 @@ void ClanSearchElementUI::CancelSignUp() {
 void ClanSearchUI::ShowSubMenu() {
     ClanUISubWindow::ShowSubMenu();
     const auto goBack = [] { Clan::Instance().OpenSubMenu(ClanUI::Choice); };
-    Clan::Instance().CloseEvent = {this, goBack};
+    Clan::Instance().CloseEvent = {this, goBack};  // runs when the player goes back
     _list._pageUiRoot->onPage = {this, &ClanSearchUI::UpdatePageView};
     const bool hasAskedToJoin = MyClanInfo::Instance().State == eClanJoinStatus::eJoinWating;
     if (hasAskedToJoin) return ShowSingleClan(kRequestedClan, &Clan_Interwork::Instance().sSignClanInfo);

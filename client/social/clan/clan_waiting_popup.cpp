@@ -32,6 +32,8 @@ void ClanWaitingPopup::UpdatePageView(int page) {
     _list.UpdatePageView<ClanWaitingUserElement>(page, players);
 }
 
+// Shows a player who asks to join the clan in this row, or hides the row if there is none. `_player`
+// remembers him for the row's buttons.
 void ClanWaitingUserElement::SetInfo(const ClanMember* info) {
     Owner().SetActive(info != nullptr);
     _player.Set(info);
