@@ -80,7 +80,8 @@ void AttendanceEventDataHandler::SendCheckEvent(eAttendanceReqType type, int eve
                                       kMessageSeconds);
             return;
         }
-        // The server only sends a currency and its new balance if the player has paid for a late claim.
+        // The server only sends a currency (Point1: gold, Point2: cash) and its new balance if the player has
+        // paid for a late claim.
         const int currency = answer.GI, balance = answer.C;
         const bool hasPaid = currency == static_cast<int>(eFixedItem::Point1) ||
                              currency == static_cast<int>(eFixedItem::Point2);

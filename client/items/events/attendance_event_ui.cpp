@@ -46,6 +46,7 @@ const char* CurrencyIcon(int currency) {
 // ---- AttendanceExtraCheckPopup ----
 
 // Asks whether the player wants to pay for a missed day, and shows what would be left of the player's money.
+// `currency` is the eFixedItem of gold or cash.
 void AttendanceExtraCheckPopup::ShowPopUp(int currency, int price, Handler<> onConfirm) {
     const int balance = ItemManager::Instance().GetFixedItemCountByIdx(currency);
     _onClickEvent = std::move(onConfirm);

@@ -47,7 +47,7 @@ void MissionUIItem::Show(const MissionInfo& mission, const Handler<>& claimRewar
     const auto item = ItemManager::CreatePreviewItem(itemID, kForever, kIsInUse, kForever, itemCount);
     Owner().SetActive(item != nullptr);
     if (!item) return;
-    auto* itemUi = new ItemUI::MailItem;
+    auto* itemUi = new ItemUI::MailItem;  // made for mails: a click takes the item
     if (mission._state == MissionInfo::RewardAvailable) itemUi->_getItem = claimReward;
     SetItemUi(itemUi);
     itemUi->UpdateUi(*this, *item);

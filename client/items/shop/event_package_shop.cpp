@@ -264,7 +264,8 @@ void EventPackageShop::BuyFromPopup(int package, const Shop::OnBuyResult& onResu
     StartPurchase();
 }
 
-// Buys the current package, with real money or with the game's own currencies.
+// Buys the current package, with real money or with the game's own currencies. Price_KR and Price_US stand
+// for real money; the platform's store takes it, and the game's server everything else.
 void EventPackageShop::StartPurchase() {
     const auto* row = Packages().GetPackageShopInfo(currentPackage);
     if (!row) return buyPopup->StopWaiting();
