@@ -80,7 +80,8 @@ void AttendanceEventDataHandler::SendCheckEvent(eAttendanceReqType type, int eve
                                       kMessageSeconds);
             return;
         }
-        // The server only sends a currency and its new balance if the player has paid for a late claim.
+        // The server only sends a currency (Point1: gold, Point2: cash) and its new balance if the player has
+        // paid for a late claim.
         const int currency = answer.GI, balance = answer.C;
         const bool hasPaid = currency == static_cast<int>(eFixedItem::Point1) ||
                              currency == static_cast<int>(eFixedItem::Point2);
@@ -117,8 +118,8 @@ std::vector<AttendanceProductInfo> AttendanceEventDataHandler::RewardsOfEvent(st
     return MakeEventData(dataList[index].EventID);
 }
 
-// Returns what the player can claim on each day of an event, as the data tables define it. The list is empty
-// if the tables don't have the event.
+// Returns what the player can claim on each day (`turn`) of an event, as the data tables define it. The
+// server only sends which events run. The list is empty if the tables don't have the event.
 std::vector<AttendanceProductInfo> AttendanceEventDataHandler::MakeEventData(int eventId) {
     std::vector<AttendanceProductInfo> products;
     const auto* events = GameData::getEventDataTable();

@@ -46,6 +46,7 @@ const char* CurrencyIcon(int currency) {
 // ---- AttendanceExtraCheckPopup ----
 
 // Asks whether the player wants to pay for a missed day, and shows what would be left of the player's money.
+// `currency` is the eFixedItem of gold or cash.
 void AttendanceExtraCheckPopup::ShowPopUp(int currency, int price, Handler<> onConfirm) {
     const int balance = ItemManager::Instance().GetFixedItemCountByIdx(currency);
     _onClickEvent = std::move(onConfirm);
@@ -59,7 +60,7 @@ void AttendanceExtraCheckPopup::ShowPopUp(int currency, int price, Handler<> onC
 }
 
 // Claims the missed day if the player can pay for it. Otherwise offers to open the shop that sells the
-// currency.
+// currency: Point1 is gold (the shop calls it GP), and Point2 is cash (CP).
 void AttendanceExtraCheckPopup::OnClickConfirm() {
     Owner().SetActive(false);
     const auto claimReward = std::exchange(_onClickEvent, {});
@@ -196,7 +197,8 @@ bool AttendanceEventUI::Show() {
     return wasHidden;
 }
 
-// Fills both tabs, and opens the weekly one unless only the other one has a reward for today.
+// Fills both tabs, and opens the weekly one unless only the other one has a reward for today. In the weekly
+// event days can be missed. In the accumulated one, the next day only begins after a claim.
 void AttendanceEventUI::ShowEvents() {
     Attendance().MarkSeen();
     const auto weeklyRewards = Attendance().GetweeklyEventData();

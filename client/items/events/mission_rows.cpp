@@ -47,7 +47,7 @@ void MissionUIItem::Show(const MissionInfo& mission, const Handler<>& claimRewar
     const auto item = ItemManager::CreatePreviewItem(itemID, kForever, kIsInUse, kForever, itemCount);
     Owner().SetActive(item != nullptr);
     if (!item) return;
-    auto* itemUi = new ItemUI::MailItem;
+    auto* itemUi = new ItemUI::MailItem;  // made for mails: a click takes the item
     if (mission._state == MissionInfo::RewardAvailable) itemUi->_getItem = claimReward;
     SetItemUi(itemUi);
     itemUi->UpdateUi(*this, *item);
@@ -93,7 +93,7 @@ void MissionUIElement::UpdateInfo(const MissionInfo& mission, const Handler<>& c
     _subTitle->SetStringID(mission._tableInfo.SubTitleID);
     _uiItem->Show(mission, claimReward);
     const int goal = mission._tableInfo.Value;
-    const int progress = mission._state == MissionInfo::InProgress ? mission._data.V : goal;
+    const int progress = mission._state == MissionInfo::InProgress ? mission._data.V : goal;  // V: progress
     SetProgressBar(progress, goal);
 }
 

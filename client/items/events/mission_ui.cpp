@@ -142,7 +142,8 @@ void MissionUI::ShowRows(MissionType type, int wantedPage) {
 
 // ---- rewards ----
 
-// Claims the reward of a mission. Only one claim runs at a time.
+// Claims the reward of a mission. Only one claim runs at a time, because its answer doesn't always say which
+// mission was claimed.
 void MissionUI::req_mission_reward(int missionID) {
     _waitingPage->SetActive(true);
     bool& isClaimRunning = _req_mission_reward_sendinig;

@@ -142,6 +142,8 @@ Owned<ILobbyEvent> CreateEvent() {
 
 // ---- OpenEventManager ----
 
+// Lists everything that can open by itself when the player enters the lobby. A number at the end limits how
+// often it opens: the first items of a new account are shown once.
 OpenEventManager::OpenEventManager() {
     openEventInfoList.push_back({eLobbyEvent::accountMake, CreateEvent<AccountMakeEvent>(), 1});
     openEventInfoList.push_back({eLobbyEvent::attendanceEvent, CreateEvent<AttendanceEvent>()});
@@ -184,7 +186,8 @@ void OpenEventManager::RequestUserBlobData() {
                                          Manager::kBlockInput);
 }
 
-// Queues the events that the server reports as pending. Both parameters are bit fields.
+// Queues the events that the server reports as pending: popups and pages that open by themselves in the
+// lobby, one after the other. Both parameters are bit fields.
 void OpenEventManager::ParseEventBlobData(std::span<const std::uint8_t> accountState,
                                           std::span<const std::uint8_t> pendingEvents) {
     constexpr int kAttendanceBit = 0, kLevelUpBit = 1, kDailyPackageBit = 3;  // in pendingEvents

@@ -14,7 +14,8 @@ namespace {
 constexpr int kPushMessage = 1;  // REQ_REFERRAL_REWARD::ReferralType; 0 requests level-up rewards
 }
 
-// Requests the level-up rewards from the server. If the server has none, the callback runs at once.
+// Requests the level-up rewards from the server. If the server has none, the callback runs at once. In spite
+// of its name, REQ_REFERRAL_REWARD asks for these rewards unless its type says something else.
 void RewardManager::SendLevelUpReward(Handler<> callback) {
     if (!isLevelUpReward) return callback();
     isLevelUpReward = false;
@@ -27,7 +28,8 @@ void RewardManager::SendLevelUpReward(Handler<> callback) {
                                           Manager::kBlockInput);
 }
 
-// Requests the reward for opening a push message.
+// Requests the reward for opening a push message on the phone. `msg` is the text that came with the message.
+// Without one, there is no reward.
 void RewardManager::SendPushReward(const std::string& msg, Handler<> callback) {
     if (msg.empty()) return;
     REQ_REFERRAL_REWARD request;

@@ -62,6 +62,8 @@ void BagPreset::UpdateUI(eEquipSlot slot) {
     if (const auto& panel = State::Instance().panel) panel->UpdateBag(slot);
 }
 
+// Opens the panel with the player's bags, the sets of equipment for matches, and shows the current one. Items
+// can expire while it is open, so they are checked until it closes.
 bool BagPreset::Show() {
     State::Instance().panel = this;
     const bool isOpening = UiContents::Show();
@@ -144,7 +146,8 @@ void BagPreset::UpdateBag(eEquipSlot slot) {
     ItemUI::EquipItem::Show(*slotInfo->_uiItem, item, InventoryUiItem::eItemLocate::bag);
 }
 
-// Swaps the two main weapons of the current bag, and reports it to the server.
+// Swaps the two main weapons of the current bag, and reports it to the server. The lobby shows that it is
+// loading until the answer arrives.
 void BagPreset::OnClickUiBtn_ChangeMainWeapon() {
     using enum eEquipSlot;
     ItemManager& inventory = ItemManager::Instance();

@@ -108,7 +108,7 @@ void WeaponStats::Show(int itemID) const {
     AccuracyStat.SetOriginal(info->WeaponStatus_Accuracy);
 
     WEAPONINFO weaponWithBuffs = *info;
-    weaponWithBuffs.InitWeaponPassive(itemID);
+    weaponWithBuffs.InitWeaponPassive(itemID);  // adds the item's buffs
     const bool isThrown = info->equipSlot == eEquipSlot::WEAPONSLOT_THROWN;
     // Sets nothing by itself: computes the ammunition and passes it to the callback.
     PlayerWeapon::SetAmmoByLocalData(weaponWithBuffs, [&](int reserve, int /*loaded*/, int magazineSize) {

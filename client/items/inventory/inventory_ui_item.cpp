@@ -98,7 +98,8 @@ Handler<const std::vector<std::int64_t>&>& ItemUI::Base::onUpdateChildItems() {
     return ProcessState::Get<Listener>().changed;
 }
 
-// Shows an item of the player in this cell. Null hides the cell.
+// Shows an item of the player in this cell. Null hides the cell. The ItemUI of a cell decides what it shows
+// and what a click does; with this one, a click opens the item's popup.
 void ItemUI::EquipItem::Show(InventoryUiItem& cell, const ItemManager::Item& item,
                              InventoryUiItem::eItemLocate itemLocate) {
     if (!cell.HasItemUi()) {
@@ -140,7 +141,8 @@ void InventoryUiItemPiece::SetInformation(const ItemBase& piece) {
 
 // ---- cell ----
 
-// Shows an item of the player, and from now on updates its remaining time.
+// Shows an item of the player, and from now on updates its remaining time. `itemLocate` is the list that the
+// cell belongs to. It decides what a click on the cell offers.
 ItemManager::Item InventoryUiItem::Init(std::int64_t uid, eItemLocate itemLocate) {
     _uid = uid;
     itemlocate = itemLocate;

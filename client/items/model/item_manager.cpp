@@ -122,8 +122,8 @@ std::string ItemManager::FormatItemCount(int itemID, int count) {
 // ---- items ----
 
 // Updates the item with this unique id, or adds it to the account if it isn't there yet. An item without a
-// unique id (0) is the account's counter of that kind, or a new item. With `applyRealTime`, the remaining
-// time runs down from now on.
+// unique id (0) is the account's counter of that kind, or a new item. `remainTime` is in seconds,
+// `expireHour` the full lifetime in hours. With `applyRealTime`, the remaining time runs down from now on.
 ItemManager::Item ItemManager::CreateItem(std::int64_t uid, int id, int remainTime, bool isActive,
                                           int expireHour, int count, bool applyRealTime,
                                           ItemManager* manager) {
@@ -261,6 +261,8 @@ int ItemManager::GetFixedItemCountByIdx(int idx) const {
     return item ? item->ItemCount : 0;
 }
 
+// Sets one of the player's counters, like gold or tickets; `idx` is its eFixedItem. A counter is stored as an
+// item, which is created when the counter is set for the first time.
 void ItemManager::SetFixedItemCountByIdx(int idx, int count) {
     if (!IsCounter(idx)) return;
     const bool isNew = fixedItemUID[idx] == 0;
@@ -284,7 +286,8 @@ const BagInfo* ItemManager::Bag(int idx) const {
     return found == _bags.end() ? nullptr : &found->second;
 }
 
-// Replaces the contents of a bag. Ignores items that the player doesn't own or that can't be put into a bag.
+// Replaces the contents of a bag by what the server says: an item's unique id for each slot, or 0. Ignores
+// items that the player doesn't own or that can't be put into a bag.
 void ItemManager::InitBag(int idx, const std::vector<std::int64_t>& uids) {
     if (idx < 0) return;
     _bags[idx] = {};
@@ -297,8 +300,8 @@ void ItemManager::InitBag(int idx, const std::vector<std::int64_t>& uids) {
 
 namespace {
 
-// Adds to the log that an item was put into a bag (`isEquipped`) or taken out of it. Without a log, it does
-// nothing.
+// Adds to the log that an item was put into a bag (`isEquipped`) or taken out of it. The server repeats the
+// logged changes in the same order. Without a log, nothing happens: the server knows the change already.
 void LogBagEvent(ItemManager::EventLog* log, const ItemManager& manager, int bag, eEquipSlot slot,
                  std::int64_t uid, bool isEquipped) {
     if (!log) return;

@@ -123,7 +123,8 @@ void ShopProductItem::InitStore() {
     Shop::OpenPage().onRefreshViewer();
 }
 
-// `newCash` is what the player has after the purchase.
+// The player has paid with real money: stores how much cash he has now (`newCash`) and thanks him. The lobby
+// blocks touches during a purchase, and accepts them again now.
 void ShopProductItem::OnPurchaseSuccess(int newCash) {
     const auto* row = Shop::FindRow(shopItemInfo);
     if (row && ItemManager::GetFixedItemIndexByItemID(row->GetItemCode) == kCashCounter)

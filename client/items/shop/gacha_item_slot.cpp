@@ -68,7 +68,7 @@ void GachaItemSlot::SetInfomation(const Gacha::SelectedItem& resultItem) {
 
 // Shows an item that a box can contain, with the probability. Hides the cell if the table has no such reward.
 void GachaItemSlot::SetInfomation(const QivData::RandomBoxInfoTable::Info& randomboxInfo) {
-    constexpr float MAX_PERCENTAGE = 100000;
+    constexpr float MAX_PERCENTAGE = 100000;  // what the table writes for 100 %
     const auto* rewards = GameData::getRewardInfoTable();
     const auto* reward = rewards ? rewards->GetItem(randomboxInfo.RewardID) : nullptr;
     if (!reward) return Owner().SetActive(false);

@@ -144,7 +144,8 @@ void GachaUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
 }
 
-// Loads the 3D scene if necessary, and then opens the box in it.
+// Loads the 3D scene if necessary, and then opens the random box ("gacha") in it. The contents are shown
+// after the animation. Until then the back key skips it instead of closing the page.
 bool GachaUi::Show() {
     constexpr int kBundlePriority = 256;  // ordinary content
     for (const auto& viewer : {_resultOneViewer, _resultTenViewer}) viewer->Owner().SetActive(false);

@@ -134,7 +134,8 @@ int GrowUpItemList::SelectLevel() const {
     return hasSelection || rewardItemIDs.empty() ? currentLevel : rewardItemIDs.begin()->first;
 }
 
-// Shows the reward of a level. Does nothing if the level has none.
+// Shows the reward of a level, and enables the arrows if the levels beside it have one, too (`level_Inc` is
+// the step between them). Does nothing if the level has none.
 void GrowUpItemList::SetLevelItemInfo(int level) {
     const auto reward = rewardItemIDs.find(level);
     if (reward == rewardItemIDs.end()) return;

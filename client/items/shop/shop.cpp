@@ -56,6 +56,8 @@ void SendAnalytics(const std::string& event, const InventoryItem& item, const ch
 
 }  // namespace
 
+// Forgets what cells and popups can ask the page to do. A shop page calls this when it closes, because these
+// requests would otherwise reach a closed page.
 void Shop::PageCallbacks::Clear() {
     onRequestShowBuyPopup = {};
     _SetSelect = {};
@@ -154,7 +156,7 @@ bool Shop::IsOwnedPermanently(int itemID) {
 
 // Opens the popup that sells an item. If the player already owns it, he is told so first. He can only go on
 // if another one is of use to him, which is never the case for packages. They are recognised by not being
-// among his items.
+// among his items. `_notifiOwned` is the page's popup that tells him.
 void Shop::RequestBuyPopup(const Row& row) {
     const int itemID = row.GetItemCode;
     const auto openPopup = [shopItemID = row.ID] { OpenPage().onRequestShowBuyPopup(shopItemID); };

@@ -108,7 +108,8 @@ void ShopBuyPopup::ShowItemPopup(int shopItemID, OnPopupClose onClose) {
     SetPopUp();
 }
 
-// Fills the popup with the selected item and its price options.
+// Fills the popup with the selected item and its price options. The offer that the player has clicked is the
+// selected price; ChangeHold() also shows the others.
 void ShopBuyPopup::SetPopUp() {
     const Shop::Row& row = *SelectedRow();
     for (const auto& root : {ResultRoot, linkBillingRoot, LoadingUI}) root->SetActive(false);

@@ -184,7 +184,8 @@ void ShopUi::SetPageCallbacks() {
     callbacks.onRefreshViewer = {this, &ShopUi::RefreshViewer};
 }
 
-// Begins with the categories that were passed to Enter().
+// Begins with the categories that were passed to Enter(). The shop also shows how close the player is to a
+// rare item in random boxes ("stack"). That is requested once after the login.
 bool ShopUi::Show() {
     const bool isOpening = UiContents::Show();
     buyPopup->HidePopUp();
@@ -192,7 +193,7 @@ bool ShopUi::Show() {
     HideViewers();
     OnChangeTopCategory(firstOpenTopCategory, firstOpenMidCategory);
     if (!MyInfo::Instance().isStackInfoRecived()) Shop::req_user_shop_info({this, &ShopUi::RefreshViewer});
-    LobbyScene::isShowNewShopItems() = true;
+    LobbyScene::isShowNewShopItems() = true;  // he has seen them, so the shop isn't marked again
     if (const auto lobby = LobbyScene::instance()) lobby->Show3DCharacter_lobbymain();
     return isOpening;
 }
@@ -258,7 +259,8 @@ void ShopUi::OnSelectSideBtn(int index) {
 // Asks for the server's time before the items are listed, because it decides what is on sale.
 void ShopUi::RequestItems() { Shop::req_server_time({this, &ShopUi::SetItem}); }
 
-// Shows the items of the selected categories in the viewer for them.
+// Shows the items of the selected categories in the viewer for them, because random boxes, premium items and
+// money look different from other items. Also ends the preview of the last item on the lobby's character.
 void ShopUi::SetItem() {
     std::vector<int> items = ItemsOfCategory();
     HideViewers();

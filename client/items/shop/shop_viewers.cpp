@@ -73,8 +73,8 @@ void PremiumShopViewer::OnCreated() {
     _buyBtn->onClick.Add({this, &PremiumShopViewer::OnClickBuyItem});
 }
 
-// Shows the offer of the current page, and previews its item. It can't be bought if the player owns it
-// permanently.
+// Shows the offer of the current page, and previews its item on the lobby's character. Premium items have a
+// page each. The item can't be bought if the player owns it permanently.
 void PremiumShopViewer::ShowItems(const Rows& showList) {
     if (showList.empty()) return;
     const Row& row = *showList[0];

@@ -29,7 +29,8 @@ const QivBuddyInfo* Buddy_Interwork::Find(const std::string& nickName) {
     return nullptr;
 }
 
-// Removes the player's old entry first if the nickname or the list has changed, because the lists find
+// Adds a player to the list that `info` names (friends, suggestions, blocked players, …), or updates him
+// there. Removes the player's old entry first if the nickname or the list has changed, because the lists find
 // players by nickname.
 void Buddy_Interwork::AddBuddyInfo(QivBuddyInfo info) {
     if (!info.UKey.empty()) RemoveOldNickname(info);

@@ -214,6 +214,7 @@ void BuddyListSub::OnClick_Remove() {
     Buddy_Interwork::buddyHub().req_delete_buddy(_targetNickName, &Buddy_Interwork::RemoveBuddyInfo);
 }
 
+// Blocks the player whose menu is open, after a question. The lists only change once the server has agreed.
 void BuddyListSub::OnClick_Block() {
     HidePopup();
     const auto sendRequest = [nickName = _targetNickName] {
@@ -236,6 +237,8 @@ void PopupBuddyRemove::Show(const std::string& nickName) {
     _input->Focus();
 }
 
+// Removes the friend if the player has typed the word that the popup asks for. It protects friends from being
+// removed by mistake.
 void PopupBuddyRemove::OnClick_Ok() {
     _input->Focus(false);
     if (Trim(_input->text) != UILabelEx::GetString(kWordToRemove)) {

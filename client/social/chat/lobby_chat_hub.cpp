@@ -72,6 +72,8 @@ void LobbyChatHub::Connect() {
         QivSignalR::ChatLobbyHub::Connecting(&LogIn, &OnClosed);
 }
 
+// Moves the player from the lobby's chat to the chat of a room, in which players wait for a match. `team`
+// decides who receives lines to the team.
 void LobbyChatHub::JoinWaitGameRoom(int roomNumber, int team) {
     REQ_JOIN_WATING_ROOM request;
     request.RN = roomNumber;

@@ -121,7 +121,7 @@ void ClanMemberListUI::SearchResult() {
 // Shows the tabs that the player may use, and opens the first of them: the members, or how to leave.
 void ClanManageUI::ShowSubMenu() {
     ClanUISubWindow::ShowSubMenu();
-    Clan::Instance().CloseEvent = {this, &ClanManageUI::Back};
+    Clan::Instance().CloseEvent = {this, &ClanManageUI::Back};  // runs when the player goes back
     const bool isLeaderOrDeputy = MyClanInfo::Instance().Grade != eClanMemberGrade::NormalMember;
     const bool canManage = isLeaderOrDeputy && !IsMemberListView();
     const bool showsMembers = canManage || IsMemberListView();

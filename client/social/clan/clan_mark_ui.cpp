@@ -59,7 +59,8 @@ void ClanMarkSettingUI::InitMarkTable() {
     }
 }
 
-// The id in `_markInfo` that belongs to a layer.
+// The texture that is selected for a layer of the mark: the field of `_markInfo`, so that callers can change
+// it.
 std::uint8_t& ClanMarkSettingUI::SelectedId(int type) {
     switch (type) {
         case ClanMarkUI::Symbol:
@@ -95,7 +96,8 @@ void ClanMarkSettingUI::SetGrid(ClanMarkUI::eMarkType type) {
     }
 }
 
-// The player has selected a texture: puts it into the mark.
+// The player has selected a texture: puts it into the mark. `TextureID` is a row of the table; the mark
+// stores it as a byte, without the offset that all rows have in common.
 void ClanMarkSettingUI::TextureId() {
     const auto toggle = UiEvent::Sender<Toggle>();
     if (!toggle->isOn) return;

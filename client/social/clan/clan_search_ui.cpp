@@ -94,7 +94,7 @@ void ClanSearchElementUI::ShowJoinButtons(const ClanInfo& clan) {
 
 // Joins the clan after a question, or asks to join if the clan has to accept new members.
 void ClanSearchElementUI::SingUpClan() {
-    const auto touched = _clan.TouchedItem();
+    const auto touched = _clan.TouchedItem();  // what the finger aimed at, even if the row has changed
     if (!touched) return;
     const auto joinType = static_cast<eClanJoinType>(touched->JT);  // how players join
     const std::string& clanName = touched->CN;
@@ -116,7 +116,7 @@ void ClanSearchElementUI::CancelSignUp() {
 void ClanSearchUI::ShowSubMenu() {
     ClanUISubWindow::ShowSubMenu();
     const auto goBack = [] { Clan::Instance().OpenSubMenu(ClanUI::Choice); };
-    Clan::Instance().CloseEvent = {this, goBack};
+    Clan::Instance().CloseEvent = {this, goBack};  // runs when the player goes back
     _list._pageUiRoot->onPage = {this, &ClanSearchUI::UpdatePageView};
     const bool hasAskedToJoin = MyClanInfo::Instance().State == eClanJoinStatus::eJoinWating;
     if (hasAskedToJoin) return ShowSingleClan(kRequestedClan, &Clan_Interwork::Instance().sSignClanInfo);

@@ -74,6 +74,8 @@ int SubLeaderLimit(int clanLevel) {
     return clanLevel < 7 ? 3 : 4;
 }
 
+// Says why the server has refused a request. The code is shown, too, so that players can report it. An error
+// without a text of its own only shows the code.
 std::string ErrorText(int code) {
     if (code == eRtn_DB_Clan_SubReader_Count_Over) {
         const int clanLevel = MyClanInfo::Instance().ClanLevel;
@@ -205,7 +207,7 @@ Coroutine ClanUI::WaitAndCall(Handler<> callback) {
 // ---- the player's clan ----
 
 // Shows the player's clan. If its members aren't known yet, they are requested first, but only once, because
-// the answer can be empty.
+// the answer can be empty. CallDelayed() waits half a second, so that the player can follow the changes.
 void ClanUI::OnReceiveClanState() {
     const bool isMember = MyClanInfo::Instance().State == eClanJoinStatus::eJoinClan;
     const bool needsMembers = isMember && Clan_Interwork::Instance().sMemberData.empty();
@@ -326,7 +328,8 @@ void ClanUI::ReloadClan() {
     Hub().req_clan_info({this, onClanReceived});
 }
 
-// Fetches the players who ask to join, and shows them.
+// Fetches the players who ask to join, and shows them. CallDelayed() waits half a second, so that the player
+// can follow the changes, and calls nothing if the page was closed.
 void ClanUI::OnClickWaitUserList() {
     const auto showPlayers = [this] {
         SetWaitingPage(false);

@@ -32,6 +32,8 @@ void ClanWaitingPopup::UpdatePageView(int page) {
     _list.UpdatePageView<ClanWaitingUserElement>(page, players);
 }
 
+// Shows a player who asks to join the clan in this row, or hides the row if there is none. `_player`
+// remembers him for the row's buttons.
 void ClanWaitingUserElement::SetInfo(const ClanMember* info) {
     Owner().SetActive(info != nullptr);
     _player.Set(info);
@@ -46,7 +48,7 @@ void ClanWaitingUserElement::SetInfo(const ClanMember* info) {
 // Accepts (`isAllow`) or rejects the player who asks to join the clan. If the request was withdrawn
 // meanwhile, the list of such players is fetched again.
 void ClanWaitingUserElement::SendDecision(bool isAllow) {
-    const auto touched = _player.TouchedItem();
+    const auto touched = _player.TouchedItem();  // what the finger aimed at, even if the row has changed
     if (!touched) return;
     const auto onDecided = [this, isAllow, player = *touched] {
         auto& clanData = Clan_Interwork::Instance();

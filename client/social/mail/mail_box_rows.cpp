@@ -128,6 +128,8 @@ void MailBoxUIElement::OnClick() {
     if (const auto touched = _mail.TouchedItem()) Open(*touched);
 }
 
+// Shows a mail's day, title, text and item, and how long it is kept. Rows for notes replace this function,
+// because notes have a sender but neither title nor item.
 void MailBoxUIElement::Fill(const ShownMail& mail) {
     const std::string &sendDay = mail.RD, &title = mail.TT, &text = mail.DES;
     const int expiryTime = mail.ERT;  // when the mail is deleted, on the real-time clock

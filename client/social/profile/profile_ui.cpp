@@ -51,8 +51,8 @@ void ProfileUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
 }
 
-// Shows the profile of another player at once, because it was fetched before the page was opened. The local
-// player's own is requested from the server first.
+// Shows the profile of another player (`_ukey`) at once, because it was fetched before the page was opened.
+// Without a key, it is the local player's own, which is requested from the server first.
 bool ProfileUI::Show() {
     const bool isShown = UiContents::Show();
     TabBtn[0]->SetText(kRecordTab);
