@@ -83,7 +83,8 @@ void LobbyMain::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     ShowGuidButton();
 }
 
-// Shows the page with the player's character, and whatever is new: mail, events and daily rewards.
+// Shows the page with the player's character, and whatever is new: mail, events and daily rewards. Returns
+// false, and does nothing, if the page is shown already.
 bool LobbyMain::Show() {
     const bool beginsToShow = UiContents::Show();
     if (!beginsToShow) return false;
@@ -113,6 +114,7 @@ void LobbyMain::OnFrame() {
     // A popup that opened now would be closed by a page that is loading, or would close the open one.
     const bool isPageLoading = Ui::current && Ui::current->isBlocked;
     if (!lobby || isPageLoading || lobby->uiContentsLoader->IsOpenPopup()) return;
+    // MatchFinder has found another player during a training, and the player wants to join him.
     if (MatchFinder::Instance().ConsumeJoinRequest()) return OnClickUiBtn_QuickPlay();
     if (PopupManager::IsShowingPopup()) return;  // the player has to answer it first
     auto& events = OpenEventManager::Instance();
@@ -125,7 +127,8 @@ void LobbyMain::OnFrame() {
     events.AddAndOpenEvent(eLobbyEvent::levelup);
 }
 
-// Shows name, level and progress to the next level, if the player's experience has changed.
+// Shows name, level and progress to the next level, if the player's experience has changed. The level follows
+// from the experience.
 void LobbyMain::UpdateUI_Profile() {
     const MyInfo& my = MyInfo::Instance();
     const auto* levels = QivData::GameData::getExpInfoTable();

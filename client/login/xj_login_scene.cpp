@@ -49,6 +49,8 @@ Request DeviceRequest() {
 
 // ---- before signing in ----
 
+// Begins the login, after a newer version of the app was offered. `_lbPercent` is the label that tells what
+// the login is doing.
 void XJLoginScene::OnStart() {
     NotificationManager::SetCurrent(_notificationManager);
     const auto& config = ServiceManager::Instance().platformConfig;

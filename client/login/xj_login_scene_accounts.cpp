@@ -211,6 +211,7 @@ void XJLoginScene::FacebookSignin() {
         QivLog::LogError("[ XJLoginScene::FacebookSignin] login elem. init first.");
         return ShowLoginButtons(true);
     }
+    // A service that was never prepared can only report a failure, and does so at once.
     if (provider->GetAdapterType() == eSignInAdapterEnum::none)
         return provider->SignIn({this, &XJLoginScene::OnSignInRes});
     const auto signIn = [this] { Elements::login()->SignIn({this, &XJLoginScene::OnSignInRes}); };

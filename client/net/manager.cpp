@@ -121,7 +121,8 @@ struct Manager::State : engine::Object {
     }
 
     // Ends a request and calls its handler with the answer, or with kNoAnswerText if `answer` can't be read.
-    // Ignores answers to requests that have timed out or were dropped.
+    // Ignores answers to requests that have timed out or were dropped. If the servers have closed for
+    // maintenance, the handler isn't called: the client leaves for the scene that says so.
     void EndRequest(std::uint64_t id, const engine::HubMessage& sentMessage, const std::string& answer) {
         const auto endedRequest = pendingRequests.extract(id);
         if (!endedRequest) return;
@@ -218,7 +219,7 @@ void Manager::Connect(eConnectAddressType server, const std::vector<eHubType>& h
 }
 
 // Returns the connection to a server, or null if there was none yet. Chat servers always count as not
-// connected.
+// connected, so that callers connect to them again.
 SignalR* Manager::GetSignalR(eConnectAddressType server) {
     if (server == eConnectAddressType::chatLobby || server == eConnectAddressType::chatGame) return nullptr;
     const auto* info = GetConnectAddressInfo(server);

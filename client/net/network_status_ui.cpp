@@ -26,7 +26,8 @@ void NetworkStatusUi::OnStart() {
         observer->AddNetInfoCallBack({this, &NetworkStatusUi::OnReciveNetworkStatus});
 }
 
-// Shows the network's name, the latency, and an icon for the quality of the connection.
+// Shows the network's name, the latency, and an icon for the quality of the connection. While the connection
+// is being restored, the page says that instead.
 void NetworkStatusUi::OnReciveNetworkStatus(const std::string& networkName, int signalLevel,
                                             const std::string& latency) {
     const bool isWifi = IsWifi(networkName);

@@ -104,7 +104,8 @@ void RoomListUiElement::UpdateUi(const RoomList::Room* room) {
     ShowWhoMayEnter(*room);
 }
 
-// Shows the map's name and picture. A map that isn't in the table is shown by its number.
+// Shows the map's name and picture. A map that isn't in the table is shown by its number. `_mapIdx` is the
+// label with the name.
 void RoomListUiElement::ShowMap(const RoomList::Room& room) {
     const auto* map = FindMap(room);
     if (!map) return _mapIdx->SetText(std::to_string(room.Map));

@@ -90,6 +90,8 @@ void FacebookSignInAdapter::CallLogin(engine::Handler<bool> callback) {
                                        {this, &FacebookSignInAdapter::OnLoginCallback});
 }
 
+// The player has signed in on Facebook's page, or has closed it. The callback receives whether there is a
+// session now, so an error doesn't matter if an older session still exists.
 void FacebookSignInAdapter::OnLoginCallback(const std::optional<FacebookLibrary::Result>& result) {
     if (!result) {
         LogError("OnLoginCallback", "login result is null.");
