@@ -158,7 +158,7 @@ void LobbyCharacterViewr::ShowCharacter() {
 Coroutine LobbyCharacterViewr::AnimationStart() {
     using enum LobbyCharacterAnimation;
     constexpr double kAnimationSeconds = 3;
-    constexpr float kMinPause = 10, kMaxPause = 20;  // seconds
+    constexpr float kMinPause = 10, kMaxPause = 20;                // seconds
     if (!characterObj || CurrentAnimationState == Max) co_return;  // Max: no animation
     const bool repeats = CurrentAnimationState == Idle || CurrentAnimationState == Ready;
     const auto animator = characterObj->GetAnimator();

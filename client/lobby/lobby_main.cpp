@@ -68,6 +68,7 @@ void OpenRoom(eLoadContents page, bool startsByItself) {
 // ---- the page ----
 
 // Opens the page and fills it with the player's profile and clan. On iOS it has no buttons for the shop.
+// `showStartFunc` runs when the page becomes visible.
 void LobbyMain::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     const bool hasStore = ServiceManager::Instance().servicePlatform != eServicePlatform::mobile_ios;
     for (const auto& button : {storeBtn, specialBtn})
@@ -80,7 +81,7 @@ void LobbyMain::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
         Clan_Interwork::ConnectClanHub(-1);  // the number is ignored
     }
     UpdateUI_Clan();
-    ShowGuidButton();
+    ShowGuidButton();  // hints for beginners
 }
 
 // Shows the page with the player's character, and whatever is new: mail, events and daily rewards. Returns
@@ -94,7 +95,7 @@ bool LobbyMain::Show() {
         Define::isNewMail() = false;
         LobbyScene::AddNewEventIndicator("mail");
     }
-    lobby->SetLobbyMainIndicator();
+    lobby->SetLobbyMainIndicator();  // marks the shop and the inventory if they have new items
     if (lobbyEventUI) lobbyEventUI->Show();
     AttendanceEventDataHandler::Instance().Init();  // requests the daily rewards again when they are needed
     OpenEventManager::Instance().InitOpenEvent();   // opens popups about what is new

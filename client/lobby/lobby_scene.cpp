@@ -186,6 +186,7 @@ void LobbyScene::OnStart() {
     if (bgm) bgm->Play();
     ShowChannel();
     ServiceManager::Instance().localizing.onLanguageChanged.Add({this, &LobbyScene::ShowChannel});
+    // Fetches the reward for a player who has come here from a push message.
     if (auto* pushMessages = Elements::pushMessage()) pushMessages->SendPushReward();
     OpenForumOnFirstVisit();
     auto* const purchases = Elements::iap();
@@ -289,8 +290,9 @@ bool IsClosedByServers(eLoadContents page) {
 
 // Opens a page, unless the servers have closed it or the game's content lacks its layout.
 //
-// `argm` is handed on with the page. Its first word makes the page a popup or an add-on instead of a main
-// page, see ContentsInfo. The page itself reads the rest, for example which goods the shop is to show first.
+// `argm` is handed on with the page. Its first word can make the page a popup or an add-on, which both lie
+// over a main page, see ContentsInfo. The page itself reads the rest, for example which goods the shop is to
+// show first.
 void LobbyScene::LoadContents(eLoadContents openEvent, const std::string& argm, Handler<> closed) {
     if (IsClosedByServers(openEvent)) return;
     const ContentsInfo* const page = GetContentStaticInfo(openEvent);
@@ -363,6 +365,7 @@ void LobbyScene::ContentsToBack() {
 
 // ---- the menu ----
 
+// What the buttons open. GP and CP are the game's two currencies.
 void LobbyScene::OnClickUiBtn_lobbymain() { LoadContents(lobbymain, ""); }
 void LobbyScene::OnClickUiBtn_inven() { LoadContents(inven, ""); }
 void LobbyScene::OnClickUiBtn_store() { LoadContents(store, ""); }

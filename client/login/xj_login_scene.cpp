@@ -88,7 +88,7 @@ void XJLoginScene::OnAuthHubConnected() {
     MyInfo::Instance().Initialize();
     CreatePopups();
 
-    const bool hasLoggedOut = Blackboard::Instance().FromOption;
+    const bool hasLoggedOut = Blackboard::Instance().FromOption;  // set by the options page
     const bool usedEmailLogin = !XJLoginPopupImpl::LastEmail().empty();
     const bool needsInput = hasLoggedOut || usedEmailLogin;
     SetLoginUIActivate(needsInput);
@@ -164,8 +164,8 @@ void XJLoginScene::OnGuestLogin() {
                                   {this, onConfirmed}, {this, onCancelled});
 }
 
-// Signs in with the guest account of this device. If there is none, a new account is created or the player
-// gets the login buttons.
+// Asks whether this device has a guest account, and signs in with it. If there is none, a new account is
+// created or the player gets the login buttons.
 void XJLoginScene::ReqHasGuestAcnt(bool createIfMissing) {
     const auto onAnswer = [this, createIfMissing](const ANS_CHECK_EXIST_GUEST& answer) {
         const int resultCode = answer.RS;

@@ -47,7 +47,7 @@ USER_DEVICE_INFO GetDeviceInfo() {
     const auto* device = PlatformDependency::Elements::nativeProxy();
     if (!device) return info;
     const auto spec = ReadAnswer<DeviceData>(device->GetDeviceDataJson()).deviceSpec;
-    info.UDID = spec.UDID;
+    info.UDID = spec.UDID;  // device's id
     info.BOARD = spec.BOARD;
     info.BOOTLOADER = spec.BOOTLOADER;
     info.BRAND = spec.BRAND;

@@ -192,8 +192,9 @@ Hub* Manager::GetHub(eHubType type) {
     return nullptr;
 }
 
-// Connects hubs to a server: stores the callbacks, renews the hubs' push handlers, and opens the connection
-// unless it is open already.
+// Connects hubs to a server. A hub is one of its services, for example matches or friends. Stores the
+// callbacks, and opens the connection unless it is open already. Handlers for the server's pushes that were
+// added since the last connect are removed.
 void Manager::Connect(eConnectAddressType server, const std::vector<eHubType>& hubTypes,
                       engine::Handler<> onConnected, engine::Handler<> onReConnected,
                       SignalR::OnClose onClose, SignalR::OnError onError,
@@ -210,11 +211,11 @@ void Manager::Connect(eConnectAddressType server, const std::vector<eHubType>& h
         QivLog::LogWarning("no address for " + Define::HubName(hubTypes.front()));
     if (!info) return;
 
-    auto& connection = ManagerState().dicSignalR[info->serverName];
+    auto& connection = ManagerState().dicSignalR[info->serverName];  // all connections, by server
     if (!connection) connection.reset(new SignalR(server));
     connection->SetConnectCallback(std::move(onConnected), std::move(onReConnected), std::move(onClose),
                                    std::move(onError));
-    for (Hub* hub : hubs) hub->SyncMethodOn();
+    for (Hub* hub : hubs) hub->SyncMethodOn();  // renews the push handlers
     connection->Connect(info->address, hubs, query);
 }
 

@@ -283,8 +283,8 @@ void GameRoomUi::SetStartButtonInteractable() {
 }
 
 // Shows the start button, and during the countdown the cancel button beside it; `isOpen` is false then. The
-// start button stays visible: the countdown may have begun by itself just before the player presses Start, and
-// that press must not hit Cancel.
+// start button stays visible: the countdown may have begun by itself just before the player presses Start,
+// and that press must not hit Cancel.
 void GameRoomUi::SetStartButtonState(bool isOpen) {
     StartButton->Owner().SetActive(true);
     CancleButton->Owner().SetActive(!isOpen);
@@ -374,7 +374,7 @@ void GameRoomUi::OnClickUiBtn_Bag() {
         lobby->LoadContents_addon(eLoadContents::bagpreset);
 }
 
-// The master locks the room with a password, or removes it after a question.
+// The master locks the room with a password, for which a popup asks, or removes it after a question.
 void GameRoomUi::OnClickLockChange() {
     if (!GameRoom::IsMaster()) {
         MessageManager::ShowError(text_id::kOnlyOwnerLocksRoom, MessageManager::kErrorSeconds);

@@ -89,8 +89,8 @@ Handler<int>& RoomListUiElement::onSelect() { return ListState::Instance().onSel
 // Shows a room in this row, or hides the row if `room` is null.
 void RoomListUiElement::UpdateUi(const RoomList::Room* room) {
     Owner().SetActive(room);
-    _room.Set(room);
-    if (!room) return Select(false);
+    _room.Set(room);                  // a press selects this room
+    if (!room) return Select(false);  // an empty row can't stay selected
     const int roomNumber = room->RN, playerCount = room->MC, maxPlayers = room->MMC;
     Owner().name = RoomListUiSortBtn::SortKey(*room);  // a grid can order its rows by name
     _number->text = std::to_string(roomNumber);

@@ -148,7 +148,8 @@ void SaveOnDevice(const GameOption::ServerOptions& options) {
     settings.Save();
 }
 
-// Passes the quality level and the option for post-processing on to the renderer.
+// Passes the quality level and the option for post-processing on to the renderer. That option switches
+// several effects together.
 void ApplyToGraphics(const GameOption::Values& options) {
     const QualityPreset& preset = kQualityPresets[options.QualityLevel];
     engine::Screen::Instance().samples = preset.antiAliasingSamples;

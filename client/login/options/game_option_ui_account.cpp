@@ -93,7 +93,8 @@ void GameOptionUi::UpdateSocialTabUi() {
     SetUserLoginInfomation();
 }
 
-// Selects the buttons that show whether the player accepts push messages, by day and at night.
+// Selects the buttons that show whether the player accepts push messages, by day and at night. Each choice
+// has two buttons: one for yes and one for no.
 void GameOptionUi::CheckPushAccepted() {
     const auto* push = Elements::pushMessage();
     const bool isAccepted = push && push->GetAgreeToProvide();
@@ -148,7 +149,7 @@ void GameOptionUi::SetUserLoginInfomation() {
     if (provider >= std::size(providerIcons))
         return QivLog::LogError(" *** [ GameOptionUi.socialLogin.CheckSocialLogined ] " +
                                 std::to_string(provider) + " is not contain on Dictonary");
-    _platformIcon->name = providerIcons[provider];
+    _platformIcon->name = providerIcons[provider];  // a sprite's name chooses its picture
 
     constexpr std::size_t kMaxShownLetters = 8;  // but never more than a quarter of the key
     const std::string& accountKey = MyInfo::Instance().UKey;
