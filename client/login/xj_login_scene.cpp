@@ -88,7 +88,7 @@ void XJLoginScene::OnAuthHubConnected() {
     MyInfo::Instance().Initialize();
     CreatePopups();
 
-    const bool hasLoggedOut = Blackboard::Instance().FromOption;  // set by the options page
+    const bool hasLoggedOut = Blackboard::Instance().FromOption;  // or was logged out by another device
     const bool usedEmailLogin = !XJLoginPopupImpl::LastEmail().empty();
     const bool needsInput = hasLoggedOut || usedEmailLogin;
     SetLoginUIActivate(needsInput);
@@ -99,6 +99,8 @@ void XJLoginScene::OnAuthHubConnected() {
         ReplaceCoroutine(CheckFacebookSignin({}));
 }
 
+// Creates the code behind three parts of the layout: the login buttons, the popup to sign in at the
+// publisher, and the form for a new account there.
 void XJLoginScene::CreatePopups() {
     _loginUIImpl = Owned<LoginUIImpl>(new LoginUIImpl);
     _loginUIImpl->Init(this, _LoginUI);

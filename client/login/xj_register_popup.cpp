@@ -75,6 +75,7 @@ std::vector<UIDropDown::DropDownValue> NumberEntries(int first, int last, const 
 
 // ---- setting up the form ----
 
+// Prepares the form for a new account at the publisher. `owner` sends it, and `root` is its layout.
 void XJRegisterPopupImpl::Init(const Ref<XJLoginScene>& owner, const Ref<SceneObject>& root) {
     _owner = owner;
     _uiRoot = root;

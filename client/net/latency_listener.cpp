@@ -40,8 +40,8 @@ bool LatencyListener::IsTimeCheck() const {
     return checkTime >= (isGameStart ? GAME_MAX_TIME_VALUE : LOBBY_MAX_TIME_VALUE);
 }
 
-// Starts a measurement when it is time for one. Called in each frame, because it also counts the time since
-// the last measurement.
+// Starts a measurement when it is time for one. Called in each physics step, because it also counts the time
+// since the last measurement.
 void LatencyListener::CheckLatency(bool isGameStart) {
     this->isGameStart = isGameStart;
     if (!IsLatencyCheck()) return;

@@ -531,7 +531,7 @@ void GameRoom::FUNC_SYNC_LEAVE_WAITING_ROOM(Hub&, const Push& push) {
     const auto message = ReadPush<SYNC_LEAVE_WAITING_ROOM>(push);
     const std::string &userKey = message.UKey, &masterKey = message.RMU, &myKey = MyInfo::Instance().UKey;
     const int roomNumber = message.RN;
-    const bool isMyRoom = roomNumber != 0 && roomNumber == currentRoomInfo().RN;
+    const bool isMyRoom = roomNumber != 0 && roomNumber == currentRoomInfo().RN;  // 0: none
     if (!isMyRoom || userKey == myKey) return;
     sData().Remove(userKey);
     if (User* const master = sData().Find(masterKey)) {
@@ -584,7 +584,7 @@ void GameRoom::FUNC_SYNC_FORCED_EXIT_WAITING_ROOM(Hub&, const Push& push) {
     const auto message = ReadPush<SYNC_FORCED_EXIT_WAITING_ROOM>(push);
     const int roomNumber = message.RN;
     const auto reason = static_cast<eRoomLeaveType>(message.RLT);
-    const bool isMyRoom = roomNumber != 0 && roomNumber == currentRoomInfo().RN;
+    const bool isMyRoom = roomNumber != 0 && roomNumber == currentRoomInfo().RN;  // 0: none
     if (!isMyRoom) return;
     State::Instance().roomLeaveType = reason;
     if (reason == eRoomLeaveType::MasterKick) MessageManager::AddMessage(kRemovedByMaster, kMessageSeconds);

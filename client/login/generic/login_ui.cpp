@@ -37,6 +37,8 @@ std::string DeviceId() {
 
 // ---- all screens ----
 
+// Finds the popups for the terms and the nickname, and hides them until the login needs them. `routineRunner`
+// is the scene's component that runs the login's coroutines.
 LoginUI::LoginUI(const Ref<Login>& login, const Ref<Component>& routineRunner, const Ref<SceneObject>& uiRoot)
     : _login(login),
       _routineRunner(routineRunner),

@@ -256,6 +256,8 @@ void GameOption::ChangeEffectLevel(eEffectLevel level) {
     Apply();
 }
 
+// Returns how much of an effect the player wants to see. PV stands for the first-person view, and GV for
+// the figures of other players. Effects without an option are always shown.
 eEffectLevel GameOption::EffectLevelOf(eEventName effect) {
     using enum eEventName;
     const Values& options = Current();

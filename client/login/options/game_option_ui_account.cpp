@@ -277,6 +277,7 @@ void GameOptionUi::responseCouponReward(const LobbyProtocol::ANS_COUPON_REWARD& 
 
 // ---- the language ----
 
+// Fills the list of languages. Each entry is a sprite that shows the language's name.
 void GameOptionUi::InitializeLanguageUi() {
     std::vector<UIDropDown::DropDownValue> entries;
     for (const auto& language : LocalizingSystemManager::SelectableLanguages())
@@ -286,6 +287,7 @@ void GameOptionUi::InitializeLanguageUi() {
     ShowCurrentLanguage();
 }
 
+// Selects the current language in the list, or the first one if the list doesn't contain it.
 void GameOptionUi::ShowCurrentLanguage() {
     using Language = LocalizingSystemManager::LanguageDPInfomation;
     const auto& languages = LocalizingSystemManager::SelectableLanguages();
@@ -341,6 +343,7 @@ Coroutine GameOptionUi::LoadLanguageAssets(eLocalizing languageType) {
 
 // ---- the region ----
 
+// Fills the list of regions. The region decides which servers the client uses.
 void GameOptionUi::InitializeRegionUi() {
     std::vector<UIDropDown::DropDownValue> entries;
     for (const auto& region : ServiceManager::GetRegionInfoList())
