@@ -77,7 +77,8 @@ int LoginErrorText(int code) {
     }
 }
 
-// Fills the inventory and the bags of a player who enters the lobby.
+// Fills the inventory and the bags of a player who enters the lobby. A bag is a set of weapons that he can
+// take into a match.
 void ApplyInventory(const ANS_XJ_LOBBY_ENTER& answer, ItemManager& inventory) {
     constexpr int kBagCount = 4;
     const auto& counters = answer.GD;  // money, experience and the like
@@ -90,7 +91,7 @@ void ApplyInventory(const ANS_XJ_LOBBY_ENTER& answer, ItemManager& inventory) {
 }
 
 // Asks the lobby server which packages the player has bought, and which of them still have rewards to
-// collect.
+// collect. A package gives its rewards bit by bit, for levels or for days.
 void RequestPackages() {
     MyInfo& my = MyInfo::Instance();
     const auto onAnswer = [&my](const ANS_PACKAGE_INFO& info) {
@@ -134,11 +135,11 @@ void ChannelListUi::OnCreated() {
 }
 
 // Shows the channels that the login has fetched. A player who comes from a channel has to connect to the
-// login server again first.
+// login server again first; `channelNum` then holds a mark for that instead of a channel's number.
 void ChannelListUi::OnStart() {
     int& channelNumber = MyInfo::Instance().channelNum;
     const bool comesFromChannel = channelNumber == MyInfo::kReconnectAuthHub;
-    channelNumber = -1;
+    channelNumber = -1;  // he isn't in a channel now
     if (comesFromChannel && Manager::IsClosed(eConnectAddressType::auth))
         Reconnect();
     else
@@ -245,7 +246,8 @@ void ChannelListUi::OnAuthHubError() {
 
 // ---- into the lobby ----
 
-// Connects to the lobby server of the channel that the player has chosen.
+// Connects to the lobby server of the channel that the player has chosen. All later connections use this
+// channel's servers, too.
 void ChannelListUi::EnterChannel(int chNum) {
     if (!enableInput) return;
     auto& channelList = ChannelListManager::Instance();
@@ -325,7 +327,7 @@ void ChannelListUi::OnSuccessLogin() {
     Define::QivClient()->login = true;
     ItemManager::Instance().DownLoadTextures();
     BotLevelTableMgr::LoadDataFromJson();
-    Define::QivGVModelFactory().DownloadBaseController();
+    Define::QivGVModelFactory().DownloadBaseController();  // the animations that all characters share
     Define::SoundMgr().PreloadUiSound();
     GameOption::ActiveSound(true);
     Manager::Close(eConnectAddressType::auth);
@@ -340,7 +342,8 @@ Coroutine ChannelListUi::WaitforDownload() {
     ConnectingGameHub();
 }
 
-// Connects to the channel's game server, and then opens the lobby.
+// Connects to the channel's game server, which runs the rooms and matches, and then opens the lobby. Without
+// that server the lobby would be useless, so the player goes back to the login.
 void ChannelListUi::ConnectingGameHub() {
     const auto openLobby = [] {
         Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::lobbyscene_new);

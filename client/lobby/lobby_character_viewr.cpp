@@ -99,7 +99,8 @@ void LobbyCharacterViewr::SetCharacter(int id) {
     if (!AttachModel()) Define::QivGVModelFactory().DownloadCharacterAsset(id);
 }
 
-// Replaces the shown model with that of `characterID`. False if it hasn't been downloaded yet.
+// Replaces the shown model with that of `characterID`. The new one stays hidden until it has its weapon.
+// Returns false if it hasn't been downloaded yet.
 bool LobbyCharacterViewr::AttachModel() {
     const auto model = Define::QivGVModelFactory().GetCharacterGVModel(characterID);
     if (!model) return false;
@@ -157,8 +158,8 @@ void LobbyCharacterViewr::ShowCharacter() {
 Coroutine LobbyCharacterViewr::AnimationStart() {
     using enum LobbyCharacterAnimation;
     constexpr double kAnimationSeconds = 3;
-    constexpr float kMinPause = 10, kMaxPause = 20;  // seconds
-    if (!characterObj || CurrentAnimationState == Max) co_return;
+    constexpr float kMinPause = 10, kMaxPause = 20;                // seconds
+    if (!characterObj || CurrentAnimationState == Max) co_return;  // Max: no animation
     const bool repeats = CurrentAnimationState == Idle || CurrentAnimationState == Ready;
     const auto animator = characterObj->GetAnimator();
     if (animator) animator->SetLayerWeight(kArmsLayer, 1);

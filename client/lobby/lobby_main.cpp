@@ -68,6 +68,7 @@ void OpenRoom(eLoadContents page, bool startsByItself) {
 // ---- the page ----
 
 // Opens the page and fills it with the player's profile and clan. On iOS it has no buttons for the shop.
+// `showStartFunc` runs when the page becomes visible.
 void LobbyMain::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     const bool hasStore = ServiceManager::Instance().servicePlatform != eServicePlatform::mobile_ios;
     for (const auto& button : {storeBtn, specialBtn})
@@ -80,10 +81,11 @@ void LobbyMain::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
         Clan_Interwork::ConnectClanHub(-1);  // the number is ignored
     }
     UpdateUI_Clan();
-    ShowGuidButton();
+    ShowGuidButton();  // hints for beginners
 }
 
-// Shows the page with the player's character, and whatever is new: mail, events and daily rewards.
+// Shows the page with the player's character, and whatever is new: mail, events and daily rewards. Returns
+// false, and does nothing, if the page is shown already.
 bool LobbyMain::Show() {
     const bool beginsToShow = UiContents::Show();
     if (!beginsToShow) return false;
@@ -93,7 +95,7 @@ bool LobbyMain::Show() {
         Define::isNewMail() = false;
         LobbyScene::AddNewEventIndicator("mail");
     }
-    lobby->SetLobbyMainIndicator();
+    lobby->SetLobbyMainIndicator();  // marks the shop and the inventory if they have new items
     if (lobbyEventUI) lobbyEventUI->Show();
     AttendanceEventDataHandler::Instance().Init();  // requests the daily rewards again when they are needed
     OpenEventManager::Instance().InitOpenEvent();   // opens popups about what is new
@@ -113,6 +115,7 @@ void LobbyMain::OnFrame() {
     // A popup that opened now would be closed by a page that is loading, or would close the open one.
     const bool isPageLoading = Ui::current && Ui::current->isBlocked;
     if (!lobby || isPageLoading || lobby->uiContentsLoader->IsOpenPopup()) return;
+    // MatchFinder has found another player during a training, and the player wants to join him.
     if (MatchFinder::Instance().ConsumeJoinRequest()) return OnClickUiBtn_QuickPlay();
     if (PopupManager::IsShowingPopup()) return;  // the player has to answer it first
     auto& events = OpenEventManager::Instance();
@@ -125,7 +128,8 @@ void LobbyMain::OnFrame() {
     events.AddAndOpenEvent(eLobbyEvent::levelup);
 }
 
-// Shows name, level and progress to the next level, if the player's experience has changed.
+// Shows name, level and progress to the next level, if the player's experience has changed. The level follows
+// from the experience.
 void LobbyMain::UpdateUI_Profile() {
     const MyInfo& my = MyInfo::Instance();
     const auto* levels = QivData::GameData::getExpInfoTable();

@@ -165,7 +165,8 @@ void LobbyScene::ConnectSocialHubs() {
     if (!DialogPopup::IsCloseContents(eLoadContents::clan)) Clan_Interwork::ConnectClanHub(-1);
 }
 
-// Connects to the servers for chat, friends and clan, and looks for new items in the player's inventory.
+// Connects to the servers for chat, friends and clan, continues to load the game's content in the background,
+// and looks for new items in the player's inventory.
 void LobbyScene::OnCreated() {
     constexpr int kParallelLoads = 10;
     State::Instance().instance = this;
@@ -185,6 +186,7 @@ void LobbyScene::OnStart() {
     if (bgm) bgm->Play();
     ShowChannel();
     ServiceManager::Instance().localizing.onLanguageChanged.Add({this, &LobbyScene::ShowChannel});
+    // Fetches the reward for a player who has come here from a push message.
     if (auto* pushMessages = Elements::pushMessage()) pushMessages->SendPushReward();
     OpenForumOnFirstVisit();
     auto* const purchases = Elements::iap();
@@ -225,6 +227,7 @@ void LobbyScene::HandleQualityKeys() {
     if (!controls.IsHeld(keys::LeftShift)) return;
     constexpr int kQualityLevels = 3;
     for (int number = 1; number <= kQualityLevels; ++number)
+        // The levels count from 0 for low quality, the keys from 1 for high.
         if (controls.WasPressed('0' + number)) GameOption::SetQualityLevel(kQualityLevels - number);
 }
 
@@ -253,7 +256,7 @@ eLoadContents LobbyScene::MainPage() const {
 
 // The back key closes what is on top: a popup, the bag, or the page. On the first page it leaves the channel.
 void LobbyScene::OnExitCommand() {
-    if (PopupManager::IsActiveIssueToken()) return;
+    if (PopupManager::IsActiveIssueToken()) return;  // a message or a countdown handles the key
     const eLoadContents page = MainPage();
     if (uiContentsLoader->IsOpenPopup()) return ContentsToBack();
     if (page == lobbymain) return OnClickBackToChannel();
@@ -287,8 +290,9 @@ bool IsClosedByServers(eLoadContents page) {
 
 // Opens a page, unless the servers have closed it or the game's content lacks its layout.
 //
-// `argm` is handed on with the page. Its first word makes the page a popup or an add-on instead of a main
-// page, see ContentsInfo. The page itself reads the rest, for example which goods the shop is to show first.
+// `argm` is handed on with the page. Its first word can make the page a popup or an add-on, which both lie
+// over a main page, see ContentsInfo. The page itself reads the rest, for example which goods the shop is to
+// show first.
 void LobbyScene::LoadContents(eLoadContents openEvent, const std::string& argm, Handler<> closed) {
     if (IsClosedByServers(openEvent)) return;
     const ContentsInfo* const page = GetContentStaticInfo(openEvent);
@@ -361,6 +365,7 @@ void LobbyScene::ContentsToBack() {
 
 // ---- the menu ----
 
+// What the buttons open. GP and CP are the game's two currencies.
 void LobbyScene::OnClickUiBtn_lobbymain() { LoadContents(lobbymain, ""); }
 void LobbyScene::OnClickUiBtn_inven() { LoadContents(inven, ""); }
 void LobbyScene::OnClickUiBtn_store() { LoadContents(store, ""); }
@@ -570,7 +575,8 @@ void LobbyScene::CloseHubs() {
     MyInfo::Instance().channelNum = MyInfo::kReconnectAuthHub;
 }
 
-// Goes back to the channel list, once the lobby server has agreed.
+// Goes back to the channel list, once the lobby server has agreed. If it refuses, the player stays in the
+// lobby.
 void LobbyScene::LeaveChannel() {
     const auto onAnswer = [this](const ANS_CHANNEL_LEAVE& answer) {
         if (answer.RS != eRtn_Success) return;  // result code
@@ -583,7 +589,7 @@ void LobbyScene::LeaveChannel() {
 
 // Leaves the channel and closes all connections, then runs the callback. The options page needs this before
 // it can start the client in another region. If the lobby server refuses, nothing happens, and the caller can
-// try again.
+// try again. Returns false if the request couldn't be sent, or an earlier one still waits for its answer.
 bool LobbyScene::ExitServer(Handler<> callback) {
     const bool isLeaving = _leaveServerCallback.IsValid();
     if (isLeaving) return false;

@@ -8,7 +8,7 @@
 using namespace engine;
 
 // Finds the nickname popup and the login buttons. Hides the buttons for accounts that this platform doesn't
-// offer.
+// offer. `component` is the login scene, which handles the clicks.
 void LoginUIImpl::Init(const Ref<Component>& component, const Ref<SceneObject>& root) {
     _uiRoot = root;
     _owner = dynamic_cast<XJLoginScene*>(component.Get());

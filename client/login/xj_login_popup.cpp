@@ -47,6 +47,7 @@ void XJLoginPopupImpl::SetActive(bool active) {
 
 std::string XJLoginPopupImpl::LastEmail() { return Settings::Instance().GetString(kLastEmailKey); }
 
+// Stores the address for the next login. An empty one means that the last login was without an address.
 void XJLoginPopupImpl::SaveLastEmail(const std::string& email) {
     if (email == LastEmail()) return;
     auto& settings = Settings::Instance();

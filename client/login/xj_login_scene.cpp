@@ -49,6 +49,8 @@ Request DeviceRequest() {
 
 // ---- before signing in ----
 
+// Begins the login, after a newer version of the app was offered. `_lbPercent` is the label that tells what
+// the login is doing.
 void XJLoginScene::OnStart() {
     NotificationManager::SetCurrent(_notificationManager);
     const auto& config = ServiceManager::Instance().platformConfig;
@@ -86,7 +88,7 @@ void XJLoginScene::OnAuthHubConnected() {
     MyInfo::Instance().Initialize();
     CreatePopups();
 
-    const bool hasLoggedOut = Blackboard::Instance().FromOption;
+    const bool hasLoggedOut = Blackboard::Instance().FromOption;  // or was logged out by another device
     const bool usedEmailLogin = !XJLoginPopupImpl::LastEmail().empty();
     const bool needsInput = hasLoggedOut || usedEmailLogin;
     SetLoginUIActivate(needsInput);
@@ -97,6 +99,8 @@ void XJLoginScene::OnAuthHubConnected() {
         ReplaceCoroutine(CheckFacebookSignin({}));
 }
 
+// Creates the code behind three parts of the layout: the login buttons, the popup to sign in at the
+// publisher, and the form for a new account there.
 void XJLoginScene::CreatePopups() {
     _loginUIImpl = Owned<LoginUIImpl>(new LoginUIImpl);
     _loginUIImpl->Init(this, _LoginUI);
@@ -162,8 +166,8 @@ void XJLoginScene::OnGuestLogin() {
                                   {this, onConfirmed}, {this, onCancelled});
 }
 
-// Signs in with the guest account of this device. If there is none, a new account is created or the player
-// gets the login buttons.
+// Asks whether this device has a guest account, and signs in with it. If there is none, a new account is
+// created or the player gets the login buttons.
 void XJLoginScene::ReqHasGuestAcnt(bool createIfMissing) {
     const auto onAnswer = [this, createIfMissing](const ANS_CHECK_EXIST_GUEST& answer) {
         const int resultCode = answer.RS;

@@ -57,7 +57,7 @@ int RegistrationErrorText(int result) {
         case eRtn_Req_Not_Exist_Email:
             return text_id::kInvalidEmail;
         case eRtn_Req_Invalid_Password:
-            return kPasswordTooLong;
+            return kPasswordTooLong;  // the form has already refused those that are too short
         default:
             return 0;
     }
@@ -93,7 +93,7 @@ void XJLoginScene::HideRegisterPopup() {
 
 // Signs in to the player's account at the publisher, which the code calls XJ.
 void XJLoginScene::ReqXjAuth(const std::string& eMail, const std::string& password) {
-    _email = eMail;
+    _email = eMail;  // the next login offers it again
     REQ_XJ_AUTH request;
     request.Platform = ANDROID;  // the same on all devices
     request.Email = eMail;
@@ -103,10 +103,10 @@ void XJLoginScene::ReqXjAuth(const std::string& eMail, const std::string& passwo
                                               QivSignalR::Manager::kBlockInput);
 }
 
-// Enters the game if the publisher has accepted the address and password. The birthday is sent first if the
-// publisher asks for it.
+// Handles the answer to ReqXjAuth(): enters the game if the publisher has accepted the address and password.
+// The birthday is sent first if the publisher asks for it.
 void XJLoginScene::ResXjAuth(const ANS_XJ_AUTH& answer) {
-    _xjLoginPopupUIImpl->SetInteractable(true);
+    _xjLoginPopupUIImpl->SetInteractable(true);        // it was locked while the request ran
     const bool hasFailed = answer.RS != eRtn_Success;  // result code
     if (hasFailed) {
         _xjLoginPopupUIImpl->FocusPassword();
@@ -128,10 +128,11 @@ void XJLoginScene::ResXjAuth(const ANS_XJ_AUTH& answer) {
     }
 }
 
-// Creates an account at the publisher. `Birthday` is written as "19991231".
+// Creates an account at the publisher, which the code calls XJ. `Birthday` is written as "19991231", and
+// `Newsletter` is 1 if the player wants it.
 void XJLoginScene::ReqXjRegister(const std::string& eMail, const std::string& Password,
                                  const std::string& NickName, const std::string& Birthday, int Newsletter) {
-    _email = eMail;
+    _email = eMail;  // the next login offers it again
     REQ_XJ_REGISTER request;
     request.Email = eMail;
     request.PW = Password;
@@ -176,7 +177,8 @@ void XJLoginScene::OnRegistrationRefused(int result) {
 
 // ---- Facebook ----
 
-// Prepares the sign-in service of an outside provider. Without `isReNew` an existing one is kept.
+// Prepares the sign-in service of an outside provider, for example Facebook. With `isReNew` it replaces an
+// existing one, which may belong to another provider.
 Coroutine XJLoginScene::IninLoginAdap(eSignInAdapterEnum adapterType, bool isReNew) {
     co_await Elements::InitLogin(adapterType, isReNew);
 }
@@ -211,6 +213,7 @@ void XJLoginScene::FacebookSignin() {
         QivLog::LogError("[ XJLoginScene::FacebookSignin] login elem. init first.");
         return ShowLoginButtons(true);
     }
+    // A service that was never prepared can only report a failure, and does so at once.
     if (provider->GetAdapterType() == eSignInAdapterEnum::none)
         return provider->SignIn({this, &XJLoginScene::OnSignInRes});
     const auto signIn = [this] { Elements::login()->SignIn({this, &XJLoginScene::OnSignInRes}); };
@@ -227,7 +230,8 @@ void XJLoginScene::OnSignInRes(bool isSignin) {
         MessageManager::ShowError(text_id::kNotAvailableOnDevice, MessageManager::kErrorSeconds);
 }
 
-// Reads the player's Facebook profile, which holds the e-mail address that the server needs.
+// Reads the player's Facebook profile, which holds the e-mail address that the server needs. Facebook calls
+// the player's own profile "me".
 void XJLoginScene::RequestFacebookMe() {
     if (auto* provider = Elements::login())
         provider->CallME({this, &XJLoginScene::ResponseFacebookMe});
@@ -243,7 +247,7 @@ void XJLoginScene::ResponseFacebookMe(bool isDone) {
 }
 
 // Signs in at the game's server with the access token of an outside provider, here Facebook. The token proves
-// that the player has signed in there.
+// that the player has signed in there. `type` is always FACEBOOK, because Apple has a request of its own.
 void XJLoginScene::ReqSocialAuth(eProviderType type) {
     const auto* provider = Elements::login();
     if (!provider) return QivLog::LogError("[ XJLoginScene::ReqSocialAuth] login elem is null.");
@@ -279,7 +283,7 @@ void XJLoginScene::OnClickAppleLogin() {
     ReplaceCoroutine(AppleSignin());
 }
 
-// Prepares Apple's sign-in service, and lets the player sign in there.
+// Prepares Apple's sign-in service in place of Facebook's, and lets the player sign in there.
 Coroutine XJLoginScene::AppleSignin() {
     co_await IninLoginAdap(eSignInAdapterEnum::apple, true);
     if (auto* provider = Elements::login()) {

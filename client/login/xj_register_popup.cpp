@@ -75,6 +75,7 @@ std::vector<UIDropDown::DropDownValue> NumberEntries(int first, int last, const 
 
 // ---- setting up the form ----
 
+// Prepares the form for a new account at the publisher. `owner` sends it, and `root` is its layout.
 void XJRegisterPopupImpl::Init(const Ref<XJLoginScene>& owner, const Ref<SceneObject>& root) {
     _owner = owner;
     _uiRoot = root;
@@ -132,7 +133,8 @@ void XJRegisterPopupImpl::InitBirthdayLists() {
     ArrangeBirthdayLists();
 }
 
-// Orders the lists by the player's language: Portuguese dates begin with the day, others with the year.
+// Orders the lists by the player's language: Portuguese dates begin with the day, others with the year. The
+// month stays in the middle, so the two others only change places.
 void XJRegisterPopupImpl::ArrangeBirthdayLists() {
     SceneObject& year = _yearDropDown->Owner();
     SceneObject& day = _dayDropDown->Owner();
@@ -155,6 +157,7 @@ void XJRegisterPopupImpl::InitButtons() {
     bindButton("ButtonCancel", close);
     if (const auto popup = _uiRoot->Get<PagePopup>()) popup->onBack.Set(close);
     bindButton("NewslettersBtn", {this, &XJRegisterPopupImpl::OnClickNewsletter});
+    // The mark that shows whether the player wants the newsletter.
     _emailReciveSprite = _uiRoot->FindDescendant("NewsletterCheckicon")->Get<Sprite>();
     _buttons = _uiRoot->FindAllInDescendants<Button>();
 }
@@ -220,7 +223,7 @@ void XJRegisterPopupImpl::OnClickConfirm() {
     }
     SetInteractable(false);
     _owner->ReqXjRegister(Trim(_emailInput->text), Trim(_passwordInput->text), Trim(_nickNameInput->text),
-                          date->Format("yyyyMMdd"), _isAcceptEmail);
+                          date->Format("yyyyMMdd"), _isAcceptEmail);  // whether he wants the newsletter
 }
 
 // ---- checks ----

@@ -47,7 +47,7 @@ USER_DEVICE_INFO GetDeviceInfo() {
     const auto* device = PlatformDependency::Elements::nativeProxy();
     if (!device) return info;
     const auto spec = ReadAnswer<DeviceData>(device->GetDeviceDataJson()).deviceSpec;
-    info.UDID = spec.UDID;
+    info.UDID = spec.UDID;  // device's id
     info.BOARD = spec.BOARD;
     info.BOOTLOADER = spec.BOOTLOADER;
     info.BRAND = spec.BRAND;
@@ -83,7 +83,7 @@ void QuitGame() {
 }
 
 // Sends a request of the auth hub. `storedCallback` is the member of the hub that keeps the callback for this
-// kind of request.
+// kind of request. If a request is repeated before its answer, the new callback receives both answers.
 template <class Answer, class Message>
 void SendRequest(AuthHub& hub, const Message& request, engine::Handler<const Answer&>& storedCallback,
                  engine::Handler<const Answer&> onAnswer) {
@@ -127,7 +127,7 @@ void AuthHub::RequestIsExistsAccount(const std::string& uuid, Handler<int> onRes
 // alone. `onResult` receives kNoAnswer in the second case, because it expects a code for every failure.
 void AuthHub::RequestSetNickName(const std::string& uid, const std::string& nickname, Handler<int> onResult) {
     onRequestResult = std::move(onResult);
-    MyInfo::Instance().NickName = nickname;
+    MyInfo::Instance().NickName = nickname;  // the caller clears it if the server refuses
     REQ_SET_NICK request;
     request.UUID = uid;  // device's id
     request.NN = nickname;
@@ -144,7 +144,9 @@ void AuthHub::RequestSetNickName(const std::string& uid, const std::string& nick
     Manager::Request<ANS_SET_NICK>(eHubType::auth, request, {this, onAnswer});
 }
 
-// Creates an account for this device. `onResult` receives the server's result code, 0 for success.
+// Creates an account for this device. Name and address are those at the outside provider, for example
+// Facebook, or empty without one. `storeType` comes from GetStoreType(). `onResult` receives the server's
+// result code, 0 for success.
 void AuthHub::RequestCreateAccount(const std::string& userUniqueID, const std::string& userName,
                                    const std::string& email, int storeType, Handler<int> onResult) {
     onRequestResult = std::move(onResult);
@@ -187,8 +189,8 @@ void AuthHub::ReqLogin(const std::string& uid, Handler<const ANS_LOGIN_AUTH&> on
     Manager::Request<ANS_LOGIN_AUTH>(eHubType::auth, request, {this, &AuthHub::OnLogin});
 }
 
-// Passes the answer on to the caller. If the account can't be used any more, the player can only quit the
-// game.
+// The server has answered ReqLogin(): passes the answer on to the caller. If the account can't be used any
+// more, the player can only quit the game.
 void AuthHub::OnLogin(const ANS_LOGIN_AUTH& answer) {
     const int resultCode = answer.RS;
     const std::string codeText = std::to_string(resultCode);

@@ -12,7 +12,8 @@ ChannelListManager& ChannelListManager::Instance() { return engine::ProcessState
 
 void ChannelListManager::SetChannelList(const std::vector<ChannelInfo>& list) { chList = list; }
 
-// Sorts the channels by number, and returns those of one page with `getCount` channels.
+// Sorts the channels by number, and returns those of one page. A full page has `getCount` channels; the last
+// page can have fewer.
 std::vector<ChannelListManager::ChannelInfo> ChannelListManager::GetChannelData(int pageIndex, int getCount) {
     std::ranges::sort(chList, {}, &ChannelInfo::ChNum);
     const auto channelCount = static_cast<long>(chList.size());

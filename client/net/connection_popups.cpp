@@ -25,12 +25,13 @@ void ShowReconnecting() {
 }  // namespace
 
 // Tells the player why the connection is lost, and returns to the login, from which the player can connect
-// again.
+// again. If the client has closed the connection itself, there is nothing to tell.
 void ShowConnectionClosed(bool stoppedByClient, Reason reason) {
     const auto client = ::Define::QivClient();
     if (stoppedByClient || !client) return;
     switch (reason) {
         case Reason::UnknwonServerError:
+            // The server has ended the connection, or can't be reached.
             return client->EndSession(text_id::kConnectionLost, kServerClosedConnection);
         case Reason::DeviceNetworkDisabled:
             return client->EndSession(text_id::kConnectionNotice, kNoNetwork);
@@ -52,6 +53,8 @@ void ShowConnectionError(Reason reason) {
                                       kNetworkGoneReconnect, &ShowReconnecting, {});
 }
 
+// Returns the text for a failed request. `refusal` is the text for the case that the server has answered, but
+// has refused the request.
 int ErrorTextId(int result, int refusal) {
     switch (result) {
         case kNoAnswer:

@@ -94,6 +94,7 @@ void GameHub::RequestJoinRoom(int roomNo, const std::string& password, OnResult 
     REQ_JOIN_ROOM request;
     request.RN = roomNo;  // room number
     request.PW = password;
+    // RI is the room, UL the list of its users.
     SendRoomRequest<ANS_JOIN_ROOM>(request, &GameHub::onJoinRoomRequestResult,
                                    [this](const auto& answer) { JoinRoomDataUpdate(answer.RI, answer.UL); });
 }
@@ -101,6 +102,7 @@ void GameHub::RequestJoinRoom(int roomNo, const std::string& password, OnResult 
 // Joins any suitable room, and stores its data.
 void GameHub::RequestQuickJoinRoom(OnResult onResult) {
     onQuickJoinRoomRequestResult = std::move(onResult);
+    // RI is the room, UL the list of its users.
     SendRoomRequest<ANS_QUICK_JOIN>(REQ_QUICK_JOIN(), &GameHub::onQuickJoinRoomRequestResult,
                                     [this](const auto& answer) { JoinRoomDataUpdate(answer.RI, answer.UL); });
 }
@@ -152,10 +154,11 @@ void GameHub::JoinRoomDataUpdate(const QivRoomInfo& room, const std::vector<Room
     for (const auto& user : users) GameRoom::sData().Set(user.UKey, user);
 }
 
-// Stores the room's new password. An empty one means that the room has none any more.
+// Stores the room's new password, and updates the room's page. An empty password means that the room has none
+// any more.
 void GameHub::LockRoomUpdateData(const std::string& password) {
     auto& room = GameRoom::currentRoomInfo();
-    room.HasPW = password.empty() ? 0 : 1;
+    room.HasPW = password.empty() ? 0 : 1;  // whether the room has a password
     room.PW = password;
     onChangeLockRoomState();
 }

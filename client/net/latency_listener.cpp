@@ -40,7 +40,8 @@ bool LatencyListener::IsTimeCheck() const {
     return checkTime >= (isGameStart ? GAME_MAX_TIME_VALUE : LOBBY_MAX_TIME_VALUE);
 }
 
-// Starts a measurement when it is time for one.
+// Starts a measurement when it is time for one. Called in each physics step, because it also counts the time
+// since the last measurement.
 void LatencyListener::CheckLatency(bool isGameStart) {
     this->isGameStart = isGameStart;
     if (!IsLatencyCheck()) return;
@@ -67,7 +68,8 @@ void LatencyListener::StartMeasurement() {
                                  {this, onAnswer});
 }
 
-// Stores how long the server took to answer. If the request has failed, the last latency stays.
+// Stores how long the server took to answer. If the request has failed, the last latency stays. Late answers
+// to earlier measurements are ignored.
 void LatencyListener::OnCheckLatency(int measurement, const std::string& answer) {
     if (measurement != lastMeasurement) return;
     if (answer != QivSignalR::kNoAnswerText) latencyTime = MillisecondsSince(requestTime);
@@ -78,9 +80,9 @@ void LatencyListener::OnCheckLatency(int measurement, const std::string& answer)
 
 // Forgets the last latency and a running measurement, so that the next one starts at once.
 void LatencyListener::ResetLatencyListener() {
-    ++lastMeasurement;
-    latencyCheckEnabled = false;
-    checkTime = LOBBY_MAX_TIME_VALUE;
+    ++lastMeasurement;                 // the running measurement's answer is ignored
+    latencyCheckEnabled = false;       // no measurement is running
+    checkTime = LOBBY_MAX_TIME_VALUE;  // it is time for the next one
     latencyTime = 0;
     requestTime = 0;
 }

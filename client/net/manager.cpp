@@ -121,7 +121,8 @@ struct Manager::State : engine::Object {
     }
 
     // Ends a request and calls its handler with the answer, or with kNoAnswerText if `answer` can't be read.
-    // Ignores answers to requests that have timed out or were dropped.
+    // Ignores answers to requests that have timed out or were dropped. If the servers have closed for
+    // maintenance, the handler isn't called: the client leaves for the scene that says so.
     void EndRequest(std::uint64_t id, const engine::HubMessage& sentMessage, const std::string& answer) {
         const auto endedRequest = pendingRequests.extract(id);
         if (!endedRequest) return;
@@ -191,8 +192,9 @@ Hub* Manager::GetHub(eHubType type) {
     return nullptr;
 }
 
-// Connects hubs to a server: stores the callbacks, renews the hubs' push handlers, and opens the connection
-// unless it is open already.
+// Connects hubs to a server. A hub is one of its services, for example matches or friends. Stores the
+// callbacks, and opens the connection unless it is open already. Handlers for the server's pushes that were
+// added since the last connect are removed.
 void Manager::Connect(eConnectAddressType server, const std::vector<eHubType>& hubTypes,
                       engine::Handler<> onConnected, engine::Handler<> onReConnected,
                       SignalR::OnClose onClose, SignalR::OnError onError,
@@ -209,16 +211,16 @@ void Manager::Connect(eConnectAddressType server, const std::vector<eHubType>& h
         QivLog::LogWarning("no address for " + Define::HubName(hubTypes.front()));
     if (!info) return;
 
-    auto& connection = ManagerState().dicSignalR[info->serverName];
+    auto& connection = ManagerState().dicSignalR[info->serverName];  // all connections, by server
     if (!connection) connection.reset(new SignalR(server));
     connection->SetConnectCallback(std::move(onConnected), std::move(onReConnected), std::move(onClose),
                                    std::move(onError));
-    for (Hub* hub : hubs) hub->SyncMethodOn();
+    for (Hub* hub : hubs) hub->SyncMethodOn();  // renews the push handlers
     connection->Connect(info->address, hubs, query);
 }
 
 // Returns the connection to a server, or null if there was none yet. Chat servers always count as not
-// connected.
+// connected, so that callers connect to them again.
 SignalR* Manager::GetSignalR(eConnectAddressType server) {
     if (server == eConnectAddressType::chatLobby || server == eConnectAddressType::chatGame) return nullptr;
     const auto* info = GetConnectAddressInfo(server);

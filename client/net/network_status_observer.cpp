@@ -56,9 +56,10 @@ void NetworkStatusObserver::ReFreshNetworkStatus() {
     const auto client = Define::QivClient();
     if (!client || !client->latencyListener) return;
     std::string networkType = "wifi";
-    int signalLevel = Disconnect;
+    int signalLevel = Disconnect;  // stands for an unknown quality here
     const auto* device = PlatformDependency::Elements::nativeProxy();
     if (device) device->LoadNetworkState(networkType, signalLevel);
     if (signalLevel == Disconnect) signalLevel = client->latencyListener->GetSignalLevel();
+    // Calls all listeners.
     NetworkInfomation(networkType, signalLevel, client->latencyListener->GetLatencyTime());
 }

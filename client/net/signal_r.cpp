@@ -105,8 +105,8 @@ void SignalR::OnReconnected() {
     onReConnected();
 }
 
-// The connection is lost for good. If it was to a social server (friends, clan or chat), the lobby connects
-// to these servers anew.
+// The connection is lost for good: reports why, which follows from the state that it had before. If it was to
+// a social server (friends, clan or chat), the lobby connects to these servers anew.
 void SignalR::OnClosed() {
     if (oldState == State::Reconnecting) {
         onClose(false, Reason::ReconnectFail);

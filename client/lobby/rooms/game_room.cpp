@@ -180,7 +180,7 @@ void ApplyModeDefaults(RoomInfo& room, int mode) {
 }
 
 // Changes the room to another mode with its default rules. If the mode is the present one, the rules stay.
-// Special warfare begins as a team death match in which only sniper rifles are allowed.
+// Special warfare allows only one class of weapons. It begins as a team death match with sniper rifles.
 void SetMode(RoomInfo& room, int mode) {
     if (mode == DisplayedMode(room)) return;
     const bool isSpecialWarfare = mode == ModeIndex_SpecialWarfare;
@@ -224,7 +224,8 @@ void SetSpecialWeapon(RoomInfo& room, int index) {
 
 }  // namespace
 
-// Changes one setting of the room, if the player is its master. What `value` means depends on the setting.
+// Changes one setting of the room, if the player is its master, who owns it. `category` is the setting, and
+// what `value` means depends on it: a number, an id or an index in the list that the master chooses from.
 // The new rules apply once the server agrees.
 void GameRoom::ChangeRoomInfo(int value, RoomSettingCategory category) {
     RoomInfo room = currentRoomInfo();
@@ -272,7 +273,8 @@ void GameRoom::MapCheck(int nextMode, RoomInfo& room) {
 
 namespace {
 
-// The server has agreed to new rules: applies them to the room and updates the screen.
+// The server has agreed to the master's new rules: applies them to the room and updates the screen. That
+// happens on the screens of all users of the room, not only on the master's.
 void OnRoomMasterSuccessChangeRoomInfo(const RoomInfo& changed) {
     RoomInfo& room = GameRoom::currentRoomInfo();
     const int oldMode = room.eMI, newMode = changed.eMI;
@@ -294,7 +296,8 @@ void ShowRefusal(int code, int playingText) {
     if (code == eRtn_Room_Exist_Observer) MessageManager::ShowError(kNoChangeWhileObserved, kSeconds);
 }
 
-// Sets whether observers, or players who come during the match, may enter the room.
+// Sets whether observers, or players who come during the match, may enter the room. `type` says which of
+// them; the code calls the latter "intrusion".
 void ApplyAllowType(int type, int allowed) {
     RoomInfo& room = GameRoom::currentRoomInfo();
     const bool isAllowed = allowed == 1;
@@ -309,7 +312,8 @@ void ApplyAllowType(int type, int allowed) {
 
 }  // namespace
 
-// Asks the server for new rules. In the training room they apply at once.
+// Asks the server for new rules. In the training room they apply at once, because the server doesn't
+// know it.
 void GameRoom::request_change_waiting_room_info(RoomInfo changed) {
     if (changed.RN == sAIRoomNo) return OnRoomMasterSuccessChangeRoomInfo(changed);  // room number
     if (!IsMaster()) return;
@@ -336,7 +340,8 @@ void GameRoom::FUNC_ANS_CHANGE_WATING_ROOM_INFO(const ANS_CHANGE_WAITING_ROOM_IN
     onRefreshUserList()();
 }
 
-// Asks the server to allow or forbid observers or late players; `allowType` is an eRoomAllowType.
+// Asks the server to allow or forbid observers or late players, who join a running match. `allowType` is an
+// eRoomAllowType, and says which of them.
 void GameRoom::req_change_room_allow_type(bool allowed, int allowType) {
     REQ_CHANGE_ROOM_ALLOW_TYPE request;
     request.RN = currentRoomInfo().RN;                   // room number
@@ -496,7 +501,8 @@ void GiveUpMatch() {
 
 }  // namespace
 
-// Starts to load the match, if the game's content has what it needs.
+// Starts to load the match. It needs the loading scene and the display of the match ("ingamehud"); if the
+// game's content lacks one of them, the player leaves the match again.
 void GameRoom::LoadInGameLoadingScene() {
     const auto loadingScene = eSceneName::ingameloadingscene;
     const auto* resources = GameData::getResourcesTable();
@@ -525,7 +531,7 @@ void GameRoom::FUNC_SYNC_LEAVE_WAITING_ROOM(Hub&, const Push& push) {
     const auto message = ReadPush<SYNC_LEAVE_WAITING_ROOM>(push);
     const std::string &userKey = message.UKey, &masterKey = message.RMU, &myKey = MyInfo::Instance().UKey;
     const int roomNumber = message.RN;
-    const bool isMyRoom = roomNumber != 0 && roomNumber == currentRoomInfo().RN;
+    const bool isMyRoom = roomNumber != 0 && roomNumber == currentRoomInfo().RN;  // 0: none
     if (!isMyRoom || userKey == myKey) return;
     sData().Remove(userKey);
     if (User* const master = sData().Find(masterKey)) {
@@ -578,7 +584,7 @@ void GameRoom::FUNC_SYNC_FORCED_EXIT_WAITING_ROOM(Hub&, const Push& push) {
     const auto message = ReadPush<SYNC_FORCED_EXIT_WAITING_ROOM>(push);
     const int roomNumber = message.RN;
     const auto reason = static_cast<eRoomLeaveType>(message.RLT);
-    const bool isMyRoom = roomNumber != 0 && roomNumber == currentRoomInfo().RN;
+    const bool isMyRoom = roomNumber != 0 && roomNumber == currentRoomInfo().RN;  // 0: none
     if (!isMyRoom) return;
     State::Instance().roomLeaveType = reason;
     if (reason == eRoomLeaveType::MasterKick) MessageManager::AddMessage(kRemovedByMaster, kMessageSeconds);

@@ -57,7 +57,7 @@ void FillDropDown(const Ref<UIDropDown>& list, const std::vector<std::string>& t
     std::vector<Entry> entries;
     for (const std::string& text : texts) entries.push_back({.text = text});
     list->SetLine(std::move(entries));
-    list->CurrentHold->SetValue(present);
+    list->CurrentHold->SetValue(present);  // the header
 }
 
 // The number at the beginning of a text, or 0.
@@ -188,7 +188,7 @@ void TDGameSetting::FillPlayRules() {
     if (IsTraining())
         modeList->ChangeIndex(0);
     else
-        modeList->CurrentHold->SetValue("", CurrentModeInfo()->NameStringID);
+        modeList->CurrentHold->SetValue("", CurrentModeInfo()->NameStringID);  // the list's header
 }
 
 // Fills the list of weapon classes that special warfare can be limited to.
@@ -234,8 +234,8 @@ void TMGameSetting::OnCreated() {
     OffToggle->onChange.Add({this, [this] { OnToggleChange(false); }});
 }
 
-// Changes whether the teams change sides. There is a toggle for yes and one for no; `on` tells which of them
-// has changed. The toggle that was switched off by the other one is ignored.
+// Changes whether the teams of a bomb match change sides. There is a toggle for yes and one for no; `on`
+// tells which of them has changed. The toggle that was switched off by the other one is ignored.
 void TMGameSetting::OnToggleChange(bool on) {
     constexpr int kChangeSides = 0, kKeepSides = 1;
     const auto& toggle = on ? OnToggle : OffToggle;
@@ -393,7 +393,7 @@ GameSettingBase::SettingType PanelTypeFor(int mode) {
 void GameRoomSetting::SetupSubSetting() {
     const auto panelType = PanelTypeFor(Room().eMI);
     _currentSetting = nullptr;
-    for (const auto& panel : BaseList) {
+    for (const auto& panel : BaseList) {  // all panels
         panel->Init();
         if (panel->ModeType != panelType) {
             panel->Hide();
@@ -414,6 +414,7 @@ void GameRoomSetting::SetValue() {
     if (!mode || !map || !map->Use) return;
     const bool isSpecialWarfare = Room().RO.SPW;
     const int modeName = isSpecialWarfare ? kSpecialWarfare : mode->NameStringID;
+    // CurrentHold is a list's header.
     GameModeDropDown->CurrentHold->SetValue("", modeName);
     MapSelectDropDown->CurrentHold->SetValue("", map->NameStringID, map->ThumbNail);
     bool& isRuleExplained = isShowMessageDone;

@@ -109,7 +109,7 @@ std::vector<Equipment> EquipBots() {
     RemovePlayerItems(botItems);
     ItemList redWeapons = botItems.mainWeapons, blueWeapons = botItems.mainWeapons;
     std::vector<Equipment> equipmentOfAll;
-    for (const std::string& userKey : GameRoom::_aiPlayers()) {
+    for (const std::string& userKey : GameRoom::_aiPlayers()) {  // the bots and the player
         const bool isBlue = GameRoom::sData().Get(userKey).TI == kBlueTeam;
         ItemList& mainWeapons = isBlue ? blueWeapons : redWeapons;
         const int firstWeapon = mainWeapons.GetNextItem(), secondWeapon = mainWeapons.GetNextItem();

@@ -90,7 +90,8 @@ void GameRoomUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     if (startsByItself) _autoStart = CallLater(kAutoStartDelay, {this, &GameRoomUi::UiBtn_ClickStartBtn});
 }
 
-// Connects the page to the room that the player has just entered, and shows it.
+// Connects the page to the room that the player has just entered, and shows it. In spite of its name, this
+// function receives no packet: Enter() calls it.
 void GameRoomUi::OnReceiveSyncPacket_JoinRoom() {
     GameRoom::onExitRoom() = {};  // a callback that is still set belongs to another room
     GameRoom::onRefreshUserList() = {this, &GameRoomUi::UpdateUserList};
@@ -281,9 +282,9 @@ void GameRoomUi::SetStartButtonInteractable() {
     setting->SetDropDownsInteract(isMaster && !_isGameCountDownStarted);
 }
 
-// Shows the start button, and during the countdown the cancel button beside it. The start button stays
-// visible then: the countdown may have begun by itself just before the player presses Start, and that press
-// must not hit Cancel.
+// Shows the start button, and during the countdown the cancel button beside it; `isOpen` is false then. The
+// start button stays visible: the countdown may have begun by itself just before the player presses Start,
+// and that press must not hit Cancel.
 void GameRoomUi::SetStartButtonState(bool isOpen) {
     StartButton->Owner().SetActive(true);
     CancleButton->Owner().SetActive(!isOpen);
@@ -373,7 +374,7 @@ void GameRoomUi::OnClickUiBtn_Bag() {
         lobby->LoadContents_addon(eLoadContents::bagpreset);
 }
 
-// The master locks the room with a password, or removes it after a question.
+// The master locks the room with a password, for which a popup asks, or removes it after a question.
 void GameRoomUi::OnClickLockChange() {
     if (!GameRoom::IsMaster()) {
         MessageManager::ShowError(text_id::kOnlyOwnerLocksRoom, MessageManager::kErrorSeconds);
@@ -425,7 +426,8 @@ void GameRoomUi::CountDown(bool start) {
         _coroutineBgmControl = RunCoroutine(FadeInBgm());
 }
 
-// Lets the player use the whole screen, or during the countdown only the cancel button and the back key.
+// Lets the player use the whole screen, or during the countdown only the cancel button and the back key. Also
+// closes the bags and the chat, which lie over the page.
 void GameRoomUi::SetUiInteract(bool on) {
     if (const auto lobby = LobbyScene::instance()) {
         lobby->CloseContentsByContentsKey(eLoadContents::bagpreset);

@@ -54,7 +54,7 @@ void GameRoomUserSlot::UpdateUi(const GameRoom::User* user) {
     ::Show(RoomMasterIcon, isMaster);
     ::Show(PlayingGameRoot, isPlaying);
     ::Show(VIPIcon, isVip);
-    if (UserStateGird) UserStateGird->LayOutLater();
+    if (UserStateGird) UserStateGird->LayOutLater();  // closes the gaps between the icons
 
     const auto* levelTable = GameData::getExpInfoTable();
     const auto* level = levelTable ? levelTable->FindLevelByExp(experience) : nullptr;
@@ -156,7 +156,7 @@ void GameRoomProgressInfo::SetActive(bool active) { Owner().SetActive(active); }
 void GameRoomProgressInfo::SetProgressInfo(int mode, int value) {
     SetActive(true);
     if (_gameModeLabel) _gameModeLabel->text = GetGameModeString(mode);
-    _gamePvLabel->text = GetProgressString(mode, value);
+    _gamePvLabel->text = GetProgressString(mode, value);  // the label for the progress
 }
 
 // The mode's name, or an empty text for modes that aren't listed here.

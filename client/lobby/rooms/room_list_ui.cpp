@@ -89,8 +89,8 @@ Handler<int>& RoomListUiElement::onSelect() { return ListState::Instance().onSel
 // Shows a room in this row, or hides the row if `room` is null.
 void RoomListUiElement::UpdateUi(const RoomList::Room* room) {
     Owner().SetActive(room);
-    _room.Set(room);
-    if (!room) return Select(false);
+    _room.Set(room);                  // a press selects this room
+    if (!room) return Select(false);  // an empty row can't stay selected
     const int roomNumber = room->RN, playerCount = room->MC, maxPlayers = room->MMC;
     Owner().name = RoomListUiSortBtn::SortKey(*room);  // a grid can order its rows by name
     _number->text = std::to_string(roomNumber);
@@ -104,7 +104,8 @@ void RoomListUiElement::UpdateUi(const RoomList::Room* room) {
     ShowWhoMayEnter(*room);
 }
 
-// Shows the map's name and picture. A map that isn't in the table is shown by its number.
+// Shows the map's name and picture. A map that isn't in the table is shown by its number. `_mapIdx` is the
+// label with the name.
 void RoomListUiElement::ShowMap(const RoomList::Room& room) {
     const auto* map = FindMap(room);
     if (!map) return _mapIdx->SetText(std::to_string(room.Map));

@@ -63,7 +63,8 @@ Coroutine Login::IsExistsAccount(std::string uuid, Handler<eExistsAccount> resul
     }
 }
 
-// Signs in with the account of an outside provider, once it is verified.
+// Signs in with the account of an outside provider, once it is verified. At present nothing happens, because
+// CertFirebase() verifies no account. For `newAccountEvent` see LoginOrCreateAccount().
 Coroutine Login::LoginWithProvider(const char* newAccountEvent) {
     const auto accountId = std::make_shared<std::string>();  // stays empty if the account can't be verified
     const auto onVerified = [accountId](bool isDone, const std::string& uuid) {
@@ -74,7 +75,8 @@ Coroutine Login::LoginWithProvider(const char* newAccountEvent) {
 }
 
 // Signs in with an account, or creates it if the server doesn't know it yet. Does nothing more if the server
-// can't answer, because IsExistsAccount() shows the error.
+// can't answer, because IsExistsAccount() shows the error. `newAccountEvent` is the name under which the
+// analytics service counts a new account, or null.
 Coroutine Login::LoginOrCreateAccount(std::string uuid, const char* newAccountEvent) {
     CurrUUID = uuid;
     const auto account = std::make_shared<std::optional<eExistsAccount>>();  // empty without an answer
@@ -109,6 +111,7 @@ Coroutine FirstLogin::StartProcess(std::string UDID) {
 }
 
 // Signs in with the provider's account. If it can't be verified, the login screen signs in there once more.
+// At present nothing happens, because CertFirebase() never calls `onVerified`.
 Coroutine FirstLogin::StartProcessSocialLogin() {
     const auto onVerified = [this](bool isDone, const std::string& uuid) {
         if (!isDone) return _loginUI->FirebaseFaultedResignGoogle();

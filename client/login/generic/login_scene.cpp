@@ -57,7 +57,8 @@ void LoginScene::ShowUIwaitForConnectingToAuthHub(bool isAutoClose) {
     fade->Restart();
 }
 
-// Creates the login screen, connects it with the login's steps, and starts the login.
+// Creates the login screen, connects it with the login's steps, and starts the login. Every device gets the
+// screen for phones.
 void LoginScene::OnAuthHubConnected() {
     _coWaitFor.Stop();
     _waitConnectUi->SetActive(false);

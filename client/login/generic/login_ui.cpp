@@ -37,6 +37,8 @@ std::string DeviceId() {
 
 // ---- all screens ----
 
+// Finds the popups for the terms and the nickname, and hides them until the login needs them. `routineRunner`
+// is the scene's component that runs the login's coroutines.
 LoginUI::LoginUI(const Ref<Login>& login, const Ref<Component>& routineRunner, const Ref<SceneObject>& uiRoot)
     : _login(login),
       _routineRunner(routineRunner),
@@ -75,6 +77,7 @@ void LoginUI::OnLoginResponse(const QivServerCommon::AuthProtocol::ANS_LOGIN_AUT
     if (resultCode == eRtn_Account_Has_No_Nick) return SpawnNickNameUI();
     if (resultCode != eRtn_Success) return Show();
 
+    // CreateAccountSequence() has stored it for a new account.
     if (!Settings::Instance().Has(kFirstLoginKey)) StoreFirstLogin(kExistingAccount);
     auto& account = MyInfo::Instance();
     account.UKey = res.UKey;  // key of the account
@@ -86,7 +89,7 @@ void LoginUI::OnLoginResponse(const QivServerCommon::AuthProtocol::ANS_LOGIN_AUT
     if (auto* analytics = Elements::analytics())
         analytics->SendEventMessage(_login->_isGuest ? "LoginGuest" : "LoginGoogle",
                                     {{"NickName", account.NickName}});
-    if (auto* push = Elements::pushMessage()) push->SetupUserData();
+    if (auto* push = Elements::pushMessage()) push->SetupUserData();  // whom messages are sent to
 }
 
 // Shows the login screen, where the player chooses which account to create.

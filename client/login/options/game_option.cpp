@@ -148,7 +148,8 @@ void SaveOnDevice(const GameOption::ServerOptions& options) {
     settings.Save();
 }
 
-// Passes the quality level and the option for post-processing on to the renderer.
+// Passes the quality level and the option for post-processing on to the renderer. That option switches
+// several effects together.
 void ApplyToGraphics(const GameOption::Values& options) {
     const QualityPreset& preset = kQualityPresets[options.QualityLevel];
     engine::Screen::Instance().samples = preset.antiAliasingSamples;
@@ -255,6 +256,8 @@ void GameOption::ChangeEffectLevel(eEffectLevel level) {
     Apply();
 }
 
+// Returns how much of an effect the player wants to see. PV stands for the first-person view, and GV for
+// the figures of other players. Effects without an option are always shown.
 eEffectLevel GameOption::EffectLevelOf(eEventName effect) {
     using enum eEventName;
     const Values& options = Current();

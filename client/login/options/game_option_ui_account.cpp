@@ -93,7 +93,8 @@ void GameOptionUi::UpdateSocialTabUi() {
     SetUserLoginInfomation();
 }
 
-// Selects the buttons that show whether the player accepts push messages, by day and at night.
+// Selects the buttons that show whether the player accepts push messages, by day and at night. Each choice
+// has two buttons: one for yes and one for no.
 void GameOptionUi::CheckPushAccepted() {
     const auto* push = Elements::pushMessage();
     const bool isAccepted = push && push->GetAgreeToProvide();
@@ -148,7 +149,7 @@ void GameOptionUi::SetUserLoginInfomation() {
     if (provider >= std::size(providerIcons))
         return QivLog::LogError(" *** [ GameOptionUi.socialLogin.CheckSocialLogined ] " +
                                 std::to_string(provider) + " is not contain on Dictonary");
-    _platformIcon->name = providerIcons[provider];
+    _platformIcon->name = providerIcons[provider];  // a sprite's name chooses its picture
 
     constexpr std::size_t kMaxShownLetters = 8;  // but never more than a quarter of the key
     const std::string& accountKey = MyInfo::Instance().UKey;
@@ -276,6 +277,7 @@ void GameOptionUi::responseCouponReward(const LobbyProtocol::ANS_COUPON_REWARD& 
 
 // ---- the language ----
 
+// Fills the list of languages. Each entry is a sprite that shows the language's name.
 void GameOptionUi::InitializeLanguageUi() {
     std::vector<UIDropDown::DropDownValue> entries;
     for (const auto& language : LocalizingSystemManager::SelectableLanguages())
@@ -285,6 +287,7 @@ void GameOptionUi::InitializeLanguageUi() {
     ShowCurrentLanguage();
 }
 
+// Selects the current language in the list, or the first one if the list doesn't contain it.
 void GameOptionUi::ShowCurrentLanguage() {
     using Language = LocalizingSystemManager::LanguageDPInfomation;
     const auto& languages = LocalizingSystemManager::SelectableLanguages();
@@ -340,6 +343,7 @@ Coroutine GameOptionUi::LoadLanguageAssets(eLocalizing languageType) {
 
 // ---- the region ----
 
+// Fills the list of regions. The region decides which servers the client uses.
 void GameOptionUi::InitializeRegionUi() {
     std::vector<UIDropDown::DropDownValue> entries;
     for (const auto& region : ServiceManager::GetRegionInfoList())

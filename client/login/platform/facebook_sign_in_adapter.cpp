@@ -24,7 +24,8 @@ void LogError(const std::string& caller, const std::string& text) {
     QivLog::LogError("[ FacebookAdapter::" + caller + " ] " + text);
 }
 
-// Reads the profile from the answer to a query. Returns nothing, and logs why, if there is none.
+// Reads the profile from the answer to CallMe(). Returns nothing, and logs why, if there is none. It is no
+// error that the player has cancelled the query.
 std::optional<Profile> ParseProfile(const std::optional<FacebookLibrary::Result>& result) {
     if (!result) {
         LogError("AfterCallMe", "login result is null.");
@@ -90,6 +91,8 @@ void FacebookSignInAdapter::CallLogin(engine::Handler<bool> callback) {
                                        {this, &FacebookSignInAdapter::OnLoginCallback});
 }
 
+// The player has signed in on Facebook's page, or has closed it. The callback receives whether there is a
+// session now, so an error doesn't matter if an older session still exists.
 void FacebookSignInAdapter::OnLoginCallback(const std::optional<FacebookLibrary::Result>& result) {
     if (!result) {
         LogError("OnLoginCallback", "login result is null.");
