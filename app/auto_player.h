@@ -215,7 +215,8 @@ private:
 
     // ---- fighting ----
 
-    // The body of the nearest enemy or monster.
+    // The body of the nearest enemy or monster. "3rd players" are all players as the others see them, and PVE
+    // stands for raids, in which players fight monsters.
     static std::optional<Vector> FindNearestEnemy(const GameMode& mode, const GamePlayer& player) {
         constexpr Vector kChest{0, 2.6f, 0};  // above a player's feet
         const Vector feet = player.Owner().Global().position;
@@ -237,7 +238,8 @@ private:
     }
 
     // Walks to the nearest enemy, and shoots once it is in sight. In a raid, where the enemies are monsters,
-    // the player also reloads in time, fetches supplies, and keeps away from them.
+    // the player also reloads in time, fetches supplies, and keeps away from them. PVEMode is the mode of a
+    // raid.
     void Fight(GameMode& mode, GamePlayer& player, Keys& keys) {
         const std::optional<Vector> enemy = FindNearestEnemy(mode, player);
         if (!enemy) return;
@@ -285,7 +287,8 @@ private:
         return player.GetMy3rdPlayer()->replicationData._hp < kLowHealth && Collect(player, keys);
     }
 
-    // Whether any gun is loaded. The game changes to the knife when all other weapons are empty.
+    // Whether any gun is loaded. The game changes to the knife when all other weapons are empty. So a knife
+    // in the hand (the class "strike") means that there is no ammunition.
     static bool HasAmmo(const GamePlayer& player) {
         const auto* weapon = player.GetMy3rdPlayer()->curWeaponInfo;
         return !weapon || weapon->nWeaponClass != WEAPON_CLASS_STRIKE;
@@ -374,7 +377,8 @@ private:
     // ---- the bomb ----
 
     // Walks to the bomb site or to the bomb, and holds the key that plants or defuses it. Before the bomb is
-    // planted, a defender waits near the bomb site.
+    // planted, a defender waits near the bomb site. The dropped C4 is the bomb, which may also be planted
+    // already.
     void WorkOnBomb(GamePlayer& player, Keys& keys) {
         const BombGameMode* const mode = BombGameMode::Current();
         const auto bombPlayer = mode ? mode->GetBombPlayer() : nullptr;

@@ -107,7 +107,7 @@ public:
     }
 
     // What an average evening pays, with missions and with the gifts for playing every day. Weekly missions
-    // count with a seventh of their reward.
+    // count with a seventh of their reward. `attendance` is the table of the gifts for playing every day.
     Income EveningIncome() const {
         Income evening = HourlyIncome() * kEveningHours;
         for (const Mission& mission : Missions()) {
@@ -150,6 +150,8 @@ public:
         return previousLevel ? previousLevel->Max_Value / HourlyIncome().experience : 0;
     }
 
+    // Returns how long players need for each mission. Link names the mission that follows one, and which can
+    // only be done after it.
     std::vector<Mission> Missions() const {
         std::vector<Mission> missions;
         for (const auto& row : tables.missions.Infos.Info) {
@@ -227,7 +229,8 @@ private:
         return Income{gold, 0, double(experience)} * kAverageBonus;
     }
 
-    // What the easiest raid pays to a single player.
+    // What the easiest raid pays to a single player. Mode_Level is the difficulty of the raid, and Mode_Rank
+    // the player's place among all players.
     Income RaidRewards() const {
         Income rewards;
         for (const auto& row : tables.raidRewards.Infos.Info) {
@@ -252,7 +255,7 @@ private:
     }
 
     // The average playing time, in seconds, until the thing that a mission counts happens once: a kill, a
-    // victory.
+    // victory. Condition says what is counted, and Data1 in which matches or with which weapon.
     double SecondsPerCount(const QivData::MissionInfoTable::Info& mission) const {
         using enum eMissionConditionType;
         using enum eMissionConditionDetailType;
@@ -332,6 +335,7 @@ private:
         throw std::runtime_error("there is no vest");
     }
 
+    // A knife is used as well as possible, and a grenade explodes at this distance from the player.
     static double DamagePerShot(const WeaponRow& row, double distance) {
         if (row.Class == WEAPON_CLASS_STRIKE) return BestMeleeDamage(row);
         if (row.Class == WEAPON_CLASS_THROWN) return row.ExplosionDamage(distance);
@@ -374,7 +378,8 @@ private:
     }
 
     // The average spread during a burst that kills, as measured at 60 frames a second. Each shot opens the
-    // cross-hair.
+    // cross-hair. The columns called "Perturb" hold the spread: with 1 at their end without a scope, with 2
+    // through it.
     static double Spread(const WeaponRow& row) {
         const bool usesScope = row.Class == WEAPON_CLASS_SNIPER;
         const double smallest = std::atof((usesScope ? row.PerturbMin2 : row.PerturbMin1).c_str()),
@@ -389,7 +394,7 @@ private:
     }
 
     // The reload time is that of the weapon's animations. Weapons without animations of their own use the
-    // default ones.
+    // default ones. PVManAnimController names the weapon's set of animations.
     double ReloadTime(const ItemRow& item, const WeaponRow& row) const {
         if (row.Class == WEAPON_CLASS_STRIKE || row.Class == WEAPON_CLASS_THROWN) return 0;
         std::string clipSet = row.PVManAnimController;  // "pv_clips_drum" uses the clips in "pv_moves_drum"

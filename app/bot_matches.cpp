@@ -152,7 +152,8 @@ private:
                 if (bot->team != other->team) bot->AddEnemyPlayer(other);
     }
 
-    // Adds a bot with a rifle to one of the teams, in turn.
+    // Adds a bot with a rifle to one of the teams, in turn. The "Gv" viewer is what shows the bot to other
+    // players.
     void AddBot(int index) {
         constexpr int kRifles[] = {1110000005, 1110000011, 1110000005, 1110000009, 1110000011};  // item ids
         const std::string key = "bot" + std::to_string(index);

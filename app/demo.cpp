@@ -219,7 +219,8 @@ private:
         AddShape("container", {9.5f, 1.25f, 9}, 90, "a9683f");
     }
 
-    // Smoke rises slowly and spreads; sparks fly fast and fall.
+    // Smoke rises slowly and spreads; sparks fly fast and fall. Where two numbers are given, each particle
+    // gets a random value between them.
     void AddSmokeAndSparks() {
         const auto disc = CreateSoftDisc();
         const auto smokeObject = Create("smoke");
@@ -270,7 +271,8 @@ private:
         renderer->materials = {CreateMaterial("unlit", nullptr)};
     }
 
-    // The second camera draws only the weapon, over everything else, so that it never sticks in a wall.
+    // The second camera draws only the weapon, over everything else, so that it never sticks in a wall. "PV"
+    // is the layer of what the player holds.
     void AddCameras() {
         const auto head = Create("head");
         head->SetLocalPosition({0, 1.65f, 0});

@@ -43,7 +43,8 @@ void PrintMissions(const BalanceAnalyser& analyser) {
                     ItemName(analyser, row->RewardItem).c_str());
 }
 
-// Prints the price of each offer in the shop, and how many hours players have to play for it.
+// Prints the price of each offer in the shop, and how many hours players have to play for it. PriceType is
+// the item that players pay with, like gold.
 void PrintOffers(const BalanceAnalyser& analyser) {
     std::printf("\n%-28s %-9s %7s %-6s %6s\n", "offer", "lasts", "price", "", "hours");
     for (const auto& offer : analyser.tables.shop.Infos.Info) {
@@ -66,7 +67,7 @@ std::string HoursForWeapon(const BalanceAnalyser& analyser, const balance::Weapo
     if (weapon.isStarterWeapon) return "yours";
     std::string hours = "-";
     for (const auto& offer : analyser.tables.shop.Infos.Info) {
-        const bool isForGood = offer.Hour < 0;
+        const bool isForGood = offer.Hour < 0;  // otherwise the hours until the item is taken back
         if (offer.GetItemCode != weapon.item->ID || !isForGood) continue;
         char text[16];
         std::snprintf(text, sizeof text, "%.1f", analyser.HoursFor(offer));

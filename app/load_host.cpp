@@ -75,7 +75,7 @@ struct Client : Object {
     // Creates an account for a new player, and returns the message that lets the player into the lobby.
     LobbyProtocol::REQ_XJ_LOBBY_ENTER SignIn(const std::string& deviceId, const std::string& nickname) {
         AuthProtocol::REQ_CREATE_GUEST guest;
-        guest.UDID = deviceId;
+        guest.UDID = deviceId;  // by which the servers recognise the device
         Request<AuthProtocol::ANS_CREATE_GUEST>(auth, guest);
         AuthProtocol::REQ_GUEST_LOGIN login;
         login.UDID = guest.UDID;
@@ -84,7 +84,7 @@ struct Client : Object {
         const std::string hashKey =
             Request<AuthProtocol::ANS_XJ_AUTH_ENTER>(auth, AuthProtocol::REQ_XJ_AUTH_ENTER()).HashKey;
         AuthProtocol::REQ_XJ_SET_NICKNAME setNickname;
-        setNickname.NN = nickname;
+        setNickname.NN = nickname;  // the new nickname
         Request<AuthProtocol::ANS_XJ_SET_NICKNAME>(auth, setNickname);
         authConnection.Close();
 
@@ -134,7 +134,7 @@ struct Client : Object {
         GameProtocol::UPDATE_VELOCITY_ROTATION move;
         move.vPos.x = static_cast<float>(++sentMoves) * kStepLength;
         move.vPos.y = static_cast<float>(Now());
-        move.vVel.x = kStepLength / static_cast<float>(kMoveInterval);
+        move.vVel.x = kStepLength / static_cast<float>(kMoveInterval);  // velocity
         move.rot.w = 1;
         Notify(move);
     }
@@ -197,7 +197,7 @@ void FillRooms(const Clients& clients) {
             continue;
         }
         LobbyProtocol::REQ_JOIN_ROOM join;
-        join.RN = roomNumber;
+        join.RN = roomNumber;  // the room's number
         client.Request<LobbyProtocol::ANS_JOIN_ROOM>(client.game, join);
     }
 }
@@ -209,8 +209,8 @@ void StartMatches(LoadTest& test, const Clients& clients) {
         const int roomNumber = static_cast<int>(i) / kRoomSize + 1;
         LobbyProtocol::UPDATE_GAME_START_COUNT countdown;
         LobbyProtocol::UPDATE_GAME_START start;
-        countdown.RN = roomNumber;
-        start.RN = roomNumber;
+        countdown.RN = roomNumber;  // the room's number
+        start.RN = roomNumber;      // the room's number
         if (i % kRoomSize == 0) {
             client.Notify(countdown);
             // The answer shows that the servers have begun the countdown.
@@ -290,7 +290,7 @@ void Run(const std::string& address, pid_t process, int players, double seconds)
 
 // Runs the servers until the process is killed. Writes their address into the pipe.
 [[noreturn]] void RunServers(const fs::path& folder, int pipe) {
-    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    prctl(PR_SET_PDEATHSIG, SIGKILL);  // also if the load test crashes
     const host::Host host({.packed = folder, .data = folder / "data"});
     char address[64] = {};
     host.Address().copy(address, sizeof address - 1);

@@ -66,8 +66,8 @@ public:
         if (!scene) throw std::runtime_error("no map is called " + map);
         if (!navMesh_) throw std::runtime_error(map + " has no NavGround");
         for (const auto& object : scene->root->Children()) engine::Copy(object);
-        wallLayers_ = world_.layers.Mask({"WorldModel"});
-        floorLayers_ = world_.layers.Mask({"Character_Collider"});
+        wallLayers_ = world_.layers.Mask({"WorldModel"});           // what stops shots and views
+        floorLayers_ = world_.layers.Mask({"Character_Collider"});  // what stops bodies
         map_ = world_.Find<QivWorld>();
         if (!map_) throw std::runtime_error(map + " has no QivWorld");
         std::vector<engine::NavMesh::Link> ladders;
@@ -233,7 +233,8 @@ private:
         return ground;
     }
 
-    // Checks that players can walk to all spawn points, weapons and waypoints of bots.
+    // Checks that players can walk to all spawn points, weapons and waypoints of bots. Start points called
+    // "DM" are those for matches without teams.
     void CheckImportantPositions() {
         for (const auto* spawns : {&map_->StartPointTeamA, &map_->StartPointTeamB, &map_->DMStartPos,
                                    &map_->AttackStartPos, &map_->DefenceStartPos})

@@ -39,6 +39,8 @@ std::string ProfileName(const CommandLine& options) {
     return name;
 }
 
+// Reads a phone's screen like "1280x720,40,20": the size in pixels, and how many of them a notch at the left
+// and a bar at the bottom hide.
 PhoneShape ParsePhoneShape(const std::string& text) {
     PhoneShape shape;
     if (text.empty()) return shape;

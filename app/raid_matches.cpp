@@ -104,7 +104,8 @@ std::string JsonText(const std::string& json, const std::string& key) {
 constexpr const char* kNoFields = "\"x\":0";
 
 struct Player {
-    // Signs in as a new player, and enters the lobby.
+    // Signs in as a new player, and enters the lobby. All later messages contain the UKey from the login. The
+    // lobby asks for the Token and the HashKey, which show that the player has signed in.
     Player(Servers& servers, const std::string& name) : servers(servers) {
         const std::string device = "\"UDID\":\"" + name + "\"";  // the id of the player's phone
         Call(auth, "ANS_CREATE_GUEST", device);
@@ -253,14 +254,15 @@ private:
         Create("GameMain")->Add<QivClient>();
     }
 
-    // Monsters need their models, because the animations of these say when a blow lands.
+    // Monsters need their models, because the animations of these say when a blow lands. The table of
+    // "zombies" lists all monsters. Their column BundleName holds the name of a model.
     static void LoadMonsterModels(const fs::path& packed) {
         Define::QivGVModelFactory().Init();
         const auto* resources = QivData::GameData::getResourcesTable();
         std::set<std::string> bundleNames;
         for (const auto& row : QivData::GameData::getZombieInfoTable()->Infos.Info)
             if (const auto* resource = resources->GetData(row.BundleName))
-                bundleNames.insert(resource->QivABData);
+                bundleNames.insert(resource->QivABData);  // the bundle with the model
         for (const std::string& name : bundleNames)
             AssetBundles::AssetBundleManager::AddLoadedAssetBundle(
                 name, 1, Bundle::Open(name, ReadFile(packed / "files" / name).value_or("")));
@@ -271,14 +273,14 @@ private:
         using namespace QivSignalR;
         Manager::AddConnectAddress(eConnectAddressType::game, "game_server", "http://game_server");
         QivSignalR::GameHub::Connecting({}, {});
-        GameRoom::currentRoomInfo().MI = kMap;
+        GameRoom::currentRoomInfo().MI = kMap;  // the room's map
         mode_ = GameModeAdapter::Instance().CreateMode(ModeIndex_AIRaid);
         mode_->AddGamePlayerComponent(*Create("nobody"));
         mode_->GetGamePlayer()->EnterMyInfo(kMonsterClient, 0, "nobody");
     }
 
     // The first player creates a room (number 1) and chooses a raid of that difficulty. The others join, and
-    // the match begins.
+    // the match begins. PW is the room's password, AO allows observers, and UT has no meaning.
     void StartRaid(int difficulty) {
         Player& first = *players_.front();
         first.CallGame("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
@@ -312,7 +314,8 @@ private:
             }
     }
 
-    // Keeps the player's health and weapon as the servers have them.
+    // Keeps the player's health and weapon as the servers have them. `charIndex` is the index of the player
+    // whom a message is about.
     void HandlePlayerMessage(int index, const std::string& name, const std::string& text) {
         Player& player = *players_[index];
         if (name == "SYNC_DAMAGE") {
@@ -412,7 +415,7 @@ private:
             model->ukey = key;
             model->playerIndex = i;
         }
-        PVE::PVEMode::_ansSYNC_STAGE_LIST_INFO().hostIndex = kMonsterClient;
+        PVE::PVEMode::_ansSYNC_STAGE_LIST_INFO().hostIndex = kMonsterClient;  // who controls the monsters
         Monsters().Init();
         Monsters().Setup(stage, stages_.SI, models);  // SI: all stages of the raid
         EnterStage(true);
@@ -495,7 +498,7 @@ private:
         if (player.health == 0) GiveWeapon(index);
         player.health = std::max(player.health, kFullHealth);
         player.position = position;
-        mode_->Get3rdPlayer(index)->OnRespawn(position, {1, 0, 0, 0});
+        mode_->Get3rdPlayer(index)->OnRespawn(position, {1, 0, 0, 0});  // moves the player's model
         if (auto* const monstersView = Monsters().GetPlayer(index))
             monstersView->_ignoredByMonstersUntil = world_.clock.gameTime + protectionSeconds;
         Monsters().ClearSpawnArea(position);
@@ -664,7 +667,8 @@ private:
         return best;
     }
 
-    // Fires at the visible monster as fast as the weapon can, and reloads when the magazine is empty.
+    // Fires at the visible monster as fast as the weapon can, and reloads when the magazine is empty. An
+    // item's LinkID is the id of its weapon.
     void Shoot(Player& player, const Monster& monster) {
         constexpr double kAimTime = 0.5;  // seconds until a new target is in the sights
         if (!monster || !player.weapon) return;

@@ -118,7 +118,8 @@ private:
     }
 
     // Whether a player's model is on the screen. Compares a screenshot with the model to one without it: if
-    // the colour at the model's centre stays the same, something hides it.
+    // the colour at the model's centre stays the same, something hides it. Renderers that draw only shadows
+    // hide the model, but leave its shadow as it is.
     bool IsVisible(engine::SceneObject& model, const engine::Camera& camera) const {
         using engine::Renderer;
         const auto renderers =

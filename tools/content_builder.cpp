@@ -39,7 +39,7 @@ void WriteIfChanged(const fs::path& file, const std::string& bytes) {
 }
 
 // Returns the row of the asset table by which clients find an asset: its name, and the name and hash of its
-// bundle.
+// bundle. The keys are those that clients expect: QivABData is the bundle, and LocalData the name of a scene.
 std::string AssetRow(const Bundle::PackedAsset& asset, const std::string& bundle, const std::string& hash) {
     const bool isScene = asset.kind == "scene";
     std::string row = "{\"Name\":";
@@ -255,7 +255,8 @@ std::string ContentBuilder::AddLineNumber(const std::string& message) const {
 }
 
 // Loads all assets as the game does, because it logs errors that the packer doesn't look for, like a button
-// whose action doesn't exist.
+// whose action doesn't exist. Served files are those that clients download, and local ones stay with the
+// program.
 void ContentBuilder::CheckBundles() {
     if (!report.errors.empty()) return;  // errors in sources cause others here, which say nothing new
     std::set<std::string> messages;
@@ -302,7 +303,7 @@ void ContentBuilder::RemoveOldFiles() const {
         const std::string name = entry.path().lexically_relative(out / "files");
         if (entry.is_regular_file() && !served_.contains(name)) oldFiles.push_back(entry.path());
     }
-    for (const auto& entry : fs::directory_iterator(out / "made", ignored))
+    for (const auto& entry : fs::directory_iterator(out / "made", ignored))  // the cache
         if (!usedRecipes_.contains(entry.path().filename())) oldFiles.push_back(entry.path());
     for (const auto& file : oldFiles) fs::remove(file, ignored);
 }

@@ -77,7 +77,7 @@ bool IsStatic(const SceneObject& object) {
 // and its assets are missing here, which doesn't matter and isn't logged.
 template <class Function>
 void ForEachFixedBox(std::string_view scene, const char* layerName, Function&& function) {
-    constexpr int kLayer = 1;
+    constexpr int kLayer = 1;  // any free number
     World world([](const std::string&) {});
     world.layers[kLayer] = layerName;
     const auto content = Template::Read(scene);

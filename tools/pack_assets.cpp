@@ -119,7 +119,7 @@ private:
         static const std::set<std::string> kSprites{"Sprite", "ProgressBar", "ScrollBar", "Slider"};
         for (const JsonNode& item : node.items) CollectReferences(file, item, includes);
         for (const auto& [key, value] : node.members) {
-            if (key == "include") includes.push_back(value);
+            if (key == "include") includes.push_back(value);  // another layout
             if (key == "_stringID") builder_.textReferences.push_back({file, value});
             const JsonNode* icon = kSprites.contains(key) ? value.Find("name") : nullptr;
             if (icon && !icon->text.empty() && !builder_.icons.contains(icon->text))
@@ -166,7 +166,7 @@ private:
     }
 
     void ReplaceShapesByMesh(const std::string& file, JsonNode& object) {
-        JsonNode mesh = PackMesh(file, *object.Find("shapes"), nullptr);
+        JsonNode mesh = PackMesh(file, *object.Find("shapes"), nullptr);  // null: no names of colours
         JsonNode& renderer = object["MeshRenderer"];
         renderer["mesh"] = std::move(mesh);
         SetDefaultMaterial(renderer);
@@ -174,6 +174,8 @@ private:
     }
 
     // Replaces the key "figure" of a SkinnedRenderer, which names a group of shapes, by a mesh for each bone.
+    // The key "colours" says what the names of colours in these shapes mean, so that figures can differ in
+    // their clothes.
     void ExpandFigure(const std::string& file, JsonNode& renderer) {
         const JsonNode* figure = renderer.Find("figure");
         if (!figure) return;
@@ -213,9 +215,9 @@ private:
         if (!shapes) throw SourceError(file, material.line, "an object with \"solid\" needs \"shapes\", too");
         using enum ShapeGroups::Purpose;
         for (const Shape& shape : shapes_.Expand(file, *shapes, nullptr, BodyCollisions))
-            children.items.push_back(MakeCollider(shape, "Character_Collider", nullptr));
+            children.items.push_back(MakeCollider(shape, "Character_Collider", nullptr));  // stops bodies
         for (const Shape& shape : shapes_.Expand(file, *shapes, nullptr, ShotCollisions))
-            children.items.push_back(MakeCollider(shape, "WorldModel", &material));
+            children.items.push_back(MakeCollider(shape, "WorldModel", &material));  // stops shots
     }
 
     // Returns an object with a box collider around a shape. Its tag, which may be null, names the material.
@@ -468,7 +470,8 @@ void PackAnimations(ContentBuilder& builder) {
         });
 }
 
-// Packs the fonts that are installed on this machine, after checking that they can be read.
+// Packs the fonts that are installed on this machine, after checking that they can be read. Looking for the
+// letter A makes a font load.
 void PackFonts(ContentBuilder& builder) {
     const fs::path fontFolder = "/usr/share";  // where Debian's packages install fonts
     const auto file = builder.content / "fonts.json";

@@ -38,8 +38,8 @@ const JsonNode* FindByName(const JsonNode& list, const std::string& name) {
 }
 
 // Returns the instruments that a sound uses. If two files have an instrument of the same name, the one in the
-// sound's own file counts. The sound's recipe contains no other instruments, so that the sound isn't made
-// again when those change.
+// sound's own file counts. The sound's recipe, by which it is cached, contains no other instruments, so that
+// the sound isn't made again when those change.
 JsonNode FindUsedInstruments(const JsonNode& sound, const JsonNode& fileInstruments,
                              const JsonNode& allInstruments) {
     JsonNode used = JsonNode::MakeList({});

@@ -274,7 +274,7 @@ void CheckKeys(ContentBuilder& builder, const Table& table, const std::vector<Ro
 // ---- changes to rows ----
 
 // Adds the ratings that players see on a weapon's card, from 0 to 100. Something that a weapon doesn't have
-// is rated 0.
+// is rated 0. The columns that begin with "Status_" hold them. Weapons of the class "strike" are knives.
 void AddRatings(JsonNode& weapon) {
     const auto numberIn = [&](const char* column) {  // the first number in a text like "0.5,0.7"
         return std::atof(weapon.Text(column).c_str());
@@ -285,14 +285,14 @@ void AddRatings(JsonNode& weapon) {
     const auto weaponClass = static_cast<int>(weapon.Number("Class"));
     const bool isGun = weaponClass < WEAPON_CLASS_THROWN || weaponClass == WEAPON_CLASS_LAUNCHER;
     rate("Status_Damage", weaponClass == WEAPON_CLASS_STRIKE
-                              ? numberIn("KnifeBigshotAmmoDamage")
+                              ? numberIn("KnifeBigshotAmmoDamage")  // of a knife's heavy attack
                               : weapon.Number("AmmoDamage") * weapon.Number("ShotsPerAmmo"));
     const int shotsPerPoint = isGun ? 10 : 1;  // a gun with 1000 shots a minute is rated 100
     rate("Status_Speed", weapon.Number("ShotsPerMinute") / shotsPerPoint);
 
     // Accuracy rates how far the first shot may miss, recoil how far the gun climbs with the next ones.
     const bool hasZoom = weapon.Text("GunAttributeType_Zoom") != "nozoom";
-    const double spread = numberIn(hasZoom ? "PerturbMin2" : "PerturbMin1");
+    const double spread = numberIn(hasZoom ? "PerturbMin2" : "PerturbMin1");  // with or without zoom
     // A spread of 0.0005 is rated 100, and one of 0.16 is rated 0. In between, half the spread is always
     // rated 12 points better.
     rate("Status_Accuracy", isGun && spread > 0 ? -32 - 40 * std::log10(spread) : 0);
@@ -329,7 +329,8 @@ class TextPacker {
 public:
     explicit TextPacker(ContentBuilder& builder) : builder_(builder) {}
 
-    // Reads all files, and reports texts whose id another text has.
+    // Reads all files, and reports texts whose id another text has. Some files aren't on the disk, but
+    // generated from the descriptions of weapons.
     void ReadFiles() {
         for (const auto& file : builder_.Files("texts", ".json"))
             builder_.CollectErrors(file.name, [&] {
@@ -509,7 +510,9 @@ bool HasMode(const std::vector<Row>& modes, int mode, int map) {
         modes, [&](const Row& row) { return row.value.Number("ID") == mode && IsPlayedOn(row, map); });
 }
 
-// Reports what a map should have. Matches begin without these things, but don't go well.
+// Reports what a map should have. Matches begin without these things, but don't go well. The component
+// QivWorld names the points where players start: those of both teams, and those for matches without teams
+// ("DM").
 void ReportMissingObjects(ContentBuilder& builder, const std::vector<Row>& modes, int map,
                           const ContentBuilder::SourceFile& file, const JsonNode& layout) {
     const auto report = [&](const std::string& name, const std::string& consequence) {
@@ -592,7 +595,7 @@ private:
     glm::vec3 AddPoint(int map, int team, const JsonNode& object) {
         const auto position = object.Find("position")->Numbers();
         const JsonNode* rotation = object.Find("rotation");
-        const double direction = rotation ? rotation->Numbers().at(1) : 0.0;
+        const double direction = rotation ? rotation->Numbers().at(1) : 0.0;  // around the vertical axis
         AddRow(startPoints_, Format(R"({"Map":{0},"Team":{1},"X":{2},"Y":{3},"Z":{4},"Turn":{5}})", map, team,
                                     position.at(0), position.at(1), position.at(2), direction));
         return {position.at(0), position.at(1), position.at(2)};
@@ -754,7 +757,7 @@ void PackTables(ContentBuilder& builder) {
     TextPacker texts(builder);
     texts.ReadFiles();
     for (const auto& [file, id] : builder.textReferences) {
-        const bool isUnset = id.text.starts_with("-");
+        const bool isUnset = id.text.starts_with("-");  // -1 stands for no text
         if (!isUnset && !texts.Has(id.text))
             builder.ReportMissing(file, id.line, "there is no text " + id.text);
     }

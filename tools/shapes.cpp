@@ -69,7 +69,8 @@ void ReadLimb(const std::string& file, const JsonNode& source, const JsonNode& l
 }
 
 // Reads what the source says itself, without the groups around it. For the name of a group, only the pose and
-// the colour have a meaning.
+// the colour have a meaning. "bevel" is the width of a box's slanted edges, as a fraction of its shortest
+// side. "taper" is the width of its bottom, as a fraction of the top's.
 Shape ReadShape(const std::string& file, const JsonNode& source, const Colour& colour) {
     Shape shape;
     shape.colour = colour;
@@ -431,7 +432,7 @@ void AddTube(MeshBuilder& builder, const Shape& shape) {
 
 // Adds an ellipsoid as bands between horizontal rings, from the top to the bottom.
 void AddBall(MeshBuilder& builder, const Shape& shape) {
-    const int bandCount = std::max(4, shape.sides * 3 / 5);
+    const int bandCount = std::max(4, shape.sides * 3 / 5);  // so that the faces are nearly square
     std::vector<Polygon> rings;
     for (int i = 0; i <= bandCount; ++i) {
         const float angle = static_cast<float>(i) * std::numbers::pi_v<float> / static_cast<float>(bandCount);

@@ -185,6 +185,8 @@ struct Filter {
     struct Bands {
         float low, middle, high;
     };
+    // Divides the next sample of the signal. The two states remember what the filter needs of the samples
+    // before.
     Bands Split(float sample) {
         const float middle = a * (state1 + g * (sample - state2));
         const float low = state2 + g * middle;
@@ -213,15 +215,16 @@ constexpr std::array<float, 3> Formants(char vowel) {
 }
 
 // Returns what rounds the jump of a saw or square wave at phase 0. A hard jump would contain frequencies that
-// are too high for the sample rate, and would be heard as noise.
+// are too high for the sample rate, and would be heard as noise. PolyBLEP is the usual name of this
+// polynomial.
 float PolyBlep(float phase, float phaseStep) {
     if (phase < phaseStep) {
-        const float t = phase / phaseStep;
-        return t + t - t * t - 1;
+        const float offset = phase / phaseStep;  // samples since the jump
+        return offset + offset - offset * offset - 1;
     }
     if (phase > 1 - phaseStep) {
-        const float t = (phase - 1) / phaseStep;
-        return t * t + t + t + 1;
+        const float offset = (phase - 1) / phaseStep;  // samples until the jump, below 0
+        return offset * offset + offset + offset + 1;
     }
     return 0;
 }
@@ -496,7 +499,7 @@ void AddLayer(const Layer& source, const Note& note, RandomNumbers& random, Ster
 
 // Returns the frequency of a note like "A4", "F#3" or "Eb5": a letter, perhaps an accidental, and the octave.
 float NoteToHertz(std::string_view note) {
-    if (note == "x") return kDrumPitch;
+    if (note == "x") return kDrumPitch;  // what drums play
     constexpr std::string_view kSemitones = "C D EF G A B";  // black keys are spaces
     const auto semitone = note.empty() || note[0] == ' ' ? kSemitones.npos : kSemitones.find(note[0]);
     std::size_t octaveIndex = 1;
@@ -562,7 +565,8 @@ float ReadBeats(std::string_view text, std::string_view chord) {
     return beats;
 }
 
-// Plays one instrument's notes, or lets it speak.
+// Plays one instrument's notes, or lets it speak. Its lines look like "C4/2 E4+G4 -": chords, and after a
+// slash the length in beats, which also counts for the chords after it.
 void AddPart(const Part& part, const std::vector<Instrument>& instruments, float secondsPerBeat,
              RandomNumbers& random, StereoBuffer& mix) {
     const auto instrument = std::ranges::find(instruments, part.instrument, &Instrument::name);
@@ -585,6 +589,7 @@ void AddPart(const Part& part, const std::vector<Instrument>& instruments, float
 
 // Returns the layers of a gunshot that every gun has. A heavy gun (`weight` up to 1.5) sounds deeper and
 // longer than a light one. `bark` is the pitch of the blast in hertz, and `length` its duration in seconds.
+// In a layer, `low` and `high` limit the frequencies, `sharp` makes these limits ring, and `drive` distorts.
 std::vector<Layer> BlastLayers(const Shot& shot, float weight, float bark, float length) {
     using enum Layer::Wave;
     std::vector<Layer> layers;
@@ -630,7 +635,8 @@ std::vector<Layer> BlastLayers(const Shot& shot, float weight, float bark, float
     return layers;
 }
 
-// Appends the sounds of a gun's metal parts, which move a moment after the shot.
+// Appends the sounds of a gun's metal parts, which move a moment after the shot. Frequency modulation (`fm`)
+// makes the tone sound like metal.
 void AddActionLayers(const Shot& shot, std::vector<Layer>& layers) {
     constexpr float kDelay = 0.045f;  // seconds
     const float hertz = shot.action, volume = shot.clatter;
@@ -652,7 +658,7 @@ void AddActionLayers(const Shot& shot, std::vector<Layer>& layers) {
 // plays at once. Only some guns have moving metal parts, a barrel that rings or a hollow tube.
 std::vector<Layer> ShotLayers(const Shot& shot) {
     const float weight = std::clamp(shot.weight, 0.05f, 1.5f);
-    const float bark = std::clamp(shot.bark, 100.0f, 6000.0f);
+    const float bark = std::clamp(shot.bark, 100.0f, 6000.0f);  // hertz of the blast
     const float length = std::clamp(shot.length, 0.01f, 2.0f);
     std::vector<Layer> layers = BlastLayers(shot, weight, bark, length);
     const bool hasMovingParts = shot.action > 0;
@@ -789,7 +795,8 @@ float LoudestMoment(const StereoBuffer& mix, std::size_t window) {
 }
 
 // Gives the loudest moment the volume that the description asks for in decibels, so that sounds of the same
-// level seem equally loud.
+// level seem equally loud. Stereo sounds are music, whose loudness is measured over a longer time than that
+// of a short noise.
 void SetLevel(const SoundDescription& description, StereoBuffer& mix) {
     constexpr float kMaxPeak = 1.2f;  // higher peaks, which deep sounds would get, would be heard as rattling
     const int window = kSampleRate / (description.stereo ? 3 : 20);  // a third or a twentieth of a second
@@ -857,7 +864,8 @@ std::vector<std::int16_t> ToSamples(const StereoBuffer& mix, bool isStereo) {
     return samples;
 }
 
-// Returns random numbers that are always the same for the same name.
+// Returns random numbers that are always the same for the same name. So a sound stays the same when it is
+// made again.
 RandomNumbers SeedFromName(const std::string& name) {
     RandomNumbers random{7};
     for (const char letter : name) random.state = random.state * 31 + static_cast<std::uint8_t>(letter) + 1;

@@ -260,6 +260,7 @@ bool Tour::TryToClose(const TourStep& step) {
 
 // Performs the actions of a step, like touches and typed texts, in the order of the step's fields. A step is
 // one entry of a tour, the script by which the game plays by itself. Returns false if an action fails.
+// `textInput` names the field that is touched before the text is typed.
 bool Tour::Act(const TourStep& step) {
     const std::string &action = step.action, &condition = step.untilCondition;
     LiftFingers();
@@ -471,7 +472,7 @@ bool Tour::Play(const TourStep& step) {
     ++stepCount_;
     currentStep_ = Format("{0:00}", stepCount_) + " " + step.step;
     longestFrame_ = 0;
-    if (!followsOtherPlayer_) ForgetSounds();
+    if (!followsOtherPlayer_) ForgetSounds();  // the other's step may have caused what this one waits for
     followsOtherPlayer_ = false;
 
     // Not the world's clock, because that starts again if the step restarts the game.

@@ -296,7 +296,8 @@ void AddStroke(FT_Stroker stroker, const SubPath& subPath, const ToFreeType& con
     FT_Stroker_EndSubPath(stroker);
 }
 
-// Returns the outline of lines with this width along the path.
+// Returns the outline of lines with this width along the path. FreeType first counts the points of that
+// outline, so that there is room for them.
 Outline StrokeOutline(const std::vector<SubPath>& subPaths, const ToFreeType& convert, float lineWidth) {
     FT_Stroker stroker = FreeType::Instance().stroker;
     constexpr float kHalfPixel = 32;  // in FreeType's units
@@ -317,7 +318,8 @@ Outline StrokeOutline(const std::vector<SubPath>& subPaths, const ToFreeType& co
 }
 
 // Returns the outline of the area that the path encloses. With `evenOdd`, an area that is enclosed twice is a
-// hole, like with SVG's fill rule "evenodd".
+// hole, like with SVG's fill rule "evenodd". Each point has a tag that says whether the outline passes
+// through it ("on") or it is a control point of a curve.
 Outline FillOutline(const std::vector<SubPath>& subPaths, const ToFreeType& convert, bool evenOdd) {
     Outline area;
     const auto add = [&](const glm::vec2& point, char tag) {

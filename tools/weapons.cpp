@@ -88,7 +88,8 @@ private:
         AddSource("tables/" + weapon_.name, std::move(tables));
     }
 
-    // Returns the row of ItemInfoTable by which players own the weapon.
+    // Returns the row of ItemInfoTable by which players own the weapon. An item's LinkID says which weapon it
+    // is, and LobbyIcon names its picture in the lobby.
     JsonNode ItemRow() const {
         const JsonNode& id = *Find("id");
         JsonNode row = FindOrEmpty("item");
@@ -132,7 +133,8 @@ private:
         return row;
     }
 
-    // Names the weapon's own sounds in its row. Columns that the row has already stay as they are.
+    // Names the weapon's own sounds in its row. Columns that the row has already stay as they are. "Pv" is
+    // for what the player hears of a shot, "Gv" for what others hear, and "dry" for an empty magazine.
     void AddSoundColumns(JsonNode& row) const {
         const std::string fire = "fire_" + weapon_.name, dry = "dry_" + weapon_.name;
         for (const auto& [column, sound] :
@@ -145,9 +147,9 @@ private:
     JsonNode ShopRows(const JsonNode& offers) const {
         std::vector<JsonNode> rows = offers.items;
         for (JsonNode& row : rows) {
-            row["GetItemCode"] = *Find("id");
+            row["GetItemCode"] = *Find("id");  // what the buyer gets
             row["ItemNameID"] = NameTextId();
-            row["Explain"] = DescriptionTextId();
+            row["Explain"] = DescriptionTextId();  // the offer's description
             row["ThumbNail"] = AssetName("lobby_");
             if (!row.Find("ItemGroup")) {
                 const JsonNode& firstId = offers.items[0].members.at(0).value;  // offers begin with their ID
@@ -200,7 +202,8 @@ private:
     // ---- models ----
 
     // Adds the weapon's shapes, and a model for each view. In first person, each movable part is an object of
-    // its own. Other players see the weapon in one piece.
+    // its own. Other players see the weapon in one piece. The names of models begin with "pv_" for the first
+    // and "gv_" for the third person.
     void AddModels() {
         const JsonNode* model = Find("model");
         if (!model) return;
