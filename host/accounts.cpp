@@ -83,7 +83,8 @@ fs::path UnusedFileName(const std::string& name) {
     return unused;
 }
 
-// Returns the keys of all players in a database, sorted. Throws DamagedData.
+// Returns the keys of all players in a database, sorted. They show whether a backup belongs to the same
+// players. Throws DamagedData.
 std::vector<std::string> PlayerKeysIn(const fs::path& file) {
     std::vector<std::string> keys;
     if (!fs::exists(file) || fs::is_empty(file)) return keys;
@@ -134,6 +135,7 @@ const fs::path& RestoreIfNeeded(const fs::path& file, const Log& log) {
     const std::string damaged = UnusedFileName(file.string() + ".damaged").string();
     MoveDatabase(file.string(), damaged);
     if (hasBackup) {
+        // Copied under another name first, so that a crash never leaves half a database.
         fs::copy_file(backup, restored, fs::copy_options::overwrite_existing);
         fs::rename(restored, file);
     }
@@ -302,7 +304,7 @@ void Accounts::ReplaceFormerItems() {
 // ---- accounts ----
 
 // Reads the account that `sql` selects with the columns id, key, name and state. Returns null if there is
-// none, or if its state is damaged.
+// none, or if its state is damaged. The state is a JSON text with everything that has no column of its own.
 std::optional<Account> Accounts::Read(std::string_view sql, const Database::Value& value) {
     std::optional<Account> account;
     database_.Run(sql, {value}, [&](const Database::Row& row) {
@@ -335,7 +337,8 @@ std::optional<Account> Accounts::FindById(std::int64_t id) {
     return Read("SELECT id, key, name, state FROM account WHERE id = ?", id);
 }
 
-// Finds one account at most, because SetName() deletes a former name that another player takes.
+// Finds one account at most, because SetName() deletes a former name that another player takes. `plain_name`
+// is the name in lower case.
 std::optional<std::int64_t> Accounts::FindIdByName(const std::string& name) {
     std::optional<std::int64_t> id;
     database_.Run(
@@ -350,7 +353,8 @@ std::optional<std::int64_t> Accounts::FindIdByName(const std::string& name) {
 Account Accounts::Create(std::string_view device, std::string_view address, std::string_view passwordHash) {
     const std::int64_t now = Now();
     Account account;
-    account.key = HashHex(RandomBytes(32));
+    account.key = HashHex(RandomBytes(32));  // the secret by which the player's client identifies him
+    // No two accounts can have the same device or address. Only NULL may repeat.
     const auto nullIfEmpty = [](std::string_view value) {
         return value.empty() ? Database::Value(nullptr) : Database::Value(value);
     };
@@ -400,7 +404,8 @@ std::string Accounts::PasswordHashOf(const std::string& address) {
     return hash;
 }
 
-// Whether another player has this name or one that looks the same, or had it until recently.
+// Whether another player has this name or one that looks the same, or had it until recently. `look` is equal
+// for names that look the same: see LookalikeKey().
 bool Accounts::IsNameTaken(const std::string& name, std::int64_t ownAccount) {
     bool isTaken = FindIdByName(name).value_or(ownAccount) != ownAccount;
     database_.Run(
@@ -446,6 +451,8 @@ void Accounts::Save(const Account& account) {
 
 // ---- items ----
 
+// Returns the player's items, without the archived ones, which have a negative date in `ends`: see
+// ArchiveExpiredItem().
 std::vector<Item> Accounts::LoadItems(std::int64_t account) {
     std::vector<Item> items;
     database_.Run(
@@ -454,6 +461,8 @@ std::vector<Item> Accounts::LoadItems(std::int64_t account) {
     return items;
 }
 
+// Returns null if the player has no such item. A client could send the uid of somebody else's item, so that
+// the account is compared, too.
 std::optional<Item> Accounts::FindItem(std::int64_t account, std::int64_t uid) {
     std::optional<Item> item;
     database_.Run(
@@ -501,7 +510,7 @@ void Accounts::StartExpiry(Item& item, std::int64_t now) {
 }
 
 // Adds hours to an item, or makes it last forever. An expired item is extended from now on, not from its end,
-// so that the player gets all the time he pays for.
+// so that the player gets all the time he pays for. `expiresAt` is 0 while an item's time hasn't started.
 void Accounts::ExtendItem(Item& item, int hours, std::int64_t now) {
     const bool isForever = hours < 0;
     if (item.expiresAt > 0)
@@ -526,8 +535,9 @@ void Accounts::ArchiveExpiredItem(std::int64_t account, std::int64_t uid) {
         {account, kMaxExpiredItems});
 }
 
-// Restores archived items whose time has started, but isn't over by today's date. If an item's time starts in
-// the future, its date is wrong, too, and the item stays where it is.
+// Takes out of the archive the items whose time has started, but isn't over by today's date, and returns
+// them. The caller gives them to the player anew. If an item's time starts in the future, its date is wrong,
+// too, and the item stays where it is.
 std::vector<Item> Accounts::RestoreItems(std::int64_t account, std::int64_t now) {
     std::vector<Item> items;
     database_.Run(
@@ -537,7 +547,8 @@ std::vector<Item> Accounts::RestoreItems(std::int64_t account, std::int64_t now)
     return items;
 }
 
-// Returns the uids of the equipped items, by bag and slot. An empty slot has 0.
+// Returns the uids of the equipped items, by bag and slot. An empty slot has 0. A bag is a set of equipment.
+// Players have several, and choose one for each match.
 Bags Accounts::LoadBags(std::int64_t account) {
     Bags bags(kBagCount);
     for (int bag = 0; bag < kBagCount; ++bag) bags[bag].Idx = bag;
@@ -632,7 +643,8 @@ std::vector<MailBox> Accounts::ListMails(std::int64_t account, int box, std::int
     return mails;
 }
 
-// Returns the boxes with mails that came after the last one that the player has read.
+// Returns the boxes with mails that came after the last one that the player has read. `readMail` has the uid
+// of that one for each box.
 std::vector<int> Accounts::UnreadBoxes(const Account& account) {
     std::vector<int> boxes;
     database_.Run("SELECT box, MAX(uid) FROM mail WHERE account = ? AND sent >= ? GROUP BY box ORDER BY box",
@@ -645,6 +657,7 @@ std::vector<int> Accounts::UnreadBoxes(const Account& account) {
     return boxes;
 }
 
+// A mail with an item that the player hasn't taken counts as unread, so that he doesn't forget it.
 bool Accounts::HasUnreadMail(const Account& account) {
     bool hasUnread = !UnreadBoxes(account).empty();
     database_.Run("SELECT 1 FROM mail WHERE account = ? AND sent >= ? AND item != 0 AND taken = 0 LIMIT 1",
@@ -663,7 +676,7 @@ void Accounts::MarkMailTaken(std::int64_t account, const MailBox& taken) {
         {text, item, count, hours, uid, account});
 }
 
-// Sets the date of two kinds of expired mails to now:
+// Sets the date of two kinds of expired mails to now, so that the player sees them again:
 // - mails with an item that the player hasn't taken;
 // - mails that came after the last visit, but have an earlier date, because the clock was behind.
 void Accounts::RenewMails(Account& account, std::int64_t now) {

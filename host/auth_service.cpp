@@ -83,6 +83,8 @@ void CheckDeviceId(const std::string& device) {
 
 }  // namespace
 
+// Registers the methods that clients can call. Players in the lobby already have a name, so that the lobby
+// hub changes it with another handler.
 AuthService::AuthService(Realm& realm, Methods& methods) : realm_(realm) {
     methods.Add(Hub::Auth, *this, &AuthService::CheckGuest, &AuthService::CreateGuest,
                 &AuthService::SignInGuest, &AuthService::SignInByEmail, &AuthService::Register,
@@ -199,7 +201,8 @@ std::string AuthService::RunPasswordWork(Connection& connection, std::function<s
     return connection.RunInBackground(std::move(work));
 }
 
-// Returns false if the password is wrong, or if there were too many wrong ones.
+// Returns false if the password is wrong, or if there were too many wrong ones. Each check runs this twice:
+// RunPasswordWork() leaves it by an exception first, and the call starts again when the result is known.
 bool AuthService::CheckPassword(Connection& connection, const Account& account, const REQ_XJ_AUTH& request) {
     RateLimiter& rateLimiter = realm_.rateLimiter;
     const std::vector<GuessLimit> limits = GuessLimitsFor(connection, account);
@@ -259,7 +262,8 @@ void AuthService::CheckNewAccount(const std::string& email, const std::string& p
     if (realm_.accounts.IsNameTaken(name)) throw Refusal{eRtn_DB_NickName_is_Duplicate};
 }
 
-// Creates an account with an email address, a password and a nickname, and signs the player in.
+// Creates an account with an email address, a password and a nickname, and signs the player in. The call runs
+// twice, because RunPasswordWork() interrupts it. That's why the limit is only consumed afterwards.
 ANS_XJ_REGISTER AuthService::Register(Connection& connection, const REQ_XJ_REGISTER& request) {
     const std::string &email = request.Email, &password = request.PW, &name = request.NN;
     CheckNewAccount(email, password, name);
@@ -351,7 +355,8 @@ ANS_GAME_CHANNEL_LIST AuthService::ListChannels(Player& player, const REQ_GAME_C
 }
 
 // A player who has left a channel comes back to the list of channels on a new connection. He needn't sign in
-// again, but this works only once, and for a limited time.
+// again, but this works only once, and for a limited time. A channel is one of the lobbies that a player can
+// choose.
 ANS_CHANNEL_MOVER_ENTRY AuthService::ReturnFromChannel(Connection& connection,
                                                        const REQ_CHANNEL_MOVER_ENTRY& request) {
     const std::string& playerKey = request.UKey;

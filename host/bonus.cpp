@@ -30,7 +30,8 @@ EventInfo BonusEvent(const std::string& id, std::int64_t number, std::int64_t le
 }  // namespace
 
 // A match pays for its length, for the victory and for the score. A player who leaves early gets little, and
-// the limit by time keeps two friends from earning much with matches that they end at once.
+// the limit by time keeps two friends from earning much with matches that they end at once. `victory` is the
+// fraction of the pay for a victory that the player gets.
 int MatchExperience(double duration, double victory, int score) {
     constexpr double kSecondsPerPoint = 7.5, kMaxForTime = 40, kForVictory = 30, kMaxPerSecond = 5;
     const int forTime = static_cast<int>(std::min(duration / kSecondsPerPoint, kMaxForTime));

@@ -67,10 +67,10 @@ std::optional<QivBuddyInfo> BuddyService::InfoOf(std::int64_t account, eBuddySta
     const auto other = realm_.accounts.FindById(account);
     if (!other) return std::nullopt;
     QivBuddyInfo info;
-    info.UKey = PublicKey(account);
-    info.NN = other->name;       // nickname
-    info.BS = state;             // in which list the player is
-    info.US = StateOf(account);  // online, in a room or playing
+    info.UKey = PublicKey(account);  // the other player's own key is secret
+    info.NN = other->name;           // nickname
+    info.BS = state;                 // in which list the player is
+    info.US = StateOf(account);      // online, in a room or playing
     const int level = realm_.tables.LevelForExperience(other->Counter(eFixedItem::Exp));
     info.E = level;  // level
     return info;
@@ -90,7 +90,7 @@ ANS_BUDDY_PROFILE_INFO BuddyService::Profile(Player& player, const REQ_BUDDY_PRO
     const std::int64_t found = FindOther(player, name);
     ANS_BUDDY_PROFILE_INFO answer;
     answer.userlog = realm_.ProfileOf(realm_.accounts.FindById(found).value());
-    answer.userlog.UKey = PublicKey(found);
+    answer.userlog.UKey = PublicKey(found);  // the other player's own key is secret
     return answer;
 }
 
@@ -287,7 +287,7 @@ void BuddyService::SendLevelChange(const Player& player) {
     SendInfoToOthers(account);
 }
 
-// Tells friends and players of the last match when a player comes online, starts to play, or leaves.
+// Tells friends, and players of the last match (Temp), when a player comes online, starts to play, or leaves.
 void BuddyService::SendStateChange(Player& player) {
     const std::int64_t account = player.account.id;
     const eUserState state = StateOf(account);
@@ -306,10 +306,10 @@ void BuddyService::SendStateChange(Player& player) {
                                 [&] { RememberMatchPlayers(player); });
 }
 
-// Players of the same match can find each other afterwards, in a list that lasts until their next match. This
-// runs when a player starts to play. Those who are playing already get him into their lists, too, because he
-// may have joined late. A player who only reconnects to a match keeps his list, with those who have left
-// since.
+// Players of the same match can find each other afterwards, in a list (Temp) that lasts until their next
+// match. This runs when a player starts to play. Those who are playing already get him into their lists, too,
+// because he may have joined late. A player who only reconnects to a match keeps his list, with those who
+// have left since.
 void BuddyService::RememberMatchPlayers(Player& player) {
     const std::int64_t account = player.account.id;
     const auto addToList = [this](std::int64_t listOwner, std::int64_t other) {

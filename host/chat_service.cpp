@@ -120,7 +120,7 @@ void ChatService::Say(Player& player, const UPDATE_USER_CHAT& message) {
     const int chatType = message.CT;
     if (chatType > kWhisper || IsBlank(text) || Utf16Length(text) > kMaxLength) return;
     if (!realm_.TryConsumeSendLimit(player, kMessageLimit, "chat messages", RecipientId(player, message)))
-        return SendSystemMessage(player, kTooManyMessages, "1");
+        return SendSystemMessage(player, kTooManyMessages, "1");  // seconds until he can write again
     const auto receivers = ReceiversOf(player, message);
     if (chatType == kWhisper && receivers.empty()) {
         const bool receiverExists = realm_.accounts.FindIdByName(receiverName).has_value();
@@ -137,7 +137,7 @@ void ChatService::Say(Player& player, const UPDATE_USER_CHAT& message) {
             receiver->Send(Hub::Chat, push);
 }
 
-// Tells a player why his message wasn't sent.
+// Tells a player why his message wasn't sent. `argument` is inserted into the text.
 void ChatService::SendSystemMessage(Player& player, int textId, const std::string& argument) {
     SYNC_USER_CHAT push;
     push.CT = kSystemMessage;  // type of chat

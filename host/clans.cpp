@@ -50,6 +50,7 @@ constexpr std::string_view kCreateRankings[] = {
     " plain_name FROM clan JOIN clan_record USING (id)",
 };
 
+// Reads the columns number, account, clan, grade, since and seen, and the number of matches.
 ClanMembership ReadMembership(const Database::Row& row) {
     return {.number = row.Number(0),
             .account = row.Number(1),
@@ -119,6 +120,7 @@ std::optional<ClanInfo> Clans::FindByLeader(const std::string& playerName) {
              engine::ToLower(playerName)));
 }
 
+// Whether a clan has this name or one that looks the same.
 bool Clans::IsNameTaken(const std::string& name) {
     bool isTaken = FindByName(name).has_value();
     database_.Run("SELECT name FROM clan", {}, [&](const Database::Row& row) {
@@ -140,7 +142,8 @@ std::optional<ClanMembership> Clans::MembershipOf(std::int64_t account) {
     return membership;
 }
 
-// Returns the key, name and emblem of the player's clan, or null if he is in none.
+// Returns the key, name and emblem of the player's clan, or null if he is in none. Applicants, who have a
+// negative grade, are in none.
 std::optional<ClanInfo> Clans::ClanOfMember(std::int64_t account) {
     std::optional<ClanInfo> clan;
     database_.Run(
@@ -163,7 +166,8 @@ std::vector<ClanMembership> Clans::ApplicantsOf(std::int64_t clan) {
     return ReadMemberships(clan, /*areApplicants=*/true);
 }
 
-// Returns either the members of a clan or its applicants, in the order in which they came.
+// Returns either the members of a clan or its applicants, in the order in which they came. Applicants have a
+// negative grade.
 std::vector<ClanMembership> Clans::ReadMemberships(std::int64_t clan, bool areApplicants) {
     std::vector<ClanMembership> memberships;
     database_.Run(

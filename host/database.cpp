@@ -15,7 +15,7 @@ void ThrowIfError(sqlite3* handle, int result) {
     throw std::runtime_error(message);
 }
 
-// Returns a result code of SQLite.
+// Sets the value for one of the question marks in a statement. Returns a result code of SQLite.
 int Bind(sqlite3_stmt* statement, int parameter, const Database::Value& value) {
     if (const auto* number = std::get_if<std::int64_t>(&value))
         return sqlite3_bind_int64(statement, parameter, *number);
@@ -72,6 +72,7 @@ void Database::Close() {
     sqlite3_close(handle_);
 }
 
+// Compiles an SQL text at its first use, and returns the same statement from then on.
 sqlite3_stmt* Database::Prepare(std::string_view sql) {
     sqlite3_stmt*& statement = statements_[sql];
     if (!statement)
@@ -85,7 +86,7 @@ sqlite3_stmt* Database::Prepare(std::string_view sql) {
 void Database::Run(std::string_view sql, std::initializer_list<Value> values,
                    const std::function<void(const Row&)>& onRow) {
     sqlite3_stmt* statement = Prepare(sql);
-    struct ResetAtEnd {
+    struct ResetAtEnd {  // also after an exception, because the statement is used again
         sqlite3_stmt* statement;
         ~ResetAtEnd() { sqlite3_reset(statement); }
     } resetAtEnd{statement};

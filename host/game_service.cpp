@@ -114,7 +114,8 @@ bool HasDeadlineAfter(const Map& deadlines, double now, const Player* except = n
 }  // namespace
 
 // Registers the handlers of what clients send about rooms and matches. Messages about rooms are handled here,
-// and most of those about a running match by the match itself: see AddMatchHandler().
+// and most of those about a running match by the match itself: see AddMatchHandler(). `onLeft` runs when a
+// player leaves the lobby or loses his connection.
 GameService::GameService(Realm& realm, Methods& methods) : realm_(realm) {
     methods.Add(Hub::Game, *this, &GameService::ListRooms, &GameService::CreateRoom, &GameService::JoinRoom,
                 &GameService::QuickJoin, &GameService::LeaveRoom, &GameService::ChangeRules,
@@ -562,7 +563,7 @@ void GameService::SetObserversAllowed(Room& room, bool isAllowed) const {
     room.info.AO = isAllowed;  // whether observers are allowed
 }
 
-// Allows or forbids that players join the running match.
+// Allows or forbids that players join the running match. The tables and the protocol call that an intrusion.
 void GameService::SetLateJoinAllowed(Room& room, bool isAllowed) const {
     const auto* mode = realm_.tables.FindMode(room.Mode());
     const bool canBeJoinedLate = mode && mode->CanInstrusion;
@@ -675,7 +676,7 @@ void GameService::StartMatch(Room& room) {
     for (const Seat& seat : room.seats) seat.player->lastGame = {room.Mode(), room.MapId(), room.info.RO};
     room.info.S = eRoom_Playing;  // state
     room.match = Match::Create(room, realm_, [this, &room] { CloseRoom(room); });
-    room.match->SendPreloadInfo();
+    room.match->SendPreloadInfo();  // only a raid has some: its stages
     const auto loadouts = room.match->Loadouts();
     room.BroadcastPerViewer([&](const Player& viewer) { return StartMessageFor(viewer, room, loadouts); });
 }
@@ -730,7 +731,7 @@ void GameService::CheckLateJoin(const Player& player, const Room& room) const {
 }
 
 // The first step of joining a running match: the player's client gets what it has to load. JoinRoom() has
-// checked that he can join.
+// checked that he can join. The protocol calls this an intrusion.
 game::ANS_INTRUSION_START GameService::StartLateJoin(Player& player, const game::REQ_INTRUSION_START&) {
     if (!player.room || !player.room->match) throw Refusal{eRtn_User_Game_Not_Found};
     Room& room = *player.room;
@@ -783,7 +784,8 @@ game::ANS_USE_SUPPLY_ITEM GameService::UseSupplyItem(Player& player,
     return answer;
 }
 
-// Returns what the item of that counter does, or null if it isn't a supply item.
+// Returns what the item of that counter does, or null if it isn't a supply item. The item's LinkID is its row
+// in the table of effects.
 const QivData::ConsumableInfo::Info* GameService::FindSupply(int counterIndex) const {
     const auto& counters = realm_.tables.fixedItems.Infos.Info;
     const auto counter = std::ranges::find(counters, counterIndex, &QivData::FixedItemTable::Info::Index);

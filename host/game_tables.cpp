@@ -39,8 +39,8 @@ TextFilter::SearchedText NormaliseLookalikes(const std::string& name) {
 
 }  // namespace
 
-// Reads all tables from one JSON object, which has a list of rows for each of them. Only PVEMapData is a
-// single object. A table that isn't there stays empty.
+// Reads all tables from one JSON object, which has a list of rows for each of them. Only PVEMapData, the
+// stages of raids, is a single object. A table that isn't there stays empty.
 GameTables::GameTables(std::string_view json) {
     simdjson::dom::parser parser;
     const simdjson::dom::object tables = parser.parse(json.data(), json.size());
@@ -139,7 +139,8 @@ int GameTables::CounterIndex(int item) const {
 }
 
 // Whether an item can be put into a slot of a bag. Main weapons fit into both slots for main weapons, all
-// other items only into their own slot.
+// other items only into their own slot. Armour is in the table of costumes. LinkID is the item's row in the
+// table of its kind.
 bool GameTables::FitsSlot(int item, int slot) const {
     const auto* row = items.GetItem(item);
     if (!row) return false;
@@ -159,6 +160,7 @@ const QivData::WeaponInfo::Info* GameTables::FindWeaponData(int item) const {
     return row ? weapons.GetItem(row->LinkID) : nullptr;
 }
 
+// Returns the rounds that a weapon starts with. Some weapons have a buff that enlarges their magazine.
 QivData::WeaponInfo::Ammo GameTables::StartingAmmo(int item) const {
     const auto* weapon = FindWeaponData(item);
     if (!weapon) return {0, 0};
@@ -184,7 +186,8 @@ int GameTables::LevelForExperience(int experience) const {
     return levels.Infos.Info.empty() ? 1 : levels.Infos.Info.back().Level;
 }
 
-// Returns a key that is equal for names that look alike, so that nobody can pretend to be another player.
+// Returns a key that is equal for names that look alike, so that nobody can pretend to be another player. The
+// database computes the same for its columns `look`: see migrations.cpp.
 std::string LookalikeKey(std::string name) {
     for (char& letter : name) {
         if (letter == 'I' || letter == '1') letter = 'l';

@@ -46,7 +46,7 @@ NegotiateResponse DescribeConnection(const std::string& path, const std::string&
     response.ConnectionId = RandomToken();
     response.KeepAliveTimeout = limits.connectionTimeout;
     response.DisconnectTimeout = limits.reconnectTimeout;
-    response.TakesCallsAgain = true;
+    response.TakesCallsAgain = true;  // after a reconnect: see ClientConnection::IsRepeated()
     const bool isKnownVersion = std::ranges::count(kProtocolVersions, protocolVersion) > 0;
     if (isKnownVersion) response.ProtocolVersion = protocolVersion;
     return response;
@@ -188,6 +188,8 @@ public:
     bool isHandlingMessage = false;  // the next one has to wait, so that calls run in their order
 
 private:
+    // Queues a message. If the client reads so slowly that too many are waiting, its connection is closed,
+    // because they would fill the memory.
     void Send(Message message) {
         if (isClosed) return;
         buffer_.Add(std::move(message));
@@ -459,7 +461,7 @@ Task<bool> HubServer::RunInBackground(ClientPtr client, std::function<std::strin
         co_return false;
     }
     if (client->isClosed) co_return false;
-    const auto running = std::make_shared<char>();
+    const auto running = std::make_shared<char>();  // runningWork_ expires with it, when this call ends
     runningWork_ = running;
     client->backgroundResult =
         co_await asio::co_spawn(backgroundThread_, RunWork(std::move(work)), asio::use_awaitable);

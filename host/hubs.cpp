@@ -24,7 +24,8 @@ std::string QueryParameter(const Connection& connection, const char* name) {
 
 }  // namespace
 
-// Loads the game's tables and the players' accounts, and creates the services that answer the clients.
+// Loads the game's tables and the players' accounts, and creates the services that answer the clients. The
+// accounts need the tables, which are therefore created before them.
 Hubs::Hubs(const std::filesystem::path& contentFolder, const std::filesystem::path& dataFolder,
            const std::string& url, Timers& timers, Log log)
     : log_(std::move(log)),

@@ -53,6 +53,8 @@ Gift GiftIn(const MailBox& mail) {
 
 }  // namespace
 
+// Registers the methods that clients can call. AddAs() is for those that aren't named after the type of their
+// answer.
 LobbyService::LobbyService(Realm& realm, Methods& methods) : realm_(realm) {
     methods.Add(Hub::Lobby, *this, &LobbyService::Enter, &LobbyService::Leave, &LobbyService::ServerTime,
                 &LobbyService::StateBits, &LobbyService::SetStateBit, &LobbyService::Profile,
@@ -132,7 +134,8 @@ ANS_SERVER_TIME LobbyService::ServerTime(Player&, const REQ_SERVER_TIME&) {
 
 ANS_BASE LobbyService::CheckLatency(Player&, const REQ_SERVER_TIME&) { return {}; }
 
-// Whether the player has a package that brings something every day.
+// Whether the player has a package that brings something every day. The tables call it monthly, because it
+// lasts for a month.
 bool LobbyService::HasDailyPackage(const Account& account) const {
     using QivData::PackageInfoTable::PackageType;
     return std::ranges::any_of(account.packages, [this](const PackageInfo& owned) {
@@ -270,7 +273,7 @@ std::vector<Item> LobbyService::SpareStarterItems(std::int64_t account, const Ba
 }
 
 // Puts starter items that are in no bag into the weapon slots that have become empty since `before`, and a
-// knife into each empty knife slot.
+// knife into each empty knife slot. Otherwise he could be without a weapon in his next match.
 void LobbyService::FillEmptySlots(std::int64_t account, const Bags& before) {
     const Bags bags = realm_.accounts.LoadBags(account);
     std::vector<Item> spareItems = SpareStarterItems(account, bags);

@@ -58,6 +58,7 @@ Player& JoinHub(Players& players, Connection& connection, Hub hub, const std::st
     return *player;
 }
 
+// Returns an answer with only a result code (RS), or null for messages that get no answer.
 std::optional<std::string> Methods::Refuse(std::string_view method, int code) {
     const bool hasAnswer = method.starts_with("FUNC_ANS_");
     if (!hasAnswer) return std::nullopt;

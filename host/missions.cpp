@@ -163,7 +163,8 @@ void Missions::Enter(Player& player, ANS_XJ_LOBBY_ENTER& answer) {
 
 // ---- progress ----
 
-// Adds each event to all missions that ask for it, and tells the client the new progress.
+// Adds each event to all missions that ask for it, and tells the client the new progress. In the table,
+// `Condition` and `Data1` say what a mission asks for, and `Value` how often.
 void Missions::AddProgress(Player& player, const std::vector<MissionEvent>& events) {
     auto missions = player.account.missions;
     SYNC_MISSION_DATA update;

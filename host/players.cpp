@@ -30,7 +30,7 @@ void Player::Send(Hub hub, std::string_view push, std::string_view json, Connect
 // Starts a session. If the player is signed in elsewhere, that client is told, and leaves the lobby.
 PlayerPtr Players::SignIn(Connection& auth, Account account) {
     const auto player = std::make_shared<Player>(std::move(account));
-    player->token = RandomSecret();
+    player->token = RandomSecret();  // his client has to show it in the lobby
     player->address = auth.address;
     const auto language = auth.query.find("lang");
     if (language != auth.query.end()) player->language = language->second;

@@ -75,7 +75,7 @@ bool Realm::OwnsForever(const Player& player, int item) {
 }
 
 // Returns half of the item's price if the player owns it forever, otherwise the gift itself. The price is
-// that of the shop, for the same time or forever.
+// that of the shop, for the same time or forever. An offer's PriceType is the item id of the currency.
 Gift Realm::ReplaceDuplicate(const Player& player, const Gift& gift) {
     constexpr int kDefaultGold = 50;  // the price of items that the shop doesn't sell
     if (!OwnsForever(player, gift.item)) return gift;

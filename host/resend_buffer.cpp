@@ -38,7 +38,7 @@ std::string ResendBuffer::NextFrame() {
     return Frame("\"M\":[" + pushes + "]");
 }
 
-// Adds the number of the frame's last message.
+// Adds the number of the frame's last message. A client that reconnects says which number it has got last.
 std::string ResendBuffer::Frame(const std::string& contents) const {
     return "{\"C\":\"" + std::to_string(inFrame_.back().number) + "\"," + contents + "}";
 }

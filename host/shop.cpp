@@ -194,8 +194,8 @@ ANS_ITEM_PERIOD_EXTENTION Shop::Extend(Player& player, const REQ_ITEM_PERIOD_EXT
 // ---- boxes with random contents ----
 
 // Draws one of the things that a box can contain. Each row owns a range of the random number that is as long
-// as its probability. After a number of boxes without a rare thing, a rare one is guaranteed, and replaces
-// the one that was drawn.
+// as its probability. After a number of boxes without a rare thing (FixCount), a rare one is guaranteed, and
+// replaces the one that was drawn.
 const Shop::BoxRow& Shop::DrawFromBox(const std::vector<const BoxRow*>& rows, int drawsSinceRare) {
     const BoxRow* drawn = rows.back();
     int remaining = random_.NextInt(0, kTotalProbability);
@@ -397,7 +397,8 @@ Attended& Shop::ContinueOrStart(Player& player, const Event& event) const {
 }
 
 // Returns the day of the event that is today, from 0. Calendar events go on when the player misses a day.
-// Other events wait, so that their day is the number of rewards that the player got before today.
+// Other events wait, so that their day is the number of rewards that the player got before today. The tables
+// and the protocol call a day a turn.
 int Shop::CurrentDay(const Attended& attendance, const Event& event) const {
     const std::int64_t today = realm_.Today();
     if (event.EventType == kCalendarEvent) return static_cast<int>(today - attendance.since);
@@ -450,6 +451,7 @@ ANS_CHECK_ATTENDANCE_EVENT Shop::Attend(Player& player, const REQ_CHECK_ATTENDAN
         Attended& attendance = ContinueOrStart(player, *event);
         const AttendanceReward& reward = FindAttendanceReward(attendance, *event, day, isToday);
         if (!isToday) {
+            // `exteraattendaceItemID` is the currency, and the price is that of a missed day.
             const int paidCounter = Pay(player, reward.exteraattendaceItemID, reward.exteraattendacePrice);
             answer.GI = paidCounter;                        // gold or another currency
             answer.C = player.account.counts[paidCounter];  // what is left of it
@@ -473,7 +475,8 @@ ANS_CHECK_ATTENDANCE_EVENT Shop::Attend(Player& player, const REQ_CHECK_ATTENDAN
 // ---- other rewards ----
 
 // Sends a reward by mail for each level that the player has reached since the last time. The answer lists
-// them, so that the client can show them after a match.
+// them, so that the client can show them after a match. The message is named after rewards for invited
+// friends, which don't exist here.
 ANS_REFERRAL_REWARD Shop::RewardLevels(Player& player, const REQ_REFERRAL_REWARD& request) {
     ANS_REFERRAL_REWARD answer;
     answer.ReferralType = request.ReferralType;

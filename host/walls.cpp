@@ -20,7 +20,8 @@ constexpr float kHeadHalfWidth = 0.4f, kBodyHalfWidth = 1;  // the body with its
 
 }  // namespace
 
-// Reads the table of walls, and prepares them for the tests of rays below.
+// Reads the table of walls, and prepares them for the tests of rays below. The transposed matrix of a wall's
+// rotation turns a ray into the wall's own axes.
 void Walls::Read(std::string_view rows) {
     QivData::Records<Wall> walls;
     walls.Read(rows);
@@ -55,7 +56,8 @@ float Walls::OrientedBox::HitFraction(const glm::vec3& from, const glm::vec3& to
 }
 
 // A player is inside a wall if his legs, his waist and his chest are. Railings and other small obstacles
-// neither stop nor hide him. The boxes are enlarged, because a player doesn't fit into narrow gaps either.
+// neither stop nor hide him. The boxes are enlarged, because a player doesn't fit into narrow gaps either. A
+// ray without length tests a single point.
 bool Walls::IsInsideWall(int map, const glm::vec3& position) const {
     constexpr float kMinGap = 0.4f;
     const auto& boxes = BoxesOf(map);

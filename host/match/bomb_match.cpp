@@ -56,7 +56,7 @@ void BombMatch::BroadcastTimeLeft() {
     if (!isPlanted_) return;
     SYNC_GAME_REPLICATION_INFO bombTimer;
     bombTimer.type = eBombRemainTime;
-    bombTimer.value1 = TimeLeft();
+    bombTimer.value1 = TimeLeft();  // seconds until it explodes
     Broadcast(bombTimer, nullptr, Connection::Delivery::Unreliable);
 }
 
@@ -175,6 +175,7 @@ void BombMatch::Explode() {
             continue;
         const float distance = glm::distance(*bombPosition_, fighter->position);
         const double damage = QivData::DamageRules::ExplosionDamage(kDamage, kRange, distance);
+        // The bomb has no attacker, so that everybody is his own.
         DealDamage(*fighter, *fighter, damage, GameDefine::C4_ITEM_CODE, kBodyHitBox);
     }
     isPlanted_ = false;

@@ -23,7 +23,7 @@ double MinShotInterval(const WeaponData& weapon) {
 }
 
 // Returns the shortest reload time that the server accepts, in seconds. The fastest animations take a little
-// longer.
+// longer. Knives (STRIKE) have none.
 double MinReloadTime(const WeaponData& weapon) {
     if (weapon.Class == WEAPON_CLASS_STRIKE) return 0;
     // Single shells can be loaded one by one, and the player can stop after each.
@@ -64,7 +64,8 @@ void Fighter::SetWeapon(const EquipWeaponInfo& weapon) {
     weapons.insert(std::ranges::upper_bound(weapons, slot, {}, &EquipWeaponInfo::ES), weapon);  // by slot
 }
 
-// Gives all weapons a full magazine and their whole reserve.
+// Gives all weapons a full magazine and their whole reserve. `ammo` counts all rounds, also those in the
+// magazine.
 void Fighter::RefillAmmo() {
     ammo.clear();
     for (const EquipWeaponInfo& weapon : weapons) {
@@ -91,7 +92,7 @@ bool Fighter::ConsumeRound(int item, const WeaponData& weapon) {
 
 // Returns the seconds until a reported shot is fired. After a network delay, many shots arrive together. They
 // are fired one after the other, as fast as the weapon can shoot and be reloaded, and ignored if that takes
-// too long.
+// too long. `visibleAt` is when his enemies see him where he shoots.
 std::optional<double> Fighter::ScheduleShot(int item, const WeaponData& weapon, int magazineSize,
                                             double visibleAt, double now) {
     constexpr double kWeaponChangeTime = 0.25, kMaxDelay = 5;  // seconds
@@ -100,7 +101,7 @@ std::optional<double> Fighter::ScheduleShot(int item, const WeaponData& weapon, 
     // A reload counts also if the messages about it were lost with the connection.
     const double reloadedAt = state.nextShotAt + MinReloadTime(weapon);
     if (now >= reloadedAt) state.shotsSinceReload = 0;
-    if (state.shotsSinceReload >= magazineSize) state = {.nextShotAt = reloadedAt};
+    if (state.shotsSinceReload >= magazineSize) state = {.nextShotAt = reloadedAt};  // no shots since then
 
     if (lastFiredWeapon != item)
         state.nextShotAt = std::max(state.nextShotAt, lastShotAt + kWeaponChangeTime);
@@ -128,7 +129,7 @@ void Fighter::FinishReload(const WeaponData& activeWeapon) {
     WeaponState& state = weaponStates[item];
     if (state.reloadStartedAt <= 0) return;
     const double reloadedAt = state.reloadStartedAt + MinReloadTime(activeWeapon);
-    state = {.nextShotAt = std::max(state.nextShotAt, reloadedAt)};
+    state = {.nextShotAt = std::max(state.nextShotAt, reloadedAt)};  // no shots since the reload
 }
 
 // ---- projectiles ----

@@ -55,6 +55,7 @@ float4 HorizontalRotation(float degrees) {
 
 }  // namespace
 
+// Clients let an object fall to the ground from there.
 InGamePos FallingFrom(const glm::vec3& position) {
     InGamePos falling;
     falling.vP = position;
@@ -144,7 +145,7 @@ void Match::StartRound() {
     SYNC_ROUND_START_READY ready;
     ready.waitingTime = static_cast<std::int16_t>(kPreparationTime);
     ready.goalKill = KillsToWin();
-    ready.goalTime = RoundDuration();
+    ready.goalTime = RoundDuration();  // seconds
     ready.goalRoundWin = RoundsToWin();
     ready.HBCI = static_cast<std::int16_t>(BombCarrier());  // -1 if there is no bomb
     Broadcast(ready);
@@ -155,10 +156,10 @@ void Match::StartRound() {
 // Tells all clients the scores of both teams, and what is needed to win.
 void Match::BroadcastScores() {
     SYNC_GAME_REPLICATION_INFO_ALL scores;
-    scores.blScore = static_cast<std::int16_t>(score_[0]);
-    scores.grScore = static_cast<std::int16_t>(score_[1]);
+    scores.blScore = static_cast<std::int16_t>(score_[0]);  // team A
+    scores.grScore = static_cast<std::int16_t>(score_[1]);  // team B
     scores.goalKill = KillsToWin();
-    scores.goalTime = MatchTime();
+    scores.goalTime = MatchTime();  // seconds
     scores.goalRoundWin = RoundsToWin();
     Broadcast(scores);
 }
@@ -227,7 +228,8 @@ float Match::FreeDistance(const Fighter& fighter, const SpawnPoint& point, float
 }
 
 // Returns a spawn point for the fighter. Takes the spawn points in turn, and skips those with an enemy
-// nearby. If there are enemies near all of them, it is the one whose nearest enemy is farthest away.
+// nearby. If there are enemies near all of them, it is the one whose nearest enemy is farthest away. `kind`
+// says for whom the points are, for example for a team.
 const SpawnPoint& Match::ChooseSpawnPoint(const Fighter& fighter, int kind) {
     constexpr float kSafeDistance = 45;
     const auto& points = realm_.tables.SpawnPoints(MapId(), kind);
@@ -250,7 +252,7 @@ const SpawnPoint& Match::ChooseSpawnPoint(const Fighter& fighter, int kind) {
 void Match::Spawn(Fighter& fighter) {
     SYNC_RESPAWN respawn;
     respawn.charIndex = static_cast<std::int16_t>(fighter.index);
-    respawn.superModeTime = GameDefine::RESAWN_SUPERMODE_TIME_SEC;
+    respawn.superModeTime = GameDefine::RESAWN_SUPERMODE_TIME_SEC;  // seconds without damage
     const int kind = SpawnPointKindFor(fighter);
     if (!realm_.tables.SpawnPoints(MapId(), kind).empty()) {
         const SpawnPoint& point = ChooseSpawnPoint(fighter, kind);
@@ -421,7 +423,8 @@ void Match::ChangePose(Fighter& fighter, const UPDATE_PLAYER_POS_STATE& report) 
     BroadcastFrom<SYNC_PLAYER_POS_STATE>(fighter, [&](auto& push) { push.state = report.state; });
 }
 
-// Remembers the kind of melee attack, because reports about hit monsters don't contain it.
+// Remembers the kind of melee attack, because reports about hit monsters don't contain it. The animations of
+// these attacks have consecutive numbers: see kHeavyMeleeAttack.
 void Match::PlayAnimation(Fighter& fighter, const UPDATE_SYNC_GV_ANIM_TYPE& report) {
     constexpr int kFirstMeleeAnimation = 2;
     constexpr int kLastMeleeAnimation = kFirstMeleeAnimation + QivData::WeaponInfo::kHeavyMeleeAttack;

@@ -14,9 +14,9 @@ namespace host {
 
 // ---- loading ----
 
-// Adds a player to the match. After a disconnect, he gets his old counters back, and his old index if it is
-// still free. If he only observes now, his counters stay with the disconnected fighters, and he is rewarded
-// for them later.
+// Adds a player to the match, with an index by which all messages name him. After a disconnect, he gets his
+// old counters back, and his old index if it is still free. If he only observes now, his counters stay with
+// the disconnected fighters, and he is rewarded for them later.
 Fighter& Match::AddFighter(Player& player, int team) {
     constexpr int kFirstIndexByTeam[] = {GameDefine::TEAM_A_CHARACTER_INDEX_START_NUM,
                                          GameDefine::TEAM_B_CHARACTER_INDEX_START_NUM,
@@ -73,7 +73,7 @@ void Match::SendPlayerList(const Fighter& newcomer) {
         info.charID = fighter->loadout.CID;  // character
         info.team = static_cast<std::uint8_t>(fighter->team);
         info.nickName = fighter->player->account.name;
-        info.respawnTime = GameDefine::TD_RespawnTime;
+        info.respawnTime = GameDefine::TD_RespawnTime;  // milliseconds
         info.equipWeaponInfos = fighter->weapons;
         viewer.Send(Hub::Game, info);
     }
@@ -280,7 +280,8 @@ void Match::Pause() {
     Broadcast(SYNC_WAIT_OTHER_PLAYER());
 }
 
-// A team has won without opponents if the other one has no players.
+// A team has won without opponents if the other one has no players. Null means that the match can go on, and
+// kNobody that both teams are empty.
 std::optional<int> Match::WinnerWithoutOpponents() const {
     const auto hasPlayers = [this](int team) {
         return std::ranges::any_of(fighters_, [team](const auto& fighter) { return fighter->team == team; });
@@ -382,8 +383,9 @@ PlayerSnapshotInfo Match::SnapshotOf(const Fighter& fighter, const Player& viewe
     return snapshot;
 }
 
-// Adds a player to the running match. His client gets the state of the match, and the others are told about
-// him. He spawns at once if the round hasn't begun, otherwise when the game mode allows it.
+// Adds a player to the running match, which the protocol calls an intrusion. His client gets the state of the
+// match, and the others are told about him. He spawns at once if the round hasn't begun, otherwise when the
+// game mode allows it.
 ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
     if (const int error = JoinError(player)) throw Refusal{error};
     if (Find(player)) throw Refusal{eRtn_JoinRoom_Already_Join_User};

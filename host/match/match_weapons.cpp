@@ -144,7 +144,8 @@ void Match::SelectWeaponSlot(Fighter& fighter, int slot) {
 
 // ---- checks and timing of attacks ----
 
-// Counts attacks for the account's record. Explosions aren't counted there.
+// Counts attacks for the account's record. Explosions aren't counted there. In the record, each counter of
+// hits is followed by that of the attacks.
 void Match::CountHits(Fighter& attacker, int weaponClass, std::size_t hits, std::size_t attacks) {
     const bool isGun = weaponClass >= 0 && weaponClass < std::ssize(kHitsByClass);
     if (!isGun && weaponClass != WEAPON_CLASS_STRIKE) return;
@@ -153,6 +154,7 @@ void Match::CountHits(Fighter& attacker, int weaponClass, std::size_t hits, std:
     attacker.weaponLog[hitCounter + 1] += static_cast<int>(attacks);
 }
 
+// Shows a shot on the other clients. `weaponIndex` is the weapon's item id.
 void Match::BroadcastShot(Fighter& shooter, const UPDATE_FIRE& report) {
     BroadcastFrom<SYNC_FIRE>(shooter, [&](auto& push) {
         push.weaponIndex = report.weaponIndex;
@@ -175,6 +177,7 @@ Fighter* Match::FindEnemy(const Fighter& attacker, int index) const {
     return isEnemy ? victim : nullptr;
 }
 
+// Uses up a round, and returns the weapon's data, or null if the fighter can't attack with it now.
 const WeaponData* Match::UseWeapon(Fighter& fighter, int item) {
     if (phase_ != Phase::Playing) return nullptr;
     const WeaponData* weapon = FindWeaponData(item);
@@ -217,7 +220,8 @@ bool Match::IsValidShot(const UPDATE_FIRE& report) const {
 
 // ---- guns and knives ----
 
-// Handles a shot. The client reports whom each bullet has hit, and the server checks it.
+// Handles a shot. The client reports whom each bullet has hit, and the server checks it. In all reports of
+// attacks, `weaponIndex` is the weapon's item id.
 void Match::Fire(Fighter& shooter, const UPDATE_FIRE& report) {
     const WeaponData* weapon = IsValidShot(report) ? UseWeapon(shooter, report.weaponIndex) : nullptr;
     if (!weapon) return;
@@ -233,7 +237,8 @@ void Match::Fire(Fighter& shooter, const UPDATE_FIRE& report) {
     });
 }
 
-// Returns the reported hits that are possible: of enemies in range who aren't behind a wall.
+// Returns the reported hits that are possible: of enemies in range who aren't behind a wall. `hitCharIndex`
+// is the victim's index, and `hitNodeType` the part of his body that was hit.
 std::vector<Match::BulletHit> Match::FindValidHits(const Fighter& shooter, const WeaponData& weapon,
                                                    const UPDATE_FIRE& report) const {
     std::vector<BulletHit> hits;
@@ -252,6 +257,7 @@ std::vector<Match::BulletHit> Match::FindValidHits(const Fighter& shooter, const
 }
 
 // Handles a melee attack. The client reports whom it has hit, if anybody, and the server checks it.
+// `attackType` says whether it was a slash or the heavy attack: see kHeavyMeleeAttack.
 void Match::AttackWithKnife(Fighter& attacker, const UPDATE_KNIFE_ATTACK& report) {
     const WeaponData* weapon = UseWeapon(attacker, report.weaponIndex);
     if (!weapon || weapon->Class != WEAPON_CLASS_STRIKE) return;
@@ -294,7 +300,7 @@ void Match::ThrowGrenade(Fighter& thrower, const UPDATE_THROW_GRENADE& report) {
     push.charIndex = static_cast<std::int16_t>(thrower.index);
     push.weaponIndex = report.weaponIndex;
     push.shotPos = report.shotPos;
-    push.shotVel = report.shotVel;
+    push.shotVel = report.shotVel;  // direction and force of the throw
     Broadcast(push);
 }
 
@@ -396,7 +402,8 @@ void Match::FallToDeath(Fighter& victim, const UPDATE_SUICIDE&) {
 
 void Match::DieWithoutAttacker(Fighter& victim) { Kill(victim, victim, 0, kBodyHitBox); }
 
-// Returns the protective item that the fighter wears in that slot, or null.
+// Returns the protective item that the fighter wears in that slot, or null. Armour is in the table of
+// costumes.
 const QivData::CostumeTable::Info* Match::ArmourAt(const Fighter& fighter, eEquipSlot slot) const {
     for (const int itemId : fighter.loadout.BID) {  // items by slot
         const auto* item = realm_.tables.items.GetItem(itemId);
@@ -436,7 +443,7 @@ void Match::DealDamage(Fighter& victim, Fighter& attacker, double damage, int we
     push.victimCharIndex = static_cast<std::int16_t>(victim.index);
     push.attackerIndex = static_cast<std::int16_t>(attacker.index);
     push.damage = static_cast<std::int16_t>(lostHealth);
-    push.hitNodeType = static_cast<std::int16_t>(hitBox);
+    push.hitNodeType = static_cast<std::int16_t>(hitBox);  // part of the body
     push.health = static_cast<std::int16_t>(victim.health);
     push.WID = weapon;                                   // item id of the weapon
     push.AC = static_cast<std::uint8_t>(victim.armour);  // armour that is left
@@ -446,6 +453,7 @@ void Match::DealDamage(Fighter& victim, Fighter& attacker, double damage, int we
 
 // ---- kills ----
 
+// Tells all clients one of the numbers that they show of a fighter, for example his kills.
 void Match::BroadcastCounter(const Fighter& fighter, eUserReplicationInfoType counter, int value) {
     SYNC_USER_REPLICATION_INFO push;
     push.charIndex = static_cast<std::int16_t>(fighter.index);
@@ -466,8 +474,9 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int hitBox) {
     SYNC_DIE push;
     push.charIndex = static_cast<std::int16_t>(victim.index);
     push.killerIndex = static_cast<std::int16_t>(attacker.index);
-    push.killWeaponIndex = weapon;
-    push.hitNode = static_cast<std::int16_t>(hitBox);
+    push.killWeaponIndex = weapon;                     // item id
+    push.hitNode = static_cast<std::int16_t>(hitBox);  // part of the body
+    // The killer himself if nobody has helped him.
     push.assistCharIndex = static_cast<std::int16_t>(assistant ? assistant->index : attacker.index);
     push.dp = DropWeaponOfDead(victim);  // the weapon that he drops
     Broadcast(push);

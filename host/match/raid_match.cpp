@@ -279,8 +279,9 @@ double RaidMatch::LoserRewardFraction() const {
     return static_cast<double>(stageIndex_) / static_cast<double>(stages_.size());
 }
 
-// Returns the fighter's place in the list of results, from 1. A disconnected player isn't in that list. He is
-// ranked among all players, because otherwise several could close their games and all be the first.
+// Returns the fighter's place in the list of results, from 1: the smallest RankingKey is the best. A
+// disconnected player isn't in that list. He is ranked among all players, because otherwise several could
+// close their games and all be the first.
 int RaidMatch::RankOf(const Fighter& fighter) const {
     std::vector<const Fighter*> list;
     for (const auto& other : fighters_) list.push_back(other.get());
@@ -442,6 +443,7 @@ void RaidMatch::SpawnAtStageStart(Fighter& fighter) {
 
 // ---- the leader ----
 
+// The leader's client moves the monsters for everybody. The protocol calls him the host.
 void RaidMatch::SetLeader(const Fighter& fighter) {
     leader_ = fighter.index;
     SYNC_CHANGE_HOST change;
@@ -457,7 +459,8 @@ void RaidMatch::OnLeft(int index) {
 }
 
 // Clients send this regularly. If the leader's client is silent for long, for example because his phone
-// rings, the monsters stand still, so that another player becomes the leader.
+// rings, the monsters stand still, so that another player becomes the leader. The answer to the ping tells
+// how late messages reach this client: see HandlePong().
 void RaidMatch::HandleClientFrame(Fighter& fighter, const UPDATE_GAME_FRAME&) {
     constexpr double kMaxSilence = 10;  // seconds
     fighter.lastRaidFrame = Now();
@@ -669,7 +672,7 @@ void RaidMatch::Revive(Fighter& fighter, const Player* except) {
     SYNC_RESPAWN respawn;
     respawn.charIndex = static_cast<std::int16_t>(fighter.index);
     respawn.vPos = fighter.position;
-    respawn.superModeTime = kProtectionAfterRevival;
+    respawn.superModeTime = kProtectionAfterRevival;  // seconds without damage
     Broadcast(respawn, except);
 }
 
@@ -945,7 +948,7 @@ void RaidMatch::KillMonster(Fighter& attacker, int number, Monster& monster) {
     BroadcastCounter(attacker, Score, attacker.Score());
     ++score_[0];
     SYNC_GAME_REPLICATION_INFO totalKills;
-    totalKills.value1 = score_[0];
+    totalKills.value1 = score_[0];  // in all stages
     Broadcast(totalKills);
 }
 

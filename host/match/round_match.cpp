@@ -6,7 +6,7 @@ using QivServerCommon::Protocol::Define::GameDefine;
 
 namespace host {
 
-// Whether the current round can be the last one.
+// Whether the current round can be the last one. New players can't join the match then.
 bool RoundMatch::EndsSoon() const {
     const int maxRounds = 2 * RoundsToWin() - 1;
     const int roundsUntilVictory = RoundsToWin() - std::max(score_[0], score_[1]);

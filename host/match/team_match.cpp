@@ -10,7 +10,7 @@ namespace host {
 
 int TeamMatch::Progress() const { return phase_ == Phase::Playing ? MatchTime() - TimeLeft() : 0; }
 
-// Whether little time is left, or one side needs only few more kills.
+// Whether little time is left, or one side needs only few more kills. New players can't join the match then.
 bool TeamMatch::EndsSoon() const {
     const float killLimit =
         static_cast<float>(KillsToWin()) * GameDefine::INTRUSION_DEATH_MATCH_GOAL_KILL_LIMIT;
@@ -49,8 +49,8 @@ void TeamMatch::OnKill(Fighter& victim, Fighter& attacker) {
 void TeamMatch::AddPoint(int team) {
     ++score_[team];
     SYNC_GAME_REPLICATION_INFO score;
-    score.type = static_cast<std::int16_t>(team);
-    score.value1 = score_[team];
+    score.type = static_cast<std::int16_t>(team);  // whose score it is
+    score.value1 = score_[team];                   // the new score
     Broadcast(score);
 }
 
@@ -86,6 +86,7 @@ std::optional<int> DeathMatch::WinnerAfterKill(const Fighter& attacker) const {
 }
 
 // The best player of the list of results wins. Nobody does if two share the first place, or without kills.
+// The smallest RankingKey is the best.
 void DeathMatch::OnTimeUp() {
     const Fighter* best = nullptr;
     bool isShared = false;
@@ -97,7 +98,8 @@ void DeathMatch::OnTimeUp() {
     EndMatch(best && !isShared ? best->index : kNobody);
 }
 
-// Returns the last player if he is alone.
+// Returns the last player if he is alone. Null means that the match can go on, and kNobody that there are no
+// players.
 std::optional<int> DeathMatch::WinnerWithoutOpponents() const {
     int lastPlayer = kNobody;
     for (const auto& fighter : fighters_) {
