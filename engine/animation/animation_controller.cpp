@@ -86,7 +86,8 @@ void StateMachine::Compile() {
     }
 }
 
-// Replaces the names in a layer by indices, so that animators needn't search them in each frame.
+// Replaces the names in a layer by indices, so that animators needn't search them in each frame. `entered` is
+// the name of a state behaviour, a function of the game that is called when a state begins.
 StateMachine::CompiledLayer StateMachine::CompileLayer(const Layer& layer) const {
     CompiledLayer compiled;
     if (const auto found = StateBehaviours().find(layer.entered); found != StateBehaviours().end())
@@ -210,7 +211,8 @@ void OverrideController::SetOverrides(const std::vector<ClipOverride>& pairs) {
             if (base_->Clips()[i] == baseClip) clips_[i] = replacement ? replacement : baseClip;
 }
 
-// Reads an override from a bundle. Clips of its clip set replace the base's clips of the same name.
+// Reads an override from a bundle: a controller with the states of another one, its base, but with other
+// clips. Clips of its clip set replace the base's clips of the same name.
 std::shared_ptr<OverrideController> OverrideController::Read(std::string_view bytes) {
     OverrideFile file;
     ClipFile::Read(OverrideFile::Fields(), &file, bytes);

@@ -218,8 +218,8 @@ double Animator::TransitionProgress(int layer) const {
     return found && found->isFading ? found->fadeTime / found->fadeDuration : 0;
 }
 
-// Returns the clips of a layer's current state. Of a state that blends several clips, those that can hardly
-// be seen are left out.
+// Returns the clips of a layer's current state, from which the game tells what a character is doing. Of a
+// state that blends several clips, those that can hardly be seen are left out.
 ClipList Animator::ClipsPlaying(int layer) const {
     constexpr float kMinWeight = 0.01f;
     const Layer* found = FindLayer(layer);
@@ -305,7 +305,8 @@ void Animator::Call(const PendingCall& call) {
         Handler<>(this, [&] { call.behaviour(*this, call.kind); })();  // logs exceptions
 }
 
-// Adds the events and state behaviours that are due to `calls`.
+// Moves a layer on by this time, from state to state. Events and state behaviours that become due are only
+// added to `calls`: they run when all layers have been posed, because they may destroy the animator.
 void Animator::AdvanceLayer(Layer& layer, double seconds, PendingCalls& calls) {
     if (layer.request) {
         const Layer::Request request = *layer.request;

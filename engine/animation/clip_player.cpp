@@ -17,7 +17,7 @@ void ClipPlayer::OnStart() {
 }
 
 // Starts the clip with this name from its beginning. Without a name, it is the default clip, or the first one
-// if there is no default.
+// if there is no default. Returns false if there is no such clip.
 bool ClipPlayer::Play(const std::string& name) {
     const std::string& clipName = name.empty() ? clip : name;
     const auto found = std::find_if(clips.begin(), clips.end(), [&](const auto& candidate) {

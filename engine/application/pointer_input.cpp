@@ -13,6 +13,8 @@ namespace {
 
 constexpr int kMouseTouch = 0;  // the id of the touch that the left mouse button makes; fingers begin at 1
 
+// Returns which mouse an event comes from. SDL also makes mouse events from touches, with the id
+// SDL_TOUCH_MOUSEID.
 Uint32 MouseId(const SDL_Event& event) {
     switch (event.type) {
         case SDL_MOUSEMOTION:

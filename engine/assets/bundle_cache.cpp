@@ -16,8 +16,8 @@ bool IsValidHash(const BundleHash& version) {
     return version.size() == 32 && version.find_first_not_of("0123456789abcdef") == version.npos;
 }
 
-// Returns the versions of all undamaged bundles in the folder. Other threads may
-// delete files at the same time.
+// Returns the versions of all undamaged bundles in the folder. A version is the hash of a bundle's contents,
+// and also the name of its file. Other threads may delete files at the same time.
 std::unordered_set<BundleHash> FindIntactBundles(const std::filesystem::path& folder) {
     std::unordered_set<BundleHash> intact;
     std::error_code error;

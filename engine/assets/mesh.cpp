@@ -20,9 +20,9 @@ std::string Mesh::Write() const {
     ByteWriter out;
     out.WriteList(vertices);
     out.WriteList(triangles);
-    out.Write(trimIndexCount);
+    out.Write(trimIndexCount);  // how many of the indices in `triangles` belong to decorations
     out.WriteList(lowDetailTriangles);
-    out.Write(farIndexCount);
+    out.Write(farIndexCount);  // how many of the indices above are enough for distant objects
     out.WriteList(occluders);
     return out.bytes;
 }

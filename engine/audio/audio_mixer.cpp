@@ -102,7 +102,8 @@ void AudioMixer::Update() {
     std::erase_if(playing_, [&](auto& source) { return !source || !UpdateSource(*source, pose); });
 }
 
-// Updates the voices of a source. Returns false if none is playing any more.
+// Updates the voices of a source: the sounds that it is playing. Returns false if none is left. An object
+// that PlaySoundAt() has created for a single sound is destroyed then.
 bool AudioMixer::UpdateSource(AudioSource& source, const Pose* listener) {
     std::erase_if(source.voices_, [&](const AudioSource::Voice& voice) {
         const bool hasEnded = source.HasEnded(voice);
@@ -123,7 +124,7 @@ bool AudioMixer::UpdateSource(AudioSource& source, const Pose* listener) {
     return true;
 }
 
-// Starts the voice if it is new, and passes its settings to the output.
+// Starts the voice, a single playing sound, if it is new, and passes its settings to the output.
 void AudioMixer::UpdateVoice(AudioSource& source, AudioSource::Voice& voice,
                              const AudioOutput::VoiceSettings& settings) {
     AudioOutput* const output = AudioOutput::instance;

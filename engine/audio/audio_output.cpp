@@ -234,7 +234,8 @@ bool AudioOutput::CanStart(const std::shared_ptr<const Sound>& sound) const {
     return impl_->HasBuffer(sound) || sound->TryDecode() || sound->Beginning();
 }
 
-// Plays the sound or, if most of it isn't decoded yet, its beginning.
+// Plays the sound or, if most of it isn't decoded yet, its beginning. Returns the number of the new voice, or
+// 0 if the sound can't be played now.
 unsigned AudioOutput::Start(const std::shared_ptr<const Sound>& sound, bool loop, double position,
                             const VoiceSettings& settings) {
     if (!IsAvailable()) return 0;

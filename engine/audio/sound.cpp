@@ -146,7 +146,8 @@ std::string Sound::ToWav() const {
     return out.bytes;
 }
 
-// Reads what Write() has returned. The samples stay compressed until the sound is played.
+// Reads what Write() has returned. The samples stay compressed until the sound is played. `leadIn` is the
+// length of what Write() has added before the start.
 std::shared_ptr<Sound> Sound::Read(std::string_view bytes) {
     ByteReader in(bytes);
     const std::string_view name = in.ReadText();

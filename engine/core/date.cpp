@@ -148,6 +148,8 @@ std::string Date::Format(std::string_view pattern) const {
     return text;
 }
 
+// Splits the date into year, month, day and time. `ticks` are counted from the year 1, but the calendar of
+// the standard library begins in 1970.
 Date::Parts Date::ToParts() const {
     const year_month_day date{sys_days(days(ticks / kDay - kDaysUntil1970))};
     const int secondOfDay = static_cast<int>(ticks % kDay / kSecond);

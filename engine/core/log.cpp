@@ -49,7 +49,8 @@ struct Range {
     std::size_t begin, end;
 };
 
-// Finds the value that follows a name and ":" or "=", without its quotes. Returns null if there is none.
+// Finds the value that follows a name and ":" or "=", without its quotes, so that MaskSecrets() can hide it.
+// Returns null if there is none.
 std::optional<Range> FindValue(std::string_view line, std::size_t nameEnd) {
     const auto separator = line.find_first_not_of(" \\\"'", nameEnd);
     if (separator == line.npos || (line[separator] != ':' && line[separator] != '=')) return std::nullopt;

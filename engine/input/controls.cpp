@@ -65,7 +65,8 @@ void Controls::BeginFrame() {
 }
 
 // Applies the queued key changes. Each key changes at most once in a frame; further changes wait for the next
-// one.
+// one. Ordered keys choose a weapon, for example. Clicks that still wait were meant for the weapon before, so
+// these keys drop them.
 void Controls::UpdateKeys() {
     std::vector<int> changedKeys;
     for (const KeyChange& change : std::exchange(queuedKeyChanges_, {})) {

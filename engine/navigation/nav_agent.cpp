@@ -221,8 +221,8 @@ float NavAgent::StepLength(float seconds) const {
     return std::min(newSpeed * seconds, remaining);
 }
 
-// Moves the agent by the distance, from corner to corner. Where a link begins, an agent that doesn't cross
-// links itself waits for CompleteLink().
+// Moves the agent by the distance, from corner to corner. Where a link begins, a place to jump or climb, an
+// agent that doesn't cross links itself waits for CompleteLink().
 void NavAgent::FollowPath(const NavMesh& mesh, float distance) {
     while (distance > 1e-5f && nextCorner_ < path_.corners.size()) {
         if (!IsOnLink()) {

@@ -169,7 +169,7 @@ std::shared_ptr<NavMesh> NavMesh::Build(std::vector<glm::vec3> vertices, std::ve
     return mesh;
 }
 
-// Returns a mesh whose tiles have not been built yet.
+// Returns a mesh whose tiles have not been built yet. That takes long, so Read() leaves it to another thread.
 std::shared_ptr<NavMesh> NavMesh::Prepare(std::vector<glm::vec3> vertices,
                                           std::vector<std::uint32_t> triangles, const AgentSettings& agent) {
     Validate(vertices, triangles, agent);
@@ -200,6 +200,8 @@ void NavMesh::BuildAllTiles() {
     if (!hasGround) throw std::runtime_error("the map has no walkable ground");
 }
 
+// Rebuilds the tiles that one of the boxes touches. The map is divided into tiles so that a change, such as a
+// new obstacle, needs only a few of them.
 void NavMesh::RebuildTilesThatTouch(const std::vector<Aabb>& boxes) {
     std::vector<glm::ivec2> tiles;
     for (int y = 0; y < detour_->tileCount.y; ++y)
@@ -551,6 +553,8 @@ glm::vec3 NavMesh::MoveAlongSurface(const glm::vec3& from, const glm::vec3& to) 
     return end;
 }
 
+// Whether an agent can walk from one point to the other without a turn. That is so if the line between them
+// crosses no edge of the mesh.
 bool NavMesh::HasStraightPath(const glm::vec3& from, const glm::vec3& to) const {
     const DetourMesh& detour = WaitForBuild();
     const auto start = detour.FindNearest(from, {agent_.radius, agent_.height, agent_.radius});
@@ -574,6 +578,8 @@ std::string NavMesh::Write() const {
     return out.bytes;
 }
 
+// Reads what Write() has written. The tiles are built on another thread, so that the game can go on.
+// Functions that need them wait for it.
 std::shared_ptr<NavMesh> NavMesh::Read(std::string_view bytes) {
     ByteReader in(bytes);
     const auto agent = in.Read<AgentSettings>();

@@ -24,8 +24,9 @@ void NavWorld::Step() {
         if (agent && agent->IsRunning() && agent->avoidsAgents) agent->AvoidAgents(seconds);
 }
 
-// NavPath::links refers to links by their index in the list, so a link without an end gets an entry, too.
-// With area 0, no agent can use it.
+// Passes the links to the mesh: places where agents jump or climb from one point to another. NavPath::links
+// refers to them by their index in the list, so a link without an end gets an entry, too. With area 0, no
+// agent can use it.
 void NavWorld::UpdateLinks(NavMesh& mesh) {
     std::vector<NavMesh::Link> meshLinks;
     for (const auto& link : links) {

@@ -263,7 +263,8 @@ bool HttpResponse::IsNotFound() const {
     return status == kNotFound || status == kGone || isForbiddenFile;
 }
 
-// Starts a download. The handler is called in a later frame, whether the download succeeds or fails.
+// Starts a download. The handler is called in a later frame, whether the download succeeds or fails. In
+// tests, a mock server answers instead.
 void Http::Get(HttpRequest request, Handler<const HttpResponse&> handler) {
     auto& client = ProcessState::Persistent<HttpClient>();
     World::current->onInput.Add({&client, &HttpClient::CallHandlers});

@@ -30,7 +30,7 @@ void AppendEscaped(char c, std::string& out) {
     out += {'%', kHexDigits[byte >> 4], kHexDigits[byte & 15]};
 }
 
-// Reads "host" or "host:port".
+// Reads "host" or "host:port". Without a port, it is the usual one of HTTP or HTTPS.
 void ParseServer(std::string_view server, Url& url) {
     const auto bracket = server.find(']');  // an IPv6 address like [::1] has colons before it
     const auto colon = server.find(':', bracket == server.npos ? 0 : bracket);
@@ -97,6 +97,8 @@ bool Url::HasSameServer(const Url& other) const {
     return isSecure == other.isSecure && host == other.host && port == other.port;
 }
 
+// Encodes a text for a place inside a URL, such as a value in its query. All characters that could have a
+// meaning there become escape sequences like "%26".
 std::string EscapeUrl(std::string_view value) {
     std::string escaped;
     for (char c : value) {

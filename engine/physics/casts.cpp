@@ -209,6 +209,8 @@ Hit SweepPoint(const glm::vec3& start, const glm::vec3& offset, const ColliderFi
     return FindRayHit(ToBullet(start), ToBullet(start + offset), glm::length(offset), canHit);
 }
 
+// Returns the nearest collider that the shape hits when it moves by the offset. With `includesStart`, that
+// can also be one that it touches before it moves.
 Hit SweepShape(const btConvexShape& shape, const btTransform& start, const glm::vec3& offset,
                bool includesStart, const ColliderFilter& canHit) {
     const float length = glm::length(offset);

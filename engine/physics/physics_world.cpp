@@ -278,6 +278,8 @@ void PhysicsWorld::Add(RigidBody& component) {
     rigidBodies_.push_back(component.state_.get());
 }
 
+// Removes a deactivated rigid body, and what connects it to others at joints. Its colliders stay in the
+// world.
 void PhysicsWorld::Remove(RigidBody& component) {
     if (!component.state_) return;
     RigidBodyState& body = *component.state_;
@@ -590,7 +592,7 @@ void PhysicsWorld::ApplyToObject(RigidBodyState& body) {
     const glm::quat rotation = FromBullet(transform.getRotation());
     const glm::vec3 position = FromBullet(transform.getOrigin()) - rotation * body.centreOfMass;
     if (!IsFinite(position)) return;
-    body.previousPose = body.latestPose;
+    body.previousPose = body.latestPose;  // Interpolate() shows the body between these two
     body.latestPose = {position, rotation};
 
     RigidBody& component = body.component;

@@ -255,7 +255,8 @@ void GpuResources::FreeUnused() {
 
 // ---- render targets ----
 
-// Creates the framebuffer again if its size or its number of samples changes.
+// Creates the framebuffer again if its size or its number of samples changes. Several samples for each pixel
+// smooth the edges of objects. Such an image has no texture, and has to be copied before shaders can read it.
 void RenderTarget::Resize(const glm::ivec2& size, int samples) {
     if (framebuffer_ && size == size_ && samples == samples_) return;
     Free();

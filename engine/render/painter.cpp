@@ -60,6 +60,8 @@ void SetSkyUniforms(GLuint program, const Sky& sky, const Lighting& lighting) {
 
 }  // namespace
 
+// Creates the buffers that are filled anew in each frame, a white texture for objects without one, and a mesh
+// without an area, which is drawn only to make drivers compile shaders early.
 Painter::Painter(GpuResources& resources)
     : resources_(resources),
       whiteTexture_(std::make_shared<Texture>(glm::ivec2(2))),  // large enough for a mipmap, as others have
@@ -80,7 +82,8 @@ Painter::Painter(GpuResources& resources)
 }
 
 // Draws one camera's view: first the shadow map, then opaque objects, the sky and flashes, and transparent
-// objects over all of them.
+// objects over all of them. If `isFirstPerson` is set, the view has only the player's hands and weapon, and
+// the world behind them is drawn already.
 void Painter::Draw(const DrawList& drawList, const RenderTarget& target) {
     drawList_ = &drawList;
     litPrograms_.clear();
@@ -116,7 +119,8 @@ void Painter::SetOpaqueState() {
     glEnable(GL_CULL_FACE);
 }
 
-// Uploads what changes in each frame. The static batch is only uploaded when it has changed.
+// Uploads what changes in each frame. The static batch, a single mesh of all objects that don't move, is only
+// uploaded when it has changed.
 void Painter::UploadBuffers() {
     UploadInstances({&drawList_->opaque.instances, &drawList_->shadowCasters.instances,
                      &drawList_->transparentInstances});
@@ -183,7 +187,8 @@ void Painter::ResetState() {
 
 // ---- opaque objects ----
 
-// Draws all opaque objects that aren't in the static batch.
+// Draws all opaque objects that aren't in the static batch, such as characters. The small ones come first, as
+// a single mesh.
 void Painter::DrawOpaqueObjects() {
     const unsigned shadowFlags = ShadowFlags();
     if (!drawList_->opaque.vertices.empty()) {
@@ -196,8 +201,9 @@ void Painter::DrawOpaqueObjects() {
     }
 }
 
-// Draws the visible part of the static batch. Each kind of surface has its own variant of the shader, so that
-// surfaces in the shade, for example, needn't read the shadow map.
+// Draws the visible part of the static batch, a single mesh of all objects that don't move. Each kind of
+// surface has its own variant of the shader, so that surfaces in the shade, for example, needn't read the
+// shadow map.
 void Painter::DrawStaticBatch() {
     const StaticBatch::Triangles& triangles = drawList_->staticTriangles;
     std::size_t indexCount = 0;
@@ -241,7 +247,7 @@ void Painter::DrawMesh(const DrawList::DrawCall& draw, std::size_t firstInstance
                             IndexOffset(firstIndex), static_cast<GLsizei>(draw.count));
 }
 
-// Draws the mesh into which small ones were merged.
+// Draws the mesh into which small ones were merged, because a draw call for each of them would take longer.
 void Painter::DrawMergedMesh(const DrawList::DynamicBatch& batch) {
     if (batch.triangles.empty()) return;
     glBindVertexArray(surfaceVertexArray_);

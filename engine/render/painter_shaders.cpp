@@ -98,7 +98,7 @@ void Painter::BindLightTextures() {
     glBindSampler(SurfaceUnit, repeatingSampler_);
 }
 
-// Sets all that is the same for every object in this view.
+// Sets the shader's parameters that are the same for every object in this view.
 void Painter::SetSurfaceUniforms(GLuint program) {
     const Camera& camera = *drawList_->camera;
     BindLightTextures();
@@ -244,7 +244,8 @@ struct Painter::ShaderUse {
     bool IsInShadowMap() const { return pass == ShadowPass || pass == RestoreShadowsPass; }
 };
 
-// Returns all combinations that a match needs with the current graphics settings.
+// Returns all combinations of shader, vertices and OpenGL state that a match needs with the current graphics
+// settings. WarmUpShader() goes through this list, one step for each entry.
 std::vector<Painter::ShaderUse> Painter::ShaderUse::All() {
     const Quality& quality = Quality::Instance();
     const unsigned shadows = Shadows | (quality.softShadowsAndSmoke ? SoftShadows : 0),

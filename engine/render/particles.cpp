@@ -133,7 +133,7 @@ void Particles::MoveParticles(float timeStep) {
 // Emits the particles that are due in a time step: a burst at the start of each cycle, and `emissionRate` per
 // second.
 void Particles::EmitDuring(float timeStep) {
-    const bool wasDelayed = cycleTime_ < 0;
+    const bool wasDelayed = cycleTime_ < 0;  // the time before the first cycle counts up to 0
     cycleTime_ += timeStep;
     if (cycleTime_ < 0) return;
     if (wasDelayed) Emit(burstCount);

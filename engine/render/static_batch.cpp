@@ -40,7 +40,8 @@ void StaticBatch::Clear() {
     ++changes_;
 }
 
-// Removes objects that have changed, and starts or finishes the next build. Needed once per frame.
+// Removes objects that have changed, and starts or finishes the next build, in which another thread bakes the
+// light of all static objects. Needed once per frame.
 void StaticBatch::Update(long frame, const Lighting& lighting) {
     if (frame == lastFrame_) return;
     lastFrame_ = frame;
@@ -168,7 +169,7 @@ void StaticBatch::FinishBuild() {
 // Lists the triangles of all objects that touch this part of the shadow map. Those that face the sun are
 // enough for the whole shadow.
 std::vector<std::uint32_t> StaticBatch::ShadowCasters(const Rect& area) const {
-    constexpr std::size_t kLod = 2;
+    constexpr std::size_t kLod = 2;  // the level with the fewest details
     std::vector<std::uint32_t> indices;
     for (const StaticObject& object : objects_) {
         if (!object.isShown || object.renderer->shadows == Renderer::Shadows::Off) continue;

@@ -240,7 +240,8 @@ glm::ivec2 StaticGeometry::OccluderGridCell(const glm::vec3& position) const {
     return glm::ivec2(glm::floor(glm::vec2(offset.x, offset.z) / kGridCell));
 }
 
-// Adds each occluder to all cells in which it can darken surfaces.
+// Adds each occluder to all cells in which it can darken surfaces, so that AmbientVisibility() finds those
+// near a point. Large ones would be in most cells, and have a list of their own.
 void StaticGeometry::BuildOccluderGrid() {
     const glm::ivec2 gridSize = OccluderGridSize();
     occluderGrid_.assign(static_cast<std::size_t>(gridSize.x * gridSize.y), {});

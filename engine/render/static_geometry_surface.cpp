@@ -86,6 +86,7 @@ void StaticGeometry::AddSurface(StaticObject& object, bool isLowDetail) {
     }
     Surface surface = BuildSurface(object, isLowDetail);
     const bool isLarge = std::max(object.box.Size().x, object.box.Size().z) > kLargeSize;
+    // The shader takes the colours of the ground from this vertex.
     if (isLarge && surface.groundVertex) groundVertex_ = vertices_[*surface.groundVertex];
     // Details are the last parts. They are drawn first, because they hide the surface that they lie on.
     for (std::size_t part = kObjectParts; part-- > 0;)

@@ -40,8 +40,8 @@ void TouchCapture::Press() {
     Drag();
 }
 
-// Notes that the current finger has moved. A finger that waits for the control gets it if the one that holds
-// it was probably lifted.
+// Notes that the current finger has moved. A control such as the stick that moves the player obeys one finger
+// at a time, its holder. A finger that waits for the control gets it if the holder was probably lifted.
 void TouchCapture::Drag() {
     const auto contact = std::ranges::find(contacts_, UiEvent::Current().fingerId, &Contact::finger);
     const auto holder = holder_ ? Ui::current->FindFinger(*holder_) : nullptr;

@@ -87,7 +87,8 @@ Face& GlyphAtlas::FaceFor(const std::shared_ptr<const Font>& font, bool bold, ch
     return FT_Get_Char_Index(fallbackFace.face, letter) ? fallbackFace : face;
 }
 
-// Returns the face of a font, and opens the font file if that hasn't been done before.
+// Returns the face of a font, and opens the font file if that hasn't been done before. If a font has no file
+// for bold letters, its regular ones are thickened.
 Face& GlyphAtlas::OpenFace(const std::shared_ptr<const Font>& font, bool bold) {
     auto& face = faces_[{font.get(), bold}];
     if (face) return *face;

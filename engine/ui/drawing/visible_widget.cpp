@@ -42,6 +42,8 @@ struct VisibleWidget::Inherited {
     }
 };
 
+// Returns all widgets and touch areas on these layers, from back to front. Their rank consists of their depth
+// and, for equal depths, their order in the scene.
 std::vector<VisibleWidget> VisibleWidget::Find(std::uint32_t layers) {
     std::vector<VisibleWidget> visible;
     Inherited inherited;
@@ -53,7 +55,8 @@ std::vector<VisibleWidget> VisibleWidget::Find(std::uint32_t layers) {
     return visible;
 }
 
-// Adds the widgets and the touch area of the object and its descendants.
+// Adds the widgets and the touch area of the object and its descendants. `inherited` is what the widgets
+// around them pass on, such as transparency and clipping.
 void VisibleWidget::Visit(SceneObject& object, std::uint32_t layers, Inherited inherited,
                           std::vector<VisibleWidget>& visible) {
     // Skipping objects without screen space saves time, because the map consists of thousands of them.
