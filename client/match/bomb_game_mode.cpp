@@ -120,8 +120,8 @@ void BombGameMode::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, 
 
 // ---- messages from the server ----
 
-// Also subscribes to messages about the bomb. Its state arrives before the snapshot of the match when the
-// local player joins late, so it is kept until ApplySnapshot().
+// Subscribes to the messages of all modes, and to those about the bomb. When the local player joins late, the
+// bomb's state arrives before the snapshot of the match, so it is kept until ApplySnapshot().
 void BombGameMode::RegisterPacketMessages() {
     GameMode::RegisterPacketMessages();
     SubscribeToCarryingPushes();

@@ -118,8 +118,8 @@ void BombGamePlayer::ActionByModeItem() {
     OnCommandOn_Action();
 }
 
-// Whether the player is an attacker who carries the bomb (C4), and stands in a bomb site, which
-// _CanInterectC4 tells. c4HavePlayerIndex is the number of the player who has it.
+// Whether the player is an attacker who carries the bomb (C4), and stands in a bomb site (_CanInterectC4).
+// c4HavePlayerIndex is the number of the player who carries the bomb.
 bool BombGamePlayer::CanPlant() const {
     const auto* mode = BombGameMode::Current();
     if (!mode || PlayerRule != BombRule::Attack || !_CanInterectC4) return false;

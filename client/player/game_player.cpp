@@ -140,7 +140,7 @@ void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
         HideLoadingScreen();
     }
     movement.SetMovementType(MOVETYPE_RUN);
-    viewer.SetSuperMode(Define::SUPERMODE_TIME);  // the arms glow while nothing can hurt him
+    viewer.SetSuperMode(Define::SUPERMODE_TIME);  // the arms glow while the player is invulnerable
     MatchEvents::Instance().weaponSlotsChanged();
 }
 

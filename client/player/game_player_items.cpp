@@ -147,7 +147,7 @@ void GamePlayer::UpdateDisplayDropItem() {
     const bool isOfferedAlready = previous == next && !IsConsumable(next->ItemID());
     if (isOfferedAlready) return;
     const Ref<GamePlayer> self = this;
-    // A consumable calls this function at once, a weapon when the player accepts the offer on the HUD.
+    // Consumables are requested at once, weapons when the player accepts the offer on the HUD.
     next->OnInteraction(
         [self](int itemID, int itemUID) { return self && self->SendGetDropItem(itemID, itemUID); });
 }

@@ -489,7 +489,7 @@ void GamePlayer::UpdateInputWeaponSlot(int key) {
 void GamePlayer::RequestWeapon(eEquipSlot slot) {
     if (!CanEquip(slot)) return;
     const auto slots = weaponSlotMgr();
-    ++slots->selectionCount;  // an older request to pick up a weapon sees this change
+    ++slots->selectionCount;  // a weapon requested before isn't taken in hand
     _queuedInput = {.weaponSlot = slot == slots->curSlot ? eEquipSlot::None : slot};
     if (IsMainWeaponSlot(slot)) weaponSlotTargetByKey[kMainWeaponKey] = slot;
     RunQueuedInput();
@@ -546,7 +546,7 @@ void GamePlayer::WheelSlotChange(float scroll) {
 // Changes to the next slot with a usable weapon. `direction` is 1 or -1. After the last slot comes the first.
 void GamePlayer::FindChangeEnableWeapon(int direction) {
     if (!weaponSlotMgr()) return;
-    constexpr int kSlotCount = static_cast<int>(eEquipSlot::MODEITEMSLOT1) + 1;  // the last is the bomb
+    constexpr int kSlotCount = static_cast<int>(eEquipSlot::MODEITEMSLOT1) + 1;  // the bomb's slot is last
     const int startSlot = static_cast<int>(RequestedSlot());
     for (int step = 1; step < kSlotCount; ++step) {
         const int index = startSlot + direction * step + 2 * kSlotCount;  // never negative

@@ -331,7 +331,7 @@ void PlayerMovement::CheckLandingPos(glm::vec3& velocity, float dt) {
         m_ePlayerInAirState = PLAYER_FALL_STATE;
     }
     if (!IsInAir()) {
-        m_bInAirDuck = _hasReleasedLadder = false;  // he can duck in a jump and grab a ladder again
+        m_bInAirDuck = _hasReleasedLadder = false;  // the player may duck in a jump and grab a ladder again
         _fallTime = 0;
     }
     Prev_PlayerInAirState = m_ePlayerInAirState;
@@ -407,7 +407,7 @@ void PlayerMovement::SendPosition() {
     const glm::vec3 position = Body().Position(), velocity = Body()._Velocity;
     if (position == _lastSendMyPos && velocity == _lastSendMyVelocity) return;
     LastSendVelTime = World::current->clock.gameTime;
-    _player.GetMy3rdPlayer()->SetGoalPos(position, velocity);  // moves his own character model
+    _player.GetMy3rdPlayer()->SetGoalPos(position, velocity);  // moves the player's character model
     _lastSendMyPos = position;
     _lastSendMyVelocity = velocity;
     _player.Mode().SendVelocityRotation(position, velocity, _player.cameraLookRotation);

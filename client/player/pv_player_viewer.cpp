@@ -235,8 +235,8 @@ bool PvPlayerViewer::IsAnimationBlending() const {
            animator->CurrentState().normalisedTime < kBeginning;
 }
 
-// Plays an animation of the weapon itself, like a moving bolt. _DualWeaponObj is the left weapon of a pair.
-// Only for reloading do both move, because they fire in turn.
+// Plays an animation of the weapon itself, like a moving bolt. The left weapon of a pair, _DualWeaponObj,
+// only plays the one for reloading.
 void PvPlayerViewer::PlayWeaponAnimation(const std::string& animName) {
     const auto weapon = _state->model ? _state->model->_WeaponObj : nullptr;
     if (!weapon || !weapon->GetAnimator()) return;

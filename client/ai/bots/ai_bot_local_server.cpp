@@ -293,8 +293,7 @@ void AIBotLocalServer::UpdateStatistics(const Player& victim, const Player& kill
     SendPlayerValue(*victim, DeadState, 0);
 }
 
-// Lets a dead player spawn again after a moment. Game servers send the same message, so the client needs no
-// code of its own for training matches.
+// Lets a dead player spawn again after a moment, with the message that a game server would send.
 void AIBotLocalServer::ScheduleRespawn(const AIBotGame3rdPlayer& player) {
     constexpr double kRespawnDelay = 2;        // seconds
     constexpr float kSpawnProtectionTime = 3;  // seconds

@@ -272,7 +272,7 @@ void Manager::ActiveStaticItems(const StageInfo& stage, const StageData& data, i
 }
 
 // Puts the item that the server has chosen into the box at its spawn point. `uid` is the number of the item,
-// and `getCost` the price in points for opening the box.
+// and `getCost` its price in points.
 void Manager::ActivateItem(const StageInfo& stage, const StageData& data, int uid, int getCost) const {
     const std::vector<BoxInfo>& boxes = stage.bil;
     const BoxInfo* box = FindBy(boxes, uid, &BoxInfo::UID);
@@ -432,8 +432,8 @@ void Manager::ApplySyncFrameEvent() {
     }
 }
 
-// Carries out one decision about a monster. The host has made it: the player whose client controls the
-// monsters for all.
+// Carries out one decision about a monster. Decisions come from the host: the player whose client controls
+// the monsters for all.
 void Manager::ExecuteSyncInfo(const Sync& record, NPC& monster) {
     using enum eSyncFrameEvent;
     switch (record->_type) {

@@ -297,7 +297,7 @@ void PVEMode::ApplyRaidSnapshot(const RaidSnapshotInfo& raid) {
 void PVEMode::ApplyPlayerSnapshot(const RaiderSnapshotInfo& snapshot, const RaidSnapshotInfo& raid) {
     const int index = snapshot.CI, health = snapshot.HP;
     const int weaponID = snapshot.WID, weaponSlot = snapshot.WS;
-    const int protectionTime = raid.SMT, decisionTime = raid.RDW;  // seconds; to decide on a revival
+    const int protectionTime = raid.SMT, decisionTime = raid.RDW;  // seconds; the second is for a revival
     const std::vector<ANS_GET_DROP_ITEM>& weapons = raid.WL;
     const bool hasSpentPoints = raid.PB;
     const bool isLocalPlayer = IsLocalPlayer(index);

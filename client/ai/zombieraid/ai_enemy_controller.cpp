@@ -33,7 +33,7 @@ void AIEnemyController::Init() {
     if (_Animator) _Animator->animateWhenInvisible = true;  // hit boxes have to move with the model
     CanMove = true;
     Current_State_Name = StartIndex;  // the name of the first state
-    ReStartMind();                    // starts to look for targets
+    ReStartMind();                    // starts to choose what to do
     RestartStateLoop();
     if (!_Box) _Box = object.Add<BoxCollider>();
     _Box->Owner().layer = World::current->layers.IndexOf("GVModel");

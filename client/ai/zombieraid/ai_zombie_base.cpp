@@ -210,8 +210,8 @@ void AIZombieBase::OnAlert() {
     if (isInRange && !isJumping) CurrentState = State::Rage;
 }
 
-// The mood "Rage", when the target was in attack range: attacks it, or goes on following it if it has moved
-// away or is behind a wall. A zombie that is stuck walks to a way point first.
+// The mood "Rage", which begins when the target is in attack range: attacks the target, or goes on following
+// it if it has moved away or is behind a wall. A zombie that is stuck walks to a way point first.
 void AIZombieBase::OnRage() {
     const Player player = Target();
     if (!player) {

@@ -39,8 +39,8 @@ void LoadNextCartridge() {
     Viewer().PlayPVAnimation(PV_ANIM_IDX_RELOAD, reloadSpeed);
 }
 
-// Shows the zoom and the posture in which the player is at the moment. The last argument `true` means that
-// the change isn't animated, because the player has made it before the camera came.
+// Shows the zoom and the posture in which the player is at the moment. Neither is animated (`true`), because
+// the player took them before the camera came.
 void ShowPresentPose(const Game3rdPlayer& player) {
     PvPlayerViewer& viewer = Viewer();
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(viewer.currentWeapon);

@@ -300,8 +300,8 @@ void Game3rdPlayer::Teleport(const glm::vec3& pos, const glm::quat& rot, CharPos
 void Game3rdPlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     LastRecvSpawnTime = World::current->clock.gameTime;
     IsDead = false;
-    isParticipate = true;       // he takes part in this round
-    isDiscoveredEnemy = false;  // enemies don't see him on their map
+    isParticipate = true;       // the player has spawned in this round
+    isDiscoveredEnemy = false;  // enemies don't see the player on their map
     curZoomStep = prevZoomStep = 0;
     Set_Gv_EnableLookIK(true);
     const auto model = CharacterModel();
@@ -386,9 +386,8 @@ void Game3rdPlayer::SpawnBloodDecals(const glm::vec3& point, const glm::vec3& sh
 
 // ---- dying ----
 
-// Lets the character fall to the ground, without his weapon. Shots don't hit the body any more. Only the
-// death animation moves it: the layer of the upper body is off, and so is the one that follows the look
-// (LookIK).
+// Lets the character fall to the ground, without his weapon. Shots don't hit the body any more. The upper
+// body has no animation of its own any more, and doesn't turn to where the player looked (LookIK).
 void Game3rdPlayer::OnDie(const glm::vec3& attackPos, int /*attackWeaponIndex*/, int HitNode) {
     IsDead = true;
     _isClimbing = false;

@@ -62,7 +62,7 @@ void Grenade::Create(int throwIndex, int itemID, const glm::vec3& pos, const glm
     if (!_flight) _flight = model.Add<QivGVGrenadeObject>();
     _flight->Throw(pos, vel);
     Define::SoundMgr().PlaySound("throw_grenade", pos);
-    Mode().IgnoreOwnsHitBoxes(throwIndex, _flight->GetCollider());  // it flies through the thrower
+    Mode().IgnoreOwnsHitBoxes(throwIndex, _flight->GetCollider());  // the grenade flies through the thrower
     StartEffect(fuse);
 }
 
@@ -151,7 +151,7 @@ void Grenade::CheckBoom(const glm::vec3& position) {
     }
     const auto players = Mode().Get3rdPlayerDictionary();
     for (const auto& [index, player] : players) {
-        if (!player || player->IsDead || !player->isParticipate) continue;  // has not spawned yet
+        if (!player || player->IsDead || !player->isParticipate) continue;  // dead, or not spawned yet
         const float distance = glm::distance(position, player->GetEyePos());
         const bool isInRange = distance <= _WeaponInfo->fRange && DealsBlastDamage(*_WeaponInfo, distance);
         if (!isInRange || !CanHitGrenade(position, *player)) continue;

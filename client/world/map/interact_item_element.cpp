@@ -180,8 +180,8 @@ void InteractItemElement::DeactivateInteraction() {
 
 // ---- picking up ----
 
-// Opens the box for a player who can pay for its content, and offers it to him. `playerCost` is what he has,
-// not what he pays: his points in this raid.
+// Opens the box for a player who can pay for its content, and offers him the content. `playerCost` is the
+// number of points that he has in this raid, not the price.
 bool InteractItemElement::OnInteraction(OnPick onInteractSuccess, int playerCost) {
     if (!_dropItem || playerCost < _getCost) return false;
     OpenLid();

@@ -165,8 +165,7 @@ void QivRoketObject::DoExplosion() {
 
 // Tells the server which players or monsters the explosion has hit.
 void QivRoketObject::DamageAndReport(const WEAPONINFO& weapon, const glm::vec3& position) const {
-    // This only shows the explosion here.
-    Explosion(position);
+    Explosion(position);  // only the visible effect and the sound
     GameMode& mode = *Define::QivClient()->GetGameMode();
     QivBreakableObject::ApplyExplosion(weapon, position);
     const int shooterIndex = shooter ? shooter->playerIndex : -1;

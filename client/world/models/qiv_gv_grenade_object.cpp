@@ -84,8 +84,8 @@ bool QivGVGrenadeObject::IsOnGround() const {
                         World::current->layers.Mask({"WorldModel", "Character_Collider"})));
 }
 
-// Slows the grenade down at each contact: the members _*Decrease and _rotIncrease are factors for that. On
-// the ground it bounces, until it is slow enough or has bounced often enough to come to rest.
+// Slows the grenade down at each contact, by the factors _velDecrease and _rotIncrease. On the ground it
+// bounces, until it is slow enough or has bounced often enough to come to rest.
 void QivGVGrenadeObject::OnCollisionEnter(Collider&) {
     constexpr int kMostBounces = 2;
     if (!_isFlying || !_rigidBody) return;

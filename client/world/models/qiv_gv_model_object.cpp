@@ -142,7 +142,7 @@ void QivGVModelObject::WearCostumes(const std::vector<int>& itemIDs) {
     const auto isWorn = [&](const Costume& costume) {
         return std::ranges::any_of(itemIDs, [&](int itemID) {
             const auto* item = QivData::GameData::FindItem(itemID);
-            return item && item->LinkID == costume.ID;  // rows of the costume table
+            return item && item->LinkID == costume.ID;  // LinkID: a row of the costume table
         });
     };
     const auto scaleReplacedParts = [](const Costume& costume, float scale) {
