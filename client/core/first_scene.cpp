@@ -72,7 +72,7 @@ void ResetGameState() {
 
 }  // namespace
 
-// The game begins here, and also begins again here when the region or the content has changed. Players choose
+// Starts the game. This scene also opens again when the region or the content has changed. Players choose
 // region and language once, before anything is downloaded.
 void FirstScene::OnStart() {
     Application::Instance().keepsScreenOn = true;

@@ -15,7 +15,7 @@ void Timestamp::Log(const std::string& key, const std::string& comment, bool ini
     if (passesFilter) ShowLog(key, comment, init);
 }
 
-// Logs the milliseconds since the measurement has started. With `init`, it starts again now.
+// Logs the milliseconds since the measurement started. With `init`, the measurement starts again.
 void Timestamp::ShowLog(const std::string& key, const std::string& comment, bool init) {
     const auto now = Clock::now();
     const auto* start = dic.Find(key);

@@ -29,7 +29,8 @@ constexpr int kServerDoesntAnswer = 110003;  // "The server doesn't answer. Next
 constexpr int kServerLacksFile = 110009;     // "The server lacks {1}. Next try in {0} s"
 }  // namespace
 
-// Shows the version and downloads all data. Initialize() then loads what the login needs.
+// Shows the version, and downloads the data tables and agreements. Initialize() then loads what the login
+// needs.
 void PatchScene::OnStart() {
     const auto& config = ServiceManager::Instance().platformConfig;
     if (versionLabel) versionLabel->text = "Ver : " + config.Version + "_" + config.BuildVersion;

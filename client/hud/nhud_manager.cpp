@@ -80,7 +80,8 @@ void NHUDManager::SetElementsShown(bool shown) {
     (setShown(GetHUD<Elements>()), ...);
 }
 
-// Shows what a player always sees in a match, and hides what only opens on demand.
+// Shows the elements that a player sees throughout a match, and hides those that only appear at times, such
+// as the menu.
 void NHUDManager::SetBasicHUD() {
     SetElementsShown<NHUDPlayerInfomation, NHUDPlayerHpBar, NHUDMinimap, NHUDKillMarkShower,
                      NHUDKillMarkSaver, NHUDKillMessage, NHUDScoreBoard, NHUDCrossHair>(true);
@@ -142,8 +143,8 @@ Ref<NHUDWindow> NHUDManager::FrontWindow() const {
 }
 
 // Closes the windows that can't stay open beside the next one. Only questions and text entries can be open
-// together; their kinds are the last ones. Answers false, and closes none, if the player would lose a
-// question that isn't answered yet.
+// together. Closes none and returns false if a question that the player hasn't answered yet would have to
+// close.
 bool NHUDManager::CloseOtherWindows(const NHUDWindow& next) {
     auto windowsToClose = _windows;
     std::erase_if(windowsToClose, [&](const Ref<NHUDWindow>& window) {

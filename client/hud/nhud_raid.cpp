@@ -159,7 +159,7 @@ void NHUDZombieTabBoard::Show() {
     NHUDWindow::Show();
 }
 
-// Shows the players of the raid in this order, one in each row. Rows that are left over are hidden.
+// Shows the players of the raid in the given order, one in each row. Hides the rows that are left over.
 void NHUDZombieTabBoard::UpdateScore(const std::vector<Ref<Game3rdPlayer>>& players) {
     if (!_userSlotGrid) return;
     const auto slots = _userSlotGrid->Owner().FindAllInDescendants<NHUDTabPlayerSlot>();

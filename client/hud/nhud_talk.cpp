@@ -149,8 +149,8 @@ void NHUDMobileRadioMessage::OnUpdate() {
     if (firesByMouse || firesByTouch || !isAlive) Hide();
 }
 
-// Radio messages are short calls to teammates, which are chosen from a list. Three keys open the tabs of the
-// list, and the server sends the calls of others.
+// Connects the three keys that open the tabs of the list of radio messages, which are short calls to
+// teammates. Also subscribes to the calls of other players.
 void NHUDMobileRadioMessage::AddPacketListner() {
     using enum QivInputCommand;
     for (const auto& [key, tab] : {std::pair(RadioMessageZ, 0), {RadioMessageX, 1}, {RadioMessageC, 2}})

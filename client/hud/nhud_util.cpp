@@ -92,7 +92,7 @@ bool NHUDUtil::CheckIsAiming() {
     GamePlayer& me = *hud::LocalPlayer();
     const WEAPONINFO* weapon = me.CurWeaponInfo();
     if (!weapon || IsUnscopedSniperRifle(me, *weapon)) return false;
-    me.UpdateAssistTime();  // pauses aim assist if the player has done nothing for a second
+    me.UpdateAssistTime();  // pauses aim assist a second after the last press or drag
     // HitBox_BL and HitBox_GR are the layers of the two sides' hit boxes. Walls (WorldModel) hide them.
     const Hit hit = CastRay(Cameras::ViewPosition(), Cameras::ViewDirection(), kMaxDistance,
                             World::current->layers.Mask({"HitBox_BL", "HitBox_GR", "WorldModel"}));
@@ -184,7 +184,7 @@ bool NHUDUtil::AssistWithMonster(GamePlayer& me, const AssistCollider& collider,
     const auto monster = PVE::Manager::Instance().GetLiveNpc(collider.ParentCharacterIndex);
     if (!monster) return false;  // following a dead monster would lower the view to the ground
     _assistTarget = {collider.Owner().Get<HitBox>()};
-    if (canTurnView && monster->_modelObj) me.SetTargetTm(*monster->_modelObj, collider);  // turns the view
+    if (canTurnView && monster->_modelObj) me.SetTargetTm(*monster->_modelObj, collider);
     return true;
 }
 
@@ -197,7 +197,7 @@ bool NHUDUtil::AssistWithPlayer(GamePlayer& me, const AssistCollider& collider, 
     if (hud::Mode()->IsSameTeam(*target, *myCharacter)) return true;
     TargetPlayer = target;
     _assistTarget = {collider.Owner().Get<HitBox>()};
-    if (canTurnView) me.SetTargetTm(target, collider);  // turns the view slowly towards the target
+    if (canTurnView) me.SetTargetTm(target, collider);  // lets aim assist turn the view to the target
     return true;
 }
 

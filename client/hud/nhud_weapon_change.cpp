@@ -26,7 +26,7 @@ void NHUDWeaponChange::OnInit() {
 }
 
 // Offers an item that the player can pick up, such as a weapon on the ground. The callback runs when the
-// player accepts. It answers whether the server was asked for the item; otherwise the offer stays.
+// player accepts. It returns whether the item was requested from the server; if not, the offer stays.
 void NHUDWeaponChange::ShowWeaponChange(OnClickChange onClickChange, int itemID) {
     auto& offeredItemID = _currentShow;
     auto& pickUp = _onClickChangeCallBack;

@@ -33,8 +33,8 @@ void CommonPopup::ButtonSet::Hide() const {
     if (_gameObject) _gameObject->SetActive(false);
 }
 
-// Opens the popup in front of everything else. While it holds its token, all keys go to it. It closes before
-// `confirm` or `cancel` runs, so that these can open another popup.
+// Opens the popup in front of everything else. Only the popup receives keys while it holds its token. It
+// closes before `confirm` or `cancel` runs, so that these can open another popup.
 void CommonPopup::Show(ePopupType popupType, const std::string& title, const std::string& content,
                        PopupManager::Action confirm, PopupManager::Action cancel) {
     _issueToken.AcquireWithKeyboard();

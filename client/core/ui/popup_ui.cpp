@@ -38,7 +38,7 @@ bool PopupUI::Show() {
 }
 
 void PopupUI::Init() {
-    // While the popup holds this token, it gets all keys, and not the pages behind it.
+    // While the popup holds this token, it receives the keys instead of the pages behind it.
     _issueToken.AcquireWithKeyboard();
     InitButtons();
 }

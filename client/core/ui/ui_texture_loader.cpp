@@ -73,8 +73,7 @@ void UITextureLoader::FitToWidthOrHeight() {
         picture->size.y = hasFixedSize ? fixedSize : heightInLayout;
 }
 
-// Fades the loading indicator in or out. `root` is the tween that fades it, `loadingMark` the one that turns
-// it.
+// Fades the loading indicator in or out. It rotates while it is visible.
 void UITextureLoader::ShowLoadingProgress(bool isLoading) {
     const auto& fadeTween = root;
     if (!fadeTween) return;

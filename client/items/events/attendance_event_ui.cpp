@@ -197,8 +197,9 @@ bool AttendanceEventUI::Show() {
     return wasHidden;
 }
 
-// Fills both tabs, and opens the weekly one unless only the other one has a reward for today. In the weekly
-// event days can be missed. In the accumulated one, the next day only begins after a claim.
+// Fills both tabs, and opens the weekly one unless only the other one has a reward for today. The weekly
+// event follows the calendar, so that players can miss a day. In the accumulated event, the next day only
+// begins after a claim.
 void AttendanceEventUI::ShowEvents() {
     Attendance().MarkSeen();
     const auto weeklyRewards = Attendance().GetweeklyEventData();

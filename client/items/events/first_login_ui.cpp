@@ -63,8 +63,8 @@ void GiftPage::RequestDefaultItem() {
                                               Manager::kBlockInput);
 }
 
-// Shows a cell for each item, and for each count that isn't 0. "Fixed items" are only counted, like money,
-// and their counts are ordered like eFixedItem. Nothing happens if the player has closed the page meanwhile.
+// Shows a cell for each item, and for each count that isn't 0. The counts belong to "fixed items" such as
+// money, in the order of eFixedItem. Does nothing if the player has closed the page meanwhile.
 void GiftPage::ShowGifts(const std::vector<InventoryItem>& items, const std::vector<int>& fixedItemCounts) {
     if (!contentsRoot->Owner().IsActive()) return;
     HideCells();

@@ -79,8 +79,8 @@ void MissionUI::Login(std::vector<MissionData> missionData, const std::vector<in
 }
 
 // Forgets all progress and creates the missions anew: one for each row of the mission table. Only those that
-// the server has sent progress for are listed on the page. `_syncInfo` has the ones that the client counts
-// itself, by their condition, because the server doesn't see every match.
+// the server has sent progress for are listed on the page. `_syncInfo` lists the missions whose progress the
+// client can count, by their condition.
 void MissionUI::InitDatas(const std::vector<MissionData>& data) {
     MissionLists& lists = MissionLists::Instance();
     lists = {};
@@ -279,8 +279,8 @@ void MissionUI::PlayGameSync(int misisonDetailType) {
 }
 
 // Adds `count` to the progress of all missions that count an event, for example a match (the condition)
-// against bots (the first detail). Progress stops at the mission's goal. Only changes what this client shows:
-// SendMissionData() reports to the server.
+// against bots (the first detail). Progress stops at the mission's goal. The server isn't notified;
+// SendMissionData() does that.
 void MissionUI::IncreaseProgressValue(eMissionConditionType conditionType, int count, int detailType1,
                                       int detailType2) {
     if (AreMissionsDisabled()) return;

@@ -15,7 +15,7 @@ constexpr int kPushMessage = 1;  // REQ_REFERRAL_REWARD::ReferralType; 0 request
 }
 
 // Requests the level-up rewards from the server. If the server has none, the callback runs at once. In spite
-// of its name, REQ_REFERRAL_REWARD asks for these rewards unless its type says something else.
+// of its name, REQ_REFERRAL_REWARD requests level-up rewards by default.
 void RewardManager::SendLevelUpReward(Handler<> callback) {
     if (!isLevelUpReward) return callback();
     isLevelUpReward = false;

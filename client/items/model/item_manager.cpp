@@ -286,8 +286,8 @@ const BagInfo* ItemManager::Bag(int idx) const {
     return found == _bags.end() ? nullptr : &found->second;
 }
 
-// Replaces the contents of a bag by what the server says: an item's unique id for each slot, or 0. Ignores
-// items that the player doesn't own or that can't be put into a bag.
+// Replaces the contents of a bag with those that the server has sent: an item's unique id for each slot, or
+// 0. Ignores items that the player doesn't own or that can't be put into a bag.
 void ItemManager::InitBag(int idx, const std::vector<std::int64_t>& uids) {
     if (idx < 0) return;
     _bags[idx] = {};
@@ -300,8 +300,8 @@ void ItemManager::InitBag(int idx, const std::vector<std::int64_t>& uids) {
 
 namespace {
 
-// Adds to the log that an item was put into a bag (`isEquipped`) or taken out of it. The server repeats the
-// logged changes in the same order. Without a log, nothing happens: the server knows the change already.
+// Adds to the log that an item was put into a bag (`isEquipped`) or taken out of it. The server makes the
+// logged changes in the same order. The log is null if the server knows the change already.
 void LogBagEvent(ItemManager::EventLog* log, const ItemManager& manager, int bag, eEquipSlot slot,
                  std::int64_t uid, bool isEquipped) {
     if (!log) return;

@@ -123,8 +123,8 @@ void ShopProductItem::InitStore() {
     Shop::OpenPage().onRefreshViewer();
 }
 
-// The player has paid with real money: stores how much cash he has now (`newCash`) and thanks him. The lobby
-// blocks touches during a purchase, and accepts them again now.
+// Thanks the player for a purchase with real money, and accepts touches again, which the lobby has blocked
+// meanwhile. If the player has bought cash, `newCash` is the new balance.
 void ShopProductItem::OnPurchaseSuccess(int newCash) {
     const auto* row = Shop::FindRow(shopItemInfo);
     if (row && ItemManager::GetFixedItemIndexByItemID(row->GetItemCode) == kCashCounter)

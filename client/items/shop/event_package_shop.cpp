@@ -150,15 +150,15 @@ void NormalPackageList::ChangePage(int page) {
 
 // ---- opening and closing ----
 
-// Opens the shop for packages, and lets the cells and popups on the page call it. They don't know it, because
-// the ordinary shop uses them, too.
+// Opens the shop for packages, and sets the callbacks by which cells and popups call the open page. The
+// ordinary shop uses the same cells, so they don't know which page they are on.
 void EventPackageShop::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     Shop::PageCallbacks& callbacks = Shop::OpenPage();
     callbacks.onRequestShowBuyPopup = {this, &EventPackageShop::BuyPackage};
-    // Whether an offer is on sale by the server's time.
+    // Tells whether an offer is on sale by the server's time.
     callbacks._ServerTiemCheck = {
         this, [](const Shop::Row& row, bool& isOnSale) { isOnSale = ShopUi::IsOnSale(row); }};
-    callbacks._notifiOwned = {&EventPackageShop::ShowNotifyOwnedItemPopup};  // he has the item already
+    callbacks._notifiOwned = {&EventPackageShop::ShowNotifyOwnedItemPopup};  // if the player owns the item
     callbacks.onRefreshViewer = {this, &EventPackageShop::Refresh};
     growUpRewardList->growUpRewardCompleteCallback = {this, &EventPackageShop::Refresh};
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
@@ -264,8 +264,8 @@ void EventPackageShop::BuyFromPopup(int package, const Shop::OnBuyResult& onResu
     StartPurchase();
 }
 
-// Buys the current package, with real money or with the game's own currencies. Price_KR and Price_US stand
-// for real money; the platform's store takes it, and the game's server everything else.
+// Buys the current package. Packages whose price is in Price_KR or Price_US cost real money and are sold by
+// the platform's store, all others by the game's server.
 void EventPackageShop::StartPurchase() {
     const auto* row = Packages().GetPackageShopInfo(currentPackage);
     if (!row) return buyPopup->StopWaiting();
@@ -308,8 +308,8 @@ void EventPackageShop::OnBuyDone(int result) {
     PopupManager::ShowReward(text_id::kPurchaseTitle, text_id::kPackageArrivesLater);
 }
 
-// The package was paid with real money. `newCash` is what the player has now, if he has bought cash. The
-// lobby blocks touches during a purchase, and accepts them again now.
+// The package was paid with real money: accepts touches again, which the lobby has blocked meanwhile. If the
+// player has bought cash, `newCash` is the new balance.
 void EventPackageShop::OnPurchaseSuccess(int newCash) {
     constexpr int kCashCounter = static_cast<int>(eFixedItem::Point2);
     const auto* row = Packages().GetPackageShopInfo(currentPackage);
@@ -364,8 +364,8 @@ void EventPackageShop::Request_MonthlyPackageReward() {
 
 REGISTER_PUSH_HANDLER("SYNC_PACKAGE_REWARD", &EventPackageShop::FUNC_SYNC_PACKAGE_REWARD, lobby)
 
-// The server has given the player a package, or one of its rewards. Stores which rewards he has claimed, so
-// that the page doesn't offer them again.
+// The server has given the player a package, or one of its rewards. Stores which rewards the player has
+// claimed, so that the page doesn't offer them again.
 void EventPackageShop::FUNC_SYNC_PACKAGE_REWARD(HubProxy&, const HubMessage& push) {
     const auto reward = QivSignalR::ReadPush<QivServerCommon::LobbyProtocol::SYNC_PACKAGE_REWARD>(push);
     MyInfo::Instance().UpdatePackage(reward.PI);

@@ -145,7 +145,7 @@ void GachaUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
 }
 
 // Loads the 3D scene if necessary, and then opens the random box ("gacha") in it. The contents are shown
-// after the animation. Until then the back key skips it instead of closing the page.
+// after the animation, which the back key skips.
 bool GachaUi::Show() {
     constexpr int kBundlePriority = 256;  // ordinary content
     for (const auto& viewer : {_resultOneViewer, _resultTenViewer}) viewer->Owner().SetActive(false);

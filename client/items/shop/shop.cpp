@@ -56,8 +56,8 @@ void SendAnalytics(const std::string& event, const InventoryItem& item, const ch
 
 }  // namespace
 
-// Forgets what cells and popups can ask the page to do. A shop page calls this when it closes, because these
-// requests would otherwise reach a closed page.
+// Removes all callbacks. A shop page calls this when it closes, because cells and popups would otherwise call
+// a closed page.
 void Shop::PageCallbacks::Clear() {
     onRequestShowBuyPopup = {};
     _SetSelect = {};

@@ -184,8 +184,8 @@ void ShopUi::SetPageCallbacks() {
     callbacks.onRefreshViewer = {this, &ShopUi::RefreshViewer};
 }
 
-// Begins with the categories that were passed to Enter(). The shop also shows how close the player is to a
-// rare item in random boxes ("stack"). That is requested once after the login.
+// Opens the shop with the categories that were passed to Enter(). Requests once after the login how many
+// random boxes the player has opened since the last rare item ("stack"), because the shop shows that.
 bool ShopUi::Show() {
     const bool isOpening = UiContents::Show();
     buyPopup->HidePopUp();
@@ -193,7 +193,7 @@ bool ShopUi::Show() {
     HideViewers();
     OnChangeTopCategory(firstOpenTopCategory, firstOpenMidCategory);
     if (!MyInfo::Instance().isStackInfoRecived()) Shop::req_user_shop_info({this, &ShopUi::RefreshViewer});
-    LobbyScene::isShowNewShopItems() = true;  // he has seen them, so the shop isn't marked again
+    LobbyScene::isShowNewShopItems() = true;  // the player has seen them
     if (const auto lobby = LobbyScene::instance()) lobby->Show3DCharacter_lobbymain();
     return isOpening;
 }

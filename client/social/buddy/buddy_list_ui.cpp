@@ -237,8 +237,8 @@ void PopupBuddyRemove::Show(const std::string& nickName) {
     _input->Focus();
 }
 
-// Removes the friend if the player has typed the word that the popup asks for. It protects friends from being
-// removed by mistake.
+// Removes the friend if the player has typed the word that the popup asks for. The word protects friends from
+// being removed by mistake.
 void PopupBuddyRemove::OnClick_Ok() {
     _input->Focus(false);
     if (Trim(_input->text) != UILabelEx::GetString(kWordToRemove)) {

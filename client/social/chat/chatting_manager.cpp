@@ -180,7 +180,7 @@ bool SendToChatServer(ChattingManager::eTarget target, ChattingType type, const 
 
 // Sends a line that the player has written, and shows it in the player's own chat, too. Returns false if the
 // line wasn't sent; the player has been told why, unless he was only too quick. `target` is the screen on
-// which he writes, because the lobby and the match have a chat server each.
+// which he writes, because a match can have a chat server of its own.
 bool ChattingManager::SendChatting(const std::string& userName, const std::string& message, eTarget target) {
     const double now = engine::World::current->clock.realTime;
     const double silencedUntil = GotpaneltyTime;

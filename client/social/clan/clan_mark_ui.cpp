@@ -59,8 +59,7 @@ void ClanMarkSettingUI::InitMarkTable() {
     }
 }
 
-// The texture that is selected for a layer of the mark: the field of `_markInfo`, so that callers can change
-// it.
+// Returns the field of `_markInfo` with the texture that is selected for a layer of the mark.
 std::uint8_t& ClanMarkSettingUI::SelectedId(int type) {
     switch (type) {
         case ClanMarkUI::Symbol:

@@ -206,8 +206,8 @@ Coroutine ClanUI::WaitAndCall(Handler<> callback) {
 
 // ---- the player's clan ----
 
-// Shows the player's clan. If its members aren't known yet, they are requested first, but only once, because
-// the answer can be empty. CallDelayed() waits half a second, so that the player can follow the changes.
+// Shows the player's clan after a moment. If its members aren't known yet, they are requested first, but only
+// once, because the answer can be empty.
 void ClanUI::OnReceiveClanState() {
     const bool isMember = MyClanInfo::Instance().State == eClanJoinStatus::eJoinClan;
     const bool needsMembers = isMember && Clan_Interwork::Instance().sMemberData.empty();
@@ -328,8 +328,7 @@ void ClanUI::ReloadClan() {
     Hub().req_clan_info({this, onClanReceived});
 }
 
-// Fetches the players who ask to join, and shows them. CallDelayed() waits half a second, so that the player
-// can follow the changes, and calls nothing if the page was closed.
+// Fetches the players who ask to join, and shows them after a moment unless the page was closed.
 void ClanUI::OnClickWaitUserList() {
     const auto showPlayers = [this] {
         SetWaitingPage(false);

@@ -48,7 +48,7 @@ void ClanWaitingUserElement::SetInfo(const ClanMember* info) {
 // Accepts (`isAllow`) or rejects the player who asks to join the clan. If the request was withdrawn
 // meanwhile, the list of such players is fetched again.
 void ClanWaitingUserElement::SendDecision(bool isAllow) {
-    const auto touched = _player.TouchedItem();  // what the finger aimed at, even if the row has changed
+    const auto touched = _player.TouchedItem();  // the player who was aimed at, even if the row has changed
     if (!touched) return;
     const auto onDecided = [this, isAllow, player = *touched] {
         auto& clanData = Clan_Interwork::Instance();

@@ -52,7 +52,7 @@ void ProfileUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
 }
 
 // Shows the profile of another player (`_ukey`) at once, because it was fetched before the page was opened.
-// Without a key, it is the local player's own, which is requested from the server first.
+// If `_ukey` is empty, requests the local player's own profile from the server first.
 bool ProfileUI::Show() {
     const bool isShown = UiContents::Show();
     TabBtn[0]->SetText(kRecordTab);
