@@ -287,8 +287,8 @@ private:
         return player.GetMy3rdPlayer()->replicationData._hp < kLowHealth && Collect(player, keys);
     }
 
-    // Whether any gun is loaded. The game changes to the knife when all other weapons are empty. So a knife
-    // in the hand (the class "strike") means that there is no ammunition.
+    // Whether any gun is loaded. The game changes to the knife when all other weapons are empty. A knife in
+    // the hand (the class "strike") therefore means that there is no ammunition.
     static bool HasAmmo(const GamePlayer& player) {
         const auto* weapon = player.GetMy3rdPlayer()->curWeaponInfo;
         return !weapon || weapon->nWeaponClass != WEAPON_CLASS_STRIKE;

@@ -107,7 +107,7 @@ public:
     }
 
     // What an average evening pays, with missions and with the gifts for playing every day. Weekly missions
-    // count with a seventh of their reward. `attendance` is the table of the gifts for playing every day.
+    // count with a seventh of their reward. The table `attendance` lists the gifts.
     Income EveningIncome() const {
         Income evening = HourlyIncome() * kEveningHours;
         for (const Mission& mission : Missions()) {
@@ -150,8 +150,8 @@ public:
         return previousLevel ? previousLevel->Max_Value / HourlyIncome().experience : 0;
     }
 
-    // Returns how long players need for each mission. Link names the mission that follows one, and which can
-    // only be done after it.
+    // Returns how long players need for each mission. A row's Link is the id of the next mission, which
+    // players get after the row's own mission.
     std::vector<Mission> Missions() const {
         std::vector<Mission> missions;
         for (const auto& row : tables.missions.Infos.Info) {
@@ -335,7 +335,8 @@ private:
         throw std::runtime_error("there is no vest");
     }
 
-    // A knife is used as well as possible, and a grenade explodes at this distance from the player.
+    // Returns the damage points of one shot, of a knife's best attack, or of a grenade that explodes at this
+    // distance from the victim.
     static double DamagePerShot(const WeaponRow& row, double distance) {
         if (row.Class == WEAPON_CLASS_STRIKE) return BestMeleeDamage(row);
         if (row.Class == WEAPON_CLASS_THROWN) return row.ExplosionDamage(distance);
@@ -378,8 +379,8 @@ private:
     }
 
     // The average spread during a burst that kills, as measured at 60 frames a second. Each shot opens the
-    // cross-hair. The columns called "Perturb" hold the spread: with 1 at their end without a scope, with 2
-    // through it.
+    // cross-hair. The columns PerturbMin and PerturbMax hold the spread: those with 1 without a scope, those
+    // with 2 through the scope.
     static double Spread(const WeaponRow& row) {
         const bool usesScope = row.Class == WEAPON_CLASS_SNIPER;
         const double smallest = std::atof((usesScope ? row.PerturbMin2 : row.PerturbMin1).c_str()),

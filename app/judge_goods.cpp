@@ -67,7 +67,7 @@ std::string HoursForWeapon(const BalanceAnalyser& analyser, const balance::Weapo
     if (weapon.isStarterWeapon) return "yours";
     std::string hours = "-";
     for (const auto& offer : analyser.tables.shop.Infos.Info) {
-        const bool isForGood = offer.Hour < 0;  // otherwise the hours until the item is taken back
+        const bool isForGood = offer.Hour < 0;  // Hour: hours until the item expires; below 0: never
         if (offer.GetItemCode != weapon.item->ID || !isForGood) continue;
         char text[16];
         std::snprintf(text, sizeof text, "%.1f", analyser.HoursFor(offer));

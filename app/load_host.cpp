@@ -75,7 +75,7 @@ struct Client : Object {
     // Creates an account for a new player, and returns the message that lets the player into the lobby.
     LobbyProtocol::REQ_XJ_LOBBY_ENTER SignIn(const std::string& deviceId, const std::string& nickname) {
         AuthProtocol::REQ_CREATE_GUEST guest;
-        guest.UDID = deviceId;  // by which the servers recognise the device
+        guest.UDID = deviceId;  // the id by which the servers recognise the device
         Request<AuthProtocol::ANS_CREATE_GUEST>(auth, guest);
         AuthProtocol::REQ_GUEST_LOGIN login;
         login.UDID = guest.UDID;
@@ -84,7 +84,7 @@ struct Client : Object {
         const std::string hashKey =
             Request<AuthProtocol::ANS_XJ_AUTH_ENTER>(auth, AuthProtocol::REQ_XJ_AUTH_ENTER()).HashKey;
         AuthProtocol::REQ_XJ_SET_NICKNAME setNickname;
-        setNickname.NN = nickname;  // the new nickname
+        setNickname.NN = nickname;  // nickname
         Request<AuthProtocol::ANS_XJ_SET_NICKNAME>(auth, setNickname);
         authConnection.Close();
 
@@ -290,7 +290,7 @@ void Run(const std::string& address, pid_t process, int players, double seconds)
 
 // Runs the servers until the process is killed. Writes their address into the pipe.
 [[noreturn]] void RunServers(const fs::path& folder, int pipe) {
-    prctl(PR_SET_PDEATHSIG, SIGKILL);  // also if the load test crashes
+    prctl(PR_SET_PDEATHSIG, SIGKILL);  // ends the servers with the load test, even if that crashes
     const host::Host host({.packed = folder, .data = folder / "data"});
     char address[64] = {};
     host.Address().copy(address, sizeof address - 1);

@@ -255,7 +255,7 @@ private:
     }
 
     // Monsters need their models, because the animations of these say when a blow lands. The table of
-    // "zombies" lists all monsters. Their column BundleName holds the name of a model.
+    // "zombies" lists all monsters. Its column BundleName holds the name of a model.
     static void LoadMonsterModels(const fs::path& packed) {
         Define::QivGVModelFactory().Init();
         const auto* resources = QivData::GameData::getResourcesTable();

@@ -499,7 +499,7 @@ void AddLayer(const Layer& source, const Note& note, RandomNumbers& random, Ster
 
 // Returns the frequency of a note like "A4", "F#3" or "Eb5": a letter, perhaps an accidental, and the octave.
 float NoteToHertz(std::string_view note) {
-    if (note == "x") return kDrumPitch;  // what drums play
+    if (note == "x") return kDrumPitch;                      // what drums play
     constexpr std::string_view kSemitones = "C D EF G A B";  // black keys are spaces
     const auto semitone = note.empty() || note[0] == ' ' ? kSemitones.npos : kSemitones.find(note[0]);
     std::size_t octaveIndex = 1;
@@ -795,8 +795,8 @@ float LoudestMoment(const StereoBuffer& mix, std::size_t window) {
 }
 
 // Gives the loudest moment the volume that the description asks for in decibels, so that sounds of the same
-// level seem equally loud. Stereo sounds are music, whose loudness is measured over a longer time than that
-// of a short noise.
+// level seem equally loud. Stereo sounds are music and ambience, whose loudness is measured over a longer
+// time than that of short noises.
 void SetLevel(const SoundDescription& description, StereoBuffer& mix) {
     constexpr float kMaxPeak = 1.2f;  // higher peaks, which deep sounds would get, would be heard as rattling
     const int window = kSampleRate / (description.stereo ? 3 : 20);  // a third or a twentieth of a second

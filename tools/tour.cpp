@@ -472,7 +472,8 @@ bool Tour::Play(const TourStep& step) {
     ++stepCount_;
     currentStep_ = Format("{0:00}", stepCount_) + " " + step.step;
     longestFrame_ = 0;
-    if (!followsOtherPlayer_) ForgetSounds();  // the other's step may have caused what this one waits for
+    // After another player's step, the recorded sounds stay, because this step may wait for one of them.
+    if (!followsOtherPlayer_) ForgetSounds();
     followsOtherPlayer_ = false;
 
     // Not the world's clock, because that starts again if the step restarts the game.

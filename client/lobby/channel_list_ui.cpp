@@ -91,7 +91,7 @@ void ApplyInventory(const ANS_XJ_LOBBY_ENTER& answer, ItemManager& inventory) {
 }
 
 // Asks the lobby server which packages the player has bought, and which of them still have rewards to
-// collect. A package gives its rewards bit by bit, for levels or for days.
+// collect. Some packages give their rewards over time, for each level or each day.
 void RequestPackages() {
     MyInfo& my = MyInfo::Instance();
     const auto onAnswer = [&my](const ANS_PACKAGE_INFO& info) {
@@ -135,11 +135,11 @@ void ChannelListUi::OnCreated() {
 }
 
 // Shows the channels that the login has fetched. A player who comes from a channel has to connect to the
-// login server again first; `channelNum` then holds a mark for that instead of a channel's number.
+// login server again first; `channelNum` is kReconnectAuthHub in that case.
 void ChannelListUi::OnStart() {
     int& channelNumber = MyInfo::Instance().channelNum;
     const bool comesFromChannel = channelNumber == MyInfo::kReconnectAuthHub;
-    channelNumber = -1;  // he isn't in a channel now
+    channelNumber = -1;  // the player isn't in a channel now
     if (comesFromChannel && Manager::IsClosed(eConnectAddressType::auth))
         Reconnect();
     else
@@ -342,8 +342,8 @@ Coroutine ChannelListUi::WaitforDownload() {
     ConnectingGameHub();
 }
 
-// Connects to the channel's game server, which runs the rooms and matches, and then opens the lobby. Without
-// that server the lobby would be useless, so the player goes back to the login.
+// Connects to the channel's game server, which runs the rooms and matches, and then opens the lobby. If the
+// connection fails, the player goes back to the login.
 void ChannelListUi::ConnectingGameHub() {
     const auto openLobby = [] {
         Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::lobbyscene_new);

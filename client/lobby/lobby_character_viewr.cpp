@@ -99,8 +99,8 @@ void LobbyCharacterViewr::SetCharacter(int id) {
     if (!AttachModel()) Define::QivGVModelFactory().DownloadCharacterAsset(id);
 }
 
-// Replaces the shown model with that of `characterID`. The new one stays hidden until it has its weapon.
-// Returns false if it hasn't been downloaded yet.
+// Replaces the shown model with that of `characterID`. The new model stays hidden until the character holds a
+// weapon. Returns false if the model hasn't been downloaded yet.
 bool LobbyCharacterViewr::AttachModel() {
     const auto model = Define::QivGVModelFactory().GetCharacterGVModel(characterID);
     if (!model) return false;

@@ -81,11 +81,11 @@ void LobbyMain::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
         Clan_Interwork::ConnectClanHub(-1);  // the number is ignored
     }
     UpdateUI_Clan();
-    ShowGuidButton();  // hints for beginners
+    ShowGuidButton();  // hints for beginners, and a mark for package rewards
 }
 
 // Shows the page with the player's character, and whatever is new: mail, events and daily rewards. Returns
-// false, and does nothing, if the page is shown already.
+// false if the page is shown already.
 bool LobbyMain::Show() {
     const bool beginsToShow = UiContents::Show();
     if (!beginsToShow) return false;
@@ -128,8 +128,7 @@ void LobbyMain::OnFrame() {
     events.AddAndOpenEvent(eLobbyEvent::levelup);
 }
 
-// Shows name, level and progress to the next level, if the player's experience has changed. The level follows
-// from the experience.
+// Shows name, level and progress to the next level, if the player's experience has changed.
 void LobbyMain::UpdateUI_Profile() {
     const MyInfo& my = MyInfo::Instance();
     const auto* levels = QivData::GameData::getExpInfoTable();

@@ -365,7 +365,7 @@ void LobbyScene::ContentsToBack() {
 
 // ---- the menu ----
 
-// What the buttons open. GP and CP are the game's two currencies.
+// The menu's buttons open these pages. GP and CP are the game's two currencies.
 void LobbyScene::OnClickUiBtn_lobbymain() { LoadContents(lobbymain, ""); }
 void LobbyScene::OnClickUiBtn_inven() { LoadContents(inven, ""); }
 void LobbyScene::OnClickUiBtn_store() { LoadContents(store, ""); }

@@ -67,8 +67,8 @@ void MyInfo::SetExp(int exp) {
     UpdateRankUI();
 }
 
-// Shows a message with the rank that belongs to the player's level. Its name has two parts: the rank itself,
-// and the step within it.
+// Shows a message with the rank that belongs to the player's level. A rank's name has two parts: the rank
+// itself, and the step within the rank.
 void MyInfo::LevelUp() {
     constexpr float kMessageSeconds = 2;
     const auto* level = LevelOf(CurExp);

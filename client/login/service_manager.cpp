@@ -45,8 +45,8 @@ std::string ServiceManager::ConfigValue(const std::string& json, const char* key
     return *value;
 }
 
-// Reads the versions from the configuration of the player's region. The other values aren't part of it: the
-// size of a team in a training, and two radii for the help with aiming.
+// Reads the versions from the configuration of the player's region. The size of a team in a training and the
+// two radii for the aim assist aren't part of the configuration.
 ServiceManager::PlatformConfig ServiceManager::ParsePlatformConfig(const std::string& json) const {
     return {.Version = ConfigValue(json, "Version") + "_" + _region,
             .AIPlayerCount = "5",

@@ -49,8 +49,8 @@ Request DeviceRequest() {
 
 // ---- before signing in ----
 
-// Begins the login, after a newer version of the app was offered. `_lbPercent` is the label that tells what
-// the login is doing.
+// Begins the login. If there is a newer version of the app, the player is asked to update first. `_lbPercent`
+// is the label that tells what the login is doing.
 void XJLoginScene::OnStart() {
     NotificationManager::SetCurrent(_notificationManager);
     const auto& config = ServiceManager::Instance().platformConfig;
@@ -88,7 +88,7 @@ void XJLoginScene::OnAuthHubConnected() {
     MyInfo::Instance().Initialize();
     CreatePopups();
 
-    const bool hasLoggedOut = Blackboard::Instance().FromOption;  // or was logged out by another device
+    const bool hasLoggedOut = Blackboard::Instance().FromOption;  // or has logged in on another device
     const bool usedEmailLogin = !XJLoginPopupImpl::LastEmail().empty();
     const bool needsInput = hasLoggedOut || usedEmailLogin;
     SetLoginUIActivate(needsInput);

@@ -57,7 +57,7 @@ int RegistrationErrorText(int result) {
         case eRtn_Req_Not_Exist_Email:
             return text_id::kInvalidEmail;
         case eRtn_Req_Invalid_Password:
-            return kPasswordTooLong;  // the form has already refused those that are too short
+            return kPasswordTooLong;  // the form itself refuses passwords that are too short
         default:
             return 0;
     }
@@ -93,7 +93,7 @@ void XJLoginScene::HideRegisterPopup() {
 
 // Signs in to the player's account at the publisher, which the code calls XJ.
 void XJLoginScene::ReqXjAuth(const std::string& eMail, const std::string& password) {
-    _email = eMail;  // the next login offers it again
+    _email = eMail;  // the next login offers this address again
     REQ_XJ_AUTH request;
     request.Platform = ANDROID;  // the same on all devices
     request.Email = eMail;
@@ -106,7 +106,7 @@ void XJLoginScene::ReqXjAuth(const std::string& eMail, const std::string& passwo
 // Handles the answer to ReqXjAuth(): enters the game if the publisher has accepted the address and password.
 // The birthday is sent first if the publisher asks for it.
 void XJLoginScene::ResXjAuth(const ANS_XJ_AUTH& answer) {
-    _xjLoginPopupUIImpl->SetInteractable(true);        // it was locked while the request ran
+    _xjLoginPopupUIImpl->SetInteractable(true);        // the popup was locked during the request
     const bool hasFailed = answer.RS != eRtn_Success;  // result code
     if (hasFailed) {
         _xjLoginPopupUIImpl->FocusPassword();
@@ -132,7 +132,7 @@ void XJLoginScene::ResXjAuth(const ANS_XJ_AUTH& answer) {
 // `Newsletter` is 1 if the player wants it.
 void XJLoginScene::ReqXjRegister(const std::string& eMail, const std::string& Password,
                                  const std::string& NickName, const std::string& Birthday, int Newsletter) {
-    _email = eMail;  // the next login offers it again
+    _email = eMail;  // the next login offers this address again
     REQ_XJ_REGISTER request;
     request.Email = eMail;
     request.PW = Password;
@@ -177,8 +177,8 @@ void XJLoginScene::OnRegistrationRefused(int result) {
 
 // ---- Facebook ----
 
-// Prepares the sign-in service of an outside provider, for example Facebook. With `isReNew` it replaces an
-// existing one, which may belong to another provider.
+// Prepares the sign-in service of an outside provider, for example Facebook. With `isReNew`, the new service
+// replaces an existing one, which may belong to another provider.
 Coroutine XJLoginScene::IninLoginAdap(eSignInAdapterEnum adapterType, bool isReNew) {
     co_await Elements::InitLogin(adapterType, isReNew);
 }

@@ -75,7 +75,8 @@ std::vector<UIDropDown::DropDownValue> NumberEntries(int first, int last, const 
 
 // ---- setting up the form ----
 
-// Prepares the form for a new account at the publisher. `owner` sends it, and `root` is its layout.
+// Prepares the form for a new account at the publisher. `owner` sends the form, and `root` is the form's
+// layout.
 void XJRegisterPopupImpl::Init(const Ref<XJLoginScene>& owner, const Ref<SceneObject>& root) {
     _owner = owner;
     _uiRoot = root;
@@ -223,7 +224,7 @@ void XJRegisterPopupImpl::OnClickConfirm() {
     }
     SetInteractable(false);
     _owner->ReqXjRegister(Trim(_emailInput->text), Trim(_passwordInput->text), Trim(_nickNameInput->text),
-                          date->Format("yyyyMMdd"), _isAcceptEmail);  // whether he wants the newsletter
+                          date->Format("yyyyMMdd"), _isAcceptEmail);  // with the newsletter or without
 }
 
 // ---- checks ----

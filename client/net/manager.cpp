@@ -193,8 +193,8 @@ Hub* Manager::GetHub(eHubType type) {
 }
 
 // Connects hubs to a server. A hub is one of its services, for example matches or friends. Stores the
-// callbacks, and opens the connection unless it is open already. Handlers for the server's pushes that were
-// added since the last connect are removed.
+// callbacks, and opens the connection unless it is open already. Push handlers that were added since the last
+// connect are removed.
 void Manager::Connect(eConnectAddressType server, const std::vector<eHubType>& hubTypes,
                       engine::Handler<> onConnected, engine::Handler<> onReConnected,
                       SignalR::OnClose onClose, SignalR::OnError onError,
@@ -220,7 +220,7 @@ void Manager::Connect(eConnectAddressType server, const std::vector<eHubType>& h
 }
 
 // Returns the connection to a server, or null if there was none yet. Chat servers always count as not
-// connected, so that callers connect to them again.
+// connected.
 SignalR* Manager::GetSignalR(eConnectAddressType server) {
     if (server == eConnectAddressType::chatLobby || server == eConnectAddressType::chatGame) return nullptr;
     const auto* info = GetConnectAddressInfo(server);

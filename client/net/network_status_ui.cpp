@@ -27,7 +27,8 @@ void NetworkStatusUi::OnStart() {
 }
 
 // Shows the network's name, the latency, and an icon for the quality of the connection. While the connection
-// is being restored, the texts say that instead. The icon whose name ends with 1 stands for the best quality.
+// is being restored, a text says so instead of the latency. The icon whose name ends with 1 stands for the
+// best quality.
 void NetworkStatusUi::OnReciveNetworkStatus(const std::string& networkName, int signalLevel,
                                             const std::string& latency) {
     const bool isWifi = IsWifi(networkName);
@@ -52,7 +53,7 @@ void NetworkStatusUi::OnReciveNetworkStatus(const std::string& networkName, int 
             SetIcon("icon_network_X", NOT_GOOD_COLOR);
             break;
     }
-    if (popupRoot && popupRoot->IsActive()) CopyIconToPopup();  // it shows the same icon
+    if (popupRoot && popupRoot->IsActive()) CopyIconToPopup();  // the popup shows the same icon
 }
 
 void NetworkStatusUi::SetSpeedText(const std::string& text) {

@@ -10,7 +10,7 @@ static_assert(std::endian::native == std::endian::little);
 Packet::Packet(int type) : _type(type), _start(kHeaderSize), _position(kHeaderSize), _end(kHeaderSize) {}
 
 // Reads the header of the packet that starts at `position`, and checks that all of its bytes have arrived.
-// The buffer can hold several packets. Afterwards the values lie between `_start` and `_end`.
+// The buffer can hold several packets. The packet's values lie between `_start` and `_end`.
 Packet::Packet(Bytes buffer, std::size_t position)
     : _start(position), _position(position), _buffer(std::move(buffer)) {
     _end = _buffer.size();

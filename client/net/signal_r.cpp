@@ -105,8 +105,9 @@ void SignalR::OnReconnected() {
     onReConnected();
 }
 
-// The connection is lost for good: reports why, which follows from the state that it had before. If it was to
-// a social server (friends, clan or chat), the lobby connects to these servers anew.
+// The connection is lost for good: reports the reason, which depends on the connection's last state. If a
+// connection to a social server (friends, clan or chat) couldn't be restored, the lobby connects to these
+// servers anew.
 void SignalR::OnClosed() {
     if (oldState == State::Reconnecting) {
         onClose(false, Reason::ReconnectFail);

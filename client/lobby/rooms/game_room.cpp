@@ -224,9 +224,9 @@ void SetSpecialWeapon(RoomInfo& room, int index) {
 
 }  // namespace
 
-// Changes one setting of the room, if the player is its master, who owns it. `category` is the setting, and
-// what `value` means depends on it: a number, an id or an index in the list that the master chooses from.
-// The new rules apply once the server agrees.
+// Changes one setting of the room, if the player is the room's master. What `value` means depends on the
+// setting: a number, an id or an index in the list that the master chooses from. The new rules apply once the
+// server agrees.
 void GameRoom::ChangeRoomInfo(int value, RoomSettingCategory category) {
     RoomInfo room = currentRoomInfo();
     switch (category) {
@@ -273,8 +273,8 @@ void GameRoom::MapCheck(int nextMode, RoomInfo& room) {
 
 namespace {
 
-// The server has agreed to the master's new rules: applies them to the room and updates the screen. That
-// happens on the screens of all users of the room, not only on the master's.
+// The server has agreed to the master's new rules: applies them to the room and updates the screen. This runs
+// on the clients of all users of the room.
 void OnRoomMasterSuccessChangeRoomInfo(const RoomInfo& changed) {
     RoomInfo& room = GameRoom::currentRoomInfo();
     const int oldMode = room.eMI, newMode = changed.eMI;
@@ -296,8 +296,8 @@ void ShowRefusal(int code, int playingText) {
     if (code == eRtn_Room_Exist_Observer) MessageManager::ShowError(kNoChangeWhileObserved, kSeconds);
 }
 
-// Sets whether observers, or players who come during the match, may enter the room. `type` says which of
-// them; the code calls the latter "intrusion".
+// Sets whether observers, or players who come during the match, may enter the room. `type` is an
+// eRoomAllowType, in which "Intrusion" stands for the late players.
 void ApplyAllowType(int type, int allowed) {
     RoomInfo& room = GameRoom::currentRoomInfo();
     const bool isAllowed = allowed == 1;
@@ -312,8 +312,8 @@ void ApplyAllowType(int type, int allowed) {
 
 }  // namespace
 
-// Asks the server for new rules. In the training room they apply at once, because the server doesn't
-// know it.
+// Asks the server for new rules. In the training room they apply at once, because the server doesn't know
+// that room.
 void GameRoom::request_change_waiting_room_info(RoomInfo changed) {
     if (changed.RN == sAIRoomNo) return OnRoomMasterSuccessChangeRoomInfo(changed);  // room number
     if (!IsMaster()) return;
@@ -341,7 +341,7 @@ void GameRoom::FUNC_ANS_CHANGE_WATING_ROOM_INFO(const ANS_CHANGE_WAITING_ROOM_IN
 }
 
 // Asks the server to allow or forbid observers or late players, who join a running match. `allowType` is an
-// eRoomAllowType, and says which of them.
+// eRoomAllowType.
 void GameRoom::req_change_room_allow_type(bool allowed, int allowType) {
     REQ_CHANGE_ROOM_ALLOW_TYPE request;
     request.RN = currentRoomInfo().RN;                   // room number
@@ -531,7 +531,7 @@ void GameRoom::FUNC_SYNC_LEAVE_WAITING_ROOM(Hub&, const Push& push) {
     const auto message = ReadPush<SYNC_LEAVE_WAITING_ROOM>(push);
     const std::string &userKey = message.UKey, &masterKey = message.RMU, &myKey = MyInfo::Instance().UKey;
     const int roomNumber = message.RN;
-    const bool isMyRoom = roomNumber != 0 && roomNumber == currentRoomInfo().RN;  // 0: none
+    const bool isMyRoom = roomNumber != 0 && roomNumber == currentRoomInfo().RN;  // 0: no room
     if (!isMyRoom || userKey == myKey) return;
     sData().Remove(userKey);
     if (User* const master = sData().Find(masterKey)) {
@@ -584,7 +584,7 @@ void GameRoom::FUNC_SYNC_FORCED_EXIT_WAITING_ROOM(Hub&, const Push& push) {
     const auto message = ReadPush<SYNC_FORCED_EXIT_WAITING_ROOM>(push);
     const int roomNumber = message.RN;
     const auto reason = static_cast<eRoomLeaveType>(message.RLT);
-    const bool isMyRoom = roomNumber != 0 && roomNumber == currentRoomInfo().RN;  // 0: none
+    const bool isMyRoom = roomNumber != 0 && roomNumber == currentRoomInfo().RN;  // 0: no room
     if (!isMyRoom) return;
     State::Instance().roomLeaveType = reason;
     if (reason == eRoomLeaveType::MasterKick) MessageManager::AddMessage(kRemovedByMaster, kMessageSeconds);

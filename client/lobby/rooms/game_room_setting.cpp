@@ -57,7 +57,7 @@ void FillDropDown(const Ref<UIDropDown>& list, const std::vector<std::string>& t
     std::vector<Entry> entries;
     for (const std::string& text : texts) entries.push_back({.text = text});
     list->SetLine(std::move(entries));
-    list->CurrentHold->SetValue(present);  // the header
+    list->CurrentHold->SetValue(present);  // the list's header
 }
 
 // The number at the beginning of a text, or 0.

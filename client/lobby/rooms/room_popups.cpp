@@ -49,7 +49,7 @@ void RoomPopupUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
 
 // Prepares the popup each time it opens: an empty password, and the cursor in it.
 void RoomPopupUI::Init() {
-    SetButtonCallback({}, {});  // all popups share them, so another one may have left its own
+    SetButtonCallback({}, {});  // all popups share these callbacks, so an earlier popup may have set some
     PopupUI::Init();
     _inputField->placeholder = UILabelEx::GetString(kPasswordHint);
     _inputField->text.clear();

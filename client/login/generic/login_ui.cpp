@@ -77,7 +77,7 @@ void LoginUI::OnLoginResponse(const QivServerCommon::AuthProtocol::ANS_LOGIN_AUT
     if (resultCode == eRtn_Account_Has_No_Nick) return SpawnNickNameUI();
     if (resultCode != eRtn_Success) return Show();
 
-    // CreateAccountSequence() has stored it for a new account.
+    // For a new account, CreateAccountSequence() has already stored this key.
     if (!Settings::Instance().Has(kFirstLoginKey)) StoreFirstLogin(kExistingAccount);
     auto& account = MyInfo::Instance();
     account.UKey = res.UKey;  // key of the account
@@ -89,7 +89,7 @@ void LoginUI::OnLoginResponse(const QivServerCommon::AuthProtocol::ANS_LOGIN_AUT
     if (auto* analytics = Elements::analytics())
         analytics->SendEventMessage(_login->_isGuest ? "LoginGuest" : "LoginGoogle",
                                     {{"NickName", account.NickName}});
-    if (auto* push = Elements::pushMessage()) push->SetupUserData();  // whom messages are sent to
+    if (auto* push = Elements::pushMessage()) push->SetupUserData();  // tells the push service who plays
 }
 
 // Shows the login screen, where the player chooses which account to create.

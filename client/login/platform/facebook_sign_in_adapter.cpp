@@ -24,8 +24,8 @@ void LogError(const std::string& caller, const std::string& text) {
     QivLog::LogError("[ FacebookAdapter::" + caller + " ] " + text);
 }
 
-// Reads the profile from the answer to CallMe(). Returns nothing, and logs why, if there is none. It is no
-// error that the player has cancelled the query.
+// Reads the profile from the answer to CallMe(). Returns nothing if there is none, and logs errors. A query
+// that the player has cancelled isn't an error.
 std::optional<Profile> ParseProfile(const std::optional<FacebookLibrary::Result>& result) {
     if (!result) {
         LogError("AfterCallMe", "login result is null.");
