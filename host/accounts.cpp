@@ -461,8 +461,8 @@ std::vector<Item> Accounts::LoadItems(std::int64_t account) {
     return items;
 }
 
-// Returns null if the player has no such item. A client could send the uid of somebody else's item, so that
-// the account is compared, too.
+// Returns null if the player has no such item. The account is compared, too, because a client could send the
+// uid of another player's item.
 std::optional<Item> Accounts::FindItem(std::int64_t account, std::int64_t uid) {
     std::optional<Item> item;
     database_.Run(
@@ -510,7 +510,8 @@ void Accounts::StartExpiry(Item& item, std::int64_t now) {
 }
 
 // Adds hours to an item, or makes it last forever. An expired item is extended from now on, not from its end,
-// so that the player gets all the time he pays for. `expiresAt` is 0 while an item's time hasn't started.
+// so that the player gets all the time he pays for. `expiresAt` is 0 before an item's time starts, and if the
+// item lasts forever.
 void Accounts::ExtendItem(Item& item, int hours, std::int64_t now) {
     const bool isForever = hours < 0;
     if (item.expiresAt > 0)
@@ -548,7 +549,7 @@ std::vector<Item> Accounts::RestoreItems(std::int64_t account, std::int64_t now)
 }
 
 // Returns the uids of the equipped items, by bag and slot. An empty slot has 0. A bag is a set of equipment.
-// Players have several, and choose one for each match.
+// Players have several, and take the one that they chose last into matches.
 Bags Accounts::LoadBags(std::int64_t account) {
     Bags bags(kBagCount);
     for (int bag = 0; bag < kBagCount; ++bag) bags[bag].Idx = bag;
@@ -643,8 +644,8 @@ std::vector<MailBox> Accounts::ListMails(std::int64_t account, int box, std::int
     return mails;
 }
 
-// Returns the boxes with mails that came after the last one that the player has read. `readMail` has the uid
-// of that one for each box.
+// Returns the boxes with mails that came after the last one that the player has read. `readMail` has that
+// mail's uid for each box.
 std::vector<int> Accounts::UnreadBoxes(const Account& account) {
     std::vector<int> boxes;
     database_.Run("SELECT box, MAX(uid) FROM mail WHERE account = ? AND sent >= ? GROUP BY box ORDER BY box",

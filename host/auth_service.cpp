@@ -83,8 +83,8 @@ void CheckDeviceId(const std::string& device) {
 
 }  // namespace
 
-// Registers the methods that clients can call. Players in the lobby already have a name, so that the lobby
-// hub changes it with another handler.
+// Registers the methods that clients can call. The lobby hub has its own handler for names, because players
+// in the lobby already have one.
 AuthService::AuthService(Realm& realm, Methods& methods) : realm_(realm) {
     methods.Add(Hub::Auth, *this, &AuthService::CheckGuest, &AuthService::CreateGuest,
                 &AuthService::SignInGuest, &AuthService::SignInByEmail, &AuthService::Register,
@@ -355,8 +355,7 @@ ANS_GAME_CHANNEL_LIST AuthService::ListChannels(Player& player, const REQ_GAME_C
 }
 
 // A player who has left a channel comes back to the list of channels on a new connection. He needn't sign in
-// again, but this works only once, and for a limited time. A channel is one of the lobbies that a player can
-// choose.
+// again, but this works only once, and for a limited time. A channel is a lobby. This server has only one.
 ANS_CHANNEL_MOVER_ENTRY AuthService::ReturnFromChannel(Connection& connection,
                                                        const REQ_CHANNEL_MOVER_ENTRY& request) {
     const std::string& playerKey = request.UKey;

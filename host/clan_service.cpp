@@ -214,8 +214,8 @@ ANS_BREAK_CLAN ClanService::Disband(Player& player, const REQ_BREAK_CLAN&) {
     return {};
 }
 
-// Sends a mail in the clan's name. `argument` is the clan or player that its texts mention. The id of its
-// text is the one after that of its title.
+// Sends a mail in the clan's name. `argument` is the clan or player that its texts mention. The id of the
+// mail's text is `titleId` + 1.
 void ClanService::SendClanMail(std::int64_t account, const std::string& clanName, int titleId,
                                const std::string& argument) {
     realm_.accounts.SendMail(account,

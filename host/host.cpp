@@ -32,7 +32,7 @@ std::string ContentVersion(const Files& files) {
 
 // Returns config.json, which tells clients where everything is. It can't be packed with the other files,
 // because it contains the address of the servers. A new version makes clients load the tables and bundles
-// again. They look for their platform (AOS) and their country in it.
+// again. Clients look up the platform AOS (Android) and their country in config.json.
 std::string Configuration(const Files& files, const std::string& address) {
     const std::string region = engine::Format(
         R"("production":{"Host":"{0}hub","ResourcePath":"{0}","Version":"{1}","TableVersion":"{1}","BinaryVersion":"1.0.0","ClosedContents":"{2}"})",

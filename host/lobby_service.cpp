@@ -273,7 +273,7 @@ std::vector<Item> LobbyService::SpareStarterItems(std::int64_t account, const Ba
 }
 
 // Puts starter items that are in no bag into the weapon slots that have become empty since `before`, and a
-// knife into each empty knife slot. Otherwise he could be without a weapon in his next match.
+// knife into each empty knife slot. Otherwise the player could be without a weapon in the next match.
 void LobbyService::FillEmptySlots(std::int64_t account, const Bags& before) {
     const Bags bags = realm_.accounts.LoadBags(account);
     std::vector<Item> spareItems = SpareStarterItems(account, bags);

@@ -475,8 +475,8 @@ ANS_CHECK_ATTENDANCE_EVENT Shop::Attend(Player& player, const REQ_CHECK_ATTENDAN
 // ---- other rewards ----
 
 // Sends a reward by mail for each level that the player has reached since the last time. The answer lists
-// them, so that the client can show them after a match. The message is named after rewards for invited
-// friends, which don't exist here.
+// them, so that the client can show them after a match. The message is also for rewards of links that open
+// the game, which this server doesn't have.
 ANS_REFERRAL_REWARD Shop::RewardLevels(Player& player, const REQ_REFERRAL_REWARD& request) {
     ANS_REFERRAL_REWARD answer;
     answer.ReferralType = request.ReferralType;

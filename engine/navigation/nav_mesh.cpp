@@ -169,7 +169,8 @@ std::shared_ptr<NavMesh> NavMesh::Build(std::vector<glm::vec3> vertices, std::ve
     return mesh;
 }
 
-// Returns a mesh whose tiles have not been built yet. That takes long, so Read() leaves it to another thread.
+// Returns a mesh whose tiles have not been built yet. Building them takes long, so Read() leaves it to
+// another thread.
 std::shared_ptr<NavMesh> NavMesh::Prepare(std::vector<glm::vec3> vertices,
                                           std::vector<std::uint32_t> triangles, const AgentSettings& agent) {
     Validate(vertices, triangles, agent);
@@ -554,7 +555,7 @@ glm::vec3 NavMesh::MoveAlongSurface(const glm::vec3& from, const glm::vec3& to) 
 }
 
 // Whether an agent can walk from one point to the other without a turn. That is so if the line between them
-// crosses no edge of the mesh.
+// never leaves the mesh.
 bool NavMesh::HasStraightPath(const glm::vec3& from, const glm::vec3& to) const {
     const DetourMesh& detour = WaitForBuild();
     const auto start = detour.FindNearest(from, {agent_.radius, agent_.height, agent_.radius});

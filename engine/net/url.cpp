@@ -30,7 +30,7 @@ void AppendEscaped(char c, std::string& out) {
     out += {'%', kHexDigits[byte >> 4], kHexDigits[byte & 15]};
 }
 
-// Reads "host" or "host:port". Without a port, it is the usual one of HTTP or HTTPS.
+// Reads "host" or "host:port". Without a port, the default port of HTTP or HTTPS is used.
 void ParseServer(std::string_view server, Url& url) {
     const auto bracket = server.find(']');  // an IPv6 address like [::1] has colons before it
     const auto colon = server.find(':', bracket == server.npos ? 0 : bracket);

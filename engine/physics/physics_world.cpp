@@ -278,8 +278,7 @@ void PhysicsWorld::Add(RigidBody& component) {
     rigidBodies_.push_back(component.state_.get());
 }
 
-// Removes a deactivated rigid body, and what connects it to others at joints. Its colliders stay in the
-// world.
+// Removes a deactivated rigid body and its joints. Its colliders stay in the world.
 void PhysicsWorld::Remove(RigidBody& component) {
     if (!component.state_) return;
     RigidBodyState& body = *component.state_;

@@ -119,8 +119,8 @@ void Painter::SetOpaqueState() {
     glEnable(GL_CULL_FACE);
 }
 
-// Uploads what changes in each frame. The static batch, a single mesh of all objects that don't move, is only
-// uploaded when it has changed.
+// Uploads what changes in each frame. The static batch, a single mesh of static objects without textures, is
+// only uploaded when it has changed.
 void Painter::UploadBuffers() {
     UploadInstances({&drawList_->opaque.instances, &drawList_->shadowCasters.instances,
                      &drawList_->transparentInstances});
@@ -201,7 +201,7 @@ void Painter::DrawOpaqueObjects() {
     }
 }
 
-// Draws the visible part of the static batch, a single mesh of all objects that don't move. Each kind of
+// Draws the visible part of the static batch, a single mesh of static objects without textures. Each kind of
 // surface has its own variant of the shader, so that surfaces in the shade, for example, needn't read the
 // shadow map.
 void Painter::DrawStaticBatch() {

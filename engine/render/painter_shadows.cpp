@@ -46,9 +46,8 @@ bool Painter::ShadowMap::Resize(const glm::ivec2& newSize) {
     return true;
 }
 
-// Draws the depth of all shadow casters into the shadow map. If there is a static batch, which contains all
-// objects that don't move, their shadows are copied from another map, and only moving objects are drawn in
-// each frame.
+// Draws the depth of all shadow casters into the shadow map. The shadows of objects in the static batch are
+// copied from another map, so that only other objects are drawn in each frame.
 void Painter::DrawShadows() {
     if (!(ShadowFlags() & Shadows)) return;
     const glm::ivec2 size = AvoidPowersOfTwo(ShadowMapSize(drawList_->shadowAreaSize));

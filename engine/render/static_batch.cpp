@@ -41,7 +41,7 @@ void StaticBatch::Clear() {
 }
 
 // Removes objects that have changed, and starts or finishes the next build, in which another thread bakes the
-// light of all static objects. Needed once per frame.
+// light of the static objects. Needed once per frame.
 void StaticBatch::Update(long frame, const Lighting& lighting) {
     if (frame == lastFrame_) return;
     lastFrame_ = frame;

@@ -200,7 +200,7 @@ void TextInput::Type(std::string_view letters) {
     }
     if (!isAnyAccepted) return;
     const bool isTypedWord = selectedCount == 0 && typed.size() == 1 && IsInWord(typed[0]);
-    Change(std::move(next), isTypedWord);  // which undoes all letters of a typed word together
+    Change(std::move(next), isTypedWord);  // letters of a typed word are undone together
 }
 
 void TextInput::Submit() {

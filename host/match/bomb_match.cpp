@@ -175,7 +175,7 @@ void BombMatch::Explode() {
             continue;
         const float distance = glm::distance(*bombPosition_, fighter->position);
         const double damage = QivData::DamageRules::ExplosionDamage(kDamage, kRange, distance);
-        // The bomb has no attacker, so that everybody is his own.
+        // Each victim counts as the attacker, because the bomb has none.
         DealDamage(*fighter, *fighter, damage, GameDefine::C4_ITEM_CODE, kBodyHitBox);
     }
     isPlanted_ = false;

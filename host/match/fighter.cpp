@@ -23,7 +23,7 @@ double MinShotInterval(const WeaponData& weapon) {
 }
 
 // Returns the shortest reload time that the server accepts, in seconds. The fastest animations take a little
-// longer. Knives (STRIKE) have none.
+// longer. Knives (STRIKE) need no reload.
 double MinReloadTime(const WeaponData& weapon) {
     if (weapon.Class == WEAPON_CLASS_STRIKE) return 0;
     // Single shells can be loaded one by one, and the player can stop after each.
@@ -92,7 +92,7 @@ bool Fighter::ConsumeRound(int item, const WeaponData& weapon) {
 
 // Returns the seconds until a reported shot is fired. After a network delay, many shots arrive together. They
 // are fired one after the other, as fast as the weapon can shoot and be reloaded, and ignored if that takes
-// too long. `visibleAt` is when his enemies see him where he shoots.
+// too long. `visibleAt` is when enemies see the shooter at the position that he shoots from.
 std::optional<double> Fighter::ScheduleShot(int item, const WeaponData& weapon, int magazineSize,
                                             double visibleAt, double now) {
     constexpr double kWeaponChangeTime = 0.25, kMaxDelay = 5;  // seconds
@@ -101,7 +101,7 @@ std::optional<double> Fighter::ScheduleShot(int item, const WeaponData& weapon, 
     // A reload counts also if the messages about it were lost with the connection.
     const double reloadedAt = state.nextShotAt + MinReloadTime(weapon);
     if (now >= reloadedAt) state.shotsSinceReload = 0;
-    if (state.shotsSinceReload >= magazineSize) state = {.nextShotAt = reloadedAt};  // no shots since then
+    if (state.shotsSinceReload >= magazineSize) state = {.nextShotAt = reloadedAt};  // after the reload
 
     if (lastFiredWeapon != item)
         state.nextShotAt = std::max(state.nextShotAt, lastShotAt + kWeaponChangeTime);

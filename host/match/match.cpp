@@ -55,7 +55,7 @@ float4 HorizontalRotation(float degrees) {
 
 }  // namespace
 
-// Clients let an object fall to the ground from there.
+// Returns the position of a dropped object, which clients let fall from there to the ground.
 InGamePos FallingFrom(const glm::vec3& position) {
     InGamePos falling;
     falling.vP = position;

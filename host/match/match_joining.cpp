@@ -14,7 +14,7 @@ namespace host {
 
 // ---- loading ----
 
-// Adds a player to the match, with an index by which all messages name him. After a disconnect, he gets his
+// Adds a player to the match, with an index by which messages identify him. After a disconnect, he gets his
 // old counters back, and his old index if it is still free. If he only observes now, his counters stay with
 // the disconnected fighters, and he is rewarded for them later.
 Fighter& Match::AddFighter(Player& player, int team) {

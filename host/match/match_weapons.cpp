@@ -300,7 +300,7 @@ void Match::ThrowGrenade(Fighter& thrower, const UPDATE_THROW_GRENADE& report) {
     push.charIndex = static_cast<std::int16_t>(thrower.index);
     push.weaponIndex = report.weaponIndex;
     push.shotPos = report.shotPos;
-    push.shotVel = report.shotVel;  // direction and force of the throw
+    push.shotVel = report.shotVel;  // velocity of the grenade
     Broadcast(push);
 }
 
@@ -476,7 +476,7 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int hitBox) {
     push.killerIndex = static_cast<std::int16_t>(attacker.index);
     push.killWeaponIndex = weapon;                     // item id
     push.hitNode = static_cast<std::int16_t>(hitBox);  // part of the body
-    // The killer himself if nobody has helped him.
+    // If nobody has helped the killer, he is sent as his own assistant.
     push.assistCharIndex = static_cast<std::int16_t>(assistant ? assistant->index : attacker.index);
     push.dp = DropWeaponOfDead(victim);  // the weapon that he drops
     Broadcast(push);

@@ -36,10 +36,10 @@ bool PlayerMovement::CanTeleportTo(const glm::vec3& target, double now) const {
            glm::distance(target, *teleportTarget_) <= kMaxDistance;
 }
 
-// Returns in how many seconds other clients show the player there, or null if he can't have run so far since
-// his last position. He can save up time for that, but only as much as his network delay, because what a slow
-// connection holds back arrives after a pause of that length. While positions are rejected, that limit grows,
-// so that a mistake never stops a player for good.
+// Returns in how many seconds other clients show the player there, or null if he can't have got there since
+// his last position. He can save up time for running, but only as much as his network delay, because what a
+// slow connection holds back arrives after a pause of that length. While positions are rejected, that limit
+// grows, so that a mistake never stops a player for good.
 std::optional<double> PlayerMovement::MoveTo(const glm::vec3& newPosition, double networkDelay, double now,
                                              const InterpolatedPosition::IsPathClear& isPathClear) {
     constexpr float kStationaryRadius = 15;

@@ -459,8 +459,8 @@ void RaidMatch::OnLeft(int index) {
 }
 
 // Clients send this regularly. If the leader's client is silent for long, for example because his phone
-// rings, the monsters stand still, so that another player becomes the leader. The answer to the ping tells
-// how late messages reach this client: see HandlePong().
+// rings, the monsters stand still, so that another player becomes the leader. The client's answer to the ping
+// shows how long messages take to it and back: see HandlePong().
 void RaidMatch::HandleClientFrame(Fighter& fighter, const UPDATE_GAME_FRAME&) {
     constexpr double kMaxSilence = 10;  // seconds
     fighter.lastRaidFrame = Now();

@@ -55,8 +55,8 @@ std::vector<VisibleWidget> VisibleWidget::Find(std::uint32_t layers) {
     return visible;
 }
 
-// Adds the widgets and the touch area of the object and its descendants. `inherited` is what the widgets
-// around them pass on, such as transparency and clipping.
+// Adds the widgets and the touch area of the object and its descendants. `inherited` is what parent widgets
+// pass on, such as transparency and clipping.
 void VisibleWidget::Visit(SceneObject& object, std::uint32_t layers, Inherited inherited,
                           std::vector<VisibleWidget>& visible) {
     // Skipping objects without screen space saves time, because the map consists of thousands of them.
