@@ -206,7 +206,7 @@ public:
             if (isRunning_ && cutSceneEnd_ == 0)
                 for (int i = 0; i < std::ssize(players_); ++i) Act(i, kFrameTime);
             const bool isPingDue = std::fmod(now, kPingInterval) < kFrameTime;
-            if (isPingDue)  // the client that controls the monsters reports regularly, as in a real raid
+            if (isPingDue)  // client that controls the monsters reports regularly, as in a real raid
                 players_.front()->CallGame("UPDATE_GAME_FRAME", "\"frame\":0");
             result.seconds = now;
         }
@@ -415,7 +415,8 @@ private:
             model->ukey = key;
             model->playerIndex = i;
         }
-        PVE::PVEMode::_ansSYNC_STAGE_LIST_INFO().hostIndex = kMonsterClient;  // who controls the monsters
+        // The raid's host is the client that controls the monsters.
+        PVE::PVEMode::_ansSYNC_STAGE_LIST_INFO().hostIndex = kMonsterClient;
         Monsters().Init();
         Monsters().Setup(stage, stages_.SI, models);  // SI: all stages of the raid
         EnterStage(true);

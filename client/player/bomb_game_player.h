@@ -26,7 +26,8 @@ public:
     // over. He has to press the button again to start anew.
     void SetToCancleState();
     void PutAwayC4();  // changes to another weapon if the player holds the bomb
-    // Whether the player is in a bomb site, where attackers can plant. Always true for defenders, without effect.
+    // Whether the player is in a bomb site, where attackers can plant. Always true for defenders, for whom it
+    // has no effect.
     void SetCanInterectC4(bool TF);
     void SetPlayerInBombsite(bool isInBombsite, int bombsiteIndex);
 
