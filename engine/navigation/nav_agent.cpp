@@ -17,27 +17,50 @@ REGISTER_COMPONENT(NavAgent)
 
 namespace {
 
-// An agent that covers less than this fraction of its step is blocked.
+// An agent that covers less than this fraction of the distance that it should move in a frame is blocked, and
+// looks for another path.
 constexpr float kBlockedProgress = 0.6f;
-// An agent that covers less than this fraction of its step can't get any nearer to the corner.
+// A blocked agent that covers less than this fraction gives up the path's next corner, and continues to the
+// one after it.
 constexpr float kStuckProgress = 0.25f;
 // The speed at which agents step aside for each other, as a fraction of their walking speed.
-constexpr float kSidestepSpeed = 0.7f;
+constexpr float kSidestepFraction = 0.7f;
 
 glm::vec3 Horizontal(const glm::vec3& v) { return {v.x, 0, v.z}; }
 
-// Returns how far a path's corner can move away from the wall that the path goes around there: by up to
-// `maxClearance`, but not beyond the middle of a narrow passage.
-glm::vec3 WidestCorner(const NavMesh& mesh, const glm::vec3& previous, const glm::vec3& corner,
-                       const glm::vec3& next, float maxClearance) {
+// Returns the position of a path's corner after it is moved away from the wall that the path goes around: by
+// up to `maxClearance`, but not beyond the middle of a narrow passage.
+glm::vec3 MoveCornerOffWall(const NavMesh& mesh, const glm::vec3& previous, const glm::vec3& corner,
+                            const glm::vec3& next, float maxClearance) {
     const glm::vec3 fromPrevious = Horizontal(corner - previous);
     const glm::vec3 fromNext = Horizontal(corner - next);
+    // Each corner moves by at most half of the distance to its neighbours, so that none passes another.
     const float clearance =
         std::min({maxClearance, glm::length(fromPrevious) / 2, glm::length(fromNext) / 2});
-    // The path bends around the wall, so the directions from both neighbours add up to the one away from it.
+    // The directions from the previous and the next corner to this one add up to one away from the wall.
     const glm::vec3 offset = clearance * Normalised(Normalised(fromPrevious) + Normalised(fromNext));
-    // Twice the offset finds the opposite wall of a narrow passage. Its middle is half of the way there.
-    return (corner + mesh.MoveAlongSurface(corner, corner + 2.0f * offset)) / 2.0f;
+    // A movement by twice the offset stops at the opposite wall of a narrow passage. Half of that movement
+    // ends in the middle of the passage.
+    const glm::vec3 farthest = mesh.MoveAlongSurface(corner, corner + 2.0f * offset);
+    return (corner + farthest) / 2.0f;
+}
+
+// Moves a path's corner to `target`, or half of the distance if the path would leave the mesh otherwise.
+// Returns the corner's old position if neither is possible.
+glm::vec3 MoveCornerIfFree(const NavMesh& mesh, const glm::vec3& previous, const glm::vec3& corner,
+                           const glm::vec3& next, const glm::vec3& target) {
+    for (const float fraction : {1.0f, 0.5f}) {
+        const glm::vec3 moved = mesh.MoveAlongSurface(corner, corner + fraction * (target - corner));
+        const bool isFree = mesh.HasStraightPath(previous, moved) && mesh.HasStraightPath(moved, next);
+        if (isFree) return moved;
+    }
+    return corner;
+}
+
+// Returns the greatest speed at which an agent can still stop within the distance.
+float BrakingSpeed(float acceleration, float distance) {
+    constexpr float kMinSpeed = 0.01f;  // is added, so that the agent doesn't stop before it arrives
+    return std::sqrt(2 * acceleration * distance) + kMinSpeed;
 }
 
 }  // namespace
@@ -57,20 +80,20 @@ void NavAgent::OnDeactivated() {
 
 bool NavAgent::SetDestination(const glm::vec3& goal) {
     if (!UpdatePath(goal)) return false;
-    WidenCorners();
+    MoveCornersOffWalls();
     return true;
 }
 
-bool NavAgent::SetDestination(const glm::vec3& goal, const glm::vec3& start) {
+bool NavAgent::SetDestination(const glm::vec3& goal, const glm::vec3& sharedStart) {
     if (!UpdatePath(goal)) return false;
-    PassObstaclesLikePathFrom(start, goal);
-    WidenCorners();
+    MatchSideOfSharedPath(sharedStart, goal);
+    MoveCornersOffWalls();
     return true;
 }
 
 // Finds a path to the goal, and returns false if there is none.
 bool NavAgent::UpdatePath(const glm::vec3& goal) {
-    FollowObject();
+    TakePositionFromObject();
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
     path_ = FindPathTo(goal);
     nextCorner_ = 1;
@@ -79,44 +102,43 @@ bool NavAgent::UpdatePath(const glm::vec3& goal) {
     return HasPath();
 }
 
-// If the path from `start` (the reference) passes an obstacle on another side than the agent's path, the
-// agent goes to the first corner of the reference and follows it from there. This way, all clients show the
-// agent on the same side, although its position differs a little between them.
-void NavAgent::PassObstaclesLikePathFrom(const glm::vec3& start, const glm::vec3& goal) {
-    const NavPath reference = NavWorld::Instance().Mesh()->FindPath(start, goal, areas);
-    const auto passesFirstCornerOf = [](const NavPath& other, const NavPath& path) {
+// Makes the agent pass obstacles on the same side as the path from `sharedStart`, which is the same on all
+// clients. Otherwise the clients could show the agent on different sides of an obstacle, because its position
+// differs a little between them. If the sides differ, the agent goes to the first corner of the shared path,
+// and follows that path from there.
+void NavAgent::MatchSideOfSharedPath(const glm::vec3& sharedStart, const glm::vec3& goal) {
+    const NavPath sharedPath = NavWorld::Instance().Mesh()->FindPath(sharedStart, goal, areas);
+    // Corner 0 is a path's start, so corner 1 is where the path first changes its direction. One of the paths
+    // may begin behind that corner, so it's enough if either contains the first corner of the other.
+    const auto containsFirstCornerOf = [](const NavPath& path, const NavPath& other) {
         return other.corners.size() < 2 || std::ranges::count(path.corners, other.corners[1]) > 0;
     };
-    const bool isSameSide = passesFirstCornerOf(path_, reference) || passesFirstCornerOf(reference, path_);
-    if (isSameSide || !reference.links.empty()) return;
+    const bool isSameSide =
+        containsFirstCornerOf(sharedPath, path_) || containsFirstCornerOf(path_, sharedPath);
+    // Paths with links can't be joined, because NavPath::links refers to the corners by their index.
+    if (isSameSide || !sharedPath.links.empty()) return;
 
-    NavPath path = FindPathTo(reference.corners[1]);
+    NavPath path = FindPathTo(sharedPath.corners[1]);
     if (path.status != NavPath::Complete || !path.links.empty()) return;
-    // The path already ends at the reference's corner 1, so the corners after it are appended.
-    path.status = reference.status;
-    path.corners.insert(path.corners.end(), reference.corners.begin() + 2, reference.corners.end());
+    // The path already ends at the shared path's corner 1, so the corners after it are appended.
+    path.status = sharedPath.status;
+    path.corners.insert(path.corners.end(), sharedPath.corners.begin() + 2, sharedPath.corners.end());
     path_ = std::move(path);
 }
 
 // Paths touch the corners that they go around. This moves each corner of the path away from the wall by up to
 // cornerClearance, but not beyond the middle of a narrow passage, and only if the path stays free.
-void NavAgent::WidenCorners() {
+void NavAgent::MoveCornersOffWalls() {
     if (cornerClearance <= 0) return;
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
-    const auto corners = path_.corners;  // a copy, because the loop moves the corners of path_
-    for (std::size_t i = 1; i + 1 < corners.size(); ++i) {
+    // The direction away from a wall depends on where the corners were before the loop moved them.
+    const auto oldCorners = path_.corners;
+    for (std::size_t i = 1; i + 1 < oldCorners.size(); ++i) {
         const bool isLinkEnd = path_.links.contains(i) || path_.links.contains(i - 1);
         if (isLinkEnd) continue;
-        const glm::vec3 &corner = corners[i], &next = corners[i + 1];
-        const glm::vec3 widest = WidestCorner(*mesh, corners[i - 1], corner, next, cornerClearance);
-        for (const float fraction : {1.0f, 0.5f}) {  // if the whole distance isn't free, half of it may be
-            const glm::vec3 widened = mesh->MoveAlongSurface(corner, corner + fraction * (widest - corner));
-            const bool isFree =
-                mesh->HasStraightPath(path_.corners[i - 1], widened) && mesh->HasStraightPath(widened, next);
-            if (!isFree) continue;
-            path_.corners[i] = widened;
-            break;
-        }
+        const glm::vec3 &corner = oldCorners[i], &next = oldCorners[i + 1];
+        const glm::vec3 target = MoveCornerOffWall(*mesh, oldCorners[i - 1], corner, next, cornerClearance);
+        path_.corners[i] = MoveCornerIfFree(*mesh, path_.corners[i - 1], corner, next, target);
     }
 }
 
@@ -168,7 +190,7 @@ void NavAgent::MoveObject() {
 }
 
 // If other code has moved the object, the agent continues from there.
-void NavAgent::FollowObject() {
+void NavAgent::TakePositionFromObject() {
     const glm::vec3& position = Owner().Global().position;
     if (updatesPosition && position != lastObjectPosition_) position_ = lastObjectPosition_ = position;
 }
@@ -187,14 +209,14 @@ void NavAgent::TurnObject(const glm::vec3& direction, float seconds) {
 // path first.
 void NavAgent::Advance(float seconds) {
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
-    FollowObject();
+    TakePositionFromObject();
     if (!mesh || seconds <= 0) return;
     const bool isCrossingLink = crossesLinks && IsOnLink();
     const bool hasMeshChanged = meshVersion_ != mesh->ChangeCount();
     if (HasPath() && hasMeshChanged && !isCrossingLink) SetDestination(goal_);
 
     const glm::vec3 start = position_;
-    FollowPath(*mesh, StepLength(seconds));
+    FollowPath(*mesh, DistanceThisFrame(seconds));
     const glm::vec3 offset = position_ - start;
     velocity = offset / seconds;
 
@@ -205,24 +227,24 @@ void NavAgent::Advance(float seconds) {
 
 // Returns how far the agent moves in this many seconds. It accelerates, and brakes in time before its
 // destination.
-float NavAgent::StepLength(float seconds) const {
+float NavAgent::DistanceThisFrame(float seconds) const {
     const float remaining = RemainingDistance() - stoppingDistance;
+    const bool hasDistanceLeft = remaining > 1e-3f;
     const bool isWaitingAtLink = IsOnLink() && !crossesLinks;
-    if (!HasPath() || isStopped || !(remaining > 1e-3f) || isWaitingAtLink) return 0;
+    if (!HasPath() || isStopped || !hasDistanceLeft || isWaitingAtLink) return 0;
 
-    // An agent that was thrown into the air or aside doesn't continue at that speed.
-    const float currentSpeed = std::min(glm::length(IsOnLink() ? velocity : Horizontal(velocity)), speed);
-    // An agent with a speed of sqrt(2 * acceleration * distance) can still stop within that distance.
-    constexpr float kMinBrakingSpeed = 0.01f;  // is added, so that the agent doesn't stop before it arrives
-    const float brakingSpeed = std::sqrt(2 * acceleration * remaining) + kMinBrakingSpeed;
-    const float targetSpeed = std::min(speed, brakingSpeed);
+    // Agents only move horizontally on the ground, but also up and down on links. Other code may have set a
+    // high velocity, for example to throw the agent into the air; then it continues at its normal speed.
+    const glm::vec3 walkingVelocity = IsOnLink() ? velocity : Horizontal(velocity);
+    const float currentSpeed = std::min(glm::length(walkingVelocity), speed);
+    const float targetSpeed = std::min(speed, BrakingSpeed(acceleration, remaining));
     const float maxChange = acceleration * seconds;
     const float newSpeed = currentSpeed + std::clamp(targetSpeed - currentSpeed, -maxChange, maxChange);
     return std::min(newSpeed * seconds, remaining);
 }
 
-// Moves the agent by the distance, from corner to corner. Where a link begins, a place to jump or climb, an
-// agent that doesn't cross links itself waits for CompleteLink().
+// Moves the agent by `distance` along its path. At the start of a link, which is a place to jump or climb, an
+// agent without `crossesLinks` waits until CompleteLink() is called.
 void NavAgent::FollowPath(const NavMesh& mesh, float distance) {
     while (distance > 1e-5f && nextCorner_ < path_.corners.size()) {
         if (!IsOnLink()) {
@@ -246,20 +268,18 @@ void NavAgent::CrossLink(float& distance) {
     if (remaining <= step) ++nextCorner_;
 }
 
-// Moves the agent along the ground, and reduces `distance` by what it covers. Returns false if the agent
-// can't move any farther in this step.
+// Moves the agent along the ground towards the path's next corner. Reduces `distance` by the length of that
+// step, even if something has stopped the agent. Returns true if the agent is done with the corner, and can
+// continue to the one after it in the same frame.
 bool NavAgent::WalkToNextCorner(const NavMesh& mesh, float& distance) {
-    const glm::vec3 offset = Horizontal(path_.corners[nextCorner_] - position_);
-    const float remaining = glm::length(offset), step = std::min(distance, remaining);
-    const glm::vec3 start = position_;
-    if (remaining > 1e-4f)
-        position_ = mesh.MoveAlongSurface(position_, position_ + offset * (step / remaining));
+    const glm::vec3& corner = path_.corners[nextCorner_];
+    const float remaining = glm::length(Horizontal(corner - position_));
+    const float step = std::min(distance, remaining);
+    const float progress = StepTowards(corner, step, mesh);
     distance -= step;
 
-    constexpr float kArrivalDistance = 0.01f, kMinStep = 1e-4f;
+    constexpr float kArrivalDistance = 0.01f;
     const bool hasArrived = remaining - step <= kArrivalDistance;
-    // The fraction of the step that the agent has covered: 1 if nothing is in the way.
-    const float progress = glm::distance(start, position_) / std::max(step, kMinStep);
     const bool wasBlocked = isBlocked_;
     isBlocked_ = !hasArrived && !(progress > kBlockedProgress);
     const bool hasJustBeenBlocked = isBlocked_ && !wasBlocked;
@@ -274,37 +294,55 @@ bool NavAgent::WalkToNextCorner(const NavMesh& mesh, float& distance) {
     return true;
 }
 
-// Pushes the agent out of others that it overlaps, but not faster than it can walk in this many seconds. If
-// both avoid each other, each moves half of the distance. An agent that walks also moves to one side;
-// otherwise two agents that meet head-on would block each other for ever.
+// Moves the agent along the ground, by `step` towards the target. Returns which fraction of the step the
+// agent has covered: 1 if nothing is in the way.
+float NavAgent::StepTowards(const glm::vec3& target, float step, const NavMesh& mesh) {
+    const glm::vec3 start = position_;
+    const glm::vec3 offset = Horizontal(target - position_);
+    const float remaining = glm::length(offset);
+    if (remaining > 1e-4f)
+        position_ = mesh.MoveAlongSurface(position_, position_ + offset * (step / remaining));
+    constexpr float kMinStep = 1e-4f;  // avoids a division by 0
+    return glm::distance(start, position_) / std::max(step, kMinStep);
+}
+
+// Pushes the agent out of others that it overlaps, but not faster than it can walk in this many seconds.
 void NavAgent::AvoidAgents(float seconds) {
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
     if (!mesh || IsOnLink()) return;
-    constexpr float kMinOverlap = 0.01f, kMinDistance = 0.01f, kMinPush = 0.001f;
     glm::vec3 push(0);  // by all agents together
-    for (const auto& other : NavWorld::Instance().agents) {
-        if (!other || other == this) continue;
-        const glm::vec3 offset = position_ - other->position_;
-        if (std::abs(offset.y) > height) continue;
-        const float distance = glm::length(Horizontal(offset));
-        const float overlap = radius + other->radius - distance;
-        const bool isFarEnough = overlap <= kMinOverlap;
-        if (isFarEnough) continue;
-        // Two agents at the same position have no direction away from each other, so any will do.
-        const glm::vec3 away = distance > kMinDistance ? Horizontal(offset) / distance : glm::vec3(1, 0, 0);
-        push += away * (other->avoidsAgents ? overlap / 2 : overlap);
-        const bool isInTheWay =
-            nextCorner_ < path_.corners.size() && glm::dot(path_.corners[nextCorner_] - position_, away) < 0;
-        if (!isInTheWay) continue;
-        const glm::vec3 sideways(away.z, 0, -away.x);
-        push += sideways * (speed * seconds * kSidestepSpeed);
-    }
+    for (const auto& other : NavWorld::Instance().agents)
+        if (other && other != this) AddPushFrom(*other, seconds, push);
+
+    constexpr float kMinPush = 0.001f;
     const float length = glm::length(push);
     if (length < kMinPush) return;
     const float maxLength = speed * seconds;
     const float fraction = std::min(1.0f, maxLength / length);
     position_ = mesh->MoveAlongSurface(position_, position_ + push * fraction);
     if (updatesPosition) MoveObject();
+}
+
+// If the two agents overlap, adds an offset away from the other one to `push`. If the other one is ahead,
+// this agent also moves to one side; otherwise two agents that meet head-on would block each other for ever.
+void NavAgent::AddPushFrom(const NavAgent& other, float seconds, glm::vec3& push) const {
+    constexpr float kMinOverlap = 0.01f, kMinDistance = 0.01f;
+    const glm::vec3 offset = position_ - other.position_;
+    if (std::abs(offset.y) > height) return;
+    const float distance = glm::length(Horizontal(offset));
+    const float overlap = radius + other.radius - distance;
+    const bool isFarEnough = overlap <= kMinOverlap;
+    if (isFarEnough) return;
+    // Two agents at the same position have no direction away from each other, so any will do.
+    const glm::vec3 away = distance > kMinDistance ? Horizontal(offset) / distance : glm::vec3(1, 0, 0);
+    // If the other agent avoids agents, too, each of the two moves half of the distance.
+    push += away * (other.avoidsAgents ? overlap / 2 : overlap);
+
+    const bool isAhead =
+        nextCorner_ < path_.corners.size() && glm::dot(path_.corners[nextCorner_] - position_, away) < 0;
+    if (!isAhead) return;
+    const glm::vec3 sideways(away.z, 0, -away.x);
+    push += sideways * (speed * seconds * kSidestepFraction);
 }
 
 }  // namespace engine

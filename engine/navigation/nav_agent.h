@@ -25,7 +25,9 @@ public:
     bool updatesRotation = true;  // turns the object to where it goes
     bool avoidsAgents = false;    // steps aside for other agents
     NavAreas areas = kAllAreas;   // areas that the agent can use
-    bool crossesLinks = true;     // otherwise the agent waits at the start of a link until CompleteLink()
+    // Whether the agent crosses links, which are places to jump or climb, by itself. Otherwise it waits at a
+    // link's start until CompleteLink() is called.
+    bool crossesLinks = true;
     glm::vec3 velocity{0, 0, 0};
 
     void OnActivated() override;
@@ -33,14 +35,14 @@ public:
 
     // Returns false if there is no ground near the agent or the goal.
     bool SetDestination(const glm::vec3& goal);
-    // The path passes obstacles on the same side as the path from `start`. If several clients show
-    // the same agent at slightly different positions, they all have to pass the same `start`, so
-    // that it takes the same path.
-    bool SetDestination(const glm::vec3& goal, const glm::vec3& start);
+    // Like SetDestination(goal), but the agent passes obstacles on the same side as a path from `sharedStart`
+    // to the goal would. If several clients show the same agent at slightly different positions, they all
+    // have to use the same `sharedStart`, so that the agent takes the same path on each of them.
+    bool SetDestination(const glm::vec3& goal, const glm::vec3& sharedStart);
     glm::vec3 Destination() const { return goal_; }  // the agent's own position if it has no path
     void ResetPath();
     bool HasPath() const { return path_.status != NavPath::NotFound; }
-    const NavPath& Path() const { return path_; }  // begins where the agent was when it was found
+    const NavPath& Path() const { return path_; }  // begins where the agent was when the path was found
     float RemainingDistance() const;               // along the path; 0 without a path
 
     // The agent's position on the mesh. The object is there, too, unless updatesPosition is false.
@@ -67,16 +69,18 @@ private:
     friend class NavWorld;
 
     bool UpdatePath(const glm::vec3& goal);
-    void PassObstaclesLikePathFrom(const glm::vec3& start, const glm::vec3& goal);
-    void WidenCorners();
+    void MatchSideOfSharedPath(const glm::vec3& sharedStart, const glm::vec3& goal);
+    void MoveCornersOffWalls();
 
     void Advance(float seconds);
-    float StepLength(float seconds) const;
+    float DistanceThisFrame(float seconds) const;
     void FollowPath(const NavMesh& mesh, float distance);
     bool WalkToNextCorner(const NavMesh& mesh, float& distance);
     void CrossLink(float& distance);
+    float StepTowards(const glm::vec3& target, float step, const NavMesh& mesh);
     void AvoidAgents(float seconds);
-    void FollowObject();
+    void AddPushFrom(const NavAgent& other, float seconds, glm::vec3& push) const;
+    void TakePositionFromObject();
     void MoveObject();
     void TurnObject(const glm::vec3& direction, float seconds);
 

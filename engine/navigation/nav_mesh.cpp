@@ -15,6 +15,7 @@
 #include <glm/geometric.hpp>
 #include <glm/trigonometric.hpp>
 #include <glm/vec2.hpp>
+#include <span>
 
 #include "engine/assets/asset_kind.h"
 #include "engine/core/bytes.h"
@@ -23,9 +24,9 @@ namespace engine {
 
 namespace {
 
-// The mesh is built from square tiles of cells. When obstacles or links change, only
-// their tiles are built again.
-constexpr int kTileCells = 64;         // along each side of a tile
+// The mesh is built from square tiles, which consist of cells. When obstacles or links change, only their
+// tiles are built again.
+constexpr int kCellsPerTileSide = 64;
 constexpr int kMaxTilesPerSide = 32;   // a larger map gets larger cells
 constexpr int kMaxHeightCells = 8000;  // a little below Recast's limit; a higher map gets higher cells
 constexpr float kMinCellHeight = 0.05f;
@@ -51,11 +52,14 @@ void ThrowUnless(bool isSuccessful) {
     if (!isSuccessful) throw std::runtime_error("not enough memory for a navigation mesh");
 }
 
+bool IsFinite(const glm::vec3& v) { return std::isfinite(v.x + v.y + v.z); }
+
 bool Touch(const Aabb& a, const Aabb& b) {
     return glm::all(glm::lessThanEqual(a.min, b.max)) && glm::all(glm::lessThanEqual(b.min, a.max));
 }
 
-// Throws if the numbers would crash Recast or make it run for ever.
+// Throws if the vertices, the triangles' indices or the agent's settings would crash Recast or make it run
+// for ever.
 void Validate(const std::vector<glm::vec3>& vertices, const std::vector<std::uint32_t>& triangles,
               const NavMesh::AgentSettings& agent) {
     const auto isValidVertex = [](const glm::vec3& vertex) { return glm::length(vertex) < 1e6f; };
@@ -93,42 +97,56 @@ struct NavMesh::DetourMesh {
     // Finds the mesh's nearest point, not farther away than `maxOffset` on any axis.
     Position FindNearest(const glm::vec3& point, const glm::vec3& maxOffset) const {
         Position nearest;
-        if (!std::isfinite(point.x + point.y + point.z)) return nearest;
+        if (!IsFinite(point)) return nearest;
         query->findNearestPoly(&point.x, &maxOffset.x, &kAnyArea, &nearest.polygon, &nearest.point.x);
         return nearest;
     }
 
     Aabb TileBounds(int x, int y) const {
-        const float size = kTileCells * cellSize;
+        const float size = kCellsPerTileSide * cellSize;
         return {{bounds.min.x + static_cast<float>(x) * size, bounds.min.y,
                  bounds.min.z + static_cast<float>(y) * size},
                 {bounds.min.x + static_cast<float>(x + 1) * size, bounds.max.y,
                  bounds.min.z + static_cast<float>(y + 1) * size}};
     }
 
-    void AddCorners(NavPath& path, const glm::vec3& start, const glm::vec3& goal, const dtPolyRef* polygons,
-                    int polygonCount) const;
+    std::span<const dtPolyRef> FindPolygons(const Position& start, const Position& goal,
+                                            NavAreas areas) const;
+    void SetCornersAndLinks(NavPath& path, const glm::vec3& start, const glm::vec3& goal,
+                            std::span<const dtPolyRef> polygons) const;
 
     void Init(const std::vector<glm::vec3>& vertices, const std::vector<std::uint32_t>& triangles,
               const AgentSettings& agent);
-    void MeasureTriangles(const std::vector<glm::vec3>& vertices,
-                          const std::vector<std::uint32_t>& triangles);
+    void ComputeBounds(const std::vector<glm::vec3>& vertices, const std::vector<std::uint32_t>& triangles);
+    void SetCellSize(const AgentSettings& agent);
+    void AllocateTiles();
 };
 
-// Divides the map into tiles, which are still empty. Cells are half as wide as an agent's radius, or larger
-// on a map that would need too many tiles.
+// Divides the map into tiles, which are still empty.
 void NavMesh::DetourMesh::Init(const std::vector<glm::vec3>& vertices,
                                const std::vector<std::uint32_t>& triangles, const AgentSettings& agent) {
-    MeasureTriangles(vertices, triangles);
-    const glm::vec3 size = bounds.Size();
-    cellSize = std::max(agent.radius / 2, std::max(size.x, size.z) / (kTileCells * (kMaxTilesPerSide - 1)));
-    cellHeight = std::max(kMinCellHeight, (size.y + agent.height) / kMaxHeightCells);
-    tileCount = {static_cast<int>(size.x / (kTileCells * cellSize)) + 1,
-                 static_cast<int>(size.z / (kTileCells * cellSize)) + 1};
+    ComputeBounds(vertices, triangles);
+    SetCellSize(agent);
+    AllocateTiles();
+}
 
+// Cells are half as wide as an agent's radius, or larger on a map that would need too many tiles.
+void NavMesh::DetourMesh::SetCellSize(const AgentSettings& agent) {
+    const glm::vec3 size = bounds.Size();
+    // The last tile of each row can be almost empty, so the map has to fit into one tile less.
+    constexpr int kMaxFullTiles = kMaxTilesPerSide - 1;
+    cellSize = std::max(agent.radius / 2, std::max(size.x, size.z) / (kCellsPerTileSide * kMaxFullTiles));
+    // Tiles are higher than the map by the height of an agent that stands on the highest ground.
+    cellHeight = std::max(kMinCellHeight, (size.y + agent.height) / kMaxHeightCells);
+    tileCount = {static_cast<int>(size.x / (kCellsPerTileSide * cellSize)) + 1,
+                 static_cast<int>(size.z / (kCellsPerTileSide * cellSize)) + 1};
+}
+
+// Makes room in Detour's mesh for all tiles.
+void NavMesh::DetourMesh::AllocateTiles() {
     dtNavMeshParams params{};
     std::copy_n(&bounds.min.x, 3, params.orig);
-    params.tileWidth = params.tileHeight = kTileCells * cellSize;
+    params.tileWidth = params.tileHeight = kCellsPerTileSide * cellSize;
     params.maxTiles = tileCount.x * tileCount.y;
     // Detour refers to a polygon by 22 bits: some for its tile's index, the others for its index in the tile.
     constexpr unsigned kReferenceBits = 22;
@@ -140,17 +158,17 @@ void NavMesh::DetourMesh::Init(const std::vector<glm::vec3>& vertices,
 
 // Stores the bounding box of each triangle, so that each tile quickly finds its own triangles, and the box
 // around the whole map.
-void NavMesh::DetourMesh::MeasureTriangles(const std::vector<glm::vec3>& vertices,
-                                           const std::vector<std::uint32_t>& triangles) {
+void NavMesh::DetourMesh::ComputeBounds(const std::vector<glm::vec3>& vertices,
+                                        const std::vector<std::uint32_t>& triangles) {
     for (std::size_t first = 0; first < triangles.size(); first += 3) {
-        Aabb triangle;
-        triangle.min = triangle.max = vertices[triangles[first]];
-        triangle.Include(vertices[triangles[first + 1]]);
-        triangle.Include(vertices[triangles[first + 2]]);
-        triangleBounds.push_back(triangle);
-        if (first == 0) bounds = triangle;
-        bounds.Include(triangle.min);
-        bounds.Include(triangle.max);
+        Aabb box;
+        box.min = box.max = vertices[triangles[first]];
+        box.Include(vertices[triangles[first + 1]]);
+        box.Include(vertices[triangles[first + 2]]);
+        triangleBounds.push_back(box);
+        if (first == 0) bounds = box;
+        bounds.Include(box.min);
+        bounds.Include(box.max);
     }
 }
 
@@ -169,8 +187,8 @@ std::shared_ptr<NavMesh> NavMesh::Build(std::vector<glm::vec3> vertices, std::ve
     return mesh;
 }
 
-// Returns a mesh whose tiles have not been built yet. Building them takes long, so Read() leaves it to
-// another thread.
+// Returns a mesh without built tiles. Building them takes long, so NavMesh::Read() starts that on another
+// thread.
 std::shared_ptr<NavMesh> NavMesh::Prepare(std::vector<glm::vec3> vertices,
                                           std::vector<std::uint32_t> triangles, const AgentSettings& agent) {
     Validate(vertices, triangles, agent);
@@ -187,7 +205,8 @@ bool NavMesh::IsBuilding() const {
            detour_->build.wait_for(std::chrono::seconds(0)) != std::future_status::ready;
 }
 
-// Waits until the tiles are built. If that has failed, the exception is thrown here, once.
+// Waits until the tiles are built. If that has failed, the first call throws the exception, and later calls
+// return the incomplete mesh.
 NavMesh::DetourMesh& NavMesh::WaitForBuild() const {
     if (detour_->build.valid()) detour_->build.get();
     return *detour_;
@@ -201,8 +220,8 @@ void NavMesh::BuildAllTiles() {
     if (!hasGround) throw std::runtime_error("the map has no walkable ground");
 }
 
-// Rebuilds the tiles that one of the boxes touches. The map is divided into tiles so that a change, such as a
-// new obstacle, needs only a few of them.
+// Rebuilds the tiles that one of the boxes touches. The map is divided into tiles so that after a change,
+// such as a new obstacle, only a few of them have to be built again.
 void NavMesh::RebuildTilesThatTouch(const std::vector<Aabb>& boxes) {
     std::vector<glm::ivec2> tiles;
     for (int y = 0; y < detour_->tileCount.y; ++y)
@@ -220,54 +239,64 @@ struct NavMesh::TileBuilder {
     const int x, y;
     rcContext context{false};
     rcConfig config{};
-    Aabb bounds{};  // includes a border where the tile overlaps its neighbours
+    Aabb boundsWithBorder{};  // the border overlaps the neighbouring tiles
 
-    TileBuilder(const NavMesh& navMesh, int x, int y) : navMesh(navMesh), x(x), y(y) { Configure(); }
+    TileBuilder(const NavMesh& navMesh, int x, int y) : navMesh(navMesh), x(x), y(y) {
+        InitRecastConfig();
+        InitBounds();
+    }
 
     TileData Build();
 
 private:
     // The properties of several links, each in a list of its own. Detour calls links off-mesh connections.
     struct TileLinks {
-        std::vector<glm::vec3> ends;        // the start and the end of each link
-        std::vector<unsigned short> areas;  // as in Link; Detour calls them flags
-        std::vector<unsigned> indices;      // in NavMesh::links_
-        std::vector<float> radii;           // how far from its ends a link can begin and end on the mesh
-        std::vector<unsigned char> detourAreas, directions;
+        std::vector<glm::vec3> ends;            // the start and the end of each link
+        std::vector<unsigned short> areaFlags;  // Link::area
+        std::vector<unsigned> indices;          // in NavMesh::links_
+        std::vector<float> radii;               // the greatest distance between a link's end and the ground
+        std::vector<unsigned char> areaIds, directions;
     };
 
-    void Configure();
+    void InitRecastConfig();
+    void InitBounds();
     HeightfieldPointer RasterizeTriangles();
     CompactHeightfieldPointer FindWalkableRegions(rcHeightfield& heightfield);
+    void BlockObstacles(rcCompactHeightfield& cells);
     TileLinks FindLinks() const;
     TileData CreateDetourData(const rcPolyMesh& polygons, const rcPolyMeshDetail& details);
 };
 
-// Sets the parameters of Recast. Whole numbers are lengths in cells, all others have the unit of the map.
-void NavMesh::TileBuilder::Configure() {
+// Sets the parameters of Recast. Whole numbers are in cells, and the others in the map's unit unless a
+// comment says otherwise.
+void NavMesh::TileBuilder::InitRecastConfig() {
     const AgentSettings& agent = navMesh.agent_;
-    config.cs = navMesh.detour_->cellSize;    // width of a cell
-    config.ch = navMesh.detour_->cellHeight;  // height of a cell
-    config.walkableSlopeAngle = agent.slopeLimit;
+    constexpr float kRoundingError = 0.01f;        // cells; a step of exactly 4 cells mustn't become 3
+    config.cs = navMesh.detour_->cellSize;         // width of a cell
+    config.ch = navMesh.detour_->cellHeight;       // height of a cell
+    config.walkableSlopeAngle = agent.slopeLimit;  // degrees
     config.walkableHeight = static_cast<int>(std::ceil(agent.height / config.ch));
-    config.walkableClimb = static_cast<int>(agent.stepHeight / config.ch + 0.01f);
+    config.walkableClimb = static_cast<int>(agent.stepHeight / config.ch + kRoundingError);
     config.walkableRadius = static_cast<int>(std::ceil(agent.radius / config.cs));
-    config.maxEdgeLen = kTileCells / 2;    // longer edges are divided
+    config.maxEdgeLen = kCellsPerTileSide / 2;  // longer edges are divided
     config.maxSimplificationError = 1.3f;  // cells by which an edge may differ from the ground's exact border
-    config.minRegionArea = 60;             // cells; removes small gaps between objects
-    config.mergeRegionArea = 20;           // cells; smaller regions are merged with their neighbours
+    config.minRegionArea = 60;    // cells; smaller islands, such as gaps between objects, are left out
+    config.mergeRegionArea = 20;  // cells; smaller areas are merged with their neighbours
     config.maxVertsPerPoly = kMaxPolygonVertices;
     config.detailSampleDist = 6 * config.cs;      // between the points where the ground's height is measured
     config.detailSampleMaxError = 2 * config.ch;  // by which the mesh's height may differ from the ground's
-    config.borderSize = config.walkableRadius + 3;  // a few more cells, so that neighbouring tiles fit
-    config.width = config.height = kTileCells + 2 * config.borderSize;
+    // The border is a few cells wider than an agent's radius, so that the edges of neighbouring tiles match.
+    config.borderSize = config.walkableRadius + 3;
+    config.width = config.height = kCellsPerTileSide + 2 * config.borderSize;
+}
 
-    bounds = navMesh.detour_->TileBounds(x, y);
+void NavMesh::TileBuilder::InitBounds() {
+    boundsWithBorder = navMesh.detour_->TileBounds(x, y);
     const float border = static_cast<float>(config.borderSize) * config.cs;
-    bounds.min -= glm::vec3(border, 0, border);
-    bounds.max += glm::vec3(border, agent.height, border);
-    std::copy_n(&bounds.min.x, 3, config.bmin);
-    std::copy_n(&bounds.max.x, 3, config.bmax);
+    boundsWithBorder.min -= glm::vec3(border, 0, border);
+    boundsWithBorder.max += glm::vec3(border, navMesh.agent_.height, border);
+    std::copy_n(&boundsWithBorder.min.x, 3, config.bmin);
+    std::copy_n(&boundsWithBorder.max.x, 3, config.bmax);
 }
 
 // Recast works in steps: triangles, walkable regions, their contours, and polygons between the contours.
@@ -299,7 +328,7 @@ HeightfieldPointer NavMesh::TileBuilder::RasterizeTriangles() {
                                                    config.bmin, config.bmax, config.cs, config.ch));
     const std::vector<Aabb>& triangleBounds = navMesh.detour_->triangleBounds;
     for (std::size_t triangle = 0; triangle < triangleBounds.size(); ++triangle) {
-        if (!Touch(triangleBounds[triangle], bounds)) continue;
+        if (!Touch(triangleBounds[triangle], boundsWithBorder)) continue;
         const glm::vec3* vertices[3];
         for (std::size_t i = 0; i < 3; ++i)
             vertices[i] = &navMesh.vertices_[navMesh.triangles_[3 * triangle + i]];
@@ -324,18 +353,23 @@ CompactHeightfieldPointer NavMesh::TileBuilder::FindWalkableRegions(rcHeightfiel
     CompactHeightfieldPointer cells(rcAllocCompactHeightfield());
     ThrowUnless(cells && rcBuildCompactHeightfield(&context, config.walkableHeight, config.walkableClimb,
                                                    heightfield, *cells));
-    for (const Aabb& obstacle : navMesh.obstacles_) {
-        // An obstacle also blocks the ground a little below it.
-        const float depthBelow = navMesh.agent_.stepHeight + 2 * config.ch;
-        const glm::vec3 blockedMin = obstacle.min - glm::vec3(0, depthBelow, 0);
-        if (Touch({blockedMin, obstacle.max}, bounds))
-            rcMarkBoxArea(&context, &blockedMin.x, &obstacle.max.x, RC_NULL_AREA, *cells);
-    }
+    BlockObstacles(*cells);
     ThrowUnless(
         rcErodeWalkableArea(&context, config.walkableRadius, *cells) &&
         rcBuildDistanceField(&context, *cells) &&
         rcBuildRegions(&context, *cells, config.borderSize, config.minRegionArea, config.mergeRegionArea));
     return cells;
+}
+
+// Marks the cells inside of obstacles as not walkable. An obstacle that floats a little above the ground
+// blocks that ground, too, because no agent fits between them.
+void NavMesh::TileBuilder::BlockObstacles(rcCompactHeightfield& cells) {
+    const float depthBelow = navMesh.agent_.stepHeight + 2 * config.ch;
+    for (const Aabb& obstacle : navMesh.obstacles_) {
+        const glm::vec3 blockedMin = obstacle.min - glm::vec3(0, depthBelow, 0);
+        if (Touch({blockedMin, obstacle.max}, boundsWithBorder))
+            rcMarkBoxArea(&context, &blockedMin.x, &obstacle.max.x, RC_NULL_AREA, cells);
+    }
 }
 
 // Finds the links that begin in this tile, because Detour stores each link in the tile of its start. All of
@@ -349,12 +383,12 @@ NavMesh::TileBuilder::TileLinks NavMesh::TileBuilder::FindLinks() const {
                                 link.from.z >= tile.min.z && link.from.z < tile.max.z;
         if (!beginsHere) continue;
         found.ends.insert(found.ends.end(), {link.from, link.to});
-        found.areas.push_back(link.area);
+        found.areaFlags.push_back(link.area);
         found.indices.push_back(static_cast<unsigned>(i));
     }
     const std::size_t count = found.indices.size();
     found.radii.assign(count, std::max(2 * navMesh.agent_.radius, kMinSearchRadius));
-    found.detourAreas.assign(count, RC_WALKABLE_AREA);  // the same as for all ground
+    found.areaIds.assign(count, RC_WALKABLE_AREA);  // the same as for all ground
     found.directions.assign(count, DT_OFFMESH_CON_BIDIR);
     return found;
 }
@@ -390,8 +424,8 @@ NavMesh::TileData NavMesh::TileBuilder::CreateDetourData(const rcPolyMesh& polyg
     params.offMeshConCount = static_cast<int>(links.indices.size());
     if (!links.ends.empty()) params.offMeshConVerts = &links.ends[0].x;
     params.offMeshConRad = links.radii.data();
-    params.offMeshConFlags = links.areas.data();  // FindPath() compares them with the agent's areas
-    params.offMeshConAreas = links.detourAreas.data();
+    params.offMeshConFlags = links.areaFlags.data();  // FindPath() compares them with the agent's areas
+    params.offMeshConAreas = links.areaIds.data();
     params.offMeshConDir = links.directions.data();
     params.offMeshConUserID = links.indices.data();
 
@@ -433,21 +467,32 @@ bool NavMesh::ReplaceTile(int x, int y, TileData data) {
     return true;
 }
 
+namespace {
+
+// Returns the boxes that only one of the two lists contains: first those of `a`, then those of `b`.
+std::vector<Aabb> FindChangedBoxes(const std::vector<Aabb>& a, const std::vector<Aabb>& b) {
+    std::vector<Aabb> changed;
+    const auto addMissing = [&](const std::vector<Aabb>& boxes, const std::vector<Aabb>& others) {
+        for (const Aabb& box : boxes)
+            if (std::find(others.begin(), others.end(), box) == others.end()) changed.push_back(box);
+    };
+    addMissing(a, b);
+    addMissing(b, a);
+    return changed;
+}
+
+}  // namespace
+
 // Rebuilds only the tiles around obstacles that were added or removed, because building a tile is slow.
 void NavMesh::SetObstacles(const std::vector<Aabb>& obstacles) {
     if (obstacles == obstacles_) return;
     const DetourMesh& mesh = WaitForBuild();
-    // An obstacle also removes the ground next to it, where an agent would touch it.
-    const float border = agent_.radius + 4 * mesh.cellSize;
-    const glm::vec3 margin{border, agent_.stepHeight + agent_.height, border};
-    std::vector<Aabb> changedAreas;
-    const auto addDifference = [&](const std::vector<Aabb>& boxes, const std::vector<Aabb>& others) {
-        for (const Aabb& box : boxes)
-            if (std::find(others.begin(), others.end(), box) == others.end())
-                changedAreas.push_back({box.min - margin, box.max + margin});
-    };
-    addDifference(obstacles_, obstacles);  // removed obstacles
-    addDifference(obstacles, obstacles_);  // new obstacles
+    // An obstacle also changes the tiles next to it whose borders it touches. InitRecastConfig() makes the
+    // borders less than 4 cells wider than the agent's radius.
+    const float maxBorder = agent_.radius + 4 * mesh.cellSize;
+    const glm::vec3 margin{maxBorder, agent_.stepHeight + agent_.height, maxBorder};
+    std::vector<Aabb> changedAreas = FindChangedBoxes(obstacles_, obstacles);
+    for (Aabb& area : changedAreas) area = {area.min - margin, area.max + margin};
     obstacles_ = obstacles;
     RebuildTilesThatTouch(changedAreas);
     ++changeCount_;
@@ -459,12 +504,13 @@ void NavMesh::SetLinks(const std::vector<Link>& links) {
     const Aabb& bounds = WaitForBuild().bounds;
     std::vector<Link> oldAndNewLinks = links_;
     oldAndNewLinks.insert(oldAndNewLinks.end(), links.begin(), links.end());
-    std::vector<Aabb> starts;  // vertical lines, because a link belongs to the tile above or below its start
+    // A link belongs to the tile above or below its start, so each box is a vertical line through the start.
+    std::vector<Aabb> startColumns;
     for (const Link& link : oldAndNewLinks)
-        starts.push_back(
+        startColumns.push_back(
             {{link.from.x, bounds.min.y, link.from.z}, {link.from.x, bounds.max.y, link.from.z}});
     links_ = links;
-    RebuildTilesThatTouch(starts);
+    RebuildTilesThatTouch(startColumns);
     ++changeCount_;
 }
 
@@ -476,23 +522,38 @@ float NavPath::Length() const {
     return length;
 }
 
-// Finds the shortest path through the given polygons, and adds its corners to `path`. Where a corner is the
+// Finds the polygons that the shortest path crosses. If the goal can't be reached, the last one is the
+// reachable polygon nearest to it. The result is valid until the next call.
+std::span<const dtPolyRef> NavMesh::DetourMesh::FindPolygons(const Position& start, const Position& goal,
+                                                             NavAreas areas) const {
+    static dtPolyRef polygons[kMaxPathPolygons];
+    int count = 0;
+    dtQueryFilter filter;
+    filter.setIncludeFlags(areas);
+    query->findPath(start.polygon, goal.polygon, &start.point.x, &goal.point.x, &filter, polygons, &count,
+                    kMaxPathPolygons);
+    return {polygons, static_cast<std::size_t>(count)};
+}
+
+// Finds the shortest path through the given polygons, and sets the corners of `path`. Where a corner is the
 // start of a link, adds the link, too, because agents have to jump or climb there instead of walking.
-void NavMesh::DetourMesh::AddCorners(NavPath& path, const glm::vec3& start, const glm::vec3& goal,
-                                     const dtPolyRef* polygons, int polygonCount) const {
+void NavMesh::DetourMesh::SetCornersAndLinks(NavPath& path, const glm::vec3& start, const glm::vec3& goal,
+                                             std::span<const dtPolyRef> polygons) const {
     static dtPolyRef cornerPolygons[kMaxPathPolygons];
     static unsigned char cornerFlags[kMaxPathPolygons];
     int cornerCount = 0;
     path.corners.resize(kMaxPathPolygons);
-    query->findStraightPath(&start.x, &goal.x, polygons, polygonCount, &path.corners[0].x, cornerFlags,
-                            cornerPolygons, &cornerCount, kMaxPathPolygons);
+    query->findStraightPath(&start.x, &goal.x, polygons.data(), static_cast<int>(polygons.size()),
+                            &path.corners[0].x, cornerFlags, cornerPolygons, &cornerCount, kMaxPathPolygons);
     path.corners.resize(static_cast<std::size_t>(cornerCount));
     path.corners.shrink_to_fit();  // frees the memory for the corners that the path doesn't have
     for (std::size_t i = 0; i + 1 < path.corners.size(); ++i) {
         const bool isLinkStart = (cornerFlags[i] & DT_STRAIGHTPATH_OFFMESH_CONNECTION) != 0;
         if (!isLinkStart) continue;
         const dtOffMeshConnection* link = mesh->getOffMeshConnectionByRef(cornerPolygons[i]);
-        if (link) path.links[i] = static_cast<int>(link->userId);
+        if (!link) continue;
+        const unsigned linkIndex = link->userId;  // as set by CreateDetourData()
+        path.links[i] = static_cast<int>(linkIndex);
     }
 }
 
@@ -501,29 +562,21 @@ void NavMesh::DetourMesh::AddCorners(NavPath& path, const glm::vec3& start, cons
 NavPath NavMesh::FindPath(const glm::vec3& from, const glm::vec3& to, NavAreas areas) const {
     const DetourMesh& detour = WaitForBuild();
     const float maxDistance = std::max(2 * agent_.radius, kMinSearchRadius);
-    const glm::vec3 maxOffset{maxDistance, 2 * agent_.height,
-                              maxDistance};  // the ends may be beside the mesh
+    // The ends of the path may be a little beside the mesh.
+    const glm::vec3 maxOffset{maxDistance, 2 * agent_.height, maxDistance};
     const auto start = detour.FindNearest(from, maxOffset), end = detour.FindNearest(to, maxOffset);
     const bool areBothOnMesh = start.polygon && end.polygon;
     if (!areBothOnMesh) return {};
 
-    const dtNavMeshQuery& query = *detour.query;
-    static dtPolyRef polygons[kMaxPathPolygons];
-    int polygonCount = 0;
-    dtQueryFilter filter;
-    filter.setIncludeFlags(areas);
-    query.findPath(start.polygon, end.polygon, &start.point.x, &end.point.x, &filter, polygons, &polygonCount,
-                   kMaxPathPolygons);
-    if (polygonCount == 0) return {};
+    const std::span<const dtPolyRef> polygons = detour.FindPolygons(start, end, areas);
+    if (polygons.empty()) return {};
 
     NavPath path;
-    const dtPolyRef lastPolygon = polygons[polygonCount - 1];
-    path.status = lastPolygon == end.polygon ? NavPath::Complete : NavPath::Partial;
+    path.status = polygons.back() == end.polygon ? NavPath::Complete : NavPath::Partial;
     glm::vec3 goal = end.point;
     if (path.status == NavPath::Partial)
-        query.closestPointOnPoly(lastPolygon, &end.point.x, &goal.x, nullptr);
-
-    detour.AddCorners(path, start.point, goal, polygons, polygonCount);
+        detour.query->closestPointOnPoly(polygons.back(), &end.point.x, &goal.x, nullptr);
+    detour.SetCornersAndLinks(path, start.point, goal, polygons);
     return path;
 }
 
@@ -538,14 +591,16 @@ std::optional<glm::vec3> NavMesh::NearestPoint(const glm::vec3& point, float rad
 glm::vec3 NavMesh::MoveAlongSurface(const glm::vec3& from, const glm::vec3& to) const {
     const DetourMesh& detour = WaitForBuild();
     const auto start = detour.FindNearest(from, {agent_.radius, agent_.height, agent_.radius});
-    if (!start.polygon || !std::isfinite(to.x + to.y + to.z)) return from;
-    dtPolyRef visited[32];
+    if (!start.polygon || !IsFinite(to)) return from;
+    constexpr int kMaxVisitedPolygons = 32;  // more than a short movement crosses
+    dtPolyRef visited[kMaxVisitedPolygons];
     int visitedCount = 0;
     glm::vec3 end = start.point;
     detour.query->moveAlongSurface(start.polygon, &start.point.x, &to.x, &kAnyArea, &end.x, visited,
-                                   &visitedCount, static_cast<int>(std::size(visited)));
+                                   &visitedCount, kMaxVisitedPolygons);
     // If the start lies exactly on the edge between two polygons, Detour counts it as outside of both. The
-    // result can then be a wall that is far from the goal.
+    // result can then be a point at a wall far from the goal. In that case, the movement ends at the point of
+    // the start's polygon that is nearest to the goal.
     const bool isFartherThanStart = dtVdist2D(&end.x, &to.x) > dtVdist2D(&start.point.x, &to.x);
     if (isFartherThanStart)
         detour.query->closestPointOnPoly(start.polygon, &to.x, &end.x, nullptr);
@@ -580,7 +635,7 @@ std::string NavMesh::Write() const {
 }
 
 // Reads what Write() has written. The tiles are built on another thread, so that the game can go on.
-// Functions that need them wait for it.
+// Functions that need the tiles wait until that thread has finished.
 std::shared_ptr<NavMesh> NavMesh::Read(std::string_view bytes) {
     ByteReader in(bytes);
     const auto agent = in.Read<AgentSettings>();

@@ -25,8 +25,10 @@ struct NavPath {
     enum Status { NotFound, Partial, Complete };
 
     Status status = NotFound;
-    std::vector<glm::vec3> corners;    // including the start and the end
-    std::map<std::size_t, int> links;  // the link from a corner to the next one, by the corner's index
+    std::vector<glm::vec3> corners;  // including the start and the end
+    // For each corner where a link begins, by the corner's index: the link's index in the list that was
+    // passed to NavMesh::SetLinks(). The link ends at the next corner.
+    std::map<std::size_t, int> links;
 
     float Length() const;
 };
@@ -41,7 +43,8 @@ public:
     };
 
     // Builds the mesh from the map's geometry. Each triangle has three indices into `vertices`, clockwise as
-    // seen from outside. Throws std::runtime_error if the numbers are invalid or there is no walkable ground.
+    // seen from outside. Throws std::runtime_error if the vertices, the indices or the agent's settings are
+    // invalid, or if there is no walkable ground.
     static std::shared_ptr<NavMesh> Build(std::vector<glm::vec3> vertices,
                                           std::vector<std::uint32_t> triangles, const AgentSettings& agent);
 
@@ -55,10 +58,11 @@ public:
     NavPath FindPath(const glm::vec3& from, const glm::vec3& to, NavAreas areas = kAllAreas) const;
     // The nearest point on the mesh, or null if there is none within the radius.
     std::optional<glm::vec3> NearestPoint(const glm::vec3& point, float radius) const;
-    // Returns where an agent arrives that walks straight from a point on the mesh and slides along the mesh's
-    // edges. It also gets around small obstacles.
+    // Returns where an agent ends that walks straight from `from` towards `to` and slides along the mesh's
+    // edges. Sliding also leads the agent around small obstacles.
     glm::vec3 MoveAlongSurface(const glm::vec3& from, const glm::vec3& to) const;
-    bool HasStraightPath(const glm::vec3& from, const glm::vec3& to) const;  // without an edge in between
+    // Whether the straight line between the two points never leaves the mesh.
+    bool HasStraightPath(const glm::vec3& from, const glm::vec3& to) const;
 
     // Removes the ground inside these boxes from the mesh. Replaces the obstacles that were set before.
     void SetObstacles(const std::vector<Aabb>& obstacles);
@@ -72,7 +76,8 @@ public:
     };
     void SetLinks(const std::vector<Link>& links);  // replaces the links that were set before
 
-    unsigned ChangeCount() const { return changeCount_; }  // grows when obstacles or links change
+    // Grows when obstacles or links change, so that agents know when they need new paths.
+    unsigned ChangeCount() const { return changeCount_; }
 
 private:
     struct DetourMesh;

@@ -9,24 +9,24 @@ NavMesh* NavWorld::Mesh() const {
 }
 
 // Called in each frame: updates the mesh first, and then moves all agents on it.
-void NavWorld::Step() {
+void NavWorld::Update() {
     NavMesh* const mesh = Mesh();
     if (mesh && mesh->IsBuilding()) return;  // agents wait for the mesh, but the game goes on
     if (mesh) {
         UpdateObstacles(*mesh);
         UpdateLinks(*mesh);
     }
-    const float seconds = static_cast<float>(World::current->clock.deltaTime);
+    const float deltaTime = static_cast<float>(World::current->clock.deltaTime);
     // Moving an object can activate and deactivate other agents, so the loops run over copies of the list.
     for (const auto& agent : std::vector(agents))
-        if (agent && agent->IsRunning()) agent->Advance(seconds);
+        if (agent && agent->IsRunning()) agent->Advance(deltaTime);
     for (const auto& agent : std::vector(agents))
-        if (agent && agent->IsRunning() && agent->avoidsAgents) agent->AvoidAgents(seconds);
+        if (agent && agent->IsRunning() && agent->avoidsAgents) agent->AvoidAgents(deltaTime);
 }
 
 // Passes the links to the mesh: places where agents jump or climb from one point to another. NavPath::links
-// refers to them by their index in the list, so a link without an end gets an entry, too. With area 0, no
-// agent can use it.
+// holds indices of `links`, so `meshLinks` needs an entry for each link, even if its `end` isn't set. Such an
+// entry gets area 0, so that no agent uses it.
 void NavWorld::UpdateLinks(NavMesh& mesh) {
     std::vector<NavMesh::Link> meshLinks;
     for (const auto& link : links) {
@@ -56,7 +56,8 @@ Aabb BoundsOf(const NavObstacle& obstacle) {
 
 }  // namespace
 
-// Obstacles can only have changed if an object has moved, or if their number is different.
+// Cuts the boxes of all obstacles out of the mesh. Is called in each frame, and returns early if neither an
+// object has moved nor the number of obstacles has changed since the last call.
 void NavWorld::UpdateObstacles(NavMesh& mesh) {
     const unsigned moveCount = Transform::TotalMoveCount();
     const bool isUpToDate =

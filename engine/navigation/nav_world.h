@@ -19,17 +19,18 @@ public:
     std::vector<Ref<NavLink>> links;
     std::vector<Ref<NavAgent>> agents;
 
-    NavMesh* Mesh() const;  // from the ground that was activated last; null if there is none
+    NavMesh* Mesh() const;  // of the NavGround that was activated last; null if none is active
 
-    // Adds a component to one of the lists above.
+    // Adds an activated component to one of the lists above, and makes sure that Update() is called in each
+    // frame. When a component is deactivated, it removes itself from its list.
     template <class T>
     void Add(std::vector<Ref<T>>& list, T* component) {
-        World::current->onNavigate.Add({this, &NavWorld::Step});
+        World::current->onNavigate.Add({this, &NavWorld::Update});
         list.push_back(component);
     }
 
 private:
-    void Step();
+    void Update();
     void UpdateLinks(NavMesh& mesh);
     void UpdateObstacles(NavMesh& mesh);
 
