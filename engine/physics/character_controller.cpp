@@ -10,11 +10,13 @@ namespace engine {
 
 namespace {
 
-constexpr float kGap = 0.015f;     // the distance that a moving capsule keeps to obstacles
-constexpr float kMinGap = 0.01f;   // an obstacle that is nearer pushes the capsule away
-constexpr float kMinMove = 1e-4f;  // shorter moves are ignored
+constexpr float kSkinWidth = 0.015f;   // the distance that a moving capsule keeps to obstacles
+constexpr float kMinDistance = 0.01f;  // an obstacle that is nearer pushes the capsule away
+constexpr float kMinMove = 1e-4f;      // shorter moves are ignored
+// An offset may lead this far into a surface, because of rounding errors.
+constexpr float kMaxPenetration = 1e-4f;
 // If the normal at an edge has a smaller y, the edge touches the capsule's side and can't hold it.
-constexpr float kMinEdgeNormal = 0.3f;
+constexpr float kMinEdgeNormalY = 0.3f;
 constexpr float kNormalTolerance = 1e-3f;  // lets characters stand on slopes exactly at their limit
 constexpr int kMaxPushes = 8;              // out of obstacles, per move
 constexpr int kMaxSlides = 6;              // changes of direction, per move
@@ -30,7 +32,7 @@ public:
           scale_(controller.Owner().Global().scale),
           radius_(controller.radius * std::max(std::abs(scale_.x), std::abs(scale_.z))),
           capsule_(radius_, std::max(controller.height * std::abs(scale_.y) - 2 * radius_, 0.0f)),
-          minFloorNormal_(std::cos(glm::radians(controller.slopeLimit)) - kNormalTolerance),
+          minFloorNormalY_(std::cos(glm::radians(controller.slopeLimit)) - kNormalTolerance),
           obstacleFilter_([this](const ColliderState& collider) { return IsObstacle(collider.component); }) {
         PhysicsWorld::Instance().SyncTransforms(kAllLayers);
         centre_ = controller.Owner().Global().position + scale_ * controller.centre;
@@ -42,9 +44,9 @@ public:
     // pushes from both walls add up.
     void ResolveOverlaps() {
         for (int push = 0; push < kMaxPushes; ++push) {
-            const ShapeDistance nearest = FindNearestObstacle();
-            if (nearest.distance >= kMinGap) return;
-            centre_ += nearest.normal * (kGap - nearest.distance);
+            const ShapeDistance nearest = DistanceToNearestObstacle();
+            if (nearest.distance >= kMinDistance) return;
+            centre_ += nearest.normal * (kSkinWidth - nearest.distance);
         }
     }
 
@@ -53,7 +55,7 @@ public:
     // Slides along walls, up slopes and over steps.
     void MoveSideways(const glm::vec3& offset) {
         const glm::vec3 start = centre_;
-        const bool hasHitWall = SlideSideways(offset);
+        const bool hasHitWall = MoveAndSlide(offset);
         if (hasHitWall) ClimbStep(start, offset);
     }
 
@@ -61,13 +63,15 @@ public:
     void MoveDown(float distance) {
         const glm::vec3 offset = -kUp * distance;
         glm::vec3 remaining = offset;
-        std::vector<glm::vec3> normals;  // surfaces that the capsule has hit
+        // The normals of all surfaces that the capsule has hit. In a corner, it has to slide along two of
+        // them.
+        std::vector<glm::vec3> normals;
         for (int slide = 0; slide < kMaxSlides; ++slide) {
             const bool makesNoProgress = glm::dot(remaining, offset) <= 0;
             if (makesNoProgress) return;
             const StraightMove move = MoveStraight(remaining);
             if (!move.isBlocked) return;
-            const bool isOnGround = move.obstacle.normal.y > 0 && IsWalkable(move.obstacle);
+            const bool isOnGround = FacesUp(move.obstacle) && IsWalkable(move.obstacle);
             if (isOnGround) return;
             normals.push_back(move.obstacle.normal);
             remaining = SlideAlong(move.remaining, normals);
@@ -75,11 +79,14 @@ public:
     }
 
     bool IsGrounded() const {
-        const Hit floor = Sweep(-kUp * (3 * kGap));
+        const Hit floor = Sweep(-kUp * (3 * kSkinWidth));
         return floor && IsWalkable(floor);
     }
 
 private:
+    // With a slope limit of 90 degrees, IsWalkable() is also true for walls, which don't face up.
+    static bool FacesUp(const Hit& surface) { return surface.normal.y > 0; }
+
     struct StraightMove {
         float distance = 0;  // covered by the capsule
         glm::vec3 remaining{0, 0, 0};
@@ -105,21 +112,21 @@ private:
         return SweepShape(capsule_, Transform(), offset, /*includesStart=*/true, obstacleFilter_);
     }
 
-    // Returns the distance to the nearest obstacle. Only obstacles within kGap are searched, because the
-    // capsule keeps no greater distance.
-    ShapeDistance FindNearestObstacle() const {
-        btVector3 low, high;
-        capsule_.getAabb(Transform(), low, high);
-        const btVector3 margin(kGap, kGap, kGap);
-        low -= margin;
-        high += margin;
+    // Returns the distance to the nearest obstacle. Only obstacles within kSkinWidth are searched, because
+    // the capsule keeps no greater distance.
+    ShapeDistance DistanceToNearestObstacle() const {
+        btVector3 aabbMin, aabbMax;
+        capsule_.getAabb(Transform(), aabbMin, aabbMax);
+        const btVector3 margin(kSkinWidth, kSkinWidth, kSkinWidth);
+        aabbMin -= margin;
+        aabbMax += margin;
         std::vector<const ColliderState*> candidates;
-        PhysicsWorld::Instance().FindCollidersInBox(low, high, candidates);
+        PhysicsWorld::Instance().FindCollidersInBox(aabbMin, aabbMax, candidates);
         ShapeDistance nearest;
         for (const ColliderState* collider : candidates) {
             if (!IsObstacle(collider->component)) continue;
             ForEachConvexShape(
-                *collider, low, high, [&](const btConvexShape& shape, const btTransform& transform) {
+                *collider, aabbMin, aabbMax, [&](const btConvexShape& shape, const btTransform& transform) {
                     const ShapeDistance found = DistanceBetween(capsule_, Transform(), shape, transform);
                     if (found.distance < nearest.distance) nearest = found;
                 });
@@ -129,21 +136,22 @@ private:
 
     // How far the capsule can move towards an obstacle and still keep the gap. At a flat angle it has to stop
     // earlier, because the gap is measured at a right angle to the obstacle's surface.
-    static float FreeDistance(const Hit& obstacle, const glm::vec3& direction, float maxDistance) {
+    static float DistanceBeforeContact(const Hit& obstacle, const glm::vec3& direction, float maxDistance) {
         const float cosine = std::max(-glm::dot(obstacle.normal, direction), 0.01f);
-        return std::clamp(obstacle.distance - kGap / cosine, 0.0f, maxDistance);
+        return std::clamp(obstacle.distance - kSkinWidth / cosine, 0.0f, maxDistance);
     }
 
-    // Moves the capsule by the offset, or until it is as near to an obstacle as kGap allows.
+    // Moves the capsule by the offset, or until it is as near to an obstacle as kSkinWidth allows.
     StraightMove MoveStraight(const glm::vec3& offset) {
         StraightMove move;
         const float length = glm::length(offset);
         if (length < kMinMove) return move;
         const glm::vec3 direction = offset / length;
-        // The sweep goes a little farther, because the capsule also keeps its distance to an obstacle that
-        // lies right behind the end of the move.
-        move.obstacle = Sweep(offset + direction * (2 * kGap));
-        move.distance = move.obstacle ? FreeDistance(move.obstacle, direction, length) : length;
+        // The capsule also keeps its distance to an obstacle right behind the end of the move, so the sweep
+        // has to be longer by the skin's width. It's twice as long, because a surface that isn't hit at a
+        // right angle has to be noticed earlier.
+        move.obstacle = Sweep(offset + direction * (2 * kSkinWidth));
+        move.distance = move.obstacle ? DistanceBeforeContact(move.obstacle, direction, length) : length;
         move.isBlocked = move.obstacle && move.distance < length;
         move.remaining = offset - direction * move.distance;
         centre_ += direction * move.distance;
@@ -153,19 +161,21 @@ private:
     // Whether the capsule can stand on the floor that a sweep has hit. The normal at an edge is tilted, so an
     // edge counts as walkable if the floor right behind it is.
     bool IsWalkable(const Hit& floor) const {
-        if (floor.normal.y >= minFloorNormal_) return true;
-        if (floor.normal.y < kMinEdgeNormal) return false;
+        if (floor.normal.y >= minFloorNormalY_) return true;
+        if (floor.normal.y < kMinEdgeNormalY) return false;
         constexpr float kDistanceBehindEdge = 0.02f, kHeightAboveEdge = 0.05f;
         const glm::vec3 behindEdge = Normalised(-Horizontal(floor.normal)) * kDistanceBehindEdge;
         const Hit floorBehind = SweepPoint(floor.point + behindEdge + kUp * kHeightAboveEdge,
                                            -kUp * (2 * kHeightAboveEdge), obstacleFilter_);
-        return floorBehind && floorBehind.normal.y >= minFloorNormal_;
+        return floorBehind && floorBehind.normal.y >= minFloorNormalY_;
     }
 
     // Slides along walls and up slopes. Returns whether a wall was in the way.
-    bool SlideSideways(const glm::vec3& offset) {
+    bool MoveAndSlide(const glm::vec3& offset) {
         glm::vec3 remaining = offset;
-        std::vector<glm::vec3> normals;  // surfaces that the capsule has hit
+        // The normals of all surfaces that the capsule has hit. In a corner, it has to slide along two of
+        // them.
+        std::vector<glm::vec3> normals;
         bool hasHitWall = false;
         for (int slide = 0; slide < kMaxSlides; ++slide) {
             const bool makesNoProgress = glm::dot(remaining, offset) <= 0;
@@ -174,7 +184,7 @@ private:
             if (!move.isBlocked) break;
 
             const glm::vec3& normal = move.obstacle.normal;
-            const bool isSlope = normal.y > 0 && normal.y >= minFloorNormal_;
+            const bool isSlope = FacesUp(move.obstacle) && normal.y >= minFloorNormalY_;
             if (!isSlope) hasHitWall = true;
             // A wall that leans back counts as vertical, because the capsule would climb it otherwise.
             normals.push_back(isSlope ? normal : Normalised(Horizontal(normal)));
@@ -192,51 +202,71 @@ private:
                (glm::length(Horizontal(offset)) / std::max(glm::length(Horizontal(uphill)), kMinMove));
     }
 
-    // Tries to climb the wall that has stopped a move from `start`, as if it was a step: up, forward and down
-    // onto it. If that leads no farther than sliding along the wall did, the capsule stays where it is.
+    // Tries to climb the wall that has stopped a move from `start`, as if it was a step. If that leads no
+    // farther than sliding along the wall did, the capsule stays where it is.
     void ClimbStep(const glm::vec3& start, const glm::vec3& offset) {
-        const glm::vec3 besideWall = centre_;
+        const glm::vec3 positionAfterSliding = centre_;
+        const bool isOnStep = MoveOntoStep(start, offset, positionAfterSliding);
+        if (!isOnStep) centre_ = positionAfterSliding;
+    }
+
+    // Moves the capsule from `start` up, forward, and down onto a step. Returns false if it doesn't get
+    // farther than `positionAfterSliding`, or can't stand there.
+    bool MoveOntoStep(const glm::vec3& start, const glm::vec3& offset,
+                      const glm::vec3& positionAfterSliding) {
         centre_ = start;
         const float climbed = MoveStraight(kUp * controller_.stepHeight).distance;
+
         const float length = glm::length(offset);
         // With a shorter move, the capsule's round end would roll off the step's edge.
-        constexpr float kRadiusToMinLength = 0.1f;
-        const float minLength = capsule_.getRadius() * kRadiusToMinLength;
-        SlideSideways(offset * (std::max(length, minLength) / length));
+        constexpr float kMinLengthPerRadius = 0.1f;
+        const float minLength = capsule_.getRadius() * kMinLengthPerRadius;
+        MoveAndSlide(offset * (std::max(length, minLength) / length));
 
-        const Hit floor = Sweep(-kUp * (climbed + kGap));
-        const bool isFarther = glm::dot(centre_ - besideWall, offset / length) > kMinMove;
-        if (climbed > kMinMove && floor && isFarther && IsWalkable(floor)) {
-            centre_.y -= FreeDistance(floor, -kUp, climbed);
-            if (centre_.y > start.y) return;
-        }
-        centre_ = besideWall;
+        const Hit floor = Sweep(-kUp * (climbed + kSkinWidth));
+        const bool isFarther = glm::dot(centre_ - positionAfterSliding, offset / length) > kMinMove;
+        const bool hasReachedStep = climbed > kMinMove && floor && isFarther;
+        if (!hasReachedStep || !IsWalkable(floor)) return false;
+        centre_.y -= DistanceBeforeContact(floor, -kUp, climbed);
+        const bool isHigherThanBefore = centre_.y > start.y;  // otherwise there was no step
+        return isHigherThanBefore;
     }
 
     // Removes from an offset what leads into the surfaces with these normals. The result follows the last
-    // surface, or the edge between it and an earlier one. It is 0 if all directions are blocked.
+    // surface, because the capsule touches that one now, or the crease between it and an earlier one. It is 0
+    // if all directions are blocked.
     static glm::vec3 SlideAlong(const glm::vec3& offset, const std::vector<glm::vec3>& normals) {
-        const auto isFree = [&](const glm::vec3& direction) {
+        const auto leadsIntoNoSurface = [&](const glm::vec3& direction) {
             return std::all_of(normals.begin(), normals.end(), [&](const glm::vec3& normal) {
-                return glm::dot(direction, normal) > -kMinMove;
+                return glm::dot(direction, normal) > -kMaxPenetration;
             });
         };
         const glm::vec3& last = normals.back();
-        const glm::vec3 alongLast = offset - last * std::min(glm::dot(offset, last), 0.0f);
-        if (isFree(alongLast)) return alongLast;
+        const glm::vec3 alongLast = ProjectOnSurface(offset, last);
+        if (leadsIntoNoSurface(alongLast)) return alongLast;
         for (std::size_t i = 0; i + 1 < normals.size(); ++i) {
-            const glm::vec3 edge = Normalised(glm::cross(normals[i], last));
-            const glm::vec3 alongEdge = edge * glm::dot(offset, edge);
-            if (isFree(alongEdge)) return alongEdge;
+            const glm::vec3 alongCrease = ProjectOnCrease(offset, normals[i], last);
+            if (leadsIntoNoSurface(alongCrease)) return alongCrease;
         }
         return {0, 0, 0};
+    }
+
+    // An offset that leads away from the surface stays as it is.
+    static glm::vec3 ProjectOnSurface(const glm::vec3& offset, const glm::vec3& normal) {
+        return offset - normal * std::min(glm::dot(offset, normal), 0.0f);
+    }
+
+    static glm::vec3 ProjectOnCrease(const glm::vec3& offset, const glm::vec3& normal1,
+                                     const glm::vec3& normal2) {
+        const glm::vec3 crease = Normalised(glm::cross(normal1, normal2));
+        return crease * glm::dot(offset, crease);
     }
 
     const CharacterController& controller_;
     const glm::vec3 scale_;
     const float radius_;
     const btCapsuleShape capsule_;
-    const float minFloorNormal_;  // the least y of a normal that belongs to walkable ground
+    const float minFloorNormalY_;  // the least y of a normal that belongs to walkable ground
     const ColliderFilter obstacleFilter_;
     glm::vec3 centre_{0, 0, 0};  // the capsule's current position
 };

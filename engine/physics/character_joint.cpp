@@ -47,24 +47,35 @@ RigidBodyState* PhysicsWorld::SimulatedBody(const Ref<RigidBody>& body) {
 void PhysicsWorld::UpdateJoint(CharacterJoint& joint) {
     JointState& state = *joint.state_;
     RigidBodyState* const body = SimulatedBody(joint.Owner().Get<RigidBody>());
-    RigidBodyState* const connectedBody = SimulatedBody(joint.connectedBody);
+    RigidBodyState* const simulatedConnectedBody = SimulatedBody(joint.connectedBody);
     if (!body) return RemoveConstraint(state);
 
-    const bool hasConstraint = state.constraint && state.body == body && state.connectedBody == connectedBody;
-    if (!hasConstraint) return CreateConstraint(joint, *body, connectedBody);
+    const bool hasConstraint =
+        state.constraint && state.body == body && state.connectedBody == simulatedConnectedBody;
+    if (!hasConstraint) return CreateConstraint(joint, *body, simulatedConnectedBody);
 
     // The simulation doesn't move a kinematic body, so the constraint's other end has to follow its object.
-    const bool hangsFromObject = !connectedBody && joint.connectedBody;
-    if (hangsFromObject)
+    const bool isConnectedToKinematicBody = !simulatedConnectedBody && joint.connectedBody;
+    if (isConnectedToKinematicBody)
         state.constraint->setFrames(
             state.constraint->getFrameOffsetA(),
             ToBullet(joint.connectedBody->Owner().Global().FromLocal(state.connectedAnchor)));
 }
 
-// Connects two simulated bodies at the joint's anchor. `connectedBody` is null if the body hangs from a
-// kinematic one or from a point in the world.
+namespace {
+
+// Returns the anchor relative to a simulated body, or in the world if `body` is null.
+btTransform AnchorRelativeTo(const RigidBodyState* body, const Pose& anchor) {
+    if (!body) return ToBullet(anchor);
+    return body->bulletBody.getWorldTransform().inverse() * ToBullet(anchor);
+}
+
+}  // namespace
+
+// Connects two simulated bodies at the joint's anchor. `simulatedConnectedBody` is null if the body hangs
+// from a kinematic one or from a point in the world.
 void PhysicsWorld::CreateConstraint(CharacterJoint& joint, RigidBodyState& body,
-                                    RigidBodyState* connectedBody) {
+                                    RigidBodyState* simulatedConnectedBody) {
     JointState& state = *joint.state_;
     RemoveConstraint(state);
     const Pose& pose = joint.Owner().Global();
@@ -73,14 +84,13 @@ void PhysicsWorld::CreateConstraint(CharacterJoint& joint, RigidBodyState& body,
     // The joint can also be connected to a kinematic body, whose movement UpdateJoint() follows.
     if (joint.connectedBody) state.connectedAnchor = joint.connectedBody->Owner().Global().ToLocal(anchor);
     state.body = &body;
-    state.connectedBody = connectedBody;
+    state.connectedBody = simulatedConnectedBody;
 
-    const auto anchorIn = [&](const RigidBodyState& other) {
-        return other.bulletBody.getWorldTransform().inverse() * ToBullet(anchor);
-    };
+    btRigidBody& otherBulletBody =
+        simulatedConnectedBody ? simulatedConnectedBody->bulletBody : btTypedConstraint::getFixedBody();
     state.constraint = std::make_unique<btConeTwistConstraint>(
-        body.bulletBody, connectedBody ? connectedBody->bulletBody : btTypedConstraint::getFixedBody(),
-        anchorIn(body), connectedBody ? anchorIn(*connectedBody) : ToBullet(anchor));
+        body.bulletBody, otherBulletBody, AnchorRelativeTo(&body, anchor),
+        AnchorRelativeTo(simulatedConnectedBody, anchor));
     const float swing = glm::radians(joint.swing);
     state.constraint->setLimit(swing, swing, glm::radians(joint.twist));
     world_.addConstraint(state.constraint.get(), !joint.enableCollision);

@@ -8,8 +8,8 @@
 
 namespace engine {
 
-// Turns collisions with the other collider off or on again. The list also loses its destroyed colliders, so
-// that it doesn't grow for ever.
+// Turns collisions with the other collider off or on again. Also removes destroyed colliders from ignored_,
+// the list of colliders that pass through this one, so that it doesn't grow for ever.
 void Collider::IgnoreCollision(const Ref<Collider>& other, bool ignore) {
     if (!other) return;
     const auto isDestroyedOrOther = [&](const Ref<Collider>& ignored) {

@@ -17,7 +17,7 @@ namespace engine {
 
 namespace {
 
-constexpr float kGravity = 9.81f;           // units per second squared
+constexpr float kGravity = 9.81f;  // metres per second squared; the world's unit of length is a metre
 constexpr float kMinBoxHalfSize = 0.0005f;  // for boxes without thickness
 constexpr float kContactDistance = 0.005f;  // two bodies that are this near touch
 constexpr float kHullMargin = 0.005f;       // Bullet's default would make small objects too thick
@@ -73,33 +73,35 @@ std::unique_ptr<btCollisionShape> MakeCapsule(const ColliderShape& capsule, cons
     return std::make_unique<btCapsuleShapeZ>(radius, heightWithoutEnds);
 }
 
-// Makes Bullet's shape from the collider's shape and scale. A mesh without valid
-// triangles gets an empty shape.
-void RebuildBulletShape(ColliderState& collider) {
-    const ColliderShape& shape = collider.shape;
-    const glm::vec3 scale = glm::abs(collider.scale);
-    std::unique_ptr<btCollisionShape> bulletShape;
-    std::unique_ptr<btStridingMeshInterface> triangles;
+// Makes Bullet's shape from a collider's shape and scale. Bullet's shape of a mesh refers to `triangles`,
+// which this function sets. Returns null for a mesh without valid triangles.
+std::unique_ptr<btCollisionShape> MakeBulletShape(const ColliderShape& shape, const glm::vec3& signedScale,
+                                                  std::unique_ptr<btStridingMeshInterface>& triangles) {
+    // A negative scale mirrors a mesh. The other shapes are symmetrical, so only the size matters to them.
+    const glm::vec3 scale = glm::abs(signedScale);
     switch (shape.kind) {
         case ColliderShape::Sphere:
-            bulletShape = std::make_unique<btSphereShape>(std::abs(shape.size.x) *
-                                                          std::max({scale.x, scale.y, scale.z}));
-            break;
+            return std::make_unique<btSphereShape>(std::abs(shape.size.x) *
+                                                   std::max({scale.x, scale.y, scale.z}));
         case ColliderShape::Box:
-            bulletShape = std::make_unique<btBoxShape>(
+            return std::make_unique<btBoxShape>(
                 ToBullet(glm::max(glm::abs(shape.size) * scale / 2.0f, glm::vec3(kMinBoxHalfSize))));
-            break;
         case ColliderShape::Capsule:
-            bulletShape = MakeCapsule(shape, scale);
-            break;
+            return MakeCapsule(shape, scale);
         case ColliderShape::Mesh:
-            if (shape.mesh) triangles = MakeTriangles(*shape.mesh, collider.scale);
-            if (triangles) {
-                bulletShape = std::make_unique<btBvhTriangleMeshShape>(triangles.get(), true);
-                bulletShape->setMargin(0);
-            }
             break;
     }
+    if (shape.mesh) triangles = MakeTriangles(*shape.mesh, signedScale);
+    if (!triangles) return nullptr;
+    auto meshShape = std::make_unique<btBvhTriangleMeshShape>(triangles.get(), true);
+    meshShape->setMargin(0);
+    return meshShape;
+}
+
+// Replaces the collider's shape in Bullet's world after its own shape or its scale has changed.
+void RebuildBulletShape(ColliderState& collider) {
+    std::unique_ptr<btStridingMeshInterface> triangles;
+    auto bulletShape = MakeBulletShape(collider.shape, collider.scale, triangles);
     const bool isEmptyMesh = !bulletShape;
     if (isEmptyMesh) bulletShape = std::make_unique<btEmptyShape>();
     collider.bulletObject.setCollisionShape(bulletShape.get());
@@ -109,7 +111,8 @@ void RebuildBulletShape(ColliderState& collider) {
 }
 
 // Whether any solid collider of a collision object satisfies the condition. The object is a single collider
-// or a whole rigid body. While a rigid body is simulated, its colliders count only as a part of it.
+// or a whole rigid body. The colliders of a simulated rigid body are only tested through the body's object;
+// their own objects never satisfy the condition.
 template <class Condition>
 bool AnySolidCollider(const btCollisionObject& object, Condition&& condition) {
     if (PhysicsWorld::IsCollider(*object.getBroadphaseHandle())) {
@@ -119,17 +122,17 @@ bool AnySolidCollider(const btCollisionObject& object, Condition&& condition) {
     }
     const RigidBodyState& body = *static_cast<const RigidBodyState*>(object.getUserPointer());
     return body.component.canCollide &&
-           std::any_of(body.children.begin(), body.children.end(),
-                       [&](const auto& child) { return condition(*child.collider); });
+           std::any_of(body.colliders.begin(), body.colliders.end(),
+                       [&](const auto& bodyCollider) { return condition(*bodyCollider.collider); });
 }
 
 // Returns the collider to which a contact point belongs. `childIndex` selects one of
 // a rigid body's colliders.
 const ColliderState& ColliderAt(const btCollisionObject& object, int childIndex) {
     if (PhysicsWorld::IsCollider(*object.getBroadphaseHandle())) return PhysicsWorld::ColliderStateOf(object);
-    const auto& children = static_cast<const RigidBodyState*>(object.getUserPointer())->children;
-    const bool isValid = childIndex >= 0 && childIndex < static_cast<int>(children.size());
-    return *children[isValid ? childIndex : 0].collider;
+    const auto& colliders = static_cast<const RigidBodyState*>(object.getUserPointer())->colliders;
+    const bool isValid = childIndex >= 0 && childIndex < static_cast<int>(colliders.size());
+    return *colliders[isValid ? childIndex : 0].collider;
 }
 
 // Whether the first shape is a box that contains the centre of the other one. Returns false for meshes and
@@ -155,17 +158,19 @@ bool Overlap(const btConvexShape& a, const btTransform& transformA, const btConv
 // Whether two colliders overlap. A mesh consists of many convex shapes, its triangles, so each shape of one
 // collider is compared with each nearby shape of the other one.
 bool Overlap(const ColliderState& a, const ColliderState& b) {
-    btVector3 lowB, highB;
-    b.bulletShape->getAabb(b.bulletObject.getWorldTransform(), lowB, highB);
+    btVector3 aabbMinB, aabbMaxB;
+    b.bulletShape->getAabb(b.bulletObject.getWorldTransform(), aabbMinB, aabbMaxB);
     bool hasOverlap = false;
-    ForEachConvexShape(a, lowB, highB, [&](const btConvexShape& shapeA, const btTransform& transformA) {
-        if (hasOverlap) return;
-        btVector3 lowA, highA;
-        shapeA.getAabb(transformA, lowA, highA);
-        ForEachConvexShape(b, lowA, highA, [&](const btConvexShape& shapeB, const btTransform& transformB) {
-            hasOverlap = hasOverlap || Overlap(shapeA, transformA, shapeB, transformB);
+    ForEachConvexShape(
+        a, aabbMinB, aabbMaxB, [&](const btConvexShape& shapeA, const btTransform& transformA) {
+            if (hasOverlap) return;
+            btVector3 aabbMinA, aabbMaxA;
+            shapeA.getAabb(transformA, aabbMinA, aabbMaxA);
+            ForEachConvexShape(b, aabbMinA, aabbMaxA,
+                               [&](const btConvexShape& shapeB, const btTransform& transformB) {
+                                   hasOverlap = hasOverlap || Overlap(shapeA, transformA, shapeB, transformB);
+                               });
         });
-    });
     return hasOverlap;
 }
 
@@ -190,13 +195,16 @@ Pairs Difference(const Pairs& pairs, const Pairs& removed) {
 // ---- components and their state ----
 
 ColliderState::ColliderState(Collider& component, unsigned long id)
-    : component(component), id(id), isUpright(dynamic_cast<const CharacterController*>(&component)) {
+    : component(component),
+      id(id),
+      isCharacterController(dynamic_cast<const CharacterController*>(&component)) {
     bulletObject.setUserPointer(this);
-    // Bullet only has to simulate the rigid bodies, which are other objects in its world.
+    // The collider's own object sleeps for ever, because Bullet only simulates rigid bodies, which have
+    // objects of their own.
     bulletObject.setActivationState(ISLAND_SLEEPING);
 }
 
-bool RigidBodyState::ChildCollider::operator==(const ChildCollider& other) const {
+bool RigidBodyState::BodyCollider::operator==(const BodyCollider& other) const {
     return collider == other.collider && shapeVersion == other.shapeVersion &&
            AreEqual(localPose, other.localPose);
 }
@@ -205,7 +213,7 @@ RigidBodyState::RigidBodyState(RigidBody& component)
     : component(component), bulletBody(1, nullptr, &compoundShape) {
     bulletBody.setUserPointer(this);
     bulletBody.setActivationState(DISABLE_DEACTIVATION);
-    bulletBody.setFlags(BT_DISABLE_WORLD_GRAVITY);  // ApplyFields() sets it for each body
+    bulletBody.setFlags(BT_DISABLE_WORLD_GRAVITY);  // CopyFieldsToBullet() sets each body's gravity
 }
 
 RigidBody::RigidBody() = default;
@@ -241,34 +249,34 @@ PhysicsWorld::~PhysicsWorld() {
 }
 
 // Adds an activated collider to Bullet's world, where casts and rigid bodies hit it.
-void PhysicsWorld::Add(Collider& component) {
-    World::current->onPhysicsStep.Add({this, &PhysicsWorld::Step});
-    component.state_ = std::make_unique<ColliderState>(component, ++lastId_);
-    ColliderState& collider = *component.state_;
-    collider.listIndex = colliders_.size();
-    colliders_.push_back(&collider);
-    movableColliders_.push_back(&collider);
-    RebuildBulletShape(collider);
-    UpdateCollider(collider);
-    world_.addCollisionObject(&collider.bulletObject, kColliders, kRigidBodies);
+void PhysicsWorld::Add(Collider& collider) {
+    World::current->onPhysicsStep.Add({this, &PhysicsWorld::Step});  // does nothing after the first time
+    collider.state_ = std::make_unique<ColliderState>(collider, ++lastId_);
+    ColliderState& state = *collider.state_;
+    state.listIndex = colliders_.size();
+    colliders_.push_back(&state);
+    collidersToSync_.push_back(&state);
+    RebuildBulletShape(state);
+    UpdateCollider(state);
+    world_.addCollisionObject(&state.bulletObject, kColliders, kRigidBodies);
     // The caller sets the collider's fields afterwards, so the next cast has to update the collider again.
-    syncedLayers_ = 0;
+    MarkAllLayersUnsynced();
 }
 
 // Removes a deactivated collider from Bullet's world, from all lists, and from its rigid body.
-void PhysicsWorld::Remove(Collider& component) {
-    if (!component.state_) return;
-    ColliderState& collider = *component.state_;
-    world_.removeCollisionObject(&collider.bulletObject);
+void PhysicsWorld::Remove(Collider& collider) {
+    if (!collider.state_) return;
+    ColliderState& state = *collider.state_;
+    world_.removeCollisionObject(&state.bulletObject);
     // Moves the last collider of the list to the free position, because moving all others would be slower.
-    colliders_[collider.listIndex] = colliders_.back();
-    colliders_[collider.listIndex]->listIndex = collider.listIndex;
+    colliders_[state.listIndex] = colliders_.back();
+    colliders_[state.listIndex]->listIndex = state.listIndex;
     colliders_.pop_back();
-    std::erase(movableColliders_, &collider);
-    if (collider.rigidBody)
-        std::erase_if(collider.rigidBody->children,
-                      [&](const auto& child) { return child.collider == &collider; });
-    component.state_ = nullptr;
+    std::erase(collidersToSync_, &state);
+    if (state.rigidBody)
+        std::erase_if(state.rigidBody->colliders,
+                      [&](const auto& bodyCollider) { return bodyCollider.collider == &state; });
+    collider.state_ = nullptr;
 }
 
 void PhysicsWorld::Add(RigidBody& component) {
@@ -304,17 +312,17 @@ bool PhysicsWorld::Dispatcher::needsCollision(const btCollisionObject* a, const 
 }
 
 btScalar PhysicsWorld::MaxCastLength(const btVector3& from) {
-    btVector3 low, high;
-    broadphase_.getBroadphaseAabb(low, high);
-    btVector3 farthest = (from - low).absolute();
-    farthest.setMax((high - from).absolute());
+    btVector3 aabbMin, aabbMax;
+    broadphase_.getBroadphaseAabb(aabbMin, aabbMax);
+    btVector3 farthest = (from - aabbMin).absolute();
+    farthest.setMax((aabbMax - from).absolute());
     return farthest.length() + 1;
 }
 
 // Adds the colliders whose bounding boxes touch the given one to `found`. Bullet's broad phase calls
 // process() with each object there. Rigid bodies are skipped, because their colliders are objects of their
 // own.
-void PhysicsWorld::FindCollidersInBox(const btVector3& low, const btVector3& high,
+void PhysicsWorld::FindCollidersInBox(const btVector3& aabbMin, const btVector3& aabbMax,
                                       std::vector<const ColliderState*>& found) {
     struct Callback : btBroadphaseAabbCallback {
         std::vector<const ColliderState*>& found;
@@ -326,7 +334,7 @@ void PhysicsWorld::FindCollidersInBox(const btVector3& low, const btVector3& hig
             return true;
         }
     } callback(found);
-    broadphase_.aabbTest(low, high, callback);
+    broadphase_.aabbTest(aabbMin, aabbMax, callback);
 }
 
 // ---- the physics step ----
@@ -334,24 +342,22 @@ void PhysicsWorld::FindCollidersInBox(const btVector3& low, const btVector3& hig
 // Simulates the rigid bodies, and then notifies components about contacts and triggers that have begun or
 // ended.
 void PhysicsWorld::Step() {
-    syncedLayers_ = 0;  // fields of colliders may have changed
+    MarkAllLayersUnsynced();  // fields of colliders may have changed
     SyncTransforms(kAllLayers);
     SimulateRigidBodies();
-    SyncTransforms(kAllLayers);
+    SyncTransforms(kAllLayers);  // again, because the simulation has moved objects
     // Static colliders are in their final position now, so later steps needn't update them.
-    std::erase_if(movableColliders_, [](const ColliderState* collider) {
+    std::erase_if(collidersToSync_, [](const ColliderState* collider) {
         return collider->component.isStatic && !collider->rigidBody;
     });
 
-    Pairs contacts = FindContacts();
-    const Pairs newContacts = Difference(contacts, contacts_);
-    contacts_ = std::move(contacts);
+    const Pairs oldContacts = std::exchange(contacts_, FindContacts());
+    const Pairs newContacts = Difference(contacts_, oldContacts);
 
-    Pairs overlaps = FindTriggerOverlaps();
-    const Pairs entered = Difference(overlaps, triggerOverlaps_);
-    const Pairs exited = Difference(triggerOverlaps_, overlaps);
-    const Pairs stayed = Difference(overlaps, entered);
-    triggerOverlaps_ = std::move(overlaps);
+    const Pairs oldOverlaps = std::exchange(triggerOverlaps_, FindTriggerOverlaps());
+    const Pairs entered = Difference(triggerOverlaps_, oldOverlaps);
+    const Pairs exited = Difference(oldOverlaps, triggerOverlaps_);
+    const Pairs stayed = Difference(triggerOverlaps_, entered);
 
     // Callbacks may activate, deactivate and destroy colliders, so all pairs are found
     // before the first callback.
@@ -364,7 +370,7 @@ void PhysicsWorld::Step() {
 // Moves all rigid bodies by one step, and their objects with them. Bodies may have gained or lost colliders
 // since the last step, so PrepareBody() assigns the colliders again.
 void PhysicsWorld::SimulateRigidBodies() {
-    for (ColliderState* collider : movableColliders_) collider->rigidBody = nullptr;
+    for (ColliderState* collider : collidersToSync_) collider->rigidBody = nullptr;
     for (RigidBodyState* body : rigidBodies_) PrepareBody(*body);
     for (CharacterJoint* joint : joints_) UpdateJoint(*joint);
     if (!rigidBodies_.empty())
@@ -372,23 +378,24 @@ void PhysicsWorld::SimulateRigidBodies() {
     for (RigidBodyState* body : rigidBodies_) {
         if (!body->isSimulated) continue;
         if (body->component.hasContinuousCollision) PreventTunnelling(*body);
-        ApplyToObject(*body);
+        MoveObject(*body);
     }
 }
 
-// Does nothing if no object has moved since the last call, so that many casts in one frame stay fast.
+// Moves the colliders on these layers to where their objects are now. Returns early if they are up to date,
+// so that many casts in one frame stay fast.
 void PhysicsWorld::SyncTransforms(LayerMask layers) {
-    if (lastMoveCount_ != Transform::TotalMoveCount()) syncedLayers_ = 0;
+    if (lastMoveCount_ != Transform::TotalMoveCount()) MarkAllLayersUnsynced();
     lastMoveCount_ = Transform::TotalMoveCount();
     const bool areSynced = (layers & ~syncedLayers_) == 0;
     if (areSynced) return;
-    for (ColliderState* collider : movableColliders_)
+    for (ColliderState* collider : collidersToSync_)
         if (layers & MaskOf(collider->component.Owner().layer)) UpdateCollider(*collider);
     syncedLayers_ |= layers;
 }
 
-// Updates the collider in Bullet's world if its shape or its object's transform has changed. With invalid
-// numbers, the collider stays as it was.
+// Updates the collider in Bullet's world if its shape or its object's transform has changed. If
+// the shape or the transform contains a number that isn't finite, the collider stays as it was.
 void PhysicsWorld::UpdateCollider(ColliderState& collider) {
     const SceneObject& object = collider.component.Owner();
     const ColliderShape shape = collider.component.Shape();
@@ -403,10 +410,10 @@ void PhysicsWorld::UpdateCollider(ColliderState& collider) {
         collider.shape = shape;
         collider.scale = pose.scale;
         RebuildBulletShape(collider);
-        ForgetContacts(collider.bulletObject);
+        ClearContactCache(collider.bulletObject);
     }
     // The capsule of a character controller stays upright, however the character is rotated.
-    const glm::quat rotation = collider.isUpright ? glm::quat(1, 0, 0, 0) : pose.rotation;
+    const glm::quat rotation = collider.isCharacterController ? glm::quat(1, 0, 0, 0) : pose.rotation;
     collider.bulletObject.setWorldTransform(
         ToBullet(Pose{pose.position + rotation * (pose.scale * shape.centre), rotation}));
     const bool isInBulletWorld = collider.bulletObject.getBroadphaseHandle();  // not yet while it is added
@@ -414,7 +421,7 @@ void PhysicsWorld::UpdateCollider(ColliderState& collider) {
 }
 
 // Makes Bullet drop what it has stored about an object's contacts, because they belong to its previous shape.
-void PhysicsWorld::ForgetContacts(btCollisionObject& object) {
+void PhysicsWorld::ClearContactCache(btCollisionObject& object) {
     if (btBroadphaseProxy* proxy = object.getBroadphaseHandle())
         broadphase_.getOverlappingPairCache()->cleanProxyFromPairs(proxy, &dispatcher_);
 }
@@ -436,7 +443,7 @@ void FollowObject(RigidBodyState& body) {
 
 // Returns the shape that a collider adds to its rigid body. Bullet can't move meshes, so a convex hull
 // replaces them.
-btCollisionShape* ShapeInBody(RigidBodyState& body, const ColliderState& collider) {
+btCollisionShape* ShapeForBody(RigidBodyState& body, const ColliderState& collider) {
     const bool isMesh = collider.triangles != nullptr;
     if (!isMesh) return collider.bulletShape.get();
     body.hulls.push_back(MakeConvexHull(*collider.shape.mesh, collider.scale));
@@ -444,7 +451,7 @@ btCollisionShape* ShapeInBody(RigidBodyState& body, const ColliderState& collide
 }
 
 // Copies the component's fields to Bullet's body before each step, because game code may have changed them.
-void ApplyFields(RigidBodyState& body) {
+void CopyFieldsToBullet(RigidBodyState& body) {
     constexpr float kMinMass = 1e-4f;  // Bullet takes a body without mass for a static one
     const RigidBody& component = body.component;
     btRigidBody& bulletBody = body.bulletBody;
@@ -470,12 +477,12 @@ void ApplyFields(RigidBodyState& body) {
 // Passes the component's colliders, fields and forces on to Bullet before the simulation.
 void PhysicsWorld::PrepareBody(RigidBodyState& body) {
     RigidBody& component = body.component;
-    UpdateChildren(body);
+    UpdateBodyColliders(body);
     SetSimulated(body, !component.isKinematic);
     const glm::vec3 force = std::exchange(component.force_, glm::vec3(0));
     if (!body.isSimulated || !IsFinite(component.Owner().Global())) return;
     FollowObject(body);
-    ApplyFields(body);
+    CopyFieldsToBullet(body);
     if (IsFinite(force)) body.bulletBody.applyCentralForce(ToBullet(force));
 }
 
@@ -493,100 +500,148 @@ void PhysicsWorld::SetSimulated(RigidBodyState& body, bool isSimulated) {
 }
 
 // Finds the body's colliders again, and makes a new shape if they have changed.
-void PhysicsWorld::UpdateChildren(RigidBodyState& body) {
-    auto children = FindChildren(body);
-    // Remove(Collider&) removes a collider from body.children, but not its shape from the compound shape.
-    const bool hasAllShapes = body.compoundShape.getNumChildShapes() == static_cast<int>(children.size());
-    if (children == body.children && hasAllShapes) return;
+void PhysicsWorld::UpdateBodyColliders(RigidBodyState& body) {
+    auto colliders = ClaimColliders(body);
+    // Remove(Collider&) removes a collider from body.colliders, but not its shape from the compound shape. If
+    // that has more shapes than there are colliders, it has to be rebuilt, too.
+    const bool hasAllShapes = body.compoundShape.getNumChildShapes() == static_cast<int>(colliders.size());
+    if (colliders == body.colliders && hasAllShapes) return;
 
-    body.children = std::move(children);
+    body.colliders = std::move(colliders);
     if (body.isSimulated) {
-        ForgetContacts(body.bulletBody);
+        // support.
+        ClearContactCache(body.bulletBody);
         body.bulletBody.activate(true);
     }
     RebuildCompoundShape(body);
 }
 
+namespace {
+
+// Returns the pose of an object in the space of one of its ancestors, or of itself.
+Pose PoseRelativeTo(const SceneObject& ancestor, SceneObject& descendant) {
+    Pose pose;
+    for (Ref<SceneObject> object = &descendant; object != &ancestor; object = object->Parent())
+        pose = object->Local().FromLocal(pose);
+    return pose;
+}
+
+}  // namespace
+
 // Assigns all colliders on the body's object and below it to the body. Returns the solid ones, which form the
 // body's shape.
-std::vector<RigidBodyState::ChildCollider> PhysicsWorld::FindChildren(RigidBodyState& body) {
+std::vector<RigidBodyState::BodyCollider> PhysicsWorld::ClaimColliders(RigidBodyState& body) {
     SceneObject& bodyObject = body.component.Owner();
-    std::vector<RigidBodyState::ChildCollider> children;
+    std::vector<RigidBodyState::BodyCollider> colliders;
     for (const auto& component : bodyObject.FindAllInDescendants<Collider>(ObjectFilter::Active)) {
         ColliderState* const collider = component->state_.get();
-        // Character controllers move by themselves. They enter triggers even if the
-        // body's collisions are off.
-        const bool belongsToBody = collider && !collider->isUpright &&
+        // A character controller never belongs to a rigid body, because it moves by itself, and has to enter
+        // triggers even if the body's collisions are off.
+        const bool belongsToBody = collider && !collider->isCharacterController &&
                                    component->Owner().FindInAncestors<RigidBody>() == &body.component;
         if (!belongsToBody) continue;
         collider->rigidBody = &body;
         if (component->isTrigger) continue;
-        Pose localPose;
-        for (Ref<SceneObject> object = &component->Owner(); object != &bodyObject; object = object->Parent())
-            localPose = object->Local().FromLocal(localPose);
-        children.push_back({collider, collider->shapeVersion, localPose});
+        colliders.push_back(
+            {collider, collider->shapeVersion, PoseRelativeTo(bodyObject, component->Owner())});
     }
-    return children;
+    return colliders;
 }
+
+namespace {
+
+void RemoveAllShapes(RigidBodyState& body) {
+    body.hulls.clear();  // belong to the old shapes
+    while (const int count = body.compoundShape.getNumChildShapes())
+        body.compoundShape.removeChildShapeByIndex(count - 1);
+}
+
+// Bullet's bodies have only one friction and restitution: those of the last collider.
+void SetMaterial(RigidBodyState& body) {
+    if (body.colliders.empty()) return;
+    const Collider& collider = body.colliders.back().collider->component;
+    body.bulletBody.setFriction(collider.friction);
+    body.bulletBody.setRestitution(collider.bounce);
+}
+
+}  // namespace
 
 // Makes the body's shape from its colliders. The centre of their bounding box becomes the centre of mass.
 void PhysicsWorld::RebuildCompoundShape(RigidBodyState& body) {
-    body.hulls.clear();
-    while (const int count = body.compoundShape.getNumChildShapes())
-        body.compoundShape.removeChildShapeByIndex(count - 1);
+    RemoveAllShapes(body);
+    SetMaterial(body);
 
     const glm::vec3 scale = body.component.Owner().Global().scale;
     std::vector<std::pair<btTransform, btCollisionShape*>> shapes;
-    btVector3 low(BT_LARGE_FLOAT, BT_LARGE_FLOAT, BT_LARGE_FLOAT), high = -low;
-    for (const auto& [collider, shapeVersion, localPose] : body.children) {
-        btCollisionShape* const shape = ShapeInBody(body, *collider);
+    btVector3 aabbMin(BT_LARGE_FLOAT, BT_LARGE_FLOAT, BT_LARGE_FLOAT), aabbMax = -aabbMin;
+    for (const auto& [collider, shapeVersion, localPose] : body.colliders) {
+        btCollisionShape* const shape = ShapeForBody(body, *collider);
         const btTransform transform =
             ToBullet(Pose{scale * localPose.FromLocal(collider->shape.centre), localPose.rotation});
-        btVector3 shapeLow, shapeHigh;
-        shape->getAabb(transform, shapeLow, shapeHigh);
-        low.setMin(shapeLow);
-        high.setMax(shapeHigh);
+        btVector3 shapeMin, shapeMax;
+        shape->getAabb(transform, shapeMin, shapeMax);
+        aabbMin.setMin(shapeMin);
+        aabbMax.setMax(shapeMax);
         shapes.emplace_back(transform, shape);
-        // Bullet's bodies have only one friction and restitution: those of the last collider.
-        body.bulletBody.setFriction(collider->component.friction);
-        body.bulletBody.setRestitution(collider->component.bounce);
     }
 
     // Bullet's centre of mass is always the compound shape's origin, so the colliders are moved instead.
-    const btVector3 centre = shapes.empty() ? btVector3(0, 0, 0) : (low + high) / 2;
+    const btVector3 centre = shapes.empty() ? btVector3(0, 0, 0) : (aabbMin + aabbMax) / 2;
     for (auto& [transform, shape] : shapes) {
         transform.getOrigin() -= centre;
         body.compoundShape.addChildShape(transform, shape);
     }
     body.centreOfMass = FromBullet(centre);
     body.lastMoveCount = 0;  // the body has to be moved, because its centre has changed
-    const btVector3 halfSize = shapes.empty() ? btVector3(0, 0, 0) : (high - low) / 2;
+    const btVector3 halfSize = shapes.empty() ? btVector3(0, 0, 0) : (aabbMax - aabbMin) / 2;
     body.minHalfExtent = halfSize[halfSize.minAxis()];
 }
+
+namespace {
+
+// Whether a simulated body collides with a collider that isn't a part of it.
+bool CanBodyHit(const RigidBodyState& body, const ColliderState& other) {
+    if (other.rigidBody == &body || other.component.isTrigger) return false;
+    return AnySolidCollider(body.bulletBody, [&](const ColliderState& own) {
+        return PhysicsWorld::CanCollide(own.component, other.component);
+    });
+}
+
+}  // namespace
 
 // Moves a fast body back to the wall that it has passed through in this physics step. It bounces off in the
 // next one. Bullet can do this itself, but only for bodies with a single shape.
 void PhysicsWorld::PreventTunnelling(RigidBodyState& body) {
-    const btTransform start =
+    const btTransform previousTransform =
         ToBullet(Pose{body.latestPose.FromLocal(body.centreOfMass), body.latestPose.rotation});
+    const btVector3& start = previousTransform.getOrigin();
     btTransform& transform = body.bulletBody.getWorldTransform();
-    const glm::vec3 offset = FromBullet(transform.getOrigin() - start.getOrigin());
+    const glm::vec3 offset = FromBullet(transform.getOrigin() - start);
     const bool isFast = glm::length(offset) > body.minHalfExtent;  // a slower body still overlaps the wall
     if (!isFast) return;
 
-    const auto canHit = [&](const ColliderState& other) {
-        return other.rigidBody != &body && AnySolidCollider(body.bulletBody, [&](const ColliderState& own) {
-                   return !other.component.isTrigger && CanCollide(own.component, other.component);
-               });
-    };
-    constexpr float kSphereSize = 0.9f;  // a bit smaller than the body, to miss the floor that it slides on
-    const btSphereShape innerSphere(body.minHalfExtent * kSphereSize);
-    if (const Hit wall = SweepShape(innerSphere, start, offset, /*includesStart=*/false, canHit))
-        transform.setOrigin(start.getOrigin() + ToBullet(Normalised(offset) * wall.distance));
+    // A sphere inside the body stands for all of its shapes, because Bullet can only sweep a single convex
+    // one.
+    constexpr float kSphereScale = 0.9f;  // a bit smaller than the body, to miss the floor that it slides on
+    const btSphereShape innerSphere(body.minHalfExtent * kSphereScale);
+    const auto canHit = [&](const ColliderState& other) { return CanBodyHit(body, other); };
+    if (const Hit wall = SweepShape(innerSphere, previousTransform, offset, /*includesStart=*/false, canHit))
+        transform.setOrigin(start + ToBullet(Normalised(offset) * wall.distance));
 }
 
-// Moves the object to where the simulation has moved the body.
-void PhysicsWorld::ApplyToObject(RigidBodyState& body) {
+namespace {
+
+void LimitAngularVelocity(RigidBody& body) {
+    const float angularSpeed = glm::length(body.angularVelocity);
+    if (angularSpeed > body.maxAngularVelocity)
+        body.angularVelocity *= body.maxAngularVelocity / angularSpeed;
+}
+
+}  // namespace
+
+// Moves the object to where the simulation has moved the body, and copies the body's velocities to the
+// component.
+void PhysicsWorld::MoveObject(RigidBodyState& body) {
     const btTransform& transform = body.bulletBody.getWorldTransform();
     const glm::quat rotation = FromBullet(transform.getRotation());
     const glm::vec3 position = FromBullet(transform.getOrigin()) - rotation * body.centreOfMass;
@@ -597,16 +652,14 @@ void PhysicsWorld::ApplyToObject(RigidBodyState& body) {
     RigidBody& component = body.component;
     component.Owner().SetPosition(position);
     component.Owner().SetRotation(rotation);
-    body.lastMoveCount = component.Owner().MoveCount();
+    body.lastMoveCount = component.Owner().MoveCount();  // so that FollowObject() ignores this move
     component.velocity = FromBullet(body.bulletBody.getLinearVelocity());
     component.angularVelocity = FromBullet(body.bulletBody.getAngularVelocity());
-    const float angularSpeed = glm::length(component.angularVelocity);
-    if (angularSpeed > component.maxAngularVelocity)
-        component.angularVelocity *= component.maxAngularVelocity / angularSpeed;
+    LimitAngularVelocity(component);
 }
 
 // Shows interpolated bodies between their last two poses, so that they move smoothly in frames between two
-// physics steps. Bodies that other code has moved since then stay where they are.
+// physics steps. Bodies that other code has moved since the last physics step stay where they are.
 void PhysicsWorld::Interpolate() {
     const float progress = static_cast<float>(World::current->clock.timeSincePhysicsStep / kPhysicsStep);
     for (RigidBodyState* body : rigidBodies_) {
@@ -651,7 +704,7 @@ namespace {
 
 // Whether a trigger and another collider notify each other when they overlap. They don't if they belong to
 // the same object or rigid body, if both are static, or if the collisions of a rigid body are off.
-bool CanTrigger(const ColliderState& trigger, const ColliderState& other) {
+bool NotifyEachOther(const ColliderState& trigger, const ColliderState& other) {
     const bool isSameObject = &trigger.component.Owner() == &other.component.Owner() ||
                               (trigger.rigidBody && trigger.rigidBody == other.rigidBody);
     const bool canMove = !trigger.component.isStatic || !other.component.isStatic;
@@ -670,14 +723,14 @@ PhysicsWorld::Pairs PhysicsWorld::FindTriggerOverlaps() {
     std::vector<const ColliderState*> nearby;
     for (const ColliderState* trigger : colliders_) {
         if (!trigger->component.isTrigger) continue;
-        btVector3 low, high;
-        trigger->bulletShape->getAabb(trigger->bulletObject.getWorldTransform(), low, high);
+        btVector3 aabbMin, aabbMax;
+        trigger->bulletShape->getAabb(trigger->bulletObject.getWorldTransform(), aabbMin, aabbMax);
         nearby.clear();
-        FindCollidersInBox(low, high, nearby);
+        FindCollidersInBox(aabbMin, aabbMax, nearby);
         for (const ColliderState* other : nearby) {
             // Two triggers find each other; the pair counts only once.
             const bool isDuplicate = other->component.isTrigger && other->id <= trigger->id;
-            if (!isDuplicate && CanTrigger(*trigger, *other) && Overlap(*trigger, *other))
+            if (!isDuplicate && NotifyEachOther(*trigger, *other) && Overlap(*trigger, *other))
                 pairs.push_back(MakePair(*trigger, *other));
         }
     }
@@ -714,33 +767,41 @@ void PhysicsWorld::NotifyPairs(const Pairs& pairs, Callback callback) {
 
 // ---- convex shapes ----
 
-// Calls the function for the convex shapes of a collider, because Bullet only measures distances between
-// these. Most colliders are a single one. A mesh has one for each triangle, and only the triangles near the
-// box are visited, because a map has many thousands.
-void ForEachConvexShape(
-    const ColliderState& collider, const btVector3& low, const btVector3& high,
-    const std::function<void(const btConvexShape& shape, const btTransform& transform)>& function) {
+namespace {
+
+// Bullet passes the triangles of a mesh to this class, which passes them on as convex shapes.
+class TriangleVisitor : public btTriangleCallback {
+public:
+    TriangleVisitor(const ConvexShapeVisitor& visit, const btTransform& transform)
+        : visit_(visit), transform_(transform) {}
+    void processTriangle(btVector3* vertices, int, int) override {
+        btTriangleShape triangle(vertices[0], vertices[1], vertices[2]);
+        triangle.setMargin(0);  // Bullet's default would make the triangle thick
+        visit_(triangle, transform_);
+    }
+
+private:
+    const ConvexShapeVisitor& visit_;
+    const btTransform& transform_;
+};
+
+}  // namespace
+
+// Calls `visit` for each convex shape of a collider, because Bullet only measures distances between convex
+// shapes. Most colliders consist of one. A mesh has one for each triangle; only the triangles near the box
+// are visited, because a map has many thousands of them.
+void ForEachConvexShape(const ColliderState& collider, const btVector3& aabbMin, const btVector3& aabbMax,
+                        const ConvexShapeVisitor& visit) {
     const btTransform& transform = collider.bulletObject.getWorldTransform();
     if (collider.bulletShape->isConvex())
-        return function(static_cast<const btConvexShape&>(*collider.bulletShape), transform);
+        return visit(static_cast<const btConvexShape&>(*collider.bulletShape), transform);
     if (!collider.triangles) return;
 
-    struct Callback : btTriangleCallback {
-        const std::function<void(const btConvexShape&, const btTransform&)>& function;
-        const btTransform& transform;
-        Callback(const std::function<void(const btConvexShape&, const btTransform&)>& function,
-                 const btTransform& transform)
-            : function(function), transform(transform) {}
-        void processTriangle(btVector3* vertices, int, int) override {
-            btTriangleShape triangle(vertices[0], vertices[1], vertices[2]);
-            triangle.setMargin(0);
-            function(triangle, transform);
-        }
-    } callback(function, transform);
-    btVector3 localLow, localHigh;
-    btTransformAabb(low, high, 0, transform.inverse(), localLow, localHigh);
+    btVector3 localMin, localMax;
+    btTransformAabb(aabbMin, aabbMax, 0, transform.inverse(), localMin, localMax);
+    TriangleVisitor visitor(visit, transform);
     static_cast<const btBvhTriangleMeshShape&>(*collider.bulletShape)
-        .processAllTriangles(&callback, localLow, localHigh);
+        .processAllTriangles(&visitor, localMin, localMax);
 }
 
 // Measures the distance with Bullet's GJK algorithm. If the shapes overlap, the EPA algorithm measures how
@@ -755,7 +816,7 @@ ShapeDistance DistanceBetween(const btConvexShape& a, const btTransform& transfo
     input.m_transformB = transformB;
     btPointCollector closest;
     detector.getClosestPoints(input, closest, nullptr);
-    if (!closest.m_hasResult) return {};
+    if (!closest.m_hasResult) return {};  // counts as infinitely far apart
     return {closest.m_distance, FromBullet(closest.m_normalOnBInWorld)};
 }
 

@@ -32,9 +32,9 @@ struct ColliderState {
     ColliderState(Collider& component, unsigned long id);
 
     Collider& component;
-    const unsigned long id;     // grows with each activated collider
-    const bool isUpright;       // true for character controllers, which ignore their object's rotation
-    std::size_t listIndex = 0;  // in PhysicsWorld::colliders_
+    const unsigned long id;            // grows with each activated collider
+    const bool isCharacterController;  // whose capsule stays upright and moves by itself
+    std::size_t listIndex = 0;         // in PhysicsWorld::colliders_
     // The shape and scale from which bulletShape was made.
     ColliderShape shape;
     glm::vec3 scale{0, 0, 0};
@@ -48,17 +48,17 @@ struct ColliderState {
 
 // What the simulation stores about an active rigid body.
 struct RigidBodyState {
-    struct ChildCollider {
+    struct BodyCollider {
         ColliderState* collider;
         unsigned shapeVersion;
         Pose localPose;  // in the space of the rigid body's object
-        bool operator==(const ChildCollider&) const;
+        bool operator==(const BodyCollider&) const;
     };
 
     explicit RigidBodyState(RigidBody& component);
 
     RigidBody& component;
-    std::vector<ChildCollider> children;
+    std::vector<BodyCollider> colliders;
     // Convex hulls that replace mesh colliders, because those can't move in Bullet.
     std::vector<std::unique_ptr<btCollisionShape>> hulls;
     btCompoundShape compoundShape;
@@ -78,7 +78,7 @@ struct JointState {
     Pose connectedAnchor;  // the joint's position and rotation in the space of the connected body's object
 };
 
-// The distance between two shapes. It is negative if they overlap.
+// The distance between two shapes. If they overlap, it's negative, and says how deep.
 struct ShapeDistance {
     float distance = std::numeric_limits<float>::infinity();
     glm::vec3 normal{0, 0, 0};  // from the second shape to the first
@@ -102,7 +102,7 @@ public:
     btCollisionWorld& BulletWorld() { return world_; }
     btScalar MaxCastLength(const btVector3& from);  // reaches every collider
     // Adds all colliders whose bounding boxes touch the given one.
-    void FindCollidersInBox(const btVector3& low, const btVector3& high,
+    void FindCollidersInBox(const btVector3& aabbMin, const btVector3& aabbMax,
                             std::vector<const ColliderState*>& found);
 
     static bool IsCollider(const btBroadphaseProxy& proxy) {
@@ -136,20 +136,22 @@ private:
     void SimulateRigidBodies();
     void Interpolate();
 
+    void MarkAllLayersUnsynced() { syncedLayers_ = 0; }
     void UpdateCollider(ColliderState& collider);
 
     void PrepareBody(RigidBodyState& body);
     void SetSimulated(RigidBodyState& body, bool isSimulated);
-    void UpdateChildren(RigidBodyState& body);
-    std::vector<RigidBodyState::ChildCollider> FindChildren(RigidBodyState& body);
+    void UpdateBodyColliders(RigidBodyState& body);
+    std::vector<RigidBodyState::BodyCollider> ClaimColliders(RigidBodyState& body);
     void RebuildCompoundShape(RigidBodyState& body);
     void PreventTunnelling(RigidBodyState& body);
-    void ApplyToObject(RigidBodyState& body);
-    void ForgetContacts(btCollisionObject& object);
+    void MoveObject(RigidBodyState& body);
+    void ClearContactCache(btCollisionObject& object);
 
     static RigidBodyState* SimulatedBody(const Ref<RigidBody>& body);
     void UpdateJoint(CharacterJoint& joint);
-    void CreateConstraint(CharacterJoint& joint, RigidBodyState& body, RigidBodyState* connectedBody);
+    void CreateConstraint(CharacterJoint& joint, RigidBodyState& body,
+                          RigidBodyState* simulatedConnectedBody);
     void RemoveConstraint(JointState& joint);
     void RemoveConstraints(const RigidBodyState& body);
 
@@ -160,12 +162,13 @@ private:
     static void NotifyPairs(const Pairs& pairs, Callback callback);
 
     std::vector<ColliderState*> colliders_;
-    std::vector<ColliderState*> movableColliders_;  // all except static ones
+    std::vector<ColliderState*> collidersToSync_;  // all except static ones that have reached their position
     std::vector<RigidBodyState*> rigidBodies_;
     std::vector<CharacterJoint*> joints_;
     Pairs contacts_, triggerOverlaps_;  // the pairs that touched in the last physics step
     unsigned long lastId_ = 0;
-    // The colliders on these layers are where their objects are, as long as no object has moved since.
+    // In Bullet's world, the colliders on these layers are up to date, unless an object has moved since the
+    // last SyncTransforms().
     LayerMask syncedLayers_ = 0;
     unsigned lastMoveCount_ = 0;  // Transform::TotalMoveCount() when syncedLayers_ was last updated
 
@@ -176,11 +179,11 @@ private:
     btDiscreteDynamicsWorld world_{&dispatcher_, &broadphase_, &solver_, &configuration_};
 };
 
-// Calls the function for each convex shape of a collider that may touch the box: for each triangle of a mesh,
-// or once for any other collider.
-void ForEachConvexShape(
-    const ColliderState& collider, const btVector3& low, const btVector3& high,
-    const std::function<void(const btConvexShape& shape, const btTransform& transform)>& function);
+using ConvexShapeVisitor = std::function<void(const btConvexShape& shape, const btTransform& transform)>;
+// Calls `visit` for each convex shape of a collider that may touch the box: for each triangle of a mesh, or
+// once for any other collider.
+void ForEachConvexShape(const ColliderState& collider, const btVector3& aabbMin, const btVector3& aabbMax,
+                        const ConvexShapeVisitor& visit);
 
 ShapeDistance DistanceBetween(const btConvexShape& a, const btTransform& transformA, const btConvexShape& b,
                               const btTransform& transformB);

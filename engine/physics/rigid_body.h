@@ -32,7 +32,7 @@ public:
     void OnDeactivated() override;
 
     // The force acts during the next physics step, which lasts 0.02 seconds. For example, a force of 9000
-    // accelerates a mass of 3 by 60 units per second.
+    // makes a mass of 3 faster by 60 metres per second.
     void AddForce(const glm::vec3& force) { force_ += force; }
     // Pushes the body away from the point. The force decreases with the distance and is 0 at the radius.
     void AddExplosionForce(float force, const glm::vec3& point, float radius);
