@@ -509,7 +509,6 @@ void PhysicsWorld::UpdateBodyColliders(RigidBodyState& body) {
 
     body.colliders = std::move(colliders);
     if (body.isSimulated) {
-        // support.
         ClearContactCache(body.bulletBody);
         body.bulletBody.activate(true);
     }
