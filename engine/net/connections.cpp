@@ -39,39 +39,35 @@ public:
     Task<> Connect(Url url, NetSettings settings);
     Task<> AcceptTls(std::shared_ptr<asio::ssl::context> tlsContext);
 
-    // Operations fail if they haven't ended when this time has passed from now.
+    // Sets a deadline, this time from now. Operations that haven't ended by then fail.
     void SetTimeout(Milliseconds time) { connection_->tcp.expires_after(time); }
     void RemoveTimeout() { connection_->tcp.expires_never(); }
     void EnableTcpKeepAlive(Milliseconds timeout);
     void Close() { connection_->tcp.close(); }
+    // Whether the other side has closed the connection, which POLLRDHUP reports, or the connection has
+    // failed, which poll() always reports.
     bool HasPeerClosed() const {
         pollfd socket{.fd = connection_->tcp.socket().native_handle(), .events = POLLRDHUP, .revents = 0};
-        return socket.fd < 0 || poll(&socket, 1, 0) > 0;
+        const bool isClosedHere = socket.fd < 0;
+        return isClosedHere || poll(&socket, 1, 0) > 0;
     }
 
     executor_type get_executor() const { return connection_->tcp.get_executor(); }
 
     template <class Buffers, class Token>
     auto async_read_some(const Buffers& buffers, Token&& token) {
-        const auto read = [connection = connection_](auto handler, asio::mutable_buffer buffer) {
-            connection->Read(buffer, connection->Wrap(std::move(handler)));
+        const auto startReading = [connection = connection_](auto handler, asio::mutable_buffer buffer) {
+            connection->Read(buffer, connection->WrapHandler(std::move(handler)));
         };
-        return asio::async_initiate<Token, OnTransferred>(read, token, FirstNonEmpty(buffers));
+        return asio::async_initiate<Token, OnTransferred>(startReading, token, FirstNonEmpty(buffers));
     }
     template <class Buffers, class Token>
     auto async_write_some(const Buffers& buffers, Token&& token) {
-        const auto write = [connection = connection_](auto handler, const WriteBuffers& firstBuffers) {
-            connection->Write(firstBuffers, connection->Wrap(std::move(handler)));
+        const auto startWriting = [connection = connection_](auto handler, const WriteBuffers& firstBuffers) {
+            connection->Write(firstBuffers, connection->WrapHandler(std::move(handler)));
         };
-        // Sends the first 8 buffers at most. Boost calls this function again for the others.
-        WriteBuffers firstBuffers;
-        std::size_t count = 0;
-        for (auto next = asio::buffer_sequence_begin(buffers);
-             next != asio::buffer_sequence_end(buffers) && count < firstBuffers.size(); ++next) {
-            firstBuffers[count] = *next;
-            ++count;
-        }
-        return asio::async_initiate<Token, OnTransferred>(write, token, firstBuffers);
+        // Boost calls this function again for the buffers that haven't been sent.
+        return asio::async_initiate<Token, OnTransferred>(startWriting, token, FirstBuffers(buffers));
     }
     friend void beast_close_socket(Stream& stream) { stream.Close(); }
     template <class Token>
@@ -83,6 +79,7 @@ public:
 private:
     using OnTransferred = void(error_code, std::size_t bytes);
     using TransferHandler = std::function<OnTransferred>;
+    // Connection::Write takes only this type of list, like it takes only one type of handler.
     using WriteBuffers = std::array<asio::const_buffer, 8>;
 
     // The TCP connection and its encryption. Read and Write take only one type of handler, because the
@@ -93,7 +90,7 @@ private:
 
         // The wrapped handler keeps the connection alive until it has been called.
         template <class Handler>
-        TransferHandler Wrap(Handler handler) {
+        TransferHandler WrapHandler(Handler handler) {
             return [shared = std::make_shared<Handler>(std::move(handler)), connection = shared_from_this()](
                        error_code error, std::size_t bytes) { (*shared)(error, bytes); };
         }
@@ -110,6 +107,19 @@ private:
         std::shared_ptr<asio::ssl::context> tlsContext;
         std::optional<asio::ssl::stream<beast::tcp_stream&>> tls;  // null if the connection isn't encrypted
     };
+
+    // Returns as many buffers as fit into the list. If there are fewer, the others stay empty.
+    template <class Buffers>
+    static WriteBuffers FirstBuffers(const Buffers& buffers) {
+        WriteBuffers firstBuffers;
+        std::size_t count = 0;
+        for (auto next = asio::buffer_sequence_begin(buffers);
+             next != asio::buffer_sequence_end(buffers) && count < firstBuffers.size(); ++next) {
+            firstBuffers[count] = *next;
+            ++count;
+        }
+        return firstBuffers;
+    }
 
     template <class Buffers>
     static asio::mutable_buffer FirstNonEmpty(const Buffers& buffers) {
@@ -359,6 +369,7 @@ public:
     // Returns null if the client has closed the connection, or doesn't trust the certificate.
     Task<std::optional<Request>> ReadRequest() override {
         stream_.SetTimeout(timeout_);
+        // Only the first request on a connection begins with a TLS handshake: AcceptTls() clears tlsContext_.
         const bool needsTlsHandshake = tlsContext_ != nullptr;
         if (needsTlsHandshake) {
             const bool isAccepted = co_await AcceptTls();
@@ -440,6 +451,9 @@ struct HttpConnection::State {
     bool isReusable = true;  // false during a request, and if the server will close the connection after it
     bool hasReceivedData = false;
     SteadyClock::time_point lastResponse{};
+
+    Task<> ReceiveResponse(ResponseParser& parser, Milliseconds timeout, PartialFile* partialFile,
+                           const std::function<void(float)>& onProgress);
 };
 
 HttpConnection::HttpConnection(std::unique_ptr<State> state) : state_(std::move(state)) {}
@@ -478,24 +492,10 @@ Task<HttpResponse> HttpConnection::Request(std::string method, std::string targe
 
     ResponseParser parser;
     parser.header_limit(kMaxResponseHeader);
+    // `maxSize` limits the whole file, of which a part may have been loaded before.
     const std::size_t loadedBefore = partialFile ? partialFile->bytes.size() : 0;
     parser.body_limit(maxSize - std::min(loadedBefore, maxSize));
-    while (!parser.is_done()) {
-        state.stream.SetTimeout(timeout);
-        error_code error;
-        co_await http::async_read_some(state.stream, state.buffer, parser,
-                                       asio::redirect_error(asio::use_awaitable, error));
-        if (error) {
-            const bool isTooLarge = error == http::error::body_limit;
-            if (partialFile && !isTooLarge) SavePartialFile(parser, *partialFile);
-            throw boost::system::system_error(error);
-        }
-        state.hasReceivedData = true;
-        const auto progress = Progress(parser, partialFile);
-        if (onProgress && progress) onProgress(*progress);
-    }
-    state.stream.RemoveTimeout();
-    state.lastResponse = SteadyClock::now();
+    co_await state.ReceiveResponse(parser, timeout, partialFile, onProgress);
 
     const bool isContinuation = IsContinuation(parser, partialFile);
     auto response = parser.release();
@@ -507,6 +507,28 @@ Task<HttpResponse> HttpConnection::Request(std::string method, std::string targe
     co_return HttpResponse{.status = static_cast<int>(response.result_int()),
                            .headers = ToHeaders(response),
                            .body = std::move(response.body())};
+}
+
+// Reads from the connection until the response is complete. `timeout` limits each pause in between.
+Task<> HttpConnection::State::ReceiveResponse(ResponseParser& parser, Milliseconds timeout,
+                                              PartialFile* partialFile,
+                                              const std::function<void(float)>& onProgress) {
+    while (!parser.is_done()) {
+        stream.SetTimeout(timeout);
+        error_code error;
+        co_await http::async_read_some(stream, buffer, parser,
+                                       asio::redirect_error(asio::use_awaitable, error));
+        if (error) {
+            const bool isTooLarge = error == http::error::body_limit;
+            if (partialFile && !isTooLarge) SavePartialFile(parser, *partialFile);
+            throw boost::system::system_error(error);
+        }
+        hasReceivedData = true;
+        const auto progress = Progress(parser, partialFile);
+        if (onProgress && progress) onProgress(*progress);
+    }
+    stream.RemoveTimeout();
+    lastResponse = SteadyClock::now();
 }
 
 Task<HttpResponse> RequestOnce(std::string method, std::string url, std::size_t maxSize,
@@ -545,8 +567,7 @@ tcp::acceptor OpenPort(asio::io_context& io, unsigned short port, const asio::ip
 
 }  // namespace
 
-// Opens the port. If there is a certificate, connections are encrypted with it. The text contains its private
-// key, too.
+// Opens the port. `certificate` also contains the private key. If it's empty, connections aren't encrypted.
 HttpListener::HttpListener(asio::io_context& io, unsigned short port, const std::string& certificate,
                            Milliseconds timeout)
     : state_(new State{OpenPort(io, port, asio::ip::address_v4::loopback()), timeout}) {

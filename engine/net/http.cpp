@@ -51,7 +51,7 @@ public:
         const std::lock_guard lock(mutex_);
         return std::exchange(results_, {});
     }
-    float ProgressOfRunningJobs() const { return progressOfRunningJobs_; }
+    float ProgressOfRunningJobs() const { return totalProgress_; }
     void CancelAll() {
         asio::post(io_, [self = shared_from_this()] {
             self->waitingJobs_.clear();
@@ -62,6 +62,7 @@ public:
     }
 
 private:
+    // ---- called on the network thread ----
     using Connections = std::list<HttpConnection>;
 
     // Starts waiting jobs until as many are running as the settings and the speed of the connection allow.
@@ -105,23 +106,31 @@ private:
         }
         for (;;) {
             CloseOldConnections();
-            const auto idle = std::ranges::find_if(
-                idleConnections_, [&](const auto& connection) { return connection.CanBeReusedFor(url); });
-            const bool isReused = idle != idleConnections_.end();
-            if (isReused)
-                busyConnections_.splice(busyConnections_.begin(), idleConnections_, idle);
-            else
-                busyConnections_.push_front(co_await HttpConnection::Open(url, settings));
+            const bool isReused = ReuseIdleConnection(url);
+            if (!isReused) busyConnections_.push_front(co_await HttpConnection::Open(url, settings));
             const auto connection = busyConnections_.begin();
 
             Attempt attempt = co_await TryDownload(connection, request, settings);
+            // If nothing came over a reused connection, the server had probably closed it while it was idle.
             const bool wasClosedWhileIdle = isReused && !connection->HasReceivedData();
             Release(connection, url);
             if (!attempt.error) co_return std::move(attempt.response);
-            // The next attempt continues the partial file. It's also needed if the server had already closed
-            // the idle connection. If no new connection can be opened, Open throws.
-            if (!attempt.hasLoadedMore && !wasClosedWhileIdle) std::rethrow_exception(attempt.error);
+            // Tries again if this attempt has loaded a further part of the file, or if only the idle
+            // connection was dead. The loop also ends when Open() throws, because no new connection can be
+            // opened.
+            const bool isWorthRetrying = attempt.hasLoadedMore || wasClosedWhileIdle;
+            if (!isWorthRetrying) std::rethrow_exception(attempt.error);
         }
+    }
+
+    // Moves an idle connection to the URL's server to the front of busyConnections_. Returns false if there
+    // is none.
+    bool ReuseIdleConnection(const Url& url) {
+        const auto idle = std::ranges::find_if(
+            idleConnections_, [&](const auto& connection) { return connection.CanBeReusedFor(url); });
+        if (idle == idleConnections_.end()) return false;
+        busyConnections_.splice(busyConnections_.begin(), idleConnections_, idle);
+        return true;
     }
 
     void CloseOldConnections() {
@@ -146,33 +155,48 @@ private:
         bool hasLoadedMore = false;  // whether a part of the file came before the connection broke
     };
 
+    // Counts the progress of one download in the total of all running ones, and measures how long it loads.
+    class ProgressTracker {
+    public:
+        explicit ProgressTracker(std::atomic<float>& total) : total_(total) {}
+        void Set(float progress) {
+            const bool isFirstData = progress_ == 0;  // the time until the server responds doesn't count
+            if (isFirstData) loadingSince_ = SteadyClock::now();
+            // The total already contains the previous progress of this download, so that is subtracted.
+            total_ = total_ + progress - progress_;
+            progress_ = progress;
+        }
+        double LoadingSeconds() const {
+            return std::chrono::duration<double>(SteadyClock::now() - loadingSince_).count();
+        }
+
+    private:
+        std::atomic<float>& total_;
+        float progress_ = 0;  // the loaded fraction of the file
+        SteadyClock::time_point loadingSince_ = SteadyClock::now();
+    };
+
     // Downloads a file, or the rest of it if an earlier attempt has loaded its beginning. If the connection
     // breaks, keeps the loaded part for the next attempt.
     Task<Attempt> TryDownload(Connections::iterator connection, HttpRequest request, NetSettings settings) {
         Attempt attempt;
         PartialFile partialFile = std::exchange(partialFiles_[request.url], {});
         const std::size_t sizeBefore = partialFile.bytes.size();
-        float progress = 0;  // the loaded fraction of this file
-        auto loadingSince = SteadyClock::now();
-        const auto setProgress = [&](float newProgress) {
-            const bool isFirstData = progress == 0;  // the time until the server responds doesn't count
-            if (isFirstData) loadingSince = SteadyClock::now();
-            // The sum of all running downloads contains this one's last progress, which is replaced.
-            progressOfRunningJobs_ = progressOfRunningJobs_ + newProgress - progress;
-            progress = newProgress;
-        };
+        ProgressTracker progress(totalProgress_);
         try {
-            attempt.response =
-                co_await connection->Request("GET", Url::Parse(request.url).target, request.maxSize,
-                                             settings.readTimeout, &partialFile, setProgress);
-            const std::chrono::duration<double> loadingTime = SteadyClock::now() - loadingSince;
+            attempt.response = co_await connection->Request(
+                "GET", Url::Parse(request.url).target, request.maxSize, settings.readTimeout, &partialFile,
+                [&](float loadedFraction) { progress.Set(loadedFraction); });
+            const double loadingSeconds = progress.LoadingSeconds();
+            // The size of a continued file says nothing about the speed, because it includes the earlier
+            // part.
             const bool isWholeFile = sizeBefore == 0;
-            if (isWholeFile) AdaptToSpeed(attempt.response.body.size(), loadingTime.count(), settings);
+            if (isWholeFile) AdjustParallelDownloads(attempt.response.body.size(), loadingSeconds, settings);
         } catch (...) {
             attempt.error = std::current_exception();
             attempt.hasLoadedMore = partialFile.bytes.size() > sizeBefore;
         }
-        setProgress(0);  // only running downloads count
+        progress.Set(0);  // this download has ended, so it no longer counts in the total of the running ones
         if (attempt.error && !partialFile.bytes.empty())
             partialFiles_[request.url] = std::move(partialFile);
         else
@@ -183,7 +207,7 @@ private:
     // Measures the speed of a finished download. Over a slow connection, fewer files are loaded at once, so
     // that some of them are complete early: if the player leaves, partial files are lost, but complete ones
     // are kept.
-    void AdaptToSpeed(std::size_t fileSize, double loadingSeconds, const NetSettings& settings) {
+    void AdjustParallelDownloads(std::size_t fileSize, double loadingSeconds, const NetSettings& settings) {
         constexpr std::size_t kMinMeasuredSize = 50'000;  // bytes; smaller files say little about the speed
         constexpr double kMinJobs = 2, kMaxJobs = 1000;
         if (fileSize < kMinMeasuredSize) return;
@@ -197,8 +221,9 @@ private:
     Connections idleConnections_, busyConnections_;
     std::unordered_map<std::string, PartialFile> partialFiles_;  // by URL
     int runningJobs_ = 0;
-    int maxForThisSpeed_ = NetSettings().maxDownloads;  // how many jobs may run at once; see AdaptToSpeed
-    std::atomic<float> progressOfRunningJobs_ = 0;      // see Http::ProgressOfRunningDownloads
+    // How many jobs may run at once; see AdjustParallelDownloads.
+    int maxForThisSpeed_ = NetSettings().maxDownloads;
+    std::atomic<float> totalProgress_ = 0;  // see Http::ProgressOfRunningDownloads
 
     std::mutex mutex_;  // protects the results
     std::vector<Result> results_;
@@ -232,14 +257,14 @@ struct HttpClient : Object {
     void CallHandlers() {
         const Ref<HttpClient> self = this;
         for (const auto& [id, response] : TakeResults()) {
-            const auto request = pendingRequests.extract(id);
+            const auto request = pendingRequests.extract(id);  // Http::Get() has added it
             const auto& [url, handler] = request.mapped();
             if (response.status == 0) {
-                const std::string withoutQuery = url.substr(0, url.find('?'));
+                const std::string withoutQuery = url.substr(0, url.find('?'));  // which may contain secrets
                 World::current->Log(nullptr, withoutQuery + " didn't answer: " + response.error);
             }
             handler(response);
-            if (!self) return;  // the handler has called ProcessState::ResetAll
+            if (!self) return;  // the handler has called ProcessState::ResetAll, which destroys this client
         }
     }
 

@@ -50,7 +50,7 @@ std::uint64_t ReadCallId(const element& value) {
 // "A" the list of arguments.
 HubTransport::Event ReadMessage(const element& message) {
     const bool isForHub = message.is_object() && !message["H"].error();
-    if (!isForHub) return {.type = EventType::OtherMessage, .text = simdjson::minify(message)};
+    if (!isForHub) return {.type = EventType::NonHubMessage, .text = simdjson::minify(message)};
     return {.type = EventType::Message,
             .hub = ReadString(message["H"]),
             .message = {ReadString(message["M"]), ReadArguments(message["A"])}};
@@ -63,10 +63,10 @@ HubTransport::Event ReadMessage(const element& message) {
 HubFrame HubFrame::Parse(std::string_view text) {
     HubFrame frame;
     std::optional<std::uint64_t> callId;
-    HubTransport::Event callEnd{.type = EventType::Result};
+    HubTransport::Event callResult{.type = EventType::Result};
     for (const auto& [key, value] : ParseObject(text)) {
         if (key == "C") {
-            frame.cursor = ReadString(value);
+            frame.messageId = ReadString(value);
         } else if (key == "G") {
             frame.groupsToken = ReadString(value);
         } else if (key == "S") {
@@ -78,19 +78,20 @@ HubFrame HubFrame::Parse(std::string_view text) {
         } else if (key == "I") {
             callId = ReadCallId(value);
         } else if (key == "R") {
-            callEnd.text = ReadAny(value);
+            callResult.text = ReadAny(value);
         } else if (key == "E") {
-            callEnd = {.type = EventType::Failure, .text = ReadAny(value)};
+            callResult = {.type = EventType::Failure, .text = ReadAny(value)};
         } else if (key == "M") {
             for (const auto& message : array(value)) frame.events.push_back(ReadMessage(message));
         }
     }
     if (callId) {
-        callEnd.callId = *callId;
-        frame.events.push_back(std::move(callEnd));
-    } else if (callEnd.type == EventType::Failure) {  // without a call, the error ends the connection
+        callResult.callId = *callId;
+        frame.events.push_back(std::move(callResult));
+    } else if (callResult.type ==
+               EventType::Failure) {  // an error that doesn't belong to a call ends the connection
         frame.isLast = true;
-        frame.closeReason = callEnd.text;
+        frame.closeReason = callResult.text;
     }
     return frame;
 }

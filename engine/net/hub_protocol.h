@@ -12,11 +12,11 @@ namespace engine {
 
 // The server's answer to the first request, "negotiate". Times are in seconds.
 struct NegotiateResponse {
-    std::string Url;  // path of the hubs on that server
+    std::string Url;  // the path under which the server offers its hubs
     std::string ConnectionToken;
     std::string ConnectionId;
     double KeepAliveTimeout = 20;   // if the other side is silent for this time, the connection is dead
-    double DisconnectTimeout = 30;  // how long a broken connection can be restored
+    double DisconnectTimeout = 30;  // for this time after it broke, a connection can still be restored
     double ConnectionTimeout = 110;
     bool TryWebSockets = true;
     std::string ProtocolVersion = "1.5";
@@ -32,9 +32,9 @@ struct NegotiateResponse {
 
 // A text that a server sends: messages, results of calls, and changes of the connection.
 struct HubFrame {
-    // To restore a connection, the client sends the last cursor and groups token that it has received. If
+    // To restore a connection, the client sends the last message id and groups token that it has received. If
     // they are empty, they haven't changed.
-    std::string cursor;  // the position of this frame in all that the server has sent
+    std::string messageId;  // the position of this frame in all that the server has sent
     std::string groupsToken;
 
     std::string closeReason;

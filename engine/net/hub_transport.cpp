@@ -42,7 +42,8 @@ public:
     }
     // Waits for the connection. Throws if it has failed.
     Task<Socket> Wait() {
-        boost::system::error_code ignored;  // a change of the timer cancels the wait
+        // When the result is ready, the timer's expiry time is changed, which ends the wait with an error.
+        boost::system::error_code ignored;
         co_await result_->isReady.async_wait(asio::redirect_error(asio::use_awaitable, ignored));
         if (result_->error) std::rethrow_exception(result_->error);
         co_return result_->socket;
@@ -93,7 +94,8 @@ public:
         {
             const std::lock_guard lock(mutex_);
             newCalls_.push_back({callId, std::make_shared<const std::string>(std::move(json)), isUnreliable});
-            const bool isSendingPosted = newCalls_.size() > 1;  // the first new call has done that for all
+            // The first new call has already posted the function below, which sends all new calls.
+            const bool isSendingPosted = newCalls_.size() > 1;
             if (isSendingPosted) return;
         }
         asio::post(io_, [self = shared_from_this()] {
@@ -142,14 +144,11 @@ private:
     }
 
     // Repeats a failing step until it succeeds, until `timeout` has passed, or until the server refuses it
-    // with a status like 403. If the server is silent at first, a new connection is tried soon, because the
-    // old one may be dead. If the server stays silent, it's probably slow, and gets more time to answer.
+    // with a status like 403. Also returns if the session is closed during a pause; the caller then ends.
     Task<> Retry(Task<> (HubSession::*step)(), Milliseconds timeout) {
         const auto begin = SteadyClock::now(), deadline = begin + timeout;
         for (auto delay = kFirstRetryDelay; !isClosed_; delay = std::min(delay * 2, kMaxRetryDelay)) {
-            const bool isServerSlow = SteadyClock::now() - begin > settings_.keepAliveTimeout;
-            settings_.readTimeout =
-                isServerSlow ? maxReadTimeout_ : std::min(maxReadTimeout_, settings_.keepAliveTimeout);
+            settings_.readTimeout = ReadTimeoutAfter(SteadyClock::now() - begin);
             try {
                 co_return co_await (this->*step)();
             } catch (const std::exception& error) {
@@ -162,50 +161,62 @@ private:
         }
     }
 
+    // If the server is silent at first, a new connection is tried soon, because the old one may be dead. If
+    // the server stays silent over new connections, too, it's probably slow, and gets more time to answer.
+    Milliseconds ReadTimeoutAfter(SteadyClock::duration timeSinceFirstAttempt) const {
+        const bool isServerSlow = timeSinceFirstAttempt > settings_.keepAliveTimeout;
+        return isServerSlow ? maxReadTimeout_ : std::min(maxReadTimeout_, settings_.keepAliveTimeout);
+    }
+
     // Opens a new connection: negotiates its parameters, connects the socket, and tells the server to start.
     Task<> Connect() {
         SendAbort();  // the server may still wait for the client of the last attempt
         negotiated_ = {};
-        cursor_.clear();
+        lastMessageId_.clear();
         groupsToken_.clear();
         // Connects the socket while the server negotiates over another connection, because that saves time if
         // the server is far away.
         const Url server = Url::Parse(url_);
         BackgroundConnect socket(io_, WebSocket::Connect(server, settings_));
         const auto http = std::make_shared<HttpConnection>(co_await HttpConnection::Open(server, settings_));
-        negotiated_ = FromJson<NegotiateResponse>(co_await Request(http, StepUrl("/negotiate?", "")));
+        negotiated_ = FromJson<NegotiateResponse>(co_await Request(http, RequestUrl("/negotiate?", "")));
         ThrowIfClosed();
         AddEvents({{.type = EventType::Negotiated}});
 
-        constexpr unsigned kTransportIds = 11;  // ids are numbers from 0 to 10
-        static thread_local std::minstd_rand random{std::random_device()()};
-        const std::string transportId = "&tid=" + std::to_string(random() % kTransportIds);
         // This timeout is long, because the socket isn't read until the server has answered "/start".
         const Milliseconds idleTimeout = IdleTimeout(settings_.readTimeout);
-        co_await UseSocket(co_await socket.Wait(), "/connect?", transportId, idleTimeout);
+        const std::string transportId = "&tid=" + RandomTransportId();
+        co_await ActivateSocket(co_await socket.Wait(), "/connect?", transportId, idleTimeout);
         HubFrame frame;
-        while (!frame.isFirst) frame = co_await ReadFrame();
-        co_await Request(http, StepUrl("/start?"));
+        while (!frame.isFirst) frame = co_await ReadFrame();  // the server is ready for "/start" after that
+        co_await Request(http, RequestUrl("/start?"));
         ThrowIfClosed();
         socket_->SetIdleTimeout(IdleTimeout(settings_.keepAliveTimeout));
-        firstEvents_ = std::move(frame.events);
+        eventsWhileConnecting_ = std::move(frame.events);
+    }
+
+    // The protocol expects a random number from 0 to 10 in the request.
+    static std::string RandomTransportId() {
+        constexpr unsigned kTransportIds = 11;
+        static thread_local std::minstd_rand random{std::random_device()()};
+        return std::to_string(random() % kTransportIds);
     }
 
     // Restores the connection over a new socket. The server continues after the last frame that was received.
     Task<> Reconnect() {
-        std::string position = "&messageId=" + EscapeUrl(cursor_);
+        std::string position = "&messageId=" + EscapeUrl(lastMessageId_);
         if (!groupsToken_.empty()) position += "&groupsToken=" + EscapeUrl(groupsToken_);
         const Socket socket = co_await WebSocket::Connect(Url::Parse(url_), settings_);
-        co_await UseSocket(socket, "/reconnect?", position, IdleTimeout(settings_.keepAliveTimeout));
+        co_await ActivateSocket(socket, "/reconnect?", position, IdleTimeout(settings_.keepAliveTimeout));
     }
 
     // Completes the socket's handshake and makes it the current one.
-    Task<> UseSocket(Socket socket, std::string step, std::string parameters, Milliseconds idleTimeout) {
+    Task<> ActivateSocket(Socket socket, std::string step, std::string parameters, Milliseconds idleTimeout) {
         const Milliseconds serversTimeout = ToMilliseconds(negotiated_.TransportConnectTimeout);
-        co_await socket->Handshake(Url::Parse(StepUrl(step, "&transport=webSockets" + parameters)),
+        co_await socket->Handshake(Url::Parse(RequestUrl(step, "&transport=webSockets" + parameters)),
                                    {.handshakeTimeout = std::max(serversTimeout, settings_.readTimeout),
                                     .idleTimeout = idleTimeout,
-                                    .sendsPings = negotiated_.TakesCallsAgain,
+                                    .sendsPings = IgnoresRepeatedCalls(),
                                     .maxMessageSize = kMaxFrameSize});
         ThrowIfClosed();
         socket_ = socket;
@@ -213,12 +224,15 @@ private:
         isConnected_ = true;
     }
 
+    // Whether the server executes a call only once, even if it receives the call again.
+    bool IgnoresRepeatedCalls() const { return negotiated_.TakesCallsAgain; }
+
     // Returns how long the server may be silent before the connection is restored. Normally the server
-    // decides that. But if it accepts repeated calls, a reconnect loses nothing, and `shorterTimeout` detects
+    // decides that. But if it ignores repeated calls, a reconnect loses nothing, and `shorterTimeout` detects
     // dead connections sooner.
     Milliseconds IdleTimeout(Milliseconds shorterTimeout) const {
         const Milliseconds serversTimeout = ToMilliseconds(negotiated_.KeepAliveTimeout);
-        return negotiated_.TakesCallsAgain ? std::min(serversTimeout, shorterTimeout) : serversTimeout;
+        return IgnoresRepeatedCalls() ? std::min(serversTimeout, shorterTimeout) : serversTimeout;
     }
 
     // Returns the response's body. Throws if the status isn't 200.
@@ -233,15 +247,17 @@ private:
         co_return std::move(response.body);
     }
 
-    // Tells the server that this client won't come back, so that it doesn't wait for it.
+    // Tells the server that this client won't come back, so that the server doesn't keep the connection's
+    // state for a reconnect.
     void SendAbort() {
         if (negotiated_.ConnectionToken.empty()) return;
-        asio::co_spawn(io_, RequestOnce("POST", StepUrl("/abort?"), kMaxResponseSize, settings_),
+        asio::co_spawn(io_, RequestOnce("POST", RequestUrl("/abort?"), kMaxResponseSize, settings_),
                        asio::detached);
     }
 
-    std::string StepUrl(const std::string& step,
-                        const std::string& parameters = "&transport=webSockets") const {
+    // Returns the URL for a step of the protocol, like "/start?".
+    std::string RequestUrl(const std::string& step,
+                           const std::string& parameters = "&transport=webSockets") const {
         std::string url = url_ + step + query_ + parameters;
         if (!negotiated_.ConnectionToken.empty())
             url += "&connectionToken=" + EscapeUrl(negotiated_.ConnectionToken);
@@ -256,9 +272,10 @@ private:
 
     // Receives frames until the socket breaks, or until either side closes the connection.
     Task<> ReceiveUntilInterrupted() {
-        AddEvents(std::exchange(firstEvents_, {}));
+        AddEvents(std::exchange(eventsWhileConnecting_, {}));
         try {
-            for (bool isInterrupted = false; !isInterrupted && !isClosed_;) {
+            bool isInterrupted = false;
+            while (!isInterrupted && !isClosed_) {
                 HubFrame frame = co_await ReadFrame();
                 AddEvents(std::move(frame.events));
                 isInterrupted = frame.requestsReconnect;
@@ -272,7 +289,7 @@ private:
         }
         isConnected_ = false;
         socket_->Close();
-        TakeNewCalls();
+        TakeNewCalls();  // drops unreliable calls, because the connection is broken now
     }
 
     // Receives the next frame. One that is too long closes the connection, because the server would send it
@@ -291,16 +308,18 @@ private:
         co_return ParseFrame(text);
     }
 
-    // Parses a frame and remembers how to continue after it. Returns an empty frame if the text is invalid.
-    // Only the first invalid frame is reported by an event.
+    // Parses a frame, and remembers its message id, so that a reconnect continues after it. Calls that the
+    // frame answers don't have to be sent again, so they are removed. Returns an empty frame if the text is
+    // invalid. Only the first invalid frame is reported by an event, because a faulty server would fill the
+    // log.
     HubFrame ParseFrame(std::string_view text) {
         try {
             HubFrame frame = HubFrame::Parse(text);
-            if (!frame.cursor.empty()) cursor_ = frame.cursor;
+            if (!frame.messageId.empty()) lastMessageId_ = frame.messageId;
             if (!frame.groupsToken.empty()) groupsToken_ = frame.groupsToken;
             for (const auto& event : frame.events) {
-                const bool isCallEnd = event.type == EventType::Result || event.type == EventType::Failure;
-                if (isCallEnd) RemoveCall(event.callId);
+                const bool isCallResult = event.type == EventType::Result || event.type == EventType::Failure;
+                if (isCallResult) RemoveCall(event.callId);
             }
             return frame;
         } catch (const std::exception& error) {
@@ -320,8 +339,8 @@ private:
 
     // ---- what the client sends ----
 
-    // Takes the calls that the main thread has added. While the connection is broken, unreliable ones are
-    // dropped.
+    // Takes over the calls that the main thread has added. While the connection is broken, unreliable ones
+    // are dropped.
     void TakeNewCalls() {
         const std::lock_guard lock(mutex_);
         std::move(newCalls_.begin(), newCalls_.end(), std::back_inserter(calls_));
@@ -340,13 +359,14 @@ private:
         if (call == calls_.end()) return;
         call->sentOverSocket = socketNumber_;
         isSending_ = true;
-        const bool isKept = negotiated_.TakesCallsAgain && !call->isUnreliable;
-        socket_->Write(call->json, [self = shared_from_this(), socket = socket_.get(), id = call->id,
+        const bool isKept = IgnoresRepeatedCalls() && !call->isUnreliable;
+        socket_->Write(call->json, [self = shared_from_this(), socketNumber = socketNumber_, id = call->id,
                                     isKept](bool isSent) {
             self->isSending_ = false;
             if (isSent && !isKept) self->RemoveCall(id);
-            // If the current socket is broken, Run sends the next call after the reconnect.
-            const bool hasNewSocket = socket != self->socket_.get();
+            // A failed call means that its socket is broken. If there is a new socket already, that one sends
+            // the next call. Otherwise Run() does this after the reconnect.
+            const bool hasNewSocket = socketNumber != self->socketNumber_;
             if (isSent || hasNewSocket) self->SendNextCall();
         });
     }
@@ -363,17 +383,17 @@ private:
     std::string query_;  // parameters that all requests have in common
 
     NegotiateResponse negotiated_;
-    Socket socket_;                                 // the current socket; while reconnecting, the broken one
-    int socketNumber_ = 0;                          // counts the sockets of this session
-    std::vector<HubTransport::Event> firstEvents_;  // were received before the connection was complete
-    std::string cursor_, groupsToken_;              // the last ones that the server has sent; see HubFrame
+    Socket socket_;         // the current socket; while reconnecting, the broken one
+    int socketNumber_ = 0;  // counts the sockets of this session
+    std::vector<HubTransport::Event> eventsWhileConnecting_;  // for Run() to report after `Connected`
+    std::string lastMessageId_, groupsToken_;                 // the last ones from the server; see HubFrame
     std::string closeReason_;
     bool hasReportedInvalidFrame_ = false;  // only the first one is reported
     std::deque<Call> calls_;                // calls that aren't sent yet, or may have to be sent again
     bool isConnected_ = false, isSending_ = false;
     bool isClosed_ = false;  // the connection has ended, and won't be restored
 
-    std::mutex mutex_;  // protects the following members, which both threads use
+    std::mutex mutex_;  // protects the following members, which the main thread and the network thread use
     std::vector<Call> newCalls_;
     std::vector<HubTransport::Event> events_;
     std::atomic<bool> hasEvents_ = false;

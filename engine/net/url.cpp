@@ -21,7 +21,7 @@ int HexValue(char c) {
 }
 
 // Whether the "%" at this index begins an escape sequence like "%20".
-bool IsEscape(std::string_view text, std::size_t index) {
+bool IsPercentEncoded(std::string_view text, std::size_t index) {
     return index + 2 < text.size() && HexValue(text[index + 1]) >= 0 && HexValue(text[index + 2]) >= 0;
 }
 
@@ -51,14 +51,14 @@ bool HasValidServer(const Url& url) {
 }
 
 // Encodes the characters of a path or query that an HTTP request can't contain: a space becomes "%20".
-// Characters that are encoded already stay as they are.
-std::string EscapeTarget(std::string_view text) {
+// Characters that are encoded already stay as they are. Adds the "/" at the beginning if it's missing.
+std::string PercentEncodePathAndQuery(std::string_view text) {
     constexpr std::string_view kForbidden = "\"<>\\^`{|}";
     std::string target = text.starts_with('/') ? "" : "/";
     for (std::size_t i = 0; i < text.size(); ++i) {
         const char c = text[i];
         const bool isForbidden = c <= ' ' || c > '~' || kForbidden.find(c) != kForbidden.npos;
-        const bool isPlainPercent = c == '%' && !IsEscape(text, i);
+        const bool isPlainPercent = c == '%' && !IsPercentEncoded(text, i);
         if (isForbidden || isPlainPercent)
             AppendEscaped(c, target);
         else
@@ -67,24 +67,27 @@ std::string EscapeTarget(std::string_view text) {
     return target;
 }
 
+// The message leaves out the query, because that can contain secrets.
+[[noreturn]] void ThrowInvalidUrl(std::string_view url) {
+    throw std::invalid_argument("no web address: " + std::string(url.substr(0, url.find('?'))));
+}
+
 }  // namespace
 
 // Splits an address like "http://host:port/path?query#fragment". The fragment is left out, because it isn't
 // meant for the server.
 Url Url::Parse(std::string_view text) {
     constexpr std::string_view kHttp = "http://", kHttps = "https://";
-    const std::string withoutQuery(text.substr(0, text.find('?')));
-    const std::invalid_argument error("no web address: " + withoutQuery);
     Url url;
     url.isSecure = text.starts_with(kHttps);
-    if (!url.isSecure && !text.starts_with(kHttp)) throw error;
-    text.remove_prefix(url.isSecure ? kHttps.size() : kHttp.size());
-    text = text.substr(0, text.find('#'));
+    if (!url.isSecure && !text.starts_with(kHttp)) ThrowInvalidUrl(text);
+    std::string_view rest = text.substr(url.isSecure ? kHttps.size() : kHttp.size());
+    rest = rest.substr(0, rest.find('#'));
 
-    const auto serverEnd = std::min(text.find_first_of("/?"), text.size());
-    ParseServer(text.substr(0, serverEnd), url);
-    if (!HasValidServer(url)) throw error;
-    url.target = EscapeTarget(text.substr(serverEnd));
+    const auto serverEnd = std::min(rest.find_first_of("/?"), rest.size());
+    ParseServer(rest.substr(0, serverEnd), url);
+    if (!HasValidServer(url)) ThrowInvalidUrl(text);
+    url.target = PercentEncodePathAndQuery(rest.substr(serverEnd));
     return url;
 }
 
@@ -114,7 +117,7 @@ std::string EscapeUrl(std::string_view value) {
 std::string UnescapeUrl(std::string_view text) {
     std::string unescaped;
     for (std::size_t i = 0; i < text.size(); ++i) {
-        if (text[i] == '%' && IsEscape(text, i)) {
+        if (text[i] == '%' && IsPercentEncoded(text, i)) {
             unescaped += static_cast<char>(HexValue(text[i + 1]) * 16 + HexValue(text[i + 2]));
             i += 2;
         } else {

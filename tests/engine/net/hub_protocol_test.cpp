@@ -9,7 +9,7 @@ namespace {
 
 TEST(HubProtocol, ValidFramesAreParsedAndInvalidOnesRejected) {
     const auto frame = HubFrame::Parse(R"({"C":"7","M":[{"H":"a","M":"b","A":["x",{"y":1}]}],"G":"g"})");
-    EXPECT_EQ(frame.cursor + frame.groupsToken, "7g");
+    EXPECT_EQ(frame.messageId + frame.groupsToken, "7g");
     EXPECT_EQ(frame.events.at(0).message.arguments, (Texts{"x", R"({"y":1})"}));
     EXPECT_EQ(HubFrame::Parse(R"({"I":"3","R":"yes"})").events.at(0).callId, 3u);
     EXPECT_TRUE(HubFrame::Parse("{}").events.empty());
