@@ -134,8 +134,8 @@ private:
         return nearest;
     }
 
-    // How far the capsule can move towards an obstacle and still keep the gap. At a flat angle it has to stop
-    // earlier, because the gap is measured at a right angle to the obstacle's surface.
+    // Returns how far the capsule can move until it's only kSkinWidth away from an obstacle. At a flat angle
+    // it has to stop earlier, because that distance is measured at a right angle to the obstacle's surface.
     static float DistanceBeforeContact(const Hit& obstacle, const glm::vec3& direction, float maxDistance) {
         const float cosine = std::max(-glm::dot(obstacle.normal, direction), 0.01f);
         return std::clamp(obstacle.distance - kSkinWidth / cosine, 0.0f, maxDistance);

@@ -394,8 +394,8 @@ void PhysicsWorld::SyncTransforms(LayerMask layers) {
     syncedLayers_ |= layers;
 }
 
-// Updates the collider in Bullet's world if its shape or its object's transform has changed. If
-// the shape or the transform contains a number that isn't finite, the collider stays as it was.
+// Updates the collider in Bullet's world if its shape or its object's transform has changed. If the shape or
+// the transform contains a number that isn't finite, the collider stays as it was.
 void PhysicsWorld::UpdateCollider(ColliderState& collider) {
     const SceneObject& object = collider.component.Owner();
     const ColliderShape shape = collider.component.Shape();
