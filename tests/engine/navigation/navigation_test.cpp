@@ -14,10 +14,10 @@ struct MapBuilder {
     std::vector<std::uint32_t> triangles;
 
     // Adds a box between two corners, which is then tilted around its centre by `pitch` degrees.
-    void AddBox(const glm::vec3& low, const glm::vec3& high, float pitch = 0) {
+    void AddBox(const glm::vec3& min, const glm::vec3& max, float pitch = 0) {
         static constexpr int kSides[6][4] = {{0, 1, 3, 2}, {4, 6, 7, 5}, {0, 4, 5, 1},
                                              {2, 3, 7, 6}, {0, 2, 6, 4}, {1, 5, 7, 3}};
-        const glm::vec3 centre = (low + high) / 2.0f, halfSize = (high - low) / 2.0f;
+        const glm::vec3 centre = (min + max) / 2.0f, halfSize = (max - min) / 2.0f;
         const auto firstVertex = static_cast<std::uint32_t>(vertices.size());
         for (const float z : {-1.0f, 1.0f})
             for (const float y : {-1.0f, 1.0f})

@@ -27,12 +27,12 @@ struct CharacterControllerTest : testing::Test {
         controller->stepHeight = 0.8f;
     }
     // Adds a box between two corners, which is then rotated around its centre.
-    static void AddBox(const glm::vec3& low, const glm::vec3& high, const glm::vec3& angles = {0, 0, 0}) {
+    static void AddBox(const glm::vec3& min, const glm::vec3& max, const glm::vec3& angles = {0, 0, 0}) {
         const auto object = Create("box");
-        object->SetPosition((low + high) / 2.0f);
+        object->SetPosition((min + max) / 2.0f);
         object->SetRotation(FromEuler(angles));
         const auto box = object->Add<BoxCollider>();
-        box->size = high - low;
+        box->size = max - min;
         box->isStatic = true;
     }
     static void AddFloor(float thickness = 1) { AddBox({-50, -thickness, -50}, {50, 0, 50}); }
