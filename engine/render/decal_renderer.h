@@ -30,7 +30,7 @@ private:
     double activationTime_ = 0;  // game time
     float rotation_ = 0;         // degrees
     mutable bool isProjected_ = false;
-    mutable std::vector<Mesh::Vertex> vertices_;  // four for each rectangle
+    mutable std::vector<Mesh::Vertex> vertices_;  // the projected decal, four for each quadrilateral
 };
 
 }  // namespace engine

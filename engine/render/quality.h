@@ -19,8 +19,8 @@ struct Quality {
     bool rimLight = false;         // characters have a bright edge
     bool flashLights = true;       // shots and explosions light what is around them
 
-    // The world's resolution as a fraction of the screen's, so that it keeps to the limit above. The fraction
-    // is never below a half, because the game would look too coarse.
+    // The world's resolution as a fraction of the screen's, so that the world has at most maxWorldPixels. The
+    // fraction is at least a half, because with less the game would look too coarse.
     float ResolutionScale(const glm::vec2& screenSize) const {
         const float screenPixels = std::max(screenSize.x * screenSize.y, 1.0f);
         return std::clamp(std::sqrt(static_cast<float>(maxWorldPixels) / screenPixels), 0.5f, 1.0f);

@@ -1,18 +1,19 @@
-// The shaders for all that cameras see. The same texts serve OpenGL 3.3 and ES 3.0. Painter::Program compiles
+// The shaders for all that cameras see. The same texts serve OpenGL 3.3 and ES 3.0. Painter::ShaderVariant compiles
 // variants of them for what a scene needs, and defines the names in capitals, like TEXTURED, in each.
 #pragma once
 
 namespace engine {
 
 // For all objects that aren't in the static batch. Light is calculated for each vertex, which is enough for
-// small and flat surfaces. Lighting calculates the same, so both have to be changed together.
+// small and flat surfaces. The functions of the class Lighting do the same calculation in C++, so both have to
+// be changed together.
 inline constexpr char kSurfaceVertexShader[] = R"(
 uniform mat4 worldToClip;
 uniform mat4 worldToShadowMap;
 uniform float shadowPixelSize;  // metres
 uniform vec3 cameraPosition;
 uniform vec3 upDirection;
-uniform vec3 sideDirection;  // horizontal, across the sunlight
+uniform vec3 directionAcrossSun;  // horizontal, at a right angle to the sunlight
 uniform vec3 directionToSun;
 uniform vec3 sunColour;
 uniform vec3 extraAmbientLight;
@@ -95,7 +96,7 @@ void main() {
     vec3 worldPosition =
         vec3(dot(matrixRowX, meshPosition), dot(matrixRowY, meshPosition), dot(matrixRowZ, meshPosition));
     vec3 worldNormal = WorldNormal();
-    vec3 light = vec3(0.5 + 0.14 * dot(worldNormal, upDirection) + 0.07 * dot(worldNormal, sideDirection)) +
+    vec3 light = vec3(0.5 + 0.14 * dot(worldNormal, upDirection) + 0.07 * dot(worldNormal, directionAcrossSun)) +
                  vec3(0.0, 0.0, 0.03) + extraAmbientLight;
 #ifndef FIRST_PERSON
     AddPointLights(light, worldPosition, worldNormal);
@@ -180,7 +181,7 @@ float LineWidening(vec3 toEdge) {
 
 void main() {
 #ifdef GROUND_LINES
-    // A line that is widened fades into the ground instead.
+    // The more a thin line is widened, the more transparent it gets, so that it doesn't look too strong from afar.
     vec3 toEdge = normal.xyz * normal.w * 0.4;  // see StaticGeometry::kMaxLineHalfWidth
     float widening = LineWidening(toEdge);
     vec3 worldPosition = position + toEdge * widening;
@@ -336,7 +337,7 @@ void main() { gl_FragDepth = texelFetch(staticShadowMap, ivec2(gl_FragCoord.xy),
 )";
 
 // The sky is drawn as a grid of rectangles at the greatest depth. Its colours change slowly, so they are
-// calculated for each vertex. Only the disc of the sun needs each pixel.
+// calculated for each vertex. Only the disc of the sun is calculated for each pixel.
 inline constexpr char kSkyVertexShader[] = R"(
 uniform vec3 right;  // the camera's axes; `right` and `up` reach to the edges of the view
 uniform vec3 up;
@@ -437,7 +438,8 @@ in vec2 uv;
 out vec4 pixel;
 
 #ifdef ANTI_ALIASING
-// An edge runs across the direction in which the brightness changes. The image is blurred along it.
+// Smoothes edges by blurring the image along them. An edge is perpendicular to the direction in which the
+// brightness changes.
 vec3 Colour() {
     const vec3 kBrightness = vec3(0.35, 0.55, 0.1);
     ivec2 centre = ivec2(uv / pixelSize);
