@@ -98,7 +98,8 @@ glm::vec3 TransformPoint(const std::array<glm::vec4, 3>& rows, const glm::vec3& 
 }
 
 // Returns the rows of the matrix that brings normals into the world. Normals have to be divided by the scale
-// where positions are multiplied by it. The rows already contain the scale, so they are divided by its square.
+// where positions are multiplied by it. The rows already contain the scale, so they are divided by its
+// square.
 std::array<glm::vec3, 3> NormalMatrix(const std::array<glm::vec4, 3>& rows) {
     const glm::vec3 x(rows[0]), y(rows[1]), z(rows[2]);
     const glm::vec3 inverseSquaredScale = 1.0f / glm::max(x * x + y * y + z * z, 1e-9f);
@@ -326,8 +327,8 @@ void DrawList::SetCamera(const Camera& newCamera) {
 void DrawList::FitShadowFrustum() {
     // Objects up to this many metres from the area's centre, along the sunlight, cast and receive shadows.
     constexpr float kHalfDepth = 150;
-    // The size of the square, and how far its centre lies ahead of the camera, as fractions of the distance up
-    // to which shadows are drawn. The square begins a little behind the camera.
+    // The size of the square, and how far its centre lies ahead of the camera, as fractions of the distance
+    // up to which shadows are drawn. The square begins a little behind the camera.
     constexpr float kAreaSize = 1.1f, kCentreAhead = 0.45f;
     const Light* const sun = lighting.sunLight;
     if (!sun || sun->shadows == Light::Shadows::None) return;
@@ -342,7 +343,8 @@ void DrawList::FitShadowFrustum() {
     const glm::quat sunRotation = sun->Owner().Global().rotation;
     const glm::vec3 worldCentre = eye + forward * distance * kCentreAhead;
     glm::vec3 centre = glm::inverse(sunRotation) * worldCentre;  // in the sun's space
-    // The area moves by whole texels, the pixels of the shadow map. Otherwise the edges of shadows would flicker.
+    // The area moves by whole texels, the pixels of the shadow map. Otherwise the edges of shadows would
+    // flicker.
     const float texelSize = size / static_cast<float>(Quality::Instance().shadowMapSize);
     centre = glm::vec3(glm::round(glm::vec2(centre) / texelSize) * texelSize, centre.z);
     const glm::mat4 sunToWorld = Pose{sunRotation * centre, sunRotation, {1, 1, 1}}.Matrix();
@@ -421,7 +423,7 @@ void DrawList::Add(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
     const Material* const material = FindMaterial(renderer, materialIndex);
     if (!material) return;  // the renderer hides this mesh
     Instance instance;
-    instance.rows = transform.rows;
+    instance.rows = transform.meshToWorld;
     FillInstanceFromMaterial(*material, instance);
     if (material->shader == "outline") {
         if (isVisible) AddOutline(mesh, transform, *material, instance);
@@ -744,8 +746,8 @@ void DrawList::AppendTransparentMesh(DrawCall draw) {
         transparent.push_back(std::move(draw));
 }
 
-// Appends quads, the next ones in the sorted order, to `transparent`. If the last draw call there has the same
-// texture and an equal instance, they join that one.
+// Appends quads, the next ones in the sorted order, to `transparent`. If the last draw call there has the
+// same texture and an equal instance, they join that one.
 void DrawList::AppendTransparentQuads(DrawCall draw) {
     const Instance& instance = pendingInstances_[draw.first];
     const auto begin = unsortedVertices_.begin() + static_cast<std::ptrdiff_t>(draw.firstVertex);

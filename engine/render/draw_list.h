@@ -49,8 +49,8 @@ public:
         Drawable drawable;
         std::size_t first, count;                      // a range of instances; all quads share a single one
         std::size_t firstVertex = 0, vertexCount = 0;  // a range of transparentVertices; only for quads
-        // Whether the copies can be merged into one mesh with others, because they differ only in transform and
-        // colour.
+        // Whether the copies can be merged into one mesh with others, because they differ only in transform
+        // and colour.
         bool isMergeable = false;
         bool depthOnly = false;  // writes into the depth buffer, but no colours
     };
@@ -90,8 +90,8 @@ public:
         std::unordered_map<Key, std::size_t, Hash> drawIndices_;  // where a key's draw call is in `draws`
         // The instances that were added, each with the index of its draw call in `draws`.
         std::vector<std::pair<std::size_t, Instance>> pendingInstances_;
-        // The key that was last looked up in drawIndices_, and the result. They are kept because the next key is
-        // often the same.
+        // The key that was last looked up in drawIndices_, and the result. They are kept because the next key
+        // is often the same.
         Key lastKey_{};
         std::size_t lastDrawIndex_ = 0;
     };
@@ -181,8 +181,8 @@ private:
     std::vector<PendingDraw> pendingDraws_;
     std::vector<Instance> pendingInstances_;
     std::vector<Mesh::Vertex> unsortedVertices_;
-    std::shared_ptr<const Texture>
-        cachedSmokeTexture_;  // the last argument of MinOpacityByRadius, and its result
+    // The last argument of MinOpacityByRadius, and its result.
+    std::shared_ptr<const Texture> cachedSmokeTexture_;
     RadialOpacity cachedSmokeOpacity_{};
     const Renderer* lastShadowCaster_ = nullptr;
     long lastWorldFrame_ = -1;      // the frame in which the world was last drawn

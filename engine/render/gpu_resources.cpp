@@ -88,8 +88,8 @@ void UploadMipmaps(std::vector<std::uint8_t>& mipmap, glm::ivec2 size) {
 // The image is processed in strips, from which the first mipmap is made, too. That is faster than going
 // through the whole image twice.
 void UploadColourTexture(const Texture& texture) {
-    // Rows that are processed together. So few stay in the processor's cache. The number has to be even, because the
-    // mipmap combines two rows into one.
+    // Rows that are processed together. So few stay in the processor's cache. The number has to be even,
+    // because the mipmap combines two rows into one.
     constexpr int kStripHeight = 16;
     const glm::ivec2& size = texture.Size();
     glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, size.x, size.y, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
@@ -102,7 +102,8 @@ void UploadColourTexture(const Texture& texture) {
         strip.assign(firstRow, firstRow + std::size_t(stripSize.y) * rowBytes);
         PremultiplyAlpha(strip);
         glTexSubImage2D(GL_TEXTURE_2D, 0, 0, y, size.x, stripSize.y, GL_RGBA, GL_UNSIGNED_BYTE, strip.data());
-        // If the height is odd, the last row has no second one to be combined with, and the mipmap leaves it out.
+        // If the height is odd, the last row has no second one to be combined with, and the mipmap leaves it
+        // out.
         const bool isSingleLastRow = stripSize.y == 1 && y > 0;
         if (isSingleLastRow) break;
         HalveImage(strip, stripSize);

@@ -13,8 +13,8 @@
 
 namespace engine {
 
-// Compiles and links a program. The same shader texts serve OpenGL 3.3 and ES 3.0, so they must not have a #version
-// line: it is added here. Throws with the driver's message if they have errors.
+// Compiles and links a program. The same shader texts serve OpenGL 3.3 and ES 3.0, so they must not have a
+// #version line: it is added here. Throws with the driver's message if they have errors.
 GLuint LinkProgram(const std::string& vertexShader, const std::string& fragmentShader);
 
 // Sets a uniform of the program in use.

@@ -42,8 +42,8 @@ Lighting Lighting::Current() {
 }
 
 // Returns the light that reaches a surface from the whole sky. Surfaces that face up are brighter. Those that
-// face to one side of the sun are a little brighter than those that face to the other side, so that edges stay
-// visible in the shade.
+// face to one side of the sun are a little brighter than those that face to the other side, so that edges
+// stay visible in the shade.
 glm::vec3 Lighting::AmbientLight(const glm::vec3& normal) const {
     constexpr float kBase = 0.5f, kFromAbove = 0.14f, kFromTheSide = 0.07f;
     constexpr glm::vec3 kCoolTint(0, 0, 0.03f);

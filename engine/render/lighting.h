@@ -22,7 +22,8 @@ struct PointLight {
 struct Lighting {
     static constexpr float kSunlightInShadow = 0.25f;  // the fraction of the sunlight that reaches shadows
     static constexpr glm::vec3 kSunTint{0.66f, 0.62f, 0.57f};  // makes sunlight warmer than the shade
-    // A surface gets this fraction of a point light even if it faces away, and more the more it faces the light.
+    // A surface gets this fraction of a point light even if it faces away, and more the more it faces the
+    // light.
     static constexpr float kMinPointLight = 0.35f, kFacingPointLight = 0.65f;
 
     const Light* sunLight = nullptr;

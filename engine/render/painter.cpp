@@ -49,8 +49,8 @@ void UploadStaticTriangles(const StaticBatch::Triangles& triangles, std::size_t 
     }
 }
 
-// Returns into how many columns and rows the sky is divided. It is brighter around the sun, which needs a finer
-// grid. `sunCosine` is that of the angle between the sun and the centre of the view.
+// Returns into how many columns and rows the sky is divided. It is brighter around the sun, which needs a
+// finer grid. `sunCosine` is that of the angle between the sun and the centre of the view.
 glm::ivec2 ChooseSkyGrid(float sunCosine) {
     constexpr glm::ivec2 kFineGrid(24, 32), kCoarseGrid(6, 20);
     constexpr float kMinSunCosine = 0.3f;  // 73 degrees
@@ -406,8 +406,8 @@ void Painter::DrawSky() {
 }
 
 // Returns how many of the lower rows of the sky's grid show nothing but haze. They needn't be drawn, because
-// the view was cleared to the colour of the haze. `halfRight` and `halfUp` reach from the centre of the view to
-// its edges.
+// the view was cleared to the colour of the haze. `halfRight` and `halfUp` reach from the centre of the view
+// to its edges.
 int Painter::CountHazeRows(const glm::vec3& halfRight, const glm::vec3& halfUp, int rows) const {
     // Directions with a lower y show only haze, see kSkyVertexShader.
     constexpr float kHazeHeight = -0.06f;
@@ -453,8 +453,8 @@ void Painter::DrawFlashes() {
 }
 
 void Painter::SetFlashState() {
-    // Draws only where the surface is nearer than a side of the box. All surfaces inside the box are nearer than
-    // its far sides.
+    // Draws only where the surface is nearer than a side of the box. All surfaces inside the box are nearer
+    // than its far sides.
     glDepthFunc(GL_GEQUAL);
     glDepthMask(GL_FALSE);
     glDisable(GL_CULL_FACE);
@@ -511,9 +511,9 @@ void Painter::CreateSurfaceVertexArray() {
     WarmUpSurfaceVertexArray();
 }
 
-// Draws a mesh several times with the new vertex array. Some drivers compile all shaders again once the buffers
-// of a vertex array have changed often. So this is done here, while there is only one small shader. The scissor
-// rectangle is empty, so that nothing is visible.
+// Draws a mesh several times with the new vertex array. Some drivers compile all shaders again once the
+// buffers of a vertex array have changed often. So this is done here, while there is only one small shader.
+// The scissor rectangle is empty, so that nothing is visible.
 void Painter::WarmUpSurfaceVertexArray() {
     constexpr std::size_t kDraws = 16;
     // The shader for depths needs a shadow map to draw into. DrawShadows() gives it its real size later.
@@ -529,8 +529,9 @@ void Painter::WarmUpSurfaceVertexArray() {
 }
 
 // Creates the vertex array and the light map of the static batch. Until there is a batch, they contain a
-// single vertex and a black image, because shaders are warmed up with them. Some drivers compile shaders again
-// for sizes that are powers of two, which the real light map never has, so the black image has 3 x 3 pixels.
+// single vertex and a black image, because shaders are warmed up with them. Some drivers compile shaders
+// again for sizes that are powers of two, which the real light map never has, so the black image has 3 x 3
+// pixels.
 void Painter::CreateStaticBatchBuffers() {
     if (staticVertexArray_) return;
     glGenVertexArrays(1, &staticVertexArray_);
@@ -539,8 +540,8 @@ void Painter::CreateStaticBatchBuffers() {
     glBindVertexArray(staticVertexArray_);
     glBindBuffer(GL_ARRAY_BUFFER, staticVertexBuffer_);
     glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, staticIndexBuffer_);
-    using Vertex =
-        StaticBatch::Vertex;  // its members are inputs of kStaticBatchVertexShader, at locations 0 to 3
+    // The members of a vertex are the inputs of kStaticBatchVertexShader, at the locations 0 to 3.
+    using Vertex = StaticBatch::Vertex;
     const auto setAttribute = [](GLuint index, GLint count, GLenum type, std::size_t offset) {
         glEnableVertexAttribArray(index);
         glVertexAttribPointer(index, count, type, type != GL_FLOAT, sizeof(Vertex),

@@ -15,8 +15,8 @@ public:
     explicit Painter(GpuResources& resources);
     void Draw(const DrawList& drawList, const RenderTarget& target);
 
-    // Compiles one of the shaders that are needed for worlds, and for characters that are shown in menus. Call
-    // it with a `step` of 0, 1, 2 and so on until it returns false: then all shaders are compiled.
+    // Compiles one of the shaders that are needed for worlds, and for characters that are shown in menus.
+    // Call it with a `step` of 0, 1, 2 and so on until it returns false: then all shaders are compiled.
     bool WarmUpShader(std::size_t step, const RenderTarget& worldTarget, const RenderTarget& menuTarget);
 
     // Copies an image into a target of the same size or a larger one, with colour grading if the settings ask
@@ -38,8 +38,8 @@ private:
         Scaled = 1024,
         UniformLight = 2048
     };
-    // Makes the size of a shadow map at most two pixels larger, so that it is never a power of two. Some drivers
-    // compile a shader again if one of its textures has such a size and the one before had not.
+    // Makes the size of a shadow map at most two pixels larger, so that it is never a power of two. Some
+    // drivers compile a shader again if one of its textures has such a size and the one before had not.
     static glm::ivec2 AvoidPowersOfTwo(const glm::ivec2& size) { return size | 2; }
     enum TextureUnit : GLuint { SurfaceUnit, ShadowMapUnit, DepthUnit, GroundLightUnit };
     struct ShadowMap {

@@ -148,7 +148,7 @@ void Painter::SetGroundUniforms(GLuint program) {
     SetUniform(program, "lightMapArea", glm::vec4(area.min, 1.0f / glm::max(area.Size(), 1e-3f)));
     if (isUniform && !pixels.empty()) SetUniform(program, "uniformGroundLight", UnpackGroundLight(pixels[0]));
     const StaticBatch::Vertex& ground = drawList_->staticBatch.GroundVertex();
-    SetUniform(program, "groundShadowColour", UnpackColour(ground.shadowColour));
+    SetUniform(program, "groundColourInShadow", UnpackColour(ground.shadowColour));
     SetUniform(program, "groundSunContribution", UnpackColour(ground.sunContribution));
 }
 
@@ -247,9 +247,9 @@ struct Painter::Pipeline {
     bool IsInShadowMap() const { return pass == ShadowPass || pass == RestoreShadowsPass; }
 };
 
-// Returns all pipelines that a match needs with the current graphics settings. WarmUpShader() goes through this
-// list, one step for each entry. A shader variant or an OpenGL state that is new in Painter needs a new entry.
-// Otherwise it still works, but the match stutters when it is first used.
+// Returns all pipelines that a match needs with the current graphics settings. WarmUpShader() goes through
+// this list, one step for each entry. A shader variant or an OpenGL state that is new in Painter needs a new
+// entry. Otherwise it still works, but the match stutters when it is first used.
 std::vector<Painter::Pipeline> Painter::Pipeline::All() {
     const Quality& quality = Quality::Instance();
     const unsigned shadows = Shadows | (quality.softShadowsAndSmoke ? SoftShadows : 0),
@@ -330,8 +330,8 @@ void Painter::CreateWarmUpTextures(const RenderTarget& worldTarget) {
     if (canReadDepth_) CopyDepthBuffer(worldTarget);
 }
 
-// Sets the same state as the functions that draw the pass, for example DrawFlashes(), because drivers compile a
-// shader again for another state. With an empty scissor rectangle, nothing is visible.
+// Sets the same state as the functions that draw the pass, for example DrawFlashes(), because drivers compile
+// a shader again for another state. With an empty scissor rectangle, nothing is visible.
 void Painter::SetWarmUpState(const Pipeline& pipeline) {
     glEnable(GL_SCISSOR_TEST);
     glScissor(0, 0, 0, 0);

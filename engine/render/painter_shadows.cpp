@@ -155,7 +155,8 @@ void Painter::RedrawChangedStaticShadows(std::vector<Rect>& outdatedAreas) {
 }
 
 // Copies these areas of the static shadow map into the shadow map. That removes the shadows of objects that
-// have moved away. A shader copies many areas in one draw call. Leaves the OpenGL state as DrawShadows() needs it.
+// have moved away. A shader copies many areas in one draw call. Leaves the OpenGL state as DrawShadows()
+// needs it.
 void Painter::RestoreStaticShadows(const std::vector<Rect>& areas) {
     constexpr std::size_t kMaxAreas = 32;  // in one draw, see the shader
     constexpr GLsizei kAreaVertices = 6;   // two triangles

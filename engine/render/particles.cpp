@@ -39,9 +39,9 @@ glm::vec3 RandomDirection(float maxAngle) {
     return {distanceFromZ * std::cos(angleAroundZ), distanceFromZ * std::sin(angleAroundZ), z};
 }
 
-// Returns how wide a particle may be, so that one that flies past the camera doesn't cover the whole screen. What
-// counts is the point of its streak that is closest to the camera; other particles have a streak of length 0. `up`
-// is the streak's direction, `maxScreenSize` the largest width for each metre of distance.
+// Returns how wide a particle may be, so that one that flies past the camera doesn't cover the whole screen.
+// What counts is the point of its streak that is closest to the camera; other particles have a streak of
+// length 0. `up` is the streak's direction, `maxScreenSize` the largest width for each metre of distance.
 float MaxBillboardWidth(const glm::vec3& centre, const glm::vec3& up, float halfLength, const glm::vec3& eye,
                         float maxScreenSize) {
     const float nearestOffset = std::clamp(glm::dot(eye - centre, up), -halfLength, halfLength);
@@ -200,8 +200,8 @@ Aabb Particles::Bounds() const {
     return box;
 }
 
-// Returns a rectangle that faces the camera, still without a width. With Alignment::Velocity it is stretched from
-// the particle back along its path.
+// Returns a rectangle that faces the camera, still without a width. With Alignment::Velocity it is stretched
+// from the particle back along its path.
 Particles::Billboard Particles::OrientBillboard(const Particle& particle, const Pose& pose,
                                                 const DrawList& drawList) const {
     Billboard billboard;
@@ -221,8 +221,8 @@ Particles::Billboard Particles::OrientBillboard(const Particle& particle, const 
     return billboard;
 }
 
-// Returns the rectangle that shows a particle. Its width changes during the particle's life, and is limited close
-// to the camera.
+// Returns the rectangle that shows a particle. Its width changes during the particle's life, and is limited
+// close to the camera.
 Particles::Billboard Particles::MakeBillboard(const Particle& particle, const Pose& pose,
                                               const DrawList& drawList) const {
     Billboard billboard = OrientBillboard(particle, pose, drawList);
@@ -261,8 +261,8 @@ void Particles::AddDrawCalls(DrawList& drawList) const {
         AppendQuad(billboard.centre, billboard.right * billboard.halfWidth,
                    billboard.up * billboard.halfHeight, colour, vertices);
     }
-    // Smoke fades out before walls, because a line would show where a rectangle cuts into them. Streaks are too narrow
-    // for that to be seen.
+    // Smoke fades out before walls, because a line would show where a rectangle cuts into them. Streaks are
+    // too narrow for that to be seen.
     const float softDistance = alignment == Alignment::Camera ? largestHalfWidth / 2 : 0;
     drawList.Add(*this, vertices, pose.position, /*texture=*/nullptr, softDistance);
 }

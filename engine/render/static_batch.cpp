@@ -40,8 +40,8 @@ void StaticBatch::Clear() {
     ++changeCount_;
 }
 
-// Removes objects that have changed. Starts the next batch when one is needed, for which another thread bakes the
-// light of the static objects, and takes it over when it is finished. Needed once per frame.
+// Removes objects that have changed. Starts the next batch when one is needed, for which another thread bakes
+// the light of the static objects, and takes it over when it is finished. Needed once per frame.
 void StaticBatch::Update(long frame, const Lighting& lighting) {
     if (frame == lastFrame_) return;
     lastFrame_ = frame;
@@ -49,8 +49,8 @@ void StaticBatch::Update(long frame, const Lighting& lighting) {
         FinishBaking();
     for (StaticObject& object : objects_) UpdateVisibility(object);
     const auto hasRenderer = [](const StaticObject& object) { return bool(object.renderer); };
-    const bool isSceneGone = !IsEmpty() && std::ranges::none_of(objects_, hasRenderer);
-    if (isSceneGone) Clear();
+    const bool isEveryObjectGone = !IsEmpty() && std::ranges::none_of(objects_, hasRenderer);
+    if (isEveryObjectGone) Clear();
     if (baking_.valid()) return;
     CountSettledFrames(lighting);  // there are none unless a new batch is needed
     constexpr int kMinSettledFrames = 3;
@@ -65,8 +65,8 @@ bool StaticBatch::HasChanged(const StaticObject& object) {
            !(renderer.materials[0]->colour == object.colour);
 }
 
-// Updates whether an object is drawn with the batch. One that has changed leaves the batch for good. One that is
-// only switched off stays there, because it may come back. In both cases its shadow has to be drawn anew.
+// Updates whether an object is drawn with the batch. One that has changed leaves the batch for good. One that
+// is only switched off stays there, because it may come back. In both cases its shadow has to be drawn anew.
 void StaticBatch::UpdateVisibility(StaticObject& object) {
     bool isShown = object.renderer && object.renderer->IsRunning();
     if (isShown && HasChanged(object)) {
@@ -92,9 +92,9 @@ bool StaticBatch::IsOutdated(const Lighting& lighting) const {
     return hasNewScene || hasNewLight;
 }
 
-// If a new batch is needed, counts for how many frames the lights and the number of objects have stayed the same.
-// While objects and lights are still being added, a batch would be out of date before it is finished. Whether
-// single objects have moved is checked later, in FindStaticRenderers().
+// If a new batch is needed, counts for how many frames the lights and the number of objects have stayed the
+// same. While objects and lights are still being added, a batch would be out of date before it is finished.
+// Whether single objects have moved is checked later, in FindStaticRenderers().
 void StaticBatch::CountSettledFrames(const Lighting& lighting) {
     if (!IsOutdated(lighting)) {
         settledFrames_ = 0;
@@ -102,8 +102,8 @@ void StaticBatch::CountSettledFrames(const Lighting& lighting) {
     }
     const auto& renderers = ActiveList<MeshRenderer>::All();
     const bool isUnchanged = lighting == nextLighting_ && nextCandidates_.size() == renderers.size();
-    if (settledFrames_ == 0 ||
-        !isUnchanged) {  // stores the present state, to compare the next frames with it
+    if (settledFrames_ == 0 || !isUnchanged) {
+        // Stores the present state, to compare the next frames with it.
         settledFrames_ = 0;
         nextLighting_ = lighting;
         nextCandidates_.clear();
@@ -113,8 +113,8 @@ void StaticBatch::CountSettledFrames(const Lighting& lighting) {
     ++settledFrames_;
 }
 
-// Lists the objects for the next batch in bakingRenderers_: all that haven't moved while the scene settled. The
-// candidates are all renderers that were running then, including those of the current batch.
+// Lists the objects for the next batch in bakingRenderers_: all that haven't moved while the scene settled.
+// The candidates are all renderers that were running then, including those of the current batch.
 void StaticBatch::FindStaticRenderers() {
     bakingRenderers_.clear();
     // Objects of the current batch that are switched off may come back, so they stay in the batch.
@@ -189,9 +189,9 @@ std::vector<std::uint32_t> StaticBatch::ShadowCasters(const Rect& area) const {
 
 // ---- what a camera sees ----
 
-// Returns how high a detail, such as a rib on a wall, looks from the eye, as a fraction of its distance. Details
-// that look too small aren't drawn. A narrow side of the detail looks highest when the eye is straight in front of
-// that side. The front can only be told from the wall when the eye looks along the wall.
+// Returns how high a detail, such as a rib on a wall, looks from the eye, as a fraction of its distance.
+// Details that look too small aren't drawn. A narrow side of the detail looks highest when the eye is
+// straight in front of that side. The front can only be told from the wall when the eye looks along the wall.
 float StaticBatch::ApparentHeight(const TriangleGroup& detail, const glm::vec3& eye) {
     const glm::vec3 toEye = eye - detail.detailCentre;
     const float distance = glm::length(toEye);
@@ -239,7 +239,8 @@ void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::ui
     // Details that are less than a pixel high would break into dashes. Multisampling allows half a pixel.
     const float minPixels = Screen::Instance().IsMultisampled() ? 0.5f : 1;
     const float minApparentHeight = minPixels * 2 / (imageHeight * projectionScale);
-    // When the player zooms in, objects look closer and need more detail. A wide view doesn't lower the detail.
+    // When the player zooms in, objects look closer and need more detail. A wide view doesn't lower the
+    // detail.
     const float zoom = std::max(projectionScale / kDefaultScale, 1.0f);
     for (const auto& [distance, object] : visibleObjects_) {
         const bool isEyeOutside = distance > 0;  // nothing can hide an object from an eye inside its box
@@ -259,8 +260,8 @@ void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::ui
 void StaticBatch::FindOcclusionVolumes(const glm::vec3& eye) {
     constexpr std::size_t kMaxVolumes = 24;
     constexpr float kMinHalfSize = 1.2f;  // metres; smaller occluders hide too little
-    // Occluders are treated as smaller by this many metres, so that objects that can just be seen beside them aren't
-    // left out.
+    // Occluders are treated as smaller by this many metres, so that objects that can just be seen beside them
+    // aren't left out.
     constexpr float kMargin = 0.05f;
     occlusionVolumes_.clear();
     for (const auto& [distance, object] : visibleObjects_) {
@@ -310,9 +311,9 @@ glm::vec3 NormalThroughEdge(const glm::vec3& localEye, const glm::vec3& edgePoin
 
 }  // namespace
 
-// Returns the space that a box hides from an eye. `localEye` is the eye's position in the box's own space. The
-// hidden space is limited by the sides of the box that face the eye, and by planes through the eye and the edges
-// of the box's silhouette.
+// Returns the space that a box hides from an eye. `localEye` is the eye's position in the box's own space.
+// The hidden space is limited by the sides of the box that face the eye, and by planes through the eye and
+// the edges of the box's silhouette.
 StaticBatch::OcclusionVolume StaticBatch::BuildOcclusionVolume(const Pose& occluder,
                                                                const glm::vec3& halfSize,
                                                                const glm::vec3& localEye) {

@@ -88,8 +88,8 @@ private:
     std::vector<OcclusionVolume> occlusionVolumes_;
     std::vector<VisibleObject> visibleObjects_;  // in view of the camera, the nearest first
 
-    // All running renderers, which may be added to the next batch, and the MoveCount() that each had when the scene
-    // started to settle.
+    // All running renderers, which may be added to the next batch, and the MoveCount() that each had when the
+    // scene started to settle.
     std::vector<std::pair<MeshRenderer*, unsigned>> nextCandidates_;
     int settledFrames_ = 0;  // for how many frames a new batch has been needed without further changes
     Lighting nextLighting_;

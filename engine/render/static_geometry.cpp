@@ -17,9 +17,8 @@ constexpr float kGridCell = 8;       // metres
 // Ambient occlusion is the fraction of a sphere, resting on a surface, that occluders fill. The point of the
 // sphere that is farthest from the surface is 2 * kOcclusionRadius away, so no occluder beyond that counts.
 constexpr float kOcclusionRadius = 1.3f, kOcclusionReach = 2 * kOcclusionRadius;  // metres
-constexpr float kMaxOcclusion =
-    0.8f;  // even surfaces that occluders enclose keep the rest of the ambient light
-constexpr int kGroundLightBits = 10;  // for each colour channel of the ground's light map
+constexpr float kMaxOcclusion = 0.8f;  // surfaces that occluders enclose keep the rest of the ambient light
+constexpr int kGroundLightBits = 10;   // for each colour channel of the ground's light map
 
 // Returns the packed colour for channels from 0 to 1. The first channel has the lowest bits.
 std::uint32_t PackChannels(const glm::vec3& colour, int bitsPerChannel) {
@@ -95,8 +94,8 @@ void SetBorderLight(const GroundPixels& ground, const glm::vec3& borderLight, st
     for (int y = 0; y <= top; ++y) light[ground.Index(0, y)] = light[ground.Index(right, y)] = borderLight;
 }
 
-// Returns the light that each pixel of the ground has even in a shadow: ambient light, point lights, and a part
-// of the sunlight.
+// Returns the light that each pixel of the ground has even in a shadow: ambient light, point lights, and a
+// part of the sunlight.
 std::vector<glm::vec3> LightOnGround(const GroundPixels& ground, const Lighting& lighting,
                                      const std::vector<StaticGeometry::Occluder>& occluders) {
     const glm::vec3 up(0, 1, 0), ambientLight = lighting.AmbientLight(up);
@@ -146,9 +145,9 @@ Rect ShadowAreaOf(const Aabb& region, const glm::vec2& shear) {
     return area;
 }
 
-// Returns the matrix of a view from straight above that is sheared: a point moves by `shear` for each metre of
-// its height. `area` is what the view covers at the height 0, and `low` and `high` are its lowest and highest
-// point.
+// Returns the matrix of a view from straight above that is sheared: a point moves by `shear` for each metre
+// of its height. `area` is what the view covers at the height 0, and `low` and `high` are its lowest and
+// highest point.
 glm::mat4 ShearedViewFromAbove(const Rect& area, const glm::vec2& shear, float low, float high) {
     // In clip space, all coordinates go from -1 to 1.
     const glm::vec2 scale = 2.0f / area.Size(), centre = (area.min + area.max) / 2.0f * scale;
@@ -258,8 +257,8 @@ glm::ivec2 StaticGeometry::OccluderGridCell(const glm::vec3& position) const {
     return glm::ivec2(glm::floor(glm::vec2(offset.x, offset.z) / kGridCell));
 }
 
-// Adds each occluder to all cells in which it can darken surfaces, so that AmbientVisibility() only has to look
-// at those near a point. Large occluders would be in most cells, so they have a list of their own.
+// Adds each occluder to all cells in which it can darken surfaces, so that AmbientVisibility() only has to
+// look at those near a point. Large occluders would be in most cells, so they have a list of their own.
 void StaticGeometry::BuildOccluderGrid() {
     const glm::ivec2 gridSize = OccluderGridSize();
     occluderGrid_.assign(static_cast<std::size_t>(gridSize.x * gridSize.y), {});
@@ -308,8 +307,9 @@ float StaticGeometry::AmbientVisibility(const StaticObject& object, const Surfac
 
 // ---- baked light ----
 
-// Calculates the colour that a vertex has in a shadow, and what the sun adds to it outside shadows. In a shadow,
-// the ground gets its light from the light map, so there its vertices only have the surface's own colour.
+// Calculates the colour that a vertex has in a shadow, and what the sun adds to it outside shadows. In a
+// shadow, the ground gets its light from the light map, so there its vertices only have the surface's own
+// colour.
 StaticGeometry::Vertex StaticGeometry::BakeVertex(const StaticObject& object, const SurfacePoint& point,
                                                   SurfaceKind kind) const {
     const glm::vec3 colour(point.colour.r, point.colour.g, point.colour.b);
@@ -338,8 +338,8 @@ StaticGeometry::Vertex StaticGeometry::BakeVertex(const StaticObject& object, co
 void StaticGeometry::BakeGroundLightMap() {
     constexpr float kPixelSize = 0.3f;  // metres
     constexpr int kMaxSize = 1021;
-    // Some drivers compile shaders again for textures whose size is a power of two. With this bit set, the size
-    // never is one.
+    // Some drivers compile shaders again for textures whose size is a power of two. With this bit set, the
+    // size never is one.
     constexpr int kAvoidPowerOfTwoBit = 2;
     LightMap& map = groundLightMap_;
     map.area = {{mainRegion_.min.x, mainRegion_.min.z}, {mainRegion_.max.x, mainRegion_.max.z}};

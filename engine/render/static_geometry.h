@@ -46,8 +46,8 @@ public:
     struct LightMap {  // light on the ground
         Rect area;     // x and z in the world
         glm::ivec2 size{0, 0};
-        // The light on the ground, except for what the sun adds outside shadows. It is halved, so that values up
-        // to 2 fit into the ten bits of each colour channel.
+        // The light on the ground, except for what the sun adds outside shadows. It is halved, so that values
+        // up to 2 fit into the ten bits of each colour channel.
         std::vector<std::uint32_t> pixels;
         bool isUniform = false;  // all pixels are the same, so that shaders needn't read the light map
     };
@@ -101,8 +101,8 @@ protected:
     Vertex groundVertex_{};  // a vertex with the colours that most of the ground has
 
 private:
-    // Details are ribs, handles and the like on a larger surface. Their narrow sides are DetailEdge, and the sides
-    // that are parallel to the larger surface are DetailFront.
+    // Details are ribs, handles and the like on a larger surface. Their narrow sides are DetailEdge, and the
+    // sides that are parallel to the larger surface are DetailFront.
     enum ObjectPart : std::size_t { NoDetail, DetailEdge, DetailFront, kObjectParts };
     // The six sides of a box along the object's axes, and a seventh value for triangles on none of them.
     static constexpr std::size_t kBoxSides = 7;

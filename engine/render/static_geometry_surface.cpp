@@ -111,8 +111,8 @@ void StaticGeometry::AddSurface(StaticObject& object, bool isLowLod) {
             }
 }
 
-// Builds an object's surface from its mesh. Each triangle is divided where its light changes unevenly, and gets
-// vertices with baked light.
+// Builds an object's surface from its mesh. Each triangle is divided where its light changes unevenly, and
+// gets vertices with baked light.
 StaticGeometry::Surface StaticGeometry::BuildSurface(const StaticObject& object, bool isLowLod) {
     const auto& indices = isLowLod ? object.mesh->lowDetailTriangles : object.mesh->triangles;
     const glm::vec3& scale = object.pose.scale;
@@ -133,8 +133,9 @@ StaticGeometry::Surface StaticGeometry::BuildSurface(const StaticObject& object,
     return surface;
 }
 
-// Lists the triangles of an object's mesh that can be seen, each with the key by which it is culled. Triangles
-// that are the halves of a rectangle are one polygon. `points` are the mesh's vertices in the world.
+// Lists the triangles of an object's mesh that can be seen, each with the key by which it is culled.
+// Triangles that are the halves of a rectangle are one polygon. `points` are the mesh's vertices in the
+// world.
 std::vector<StaticGeometry::MeshPolygon> StaticGeometry::ListPolygons(const StaticObject& object,
                                                                       const std::vector<SurfacePoint>& points,
                                                                       bool isLowLod) const {
@@ -176,9 +177,9 @@ void StaticGeometry::BakeTriangles(const StaticObject& object, SurfaceKind kind,
 }
 
 // Decides with which other triangles a triangle is culled. Details, such as ribs on a wall, aren't drawn from
-// afar, so they have keys of their own: one for their narrow sides, and one for their fronts. A front in another
-// colour than the wall would be missed from afar, so it doesn't count as a detail. Returns null for triangles
-// that can't be seen.
+// afar, so they have keys of their own: one for their narrow sides, and one for their fronts. A front in
+// another colour than the wall would be missed from afar, so it doesn't count as a detail. Returns null for
+// triangles that can't be seen.
 std::optional<StaticGeometry::CullingKey> StaticGeometry::FindCullingKey(
     const std::vector<SurfacePoint>& points, const std::array<std::uint32_t, 3>& triangle,
     const glm::quat& objectRotation, bool isDecoration, const Colour& mainColour) const {
@@ -282,8 +283,8 @@ void StaticGeometry::DivideIntoGroups(StaticObject& object, bool isLowLod, const
     }
 }
 
-// Sorts triangles into the cells of a grid by their first vertex. With `separatesNormals`, triangles in the same
-// cell are also separated by their normal.
+// Sorts triangles into the cells of a grid by their first vertex. With `separatesNormals`, triangles in the
+// same cell are also separated by their normal.
 std::map<StaticGeometry::Cell, StaticGeometry::Triangles> StaticGeometry::SortIntoCells(
     const Triangles& triangles, float cellSize, bool separatesNormals) const {
     const auto cellOf = [&](std::uint32_t vertexIndex) -> Cell {
@@ -310,7 +311,8 @@ StaticGeometry::Range StaticGeometry::StoreTriangles(const Triangles& triangles)
     return range;
 }
 
-// Adds a group to the object's level of detail 0 or 1. The lowest level, 2, is like 1 without the decorations.
+// Adds a group to the object's level of detail 0 or 1. The lowest level, 2, is like 1 without the
+// decorations.
 void StaticGeometry::AddToLods(StaticObject& object, bool isLowLod, TriangleGroup group,
                                const Triangles& triangles) {
     object.groupsByLod[isLowLod].push_back(group);

@@ -130,8 +130,8 @@ bool Subdivider::MustDivide(const glm::vec3& a, const glm::vec3& b) const {
     constexpr float kMinLength = 1.5f, kHazeLength = 25;  // metres
     const float length = glm::distance(a, b);
     if (length < kMinLength) return false;
-    // The camera stays among the objects, in the main region. Seen from there, haze changes less along an edge
-    // that is far away, so such an edge may be longer.
+    // The camera stays among the objects, in the main region. Seen from there, haze changes less along an
+    // edge that is far away, so such an edge may be longer.
     const glm::vec3 centre = mainRegion_.Centre(), nearest = glm::mix(a, b, NearestFraction(a, b, centre));
     const float distanceOutside = glm::distance(nearest, centre) - glm::length(mainRegion_.Size()) / 2;
     if (length > std::max(kHazeLength, distanceOutside / 2)) return true;
