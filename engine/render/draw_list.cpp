@@ -362,7 +362,7 @@ void DrawList::FindFlashes(LayerMask visibleLayers) {
     for (const Light* light : ActiveList<Light>::All()) {
         const float strength = light->kind == Light::Kind::Flash ? light->Strength() : 0;
         if (strength <= 0) continue;
-        // Flashes on hidden layers belong to the player's own weapon, which is before the camera.
+        // Flashes on hidden layers belong to the player's own weapon, which is in front of the camera.
         const bool isLayerVisible = visibleLayers >> light->Owner().layer & 1;
         const glm::vec3 position =
             isLayerVisible ? light->Owner().Global().position : eye + forward * kOwnFlashDistance;
@@ -409,7 +409,7 @@ bool DrawList::CastsVisibleShadow(const Renderer& renderer, const Aabb& box) con
 // Returns the level of detail for an object that isn't in the static batch. Such objects lose detail at half
 // the distance of static ones.
 int DrawList::LodOf(const Aabb& box) const {
-    if (isFirstPerson) return 0;  // the player's own weapon is right before the camera
+    if (isFirstPerson) return 0;  // the player's own weapon is right in front of the camera
     return Quality::Instance().LodAt(glm::distance(box.Centre(), eye) * zoomDistanceFactor_ * 2);
 }
 

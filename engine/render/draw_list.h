@@ -42,7 +42,7 @@ public:
         std::uint32_t highlight = 0;  // a colour that is blended over the surface by its alpha
         float shading = kLit;
         float additive = 0;      // 1 adds the colour to what is behind, instead of hiding it
-        float softDistance = 0;  // smoke fades out within so many metres before a surface
+        float softDistance = 0;  // smoke fades out within this many metres in front of a surface
         bool operator==(const Instance&) const = default;
     };
     struct DrawCall {

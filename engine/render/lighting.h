@@ -22,8 +22,8 @@ struct PointLight {
 struct Lighting {
     static constexpr float kSunlightInShadow = 0.25f;  // the fraction of the sunlight that reaches shadows
     static constexpr glm::vec3 kSunTint{0.66f, 0.62f, 0.57f};  // makes sunlight warmer than the shade
-    // A surface gets this fraction of a point light even if it faces away, and more the more it faces the
-    // light.
+    // Even a surface that faces away from a point light gets the first fraction of its light. One that faces
+    // it gets both.
     static constexpr float kMinPointLight = 0.35f, kFacingPointLight = 0.65f;
 
     const Light* sunLight = nullptr;

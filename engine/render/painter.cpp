@@ -23,7 +23,7 @@ void UploadToBuffer(GLenum target, const std::vector<T>& list) {
     glBufferData(target, static_cast<GLsizeiptr>(list.size() * sizeof(T)), list.data(), GL_STREAM_DRAW);
 }
 
-// Returns the position of an index in the bound index buffer, in the form that OpenGL wants.
+// Returns the position of an index in the bound index buffer, in the form that OpenGL expects.
 const void* IndexOffset(std::size_t firstIndex) {
     return reinterpret_cast<const void*>(firstIndex * sizeof(std::uint32_t));
 }
@@ -70,7 +70,7 @@ void SetSkyUniforms(GLuint program, const Sky& sky, const Lighting& lighting) {
 
 }  // namespace
 
-// Creates the buffers that are filled anew in each frame, a white texture for objects without one, and a mesh
+// Creates the buffers that get new content in each frame, a white texture for objects without one, and a mesh
 // without an area, which is drawn only to make drivers compile shaders early.
 Painter::Painter(GpuResources& resources)
     : resources_(resources),
@@ -172,8 +172,8 @@ void Painter::FinishShadowMap() {
     DrawMergedMesh(invisibleBatch);
 }
 
-// Erases what the camera wants to have erased before it draws. With a sky, the view starts in the colour of
-// the haze, so that the lowest part of the sky needn't be drawn.
+// Clears what `Camera::clear` asks for. With a sky, the view starts in the colour of the haze, so that the
+// lowest part of the sky needn't be drawn.
 void Painter::ClearView() {
     const Camera& camera = *drawList_->camera;
     if (camera.clear == Camera::Clear::Nothing) return;
@@ -298,7 +298,7 @@ void Painter::SetInstanceAttributes(std::size_t first) {
 // ---- transparent objects ----
 
 // Draws particles, glass and all else that shows what is behind it, from far to near, as the list is sorted.
-// Smoke fades out before surfaces, so its shader needs a copy of the depth buffer.
+// Smoke fades out in front of surfaces, so its shader needs a copy of the depth buffer.
 void Painter::DrawTransparentObjects(const RenderTarget& target) {
     const GLuint program = UseSurfaceProgram(ShadowFlags() | Textured);
     SetUniform(program, "isOpaque", 0);

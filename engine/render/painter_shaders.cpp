@@ -319,8 +319,8 @@ bool Painter::WarmUpShader(std::size_t step, const RenderTarget& worldTarget,
     return true;
 }
 
-// Creates the textures that shaders read in a match, as far as they don't exist yet: the light map of the
-// ground, both shadow maps, and the copy of the depth buffer.
+// Creates the textures that shaders read in a match and that don't exist yet: the light map of the ground,
+// both shadow maps, and the copy of the depth buffer.
 void Painter::CreateWarmUpTextures(const RenderTarget& worldTarget) {
     const Quality& quality = Quality::Instance();
     CreateStaticBatchBuffers();

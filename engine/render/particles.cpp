@@ -261,8 +261,8 @@ void Particles::AddDrawCalls(DrawList& drawList) const {
         AppendQuad(billboard.centre, billboard.right * billboard.halfWidth,
                    billboard.up * billboard.halfHeight, colour, vertices);
     }
-    // Smoke fades out before walls, because a line would show where a rectangle cuts into them. Streaks are
-    // too narrow for that to be seen.
+    // Smoke fades out in front of walls, because a line would show where a rectangle cuts into them. Streaks,
+    // such as sparks, stay sharp.
     const float softDistance = alignment == Alignment::Camera ? largestHalfWidth / 2 : 0;
     drawList.Add(*this, vertices, pose.position, /*texture=*/nullptr, softDistance);
 }

@@ -52,7 +52,7 @@ public:
     // Play(), Stop() and Clear() also affect the particle systems of all descendants.
     void Play();
     void Stop(StopMode mode = StopMode::StopEmitting);
-    void Clear();  // removes all particles, but goes on emitting
+    void Clear();  // removes all particles, but continues to emit new ones
 
     bool IsPlaying() const { return isPlaying_; }  // until the last particle has disappeared
     std::size_t Count() const { return particles_.size(); }

@@ -10,7 +10,7 @@ namespace engine {
 struct Quality {
     int maxWorldPixels = 100'000'000;  // the limit for the resolution of the world, but not of widgets
     int shadowMapSize = 2048;          // width and height of the shadow map, in pixels
-    bool softShadowsAndSmoke = true;   // shadows of soft lights are blurred, and smoke fades out before walls
+    bool softShadowsAndSmoke = true;   // blurs shadows, and lets smoke fade out in front of walls
     float lodDistanceScale = 1;        // multiplies the distances at which meshes lose detail
     float particleDensity = 1;         // the fraction of particles that is emitted
     int maxPointLights = 12;       // how many point lights light moving objects; static ones are lit by all

@@ -175,7 +175,7 @@ float LineWidening(vec3 toEdge) {
     vec4 edge = worldToClip * vec4(position + toEdge, 1.0);
     vec4 oppositeEdge = worldToClip * vec4(position - toEdge, 1.0);
     float widthInPixels = 9.0;
-    if (min(edge.w, oppositeEdge.w) > 0.1)  // both are before the camera
+    if (min(edge.w, oppositeEdge.w) > 0.1)  // both are in front of the camera
         widthInPixels = length((edge.xy / edge.w - oppositeEdge.xy / oppositeEdge.w) * halfViewportSize);
     return max(1.25 / max(widthInPixels, 0.02), 1.0);
 }

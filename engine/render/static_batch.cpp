@@ -25,6 +25,21 @@ bool CanBeBatched(const MeshRenderer& renderer) {
            material.colour.a >= 1 && !isHighlighted;
 }
 
+// Returns how high a detail has to look, as a fraction of its distance, to be drawn. Details that are less
+// than a pixel high would break into dashes. Multisampling allows half a pixel.
+float MinApparentHeight(float imageHeight, float projectionScale) {
+    const float minPixels = Screen::Instance().IsMultisampled() ? 0.5f : 1;
+    return minPixels * 2 / (imageHeight * projectionScale);
+}
+
+// Whether a position is inside a box or very close to it. The position is in the box's own space.
+bool IsInsideBox(const glm::vec3& localPosition, const glm::vec3& halfSize) {
+    constexpr float kTolerance = 0.01f;  // metres
+    const glm::vec3 distances =
+        glm::abs(localPosition) - halfSize;  // from the sides, negative on the inner side
+    return std::max({distances.x, distances.y, distances.z}) <= kTolerance;
+}
+
 }  // namespace
 
 // ---- which objects belong to the batch ----
@@ -66,7 +81,7 @@ bool StaticBatch::HasChanged(const StaticObject& object) {
 }
 
 // Updates whether an object is drawn with the batch. One that has changed leaves the batch for good. One that
-// is only switched off stays there, because it may come back. In both cases its shadow has to be drawn anew.
+// is only switched off stays there, because it may come back. In both cases its shadow has to be updated.
 void StaticBatch::UpdateVisibility(StaticObject& object) {
     bool isShown = object.renderer && object.renderer->IsRunning();
     if (isShown && HasChanged(object)) {
@@ -236,9 +251,7 @@ void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::ui
 
     // The second row of the matrix scales heights: by 1 / tan(half the field of view).
     const float projectionScale = glm::length(glm::vec3(glm::transpose(view.ToClip())[1]));
-    // Details that are less than a pixel high would break into dashes. Multisampling allows half a pixel.
-    const float minPixels = Screen::Instance().IsMultisampled() ? 0.5f : 1;
-    const float minApparentHeight = minPixels * 2 / (imageHeight * projectionScale);
+    const float minApparentHeight = MinApparentHeight(imageHeight, projectionScale);
     // When the player zooms in, objects look closer and need more detail. A wide view doesn't lower the
     // detail.
     const float zoom = std::max(projectionScale / kDefaultScale, 1.0f);
@@ -271,12 +284,8 @@ void StaticBatch::FindOcclusionVolumes(const glm::vec3& eye) {
             const glm::vec3 halfSize = occluder.halfSize - kMargin;
             if (halfSize.y < kMinHalfSize || std::max(halfSize.x, halfSize.z) < kMinHalfSize) continue;
             const glm::vec3 localEye = occluder.pose.ToLocal(eye);
-            // The eye's distance from the box's sides along each axis, negative on the inner side. An
-            // occluder hides nothing from an eye inside it.
-            const glm::vec3 eyeDistance = glm::abs(localEye) - occluder.halfSize;
-            const bool isEyeInside = std::max({eyeDistance.x, eyeDistance.y, eyeDistance.z}) <= 0.01f;
-            if (!isEyeInside)
-                occlusionVolumes_.push_back(BuildOcclusionVolume(occluder.pose, halfSize, localEye));
+            if (IsInsideBox(localEye, occluder.halfSize)) continue;  // hides nothing from the eye
+            occlusionVolumes_.push_back(BuildOcclusionVolume(occluder.pose, halfSize, localEye));
         }
     }
 }
