@@ -39,7 +39,7 @@ layout(location = 7) in vec4 instanceColour;
 layout(location = 8) in vec4 instanceHighlight;
 layout(location = 9) in vec3 instanceStyle;  // shading, additive, softDistance
 
-out vec3 colourInShadow;     // what the surface looks like in a shadow
+out vec3 colourInShadow;   // what the surface looks like in a shadow
 out vec3 sunContribution;  // what the sun adds where no shadow falls
 out vec3 shadowPosition;   // in the shadow map
 out vec3 fromCamera;

@@ -35,8 +35,8 @@ float MinApparentHeight(float imageHeight, float projectionScale) {
 // Whether a position is inside a box or very close to it. The position is in the box's own space.
 bool IsInsideBox(const glm::vec3& localPosition, const glm::vec3& halfSize) {
     constexpr float kTolerance = 0.01f;  // metres
-    const glm::vec3 distances =
-        glm::abs(localPosition) - halfSize;  // from the sides, negative on the inner side
+    // The distance from the box's sides along each axis, negative on the inner side.
+    const glm::vec3 distances = glm::abs(localPosition) - halfSize;
     return std::max({distances.x, distances.y, distances.z}) <= kTolerance;
 }
 

@@ -154,6 +154,8 @@ private:
                        const std::vector<std::array<std::uint32_t, 3>>& triangles,
                        std::vector<SurfacePoint>& points, std::vector<std::uint32_t>& vertexIndices);
     std::uint32_t VertexIndex(const StaticObject& object, SurfacePoint& point, SurfaceKind kind);
+    void AddBoxSide(StaticObject& object, bool isLowLod, std::size_t boxSide, TriangleGroup common,
+                    Triangles& triangles);
     void SetCullingPlane(TriangleGroup& group, const glm::vec3& normal, const Triangles& triangles) const;
     void SortOutermostFirst(const glm::vec3& normal, std::vector<std::uint32_t>& triangles) const;
     void DivideIntoGroups(StaticObject& object, bool isLowLod, const TriangleGroup& common,

@@ -98,17 +98,24 @@ void StaticGeometry::AddSurface(StaticObject& object, bool isLowLod) {
                 TriangleGroup group{.surface = static_cast<SurfaceKind>(kind), .triangles = {}};
                 group.detailHeight = part == NoDetail ? 0 : surface.detailHeight;
                 group.isDetailFront = part == DetailFront;
-                if (boxSide != kNoBoxSide) {
-                    const glm::vec3 normal = NormalOf(boxSide, object.pose.rotation);
-                    SetCullingPlane(group, normal, triangles);
-                    const bool hideEachOther = !IsGround(group.surface);
-                    if (hideEachOther) {
-                        SortOutermostFirst(normal, triangles.body);
-                        SortOutermostFirst(normal, triangles.decorations);
-                    }
-                }
-                DivideIntoGroups(object, isLowLod, group, triangles);
+                AddBoxSide(object, isLowLod, boxSide, group, triangles);
             }
+}
+
+// Adds the triangles that are parallel to one side of the object's box, or to none of them. What `common`
+// contains is true for all of the triangles.
+void StaticGeometry::AddBoxSide(StaticObject& object, bool isLowLod, std::size_t boxSide,
+                                TriangleGroup common, Triangles& triangles) {
+    if (boxSide != kNoBoxSide) {
+        const glm::vec3 normal = NormalOf(boxSide, object.pose.rotation);
+        SetCullingPlane(common, normal, triangles);
+        const bool hideEachOther = !IsGround(common.surface);
+        if (hideEachOther) {
+            SortOutermostFirst(normal, triangles.body);
+            SortOutermostFirst(normal, triangles.decorations);
+        }
+    }
+    DivideIntoGroups(object, isLowLod, common, triangles);
 }
 
 // Builds an object's surface from its mesh. Each triangle is divided where its light changes unevenly, and
@@ -244,13 +251,13 @@ void StaticGeometry::SetCullingPlane(TriangleGroup& group, const glm::vec3& norm
 // first, so that the graphics card can skip the hidden ones.
 void StaticGeometry::SortOutermostFirst(const glm::vec3& normal,
                                         std::vector<std::uint32_t>& triangles) const {
-    std::vector<std::pair<long, std::size_t>> order;  // in millimetres; equal ones keep their order
+    std::vector<std::pair<long, std::size_t>> order;  // by the negative height in millimetres, then by index
     for (std::size_t i = 0; i < triangles.size(); i += 3)
         order.emplace_back(std::lround(glm::dot(normal, vertices_[triangles[i]].position) * -1000), i);
     std::ranges::sort(order);
     const std::vector<std::uint32_t> unsorted = triangles;
     auto end = triangles.begin();
-    for (const auto& [distance, i] : order)
+    for (const auto& [negativeHeight, i] : order)
         end = std::copy_n(unsorted.begin() + static_cast<long>(i), 3, end);
 }
 

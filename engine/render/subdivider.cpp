@@ -138,21 +138,29 @@ bool Subdivider::MustDivide(const glm::vec3& a, const glm::vec3& b) const {
     return std::ranges::any_of(lights_, [&](const NearbyLight& light) { return IsUnevenlyLit(a, b, light); });
 }
 
+// Returns how bright the light is at a position on a surface, by the same calculation as
+// PointLight::LightAt(). `heightAboveSurface` is the light's distance from the plane of the surface, and 0 if
+// the surface faces away.
+float Subdivider::NearbyLight::BrightnessAt(const glm::vec3& surfacePosition,
+                                            float heightAboveSurface) const {
+    const float distance = std::max(glm::distance(surfacePosition, position), 1e-3f);
+    const float attenuation = std::max(1 - distance / range, 0.0f);
+    const float diffuse =
+        Lighting::kMinPointLight + Lighting::kFacingPointLight * heightAboveSurface / distance;
+    return brightness * attenuation * attenuation * diffuse;
+}
+
 // Whether the light of a lamp along an edge differs visibly from what would be interpolated between its ends.
 // That is checked at the point nearest to the lamp, and in the middle.
 bool Subdivider::IsUnevenlyLit(const glm::vec3& a, const glm::vec3& b, const NearbyLight& light) const {
     const float nearestFraction = NearestFraction(a, b, light.position);
     const float nearestDistance = glm::distance(glm::mix(a, b, nearestFraction), light.position);
     if (nearestDistance >= light.range) return false;
-    // The surfaces on the two sides of the edge get different light. One may face the light, and one away.
-    for (const bool facesLight : {false, true}) {
+    // Of the two surfaces that meet at the edge, one may face away from the light, and the other face it
+    // directly.
+    for (const float heightAboveSurface : {0.0f, nearestDistance}) {
         const auto brightnessAt = [&](float fraction) {
-            const float distance = std::max(glm::distance(glm::mix(a, b, fraction), light.position), 1e-3f);
-            // The same calculation as in PointLight::LightAt().
-            const float attenuation = std::max(1 - distance / light.range, 0.0f);
-            const float diffuse = Lighting::kMinPointLight +
-                                  (facesLight ? Lighting::kFacingPointLight * nearestDistance / distance : 0);
-            return light.brightness * attenuation * attenuation * diffuse;
+            return light.BrightnessAt(glm::mix(a, b, fraction), heightAboveSurface);
         };
         const float start = brightnessAt(0), end = brightnessAt(1);
         for (const float fraction : {nearestFraction, 0.5f}) {

@@ -40,6 +40,8 @@ private:
     struct NearbyLight {
         glm::vec3 position;
         float range, brightness;
+
+        float BrightnessAt(const glm::vec3& surfacePosition, float heightAboveSurface) const;
     };
 
     void SubdivideInto(std::vector<Triangle>& parts, const Triangle& triangle, int depth);
