@@ -46,7 +46,8 @@ void AppendDecalPolygon(const std::vector<glm::vec3>& polygon, const Pose& decal
                             .uv = {position.x / halfSize.x / 2 + 0.5f, 0.5f - position.y / halfSize.y / 2},
                             .colour = 0xffffffff});
     };
-    // The polygon becomes a fan of rectangles. If its last part is a triangle, a corner is repeated.
+    // The polygon is split into a fan of quadrilaterals. If the last one is a triangle, its last corner is
+    // repeated.
     for (std::size_t corner = 1; corner + 1 < polygon.size(); corner += 2)
         for (const std::size_t i : {std::size_t(0), corner, corner + 1, corner + 2}) addVertex(i);
 }

@@ -11,7 +11,7 @@ namespace engine {
 class DecalRenderer : public Renderer {
 public:
     float width = 0.1f;     // metres; the object's scale multiplies `width` and `depth`
-    float depth = 0.1f;     // surfaces within this distance before or behind the object get the decal
+    float depth = 0.1f;     // surfaces within this distance in front of or behind the object get the decal
     float life = 3;         // seconds until the decal has disappeared; it fades in the last half second
     glm::vec2 angle{0, 0};  // the range of the random rotation, in degrees
     std::vector<std::string> layers;  // surfaces on these layers get the decal; if empty, all do
@@ -30,7 +30,7 @@ private:
     double activationTime_ = 0;  // game time
     float rotation_ = 0;         // degrees
     mutable bool isProjected_ = false;
-    mutable std::vector<Mesh::Vertex> vertices_;  // four for each rectangle
+    mutable std::vector<Mesh::Vertex> vertices_;  // the projected decal, four for each quadrilateral
 };
 
 }  // namespace engine

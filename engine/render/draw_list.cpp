@@ -22,32 +22,33 @@ const std::shared_ptr<Material>& DefaultMaterial() {
     return material;
 }
 
-// Returns the renderer's material with this index, or its last one if it has fewer. Returns null if there is
-// no material at that index: then nothing is drawn.
+// Returns the renderer's material at this index, or the last one if the list is shorter. A renderer without
+// any materials has the default one. An entry of the list can be null: then the mesh isn't drawn.
 const Material* FindMaterial(const Renderer& renderer, std::size_t index) {
     if (renderer.materials.empty()) return DefaultMaterial().get();
     return renderer.materials[std::min(index, renderer.materials.size() - 1)].get();
 }
 
-// Returns 0 if the material has no such number.
-float FindNumber(const Material& material, const char* name) {
+// Returns the value of a shader parameter, or 0 if the material doesn't set it.
+float FindShaderParameter(const Material& material, const char* name) {
     if (material.numbers.empty()) return 0;
     const auto found = material.numbers.find(name);
     return found == material.numbers.end() ? 0 : found->second;
 }
 
 // Copies from the material what each instance passes to the shaders: the colour, how light affects it, and
-// the highlight that covers marked objects.
-void ApplyMaterial(const Material& material, DrawList::Instance& instance) {
+// the highlight, a colour that is blended over the whole object while "_HighlightedOn" is set.
+void FillInstanceFromMaterial(const Material& material, DrawList::Instance& instance) {
     using Instance = DrawList::Instance;
     const std::string& shader = material.shader;
     const bool isUnlit = shader == "unlit" || shader == "add" || shader == "outline";
     instance.colour = PackColour(material.colour);
-    instance.shading = shader == "shade" ? Instance::kShadowsOnly
-                       : isUnlit         ? Instance::kUnlit
-                                         : Instance::kLit;
+    const bool showsOnlyShadows = shader == "shade";
+    instance.shading = showsOnlyShadows ? Instance::kShadowsOnly
+                       : isUnlit        ? Instance::kUnlit
+                                        : Instance::kLit;
     instance.additive = shader == "add" ? 1 : 0;
-    if (FindNumber(material, "_HighlightedOn") <= 0) return;
+    if (FindShaderParameter(material, "_HighlightedOn") <= 0) return;
     const auto colour = material.colours.find("_HighlightColor");
     instance.highlight =
         PackColour(colour == material.colours.end() ? Colour{1, 1, 1, 0.35f} : colour->second);
@@ -66,21 +67,47 @@ Aabb IncludeShadow(Aabb box, const glm::vec3& directionToSun) {
     return box;
 }
 
-// Scales a mesh up around its centre, so that each side moves outwards by `width` metres. That makes the
-// outline of an object. Changes `rows`, the matrix that brings the mesh into the world.
-void ExpandMesh(const Mesh& mesh, float width, std::array<glm::vec4, 3>& rows) {
+// Multiplies the scale of a matrix along each axis of the mesh. `centre`, a point of the mesh, keeps its
+// position in the world.
+void ScaleAroundPoint(const glm::vec3& centre, const glm::vec3& factors,
+                      std::array<glm::vec4, 3>& meshToWorld) {
+    for (glm::vec4& row : meshToWorld) {
+        const glm::vec3 scaledRow = glm::vec3(row) * factors;
+        // The scale moves `centre` away from the mesh's origin. The translation moves it back.
+        row = glm::vec4(scaledRow, row.w + glm::dot(glm::vec3(row) - scaledRow, centre));
+    }
+}
+
+// Scales the matrix of a mesh, so that each side of the mesh moves outwards by `width` metres. Drawn behind
+// the mesh itself, the larger copy is its outline.
+void ScaleMatrixForOutline(const Mesh& mesh, float width, std::array<glm::vec4, 3>& meshToWorld) {
     const Aabb& box = mesh.Bounds();
     const glm::vec3 centre = box.Centre(), halfSize = glm::max(box.Size() / 2.0f, 1e-3f);
-    glm::vec3 scaleFactors;
+    glm::vec3 factors;
     for (int axis = 0; axis < 3; ++axis) {
-        const float scale = glm::length(glm::vec3(rows[0][axis], rows[1][axis], rows[2][axis]));
-        scaleFactors[axis] = 1 + width / std::max(scale * halfSize[axis], 1e-3f);
+        const glm::vec3 axisInWorld(meshToWorld[0][axis], meshToWorld[1][axis], meshToWorld[2][axis]);
+        factors[axis] = 1 + width / std::max(glm::length(axisInWorld) * halfSize[axis], 1e-3f);
     }
-    for (glm::vec4& row : rows) {
-        const glm::vec3 expanded = glm::vec3(row) * scaleFactors;
-        // The matrix scales around the mesh's origin. The translation moves the centre back to its place.
-        row = glm::vec4(expanded, row.w + glm::dot(glm::vec3(row) - expanded, centre));
-    }
+    ScaleAroundPoint(centre, factors, meshToWorld);
+}
+
+// Brings a point into the world. The last column of the matrix is the translation.
+glm::vec3 TransformPoint(const std::array<glm::vec4, 3>& rows, const glm::vec3& point) {
+    return {glm::dot(glm::vec3(rows[0]), point) + rows[0].w, glm::dot(glm::vec3(rows[1]), point) + rows[1].w,
+            glm::dot(glm::vec3(rows[2]), point) + rows[2].w};
+}
+
+// Returns the rows of the matrix that brings normals into the world. Normals have to be divided by the scale
+// where positions are multiplied by it. The rows already contain the scale, so they are divided by its
+// square.
+std::array<glm::vec3, 3> NormalMatrix(const std::array<glm::vec4, 3>& rows) {
+    const glm::vec3 x(rows[0]), y(rows[1]), z(rows[2]);
+    const glm::vec3 inverseSquaredScale = 1.0f / glm::max(x * x + y * y + z * z, 1e-9f);
+    return {x * inverseSquaredScale, y * inverseSquaredScale, z * inverseSquaredScale};
+}
+
+glm::vec3 TransformNormal(const std::array<glm::vec3, 3>& rows, const glm::vec3& normal) {
+    return {glm::dot(rows[0], normal), glm::dot(rows[1], normal), glm::dot(rows[2], normal)};
 }
 
 std::uint32_t MultiplyColours(std::uint32_t a, std::uint32_t b) {
@@ -91,6 +118,12 @@ std::uint32_t MultiplyColours(std::uint32_t a, std::uint32_t b) {
 }
 
 float Brightness(const glm::vec3& colour) { return std::max({colour.r, colour.g, colour.b}); }
+
+// Returns by how many metres the shadow of a character that fades in or out is moved down. All shadows are
+// equally dark, so this one can't get lighter, and sinks into the ground instead.
+float ShadowSinkDepth(const SkinnedRenderer& fadingCharacter, float opacity) {
+    return (1 - opacity) * fadingCharacter.Bounds().Size().y;
+}
 
 }  // namespace
 
@@ -140,28 +173,37 @@ void DrawList::DynamicBatch::Add(const Drawable& drawable, const Instance& insta
 // Merges the small meshes into one, and sorts the instances of all others by draw call, because a draw call
 // needs its instances one after the other.
 void DrawList::DynamicBatch::Build() {
-    std::vector<VertexRange> mergedVertices;  // for each draw call; empty if it isn't merged
+    struct Target {             // where the instances of a draw call go
+        VertexRange mergeable;  // the vertices that are merged for each instance; empty if none are
+        std::size_t nextIndex;  // in `instances`, if the draw call isn't merged
+    };
+    std::vector<Target> targets;  // for each draw call
     std::size_t instanceCount = 0;
     for (DrawCall& draw : draws) {
-        mergedVertices.push_back(VerticesToMerge(draw));
+        const VertexRange mergeable = FindMergeableVertices(draw);
+        targets.push_back({mergeable, instanceCount});
         draw.first = instanceCount;
-        if (mergedVertices.back().count == 0) instanceCount += draw.count;
-        draw.count = 0;  // the next loop counts the instances again while it places them
+        if (mergeable.count > 0)
+            draw.count = 0;  // drawn with the merged mesh, and removed below
+        else
+            instanceCount += draw.count;
     }
     instances.resize(instanceCount);
     for (const auto& [drawIndex, instance] : pendingInstances_) {
-        DrawCall& draw = draws[drawIndex];
-        if (mergedVertices[drawIndex].count > 0)
-            Merge(draw.drawable, mergedVertices[drawIndex], instance);
-        else
-            instances[draw.first + draw.count++] = instance;
+        Target& target = targets[drawIndex];
+        if (target.mergeable.count > 0) {
+            Merge(draws[drawIndex].drawable, target.mergeable, instance);
+        } else {
+            instances[target.nextIndex] = instance;
+            ++target.nextIndex;
+        }
     }
     std::erase_if(draws, [](const DrawCall& draw) { return draw.count == 0; });
 }
 
 // Returns the vertices that the triangles of a draw call use, if all its copies are small enough together to
 // be merged. Otherwise the range is empty.
-DrawList::DynamicBatch::VertexRange DrawList::DynamicBatch::VerticesToMerge(const DrawCall& draw) {
+DrawList::DynamicBatch::VertexRange DrawList::DynamicBatch::FindMergeableVertices(const DrawCall& draw) {
     constexpr std::size_t kMaxMerged = 1500;  // vertices, and also triangles, of all copies together
     if (!draw.isMergeable) return {};
     const auto triangles = draw.drawable.Triangles();
@@ -176,22 +218,17 @@ DrawList::DynamicBatch::VertexRange DrawList::DynamicBatch::VerticesToMerge(cons
 // instance's colour here, because the shader treats the merged mesh as a single object.
 void DrawList::DynamicBatch::Merge(const Drawable& drawable, const VertexRange& range,
                                    const Instance& instance) {
-    const auto& [rowX, rowY, rowZ] = instance.rows;
-    const glm::vec3 x(rowX), y(rowY), z(rowZ);
-    // With an uneven scale, normals need another matrix than positions: the scale is squared and inverted.
-    const glm::vec3 normalScale = 1.0f / glm::max(x * x + y * y + z * z, 1e-9f);
-    const glm::vec3 normalX = x * normalScale, normalY = y * normalScale, normalZ = z * normalScale;
+    constexpr std::uint32_t kWhite = 0xffffffff;
+    const std::array<glm::vec3, 3> normalMatrix = NormalMatrix(instance.rows);
     const auto firstMerged = static_cast<std::uint32_t>(vertices.size());
     vertices.resize(firstMerged + range.count);
     for (std::uint32_t i = 0; i < range.count; ++i) {
         const Mesh::Vertex& source = drawable.mesh->vertices[range.first + i];
         Mesh::Vertex& merged = vertices[firstMerged + i];
-        const glm::vec3 &position = source.position, &normal = source.normal;
-        merged.position = {glm::dot(x, position) + rowX.w, glm::dot(y, position) + rowY.w,
-                           glm::dot(z, position) + rowZ.w};
-        merged.normal = {glm::dot(normalX, normal), glm::dot(normalY, normal), glm::dot(normalZ, normal)};
+        merged.position = TransformPoint(instance.rows, source.position);
+        merged.normal = TransformNormal(normalMatrix, source.normal);
         merged.colour =
-            instance.colour == ~0u ? source.colour : MultiplyColours(source.colour, instance.colour);
+            instance.colour == kWhite ? source.colour : MultiplyColours(source.colour, instance.colour);
     }
     const auto indices = drawable.Triangles();
     // A mirrored triangle would face backwards, so its second and third corner change places.
@@ -226,12 +263,11 @@ void DrawList::Collect(const Camera& newCamera) {
     const long frame = World::current->clock.frameNumber;
     const LayerMask visibleLayers = newCamera.VisibleLayers();
     staticBatch.Update(frame, lighting);
-    const bool drawsOverWorld = newCamera.clear == Camera::Clear::Depth && lastWorldFrame_ == frame;
-    isFirstPerson = drawsOverWorld && !staticBatch.IsEmpty();
+    isFirstPerson = IsFirstPersonCamera(newCamera, frame);
     if (!isFirstPerson) {
-        const bool drawsWorld = newCamera.clear == Camera::Clear::Everything;
-        lastWorldFrame_ = drawsWorld ? frame : -1;
-        PrepareWorld(visibleLayers);
+        const bool showsWholeWorld = newCamera.clear == Camera::Clear::Everything;
+        lastWorldFrame_ = showsWholeWorld ? frame : -1;
+        CollectStaticBatchAndLights(visibleLayers);
     }
     for (const Renderer* renderer : ActiveList<Renderer>::All())
         if (visibleLayers >> renderer->Owner().layer & 1) renderer->AddDrawCalls(*this);
@@ -241,9 +277,16 @@ void DrawList::Collect(const Camera& newCamera) {
     SortTransparent();
 }
 
+// Whether a camera adds the player's hands and weapon to the world that another camera has drawn in this
+// frame. Without a static batch, each camera has an area of its own in the shadow map, so nothing is shared.
+bool DrawList::IsFirstPersonCamera(const Camera& newCamera, long frame) const {
+    const bool isWorldDrawn = lastWorldFrame_ == frame;
+    return isWorldDrawn && newCamera.clear == Camera::Clear::Depth && !staticBatch.IsEmpty();
+}
+
 // Finds what only a camera for the whole world needs: the visible triangles of the static batch, the area of
 // the shadow map, and the flashes.
-void DrawList::PrepareWorld(LayerMask visibleLayers) {
+void DrawList::CollectStaticBatchAndLights(LayerMask visibleLayers) {
     const glm::vec2 screenSize = Screen::Instance().size;
     const float imageHeight = screenSize.y * Quality::Instance().ResolutionScale(screenSize);
     staticBatch.FindVisible(view, eye, visibleLayers, imageHeight, staticTriangles);
@@ -256,7 +299,7 @@ void DrawList::PrepareWorld(LayerMask visibleLayers) {
 void DrawList::Clear() {
     opaque.Clear();
     shadowCasters.Clear();
-    shadowAreas.clear();
+    movingShadowAreas.clear();
     lastShadowCaster_ = nullptr;
     transparent.clear();
     transparentInstances.clear();
@@ -265,7 +308,7 @@ void DrawList::Clear() {
     pendingInstances_.clear();
 }
 
-// Notes from where and in which directions the camera looks, and how far it is zoomed in.
+// Stores the camera's position, its axes, and how far it is zoomed in.
 void DrawList::SetCamera(const Camera& newCamera) {
     constexpr float kDefaultFieldOfView = 60;  // degrees
     camera = &newCamera;
@@ -279,10 +322,13 @@ void DrawList::SetCamera(const Camera& newCamera) {
     zoomDistanceFactor_ = std::min(newCamera.TanHalfFieldOfView() / defaultTangent, 1.0f);
 }
 
-// Sets the area that the shadow map covers. Without a static batch, that is a square before the camera.
+// Sets the area that the shadow map covers. With a static batch, that is the region with most of its objects.
+// Without one, it is a square in front of the camera.
 void DrawList::FitShadowFrustum() {
-    constexpr float kHalfDepth = 150;  // metres before and behind the centre that cast and get shadows
-    // As fractions of `distance`. So the square reaches from a little behind the camera to `distance` ahead.
+    // Objects up to this many metres from the area's centre, along the sunlight, cast and receive shadows.
+    constexpr float kHalfDepth = 150;
+    // The size of the square, and how far its centre lies ahead of the camera, as fractions of the distance
+    // up to which shadows are drawn. The square begins a little behind the camera.
     constexpr float kAreaSize = 1.1f, kCentreAhead = 0.45f;
     const Light* const sun = lighting.sunLight;
     if (!sun || sun->shadows == Light::Shadows::None) return;
@@ -297,9 +343,10 @@ void DrawList::FitShadowFrustum() {
     const glm::quat sunRotation = sun->Owner().Global().rotation;
     const glm::vec3 worldCentre = eye + forward * distance * kCentreAhead;
     glm::vec3 centre = glm::inverse(sunRotation) * worldCentre;  // in the sun's space
-    // The area moves by whole pixels of the shadow map. Otherwise the edges of shadows would flicker.
-    const float pixelSize = size / static_cast<float>(Quality::Instance().shadowMapSize);
-    centre = glm::vec3(glm::round(glm::vec2(centre) / pixelSize) * pixelSize, centre.z);
+    // The area moves by whole texels, the pixels of the shadow map. Otherwise the edges of shadows would
+    // flicker.
+    const float texelSize = size / static_cast<float>(Quality::Instance().shadowMapSize);
+    centre = glm::vec3(glm::round(glm::vec2(centre) / texelSize) * texelSize, centre.z);
     const glm::mat4 sunToWorld = Pose{sunRotation * centre, sunRotation, {1, 1, 1}}.Matrix();
     const glm::mat4 projection =
         glm::orthoLH_NO(-halfSize, halfSize, -halfSize, halfSize, -kHalfDepth, kHalfDepth);
@@ -309,13 +356,13 @@ void DrawList::FitShadowFrustum() {
 // Finds the flashes, such as muzzle flashes and explosions, that light something in view. Painter brightens
 // the surfaces around them.
 void DrawList::FindFlashes(LayerMask visibleLayers) {
-    constexpr float kOwnFlashDistance = 2;  // metres
+    constexpr float kOwnFlashDistance = 2;  // metres from the camera to the flash of the player's own weapon
     flashes.clear();
     if (!Quality::Instance().flashLights) return;
     for (const Light* light : ActiveList<Light>::All()) {
         const float strength = light->kind == Light::Kind::Flash ? light->Strength() : 0;
         if (strength <= 0) continue;
-        // Flashes on hidden layers belong to the player's own weapon, which is before the camera.
+        // Flashes on hidden layers belong to the player's own weapon, which is in front of the camera.
         const bool isLayerVisible = visibleLayers >> light->Owner().layer & 1;
         const glm::vec3 position =
             isLayerVisible ? light->Owner().Global().position : eye + forward * kOwnFlashDistance;
@@ -331,7 +378,8 @@ void DrawList::FindFlashes(LayerMask visibleLayers) {
 void DrawList::DimOverlappingFlashes() {
     const std::vector<Flash> undimmed = flashes;
     for (Flash& flash : flashes) {
-        float sum = 0, brightest = 0;  // brightness of the flashes that light this position, with `flash`
+        // The brightness at the position of `flash`, of all flashes that reach it, including `flash` itself.
+        float sum = 0, brightest = 0;
         for (const Flash& other : undimmed) {
             const float distance =  // as a fraction of the range
                 glm::distance(flash.position, other.position) / std::max(flash.range, other.range);
@@ -361,7 +409,7 @@ bool DrawList::CastsVisibleShadow(const Renderer& renderer, const Aabb& box) con
 // Returns the level of detail for an object that isn't in the static batch. Such objects lose detail at half
 // the distance of static ones.
 int DrawList::LodOf(const Aabb& box) const {
-    if (isFirstPerson) return 0;  // the player's own weapon is right before the camera
+    if (isFirstPerson) return 0;  // the player's own weapon is right in front of the camera
     return Quality::Instance().LodAt(glm::distance(box.Centre(), eye) * zoomDistanceFactor_ * 2);
 }
 
@@ -375,8 +423,8 @@ void DrawList::Add(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
     const Material* const material = FindMaterial(renderer, materialIndex);
     if (!material) return;  // the renderer hides this mesh
     Instance instance;
-    instance.rows = transform.rows;
-    ApplyMaterial(*material, instance);
+    instance.rows = transform.meshToWorld;
+    FillInstanceFromMaterial(*material, instance);
     if (material->shader == "outline") {
         if (isVisible) AddOutline(mesh, transform, *material, instance);
         return;
@@ -385,13 +433,11 @@ void DrawList::Add(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
     if (opacity <= 0) return;
 
     // While a character fades in or out, it is transparent with all that it wears and holds.
-    const bool isTransparent = opacity < 1 || instance.additive > 0;
-    const auto fadingCharacter = isTransparent && instance.additive <= 0
-                                     ? renderer.Owner().FindInAncestors<SkinnedRenderer>()
-                                     : nullptr;
+    const bool isGlowing = instance.additive > 0, isSeeThrough = opacity < 1 && !isGlowing;
+    const bool isTransparent = isGlowing || isSeeThrough;
+    const auto fadingCharacter = isSeeThrough ? renderer.Owner().FindInAncestors<SkinnedRenderer>() : nullptr;
     if (castsShadow && (!isTransparent || fadingCharacter)) {
-        // All shadows are equally dark, so that of a fading character sinks into the ground instead.
-        const float sinkDepth = fadingCharacter ? (1 - opacity) * fadingCharacter->Bounds().Size().y : 0;
+        const float sinkDepth = fadingCharacter ? ShadowSinkDepth(*fadingCharacter, opacity) : 0;
         AddShadowCaster(renderer, mesh, transform, instance, sinkDepth);
     }
     if (!isVisible) return;
@@ -421,9 +467,9 @@ void DrawList::AddTransparentMesh(const Renderer& renderer, const Material& mate
         .drawable = drawable, .first = pendingInstances_.size(), .count = 1, .depthOnly = depthOnly};
     const float distance = glm::dot(box.Centre() - eye, forward);
     pendingDraws_.push_back({.renderer = &renderer,
-                             .queue = material.queue,
+                             .renderQueue = material.queue,
                              .distance = distance,
-                             .index = pendingDraws_.size(),
+                             .addedIndex = pendingDraws_.size(),
                              .draw = draw});
     pendingInstances_.push_back(instance);
 }
@@ -434,7 +480,8 @@ void DrawList::AddOutline(const std::shared_ptr<Mesh>& mesh, const CachedTransfo
                           const Material& material, Instance instance) {
     constexpr float kMinWidth = 0.004f;  // metres per metre of distance, to be visible from afar
     const float minWidth = glm::distance(transform.box.Centre(), eye) * kMinWidth;
-    ExpandMesh(*mesh, std::max(FindNumber(material, "_OutlineWidth"), minWidth), instance.rows);
+    const float width = std::max(FindShaderParameter(material, "_OutlineWidth"), minWidth);
+    ScaleMatrixForOutline(*mesh, width, instance.rows);
     instance.highlight = instance.colour;  // covers the colours of the mesh's vertices
     opaque.Add({mesh, nullptr, !transform.mirrored}, instance);
 }
@@ -443,55 +490,70 @@ void DrawList::AddOutline(const std::shared_ptr<Mesh>& mesh, const CachedTransfo
 // character that fades out sinks into the ground.
 void DrawList::AddShadowCaster(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
                                const CachedTransform& transform, Instance instance, float sinkDepth) {
-    const int lod = staticBatch.IsEmpty() ? 0 : 2;  // beside a static batch, as little detail as its shadows
+    // The shadows of the static batch have level of detail 2, so those of moving objects have the same.
+    const int lod = staticBatch.IsEmpty() ? 0 : 2;
     instance.rows[1].w -= sinkDepth;
     shadowCasters.Add({mesh, nullptr, transform.mirrored, lod}, instance);
     const glm::vec3 offset(0, sinkDepth, 0);
     AddShadowArea(renderer, {transform.box.min - offset, transform.box.max - offset});
 }
 
-// Notes where in the shadow map a moving object is drawn, so that the area can be restored in the next frame.
-// All meshes of one renderer share an area.
+// Remembers the area of the shadow map in which a moving object is drawn. In the next frame, Painter removes
+// the object's shadow from this area. All meshes of one renderer share an area.
 void DrawList::AddShadowArea(const Renderer& renderer, const Aabb& box) {
     const Rect meshArea = shadowFrustum.ProjectedRect(box);
     if (lastShadowCaster_ == &renderer) {
-        Rect& area = shadowAreas.back();
+        Rect& area = movingShadowAreas.back();
         area = {glm::min(area.min, meshArea.min), glm::max(area.max, meshArea.max)};
     } else {
-        shadowAreas.push_back(meshArea);
+        movingShadowAreas.push_back(meshArea);
         lastShadowCaster_ = &renderer;
     }
 }
 
-// ---- transparent rectangles: particles, trails, decals, sprites ----
+// ---- quads, which are transparent rectangles: particles, trails, decals, sprites ----
 
-// Adds the rectangles of one renderer as a draw call, which is sorted later.
-void DrawList::Add(const Renderer& renderer, std::span<const Mesh::Vertex> rectangles,
+// Adds the quads of one renderer as a draw call, which is sorted later. Without materials, they aren't lit.
+void DrawList::Add(const Renderer& renderer, std::span<const Mesh::Vertex> quadVertices,
                    const glm::vec3& centre, const std::shared_ptr<Texture>& texture, float softDistance) {
     const Material* const material = FindMaterial(renderer, 0);
-    if (!material || rectangles.empty()) return;
+    if (!material || quadVertices.empty()) return;
     Instance instance;
-    ApplyMaterial(*material, instance);
+    FillInstanceFromMaterial(*material, instance);
     if (renderer.materials.empty()) instance.shading = Instance::kUnlit;
     instance.softDistance = softDistance;
     const DrawCall draw{.drawable = {nullptr, texture ? texture : material->texture},
-                        .first = transparentVertices.size(),
-                        .count = rectangles.size(),
-                        .instance = pendingInstances_.size()};
+                        .first = pendingInstances_.size(),
+                        .count = 1,
+                        .firstVertex = transparentVertices.size(),
+                        .vertexCount = quadVertices.size()};
     const float distance = glm::dot(centre - eye, forward);
     pendingDraws_.push_back({.renderer = &renderer,
-                             .queue = material->queue,
+                             .renderQueue = material->queue,
                              .distance = distance,
-                             .index = pendingDraws_.size(),
+                             .addedIndex = pendingDraws_.size(),
                              .draw = draw});
     pendingInstances_.push_back(instance);
-    transparentVertices.insert(transparentVertices.end(), rectangles.begin(), rectangles.end());
+    transparentVertices.insert(transparentVertices.end(), quadVertices.begin(), quadVertices.end());
 }
 
-// For hidden smoke the screen is divided into a grid of cells.
+// To find smoke that is hidden by nearer smoke, the screen is divided into a grid of cells.
 namespace {
+
 constexpr int kGridWidth = 32, kGridHeight = 18;
 constexpr float kDiagonal = 1.42f;  // the diagonal of a square whose sides are 1
+
+using VisibilityGrid = std::array<float, kGridWidth * kGridHeight>;  // 1 without smoke, 0 behind thick smoke
+
+// Converts a position in clip space, where the view goes from -1 to 1, into one in cells of the grid.
+glm::vec2 ClipToGrid(const glm::vec2& clipPosition) {
+    return (clipPosition + 1.0f) / 2.0f * glm::vec2(kGridWidth, kGridHeight);
+}
+
+glm::vec2 ClipSizeToGrid(const glm::vec2& clipSize) {
+    return clipSize / 2.0f * glm::vec2(kGridWidth, kGridHeight);
+}
+
 }  // namespace
 
 struct DrawList::SmokeParticle {
@@ -499,7 +561,47 @@ struct DrawList::SmokeParticle {
     glm::vec2 centre, halfSize;  // in cells
     std::size_t firstVertex;
     RadialOpacity minOpacity;
+
+    struct CellRange {
+        glm::ivec2 first, end;
+    };
+    CellRange Cells() const;
+    bool IsVisible(const VisibilityGrid& visibility) const;
+    void Cover(VisibilityGrid& visibility) const;
 };
+
+// Returns the cells that the particle may touch. Cells outside the screen are left out.
+DrawList::SmokeParticle::CellRange DrawList::SmokeParticle::Cells() const {
+    const auto toCell = [](const glm::vec2& position) {
+        return glm::ivec2(glm::clamp(position, glm::vec2(0), glm::vec2(kGridWidth, kGridHeight)));
+    };
+    const glm::vec2 halfDiagonal = halfSize * kDiagonal;  // particles can be rotated
+    return {toCell(centre - halfDiagonal), toCell(centre + halfDiagonal + 1.0f)};
+}
+
+// Whether the nearer smoke lets anything through in one of the cells that the particle touches.
+bool DrawList::SmokeParticle::IsVisible(const VisibilityGrid& visibility) const {
+    constexpr float kMinVisibility = 0.01f;
+    const auto [first, end] = Cells();
+    for (int y = first.y; y < end.y; ++y)
+        for (int x = first.x; x < end.x; ++x)
+            if (visibility[static_cast<std::size_t>(y * kGridWidth + x)] > kMinVisibility) return true;
+    return false;
+}
+
+// Lowers the visibility of all cells that the particle covers completely, by as much as it hides for certain.
+void DrawList::SmokeParticle::Cover(VisibilityGrid& visibility) const {
+    const auto [first, end] = Cells();
+    for (int y = first.y; y < end.y; ++y)
+        for (int x = first.x; x < end.x; ++x) {
+            // The cell's corner that is farthest from the particle's centre, where the smoke is thinnest.
+            const glm::vec2 farthestCorner = glm::abs(glm::vec2(x, y) + 0.5f - centre) + 0.5f;
+            const float radius = glm::length(farthestCorner / halfSize);  // 1 is the particle's edge
+            const auto ring = static_cast<std::size_t>(radius * minOpacity.size());
+            if (ring < minOpacity.size())
+                visibility[static_cast<std::size_t>(y * kGridWidth + x)] *= 1 - minOpacity[ring];
+        }
+}
 
 // Removes smoke particles that are hidden by nearer ones. In thick smoke there are hundreds of them, and each
 // one close to the camera takes as long to draw as the whole world behind it.
@@ -508,19 +610,21 @@ void DrawList::RemoveHiddenSmoke() {
     if (smoke.empty()) return;
     std::ranges::sort(smoke, {}, &SmokeParticle::distance);
     const std::vector<bool> isHidden = FindHiddenSmoke(smoke);  // by the particle's first vertex
-    for (PendingDraw& pending : pendingDraws_) {
-        DrawCall& draw = pending.draw;
-        if (draw.drawable.mesh) continue;
-        // The rectangles that stay, of four vertices each, move up to the start of the draw call's range.
-        const auto begin = transparentVertices.begin() + static_cast<std::ptrdiff_t>(draw.first);
-        auto end = begin;
-        for (std::size_t i = 0; i < draw.count; i += 4)
-            if (!isHidden[draw.first + i]) end = std::copy_n(begin + static_cast<std::ptrdiff_t>(i), 4, end);
-        draw.count = static_cast<std::size_t>(end - begin);
-    }
+    for (PendingDraw& pending : pendingDraws_) RemoveHiddenQuads(isHidden, pending.draw);
 }
 
-// Finds all smoke particles among the transparent rectangles. Smoke is all that fades out softly before
+// Removes hidden quads from a draw call. Those that stay move up to the start of the draw call's vertices.
+// `isHidden` is true at the first vertex of each hidden quad.
+void DrawList::RemoveHiddenQuads(const std::vector<bool>& isHidden, DrawCall& draw) {
+    const auto begin = transparentVertices.begin() + static_cast<std::ptrdiff_t>(draw.firstVertex);
+    auto end = begin;
+    for (std::size_t i = 0; i < draw.vertexCount; i += 4)
+        if (!isHidden[draw.firstVertex + i])
+            end = std::copy_n(begin + static_cast<std::ptrdiff_t>(i), 4, end);
+    draw.vertexCount = static_cast<std::size_t>(end - begin);
+}
+
+// Finds all smoke particles among the transparent quads. Smoke is all that fades out softly before
 // surfaces and doesn't glow.
 std::vector<DrawList::SmokeParticle> DrawList::CollectSmoke() {
     std::vector<SmokeParticle> smoke;
@@ -529,35 +633,35 @@ std::vector<DrawList::SmokeParticle> DrawList::CollectSmoke() {
     const glm::vec2 projectionScale(glm::length(glm::vec3(clipRows[0])), glm::length(glm::vec3(clipRows[1])));
     for (const PendingDraw& pending : pendingDraws_) {
         const DrawCall& draw = pending.draw;
-        if (draw.drawable.mesh) continue;
-        const Instance& instance = pendingInstances_[draw.instance];
+        const Instance& instance = pendingInstances_[draw.first];
         const bool isSmoke = instance.softDistance > 0 && instance.additive <= 0;
         if (!isSmoke) continue;
-        for (std::size_t first = draw.first; first < draw.first + draw.count; first += 4)
-            AddSmokeParticle(first, draw.drawable.texture, projectionScale, smoke);
+        const std::size_t endVertex = draw.firstVertex + draw.vertexCount;
+        for (std::size_t vertex = draw.firstVertex; vertex < endVertex; vertex += 4)
+            MeasureSmokeParticle(vertex, draw.drawable.texture, projectionScale, smoke);
     }
     return smoke;
 }
 
-// Measures which cells of the screen a smoke particle covers, and how much it hides there. Particles behind
-// the camera are left out. For `projectionScale` see CollectSmoke().
-void DrawList::AddSmokeParticle(std::size_t firstVertex, const std::shared_ptr<const Texture>& texture,
-                                const glm::vec2& projectionScale, std::vector<SmokeParticle>& smoke) {
-    const glm::vec2 gridSize(kGridWidth, kGridHeight);
+// Measures where on the screen a smoke particle is, and how much it hides there, and appends it to `smoke`.
+// Particles behind the camera are left out. `projectionScale` is the size in clip space of something that is
+// one metre large and one metre away.
+void DrawList::MeasureSmokeParticle(std::size_t firstVertex, const std::shared_ptr<const Texture>& texture,
+                                    const glm::vec2& projectionScale, std::vector<SmokeParticle>& smoke) {
     const Mesh::Vertex &corner = transparentVertices[firstVertex],
                        &opposite = transparentVertices[firstVertex + 2];
     const glm::vec3 centre = (corner.position + opposite.position) / 2.0f;
     const glm::vec4 clipPosition = view.ToClip() * glm::vec4(centre, 1);
     const float distance = clipPosition.w;
     if (distance <= camera->nearPlane) return;
-    const float halfSize = glm::distance(corner.position, opposite.position) / 2 / kDiagonal;
+    const float diagonal = glm::distance(corner.position, opposite.position);
+    const float halfSize = diagonal / 2 / kDiagonal;  // in metres
     RadialOpacity minOpacity = MinOpacityByRadius(texture);
     const float alpha = static_cast<float>(corner.colour >> 24) / 255;
     for (float& opacity : minOpacity) opacity *= alpha;
-    // The view is 2 wide and high in clip space, from -1 to 1.
     smoke.push_back({.distance = distance,
-                     .centre = (glm::vec2(clipPosition) / distance + 1.0f) / 2.0f * gridSize,
-                     .halfSize = projectionScale * halfSize / distance / 2.0f * gridSize,
+                     .centre = ClipToGrid(glm::vec2(clipPosition) / distance),
+                     .halfSize = ClipSizeToGrid(projectionScale * halfSize / distance),
                      .firstVertex = firstVertex,
                      .minOpacity = minOpacity});
 }
@@ -566,30 +670,14 @@ void DrawList::AddSmokeParticle(std::size_t firstVertex, const std::shared_ptr<c
 // how much still shows through the smoke so far. A particle is hidden if nothing shows in any cell that it
 // touches. The result is true at the indices of the hidden particles' first vertices.
 std::vector<bool> DrawList::FindHiddenSmoke(const std::vector<SmokeParticle>& nearestFirst) const {
-    constexpr float kMinVisibility = 0.01f;
-    const glm::vec2 gridSize(kGridWidth, kGridHeight);
-    const auto toCell = [&](const glm::vec2& position) {
-        return glm::ivec2(glm::clamp(position, glm::vec2(0), gridSize));
-    };
-    std::array<float, kGridWidth * kGridHeight> visibility;  // per grid cell: 1 without smoke, 0 behind smoke
+    VisibilityGrid visibility;
     visibility.fill(1);
     std::vector<bool> isHidden(transparentVertices.size());
     for (const SmokeParticle& particle : nearestFirst) {
-        const glm::vec2 halfDiagonal = particle.halfSize * kDiagonal;  // particles can be rotated
-        const glm::ivec2 firstCell = toCell(particle.centre - halfDiagonal);
-        const glm::ivec2 endCell = toCell(particle.centre + halfDiagonal + 1.0f);
-        bool isVisible = false;
-        for (int y = firstCell.y; y < endCell.y; ++y)
-            for (int x = firstCell.x; x < endCell.x; ++x) {
-                float& cellVisibility = visibility[static_cast<std::size_t>(y * kGridWidth + x)];
-                isVisible = isVisible || cellVisibility > kMinVisibility;
-                // The cell's corner that is farthest from the particle's centre, where the smoke is thinnest.
-                const glm::vec2 farthestCorner = glm::abs(glm::vec2(x, y) + 0.5f - particle.centre) + 0.5f;
-                const float radius = glm::length(farthestCorner / particle.halfSize);
-                const auto ring = static_cast<std::size_t>(radius * particle.minOpacity.size());
-                if (ring < particle.minOpacity.size()) cellVisibility *= 1 - particle.minOpacity[ring];
-            }
-        isHidden[particle.firstVertex] = !isVisible;
+        if (particle.IsVisible(visibility))
+            particle.Cover(visibility);
+        else
+            isHidden[particle.firstVertex] = true;
     }
     return isHidden;
 }
@@ -600,21 +688,21 @@ std::vector<bool> DrawList::FindHiddenSmoke(const std::vector<SmokeParticle>& ne
 const DrawList::RadialOpacity& DrawList::MinOpacityByRadius(const std::shared_ptr<const Texture>& texture) {
     static constexpr RadialOpacity kOpaque{1, 1, 1, 1, 1, 1, 1, 1, 1, 1};
     if (!texture) return kOpaque;
-    if (texture == smokeTexture_) return smokeOpacity_;
-    smokeTexture_ = texture;
-    smokeOpacity_ = kOpaque;
+    if (texture == cachedSmokeTexture_) return cachedSmokeOpacity_;
+    cachedSmokeTexture_ = texture;
+    cachedSmokeOpacity_ = kOpaque;
     const glm::ivec2 size = texture->Size();
     for (int y = 0; y < size.y; ++y)
         for (int x = 0; x < size.x; ++x) {
             const float radius = glm::length((glm::vec2(x, y) + 0.5f) / glm::vec2(size) * 2.0f - 1.0f);
-            const auto ring = static_cast<std::size_t>(radius * smokeOpacity_.size());
-            if (ring >= smokeOpacity_.size()) continue;
+            const auto ring = static_cast<std::size_t>(radius * cachedSmokeOpacity_.size());
+            if (ring >= cachedSmokeOpacity_.size()) continue;
             // A pixel's alpha is its last byte, right before the next pixel.
             const int alphaIndex = (y * size.x + x + 1) * texture->BytesPerPixel() - 1;
             const float alpha = texture->Pixels()[static_cast<std::size_t>(alphaIndex)] / 255.0f;
-            smokeOpacity_[ring] = std::min(smokeOpacity_[ring], alpha);
+            cachedSmokeOpacity_[ring] = std::min(cachedSmokeOpacity_[ring], alpha);
         }
-    return smokeOpacity_;
+    return cachedSmokeOpacity_;
 }
 
 // ---- the order of transparent draws ----
@@ -622,22 +710,22 @@ const DrawList::RadialOpacity& DrawList::MinOpacityByRadius(const std::shared_pt
 // Sorts transparent draws from far to near, because each is blended over what is drawn already. Materials and
 // renderers can set another order. Neighbours that look the same become one draw call.
 void DrawList::SortTransparent() {
-    // Draws at the same distance write their depth before their colours, and keep the order of adding.
+    // At the same distance, draw calls that write only depths come first, because they have to hide what is
+    // inside a fading character before its colours are drawn. All others stay in the order of adding.
     const auto sortKey = [](const PendingDraw& pending) {
         const Renderer& renderer = *pending.renderer;
-        return std::tuple(pending.queue, std::string_view(renderer.sortingLayer), renderer.sortingOrder,
-                          -pending.distance, !pending.draw.depthOnly, pending.index);
+        return std::tuple(pending.renderQueue, std::string_view(renderer.sortingLayer), renderer.sortingOrder,
+                          -pending.distance, !pending.draw.depthOnly, pending.addedIndex);
     };
     std::ranges::sort(pendingDraws_, {}, sortKey);
     // The loop appends the vertices again in the new order.
     std::swap(transparentVertices, unsortedVertices_);
     transparentVertices.clear();
     for (const PendingDraw& pending : pendingDraws_) {
-        if (pending.draw.count == 0) continue;
         if (pending.draw.drawable.mesh)
             AppendTransparentMesh(pending.draw);
-        else
-            AppendTransparentRectangles(pending.draw);
+        else if (pending.draw.vertexCount > 0)  // otherwise all its quads were hidden
+            AppendTransparentQuads(pending.draw);
     }
 }
 
@@ -646,7 +734,8 @@ bool DrawList::ContinuesLastTransparentDraw(const DrawCall& draw) const {
            transparent.back().depthOnly == draw.depthOnly;
 }
 
-// Appends a sorted mesh to the result, or adds it to the last draw call if both look the same.
+// Appends a mesh, the next one in the sorted order, to `transparent`. If it looks like the copies in the last
+// draw call there, it joins that one.
 void DrawList::AppendTransparentMesh(DrawCall draw) {
     const Instance& instance = pendingInstances_[draw.first];
     draw.first = transparentInstances.size();
@@ -657,18 +746,19 @@ void DrawList::AppendTransparentMesh(DrawCall draw) {
         transparent.push_back(std::move(draw));
 }
 
-// Appends sorted rectangles to the result, or adds them to the last draw call if that looks the same.
-void DrawList::AppendTransparentRectangles(DrawCall draw) {
-    const Instance& instance = pendingInstances_[draw.instance];
-    const auto begin = unsortedVertices_.begin() + static_cast<std::ptrdiff_t>(draw.first);
-    draw.first = transparentVertices.size();
-    transparentVertices.insert(transparentVertices.end(), begin,
-                               begin + static_cast<std::ptrdiff_t>(draw.count));
-    if (ContinuesLastTransparentDraw(draw) && transparentInstances[transparent.back().instance] == instance) {
-        transparent.back().count += draw.count;
+// Appends quads, the next ones in the sorted order, to `transparent`. If the last draw call there has the
+// same texture and an equal instance, they join that one.
+void DrawList::AppendTransparentQuads(DrawCall draw) {
+    const Instance& instance = pendingInstances_[draw.first];
+    const auto begin = unsortedVertices_.begin() + static_cast<std::ptrdiff_t>(draw.firstVertex);
+    const auto end = begin + static_cast<std::ptrdiff_t>(draw.vertexCount);
+    draw.firstVertex = transparentVertices.size();
+    transparentVertices.insert(transparentVertices.end(), begin, end);
+    if (ContinuesLastTransparentDraw(draw) && transparentInstances[transparent.back().first] == instance) {
+        transparent.back().vertexCount += draw.vertexCount;
         return;
     }
-    draw.instance = transparentInstances.size();
+    draw.first = transparentInstances.size();
     transparentInstances.push_back(instance);
     transparent.push_back(std::move(draw));
 }

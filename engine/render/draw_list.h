@@ -18,12 +18,12 @@ namespace engine {
 
 std::uint32_t PackColour(const Colour& colour);  // 0xaabbggrr
 
-// The corners of a rectangle around 0, 0 in the order in which rectangles are drawn.
-inline constexpr std::array<glm::vec2, 4> kRectangleCorners{{{-1, -1}, {1, -1}, {1, 1}, {-1, 1}}};
+// The corners of a quad (a rectangle) around 0, 0, in the order in which Painter expects its vertices.
+inline constexpr std::array<glm::vec2, 4> kQuadCorners{{{-1, -1}, {1, -1}, {1, 1}, {-1, 1}}};
 
 class DrawList {
 public:
-    // What the copies in a draw call have in common: a mesh, or null for rectangles, and how it is drawn.
+    // What the copies in a draw call have in common: a mesh, or null for quads, and how it is drawn.
     struct Drawable {
         std::shared_ptr<const Mesh> mesh;
         std::shared_ptr<const Texture> texture;
@@ -42,15 +42,17 @@ public:
         std::uint32_t highlight = 0;  // a colour that is blended over the surface by its alpha
         float shading = kLit;
         float additive = 0;      // 1 adds the colour to what is behind, instead of hiding it
-        float softDistance = 0;  // smoke fades out within so many metres before a surface
+        float softDistance = 0;  // smoke fades out within this many metres in front of a surface
         bool operator==(const Instance&) const = default;
     };
     struct DrawCall {
         Drawable drawable;
-        std::size_t first, count;  // a range of instances; if there is no mesh, a range of vertices
-        std::size_t instance = 0;  // the one instance that all rectangles share
-        bool isMergeable = false;  // all copies look the same, except for transform and colour
-        bool depthOnly = false;    // writes into the depth buffer, but no colours
+        std::size_t first, count;                      // a range of instances; all quads share a single one
+        std::size_t firstVertex = 0, vertexCount = 0;  // a range of transparentVertices; only for quads
+        // Whether the copies can be merged into one mesh with others, because they differ only in transform
+        // and colour.
+        bool isMergeable = false;
+        bool depthOnly = false;  // writes into the depth buffer, but no colours
     };
 
     // Copies of meshes that can be drawn in any order. Those of the same mesh and texture are one draw call.
@@ -82,13 +84,15 @@ public:
         struct VertexRange {
             std::uint32_t first = 0, count = 0;
         };
-        static VertexRange VerticesToMerge(const DrawCall& draw);
+        static VertexRange FindMergeableVertices(const DrawCall& draw);
         void Merge(const Drawable& drawable, const VertexRange& range, const Instance& instance);
 
         std::unordered_map<Key, std::size_t, Hash> drawIndices_;  // where a key's draw call is in `draws`
         // The instances that were added, each with the index of its draw call in `draws`.
         std::vector<std::pair<std::size_t, Instance>> pendingInstances_;
-        Key lastKey_{};  // the last search in drawIndices_, because the next one is often the same
+        // The key that was last looked up in drawIndices_, and the result. They are kept because the next key
+        // is often the same.
+        Key lastKey_{};
         std::size_t lastDrawIndex_ = 0;
     };
 
@@ -100,10 +104,10 @@ public:
     StaticBatch staticBatch;
     StaticBatch::Triangles staticTriangles;  // visible triangles of the static batch
     DynamicBatch opaque, shadowCasters;      // objects that aren't in the static batch
-    std::vector<Rect> shadowAreas;           // where the shadow casters are in the shadow map, from 0 to 1
+    std::vector<Rect> movingShadowAreas;     // where shadowCasters are in the shadow map, from 0 to 1
     std::vector<DrawCall> transparent;       // in the order in which they have to be drawn
     std::vector<Instance> transparentInstances;
-    std::vector<Mesh::Vertex> transparentVertices;  // four for each rectangle
+    std::vector<Mesh::Vertex> transparentVertices;  // four for each quad
     Frustum view{glm::mat4(1)}, shadowFrustum{glm::mat4(1)};
     glm::vec3 eye{0, 0, 0}, right{1, 0, 0}, up{0, 1, 0}, forward{0, 0, 1};  // the camera's position and axes
     Lighting lighting;
@@ -124,25 +128,26 @@ public:
 
     void Add(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh, const CachedTransform& transform,
              std::size_t materialIndex);
-    // Adds transparent rectangles, which are sorted by the distance of `centre`. Without a texture they get
-    // that of the material. For `softDistance` see Instance.
-    void Add(const Renderer& renderer, std::span<const Mesh::Vertex> rectangles, const glm::vec3& centre,
+    // Adds transparent quads of four vertices each. They are sorted by the distance of `centre`. Without a
+    // texture they get that of the material. For `softDistance` see Instance.
+    void Add(const Renderer& renderer, std::span<const Mesh::Vertex> quadVertices, const glm::vec3& centre,
              const std::shared_ptr<Texture>& texture = nullptr, float softDistance = 0);
 
 private:
     struct PendingDraw {  // a draw call for transparent objects that isn't sorted yet
         const Renderer* renderer;
-        int queue;
+        int renderQueue;
         float distance;
-        std::size_t index;  // in the order of adding, for draws that are equal otherwise
-        DrawCall draw;      // refers to pendingInstances_
+        std::size_t addedIndex;  // keeps the order of adding for draws that are equal otherwise
+        DrawCall draw;           // refers to pendingInstances_
     };
     struct SmokeParticle;
     using RadialOpacity = std::array<float, 10>;
 
     void Clear();
     void SetCamera(const Camera& newCamera);
-    void PrepareWorld(LayerMask visibleLayers);
+    bool IsFirstPersonCamera(const Camera& newCamera, long frame) const;
+    void CollectStaticBatchAndLights(LayerMask visibleLayers);
     void FitShadowFrustum();
     void FindFlashes(LayerMask visibleLayers);
     void DimOverlappingFlashes();
@@ -161,22 +166,24 @@ private:
     void AddShadowArea(const Renderer& renderer, const Aabb& box);
 
     void RemoveHiddenSmoke();
+    void RemoveHiddenQuads(const std::vector<bool>& isHidden, DrawCall& draw);
     std::vector<SmokeParticle> CollectSmoke();
-    void AddSmokeParticle(std::size_t firstVertex, const std::shared_ptr<const Texture>& texture,
-                          const glm::vec2& projectionScale, std::vector<SmokeParticle>& smoke);
+    void MeasureSmokeParticle(std::size_t firstVertex, const std::shared_ptr<const Texture>& texture,
+                              const glm::vec2& projectionScale, std::vector<SmokeParticle>& smoke);
     std::vector<bool> FindHiddenSmoke(const std::vector<SmokeParticle>& nearestFirst) const;
     const RadialOpacity& MinOpacityByRadius(const std::shared_ptr<const Texture>& texture);
 
     void SortTransparent();
     bool ContinuesLastTransparentDraw(const DrawCall& draw) const;
     void AppendTransparentMesh(DrawCall draw);
-    void AppendTransparentRectangles(DrawCall draw);
+    void AppendTransparentQuads(DrawCall draw);
 
     std::vector<PendingDraw> pendingDraws_;
     std::vector<Instance> pendingInstances_;
     std::vector<Mesh::Vertex> unsortedVertices_;
-    std::shared_ptr<const Texture> smokeTexture_;  // the last argument of MinOpacityByRadius, and its result
-    RadialOpacity smokeOpacity_{};
+    // The last argument of MinOpacityByRadius, and its result.
+    std::shared_ptr<const Texture> cachedSmokeTexture_;
+    RadialOpacity cachedSmokeOpacity_{};
     const Renderer* lastShadowCaster_ = nullptr;
     long lastWorldFrame_ = -1;      // the frame in which the world was last drawn
     float zoomDistanceFactor_ = 1;  // below 1 when zoomed in, because objects then look closer than they are

@@ -26,12 +26,14 @@ bool Frustum::Intersects(const Aabb& box) const {
     return true;
 }
 
-// Returns which part of the shadow map the box covers, from 0 to 1.
+// Returns which part of the image, for example of a shadow map, the box covers. The image goes from 0 to 1.
 Rect Frustum::ProjectedRect(const Aabb& box) const {
     const glm::vec2 centre = glm::vec2(toClip_ * glm::vec4(box.Centre(), 1)) / 2.0f + 0.5f;
-    const glm::vec3 halfSize = box.Size() / 4.0f;  // half the box, and half again as clip space is 2 wide
+    // Divided by 2 to get half the size of the box, and by 2 again because clip space goes from -1 to 1, but
+    // the image from 0 to 1.
+    const glm::vec3 quarterSize = box.Size() / 4.0f;
     glm::vec2 halfExtent(0);
-    for (int axis = 0; axis < 3; ++axis) halfExtent += glm::abs(glm::vec2(toClip_[axis])) * halfSize[axis];
+    for (int axis = 0; axis < 3; ++axis) halfExtent += glm::abs(glm::vec2(toClip_[axis])) * quarterSize[axis];
     return {centre - halfExtent, centre + halfExtent};
 }
 

@@ -53,7 +53,7 @@ void PremultiplyAlpha(std::vector<std::uint8_t>& pixels) {
 }
 
 // Reverses PremultiplyAlpha().
-void DivideByAlpha(std::vector<std::uint8_t>& pixels) {
+void UnpremultiplyAlpha(std::vector<std::uint8_t>& pixels) {
     for (std::size_t pixel = 0; pixel < pixels.size(); pixel += 4) {
         const int alpha = pixels[pixel + 3];
         if (alpha == 0 || alpha == 255) continue;
@@ -88,7 +88,9 @@ void UploadMipmaps(std::vector<std::uint8_t>& mipmap, glm::ivec2 size) {
 // The image is processed in strips, from which the first mipmap is made, too. That is faster than going
 // through the whole image twice.
 void UploadColourTexture(const Texture& texture) {
-    constexpr int kStripHeight = 16;  // rows; few enough to stay in the processor's cache
+    // Rows that are processed together. So few stay in the processor's cache. The number has to be even,
+    // because the mipmap combines two rows into one.
+    constexpr int kStripHeight = 16;
     const glm::ivec2& size = texture.Size();
     glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, size.x, size.y, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
     const std::uint8_t* const source = texture.Pixels().data();
@@ -100,8 +102,10 @@ void UploadColourTexture(const Texture& texture) {
         strip.assign(firstRow, firstRow + std::size_t(stripSize.y) * rowBytes);
         PremultiplyAlpha(strip);
         glTexSubImage2D(GL_TEXTURE_2D, 0, 0, y, size.x, stripSize.y, GL_RGBA, GL_UNSIGNED_BYTE, strip.data());
-        const bool isLastOddRow = stripSize.y == 1 && y > 0;  // which the mipmap doesn't contain
-        if (isLastOddRow) break;
+        // If the height is odd, the last row has no second one to be combined with, and the mipmap leaves it
+        // out.
+        const bool isSingleLastRow = stripSize.y == 1 && y > 0;
+        if (isSingleLastRow) break;
         HalveImage(strip, stripSize);
         mipmap.insert(mipmap.end(), strip.begin(), strip.end());
     }
@@ -171,12 +175,12 @@ GLuint CreateDepthFramebuffer(GLuint texture) {
 // Binds the copy of a texture on the graphics card. Uploads the texture first if it is new or has changed.
 // The pixels in memory aren't needed after that.
 void GpuResources::Bind(const std::shared_ptr<const Texture>& texture) {
-    Copy& copy = textures_[texture.get()];
-    if (!copy.id) {
+    GpuTexture& copy = textures_[texture.get()];
+    if (!copy.texture) {
         copy.original = texture;
-        glGenTextures(1, &copy.id);
+        glGenTextures(1, &copy.texture);
     }
-    glBindTexture(GL_TEXTURE_2D, copy.id);
+    glBindTexture(GL_TEXTURE_2D, copy.texture);
     if (copy.changeCount == texture->ChangeCount()) return;
     copy.changeCount = texture->ChangeCount();
     const bool hasMipmaps = texture->format == Texture::Format::Rgba;
@@ -207,13 +211,13 @@ void GpuResources::SetVertexAttributes() {
 // Binds the copy of a mesh on the graphics card. Uploads the mesh first if it is new or has changed. The
 // index buffer has the triangles in full detail first, and then those in low detail.
 void GpuResources::Bind(const std::shared_ptr<const Mesh>& mesh) {
-    Copy& copy = meshes_[mesh.get()];
-    if (!copy.id) {
+    GpuMesh& copy = meshes_[mesh.get()];
+    if (!copy.vertexBuffer) {
         copy.original = mesh;
-        glGenBuffers(1, &copy.id);
+        glGenBuffers(1, &copy.vertexBuffer);
         glGenBuffers(1, &copy.indexBuffer);
     }
-    glBindBuffer(GL_ARRAY_BUFFER, copy.id);
+    glBindBuffer(GL_ARRAY_BUFFER, copy.vertexBuffer);
     glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, copy.indexBuffer);
     SetVertexAttributes();
     if (copy.changeCount == mesh->ChangeCount()) return;
@@ -242,12 +246,12 @@ void GpuResources::BindQuadIndices(std::size_t count) {
 void GpuResources::FreeUnused() {
     std::erase_if(textures_, [](auto& entry) {
         const bool isUnused = entry.second.original.expired();
-        if (isUnused) glDeleteTextures(1, &entry.second.id);
+        if (isUnused) glDeleteTextures(1, &entry.second.texture);
         return isUnused;
     });
     std::erase_if(meshes_, [](auto& entry) {
         const bool isUnused = entry.second.original.expired();
-        const GLuint buffers[] = {entry.second.id, entry.second.indexBuffer};
+        const GLuint buffers[] = {entry.second.vertexBuffer, entry.second.indexBuffer};
         if (isUnused) glDeleteBuffers(2, buffers);
         return isUnused;
     });
@@ -312,16 +316,16 @@ void RenderTarget::CopyTo(GLuint framebuffer) const {
 }
 
 // Copies the image from the graphics card into a texture in memory, for screenshots.
-std::shared_ptr<Texture> RenderTarget::Read() const {
+std::shared_ptr<Texture> RenderTarget::ReadPixels() const {
     if (samples_ > 0) {
         const RenderTarget singleSampled(size_, 0);
         CopyTo(singleSampled.framebuffer_);
-        return singleSampled.Read();
+        return singleSampled.ReadPixels();
     }
     std::vector<std::uint8_t> pixels(static_cast<std::size_t>(size_.x * size_.y * 4));
     glBindFramebuffer(GL_READ_FRAMEBUFFER, framebuffer_);
     glReadPixels(0, 0, size_.x, size_.y, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
-    DivideByAlpha(pixels);
+    UnpremultiplyAlpha(pixels);
     auto texture = std::make_shared<Texture>(size_);
     const auto rowBytes = static_cast<std::size_t>(size_.x * 4);
     for (int y = 0; y < size_.y; ++y) {

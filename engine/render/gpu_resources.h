@@ -13,8 +13,8 @@
 
 namespace engine {
 
-// Compiles and links a program. The same shader texts serve OpenGL 3.3 and ES 3.0, so they come without a
-// version. Throws with the driver's message if they have errors.
+// Compiles and links a program. The same shader texts serve OpenGL 3.3 and ES 3.0, so they must not have a
+// #version line: it is added here. Throws with the driver's message if they have errors.
 GLuint LinkProgram(const std::string& vertexShader, const std::string& fragmentShader);
 
 // Sets a uniform of the program in use.
@@ -24,7 +24,7 @@ void SetUniform(GLuint program, const char* name, const glm::vec3& value);
 void SetUniform(GLuint program, const char* name, const glm::vec4& value);
 void SetUniform(GLuint program, const char* name, const glm::mat4& value);
 
-// Sets how the bound texture is read, and that its edge continues beyond it.
+// Sets the filter of the bound texture, and clamps it: beyond its edge, the outermost pixels are repeated.
 void SetTextureFilter(GLint filter);
 
 // Creates and binds a framebuffer that only writes depths, into this texture.
@@ -46,15 +46,20 @@ public:
     static void SetVertexAttributes();
 
 private:
-    struct Copy {
+    struct GpuTexture {
         std::weak_ptr<const Asset> original;
-        GLuint id = 0;  // a texture, or the buffer with a mesh's vertices
-        GLuint indexBuffer = 0;
+        GLuint texture = 0;
         unsigned changeCount = 0;  // the original's ChangeCount() when it was uploaded
     };
-    std::unordered_map<const Asset*, Copy> textures_, meshes_;
+    struct GpuMesh {
+        std::weak_ptr<const Asset> original;
+        GLuint vertexBuffer = 0, indexBuffer = 0;
+        unsigned changeCount = 0;  // as in GpuTexture
+    };
+    std::unordered_map<const Asset*, GpuTexture> textures_;
+    std::unordered_map<const Asset*, GpuMesh> meshes_;
     GLuint quadIndexBuffer_ = 0;
-    std::size_t quadCount_ = 0;  // for which the buffer has indices
+    std::size_t quadCount_ = 0;  // the number of rectangles for which quadIndexBuffer_ has indices
 };
 
 // A framebuffer with colours and depth. With multisampling it can't be read as a texture, but has to be
@@ -70,7 +75,7 @@ public:
     void Resize(const glm::ivec2& size, int samples);  // loses the content if one of them changes
     void UseWindow(const glm::ivec2& size);            // from now on this is the framebuffer of the window
     void CopyTo(GLuint framebuffer) const;             // the other framebuffer needs the same size
-    std::shared_ptr<Texture> Read() const;
+    std::shared_ptr<Texture> ReadPixels() const;
 
     GLuint Framebuffer() const { return framebuffer_; }
     GLuint TextureId() const { return texture_; }  // 0 with multisampling

@@ -1,6 +1,6 @@
 // A light source can be a sun, a point light or a flash. Only the sun casts shadows. A flash is a point light
 // that starts to fade when it is switched on. If a flash is on a layer that the camera doesn't show, like
-// that of the player's own gun, it lights the world from just before the camera.
+// that of the player's own gun, it lights the world from a point in front of the camera.
 #pragma once
 
 #include "engine/core/colour.h"
@@ -18,7 +18,7 @@ public:
     float strength = 1;
     float range = 10;  // metres
     Shadows shadows = Shadows::None;
-    float shadowDistance = 45;   // shadows are drawn within so many metres of the camera
+    float shadowDistance = 45;   // shadows are drawn within this many metres of the camera
     float flashDuration = 0.1f;  // seconds until a flash has faded
     HAS_FIELDS(Light)
 

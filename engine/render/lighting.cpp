@@ -29,9 +29,9 @@ Lighting Lighting::Current() {
                 sun && sun->shadows == Light::Shadows::None && light->shadows != Light::Shadows::None;
             if (!sun || addsShadows) lighting.sunLight = light;
         } else if (light->kind == Light::Kind::Point) {
-            lighting.pointLights.emplace_back(light->Owner().Global().position,
-                                              std::max(light->range, 1e-3f));
-            lighting.pointLightColours.push_back(EmittedColour(*light));
+            lighting.pointLights.push_back({.position = light->Owner().Global().position,
+                                            .range = std::max(light->range, 1e-3f),
+                                            .colour = EmittedColour(*light)});
         }
     }
     if (lighting.sunLight) {
@@ -42,8 +42,8 @@ Lighting Lighting::Current() {
 }
 
 // Returns the light that reaches a surface from the whole sky. Surfaces that face up are brighter. Those that
-// face to one side of the sun differ from those that face to the other side, so that edges stay visible in
-// the shade.
+// face to one side of the sun are a little brighter than those that face to the other side, so that edges
+// stay visible in the shade.
 glm::vec3 Lighting::AmbientLight(const glm::vec3& normal) const {
     constexpr float kBase = 0.5f, kFromAbove = 0.14f, kFromTheSide = 0.07f;
     constexpr glm::vec3 kCoolTint(0, 0, 0.03f);
@@ -53,34 +53,35 @@ glm::vec3 Lighting::AmbientLight(const glm::vec3& normal) const {
 
 // Returns the light that reaches a surface directly from the sun, if no shadow falls on it.
 glm::vec3 Lighting::Sunlight(const glm::vec3& normal) const {
-    constexpr glm::vec3 kWarmTint(0.66f, 0.62f, 0.57f);
-    return sunColour * std::max(glm::dot(normal, directionToSun), 0.0f) * kWarmTint;
+    return sunColour * std::max(glm::dot(normal, directionToSun), 0.0f) * kSunTint;
 }
 
-// Returns the light of all point lights on a surface. It gets weaker with distance, and where the surface
-// faces away.
+// Returns the light on a surface. It gets weaker with distance, and where the surface faces away.
+glm::vec3 PointLight::LightAt(const glm::vec3& surfacePosition, const glm::vec3& normal) const {
+    const glm::vec3 toLight = position - surfacePosition;
+    const float distance = std::max(glm::length(toLight), 1e-4f);
+    const float attenuation = 1 - distance / range;  // 1 at the light, 0 at its range
+    if (!(attenuation > 0)) return glm::vec3(0);
+    const float cosine = glm::dot(normal, toLight) / distance;
+    const float diffuse = Lighting::kMinPointLight + Lighting::kFacingPointLight * std::max(cosine, 0.0f);
+    return colour * attenuation * attenuation * diffuse;
+}
+
 glm::vec3 Lighting::PointLightsAt(const glm::vec3& position, const glm::vec3& normal) const {
-    glm::vec3 light(0);
-    for (std::size_t i = 0; i < pointLights.size(); ++i) {
-        const glm::vec3 toLight = glm::vec3(pointLights[i]) - position;
-        const float distance = std::max(glm::length(toLight), 1e-4f);
-        const float closeness = 1 - distance / pointLights[i].w;  // 1 at the light, 0 at its range
-        // Surfaces that face away from the light still get about a third of it.
-        const float facing = 0.35f + 0.65f * std::max(glm::dot(normal, toLight) / distance, 0.0f);
-        if (closeness > 0) light += pointLightColours[i] * closeness * closeness * facing;
-    }
-    return light;
+    glm::vec3 sum(0);
+    for (const PointLight& light : pointLights) sum += light.LightAt(position, normal);
+    return sum;
 }
 
 // Returns the light of all point lights on a small object, which has surfaces on all sides.
 glm::vec3 Lighting::PointLightsAt(const glm::vec3& position) const {
-    constexpr float kAverageFacing = 0.6f;
-    glm::vec3 light(0);
-    for (std::size_t i = 0; i < pointLights.size(); ++i) {
-        const float closeness = 1 - glm::distance(glm::vec3(pointLights[i]), position) / pointLights[i].w;
-        if (closeness > 0) light += pointLightColours[i] * closeness * closeness * kAverageFacing;
+    constexpr float kAverageDiffuse = 0.6f;
+    glm::vec3 sum(0);
+    for (const PointLight& light : pointLights) {
+        const float attenuation = 1 - glm::distance(light.position, position) / light.range;
+        if (attenuation > 0) sum += light.colour * attenuation * attenuation * kAverageDiffuse;
     }
-    return light;
+    return sum;
 }
 
 }  // namespace engine

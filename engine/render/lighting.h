@@ -10,13 +10,25 @@
 
 namespace engine {
 
+struct PointLight {
+    glm::vec3 position;
+    float range;  // metres
+    glm::vec3 colour;
+    bool operator==(const PointLight&) const = default;
+
+    glm::vec3 LightAt(const glm::vec3& surfacePosition, const glm::vec3& normal) const;
+};
+
 struct Lighting {
     static constexpr float kSunlightInShadow = 0.25f;  // the fraction of the sunlight that reaches shadows
+    static constexpr glm::vec3 kSunTint{0.66f, 0.62f, 0.57f};  // makes sunlight warmer than the shade
+    // Even a surface that faces away from a point light gets the first fraction of its light. One that faces
+    // it gets both.
+    static constexpr float kMinPointLight = 0.35f, kFacingPointLight = 0.65f;
 
     const Light* sunLight = nullptr;
     glm::vec3 directionToSun{0, 1, 0}, sunColour{0, 0, 0};
-    std::vector<glm::vec4> pointLights;  // x, y and z are the position, w is the range
-    std::vector<glm::vec3> pointLightColours;
+    std::vector<PointLight> pointLights;
     bool ambientOcclusion = true;
     bool operator==(const Lighting&) const = default;
 

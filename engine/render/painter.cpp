@@ -11,7 +11,8 @@ namespace engine {
 
 namespace {
 
-// The instance buffer starts with this one, for draws that need no instances of their own.
+// The instance buffer starts with this one. It changes nothing, and is for meshes that need no instances of
+// their own, such as the merged one.
 const std::vector<DrawList::Instance> kDefaultInstance(1);
 
 glm::vec3 ToVector(const Colour& colour) { return {colour.r, colour.g, colour.b}; }
@@ -22,7 +23,7 @@ void UploadToBuffer(GLenum target, const std::vector<T>& list) {
     glBufferData(target, static_cast<GLsizeiptr>(list.size() * sizeof(T)), list.data(), GL_STREAM_DRAW);
 }
 
-// Returns the position of an index in the bound index buffer, in the form that OpenGL wants.
+// Returns the position of an index in the bound index buffer, in the form that OpenGL expects.
 const void* IndexOffset(std::size_t firstIndex) {
     return reinterpret_cast<const void*>(firstIndex * sizeof(std::uint32_t));
 }
@@ -48,8 +49,17 @@ void UploadStaticTriangles(const StaticBatch::Triangles& triangles, std::size_t 
     }
 }
 
+// Returns into how many columns and rows the sky is divided. It is brighter around the sun, which needs a
+// finer grid. `sunCosine` is that of the angle between the sun and the centre of the view.
+glm::ivec2 ChooseSkyGrid(float sunCosine) {
+    constexpr glm::ivec2 kFineGrid(24, 32), kCoarseGrid(6, 20);
+    constexpr float kMinSunCosine = 0.3f;  // 73 degrees
+    return sunCosine > kMinSunCosine ? kFineGrid : kCoarseGrid;
+}
+
 void SetSkyUniforms(GLuint program, const Sky& sky, const Lighting& lighting) {
-    constexpr glm::vec3 kBelowHorizon(0, -1, 0);  // without a sun, nothing glows
+    // Replaces the direction to the sun in worlds without one. From there, the sun adds no glow to the sky.
+    constexpr glm::vec3 kBelowHorizon(0, -1, 0);
     SetUniform(program, "topColour", ToVector(sky.top));
     SetUniform(program, "gradientSteepness", sky.gradientSteepness);
     SetUniform(program, "horizonColour", ToVector(sky.horizon));
@@ -60,18 +70,18 @@ void SetSkyUniforms(GLuint program, const Sky& sky, const Lighting& lighting) {
 
 }  // namespace
 
-// Creates the buffers that are filled anew in each frame, a white texture for objects without one, and a mesh
+// Creates the buffers that get new content in each frame, a white texture for objects without one, and a mesh
 // without an area, which is drawn only to make drivers compile shaders early.
 Painter::Painter(GpuResources& resources)
     : resources_(resources),
-      whiteTexture_(std::make_shared<Texture>(glm::ivec2(2))),  // large enough for a mipmap, as others have
+      whiteTexture_(std::make_shared<Texture>(glm::ivec2(2))),  // has a mipmap, like most other textures
       invisibleMesh_(std::make_shared<Mesh>()) {
     const std::vector<std::uint8_t> whitePixels(16, 255);
     whiteTexture_->WritePixels({0, 0}, {2, 2}, whitePixels);
     invisibleMesh_->vertices.resize(4);
     invisibleMesh_->triangles = {0, 0, 0};
 
-    for (GLuint* buffer : {&instanceBuffer_, &rectangleBuffer_, &mergedVertexBuffer_, &mergedIndexBuffer_})
+    for (GLuint* buffer : {&instanceBuffer_, &quadVertexBuffer_, &mergedVertexBuffer_, &mergedIndexBuffer_})
         glGenBuffers(1, buffer);
     glGenVertexArrays(1, &emptyVertexArray_);
     glGenSamplers(1, &repeatingSampler_);
@@ -89,19 +99,20 @@ void Painter::Draw(const DrawList& drawList, const RenderTarget& target) {
     litPrograms_.clear();
     resources_.FreeUnused();
     SetOpaqueState();
-    CreateSurfaceVertexArray();
+    if (!surfaceVertexArray_) CreateSurfaceVertexArray();
     UploadBuffers();
     DrawShadows();
 
     BeginView(target);
-    FinishShadowMap();
+    FinishShadowMap();  // after BeginView(), because its shader needs the size of the view
     ClearView();
     DrawOpaqueObjects();
     if (!drawList.isFirstPerson) DrawStaticBatch();
     if (drawList.camera->clear == Camera::Clear::Everything && drawList.sky) DrawSky();
     const bool isWindow = target.Framebuffer() == 0;  // from which depths can't be read
     canReadDepth_ = Quality::Instance().softShadowsAndSmoke && !isWindow;
-    if (canReadDepth_ && !drawList.isFirstPerson && !drawList.flashes.empty()) {
+    const bool hasFlashes = !drawList.isFirstPerson && !drawList.flashes.empty();
+    if (hasFlashes && canReadDepth_) {
         CopyDepthBuffer(target);
         DrawFlashes();
     }
@@ -125,12 +136,12 @@ void Painter::UploadBuffers() {
     UploadInstances({&drawList_->opaque.instances, &drawList_->shadowCasters.instances,
                      &drawList_->transparentInstances});
     if (!drawList_->transparentVertices.empty()) {
-        glBindBuffer(GL_ARRAY_BUFFER, rectangleBuffer_);
+        glBindBuffer(GL_ARRAY_BUFFER, quadVertexBuffer_);
         UploadToBuffer(GL_ARRAY_BUFFER, drawList_->transparentVertices);
     }
     const StaticBatch& staticBatch = drawList_->staticBatch;
-    if (staticBatch.IsEmpty() || uploadedBatch_ == staticBatch.ChangeCount()) return;
-    uploadedBatch_ = staticBatch.ChangeCount();
+    if (staticBatch.IsEmpty() || uploadedBatchVersion_ == staticBatch.ChangeCount()) return;
+    uploadedBatchVersion_ = staticBatch.ChangeCount();
     CreateStaticBatchBuffers();
     UploadStaticBatch(staticBatch.Vertices(), staticBatch.GroundLightMap());
 }
@@ -148,9 +159,9 @@ void Painter::BeginView(const RenderTarget& target) {
     glEnable(GL_SCISSOR_TEST);
 }
 
-// Draws a triangle without an area that reads the shadow map. Drivers that draw with the processor finish all
-// earlier draws before the new shadow map is read for the first time. That is fastest while nothing else is
-// drawn yet.
+// Makes drivers that render with the processor finish the shadow map now, by drawing an invisible triangle
+// that reads it. They finish all earlier draws before they read a new texture, so the shadow map is read
+// before anything else is drawn.
 void Painter::FinishShadowMap() {
     const unsigned shadowFlags = ShadowFlags();
     if (!(shadowFlags & Shadows)) return;
@@ -161,8 +172,8 @@ void Painter::FinishShadowMap() {
     DrawMergedMesh(invisibleBatch);
 }
 
-// Erases what the camera wants to have erased before it draws. With a sky, the view starts in the colour of
-// the haze, so that the lowest part of the sky needn't be drawn.
+// Clears what `Camera::clear` asks for. With a sky, the view starts in the colour of the haze, so that the
+// lowest part of the sky needn't be drawn.
 void Painter::ClearView() {
     const Camera& camera = *drawList_->camera;
     if (camera.clear == Camera::Clear::Nothing) return;
@@ -172,7 +183,7 @@ void Painter::ClearView() {
     glClear(clearsColour ? GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT : GL_DEPTH_BUFFER_BIT);
 }
 
-// Leaves OpenGL as widgets and others expect it.
+// Resets the OpenGL state to what the code that draws widgets expects.
 void Painter::ResetState() {
     glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
     glDepthMask(GL_TRUE);
@@ -214,33 +225,35 @@ void Painter::DrawStaticBatch() {
     UploadStaticTriangles(triangles, indexCount);
 
     const unsigned shadowFlags = ShadowFlags();
-    const bool hasUniformLight = drawList_->staticBatch.GroundLightMap().isEven;
-    const unsigned groundFlags = shadowFlags | Ground | (hasUniformLight ? UniformLight : 0);
-    std::array<unsigned, StaticBatch::kSurfaceKinds> flags{};
-    flags[StaticBatch::SunFacing] = shadowFlags;
-    flags[StaticBatch::Shaded] = 0;
-    flags[StaticBatch::Ground] = groundFlags;
-    flags[StaticBatch::GroundLines] = groundFlags | GroundLines;
-    std::size_t first = 0;
+    const bool hasUniformLight = drawList_->staticBatch.GroundLightMap().isUniform;
+    const unsigned groundFlags = shadowFlags | LitByLightMap | (hasUniformLight ? UniformLight : 0);
+    std::array<unsigned, StaticBatch::kSurfaceKinds> shaderFlags{};  // by the kind of surface
+    shaderFlags[StaticBatch::SunFacing] = shadowFlags;
+    shaderFlags[StaticBatch::Shaded] = 0;
+    shaderFlags[StaticBatch::Ground] = groundFlags;
+    shaderFlags[StaticBatch::GroundLines] = groundFlags | PaintedLines;
+    std::size_t firstIndex = 0;
     for (std::size_t kind = 0; kind < triangles.size(); ++kind) {
         const std::size_t count = triangles[kind].size();
         if (count == 0) continue;
-        UseSurfaceProgram(InStaticBatch | flags[kind]);
-        glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(count), GL_UNSIGNED_INT, IndexOffset(first));
-        first += count;
+        UseSurfaceProgram(InStaticBatch | shaderFlags[kind]);
+        glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(count), GL_UNSIGNED_INT, IndexOffset(firstIndex));
+        firstIndex += count;
     }
 }
 
-// Draws all copies of a mesh at once. The instance buffer has the default instance first, and then several
-// lists. `firstInstance` is where the list that this draw call belongs to starts after the default instance.
-void Painter::DrawMesh(const DrawList::DrawCall& draw, std::size_t firstInstance) {
+// Draws all copies of a mesh at once. The instance buffer holds the default instance, followed by the opaque
+// instances, the shadow casters and the transparent instances. `listStart` is the index at which the one of
+// these lists that the draw call belongs to starts, not counting the default instance.
+void Painter::DrawMesh(const DrawList::DrawCall& draw, std::size_t listStart) {
     const DrawList::Drawable& drawable = draw.drawable;
     if (drawable.texture) resources_.Bind(drawable.texture);
     glBindVertexArray(surfaceVertexArray_);
     resources_.Bind(drawable.mesh);
-    SetInstanceAttributes(kDefaultInstance.size() + firstInstance + draw.first);
+    SetInstanceAttributes(kDefaultInstance.size() + listStart + draw.first);
     // Triangles are clockwise as seen from outside.
     glFrontFace(drawable.mirrored ? GL_CCW : GL_CW);
+    // In the index buffer, the triangles in low detail follow those in full detail.
     const bool isLowDetail = drawable.lod > 0 && !drawable.mesh->lowDetailTriangles.empty();
     const std::size_t firstIndex = isLowDetail ? drawable.mesh->triangles.size() : 0;
     glDrawElementsInstanced(GL_TRIANGLES, static_cast<GLsizei>(drawable.Triangles().size()), GL_UNSIGNED_INT,
@@ -285,7 +298,7 @@ void Painter::SetInstanceAttributes(std::size_t first) {
 // ---- transparent objects ----
 
 // Draws particles, glass and all else that shows what is behind it, from far to near, as the list is sorted.
-// Smoke fades out before surfaces, so its shader needs a copy of the depth buffer.
+// Smoke fades out in front of surfaces, so its shader needs a copy of the depth buffer.
 void Painter::DrawTransparentObjects(const RenderTarget& target) {
     const GLuint program = UseSurfaceProgram(ShadowFlags() | Textured);
     SetUniform(program, "isOpaque", 0);
@@ -293,20 +306,21 @@ void Painter::DrawTransparentObjects(const RenderTarget& target) {
     const auto isSoft = [](const DrawList::Instance& instance) { return instance.softDistance > 0; };
     if (canReadDepth_ && std::ranges::any_of(drawList_->transparentInstances, isSoft))
         CopyDepthBuffer(target);
-    const std::size_t firstInstance =
+    // In the instance buffer, transparent instances follow the opaque ones and the shadow casters.
+    const std::size_t listStart =
         drawList_->opaque.instances.size() + drawList_->shadowCasters.instances.size();
     for (const auto& draw : drawList_->transparent) {
         if (!draw.drawable.texture) resources_.Bind(whiteTexture_);  // the shader always reads a texture
         SetTransparentState(draw.depthOnly);
         if (draw.drawable.mesh)
-            DrawMesh(draw, firstInstance);
+            DrawMesh(draw, listStart);
         else
-            DrawRectangles(draw, firstInstance);
+            DrawQuads(draw, listStart);
     }
     glDisable(GL_BLEND);
 }
 
-// Blends colours without changing the depth, or the other way round.
+// Blends colours without writing depths. With `depthOnly`, writes depths and no colours.
 void Painter::SetTransparentState(bool depthOnly) {
     const GLboolean writesColours = !depthOnly;
     glEnable(GL_BLEND);
@@ -315,19 +329,20 @@ void Painter::SetTransparentState(bool depthOnly) {
     glDepthMask(depthOnly);
 }
 
-// Draws particles, trails, decals or sprites, which are rectangles of two triangles. They are visible from
-// both sides. For `firstInstance` see DrawMesh().
-void Painter::DrawRectangles(const DrawList::DrawCall& draw, std::size_t firstInstance) {
-    constexpr std::size_t kVertices = 4, kIndices = 6;  // counts for each rectangle
+// Draws particles, trails, decals or sprites, which are quads of two triangles each. They are visible from
+// both sides. For `listStart` see DrawMesh().
+void Painter::DrawQuads(const DrawList::DrawCall& draw, std::size_t listStart) {
+    constexpr std::size_t kVertices = 4, kIndices = 6;  // counts for each quad
+    const std::size_t firstQuad = draw.firstVertex / kVertices, quadCount = draw.vertexCount / kVertices;
     if (draw.drawable.texture) resources_.Bind(draw.drawable.texture);
     glBindVertexArray(surfaceVertexArray_);
-    resources_.BindQuadIndices((draw.first + draw.count) / kVertices);
-    glBindBuffer(GL_ARRAY_BUFFER, rectangleBuffer_);
+    resources_.BindQuadIndices(firstQuad + quadCount);
+    glBindBuffer(GL_ARRAY_BUFFER, quadVertexBuffer_);
     GpuResources::SetVertexAttributes();
-    SetInstanceAttributes(kDefaultInstance.size() + firstInstance + draw.instance);
+    SetInstanceAttributes(kDefaultInstance.size() + listStart + draw.first);
     glDisable(GL_CULL_FACE);
-    glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(draw.count / kVertices * kIndices), GL_UNSIGNED_INT,
-                   IndexOffset(draw.first / kVertices * kIndices));
+    glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(quadCount * kIndices), GL_UNSIGNED_INT,
+                   IndexOffset(firstQuad * kIndices));
     glEnable(GL_CULL_FACE);
 }
 
@@ -365,28 +380,24 @@ void Painter::DrawSky() {
     const float halfHeight = drawList_->camera->TanHalfFieldOfView();
     const float halfWidth =
         halfHeight * static_cast<float>(viewportSize_.x) / static_cast<float>(viewportSize_.y);
-    const glm::vec3 right = drawList_->right * halfWidth, up = drawList_->up * halfHeight;
+    const glm::vec3 halfRight = drawList_->right * halfWidth, halfUp = drawList_->up * halfHeight;
 
     // The direction to the sun, relative to the camera: to the right, up and ahead.
     const glm::vec3 sun(glm::dot(lighting.directionToSun, drawList_->right),
                         glm::dot(lighting.directionToSun, drawList_->up),
                         glm::dot(lighting.directionToSun, drawList_->forward));
     const bool showsSun = lighting.sunLight && IsSunInView(sun, {halfWidth, halfHeight});
-    // The sky is brighter around the sun, which needs a finer grid.
-    constexpr glm::ivec2 kFineGrid(24, 32), kCoarseGrid(6, 20);  // columns and rows
-    constexpr float kMinSunCosine = 0.3f;  // the sun is less than 73 degrees from the centre of the view
-    const bool isSunAhead = sun.z > kMinSunCosine;
-    const glm::ivec2 grid = isSunAhead ? kFineGrid : kCoarseGrid;
+    const glm::ivec2 grid = ChooseSkyGrid(sun.z);
 
-    const GLuint program = Program(kSkyVertexShader, kSkyFragmentShader, showsSun ? SunDisc : 0);
+    const GLuint program = ShaderVariant(kSkyVertexShader, kSkyFragmentShader, showsSun ? SunDisc : 0);
     glUseProgram(program);
-    SetUniform(program, "right", right);
-    SetUniform(program, "up", up);
+    SetUniform(program, "right", halfRight);
+    SetUniform(program, "up", halfUp);
     SetUniform(program, "forward", drawList_->forward);
     SetSkyUniforms(program, *drawList_->sky, lighting);
     glUniform2i(glGetUniformLocation(program, "gridSize"), grid.x, grid.y);
-    const int firstRow = CountHazeRows(right, up, grid.y);
-    glFrontFace(GL_CCW);
+    const int firstRow = CountHazeRows(halfRight, halfUp, grid.y);  // the view has the haze's colour already
+    glFrontFace(GL_CCW);  // the sky's shader makes triangles that are anticlockwise, unlike those of meshes
     glDepthMask(GL_FALSE);
     glBindVertexArray(emptyVertexArray_);
     const int rowVertices = grid.x * 6;  // two triangles for each rectangle
@@ -394,44 +405,43 @@ void Painter::DrawSky() {
     glDepthMask(GL_TRUE);
 }
 
-// Returns how many of the sky's lower rows show nothing but haze. They needn't be drawn, because the view was
-// cleared to the colour of the haze. `right` and `up` reach from the centre of the view to its edges.
-int Painter::CountHazeRows(const glm::vec3& right, const glm::vec3& up, int rows) const {
-    // Where kSkyVertexShader only shows haze, and where the glow around the sun ends. Both are cosines.
-    constexpr float kHazeHeight = -0.06f, kGlowEnd = 0.5f;
+// Returns how many of the lower rows of the sky's grid show nothing but haze. They needn't be drawn, because
+// the view was cleared to the colour of the haze. `halfRight` and `halfUp` reach from the centre of the view
+// to its edges.
+int Painter::CountHazeRows(const glm::vec3& halfRight, const glm::vec3& halfUp, int rows) const {
+    // Directions with a lower y show only haze, see kSkyVertexShader.
+    constexpr float kHazeHeight = -0.06f;
+    constexpr float kGlowEnd = 0.5f;  // the cosine of the angle to the sun at which its glow ends
     const auto isHaze = [&](const glm::vec3& direction) {
         const float length = glm::length(direction);
         const bool isBelowHorizon = direction.y < kHazeHeight * length;
         return isBelowHorizon && glm::dot(direction, drawList_->lighting.directionToSun) < kGlowEnd * length;
     };
-    const auto isHazeLine = [&](int line) {  // between two rows
-        const float height = 2 * static_cast<float>(line) / static_cast<float>(rows) - 1;
-        const glm::vec3 centre = drawList_->forward + up * height;
-        return isHaze(centre - right) && isHaze(centre) && isHaze(centre + right);
+    // Whether the lower edge of a row shows only haze, at both ends and in the middle.
+    const auto isLowerEdgeHaze = [&](int row) {
+        const float height = 2 * static_cast<float>(row) / static_cast<float>(rows) - 1;
+        const glm::vec3 centre = drawList_->forward + halfUp * height;
+        return isHaze(centre - halfRight) && isHaze(centre) && isHaze(centre + halfRight);
     };
-    int row = 0;
-    while (row < rows && isHazeLine(row) && isHazeLine(row + 1)) ++row;
-    return row;
+    int hazeRows = 0;  // the lower edge of the next row is the upper edge of this one
+    while (hazeRows < rows && isLowerEdgeHaze(hazeRows) && isLowerEdgeHaze(hazeRows + 1)) ++hazeRows;
+    return hazeRows;
 }
 
 // Brightens the surfaces around muzzle flashes and explosions. For each flash, a box of the size of its range
 // is drawn, and the shader calculates how much light reaches the surface in each pixel.
 void Painter::DrawFlashes() {
-    const GLuint program = Program(kFlashVertexShader, kFlashFragmentShader, 0);
+    constexpr int kBoxVertices = 36;  // two triangles for each of six sides
+    const GLuint program = ShaderVariant(kFlashVertexShader, kFlashFragmentShader, 0);
     const Camera& camera = *drawList_->camera;
     glUseProgram(program);
     SetUniform(program, "worldToClip", drawList_->view.ToClip());
     SetUniform(program, "cameraPosition", drawList_->eye);
     SetUniform(program, "forward", drawList_->forward);
     SetUniform(program, "clipDistances", glm::vec2(camera.nearPlane, camera.farPlane));
-    glDepthFunc(GL_GEQUAL);  // only where a surface lies before a side of the box, as all inside it do
-    glDepthMask(GL_FALSE);
-    glDisable(GL_CULL_FACE);
-    glEnable(GL_BLEND);
-    glBlendFunc(GL_DST_COLOR, GL_ONE);  // adds the surface's own colour, multiplied by the light
+    SetFlashState();
     glBindVertexArray(emptyVertexArray_);
     for (const auto& flash : drawList_->flashes) {
-        constexpr int kBoxVertices = 36;
         SetUniform(program, "flash", glm::vec4(flash.position - drawList_->eye, flash.range));
         SetUniform(program, "colour", flash.colour);
         glDrawArrays(GL_TRIANGLES, 0, kBoxVertices);
@@ -442,14 +452,24 @@ void Painter::DrawFlashes() {
     glDepthFunc(GL_LEQUAL);
 }
 
+void Painter::SetFlashState() {
+    // Draws only where the surface is nearer than a side of the box. All surfaces inside the box are nearer
+    // than its far sides.
+    glDepthFunc(GL_GEQUAL);
+    glDepthMask(GL_FALSE);
+    glDisable(GL_CULL_FACE);
+    glEnable(GL_BLEND);
+    glBlendFunc(GL_DST_COLOR, GL_ONE);  // adds the surface's own colour, multiplied by the light
+}
+
 // Copies the finished world to the window, with anti-aliasing, scaling and colour grading as needed.
-void Painter::PostProcess(const RenderTarget& source, const RenderTarget& target, bool isAntiAliased) {
+void Painter::PostProcess(const RenderTarget& source, const RenderTarget& target, bool appliesAntiAliasing) {
     unsigned flags = Quality::Instance().colourGrading ? ColourGrading : 0;
-    if (isAntiAliased)
+    if (appliesAntiAliasing)
         flags |= AntiAliasing;
     else if (source.Size() != target.Size())
         flags |= Scaled;
-    const GLuint program = Program(kPostProcessVertexShader, kPostProcessFragmentShader, flags);
+    const GLuint program = ShaderVariant(kPostProcessVertexShader, kPostProcessFragmentShader, flags);
     glBindFramebuffer(GL_FRAMEBUFFER, target.Framebuffer());
     glViewport(0, 0, target.Size().x, target.Size().y);
     glDisable(GL_SCISSOR_TEST);
@@ -466,7 +486,8 @@ void Painter::PostProcess(const RenderTarget& source, const RenderTarget& target
 
 // ---- buffers ----
 
-// Replaces the instance buffer by the default instance and all lists, one after the other.
+// Replaces the content of the instance buffer by the default instance and all lists, one after the other. The
+// default instance comes first, so that its index is always 0.
 void Painter::UploadInstances(std::initializer_list<const std::vector<DrawList::Instance>*> lists) {
     constexpr std::size_t kInstanceBytes = sizeof(DrawList::Instance);
     std::size_t count = kDefaultInstance.size();
@@ -486,14 +507,13 @@ void Painter::UploadInstances(std::initializer_list<const std::vector<DrawList::
 // Creates the vertex array for all that isn't in the static batch. It is shared by all meshes, so its buffers
 // are set before each draw, for example in DrawMesh().
 void Painter::CreateSurfaceVertexArray() {
-    if (surfaceVertexArray_) return;
     glGenVertexArrays(1, &surfaceVertexArray_);
     WarmUpSurfaceVertexArray();
 }
 
-// Draws an invisible mesh several times with the new vertex array. Some drivers change their strategy, and
-// compile all shaders again, when the buffers of a vertex array have changed often. So that happens here,
-// while there is only one small shader.
+// Draws a mesh several times with the new vertex array. Some drivers compile all shaders again once the
+// buffers of a vertex array have changed often. So this is done here, while there is only one small shader.
+// The scissor rectangle is empty, so that nothing is visible.
 void Painter::WarmUpSurfaceVertexArray() {
     constexpr std::size_t kDraws = 16;
     // The shader for depths needs a shadow map to draw into. DrawShadows() gives it its real size later.
@@ -501,7 +521,7 @@ void Painter::WarmUpSurfaceVertexArray() {
     glBindFramebuffer(GL_FRAMEBUFFER, shadowMap_.framebuffer);
     glEnable(GL_SCISSOR_TEST);
     glScissor(0, 0, 0, 0);
-    glUseProgram(Program(kDepthVertexShader, kDepthFragmentShader, 0));
+    glUseProgram(ShaderVariant(kDepthVertexShader, kDepthFragmentShader, 0));
     const std::vector<DrawList::Instance> instances(kDraws);
     UploadInstances({&instances});
     for (std::size_t i = 0; i < kDraws; ++i)
@@ -509,7 +529,9 @@ void Painter::WarmUpSurfaceVertexArray() {
 }
 
 // Creates the vertex array and the light map of the static batch. Until there is a batch, they contain a
-// single vertex and a black image, because shaders are warmed up with them.
+// single vertex and a black image, because shaders are warmed up with them. Some drivers compile shaders
+// again for sizes that are powers of two, which the real light map never has, so the black image has 3 x 3
+// pixels.
 void Painter::CreateStaticBatchBuffers() {
     if (staticVertexArray_) return;
     glGenVertexArrays(1, &staticVertexArray_);
@@ -518,6 +540,7 @@ void Painter::CreateStaticBatchBuffers() {
     glBindVertexArray(staticVertexArray_);
     glBindBuffer(GL_ARRAY_BUFFER, staticVertexBuffer_);
     glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, staticIndexBuffer_);
+    // The members of a vertex are the inputs of kStaticBatchVertexShader, at the locations 0 to 3.
     using Vertex = StaticBatch::Vertex;
     const auto setAttribute = [](GLuint index, GLint count, GLenum type, std::size_t offset) {
         glEnableVertexAttribArray(index);

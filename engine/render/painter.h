@@ -15,18 +15,18 @@ public:
     explicit Painter(GpuResources& resources);
     void Draw(const DrawList& drawList, const RenderTarget& target);
 
-    // Compiles one of the shaders that worlds, and characters among widgets, need. Returns false if there is
-    // no such step, so the caller counts up from 0 until then.
-    bool WarmUpShader(std::size_t step, const RenderTarget& world, const RenderTarget& amongWidgets);
+    // Compiles one of the shaders that are needed for worlds, and for characters that are shown in menus.
+    // Call it with a `step` of 0, 1, 2 and so on until it returns false: then all shaders are compiled.
+    bool WarmUpShader(std::size_t step, const RenderTarget& worldTarget, const RenderTarget& menuTarget);
 
     // Copies an image into a target of the same size or a larger one, with colour grading if the settings ask
     // for it.
-    void PostProcess(const RenderTarget& source, const RenderTarget& target, bool isAntiAliased);
+    void PostProcess(const RenderTarget& source, const RenderTarget& target, bool appliesAntiAliasing);
 
 private:
     enum ShaderFlag : unsigned {  // select a variant of a shader, see shaders.h
         InStaticBatch = 1,
-        Ground = 2,
+        LitByLightMap = 2,  // the ground
         Textured = 4,
         Shadows = 8,
         SoftShadows = 16,
@@ -34,12 +34,12 @@ private:
         AntiAliasing = 64,
         ColourGrading = 128,
         SunDisc = 256,
-        GroundLines = 512,
+        PaintedLines = 512,  // on the ground
         Scaled = 1024,
         UniformLight = 2048
     };
-    // Makes the size of a shadow map at most two pixels larger, so that it is no power of two. Some drivers
-    // compile other variants of shaders for those, and all shadow maps have to use the same ones.
+    // Makes the size of a shadow map at most two pixels larger, so that it is never a power of two. Some
+    // drivers compile a shader again if one of its textures has such a size and the one before had not.
     static glm::ivec2 AvoidPowersOfTwo(const glm::ivec2& size) { return size | 2; }
     enum TextureUnit : GLuint { SurfaceUnit, ShadowMapUnit, DepthUnit, GroundLightUnit };
     struct ShadowMap {
@@ -47,7 +47,7 @@ private:
         glm::ivec2 size{0, 0};
         bool Resize(const glm::ivec2& newSize);  // returns whether it is a new, empty map
     };
-    struct ShaderUse;
+    struct Pipeline;
 
     // ---- painter.cpp ----
 
@@ -62,14 +62,15 @@ private:
     void DrawOpaqueObjects();
     void DrawStaticBatch();
     void DrawSky();
-    int CountHazeRows(const glm::vec3& right, const glm::vec3& up, int rows) const;
+    int CountHazeRows(const glm::vec3& halfRight, const glm::vec3& halfUp, int rows) const;
     void DrawFlashes();
+    static void SetFlashState();
     void DrawTransparentObjects(const RenderTarget& target);
     static void SetTransparentState(bool depthOnly);
     void CopyDepthBuffer(const RenderTarget& target);
 
-    void DrawMesh(const DrawList::DrawCall& draw, std::size_t firstInstance);
-    void DrawRectangles(const DrawList::DrawCall& draw, std::size_t firstInstance);
+    void DrawMesh(const DrawList::DrawCall& draw, std::size_t listStart);
+    void DrawQuads(const DrawList::DrawCall& draw, std::size_t listStart);
     void DrawMergedMesh(const DrawList::DynamicBatch& batch);
     void SetInstanceAttributes(std::size_t first);
     void CreateSurfaceVertexArray();
@@ -83,13 +84,15 @@ private:
     unsigned ShadowFlags() const;
     void DrawShadows();
     void ResizeStaticShadowMap();
-    void DrawStaticShadows(const Rect& area);
+    void ClearShadowMap();
+    void RedrawStaticShadows(const Rect& area);
     std::vector<Rect> UpdateStaticShadows();
+    void RedrawChangedStaticShadows(std::vector<Rect>& outdatedAreas);
     void RestoreStaticShadows(const std::vector<Rect>& areas);
 
     // ---- painter_shaders.cpp ----
 
-    GLuint Program(const char* vertexShader, const char* fragmentShader, unsigned flags);
+    GLuint ShaderVariant(const char* vertexShader, const char* fragmentShader, unsigned flags);
     GLuint UseSurfaceProgram(unsigned flags);
     void BindLightTextures();
     void SetSurfaceUniforms(GLuint program);
@@ -97,36 +100,39 @@ private:
     void SetHazeUniforms(GLuint program);
     void SetGroundUniforms(GLuint program);
     void SetLightUniforms(GLuint program);
+    void SetRimLightUniform(GLuint program);
     glm::vec3 LightOnPlayer() const;
     void SetPointLightUniforms(GLuint program);
-    void CreateWarmUpTextures(const RenderTarget& world);
-    void SetWarmUpState(const ShaderUse& use);
-    void DrawInvisibleTriangle(const ShaderUse& use);
+    void CreateWarmUpTextures(const RenderTarget& worldTarget);
+    void SetWarmUpState(const Pipeline& pipeline);
+    void DrawInvisibleTriangle(const Pipeline& pipeline);
 
     GpuResources& resources_;
     const DrawList* drawList_ = nullptr;  // the one being drawn
     glm::ivec2 viewportSize_{1, 1};       // pixels
     std::shared_ptr<Texture> whiteTexture_;
-    std::shared_ptr<Mesh> invisibleMesh_;                          // a single triangle without an area
-    std::map<std::pair<const char*, unsigned>, GLuint> programs_;  // by vertex shader and flags
+    std::shared_ptr<Mesh> invisibleMesh_;  // a single triangle without an area
+    // Compiled shader variants by vertex shader and flags. Each vertex shader has only one fragment shader.
+    std::map<std::pair<const char*, unsigned>, GLuint> programs_;
     std::vector<GLuint> litPrograms_;  // programs whose uniforms are set for this draw list
 
     // For all that isn't in the static batch.
-    GLuint surfaceVertexArray_ = 0, instanceBuffer_ = 0, rectangleBuffer_ = 0;
+    GLuint surfaceVertexArray_ = 0, instanceBuffer_ = 0, quadVertexBuffer_ = 0;
     GLuint mergedVertexBuffer_ = 0, mergedIndexBuffer_ = 0;
     GLuint emptyVertexArray_ = 0;  // for shaders that calculate their vertices
     GLuint repeatingSampler_ = 0;  // repeats textures of surfaces beyond their edges
 
     GLuint staticVertexArray_ = 0, staticVertexBuffer_ = 0, staticIndexBuffer_ = 0;
     GLuint groundLightTexture_ = 0;
-    unsigned uploadedBatch_ = 0;  // the ChangeCount() of the static batch that was uploaded last
+    unsigned uploadedBatchVersion_ = 0;  // the ChangeCount() of the static batch that was uploaded last
 
     // staticShadowMap_ only contains the static batch. In each frame, shadowMap_ starts as a copy of it, and
     // moving objects are added.
     ShadowMap staticShadowMap_, shadowMap_;
-    unsigned staticShadowsBatch_ = 0;  // the ChangeCount() of the static batch in the map; 0 if there is none
-    std::size_t appliedShadowChanges_ = 0;  // how many of the batch's ShadowChanges() the map contains
-    std::vector<Rect> lastShadowAreas_;     // where moving objects were in the last frame
+    // The ChangeCount() of the static batch whose shadows staticShadowMap_ contains; 0 if it contains none.
+    unsigned staticShadowsVersion_ = 0;
+    std::size_t appliedShadowChanges_ = 0;     // how many of the batch's ShadowChanges() the map contains
+    std::vector<Rect> lastMovingShadowAreas_;  // movingShadowAreas of the last frame
 
     GLuint depthFramebuffer_ = 0, depthTexture_ = 0;  // a copy of the depth of all opaque objects
     glm::ivec2 depthTextureSize_{0, 0};

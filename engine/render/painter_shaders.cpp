@@ -17,8 +17,8 @@ glm::vec3 UnpackColour(std::uint32_t packed) {
     return glm::vec3(packed & 255, packed >> 8 & 255, packed >> 16 & 255) / 255.0f;
 }
 
-// Returns the colour of a pixel of the ground's light map, which has ten bits for each channel. It is half of
-// the light, see StaticGeometry::LightMap.
+// Returns the colour of a pixel of the ground's light map, which has ten bits for each channel. The light map
+// stores half of the light's brightness, so that it can contain light brighter than 1.
 glm::vec3 UnpackGroundLight(std::uint32_t pixel) {
     return glm::vec3(pixel & 1023, pixel >> 10 & 1023, pixel >> 20 & 1023) / 1023.0f;
 }
@@ -33,8 +33,8 @@ struct LightDistance {
 std::vector<LightDistance> SortPointLights(const Lighting& lighting, const glm::vec3& cameraPosition) {
     std::vector<LightDistance> nearestFirst;
     for (std::size_t i = 0; i < lighting.pointLights.size(); ++i) {
-        const glm::vec4& light = lighting.pointLights[i];  // w is the range
-        nearestFirst.push_back({glm::distance(glm::vec3(light), cameraPosition) - light.w, i});
+        const PointLight& light = lighting.pointLights[i];
+        nearestFirst.push_back({glm::distance(light.position, cameraPosition) - light.range, i});
     }
     std::ranges::sort(nearestFirst);
     return nearestFirst;
@@ -44,11 +44,11 @@ std::vector<LightDistance> SortPointLights(const Lighting& lighting, const glm::
 
 // Returns a variant of a shader, which is compiled when it is first needed. Each flag becomes a #define, so
 // that a variant contains only what its objects need.
-GLuint Painter::Program(const char* vertexShader, const char* fragmentShader, unsigned flags) {
+GLuint Painter::ShaderVariant(const char* vertexShader, const char* fragmentShader, unsigned flags) {
     GLuint& program = programs_[{vertexShader, flags}];
     if (program) return program;
     constexpr std::pair<unsigned, const char*> kFlagNames[] = {{InStaticBatch, "STATIC_BATCH"},
-                                                               {Ground, "GROUND"},
+                                                               {LitByLightMap, "GROUND"},
                                                                {Textured, "TEXTURED"},
                                                                {Shadows, "SHADOWS"},
                                                                {SoftShadows, "SOFT_SHADOWS"},
@@ -56,7 +56,7 @@ GLuint Painter::Program(const char* vertexShader, const char* fragmentShader, un
                                                                {AntiAliasing, "ANTI_ALIASING"},
                                                                {ColourGrading, "COLOUR_GRADING"},
                                                                {SunDisc, "SUN_DISC"},
-                                                               {GroundLines, "GROUND_LINES"},
+                                                               {PaintedLines, "GROUND_LINES"},
                                                                {Scaled, "SCALED"},
                                                                {UniformLight, "UNIFORM_LIGHT"}};
     std::string definitions;
@@ -78,8 +78,8 @@ GLuint Painter::Program(const char* vertexShader, const char* fragmentShader, un
 // Uses a variant of the surface shader. Its uniforms are set once for each draw list.
 GLuint Painter::UseSurfaceProgram(unsigned flags) {
     const bool isStatic = flags & InStaticBatch;
-    const GLuint program =
-        Program(isStatic ? kStaticBatchVertexShader : kSurfaceVertexShader, kSurfaceFragmentShader, flags);
+    const GLuint program = ShaderVariant(isStatic ? kStaticBatchVertexShader : kSurfaceVertexShader,
+                                         kSurfaceFragmentShader, flags);
     glUseProgram(program);
     if (std::ranges::find(litPrograms_, program) == litPrograms_.end()) {
         litPrograms_.push_back(program);
@@ -106,11 +106,12 @@ void Painter::SetSurfaceUniforms(GLuint program) {
     SetUniform(program, "cameraPosition", drawList_->eye);
     SetUniform(program, "clipDistances", glm::vec2(camera.nearPlane, camera.farPlane));
     SetUniform(program, "halfViewportSize", glm::vec2(viewportSize_) / 2.0f);
-    SetUniform(program, "isOpaque", 1);
+    SetUniform(program, "isOpaque", 1);  // until DrawTransparentObjects(), which comes last
     SetShadowUniforms(program);
     SetHazeUniforms(program);
     SetGroundUniforms(program);
     SetLightUniforms(program);
+    // The player's hands and weapon get the light of LightOnPlayer() instead.
     if (!drawList_->isFirstPerson) SetPointLightUniforms(program);
 }
 
@@ -143,41 +144,44 @@ void Painter::SetHazeUniforms(GLuint program) {
 // Sets the baked light of the ground: where its light map lies in the world, and the colours of the ground
 // itself. If the light is the same everywhere, the shader gets it as a single colour, which is faster.
 void Painter::SetGroundUniforms(GLuint program) {
-    const auto& [area, lightMapSize, pixels, isEven] = drawList_->staticBatch.GroundLightMap();
+    const auto& [area, lightMapSize, pixels, isUniform] = drawList_->staticBatch.GroundLightMap();
     SetUniform(program, "lightMapArea", glm::vec4(area.min, 1.0f / glm::max(area.Size(), 1e-3f)));
-    if (isEven && !pixels.empty()) SetUniform(program, "uniformGroundLight", UnpackGroundLight(pixels[0]));
+    if (isUniform && !pixels.empty()) SetUniform(program, "uniformGroundLight", UnpackGroundLight(pixels[0]));
     const StaticBatch::Vertex& ground = drawList_->staticBatch.GroundVertex();
-    SetUniform(program, "groundShadowColour", UnpackColour(ground.shadowColour));
+    SetUniform(program, "groundColourInShadow", UnpackColour(ground.shadowColour));
     SetUniform(program, "groundSunContribution", UnpackColour(ground.sunContribution));
 }
 
-// Sets the sun, the ambient light and the rim light, which gives characters a bright edge.
-void Painter::SetLightUniforms(GLuint program) {
+// Sets the strength of the rim light, which gives characters and weapons a bright edge.
+void Painter::SetRimLightUniform(GLuint program) {
     constexpr float kRimStrength = 0.35f;
-    const Lighting& lighting = drawList_->lighting;
     // While a world has no static batch, walls and ground use the same shader as characters. They must not
     // get bright edges. A camera that doesn't clear everything only adds characters and weapons.
     const bool drawsWallsToo =
         drawList_->staticBatch.IsEmpty() && drawList_->camera->clear == Camera::Clear::Everything;
     SetUniform(program, "rimStrength", Quality::Instance().rimLight && !drawsWallsToo ? kRimStrength : 0);
+}
 
+// Sets the sun, and the directions by which the shader calculates the ambient light, see Lighting.
+void Painter::SetLightUniforms(GLuint program) {
+    SetRimLightUniform(program);
     // The player's hands and weapon get the light that falls on the player's character, although they are
     // drawn at another position and with another rotation.
     glm::quat lightRotation(1, 0, 0, 0);
-    glm::vec3 extraLight(0);
+    glm::vec3 lightOnPlayer(0);
     if (drawList_->isFirstPerson) {
         const glm::quat& viewerRotation = drawList_->viewerPose.rotation;
         lightRotation = drawList_->camera->Owner().Global().rotation * glm::inverse(viewerRotation);
-        extraLight = LightOnPlayer();
+        lightOnPlayer = LightOnPlayer();
     }
-    SetUniform(program, "extraAmbientLight", extraLight);
+    SetUniform(program, "extraAmbientLight", lightOnPlayer);
 
-    constexpr glm::vec3 kWarmth(0.66f, 0.62f, 0.57f);  // as in Lighting::Sunlight
+    const Lighting& lighting = drawList_->lighting;
     const glm::vec3& toSun = lighting.directionToSun;
     SetUniform(program, "upDirection", lightRotation * glm::vec3(0, 1, 0));
-    SetUniform(program, "sideDirection", lightRotation * glm::vec3(-toSun.z, 0, toSun.x));
+    SetUniform(program, "directionAcrossSun", lightRotation * glm::vec3(-toSun.z, 0, toSun.x));
     SetUniform(program, "directionToSun", lightRotation * toSun);
-    SetUniform(program, "sunColour", lighting.sunColour * kWarmth);
+    SetUniform(program, "sunColour", lighting.sunColour * Lighting::kSunTint);
 }
 
 // Returns the light of point lights and flashes that reaches the player.
@@ -199,20 +203,19 @@ void Painter::SetPointLightUniforms(GLuint program) {
     constexpr float kFadeDistance = 4;      // metres
     const Lighting& lighting = drawList_->lighting;
     std::vector<LightDistance> nearest = SortPointLights(lighting, drawList_->eye);
-    const std::size_t count =
+    const std::size_t maxCount =
         std::min(kMaxLights, static_cast<std::size_t>(Quality::Instance().maxPointLights));
     // The distance of the nearest light that is left out. Lights fade out as they come close to it.
-    const float nextDistance = nearest.size() > count ? nearest[count].distance : 1e9f;
-    nearest.resize(std::min(nearest.size(), count));
+    const float nextDistance = nearest.size() > maxCount ? nearest[maxCount].distance : 1e9f;
+    nearest.resize(std::min(nearest.size(), maxCount));
 
-    std::array<glm::vec4, kMaxLights> lights{};
+    std::array<glm::vec4, kMaxLights> lights{};  // xyz: position, w: 1 / range
     std::array<glm::vec3, kMaxLights> colours{};
     for (std::size_t i = 0; i < nearest.size(); ++i) {
         const auto [distance, index] = nearest[i];
-        const glm::vec4& light = lighting.pointLights[index];
-        lights[i] = {glm::vec3(light), 1 / light.w};
-        colours[i] =
-            lighting.pointLightColours[index] * std::min((nextDistance - distance) / kFadeDistance, 1.0f);
+        const PointLight& light = lighting.pointLights[index];
+        lights[i] = {light.position, 1 / light.range};
+        colours[i] = light.colour * std::min((nextDistance - distance) / kFadeDistance, 1.0f);
     }
     glUniform4fv(glGetUniformLocation(program, "pointLights"), kMaxLights, &lights[0].x);
     glUniform3fv(glGetUniformLocation(program, "pointLightColours"), kMaxLights, &colours[0].x);
@@ -220,9 +223,9 @@ void Painter::SetPointLightUniforms(GLuint program) {
 
 // ---- warm-up ----
 
-// A shader with the kind of vertices and the OpenGL state that it is used with. Drivers compile a shader
-// again for each such combination.
-struct Painter::ShaderUse {
+// A shader variant with the kind of vertices, the OpenGL state and the target that it is used with. Drivers
+// compile a shader again for each such combination.
+struct Painter::Pipeline {
     enum Vertices { Instances, StaticVertices, NoVertices };
     enum Pass {
         OpaquePass,
@@ -238,43 +241,50 @@ struct Painter::ShaderUse {
     unsigned flags;
     Vertices vertices;
     Pass pass;
-    bool isAmongWidgets = false;
+    bool isInMenu = false;  // draws a character into the same target as the widgets around it
 
-    static std::vector<ShaderUse> All();
+    static std::vector<Pipeline> All();
     bool IsInShadowMap() const { return pass == ShadowPass || pass == RestoreShadowsPass; }
 };
 
-// Returns all combinations of shader, vertices and OpenGL state that a match needs with the current graphics
-// settings. WarmUpShader() goes through this list, one step for each entry.
-std::vector<Painter::ShaderUse> Painter::ShaderUse::All() {
+// Returns all pipelines that a match needs with the current graphics settings. WarmUpShader() goes through
+// this list, one step for each entry. A shader variant or an OpenGL state that is new in Painter needs a new
+// entry. Otherwise it still works, but the match stutters when it is first used.
+std::vector<Painter::Pipeline> Painter::Pipeline::All() {
     const Quality& quality = Quality::Instance();
     const unsigned shadows = Shadows | (quality.softShadowsAndSmoke ? SoftShadows : 0),
                    texturedShadows = shadows | Textured;
     const unsigned staticShadows = InStaticBatch | shadows;
-    const unsigned ground = staticShadows | Ground | (quality.ambientOcclusion ? 0 : UniformLight);
+    const unsigned ground = staticShadows | LitByLightMap | (quality.ambientOcclusion ? 0 : UniformLight);
     const unsigned texturedFirstPerson = FirstPerson | Textured;
-    constexpr bool kAmongWidgets = true;
+    constexpr bool kInMenu = true;
     return {
+        // Moving objects without a texture: their shadows, and themselves in menus and in the world.
         {kDepthVertexShader, kDepthFragmentShader, 0, Instances, ShadowPass},
-        {kSurfaceVertexShader, kSurfaceFragmentShader, shadows, Instances, OpaquePass, kAmongWidgets},
+        {kSurfaceVertexShader, kSurfaceFragmentShader, shadows, Instances, OpaquePass, kInMenu},
         {kSurfaceVertexShader, kSurfaceFragmentShader, shadows, Instances, OpaquePass},
+        // Objects with a texture. Particles, glass and fading characters are drawn in the transparent passes.
         {kSurfaceVertexShader, kSurfaceFragmentShader, texturedShadows, Instances, ShadowPass},
-        {kSurfaceVertexShader, kSurfaceFragmentShader, texturedShadows, Instances, TransparentPass,
-         kAmongWidgets},
+        {kSurfaceVertexShader, kSurfaceFragmentShader, texturedShadows, Instances, TransparentPass, kInMenu},
         {kSurfaceVertexShader, kSurfaceFragmentShader, texturedShadows, Instances, TransparentPass},
         {kSurfaceVertexShader, kSurfaceFragmentShader, texturedShadows, Instances, DepthOnlyPass},
         {kSurfaceVertexShader, kSurfaceFragmentShader, texturedShadows, Instances, OpaquePass},
+        // The sky without and with the disc of the sun.
         {kSkyVertexShader, kSkyFragmentShader, 0, NoVertices, SkyPass},
         {kSkyVertexShader, kSkyFragmentShader, SunDisc, NoVertices, SkyPass},
+        // The static shadow map, and its copy in the shadow map.
         {kDepthVertexShader, kDepthFragmentShader, InStaticBatch, StaticVertices, ShadowPass},
         {kRestoreShadowsVertexShader, kRestoreShadowsFragmentShader, 0, NoVertices, RestoreShadowsPass},
+        // The static batch: surfaces in the sun and in the shade, the ground, and lines painted on it.
         {kStaticBatchVertexShader, kSurfaceFragmentShader, staticShadows, StaticVertices, OpaquePass},
         {kStaticBatchVertexShader, kSurfaceFragmentShader, InStaticBatch, StaticVertices, OpaquePass},
         {kStaticBatchVertexShader, kSurfaceFragmentShader, ground, StaticVertices, OpaquePass},
-        {kStaticBatchVertexShader, kSurfaceFragmentShader, ground | GroundLines, StaticVertices, OpaquePass},
+        {kStaticBatchVertexShader, kSurfaceFragmentShader, ground | PaintedLines, StaticVertices, OpaquePass},
+        // The player's hands and weapon.
         {kSurfaceVertexShader, kSurfaceFragmentShader, FirstPerson, Instances, OpaquePass},
         {kSurfaceVertexShader, kSurfaceFragmentShader, texturedFirstPerson, Instances, ShadowPass},
         {kSurfaceVertexShader, kSurfaceFragmentShader, texturedFirstPerson, Instances, TransparentPass},
+        // The light of muzzle flashes and explosions on the surfaces around them.
         {kFlashVertexShader, kFlashFragmentShader, 0, NoVertices, FlashPass}};
 }
 
@@ -282,67 +292,64 @@ std::vector<Painter::ShaderUse> Painter::ShaderUse::All() {
 // with it, which takes up to a tenth of a second, and a match would stutter. So the shader draws a triangle
 // here that isn't visible, with the textures and the state that it will have in a match. Returns false if
 // there is no such step.
-bool Painter::WarmUpShader(std::size_t step, const RenderTarget& world, const RenderTarget& amongWidgets) {
-    const std::vector<ShaderUse> uses = ShaderUse::All();
-    if (step >= uses.size()) return false;
-    const ShaderUse& use = uses[step];
-    CreateWarmUpTextures(world);
+bool Painter::WarmUpShader(std::size_t step, const RenderTarget& worldTarget,
+                           const RenderTarget& menuTarget) {
+    const std::vector<Pipeline> pipelines = Pipeline::All();
+    if (step >= pipelines.size()) return false;
+    const Pipeline& pipeline = pipelines[step];
+    CreateWarmUpTextures(worldTarget);
 
-    const GLuint target = use.isAmongWidgets ? amongWidgets.Framebuffer() : world.Framebuffer();
-    glBindFramebuffer(GL_FRAMEBUFFER, use.IsInShadowMap() ? shadowMap_.framebuffer : target);
-    SetWarmUpState(use);
-    CreateSurfaceVertexArray();
+    const GLuint target = pipeline.isInMenu ? menuTarget.Framebuffer() : worldTarget.Framebuffer();
+    glBindFramebuffer(GL_FRAMEBUFFER, pipeline.IsInShadowMap() ? shadowMap_.framebuffer : target);
+    SetWarmUpState(pipeline);
+    if (!surfaceVertexArray_) CreateSurfaceVertexArray();
     const std::vector<DrawList::Instance> instances(1);
     UploadInstances({&instances});
-    const GLuint program = Program(use.vertexShader, use.fragmentShader, use.flags);
+    const GLuint program = ShaderVariant(pipeline.vertexShader, pipeline.fragmentShader, pipeline.flags);
     glUseProgram(program);
     glUniform2i(glGetUniformLocation(program, "gridSize"), 1, 1);  // the sky's shader divides by it
     BindLightTextures();
-    if (use.pass == ShaderUse::RestoreShadowsPass) {
+    if (pipeline.pass == Pipeline::RestoreShadowsPass) {  // whose shader reads the static shadow map
         glActiveTexture(GL_TEXTURE0 + ShadowMapUnit);
         glBindTexture(GL_TEXTURE_2D, staticShadowMap_.texture);
         glActiveTexture(GL_TEXTURE0);
     }
-    DrawInvisibleTriangle(use);
+    DrawInvisibleTriangle(pipeline);
     ResetState();
     return true;
 }
 
-// Creates the textures that shaders read in a match, as far as they don't exist yet: the light map of the
-// ground, both shadow maps, and the copy of the depth buffer.
-void Painter::CreateWarmUpTextures(const RenderTarget& world) {
+// Creates the textures that shaders read in a match and that don't exist yet: the light map of the ground,
+// both shadow maps, and the copy of the depth buffer.
+void Painter::CreateWarmUpTextures(const RenderTarget& worldTarget) {
     const Quality& quality = Quality::Instance();
     CreateStaticBatchBuffers();
     if (!shadowMap_.framebuffer) shadowMap_.Resize(AvoidPowersOfTwo(glm::ivec2(quality.shadowMapSize)));
     if (!staticShadowMap_.framebuffer) ResizeStaticShadowMap();
-    canReadDepth_ = quality.softShadowsAndSmoke && world.Framebuffer() != 0;
-    if (canReadDepth_) CopyDepthBuffer(world);
+    canReadDepth_ = quality.softShadowsAndSmoke && worldTarget.Framebuffer() != 0;
+    if (canReadDepth_) CopyDepthBuffer(worldTarget);
 }
 
-// Sets the same state as the pass in which the shader will be used, because drivers compile a shader again
-// for another state. With an empty scissor, nothing is visible.
-void Painter::SetWarmUpState(const ShaderUse& use) {
+// Sets the same state as the functions that draw the pass, for example DrawFlashes(), because drivers compile
+// a shader again for another state. With an empty scissor rectangle, nothing is visible.
+void Painter::SetWarmUpState(const Pipeline& pipeline) {
     glEnable(GL_SCISSOR_TEST);
     glScissor(0, 0, 0, 0);
     glEnable(GL_DEPTH_TEST);
     glDepthFunc(GL_LEQUAL);
-    glDepthMask(use.pass == ShaderUse::OpaquePass || use.IsInShadowMap());
+    glDepthMask(pipeline.pass == Pipeline::OpaquePass || pipeline.IsInShadowMap());
     glDisable(GL_BLEND);
-    if (use.pass == ShaderUse::RestoreShadowsPass) glDepthFunc(GL_ALWAYS);
-    if (use.pass == ShaderUse::TransparentPass) SetTransparentState(false);
-    if (use.pass == ShaderUse::DepthOnlyPass) SetTransparentState(true);
-    if (use.pass == ShaderUse::FlashPass) {
-        glDepthFunc(GL_GEQUAL);
-        glEnable(GL_BLEND);
-        glBlendFunc(GL_DST_COLOR, GL_ONE);
-    }
+    if (pipeline.pass == Pipeline::RestoreShadowsPass) glDepthFunc(GL_ALWAYS);
+    if (pipeline.pass == Pipeline::TransparentPass) SetTransparentState(false);
+    if (pipeline.pass == Pipeline::DepthOnlyPass) SetTransparentState(true);
+    if (pipeline.pass == Pipeline::FlashPass) SetFlashState();
 }
 
 // Draws a triangle without an area, with the kind of vertices that the shader will get in a match.
-void Painter::DrawInvisibleTriangle(const ShaderUse& use) {
-    if (use.vertices == ShaderUse::Instances) {
+void Painter::DrawInvisibleTriangle(const Pipeline& pipeline) {
+    if (pipeline.vertices == Pipeline::Instances) {
         DrawMesh({.drawable = {invisibleMesh_, whiteTexture_}, .first = 0, .count = 1}, 0);
-    } else if (use.vertices == ShaderUse::StaticVertices) {
+    } else if (pipeline.vertices == Pipeline::StaticVertices) {
         const std::vector<std::uint32_t>& indices = invisibleMesh_->triangles;
         glBindVertexArray(staticVertexArray_);
         glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(indices.size() * sizeof(indices[0])),

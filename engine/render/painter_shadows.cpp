@@ -57,18 +57,14 @@ void Painter::DrawShadows() {
     glEnable(GL_POLYGON_OFFSET_FILL);
     glPolygonOffset(1.5f, 2);  // away from the sun, so that surfaces don't cast shadows on themselves
     if (drawList_->staticBatch.IsEmpty()) {
-        staticShadowsBatch_ = 0;  // the next batch has to be drawn into the static shadow map
-        glBindFramebuffer(GL_FRAMEBUFFER, shadowMap_.framebuffer);
-        glDisable(GL_SCISSOR_TEST);
-        glClear(GL_DEPTH_BUFFER_BIT);
-        glEnable(GL_SCISSOR_TEST);
+        ClearShadowMap();
     } else {
         const std::vector<Rect> outdatedAreas = UpdateStaticShadows();
         RestoreStaticShadows(outdatedAreas);
     }
-    // The border stays empty, because its pixels continue outside the map, where nothing casts a shadow.
+    // The border of one pixel stays empty. All that is outside the map reads the border, and has no shadow.
     glScissor(1, 1, size.x - 2, size.y - 2);
-    const GLuint program = Program(kDepthVertexShader, kDepthFragmentShader, 0);
+    const GLuint program = ShaderVariant(kDepthVertexShader, kDepthFragmentShader, 0);
     glUseProgram(program);
     SetUniform(program, "worldToClip", drawList_->shadowFrustum.ToClip());
     DrawMergedMesh(drawList_->shadowCasters);
@@ -78,10 +74,19 @@ void Painter::DrawShadows() {
     glDisable(GL_SCISSOR_TEST);
 }
 
+// Removes all shadows, in worlds without a static batch.
+void Painter::ClearShadowMap() {
+    staticShadowsVersion_ = 0;  // the next batch has to be drawn into the static shadow map
+    glBindFramebuffer(GL_FRAMEBUFFER, shadowMap_.framebuffer);
+    glDisable(GL_SCISSOR_TEST);
+    glClear(GL_DEPTH_BUFFER_BIT);
+    glEnable(GL_SCISSOR_TEST);
+}
+
 // Gives the static shadow map the size of shadowMap_, which is copied from it in each frame.
 void Painter::ResizeStaticShadowMap() {
     if (!staticShadowMap_.Resize(shadowMap_.size)) return;
-    staticShadowsBatch_ = 0;
+    staticShadowsVersion_ = 0;
     // This map is only copied, so its depths are read as they are.
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_MODE, GL_NONE);
     SetTextureFilter(GL_NEAREST);
@@ -89,23 +94,24 @@ void Painter::ResizeStaticShadowMap() {
 
 // Draws one area of the static shadow map again, because a static object in it has appeared or disappeared.
 // The coordinates of the area are from 0 to 1. A margin of one pixel is added.
-void Painter::DrawStaticShadows(const Rect& area) {
+void Painter::RedrawStaticShadows(const Rect& area) {
     const glm::ivec2 mapSize = staticShadowMap_.size;
     const glm::vec2 size(mapSize);
     const glm::ivec2 low = glm::clamp(glm::floor(area.min * size) - 1.0f, glm::vec2(0), size);
     const glm::ivec2 high = glm::clamp(glm::ceil(area.max * size) + 1.0f, glm::vec2(0), size);
-    const auto limitDrawingTo = [](const glm::ivec2& min, const glm::ivec2& max) {
+    const auto setScissor = [](const glm::ivec2& min, const glm::ivec2& max) {
         const glm::ivec2 areaSize = glm::max(max - min, 0);
         glScissor(min.x, min.y, areaSize.x, areaSize.y);
     };
     glBindFramebuffer(GL_FRAMEBUFFER, staticShadowMap_.framebuffer);
-    limitDrawingTo(low, high);
+    setScissor(low, high);
     glClear(GL_DEPTH_BUFFER_BIT);
-    limitDrawingTo(glm::max(low, 1), glm::min(high, mapSize - 1));  // without the border, see DrawShadows
+    // The border of the map stays empty, so that all that is outside the map has no shadow.
+    setScissor(glm::max(low, 1), glm::min(high, mapSize - 1));
 
     const auto indices =
         drawList_->staticBatch.ShadowCasters({glm::vec2(low) / size, glm::vec2(high) / size});
-    const GLuint program = Program(kDepthVertexShader, kDepthFragmentShader, InStaticBatch);
+    const GLuint program = ShaderVariant(kDepthVertexShader, kDepthFragmentShader, InStaticBatch);
     glUseProgram(program);
     SetUniform(program, "worldToClip", drawList_->shadowFrustum.ToClip());
     glFrontFace(GL_CW);
@@ -120,28 +126,37 @@ void Painter::DrawStaticShadows(const Rect& area) {
 std::vector<Rect> Painter::UpdateStaticShadows() {
     constexpr std::size_t kManyChanges = 16;  // drawing the whole map then takes no longer
     const StaticBatch& staticBatch = drawList_->staticBatch;
-    const std::vector<Aabb>& changes = staticBatch.ShadowChanges();
     ResizeStaticShadowMap();
-    std::vector<Rect> outdatedAreas = std::move(lastShadowAreas_);
-    lastShadowAreas_ = drawList_->shadowAreas;
-    const bool isNewBatch = staticShadowsBatch_ != staticBatch.ChangeCount();
-    if (isNewBatch || changes.size() - appliedShadowChanges_ > kManyChanges) {
-        staticShadowsBatch_ = staticBatch.ChangeCount();
+    std::vector<Rect> outdatedAreas = std::move(lastMovingShadowAreas_);
+    lastMovingShadowAreas_ = drawList_->movingShadowAreas;
+    const bool isNewBatch = staticShadowsVersion_ != staticBatch.ChangeCount();
+    const std::size_t changeCount = staticBatch.ShadowChanges().size();
+    if (isNewBatch || changeCount - appliedShadowChanges_ > kManyChanges) {
+        staticShadowsVersion_ = staticBatch.ChangeCount();
         const Rect wholeMap{{0, 0}, {1, 1}};
         outdatedAreas = {wholeMap};
-        DrawStaticShadows(wholeMap);
+        RedrawStaticShadows(wholeMap);
     } else {
-        for (std::size_t i = appliedShadowChanges_; i < changes.size(); ++i) {
-            outdatedAreas.push_back(staticBatch.ShadowFrustum().ProjectedRect(changes[i]));
-            DrawStaticShadows(outdatedAreas.back());
-        }
+        RedrawChangedStaticShadows(outdatedAreas);
     }
-    appliedShadowChanges_ = changes.size();
+    appliedShadowChanges_ = changeCount;
     return outdatedAreas;
 }
 
+// Draws the static shadow map again where static objects have appeared or disappeared since the last frame.
+// Appends these areas to `outdatedAreas`.
+void Painter::RedrawChangedStaticShadows(std::vector<Rect>& outdatedAreas) {
+    const StaticBatch& staticBatch = drawList_->staticBatch;
+    const std::vector<Aabb>& changes = staticBatch.ShadowChanges();
+    for (std::size_t i = appliedShadowChanges_; i < changes.size(); ++i) {
+        outdatedAreas.push_back(staticBatch.ShadowFrustum().ProjectedRect(changes[i]));
+        RedrawStaticShadows(outdatedAreas.back());
+    }
+}
+
 // Copies these areas of the static shadow map into the shadow map. That removes the shadows of objects that
-// have moved away.
+// have moved away. A shader copies many areas in one draw call. Leaves the OpenGL state as DrawShadows()
+// needs it.
 void Painter::RestoreStaticShadows(const std::vector<Rect>& areas) {
     constexpr std::size_t kMaxAreas = 32;  // in one draw, see the shader
     constexpr GLsizei kAreaVertices = 6;   // two triangles
@@ -150,7 +165,7 @@ void Painter::RestoreStaticShadows(const std::vector<Rect>& areas) {
     glDisable(GL_POLYGON_OFFSET_FILL);
     glDisable(GL_CULL_FACE);
     glDepthFunc(GL_ALWAYS);
-    const GLuint program = Program(kRestoreShadowsVertexShader, kRestoreShadowsFragmentShader, 0);
+    const GLuint program = ShaderVariant(kRestoreShadowsVertexShader, kRestoreShadowsFragmentShader, 0);
     glUseProgram(program);
     glActiveTexture(GL_TEXTURE0 + ShadowMapUnit);
     glBindTexture(GL_TEXTURE_2D, staticShadowMap_.texture);
@@ -159,6 +174,7 @@ void Painter::RestoreStaticShadows(const std::vector<Rect>& areas) {
     glBindVertexArray(emptyVertexArray_);
     for (std::size_t first = 0; first < areas.size(); first += kMaxAreas) {
         const auto count = static_cast<GLsizei>(std::min(areas.size() - first, kMaxAreas));
+        static_assert(sizeof(Rect) == sizeof(glm::vec4));  // the shader reads each area as one vector
         glUniform4fv(glGetUniformLocation(program, "areas"), count, &areas[first].min.x);
         glDrawArrays(GL_TRIANGLES, 0, count * kAreaVertices);
     }

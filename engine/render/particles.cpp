@@ -39,14 +39,24 @@ glm::vec3 RandomDirection(float maxAngle) {
     return {distanceFromZ * std::cos(angleAroundZ), distanceFromZ * std::sin(angleAroundZ), z};
 }
 
-// Returns how wide a streak may be where it comes closest to the camera, so that a particle that flies past
-// doesn't cover the whole screen. `up` is the streak's direction, `maxScreenSize` the limit for each metre of
-// distance.
-float MaxStreakWidth(const glm::vec3& centre, const glm::vec3& up, float halfLength, const glm::vec3& eye,
-                     float maxScreenSize) {
+// Returns how wide a particle may be, so that one that flies past the camera doesn't cover the whole screen.
+// What counts is the point of its streak that is closest to the camera; other particles have a streak of
+// length 0. `up` is the streak's direction, `maxScreenSize` the largest width for each metre of distance.
+float MaxBillboardWidth(const glm::vec3& centre, const glm::vec3& up, float halfLength, const glm::vec3& eye,
+                        float maxScreenSize) {
     const float nearestOffset = std::clamp(glm::dot(eye - centre, up), -halfLength, halfLength);
     const glm::vec3 nearestPoint = centre + up * nearestOffset;
     return maxScreenSize * glm::distance(nearestPoint, eye);
+}
+
+// Appends the four vertices of a quad that shows the whole texture.
+void AppendQuad(const glm::vec3& centre, const glm::vec3& halfRight, const glm::vec3& halfUp,
+                std::uint32_t colour, std::vector<Mesh::Vertex>& vertices) {
+    for (const glm::vec2& corner : kQuadCorners)
+        vertices.push_back({.position = centre + halfRight * corner.x + halfUp * corner.y,
+                            .normal = {0, 1, 0},
+                            .uv = {corner.x / 2 + 0.5f, 0.5f - corner.y / 2},
+                            .colour = colour});
 }
 
 }  // namespace
@@ -83,7 +93,8 @@ void Particles::OnActivated() {
 }
 
 void Particles::StartEmitting() {
-    cycleTime_ = -delay - 1e-6f;  // negative even without a delay, because the first burst comes at 0
+    // EmitDuring() emits the first burst when the time reaches 0, so it starts below 0 even without a delay.
+    cycleTime_ = -delay - 1e-6f;
     unemitted_ = 0;
     isPlaying_ = isEmitting_ = isFirstFrame_ = true;
 }
@@ -131,12 +142,12 @@ void Particles::MoveParticles(float timeStep) {
 }
 
 // Emits the particles that are due in a time step: a burst at the start of each cycle, and `emissionRate` per
-// second.
+// second. Before the first cycle, cycleTime_ is negative, see StartEmitting().
 void Particles::EmitDuring(float timeStep) {
-    const bool wasDelayed = cycleTime_ < 0;  // the time before the first cycle counts up to 0
+    const bool wasBeforeFirstCycle = cycleTime_ < 0;
     cycleTime_ += timeStep;
     if (cycleTime_ < 0) return;
-    if (wasDelayed) Emit(burstCount);
+    if (wasBeforeFirstCycle) Emit(burstCount);
     const bool isCycleOver = cycleTime_ >= duration;
     if (isCycleOver && !loops) {
         isEmitting_ = false;
@@ -158,7 +169,8 @@ void Particles::OnLateFrame() {
     if (!isPlaying_) return;
     // The first frame shows the effect's first moment, so that even a short flash is seen when frames take
     // long.
-    const double elapsed = isFirstFrame_ ? 1e-5 : World::current->clock.deltaTime;
+    constexpr double kFirstStep = 1e-5;  // seconds
+    const double elapsed = isFirstFrame_ ? kFirstStep : World::current->clock.deltaTime;
     isFirstFrame_ = false;
     for (float remaining = static_cast<float>(elapsed); remaining > 0; remaining -= kMaxTimeStep) {
         const float step = std::min(remaining, kMaxTimeStep);
@@ -188,35 +200,42 @@ Aabb Particles::Bounds() const {
     return box;
 }
 
-// Returns the rectangle that shows a particle. It faces the camera. With Alignment::Velocity it is stretched
+// Returns a rectangle that faces the camera, still without a width. With Alignment::Velocity it is stretched
 // from the particle back along its path.
-Particles::Billboard Particles::MakeBillboard(const Particle& particle, const Pose& pose,
-                                              const DrawList& drawList) const {
+Particles::Billboard Particles::OrientBillboard(const Particle& particle, const Pose& pose,
+                                                const DrawList& drawList) const {
     Billboard billboard;
     billboard.centre = WorldPosition(particle, pose);
-    float halfStreak = 0;  // half the length of the path that is shown, in metres
     if (alignment == Alignment::Velocity && particle.velocity != glm::vec3(0)) {
         const glm::vec3 velocity = movesWithObject ? pose.rotation * particle.velocity : particle.velocity;
         billboard.up = glm::normalize(velocity);
         billboard.right = Normalised(glm::cross(billboard.up, billboard.centre - drawList.eye));
         // The streak doesn't begin before the point where the particle was emitted.
-        halfStreak = glm::length(velocity) * std::min(streakDuration, particle.age) / 2;
-        billboard.centre -= billboard.up * halfStreak;
+        billboard.halfStreak = glm::length(velocity) * std::min(streakDuration, particle.age) / 2;
+        billboard.centre -= billboard.up * billboard.halfStreak;
     } else {
         const float angle = glm::radians(particle.angle), cosine = std::cos(angle), sine = std::sin(angle);
         billboard.right = drawList.right * cosine + drawList.up * sine;
         billboard.up = drawList.up * cosine - drawList.right * sine;
     }
+    return billboard;
+}
+
+// Returns the rectangle that shows a particle. Its width changes during the particle's life, and is limited
+// close to the camera.
+Particles::Billboard Particles::MakeBillboard(const Particle& particle, const Pose& pose,
+                                              const DrawList& drawList) const {
+    Billboard billboard = OrientBillboard(particle, pose, drawList);
     const glm::vec3 scale = glm::abs(pose.scale);
     const float ageFraction = particle.age / particle.life;
     const float widthFactor = 1 + (endScale - 1) * ageFraction;
     billboard.halfWidth = particle.width * std::max({scale.x, scale.y, scale.z}) * widthFactor / 2;
     if (maxScreenSize > 0) {
-        const float maxWidth =
-            MaxStreakWidth(billboard.centre, billboard.up, halfStreak, drawList.eye, maxScreenSize);
+        const float maxWidth = MaxBillboardWidth(billboard.centre, billboard.up, billboard.halfStreak,
+                                                 drawList.eye, maxScreenSize);
         billboard.halfWidth = std::min(billboard.halfWidth, maxWidth / 2);
     }
-    billboard.halfHeight = billboard.halfWidth + halfStreak;
+    billboard.halfHeight = billboard.halfWidth + billboard.halfStreak;
     return billboard;
 }
 
@@ -224,7 +243,7 @@ Particles::Billboard Particles::MakeBillboard(const Particle& particle, const Po
 void Particles::AddDrawCalls(DrawList& drawList) const {
     if (particles_.empty() || !drawList.view.Intersects(Bounds())) return;
     const Pose& pose = Owner().Global();
-    std::vector<std::pair<float, const Particle*>> farthestFirst;
+    std::vector<std::pair<float, const Particle*>> farthestFirst;  // sorted by the negative distance
     farthestFirst.reserve(particles_.size());
     for (const Particle& particle : particles_) {
         const glm::vec3 fromCamera = WorldPosition(particle, pose) - drawList.eye;
@@ -235,21 +254,17 @@ void Particles::AddDrawCalls(DrawList& drawList) const {
     std::vector<Mesh::Vertex> vertices;
     vertices.reserve(particles_.size() * 4);
     float largestHalfWidth = 0;
-    for (const auto& [distance, particle] : farthestFirst) {
+    for (const auto& [negativeDistance, particle] : farthestFirst) {
         const Billboard billboard = MakeBillboard(*particle, pose, drawList);
         largestHalfWidth = std::max(largestHalfWidth, billboard.halfWidth);
         const std::uint32_t colour = PackColour(Mix(startColour, endColour, particle->age / particle->life));
-        for (const glm::vec2& corner : kRectangleCorners)
-            vertices.push_back({.position = billboard.centre +
-                                            billboard.right * billboard.halfWidth * corner.x +
-                                            billboard.up * billboard.halfHeight * corner.y,
-                                .normal = {0, 1, 0},
-                                .uv = {corner.x / 2 + 0.5f, 0.5f - corner.y / 2},
-                                .colour = colour});
+        AppendQuad(billboard.centre, billboard.right * billboard.halfWidth,
+                   billboard.up * billboard.halfHeight, colour, vertices);
     }
-    // Smoke fades out before walls, because a line would show where a rectangle cuts into them.
+    // Smoke fades out in front of walls, because a line would show where a rectangle cuts into them. Streaks,
+    // such as sparks, stay sharp.
     const float softDistance = alignment == Alignment::Camera ? largestHalfWidth / 2 : 0;
-    drawList.Add(*this, vertices, pose.position, nullptr, softDistance);
+    drawList.Add(*this, vertices, pose.position, /*texture=*/nullptr, softDistance);
 }
 
 }  // namespace engine

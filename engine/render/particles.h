@@ -26,6 +26,7 @@ public:
     int burstCount = 0;       // particles that are emitted at once when a cycle starts
     int maxParticles = 500;
 
+    // For each particle, a random value between x and y is chosen.
     glm::vec2 life{1, 1};         // seconds until a particle disappears
     glm::vec2 speed{1, 1};        // metres per second
     glm::vec2 width{0.1f, 0.1f};  // metres
@@ -51,7 +52,7 @@ public:
     // Play(), Stop() and Clear() also affect the particle systems of all descendants.
     void Play();
     void Stop(StopMode mode = StopMode::StopEmitting);
-    void Clear();  // removes all particles, but goes on emitting
+    void Clear();  // removes all particles, but continues to emit new ones
 
     bool IsPlaying() const { return isPlaying_; }  // until the last particle has disappeared
     std::size_t Count() const { return particles_.size(); }
@@ -64,7 +65,8 @@ private:
     };
     struct Billboard {  // the rectangle that shows a particle
         glm::vec3 centre, right, up;
-        float halfWidth, halfHeight;
+        float halfStreak = 0;  // half the length of the path that is shown, in metres
+        float halfWidth = 0, halfHeight = 0;
     };
 
     template <class Function>
@@ -74,6 +76,7 @@ private:
     void EmitDuring(float timeStep);
     void MoveParticles(float timeStep);
     glm::vec3 WorldPosition(const Particle& particle, const Pose& pose) const;
+    Billboard OrientBillboard(const Particle& particle, const Pose& pose, const DrawList& drawList) const;
     Billboard MakeBillboard(const Particle& particle, const Pose& pose, const DrawList& drawList) const;
     void OnActivated() override;
     void OnDeactivated() override;

@@ -10,7 +10,7 @@ namespace engine {
 struct Quality {
     int maxWorldPixels = 100'000'000;  // the limit for the resolution of the world, but not of widgets
     int shadowMapSize = 2048;          // width and height of the shadow map, in pixels
-    bool softShadowsAndSmoke = true;   // shadows of soft lights are blurred, and smoke fades out before walls
+    bool softShadowsAndSmoke = true;   // blurs shadows, and lets smoke fade out in front of walls
     float lodDistanceScale = 1;        // multiplies the distances at which meshes lose detail
     float particleDensity = 1;         // the fraction of particles that is emitted
     int maxPointLights = 12;       // how many point lights light moving objects; static ones are lit by all
@@ -19,8 +19,8 @@ struct Quality {
     bool rimLight = false;         // characters have a bright edge
     bool flashLights = true;       // shots and explosions light what is around them
 
-    // The world's resolution as a fraction of the screen's, so that it keeps to the limit above. The fraction
-    // is never below a half, because the game would look too coarse.
+    // The world's resolution as a fraction of the screen's, so that the world has at most maxWorldPixels. The
+    // fraction is at least a half, because with less the game would look too coarse.
     float ResolutionScale(const glm::vec2& screenSize) const {
         const float screenPixels = std::max(screenSize.x * screenSize.y, 1.0f);
         return std::clamp(std::sqrt(static_cast<float>(maxWorldPixels) / screenPixels), 0.5f, 1.0f);

@@ -56,12 +56,13 @@ void CachedTransform::Update(const SceneObject& object, const Mesh& mesh) {
     const glm::mat4 matrix = pose.Matrix();
     const Aabb& meshBounds = mesh.Bounds();
     const glm::vec3 centre = meshBounds.Centre(), halfSize = meshBounds.Size() / 2.0f;
-    // Along each axis of the world, the rotated box extends as far as its three half sizes together reach.
+    // Along an axis of the world, half the size of the box is the sum of what the half sizes along the three
+    // axes of the mesh contribute.
     for (int axis = 0; axis < 3; ++axis) {
         const glm::vec4 row(matrix[0][axis], matrix[1][axis], matrix[2][axis], matrix[3][axis]);
         const float worldCentre = glm::dot(glm::vec3(row), centre) + row.w;
         const float worldHalfSize = glm::dot(glm::abs(glm::vec3(row)), halfSize);
-        rows[static_cast<std::size_t>(axis)] = row;
+        meshToWorld[static_cast<std::size_t>(axis)] = row;
         box.min[axis] = worldCentre - worldHalfSize;
         box.max[axis] = worldCentre + worldHalfSize;
     }
@@ -83,7 +84,8 @@ void MeshRenderer::OnDeactivated() {
     ActiveList<MeshRenderer>::Remove(this);
 }
 
-// Adds the mesh with its first material, and an outline for each further material with that shader.
+// Adds the mesh with its first material, and an outline for each further material that has the shader
+// "outline".
 void MeshRenderer::AddDrawCalls(DrawList& drawList) const {
     if (!mesh || isInStaticBatch) return;
     transform_.Update(Owner(), *mesh);
@@ -138,7 +140,7 @@ void SpriteRenderer::AddDrawCalls(DrawList& drawList) const {
     const std::uint32_t packedColour = PackColour(colour);
     std::array<Mesh::Vertex, 4> vertices;
     for (std::size_t i = 0; i < 4; ++i) {
-        const glm::vec2& corner = kRectangleCorners[i];
+        const glm::vec2& corner = kQuadCorners[i];
         vertices[i] = {pose.FromLocal({half * corner, 0}),
                        -pose.Forward(),
                        {corner.x / 2 + 0.5f, 0.5f - corner.y / 2},

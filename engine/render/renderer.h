@@ -21,9 +21,9 @@ class CachedTransform {
 public:
     void Update(const SceneObject& object, const Mesh& mesh);
 
-    std::array<glm::vec4, 3> rows;  // the matrix from the mesh to the world, row by row
-    Aabb box;                       // the bounding box in the world
-    bool mirrored = false;          // whether a negative scale reverses the order of the triangles' vertices
+    std::array<glm::vec4, 3> meshToWorld;  // the matrix from the mesh to the world, row by row
+    Aabb box;                              // the bounding box in the world
+    bool mirrored = false;  // whether a negative scale reverses the order of the triangles' vertices
 
 private:
     const SceneObject* object_ = nullptr;
@@ -101,8 +101,8 @@ private:
     mutable std::vector<CachedTransform> transforms_;  // for each part
 };
 
-// Shows a texture as a rectangle in the world. Its centre is the object's position, and it is seen from the
-// side that the object's z axis points away from.
+// Shows a texture as a rectangle in the world. Its centre is the object's position. It is visible to a camera
+// that looks in the direction of the object's z axis.
 class SpriteRenderer : public Renderer {
 public:
     std::shared_ptr<Texture> texture;

@@ -1,18 +1,20 @@
-// The shaders for all that cameras see. The same texts serve OpenGL 3.3 and ES 3.0. Painter::Program compiles
-// variants of them for what a scene needs, and defines the names in capitals, like TEXTURED, in each.
+// The shaders for all that cameras see. The same texts serve OpenGL 3.3 and ES 3.0. Painter::ShaderVariant
+// compiles variants of them for what a scene needs, and defines the names in capitals, like TEXTURED, in
+// each.
 #pragma once
 
 namespace engine {
 
 // For all objects that aren't in the static batch. Light is calculated for each vertex, which is enough for
-// small and flat surfaces. Lighting calculates the same, so both have to be changed together.
+// small and flat surfaces. The functions of the class Lighting do the same calculation in C++, so both have
+// to be changed together.
 inline constexpr char kSurfaceVertexShader[] = R"(
 uniform mat4 worldToClip;
 uniform mat4 worldToShadowMap;
 uniform float shadowPixelSize;  // metres
 uniform vec3 cameraPosition;
 uniform vec3 upDirection;
-uniform vec3 sideDirection;  // horizontal, across the sunlight
+uniform vec3 directionAcrossSun;  // horizontal, at a right angle to the sunlight
 uniform vec3 directionToSun;
 uniform vec3 sunColour;
 uniform vec3 extraAmbientLight;
@@ -37,7 +39,7 @@ layout(location = 7) in vec4 instanceColour;
 layout(location = 8) in vec4 instanceHighlight;
 layout(location = 9) in vec3 instanceStyle;  // shading, additive, softDistance
 
-out vec3 shadowColour;     // what the surface looks like in a shadow
+out vec3 colourInShadow;   // what the surface looks like in a shadow
 out vec3 sunContribution;  // what the sun adds where no shadow falls
 out vec3 shadowPosition;   // in the shadow map
 out vec3 fromCamera;
@@ -58,8 +60,8 @@ vec3 WorldNormal() {
 }
 
 #ifdef FIRST_PERSON
-// The player's hands and weapon get the same shadow everywhere. It depends on five samples around the player, so that
-// it changes gradually at the edge of a shadow.
+// The player's hands and weapon get the same shadow everywhere. It depends on five samples around the player,
+// so that it changes gradually at the edge of a shadow.
 float CountSunlitSamples() {
     float sum = 0.0;
     for (int i = 0; i < 5; ++i) {
@@ -69,8 +71,8 @@ float CountSunlitSamples() {
     return sum;
 }
 #else
-// Always includes all 12 lights, of which unused ones are black. Drivers take much longer to compile a loop of
-// unknown length, and to run it.
+// Always includes all 12 lights, of which unused ones are black. Drivers take much longer to compile a loop
+// of unknown length, and to run it.
 void AddPointLights(inout vec3 light, vec3 worldPosition, vec3 worldNormal) {
     for (int i = 0; i < 12; ++i) {
         vec3 toLight = pointLights[i].xyz - worldPosition;
@@ -95,7 +97,8 @@ void main() {
     vec3 worldPosition =
         vec3(dot(matrixRowX, meshPosition), dot(matrixRowY, meshPosition), dot(matrixRowZ, meshPosition));
     vec3 worldNormal = WorldNormal();
-    vec3 light = vec3(0.5 + 0.14 * dot(worldNormal, upDirection) + 0.07 * dot(worldNormal, sideDirection)) +
+    float fromAbove = dot(worldNormal, upDirection), fromTheSide = dot(worldNormal, directionAcrossSun);
+    vec3 light = vec3(0.5 + 0.14 * fromAbove + 0.07 * fromTheSide) +
                  vec3(0.0, 0.0, 0.03) + extraAmbientLight;
 #ifndef FIRST_PERSON
     AddPointLights(light, worldPosition, worldNormal);
@@ -119,7 +122,7 @@ void main() {
 #endif
     shadowPosition = ShadowMapPosition(worldPosition, worldNormal);
 #ifdef TEXTURED
-    shadowColour = light;
+    colourInShadow = light;
     sunContribution = sunlight;
     uv = textureUv;
     tint = vertexColour * instanceColour;
@@ -127,7 +130,7 @@ void main() {
     style = instanceStyle;
 #else
     vec3 colour = vertexColour.rgb * instanceColour.rgb;
-    shadowColour = mix(colour * light, instanceHighlight.rgb, instanceHighlight.a);
+    colourInShadow = mix(colour * light, instanceHighlight.rgb, instanceHighlight.a);
     sunContribution = colour * sunlight * (1.0 - instanceHighlight.a);
 #endif
     gl_Position = worldToClip * vec4(worldPosition, 1.0);
@@ -143,9 +146,9 @@ uniform vec4 haze;       // rgb: colour, a: the most that it hides
 uniform vec2 hazeRange;  // where it begins, and 1 / its length
 layout(location = 0) in vec3 position;
 layout(location = 1) in vec4 normal;
-layout(location = 2) in vec4 halfShadowColour;
+layout(location = 2) in vec4 halfColourInShadow;
 layout(location = 3) in vec4 halfSunContribution;
-out vec3 shadowColour;
+out vec3 colourInShadow;
 out vec3 sunContribution;
 out vec3 shadowPosition;
 #ifdef GROUND
@@ -154,7 +157,7 @@ out vec2 lightMapUv;
 out vec3 fromCamera;
 #endif
 #ifdef GROUND_LINES
-uniform vec3 groundShadowColour;
+uniform vec3 groundColourInShadow;
 uniform vec3 groundSunContribution;
 uniform vec2 halfViewportSize;  // pixels
 #endif
@@ -172,7 +175,7 @@ float LineWidening(vec3 toEdge) {
     vec4 edge = worldToClip * vec4(position + toEdge, 1.0);
     vec4 oppositeEdge = worldToClip * vec4(position - toEdge, 1.0);
     float widthInPixels = 9.0;
-    if (min(edge.w, oppositeEdge.w) > 0.1)  // both are before the camera
+    if (min(edge.w, oppositeEdge.w) > 0.1)  // both are in front of the camera
         widthInPixels = length((edge.xy / edge.w - oppositeEdge.xy / oppositeEdge.w) * halfViewportSize);
     return max(1.25 / max(widthInPixels, 0.02), 1.0);
 }
@@ -180,17 +183,18 @@ float LineWidening(vec3 toEdge) {
 
 void main() {
 #ifdef GROUND_LINES
-    // A line that is widened fades into the ground instead.
+    // The more a thin line is widened, the more transparent it gets, so that it doesn't look too strong from
+    // afar.
     vec3 toEdge = normal.xyz * normal.w * 0.4;  // see StaticGeometry::kMaxLineHalfWidth
     float widening = LineWidening(toEdge);
     vec3 worldPosition = position + toEdge * widening;
     vec3 worldNormal = vec3(0.0, 1.0, 0.0);
-    shadowColour = mix(groundShadowColour, halfShadowColour.rgb, 1.0 / widening) * 2.0;
+    colourInShadow = mix(groundColourInShadow, halfColourInShadow.rgb, 1.0 / widening) * 2.0;
     sunContribution = mix(groundSunContribution, halfSunContribution.rgb, 1.0 / widening) * 2.0;
 #else
     vec3 worldPosition = position;
     vec3 worldNormal = normal.xyz;
-    shadowColour = halfShadowColour.rgb * 2.0;
+    colourInShadow = halfColourInShadow.rgb * 2.0;
     sunContribution = halfSunContribution.rgb * 2.0;
 #endif
     shadowPosition = ShadowMapPosition(worldPosition, worldNormal);
@@ -200,7 +204,7 @@ void main() {
 #else
     float distanceInHaze = distance(worldPosition, cameraPosition) - hazeRange.x;
     float hazeAmount = clamp(distanceInHaze * hazeRange.y, 0.0, 1.0) * haze.a;
-    shadowColour = mix(shadowColour, haze.rgb, hazeAmount);
+    colourInShadow = mix(colourInShadow, haze.rgb, hazeAmount);
     sunContribution *= 1.0 - hazeAmount;
 #endif
     gl_Position = worldToClip * vec4(worldPosition, 1.0);
@@ -208,7 +212,7 @@ void main() {
 
 // For both vertex shaders above.
 inline constexpr char kSurfaceFragmentShader[] = R"(
-in vec3 shadowColour;
+in vec3 colourInShadow;
 in vec3 sunContribution;
 in vec3 shadowPosition;
 out vec4 pixel;
@@ -248,14 +252,14 @@ in vec2 lightMapUv;
 vec3 GroundLight() { return texture(groundLightMap, lightMapUv).rgb; }
 #endif
 void main() {
-    vec3 colour = shadowColour * GroundLight() * 2.0 + sunContribution * SunVisibility();
+    vec3 colour = colourInShadow * GroundLight() * 2.0 + sunContribution * SunVisibility();
     pixel = vec4(mix(colour, haze.rgb, HazeAmount()), 1.0);
 }
 #elif defined(STATIC_BATCH)
-void main() { pixel = vec4(shadowColour + sunContribution * SunVisibility(), 1.0); }
+void main() { pixel = vec4(colourInShadow + sunContribution * SunVisibility(), 1.0); }
 #elif !defined(TEXTURED)
 void main() {
-    vec3 colour = shadowColour + sunContribution * SunVisibility();
+    vec3 colour = colourInShadow + sunContribution * SunVisibility();
     pixel = vec4(mix(colour, haze.rgb, HazeAmount()), 1.0);
 }
 #else
@@ -283,7 +287,7 @@ void main() {
         pixel = base * (1.0 - sunVisibility);
         return;
     }
-    vec3 colour = base.rgb * (shadowColour + sunContribution * sunVisibility);
+    vec3 colour = base.rgb * (colourInShadow + sunContribution * sunVisibility);
     colour = mix(colour, highlight.rgb * base.a, highlight.a);
     float alpha = isOpaque > 0.5 ? 1.0 : base.a * (1.0 - style.y);
     pixel = vec4(mix(colour, haze.rgb * alpha, HazeAmount()), alpha);
@@ -336,7 +340,7 @@ void main() { gl_FragDepth = texelFetch(staticShadowMap, ivec2(gl_FragCoord.xy),
 )";
 
 // The sky is drawn as a grid of rectangles at the greatest depth. Its colours change slowly, so they are
-// calculated for each vertex. Only the disc of the sun needs each pixel.
+// calculated for each vertex. Only the disc of the sun is calculated for each pixel.
 inline constexpr char kSkyVertexShader[] = R"(
 uniform vec3 right;  // the camera's axes; `right` and `up` reach to the edges of the view
 uniform vec3 up;
@@ -437,7 +441,8 @@ in vec2 uv;
 out vec4 pixel;
 
 #ifdef ANTI_ALIASING
-// An edge runs across the direction in which the brightness changes. The image is blurred along it.
+// Smoothes edges by blurring the image along them. An edge is perpendicular to the direction in which the
+// brightness changes.
 vec3 Colour() {
     const vec3 kBrightness = vec3(0.35, 0.55, 0.1);
     ivec2 centre = ivec2(uv / pixelSize);

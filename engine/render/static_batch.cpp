@@ -25,6 +25,21 @@ bool CanBeBatched(const MeshRenderer& renderer) {
            material.colour.a >= 1 && !isHighlighted;
 }
 
+// Returns how high a detail has to look, as a fraction of its distance, to be drawn. Details that are less
+// than a pixel high would break into dashes. Multisampling allows half a pixel.
+float MinApparentHeight(float imageHeight, float projectionScale) {
+    const float minPixels = Screen::Instance().IsMultisampled() ? 0.5f : 1;
+    return minPixels * 2 / (imageHeight * projectionScale);
+}
+
+// Whether a position is inside a box or very close to it. The position is in the box's own space.
+bool IsInsideBox(const glm::vec3& localPosition, const glm::vec3& halfSize) {
+    constexpr float kTolerance = 0.01f;  // metres
+    // The distance from the box's sides along each axis, negative on the inner side.
+    const glm::vec3 distances = glm::abs(localPosition) - halfSize;
+    return std::max({distances.x, distances.y, distances.z}) <= kTolerance;
+}
+
 }  // namespace
 
 // ---- which objects belong to the batch ----
@@ -37,23 +52,24 @@ void StaticBatch::Clear() {
     occlusionVolumes_.clear();
     visibleObjects_.clear();
     shadowChanges_.clear();
-    ++changes_;
+    ++changeCount_;
 }
 
-// Removes objects that have changed, and starts or finishes the next build, in which another thread bakes the
-// light of the static objects. Needed once per frame.
+// Removes objects that have changed. Starts the next batch when one is needed, for which another thread bakes
+// the light of the static objects, and takes it over when it is finished. Needed once per frame.
 void StaticBatch::Update(long frame, const Lighting& lighting) {
     if (frame == lastFrame_) return;
     lastFrame_ = frame;
-    if (build_.valid() && build_.wait_for(std::chrono::seconds(0)) == std::future_status::ready)
-        FinishBuild();
-    for (StaticObject& object : objects_) UpdateObject(object);
+    if (baking_.valid() && baking_.wait_for(std::chrono::seconds(0)) == std::future_status::ready)
+        FinishBaking();
+    for (StaticObject& object : objects_) UpdateVisibility(object);
     const auto hasRenderer = [](const StaticObject& object) { return bool(object.renderer); };
-    if (!IsEmpty() && std::ranges::none_of(objects_, hasRenderer)) Clear();
-    if (build_.valid()) return;
-    CountSettledFrames(lighting);
+    const bool isEveryObjectGone = !IsEmpty() && std::ranges::none_of(objects_, hasRenderer);
+    if (isEveryObjectGone) Clear();
+    if (baking_.valid()) return;
+    CountSettledFrames(lighting);  // there are none unless a new batch is needed
     constexpr int kMinSettledFrames = 3;
-    if (settledFrames_ > kMinSettledFrames) StartBuild();
+    if (settledFrames_ > kMinSettledFrames) StartBaking();
 }
 
 // Whether an object has moved or looks different since its light was baked.
@@ -64,9 +80,9 @@ bool StaticBatch::HasChanged(const StaticObject& object) {
            !(renderer.materials[0]->colour == object.colour);
 }
 
-// Removes an object that has changed from the batch. One that is only switched off stays there, because it
-// may come back. In both cases its shadow has to be drawn anew.
-void StaticBatch::UpdateObject(StaticObject& object) {
+// Updates whether an object is drawn with the batch. One that has changed leaves the batch for good. One that
+// is only switched off stays there, because it may come back. In both cases its shadow has to be updated.
+void StaticBatch::UpdateVisibility(StaticObject& object) {
     bool isShown = object.renderer && object.renderer->IsRunning();
     if (isShown && HasChanged(object)) {
         object.renderer->isInStaticBatch = false;
@@ -81,7 +97,7 @@ void StaticBatch::UpdateObject(StaticObject& object) {
 // Whether the batch is out of date: there are many new objects, as after loading a scene, or the light that
 // was baked into it has changed.
 bool StaticBatch::IsOutdated(const Lighting& lighting) const {
-    constexpr std::size_t kMinNewObjects = 64;  // fewer aren't worth it
+    constexpr std::size_t kMinNewObjects = 64;  // with fewer, baking takes more time than the batch saves
     const auto& renderers = ActiveList<MeshRenderer>::All();
     const auto newObjects = static_cast<std::size_t>(std::ranges::count_if(
         renderers, [](const MeshRenderer* renderer) { return !renderer->isInStaticBatch; }));
@@ -91,54 +107,57 @@ bool StaticBatch::IsOutdated(const Lighting& lighting) const {
     return hasNewScene || hasNewLight;
 }
 
-// If a new batch is needed, counts for how many frames the scene has been at rest. While objects and lights
-// are still being added, a batch would be out of date before it is finished.
+// If a new batch is needed, counts for how many frames the lights and the number of objects have stayed the
+// same. While objects and lights are still being added, a batch would be out of date before it is finished.
+// Whether single objects have moved is checked later, in FindStaticRenderers().
 void StaticBatch::CountSettledFrames(const Lighting& lighting) {
     if (!IsOutdated(lighting)) {
         settledFrames_ = 0;
         return;
     }
     const auto& renderers = ActiveList<MeshRenderer>::All();
-    const bool isUnchanged = lighting == nextLighting_ && candidates_.size() == renderers.size();
-    if (settledFrames_ == 0 || !isUnchanged) {  // notes the present state, to compare the next frames with it
+    const bool isUnchanged = lighting == nextLighting_ && nextCandidates_.size() == renderers.size();
+    if (settledFrames_ == 0 || !isUnchanged) {
+        // Stores the present state, to compare the next frames with it.
         settledFrames_ = 0;
         nextLighting_ = lighting;
-        candidates_.clear();
+        nextCandidates_.clear();
         for (MeshRenderer* renderer : renderers)
-            candidates_.emplace_back(renderer, renderer->Owner().MoveCount());
+            nextCandidates_.emplace_back(renderer, renderer->Owner().MoveCount());
     }
     ++settledFrames_;
 }
 
-// Lists the objects for the next batch in buildRenderers_: all that haven't moved while the scene settled.
+// Lists the objects for the next batch in bakingRenderers_: all that haven't moved while the scene settled.
+// The candidates are all renderers that were running then, including those of the current batch.
 void StaticBatch::FindStaticRenderers() {
-    buildRenderers_.clear();
+    bakingRenderers_.clear();
     // Objects of the current batch that are switched off may come back, so they stay in the batch.
     for (const StaticObject& object : objects_) {
         const auto& renderer = object.renderer;
         const bool isSwitchedOff = renderer && !renderer->IsRunning();
-        if (isSwitchedOff && CanBeBatched(*renderer)) buildRenderers_.push_back(renderer);
+        if (isSwitchedOff && CanBeBatched(*renderer)) bakingRenderers_.push_back(renderer);
     }
-    // A candidate may have been destroyed since it was noted. Its pointer is only used if it is still in the
+    // A candidate may have been destroyed since it was listed. Its pointer is only used if it is still in the
     // list of running renderers, which is sorted to make the search fast.
     auto running = ActiveList<MeshRenderer>::All();
     std::ranges::sort(running);
-    for (const auto& [renderer, moveCount] : candidates_) {
+    for (const auto& [renderer, moveCount] : nextCandidates_) {
         const bool isRunning = std::ranges::binary_search(running, renderer);
         if (!isRunning) continue;
         if (renderer->Owner().MoveCount() == moveCount && CanBeBatched(*renderer))
-            buildRenderers_.emplace_back(renderer);
+            bakingRenderers_.emplace_back(renderer);
     }
 }
 
 // Starts to bake the light of all static objects on another thread, because it takes longer than a frame. The
-// thread gets copies of all that it needs, because only the main thread may use renderers.
-void StaticBatch::StartBuild() {
+// thread gets copies of all that it needs, because only the main thread may use renderers and materials.
+void StaticBatch::StartBaking() {
     FindStaticRenderers();
     settledFrames_ = 0;
-    if (buildRenderers_.empty()) return;
+    if (bakingRenderers_.empty()) return;
     std::vector<StaticObject> objects;
-    for (const auto& renderer : buildRenderers_) {
+    for (const auto& renderer : bakingRenderers_) {
         StaticObject& object = objects.emplace_back();
         object.mesh = renderer->mesh;
         object.pose = renderer->Owner().Global();
@@ -148,22 +167,22 @@ void StaticBatch::StartBuild() {
         object.layer = renderer->Owner().layer;
         object.box = renderer->Bounds();
     }
-    build_ =
+    baking_ =
         std::async(std::launch::async, [objects = std::move(objects), lighting = nextLighting_]() mutable {
             return StaticGeometry(std::move(objects), std::move(lighting));
         });
 }
 
 // Replaces the batch by the one that was built on the other thread.
-void StaticBatch::FinishBuild() {
-    StaticGeometry geometry = build_.get();
+void StaticBatch::FinishBaking() {
+    StaticGeometry geometry = baking_.get();
     Clear();
     static_cast<StaticGeometry&>(*this) = std::move(geometry);
     for (std::size_t i = 0; i < objects_.size(); ++i) {
-        objects_[i].renderer = buildRenderers_[i];
-        if (buildRenderers_[i]) buildRenderers_[i]->isInStaticBatch = true;
+        objects_[i].renderer = bakingRenderers_[i];
+        if (bakingRenderers_[i]) bakingRenderers_[i]->isInStaticBatch = true;
     }
-    buildRenderers_.clear();
+    bakingRenderers_.clear();
 }
 
 // Lists the triangles of all objects that touch this part of the shadow map. Those that face the sun are
@@ -185,9 +204,9 @@ std::vector<std::uint32_t> StaticBatch::ShadowCasters(const Rect& area) const {
 
 // ---- what a camera sees ----
 
-// Returns how far a detail, such as a rib, seems to stand out from its surface, as a fraction of its distance
-// from the eye. Details that are too small on the screen aren't drawn. The narrow sides of a detail look
-// highest when the eye is straight before them, its front when the eye looks along the surface.
+// Returns how high a detail, such as a rib on a wall, looks from the eye, as a fraction of its distance.
+// Details that look too small aren't drawn. A narrow side of the detail looks highest when the eye is
+// straight in front of that side. The front can only be told from the wall when the eye looks along the wall.
 float StaticBatch::ApparentHeight(const TriangleGroup& detail, const glm::vec3& eye) {
     const glm::vec3 toEye = eye - detail.detailCentre;
     const float distance = glm::length(toEye);
@@ -225,19 +244,21 @@ void StaticBatch::FindObjectsInView(const Frustum& view, const glm::vec3& eye, s
 // of the view or hidden by others, triangles that face away, and details that are too small on the screen.
 void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers,
                               float imageHeight, Triangles& visible) {
-    constexpr float kDefaultZoom = 1.73f;  // 1 / tan(30°), for a field of view of 60 degrees
+    constexpr float kDefaultScale = 1.73f;  // 1 / tan(30°), for a field of view of 60 degrees
     for (auto& indices : visible) indices.clear();
     FindObjectsInView(view, eye, visibleLayers);
     FindOcclusionVolumes(eye);
 
     // The second row of the matrix scales heights: by 1 / tan(half the field of view).
-    const float zoom = glm::length(glm::vec3(glm::transpose(view.ToClip())[1]));
-    // Details that are narrower than a pixel would break into dashes. Anti-aliasing allows half a pixel.
-    const float minPixels = Screen::Instance().samples > 2 ? 0.5f : 1;
-    const float minApparentHeight = minPixels * 2 / (imageHeight * zoom);
+    const float projectionScale = glm::length(glm::vec3(glm::transpose(view.ToClip())[1]));
+    const float minApparentHeight = MinApparentHeight(imageHeight, projectionScale);
+    // When the player zooms in, objects look closer and need more detail. A wide view doesn't lower the
+    // detail.
+    const float zoom = std::max(projectionScale / kDefaultScale, 1.0f);
     for (const auto& [distance, object] : visibleObjects_) {
-        if (distance > 0 && IsOccluded(object->box)) continue;
-        const int lod = Quality::Instance().LodAt(distance / std::max(zoom / kDefaultZoom, 1.0f));
+        const bool isEyeOutside = distance > 0;  // nothing can hide an object from an eye inside its box
+        if (isEyeOutside && IsOccluded(object->box)) continue;
+        const int lod = Quality::Instance().LodAt(distance / zoom);
         for (const TriangleGroup& group : object->groupsByLod[static_cast<std::size_t>(lod)]) {
             if (!IsGroupVisible(group, view, eye, minApparentHeight)) continue;
             const auto first = triangles_.begin() + group.triangles.first;
@@ -252,7 +273,9 @@ void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::ui
 void StaticBatch::FindOcclusionVolumes(const glm::vec3& eye) {
     constexpr std::size_t kMaxVolumes = 24;
     constexpr float kMinHalfSize = 1.2f;  // metres; smaller occluders hide too little
-    constexpr float kMargin = 0.05f;  // metres by which occluders count as smaller, to hide nothing in view
+    // Occluders are treated as smaller by this many metres, so that objects that can just be seen beside them
+    // aren't left out.
+    constexpr float kMargin = 0.05f;
     occlusionVolumes_.clear();
     for (const auto& [distance, object] : visibleObjects_) {
         for (std::uint32_t i = 0; i < object->occluders.count; ++i) {
@@ -261,16 +284,29 @@ void StaticBatch::FindOcclusionVolumes(const glm::vec3& eye) {
             const glm::vec3 halfSize = occluder.halfSize - kMargin;
             if (halfSize.y < kMinHalfSize || std::max(halfSize.x, halfSize.z) < kMinHalfSize) continue;
             const glm::vec3 localEye = occluder.pose.ToLocal(eye);
-            // The eye's distance from the box's sides along each axis, negative on the inner side. An
-            // occluder hides nothing from an eye inside it.
-            const glm::vec3 eyeDistance = glm::abs(localEye) - occluder.halfSize;
-            const bool isEyeInside = std::max({eyeDistance.x, eyeDistance.y, eyeDistance.z}) <= 0.01f;
-            if (!isEyeInside) occlusionVolumes_.push_back(FindHiddenSpace(occluder.pose, halfSize, localEye));
+            if (IsInsideBox(localEye, occluder.halfSize)) continue;  // hides nothing from the eye
+            occlusionVolumes_.push_back(BuildOcclusionVolume(occluder.pose, halfSize, localEye));
         }
     }
 }
 
 namespace {
+
+// One of the six sides of a box, by its normal in the box's own space.
+struct OccluderSide {
+    int axis;
+    float sign;
+
+    glm::vec3 Normal() const {
+        glm::vec3 normal(0);
+        normal[axis] = sign;
+        return normal;
+    }
+    bool Faces(const glm::vec3& localEye, const glm::vec3& halfSize) const {
+        return localEye[axis] * sign > halfSize[axis];
+    }
+};
+constexpr std::array<OccluderSide, 6> kOccluderSides{{{0, -1}, {0, 1}, {1, -1}, {1, 1}, {2, -1}, {2, 1}}};
 
 // Returns the normal of the plane through an eye and an edge of a box. It points to the side of the plane on
 // which the box lies. All positions are in the box's own space, whose origin is the box's centre.
@@ -286,39 +322,31 @@ glm::vec3 NormalThroughEdge(const glm::vec3& localEye, const glm::vec3& edgePoin
 
 // Returns the space that a box hides from an eye. `localEye` is the eye's position in the box's own space.
 // The hidden space is limited by the sides of the box that face the eye, and by planes through the eye and
-// the edges of the box's outline.
-StaticBatch::OcclusionVolume StaticBatch::FindHiddenSpace(const Pose& occluder, const glm::vec3& halfSize,
-                                                          const glm::vec3& localEye) {
+// the edges of the box's silhouette.
+StaticBatch::OcclusionVolume StaticBatch::BuildOcclusionVolume(const Pose& occluder,
+                                                               const glm::vec3& halfSize,
+                                                               const glm::vec3& localEye) {
     OcclusionVolume volume;
     // Adds the plane through a point. Its normal points into the hidden space.
     const auto addPlane = [&](const glm::vec3& localNormal, const glm::vec3& localPoint) {
-        if (volume.planeCount == volume.planes.size()) return;
+        if (volume.planeCount == volume.planes.size()) return;  // three sides and six edges always fit
         const glm::vec3 normal = occluder.rotation * localNormal;
         volume.planes[volume.planeCount] =
             glm::vec4(normal, -glm::dot(normal, occluder.FromLocal(localPoint)));
         ++volume.planeCount;
     };
-    const auto facesEye = [&](int axis, int sign) {
-        return localEye[axis] * static_cast<float>(sign) > halfSize[axis];
-    };
-    // Adds the plane through the edge between two sides, if only the first of them faces the eye.
-    const auto addOutlineEdge = [&](int axis, int sign, int otherAxis, int otherSign) {
-        if (facesEye(otherAxis, otherSign)) return;
-        glm::vec3 edgePoint(0);
-        edgePoint[axis] = halfSize[axis] * static_cast<float>(sign);
-        edgePoint[otherAxis] = halfSize[otherAxis] * static_cast<float>(otherSign);
-        const int edgeAxis = 3 - axis - otherAxis;  // the axis that is neither of the two
-        addPlane(NormalThroughEdge(localEye, edgePoint, edgeAxis), edgePoint);
-    };
-    for (int axis = 0; axis < 3; ++axis)
-        for (const int sign : {-1, 1}) {
-            if (!facesEye(axis, sign)) continue;
-            glm::vec3 inwards(0);
-            inwards[axis] = static_cast<float>(-sign);
-            addPlane(inwards, inwards * -halfSize[axis]);
-            for (const int otherAxis : {(axis + 1) % 3, (axis + 2) % 3})
-                for (const int otherSign : {-1, 1}) addOutlineEdge(axis, sign, otherAxis, otherSign);
+    for (const OccluderSide& side : kOccluderSides) {
+        if (!side.Faces(localEye, halfSize)) continue;
+        const glm::vec3 sideCentre = side.Normal() * halfSize;
+        addPlane(-side.Normal(), sideCentre);
+        // The silhouette consists of the edges between a side that faces the eye and one that doesn't.
+        for (const OccluderSide& neighbour : kOccluderSides) {
+            if (neighbour.axis == side.axis || neighbour.Faces(localEye, halfSize)) continue;
+            const glm::vec3 edgePoint = sideCentre + neighbour.Normal() * halfSize;
+            const int edgeAxis = 3 - side.axis - neighbour.axis;  // the axis that is neither of the two
+            addPlane(NormalThroughEdge(localEye, edgePoint, edgeAxis), edgePoint);
         }
+    }
     return volume;
 }
 

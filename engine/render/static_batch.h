@@ -29,9 +29,9 @@ public:
     // nothing.
     void Update(long frame, const Lighting& lighting);
 
-    bool IsBuilding() const { return build_.valid() || settledFrames_ > 0; }
+    bool IsBuilding() const { return baking_.valid() || settledFrames_ > 0; }
     void WaitForBuild() const {  // the next Update() then adds the result
-        if (build_.valid()) build_.wait();
+        if (baking_.valid()) baking_.wait();
     }
 
     // Lists the triangles that a camera sees, the nearest objects first. `imageHeight` is in pixels.
@@ -42,7 +42,7 @@ public:
 
     bool IsEmpty() const { return objects_.empty(); }
     const std::vector<Vertex>& Vertices() const { return vertices_; }
-    unsigned ChangeCount() const { return changes_; }  // grows when Vertices() or GroundLightMap() change
+    unsigned ChangeCount() const { return changeCount_; }  // grows when Vertices() or GroundLightMap() change
 
     // ---- shadows ----
 
@@ -60,7 +60,7 @@ public:
 
 private:
     struct OcclusionVolume {               // the space that an occluder hides from the camera
-        std::array<glm::vec4, 12> planes;  // points inside have a positive distance from each
+        std::array<glm::vec4, 12> planes;  // points inside have a positive distance from each of them
         std::size_t planeCount = 0;
     };
     struct VisibleObject {
@@ -70,17 +70,17 @@ private:
 
     void Clear();
     static bool HasChanged(const StaticObject& object);
-    void UpdateObject(StaticObject& object);
+    void UpdateVisibility(StaticObject& object);
     bool IsOutdated(const Lighting& lighting) const;
     void CountSettledFrames(const Lighting& lighting);
     void FindStaticRenderers();
-    void StartBuild();
-    void FinishBuild();
+    void StartBaking();
+    void FinishBaking();
 
     void FindObjectsInView(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers);
     void FindOcclusionVolumes(const glm::vec3& eye);
-    static OcclusionVolume FindHiddenSpace(const Pose& occluder, const glm::vec3& halfSize,
-                                           const glm::vec3& localEye);
+    static OcclusionVolume BuildOcclusionVolume(const Pose& occluder, const glm::vec3& halfSize,
+                                                const glm::vec3& localEye);
     bool IsGroupVisible(const TriangleGroup& group, const Frustum& view, const glm::vec3& eye,
                         float minApparentHeight) const;
     static float ApparentHeight(const TriangleGroup& detail, const glm::vec3& eye);
@@ -88,14 +88,15 @@ private:
     std::vector<OcclusionVolume> occlusionVolumes_;
     std::vector<VisibleObject> visibleObjects_;  // in view of the camera, the nearest first
 
-    // All renderers of a scene that may be added soon, and how often each had moved at the start.
-    std::vector<std::pair<MeshRenderer*, unsigned>> candidates_;
-    int settledFrames_ = 0;  // for how many frames the candidates have been at rest
+    // All running renderers, which may be added to the next batch, and the MoveCount() that each had when the
+    // scene started to settle.
+    std::vector<std::pair<MeshRenderer*, unsigned>> nextCandidates_;
+    int settledFrames_ = 0;  // for how many frames a new batch has been needed without further changes
     Lighting nextLighting_;
-    std::future<StaticGeometry> build_;
-    std::vector<Ref<MeshRenderer>> buildRenderers_;  // for each object in build_
+    std::future<StaticGeometry> baking_;
+    std::vector<Ref<MeshRenderer>> bakingRenderers_;  // for each object that is being baked
     long lastFrame_ = -1;
-    unsigned changes_ = 0;
+    unsigned changeCount_ = 0;
     std::vector<Aabb> shadowChanges_;
 };
 

@@ -11,10 +11,14 @@ namespace engine {
 
 namespace {
 
-constexpr float kRegionMargin = 25;       // metres around most objects
-constexpr float kGridCell = 8;            // metres
-constexpr float kOcclusionRadius = 1.3f;  // metres within which an occluder darkens a surface
-constexpr float kMaxOcclusion = 0.8f;     // the fraction of ambient light that occluders can keep away
+constexpr float kRegionMargin = 25;  // metres by which the main region reaches beyond most of the objects
+constexpr float kGridCell = 8;       // metres
+
+// Ambient occlusion is the fraction of a sphere, resting on a surface, that occluders fill. The point of the
+// sphere that is farthest from the surface is 2 * kOcclusionRadius away, so no occluder beyond that counts.
+constexpr float kOcclusionRadius = 1.3f, kOcclusionReach = 2 * kOcclusionRadius;  // metres
+constexpr float kMaxOcclusion = 0.8f;  // surfaces that occluders enclose keep the rest of the ambient light
+constexpr int kGroundLightBits = 10;   // for each colour channel of the ground's light map
 
 // Returns the packed colour for channels from 0 to 1. The first channel has the lowest bits.
 std::uint32_t PackChannels(const glm::vec3& colour, int bitsPerChannel) {
@@ -63,60 +67,59 @@ struct GroundPixels {
     }
 };
 
-// Returns which fraction of the ambient light reaches each pixel of the ground. Occluders keep away light as
-// far as they fill a sphere that lies on the pixel.
-std::vector<float> GroundVisibility(const GroundPixels& ground,
-                                    const std::vector<StaticGeometry::Occluder>& occluders) {
-    std::vector<float> openFractions(ground.Index(0, ground.size.y), 1);
+// Returns which fraction of the ambient light reaches each pixel of the ground. The rest is the fraction of a
+// sphere, resting on the ground at the pixel, that occluders fill.
+std::vector<float> GroundAmbientVisibility(const GroundPixels& ground,
+                                           const std::vector<StaticGeometry::Occluder>& occluders) {
+    std::vector<float> visibility(ground.Index(0, ground.size.y), 1);  // for each pixel
     for (const auto& [pose, halfSize, box] : occluders) {
-        const bool isHighAbove = box.min.y > ground.height + 2 * kOcclusionRadius;
+        const bool isHighAbove = box.min.y > ground.height + kOcclusionReach;
         const bool isBelow = box.max.y < ground.height + 0.1f;  // such as the ground itself
         if (isHighAbove || isBelow) continue;
-        const Aabb darkened{box.min - 2 * kOcclusionRadius, box.max + 2 * kOcclusionRadius};
+        const Aabb darkened{box.min - kOcclusionReach, box.max + kOcclusionReach};
         ground.ForEachInside(darkened, [&](int x, int y) {
             const glm::vec3 sphereCentre = ground.WorldPosition(x, y) + glm::vec3(0, kOcclusionRadius, 0);
-            openFractions[ground.Index(x, y)] *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
+            visibility[ground.Index(x, y)] *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
         });
     }
-    for (float& fraction : openFractions) fraction = 1 - kMaxOcclusion * (1 - fraction);
-    return openFractions;
+    for (float& fraction : visibility) fraction = 1 - kMaxOcclusion * (1 - fraction);
+    return visibility;
 }
 
 // Gives all pixels at the border of the light map the same light, without shade and point lights. All ground
 // outside the map gets the light of the border, so a lamp there would light the ground up to the horizon.
-void SetBorder(const GroundPixels& ground, const glm::vec3& borderLight, std::vector<glm::vec3>& light) {
+void SetBorderLight(const GroundPixels& ground, const glm::vec3& borderLight, std::vector<glm::vec3>& light) {
     const int right = ground.size.x - 1, top = ground.size.y - 1;
     for (int x = 0; x <= right; ++x) light[ground.Index(x, 0)] = light[ground.Index(x, top)] = borderLight;
     for (int y = 0; y <= top; ++y) light[ground.Index(0, y)] = light[ground.Index(right, y)] = borderLight;
 }
 
-// Returns the light on each pixel of the ground, without what the sun adds where no shadow falls.
+// Returns the light that each pixel of the ground has even in a shadow: ambient light, point lights, and a
+// part of the sunlight.
 std::vector<glm::vec3> LightOnGround(const GroundPixels& ground, const Lighting& lighting,
                                      const std::vector<StaticGeometry::Occluder>& occluders) {
     const glm::vec3 up(0, 1, 0), ambientLight = lighting.AmbientLight(up);
-    const glm::vec3 sunlight = lighting.Sunlight(up) * Lighting::kSunlightInShadow;
-    std::vector<glm::vec3> light(ground.Index(0, ground.size.y), ambientLight + sunlight);
+    const glm::vec3 sunlightInShadow = lighting.Sunlight(up) * Lighting::kSunlightInShadow;
+    std::vector<glm::vec3> light(ground.Index(0, ground.size.y), ambientLight + sunlightInShadow);
     if (lighting.ambientOcclusion) {
-        const std::vector<float> visibility = GroundVisibility(ground, occluders);
-        for (std::size_t i = 0; i < light.size(); ++i) light[i] = ambientLight * visibility[i] + sunlight;
+        const std::vector<float> visibility = GroundAmbientVisibility(ground, occluders);
+        for (std::size_t i = 0; i < light.size(); ++i)
+            light[i] = ambientLight * visibility[i] + sunlightInShadow;
     }
     // Each point light is only calculated for the pixels in its range.
-    for (std::size_t i = 0; i < lighting.pointLights.size(); ++i) {
-        Lighting single;  // contains nothing but this light
-        single.pointLights = {lighting.pointLights[i]};
-        single.pointLightColours = {lighting.pointLightColours[i]};
-        const glm::vec3 position(lighting.pointLights[i]), range(lighting.pointLights[i].w);
+    for (const PointLight& pointLight : lighting.pointLights) {
+        const glm::vec3 &position = pointLight.position, range(pointLight.range);
         ground.ForEachInside({position - range, position + range}, [&](int x, int y) {
-            light[ground.Index(x, y)] += single.PointLightsAt(ground.WorldPosition(x, y), up);
+            light[ground.Index(x, y)] += pointLight.LightAt(ground.WorldPosition(x, y), up);
         });
     }
-    SetBorder(ground, ambientLight + sunlight, light);
+    SetBorderLight(ground, ambientLight + sunlightInShadow, light);
     return light;
 }
 
 // Returns the range that contains most of these positions along an axis, with a margin. The outermost three
 // of a hundred on each side are left out, because single distant objects would make the region too large.
-glm::vec2 RangeOfMost(std::vector<float>& positions) {
+glm::vec2 PercentileRange(std::vector<float>& positions) {
     if (positions.empty()) positions = {0};
     std::ranges::sort(positions);
     const auto last = static_cast<float>(positions.size() - 1);
@@ -127,9 +130,10 @@ glm::vec2 RangeOfMost(std::vector<float>& positions) {
 // Returns the area of the shadow map that a region of the world needs, in metres. `shear` is by how much a
 // point moves in the map for each metre of its height.
 Rect ShadowAreaOf(const Aabb& region, const glm::vec2& shear) {
-    constexpr float kMaxShadowHeight = 14;                   // metres above which no shadows are visible
-    constexpr float kShadowMargin = 10;                      // metres around most objects
-    constexpr float kInset = kRegionMargin - kShadowMargin;  // the region has a larger margin than needed
+    constexpr float kMaxShadowHeight = 14;  // surfaces higher than this, in metres, aren't covered by the map
+    constexpr float kShadowMargin = 10;     // metres by which the map reaches beyond most of the objects
+    // The region reaches farther beyond them than the shadow map needs, so its sides are moved inwards.
+    constexpr float kInset = kRegionMargin - kShadowMargin;
     Rect area{{1e9f, 1e9f}, {-1e9f, -1e9f}};
     for (int corner = 0; corner < 8; ++corner) {  // each bit selects the side along one axis
         const float x = corner & 1 ? region.max.x - kInset : region.min.x + kInset;
@@ -139,6 +143,29 @@ Rect ShadowAreaOf(const Aabb& region, const glm::vec2& shear) {
         area = {glm::min(area.min, mapPosition), glm::max(area.max, mapPosition)};
     }
     return area;
+}
+
+// Returns the matrix of a view from straight above that is sheared: a point moves by `shear` for each metre
+// of its height. `area` is what the view covers at the height 0, and `low` and `high` are its lowest and
+// highest point.
+glm::mat4 ShearedViewFromAbove(const Rect& area, const glm::vec2& shear, float low, float high) {
+    // In clip space, all coordinates go from -1 to 1.
+    const glm::vec2 scale = 2.0f / area.Size(), centre = (area.min + area.max) / 2.0f * scale;
+    const float depthScale = 2 / (high - low);
+    // What each coordinate of the world adds to the position and the depth in clip space.
+    const glm::vec4 fromX(scale.x, 0, 0, 0), fromY(shear.x * scale.x, shear.y * scale.y, -depthScale, 0),
+        fromZ(0, scale.y, 0, 0), translation(-centre.x, -centre.y, (low + high) / 2 * depthScale, 1);
+    return {fromX, fromY, fromZ, translation};
+}
+
+// Returns the height at which most objects stand, in metres. Null without objects.
+std::optional<float> MostCommonBaseHeight(const std::vector<float>& baseHeights) {
+    if (baseHeights.empty()) return std::nullopt;
+    std::map<int, int> countByHeight;  // in decimetres
+    for (const float height : baseHeights) ++countByHeight[static_cast<int>(std::lround(height * 10))];
+    const auto mostObjects =
+        std::ranges::max_element(countByHeight, {}, [](const auto& entry) { return entry.second; });
+    return static_cast<float>(mostObjects->first) / 10;
 }
 
 // Turns a baked vertex into one of a painted line. The shader draws distant lines wider, so it gets the
@@ -157,11 +184,11 @@ void MakeLineVertex(const glm::vec3& toLineCentre, StaticGeometry::Vertex& verte
 StaticGeometry::StaticGeometry(std::vector<StaticObject> objects, Lighting lighting)
     : objects_(std::move(objects)), lighting_(std::move(lighting)) {
     for (StaticObject& object : objects_) AddOccluders(object);
-    FindRegion();
+    FindMainRegion();
     FitShadowFrustum();
     BuildOccluderGrid();
     for (StaticObject& object : objects_) {
-        for (const bool isLowDetail : {false, true}) AddSurface(object, isLowDetail);
+        for (const bool isLowLod : {false, true}) AddSurface(object, isLowLod);
         object.mesh = nullptr;
     }
     BakeGroundLightMap();
@@ -186,27 +213,22 @@ void StaticGeometry::AddOccluders(StaticObject& object) {
 
 // Finds the region that contains most objects, and the height of the ground, on which most of them stand. The
 // shadow map and the light map of the ground cover this region only.
-void StaticGeometry::FindRegion() {
-    constexpr float kLowestPoint = -5, kMaxHeight = 45;  // metres
-    std::vector<float> positionsX, positionsZ;
-    std::map<int, int> objectsByHeight;  // how many objects stand at each height, in decimetres
+void StaticGeometry::FindMainRegion() {
+    constexpr float kLowestPoint = -5, kMaxHeight = 45;  // metres; limits of the region
+    std::vector<float> positionsX, positionsZ, baseHeights;
     for (const StaticObject& object : objects_) {
         const glm::vec3 size = object.box.Size(), centre = object.box.Centre();
         const bool isLarge = std::max(size.x, size.z) > kLargeSize;  // ground, water or a long wall
         if (isLarge) continue;
         positionsX.push_back(centre.x);
         positionsZ.push_back(centre.z);
-        ++objectsByHeight[static_cast<int>(std::lround(object.box.min.y * 10))];
+        baseHeights.push_back(object.box.min.y);
         highestPoint_ = std::max(highestPoint_, object.box.max.y);
     }
-    if (!objectsByHeight.empty()) {
-        const auto mostObjects =
-            std::ranges::max_element(objectsByHeight, {}, [](const auto& entry) { return entry.second; });
-        groundHeight_ = static_cast<float>(mostObjects->first) / 10;
-    }
-    const glm::vec2 rangeX = RangeOfMost(positionsX), rangeZ = RangeOfMost(positionsZ);
-    region_ = {{rangeX[0], kLowestPoint, rangeZ[0]},
-               {rangeX[1], std::min(highestPoint_, kMaxHeight), rangeZ[1]}};
+    groundHeight_ = MostCommonBaseHeight(baseHeights);
+    const glm::vec2 rangeX = PercentileRange(positionsX), rangeZ = PercentileRange(positionsZ);
+    mainRegion_ = {{rangeX[0], kLowestPoint, rangeZ[0]},
+                   {rangeX[1], std::min(highestPoint_, kMaxHeight), rangeZ[1]}};
 }
 
 // Sets the part of the world that the shadow map covers. The map is a view from above that is sheared along
@@ -218,30 +240,25 @@ void StaticGeometry::FitShadowFrustum() {
     const glm::vec3& toSun = lighting_.directionToSun;
     // How far a shadow moves for each metre of height.
     const glm::vec2 shear = -glm::vec2(toSun.x, toSun.z) / std::max(toSun.y, kMinSunHeight);
-    const Rect area = ShadowAreaOf(region_, shear);
+    const Rect area = ShadowAreaOf(mainRegion_, shear);
     shadowAreaSize_ = area.Size();
-    const glm::vec2 scale = 2.0f / shadowAreaSize_, centre = (area.min + area.max) / 2.0f * scale;
-    const float low = region_.min.y - kDepthBelow, high = highestPoint_ + kDepthAbove;
-    const float depthScale = 2 / (high - low);  // depths go from -1 to 1
-    // What each coordinate of the world adds to the position in the shadow map, and to the depth.
-    const glm::vec4 x(scale.x, 0, 0, 0), y(shear.x * scale.x, shear.y * scale.y, -depthScale, 0),
-        z(0, scale.y, 0, 0), offset(-centre.x, -centre.y, (low + high) / 2 * depthScale, 1);
-    shadowFrustum_ = Frustum(glm::mat4(x, y, z, offset));
+    shadowFrustum_ = Frustum(
+        ShearedViewFromAbove(area, shear, mainRegion_.min.y - kDepthBelow, highestPoint_ + kDepthAbove));
 }
 
 // ---- ambient occlusion ----
 
 glm::ivec2 StaticGeometry::OccluderGridSize() const {
-    return glm::ivec2(glm::vec2(region_.Size().x, region_.Size().z) / kGridCell + 1.0f);
+    return glm::ivec2(glm::vec2(mainRegion_.Size().x, mainRegion_.Size().z) / kGridCell + 1.0f);
 }
 
 glm::ivec2 StaticGeometry::OccluderGridCell(const glm::vec3& position) const {
-    const glm::vec3 offset = position - region_.min;
+    const glm::vec3 offset = position - mainRegion_.min;
     return glm::ivec2(glm::floor(glm::vec2(offset.x, offset.z) / kGridCell));
 }
 
-// Adds each occluder to all cells in which it can darken surfaces, so that AmbientVisibility() finds those
-// near a point. Large ones would be in most cells, and have a list of their own.
+// Adds each occluder to all cells in which it can darken surfaces, so that AmbientVisibility() only has to
+// look at those near a point. Large occluders would be in most cells, so they have a list of their own.
 void StaticGeometry::BuildOccluderGrid() {
     const glm::ivec2 gridSize = OccluderGridSize();
     occluderGrid_.assign(static_cast<std::size_t>(gridSize.x * gridSize.y), {});
@@ -255,57 +272,59 @@ void StaticGeometry::BuildOccluderGrid() {
         const auto clampedCell = [&](const glm::vec3& position) {
             return glm::clamp(OccluderGridCell(position), glm::ivec2(0), gridSize - 1);
         };
-        const glm::ivec2 low = clampedCell(box.min - 2 * kOcclusionRadius);
-        const glm::ivec2 high = clampedCell(box.max + 2 * kOcclusionRadius);
+        const glm::ivec2 low = clampedCell(box.min - kOcclusionReach);
+        const glm::ivec2 high = clampedCell(box.max + kOcclusionReach);
         for (int z = low.y; z <= high.y; ++z)
             for (int x = low.x; x <= high.x; ++x)
                 occluderGrid_[static_cast<std::size_t>(z * gridSize.x + x)].push_back(i);
     }
 }
 
-// Returns which fraction of the ambient light other objects let through to a point. They keep away light as
-// far as they fill a sphere that touches the surface there.
+// Returns which fraction of the ambient light reaches a point. The rest is the fraction of a sphere, touching
+// the surface at that point, that other objects fill.
 float StaticGeometry::AmbientVisibility(const StaticObject& object, const SurfacePoint& point) const {
     if (!lighting_.ambientOcclusion) return 1;
     const glm::vec3 sphereCentre = point.position + point.normal * kOcclusionRadius;
-    float openFraction = 1;
-    const auto addOccluders = [&](const std::vector<std::uint32_t>& indices) {
-        for (const std::uint32_t i : indices) {
+    float visibility = 1;
+    const auto subtractOccluders = [&](const std::vector<std::uint32_t>& occluderIndices) {
+        for (const std::uint32_t i : occluderIndices) {
             const auto& [firstOwn, ownCount] = object.occluders;
             const bool isOwnOccluder = i >= firstOwn && i < firstOwn + ownCount;
             if (isOwnOccluder) continue;
             const auto& [pose, halfSize, box] = occluders_[i];
-            const glm::vec3 distance = glm::max(box.min - sphereCentre, sphereCentre - box.max);
-            if (std::max({distance.x, distance.y, distance.z}) < 2 * kOcclusionRadius)
-                openFraction *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
+            // The distance from the box along each axis, negative between its sides.
+            const glm::vec3 distances = glm::max(box.min - sphereCentre, sphereCentre - box.max);
+            if (std::max({distances.x, distances.y, distances.z}) < kOcclusionReach)
+                visibility *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
         }
     };
-    addOccluders(largeOccluders_);
+    subtractOccluders(largeOccluders_);
     const glm::ivec2 cell = OccluderGridCell(sphereCentre), gridSize = OccluderGridSize();
     if (cell.x >= 0 && cell.y >= 0 && cell.x < gridSize.x && cell.y < gridSize.y)
-        addOccluders(occluderGrid_[static_cast<std::size_t>(cell.y * gridSize.x + cell.x)]);
-    return 1 - kMaxOcclusion * (1 - openFraction);
+        subtractOccluders(occluderGrid_[static_cast<std::size_t>(cell.y * gridSize.x + cell.x)]);
+    return 1 - kMaxOcclusion * (1 - visibility);
 }
 
 // ---- baked light ----
 
-// Calculates the colours that a vertex has in a shadow and in the sun. The ground gets its light from the
-// light map instead, so its vertices only have the surface's own colour.
+// Calculates the colour that a vertex has in a shadow, and what the sun adds to it outside shadows. In a
+// shadow, the ground gets its light from the light map, so there its vertices only have the surface's own
+// colour.
 StaticGeometry::Vertex StaticGeometry::BakeVertex(const StaticObject& object, const SurfacePoint& point,
                                                   SurfaceKind kind) const {
     const glm::vec3 colour(point.colour.r, point.colour.g, point.colour.b);
     const glm::vec3 sunlight = lighting_.Sunlight(point.normal);
-    float visibility = 1;
+    float ambientVisibility = 1;
     glm::vec3 lightInShadow(1);
     if (kind == SunFacing || kind == Shaded) {
-        visibility = AmbientVisibility(object, point);
-        lightInShadow = lighting_.AmbientLight(point.normal) * visibility +
+        ambientVisibility = AmbientVisibility(object, point);
+        lightInShadow = lighting_.AmbientLight(point.normal) * ambientVisibility +
                         sunlight * Lighting::kSunlightInShadow +
                         lighting_.PointLightsAt(point.position, point.normal);
     }
     // Where ambient light is kept away, some of the sunlight is, too: up to a half.
     const glm::vec3 sunContribution =
-        colour * sunlight * (1 - Lighting::kSunlightInShadow) * (0.5f + 0.5f * visibility);
+        colour * sunlight * (1 - Lighting::kSunlightInShadow) * (0.5f + 0.5f * ambientVisibility);
     // Only half of each colour is stored, so that a byte can contain colours up to 2.
     Vertex vertex{.position = point.position,
                   .normal = PackNormal(point.normal),
@@ -319,16 +338,18 @@ StaticGeometry::Vertex StaticGeometry::BakeVertex(const StaticObject& object, co
 void StaticGeometry::BakeGroundLightMap() {
     constexpr float kPixelSize = 0.3f;  // metres
     constexpr int kMaxSize = 1021;
-    // With this bit, the size is never a power of two, for which some drivers compile shaders again.
-    constexpr int kNoPowerOfTwo = 2;
+    // Some drivers compile shaders again for textures whose size is a power of two. With this bit set, the
+    // size never is one.
+    constexpr int kAvoidPowerOfTwoBit = 2;
     LightMap& map = groundLightMap_;
-    map.area = {{region_.min.x, region_.min.z}, {region_.max.x, region_.max.z}};
+    map.area = {{mainRegion_.min.x, mainRegion_.min.z}, {mainRegion_.max.x, mainRegion_.max.z}};
     const glm::ivec2 exactSize(map.area.Size() / kPixelSize);
-    map.size = glm::clamp(exactSize, glm::ivec2(1), glm::ivec2(kMaxSize)) | kNoPowerOfTwo;
+    map.size = glm::clamp(exactSize, glm::ivec2(1), glm::ivec2(kMaxSize)) | kAvoidPowerOfTwoBit;
     const GroundPixels ground{map.area, map.size, groundHeight_.value_or(0)};
     for (const glm::vec3& light : LightOnGround(ground, lighting_, occluders_))
-        map.pixels.push_back(PackChannels(light / 2.0f, 10));
-    map.isEven = std::ranges::all_of(map.pixels, [&](std::uint32_t pixel) { return pixel == map.pixels[0]; });
+        map.pixels.push_back(PackChannels(light / 2.0f, kGroundLightBits));  // halved, see LightMap
+    map.isUniform =
+        std::ranges::all_of(map.pixels, [&](std::uint32_t pixel) { return pixel == map.pixels[0]; });
 }
 
 }  // namespace engine

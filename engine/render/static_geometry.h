@@ -5,9 +5,11 @@
 
 #include <array>
 #include <glm/vec4.hpp>
+#include <map>
 #include <memory>
 #include <optional>
 #include <span>
+#include <tuple>
 #include <vector>
 
 #include "engine/core/rect.h"
@@ -25,7 +27,7 @@ public:
     struct Vertex {
         glm::vec3 position;
         std::uint32_t normal;           // 0x00zzyyxx, signed bytes; for GroundLines see there
-        std::uint32_t shadowColour;     // 0xbbggrr, half of the colour that the surface has in a shadow
+        std::uint32_t shadowColour;     // 0xbbggrr, half of the colour that the surface has inside a shadow
         std::uint32_t sunContribution;  // 0xbbggrr, half of what the sun adds where no shadow falls
     };
     enum SurfaceKind : int {
@@ -44,8 +46,10 @@ public:
     struct LightMap {  // light on the ground
         Rect area;     // x and z in the world
         glm::ivec2 size{0, 0};
-        std::vector<std::uint32_t> pixels;  // half of the light without the sun, ten bits for each colour
-        bool isEven = false;                // all pixels are the same
+        // The light on the ground, except for what the sun adds outside shadows. It is halved, so that values
+        // up to 2 fit into the ten bits of each colour channel.
+        std::vector<std::uint32_t> pixels;
+        bool isUniform = false;  // all pixels are the same, so that shaders needn't read the light map
     };
     struct Range {
         std::uint32_t first = 0, count = 0;
@@ -65,8 +69,8 @@ public:
     struct StaticObject {
         std::shared_ptr<const Mesh> mesh;  // null after baking
         Pose pose;
-        Ref<MeshRenderer> renderer;  // null while baking, because only the main thread may use it
-        const Material* material = nullptr;
+        Ref<MeshRenderer> renderer;          // null while baking, because only the main thread may use it
+        const Material* material = nullptr;  // only compared with the renderer's, to notice a replacement
         Colour colour;
         unsigned moveCount = 0;
         int layer = 0;
@@ -97,28 +101,37 @@ protected:
     Vertex groundVertex_{};  // a vertex with the colours that most of the ground has
 
 private:
-    // A narrow side of a detail is an edge.
-    enum ObjectPart : std::size_t { Body, DetailEdge, DetailFront, kObjectParts };
+    // Details are ribs, handles and the like on a larger surface. Their narrow sides are DetailEdge, and the
+    // sides that are parallel to the larger surface are DetailFront.
+    enum ObjectPart : std::size_t { NoDetail, DetailEdge, DetailFront, kObjectParts };
     // The six sides of a box along the object's axes, and a seventh value for triangles on none of them.
     static constexpr std::size_t kBoxSides = 7;
-    // Triangles of the same class are culled together.
-    struct TriangleClass {
+    // Triangles with the same surface kind, part and side are culled together.
+    struct CullingKey {
         SurfaceKind surfaceKind;
-        ObjectPart part = Body;
-        std::size_t boxSide;     // the side of the box that the triangle is parallel to
+        ObjectPart part = NoDetail;
+        std::size_t boxSide;     // the side of the object's box that the triangle is parallel to
         float detailHeight = 0;  // metres; 0 unless it is the edge of a detail
     };
-    struct Triangles {  // indices in vertices_
-        std::vector<std::uint32_t> body, details;
+    struct MeshPolygon {         // a triangle of a mesh, or two that are the halves of a rectangle
+        std::size_t firstIndex;  // in the mesh's list of triangles
+        bool isRectangle;
+        bool isDecoration;
+        CullingKey key;
     };
-    struct Surface {  // all triangles of an object, sorted by their class
+    struct Triangles {  // indices in vertices_
+        std::vector<std::uint32_t> body;
+        std::vector<std::uint32_t> decorations;  // not drawn at the lowest level of detail
+    };
+    using Cell = std::tuple<int, int, std::uint32_t>;  // x and z in a grid, and the packed normal of details
+    struct Surface {  // all triangles of an object, sorted by their CullingKey
         std::array<std::array<std::array<Triangles, kBoxSides>, kSurfaceKinds>, kObjectParts> triangles;
         float detailHeight = 0;                     // the highest of all details, in metres
         std::optional<std::uint32_t> groundVertex;  // a vertex on the ground, if there is any
     };
 
     void AddOccluders(StaticObject& object);
-    void FindRegion();
+    void FindMainRegion();
     void FitShadowFrustum();
 
     void BuildOccluderGrid();
@@ -128,31 +141,37 @@ private:
     Vertex BakeVertex(const StaticObject& object, const SurfacePoint& point, SurfaceKind kind) const;
     void BakeGroundLightMap();
 
-    void AddSurface(StaticObject& object, bool isLowDetail);
-    Surface BuildSurface(const StaticObject& object, bool isLowDetail);
-    std::optional<TriangleClass> Classify(const std::vector<SurfacePoint>& points,
-                                          const std::array<std::uint32_t, 3>& triangle,
-                                          const glm::quat& objectRotation, bool isDetail,
-                                          const Colour& mainColour) const;
+    void AddSurface(StaticObject& object, bool isLowLod);
+    Surface BuildSurface(const StaticObject& object, bool isLowLod);
+    std::vector<MeshPolygon> ListPolygons(const StaticObject& object, const std::vector<SurfacePoint>& points,
+                                          bool isLowLod) const;
+    std::optional<CullingKey> FindCullingKey(const std::vector<SurfacePoint>& points,
+                                             const std::array<std::uint32_t, 3>& triangle,
+                                             const glm::quat& objectRotation, bool isDecoration,
+                                             const Colour& mainColour) const;
     std::optional<SurfaceKind> FindSurfaceKind(const SurfacePoint& vertex, float triangleSize) const;
     void BakeTriangles(const StaticObject& object, SurfaceKind kind,
                        const std::vector<std::array<std::uint32_t, 3>>& triangles,
                        std::vector<SurfacePoint>& points, std::vector<std::uint32_t>& vertexIndices);
     std::uint32_t VertexIndex(const StaticObject& object, SurfacePoint& point, SurfaceKind kind);
-    void PrepareBoxSide(TriangleGroup& group, const glm::vec3& normal, Triangles& triangles) const;
+    void AddBoxSide(StaticObject& object, bool isLowLod, std::size_t boxSide, TriangleGroup common,
+                    Triangles& triangles);
+    void SetCullingPlane(TriangleGroup& group, const glm::vec3& normal, const Triangles& triangles) const;
     void SortOutermostFirst(const glm::vec3& normal, std::vector<std::uint32_t>& triangles) const;
-    void AddGroups(StaticObject& object, bool isLowDetail, const TriangleGroup& common,
-                   const Triangles& triangles);
+    void DivideIntoGroups(StaticObject& object, bool isLowLod, const TriangleGroup& common,
+                          const Triangles& triangles);
+    std::map<Cell, Triangles> SortIntoCells(const Triangles& triangles, float cellSize,
+                                            bool separatesNormals) const;
     Range StoreTriangles(const Triangles& triangles);
-    static void AddGroup(StaticObject& object, bool isLowDetail, TriangleGroup group,
-                         const Triangles& triangles);
+    static void AddToLods(StaticObject& object, bool isLowLod, TriangleGroup group,
+                          const Triangles& triangles);
     Aabb BoundsOf(const Range& triangles) const;
-    void MeasureDetail(TriangleGroup& group) const;
+    void SetDetailSize(TriangleGroup& group) const;
 
     // Indices of occluders, for each cell of the region. Large ones aren't in the grid.
     std::vector<std::vector<std::uint32_t>> occluderGrid_;
     std::vector<std::uint32_t> largeOccluders_;
-    Aabb region_;  // where most objects are
+    Aabb mainRegion_;  // where most objects are
     float highestPoint_ = 0;
     std::optional<float> groundHeight_;  // null without objects
 };

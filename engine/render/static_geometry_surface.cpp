@@ -63,7 +63,7 @@ std::vector<Subdivider::Triangle> DivideTriangle(Subdivider& subdivider,
     const Subdivider::Triangle triangle{indices[first], indices[first + 1], indices[first + 2]};
     std::vector<Subdivider::Triangle> parts{triangle};
     if (isRectangle)
-        parts = subdivider.SeparateEdges({triangle[0], triangle[1], triangle[2], indices[first + 5]});
+        parts = subdivider.SubdivideNearEdges({triangle[0], triangle[1], triangle[2], indices[first + 5]});
     if (isMirrored)  // otherwise the triangles would face backwards
         for (auto& [corner0, corner1, corner2] : parts) std::swap(corner1, corner2);
     // The ground needs no more vertices, because it has a light map.
@@ -78,69 +78,98 @@ void AppendTriangle(const std::vector<std::uint32_t>& indices, std::size_t first
 }  // namespace
 
 // Adds all triangles of an object at one level of detail, in groups that are drawn or culled together.
-void StaticGeometry::AddSurface(StaticObject& object, bool isLowDetail) {
+void StaticGeometry::AddSurface(StaticObject& object, bool isLowLod) {
     const bool hasOnlyFullDetail = object.mesh->lowDetailTriangles.empty();
-    if (isLowDetail && hasOnlyFullDetail) {
+    if (isLowLod && hasOnlyFullDetail) {
         object.groupsByLod[1] = object.groupsByLod[2] = object.groupsByLod[0];
         return;
     }
-    Surface surface = BuildSurface(object, isLowDetail);
+    Surface surface = BuildSurface(object, isLowLod);
     const bool isLarge = std::max(object.box.Size().x, object.box.Size().z) > kLargeSize;
     // The shader takes the colours of the ground from this vertex.
     if (isLarge && surface.groundVertex) groundVertex_ = vertices_[*surface.groundVertex];
-    // Details are the last parts. They are drawn first, because they hide the surface that they lie on.
+    // Details have to be drawn first, because they hide the surface that they lie on. In ObjectPart they come
+    // last, so the loop goes backwards. The order of surface kinds and sides doesn't matter.
     for (std::size_t part = kObjectParts; part-- > 0;)
         for (std::size_t kind = kSurfaceKinds; kind-- > 0;)
             for (std::size_t boxSide = kBoxSides; boxSide-- > 0;) {
                 Triangles& triangles = surface.triangles[part][kind][boxSide];
-                if (triangles.body.empty() && triangles.details.empty()) continue;
+                if (triangles.body.empty() && triangles.decorations.empty()) continue;
                 TriangleGroup group{.surface = static_cast<SurfaceKind>(kind), .triangles = {}};
-                group.detailHeight = part == Body ? 0 : surface.detailHeight;
+                group.detailHeight = part == NoDetail ? 0 : surface.detailHeight;
                 group.isDetailFront = part == DetailFront;
-                if (boxSide != kNoBoxSide)
-                    PrepareBoxSide(group, NormalOf(boxSide, object.pose.rotation), triangles);
-                AddGroups(object, isLowDetail, group, triangles);
+                AddBoxSide(object, isLowLod, boxSide, group, triangles);
             }
 }
 
-// Builds an object's surface from its mesh. Each triangle is classified by how it can be culled, divided
-// where its light changes unevenly, and gets vertices with baked light.
-StaticGeometry::Surface StaticGeometry::BuildSurface(const StaticObject& object, bool isLowDetail) {
-    const Mesh& mesh = *object.mesh;
-    const auto& indices = isLowDetail ? mesh.lowDetailTriangles : mesh.triangles;
-    // The indices of the object's body come first, then those of details such as ribs and handles.
-    const std::size_t bodyIndexCount =
-        isLowDetail ? mesh.farIndexCount : indices.size() - mesh.trimIndexCount;
+// Adds the triangles that are parallel to one side of the object's box, or to none of them. What `common`
+// contains is true for all of the triangles.
+void StaticGeometry::AddBoxSide(StaticObject& object, bool isLowLod, std::size_t boxSide,
+                                TriangleGroup common, Triangles& triangles) {
+    if (boxSide != kNoBoxSide) {
+        const glm::vec3 normal = NormalOf(boxSide, object.pose.rotation);
+        SetCullingPlane(common, normal, triangles);
+        const bool hideEachOther = !IsGround(common.surface);
+        if (hideEachOther) {
+            SortOutermostFirst(normal, triangles.body);
+            SortOutermostFirst(normal, triangles.decorations);
+        }
+    }
+    DivideIntoGroups(object, isLowLod, common, triangles);
+}
+
+// Builds an object's surface from its mesh. Each triangle is divided where its light changes unevenly, and
+// gets vertices with baked light.
+StaticGeometry::Surface StaticGeometry::BuildSurface(const StaticObject& object, bool isLowLod) {
+    const auto& indices = isLowLod ? object.mesh->lowDetailTriangles : object.mesh->triangles;
     const glm::vec3& scale = object.pose.scale;
     const bool isMirrored = scale.x * scale.y * scale.z < 0;
-    Subdivider subdivider(object, lighting_, region_, isLowDetail);
+    Subdivider subdivider(object, lighting_, mainRegion_, isLowLod);
     Surface surface;
-    std::size_t indexCount = 0;  // 3 for a triangle, or 6 for the two triangles of a rectangle
-    for (std::size_t first = 0; first < indices.size(); first += indexCount) {
-        indexCount = 3;
-        const bool isDetail = first >= bodyIndexCount;
-        const Colour& mainColour = subdivider.points[indices[0]].colour;
-        const auto triangleClass =
-            Classify(subdivider.points, {indices[first], indices[first + 1], indices[first + 2]},
-                     object.pose.rotation, isDetail, mainColour);
-        if (!triangleClass) continue;  // the triangle can't be seen
-        const auto& [surfaceKind, part, boxSide, detailHeight] = *triangleClass;
-
-        // Only rectangles with ambient occlusion are divided as a whole, because it darkens their edges.
-        const bool hasOcclusion = !IsGround(surfaceKind) && lighting_.ambientOcclusion;
-        const bool isLastOfBody = first + 3 == bodyIndexCount;  // the next triangle is a detail
-        const bool isRectangle = hasOcclusion && !isLastOfBody && IsRectangle(indices, first);
-        if (isRectangle) indexCount = 6;
-        const auto dividedTriangles =
-            DivideTriangle(subdivider, indices, first, isRectangle, isMirrored, IsGround(surfaceKind));
-
-        Triangles& sameClass = surface.triangles[part][surfaceKind][boxSide];
-        std::vector<std::uint32_t>& vertexIndices = isDetail ? sameClass.details : sameClass.body;
+    for (const MeshPolygon& polygon : ListPolygons(object, subdivider.points, isLowLod)) {
+        const auto& [surfaceKind, part, boxSide, detailHeight] = polygon.key;
+        const auto dividedTriangles = DivideTriangle(subdivider, indices, polygon.firstIndex,
+                                                     polygon.isRectangle, isMirrored, IsGround(surfaceKind));
+        Triangles& triangles = surface.triangles[part][surfaceKind][boxSide];
+        std::vector<std::uint32_t>& vertexIndices =
+            polygon.isDecoration ? triangles.decorations : triangles.body;
         BakeTriangles(object, surfaceKind, dividedTriangles, subdivider.points, vertexIndices);
         surface.detailHeight = std::max(surface.detailHeight, detailHeight);
-        if (surfaceKind == Ground) surface.groundVertex = vertexIndices.back();
+        if (surfaceKind == Ground) surface.groundVertex = vertexIndices.back();  // any of them will do
     }
     return surface;
+}
+
+// Lists the triangles of an object's mesh that can be seen, each with the key by which it is culled.
+// Triangles that are the halves of a rectangle are one polygon. `points` are the mesh's vertices in the
+// world.
+std::vector<StaticGeometry::MeshPolygon> StaticGeometry::ListPolygons(const StaticObject& object,
+                                                                      const std::vector<SurfacePoint>& points,
+                                                                      bool isLowLod) const {
+    const Mesh& mesh = *object.mesh;
+    const auto& indices = isLowLod ? mesh.lowDetailTriangles : mesh.triangles;
+    // In the mesh, the triangles of decorations come last.
+    const std::size_t bodyIndexCount = isLowLod ? mesh.farIndexCount : indices.size() - mesh.trimIndexCount;
+    std::vector<MeshPolygon> polygons;
+    std::size_t first = 0;
+    while (first < indices.size()) {
+        const bool isDecoration = first >= bodyIndexCount;
+        const Colour& mainColour = points[indices[0]].colour;
+        const auto key = FindCullingKey(points, {indices[first], indices[first + 1], indices[first + 2]},
+                                        object.pose.rotation, isDecoration, mainColour);
+        if (!key) {  // the triangle can't be seen
+            first += 3;
+            continue;
+        }
+        // Only rectangles with ambient occlusion are divided as a whole, because it darkens their edges.
+        const bool hasOcclusion = !IsGround(key->surfaceKind) && lighting_.ambientOcclusion;
+        const bool isLastOfBody = first + 3 == bodyIndexCount;  // the next triangle belongs to a decoration
+        const bool isRectangle = hasOcclusion && !isLastOfBody && IsRectangle(indices, first);
+        polygons.push_back(
+            {.firstIndex = first, .isRectangle = isRectangle, .isDecoration = isDecoration, .key = *key});
+        first += isRectangle ? 6 : 3;
+    }
+    return polygons;
 }
 
 // Bakes the light of triangles, whose corners are indices in `points`. Appends the indices of the baked
@@ -154,32 +183,35 @@ void StaticGeometry::BakeTriangles(const StaticObject& object, SurfaceKind kind,
             vertexIndices.push_back(VertexIndex(object, points[corner], kind));
 }
 
-// Decides with which other triangles a triangle is culled. Details, such as ribs on a wall, have groups of
-// their own, because they aren't drawn from afar: one for their narrow sides, and one for fronts in the
-// colour of the wall. Returns null for triangles that can't be seen.
-std::optional<StaticGeometry::TriangleClass> StaticGeometry::Classify(
+// Decides with which other triangles a triangle is culled. Details, such as ribs on a wall, aren't drawn from
+// afar, so they have keys of their own: one for their narrow sides, and one for their fronts. A front in
+// another colour than the wall would be missed from afar, so it doesn't count as a detail. Returns null for
+// triangles that can't be seen.
+std::optional<StaticGeometry::CullingKey> StaticGeometry::FindCullingKey(
     const std::vector<SurfacePoint>& points, const std::array<std::uint32_t, 3>& triangle,
-    const glm::quat& objectRotation, bool isDetail, const Colour& mainColour) const {
+    const glm::quat& objectRotation, bool isDecoration, const Colour& mainColour) const {
     constexpr float kMaxDetailHeight = 0.25f;  // metres
     const SurfacePoint& first = points[triangle[0]];
     const glm::vec3 &a = first.position, &b = points[triangle[1]].position, &c = points[triangle[2]].position;
     const float triangleSize = glm::distance(a, b) + glm::distance(a, c);
     const auto kind = FindSurfaceKind(first, triangleSize);
     if (!kind) return std::nullopt;
-    TriangleClass result{.surfaceKind = *kind, .boxSide = BoxSideOf(first.normal, objectRotation)};
-    if (!isDetail || IsGround(*kind)) return result;
-    const float width = TriangleWidth(a, b, c);
-    if (width < kMaxDetailHeight) {
-        result.part = DetailEdge;
-        result.detailHeight = width;
-    } else if (result.boxSide != kNoBoxSide && first.colour == mainColour) {
-        result.part = DetailFront;
+    CullingKey key{.surfaceKind = *kind, .boxSide = BoxSideOf(first.normal, objectRotation)};
+    if (!isDecoration || IsGround(*kind)) return key;
+    // The narrow side of a rib is as wide as the rib is high.
+    const float height = TriangleWidth(a, b, c);
+    if (height < kMaxDetailHeight) {
+        key.part = DetailEdge;
+        key.detailHeight = height;
+    } else if (key.boxSide != kNoBoxSide && first.colour == mainColour) {
+        key.part = DetailFront;
     }
-    return result;
+    return key;
 }
 
 // Decides from where a surface gets its light: from the ground's light map, or from its vertices. Returns
-// null for surfaces that face down onto the ground, because nobody can see them.
+// null for surfaces that face down onto the ground, because nobody can see them. `triangleSize` is the sum of
+// two sides, in metres.
 std::optional<StaticGeometry::SurfaceKind> StaticGeometry::FindSurfaceKind(const SurfacePoint& vertex,
                                                                            float triangleSize) const {
     constexpr float kPaintHeight = 0.1f;  // metres above the ground where lines are painted
@@ -187,9 +219,10 @@ std::optional<StaticGeometry::SurfaceKind> StaticGeometry::FindSurfaceKind(const
     if (groundHeight_ && heightAboveGround < kPaintHeight) {
         const bool facesDown = vertex.normal.y < -0.99f, facesUp = vertex.normal.y > 0.99f;
         if (facesDown) return std::nullopt;
-        // A very large surface far below, like the sea, also counts as ground.
-        const bool isGround = heightAboveGround > -kPaintHeight || triangleSize > kLargeSize * 2;
-        if (facesUp && isGround) return vertex.toLineCentre == glm::vec3(0) ? Ground : GroundLines;
+        const bool isSea = triangleSize > kLargeSize * 2;  // which is far below, but also counts as ground
+        const bool isGround = heightAboveGround > -kPaintHeight || isSea;
+        const bool isPaintedLine = vertex.toLineCentre != glm::vec3(0);
+        if (facesUp && isGround) return isPaintedLine ? GroundLines : Ground;
     }
     return glm::dot(vertex.normal, lighting_.directionToSun) > 0.01f ? SunFacing : Shaded;
 }
@@ -203,88 +236,97 @@ std::uint32_t StaticGeometry::VertexIndex(const StaticObject& object, SurfacePoi
     return point.vertexIndex;
 }
 
-// Prepares a group whose triangles lie on the same side of the object's box, and so have the same normal.
-// StaticBatch can cull such a group when the camera is behind all of its triangles. They are also sorted, so
-// that those that hide others are drawn first.
-void StaticGeometry::PrepareBoxSide(TriangleGroup& group, const glm::vec3& normal,
-                                    Triangles& triangles) const {
+// Sets the plane by which StaticBatch culls a group whose triangles all have the same normal. The camera is
+// behind all triangles if it is behind the innermost one.
+void StaticGeometry::SetCullingPlane(TriangleGroup& group, const glm::vec3& normal,
+                                     const Triangles& triangles) const {
     group.normal = normal;
-    // The camera is behind all triangles if it is behind the innermost one.
     group.minEyeDistance = 1e30f;
-    for (const auto* vertexIndices : {&triangles.body, &triangles.details})
+    for (const auto* vertexIndices : {&triangles.body, &triangles.decorations})
         for (const std::uint32_t i : *vertexIndices)
             group.minEyeDistance = std::min(group.minEyeDistance, glm::dot(normal, vertices_[i].position));
-    if (IsGround(group.surface)) return;  // ground triangles don't hide each other
-    SortOutermostFirst(normal, triangles.body);
-    SortOutermostFirst(normal, triangles.details);
 }
 
 // Sorts triangles with the same normal. Those that lie further out along the normal hide the others, and come
 // first, so that the graphics card can skip the hidden ones.
 void StaticGeometry::SortOutermostFirst(const glm::vec3& normal,
                                         std::vector<std::uint32_t>& triangles) const {
-    std::vector<std::pair<long, std::size_t>> order;  // in millimetres; equal ones keep their order
+    std::vector<std::pair<long, std::size_t>> order;  // by the negative height in millimetres, then by index
     for (std::size_t i = 0; i < triangles.size(); i += 3)
         order.emplace_back(std::lround(glm::dot(normal, vertices_[triangles[i]].position) * -1000), i);
     std::ranges::sort(order);
     const std::vector<std::uint32_t> unsorted = triangles;
     auto end = triangles.begin();
-    for (const auto& [distance, i] : order)
+    for (const auto& [negativeHeight, i] : order)
         end = std::copy_n(unsorted.begin() + static_cast<long>(i), 3, end);
 }
 
 // Divides triangles into groups that can be culled one by one. Those of a large object are divided by the
 // cells of a grid, because a camera sees only few cells. Details are divided by small cells and by their
 // normal, so that each rib has groups of its own. Each group is a copy of `common` with its own triangles.
-void StaticGeometry::AddGroups(StaticObject& object, bool isLowDetail, const TriangleGroup& common,
-                               const Triangles& triangles) {
+void StaticGeometry::DivideIntoGroups(StaticObject& object, bool isLowLod, const TriangleGroup& common,
+                                      const Triangles& triangles) {
     constexpr float kLargeObjectCell = 20, kDetailCell = 1;  // metres
     const bool isDetail = common.detailHeight > 0;
     const bool isLarge =
         !isDetail && std::max(object.box.Size().x, object.box.Size().z) > 1.5f * kLargeObjectCell;
-    using Cell = std::tuple<int, int, std::uint32_t>;  // x, z and the normal of details
-    const auto cellOf = [&](std::uint32_t vertexIndex) -> Cell {
-        if (!isDetail && !isLarge) return {0, 0, 0};
-        const Vertex& vertex = vertices_[vertexIndex];
-        const glm::ivec3 position(glm::floor(vertex.position / (isDetail ? kDetailCell : kLargeObjectCell)));
-        return {position.x, position.z, isDetail ? vertex.normal : 0};
-    };
-    // A triangle belongs to the cell of its first vertex.
     std::map<Cell, Triangles> cells;
-    for (std::size_t i = 0; i < triangles.body.size(); i += 3)
-        AppendTriangle(triangles.body, i, cells[cellOf(triangles.body[i])].body);
-    for (std::size_t i = 0; i < triangles.details.size(); i += 3)
-        AppendTriangle(triangles.details, i, cells[cellOf(triangles.details[i])].details);
+    if (isDetail || isLarge)
+        cells = SortIntoCells(triangles, isDetail ? kDetailCell : kLargeObjectCell,
+                              /*separatesNormals=*/isDetail);
+    else
+        cells[Cell()] = triangles;
 
     for (const auto& [cell, cellTriangles] : cells) {
         TriangleGroup group = common;
         group.triangles = StoreTriangles(cellTriangles);
-        if (isDetail) MeasureDetail(group);
+        if (isDetail) SetDetailSize(group);
         if (isLarge) {
-            const Aabb box = BoundsOf(group.triangles);  // reaches only to the centres of painted lines
+            // The vertices of painted lines lie on the centre of the line, and the line is wider.
+            const Aabb box = BoundsOf(group.triangles);
             group.box = {box.min - kMaxLineHalfWidth, box.max + kMaxLineHalfWidth};
         }
-        AddGroup(object, isLowDetail, group, cellTriangles);
+        AddToLods(object, isLowLod, group, cellTriangles);
     }
 }
 
-// Appends triangles to triangles_, and returns where they are. Details are drawn first, because they hide the
-// surface that they lie on.
+// Sorts triangles into the cells of a grid by their first vertex. With `separatesNormals`, triangles in the
+// same cell are also separated by their normal.
+std::map<StaticGeometry::Cell, StaticGeometry::Triangles> StaticGeometry::SortIntoCells(
+    const Triangles& triangles, float cellSize, bool separatesNormals) const {
+    const auto cellOf = [&](std::uint32_t vertexIndex) -> Cell {
+        const Vertex& vertex = vertices_[vertexIndex];
+        const glm::ivec3 position(glm::floor(vertex.position / cellSize));
+        return {position.x, position.z, separatesNormals ? vertex.normal : 0};
+    };
+    std::map<Cell, Triangles> cells;
+    for (std::size_t i = 0; i < triangles.body.size(); i += 3)
+        AppendTriangle(triangles.body, i, cells[cellOf(triangles.body[i])].body);
+    for (std::size_t i = 0; i < triangles.decorations.size(); i += 3)
+        AppendTriangle(triangles.decorations, i, cells[cellOf(triangles.decorations[i])].decorations);
+    return cells;
+}
+
+// Appends triangles to triangles_, and returns where they are. Decorations are drawn first, because they hide
+// the surface that they lie on.
 StaticGeometry::Range StaticGeometry::StoreTriangles(const Triangles& triangles) {
-    const Range range{.first = static_cast<std::uint32_t>(triangles_.size()),
-                      .count = static_cast<std::uint32_t>(triangles.details.size() + triangles.body.size())};
-    for (const auto* indices : {&triangles.details, &triangles.body})
+    const Range range{
+        .first = static_cast<std::uint32_t>(triangles_.size()),
+        .count = static_cast<std::uint32_t>(triangles.decorations.size() + triangles.body.size())};
+    for (const auto* indices : {&triangles.decorations, &triangles.body})
         triangles_.insert(triangles_.end(), indices->begin(), indices->end());
     return range;
 }
 
-// Adds a group to the object's level of detail 0 or 1. The lowest level, 2, is like 1 without the details.
-void StaticGeometry::AddGroup(StaticObject& object, bool isLowDetail, TriangleGroup group,
-                              const Triangles& triangles) {
-    object.groupsByLod[isLowDetail].push_back(group);
-    if (!isLowDetail || triangles.body.empty()) return;
-    const auto detailCount = static_cast<std::uint32_t>(triangles.details.size());
-    group.triangles = {group.triangles.first + detailCount, group.triangles.count - detailCount};
+// Adds a group to the object's level of detail 0 or 1. The lowest level, 2, is like 1 without the
+// decorations.
+void StaticGeometry::AddToLods(StaticObject& object, bool isLowLod, TriangleGroup group,
+                               const Triangles& triangles) {
+    object.groupsByLod[isLowLod].push_back(group);
+    if (!isLowLod || triangles.body.empty()) return;
+    const auto decorationIndices = static_cast<std::uint32_t>(triangles.decorations.size());
+    group.triangles.first += decorationIndices;
+    group.triangles.count -= decorationIndices;
     object.groupsByLod[2].push_back(group);
 }
 
@@ -296,11 +338,13 @@ Aabb StaticGeometry::BoundsOf(const Range& triangles) const {
     return box;
 }
 
-// Sets what the static batch needs to tell whether a detail is large enough on the screen to be drawn.
-void StaticGeometry::MeasureDetail(TriangleGroup& group) const {
+// Sets what StaticBatch::ApparentHeight() needs to tell whether a detail is large enough on the screen to be
+// drawn. The height of a detail is the width of its narrow sides. A front doesn't show how high it is, so its
+// group keeps the height of the object's highest detail.
+void StaticGeometry::SetDetailSize(TriangleGroup& group) const {
     group.detailCentre = BoundsOf(group.triangles).Centre();
     group.normal = UnpackNormal(vertices_[triangles_[group.triangles.first]].normal);
-    group.minEyeDistance = -1e30f;  // no limit
+    group.minEyeDistance = -1e30f;  // isn't culled by the camera's position
     if (group.isDetailFront) return;
     group.detailHeight = 0;
     for (std::uint32_t i = 0; i < group.triangles.count; i += 3) {

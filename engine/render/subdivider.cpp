@@ -14,8 +14,9 @@ float NearestFraction(const glm::vec3& from, const glm::vec3& to, const glm::vec
     return Clamp01(glm::dot(point - from, line) / std::max(glm::dot(line, line), 1e-9f));
 }
 
-// Returns where an edge of a rectangle is cut, from 0 to 1: close to both ends. Short edges stay whole.
-std::vector<float> EdgeCuts(float length) {
+// Returns where an edge of a rectangle is cut, as fractions of its length, with both ends. Long edges are cut
+// close to each end, short ones not at all.
+std::vector<float> CutFractions(float length) {
     constexpr float kStripWidth = 1.1f;  // metres
     if (length < 4 * kStripWidth) return {0, 1};
     return {0, kStripWidth / length, 1 - kStripWidth / length, 1};
@@ -32,8 +33,8 @@ std::size_t CornerAt(float u, float v) {
 
 // Brings the vertices of the mesh into the world, and finds all point lights that reach the object.
 Subdivider::Subdivider(const StaticGeometry::StaticObject& object, const Lighting& lighting,
-                       const Aabb& region, bool isLowDetail)
-    : region_(region), maxLightError_(isLowDetail ? 0.04f : 0.02f) {  // light goes from 0 to about 1
+                       const Aabb& mainRegion, bool isLowLod)
+    : mainRegion_(mainRegion), maxLightError_(isLowLod ? 0.04f : 0.02f) {  // light goes from 0 to about 1
     const Pose& pose = object.pose;
     points.reserve(object.mesh->vertices.size());
     for (const Mesh::Vertex& vertex : object.mesh->vertices) {
@@ -46,24 +47,21 @@ Subdivider::Subdivider(const StaticGeometry::StaticObject& object, const Lightin
                           .colour = Colour{channel(0), channel(8), channel(16), 1} * object.colour,
                           .toLineCentre = pose.rotation * (pose.scale * toLineCentre)});
     }
-    for (std::size_t i = 0; i < lighting.pointLights.size(); ++i) {
-        const glm::vec3 position(lighting.pointLights[i]), &colour = lighting.pointLightColours[i];
-        const float range = lighting.pointLights[i].w;
+    for (const auto& [position, range, colour] : lighting.pointLights)
         if (object.box.DistanceTo(position) < range)
             lights_.push_back({position, range, std::max({colour.r, colour.g, colour.b})});
-    }
 }
 
 std::vector<Subdivider::Triangle> Subdivider::Subdivide(const std::vector<Triangle>& triangles) {
     std::vector<Triangle> parts;
-    for (const Triangle& triangle : triangles) AddParts(triangle, 0, parts);
+    for (const Triangle& triangle : triangles) SubdivideInto(parts, triangle, 0);
     return parts;
 }
 
 // Adds a triangle to `parts`. If one of its edges must be divided, the longest of these is halved first, and
 // both halves of the triangle are handled in the same way.
-void Subdivider::AddParts(const Triangle& triangle, int depth, std::vector<Triangle>& parts) {
-    constexpr int kMaxDepth = 14;
+void Subdivider::SubdivideInto(std::vector<Triangle>& parts, const Triangle& triangle, int depth) {
+    constexpr int kMaxDepth = 14;  // limits the parts of a huge triangle
     int dividedEdge = -1;
     float longest = 0;
     for (int edge = 0; edge < 3 && depth < kMaxDepth; ++edge) {
@@ -84,17 +82,17 @@ void Subdivider::AddParts(const Triangle& triangle, int depth, std::vector<Trian
     const auto [entry, isNew] = midpoints_.try_emplace(std::minmax(from, to));
     if (isNew) entry->second = AddPoint(from, (points[from].position + points[to].position) / 2.0f);
     const std::uint32_t midpoint = entry->second;
-    AddParts({from, midpoint, opposite}, depth + 1, parts);
-    AddParts({midpoint, to, opposite}, depth + 1, parts);
+    SubdivideInto(parts, {from, midpoint, opposite}, depth + 1);
+    SubdivideInto(parts, {midpoint, to, opposite}, depth + 1);
 }
 
 // Divides a large rectangle into a grid with narrow strips along its edges, where ambient occlusion is
 // strong.
-std::vector<Subdivider::Triangle> Subdivider::SeparateEdges(const Rectangle& rectangle) {
+std::vector<Subdivider::Triangle> Subdivider::SubdivideNearEdges(const Rectangle& rectangle) {
     const std::array<glm::vec3, 4> corners{points[rectangle[0]].position, points[rectangle[1]].position,
                                            points[rectangle[2]].position, points[rectangle[3]].position};
-    const std::vector<float> columns = EdgeCuts(glm::distance(corners[0], corners[1]));
-    const std::vector<float> rows = EdgeCuts(glm::distance(corners[0], corners[3]));
+    const std::vector<float> columns = CutFractions(glm::distance(corners[0], corners[1]));
+    const std::vector<float> rows = CutFractions(glm::distance(corners[0], corners[3]));
     std::vector<std::uint32_t> grid;  // points, row by row
     for (const float v : rows)
         for (const float u : columns) {  // u and v go from 0 to 1 across the rectangle
@@ -110,9 +108,10 @@ std::vector<Subdivider::Triangle> Subdivider::SeparateEdges(const Rectangle& rec
     std::vector<Triangle> triangles;  // two for each cell of the grid
     for (std::size_t row = 0; row + 1 < rows.size(); ++row)
         for (std::size_t column = 0; column + 1 < columns.size(); ++column) {
-            const std::size_t low = row * columns.size() + column, high = low + columns.size();
-            triangles.push_back({grid[low], grid[low + 1], grid[high + 1]});
-            triangles.push_back({grid[low], grid[high + 1], grid[high]});
+            // Indices in `grid` of the cell's first corner in this row, and in the next one.
+            const std::size_t corner = row * columns.size() + column, nextRow = corner + columns.size();
+            triangles.push_back({grid[corner], grid[corner + 1], grid[nextRow + 1]});
+            triangles.push_back({grid[corner], grid[nextRow + 1], grid[nextRow]});
         }
     return triangles;
 }
@@ -131,26 +130,37 @@ bool Subdivider::MustDivide(const glm::vec3& a, const glm::vec3& b) const {
     constexpr float kMinLength = 1.5f, kHazeLength = 25;  // metres
     const float length = glm::distance(a, b);
     if (length < kMinLength) return false;
-    // Haze changes with the distance from the camera, and so less along edges far outside the region.
-    const glm::vec3 centre = region_.Centre(), nearest = glm::mix(a, b, NearestFraction(a, b, centre));
-    const float distanceOutside = glm::distance(nearest, centre) - glm::length(region_.Size()) / 2;
+    // The camera stays among the objects, in the main region. Seen from there, haze changes less along an
+    // edge that is far away, so such an edge may be longer.
+    const glm::vec3 centre = mainRegion_.Centre(), nearest = glm::mix(a, b, NearestFraction(a, b, centre));
+    const float distanceOutside = glm::distance(nearest, centre) - glm::length(mainRegion_.Size()) / 2;
     if (length > std::max(kHazeLength, distanceOutside / 2)) return true;
-    return std::ranges::any_of(lights_, [&](const PointLight& light) { return IsUnevenlyLit(a, b, light); });
+    return std::ranges::any_of(lights_, [&](const NearbyLight& light) { return IsUnevenlyLit(a, b, light); });
+}
+
+// Returns how bright the light is at a position on a surface, by the same calculation as
+// PointLight::LightAt(). `heightAboveSurface` is the light's distance from the plane of the surface, and 0 if
+// the surface faces away.
+float Subdivider::NearbyLight::BrightnessAt(const glm::vec3& surfacePosition,
+                                            float heightAboveSurface) const {
+    const float distance = std::max(glm::distance(surfacePosition, position), 1e-3f);
+    const float attenuation = std::max(1 - distance / range, 0.0f);
+    const float diffuse =
+        Lighting::kMinPointLight + Lighting::kFacingPointLight * heightAboveSurface / distance;
+    return brightness * attenuation * attenuation * diffuse;
 }
 
 // Whether the light of a lamp along an edge differs visibly from what would be interpolated between its ends.
 // That is checked at the point nearest to the lamp, and in the middle.
-bool Subdivider::IsUnevenlyLit(const glm::vec3& a, const glm::vec3& b, const PointLight& light) const {
+bool Subdivider::IsUnevenlyLit(const glm::vec3& a, const glm::vec3& b, const NearbyLight& light) const {
     const float nearestFraction = NearestFraction(a, b, light.position);
     const float nearestDistance = glm::distance(glm::mix(a, b, nearestFraction), light.position);
     if (nearestDistance >= light.range) return false;
-    for (const bool facesLight : {false, true}) {  // surfaces on both sides of the edge
+    // Of the two surfaces that meet at the edge, one may face away from the light, and the other face it
+    // directly.
+    for (const float heightAboveSurface : {0.0f, nearestDistance}) {
         const auto brightnessAt = [&](float fraction) {
-            const float distance = std::max(glm::distance(glm::mix(a, b, fraction), light.position), 1e-3f);
-            const float closeness = std::max(1 - distance / light.range, 0.0f);
-            // The same fractions as in Lighting::PointLightsAt().
-            const float facing = 0.35f + (facesLight ? 0.65f * nearestDistance / distance : 0);
-            return light.brightness * closeness * closeness * facing;
+            return light.BrightnessAt(glm::mix(a, b, fraction), heightAboveSurface);
         };
         const float start = brightnessAt(0), end = brightnessAt(1);
         for (const float fraction : {nearestFraction, 0.5f}) {

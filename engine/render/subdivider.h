@@ -22,9 +22,9 @@ public:
     using Triangle = std::array<std::uint32_t, 3>;  // indices in `points`
     using Rectangle = std::array<std::uint32_t, 4>;
 
-    // `region` is where most objects of the world are.
-    Subdivider(const StaticGeometry::StaticObject& object, const Lighting& lighting, const Aabb& region,
-               bool isLowDetail);
+    // `mainRegion` is where most objects of the world are.
+    Subdivider(const StaticGeometry::StaticObject& object, const Lighting& lighting, const Aabb& mainRegion,
+               bool isLowLod);
 
     // Returns all parts of the triangles. Whether an edge is divided depends on that edge alone, so triangles
     // on both sides of it are divided at the same point, and no gap opens between them.
@@ -32,23 +32,25 @@ public:
 
     // Separates a strip along each edge of a large rectangle from the rest, because ambient occlusion darkens
     // the edges, but hardly the middle.
-    std::vector<Triangle> SeparateEdges(const Rectangle& rectangle);
+    std::vector<Triangle> SubdivideNearEdges(const Rectangle& rectangle);
 
     std::vector<SurfacePoint> points;  // first those of the mesh, then those that were added
 
 private:
-    struct PointLight {
+    struct NearbyLight {
         glm::vec3 position;
         float range, brightness;
+
+        float BrightnessAt(const glm::vec3& surfacePosition, float heightAboveSurface) const;
     };
 
-    void AddParts(const Triangle& triangle, int depth, std::vector<Triangle>& parts);
+    void SubdivideInto(std::vector<Triangle>& parts, const Triangle& triangle, int depth);
     std::uint32_t AddPoint(std::uint32_t similarPoint, const glm::vec3& position);
     bool MustDivide(const glm::vec3& a, const glm::vec3& b) const;
-    bool IsUnevenlyLit(const glm::vec3& a, const glm::vec3& b, const PointLight& light) const;
+    bool IsUnevenlyLit(const glm::vec3& a, const glm::vec3& b, const NearbyLight& light) const;
 
-    std::vector<PointLight> lights_;  // all point lights that reach the object
-    Aabb region_;
+    std::vector<NearbyLight> lights_;  // all point lights that reach the object
+    Aabb mainRegion_;
     float maxLightError_;
     // The midpoint of each divided edge, by the two ends of the edge. All three are indices in `points`.
     std::map<std::pair<std::uint32_t, std::uint32_t>, std::uint32_t> midpoints_;

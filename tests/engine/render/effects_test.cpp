@@ -162,7 +162,7 @@ TEST_F(RenderTest, SmokeBehindThickSmokeIsNotDrawn) {
         DrawList drawList;
         drawList.Collect(*camera);
         std::size_t vertices = 0;
-        for (const auto& draw : drawList.transparent) vertices += draw.count;
+        for (const auto& draw : drawList.transparent) vertices += draw.vertexCount;
         EXPECT_EQ(vertices / 4, drawnParticles) << thickDistance << " " << singleDistance;
     }
 }
@@ -185,7 +185,7 @@ TEST_F(RenderTest, NeighbouringSmokeWithTheSameMaterialIsOneDrawCall) {
         EXPECT_EQ(drawList.transparentVertices.size(), 12u);
         std::vector<float> distances;  // to the first particle in each draw call
         for (const auto& draw : drawList.transparent)
-            distances.push_back(std::round(drawList.transparentVertices[draw.first].position.z));
+            distances.push_back(std::round(drawList.transparentVertices[draw.firstVertex].position.z));
         return distances;
     };
     EXPECT_EQ(drawCallDistances(), std::vector<float>{9});
