@@ -48,7 +48,8 @@ void Announcements::ScheduleClosing(int seconds) {
 }
 
 void Announcements::Close() {
-    // A notice without remaining time. It also ends the countdown of clients that got it late.
+    // A closing notice without remaining time means that the servers close now. It also ends countdowns that
+    // are behind, because the client received their start late.
     SYNC_NOTICE notice;
     notice.NT = kClosing;  // type of notice
     for (const PlayerPtr& player : realm_.players.All()) Send(*player, notice);

@@ -15,9 +15,9 @@ namespace {
 constexpr int kMaxMembers = 30;
 constexpr int kPointsPerLevel = 100, kMaxLevel = 10;
 
-// The rank of a clan depends on the matches of all members of all clans. That's why triggers keep the table
-// `clan_record` up to date when a member changes, instead of counting for each request. The table is
-// temporary: the file contains only the numbers of each member.
+// The rank of a clan depends on the won and lost matches of all clans' members. Triggers keep their sums in
+// the temporary table `clan_record`, so that they needn't be added up for each request. The database file
+// contains only the matches of each member.
 constexpr std::string_view kCreateRankings[] = {
     "CREATE TEMP VIEW counted_clan AS SELECT clan AS id, COUNT(*) AS members,"
     " MAX(CASE WHEN grade = 250 THEN account.name END) AS leader, SUM(won) AS won, SUM(lost) AS lost"

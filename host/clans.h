@@ -56,7 +56,7 @@ private:
     Database& database_;
 };
 
-std::string ClanKey(std::int64_t id);  // the name of a clan in messages
+std::string ClanKey(std::int64_t id);  // the text by which messages identify a clan; players see its name
 std::int64_t ClanOfKey(const std::string& key);
 
 }  // namespace host

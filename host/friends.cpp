@@ -49,17 +49,19 @@ std::vector<std::int64_t> Friends::RandomStrangers(std::int64_t account, int max
                   [&](const Database::Row& row) { lastId = row.Number(0); });
     const std::int64_t start = random_.NextInt(0, static_cast<int>(lastId) + 1);
     std::vector<std::int64_t> strangers;
-    for (const auto& [first, end] : {std::pair(start, lastId + 1), std::pair(std::int64_t{0}, start)}) {
+    // Leaves out players in this account's lists, those it has asked, and those who have blocked it.
+    const auto addFromRange = [&](std::int64_t firstId, std::int64_t endId) {
         const std::int64_t missing = maxCount - static_cast<std::int64_t>(strangers.size());
-        // Leaves out players in this account's lists, those it has asked, and those who have blocked it.
         database_.Run(
             "SELECT id FROM account WHERE id >= ?1 AND id < ?2 AND name IS NOT NULL AND id != ?3"
             " AND id NOT IN (SELECT other FROM friend WHERE account = ?3)"
             " AND id NOT IN (SELECT account FROM friend WHERE other = ?3 AND state IN (?4, ?5))"
             " ORDER BY id LIMIT ?6",
-            {first, end, account, std::int64_t(State::Request), std::int64_t(State::BlockList), missing},
+            {firstId, endId, account, std::int64_t(State::Request), std::int64_t(State::BlockList), missing},
             [&](const Database::Row& row) { strangers.push_back(row.Number(0)); });
-    }
+    };
+    addFromRange(start, lastId + 1);
+    addFromRange(0, start);
     return strangers;
 }
 
