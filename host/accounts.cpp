@@ -328,6 +328,7 @@ std::optional<Account> Accounts::LoadAccount(std::string_view sql, const Databas
         extend(account->counts, kCounterCount);
         extend(account->baseLog, Account().baseLog.size());
         extend(account->weaponLog, Account().weaponLog.size());
+        // One uid for each mail box.
         account->readMail.resize(Account().readMail.size());
     });
     return account;

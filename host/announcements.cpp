@@ -47,6 +47,7 @@ void Announcements::ScheduleClosing(int seconds) {
     }
 }
 
+// Tells all players that the servers close now, and closes them.
 void Announcements::Close() {
     // A closing notice without remaining time means that the servers close now. It also ends countdowns that
     // are behind, because the client received their start late.

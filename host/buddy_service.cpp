@@ -40,7 +40,7 @@ ANS_LOGIN BuddyService::LogIn(Connection& connection, const REQ_LOGIN& request) 
 ANS_BUDDY_LIST BuddyService::ListBuddies(Player& player, const REQ_BUDDY_LIST&) {
     std::vector<QivBuddyInfo> players;
     bool hasRecommendations = false;
-    for (const auto& [other, state] : realm_.friends.RelationsOf(player.account.id)) {
+    for (const auto& [other, state] : realm_.friends.RelationsFrom(player.account.id)) {
         const auto info = InfoOf(other, state);
         if (!info) continue;
         players.push_back(*info);
@@ -120,11 +120,11 @@ ANS_REFRESH_RECOMMEND_FRIEND BuddyService::RefreshRecommendations(Player& player
     const std::int64_t account = player.account.id;
     ANS_REFRESH_RECOMMEND_FRIEND answer;
     realm_.TryChangeAccount(player, "can't save recommended friends", [&] {
-        realm_.friends.RemoveAll(account, eBuddyState::Recommend);
+        realm_.friends.RemoveAllWithState(account, eBuddyState::Recommend);
         for (const std::int64_t other : ChooseRecommendations(account)) {
             const auto info = InfoOf(other, eBuddyState::Recommend);
             if (!info) continue;
-            realm_.friends.Set(account, other, eBuddyState::Recommend);
+            realm_.friends.SetState(account, other, eBuddyState::Recommend);
             answer.bi.push_back(*info);  // the recommended players
         }
     });
@@ -169,7 +169,7 @@ int BuddyService::RequestFriendship(const Player& player, std::int64_t other) {
         return eRtn_Success;
     }
     // A player who sends a request no longer blocks the other one, even if the request then fails.
-    friends.Set(account, other, None);
+    friends.SetState(account, other, None);
     const bool hasAskedBefore = stateInOthersList == Request, isBlocked = stateInOthersList == BlockList;
     if (hasAskedBefore) return eRtn_Success;
     if (isBlocked || isOthersListFull) return eRtn_DB_Max_Request_Buddy;
@@ -183,7 +183,7 @@ int BuddyService::RequestFriendship(const Player& player, std::int64_t other) {
 // Deletes one of the friend requests to that player if there are too many, so that a new one has space. See
 // Realm::RequestToDrop() for which one.
 void BuddyService::DropOneRequestIfFull(std::int64_t account) {
-    auto requests = realm_.friends.RelationsOf(account);
+    auto requests = realm_.friends.RelationsFrom(account);
     std::erase_if(requests, [](const Friends::Relation& relation) { return relation.state != Request; });
     if (requests.size() >= kMaxRequests) SetAndNotify(account, realm_.RequestToDrop(requests), None);
 }
@@ -200,7 +200,7 @@ ANS_REQUEST_BUDDY BuddyService::SendRequest(Player& player, const REQ_REQUEST_BU
 ANS_INVITE_ALL_RECOMMEND_BUDDY BuddyService::RequestAllRecommended(Player& player,
                                                                    const REQ_INVITE_ALL_RECOMMEND_BUDDY&) {
     ANS_INVITE_ALL_RECOMMEND_BUDDY answer;
-    for (const auto& [other, state] : realm_.friends.RelationsOf(player.account.id)) {
+    for (const auto& [other, state] : realm_.friends.RelationsFrom(player.account.id)) {
         if (state != eBuddyState::Recommend) continue;
         const int result = RequestFriendship(player, other);
         if (result == eRtn_My_Buddy_Max) throw Refusal{result};
@@ -219,7 +219,7 @@ ANS_PROCESS_BUDDY_REQUEST BuddyService::AnswerRequest(Player& player,
     const bool wasAskedByOther = realm_.friends.StateOf(account, other) == Request;
     if (!wasAskedByOther) throw Refusal{eRtn_DB_Friend_Dont_Find};
     if (!isAccepted) {
-        realm_.friends.Set(account, other, None);  // the request is stored only in this player's list
+        realm_.friends.SetState(account, other, None);  // the request is stored only in this player's list
         return {};
     }
     if (realm_.friends.Count(account, Friend) >= kMaxFriends) throw Refusal{eRtn_My_Buddy_Max};
@@ -235,7 +235,7 @@ ANS_DELETE_BUDDY BuddyService::RemoveBuddy(Player& player, const REQ_DELETE_BUDD
     const std::int64_t account = player.account.id, other = FindOther(player, otherName);
     const eBuddyState stateInOwnList = realm_.friends.StateOf(account, other);
     if (stateInOwnList == None) throw Refusal{eRtn_DB_Friend_Dont_Find};
-    realm_.friends.Set(account, other, None);
+    realm_.friends.SetState(account, other, None);
     if (stateInOwnList == Friend) SetAndNotify(other, account, None);
     return {};
 }
@@ -246,7 +246,7 @@ ANS_REGISTER_BLOCKLIST BuddyService::Block(Player& player, const REQ_REGISTER_BL
     const std::string& otherName = request.NN;
     const std::int64_t account = player.account.id, other = FindOther(player, otherName);
     const eBuddyState stateInOthersList = realm_.friends.StateOf(other, account);  // this player's state
-    realm_.friends.Set(account, other, BlockList);
+    realm_.friends.SetState(account, other, BlockList);
     if (stateInOthersList != None && stateInOthersList != BlockList) SetAndNotify(other, account, None);
     return {};
 }
@@ -256,7 +256,7 @@ ANS_REGISTER_BLOCKLIST BuddyService::Block(Player& player, const REQ_REGISTER_BL
 // Stores the state that `account` has for `other` (friend, blocked …), and sends it to the client of
 // `account`, if that player is online.
 void BuddyService::SetAndNotify(std::int64_t account, std::int64_t other, eBuddyState state) {
-    realm_.friends.Set(account, other, state);
+    realm_.friends.SetState(account, other, state);
     if (const PlayerPtr player = realm_.players.FindById(account))
         realm_.accounts.AfterCommit([=, this] { SendInfo(*player, other, state); });
 }
@@ -336,7 +336,7 @@ void BuddyService::ForgetLastMatchPlayers(Player& player) {
     const bool isNewMatch = match != lastMatch;
     lastMatch = match;
     if (!isNewMatch) return;
-    realm_.friends.RemoveAll(account, Temp);
+    realm_.friends.RemoveAllWithState(account, Temp);
     player.Send(Hub::Buddy, SYNC_DELETE_ALL_TEMP_BUDDY());
 }
 

@@ -191,23 +191,23 @@ ANS_CLAN_JOIN_CANCEL ClanService::CancelJoin(Player& player, const REQ_CLAN_JOIN
 // leader can't leave.
 ANS_CLAN_LEAVE ClanService::LeaveOrRemove(Player& player, const REQ_CLAN_LEAVE& request) {
     const std::string& memberKey = request.MU;
-    const ClanMembership own = RequireMembership(player);
-    const ClanMembership removed = FindInClan(player, memberKey, own.clan);
-    const bool leavesHimself = removed.account == own.account;
-    if (leavesHimself && own.grade == kLeader) throw Refusal{eRtn_DB_Clan_Dont_Leave};
-    if (!leavesHimself && removed.grade >= own.grade) throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
+    const ClanMembership ownMembership = RequireMembership(player);
+    const ClanMembership removed = FindInClan(player, memberKey, ownMembership.clan);
+    const bool leavesHimself = removed.account == ownMembership.account;
+    if (leavesHimself && ownMembership.grade == kLeader) throw Refusal{eRtn_DB_Clan_Dont_Leave};
+    if (!leavesHimself && removed.grade >= ownMembership.grade) throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
     realm_.clans.Remove(removed.account);
-    if (!leavesHimself) SendClanMail(removed.account, ClanNameOf(own), kRemovedFromClan);
+    if (!leavesHimself) SendClanMail(removed.account, ClanNameOf(ownMembership), kRemovedFromClan);
     return {};
 }
 
 // Disbands the clan, which is only possible when the leader is the last member.
 ANS_BREAK_CLAN ClanService::Disband(Player& player, const REQ_BREAK_CLAN&) {
-    const ClanMembership own = RequireMembership(player, kLeader);
-    if (realm_.clans.MembersOf(own.clan).size() > 1) throw Refusal{eRtn_DB_Clan_Dont_Break};
-    const std::string clanName = ClanNameOf(own);
-    const auto applicants = realm_.clans.ApplicantsOf(own.clan);
-    realm_.clans.Delete(own.clan);
+    const ClanMembership ownMembership = RequireMembership(player, kLeader);
+    if (realm_.clans.MembersOf(ownMembership.clan).size() > 1) throw Refusal{eRtn_DB_Clan_Dont_Break};
+    const std::string clanName = ClanNameOf(ownMembership);
+    const auto applicants = realm_.clans.ApplicantsOf(ownMembership.clan);
+    realm_.clans.Delete(ownMembership.clan);
     for (const ClanMembership& applicant : applicants)
         SendClanMail(applicant.account, clanName, kApplicationRejected);
     return {};
@@ -276,9 +276,9 @@ std::optional<clan::ClanMember> ClanService::ToMessage(const Player& viewer, con
 ANS_CLAN_MEMBER_LIST ClanService::ListMembers(Player& player, const REQ_CLAN_MEMBER_LIST& request) {
     const bool listsApplicants = request.T == kListApplicants;  // type of list
     const std::int64_t lastNumber = request.LI;                 // the last member that the client has got
-    const ClanMembership own = RequireMembership(player, listsApplicants ? kSubLeader : kMember);
-    const auto members =
-        listsApplicants ? realm_.clans.ApplicantsOf(own.clan) : realm_.clans.MembersOf(own.clan);
+    const ClanMembership ownMembership = RequireMembership(player, listsApplicants ? kSubLeader : kMember);
+    const auto members = listsApplicants ? realm_.clans.ApplicantsOf(ownMembership.clan)
+                                         : realm_.clans.MembersOf(ownMembership.clan);
     std::vector<clan::ClanMember> page;
     for (const ClanMembership& member : members) {
         if (member.number <= lastNumber || page.size() >= kMembersPerPage) continue;
@@ -292,10 +292,10 @@ ANS_CLAN_MEMBER_LIST ClanService::ListMembers(Player& player, const REQ_CLAN_MEM
 // Finds a member of the player's clan by name. The answer is empty if there is none.
 ANS_CLAN_FIND_MEMBER ClanService::FindMember(Player& player, const REQ_CLAN_FIND_MEMBER& request) {
     const std::string& memberName = request.NN;
-    const ClanMembership own = RequireMembership(player);
+    const ClanMembership ownMembership = RequireMembership(player);
     const auto account = realm_.accounts.FindIdByName(memberName);
     const auto found = account ? realm_.clans.MembershipOf(*account) : std::nullopt;
-    const bool isInOwnClan = found && found->clan == own.clan && found->IsMember();
+    const bool isInOwnClan = found && found->clan == ownMembership.clan && found->IsMember();
     ANS_CLAN_FIND_MEMBER answer;
     if (isInOwnClan) answer.mu = ToMessage(player, *found).value();  // the member
     return answer;
@@ -305,10 +305,10 @@ ANS_CLAN_FIND_MEMBER ClanService::FindMember(Player& player, const REQ_CLAN_FIND
 ANS_CLAN_JOIN_ACCEPT ClanService::DecideApplication(Player& player, const REQ_CLAN_JOIN_ACCEPT& request) {
     const std::string& applicantKey = request.MU;
     const bool isRejected = request.T == kReject;  // the decision
-    const ClanMembership own = RequireMembership(player, kSubLeader);
-    const ClanMembership applicant = FindInClan(player, applicantKey, own.clan);
+    const ClanMembership ownMembership = RequireMembership(player, kSubLeader);
+    const ClanMembership applicant = FindInClan(player, applicantKey, ownMembership.clan);
     if (applicant.IsMember()) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
-    const auto clan = realm_.clans.FindById(own.clan);
+    const auto clan = realm_.clans.FindById(ownMembership.clan);
     if (isRejected)
         realm_.clans.Remove(applicant.account);
     else if (IsClanFull(*clan))
@@ -334,17 +334,17 @@ ANS_CLAN_CHANGE_MEMBER_GRADE ClanService::ChangeGrade(Player& player,
                                                       const REQ_CLAN_CHANGE_MEMBER_GRADE& request) {
     const std::string& memberKey = request.MU;
     const int newGrade = request.MG;
-    const ClanMembership own = RequireMembership(player, kLeader);
-    const ClanMembership member = FindInClan(player, memberKey, own.clan);
+    const ClanMembership ownMembership = RequireMembership(player, kLeader);
+    const ClanMembership member = FindInClan(player, memberKey, ownMembership.clan);
     const bool isValidGrade = newGrade == kMember || newGrade == kSubLeader || newGrade == kLeader;
-    if (!isValidGrade || member.account == own.account || !member.IsMember())
+    if (!isValidGrade || member.account == ownMembership.account || !member.IsMember())
         throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
-    if (newGrade == kSubLeader) CheckSubLeaderLimit(own.clan);
+    if (newGrade == kSubLeader) CheckSubLeaderLimit(ownMembership.clan);
     realm_.accounts.Transaction([&] {
-        if (newGrade == kLeader) realm_.clans.SetGrade(own.account, kMember);
+        if (newGrade == kLeader) realm_.clans.SetGrade(ownMembership.account, kMember);
         realm_.clans.SetGrade(member.account, newGrade);
     });
-    if (newGrade == kLeader) SendClanMail(member.account, ClanNameOf(own), kBecameLeader);
+    if (newGrade == kLeader) SendClanMail(member.account, ClanNameOf(ownMembership), kBecameLeader);
     return {};
 }
 

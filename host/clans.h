@@ -50,7 +50,7 @@ public:
     void Delete(std::int64_t clan);     // with all memberships
 
 private:
-    std::vector<Info> Read(std::string_view sql, const Database::Value& value);
+    std::vector<Info> ReadClans(std::string_view sql, const Database::Value& value);
     std::vector<ClanMembership> ReadMemberships(std::int64_t clan, bool areApplicants);
 
     Database& database_;

@@ -11,7 +11,7 @@ Friends::State Friends::StateOf(std::int64_t account, std::int64_t other) {
     return state;
 }
 
-std::vector<Friends::Relation> Friends::Read(std::string_view sql, std::int64_t account) {
+std::vector<Friends::Relation> Friends::ReadRelations(std::string_view sql, std::int64_t account) {
     std::vector<Relation> relations;
     database_.Run(sql, {account}, [&](const Database::Row& row) {
         relations.push_back({.account = row.Number(0), .state = State(row.Number(1))});
@@ -19,12 +19,12 @@ std::vector<Friends::Relation> Friends::Read(std::string_view sql, std::int64_t 
     return relations;
 }
 
-std::vector<Friends::Relation> Friends::RelationsOf(std::int64_t account) {
-    return Read("SELECT other, state FROM friend WHERE account = ? ORDER BY rowid", account);
+std::vector<Friends::Relation> Friends::RelationsFrom(std::int64_t account) {
+    return ReadRelations("SELECT other, state FROM friend WHERE account = ? ORDER BY rowid", account);
 }
 
 std::vector<Friends::Relation> Friends::RelationsTo(std::int64_t account) {
-    return Read("SELECT account, state FROM friend WHERE other = ?", account);
+    return ReadRelations("SELECT account, state FROM friend WHERE other = ?", account);
 }
 
 int Friends::Count(std::int64_t account, State state) {
@@ -65,7 +65,7 @@ std::vector<std::int64_t> Friends::RandomStrangers(std::int64_t account, int max
     return strangers;
 }
 
-void Friends::Set(std::int64_t account, std::int64_t other, State state) {
+void Friends::SetState(std::int64_t account, std::int64_t other, State state) {
     if (state == State::None)
         database_.Run("DELETE FROM friend WHERE account = ? AND other = ?", {account, other});
     else
@@ -73,7 +73,7 @@ void Friends::Set(std::int64_t account, std::int64_t other, State state) {
                       {account, other, std::int64_t(state)});
 }
 
-void Friends::RemoveAll(std::int64_t account, State state) {
+void Friends::RemoveAllWithState(std::int64_t account, State state) {
     database_.Run("DELETE FROM friend WHERE account = ? AND state = ?", {account, std::int64_t(state)});
 }
 

@@ -26,7 +26,7 @@ public:
         return StateOf(account, other) == State::BlockList;
     }
     // The state that this player has for each other player, the oldest relation first.
-    std::vector<Relation> RelationsOf(std::int64_t account);
+    std::vector<Relation> RelationsFrom(std::int64_t account);
     int Count(std::int64_t account, State state);
     std::vector<Relation> RelationsTo(std::int64_t account);  // the state that others have for this player
 
@@ -34,11 +34,11 @@ public:
     bool CanRecommend(std::int64_t account, std::int64_t other);
     std::vector<std::int64_t> RandomStrangers(std::int64_t account, int maxCount);
 
-    void Set(std::int64_t account, std::int64_t other, State state);
-    void RemoveAll(std::int64_t account, State state);  // forgets all players with this state
+    void SetState(std::int64_t account, std::int64_t other, State state);
+    void RemoveAllWithState(std::int64_t account, State state);  // forgets all players with this state
 
 private:
-    std::vector<Relation> Read(std::string_view sql, std::int64_t account);
+    std::vector<Relation> ReadRelations(std::string_view sql, std::int64_t account);
 
     Database& database_;
     engine::Random random_;

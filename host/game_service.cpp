@@ -361,7 +361,7 @@ bool GameService::IsOpenForQuickJoin(const Player& player, const Room& room) con
 Room* GameService::FindRoomForQuickJoin(const Player& player) {
     if (Room* const room = RoomToReturnTo(player)) return room;
     std::set<std::int64_t> friends;
-    for (const auto& [account, state] : realm_.friends.RelationsOf(player.account.id))
+    for (const auto& [account, state] : realm_.friends.RelationsFrom(player.account.id))
         if (state == Friends::State::Friend) friends.insert(account);
     const auto isFriend = [&](const Seat& seat) {
         return AreInSameGroup(player, *seat.player) || friends.contains(seat.player->account.id);
@@ -652,9 +652,10 @@ void GameService::BroadcastVipState(Player& player, const UPDATE_ROOM_USER_VIP_S
 void GameService::StartCountdown(Player& player, const UPDATE_GAME_START_COUNT& report) {
     Room& room = RoomOf(player, report.RN);  // room number
     if (room.phase == Room::Phase::Countdown) return;
-    const bool canStart = room.master == &player && room.phase == Room::Phase::Waiting &&
-                          HasEnoughPlayers(room.Mode(), room.TeamSize(0), room.TeamSize(1));
+    const bool hasEnoughPlayers = HasEnoughPlayers(room.Mode(), room.TeamSize(0), room.TeamSize(1));
+    const bool canStart = room.master == &player && room.phase == Room::Phase::Waiting && hasEnoughPlayers;
     if (!canStart) {
+        // Clients let only the master start the countdown, so that this is nearly always the reason.
         SYNC_GAME_START_CANCEL cancel;
         cancel.Reason = kTooFewPlayers;
         return player.Send(Hub::Game, cancel);
@@ -909,7 +910,7 @@ game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
                                                      const game::REQ_TRAINING_GAME_END& request) {
     constexpr std::int64_t kMinMatchTime = 30;  // seconds; shorter ones don't count for missions
     const std::int64_t duration = PlausibleTrainingTime(player, request.PlayTime);
-    player.hasNewTraining = duration >= kMinMatchTime;
+    player.hasNewTraining = duration >= kMinMatchTime;  // see Missions::OnTrainingReported()
     game::ANS_TRAINING_GAME_END answer;
     answer.Kill = std::clamp(request.Kill, 0, MaxTrainingKills(duration));
     answer.Death = std::max(request.Death, 0);
