@@ -28,22 +28,25 @@ namespace {
 constexpr std::int64_t kHour = 3600, kDay = 24 * kHour;  // seconds
 constexpr std::int64_t kMailLifetime = 30 * kDay;
 constexpr std::int64_t kFormerNameLifetime = 42 * kDay;  // how long a player is still found by an old name
-// Players who rename themselves often must not block many names.
+// A player's former names stay reserved. There are few of them, so that nobody can reserve many names by
+// renaming himself again and again.
 constexpr std::int64_t kMaxFormerNames = 3;
 constexpr std::int64_t kMaxExpiredItems = 100;  // kept per player, see ArchiveExpiredItem()
 
-// Mail boxes are listed in pages. A page is one message, and the buffer that resends it after a lost
-// connection is limited, so that the length of its texts is limited, too.
+// Mails are listed in pages, and each page is sent as one message. Sent messages are buffered, so that they
+// can be sent again after a lost connection. Because that buffer is small, a page has a maximum length.
 constexpr std::int64_t kMailsPerPage = 100;
 constexpr std::size_t kMaxTextPerPage = 128 * 1024;  // bytes
 
 constexpr std::int64_t kMaxUnreadNotes = 100, kMaxUnreadNotesPerSender = 10;
 constexpr int kPasswordRounds = 100'000;
 
-// An item of a new player, and the slot that it is equipped in. Characters have no slot.
+// An item that new players get, and the bag and slot in which it is equipped. Playable characters are items,
+// too, but have no slot.
 struct StarterItem {
     int item;
     int bag = -1, slot = -1;
+    bool IsCharacter() const { return bag < 0; }
 };
 constexpr StarterItem kStarterItems[] = {
     {1131000014},       {1131000015},       {1110000005, 0, 0}, {1110000011, 0, 1}, {1110000006, 0, 2},
@@ -83,8 +86,8 @@ fs::path UnusedFileName(const std::string& name) {
     return unused;
 }
 
-// Returns the keys of all players in a database, sorted. They show whether a backup belongs to the same
-// players. Throws DamagedData.
+// Returns the keys of all players in a database, sorted. Comparing them shows whether a backup belongs to the
+// current database. Throws DamagedData.
 std::vector<std::string> PlayerKeysIn(const fs::path& file) {
     std::vector<std::string> keys;
     if (!fs::exists(file) || fs::is_empty(file)) return keys;
@@ -123,8 +126,9 @@ std::string RestoreMessage(FileState state, bool hasBackup, const std::string& d
     return message;
 }
 
-// Makes sure that the database can be opened, and returns its name. If the file is damaged or has no players,
-// it is replaced by its backup. The damaged file is kept under another name.
+// Makes sure that the database can be opened. If the file is damaged or has no players, it is replaced by its
+// backup. Without a backup, the server starts with an empty database. The damaged file is kept under another
+// name. Returns `file`, so that the constructor can restore the database before it opens it.
 const fs::path& RestoreIfNeeded(const fs::path& file, const Log& log) {
     const FileState state = CheckFile(file);
     if (state == FileState::Good) return file;
@@ -152,9 +156,9 @@ Item ReadItem(const Database::Row& row) {
             .expiresAt = row.Number(4)};
 }
 
-// Describes a mail for a client: a MailBox is a single one. Reads the columns uid, sender, title, text, sent,
-// item, count, hours and taken.
-MailBox MailMessage(const Database::Row& row, std::int64_t now) {
+// Describes a mail for a client. Despite its name, a MailBox message is a single mail. Reads the columns uid,
+// sender, title, text, sent, item, count, hours and taken.
+MailBox ToMailMessage(const Database::Row& row, std::int64_t now) {
     const std::int64_t sentAt = std::min(row.Number(4), now);  // the clock may have been ahead
     const int attachedItem = static_cast<int>(row.Number(5));  // 0 if there is none
     const bool isTaken = row.Number(8) != 0;
@@ -172,8 +176,9 @@ MailBox MailMessage(const Database::Row& row, std::int64_t now) {
     return mail;
 }
 
-// Describes a note for a client: a NoteBox is a single one. Reads the columns uid, sender, text and sent.
-NoteBox NoteMessage(const Database::Row& row, std::int64_t now) {
+// Describes a note for a client. Despite its name, a NoteBox message is a single note. Reads the columns uid,
+// sender, text and sent.
+NoteBox ToNoteMessage(const Database::Row& row, std::int64_t now) {
     const std::int64_t sentAt = std::min(row.Number(3), now);  // the clock may have been ahead
     NoteBox note;
     note.UID = static_cast<int>(row.Number(0));  // number of the note
@@ -248,20 +253,21 @@ void Accounts::BackUpIfDue() {
                   [&](const Database::Row& row) { players = row.Number(0); });
     if (players == 0) return;
 
-    std::error_code hasNoBackup;
-    const auto lastBackup = fs::last_write_time(BackupOf(file_), hasNoBackup);
+    std::error_code error;
+    const auto lastBackup = fs::last_write_time(BackupOf(file_), error);
+    const bool hasBackup = !error;
     // The date of the last backup can be in the future, if the machine's clock was wrong then.
     const auto now = fs::file_time_type::clock::now();
-    const bool isOld = hasNoBackup || std::chrono::abs(now - lastBackup) >= std::chrono::days(1);
-    const bool hasManyNewPlayers = players >= 2 * playersInBackup_;
+    const bool isOld = !hasBackup || std::chrono::abs(now - lastBackup) >= std::chrono::days(1);
+    const bool hasManyNewPlayers = players >= 2 * playersAtLastBackUp_;
     if (!isOld && !hasManyNewPlayers) return;
     BackUp();
-    playersInBackup_ = players;
+    playersAtLastBackUp_ = players;
 }
 
 // If the old backup has players whom the database doesn't know, it belongs to another database. It is
 // renamed, so that the new backup doesn't overwrite it.
-void Accounts::KeepForeignBackup(const fs::path& backup) {
+void Accounts::KeepBackupOfOtherDatabase(const fs::path& backup) {
     std::vector<std::string> ownKeys;
     database_.Run("SELECT key FROM account ORDER BY key", {},
                   [&](const Database::Row& row) { ownKeys.push_back(row.Text(0)); });
@@ -281,7 +287,7 @@ void Accounts::BackUp() {
     try {
         database_.Run("VACUUM INTO ?", {std::string_view(unfinished.native())});
         fs::permissions(unfinished, fs::perms::owner_read | fs::perms::owner_write);
-        KeepForeignBackup(backup);
+        KeepBackupOfOtherDatabase(backup);  // the next line would overwrite it
         fs::rename(unfinished, backup);
     } catch (const std::exception& error) {  // the disk may be full: the old backup stays
         fs::remove(unfinished, ignored);
@@ -305,12 +311,12 @@ void Accounts::ReplaceFormerItems() {
 
 // Reads the account that `sql` selects with the columns id, key, name and state. Returns null if there is
 // none, or if its state is damaged. The state is a JSON text with everything that has no column of its own.
-std::optional<Account> Accounts::Read(std::string_view sql, const Database::Value& value) {
+std::optional<Account> Accounts::LoadAccount(std::string_view sql, const Database::Value& value) {
     std::optional<Account> account;
     database_.Run(sql, {value}, [&](const Database::Row& row) {
-        const std::string name = row.Text(2), state = row.Text(3);
+        const std::string name = row.Text(2), json = row.Text(3);
         try {
-            account = FromJson<Account>(state);
+            account = FromJson<Account>(json);
         } catch (const JsonError& error) {
             return log_("can't read the account of " + name + ": " + error.what());
         }
@@ -322,23 +328,24 @@ std::optional<Account> Accounts::Read(std::string_view sql, const Database::Valu
         extend(account->counts, kCounterCount);
         extend(account->baseLog, Account().baseLog.size());
         extend(account->weaponLog, Account().weaponLog.size());
+        // One uid for each mail box.
         account->readMail.resize(Account().readMail.size());
     });
     return account;
 }
 
 std::optional<Account> Accounts::FindByDevice(const std::string& device) {
-    return Read("SELECT id, key, name, state FROM account WHERE device = ?", HashDeviceId(device));
+    return LoadAccount("SELECT id, key, name, state FROM account WHERE device = ?", HashDeviceId(device));
 }
 std::optional<Account> Accounts::FindByEmail(const std::string& address) {
-    return Read("SELECT id, key, name, state FROM account WHERE address = ?", ToLower(address));
+    return LoadAccount("SELECT id, key, name, state FROM account WHERE address = ?", ToLower(address));
 }
 std::optional<Account> Accounts::FindById(std::int64_t id) {
-    return Read("SELECT id, key, name, state FROM account WHERE id = ?", id);
+    return LoadAccount("SELECT id, key, name, state FROM account WHERE id = ?", id);
 }
 
-// Finds one account at most, because SetName() deletes a former name that another player takes. `plain_name`
-// is the name in lower case.
+// Finds a player by his present or a former name. There is never more than one, because TryRename() deletes a
+// former name when another player takes it. The column `plain_name` is the name in lower case.
 std::optional<std::int64_t> Accounts::FindIdByName(const std::string& name) {
     std::optional<std::int64_t> id;
     database_.Run(
@@ -346,6 +353,18 @@ std::optional<std::int64_t> Accounts::FindIdByName(const std::string& name) {
         " UNION ALL SELECT account FROM former_name WHERE plain_name = ?1 AND until > ?2",
         {ToLower(name), Now()}, [&](const Database::Row& row) { id = row.Number(0); });
     return id;
+}
+
+// Gives a new player his first items: puts the weapons into his bags, and chooses the first character.
+void Accounts::AddStarterItems(Account& account) {
+    for (const StarterItem& starter : kStarterItems) {
+        if (!tables_.ItemType(starter.item)) continue;  // the game doesn't have this item
+        const Item item = AddItem(account.id, {starter.item}, /*isNew=*/false);
+        if (!starter.IsCharacter())
+            Equip(account.id, starter.bag, starter.slot, item.uid);
+        else if (account.character == 0)
+            account.character = item.uid;
+    }
 }
 
 // Adds an account with the starter items and welcome mails. Guests have a device, other players an email
@@ -362,16 +381,10 @@ Account Accounts::Create(std::string_view device, std::string_view address, std:
                   {account.key, nullIfEmpty(device), nullIfEmpty(address), nullIfEmpty(passwordHash)});
     account.id = database_.LastInsertId();
     account.counts = StarterCounts();
-    account.trained = now;  // limits the first training match that the client reports
-    for (const StarterItem& starter : kStarterItems) {
-        if (!tables_.ItemType(starter.item)) continue;  // the game doesn't have this item
-        const Item item = AddItem(account.id, {starter.item}, /*isNew=*/false);
-        const bool isCharacter = starter.bag < 0;  // all others are in a bag
-        if (!isCharacter)
-            Equip(account.id, starter.bag, starter.slot, item.uid);
-        else if (account.character == 0)
-            account.character = item.uid;
-    }
+    // The server pays a training match for no more than the time since the last one. For the first match,
+    // that is the time since the account was created.
+    account.trained = now;
+    AddStarterItems(account);
     Save(account);
     for (const Mail& mail : kWelcomeMails)
         if (tables_.ItemType(mail.gift.item)) SendMail(account.id, mail, now);
@@ -392,7 +405,7 @@ std::optional<Account> Accounts::CreateForEmail(const std::string& address, cons
     std::optional<Account> account;
     database_.Transaction([&] {
         account = Create("", ToLower(address), passwordHash);
-        if (!SetName(*account, name)) throw std::runtime_error("the name of a new account is taken");
+        if (!TryRename(*account, name)) throw std::runtime_error("the name of a new account is taken");
     });
     return account;
 }
@@ -429,15 +442,15 @@ void Accounts::KeepFormerName(const Account& account) {
 
 // Renames a player, unless the name is taken. The old name stays reserved for a while, so that friends still
 // find the player, and nobody can pose as him.
-bool Accounts::SetName(Account& account, const std::string& name) {
+bool Accounts::TryRename(Account& account, const std::string& name) {
     if (IsNameTaken(name, account.id)) return false;
-    const std::string newName = ToLower(name), oldName = ToLower(account.name);
+    const std::string lowerNewName = ToLower(name), lowerOldName = ToLower(account.name);
     database_.Transaction([&] {
         // The new name can be a former one, for example the player's own.
-        database_.Run("DELETE FROM former_name WHERE plain_name = ?", {newName});
-        if (!oldName.empty() && oldName != newName) KeepFormerName(account);
+        database_.Run("DELETE FROM former_name WHERE plain_name = ?", {lowerNewName});
+        if (!lowerOldName.empty() && lowerOldName != lowerNewName) KeepFormerName(account);
         database_.Run("UPDATE account SET name = ?, plain_name = ? WHERE id = ?",
-                      {name, newName, account.id});
+                      {name, lowerNewName, account.id});
     });
     account.name = name;
     return true;
@@ -488,7 +501,7 @@ Item Accounts::AddItem(std::int64_t account, const Gift& gift, bool isNew) {
     return {database_.LastInsertId(), gift.item, gift.count, gift.hours, 0};
 }
 
-// Adds to the items of the same kind that the player has, and returns the whole stack.
+// Adds the gift to the player's stack of the same item, or creates that stack. Returns the whole stack.
 Item Accounts::AddToStack(std::int64_t account, const Gift& gift) {
     std::optional<Item> stack;
     database_.Run("SELECT uid, item, count, hours, ends FROM item WHERE account = ? AND item = ? LIMIT 1",
@@ -536,9 +549,9 @@ void Accounts::ArchiveExpiredItem(std::int64_t account, std::int64_t uid) {
         {account, kMaxExpiredItems});
 }
 
-// Takes out of the archive the items whose time has started, but isn't over by today's date, and returns
-// them. The caller gives them to the player anew. If an item's time starts in the future, its date is wrong,
-// too, and the item stays where it is.
+// Items may have been archived while the machine's clock was ahead. Returns those that haven't expired by
+// today's date, and removes them from the archive. The caller gives them to the player again. An item whose
+// time would start in the future stays archived, because its date is wrong, too.
 std::vector<Item> Accounts::RestoreItems(std::int64_t account, std::int64_t now) {
     std::vector<Item> items;
     database_.Run(
@@ -578,9 +591,10 @@ std::vector<std::int64_t> Accounts::NewItems(std::int64_t account) {
     return uids;
 }
 
-// Marks these items as new, and all other items of the player as seen. Clients send the whole list each time,
-// so that only the differences are written.
-void Accounts::SetNewItems(std::int64_t account, const std::vector<std::int64_t>& uids) {
+// Marks these items as new, and all other items of the player as seen. Clients always send the whole list,
+// although little of it has changed. Therefore only the differences are written to the database. Archived
+// items have a negative date in `ends`, and are left out.
+void Accounts::UpdateNewItemFlags(std::int64_t account, const std::vector<std::int64_t>& uids) {
     const std::set<std::int64_t> newUids(uids.begin(), uids.end());
     std::vector<std::pair<std::int64_t, bool>> changed;
     database_.Run("SELECT uid, is_new FROM item WHERE account = ? AND ends >= 0", {account},
@@ -607,8 +621,8 @@ void Accounts::DeleteOldestMails(std::int64_t account, int box) {
         {account, box, kMailsPerPage - 1});
 }
 
-// Puts a mail into one of the player's boxes, where an old one may have to make room for it. The caller tells
-// his client.
+// Puts a mail into one of the player's boxes. If the box is full, its oldest mail is deleted. The caller has
+// to notify the player's client.
 void Accounts::SendMail(std::int64_t account, const Mail& mail, std::int64_t now) {
     // A clan's mail replaces an older one with the same title, so that repeated requests don't fill the box.
     if (mail.box == kClanMail)
@@ -622,26 +636,42 @@ void Accounts::SendMail(std::int64_t account, const Mail& mail, std::int64_t now
          mail.gift.hours});
 }
 
-// Returns one page of a mail box: the mails that came before the one with `nextUid`, or the first page if
-// that is 0. The first page prefers mails with an item that the player hasn't taken, so that newer mails
-// never hide them. Expired mails aren't listed, but stay in the database until others need the space.
+// Returns one page of a mail box: the mails that came before the one with `beforeUid`, or the first page if
+// that is 0. The first page begins with the mails whose item the player hasn't taken, so that newer mails
+// never push them off the page. Expired mails aren't listed. They are only deleted when new mails need the
+// space.
 std::vector<MailBox> Accounts::ListMails(std::int64_t account, int box, std::int64_t now,
-                                         std::int64_t nextUid) {
+                                         std::int64_t beforeUid) {
+    constexpr std::string_view kFirstPage =
+        "SELECT uid, sender, title, text, sent, item, count, hours, taken FROM mail"
+        " WHERE account = ?1 AND box = ?2 AND uid < ?3 AND sent >= ?4"
+        " ORDER BY item != 0 AND taken = 0 DESC, uid DESC LIMIT ?5";
+    constexpr std::string_view kLaterPage =
+        "SELECT uid, sender, title, text, sent, item, count, hours, taken FROM mail"
+        " WHERE account = ?1 AND box = ?2 AND uid < ?3 AND sent >= ?4"
+        " ORDER BY uid DESC LIMIT ?5";
+    const bool isFirstPage = beforeUid <= 0;
+    const std::int64_t endUid = isFirstPage ? std::numeric_limits<std::int64_t>::max() : beforeUid;
     const std::int64_t oldestDate = now - kMailLifetime;
     std::vector<MailBox> mails;
     std::size_t textLength = 0;
-    database_.Run(
-        "SELECT uid, sender, title, text, sent, item, count, hours, taken FROM mail"
-        " WHERE account = ?1 AND box = ?2 AND (uid < ?3 OR ?3 <= 0) AND sent >= ?4"
-        " ORDER BY ?3 <= 0 AND item != 0 AND taken = 0 DESC, uid DESC LIMIT ?5",
-        {account, box, nextUid, oldestDate, kMailsPerPage}, [&](const Database::Row& row) {
-            const std::string title = row.Text(2), text = row.Text(3);
-            textLength += title.size() + text.size();
-            const bool isPageFull = textLength > kMaxTextPerPage && !mails.empty();
-            if (!isPageFull) mails.push_back(MailMessage(row, now));
-        });
+    database_.Run(isFirstPage ? kFirstPage : kLaterPage, {account, box, endUid, oldestDate, kMailsPerPage},
+                  [&](const Database::Row& row) {
+                      const std::string title = row.Text(2), text = row.Text(3);
+                      textLength += title.size() + text.size();
+                      const bool isPageFull = textLength > kMaxTextPerPage && !mails.empty();
+                      if (!isPageFull) mails.push_back(ToMailMessage(row, now));
+                  });
     std::ranges::sort(mails, std::greater(), &MailBox::UID);  // the newest mail first
     return mails;
+}
+
+// Returns the mail with this uid, or null if the box doesn't have it. ListMails() starts with the newest mail
+// before a uid, so that its first mail before the next uid is the wanted one.
+std::optional<MailBox> Accounts::FindMail(std::int64_t account, int box, std::int64_t now, std::int64_t uid) {
+    auto mails = ListMails(account, box, now, uid + 1);
+    if (mails.empty() || mails.front().UID != uid) return std::nullopt;  // number of the mail
+    return std::move(mails.front());
 }
 
 // Returns the boxes with mails that came after the last one that the player has read. `readMail` has that
@@ -677,43 +707,51 @@ void Accounts::MarkMailTaken(std::int64_t account, const MailBox& taken) {
         {text, item, count, hours, uid, account});
 }
 
-// Sets the date of two kinds of expired mails to now, so that the player sees them again:
-// - mails with an item that the player hasn't taken;
-// - mails that came after the last visit, but have an earlier date, because the clock was behind.
-void Accounts::RenewMails(Account& account, std::int64_t now) {
-    const std::int64_t lastVisit = account.latest, newestMailThen = account.newestMail;
+// Sets the date of two kinds of expired mails to now, so that the player sees them again: those with an item
+// that he hasn't taken, and those that got a wrong date because the machine's clock was behind.
+void Accounts::RenewExpiredMails(const Account& account, std::int64_t now) {
     const std::int64_t oldestDate = now - kMailLifetime;  // earlier mails have expired
-    database_.Run(
-        "UPDATE mail SET sent = ?1 WHERE account = ?2 AND sent < ?3"
-        " AND ((item != 0 AND taken = 0) OR (uid > ?4 AND sent < ?5 AND ?5 <= ?1))",
-        {now, account.id, oldestDate, newestMailThen, lastVisit});
-    const bool isClockWrong = now < lastVisit;  // either today or at the last visit
-    if (isClockWrong) return;
+    database_.Run("UPDATE mail SET sent = ?1 WHERE account = ?2 AND sent < ?3 AND item != 0 AND taken = 0",
+                  {now, account.id, oldestDate});
+
+    const std::int64_t lastVisit = account.latest, newestUidThen = account.newestMail;
+    const bool isClockBehind = now < lastVisit;
+    if (isClockBehind) return;
+    // A mail that came after the last visit can't have an earlier date than that visit.
+    database_.Run("UPDATE mail SET sent = ?1 WHERE account = ?2 AND sent < ?3 AND uid > ?4 AND sent < ?5",
+                  {now, account.id, oldestDate, newestUidThen, lastVisit});
+}
+
+// Remembers the day of a player's visit and his newest mail, with which the next visit finds wrong dates. If
+// the last visit seems to be in the future, the clock is wrong now or was wrong then, and nothing changes.
+void Accounts::RecordVisit(Account& account, std::int64_t now) {
+    const bool isClockBehind = now < account.latest;
+    if (isClockBehind) return;
     account.latest = now - now % kDay;
     database_.Run("SELECT MAX(uid) FROM mail WHERE account = ?", {account.id},
                   [&](const Database::Row& row) { account.newestMail = row.Number(0); });
 }
 
 // Returns false if a player has too many unread notes, from this sender or altogether, to get another one.
-bool Accounts::HasRoomForNote(const Account& receiver, const std::string& sender, std::int64_t now) {
-    const std::int64_t newestReadNote = receiver.readMail[kNotes];
+bool Accounts::CanReceiveNote(const Account& receiver, const std::string& sender, std::int64_t now) {
+    const std::int64_t newestReadUid = receiver.readMail[kNotes];
     const std::int64_t oldestDate = now - kMailLifetime;  // earlier notes have expired
-    bool hasRoom = true;
+    bool canReceive = true;
     database_.Run(
         "SELECT COUNT(*), TOTAL(sender = ?) FROM mail"
         " WHERE account = ? AND box = ? AND uid > ? AND sent >= ?",
-        {sender, receiver.id, kNotes, newestReadNote, oldestDate}, [&](const Database::Row& row) {
+        {sender, receiver.id, kNotes, newestReadUid, oldestDate}, [&](const Database::Row& row) {
             const std::int64_t unread = row.Number(0), unreadFromSender = row.Number(1);
-            hasRoom = unread < kMaxUnreadNotes && unreadFromSender < kMaxUnreadNotesPerSender;
+            canReceive = unread < kMaxUnreadNotes && unreadFromSender < kMaxUnreadNotesPerSender;
         });
-    return hasRoom;
+    return canReceive;
 }
 
-// Sends a note, which is a message from another player, with a mail box of its own. Returns false if the
-// receiver has too many unread notes.
+// Sends a note: a message from another player. Notes are kept in a separate mail box. Returns false if the
+// receiver has too many unread ones.
 bool Accounts::SendNote(const Account& receiver, const std::string& sender, const std::string& text,
                         std::int64_t now) {
-    if (!HasRoomForNote(receiver, sender, now)) return false;
+    if (!CanReceiveNote(receiver, sender, now)) return false;
     DeleteOldestMails(receiver.id, kNotes);
     database_.Run("INSERT INTO mail (account, box, sender, text, sent) VALUES (?, ?, ?, ?, ?)",
                   {receiver.id, kNotes, sender, text, now});
@@ -721,16 +759,16 @@ bool Accounts::SendNote(const Account& receiver, const std::string& sender, cons
 }
 
 // Returns one page of the notes from other players, the newest first: those that came before the one with
-// `nextUid`, or the first page if that is 0. Each NoteBox is a single note.
-std::vector<NoteBox> Accounts::ListNotes(std::int64_t account, std::int64_t now, std::int64_t nextUid) {
+// `beforeUid`, or the first page if that is 0. Each NoteBox is a single note.
+std::vector<NoteBox> Accounts::ListNotes(std::int64_t account, std::int64_t now, std::int64_t beforeUid) {
     const std::int64_t oldestDate = now - kMailLifetime;  // earlier notes have expired
     std::vector<NoteBox> notes;
     database_.Run(
         "SELECT uid, sender, text, sent FROM mail"
         " WHERE account = ?1 AND box = ?2 AND (uid < ?3 OR ?3 <= 0) AND sent >= ?4"
         " ORDER BY uid DESC LIMIT ?5",
-        {account, kNotes, nextUid, oldestDate, kMailsPerPage},
-        [&](const Database::Row& row) { notes.push_back(NoteMessage(row, now)); });
+        {account, kNotes, beforeUid, oldestDate, kMailsPerPage},
+        [&](const Database::Row& row) { notes.push_back(ToNoteMessage(row, now)); });
     return notes;
 }
 

@@ -18,14 +18,15 @@ struct Attended {
     int event = 0;
     // Dates are numbers of days, as Realm::Today() returns them.
     std::int64_t since = 0;  // when the player started
-    std::int64_t last = 0;   // when the player last got a day's reward in time; missed ones can be bought
+    // The last day on which the player got that day's reward. Rewards of missed days can be bought.
+    std::int64_t last = 0;
     std::vector<int> turns;  // the days of the event whose reward the player has
     HAS_FIELDS(Attended)
 };
 
 // Indices into Account::baseLog, the player's statistics.
 enum StatisticIndex : int {
-    kMatchesWon = 1,  // for each kind of match, the number of lost ones follows that of won ones
+    kMatchesWon = 1,  // the next index counts the lost ones, as for each kind of match below
     kKills = 3,
     kDeaths = 4,
     kAssists = 5,
@@ -54,12 +55,13 @@ struct Account {
     int bag = 0;                 // index of the active bag
     std::int64_t character = 0;  // uid of the active character
     QivServerCommon::BaseProtocol::OptionData options = DefaultOptions();
-    std::vector<std::uint8_t> state{0};                 // bits that clients set and read
+    std::vector<std::uint8_t> state{0};  // flags of the client, for example for pages that it has shown
     std::vector<int> baseLog = std::vector<int>(24);    // statistics: see kMatchesWon and those after it
     std::vector<int> weaponLog = std::vector<int>(15);  // hits and shots, by class of weapon
     std::vector<Attended> attended;                     // attendance events
-    std::vector<QivServerCommon::LobbyProtocol::RandomboxStackInfo> boxes;  // draws since the last rare item
-    std::vector<QivServerCommon::LobbyProtocol::PackageInfo> packages;      // with rewards still to come
+    // For each kind of random box, how many the player has opened since he last got a rare item from one.
+    std::vector<QivServerCommon::LobbyProtocol::RandomboxStackInfo> boxes;
+    std::vector<QivServerCommon::LobbyProtocol::PackageInfo> packages;         // with rewards still to come
     std::vector<QivServerCommon::LobbyProtocol::PurchasedPackageInfo> bought;  // purchases per package group
     std::vector<QivServerCommon::BaseProtocol::MissionData> missions;          // active and finished ones
     std::int64_t missionDay = 0;       // the date of the last renewal of missions: see Realm::Today()
@@ -137,7 +139,7 @@ public:
 
     // Whether another account than `ownAccount` has this name, or one that looks the same.
     bool IsNameTaken(const std::string& name, std::int64_t ownAccount = 0);
-    bool SetName(Account& account, const std::string& name);  // returns false if the name is taken
+    bool TryRename(Account& account, const std::string& name);  // returns false if the name is taken
     void Save(const Account& account);
 
     // ---- items ----
@@ -153,17 +155,18 @@ public:
     void StartExpiry(Item& item, std::int64_t now);  // the time of a limited item starts with its first use
     void ExtendItem(Item& item, int hours, std::int64_t now);  // -1: forever
     void DeleteItem(std::int64_t account, std::int64_t uid);
-    // Expired items are kept for a while, invisible to the player. If the machine's clock was wrong, and they
-    // haven't expired by the right time, RestoreItems() removes them from there and returns them.
+    // Expired items are kept for a while in an archive that the player doesn't see. If an item was archived
+    // only because the machine's clock was wrong, RestoreItems() removes it from the archive and returns it.
     void ArchiveExpiredItem(std::int64_t account, std::int64_t uid);
     std::vector<Item> RestoreItems(std::int64_t account, std::int64_t now);
 
     Bags LoadBags(std::int64_t account);
-    void Equip(std::int64_t account, int bag, int slot, std::int64_t uid);  // moves the item there
+    // Puts an item into a slot, in place of the one there. If it was in another slot, it leaves that one.
+    void Equip(std::int64_t account, int bag, int slot, std::int64_t uid);
     void Unequip(std::int64_t account, std::int64_t uid);
 
     std::vector<std::int64_t> NewItems(std::int64_t account);  // uids of the items that are marked as new
-    void SetNewItems(std::int64_t account, const std::vector<std::int64_t>& uids);
+    void UpdateNewItemFlags(std::int64_t account, const std::vector<std::int64_t>& uids);
 
     // ---- mails ----
 
@@ -175,15 +178,19 @@ public:
         int box = kItemMail;
     };
     void SendMail(std::int64_t account, const Mail& mail, std::int64_t now);
-    // Returns one page, the newest mail first. With `nextUid`, only mails that came before the one with that
-    // uid; otherwise mails whose item hasn't been taken yet have priority.
+    // Returns one page, the newest mail first. With `beforeUid`, only mails that came before the one with
+    // that uid; otherwise mails whose item hasn't been taken yet have priority.
     std::vector<QivServerCommon::BaseProtocol::MailBox> ListMails(std::int64_t account, int box,
-                                                                  std::int64_t now, std::int64_t nextUid = 0);
+                                                                  std::int64_t now,
+                                                                  std::int64_t beforeUid = 0);
     // Stores what the player has taken, which can differ from what was sent.
     void MarkMailTaken(std::int64_t account, const QivServerCommon::BaseProtocol::MailBox& taken);
-    // To be called when the player enters the lobby. Keeps mails whose item the player hasn't taken, and
-    // those with a wrong date, from expiring.
-    void RenewMails(Account& account, std::int64_t now);
+    std::optional<QivServerCommon::BaseProtocol::MailBox> FindMail(std::int64_t account, int box,
+                                                                   std::int64_t now, std::int64_t uid);
+    // To be called when the player enters the lobby, in this order. The first keeps mails whose item the
+    // player hasn't taken, and those with a wrong date, from expiring.
+    void RenewExpiredMails(const Account& account, std::int64_t now);
+    void RecordVisit(Account& account, std::int64_t now);
     std::vector<int> UnreadBoxes(const Account& account);
     bool HasUnreadMail(const Account& account);  // or one whose item hasn't been taken
 
@@ -191,7 +198,7 @@ public:
     bool SendNote(const Account& receiver, const std::string& sender, const std::string& text,
                   std::int64_t now);
     std::vector<QivServerCommon::BaseProtocol::NoteBox> ListNotes(std::int64_t account, std::int64_t now,
-                                                                  std::int64_t nextUid = 0);
+                                                                  std::int64_t beforeUid = 0);
 
     // Deletes mails or notes, and returns the uids of those that existed.
     std::vector<int> DeleteMails(std::int64_t account, int box, const std::set<int>& uids);
@@ -202,17 +209,18 @@ public:
 
 private:
     void BackUp();
-    void KeepForeignBackup(const std::filesystem::path& backup);
+    void KeepBackupOfOtherDatabase(const std::filesystem::path& backup);
     void ReplaceFormerItems();
-    std::optional<Account> Read(std::string_view sql, const Database::Value& value);
+    std::optional<Account> LoadAccount(std::string_view sql, const Database::Value& value);
     Account Create(std::string_view device, std::string_view address, std::string_view passwordHash);
+    void AddStarterItems(Account& account);
     void KeepFormerName(const Account& account);
     void DeleteOldestMails(std::int64_t account, int box);
-    bool HasRoomForNote(const Account& receiver, const std::string& sender, std::int64_t now);
+    bool CanReceiveNote(const Account& receiver, const std::string& sender, std::int64_t now);
 
     const std::filesystem::path file_;
     Database database_;
-    std::int64_t playersInBackup_ = 0;  // 0 until this program has made a backup
+    std::int64_t playersAtLastBackUp_ = 0;  // 0 until this program has tried to make a backup
     const GameTables& tables_;
     const Log log_;
 };

@@ -47,8 +47,10 @@ void Announcements::ScheduleClosing(int seconds) {
     }
 }
 
+// Tells all players that the servers close now, and closes them.
 void Announcements::Close() {
-    // A notice without remaining time. It also ends the countdown of clients that got it late.
+    // A closing notice without remaining time means that the servers close now. It also ends countdowns that
+    // are behind, because the client received their start late.
     SYNC_NOTICE notice;
     notice.NT = kClosing;  // type of notice
     for (const PlayerPtr& player : realm_.players.All()) Send(*player, notice);

@@ -37,7 +37,9 @@ private:
     std::atomic<int> playerCount_ = 0;                // in the lobby or in matches
     double closingTime_ = 0;                          // on the host's clock; 0 if the servers stay open
     double nextNewsTime_ = 0;                         // on the host's clock
-    std::size_t nextNews_ = 0;  // grows without limit; after its last text, the table starts again
+    // Number of the next news text. It is only counted up: after the last text of the table follows the
+    // first.
+    std::size_t nextNews_ = 0;
 };
 
 }  // namespace host

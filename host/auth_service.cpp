@@ -15,9 +15,9 @@ constexpr int kMinNameLength = 4, kMaxNameLength = 16;  // see IsValidName()
 constexpr std::size_t kMaxInputLength = 200;            // bytes of an email address, password or device id
 constexpr int kTokenLifetime = 24 * 3600;               // seconds
 
-// Wrong passwords. Several people may play on one machine, so that its limit is higher than that of an
-// account. Devices that have signed in to the account before have their own limit, so that others who guess
-// the password can't lock the owner out. It is higher than anybody needs for typing errors.
+// Limits for wrong passwords, per account, per machine, and per device that has signed in to the account
+// before. Several people may play on one machine, so that its limit is higher than that of an account. Known
+// devices have a limit of their own, so that others who guess the password can't lock the owner out.
 constexpr RateLimit kAccountGuesses{.burst = 10, .interval = 60};
 constexpr RateLimit kMachineGuesses{.burst = 100, .interval = 2};
 constexpr RateLimit kKnownDeviceGuesses{.burst = 100, .interval = 10};
@@ -28,7 +28,8 @@ constexpr RateLimit kPasswordWork{.burst = 30, .interval = 1};  // checking a pa
 constexpr RateLimit kNewAccounts{.burst = 30, .interval = 10};
 constexpr RateLimit kNewGuests{.burst = 1000, .interval = 5};  // guests need no work, only space on the disk
 
-// The letters of nicknames: those that players of all languages can type. Most others look like one of these.
+// The letters of nicknames: those that players of all languages can type. Others are forbidden, because most
+// of them look like one of these, and could be used to imitate another player's name.
 constexpr struct {
     char32_t first, last;
 } kNameLetters[] = {{'0', '9'},       {'A', 'Z'},       {'a', 'z'},        {0xac00, 0xd7af},
@@ -83,15 +84,16 @@ void CheckDeviceId(const std::string& device) {
 
 }  // namespace
 
-// Registers the methods that clients can call. The lobby hub has its own handler for names, because players
-// in the lobby already have one.
+// Registers the methods that clients can call. The lobby hub has another handler for choosing a name, because
+// players in the lobby already have a name, and change it.
 AuthService::AuthService(Realm& realm, Methods& methods) : realm_(realm) {
     methods.Add(Hub::Auth, *this, &AuthService::CheckGuest, &AuthService::CreateGuest,
                 &AuthService::SignInGuest, &AuthService::SignInByEmail, &AuthService::Register,
                 &AuthService::SignInBySocial, &AuthService::SignInByApple, &AuthService::VerifyApple,
-                &AuthService::BindUserInfo, &AuthService::HasAccount, &AuthService::CreateById,
-                &AuthService::SetNameById, &AuthService::SignInById, &AuthService::Enter,
-                &AuthService::SetName, &AuthService::ListChannels, &AuthService::ReturnFromChannel);
+                &AuthService::BindUserInfo, &AuthService::HasProviderAccount,
+                &AuthService::CreateByProviderId, &AuthService::SetNameByProviderId,
+                &AuthService::SignInByProviderId, &AuthService::Enter, &AuthService::SetName,
+                &AuthService::ListChannels, &AuthService::ReturnFromChannel);
     methods.AddAs(Hub::Lobby, *this, "ANS_XJ_SET_NICKNAME", &AuthService::Rename);
 }
 
@@ -147,7 +149,7 @@ ANS_GUEST_LOGIN AuthService::SignInGuest(Connection& connection, const REQ_GUEST
 
 // ---- guests whose id comes from an app store or another provider ----
 
-ANS_IS_EXISTED_ACCOUNT AuthService::HasAccount(Connection&, const REQ_IS_EXISTED_ACCOUNT& request) {
+ANS_IS_EXISTED_ACCOUNT AuthService::HasProviderAccount(Connection&, const REQ_IS_EXISTED_ACCOUNT& request) {
     const std::string& providerId = request.UUID;
     CheckDeviceId(providerId);
     ANS_IS_EXISTED_ACCOUNT answer;
@@ -155,9 +157,10 @@ ANS_IS_EXISTED_ACCOUNT AuthService::HasAccount(Connection&, const REQ_IS_EXISTED
     return answer;
 }
 
-// Creates a guest's account for such an id. Unlike CreateGuest(), refuses an id that has an account.
-ANS_AUTH_CREATE_ACCOUNT AuthService::CreateById(Connection& connection,
-                                                const REQ_AUTH_CREATE_ACCOUNT& request) {
+// Creates a guest's account for the id of an external provider. Unlike CreateGuest(), refuses an id that has
+// an account.
+ANS_AUTH_CREATE_ACCOUNT AuthService::CreateByProviderId(Connection& connection,
+                                                        const REQ_AUTH_CREATE_ACCOUNT& request) {
     const std::string& providerId = request.UUID;
     CheckDeviceId(providerId);
     if (realm_.accounts.FindByDevice(providerId)) throw Refusal{eRtn_DB_ALREADY_EXISTED_ACCOUNT};
@@ -167,15 +170,16 @@ ANS_AUTH_CREATE_ACCOUNT AuthService::CreateById(Connection& connection,
     return answer;
 }
 
-ANS_SET_NICK AuthService::SetNameById(Connection&, const REQ_SET_NICK& request) {
+ANS_SET_NICK AuthService::SetNameByProviderId(Connection&, const REQ_SET_NICK& request) {
     const std::string &providerId = request.UUID, &name = request.NN;
     Account account = FindGuest(providerId);
     SetFirstName(account, name);
     return {};
 }
 
-// Signs a guest in, and gives the client the key for the lobby at once, without a separate call of Enter().
-ANS_LOGIN_AUTH AuthService::SignInById(Connection& connection, const REQ_LOGIN_AUTH& request) {
+// Signs a guest in, and gives the client two keys: one to enter the lobby, which other clients get from
+// Enter(), and one to come back from the lobby to the list of channels without signing in again.
+ANS_LOGIN_AUTH AuthService::SignInByProviderId(Connection& connection, const REQ_LOGIN_AUTH& request) {
     const std::string& providerId = request.UUID;
     Account account = FindGuest(providerId);
     if (account.name.empty()) throw Refusal{eRtn_Account_Has_No_Nick};
@@ -185,24 +189,25 @@ ANS_LOGIN_AUTH AuthService::SignInById(Connection& connection, const REQ_LOGIN_A
     ANS_LOGIN_AUTH answer;
     answer.UKey = player->account.key;
     answer.NN = player->account.name;   // nickname
-    answer.SKey = player->returnKey;    // needed to return from a channel
+    answer.SKey = player->returnKey;    // for ReturnFromChannel()
     answer.HashKey = player->lobbyKey;  // needed to enter the lobby
     return answer;
 }
 
 // ---- accounts with an email address and a password ----
 
-// Hashing a password is slow, and runs on another thread. The call is repeated with the result, which must
-// not consume the limit again.
-std::string AuthService::RunPasswordWork(Connection& connection, std::function<std::string()> work) {
-    const bool isRepeated = connection.backgroundResult.has_value();
-    if (!isRepeated && !realm_.rateLimiter.TryConsume(kPasswordWork, "passwords of " + connection.address))
+// Runs slow work with a password on another thread, and returns its result. That takes two calls: the first
+// one throws, which ends the handler of the client's request. When the result is there, the handler runs
+// again from its start, and the second call returns the result. Only the first one counts for the limit.
+std::string AuthService::HashInBackground(Connection& connection, std::function<std::string()> work) {
+    const bool hasResult = connection.backgroundResult.has_value();
+    if (!hasResult && !realm_.rateLimiter.TryConsume(kPasswordWork, "passwords of " + connection.address))
         throw Refusal{eRtn_DB_Too_Many_Request};
     return connection.RunInBackground(std::move(work));
 }
 
-// Returns false if the password is wrong, or if there were too many wrong ones. Each check runs this twice:
-// RunPasswordWork() leaves it by an exception first, and the call starts again when the result is known.
+// Returns false if the password is wrong, or if there were too many wrong ones. This runs twice for each
+// password, because HashInBackground() throws the first time: what stands before it must not change anything.
 bool AuthService::CheckPassword(Connection& connection, const Account& account, const REQ_XJ_AUTH& request) {
     RateLimiter& rateLimiter = realm_.rateLimiter;
     const std::vector<GuessLimit> limits = GuessLimitsFor(connection, account);
@@ -211,10 +216,13 @@ bool AuthService::CheckPassword(Connection& connection, const Account& account, 
     const std::string &password = request.PW, &email = request.Email;
     if (password.size() > kMaxInputLength) return false;
 
+    // Background work can only return a text.
+    static constexpr const char *kCorrect = "correct", *kWrong = "wrong";
     const auto verify = [password, hash = realm_.accounts.PasswordHashOf(email)] {
-        return std::string(VerifyPassword(password, hash) ? "right" : "wrong");
+        return std::string(VerifyPassword(password, hash) ? kCorrect : kWrong);
     };
-    if (RunPasswordWork(connection, verify) == "right") return true;
+    const bool isCorrect = HashInBackground(connection, verify) == kCorrect;
+    if (isCorrect) return true;
     for (const GuessLimit& limit : limits) rateLimiter.Consume(limit.rate, limit.key);
     return false;
 }
@@ -235,7 +243,8 @@ ANS_XJ_AUTH AuthService::SignInByEmail(Connection& connection, const REQ_XJ_AUTH
     return answer;
 }
 
-// Signs a player in, and adds his device to those that the account knows: see CheckPassword().
+// Signs a player in, and adds his device to those that the account knows. Known devices may try more
+// passwords than others: see kKnownDeviceGuesses.
 PlayerPtr AuthService::SignInAndRememberDevice(Connection& connection, Account account) {
     const PlayerPtr player = realm_.players.SignIn(connection, std::move(account));
     const std::string device = PublicDeviceId(connection);
@@ -262,17 +271,19 @@ void AuthService::CheckNewAccount(const std::string& email, const std::string& p
     if (realm_.accounts.IsNameTaken(name)) throw Refusal{eRtn_DB_NickName_is_Duplicate};
 }
 
-// Creates an account with an email address, a password and a nickname, and signs the player in. The call runs
-// twice, because RunPasswordWork() interrupts it. That's why the limit is only consumed afterwards.
+// Creates an account with an email address, a password and a nickname, and signs the player in. This runs
+// twice, because HashInBackground() throws the first time. Therefore the limit for new accounts is consumed
+// only after it has returned.
 ANS_XJ_REGISTER AuthService::Register(Connection& connection, const REQ_XJ_REGISTER& request) {
     const std::string &email = request.Email, &password = request.PW, &name = request.NN;
     CheckNewAccount(email, password, name);
     const std::string limitKey = "new accounts from " + connection.address;
     if (!realm_.rateLimiter.IsAllowed(kNewAccounts, limitKey)) throw Refusal{eRtn_DB_Too_Many_Request};
-    const std::string hash = RunPasswordWork(connection, [password] { return HashPassword(password); });
+    const std::string hash = HashInBackground(connection, [password] { return HashPassword(password); });
     realm_.rateLimiter.Consume(kNewAccounts, limitKey);
-    auto account = realm_.accounts.CreateForEmail(email, hash, name);
-    const PlayerPtr player = SignInAndRememberDevice(connection, std::move(*account));
+    // CheckNewAccount() has made sure that the address is free.
+    Account account = realm_.accounts.CreateForEmail(email, hash, name).value();
+    const PlayerPtr player = SignInAndRememberDevice(connection, std::move(account));
     ANS_XJ_REGISTER answer;
     answer.UKey = player->account.key;
     answer.XjToken = player->token;
@@ -345,7 +356,7 @@ void AuthService::SetFirstName(Account& account, const std::string& name) {
 
 void AuthService::ChangeName(Account& account, const std::string& name) {
     if (!IsValidName(name) || realm_.tables.IsForbiddenName(name)) throw Refusal{eRtn_NameInvalid};
-    if (!realm_.accounts.SetName(account, name)) throw Refusal{eRtn_NameAlreadyUse};
+    if (!realm_.accounts.TryRename(account, name)) throw Refusal{eRtn_NameAlreadyUse};
 }
 
 ANS_GAME_CHANNEL_LIST AuthService::ListChannels(Player& player, const REQ_GAME_CHANNEL_LIST&) {
@@ -354,12 +365,13 @@ ANS_GAME_CHANNEL_LIST AuthService::ListChannels(Player& player, const REQ_GAME_C
     return answer;
 }
 
-// A player who has left a channel comes back to the list of channels on a new connection. He needn't sign in
-// again, but this works only once, and for a limited time. A channel is a lobby. This server has only one.
+// A channel is a lobby, and players choose one after signing in. A player who has left his channel comes back
+// to the list of channels on a new connection. He needn't sign in again, but this works only once, and for a
+// limited time. The player's key is a secret, too: it is enough for clients that never got a return key.
 ANS_CHANNEL_MOVER_ENTRY AuthService::ReturnFromChannel(Connection& connection,
                                                        const REQ_CHANNEL_MOVER_ENTRY& request) {
     const std::string& playerKey = request.UKey;
-    const std::string& returnKey = request.SKey;  // empty from clients that didn't get one
+    const std::string& returnKey = request.SKey;  // empty if the client has none
     const PlayerPtr player = realm_.players.FindByKey(playerKey);
     if (!player || player->returnDeadline <= realm_.timers.Now()) throw Refusal{eRtn_User_Invalid_Session};
     if (!returnKey.empty() && returnKey != player->returnKey) throw Refusal{eRtn_User_Invalid_Session};
@@ -368,7 +380,7 @@ ANS_CHANNEL_MOVER_ENTRY AuthService::ReturnFromChannel(Connection& connection,
     player->lobbyKey = RandomSecret();
     realm_.players.SetConnection(connection, Hub::Auth, player);
     ANS_CHANNEL_MOVER_ENTRY answer;
-    answer.SKey = player->returnKey;  // needed to return from a channel
+    answer.SKey = player->returnKey;  // for the next return
     answer.ChList = Channels(*player);
     answer.HashKey = player->lobbyKey;  // needed to enter the lobby
     return answer;

@@ -20,12 +20,12 @@ private:
     auth::ANS_CREATE_GUEST CreateGuest(Connection& connection, const auth::REQ_CREATE_GUEST& request);
     auth::ANS_GUEST_LOGIN SignInGuest(Connection& connection, const auth::REQ_GUEST_LOGIN& request);
 
-    auth::ANS_IS_EXISTED_ACCOUNT HasAccount(Connection& connection,
-                                            const auth::REQ_IS_EXISTED_ACCOUNT& request);
-    auth::ANS_AUTH_CREATE_ACCOUNT CreateById(Connection& connection,
-                                             const auth::REQ_AUTH_CREATE_ACCOUNT& request);
-    auth::ANS_SET_NICK SetNameById(Connection& connection, const auth::REQ_SET_NICK& request);
-    auth::ANS_LOGIN_AUTH SignInById(Connection& connection, const auth::REQ_LOGIN_AUTH& request);
+    auth::ANS_IS_EXISTED_ACCOUNT HasProviderAccount(Connection& connection,
+                                                    const auth::REQ_IS_EXISTED_ACCOUNT& request);
+    auth::ANS_AUTH_CREATE_ACCOUNT CreateByProviderId(Connection& connection,
+                                                     const auth::REQ_AUTH_CREATE_ACCOUNT& request);
+    auth::ANS_SET_NICK SetNameByProviderId(Connection& connection, const auth::REQ_SET_NICK& request);
+    auth::ANS_LOGIN_AUTH SignInByProviderId(Connection& connection, const auth::REQ_LOGIN_AUTH& request);
 
     // ---- accounts with a password, and those of other providers ----
     auth::ANS_XJ_AUTH SignInByEmail(Connection& connection, const auth::REQ_XJ_AUTH& request);
@@ -46,7 +46,7 @@ private:
 
     Account FindGuest(const std::string& device);
     Account CreateGuestAccount(const Connection& connection, const std::string& device);
-    std::string RunPasswordWork(Connection& connection, std::function<std::string()> work);
+    std::string HashInBackground(Connection& connection, std::function<std::string()> work);
     bool CheckPassword(Connection& connection, const Account& account, const auth::REQ_XJ_AUTH& request);
     void CheckNewAccount(const std::string& email, const std::string& password, const std::string& name);
     PlayerPtr SignInAndRememberDevice(Connection& connection, Account account);

@@ -13,8 +13,8 @@ constexpr std::uint8_t kMatchBonusEvent = 1;        // the type of event
 constexpr int kWeeklyBonus = 50, kDailyBonus = 10;  // percent
 constexpr std::int64_t kWeek = 7 * Date::kDay;      // ticks; the calendar starts with a Monday
 
-// An event that lasts for a day or week of the local calendar. `number` is that of the day or week, and
-// `length` is the length of each in ticks.
+// An event that lasts for a day or week of the local calendar. `number` counts days or weeks since the start
+// of the calendar, and `length` is the length of a day or week in ticks.
 EventInfo BonusEvent(const std::string& id, std::int64_t number, std::int64_t length, Bonus::Kind kind,
                      int percent) {
     const Date localStart{number * length}, localEnd{(number + 1) * length};
@@ -29,9 +29,9 @@ EventInfo BonusEvent(const std::string& id, std::int64_t number, std::int64_t le
 
 }  // namespace
 
-// A match pays for its length, for the victory and for the score. A player who leaves early gets little, and
-// the limit by time keeps two friends from earning much with matches that they end at once. `victory` is the
-// fraction of the pay for a victory that the player gets.
+// A match pays for its length, for the victory and for the score. The total is limited by the match's length,
+// so that two friends can't earn much by giving up one match after the other. `victory` is the fraction of
+// the pay for a victory that the player gets.
 int MatchExperience(double duration, double victory, int score) {
     constexpr double kSecondsPerPoint = 7.5, kMaxForTime = 40, kForVictory = 30, kMaxPerSecond = 5;
     const int forTime = static_cast<int>(std::min(duration / kSecondsPerPoint, kMaxForTime));
@@ -49,8 +49,8 @@ int TrainingExperience(double duration, int kills) {
     return std::min(forTime, 2 * forKills) + forKills;
 }
 
-// Lists the events of today and tomorrow. The weekly event is about gold in every other week, and the daily
-// event about the opposite.
+// Lists the events of today and tomorrow. Weekly events alternate between more gold and more experience. The
+// daily event raises the one that the weekly event doesn't.
 Bonus::Bonus(const Date& local) {
     for (const std::int64_t ticks : {local.ticks, local.ticks + Date::kDay}) {
         const std::int64_t week = ticks / kWeek, day = ticks / Date::kDay;

@@ -19,13 +19,14 @@ struct Bonus {
     explicit Bonus(const engine::Date& local);
 
     enum Kind : std::uint8_t { kGold = 1, kExperience = 2 };  // keys of an event's contents
-    // Returns what a match pays with the events of that day, for a gain without them.
+    // Adds the bonus of the event that runs now to `gain`, the gold or experience that a match pays without
+    // events.
     int Apply(Kind kind, int gain) const;
 
     static constexpr int kGoldPerExperience = 2;  // the gold that a match pays per point of experience
 
-    // The events of that day, followed by those of the next day, so that clients which are online at midnight
-    // needn't be told.
+    // The events of the day that the constructor got, followed by those of the next day, so that clients
+    // which stay online past midnight know them already.
     std::vector<QivServerCommon::BaseProtocol::EventInfo> events;
 };
 

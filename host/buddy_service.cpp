@@ -14,15 +14,17 @@ namespace {
 
 constexpr int kMaxFriends = 100;
 constexpr std::size_t kRecommendations = 10, kMaxRequests = 50;
-constexpr RateLimit kRequestLimit{.burst = 20, .interval = 10};  // each request is shown to a stranger
-constexpr double kUpdateInterval = 1;                            // seconds
+// Limits spam, because every friend request is shown to a player who may not know the sender.
+constexpr RateLimit kRequestLimit{.burst = 20, .interval = 10};
+constexpr double kUpdateInterval = 1;  // seconds
 
 }  // namespace
 
 BuddyService::BuddyService(Realm& realm, Methods& methods) : realm_(realm) {
-    methods.Add(Hub::Buddy, *this, &BuddyService::LogIn, &BuddyService::List, &BuddyService::Find,
-                &BuddyService::Profile, &BuddyService::Recommend, &BuddyService::Ask, &BuddyService::AskAll,
-                &BuddyService::Answer, &BuddyService::Remove, &BuddyService::Block);
+    methods.Add(Hub::Buddy, *this, &BuddyService::LogIn, &BuddyService::ListBuddies, &BuddyService::FindBuddy,
+                &BuddyService::Profile, &BuddyService::RefreshRecommendations, &BuddyService::SendRequest,
+                &BuddyService::RequestAllRecommended, &BuddyService::AnswerRequest,
+                &BuddyService::RemoveBuddy, &BuddyService::Block);
     realm_.players.onRenamed = [this](Player& player) { SendInfoToOthers(player.account.id); };
     SendChanges();
 }
@@ -33,19 +35,19 @@ ANS_LOGIN BuddyService::LogIn(Connection& connection, const REQ_LOGIN& request) 
     return {};
 }
 
-// Lists everybody who is something to the player: a friend, blocked, recommended and so on. Adds new
-// recommendations if there are none left.
-ANS_BUDDY_LIST BuddyService::List(Player& player, const REQ_BUDDY_LIST&) {
+// Lists all players for whom this one has a state: friends, blocked and recommended players and so on. Adds
+// new recommendations if there are none left.
+ANS_BUDDY_LIST BuddyService::ListBuddies(Player& player, const REQ_BUDDY_LIST&) {
     std::vector<QivBuddyInfo> players;
     bool hasRecommendations = false;
-    for (const auto& [other, state] : realm_.friends.RelationsOf(player.account.id)) {
+    for (const auto& [other, state] : realm_.friends.RelationsFrom(player.account.id)) {
         const auto info = InfoOf(other, state);
         if (!info) continue;
         players.push_back(*info);
         if (state == eBuddyState::Recommend) hasRecommendations = true;
     }
     if (!hasRecommendations) {
-        const std::vector<QivBuddyInfo> recommended = Recommend(player, {}).bi;
+        const std::vector<QivBuddyInfo> recommended = RefreshRecommendations(player, {}).bi;
         players.insert(players.end(), recommended.begin(), recommended.end());
     }
     ANS_BUDDY_LIST answer;
@@ -76,7 +78,7 @@ std::optional<QivBuddyInfo> BuddyService::InfoOf(std::int64_t account, eBuddySta
     return info;
 }
 
-ANS_FIND_BUDDY BuddyService::Find(Player& player, const REQ_FIND_BUDDY& request) {
+ANS_FIND_BUDDY BuddyService::FindBuddy(Player& player, const REQ_FIND_BUDDY& request) {
     const std::string& name = request.NN;
     const std::int64_t found = FindOther(player, name);
     ANS_FIND_BUDDY answer;
@@ -111,17 +113,18 @@ std::vector<std::int64_t> BuddyService::ChooseRecommendations(std::int64_t accou
     return chosen;
 }
 
-// Replaces the players who are recommended to this one as friends. They are stored, because he can ask all of
-// them at once later: see AskAll().
-ANS_REFRESH_RECOMMEND_FRIEND BuddyService::Recommend(Player& player, const REQ_REFRESH_RECOMMEND_FRIEND&) {
+// Replaces the players who are recommended to this one as friends. They are stored, because he can send
+// friend requests to all of them at once later: see RequestAllRecommended().
+ANS_REFRESH_RECOMMEND_FRIEND BuddyService::RefreshRecommendations(Player& player,
+                                                                  const REQ_REFRESH_RECOMMEND_FRIEND&) {
     const std::int64_t account = player.account.id;
     ANS_REFRESH_RECOMMEND_FRIEND answer;
     realm_.TryChangeAccount(player, "can't save recommended friends", [&] {
-        realm_.friends.RemoveAll(account, eBuddyState::Recommend);
+        realm_.friends.RemoveAllWithState(account, eBuddyState::Recommend);
         for (const std::int64_t other : ChooseRecommendations(account)) {
             const auto info = InfoOf(other, eBuddyState::Recommend);
             if (!info) continue;
-            realm_.friends.Set(account, other, eBuddyState::Recommend);
+            realm_.friends.SetState(account, other, eBuddyState::Recommend);
             answer.bi.push_back(*info);  // the recommended players
         }
     });
@@ -130,56 +133,62 @@ ANS_REFRESH_RECOMMEND_FRIEND BuddyService::Recommend(Player& player, const REQ_R
 
 // ---- making and ending friendships ----
 
-// Makes two players friends, and counts that for the missions of both, even if one of them is offline.
+// Counts a new friend for the player's missions. They are saved for players who are offline, too.
+void BuddyService::AddFriendToMissions(std::int64_t account) {
+    PlayerPtr player = realm_.players.FindById(account);
+    const bool isOffline = player == nullptr;
+    if (isOffline) player = std::make_shared<Player>(realm_.accounts.FindById(account).value());
+    realm_.missions.AddProgress(*player,
+                                {{eMissionConditionType::eBuddy, eMissionConditionDetailType::eFriendCount}});
+}
+
+// Makes two players friends, even if one of them is offline.
 void BuddyService::BecomeFriends(std::int64_t account, std::int64_t other) {
     realm_.accounts.Transaction([&] {
         SetAndNotify(account, other, Friend);
         SetAndNotify(other, account, Friend);
     });
-    for (const std::int64_t friendId : {account, other}) {
-        PlayerPtr player = realm_.players.FindById(friendId);
-        const bool isOffline = player == nullptr;
-        if (isOffline) player = std::make_shared<Player>(realm_.accounts.FindById(friendId).value());
-        realm_.missions.AddProgress(
-            *player, {{eMissionConditionType::eBuddy, eMissionConditionDetailType::eFriendCount}});
-    }
+    AddFriendToMissions(account);
+    AddFriendToMissions(other);
 }
 
-// Asks another player to become a friend, and returns a result code. If he has asked first, both become
-// friends at once. A player who is blocked gets the same result as for a full list, so that he doesn't notice
-// it.
+// Asks another player to become a friend, and returns a result code. If the other player has already asked
+// this one, both become friends at once. If the other player has blocked this one, the result is the same as
+// for a full list, so that the block stays secret.
 int BuddyService::RequestFriendship(const Player& player, std::int64_t other) {
     Friends& friends = realm_.friends;
     const std::int64_t account = player.account.id;
-    const eBuddyState otherState = friends.StateOf(account, other);  // what the other is to the player
-    const eBuddyState ownState = friends.StateOf(other, account);    // what the player is to the other
-    if (otherState == Friend) return eRtn_DB_Already_Exists_Friend;
+    const eBuddyState stateInOwnList = friends.StateOf(account, other);     // the other player's state
+    const eBuddyState stateInOthersList = friends.StateOf(other, account);  // this player's state
+    if (stateInOwnList == Friend) return eRtn_DB_Already_Exists_Friend;
     if (friends.Count(account, Friend) >= kMaxFriends) return eRtn_My_Buddy_Max;
     const bool isOthersListFull = friends.Count(other, Friend) >= kMaxFriends;
-    const bool wasAskedByOther = otherState == Request;
+    const bool wasAskedByOther = stateInOwnList == Request;
     if (wasAskedByOther && !isOthersListFull) {
         BecomeFriends(account, other);
         return eRtn_Success;
     }
-    friends.Set(account, other, None);  // the other is no longer blocked, recommended or the like
-    const bool hasAskedBefore = ownState == Request, isBlocked = ownState == BlockList;
+    // A player who sends a request no longer blocks the other one, even if the request then fails.
+    friends.SetState(account, other, None);
+    const bool hasAskedBefore = stateInOthersList == Request, isBlocked = stateInOthersList == BlockList;
     if (hasAskedBefore) return eRtn_Success;
     if (isBlocked || isOthersListFull) return eRtn_DB_Max_Request_Buddy;
     if (!realm_.TryConsumeSendLimit(player, kRequestLimit, "friend requests", std::to_string(other)))
         return eRtn_DB_Too_Many_Request;
-    DropRequestIfFull(other);
+    DropOneRequestIfFull(other);
     SetAndNotify(other, account, Request);
     return eRtn_Success;
 }
 
-// Makes room for one more friend request to that player.
-void BuddyService::DropRequestIfFull(std::int64_t account) {
-    auto requests = realm_.friends.RelationsOf(account);
+// Deletes one of the friend requests to that player if there are too many, so that a new one has space. See
+// Realm::RequestToDrop() for which one.
+void BuddyService::DropOneRequestIfFull(std::int64_t account) {
+    auto requests = realm_.friends.RelationsFrom(account);
     std::erase_if(requests, [](const Friends::Relation& relation) { return relation.state != Request; });
     if (requests.size() >= kMaxRequests) SetAndNotify(account, realm_.RequestToDrop(requests), None);
 }
 
-ANS_REQUEST_BUDDY BuddyService::Ask(Player& player, const REQ_REQUEST_BUDDY& request) {
+ANS_REQUEST_BUDDY BuddyService::SendRequest(Player& player, const REQ_REQUEST_BUDDY& request) {
     const std::string& otherName = request.NN;
     ANS_REQUEST_BUDDY answer;
     answer.RS = RequestFriendship(player, FindOther(player, otherName));  // result code
@@ -188,9 +197,10 @@ ANS_REQUEST_BUDDY BuddyService::Ask(Player& player, const REQ_REQUEST_BUDDY& req
 
 // Asks all players who are recommended to this one whether they want to be his friends. The answer lists
 // their names. If his own list of friends is full, the request is refused.
-ANS_INVITE_ALL_RECOMMEND_BUDDY BuddyService::AskAll(Player& player, const REQ_INVITE_ALL_RECOMMEND_BUDDY&) {
+ANS_INVITE_ALL_RECOMMEND_BUDDY BuddyService::RequestAllRecommended(Player& player,
+                                                                   const REQ_INVITE_ALL_RECOMMEND_BUDDY&) {
     ANS_INVITE_ALL_RECOMMEND_BUDDY answer;
-    for (const auto& [other, state] : realm_.friends.RelationsOf(player.account.id)) {
+    for (const auto& [other, state] : realm_.friends.RelationsFrom(player.account.id)) {
         if (state != eBuddyState::Recommend) continue;
         const int result = RequestFriendship(player, other);
         if (result == eRtn_My_Buddy_Max) throw Refusal{result};
@@ -201,13 +211,15 @@ ANS_INVITE_ALL_RECOMMEND_BUDDY BuddyService::AskAll(Player& player, const REQ_IN
 
 // Accepts or rejects another player's request to be friends. They only become friends if both have space for
 // one more.
-ANS_PROCESS_BUDDY_REQUEST BuddyService::Answer(Player& player, const REQ_PROCESS_BUDDY_REQUEST& request) {
+ANS_PROCESS_BUDDY_REQUEST BuddyService::AnswerRequest(Player& player,
+                                                      const REQ_PROCESS_BUDDY_REQUEST& request) {
     const std::string& otherName = request.NN;
     const std::int64_t account = player.account.id, other = FindOther(player, otherName);
     const bool isAccepted = request.R != 0;  // the decision
-    if (realm_.friends.StateOf(account, other) != Request) throw Refusal{eRtn_DB_Friend_Dont_Find};
+    const bool wasAskedByOther = realm_.friends.StateOf(account, other) == Request;
+    if (!wasAskedByOther) throw Refusal{eRtn_DB_Friend_Dont_Find};
     if (!isAccepted) {
-        realm_.friends.Set(account, other, None);
+        realm_.friends.SetState(account, other, None);  // the request is stored only in this player's list
         return {};
     }
     if (realm_.friends.Count(account, Friend) >= kMaxFriends) throw Refusal{eRtn_My_Buddy_Max};
@@ -216,32 +228,35 @@ ANS_PROCESS_BUDDY_REQUEST BuddyService::Answer(Player& player, const REQ_PROCESS
     return {};
 }
 
-// Takes another player out of the list that he is in. A friendship ends for both players.
-ANS_DELETE_BUDDY BuddyService::Remove(Player& player, const REQ_DELETE_BUDDY& request) {
+// Removes another player from this player's list of friends, blocked players or requests. A friendship ends
+// for both players.
+ANS_DELETE_BUDDY BuddyService::RemoveBuddy(Player& player, const REQ_DELETE_BUDDY& request) {
     const std::string& otherName = request.NN;
     const std::int64_t account = player.account.id, other = FindOther(player, otherName);
-    const eBuddyState otherState = realm_.friends.StateOf(account, other);  // what he is to the player
-    if (otherState == None) throw Refusal{eRtn_DB_Friend_Dont_Find};
-    realm_.friends.Set(account, other, None);
-    if (otherState == Friend) SetAndNotify(other, account, None);
+    const eBuddyState stateInOwnList = realm_.friends.StateOf(account, other);
+    if (stateInOwnList == None) throw Refusal{eRtn_DB_Friend_Dont_Find};
+    realm_.friends.SetState(account, other, None);
+    if (stateInOwnList == Friend) SetAndNotify(other, account, None);
     return {};
 }
 
-// The blocked player also loses the one who blocks him from his list, unless he has blocked him, too.
+// Blocks another player. The player who blocks is also removed from the blocked player's lists, unless he is
+// blocked there himself.
 ANS_REGISTER_BLOCKLIST BuddyService::Block(Player& player, const REQ_REGISTER_BLOCKLIST& request) {
     const std::string& otherName = request.NN;
     const std::int64_t account = player.account.id, other = FindOther(player, otherName);
-    const eBuddyState ownState = realm_.friends.StateOf(other, account);  // what the player is to him
-    realm_.friends.Set(account, other, BlockList);
-    if (ownState != None && ownState != BlockList) SetAndNotify(other, account, None);
+    const eBuddyState stateInOthersList = realm_.friends.StateOf(other, account);  // this player's state
+    realm_.friends.SetState(account, other, BlockList);
+    if (stateInOthersList != None && stateInOthersList != BlockList) SetAndNotify(other, account, None);
     return {};
 }
 
 // ---- telling players about others ----
 
-// Sets what `other` is to `account`, and tells that player, if he is online.
+// Stores the state that `account` has for `other` (friend, blocked …), and sends it to the client of
+// `account`, if that player is online.
 void BuddyService::SetAndNotify(std::int64_t account, std::int64_t other, eBuddyState state) {
-    realm_.friends.Set(account, other, state);
+    realm_.friends.SetState(account, other, state);
     if (const PlayerPtr player = realm_.players.FindById(account))
         realm_.accounts.AfterCommit([=, this] { SendInfo(*player, other, state); });
 }
@@ -254,7 +269,7 @@ void BuddyService::SendInfo(Player& player, std::int64_t other, eBuddyState stat
     player.Send(Hub::Buddy, push);
 }
 
-// Tells everybody who has this player in a list what his name, level and state are now.
+// Sends this player's name, level and state to all players who have him in a list.
 void BuddyService::SendInfoToOthers(std::int64_t account) {
     for (const auto& [other, state] : realm_.friends.RelationsTo(account))
         if (const PlayerPtr player = realm_.players.FindById(other)) SendInfo(*player, account, state);
@@ -273,7 +288,7 @@ void BuddyService::SendChanges() {
     realm_.timers.After(kUpdateInterval, [this] { SendChanges(); });
     for (const PlayerPtr& player : realm_.players.All()) {
         SendLevelChange(*player);
-        SendStateChange(*player);
+        HandleStateChange(*player);
     }
 }
 
@@ -287,48 +302,60 @@ void BuddyService::SendLevelChange(const Player& player) {
     SendInfoToOthers(account);
 }
 
-// Tells friends, and players of the last match (Temp), when a player comes online, starts to play, or leaves.
-void BuddyService::SendStateChange(Player& player) {
-    const std::int64_t account = player.account.id;
-    const eUserState state = StateOf(account);
-    eUserState& sentState = sentStates_[account];
+// Tells others when a player comes online, starts to play, or leaves. When he starts to play, also stores who
+// plays together.
+void BuddyService::HandleStateChange(Player& player) {
+    const eUserState state = StateOf(player.account.id);
+    eUserState& sentState = sentStates_[player.account.id];
     if (sentState == state) return;
     sentState = state;
-    SYNC_CHANGE_USER_STATE push;
-    push.NN = player.account.name;  // nickname
-    push.US = state;                // online, in a room or playing
-    for (const auto& [other, relation] : realm_.friends.RelationsTo(account)) {
-        const PlayerPtr receiver = realm_.players.FindById(other);
-        if (receiver && (relation == Friend || relation == Temp)) receiver->Send(Hub::Buddy, push);
-    }
+    SendState(player, state);
     if (state == eUserState::Playing)
         realm_.TryChangeAccount(player, "can't save who has played together",
                                 [&] { RememberMatchPlayers(player); });
 }
 
+// Sends a player's state to his friends, and to those who were in a match with him lately (Temp).
+void BuddyService::SendState(const Player& player, eUserState state) {
+    SYNC_CHANGE_USER_STATE push;
+    push.NN = player.account.name;  // nickname
+    push.US = state;                // online, in a room or playing
+    for (const auto& [other, relation] : realm_.friends.RelationsTo(player.account.id)) {
+        const PlayerPtr receiver = realm_.players.FindById(other);
+        if (receiver && (relation == Friend || relation == Temp)) receiver->Send(Hub::Buddy, push);
+    }
+}
+
+// Empties the list of players from the last match (Temp) when a player starts another one. Each match has a
+// new Room::groupId. If it is the same as before, the player has only reconnected, and keeps the list, which
+// contains players who have left since.
+void BuddyService::ForgetLastMatchPlayers(Player& player) {
+    const std::int64_t account = player.account.id;
+    const int match = player.room->groupId;
+    int& lastMatch = lastMatches_[account];
+    const bool isNewMatch = match != lastMatch;
+    lastMatch = match;
+    if (!isNewMatch) return;
+    realm_.friends.RemoveAllWithState(account, Temp);
+    player.Send(Hub::Buddy, SYNC_DELETE_ALL_TEMP_BUDDY());
+}
+
 // Players of the same match can find each other afterwards, in a list (Temp) that lasts until their next
-// match. This runs when a player starts to play. Those who are playing already get him into their lists, too,
-// because he may have joined late. A player who only reconnects to a match keeps his list, with those who
-// have left since.
+// match. This runs when a player starts to play.
 void BuddyService::RememberMatchPlayers(Player& player) {
     const std::int64_t account = player.account.id;
     const auto addToList = [this](std::int64_t listOwner, std::int64_t other) {
         const eBuddyState state = realm_.friends.StateOf(listOwner, other);
         if (state == None || state == eBuddyState::Recommend) SetAndNotify(listOwner, other, Temp);
     };
-    const int group = player.room->groupId;
-    int& lastGroup = lastGroups_[account];
-    const bool isNewMatch = group != lastGroup;
-    lastGroup = group;
-    if (isNewMatch) {
-        realm_.friends.RemoveAll(account, Temp);
-        player.Send(Hub::Buddy, SYNC_DELETE_ALL_TEMP_BUDDY());
-    }
+    ForgetLastMatchPlayers(player);
     for (const Seat& seat : player.room->seats) {
         const std::int64_t other = seat.player->account.id;
         if (other == account) continue;
         addToList(account, other);
-        if (sentStates_[other] == eUserState::Playing) addToList(other, account);
+        // If this player has joined late, the others made their lists without him.
+        const bool hasList = sentStates_[other] == eUserState::Playing;
+        if (hasList) addToList(other, account);
     }
 }
 

@@ -16,26 +16,28 @@ public:
 
 private:
     buddy::ANS_LOGIN LogIn(Connection& connection, const buddy::REQ_LOGIN& request);
-    buddy::ANS_BUDDY_LIST List(Player& player, const buddy::REQ_BUDDY_LIST& request);
+    buddy::ANS_BUDDY_LIST ListBuddies(Player& player, const buddy::REQ_BUDDY_LIST& request);
 
     // ---- finding players ----
-    buddy::ANS_FIND_BUDDY Find(Player& player, const buddy::REQ_FIND_BUDDY& request);
+    buddy::ANS_FIND_BUDDY FindBuddy(Player& player, const buddy::REQ_FIND_BUDDY& request);
     buddy::ANS_BUDDY_PROFILE_INFO Profile(Player& player, const buddy::REQ_BUDDY_PROFILE_INFO& request);
-    buddy::ANS_REFRESH_RECOMMEND_FRIEND Recommend(Player& player,
-                                                  const buddy::REQ_REFRESH_RECOMMEND_FRIEND& request);
+    buddy::ANS_REFRESH_RECOMMEND_FRIEND RefreshRecommendations(
+        Player& player, const buddy::REQ_REFRESH_RECOMMEND_FRIEND& request);
 
     // ---- making and ending friendships ----
-    buddy::ANS_REQUEST_BUDDY Ask(Player& player, const buddy::REQ_REQUEST_BUDDY& request);
-    buddy::ANS_INVITE_ALL_RECOMMEND_BUDDY AskAll(Player& player,
-                                                 const buddy::REQ_INVITE_ALL_RECOMMEND_BUDDY& request);
-    buddy::ANS_PROCESS_BUDDY_REQUEST Answer(Player& player, const buddy::REQ_PROCESS_BUDDY_REQUEST& request);
-    buddy::ANS_DELETE_BUDDY Remove(Player& player, const buddy::REQ_DELETE_BUDDY& request);
+    buddy::ANS_REQUEST_BUDDY SendRequest(Player& player, const buddy::REQ_REQUEST_BUDDY& request);
+    buddy::ANS_INVITE_ALL_RECOMMEND_BUDDY RequestAllRecommended(
+        Player& player, const buddy::REQ_INVITE_ALL_RECOMMEND_BUDDY& request);
+    buddy::ANS_PROCESS_BUDDY_REQUEST AnswerRequest(Player& player,
+                                                   const buddy::REQ_PROCESS_BUDDY_REQUEST& request);
+    buddy::ANS_DELETE_BUDDY RemoveBuddy(Player& player, const buddy::REQ_DELETE_BUDDY& request);
     buddy::ANS_REGISTER_BLOCKLIST Block(Player& player, const buddy::REQ_REGISTER_BLOCKLIST& request);
 
     std::int64_t FindOther(const Player& player, const std::string& name);
     std::vector<std::int64_t> ChooseRecommendations(std::int64_t account);
     int RequestFriendship(const Player& player, std::int64_t other);
-    void DropRequestIfFull(std::int64_t account);
+    void DropOneRequestIfFull(std::int64_t account);
+    void AddFriendToMissions(std::int64_t account);
     void BecomeFriends(std::int64_t account, std::int64_t other);
 
     // ---- telling players about others ----
@@ -47,15 +49,17 @@ private:
 
     void SendChanges();
     void SendLevelChange(const Player& player);
-    void SendStateChange(Player& player);
+    void HandleStateChange(Player& player);
+    void SendState(const Player& player, buddy::eUserState state);
+    void ForgetLastMatchPlayers(Player& player);
     void RememberMatchPlayers(Player& player);
 
     Realm& realm_;
     engine::Random random_;
-    // What other players were last told, by account.
+    // The state and level of each account that its friends were told last, so that only changes are sent.
     std::unordered_map<std::int64_t, buddy::eUserState> sentStates_;
     std::unordered_map<std::int64_t, int> sentLevels_;
-    std::unordered_map<std::int64_t, int> lastGroups_;  // Room::groupId of each account's last match
+    std::unordered_map<std::int64_t, int> lastMatches_;  // Room::groupId of each account's last match
 };
 
 }  // namespace host

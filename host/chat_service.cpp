@@ -23,6 +23,7 @@ constexpr RateLimit kMessageLimit{.burst = ChatLimit::kMaxMessages + 10,
 
 // Ids of system messages.
 constexpr int kTooManyMessages = 200172, kUnknownPlayer = 1759, kPlayerIsOffline = 1760;
+constexpr const char* kSecondsUntilNextMessage = "1";  // is inserted into kTooManyMessages
 
 // Returns the accounts of all players who have blocked this one.
 std::unordered_set<std::int64_t> PlayersWhoBlocked(std::int64_t account, Friends& friends) {
@@ -44,8 +45,8 @@ ANS_LOBBY_CHAT_LOGIN ChatService::LogIn(Connection& connection, const REQ_LOBBY_
     return {};
 }
 
-// The server knows already which room the player is in, and only confirms it. A client that leaves a room can
-// say so here before its message to the game hub arrives.
+// Clients tell the chat hub which room they are in. The server knows that from the game hub, and only checks
+// it. A client that leaves its room sends kNoRoom, maybe before the game hub hears of it.
 ANS_JOIN_WATING_ROOM ChatService::JoinRoom(Player& player, const REQ_JOIN_WATING_ROOM& request) {
     constexpr int kNoRoom = -2;
     const int roomNumber = request.RN;
@@ -100,11 +101,11 @@ std::vector<PlayerPtr> ChatService::ReceiversOf(const Player& sender, const UPDA
     return receivers;
 }
 
-// Identifies who reads a message, for the limit of messages to the same recipient: the type of the chat, and
-// the number of a room or player.
-std::string ChatService::RecipientId(const Player& sender, const UPDATE_USER_CHAT& message) const {
+// Returns a key for the limit of messages to the same recipients: the type of the chat, and the number of a
+// room or player.
+std::string ChatService::RecipientKey(const Player& sender, const UPDATE_USER_CHAT& message) const {
     const int chatType = message.CT;
-    const std::string& receiverName = message.UN;  // recipient of a whispered message
+    const std::string& receiverName = message.UN;  // of a whispered message
     std::int64_t number = 0;
     if (sender.room && (chatType == kRoomChat || chatType == kTeamChat))
         number = sender.room->info.RN;  // room number
@@ -118,9 +119,10 @@ std::string ChatService::RecipientId(const Player& sender, const UPDATE_USER_CHA
 void ChatService::Say(Player& player, const UPDATE_USER_CHAT& message) {
     const std::string &text = message._msg, &receiverName = message.UN;
     const int chatType = message.CT;
-    if (chatType > kWhisper || IsBlank(text) || Utf16Length(text) > kMaxLength) return;
-    if (!realm_.TryConsumeSendLimit(player, kMessageLimit, "chat messages", RecipientId(player, message)))
-        return SendSystemMessage(player, kTooManyMessages, "1");  // seconds until he can write again
+    const bool canPlayersSend = chatType <= kWhisper;
+    if (!canPlayersSend || IsBlank(text) || Utf16Length(text) > kMaxLength) return;
+    if (!realm_.TryConsumeSendLimit(player, kMessageLimit, "chat messages", RecipientKey(player, message)))
+        return SendSystemMessage(player, kTooManyMessages, kSecondsUntilNextMessage);
     const auto receivers = ReceiversOf(player, message);
     if (chatType == kWhisper && receivers.empty()) {
         const bool receiverExists = realm_.accounts.FindIdByName(receiverName).has_value();

@@ -57,8 +57,8 @@ int MaxSubLeaders(int clanLevel) {
 ClanService::ClanService(Realm& realm, Methods& methods) : realm_(realm) {
     methods.Add(Hub::Clan, *this, &ClanService::LogIn, &ClanService::Info, &ClanService::Recommend,
                 &ClanService::Search, &ClanService::Create, &ClanService::Join, &ClanService::CancelJoin,
-                &ClanService::Leave, &ClanService::Disband, &ClanService::Members, &ClanService::FindMember,
-                &ClanService::Accept, &ClanService::ChangeGrade);
+                &ClanService::LeaveOrRemove, &ClanService::Disband, &ClanService::ListMembers,
+                &ClanService::FindMember, &ClanService::DecideApplication, &ClanService::ChangeGrade);
 }
 
 ANS_LOGIN ClanService::LogIn(Connection& connection, const REQ_LOGIN& request) {
@@ -141,23 +141,24 @@ ANS_CLAN_CREATE ClanService::Create(Player& player, const REQ_CLAN_CREATE& reque
 // accepts or rejects.
 ANS_CLAN_JOIN ClanService::Join(Player& player, const REQ_CLAN_JOIN& request) {
     const std::string& clanKey = request.CU;
-    const std::int64_t clan = ClanOfKey(clanKey);
-    const auto info = realm_.clans.FindById(clan);
-    if (!info) throw Refusal{eRtn_DB_Clan_Dont_Exist};
+    const std::int64_t clanId = ClanOfKey(clanKey);
+    const auto clan = realm_.clans.FindById(clanId);
+    if (!clan) throw Refusal{eRtn_DB_Clan_Dont_Exist};
     CheckIsInNoClan(player);
-    if (IsClanFull(*info)) throw Refusal{eRtn_DB_Clan_User_Max};
-    if (!realm_.TryConsumeSendLimit(player, kApplicationLimit, "clan applications", ClanKey(clan)))
+    if (IsClanFull(*clan)) throw Refusal{eRtn_DB_Clan_User_Max};
+    if (!realm_.TryConsumeSendLimit(player, kApplicationLimit, "clan applications", ClanKey(clanId)))
         throw Refusal{eRtn_DB_Too_Many_Request};
 
-    const std::string& clanName = info->CN;
-    const bool isOpen = info->JT == kOpen;   // how players join
+    const std::string& clanName = clan->CN;
+    const int joinType = clan->JT;
+    const bool isOpen = joinType == kOpen;
     realm_.clans.Remove(player.account.id);  // withdraws an application to another clan
     if (isOpen)
-        realm_.clans.Add(player.account.id, clan, kMember, realm_.UnixTime());
+        realm_.clans.Add(player.account.id, clanId, kMember, realm_.UnixTime());
     else
-        Apply(player, clan, clanName);
+        Apply(player, clanId, clanName);
     ANS_CLAN_JOIN answer;
-    answer.JT = info->JT;  // whether the player has joined, or waits for approval
+    answer.JT = clan->JT;  // whether the player has joined, or waits for approval
     return answer;
 }
 
@@ -177,7 +178,7 @@ void ClanService::RejectOneIfFull(std::int64_t clan, const std::string& clanName
     if (applicants.size() < kMaxApplicants) return;
     const std::int64_t rejected = realm_.RequestToDrop(applicants);
     realm_.clans.Remove(rejected);
-    SendClanMail(rejected, clanName, kApplicationRejected, clanName);
+    SendClanMail(rejected, clanName, kApplicationRejected);
 }
 
 ANS_CLAN_JOIN_CANCEL ClanService::CancelJoin(Player& player, const REQ_CLAN_JOIN_CANCEL&) {
@@ -186,42 +187,40 @@ ANS_CLAN_JOIN_CANCEL ClanService::CancelJoin(Player& player, const REQ_CLAN_JOIN
     return {};
 }
 
-// Members leave by themselves, or are removed by a member with a higher grade. The leader can't leave.
-ANS_CLAN_LEAVE ClanService::Leave(Player& player, const REQ_CLAN_LEAVE& request) {
-    const std::string& leavingKey = request.MU;
-    const ClanMembership own = OwnMembership(player);
-    const ClanMembership leaving = FindInClan(player, leavingKey, own.clan);
-    const bool leavesHimself = leaving.account == own.account;
-    if (leavesHimself && own.grade == kLeader) throw Refusal{eRtn_DB_Clan_Dont_Leave};
-    if (!leavesHimself && leaving.grade >= own.grade) throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
-    realm_.clans.Remove(leaving.account);
-    if (!leavesHimself) {
-        const std::string clanName = ClanNameOf(own);
-        SendClanMail(leaving.account, clanName, kRemovedFromClan, clanName);
-    }
+// Removes a member from the clan: the player himself, or another member, who must have a lower grade. The
+// leader can't leave.
+ANS_CLAN_LEAVE ClanService::LeaveOrRemove(Player& player, const REQ_CLAN_LEAVE& request) {
+    const std::string& memberKey = request.MU;
+    const ClanMembership ownMembership = RequireMembership(player);
+    const ClanMembership removed = FindInClan(player, memberKey, ownMembership.clan);
+    const bool leavesHimself = removed.account == ownMembership.account;
+    if (leavesHimself && ownMembership.grade == kLeader) throw Refusal{eRtn_DB_Clan_Dont_Leave};
+    if (!leavesHimself && removed.grade >= ownMembership.grade) throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
+    realm_.clans.Remove(removed.account);
+    if (!leavesHimself) SendClanMail(removed.account, ClanNameOf(ownMembership), kRemovedFromClan);
     return {};
 }
 
 // Disbands the clan, which is only possible when the leader is the last member.
 ANS_BREAK_CLAN ClanService::Disband(Player& player, const REQ_BREAK_CLAN&) {
-    const ClanMembership own = OwnMembership(player, kLeader);
-    if (realm_.clans.MembersOf(own.clan).size() > 1) throw Refusal{eRtn_DB_Clan_Dont_Break};
-    const std::string clanName = ClanNameOf(own);
-    const auto applicants = realm_.clans.ApplicantsOf(own.clan);
-    realm_.clans.Delete(own.clan);
+    const ClanMembership ownMembership = RequireMembership(player, kLeader);
+    if (realm_.clans.MembersOf(ownMembership.clan).size() > 1) throw Refusal{eRtn_DB_Clan_Dont_Break};
+    const std::string clanName = ClanNameOf(ownMembership);
+    const auto applicants = realm_.clans.ApplicantsOf(ownMembership.clan);
+    realm_.clans.Delete(ownMembership.clan);
     for (const ClanMembership& applicant : applicants)
-        SendClanMail(applicant.account, clanName, kApplicationRejected, clanName);
+        SendClanMail(applicant.account, clanName, kApplicationRejected);
     return {};
 }
 
-// Sends a mail in the clan's name. `argument` is the clan or player that its texts mention. The id of the
-// mail's text is `titleId` + 1.
+// Sends a mail in the clan's name. `mentioned` is the name of the clan or player that is inserted into the
+// title and the text. The id of the text is `titleId` + 1.
 void ClanService::SendClanMail(std::int64_t account, const std::string& clanName, int titleId,
-                               const std::string& argument) {
+                               const std::string& mentioned) {
     realm_.accounts.SendMail(account,
                              {.sender = clanName,
-                              .title = text_id::WithArgument(text_id::IdOf(titleId), argument),
-                              .text = text_id::WithArgument(text_id::IdOf(titleId + 1), argument),
+                              .title = text_id::WithArgument(text_id::IdOf(titleId), mentioned),
+                              .text = text_id::WithArgument(text_id::IdOf(titleId + 1), mentioned),
                               .box = kClanMail},
                              realm_.UnixTime());
     if (const PlayerPtr receiver = realm_.players.FindById(account))
@@ -230,8 +229,9 @@ void ClanService::SendClanMail(std::int64_t account, const std::string& clanName
 
 // ---- members ----
 
-// Returns the player's membership. Throws if he is in no clan, or has a lower grade.
-ClanMembership ClanService::OwnMembership(const Player& player, int minGrade) {
+// Returns the player's membership in his clan. Throws if he is in no clan, or has a lower grade than the one
+// that his request needs.
+ClanMembership ClanService::RequireMembership(const Player& player, int minGrade) {
     const auto membership = realm_.clans.MembershipOf(player.account.id);
     if (!membership || !membership->IsMember()) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
     if (membership->grade < minGrade) throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
@@ -260,7 +260,7 @@ std::optional<clan::ClanMember> ClanService::ToMessage(const Player& viewer, con
     if (!account) return std::nullopt;
     clan::ClanMember message;
     message.Idx = member.number;                            // orders the members
-    message.UKey = Player::KeyFor(viewer, member.account);  // key of the player
+    message.UKey = Player::KeyFor(viewer, member.account);  // the member's key; only he sees the secret one
     message.NN = account->name;                             // nickname
     const int experience = account->Counter(eFixedItem::Exp);
     message.P = experience;                            // points
@@ -273,12 +273,12 @@ std::optional<clan::ClanMember> ClanService::ToMessage(const Player& viewer, con
 }
 
 // Returns the next page of the members or applicants, after those that the client has got.
-ANS_CLAN_MEMBER_LIST ClanService::Members(Player& player, const REQ_CLAN_MEMBER_LIST& request) {
+ANS_CLAN_MEMBER_LIST ClanService::ListMembers(Player& player, const REQ_CLAN_MEMBER_LIST& request) {
     const bool listsApplicants = request.T == kListApplicants;  // type of list
     const std::int64_t lastNumber = request.LI;                 // the last member that the client has got
-    const ClanMembership own = OwnMembership(player, listsApplicants ? kSubLeader : kMember);
-    const auto members =
-        listsApplicants ? realm_.clans.ApplicantsOf(own.clan) : realm_.clans.MembersOf(own.clan);
+    const ClanMembership ownMembership = RequireMembership(player, listsApplicants ? kSubLeader : kMember);
+    const auto members = listsApplicants ? realm_.clans.ApplicantsOf(ownMembership.clan)
+                                         : realm_.clans.MembersOf(ownMembership.clan);
     std::vector<clan::ClanMember> page;
     for (const ClanMembership& member : members) {
         if (member.number <= lastNumber || page.size() >= kMembersPerPage) continue;
@@ -292,23 +292,23 @@ ANS_CLAN_MEMBER_LIST ClanService::Members(Player& player, const REQ_CLAN_MEMBER_
 // Finds a member of the player's clan by name. The answer is empty if there is none.
 ANS_CLAN_FIND_MEMBER ClanService::FindMember(Player& player, const REQ_CLAN_FIND_MEMBER& request) {
     const std::string& memberName = request.NN;
-    const ClanMembership own = OwnMembership(player);
+    const ClanMembership ownMembership = RequireMembership(player);
     const auto account = realm_.accounts.FindIdByName(memberName);
     const auto found = account ? realm_.clans.MembershipOf(*account) : std::nullopt;
-    const bool isInOwnClan = found && found->clan == own.clan && found->IsMember();
+    const bool isInOwnClan = found && found->clan == ownMembership.clan && found->IsMember();
     ANS_CLAN_FIND_MEMBER answer;
     if (isInOwnClan) answer.mu = ToMessage(player, *found).value();  // the member
     return answer;
 }
 
 // The leader or a subleader accepts or rejects a player who has applied to the clan. He is told by mail.
-ANS_CLAN_JOIN_ACCEPT ClanService::Accept(Player& player, const REQ_CLAN_JOIN_ACCEPT& request) {
+ANS_CLAN_JOIN_ACCEPT ClanService::DecideApplication(Player& player, const REQ_CLAN_JOIN_ACCEPT& request) {
     const std::string& applicantKey = request.MU;
     const bool isRejected = request.T == kReject;  // the decision
-    const ClanMembership own = OwnMembership(player, kSubLeader);
-    const ClanMembership applicant = FindInClan(player, applicantKey, own.clan);
+    const ClanMembership ownMembership = RequireMembership(player, kSubLeader);
+    const ClanMembership applicant = FindInClan(player, applicantKey, ownMembership.clan);
     if (applicant.IsMember()) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
-    const auto clan = realm_.clans.FindById(own.clan);
+    const auto clan = realm_.clans.FindById(ownMembership.clan);
     if (isRejected)
         realm_.clans.Remove(applicant.account);
     else if (IsClanFull(*clan))
@@ -316,8 +316,7 @@ ANS_CLAN_JOIN_ACCEPT ClanService::Accept(Player& player, const REQ_CLAN_JOIN_ACC
     else
         realm_.clans.SetGrade(applicant.account, kMember);
     const std::string& clanName = clan->CN;
-    SendClanMail(applicant.account, clanName, isRejected ? kApplicationRejected : kApplicationAccepted,
-                 clanName);
+    SendClanMail(applicant.account, clanName, isRejected ? kApplicationRejected : kApplicationAccepted);
     return {};
 }
 
@@ -329,26 +328,23 @@ void ClanService::CheckSubLeaderLimit(std::int64_t clan) {
     if (subLeaders >= MaxSubLeaders(clanLevel)) throw Refusal{eRtn_DB_Clan_SubReader_Count_Over};
 }
 
-// Changes the grade of a member, which only the leader can do. When another member becomes the leader, he
-// himself becomes a normal member.
+// Changes the grade of a member. Only the leader can do this. If he makes another member the leader, he
+// becomes a normal member himself.
 ANS_CLAN_CHANGE_MEMBER_GRADE ClanService::ChangeGrade(Player& player,
                                                       const REQ_CLAN_CHANGE_MEMBER_GRADE& request) {
     const std::string& memberKey = request.MU;
     const int newGrade = request.MG;
-    const ClanMembership own = OwnMembership(player, kLeader);
-    const ClanMembership member = FindInClan(player, memberKey, own.clan);
-    const bool isGrade = newGrade == kMember || newGrade == kSubLeader || newGrade == kLeader;
-    if (!isGrade || member.account == own.account || !member.IsMember())
+    const ClanMembership ownMembership = RequireMembership(player, kLeader);
+    const ClanMembership member = FindInClan(player, memberKey, ownMembership.clan);
+    const bool isValidGrade = newGrade == kMember || newGrade == kSubLeader || newGrade == kLeader;
+    if (!isValidGrade || member.account == ownMembership.account || !member.IsMember())
         throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
-    if (newGrade == kSubLeader) CheckSubLeaderLimit(own.clan);
+    if (newGrade == kSubLeader) CheckSubLeaderLimit(ownMembership.clan);
     realm_.accounts.Transaction([&] {
-        if (newGrade == kLeader) realm_.clans.SetGrade(own.account, kMember);
+        if (newGrade == kLeader) realm_.clans.SetGrade(ownMembership.account, kMember);
         realm_.clans.SetGrade(member.account, newGrade);
     });
-    if (newGrade == kLeader) {
-        const std::string clanName = ClanNameOf(own);
-        SendClanMail(member.account, clanName, kBecameLeader, clanName);
-    }
+    if (newGrade == kLeader) SendClanMail(member.account, ClanNameOf(ownMembership), kBecameLeader);
     return {};
 }
 

@@ -24,13 +24,13 @@ private:
     clan::ANS_CLAN_CREATE Create(Player& player, const clan::REQ_CLAN_CREATE& request);
     clan::ANS_CLAN_JOIN Join(Player& player, const clan::REQ_CLAN_JOIN& request);
     clan::ANS_CLAN_JOIN_CANCEL CancelJoin(Player& player, const clan::REQ_CLAN_JOIN_CANCEL& request);
-    clan::ANS_CLAN_LEAVE Leave(Player& player, const clan::REQ_CLAN_LEAVE& request);
+    clan::ANS_CLAN_LEAVE LeaveOrRemove(Player& player, const clan::REQ_CLAN_LEAVE& request);
     clan::ANS_BREAK_CLAN Disband(Player& player, const clan::REQ_BREAK_CLAN& request);
 
     // ---- members ----
-    clan::ANS_CLAN_MEMBER_LIST Members(Player& player, const clan::REQ_CLAN_MEMBER_LIST& request);
+    clan::ANS_CLAN_MEMBER_LIST ListMembers(Player& player, const clan::REQ_CLAN_MEMBER_LIST& request);
     clan::ANS_CLAN_FIND_MEMBER FindMember(Player& player, const clan::REQ_CLAN_FIND_MEMBER& request);
-    clan::ANS_CLAN_JOIN_ACCEPT Accept(Player& player, const clan::REQ_CLAN_JOIN_ACCEPT& request);
+    clan::ANS_CLAN_JOIN_ACCEPT DecideApplication(Player& player, const clan::REQ_CLAN_JOIN_ACCEPT& request);
     clan::ANS_CLAN_CHANGE_MEMBER_GRADE ChangeGrade(Player& player,
                                                    const clan::REQ_CLAN_CHANGE_MEMBER_GRADE& request);
 
@@ -39,11 +39,15 @@ private:
     void RejectOneIfFull(std::int64_t clan, const std::string& clanName);
     void CheckSubLeaderLimit(std::int64_t clan);
     std::string ClanNameOf(const ClanMembership& member);
-    ClanMembership OwnMembership(const Player& player, int minGrade = kMember);
+    ClanMembership RequireMembership(const Player& player, int minGrade = kMember);
     ClanMembership FindInClan(const Player& player, const std::string& key, std::int64_t clan);
     std::optional<clan::ClanMember> ToMessage(const Player& viewer, const ClanMembership& member);
+    // Sends a mail in the clan's name, whose texts mention a player or, without `mentioned`, the clan itself.
     void SendClanMail(std::int64_t account, const std::string& clanName, int titleId,
-                      const std::string& argument);
+                      const std::string& mentioned);
+    void SendClanMail(std::int64_t account, const std::string& clanName, int titleId) {
+        SendClanMail(account, clanName, titleId, /*mentioned=*/clanName);
+    }
 
     Realm& realm_;
 };

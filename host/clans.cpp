@@ -15,9 +15,9 @@ namespace {
 constexpr int kMaxMembers = 30;
 constexpr int kPointsPerLevel = 100, kMaxLevel = 10;
 
-// The rank of a clan depends on the matches of all members of all clans. That's why triggers keep the table
-// `clan_record` up to date when a member changes, instead of counting for each request. The table is
-// temporary: the file contains only the numbers of each member.
+// The rank of a clan depends on the won and lost matches of all clans' members. Triggers keep their sums in
+// the temporary table `clan_record`, so that they needn't be added up for each request. The database file
+// contains only the matches of each member.
 constexpr std::string_view kCreateRankings[] = {
     "CREATE TEMP VIEW counted_clan AS SELECT clan AS id, COUNT(*) AS members,"
     " MAX(CASE WHEN grade = 250 THEN account.name END) AS leader, SUM(won) AS won, SUM(lost) AS lost"
@@ -82,7 +82,7 @@ Clans::Clans(Database& database) : database_(database) {
 
 // Reads rows of the view `shown_clan`, which contains everything that clients show of a clan. `value` is the
 // parameter of the SQL query.
-std::vector<ClanInfo> Clans::Read(std::string_view sql, const Database::Value& value) {
+std::vector<ClanInfo> Clans::ReadClans(std::string_view sql, const Database::Value& value) {
     std::vector<ClanInfo> clans;
     database_.Run(sql, {value}, [&](const Database::Row& row) {
         const auto number = [&](int column) { return static_cast<int>(row.Number(column)); };
@@ -107,17 +107,17 @@ std::vector<ClanInfo> Clans::Read(std::string_view sql, const Database::Value& v
 }
 
 std::optional<ClanInfo> Clans::FindById(std::int64_t id) {
-    return FirstOrNull(Read("SELECT * FROM shown_clan WHERE id = ?", id));
+    return FirstOrNull(ReadClans("SELECT * FROM shown_clan WHERE id = ?", id));
 }
 std::optional<ClanInfo> Clans::FindByName(const std::string& name) {
     const std::string lowerCaseName = engine::ToLower(name);
-    return FirstOrNull(Read("SELECT * FROM shown_clan WHERE plain_name = ?", lowerCaseName));
+    return FirstOrNull(ReadClans("SELECT * FROM shown_clan WHERE plain_name = ?", lowerCaseName));
 }
 std::optional<ClanInfo> Clans::FindByLeader(const std::string& playerName) {
     return FirstOrNull(
-        Read("SELECT * FROM shown_clan WHERE id = (SELECT clan FROM clan_member"
-             " JOIN account ON account.id = account WHERE plain_name = ? AND grade = 250)",
-             engine::ToLower(playerName)));
+        ReadClans("SELECT * FROM shown_clan WHERE id = (SELECT clan FROM clan_member"
+                  " JOIN account ON account.id = account WHERE plain_name = ? AND grade = 250)",
+                  engine::ToLower(playerName)));
 }
 
 // Whether a clan has this name or one that looks the same.
@@ -130,8 +130,8 @@ bool Clans::IsNameTaken(const std::string& name) {
 }
 
 std::vector<ClanInfo> Clans::ListOpenClans() {
-    return Read("SELECT * FROM shown_clan WHERE members < ? ORDER BY members DESC, id LIMIT 20",
-                std::int64_t{kMaxMembers});
+    return ReadClans("SELECT * FROM shown_clan WHERE members < ? ORDER BY members DESC, id LIMIT 20",
+                     std::int64_t{kMaxMembers});
 }
 
 std::optional<ClanMembership> Clans::MembershipOf(std::int64_t account) {

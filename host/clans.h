@@ -50,13 +50,13 @@ public:
     void Delete(std::int64_t clan);     // with all memberships
 
 private:
-    std::vector<Info> Read(std::string_view sql, const Database::Value& value);
+    std::vector<Info> ReadClans(std::string_view sql, const Database::Value& value);
     std::vector<ClanMembership> ReadMemberships(std::int64_t clan, bool areApplicants);
 
     Database& database_;
 };
 
-std::string ClanKey(std::int64_t id);  // the name of a clan in messages
+std::string ClanKey(std::int64_t id);  // the text by which messages identify a clan; players see its name
 std::int64_t ClanOfKey(const std::string& key);
 
 }  // namespace host

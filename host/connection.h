@@ -15,9 +15,9 @@ namespace host {
 
 class Player;
 
-// Thrown by Connection::RunInBackground(): the hub server runs the work on another thread, and then repeats
-// the call.
-struct BackgroundWork {
+// Thrown by Connection::RunInBackground() while a client's call is handled. The hub server runs `work` on
+// another thread, and then runs the handler again.
+struct NeedsBackgroundWork {
     std::function<std::string()> work;
 };
 
@@ -40,7 +40,7 @@ public:
     // runs a second time from its beginning. Therefore a call can use this only once, and must not change
     // anything before.
     std::string RunInBackground(std::function<std::string()> work) {
-        if (!backgroundResult) throw BackgroundWork{std::move(work)};
+        if (!backgroundResult) throw NeedsBackgroundWork{std::move(work)};
         return *std::exchange(backgroundResult, std::nullopt);
     }
     std::optional<std::string> backgroundResult;  // set while a call is repeated after its background work
@@ -59,8 +59,8 @@ public:
     }
     std::optional<double> disconnectedAt;  // when the connection was lost; null while it works
     double lastReceived = 0;               // when the last message was received
-    // The longest time in seconds that messages may be late. After a pause, the network may have held them
-    // back for as long as that. The estimate falls while messages arrive regularly.
+    // Estimate of how many seconds the network may have delayed a message. It rises to the length of each
+    // pause between messages, and falls while they arrive regularly.
     double networkDelay = 0;
 };
 

@@ -104,15 +104,14 @@ void Database::Run(std::string_view sql, std::initializer_list<Value> values,
 std::int64_t Database::LastInsertId() const { return sqlite3_last_insert_rowid(handle_); }
 int Database::ChangedRows() const { return sqlite3_changes(handle_); }
 
-// Writes all changes that `work` makes, or none if it throws. Only the outermost transaction is one for
-// SQLite: it commits, or rolls back, everything together.
+// Writes all changes that `work` makes, or none if it throws. Transactions can be nested: only the outermost
+// one begins, commits and rolls back a transaction of SQLite, and the inner ones are a part of it.
 void Database::Transaction(const std::function<void()>& work) {
     if (isInTransaction_) return work();
     Run("BEGIN");
     isInTransaction_ = true;
     try {
         work();
-        isInTransaction_ = false;
         Run("COMMIT");
     } catch (...) {
         isInTransaction_ = false;
@@ -120,7 +119,9 @@ void Database::Transaction(const std::function<void()>& work) {
         if (!sqlite3_get_autocommit(handle_)) Run("ROLLBACK");
         throw;
     }
-    // An action may start the next transaction, so that the list has to be empty before.
+    isInTransaction_ = false;
+    // The list is emptied before the actions run, because an action may start another transaction, which
+    // would run them again.
     const auto actions = std::exchange(afterCommit_, {});
     for (const auto& action : actions) action();
 }

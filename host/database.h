@@ -48,7 +48,8 @@ public:
     int ChangedRows() const;  // by the last statement
 
     // Writes all changes that `work` makes, or none of them if it throws. A transaction inside another one
-    // becomes a part of that.
+    // becomes a part of it: if the inner one throws, the outer `work` must not catch that, because the
+    // changes that were made until then would be written.
     void Transaction(const std::function<void()>& work);
     // Calls `action` when the current transaction is written, or at once if there is none. If the transaction
     // fails, `action` is never called.

@@ -11,7 +11,7 @@ Friends::State Friends::StateOf(std::int64_t account, std::int64_t other) {
     return state;
 }
 
-std::vector<Friends::Relation> Friends::Read(std::string_view sql, std::int64_t account) {
+std::vector<Friends::Relation> Friends::ReadRelations(std::string_view sql, std::int64_t account) {
     std::vector<Relation> relations;
     database_.Run(sql, {account}, [&](const Database::Row& row) {
         relations.push_back({.account = row.Number(0), .state = State(row.Number(1))});
@@ -19,12 +19,12 @@ std::vector<Friends::Relation> Friends::Read(std::string_view sql, std::int64_t 
     return relations;
 }
 
-std::vector<Friends::Relation> Friends::RelationsOf(std::int64_t account) {
-    return Read("SELECT other, state FROM friend WHERE account = ? ORDER BY rowid", account);
+std::vector<Friends::Relation> Friends::RelationsFrom(std::int64_t account) {
+    return ReadRelations("SELECT other, state FROM friend WHERE account = ? ORDER BY rowid", account);
 }
 
 std::vector<Friends::Relation> Friends::RelationsTo(std::int64_t account) {
-    return Read("SELECT account, state FROM friend WHERE other = ?", account);
+    return ReadRelations("SELECT account, state FROM friend WHERE other = ?", account);
 }
 
 int Friends::Count(std::int64_t account, State state) {
@@ -49,21 +49,23 @@ std::vector<std::int64_t> Friends::RandomStrangers(std::int64_t account, int max
                   [&](const Database::Row& row) { lastId = row.Number(0); });
     const std::int64_t start = random_.NextInt(0, static_cast<int>(lastId) + 1);
     std::vector<std::int64_t> strangers;
-    for (const auto& [first, end] : {std::pair(start, lastId + 1), std::pair(std::int64_t{0}, start)}) {
+    // Leaves out players in this account's lists, those it has asked, and those who have blocked it.
+    const auto addFromRange = [&](std::int64_t firstId, std::int64_t endId) {
         const std::int64_t missing = maxCount - static_cast<std::int64_t>(strangers.size());
-        // Leaves out players in this account's lists, those it has asked, and those who have blocked it.
         database_.Run(
             "SELECT id FROM account WHERE id >= ?1 AND id < ?2 AND name IS NOT NULL AND id != ?3"
             " AND id NOT IN (SELECT other FROM friend WHERE account = ?3)"
             " AND id NOT IN (SELECT account FROM friend WHERE other = ?3 AND state IN (?4, ?5))"
             " ORDER BY id LIMIT ?6",
-            {first, end, account, std::int64_t(State::Request), std::int64_t(State::BlockList), missing},
+            {firstId, endId, account, std::int64_t(State::Request), std::int64_t(State::BlockList), missing},
             [&](const Database::Row& row) { strangers.push_back(row.Number(0)); });
-    }
+    };
+    addFromRange(start, lastId + 1);
+    addFromRange(0, start);
     return strangers;
 }
 
-void Friends::Set(std::int64_t account, std::int64_t other, State state) {
+void Friends::SetState(std::int64_t account, std::int64_t other, State state) {
     if (state == State::None)
         database_.Run("DELETE FROM friend WHERE account = ? AND other = ?", {account, other});
     else
@@ -71,7 +73,7 @@ void Friends::Set(std::int64_t account, std::int64_t other, State state) {
                       {account, other, std::int64_t(state)});
 }
 
-void Friends::RemoveAll(std::int64_t account, State state) {
+void Friends::RemoveAllWithState(std::int64_t account, State state) {
     database_.Run("DELETE FROM friend WHERE account = ? AND state = ?", {account, std::int64_t(state)});
 }
 

@@ -9,8 +9,8 @@
 
 namespace host {
 
-// The state of `other` for `account` says what the other player is to him: a friend, blocked, or somebody who
-// has asked to become a friend. There is one state at a time, and it can differ in the other direction.
+// The relations between players. Each player has at most one state for another player: friend, blocked, has
+// asked to become a friend, and so on. Player A can have another state for B than B has for A.
 class Friends {
 public:
     using State = QivServerCommon::BuddyProtocol::eBuddyState;
@@ -25,20 +25,20 @@ public:
     bool HasBlocked(std::int64_t account, std::int64_t other) {
         return StateOf(account, other) == State::BlockList;
     }
-    // What others are to this player, the oldest relation first.
-    std::vector<Relation> RelationsOf(std::int64_t account);
+    // The state that this player has for each other player, the oldest relation first.
+    std::vector<Relation> RelationsFrom(std::int64_t account);
     int Count(std::int64_t account, State state);
-    std::vector<Relation> RelationsTo(std::int64_t account);  // what this player is to others
+    std::vector<Relation> RelationsTo(std::int64_t account);  // the state that others have for this player
 
     // Whether `other` can be recommended as a friend.
     bool CanRecommend(std::int64_t account, std::int64_t other);
     std::vector<std::int64_t> RandomStrangers(std::int64_t account, int maxCount);
 
-    void Set(std::int64_t account, std::int64_t other, State state);
-    void RemoveAll(std::int64_t account, State state);  // forgets all players with this state
+    void SetState(std::int64_t account, std::int64_t other, State state);
+    void RemoveAllWithState(std::int64_t account, State state);  // forgets all players with this state
 
 private:
-    std::vector<Relation> Read(std::string_view sql, std::int64_t account);
+    std::vector<Relation> ReadRelations(std::string_view sql, std::int64_t account);
 
     Database& database_;
     engine::Random random_;

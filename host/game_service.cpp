@@ -30,10 +30,14 @@ constexpr int kMaxMatchTime = 3600, kMaxKillsToWin = 1000;
 
 // Durations in seconds.
 constexpr double kMaxCountdown = 30;
-constexpr double kMaxCountdownDifference = 2;  // between the first and the last client
+constexpr double kMaxCountdownDifference = 2;  // how long the first client waits for the last one at the end
 constexpr double kLockoutTime = 60;            // for players who have left during a countdown
-constexpr double kTrainingTime = 30;           // since the player's client last asked for the list of rooms
-constexpr double kLateJoinDecisionTime = 20;   // to join the running match, or to choose another team
+// A player in a training match counts as waiting for others until his client hasn't asked for the list of
+// rooms for this long.
+constexpr double kMaxTrainingSilence = 30;
+// A player who has entered the room of a running match can join it for this long, even if it is about to end
+// by then. He may choose another team first.
+constexpr double kLateJoinDecisionTime = 20;
 constexpr double kMaxLoadingTime = GameDefine::WaitOtherUserTime / 1000.0;
 
 // A single computer can create any number of new players. After several of them have left during countdowns,
@@ -47,9 +51,10 @@ constexpr RateLimit kPasswordsForRoom{.burst = 50, .interval = 5};
 // Clients know these reasons for the end of a countdown.
 enum CancelReason : int { kCancelledByMaster = 0, kPlayerLeft = 1, kTooFewPlayers = 3 };
 
-int FirstNumber(const std::string& list, int defaultValue) {
-    const auto numbers = DataUtil::SplitValueBy(list);
-    return numbers.empty() ? defaultValue : numbers.front();
+// The tables list what players can choose as a map, goal or time. The first choice is the default.
+int DefaultChoice(const std::string& choices, int valueIfEmpty) {
+    const auto numbers = DataUtil::SplitValueBy(choices);
+    return numbers.empty() ? valueIfEmpty : numbers.front();
 }
 
 // Returns null if the player isn't in a room whose match has started.
@@ -104,9 +109,10 @@ SYNC_CHANGE_ROOM_ALLOW_TYPE PermissionMessage(std::uint8_t permission, bool isAl
     return push;
 }
 
-// Whether one of these players, besides `except`, has a deadline in the future.
+// Whether one of these players, besides `except`, still waits for others. `deadlines` has the time until
+// which each of them waits.
 template <class Map>
-bool HasDeadlineAfter(const Map& deadlines, double now, const Player* except = nullptr) {
+bool IsAnyoneWaiting(const Map& deadlines, double now, const Player* except = nullptr) {
     return std::ranges::any_of(
         deadlines, [&](const auto& entry) { return entry.first != except && entry.second > now; });
 }
@@ -137,19 +143,23 @@ GameService::GameService(Realm& realm, Methods& methods) : realm_(realm) {
                      &RaidMatch::DecideRevival, &RaidMatch::HandleClientFrame, &RaidMatch::HandlePong);
     realm_.players.onLeft = [this](Player& player) {
         quickJoinDeadlines_.erase(&player);
-        trainingUntil_.erase(&player);
+        waitsInTrainingUntil_.erase(&player);
         RemoveFromRoom(player, /*canReturn=*/true);
     };
 }
 
 // ---- the list of rooms ----
 
-// Lists all rooms, and how this player can join each of them. Clients ask for the list regularly, also during
-// a training match. That shows that the player still waits for others.
-ANS_ROOM_LIST GameService::ListRooms(Player& player, const REQ_ROOM_LIST&) {
-    const auto training = trainingUntil_.find(&player);
-    if (training != trainingUntil_.end()) training->second = realm_.timers.Now() + kTrainingTime;
+// A player who found nobody trains against bots, and waits for others meanwhile. His client shows that it is
+// still there by asking for the list of rooms.
+void GameService::ProlongWaitingInTraining(Player& player) {
+    const auto waiting = waitsInTrainingUntil_.find(&player);
+    if (waiting != waitsInTrainingUntil_.end()) waiting->second = realm_.timers.Now() + kMaxTrainingSilence;
+}
 
+// Lists all rooms, and how this player can join each of them. Clients ask for the list regularly.
+ANS_ROOM_LIST GameService::ListRooms(Player& player, const REQ_ROOM_LIST&) {
+    ProlongWaitingInTraining(player);
     ANS_ROOM_LIST answer;
     const Room* const roomToReturnTo = RoomToReturnTo(player);
     for (auto& [number, room] : rooms_) {
@@ -162,10 +172,11 @@ ANS_ROOM_LIST GameService::ListRooms(Player& player, const REQ_ROOM_LIST&) {
         listed.AI = AllowsLateJoin(room);  // whether the running match can be joined
         if (IsOpenForQuickJoin(player, room)) listed.GST = CanQuickJoin;  // how the player can join
         if (canReturn) {
-            room.match->KeepWaitingFor(player);  // the player sees the room now, and can return at any moment
-            listed.GST = CanRejoin;              // how the player can join
-            listed.AI = 1;                       // whether the running match can be joined
-            listed.HasPW = 0;                    // clients would ask for the password
+            // The player sees the room now, and can return at any moment: his team goes on waiting for him.
+            room.match->KeepWaitingFor(player);
+            listed.GST = CanRejoin;  // how the player can join
+            listed.AI = 1;           // whether the running match can be joined
+            listed.HasPW = 0;        // clients would ask for the password
         }
     }
     answer.RC = static_cast<int>(answer.RIL.size());  // number of rooms
@@ -181,7 +192,8 @@ ANS_MAKE_ROOM GameService::CreateRoom(Player& player, const REQ_MAKE_ROOM& reque
     if (Utf16Length(password) > GameDefine::MAX_GAME_ROOM_PASSWORD_LENGTH)
         throw Refusal{eRtn_Room_Password_Len_Error};
     RemoveFromRoom(player);
-    GiveUpOtherMatches(player);
+    waitsInTrainingUntil_.erase(&player);
+    GiveUpReturningToMatches(player);
     const int number = FreeRoomNumber();
     Room& room = rooms_[number];
     room.wantsObservers = wantsObservers;
@@ -195,7 +207,8 @@ ANS_MAKE_ROOM GameService::CreateRoom(Player& player, const REQ_MAKE_ROOM& reque
     }
     const auto* mode = realm_.tables.FindMode(room.Mode());
     info.AO = room.wantsObservers && mode && mode->CanObserver;  // whether observers are allowed
-    room.Add(player, 0, realm_.timers.Now());
+    constexpr int kFirstTeam = 0;
+    room.Add(player, kFirstTeam, realm_.timers.Now());
 
     ANS_MAKE_ROOM answer;
     answer.RI = info;                                           // the new room
@@ -217,12 +230,12 @@ void GameService::SetMode(QivRoomInfo& info, int mode) const {
     maxPlayers = mode == ModeIndex_AIRaid ? kMaxRaidPlayers : GameDefine::MAX_GAME_ROOM_USER_COUNT;
     const auto* modeInfo = realm_.tables.FindMode(mode);
     if (!modeInfo) return;
-    info.MI = FirstNumber(modeInfo->MapList, 0);  // map
-    const int goal = FirstNumber(modeInfo->DefaultOptionGoal, 0);
+    info.MI = DefaultChoice(modeInfo->MapList, 0);  // map
+    const int goal = DefaultChoice(modeInfo->DefaultOptionGoal, 0);
     auto& rules = info.RO;
-    rules.GK = goal;                                         // kills to win
-    rules.GRW = static_cast<std::int16_t>(goal);             // rounds to win
-    rules.GT = FirstNumber(modeInfo->DefaultOptionTime, 0);  // seconds
+    rules.GK = goal;                                           // kills to win
+    rules.GRW = static_cast<std::int16_t>(goal);               // rounds to win
+    rules.GT = DefaultChoice(modeInfo->DefaultOptionTime, 0);  // seconds
 }
 
 // ---- joining rooms ----
@@ -233,28 +246,27 @@ Room* GameService::RoomToReturnTo(const Player& player) {
     return nullptr;
 }
 
-// To be called when the player joins a room. He gives up all other matches that he was disconnected from,
-// also those that have no place for him at the moment, and doesn't search for other players any more.
-void GameService::GiveUpOtherMatches(Player& player, const Room* except) {
-    trainingUntil_.erase(&player);
+// To be called when the player joins a room. He can no longer return to other matches that he was
+// disconnected from, even if they are only full at the moment.
+void GameService::GiveUpReturningToMatches(Player& player, const Room* except) {
     for (auto& [number, room] : rooms_)
         if (room.match && &room != except) room.match->GiveUpReturning(player);
 }
 
-// A player who returns to the match that he was disconnected from can always enter its room. For others, it
-// has to be open and have space.
+// Lets the player enter the room that he has chosen. If he returns to the match that he was disconnected
+// from, he needs no password, and the match can't refuse him. Nobody can enter a room during its countdown.
 ANS_JOIN_ROOM GameService::JoinRoom(Player& player, const REQ_JOIN_ROOM& request) {
     const int roomNumber = request.RN;
     const std::string& password = request.PW;
     const auto found = rooms_.find(roomNumber);
     if (found == rooms_.end()) throw Refusal{eRtn_JoinRoom_EmptyRoom};
     Room& room = found->second;
-    const bool returns = RoomToReturnTo(player) == &room;
-    if (room.seats.empty() && !returns) throw Refusal{eRtn_JoinRoom_EmptyRoom};
+    const bool isReturning = RoomToReturnTo(player) == &room;
+    if (room.seats.empty() && !isReturning) throw Refusal{eRtn_JoinRoom_EmptyRoom};
     if (player.room == &room) throw Refusal{eRtn_JoinRoom_Already_Join_User};
-    if (room.phase == Room::Phase::Countdown || IsLockedOut(player, room))
+    if (room.phase == Room::Phase::Countdown || IsLockedOutForLeaving(player, room))
         throw Refusal{eRtn_JoinRoom_Already_Started};
-    if (!returns) {
+    if (!isReturning) {
         if (room.phase == Room::Phase::Playing) CheckLateJoin(player, room);
         if (room.HasPassword()) CheckPassword(player, room, password);
         if (!room.TeamWithSpace()) throw Refusal{eRtn_JoinRoom_ROOM_FULL};
@@ -269,7 +281,8 @@ ANS_JOIN_ROOM GameService::JoinRoom(Player& player, const REQ_JOIN_ROOM& request
 // Moves the player from his room, if he is in one, to a new one, and tells the players there.
 Room& GameService::EnterRoom(Player& player, Room& room) {
     RemoveFromRoom(player);
-    GiveUpOtherMatches(player, &room);
+    waitsInTrainingUntil_.erase(&player);
+    GiveUpReturningToMatches(player, &room);
     const auto oldTeam = room.match ? room.match->TeamToReturnTo(player) : std::nullopt;
     const int team = oldTeam ? *oldTeam : room.TeamWithSpace().value();
     const double now = realm_.timers.Now();
@@ -281,7 +294,7 @@ Room& GameService::EnterRoom(Player& player, Room& room) {
 
 // Players who have left during a countdown can't come back for a while. Otherwise a player who joins and
 // leaves again and again could prevent that a match ever starts.
-bool GameService::IsLockedOut(const Player& player, const Room& room) const {
+bool GameService::IsLockedOutForLeaving(const Player& player, const Room& room) const {
     if (room.phase != Room::Phase::Waiting) return false;
     const auto isLockedOut = [&](const std::string& key) {
         const auto entry = room.lockedOutUntil.find(key);
@@ -306,8 +319,8 @@ void GameService::CheckPassword(const Player& player, const Room& room, const st
 
 // ---- quick join ----
 
-// Players who have played together are a group for a short time, in which a quick join brings them together
-// again.
+// Players who have played together are a group for a short time: if they press the button for a quick join in
+// that time, they get into the same room again.
 void GameService::RememberGroup(Player& player, const Room& room) const {
     constexpr double kGroupDuration = 120;  // seconds
     player.groupId = room.groupId;
@@ -328,12 +341,12 @@ bool GameService::IsGroupInLobby(const Player& player) const {
 }
 
 // Whether a quick join can lead the player to this room. A player who has waited there in vain several times
-// isn't sent there again, unless the master is his friend or there is nobody else.
+// isn't sent there again, unless the master is his friend or all other players in the lobby are in this room.
 bool GameService::IsOpenForQuickJoin(const Player& player, const Room& room) const {
     constexpr int kMaxVainVisits = 2;
     const bool isFull = room.PlayerCount() >= room.MaxPlayers();
     if (room.phase != Room::Phase::Waiting || room.HasPassword() || isFull || &room == player.room ||
-        IsLockedOut(player, room))
+        IsLockedOutForLeaving(player, room))
         return false;
     const auto visits = room.leaveCounts.find(player.account.id);
     if (visits == room.leaveCounts.end() || visits->second < kMaxVainVisits) return true;
@@ -348,7 +361,7 @@ bool GameService::IsOpenForQuickJoin(const Player& player, const Room& room) con
 Room* GameService::FindRoomForQuickJoin(const Player& player) {
     if (Room* const room = RoomToReturnTo(player)) return room;
     std::set<std::int64_t> friends;
-    for (const auto& [account, state] : realm_.friends.RelationsOf(player.account.id))
+    for (const auto& [account, state] : realm_.friends.RelationsFrom(player.account.id))
         if (state == Friends::State::Friend) friends.insert(account);
     const auto isFriend = [&](const Seat& seat) {
         return AreInSameGroup(player, *seat.player) || friends.contains(seat.player->account.id);
@@ -358,10 +371,10 @@ Room* GameService::FindRoomForQuickJoin(const Player& player) {
     std::tuple<bool, bool, bool, int> bestRating;
     for (auto& [number, room] : rooms_) {
         if (!IsOpenForQuickJoin(player, room)) continue;
-        const bool isNew = !room.leaveCounts.contains(player.account.id);
+        const bool hasNeverLeft = !room.leaveCounts.contains(player.account.id);
         const bool isMasterOnline = !room.master->IsDisconnected(realm_.timers.Now());
         const bool hasFriends = std::ranges::any_of(room.seats, isFriend);
-        const std::tuple rating{isNew, isMasterOnline, hasFriends, room.PlayerCount()};
+        const std::tuple rating{hasNeverLeft, isMasterOnline, hasFriends, room.PlayerCount()};
         if (best && rating <= bestRating) continue;
         best = &room;
         bestRating = rating;
@@ -381,19 +394,19 @@ ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
 
     Room* room = FindRoomForQuickJoin(player);
     const bool hasGroup = IsGroupInLobby(player);
-    const bool hasCompany = hasGroup || HasDeadlineAfter(quickJoinDeadlines_, now, &player);
-    if (!room && !hasCompany && !isSearchOver) throw RetryLater();  // the server repeats this call soon
+    const bool willOthersCome = hasGroup || IsAnyoneWaiting(quickJoinDeadlines_, now, &player);
+    if (!room && !willOthersCome && !isSearchOver) throw RetryLater();  // the server repeats this call soon
     quickJoinDeadlines_.erase(&player);
-    trainingUntil_.erase(&player);
+    waitsInTrainingUntil_.erase(&player);
 
     if (!room) {
-        const bool isAlone = !hasCompany && !HasDeadlineAfter(trainingUntil_, now);
+        const bool isAlone = !willOthersCome && !IsAnyoneWaiting(waitsInTrainingUntil_, now);
         if (isAlone) {
-            trainingUntil_[&player] = now + kTrainingTime;
+            waitsInTrainingUntil_[&player] = now + kMaxTrainingSilence;
             throw Refusal{eRtn_Room_User_Go_To_Training};
         }
         room = &CreateRoomForQuickJoin(player, hasGroup);
-    } else if (room != player.room) {  // a player can be in the room of a running match already
+    } else if (room != player.room) {  // he is in that room already if he waits to join its running match
         EnterRoom(player, *room);
     }
     ANS_QUICK_JOIN answer;
@@ -432,21 +445,26 @@ void GameService::RemoveFromRoom(Player& player, bool canReturn) {
         RememberGroup(player, room);
         room.match->Leave(player, canReturn);
     }
-    constexpr double kMinWaitingTime = 8;  // seconds; a shorter visit isn't the master's fault
-    const bool hasWaited = realm_.timers.Now() - room.SeatOf(player)->joinedAt > kMinWaitingTime;
+    const double timeInRoom = realm_.timers.Now() - room.SeatOf(player)->joinedAt;
     const bool wasMaster = room.master == &player;
     room.Remove(player);
-    if (!canReturn) {
-        int& vainVisits = room.leaveCounts[player.account.id];  // the entry also says that he was here
-        if (hasWaited) ++vainVisits;
-    }
+    if (!canReturn) CountVainVisit(player, room, timeInRoom);
     if (room.seats.empty()) return RemoveEmptyRoom(room);
     if (room.phase == Room::Phase::Countdown) {
-        LockOutAfterCountdown(player, room);
+        LockOutForLeaving(player, room);
         StopCountdown(room, kPlayerLeft);
     }
     BroadcastDeparture(room, player);
     if (wasMaster) room.Broadcast(room.RulesMessage());  // the room's title is the new master's name
+}
+
+// Counts how often a player has left a room after waiting in vain for the master to start the match: see
+// IsOpenForQuickJoin(). If he leaves after a short time, the master isn't blamed. The entry exists even if it
+// stays 0, because FindRoomForQuickJoin() prefers rooms that the player has never left.
+void GameService::CountVainVisit(const Player& player, Room& room, double timeInRoom) {
+    constexpr double kMinWaitingTime = 8;  // seconds
+    int& vainVisits = room.leaveCounts[player.account.id];
+    if (timeInRoom > kMinWaitingTime) ++vainVisits;
 }
 
 // Removes a room that all players have left. If its match waits for disconnected players, the room stays
@@ -459,7 +477,7 @@ void GameService::RemoveEmptyRoom(Room& room) {
 
 // Locks out a player who has left during a countdown, because he has stopped the start for all others. If
 // many new players of the same computer do that, all of them are locked out.
-void GameService::LockOutAfterCountdown(const Player& player, Room& room) {
+void GameService::LockOutForLeaving(const Player& player, Room& room) {
     const double until = realm_.timers.Now() + kLockoutTime;
     room.lockedOutUntil[player.account.key] = until;
     const bool isAllowed =
@@ -475,9 +493,9 @@ Room& GameService::RoomOf(const Player& player, int number) const {
     return *player.room;
 }
 
-// Returns the player's room if he can change its rules: he has to be the master, and the match mustn't have
-// begun.
-Room& GameService::EditableRoom(const Player& player, int number) const {
+// Returns the player's room. Throws if he can't change its rules: he has to be the master, and the match
+// mustn't have begun.
+Room& GameService::RequireEditableRoom(const Player& player, int number) const {
     Room& room = RoomOf(player, number);
     if (room.master != &player) throw Refusal{eRtn_User_is_Not_RoomMaster};
     if (room.phase == Room::Phase::Playing) throw Refusal{eRtn_Room_is_Playing};
@@ -496,29 +514,41 @@ bool GameService::AreRulesValid(const REQ_CHANGE_WAITING_ROOM_INFO& request) con
            roundsToWin >= 1 && matchTime >= 1 && matchTime <= kMaxMatchTime;
 }
 
-// The master has chosen another game mode, map or goal. Observers have to leave first if the new mode doesn't
-// allow them, and so have players who are too many for a raid.
-ANS_CHANGE_WAITING_ROOM_INFO GameService::ChangeRules(Player& player,
-                                                      const REQ_CHANGE_WAITING_ROOM_INFO& request) {
-    Room& room = EditableRoom(player, request.RN);  // room number
-    const int newMode = request.eMI;
-    if (!AreRulesValid(request)) throw Refusal{eRtn_FailRuleDontfind};
+// Throws if the room can't change to this game mode, because its observers or its players don't fit into it.
+void GameService::CheckModeChange(const Room& room, int newMode) const {
     const bool canBeObserved = realm_.tables.FindMode(newMode)->CanObserver;
     if (!canBeObserved && room.ObserverCount() > 0) throw Refusal{eRtn_Room_Exist_Observer};
-    const bool wasRaid = room.IsRaid(), becomesRaid = newMode == ModeIndex_AIRaid && !wasRaid;
+    const bool becomesRaid = newMode == ModeIndex_AIRaid && !room.IsRaid();
     if (becomesRaid && room.PlayerCount() > kMaxRaidPlayers)
         throw Refusal{eRtn_Room_Start_Condition_Error_User_Count};
+}
+
+// Allows observers if the master wants them and the room's game mode supports them. Only the master's client
+// is notified here: the others learn it from RulesMessage().
+void GameService::UpdateObserverPermission(Player& master, Room& room) const {
+    const bool canBeObserved = realm_.tables.FindMode(room.Mode())->CanObserver;
+    const std::uint8_t allowsObservers = room.wantsObservers && canBeObserved;
+    if (room.info.AO == allowsObservers) return;  // whether observers are allowed
+    room.info.AO = allowsObservers;
+    master.Send(Hub::Game, PermissionMessage(Observer, allowsObservers));
+}
+
+// The master has chosen another game mode, map or goal. This is refused while the room has observers whom the
+// new mode doesn't allow, or more players than fit into a raid.
+ANS_CHANGE_WAITING_ROOM_INFO GameService::ChangeRules(Player& player,
+                                                      const REQ_CHANGE_WAITING_ROOM_INFO& request) {
+    Room& room = RequireEditableRoom(player, request.RN);  // room number
+    const int newMode = request.eMI;
+    if (!AreRulesValid(request)) throw Refusal{eRtn_FailRuleDontfind};
+    CheckModeChange(room, newMode);
+    const bool wasRaid = room.IsRaid();
 
     QivRoomInfo& info = room.info;
     SetMode(info, newMode);
     info.MI = request.MI;  // map
     info.RO = request.RO;  // goal, time and other options
     info.RO.TB = false;    // only training matches have this option
-    const std::uint8_t allowsObservers = room.wantsObservers && canBeObserved;
-    if (info.AO != allowsObservers) {  // whether observers are allowed
-        info.AO = allowsObservers;     // the other players get it with the rules
-        player.Send(Hub::Game, PermissionMessage(Observer, allowsObservers));
-    }
+    UpdateObserverPermission(player, room);
     room.Broadcast(room.RulesMessage(), &player);
     if (room.IsRaid() != wasRaid) DistributeTeams(room);
     return {};
@@ -538,7 +568,7 @@ void GameService::DistributeTeams(Room& room) {
 // told the new one.
 ANS_CHANGE_WAITING_ROOM_PASSWORD GameService::ChangePassword(
     Player& player, const REQ_CHANGE_WAITING_ROOM_PASSWORD& request) {
-    Room& room = EditableRoom(player, request.RN);  // room number
+    Room& room = RequireEditableRoom(player, request.RN);  // room number
     const std::string& password = request.PW;
     if (Utf16Length(password) > GameDefine::MAX_GAME_ROOM_PASSWORD_LENGTH)
         throw Refusal{eRtn_Room_Password_Len_Error};
@@ -577,7 +607,7 @@ ANS_CHANGE_ROOM_ALLOW_TYPE GameService::ChangePermission(Player& player,
     const int roomNumber = request.RN;
     const std::uint8_t permission = request.RAT;
     const bool isAllowed = request.AF != 0;
-    Room& room = EditableRoom(player, roomNumber);
+    Room& room = RequireEditableRoom(player, roomNumber);
     if (permission == Observer)
         SetObserversAllowed(room, isAllowed);
     else if (permission == Intrusion)
@@ -622,15 +652,18 @@ void GameService::BroadcastVipState(Player& player, const UPDATE_ROOM_USER_VIP_S
 void GameService::StartCountdown(Player& player, const UPDATE_GAME_START_COUNT& report) {
     Room& room = RoomOf(player, report.RN);  // room number
     if (room.phase == Room::Phase::Countdown) return;
-    const bool canStart = room.master == &player && room.phase == Room::Phase::Waiting &&
-                          HasEnoughPlayers(room.Mode(), room.TeamSize(0), room.TeamSize(1));
+    const bool hasEnoughPlayers = HasEnoughPlayers(room.Mode(), room.TeamSize(0), room.TeamSize(1));
+    const bool canStart = room.master == &player && room.phase == Room::Phase::Waiting && hasEnoughPlayers;
     if (!canStart) {
+        // Clients let only the master start the countdown, so that this is nearly always the reason.
         SYNC_GAME_START_CANCEL cancel;
         cancel.Reason = kTooFewPlayers;
         return player.Send(Hub::Game, cancel);
     }
     room.phase = Room::Phase::Countdown;
     for (Seat& seat : room.seats) seat.isCountdownOver = false;
+    // If no client reports the end of its countdown, the players get back to the waiting room. Clients show
+    // no message for this reason.
     room.countdownTimer =
         realm_.timers.After(kMaxCountdown, [this, &room] { StopCountdown(room, kCancelledByMaster); });
     room.Broadcast(SYNC_GAME_START_GAME_COUNT());
@@ -696,8 +729,9 @@ game::ANS_LOGIN GameService::LogIn(Player& player, const game::REQ_LOGIN& reques
 
 // ---- matches ----
 
-// Calls the handler on the match that the sender plays, with his fighter. If he doesn't play, the message is
-// refused. If the match has another game mode than the handler, requests are refused and reports are ignored.
+// Registers a handler that is a member function of the match, and gets the sender's Fighter: his state in the
+// match. Messages of players without a match are refused. If the match has another game mode than the
+// handler, requests, which need an answer, are refused, and reports, which need none, are ignored.
 template <class Answer, class Mode, class Message>
 void GameService::AddMatchHandler(Methods& methods, Answer (Mode::*handler)(Fighter&, const Message&)) {
     const auto callHandler = [handler](Player& player, const Message& message) {
@@ -730,8 +764,9 @@ void GameService::CheckLateJoin(const Player& player, const Room& room) const {
     if (const int error = room.match->JoinError(player)) throw Refusal{error};
 }
 
-// The first step of joining a running match: the player's client gets what it has to load. JoinRoom() has
-// checked that he can join. The protocol calls this an intrusion.
+// The first step of joining a running match: the player's client gets what it has to load. It reports the end
+// of loading to FinishLateJoin(), and until then, the match keeps a place for a player who returns. The
+// protocol calls a late join an intrusion.
 game::ANS_INTRUSION_START GameService::StartLateJoin(Player& player, const game::REQ_INTRUSION_START&) {
     if (!player.room || !player.room->match) throw Refusal{eRtn_User_Game_Not_Found};
     Room& room = *player.room;
@@ -750,15 +785,28 @@ game::ANS_INTRUSION_START GameService::StartLateJoin(Player& player, const game:
     return answer;
 }
 
-// The second step: the client has loaded everything, and the player joins the match.
+// The second step of joining a running match: the client has loaded everything, and the player joins the
+// match.
 game::ANS_INTRUSION_LOADING_END GameService::FinishLateJoin(Player& player,
                                                             const game::REQ_INTRUSION_LOADING_END&) {
     if (!player.room || !player.room->match) throw Refusal{eRtn_User_Game_Not_Found};
     return player.room->match->Join(player, player.room->SeatOf(player)->team);
 }
 
-// Uses a supply item that the account has a counter for, for example a first aid kit. Clients take over the
-// count from the answer, also if the request is refused.
+// Uses up one of the player's supply items. Returns false if he has none, if it doesn't have this effect, or
+// if it can't help the target player now.
+bool GameService::TryUseSupply(Player& player, int counterIndex, int effect, int targetIndex) {
+    int& count = player.account.counts[counterIndex];
+    const auto* supply = FindSupply(counterIndex);
+    Fighter* const fighter = FighterOf(player);
+    if (!fighter || !supply || supply->FuncType != effect || count <= 0) return false;
+    if (!MatchOf(player)->UseSupplyItem(*fighter, targetIndex, *supply)) return false;
+    realm_.ChangeAccount(player, [&] { --count; });
+    return true;
+}
+
+// Uses a supply item, for example a first aid kit. Accounts have a counter for each kind. Clients take over
+// the count from the answer, also if the request is refused.
 game::ANS_USE_SUPPLY_ITEM GameService::UseSupplyItem(Player& player,
                                                      const game::REQ_USE_SUPPLY_ITEM& request) {
     const int effect = request.T, counterIndex = request.GI, targetIndex = request.CI;
@@ -766,21 +814,14 @@ game::ANS_USE_SUPPLY_ITEM GameService::UseSupplyItem(Player& player,
     answer.T = request.T;                        // effect
     answer.GI = counterIndex;                    // index of the item's counter
     answer.CI = targetIndex;                     // index of the player whom it helps
-    answer.C = request.C;                        // the client's own count, if the index is wrong
-    answer.RS = eRtn_ShopItem_Not_Enough_Goods;  // for all early returns
+    answer.C = request.C;                        // how many the client believes to have
+    answer.RS = eRtn_ShopItem_Not_Enough_Goods;  // result code
     if (counterIndex < 0 || counterIndex >= kCounterCount) return answer;
-    int& count = player.account.counts[counterIndex];
-    answer.C = count;  // how many are left
-
-    const auto* supply = FindSupply(counterIndex);
-    Match* const match = MatchOf(player);
-    Fighter* const fighter = FighterOf(player);
-    if (!fighter || !supply || supply->FuncType != effect || count <= 0) return answer;
-    if (!match->UseSupplyItem(*fighter, targetIndex, *supply)) return answer;
-    realm_.ChangeAccount(player, [&] { --count; });
-    answer.C = count;                         // how many are left
-    answer.V = match->HealthOf(targetIndex);  // the target player's new health
-    answer.RS = 0;                            // no error
+    const bool isUsed = TryUseSupply(player, counterIndex, effect, targetIndex);
+    answer.C = player.account.counts[counterIndex];  // how many are left
+    if (!isUsed) return answer;
+    answer.V = MatchOf(player)->HealthOf(targetIndex);  // the target player's new health
+    answer.RS = eRtn_Success;
     return answer;
 }
 
@@ -794,8 +835,9 @@ const QivData::ConsumableInfo::Info* GameService::FindSupply(int counterIndex) c
     return item ? realm_.tables.consumables.GetItem(item->LinkID) : nullptr;
 }
 
-// Tells a client who takes part in the match that it enters. If the match has started without the player, his
-// client may have been told before it was ready to receive it, so that it is told again.
+// The client has loaded the map. If its player takes part in the match, he enters it. If the match has
+// started without him, his client is told once more that he isn't in it: the first message may have come
+// before the client could handle it.
 void GameService::EnterMatch(Player& player, const game::UPDATE_ENTER_WORLD& report) {
     if (Fighter* const fighter = FighterOf(player))
         MatchOf(player)->EnterWorld(*fighter, report);
@@ -829,11 +871,12 @@ void GameService::CloseRoom(Room& room) {
 
 // ---- training ----
 
-// Returns how long a training match can have lasted that the client reports now. Nobody can have played
-// longer than the time since the end of his last one, even if he has signed in again meanwhile.
+// Limits the duration that a client reports for a training match to what is possible: the time since the end
+// of the player's last one, even if he has signed in again meanwhile.
 std::int64_t GameService::PlausibleTrainingTime(const Player& player, std::int64_t reportedTime) const {
     constexpr std::int64_t kDefaultTime = 300;  // seconds
     constexpr std::int64_t kClockTolerance = 2;
+    // `trained` is the end of the last training match.
     const std::int64_t sinceLastTraining = realm_.UnixTime() - player.account.trained;
     const bool wasClockSetBack = sinceLastTraining < -kClockTolerance;
     const std::int64_t maxTime =
@@ -852,13 +895,22 @@ int GameService::MaxTrainingKills(std::int64_t duration) const {
     return static_cast<int>(std::min<std::int64_t>(duration / kMinTimePerKill, largestGoal));
 }
 
+// Gives a player his pay for a training match, and remembers when it ended: see PlausibleTrainingTime().
+void GameService::PayTraining(Player& player, int experience, int gold) {
+    realm_.ChangeAccount(player, [&] {
+        player.account.Counter(eFixedItem::Exp) += experience;
+        player.account.Counter(eFixedItem::Point1) += gold;
+        player.account.trained = realm_.UnixTime();
+    });
+}
+
 // A training match against bots runs on the client alone. The server only gets its result, and rewards what
 // is plausible, because the client could report anything.
 game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
                                                      const game::REQ_TRAINING_GAME_END& request) {
     constexpr std::int64_t kMinMatchTime = 30;  // seconds; shorter ones don't count for missions
     const std::int64_t duration = PlausibleTrainingTime(player, request.PlayTime);
-    player.hasNewTraining = duration >= kMinMatchTime;
+    player.hasNewTraining = duration >= kMinMatchTime;  // see Missions::OnTrainingReported()
     game::ANS_TRAINING_GAME_END answer;
     answer.Kill = std::clamp(request.Kill, 0, MaxTrainingKills(duration));
     answer.Death = std::max(request.Death, 0);
@@ -868,17 +920,11 @@ game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
     answer.GainGold = bonus.Apply(Bonus::kGold, gain * Bonus::kGoldPerExperience);
 
     const int previousLevel = realm_.tables.LevelForExperience(player.Experience());
-    int& experience = player.account.Counter(eFixedItem::Exp);
-    int& gold = player.account.Counter(eFixedItem::Point1);
-    realm_.ChangeAccount(player, [&] {
-        experience += answer.GainExp;
-        gold += answer.GainGold;
-        player.account.trained = realm_.UnixTime();
-    });
-    answer.TotalExp = experience;
-    answer.TotalGold = gold;
-    // Whether the player has reached a new level.
-    answer.ISLVUP = realm_.tables.LevelForExperience(player.Experience()) > previousLevel;
+    PayTraining(player, answer.GainExp, answer.GainGold);
+    answer.TotalExp = player.Experience();
+    answer.TotalGold = player.account.Counter(eFixedItem::Point1);  // Point1 is gold
+    const int newLevel = realm_.tables.LevelForExperience(player.Experience());
+    answer.ISLVUP = newLevel > previousLevel;  // whether the player has reached a new level
     const auto clan = realm_.clans.ClanOfMember(player.account.id);
     if (clan) answer.ClanName = clan->CN;  // name
     return answer;

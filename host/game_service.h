@@ -62,14 +62,15 @@ private:
     void AddMatchHandler(Methods& methods, Answer (Mode::*handler)(Fighter&, const Message&));
 
     // ---- rooms ----
-    Room& RoomOf(const Player& player, int number) const;        // throws if he isn't in that room
-    Room& EditableRoom(const Player& player, int number) const;  // throws if he can't change its rules
+    Room& RoomOf(const Player& player, int number) const;               // throws if he isn't in that room
+    Room& RequireEditableRoom(const Player& player, int number) const;  // throws if he can't change its rules
     Room& EnterRoom(Player& player, Room& room);
     void RemoveFromRoom(Player& player, bool canReturn = false);
+    static void CountVainVisit(const Player& player, Room& room, double timeInRoom);
     void RemoveEmptyRoom(Room& room);
     int FreeRoomNumber() const;  // throws if there are too many rooms
-    void LockOutAfterCountdown(const Player& player, Room& room);
-    bool IsLockedOut(const Player& player, const Room& room) const;
+    void LockOutForLeaving(const Player& player, Room& room);
+    bool IsLockedOutForLeaving(const Player& player, const Room& room) const;
     void CheckPassword(const Player& player, const Room& room, const std::string& password);
     bool AllowsLateJoin(const Room& room) const;
     void CheckLateJoin(const Player& player, const Room& room) const;
@@ -77,9 +78,12 @@ private:
     void SetObserversAllowed(Room& room, bool isAllowed) const;  // throws if that isn't possible
     void SetLateJoinAllowed(Room& room, bool isAllowed) const;   // throws if that isn't possible
     bool AreRulesValid(const lobby::REQ_CHANGE_WAITING_ROOM_INFO& request) const;
+    void CheckModeChange(const Room& room, int newMode) const;
+    void UpdateObserverPermission(Player& master, Room& room) const;
     static void DistributeTeams(Room& room);
 
     // ---- quick join ----
+    void ProlongWaitingInTraining(Player& player);
     bool IsOpenForQuickJoin(const Player& player, const Room& room) const;
     Room* FindRoomForQuickJoin(const Player& player);
     Room& CreateRoomForQuickJoin(Player& player, bool hasGroup);
@@ -92,17 +96,20 @@ private:
     void StartMatch(Room& room);
     void CloseRoom(Room& room);                  // after its match
     Room* RoomToReturnTo(const Player& player);  // after a disconnect; null if there is none
-    void GiveUpOtherMatches(Player& player, const Room* except = nullptr);
+    void GiveUpReturningToMatches(Player& player, const Room* except = nullptr);
+    bool TryUseSupply(Player& player, int counterIndex, int effect, int targetIndex);
     const QivData::ConsumableInfo::Info* FindSupply(int counterIndex) const;
     std::int64_t PlausibleTrainingTime(const Player& player, std::int64_t reportedTime) const;
     int MaxTrainingKills(std::int64_t duration) const;
+    void PayTraining(Player& player, int experience, int gold);
 
     Realm& realm_;
     std::map<int, Room> rooms_;  // by number
     int lastGroupId_ = 0;
-    std::map<const Player*, double> quickJoinDeadlines_;  // how long each player searches for others
-    // Players who have found nobody, and train against bots until this time or until somebody else searches.
-    std::map<Player*, double> trainingUntil_;
+    // When each player's search for others ends, on the timers' clock.
+    std::map<const Player*, double> quickJoinDeadlines_;
+    // Players who have found nobody, and train against bots. They wait for others until this time.
+    std::map<Player*, double> waitsInTrainingUntil_;
 };
 
 }  // namespace host

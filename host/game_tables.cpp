@@ -19,17 +19,24 @@ bool IsBeforeVowel(const std::u16string& letters, std::size_t index) {
     return std::u16string_view(u"AEOU").find(letters[index + 1]) != std::u16string_view::npos;
 }
 
-// Replaces letters that look alike by the same letter, so that "5YSTEM", "sýstém" and "system" are equal, and
-// treats an X as a word boundary, so that "xXsystemXx" contains "system" as a word. I becomes L, because an i
-// and an l look alike. Only an i before a vowel stays an I: nobody takes "Vlado" for "Viado".
+// Treats each X as a word boundary, so that "xXsystemXx" contains "system" as a word.
+void MarkWordBoundariesAtX(TextFilter::SearchedText& text) {
+    for (std::size_t i = 0; i < text.letters.size(); ++i)
+        if (text.letters[i] == u'X') text.isWordBoundary[i] = text.isWordBoundary[i + 1] = true;
+}
+
+// Replaces letters that look alike by the same letter, so that "5YSTEM", "sýstém" and "system" are equal. I
+// becomes L, but not before a vowel, because harmless names like "Vlado" would otherwise count as the
+// forbidden word "viado".
 TextFilter::SearchedText NormaliseLookalikes(const std::string& name) {
     constexpr std::u16string_view kOriginals = u"0134578IÀÁÂÃÄÅÇÈÉÊËÌÍÎÏÑÒÓÔÕÖØÙÚÛÜÝ",
                                   kReplacements = u"OIEASTBIAAAAAACEEEEIIIINOOOOOOUUUUY";
     static_assert(kOriginals.size() == kReplacements.size());
     TextFilter::SearchedText text(name);
+    MarkWordBoundariesAtX(text);
+    // Backwards, because IsBeforeVowel() needs the next letter after its replacement: a 4 counts as an A.
     for (std::size_t i = text.letters.size(); i-- > 0;) {
         char16_t& letter = text.letters[i];
-        if (letter == u'X') text.isWordBoundary[i] = text.isWordBoundary[i + 1] = true;
         const std::size_t index = kOriginals.find(letter);
         if (index != kOriginals.npos) letter = kReplacements[index];
         if (letter == u'I' && !IsBeforeVowel(text.letters, i)) letter = u'L';
@@ -95,7 +102,8 @@ void GameTables::AddForbiddenWord(const std::string& text) {
     if (text.empty()) return;
     std::u16string word = NormaliseLookalikes(text).letters;
     forbiddenNames_.Add(word);
-    // A player can write an I for an l, as in "sIut". Before a vowel it stays an I in his name.
+    // NormaliseLookalikes() leaves an I before a vowel as it is. Therefore the word is also added with an I
+    // for each such L, so that a name like "sIut" is found.
     for (std::size_t i = 0; i < word.size(); ++i)
         if (word[i] == u'L' && IsBeforeVowel(word, i)) word[i] = u'I';
     forbiddenNames_.Add(word);

@@ -65,7 +65,7 @@ struct MapArea {
     QivServerCommon::BaseProtocol::float3 Low, High;  // opposite corners
     HAS_FIELDS(MapArea)
 
-    // The tolerances enlarge the area downwards and upwards; their x and z enlarge it to the sides.
+    // The area is enlarged by `lowTolerance` at its low corner, and by `highTolerance` at its high corner.
     bool Contains(const glm::vec3& point, const glm::vec3& lowTolerance,
                   const glm::vec3& highTolerance) const {
         return glm::all(glm::greaterThanEqual(point, glm::vec3(Low) - lowTolerance)) &&
@@ -85,8 +85,8 @@ struct GameTables {
     // The ammunition that a player has at the start, with the weapon's own buffs.
     QivData::WeaponInfo::Ammo StartingAmmo(int item) const;
 
-    // Replaces "#" and the number of a text by that text. What follows the number is inserted into it, so
-    // that "#110708 3" becomes "Day 3", and can be the number of a text itself. Other texts stay as they are.
+    // Returns the text with the given number: "#110708 3" is text 110708 with "3" inserted, which is "Day 3".
+    // The inserted part can also be the number of another text. A text without "#" is returned unchanged.
     std::string LocalisedText(const std::string& text, const std::string& language) const;
 
     // Whether a player's name contains an offensive word, or one that makes him look like the game's staff.

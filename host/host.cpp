@@ -16,8 +16,8 @@ namespace host {
 
 namespace {
 
-// The pages of the lobby that are closed, by number: "8,9". The entry must exist even if it is empty, because
-// otherwise clients close some pages by themselves.
+// Numbers of the lobby's pages that are closed, for example "8,9". config.json must have this entry even if
+// no page is closed, because otherwise clients close some pages by themselves.
 constexpr const char* kClosedContents = "";
 
 // Changes when any file changes.
@@ -82,7 +82,7 @@ void Host::SetFrozen(bool isFrozen) {
     impl_->hubs->isFrozen = isFrozen;
     impl_->hubs->isFrozen.notify_all();
 }
-void Host::SetDateOffset(double ahead) { impl_->listener.calendarOffset = ahead; }
+void Host::SetDateOffset(double ahead) { impl_->listener.dateOffset = ahead; }
 const std::string& Host::Address() const { return impl_->address; }
 
 }  // namespace host

@@ -38,15 +38,16 @@ std::uint64_t ReadNumber(std::string_view text) {
 
 // Creates the answer that tells a client how to open its new connection, and how long it can be silent or
 // broken.
-NegotiateResponse DescribeConnection(const std::string& path, const std::string& token,
-                                     const std::string& protocolVersion, const Limits& limits) {
+NegotiateResponse MakeNegotiateResponse(const std::string& path, const std::string& token,
+                                        const std::string& protocolVersion, const Limits& limits) {
     NegotiateResponse response;
     response.Url = path;
     response.ConnectionToken = token;
     response.ConnectionId = RandomToken();
     response.KeepAliveTimeout = limits.connectionTimeout;
     response.DisconnectTimeout = limits.reconnectTimeout;
-    response.TakesCallsAgain = true;  // after a reconnect: see ClientConnection::IsRepeated()
+    // After a reconnect, the client may send calls again whose answer it hasn't received: none runs twice.
+    response.TakesCallsAgain = true;
     const bool isKnownVersion = std::ranges::count(kProtocolVersions, protocolVersion) > 0;
     if (isKnownVersion) response.ProtocolVersion = protocolVersion;
     return response;
@@ -59,6 +60,19 @@ std::vector<std::string> ReadHubNames(simdjson::dom::parser& parser, const std::
     for (const auto& hub : simdjson::dom::array(parser.parse(json)))
         names.push_back(ToLower(std::string_view(hub["name"])));
     return names;
+}
+
+// Creates the text of a message that isn't an answer. In the protocol, H is the hub, M the method, and A the
+// list of its arguments.
+std::string PushToJson(std::string_view hub, std::string_view method, std::string_view argument) {
+    std::string json = "{\"H\":";
+    WriteText(hub, json);
+    json += ",\"M\":";
+    WriteText(method, json);
+    json += ",\"A\":[";
+    WriteText(argument, json);
+    json += "]}";
+    return json;
 }
 
 Task<std::string> RunWork(std::function<std::string()> work) { co_return work(); }
@@ -82,17 +96,12 @@ public:
     void Push(std::string_view hub, std::string_view method, std::string_view text,
               Delivery delivery) override {
         const bool isUnreliable = delivery == Delivery::Unreliable;
-        const bool isSlow = !socket || buffer_.QueuedBytes() > server_.limits_.maxUnsentBytes / 4;
+        // Unreliable messages leave most of the buffer to the reliable ones: a full buffer ends the
+        // connection.
+        const std::size_t maxUnsentBytes = server_.limits_.maxUnsentBytes / 4;
+        const bool isSlow = !socket || buffer_.QueuedBytes() > maxUnsentBytes;
         if (isUnreliable && isSlow) return;
-        // In the protocol, H is the hub, M the method, and A the list of its arguments.
-        std::string json = "{\"H\":";
-        WriteText(hub, json);
-        json += ",\"M\":";
-        WriteText(method, json);
-        json += ",\"A\":[";
-        WriteText(text, json);
-        json += "]}";
-        Message message{.json = std::move(json), .isUnreliable = isUnreliable};
+        Message message{.json = PushToJson(hub, method, text), .isUnreliable = isUnreliable};
         if (isInCall_ && delivery != Delivery::BeforeAnswer)
             pushesAfterAnswer_.push_back(std::move(message));
         else
@@ -133,19 +142,20 @@ public:
         InterruptCall();
     }
 
-    // Registers a call, and returns whether the client has sent it before, on a socket that broke. Such a
-    // call isn't run again, because its answer is in the buffer, or will be.
-    bool IsRepeated(std::string_view callId) {
+    // Registers a call, and returns whether it is new. A client repeats a call if its socket broke before the
+    // answer came. Such a call isn't run again, because its answer is in the buffer, or will be.
+    bool RegisterCall(std::string_view callId) {
         const ResendBuffer::CallState state = buffer_.OnCall(ReadNumber(callId));
         if (state == ResendBuffer::CallState::AnswerLost) Close("an answer is lost");
-        return state != ResendBuffer::CallState::New;
+        return state == ResendBuffer::CallState::New;
     }
+    // Makes a call that was registered but not run count as new when the client repeats it.
     void ForgetCall(std::string_view callId) { buffer_.ForgetCall(ReadNumber(callId)); }
 
-    // Counts a call, and returns for how many seconds it has to wait. A client may send twice the calls of a
-    // second at once. More of them are delayed, but the client isn't disconnected, because its calls may also
-    // have piled up while the server was busy.
-    double CountCall(double now) {
+    // Counts a call, and returns for how many seconds it has to wait. A client may send the calls of two
+    // seconds in one burst. Further calls are delayed, but the client isn't disconnected, because its calls
+    // may also have piled up while the server was busy.
+    double CountCallAndGetDelay(double now) {
         const double rate = server_.limits_.callsPerSecond;
         const double pause = OnDataReceived(now);
         allowedCalls_ = std::min(allowedCalls_ + pause * rate, 2 * rate) - 1;
@@ -159,8 +169,8 @@ public:
         SendNextFrame();
     }
 
-    // To be called before a new socket is used. Returns false if messages are lost that the client hasn't
-    // received.
+    // To be called before a reconnected client's new socket is used. Queues the messages after the last
+    // one that the client has received. Returns false if some of them are lost.
     bool Resume(std::uint64_t lastReceivedMessage) {
         DropSocket();
         return buffer_.Resume(lastReceivedMessage);
@@ -181,7 +191,7 @@ public:
 
     const std::string token;
     Socket socket;                   // null while the connection is broken
-    int socketCount = 0;             // how many sockets the connection has had
+    int newestSocketNumber = 0;      // counts the connection's sockets; older ones end when it grows
     bool wasOpened = false;          // has had a socket
     bool isKnownToHandler = false;   // HubHandler::OnConnected() was called
     bool isClosed = false;           // the client can't reconnect
@@ -265,13 +275,13 @@ HubServer::ClientPtr HubServer::FindClient(const UrlQuery& query) const {
 
 // The protocol opens a connection in three steps: "negotiate" creates it, then comes the WebSocket, see
 // Serve(), and then "start".
-HttpResponse HubServer::Answer(const std::string& step, const UrlQuery& query) {
-    if (step == "negotiate") return Negotiate(query);
-    if (step == "ping") return {.status = 200, .body = "{\"Response\":\"pong\"}"};
+HttpResponse HubServer::Answer(const std::string& endpoint, const UrlQuery& query) {
+    if (endpoint == "negotiate") return Negotiate(query);
+    if (endpoint == "ping") return {.status = 200, .body = "{\"Response\":\"pong\"}"};
     const ClientPtr client = FindClient(query);
     if (!client) return {.status = 404};
-    if (step == "start") return {.status = 200, .body = "{\"Response\":\"started\"}"};
-    if (step != "abort") return {.status = 404};
+    if (endpoint == "start") return {.status = 200, .body = "{\"Response\":\"started\"}"};
+    if (endpoint != "abort") return {.status = 404};
     Remove(client);
     return {.status = 200};
 }
@@ -289,20 +299,21 @@ HttpResponse HubServer::Negotiate(UrlQuery query) {
         return {.status = 400};
     }
     const std::string version = query["clientProtocol"];
+    // "_" has another value in each request, so that caches never answer it.
     for (const char* protocolParameter : {"connectionData", "clientProtocol", "_"})
         query.erase(protocolParameter);
     client->query = std::move(query);
     if (!handler_.Accepts(*client)) return {.status = 403};
     clients_[client->token] = client;
-    LimitUnopened(client);
+    RemoveUnopenedClients(client);
 
-    const NegotiateResponse response = DescribeConnection(path_, client->token, version, limits_);
+    const NegotiateResponse response = MakeNegotiateResponse(path_, client->token, version, limits_);
     return {.status = 200, .body = ToJson(response)};
 }
 
-// Removes the new connection if the client doesn't open it in time, and the oldest unopened one if there are
-// too many.
-void HubServer::LimitUnopened(const ClientPtr& newClient) {
+// Limits the connections that clients have negotiated, but not opened. Removes the oldest ones if there are
+// too many, and later the new one if its client doesn't open it in time.
+void HubServer::RemoveUnopenedClients(const ClientPtr& newClient) {
     unopened_.push_back(newClient);
     while (unopened_.size() > kMaxUnopened) {
         const ClientPtr oldest = unopened_.front().lock();
@@ -315,21 +326,22 @@ void HubServer::LimitUnopened(const ClientPtr& newClient) {
     });
 }
 
-bool HubServer::CanServe(const std::string& step, const UrlQuery& query) const {
+bool HubServer::CanServe(const std::string& endpoint, const UrlQuery& query) const {
     const ClientPtr client = FindClient(query);
     if (!client || client->isClosed) return false;
-    return step == (client->wasOpened ? "reconnect" : "connect");
+    return endpoint == (client->wasOpened ? "reconnect" : "connect");
 }
 
 // ---- sockets ----
 
-// Upgrades an HTTP connection to a WebSocket, and handles its messages until it breaks or is replaced.
+// Upgrades an HTTP connection to a WebSocket, and handles its messages until it breaks or the client opens a
+// newer one. That can happen at any co_await: the client's newest socket number tells.
 Task<> HubServer::Serve(std::shared_ptr<HttpServerConnection> connection, UrlQuery query) {
     const ClientPtr client = clients_.at(query.at("connectionToken"));
     const bool isReconnect = client->wasOpened;
     client->wasOpened = true;
     client->address = connection->ClientAddress();
-    const int socketNumber = ++client->socketCount;
+    const int socketNumber = ++client->newestSocketNumber;
     if (isReconnect && !client->Resume(ReadNumber(query["messageId"]))) {
         log_("a broken connection came back too late to go on without a gap");
         co_return Remove(client);
@@ -341,7 +353,7 @@ Task<> HubServer::Serve(std::shared_ptr<HttpServerConnection> connection, UrlQue
                                                      .idleTimeout = idleTimeout,
                                                      .sendsPings = true,
                                                      .maxMessageSize = limits_.maxMessageSize});
-        const bool isNewestSocket = socketNumber == client->socketCount;
+        const bool isNewestSocket = socketNumber == client->newestSocketNumber;
         if (isNewestSocket) co_await ReadMessages(client, socket);
     } catch (const WebSocket::MessageTooLong&) {
         log_("a client sent a message of more than " + std::to_string(limits_.maxMessageSize) + " bytes");
@@ -354,13 +366,13 @@ Task<> HubServer::Serve(std::shared_ptr<HttpServerConnection> connection, UrlQue
 
 // Waits for the client to reconnect, unless the connection was closed on purpose.
 void HubServer::OnSocketClosed(const ClientPtr& client, int socketNumber) {
-    const bool hasNewerSocket = socketNumber != client->socketCount;
+    const bool hasNewerSocket = socketNumber != client->newestSocketNumber;
     if (hasNewerSocket) return;
     if (client->isClosed) return Remove(client);
     client->DropSocket();
     timers_.After(limits_.reconnectTimeout, [this, weak = std::weak_ptr(client), socketNumber] {
         const ClientPtr disconnected = weak.lock();
-        if (disconnected && socketNumber == disconnected->socketCount) Remove(disconnected);
+        if (disconnected && socketNumber == disconnected->newestSocketNumber) Remove(disconnected);
     });
 }
 
@@ -373,23 +385,36 @@ Task<> HubServer::ReadMessages(ClientPtr client, std::shared_ptr<WebSocket> sock
     }
     client->UseSocket(socket);
 
-    // A call from the socket before may still be running.
+    // A call from the socket before may still be running. The calls on this socket wait, so that they run in
+    // their order.
     while (client->isHandlingMessage) co_await Pause(kPollInterval);
     while (client->socket == socket) {
         const std::string_view text = co_await socket->Read();
-        if (!client->isClosed && client->socket == socket) co_await HandleMessage(client, text);
+        // If the client uses a newer socket by now, it sends this message there again.
+        const bool isInUse = !client->isClosed && client->socket == socket;
+        if (isInUse) co_await HandleMessage(client, text);
     }
 }
 
 void HubServer::Remove(ClientPtr client) {
     if (clients_.erase(client->token) == 0) return;
     client->isClosed = true;
-    client->socketCount++;  // ends the tasks of the last socket
+    client->newestSocketNumber++;  // ends the tasks of the last socket
     client->DropSocket();
     if (client->isKnownToHandler) handler_.OnDisconnected(*client);
 }
 
 // ---- calls ----
+
+// Returns for how many seconds a client's call has to wait because the client sends too many of them.
+double HubServer::DelayForRateLimit(ClientConnection& client) {
+    const double delay = client.CountCallAndGetDelay(timers_.Now());
+    if (delay > 0) {
+        const bool isFirstError = !std::exchange(client.hasLoggedError, true);
+        if (isFirstError) log_("a client sends too many messages, they have to wait");
+    }
+    return delay;
+}
 
 // Runs the call that a client's message contains. If the client sends too many of them, the call has to wait.
 Task<> HubServer::HandleMessage(ClientPtr client, std::string_view text) {
@@ -407,62 +432,61 @@ Task<> HubServer::HandleMessage(ClientPtr client, std::string_view text) {
         log_("a client sent an invalid call, its connection is closed: " + std::string(error.what()));
         co_return client->Close("not a call");
     }
-    // Before the delay, because the client may reconnect and repeat the call in that time.
-    const bool isRepeated = client->IsRepeated(call.id);
-    const double delay = client->CountCall(timers_.Now());
-    if (delay > 0) {
-        const bool isFirstError = !std::exchange(client->hasLoggedError, true);
-        if (isFirstError) log_("a client sends too many messages, they have to wait");
-        co_await Pause(Milliseconds(int(delay * 1000 / limits_.timeScale)));
-    }
-    if (!isRepeated) co_await RunCall(client, std::move(call));
+    // The call is registered before the delay, because the client may reconnect and send it again during the
+    // delay.
+    const bool isNewCall = client->RegisterCall(call.id);
+    const double delay = DelayForRateLimit(*client);
+    if (delay > 0) co_await Pause(Milliseconds(int(delay * 1000 / limits_.timeScale)));
+    if (isNewCall) co_await RunCall(client, std::move(call));
 }
 
-// Runs a call until it is answered. A handler can ask to be called again later, or after slow work.
+// Runs a call until it is answered. A handler can ask to run again later, or after slow work, whose result it
+// finds in Connection::backgroundResult.
 Task<> HubServer::RunCall(ClientPtr client, HubCall call) {
     while (!client->isClosed) {
-        std::function<std::string()> backgroundWork;
-        const bool isAnswered = TryCall(*client, call, backgroundWork);
-        if (isAnswered) co_return;
-        if (!backgroundWork) {
+        CallResult result = TryCall(*client, call);
+        if (result.isAnswered) co_return;
+        if (!result.backgroundWork) {
             co_await Pause(kRetryInterval);
             continue;
         }
-        const bool isDone = co_await RunInBackground(client, std::move(backgroundWork));
+        const bool isDone = co_await RunInBackground(client, std::move(result.backgroundWork));
+        // The client has disconnected. It sends the call again, and then the call has to run.
         if (!isDone) co_return client->ForgetCall(call.id);
     }
 }
 
-// Returns whether the call was answered. If not, and the handler needs slow work first, sets
-// `backgroundWork`.
-bool HubServer::TryCall(ClientConnection& client, const HubCall& call,
-                        std::function<std::string()>& backgroundWork) {
+// Runs the handler of a call once. It answers, or throws because it has to run again: RetryLater or
+// NeedsBackgroundWork. Then the messages that it has sent so far go out without an answer.
+HubServer::CallResult HubServer::TryCall(ClientConnection& client, const HubCall& call) {
     const std::string_view argument = call.arguments.empty() ? "" : std::string_view(call.arguments[0]);
+    CallResult result;
     client.BeginCall();
     try {
         const auto answer = handler_.Call(client, ToLower(call.hub), call.method, argument);
         client.backgroundResult.reset();
         client.EndCall(call.id, answer);
-        return true;
-    } catch (BackgroundWork& request) {
-        backgroundWork = std::move(request.work);
+        result.isAnswered = true;
+        return result;
+    } catch (NeedsBackgroundWork& request) {
+        result.backgroundWork = std::move(request.work);
     } catch (const RetryLater&) {
     }
     client.InterruptCall();
-    return false;
+    return result;
 }
 
-// Runs slow work for a client on another thread, after that of other clients. Returns false without running
-// it if the client has disconnected in the meantime: it repeats the call when it is back.
+// Runs slow work on the background thread, for one client at a time. If the client has disconnected while it
+// waited for its turn, returns false without running the work: the client sends the call again when it
+// reconnects.
 Task<bool> HubServer::RunInBackground(ClientPtr client, std::function<std::string()> work) {
-    while (!runningWork_.expired()) co_await Pause(kPollInterval);
+    while (!backgroundLock_.IsFree()) co_await Pause(kPollInterval);
     if (client->socket && client->socket->HasPeerClosed()) {
         client->DropSocket();  // otherwise later calls, which have already arrived, would run before this one
         co_return false;
     }
     if (client->isClosed) co_return false;
-    const auto running = std::make_shared<char>();  // runningWork_ expires with it, when this call ends
-    runningWork_ = running;
+    const auto lock = backgroundLock_.Acquire();  // until this function ends
     client->backgroundResult =
         co_await asio::co_spawn(backgroundThread_, RunWork(std::move(work)), asio::use_awaitable);
     co_return true;

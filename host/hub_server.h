@@ -18,16 +18,31 @@ namespace host {
 
 class ClientConnection;
 
+// Lets one coroutine at a time use something. The holder has a token, and releases the lock by destroying it.
+// Unlike a flag, that is safe for coroutines that end after the lock was destroyed.
+class CoroutineLock {
+public:
+    bool IsFree() const { return token_.expired(); }
+    std::shared_ptr<void> Acquire() {
+        const auto token = std::make_shared<char>();
+        token_ = token;
+        return token;
+    }
+
+private:
+    std::weak_ptr<void> token_;
+};
+
 class HubServer {
 public:
     HubServer(std::string path, HubHandler& handler, Timers& timers, Limits limits, Log log);
     ~HubServer();
 
-    // Answers a request for "negotiate", "start", "abort" or "ping", which is what follows the hubs' path.
-    engine::HttpResponse Answer(const std::string& step, const engine::UrlQuery& query);
+    // `endpoint` is the last part of the URL's path: "negotiate", "start", "abort" or "ping".
+    engine::HttpResponse Answer(const std::string& endpoint, const engine::UrlQuery& query);
 
     // Whether this is a valid request for a WebSocket, which Serve() can handle.
-    bool CanServe(const std::string& step, const engine::UrlQuery& query) const;
+    bool CanServe(const std::string& endpoint, const engine::UrlQuery& query) const;
     engine::Task<> Serve(std::shared_ptr<engine::HttpServerConnection> connection, engine::UrlQuery query);
 
 private:
@@ -35,7 +50,7 @@ private:
     using ClientPtr = std::shared_ptr<ClientConnection>;
 
     engine::HttpResponse Negotiate(engine::UrlQuery query);
-    void LimitUnopened(const ClientPtr& newClient);
+    void RemoveUnopenedClients(const ClientPtr& newClient);
     ClientPtr FindClient(const engine::UrlQuery& query) const;
     void SendKeepAlives();
     void Remove(ClientPtr client);
@@ -43,10 +58,17 @@ private:
     engine::Task<> ReadMessages(ClientPtr client, std::shared_ptr<engine::WebSocket> socket);
     void OnSocketClosed(const ClientPtr& client, int socketNumber);
 
+    // If a call wasn't answered, its handler has to run again: after this work, or a little later without
+    // one.
+    struct CallResult {
+        bool isAnswered = false;
+        std::function<std::string()> backgroundWork;
+    };
+
+    double DelayForRateLimit(ClientConnection& client);
     engine::Task<> HandleMessage(ClientPtr client, std::string_view text);
     engine::Task<> RunCall(ClientPtr client, engine::HubCall call);
-    bool TryCall(ClientConnection& client, const engine::HubCall& call,
-                 std::function<std::string()>& backgroundWork);
+    CallResult TryCall(ClientConnection& client, const engine::HubCall& call);
     engine::Task<bool> RunInBackground(ClientPtr client, std::function<std::string()> work);
 
     const std::string path_;
@@ -58,8 +80,9 @@ private:
     std::unordered_map<std::string, ClientPtr> clients_;    // by connection token
     std::deque<std::weak_ptr<ClientConnection>> unopened_;  // the oldest first; some may be open by now
     simdjson::dom::parser parser_;
-    std::weak_ptr<void> runningWork_;                // expired if backgroundThread_ is free
-    engine::asio::thread_pool backgroundThread_{1};  // the last member, because its work uses the others
+    CoroutineLock backgroundLock_;  // for backgroundThread_
+    // The last member, so that it is destroyed first, and its work never uses destroyed members.
+    engine::asio::thread_pool backgroundThread_{1};
 };
 
 }  // namespace host

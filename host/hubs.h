@@ -27,7 +27,7 @@ public:
     Announcements& GetAnnouncements() { return realm_.announcements; }
     const Methods& GetMethods() const { return methods_; }
 
-    std::atomic<bool> isClosed = false;  // for maintenance: every call is refused with that result code
+    std::atomic<bool> isClosed = false;  // every call is refused with the result code for maintenance
     std::atomic<bool> isFrozen = false;  // the next call blocks the host's thread until this is false again
 
 private:

@@ -14,9 +14,11 @@ struct Limits {
     double callsPerSecond = 200;               // by one client
     std::size_t maxMessageSize = 64 * 1024;    // bytes
     std::size_t maxUnsentBytes = 1024 * 1024;  // bytes that can wait for a slow client
-    double fileBytesPerSecond = 0;             // shared by all downloads; 0: unlimited
-    double latency = 0;                        // before each HTTP response, to test slow networks
-    double timeScale = 1;                      // speed of the servers' clock, so that tests needn't wait
+
+    // Only tests change these: they simulate a slow network, and needn't wait for the servers' timers.
+    double fileBytesPerSecond = 0;  // shared by all downloads; 0: unlimited
+    double latency = 0;             // before each HTTP response
+    double timeScale = 1;           // speed of the servers' clock
 };
 
 using Log = std::function<void(const std::string& line)>;  // called by the servers' thread

@@ -19,11 +19,13 @@ namespace {
 
 constexpr std::string_view kHubPath = "/hub/";
 constexpr Milliseconds kTickInterval{20};
-constexpr Milliseconds kTimeout{30'000};       // for reading a request, and for sending one chunk
-constexpr std::size_t kMaxIdle = 1000;         // connections that have sent no request yet
-constexpr std::size_t kChunkSize = 16 * 1024;  // bytes; small enough for a slow client to get one in time
+constexpr Milliseconds kTimeout{30'000};  // for reading a request, and for sending one chunk
+constexpr std::size_t kMaxIdle = 1000;    // connections that have sent no request yet
+// Bytes. Small enough that a slow client receives a chunk within kTimeout.
+constexpr std::size_t kChunkSize = 16 * 1024;
 
-// Each client has several connections. The default limit would be reached by a few hundred players.
+// Raises the limit of open files, which includes connections. Each client has several of them, so that a few
+// hundred players would reach the default limit.
 void RaiseConnectionLimit() {
     rlimit files;
     if (getrlimit(RLIMIT_NOFILE, &files) != 0) return;
@@ -48,7 +50,7 @@ std::size_t StartOfRange(const HttpServerConnection::Request& request, std::size
 }
 
 // Describes `body`, of which only the part from `start` on is sent. Files have an etag, other answers have
-// none.
+// none. Clients must not cache files, but use the etag to continue a broken download: see StartOfRange().
 std::string ResponseHeader(const HttpServerConnection::Request& request, int status, std::string_view body,
                            std::size_t start, const std::string& etag) {
     std::string header = "HTTP/1.1 " + std::to_string(status) + " \r\n";
@@ -61,12 +63,33 @@ std::string ResponseHeader(const HttpServerConnection::Request& request, int sta
         add("Content-Range",
             "bytes " + std::to_string(start) + "-" + std::to_string(size - 1) + "/" + std::to_string(size));
     add("Connection", request.keepsAlive ? "keep-alive" : "close");
-    add("Content-Type", body.starts_with('{') ? "application/json" : "application/octet-stream");
+    const bool isJson = body.starts_with('{');  // the hubs' answers and the configuration
+    add("Content-Type", isJson ? "application/json" : "application/octet-stream");
     add("Cache-Control", "no-store");
     add("Content-Length", std::to_string(size - start));
     header += "\r\n";
     return header;
 }
+
+// Measures for how long the program has run. The time in which the machine was suspended doesn't count.
+class RunningTime {
+public:
+    using Seconds = std::chrono::duration<double>;
+
+    // To be called regularly: a long pause between two calls means that the machine was suspended.
+    Seconds Update() {
+        constexpr Seconds kLongestPause{2};
+        const auto now = SteadyClock::now();
+        const auto pause = now - lastUpdate_;
+        lastUpdate_ = now;
+        const bool wasSuspended = pause > kLongestPause;
+        if (wasSuspended) start_ += pause;
+        return now - start_;
+    }
+
+private:
+    SteadyClock::time_point start_ = SteadyClock::now(), lastUpdate_ = start_;
+};
 
 }  // namespace
 
@@ -88,26 +111,22 @@ struct Listener::Impl {
     Impl(unsigned short port, const std::string& certificate)
         : httpListener(io, port, certificate, kTimeout) {}
 
-    // Advances the timers. The time in which this program was suspended doesn't count for them, because no
-    // client could be answered. The calendar follows the machine's clock.
-    Task<> Tick(Timers* timers, double timeScale, const std::atomic<double>* calendarOffset) {
-        using Seconds = std::chrono::duration<double>;
+    // Advances the servers' timers, and keeps their calendar in step with the machine's clock. The time in
+    // which the machine was suspended counts for the calendar, but not for the timers: no client could be
+    // answered then, and all of them would time out.
+    Task<> RunTimers(Timers* timers, double timeScale, const std::atomic<double>* dateOffset) {
         using SystemClock = std::chrono::system_clock;
-        constexpr Seconds kLongestTick{2};
-        const auto calendarStart = SystemClock::now();
-        auto start = SteadyClock::now(), last = start;
+        const auto startDate = SystemClock::now();
+        RunningTime runningTime;
         for (;;) {
             co_await Pause(kTickInterval);
-            const auto now = SteadyClock::now();
-            const auto sinceLastTick = now - last;
-            last = now;
-            const bool wasSuspended = sinceLastTick > kLongestTick;
-            if (wasSuspended) start += sinceLastTick;
-            const Seconds passed = now - start, passedInCalendar = SystemClock::now() - calendarStart;
-            // The calendar is the timers' clock plus this difference: see Realm::UnixTime().
-            timers->clockOffset = (passedInCalendar - passed).count() + *calendarOffset;
+            const RunningTime::Seconds running = runningTime.Update();
+            const RunningTime::Seconds sinceStartDate = SystemClock::now() - startDate;
+            // Realm::UnixTime() adds this to the timers' clock. With another timeScale than 1, the calendar
+            // runs faster or slower, too.
+            timers->clockOffset = (sinceStartDate - running).count() + *dateOffset;
             try {
-                timers->Advance(passed.count() * timeScale);
+                timers->Advance(running.count() * timeScale);
             } catch (const std::exception& error) {  // the other timers run in the next tick
                 log("a timer failed: " + std::string(error.what()));
             }
@@ -133,7 +152,9 @@ struct Listener::Impl {
     IdleList::iterator AddIdle(HttpServerConnection& connection) {
         if (idle.size() >= kMaxIdle) {
             idle.front()->Close();
-            idle.splice(idle.end(), idle, idle.begin());  // stays in the list until ReadRequest() notices
+            // ReadRequest() removes the closed connection from the list later. Until then it stands at the
+            // end, so that the next call closes another one.
+            idle.splice(idle.end(), idle, idle.begin());
         }
         return idle.insert(idle.end(), &connection);
     }
@@ -151,20 +172,21 @@ struct Listener::Impl {
         co_return request;
     }
 
-    // Answers the requests of a connection one after the other. A WebSocket belongs to the hubs from then on.
+    // Answers the requests of a connection one after the other. If a request opens a WebSocket, the hubs take
+    // over the connection.
     Task<> Serve(ConnectionPtr connection) {
         while (const auto request = co_await ReadRequest(connection)) {
             const std::string path = UnescapeUrl(request->target.substr(0, request->target.find('?')));
             const bool isForHub = path.starts_with(kHubPath);
-            const std::string hubStep = isForHub ? path.substr(kHubPath.size()) : "";
+            const std::string hubEndpoint = isForHub ? path.substr(kHubPath.size()) : "";
             const UrlQuery query = ParseQuery(request->target);
             if (request->isWebSocketUpgrade) {
-                if (isForHub && hubs->CanServe(hubStep, query))
+                if (isForHub && hubs->CanServe(hubEndpoint, query))
                     co_return co_await hubs->Serve(connection, query);
                 co_return co_await Answer(connection, *request, 404, "");
             }
             if (isForHub) {
-                const auto answer = hubs->Answer(hubStep, query);
+                const auto answer = hubs->Answer(hubEndpoint, query);
                 co_await Answer(connection, *request, answer.status, answer.body);
             } else {
                 co_await AnswerWithFile(connection, *request, path);
@@ -191,8 +213,8 @@ struct Listener::Impl {
     }
 
     // Sends an answer to a request. The body is sent in chunks, so that the timeout of a slow client is for
-    // each of them, and not for the whole file. The latency and the bandwidth of a slow network are simulated
-    // here.
+    // each of them, and not for the whole file. The first chunk follows the header, and is empty if there is
+    // no body. Tests of slow networks can set a latency and a bandwidth.
     Task<> Answer(ConnectionPtr connection, Request request, int status, std::string_view body,
                   std::string etag = "") {
         constexpr int kPartialContent = 206;
@@ -255,7 +277,7 @@ void Listener::Start(const Files& files, HubHandler& handler, Timers& timers, co
     impl_->bytesPerSecond = limits.fileBytesPerSecond;
     impl_->latency = Milliseconds(static_cast<int>(limits.latency * 1000));
     impl_->hubs = std::make_unique<HubServer>(hubPath, handler, timers, limits, std::move(log));
-    asio::co_spawn(impl_->io, impl_->Tick(&timers, limits.timeScale, &calendarOffset), asio::detached);
+    asio::co_spawn(impl_->io, impl_->RunTimers(&timers, limits.timeScale, &dateOffset), asio::detached);
     asio::co_spawn(impl_->io, impl_->AcceptConnections(), asio::detached);
     impl_->thread = std::thread([io = &impl_->io] { io->run(); });
 }

@@ -14,12 +14,14 @@ namespace host {
 
 namespace {
 
-constexpr double kReturnTime = 600;  // seconds in which a player can come back from a channel
+// Seconds in which a player who has left the lobby for the list of channels can come back without signing in
+// again.
+constexpr double kReturnTime = 600;
 
-// The first byte of Account::state.
+// Flags in the first byte of Account::state.
 constexpr std::uint8_t kHasSeenWelcomeGift = 1 << 0;
 constexpr std::uint8_t kHasPartnerReward = 1 << 2;  // makes clients call Shop::RewardPartner
-constexpr std::size_t kMaxStateBytes = 64;
+constexpr std::size_t kMaxFlagBytes = 64;
 
 // What the lobby's first page opens by itself: ANS_USER_BLOB_DATA::BPB.
 constexpr int kOpenAttendance = 1 << 0, kOpenLevelRewards = 1 << 1, kOpenDailyPackage = 1 << 3;
@@ -57,9 +59,9 @@ Gift GiftIn(const MailBox& mail) {
 // answer.
 LobbyService::LobbyService(Realm& realm, Methods& methods) : realm_(realm) {
     methods.Add(Hub::Lobby, *this, &LobbyService::Enter, &LobbyService::Leave, &LobbyService::ServerTime,
-                &LobbyService::StateBits, &LobbyService::SetStateBit, &LobbyService::Profile,
+                &LobbyService::GetFlagsAndOpeningPages, &LobbyService::SetClientFlag, &LobbyService::Profile,
                 &LobbyService::SaveOptions, &LobbyService::SetLanguage, &LobbyService::StarterItems,
-                &LobbyService::SetNewItems, &LobbyService::ChangeBags, &LobbyService::ChooseBag,
+                &LobbyService::UpdateNewItemFlags, &LobbyService::ChangeBags, &LobbyService::ChooseBag,
                 &LobbyService::ChooseCharacter, &LobbyService::DeleteExpired, &LobbyService::ListMails,
                 &LobbyService::ListNotes, &LobbyService::TakeItem, &LobbyService::DeleteMails,
                 &LobbyService::SendNote);
@@ -70,8 +72,8 @@ LobbyService::LobbyService(Realm& realm, Methods& methods) : realm_(realm) {
 
 // ---- entering and leaving, and the player's data ----
 
-// Returns the player whom a client names. Throws unless the client has his secrets, which only the one that
-// has signed in last knows.
+// Returns the player whom a client names. Throws unless the request contains the player's token and lobby
+// key. Only the client that signed in to the account last knows them.
 PlayerPtr LobbyService::FindSignedIn(const REQ_XJ_LOBBY_ENTER& request) {
     const std::string &playerKey = request.UKey, &token = request.XjToken, &lobbyKey = request.HashKey;
     const PlayerPtr player = realm_.players.FindByKey(playerKey);
@@ -81,31 +83,34 @@ PlayerPtr LobbyService::FindSignedIn(const REQ_XJ_LOBBY_ENTER& request) {
     return player;
 }
 
-// Lets a player who has signed in enter the lobby, and answers with all his data.
+// Lets a player who has signed in enter the lobby, and answers with all his data. What has changed since the
+// last visit is updated first, so that the answer is correct.
 ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& connection, const REQ_XJ_LOBBY_ENTER& request) {
     const PlayerPtr signedIn = FindSignedIn(request);
     Player& player = *signedIn;
     realm_.players.SetConnection(connection, Hub::Lobby, signedIn);
     player.isInLobby = true;
     realm_.TryChangeAccount(player, "can't remove a player's expired items", [&] {
-        RestoreItems(player);
+        ReturnWronglyExpiredItems(player);
         RemoveExpired(player);
-        realm_.accounts.RenewMails(player.account, realm_.UnixTime());
+        realm_.accounts.RenewExpiredMails(player.account, realm_.UnixTime());
+        realm_.accounts.RecordVisit(player.account, realm_.UnixTime());
     });
 
-    ANS_XJ_LOBBY_ENTER answer = PlayerData(player);
+    ANS_XJ_LOBBY_ENTER answer = DescribePlayer(player);
     player.isVip = WearsPremium(player);
     answer.VIP = player.isVip;              // wears a premium item
     realm_.missions.Enter(player, answer);  // renews the missions, and adds them to the answer
-    // After the missions, because those of yesterday can have sent a mail.
+    // Mails are checked after the missions were renewed, because that can send a mail with rewards of
+    // yesterday's missions.
     const bool hasNewMail = realm_.accounts.HasUnreadMail(player.account);
     answer.GI.INM = hasNewMail;  // whether there is new mail
     realm_.announcements.OnPlayerEntered(player);
     return answer;
 }
 
-// Returns the player's statistics, options, items and bags, and the running events.
-ANS_XJ_LOBBY_ENTER LobbyService::PlayerData(const Player& player) {
+// Returns the player's statistics, options, items and bags, and the events of today and tomorrow.
+ANS_XJ_LOBBY_ENTER LobbyService::DescribePlayer(const Player& player) {
     const Account& account = player.account;
     const auto clan = realm_.clans.ClanOfMember(account.id);
     const std::string clanKey = clan ? clan->CU : "";
@@ -116,7 +121,7 @@ ANS_XJ_LOBBY_ENTER LobbyService::PlayerData(const Player& player) {
     answer.GD = account.counts;                                    // counts of gold, experience and the like
     answer.IL = ToMessage(realm_.accounts.LoadItems(account.id));  // items
     answer.BPL = realm_.accounts.LoadBags(account.id);             // contents of the bags
-    answer.ES = Bonus(realm_.LocalTime()).events;                  // running events
+    answer.ES = Bonus(realm_.LocalTime()).events;                  // events of today and tomorrow
     return answer;
 }
 
@@ -145,9 +150,10 @@ bool LobbyService::HasDailyPackage(const Account& account) const {
     });
 }
 
-// Tells the client which pages to open by itself. The daily rewards open once a day, but not on the first
-// visit, because new players should get to a match soon.
-ANS_USER_BLOB_DATA LobbyService::StateBits(Player& player, const REQ_USER_BLOB_DATA&) {
+// Returns the flags that the client has stored on the server, and the pages that it has to open by itself.
+// The daily rewards (the attendance page) open once a day, but not on the first visit, because new players
+// should get to a match soon. The account remembers the day.
+ANS_USER_BLOB_DATA LobbyService::GetFlagsAndOpeningPages(Player& player, const REQ_USER_BLOB_DATA&) {
     Account& account = player.account;
     const std::int64_t today = realm_.Today();
     const bool isFirstVisit = (account.state.front() & kHasSeenWelcomeGift) == 0;
@@ -155,8 +161,8 @@ ANS_USER_BLOB_DATA LobbyService::StateBits(Player& player, const REQ_USER_BLOB_D
     const bool opensAttendance = !isFirstVisit && lastOpenedOn != today;
     const bool hasNewLevel = account.rewardedLevel < realm_.tables.LevelForExperience(player.Experience());
 
-    auto flags = account.state;  // flags that the client has set: see SetStateBit()
-    flags.front() |= kHasPartnerReward;
+    auto flags = account.state;          // those that the client has set: see SetClientFlag()
+    flags.front() |= kHasPartnerReward;  // clients can always ask for it: Shop::RewardPartner decides
     int openedPages = 0;
     if (opensAttendance) openedPages |= kOpenAttendance;
     if (hasNewLevel) openedPages |= kOpenLevelRewards;
@@ -172,16 +178,16 @@ ANS_USER_BLOB_DATA LobbyService::StateBits(Player& player, const REQ_USER_BLOB_D
 
 // Sets one of the flags that clients keep on the server, for example that the player has seen the welcome
 // gift.
-ANS_CHANGE_USER_BLOB_DATA LobbyService::SetStateBit(Player& player,
-                                                    const REQ_CHANGE_USER_BLOB_DATA& request) {
+ANS_CHANGE_USER_BLOB_DATA LobbyService::SetClientFlag(Player& player,
+                                                      const REQ_CHANGE_USER_BLOB_DATA& request) {
     const int flag = request.blobIndex;  // number of the flag; each byte has eight of them
     const std::size_t byte = flag / 8;
     const int bit = flag % 8;
-    if (byte >= kMaxStateBytes) throw Refusal{eRtn_Unknown_Event_Blob_Type};
+    if (byte >= kMaxFlagBytes) throw Refusal{eRtn_Unknown_Event_Blob_Type};
     realm_.ChangeAccount(player, [&] {
-        auto& state = player.account.state;
-        if (state.size() <= byte) state.resize(byte + 1);
-        state[byte] |= 1 << bit;
+        std::vector<std::uint8_t>& flags = player.account.state;
+        if (flags.size() <= byte) flags.resize(byte + 1);
+        flags[byte] |= 1 << bit;
     });
     ANS_CHANGE_USER_BLOB_DATA answer;
     answer.BSB = player.account.state;  // all flags
@@ -207,7 +213,7 @@ void LobbyService::SaveOptions(Player& player, const UPDATE_GAME_OPTION& update)
 
 // Gives back items that had expired only because the machine's clock was wrong, for the hours that were left.
 // If the player has got the same item in the meantime, that one is extended.
-void LobbyService::RestoreItems(Player& player) {
+void LobbyService::ReturnWronglyExpiredItems(Player& player) {
     constexpr std::int64_t kHour = 3600;
     const std::int64_t now = realm_.UnixTime();
     for (const Item& item : realm_.accounts.RestoreItems(player.account.id, now)) {
@@ -218,7 +224,7 @@ void LobbyService::RestoreItems(Player& player) {
 }
 
 // Takes an expired item away from the player, and tells him by mail.
-void LobbyService::ArchiveAndNotify(Player& player, const Item& item) {
+void LobbyService::ArchiveItemAndSendMail(Player& player, const Item& item) {
     realm_.accounts.ArchiveExpiredItem(player.account.id, item.uid);
     const auto* row = realm_.tables.items.GetItem(item.id);
     if (!row) return;  // the game doesn't have this item any more
@@ -227,9 +233,9 @@ void LobbyService::ArchiveAndNotify(Player& player, const Item& item) {
                              .text = text_id::kItemExpired});
 }
 
-// An item can't have expired before the last visit, which would have removed it. Its time was started while
-// the machine's clock was behind, and starts anew.
-void LobbyService::RestartIfDateIsWrong(const Account& account, Item& item, std::int64_t now) {
+// If an item seems to have expired before the last visit, its date is wrong, because that visit would have
+// removed it: the machine's clock was behind when the item's time started. The time starts anew.
+void LobbyService::RestartTimeIfDateIsWrong(const Account& account, Item& item, std::int64_t now) {
     const std::int64_t lastVisit = account.latest;
     const bool hasWrongDate = item.HasExpired(now) && item.expiresAt < lastVisit && lastVisit <= now;
     if (!hasWrongDate) return;
@@ -237,26 +243,31 @@ void LobbyService::RestartIfDateIsWrong(const Account& account, Item& item, std:
     realm_.accounts.StartExpiry(item, now);
 }
 
-// Removes expired items, and returns their uids. Makes sure that the player still has a character and a
-// knife. The caller saves the account.
+// If the player's active character has expired, the first one that he still has becomes the active one.
+void LobbyService::ReplaceExpiredCharacter(Account& account) {
+    std::int64_t firstCharacter = 0;
+    for (const Item& item : realm_.accounts.LoadItems(account.id)) {
+        if (realm_.tables.ItemType(item.id) != eItemCode::character) continue;
+        if (item.uid == account.character) return;
+        if (firstCharacter == 0) firstCharacter = item.uid;
+    }
+    account.character = firstCharacter;
+}
+
+// Removes expired items, and returns their uids. Makes sure that the player still has a character, and a
+// weapon in each slot that had one. The caller saves the account.
 std::vector<std::int64_t> LobbyService::RemoveExpired(Player& player) {
     std::vector<std::int64_t> removed;
     Account& account = player.account;
     const std::int64_t now = realm_.UnixTime();
     const Bags bagsBefore = realm_.accounts.LoadBags(account.id);
-    std::int64_t firstCharacter = 0;  // replaces the active one if that has expired
-    bool hasActiveCharacter = false;
     for (Item& item : realm_.accounts.LoadItems(account.id)) {
-        RestartIfDateIsWrong(account, item, now);
-        if (item.HasExpired(now)) {
-            ArchiveAndNotify(player, item);
-            removed.push_back(item.uid);
-        } else if (realm_.tables.ItemType(item.id) == eItemCode::character) {
-            if (firstCharacter == 0) firstCharacter = item.uid;
-            if (item.uid == account.character) hasActiveCharacter = true;
-        }
+        RestartTimeIfDateIsWrong(account, item, now);
+        if (!item.HasExpired(now)) continue;
+        ArchiveItemAndSendMail(player, item);
+        removed.push_back(item.uid);
     }
-    if (!hasActiveCharacter) account.character = firstCharacter;
+    ReplaceExpiredCharacter(account);
     FillEmptySlots(account.id, bagsBefore);
     return removed;
 }
@@ -333,8 +344,8 @@ ANS_INVETORY_NEW_ITEM LobbyService::NewItems(Player& player, const REQ_INVENTORY
     return answer;
 }
 
-void LobbyService::SetNewItems(Player& player, const UPDATE_INVENTORY_NEW_ITEM& update) {
-    realm_.accounts.SetNewItems(player.account.id, update.NewItemList);
+void LobbyService::UpdateNewItemFlags(Player& player, const UPDATE_INVENTORY_NEW_ITEM& update) {
+    realm_.accounts.UpdateNewItemFlags(player.account.id, update.NewItemList);
 }
 
 // The player has changed what is in his bags, from which he chooses one for a match. Makes all changes of the
@@ -344,7 +355,7 @@ ANS_BAGPACK_EVENT LobbyService::ChangeBags(Player& player, const REQ_BAGPACK_EVE
     const std::vector<BagPackEvent>& events = request.EL;
     if (events.size() > kMaxBagEvents) throw Refusal{eRtn_Fail_BagpackEventInvalid};
     const std::int64_t account = player.account.id;
-    std::vector<Item> started;
+    std::vector<Item> newlyStartedItems;
     realm_.accounts.Transaction([&] {
         for (const BagPackEvent& event : events) {
             auto item = realm_.accounts.FindItem(account, event.uid);
@@ -352,19 +363,20 @@ ANS_BAGPACK_EVENT LobbyService::ChangeBags(Player& player, const REQ_BAGPACK_EVE
                 throw Refusal{eRtn_Fail_BagpackEventInvalid};
             if (!event.equip)
                 realm_.accounts.Unequip(account, item->uid);
-            else if (Equip(account, event, *item))
-                started.push_back(*item);
+            else if (EquipAndStartTime(account, event, *item))
+                newlyStartedItems.push_back(*item);
         }
     });
-    CountBagMissions(player, events);
-    UpdateVip(player);
+    AddBagMissionProgress(player, events);
+    UpdateVipState(player);
     ANS_BAGPACK_EVENT answer;
-    answer.II = ToMessage(started);  // items whose time runs from now on
+    answer.II = ToMessage(newlyStartedItems);  // items whose time runs from now on
     return answer;
 }
 
-// Puts an item into a slot of a bag. Returns whether this has started the item's time.
-bool LobbyService::Equip(std::int64_t account, const BagPackEvent& event, Item& item) {
+// Puts an item into a slot of a bag. Returns whether this has started the item's time, which happens when the
+// item is used for the first time.
+bool LobbyService::EquipAndStartTime(std::int64_t account, const BagPackEvent& event, Item& item) {
     const int slot = event.slotIndex;
     if (slot < 0 || slot >= kSlotsPerBag || !realm_.tables.FitsSlot(item.id, slot))
         throw Refusal{eRtn_Fail_BagpackEventInvalid};
@@ -386,9 +398,10 @@ bool LobbyService::WearsPremium(const Player& player) {
     });
 }
 
-// Tells the client if the player has become, or is no longer, a VIP. The client then tells the other players
-// in his room.
-void LobbyService::UpdateVip(Player& player) {
+// To be called when the player's active bag or character has changed, because the premium items that he wears
+// make him a VIP. Tells the client if that is different now. The client then tells the other players in his
+// room.
+void LobbyService::UpdateVipState(Player& player) {
     const bool isVip = WearsPremium(player);
     if (player.isVip == isVip) return;
     player.isVip = isVip;
@@ -397,8 +410,8 @@ void LobbyService::UpdateVip(Player& player) {
     player.Send(Hub::Lobby, push);
 }
 
-// Some missions ask to equip armour, or to put a main weapon into every bag.
-void LobbyService::CountBagMissions(Player& player, const std::vector<BagPackEvent>& events) {
+// Adds progress to missions that ask to equip armour, or to put a main weapon into every bag.
+void LobbyService::AddBagMissionProgress(Player& player, const std::vector<BagPackEvent>& events) {
     // The slots after those for weapons are for armour.
     const auto equipsArmour = [](const BagPackEvent& event) {
         return event.equip && event.slotIndex >= kWeaponSlotCount;
@@ -420,7 +433,7 @@ void LobbyService::ChooseBag(Player& player, const UPDATE_CHANGE_BAGPACK& update
     const int bag = update.Idx;
     if (bag < 0 || bag >= kBagCount) return;
     realm_.ChangeAccount(player, [&] { player.account.bag = bag; });
-    UpdateVip(player);
+    UpdateVipState(player);
 }
 
 // Changes the player's character. The time of a limited one starts when it is chosen for the first time.
@@ -433,7 +446,7 @@ ANS_CHANGE_CHARACTER LobbyService::ChooseCharacter(Player& player, const REQ_CHA
         player.account.character = item->uid;
         realm_.accounts.StartExpiry(*item, realm_.UnixTime());
     });
-    UpdateVip(player);
+    UpdateVipState(player);
     ANS_CHANGE_CHARACTER answer;
     answer.activeCharacter = item->ToMessage(realm_.UnixTime());
     return answer;
@@ -441,20 +454,21 @@ ANS_CHANGE_CHARACTER LobbyService::ChooseCharacter(Player& player, const REQ_CHA
 
 // ---- mails and notes ----
 
-// If the player owns the attached item forever, the mail has gold instead, and a text that explains it.
-void LobbyService::ReplaceOwnedItem(const Player& player, MailBox& mail) {
+// If the player owns the attached item forever, it would be worth nothing to him: the mail gets gold instead,
+// and a text that explains it.
+void LobbyService::ReplaceItemIfOwned(const Player& player, MailBox& mail) {
     const bool isTaken = mail.IT != 0;
     if (isTaken) return;
     const Gift attached = GiftIn(mail);
-    const Gift gift = realm_.ReplaceDuplicate(player, attached);
-    if (gift.item != attached.item) {
-        const int itemName = realm_.tables.items.GetItem(attached.item)->NameStringID;
+    const Gift replacement = realm_.ReplaceDuplicate(player, attached);
+    if (replacement.item != attached.item) {
+        const int itemNameId = realm_.tables.items.GetItem(attached.item)->NameStringID;
         std::string& text = mail.DES;
-        text = text_id::WithArgument(text_id::kAlreadyOwned, text_id::IdOf(itemName));
+        text = text_id::WithArgument(text_id::kAlreadyOwned, text_id::IdOf(itemNameId));
     }
-    mail.ID = gift.item;    // what is attached
-    mail.C = gift.count;    // how many of it
-    mail.IEH = gift.hours;  // how many hours it lasts
+    mail.ID = replacement.item;    // what is attached
+    mail.C = replacement.count;    // how many of it
+    mail.IEH = replacement.hours;  // how many hours it lasts
 }
 
 // Returns one page of a mail box, in the player's language: mails of the server are stored with the numbers
@@ -467,9 +481,10 @@ ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST&
         realm_.accounts.ListMails(player.account.id, box, realm_.UnixTime(), oldestUid);
     ANS_MAILBOX_LIST answer;
     answer.NB = realm_.accounts.UnreadBoxes(player.account);  // boxes with unread mails
-    OnMailsListed(player, box, mails, isFirstPage);
+    RememberListedMails(player, box, mails, isFirstPage);
+    if (isFirstPage && !mails.empty()) MarkBoxAsRead(player, box, mails.front().UID);  // number of the mail
     for (MailBox& mail : mails) {
-        ReplaceOwnedItem(player, mail);
+        ReplaceItemIfOwned(player, mail);
         std::string &sender = mail.SN, &title = mail.TT, &description = mail.DES;
         for (std::string* text : {&sender, &title, &description})
             *text = realm_.tables.LocalisedText(*text, player.language);
@@ -485,47 +500,48 @@ ANS_NOTEBOX_LIST LobbyService::ListNotes(Player& player, const REQ_NOTEBOX_LIST&
     std::vector<NoteBox> notes = realm_.accounts.ListNotes(player.account.id, realm_.UnixTime(), oldestUid);
     ANS_NOTEBOX_LIST answer;
     answer.NB = realm_.accounts.UnreadBoxes(player.account);  // boxes with unread mails
-    OnMailsListed(player, kNotes, notes, isFirstPage);
-    answer.ML = std::move(notes);  // the notes
+    RememberListedMails(player, kNotes, notes, isFirstPage);
+    if (isFirstPage && !notes.empty())
+        MarkBoxAsRead(player, kNotes, notes.front().UID);  // number of the note
+    answer.ML = std::move(notes);                          // the notes
     return answer;
 }
 
-// Remembers which mails the client shows, because the player can delete only those. The first page also marks
-// the box as read.
+// Remembers which mails the client shows. When the player deletes all mails, only those are deleted: he
+// hasn't seen the others yet.
 template <class Mail>
-void LobbyService::OnMailsListed(Player& player, std::size_t box, const std::vector<Mail>& mails,
-                                 bool isFirstPage) {
-    auto& listed = player.listedMails[static_cast<int>(box)];
-    if (isFirstPage) listed.clear();
-    for (const Mail& mail : mails) listed.insert(mail.UID);  // number of the mail
-    if (!isFirstPage || mails.empty()) return;
+void LobbyService::RememberListedMails(Player& player, int box, const std::vector<Mail>& mails,
+                                       bool isFirstPage) {
+    std::set<int>& listedUids = player.listedMails[box];
+    if (isFirstPage) listedUids.clear();
+    for (const Mail& mail : mails) listedUids.insert(mail.UID);  // number of the mail
+}
 
-    const int newest = mails.front().UID;  // number of the mail
-    auto& readMail = player.account.readMail;
-    if (box < readMail.size() && newest > readMail[box])
+// Mails count as read as soon as the client lists them. The account only has the uid of the newest read mail
+// in each box, so that the first page, which contains the newest one, marks the whole box.
+void LobbyService::MarkBoxAsRead(Player& player, std::size_t box, int newestUid) {
+    auto& newestReadUids = player.account.readMail;
+    if (box < newestReadUids.size() && newestUid > newestReadUids[box])
         realm_.TryChangeAccount(player, "can't save which mails a player has read",
-                                [&] { readMail[box] = newest; });
+                                [&] { newestReadUids[box] = newestUid; });
 }
 
 // Gives the player the item that a mail contains, and marks the mail, so that he gets it only once.
 ANS_TAKE_MAILBOX LobbyService::TakeItem(Player& player, const REQ_TAKE_MAILBOX& request) {
     const std::int64_t account = player.account.id, uid = request.UID;
     const int box = request.MT;
-    // The newest mail before the next uid is the one with this uid, if it is still there.
-    auto mails = realm_.accounts.ListMails(account, box, realm_.UnixTime(), uid + 1);
-    const bool isThere = !mails.empty() && mails.front().UID == uid;  // number of the mail
-    if (!isThere) throw Refusal{eRtn_MailBox_Not_Found_UID};
-    MailBox& mail = mails.front();
-    const bool isTaken = mail.IT != 0;
+    auto mail = realm_.accounts.FindMail(account, box, realm_.UnixTime(), uid);
+    if (!mail) throw Refusal{eRtn_MailBox_Not_Found_UID};
+    const bool isTaken = mail->IT != 0;
     if (isTaken) throw Refusal{eRtn_MailBox_Already_Take};
-    ReplaceOwnedItem(player, mail);
+    ReplaceItemIfOwned(player, *mail);
 
     ANS_TAKE_MAILBOX answer;
-    answer.UID = mail.UID;  // number of the mail
-    answer.ERT = mail.ERT;  // seconds until the mail expires
+    answer.UID = mail->UID;  // number of the mail
+    answer.ERT = mail->ERT;  // seconds until the mail expires
     realm_.ChangeAccount(player, [&] {
-        realm_.accounts.MarkMailTaken(account, mail);
-        const auto granted = realm_.GrantGift(player, GiftIn(mail));
+        realm_.accounts.MarkMailTaken(account, *mail);
+        const auto granted = realm_.GrantGift(player, GiftIn(*mail));
         if (granted.item) answer.II = granted.item->ToMessage(realm_.UnixTime());  // the item
         answer.GI = std::max(granted.counter, 0);  // index of the changed counter, for gold and the like
         answer.C = granted.newCount;               // how many the player has now
@@ -556,8 +572,8 @@ ANS_SEND_NOTE LobbyService::SendNote(Player& player, const REQ_SEND_NOTE& reques
     if (realm_.friends.HasBlocked(receiver->id, player.account.id)) return {};
     if (!realm_.TryConsumeSendLimit(player, kNoteLimit, "notes", receiver->key))
         throw Refusal{eRtn_DB_Too_Many_Request};
-    if (!realm_.accounts.SendNote(*receiver, player.account.name, text, realm_.UnixTime()))
-        throw Refusal{eRtn_DB_Too_Many_Request};
+    const bool isSent = realm_.accounts.SendNote(*receiver, player.account.name, text, realm_.UnixTime());
+    if (!isSent) throw Refusal{eRtn_DB_Too_Many_Request};  // the receiver has too many unread notes
     if (const PlayerPtr online = realm_.players.FindById(receiver->id))
         online->Send(Hub::Lobby, SYNC_NEW_MAIL());
     return {};

@@ -21,9 +21,10 @@ private:
     lobby::ANS_CHANNEL_LEAVE Leave(Player& player, const lobby::REQ_CHANNEL_LEAVE& request);
     lobby::ANS_SERVER_TIME ServerTime(Player& player, const lobby::REQ_SERVER_TIME& request);
     lobby::ANS_BASE CheckLatency(Player& player, const lobby::REQ_SERVER_TIME& request);
-    lobby::ANS_USER_BLOB_DATA StateBits(Player& player, const lobby::REQ_USER_BLOB_DATA& request);
-    lobby::ANS_CHANGE_USER_BLOB_DATA SetStateBit(Player& player,
-                                                 const lobby::REQ_CHANGE_USER_BLOB_DATA& request);
+    lobby::ANS_USER_BLOB_DATA GetFlagsAndOpeningPages(Player& player,
+                                                      const lobby::REQ_USER_BLOB_DATA& request);
+    lobby::ANS_CHANGE_USER_BLOB_DATA SetClientFlag(Player& player,
+                                                   const lobby::REQ_CHANGE_USER_BLOB_DATA& request);
     lobby::ANS_USER_PROFILE Profile(Player& player, const lobby::REQ_USER_PROFILE& request);
     void SetLanguage(Player& player, const QivServerCommon::AuthProtocol::UPDATE_LANGUAGE& update);
     void SaveOptions(Player& player, const lobby::UPDATE_GAME_OPTION& update);
@@ -32,7 +33,7 @@ private:
     lobby::ANS_PLAYER_DEFAULT_ITEM StarterItems(Player& player,
                                                 const lobby::REQ_PLAYER_DEFAULT_ITEM& request);
     lobby::ANS_INVETORY_NEW_ITEM NewItems(Player& player, const lobby::REQ_INVENTORY_NEW_ITEM& request);
-    void SetNewItems(Player& player, const lobby::UPDATE_INVENTORY_NEW_ITEM& update);
+    void UpdateNewItemFlags(Player& player, const lobby::UPDATE_INVENTORY_NEW_ITEM& update);
     lobby::ANS_BAGPACK_EVENT ChangeBags(Player& player, const lobby::REQ_BAGPACK_EVENT& request);
     void ChooseBag(Player& player, const lobby::UPDATE_CHANGE_BAGPACK& update);
     lobby::ANS_CHANGE_CHARACTER ChooseCharacter(Player& player, const lobby::REQ_CHANGE_CHARACTER& request);
@@ -47,22 +48,24 @@ private:
 
     // ---- helpers ----
     PlayerPtr FindSignedIn(const lobby::REQ_XJ_LOBBY_ENTER& request);
-    lobby::ANS_XJ_LOBBY_ENTER PlayerData(const Player& player);
+    lobby::ANS_XJ_LOBBY_ENTER DescribePlayer(const Player& player);
     bool HasDailyPackage(const Account& account) const;
-    void RestoreItems(Player& player);
+    void ReturnWronglyExpiredItems(Player& player);
+    void ReplaceExpiredCharacter(Account& account);
     std::vector<std::int64_t> RemoveExpired(Player& player);
-    void ArchiveAndNotify(Player& player, const Item& item);
-    void RestartIfDateIsWrong(const Account& account, Item& item, std::int64_t now);
+    void ArchiveItemAndSendMail(Player& player, const Item& item);
+    void RestartTimeIfDateIsWrong(const Account& account, Item& item, std::int64_t now);
     std::vector<Item> SpareStarterItems(std::int64_t account, const Bags& bags);
     void FillEmptySlots(std::int64_t account, const Bags& before);
-    bool Equip(std::int64_t account, const lobby::BagPackEvent& event, Item& item);
+    bool EquipAndStartTime(std::int64_t account, const lobby::BagPackEvent& event, Item& item);
     bool WearsPremium(const Player& player);
-    void UpdateVip(Player& player);
-    void CountBagMissions(Player& player, const std::vector<lobby::BagPackEvent>& events);
+    void UpdateVipState(Player& player);
+    void AddBagMissionProgress(Player& player, const std::vector<lobby::BagPackEvent>& events);
     std::vector<lobby::InventoryItem> ToMessage(const std::vector<Item>& items) const;
-    void ReplaceOwnedItem(const Player& player, QivServerCommon::BaseProtocol::MailBox& mail);
+    void ReplaceItemIfOwned(const Player& player, QivServerCommon::BaseProtocol::MailBox& mail);
     template <class Mail>
-    void OnMailsListed(Player& player, std::size_t box, const std::vector<Mail>& mails, bool isFirstPage);
+    void RememberListedMails(Player& player, int box, const std::vector<Mail>& mails, bool isFirstPage);
+    void MarkBoxAsRead(Player& player, std::size_t box, int newestUid);
 
     Realm& realm_;
 };

@@ -87,7 +87,7 @@ TEST_F(HostClans, AreRankedByTheVictoriesOfTheirMembers) {
         clans.Add(players.back(), clanIds.back(), host::kLeader, 0);
     }
     host::Account joao = *accounts.FindById(players[1]);
-    EXPECT_TRUE(accounts.SetName(joao, "João"));
+    EXPECT_TRUE(accounts.TryRename(joao, "João"));
     EXPECT_EQ(clans.FindByLeader("JOÃO").value_or(host::Clans::Info()).CN, "Foxes");
 
     const auto win = [&](int player, int matches) {

@@ -156,7 +156,7 @@ TEST_F(AbuseLimits, CorrectPasswordsAreRateLimited) {
         const std::string account = R"({"Email":"anna@b.example","PW":"secret","NN":"Anna"})";
         try {
             return Code(hubs->Call(auth, "authhub", "FUNC_ANS_XJ_" + method, account).value_or(""));
-        } catch (host::BackgroundWork& background) {
+        } catch (host::NeedsBackgroundWork& background) {
             ++hashedPasswords;
             auth.backgroundResult = background.work();
         }

@@ -210,7 +210,7 @@ struct ExtremeNumbers : OfflineHost {
             const auto answer = hubs->Call(anna->ConnectionTo(hub), hub, method, json);
             EXPECT_EQ(answer.has_value(), method.starts_with("FUNC_ANS_")) << fullName << json;
         } catch (const host::RetryLater&) {
-        } catch (const host::BackgroundWork&) {
+        } catch (const host::NeedsBackgroundWork&) {
         }
     }
 };
