@@ -14,13 +14,14 @@ namespace {
 
 constexpr int kPixelsPerUnit = 2;
 constexpr int kAtlasWidth = 1024, kGap = 8;  // pixels
-constexpr Colour kWhite, kLipColour{0.76f, 0.76f, 0.76f, 1};
+constexpr Colour kWhite, kEdgeStripColour{0.76f, 0.76f, 0.76f, 1};
 
+// An image of the atlas. All lengths are in pixels.
 struct AtlasImage {
     std::string name;
     std::shared_ptr<Texture> texture = nullptr;
-    std::array<int, 4> border{};   // left, top, right and bottom edges that aren't stretched, in units
-    glm::ivec2 position = {0, 0};  // in the atlas, in pixels
+    std::array<int, 4> border{};   // widths of the left, top, right and bottom edges that aren't stretched
+    glm::ivec2 position = {0, 0};  // in the atlas
 };
 
 enum class Winding { Clockwise, Anticlockwise };
@@ -38,90 +39,121 @@ std::string RoundedRectangle(float x, float y, float width, float height, float 
     return Format(path, x + radius, y, radius, straightWidth, straightHeight);
 }
 
-// A plate with round corners, as buttons and panels have it. Layouts stretch it between its corners, so it is
-// drawn only a little larger than these. Lengths are in units.
-struct Plate {
+// The background of a button or a panel: a rectangle with round corners. Layouts stretch its straight edges,
+// so it is drawn only a little larger than its four corners together. Lengths are in units of kPixelsPerUnit
+// pixels.
+struct RoundedPanel {
     float cornerRadius;
-    // A button has a darker strip along its lower edge, its lip, which makes it look thick. Below 0, the
-    // strip is along the upper edge, where it looks like a reflection of light.
-    float lipHeight;
+    // The background of a button has a darker strip along its lower edge, which makes the button look thick.
+    // If this height is negative, the strip is along the upper edge, where it looks like a reflection.
+    float edgeStripHeight;
 
     float Size() const {
         constexpr float kStretchedLength = 8;  // between two corners
         return cornerRadius * 2 + kStretchedLength;
     }
 
-    // Returns the path of the whole plate.
+    // Returns the path of the whole panel.
     std::string Path(Winding winding = Winding::Clockwise) const {
         return RoundedRectangle(0, 0, Size(), Size(), cornerRadius, winding);
     }
 
-    // Returns the path of the plate's face, which is the part without the lip.
+    // Returns the path of the panel's face, which is everything except the strip at its edge.
     std::string FacePath(Winding winding = Winding::Clockwise) const {
-        const float top = std::max(-lipHeight, 0.0f), height = Size() - std::abs(lipHeight);
+        const float top = std::max(-edgeStripHeight, 0.0f), height = Size() - std::abs(edgeStripHeight);
         return RoundedRectangle(0, top, Size(), height, cornerRadius, winding);
     }
 };
 
-// Fills what lies between a plate's round corners and a square around it. Layouts lay it over a picture, so
-// that the picture seems to have round corners.
-void DrawCornerCover(const Plate& plate, VectorCanvas& canvas) {
-    const std::string square = RoundedRectangle(0, 0, plate.Size(), plate.Size(), 0);
-    canvas.Draw(square + plate.Path(Winding::Anticlockwise), kWhite);
+// Fills a path's area. Where a clockwise part of the path surrounds an anticlockwise one, there is a hole.
+void FillPath(VectorCanvas& canvas, const std::string& path, const Colour& colour) {
+    canvas.Draw(path, colour);
 }
 
-void DrawPlateOutline(const Plate& plate, float lineWidth, VectorCanvas& canvas) {
-    const float innerSize = plate.Size() - 2 * lineWidth;
-    const float innerRadius = std::max(plate.cornerRadius - lineWidth, 0.0f);
+// Fills a path's area, except where the path surrounds it twice: there is a hole, whatever the directions of
+// the lines.
+void FillPathEvenOdd(VectorCanvas& canvas, const std::string& path, const Colour& colour) {
+    constexpr float kNoStroke = 0;
+    constexpr bool kEvenOdd = true;
+    canvas.Draw(path, colour, kNoStroke, kEvenOdd);
+}
+
+void StrokePath(VectorCanvas& canvas, const std::string& path, const Colour& colour, float lineWidth) {
+    canvas.Draw(path, colour, lineWidth);
+}
+
+// Fills the area between a panel's round corners and the square around the panel. Layouts lay it over a
+// picture, so that the picture seems to have round corners.
+void DrawCornerCover(const RoundedPanel& panel, VectorCanvas& canvas) {
+    const std::string square = RoundedRectangle(0, 0, panel.Size(), panel.Size(), 0);
+    const std::string hole = panel.Path(Winding::Anticlockwise);
+    FillPath(canvas, square + hole, kWhite);
+}
+
+void DrawPanelOutline(const RoundedPanel& panel, float lineWidth, VectorCanvas& canvas) {
+    const float innerSize = panel.Size() - 2 * lineWidth;
+    const float innerRadius = std::max(panel.cornerRadius - lineWidth, 0.0f);
     const std::string hole =
         RoundedRectangle(lineWidth, lineWidth, innerSize, innerSize, innerRadius, Winding::Anticlockwise);
-    canvas.Draw(plate.Path() + hole, kWhite);
+    FillPath(canvas, panel.Path() + hole, kWhite);
 }
 
-// Draws the plate's white face over its darker lip.
-void DrawFilledPlate(const Plate& plate, VectorCanvas& canvas) {
-    const float cornersHeight = 2 * plate.cornerRadius;  // height of an upper and a lower corner together
-    if (plate.lipHeight > 0)
-        canvas.Draw(RoundedRectangle(0, plate.Size() - cornersHeight, plate.Size(), cornersHeight,
-                                     plate.cornerRadius),
-                    kLipColour);
-    canvas.Draw(plate.FacePath(), kWhite);
+// Draws only the strip along the panel's edge, so that layouts can give it a colour of its own.
+void DrawEdgeStrip(const RoundedPanel& panel, VectorCanvas& canvas) {
+    const std::string hole = panel.FacePath(Winding::Anticlockwise);
+    FillPath(canvas, panel.Path() + hole, kWhite);
 }
 
-// Draws a plate, or only the part of it that the description asks for. tools/atlas.h explains the keys.
-void DrawPlate(const JsonNode& source, AtlasImage& image) {
+// Draws the panel's white face over the darker strip at its lower edge.
+void DrawFilledPanel(const RoundedPanel& panel, VectorCanvas& canvas) {
+    const float cornersHeight = 2 * panel.cornerRadius;  // height of an upper and a lower corner together
+    if (panel.edgeStripHeight > 0) {
+        const std::string lowerEnd = RoundedRectangle(0, panel.Size() - cornersHeight, panel.Size(),
+                                                      cornersHeight, panel.cornerRadius);
+        FillPath(canvas, lowerEnd, kEdgeStripColour);
+    }
+    FillPath(canvas, panel.FacePath(), kWhite);
+}
+
+// Returns the widths of the left, top, right and bottom edges that layouts must not stretch, in pixels: the
+// round corners, and the strip at the lower edge.
+std::array<int, 4> NineSliceBorder(const RoundedPanel& panel) {
+    const int edge = static_cast<int>(panel.cornerRadius) * kPixelsPerUnit;
+    const float lowerEdge = panel.cornerRadius + std::max(panel.edgeStripHeight, 0.0f);
+    return {edge, edge, edge, static_cast<int>(lowerEdge) * kPixelsPerUnit};
+}
+
+// Draws the background of buttons and panels, or only one part of it: its outline, the strip at its edge, or
+// a cover that gives round corners to the picture below it.
+void DrawPanel(const JsonNode& source, AtlasImage& image) {
     const auto number = [&](const char* key) { return static_cast<float>(source.Number(key)); };
-    const Plate plate{.cornerRadius = number("radius"), .lipHeight = number("lip")};
+    const RoundedPanel panel{.cornerRadius = number("radius"), .edgeStripHeight = number("lip")};
     const float outlineWidth = number("ring");
-    const bool isCornerCover = source.Find("outside"), isOnlyLip = source.Find("mark");
+    const bool isCornerCover = source.Find("outside"), isOnlyEdgeStrip = source.Find("mark");
 
-    VectorCanvas canvas(glm::ivec2(static_cast<int>(plate.Size())), kPixelsPerUnit);
+    VectorCanvas canvas(glm::ivec2(static_cast<int>(panel.Size())), kPixelsPerUnit);
     if (isCornerCover)
-        DrawCornerCover(plate, canvas);
+        DrawCornerCover(panel, canvas);
     else if (outlineWidth > 0)
-        DrawPlateOutline(plate, outlineWidth, canvas);
-    else if (isOnlyLip)
-        canvas.Draw(plate.Path() + plate.FacePath(Winding::Anticlockwise), kWhite);
+        DrawPanelOutline(panel, outlineWidth, canvas);
+    else if (isOnlyEdgeStrip)
+        DrawEdgeStrip(panel, canvas);
     else
-        DrawFilledPlate(plate, canvas);
+        DrawFilledPanel(panel, canvas);
     image.texture = canvas.ToTexture();
-
-    // Layouts must not stretch the corners and the lip.
-    const int edge = static_cast<int>(plate.cornerRadius);
-    const int lowerEdge = static_cast<int>(plate.cornerRadius + std::max(plate.lipHeight, 0.0f));
-    image.border = {edge, edge, edge, lowerEdge};
+    image.border = NineSliceBorder(panel);
 }
 
 // Draws a white icon, which layouts tint. The text holds the SVG path of the area to fill, "~", and the path
 // of the lines. Either of them may be missing.
 std::shared_ptr<Texture> DrawIcon(const std::string& text) {
     constexpr int kIconSize = 32;  // units
-    constexpr float kLineWidth = 4, kFilled = 0;
+    constexpr float kLineWidth = 4;
     VectorCanvas canvas({kIconSize, kIconSize}, kPixelsPerUnit);
     const std::size_t separator = std::min(text.find('~'), text.size());
     const bool hasArea = separator > 0, hasLines = separator + 1 < text.size();
-    if (hasArea) canvas.Draw(text.substr(0, separator), kWhite, kFilled, true);
-    if (hasLines) canvas.Draw(text.substr(separator + 1), kWhite, kLineWidth);
+    if (hasArea) FillPathEvenOdd(canvas, text.substr(0, separator), kWhite);
+    if (hasLines) StrokePath(canvas, text.substr(separator + 1), kWhite, kLineWidth);
     return canvas.ToTexture();
 }
 
@@ -131,20 +163,21 @@ Colour ReadColour(const std::string& text) {
     return *colour;
 }
 
-// Draws an image from SVG paths. Each path can be filled with one colour, and its line drawn in another one.
+// Draws an image from SVG paths. Each path can be filled with one colour, and stroked with another one.
 std::shared_ptr<Texture> DrawPaths(const JsonNode& source) {
     const JsonNode *size = source.Find("size"), *paths = source.Find("paths");
     if (!size || size->Numbers().size() != 2 || !paths)
         throw std::runtime_error("an image needs \"size\": [width, height] and \"paths\"");
     VectorCanvas canvas({size->Numbers()[0], size->Numbers()[1]}, kPixelsPerUnit);
     for (const JsonNode& path : paths->items) {
-        constexpr float kDefaultLineWidth = 4, kFilled = 0;
-        const std::string fillColour = path.Text("fill"), lineColour = path.Text("line");
+        constexpr double kDefaultStrokeWidth = 4;
+        const std::string fillColour = path.Text("fill"), strokeColour = path.Text("line");
         const std::string commands = path.Text("d");  // commands of the SVG path, like "M20 5 9 16"
-        if (!fillColour.empty()) canvas.Draw(commands, ReadColour(fillColour), kFilled, true);
-        if (!lineColour.empty())
-            canvas.Draw(commands, ReadColour(lineColour),
-                        static_cast<float>(path.Number("width", kDefaultLineWidth)));
+        if (!fillColour.empty()) FillPathEvenOdd(canvas, commands, ReadColour(fillColour));
+        if (!strokeColour.empty()) {
+            const auto strokeWidth = static_cast<float>(path.Number("width", kDefaultStrokeWidth));
+            StrokePath(canvas, commands, ReadColour(strokeColour), strokeWidth);
+        }
     }
     return canvas.ToTexture();
 }
@@ -154,14 +187,14 @@ void DrawImage(const JsonNode& source, AtlasImage& image) {
     if (source.kind == JsonNode::Kind::Text)
         image.texture = DrawIcon(source.text);
     else if (source.Find("radius"))
-        DrawPlate(source, image);
+        DrawPanel(source, image);
     else
         image.texture = DrawPaths(source);
 }
 
-// Draws the images of all files. An image can be a copy of another one in the same file, whose name it gives
-// under the key "as".
-std::vector<AtlasImage> DrawAll(const std::vector<AtlasSource>& sources) {
+// Draws the images of all files. An image can be a copy of another image in the same file: then its key "as"
+// holds the name of that other image.
+std::vector<AtlasImage> DrawAtlasImages(const std::vector<AtlasSource>& sources) {
     std::vector<AtlasImage> images;
     for (const AtlasSource& source : sources)
         for (const auto& [name, description] : source.images.members) {
@@ -169,9 +202,9 @@ std::vector<AtlasImage> DrawAll(const std::vector<AtlasSource>& sources) {
                 throw SourceError(source.file, description.line,
                                   "there is already an image called " + name + ": choose another name");
             try {
-                const std::string original = description.Text("as");
-                const JsonNode* toDraw = original.empty() ? &description : source.images.Find(original);
-                if (!toDraw) throw std::runtime_error("this file has no image called " + original);
+                const std::string copiedName = description.Text("as");
+                const JsonNode* toDraw = copiedName.empty() ? &description : source.images.Find(copiedName);
+                if (!toDraw) throw std::runtime_error("this file has no image called " + copiedName);
                 DrawImage(*toDraw, images.emplace_back(AtlasImage{.name = name}));
             } catch (const std::exception& error) {
                 throw SourceError(source.file, description.line, name + ": " + error.what());
@@ -203,21 +236,22 @@ int ArrangeInRows(std::vector<AtlasImage>& images) {
     return next.y + rowHeight;
 }
 
-// Writes the JSON of an object with the Atlas component that the game reads.
-std::string WriteLayout(const std::string& name, const std::vector<AtlasImage>& images) {
-    std::string pieces;
-    for (const AtlasImage& image : images) {
-        const glm::ivec2 size = image.texture->Size();
-        const auto& [left, top, right, bottom] = image.border;
-        pieces += Format(
-            "{0}{{\"name\":\"{1}\",\"corner\":[{2},{3}],\"size\":[{4},{5}],\"border\":[{6},{7},{8},{9}]}}",
-            pieces.empty() ? "" : ",", image.name, image.position.x, image.position.y, size.x, size.y,
-            left * kPixelsPerUnit, top * kPixelsPerUnit, right * kPixelsPerUnit, bottom * kPixelsPerUnit);
-    }
+// Returns the JSON that tells the game where an image is in the atlas, and which edges mustn't be stretched.
+std::string SpriteToJson(const AtlasImage& image) {
+    const glm::ivec2 size = image.texture->Size();
+    const auto& [left, top, right, bottom] = image.border;
+    return Format("{{\"name\":\"{0}\",\"corner\":[{1},{2}],\"size\":[{3},{4}],\"border\":[{5},{6},{7},{8}]}}",
+                  image.name, image.position.x, image.position.y, size.x, size.y, left, top, right, bottom);
+}
+
+// Returns the JSON of an object whose Atlas component lists all images.
+std::string AtlasToJson(const std::string& name, const std::vector<AtlasImage>& images) {
+    std::string sprites;
+    for (const AtlasImage& image : images) sprites += (sprites.empty() ? "" : ",") + SpriteToJson(image);
     const std::string begin = Format(
         "{{\"name\":\"{0}\",\"Atlas\":{{\"material\":\"{0}_material\",\"pixelsPerUnit\":{1},\"pieces\":[",
         name, kPixelsPerUnit);
-    return begin + pieces + "]}}";
+    return begin + sprites + "]}}";
 }
 
 }  // namespace
@@ -243,13 +277,13 @@ std::vector<AtlasSource> ReadAtlas(const std::filesystem::path& folder) {
 // Draws all images into one large texture, because the renderer can then draw many widgets at once. The
 // layout says where each image is.
 PackedAtlas MakeAtlas(const std::string& name, const std::vector<AtlasSource>& sources) {
-    std::vector<AtlasImage> images = DrawAll(sources);
+    std::vector<AtlasImage> images = DrawAtlasImages(sources);
     const int height = ArrangeInRows(images);
     PackedAtlas atlas;
     atlas.texture = std::make_shared<Texture>(glm::ivec2(kAtlasWidth, height));
     for (const AtlasImage& image : images)
         atlas.texture->WritePixels(image.position, image.texture->Size(), image.texture->Pixels());
-    atlas.layout = WriteLayout(name, images);
+    atlas.layout = AtlasToJson(name, images);
     return atlas;
 }
 

@@ -1,8 +1,9 @@
 // Draws small images from their descriptions, and packs them side by side into one texture.
 //
 //     "back": "~M20 5 9 16l11 11"                      an icon of 32 x 32: the area to fill, "~", the lines
-//     "plate": { "radius": 16 }                         a white plate with round corners, to be stretched
-//     "button": { "radius": 10, "lip": 4 }              with a darker lip below; "mark": only the lip
+//     "plate": { "radius": 16 }                         a white panel with round corners, to be stretched
+//     "button": { "radius": 10, "lip": 4 }              with a darker strip at its lower edge
+//     "mark": { "radius": 10, "lip": 4, "mark": true }  only that strip
 //     "frame": { "radius": 10, "ring": 4 }              only its outline
 //     "corners": { "radius": 8, "outside": true }       only what its round corners leave free
 //     "300041": { "as": "rank_1" }                      a copy of "rank_1" under another name
@@ -33,10 +34,10 @@ struct PackedAtlas {
     std::string layout;  // JSON of an object whose Atlas component lists the images
 };
 
-// The atlas expects a material called NAME_material.
+// The game draws the atlas called "hud" with the material "hud_material", which has to be among the sources.
 PackedAtlas MakeAtlas(const std::string& name, const std::vector<AtlasSource>& sources);
 
-// Draws a single image that is described as in an atlas.
+// Draws a single image. Its description has the same form as those in the files of an atlas.
 std::shared_ptr<engine::Texture> DrawVectorImage(const JsonNode& image);
 
 }  // namespace tools

@@ -18,6 +18,8 @@ namespace {
 
 constexpr const char* kBuiltInBundle = "builtin";
 constexpr const char* kBuiltInFile = "builtin.bundle";
+constexpr const char* kDownloadFolder = "files";  // what clients can download
+constexpr const char* kCacheFolder = "made";
 
 // Returns the line of the value at a path like "children/0/Label/", or of its last parent that exists.
 int FindLine(const JsonNode& node, std::string_view path) {
@@ -39,7 +41,8 @@ void WriteIfChanged(const fs::path& file, const std::string& bytes) {
 }
 
 // Returns the row of the asset table by which clients find an asset: its name, and the name and hash of its
-// bundle. The keys are those that clients expect: QivABData is the bundle, and LocalData the name of a scene.
+// bundle. Clients expect the bundle's name under the key QivABData. LocalData repeats the asset's name if it
+// is a scene, and is empty otherwise.
 std::string AssetRow(const Bundle::PackedAsset& asset, const std::string& bundle, const std::string& hash) {
     const bool isScene = asset.kind == "scene";
     std::string row = "{\"Name\":";
@@ -60,14 +63,12 @@ ContentBuilder::ContentBuilder(fs::path content, fs::path out)
 
 // ---- sources ----
 
-JsonNode ContentBuilder::SourceFile::Read() const {
-    return generated ? *generated : ParseSource(name, ReadFile(path));
-}
+namespace {
 
-// Returns the sources in a folder. Those that were generated from weapons come first.
-std::vector<ContentBuilder::SourceFile> ContentBuilder::Files(const std::string& folder,
-                                                              const std::string& extension) const {
-    std::vector<SourceFile> files;
+// Returns the files of a folder and the folders in it, in the order of their names.
+std::vector<ContentBuilder::SourceFile> FindSourceFiles(const fs::path& content, const std::string& folder,
+                                                        const std::string& extension) {
+    std::vector<ContentBuilder::SourceFile> files;
     std::error_code ignored;  // the folder may be missing
     for (const auto& entry : fs::recursive_directory_iterator(content / folder, ignored))
         if (entry.is_regular_file() && entry.path().extension() == extension) {
@@ -75,18 +76,42 @@ std::vector<ContentBuilder::SourceFile> ContentBuilder::Files(const std::string&
             files.push_back(
                 {.name = name, .virtualPath = name, .stem = entry.path().stem(), .path = entry.path()});
         }
-    std::ranges::sort(files, {}, &SourceFile::name);
-
-    std::vector<SourceFile> generated;
-    for (const auto& [file, virtualPath, root] : weaponSources_)
-        if (virtualPath.starts_with(folder + "/") && virtualPath.ends_with(extension))
-            generated.push_back({.name = file,
-                                 .virtualPath = virtualPath,
-                                 .stem = fs::path(virtualPath).stem(),
-                                 .path = {},
-                                 .generated = &root});
-    files.insert(files.begin(), generated.begin(), generated.end());
+    std::ranges::sort(files, {}, &ContentBuilder::SourceFile::name);
     return files;
+}
+
+// Returns the generated sources that would be in a folder if they were files.
+std::vector<ContentBuilder::SourceFile> SelectGeneratedSources(const std::vector<GeneratedSource>& sources,
+                                                               const std::string& folder,
+                                                               const std::string& extension) {
+    std::vector<ContentBuilder::SourceFile> selected;
+    for (const auto& [file, virtualPath, root] : sources)
+        if (virtualPath.starts_with(folder + "/") && virtualPath.ends_with(extension))
+            selected.push_back({.name = file,
+                                .virtualPath = virtualPath,
+                                .stem = fs::path(virtualPath).stem(),
+                                .path = {},
+                                .generated = &root});
+    return selected;
+}
+
+}  // namespace
+
+std::string LayoutName(const ContentBuilder::SourceFile& file) {
+    return fs::path(file.virtualPath).lexically_relative("layouts").replace_extension("");
+}
+
+JsonNode ContentBuilder::SourceFile::Read() const {
+    return generated ? *generated : ParseSource(name, ReadFile(path));
+}
+
+// Returns the sources in a folder. Those that were generated from weapons come first, so that rows in the
+// files of tables can inherit columns from them.
+std::vector<ContentBuilder::SourceFile> ContentBuilder::FindSources(const std::string& folder,
+                                                                    const std::string& extension) const {
+    std::vector<SourceFile> sources = SelectGeneratedSources(weaponSources_, folder, extension);
+    std::ranges::move(FindSourceFiles(content, folder, extension), std::back_inserter(sources));
+    return sources;
 }
 
 void ContentBuilder::ReadWeapons() {
@@ -114,19 +139,20 @@ void ContentBuilder::ReportMissing(const std::string& file, int line, const std:
 
 // ---- cache ----
 
-// Returns the result for a recipe from the cache, or makes and caches it, because much of what the packer
-// makes takes long. The recipe is the cache's key: a text that contains everything that the result depends
-// on. Each result is a file that begins with the hash of the rest, because a power cut may have left half a
-// file.
-std::string ContentBuilder::BuildCached(const std::string& recipe, const std::function<std::string()>& make) {
+// Returns the result for a key from the cache, or makes and caches it, because much of what the packer makes
+// takes long. The key is a text that contains everything that the result depends on. Each result is a file
+// that begins with the hash of the rest, because a power cut may have left half a file.
+std::string ContentBuilder::BuildCached(const std::string& cacheKey,
+                                        const std::function<std::string()>& make) {
     constexpr std::size_t kHashSize = 32;
-    constexpr const char* kFileFormat = "hash, then what was made ";  // changes when the files' format does
-    const std::string fileName = HashHex(kFileFormat + std::string(kGeneratorHash) + recipe);
+    // Change this text whenever the format of the cached files changes, so that no old files are used.
+    constexpr const char* kFormatVersion = "hash, then what was made ";
+    const std::string fileName = HashHex(kFormatVersion + std::string(kGeneratorHash) + cacheKey);
     {
-        const std::lock_guard lock(recipeMutex_);
-        usedRecipes_.insert(fileName);  // RemoveOldFiles() keeps these files
+        const std::lock_guard lock(cacheMutex_);
+        usedCacheFiles_.insert(fileName);  // RemoveOldFiles() keeps these files
     }
-    const fs::path file = out / "made" / fileName;
+    const fs::path file = out / kCacheFolder / fileName;
     const auto cached = engine::ReadFile(file);
     if (cached && cached->size() >= kHashSize) {
         std::string result = cached->substr(kHashSize);
@@ -140,13 +166,14 @@ std::string ContentBuilder::BuildCached(const std::string& recipe, const std::fu
 
 // ---- assets ----
 
-// Adds an asset to a bundle. Throws if its name is taken. Clients find listed assets by their name alone, so
-// it has to be unique. Assets that aren't listed may be in several bundles, but only once in each.
+// Adds an asset to a bundle. Throws if its name is taken. Clients find the assets in the asset table by their
+// names alone, so these names have to be unique. An asset that isn't in the table, like a mesh, may be in
+// several bundles, but only once in each.
 void ContentBuilder::Add(const std::string& bundle, PackedAsset asset) {
     const std::string& name = asset.asset.name;
     const auto [existing, isNew] = bundleOfAsset_.emplace(ToLower(name), bundle);
     const std::string& existingBundle = existing->second;
-    const bool mayExistTwice = !asset.isListed && existingBundle != bundle;
+    const bool mayExistTwice = !asset.isInAssetTable && existingBundle != bundle;
     if (!isNew && !mayExistTwice)
         throw std::runtime_error("the bundle " + existingBundle + " already has an asset called " + name +
                                  ": choose another name");
@@ -159,11 +186,12 @@ bool ContentBuilder::HasAsset(const std::string& name) const {
 
 // Returns the assets with these names, and all assets that they refer to, directly or through others. Names
 // without an asset are skipped.
-std::vector<ContentBuilder::PackedAsset> ContentBuilder::WithDependencies(std::set<std::string> names) const {
+std::vector<ContentBuilder::PackedAsset> ContentBuilder::FindWithDependencies(
+    std::set<std::string> names) const {
     std::vector<PackedAsset> result;
-    std::set<std::string> visited;
-    while (!names.empty()) {
-        const std::string name = ToLower(names.extract(names.begin()).value());
+    std::set<std::string> pending = std::move(names), visited;
+    while (!pending.empty()) {
+        const std::string name = ToLower(pending.extract(pending.begin()).value());
         const auto bundle = bundleOfAsset_.find(name);
         if (bundle == bundleOfAsset_.end()) continue;
         const bool isNew = visited.insert(name).second;
@@ -171,7 +199,7 @@ std::vector<ContentBuilder::PackedAsset> ContentBuilder::WithDependencies(std::s
         const auto asset = std::ranges::find(bundles_.at(bundle->second), name, [](const PackedAsset& other) {
             return ToLower(other.asset.name);
         });
-        names.insert(asset->texts.begin(), asset->texts.end());  // some of them are names of assets
+        pending.insert(asset->possibleReferences.begin(), asset->possibleReferences.end());
         result.push_back(*asset);
     }
     return result;
@@ -188,9 +216,9 @@ void ContentBuilder::AddBuiltInDependencies() {
     std::set<std::string> existing;
     for (const PackedAsset& asset : builtIn) {
         existing.insert(ToLower(asset.asset.name));
-        needed.insert(asset.texts.begin(), asset.texts.end());
+        needed.insert(asset.possibleReferences.begin(), asset.possibleReferences.end());
     }
-    for (PackedAsset& asset : WithDependencies(std::move(needed))) {
+    for (PackedAsset& asset : FindWithDependencies(std::move(needed))) {
         const bool isNew = existing.insert(ToLower(asset.asset.name)).second;
         if (isNew) builtIn.push_back(std::move(asset));
     }
@@ -201,8 +229,8 @@ void ContentBuilder::AddBuiltInDependencies() {
 std::vector<std::string> ContentBuilder::RequiredBundles(const std::string& bundle) const {
     std::set<std::string> required;
     for (const PackedAsset& asset : bundles_.at(bundle))
-        for (const std::string& text : asset.texts) {
-            const auto found = bundleOfAsset_.find(ToLower(text));
+        for (const std::string& name : asset.possibleReferences) {
+            const auto found = bundleOfAsset_.find(ToLower(name));
             if (found != bundleOfAsset_.end()) required.insert(found->second);
         }
     required.erase(bundle);
@@ -210,72 +238,92 @@ std::vector<std::string> ContentBuilder::RequiredBundles(const std::string& bund
     return {required.begin(), required.end()};
 }
 
-// Writes each bundle, a manifest that lists which bundles need which others, and a table by which clients
-// find the bundle of an asset. The built-in bundle is part of the program, so that clients don't have to find
-// it.
+// Writes each bundle, and the lists by which clients find bundles. The built-in bundle isn't in these lists,
+// because it is part of the program.
 void ContentBuilder::WriteBundles() {
     AddBuiltInDependencies();
-    Manifest manifest;
-    std::string assetRows;  // rows of the table by which clients find the bundle of an asset
     for (const auto& [bundle, assets] : bundles_) {
         std::vector<Bundle::PackedAsset> stored;
         for (const PackedAsset& asset : assets) stored.push_back(asset.asset);
         std::string bytes = Bundle::Write(stored, Bundle::Compression::Deflate);
-        if (bundle == kBuiltInBundle) {
+        if (bundle == kBuiltInBundle)
             AddLocalFile(kBuiltInFile, std::move(bytes));
-            continue;
-        }
-        manifest.directDependencies[bundle] = RequiredBundles(bundle);
-        for (const PackedAsset& asset : assets)
-            if (asset.isListed)
-                assetRows += (assetRows.empty() ? "\n" : ",\n") +
-                             AssetRow(asset.asset, bundle, Bundle::ReadHash(bytes));
-        AddServedFile(bundle, std::move(bytes));
+        else
+            AddDownload(bundle, std::move(bytes));
     }
-    AddServedFile("QivDataTable_Client.json", EncryptTable("[" + assetRows + "\n]"));
-    AddServedFile("Android",  // the name under which clients ask for the manifest
-                  Bundle::Write({{"AssetBundleManifest", "manifest", manifest.Write()}}));
+    AddAssetTable();
+    AddManifest();
+}
+
+// Adds the table by which clients find the bundle of an asset. Meshes and other assets that clients only load
+// as parts of others aren't in it.
+void ContentBuilder::AddAssetTable() {
+    constexpr const char* kAssetTableFile = "QivDataTable_Client.json";  // clients ask for it by this name
+    std::string rows;
+    for (const auto& [bundle, assets] : bundles_) {
+        if (bundle == kBuiltInBundle) continue;
+        const std::string hash = Bundle::ReadHash(downloads_.at(bundle));
+        for (const PackedAsset& asset : assets)
+            if (asset.isInAssetTable)
+                rows += (rows.empty() ? "\n" : ",\n") + AssetRow(asset.asset, bundle, hash);
+    }
+    AddDownload(kAssetTableFile, EncryptTable("[" + rows + "\n]"));
+}
+
+// Adds the manifest, which says which other bundles clients have to load for a bundle.
+void ContentBuilder::AddManifest() {
+    constexpr const char* kManifestFile = "Android";  // clients ask for it by this name
+    Manifest manifest;
+    for (const auto& [bundle, assets] : bundles_)
+        if (bundle != kBuiltInBundle) manifest.directDependencies[bundle] = RequiredBundles(bundle);
+    AddDownload(kManifestFile, Bundle::Write({{"AssetBundleManifest", "manifest", manifest.Write()}}));
 }
 
 // Adds file and line to a message of the engine about a layout. Such a message begins with the layout's name
 // and the path of the wrong value, like "ui_core/shop/children/0/Label/fontSize: not a number".
 std::string ContentBuilder::AddLineNumber(const std::string& message) const {
-    const std::string path = message.substr(0, message.find(": ")) + "/";  // "ui_core/…/fontSize/"
-    for (const SourceFile& file : Files("layouts", ".json")) {
-        const std::string layout =
-            fs::path(file.virtualPath).lexically_relative("layouts").replace_extension("").string() + "/";
-        if (!path.starts_with(layout)) continue;
-        const int line = FindLine(file.Read(), path.substr(layout.size()));
+    const std::string valuePath = message.substr(0, message.find(": "));  // "ui_core/…/fontSize"
+    for (const SourceFile& file : FindSources("layouts", ".json")) {
+        const std::string layoutPrefix = LayoutName(file) + "/";
+        if (!(valuePath + "/").starts_with(layoutPrefix)) continue;
+        const int line = FindLine(file.Read(), (valuePath + "/").substr(layoutPrefix.size()));
         // With the line, the last key of the path is enough: "fontSize: not a number".
-        const std::size_t lastKey =
-            path.rfind('/', path.size() - 2) + 1;  // the path itself ends with a slash
-        return SourceError(file.name, line, message.substr(lastKey)).what();
+        const std::string shortMessage = message.substr(valuePath.rfind('/') + 1);
+        return SourceError(file.name, line, shortMessage).what();
     }
     return message;
 }
 
-// Loads all assets as the game does, because it logs errors that the packer doesn't look for, like a button
-// whose action doesn't exist. Served files are those that clients download, and local ones stay with the
-// program.
-void ContentBuilder::CheckBundles() {
-    if (!report.errors.empty()) return;  // errors in sources cause others here, which say nothing new
-    std::set<std::string> messages;
-    World world([&](const std::string& line) { messages.insert(line); });
+// Loads all assets as the game does. The built-in ones are loaded before the other bundles are open, because
+// the game starts with the built-in bundle alone.
+void ContentBuilder::LoadAllAssets() const {
     const auto loadAssets = [](const std::shared_ptr<Bundle>& bundle) {
         for (const std::string& asset : bundle->Names()) bundle->Find(asset);
     };
-    // The game starts with the built-in bundle alone, so that its assets have to load without the others.
-    std::vector<std::shared_ptr<Bundle>> open{Bundle::Open(kBuiltInBundle, local_.at(kBuiltInFile))};
-    loadAssets(open[0]);
+    std::vector<std::shared_ptr<Bundle>> openBundles{
+        Bundle::Open(kBuiltInBundle, localFiles_.at(kBuiltInFile))};
+    loadAssets(openBundles[0]);
     for (const auto& [bundle, assets] : bundles_)
-        if (bundle != kBuiltInBundle) open.push_back(Bundle::Open(bundle, served_.at(bundle)));
-    std::ranges::for_each(open, loadAssets);
+        if (bundle != kBuiltInBundle) openBundles.push_back(Bundle::Open(bundle, downloads_.at(bundle)));
+    std::ranges::for_each(openBundles, loadAssets);
+}
 
-    for (const std::string& message : messages) {
-        if (message.ends_with("no such layer")) continue;  // only the game itself defines the layers
-        const bool isMissingAsset = message.find("no such asset") != message.npos;
-        (isMissingAsset ? report.missing : report.errors).push_back(AddLineNumber(message));
-    }
+// Reports a message that the engine has logged about an asset, as a missing asset or as an error.
+void ContentBuilder::ReportLogMessage(const std::string& message) {
+    if (message.ends_with("no such layer")) return;  // only the game itself defines the layers
+    const bool isMissingAsset = message.find("no such asset") != message.npos;
+    (isMissingAsset ? report.missing : report.errors).push_back(AddLineNumber(message));
+}
+
+// Loads all assets, because the engine then logs errors that the packer doesn't look for, like a button whose
+// action doesn't exist.
+void ContentBuilder::CheckBundles() {
+    if (!report.errors.empty()) return;  // errors in sources cause others here, which say nothing new
+    std::set<std::string> messages;      // each only once
+    // The engine sends its messages to the World that exists at the moment.
+    const World world([&](const std::string& line) { messages.insert(line); });
+    LoadAllAssets();
+    for (const std::string& message : messages) ReportLogMessage(message);
 }
 
 // ---- files ----
@@ -283,41 +331,41 @@ void ContentBuilder::CheckBundles() {
 // Writes the packed files. If there are errors, the old files stay, so that the game can still use them.
 void ContentBuilder::WriteFiles() {
     const std::size_t maxSize = HttpRequest().maxSize;
-    for (const auto& [name, bytes] : served_)
+    for (const auto& [name, bytes] : downloads_)
         if (bytes.size() > maxSize)
             report.errors.push_back(
                 Format("{0} is too large: it has {1} MB, and clients download at most {2} MB", name,
                        bytes.size() >> 20, maxSize >> 20));
     if (!report.errors.empty()) return;
     report.changed = true;
-    for (const auto& [name, bytes] : served_) WriteIfChanged(out / "files" / name, bytes);
-    for (const auto& [name, bytes] : local_) WriteIfChanged(out / name, bytes);
+    for (const auto& [name, bytes] : downloads_) WriteIfChanged(out / kDownloadFolder / name, bytes);
+    for (const auto& [name, bytes] : localFiles_) WriteIfChanged(out / name, bytes);
     RemoveOldFiles();
 }
 
-// Removes served files and cached results that the sources no longer lead to.
+// Removes downloads and cached results that this run has neither made nor used.
 void ContentBuilder::RemoveOldFiles() const {
     std::vector<fs::path> oldFiles;
     std::error_code ignored;
-    for (const auto& entry : fs::recursive_directory_iterator(out / "files", ignored)) {
-        const std::string name = entry.path().lexically_relative(out / "files");
-        if (entry.is_regular_file() && !served_.contains(name)) oldFiles.push_back(entry.path());
+    for (const auto& entry : fs::recursive_directory_iterator(out / kDownloadFolder, ignored)) {
+        const std::string name = entry.path().lexically_relative(out / kDownloadFolder);
+        if (entry.is_regular_file() && !downloads_.contains(name)) oldFiles.push_back(entry.path());
     }
-    for (const auto& entry : fs::directory_iterator(out / "made", ignored))  // the cache
-        if (!usedRecipes_.contains(entry.path().filename())) oldFiles.push_back(entry.path());
+    for (const auto& entry : fs::directory_iterator(out / kCacheFolder, ignored))
+        if (!usedCacheFiles_.contains(entry.path().filename())) oldFiles.push_back(entry.path());
     for (const auto& file : oldFiles) fs::remove(file, ignored);
 }
 
-// Collects the texts of a source, because assets refer to each other by names. The keys "name", "tag" and
-// "text" never hold such a name.
-void CollectTexts(const JsonNode& source, std::set<std::string>& texts) {
+// Collects all texts in a source that may be names of other assets. The keys "name", "tag" and "text" never
+// hold such a name.
+void CollectPossibleReferences(const JsonNode& source, std::set<std::string>& references) {
     if (source.kind == JsonNode::Kind::Text) {
         const bool hasPrefix = source.text.starts_with('@');  // "@name" is a reference to a template
-        texts.insert(hasPrefix ? source.text.substr(1) : source.text);
+        references.insert(hasPrefix ? source.text.substr(1) : source.text);
     }
-    for (const JsonNode& item : source.items) CollectTexts(item, texts);
+    for (const JsonNode& item : source.items) CollectPossibleReferences(item, references);
     for (const auto& [key, value] : source.members)
-        if (key != "name" && key != "tag" && key != "text") CollectTexts(value, texts);
+        if (key != "name" && key != "tag" && key != "text") CollectPossibleReferences(value, references);
 }
 
 }  // namespace tools

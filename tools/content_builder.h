@@ -27,9 +27,10 @@ public:
 
     // A file in content/, or a source that was generated from a weapon's file.
     struct SourceFile {
-        std::string name;         // the path in content/, for error messages
-        std::string virtualPath;  // for a generated source, the path that such a file would have
-        std::string stem;         // the file name of `virtualPath` without its extension
+        std::string name;  // the path of this file or of the weapon's file in content/, for error messages
+        // The path in content/. A generated source has the path that it would have if it were a file.
+        std::string virtualPath;
+        std::string stem;  // the file name of `virtualPath` without its extension
         std::filesystem::path path;
         const JsonNode* generated = nullptr;  // null for files
 
@@ -38,9 +39,9 @@ public:
 
     // Returns the sources of a folder and the folders in it. Generated sources come first, then files in the
     // order of their names.
-    std::vector<SourceFile> Files(const std::string& folder, const std::string& extension) const;
+    std::vector<SourceFile> FindSources(const std::string& folder, const std::string& extension) const;
 
-    void ReadWeapons();  // to be called before Files()
+    void ReadWeapons();  // to be called before FindSources()
 
     // Calls the function. If it throws, the error is added to the report, so that the other files are
     // checked, too.
@@ -51,10 +52,10 @@ public:
 
     // ---- cache ----
 
-    // Returns what `make` has returned for the same recipe, now or in an earlier run. A recipe is the key of
-    // the cache: a text that contains everything that the result depends on. Can be called by several threads
-    // at once, for different recipes.
-    std::string BuildCached(const std::string& recipe, const std::function<std::string()>& make);
+    // Returns what `make` has returned for the same key, now or in an earlier run. The key is a text that
+    // contains everything that the result depends on. Can be called by several threads at once, for different
+    // keys.
+    std::string BuildCached(const std::string& cacheKey, const std::function<std::string()>& make);
 
     // ---- assets ----
 
@@ -62,15 +63,16 @@ public:
     struct PackedAsset {
         engine::Bundle::PackedAsset asset;  // what the bundle stores: name, kind and bytes
         std::string file;                   // the source, for error messages
-        std::set<std::string> texts = {};   // all texts in the source; some of them are names of other assets
-        bool isListed = true;               // clients can load the asset by its name
+        // Texts in the source that may be names of other assets, so that these can be loaded with this one.
+        std::set<std::string> possibleReferences = {};
+        bool isInAssetTable = true;  // clients can load the asset by its name alone
     };
     void Add(const std::string& bundle, PackedAsset asset);
     bool HasAsset(const std::string& name) const;
     bool HasBundle(const std::string& name) const { return bundles_.contains(name); }
 
     // Returns the assets with these names, and all assets that they refer to.
-    std::vector<PackedAsset> WithDependencies(std::set<std::string> names) const;
+    std::vector<PackedAsset> FindWithDependencies(std::set<std::string> names) const;
 
     struct TextReference {
         std::string file;
@@ -81,9 +83,10 @@ public:
 
     // ---- files ----
 
-    // Served files are downloaded by clients. Local ones are read by the servers, or come with the program.
-    void AddServedFile(const std::string& name, std::string bytes) { served_[name] = std::move(bytes); }
-    void AddLocalFile(const std::string& name, std::string bytes) { local_[name] = std::move(bytes); }
+    // Clients get downloads from the content server. Local files are read by the servers, or come with the
+    // program.
+    void AddDownload(const std::string& name, std::string bytes) { downloads_[name] = std::move(bytes); }
+    void AddLocalFile(const std::string& name, std::string bytes) { localFiles_[name] = std::move(bytes); }
 
     // Turns the assets into bundles, and adds the lists by which clients find them.
     void WriteBundles();
@@ -94,16 +97,20 @@ public:
 
 private:
     void AddBuiltInDependencies();
+    void AddAssetTable();
+    void AddManifest();
     std::vector<std::string> RequiredBundles(const std::string& bundle) const;
     std::string AddLineNumber(const std::string& message) const;
+    void LoadAllAssets() const;
+    void ReportLogMessage(const std::string& message);
     void RemoveOldFiles() const;
 
     std::map<std::string, std::vector<PackedAsset>> bundles_;
-    std::map<std::string, std::string> bundleOfAsset_;   // by the asset's name in lower case
-    std::map<std::string, std::string> served_, local_;  // bytes by name, see AddServedFile and AddLocalFile
-    std::set<std::string> usedRecipes_, reportedMissing_;
+    std::map<std::string, std::string> bundleOfAsset_;           // by the asset's name in lower case
+    std::map<std::string, std::string> downloads_, localFiles_;  // bytes by name
+    std::set<std::string> usedCacheFiles_, reportedMissing_;
     std::vector<GeneratedSource> weaponSources_;
-    std::mutex recipeMutex_;
+    std::mutex cacheMutex_;  // protects usedCacheFiles_
 };
 
 // Hashes of the code that makes assets from sources (kGeneratorHash), and of the code that renders photos
@@ -111,17 +118,21 @@ private:
 extern const char* const kGeneratorHash;
 extern const char* const kRendererHash;
 
-// Adds all texts in a source that could be names of assets.
-void CollectTexts(const JsonNode& source, std::set<std::string>& texts);
+// Returns the name by which other layouts include the layout in a source, like "parts/button".
+std::string LayoutName(const ContentBuilder::SourceFile& file);
+
+// Adds all texts in a source that may be names of assets or layouts.
+void CollectPossibleReferences(const JsonNode& source, std::set<std::string>& references);
 
 // Returns a table as clients download it: encrypted, and encoded as text.
 std::string EncryptTable(const std::string& json);
 
-// A single sound, so that the others come from the cache when it changes.
+// The complete description of a single sound. Each sound has its own recipe, so that a change of one sound
+// doesn't make all others again.
 struct SoundRecipe {
     std::string file, bundle;
     JsonNode name;
-    std::string description;  // JSON for the synthesiser
+    std::string description;  // JSON for the synthesiser, and the key by which the sound is cached
 };
 std::vector<SoundRecipe> ReadSounds(ContentBuilder& builder);
 

@@ -62,18 +62,19 @@ private:
                 break;
             case '"':
                 value.kind = JsonNode::Kind::Text;
-                value.text = ParseText();
+                value.text = ParseString();
                 break;
             default:
-                ParseWord(value);
+                ParseLiteral(value);
         }
         return value;
     }
 
-    // Parses what is between brackets, separated by commas.
+    // Parses a list or an object: its opening bracket, the items, which are separated by commas, and the
+    // closing bracket. `parseItem` parses a single item.
     template <class Function>
     void ParseItems(char closingBracket, Function&& parseItem) {
-        ++position_;
+        ++position_;  // the opening bracket
         SkipWhitespace();
         if (Current() == closingBracket) {
             ++position_;
@@ -91,7 +92,7 @@ private:
     }
 
     void ParseMember(JsonNode& object, int depth) {
-        std::string key = ParseText();
+        std::string key = ParseString();
         const bool mayRepeat = duplicateKeys_ == DuplicateKeys::Keep && depth == 0;
         if (object.Find(key) && !mayRepeat) Fail("this object has the key \"" + key + "\" twice");
         Expect(':');
@@ -100,13 +101,13 @@ private:
     }
 
     // Parses a number, true, false or null.
-    void ParseWord(JsonNode& value) {
-        const auto isPartOfWord = [](char c) {
+    void ParseLiteral(JsonNode& value) {
+        const auto isPartOfLiteral = [](char c) {
             return std::isalnum(static_cast<unsigned char>(c)) ||
                    std::string_view("+-._").find(c) != std::string_view::npos;
         };
         const std::size_t start = position_;
-        while (position_ < text_.size() && isPartOfWord(text_[position_])) ++position_;
+        while (position_ < text_.size() && isPartOfLiteral(text_[position_])) ++position_;
         value.text = text_.substr(start, position_ - start);
         if (value.text.empty()) Fail("a value is missing");
         if (value.text == "null")
@@ -120,14 +121,14 @@ private:
                  " is no valid value: texts need quotation marks, and numbers look like 7 or 0.5");
     }
 
-    // Asks the parser that the game uses. It rejects numbers like "007" and "1.".
+    // Returns whether the game's own parser accepts a number. It rejects some, like "007" and "1.".
     bool IsNumber(const std::string& text) {
         double number;
         return !numberParser_.parse(text).get(number);
     }
 
     // Parses a text in quotation marks.
-    std::string ParseText() {
+    std::string ParseString() {
         SkipWhitespace();
         if (Current() != '"') Fail("expected a text in quotation marks");
         std::string text;
@@ -148,7 +149,8 @@ private:
     }
 
     // Parses what follows a backslash: one of a few letters, or "u" with four hexadecimal digits. Characters
-    // that need two such codes are written directly in sources.
+    // beyond U+FFFF can't be written in this way, because they would need two such codes: sources contain
+    // them directly. Ends on the last character of the code, after which ParseString() goes on.
     void ParseEscape(std::string& text) {
         constexpr std::string_view kLetters = "\"\\/bfnrt", kCharacters = "\"\\/\b\f\n\r\t";
         ++position_;

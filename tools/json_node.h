@@ -58,7 +58,7 @@ struct SourceError : std::runtime_error {
 // Whether the outermost object may have the same key twice. A caller that allows it reports such keys itself.
 enum class DuplicateKeys { Reject, Keep };
 
-// Throws a SourceError. `file` is only the name in its message.
+// Parses a JSON text. Throws a SourceError if it isn't valid. `file` is only the name in the error's message.
 JsonNode ParseSource(const std::string& file, std::string_view text,
                      DuplicateKeys duplicateKeys = DuplicateKeys::Reject);
 

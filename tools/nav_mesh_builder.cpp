@@ -23,24 +23,24 @@ struct Triangles {
     std::vector<std::uint32_t> indices;
 };
 
-// Adds the part of a box between two heights, which are fractions of the box's height. Each side has two
-// triangles, clockwise as seen from outside.
+// Adds the faces of a slice of a box, because AddBox() divides high boxes. The slice's bottom and top are
+// given as fractions of the box's height. The vertices of each triangle are clockwise as seen from outside.
 void AddSlice(const BoxCollider& box, float bottom, float top, Triangles& triangles) {
-    // The corners of each side. Bits 0 to 2 of a corner's index tell its side on the axes x, y and z.
-    static constexpr int kSides[6][4] = {{0, 1, 3, 2}, {4, 6, 7, 5}, {0, 4, 5, 1},
+    // The four corners of each face. In a corner's index, bits 0, 1 and 2 are set if the corner is at the
+    // upper end of the x, y or z axis. So corner 3 has the largest x and y, and the smallest z.
+    static constexpr int kFaces[6][4] = {{0, 1, 3, 2}, {4, 6, 7, 5}, {0, 4, 5, 1},
                                          {2, 3, 7, 6}, {0, 2, 6, 4}, {1, 5, 7, 3}};
     const auto firstVertex = static_cast<std::uint32_t>(triangles.vertices.size());
     for (int corner = 0; corner < 8; ++corner) {
-        // The corner's position in the box, from -1 to 1 on each axis.
-        const float height = corner & 2 ? top : bottom;  // from 0 to 1
-        const glm::vec3 relative(corner & 1 ? 1 : -1, 2 * height - 1, corner & 4 ? 1 : -1);
+        const float height = corner & 2 ? top : bottom;
+        const glm::vec3 relative(corner & 1 ? 1 : -1, 2 * height - 1, corner & 4 ? 1 : -1);  // from -1 to 1
         const glm::vec3 position = box.centre + box.size / 2.0f * relative;
         triangles.vertices.push_back(box.Owner().Global().FromLocal(position));
     }
-    constexpr int kTwoTriangles[] = {0, 2, 1, 0, 3, 2};  // indices in a side's list of corners
-    for (const auto& side : kSides)
+    constexpr int kTwoTriangles[] = {0, 2, 1, 0, 3, 2};  // indices in a face's list of corners
+    for (const auto& face : kFaces)
         for (const int i : kTwoTriangles)
-            triangles.indices.push_back(firstVertex + static_cast<unsigned>(side[i]));
+            triangles.indices.push_back(firstVertex + static_cast<unsigned>(face[i]));
 }
 
 // Adds a box in slices that are too low for a player to stand in. Otherwise the navigation mesh would have a
@@ -62,9 +62,9 @@ bool HasOnlyMeshes(const SceneObject& object) {
     });
 }
 
-// Returns whether an object can't move, break or appear later. Movable and breakable objects have more
-// components than meshes, and objects that appear later are switched off. The two outermost objects hold the
-// whole map and aren't checked.
+// Returns whether an object can't move, break or appear later. Parents of movable and breakable objects have
+// components besides meshes, which move or break them, and objects that appear later are switched off at
+// first. The two outermost objects hold the whole map, so they aren't checked.
 bool IsStatic(const SceneObject& object) {
     if (!object.IsLocallyActive()) return false;
     for (Ref<SceneObject> parent = object.Parent(); parent && parent->Parent() && parent->Parent()->Parent();
@@ -73,8 +73,8 @@ bool IsStatic(const SceneObject& object) {
     return true;
 }
 
-// Reads a scene, and calls a function for each fixed box on one of its layers. The scene's other components
-// and its assets are missing here, which doesn't matter and isn't logged.
+// Reads a scene, and calls a function for each fixed box on one of its layers. The packer can't load the
+// game's own components and the scene's assets. The boxes don't need them, so the errors aren't logged.
 template <class Function>
 void ForEachFixedBox(std::string_view scene, const char* layerName, Function&& function) {
     constexpr int kLayer = 1;  // any free number

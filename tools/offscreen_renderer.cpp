@@ -26,33 +26,34 @@ std::vector<glm::vec3> FindVisibleVertices(SceneObject& scene) {
         const Pose& pose = object.Global();
         for (const auto& vertex : mesh->vertices) vertices.push_back(pose.FromLocal(vertex.position));
     };
+    constexpr bool kVisitNext = false;  // VisitTree() goes on until its function returns true
     scene.VisitTree([&](SceneObject& object) {
-        if (!object.IsActive()) return false;
+        if (!object.IsActive()) return kVisitNext;
         if (const auto renderer = object.Get<MeshRenderer>()) add(renderer->mesh, object);
         if (const auto renderer = object.Get<SkinnedRenderer>())
             for (const auto& part : renderer->parts) add(part.mesh, part.bone ? *part.bone : object);
-        return false;
+        return kVisitNext;
     });
     return vertices;
 }
 
-// Where vertices appear in a camera's image. x and y are distances from the image's centre, for a depth of
-// one unit.
+// The rectangle that vertices take up in a camera's image. x and y are distances from the image's centre,
+// measured on a plane that is one unit in front of the camera.
 struct ProjectedBounds {
-    glm::vec2 low, high;
+    glm::vec2 min, max;
     float nearestDepth;  // depth of the vertex that is closest to the camera
 };
 
-// Returns which part of the image the vertices take up, because FitIntoView() moves the camera by that.
-ProjectedBounds ProjectVertices(const std::vector<glm::vec3>& vertices, const Pose& camera) {
+// Returns the rectangle of the image that the vertices take up. FitIntoView() moves the camera until this
+// rectangle is at the image's centre and fills it.
+ProjectedBounds FindProjectedBounds(const std::vector<glm::vec3>& vertices, const Pose& camera) {
     constexpr float kFarAway = 1e9f, kMinDepth = 1e-3f;
-    ProjectedBounds bounds{
-        .low = glm::vec2(kFarAway), .high = glm::vec2(-kFarAway), .nearestDepth = kFarAway};
+    ProjectedBounds bounds{.min = glm::vec2(kFarAway), .max = glm::vec2(-kFarAway), .nearestDepth = kFarAway};
     for (const glm::vec3& vertex : vertices) {
         const glm::vec3 local = camera.ToLocal(vertex);
         const glm::vec2 projected = glm::vec2(local) / std::max(local.z, kMinDepth);
-        bounds.low = glm::min(bounds.low, projected);
-        bounds.high = glm::max(bounds.high, projected);
+        bounds.min = glm::min(bounds.min, projected);
+        bounds.max = glm::max(bounds.max, projected);
         bounds.nearestDepth = std::min(bounds.nearestDepth, local.z);
     }
     return bounds;
@@ -81,18 +82,21 @@ Pose FitIntoView(const PhotoSettings& settings, const glm::quat& rotation,
     constexpr int kSteps = 8;
     camera.position = bounds.Centre() - camera.Forward() * glm::length(bounds.Size()) * kStartDistance;
     for (int step = 0; step < kSteps; ++step) {
-        const auto [low, high, nearestDepth] = ProjectVertices(vertices, camera);
-        const glm::vec2 centre = (low + high) / 2.0f, half = (high - low) / 2.0f;
-        const float scale = std::max(half.x / maxX, half.y / maxY);  // above 1 if the models don't fit
+        const auto [min, max, nearestDepth] = FindProjectedBounds(vertices, camera);
+        const glm::vec2 centre = (min + max) / 2.0f, halfSize = (max - min) / 2.0f;
+        const float excess = std::max(halfSize.x / maxX, halfSize.y / maxY);  // above 1 if they don't fit
         const float depth = camera.ToLocal(bounds.Centre()).z;
-        const float forward = std::min(depth * (1 - scale), nearestDepth * 0.9f);  // not into the models
+        // Things look half as large from twice the distance, so the models fill the image at the depth
+        // `depth * excess`. But the camera must not move into them.
+        const float forward = std::min(depth * (1 - excess), nearestDepth * 0.9f);
+        // `centre` is measured at a depth of one unit, so at the models' depth it is `depth` times as far.
         camera.position += rotation * glm::vec3(centre * depth, forward);
     }
     return camera;
 }
 
-// Returns the average colour of a square of pixels, and the sum of their alphas. Transparent pixels count
-// less, so that their colour doesn't tint the edges of a model. `pixel` is the first one of the square.
+// Returns the average colour and alpha of a square of pixels, from 0 to 255. Transparent pixels count less
+// for the colour, so that they don't tint the edges of a model. `pixel` is the first one of the square.
 glm::vec4 AveragePixels(const Texture& image, const glm::ivec2& pixel, int squareSize) {
     glm::vec4 sum(0);
     for (int y = 0; y < squareSize; ++y)
@@ -102,24 +106,30 @@ glm::vec4 AveragePixels(const Texture& image, const glm::ivec2& pixel, int squar
             sum += glm::vec4(glm::vec3(rgba[0], rgba[1], rgba[2]) * (rgba[3] / 255.0f), rgba[3]);
         }
     const glm::vec3 colour = sum.a > 0 ? glm::vec3(sum) * (255 / sum.a) : glm::vec3(0);
-    return {colour, sum.a};
+    return {colour, sum.a / static_cast<float>(squareSize * squareSize)};
 }
 
-// Reduces an image that was rendered larger, which smooths its edges. Adds the outline's colour and the
-// fading lower edge that the settings ask for.
-std::shared_ptr<Texture> Downsample(const Texture& image, const PhotoSettings& settings, int scale) {
+// Returns the opacity of a row of pixels: lower than 1 near the lower edge, if the settings let it fade out.
+float RowOpacity(const PhotoSettings& settings, int row) {
+    if (settings.fadeHeight <= 0) return 1;
+    const float height = static_cast<float>(settings.size.y - row) / static_cast<float>(settings.size.y);
+    return glm::smoothstep(0.0f, settings.fadeHeight, height);
+}
+
+// Makes the photo from the rendered image. Reduces the image if it was rendered larger, which smooths its
+// edges. If the settings ask for it, fills the models' silhouette with a single colour, and fades out the
+// lower edge.
+std::shared_ptr<Texture> FinishPhoto(const Texture& image, const PhotoSettings& settings, int scale) {
     const glm::ivec2 size = settings.size;
     std::vector<std::uint8_t> pixels;
     pixels.reserve(static_cast<std::size_t>(size.x * size.y) * 4);
     for (int y = 0; y < size.y; ++y) {
-        const float height = static_cast<float>(size.y - y) / static_cast<float>(size.y);
-        const float opacity =
-            settings.fadeHeight > 0 ? glm::smoothstep(0.0f, settings.fadeHeight, height) : 1;
+        const float opacity = RowOpacity(settings, y);
         for (int x = 0; x < size.x; ++x) {
             glm::vec4 pixel = AveragePixels(image, glm::ivec2(x, y) * scale, scale);
-            if (const auto& tint = settings.outlineColour)
-                pixel = {glm::vec3(tint->r, tint->g, tint->b) * 255.0f, pixel.a};
-            pixel.a = pixel.a * opacity / static_cast<float>(scale * scale);  // from the sum to the average
+            if (const auto& colour = settings.silhouetteColour)
+                pixel = {glm::vec3(colour->r, colour->g, colour->b) * 255.0f, pixel.a};
+            pixel.a *= opacity;
             for (int channel = 0; channel < 4; ++channel)
                 pixels.push_back(
                     static_cast<std::uint8_t>(std::clamp(std::lround(pixel[channel]), 0l, 255l)));
@@ -131,17 +141,17 @@ std::shared_ptr<Texture> Downsample(const Texture& image, const PhotoSettings& s
 }
 
 // Sets the global screen size and quality for a photo, and restores them afterwards.
-class RenderSettings {
+class RenderSettingsScope {
 public:
-    explicit RenderSettings(const glm::ivec2& size) {
+    explicit RenderSettingsScope(const glm::ivec2& size) {
         Screen::Instance().size = size;
         Quality::Instance().lodDistanceScale = 1e3f;  // photos show all details, however far away
     }
-    ~RenderSettings() {
+    ~RenderSettingsScope() {
         Screen::Instance().size = screenSize_;
         Quality::Instance() = quality_;
     }
-    RenderSettings(const RenderSettings&) = delete;
+    RenderSettingsScope(const RenderSettingsScope&) = delete;
 
 private:
     const glm::vec2 screenSize_ = Screen::Instance().size;
@@ -178,12 +188,28 @@ Ref<Camera> AddPhotoCamera(const PhotoSettings& settings, const Pose& pose) {
     return camera;
 }
 
-// Adds a light that shines from behind the camera, from above and from one side, so that all models are lit
-// alike in their photos.
+// Adds a light to the current world. It shines from behind the camera, from above and from one side, so that
+// all models are lit alike in their photos.
 void AddSun(const glm::quat& cameraRotation) {
     const auto sun = Create("sun");
     sun->SetLocalRotation(cameraRotation * FromEuler({38, 32, 0}));
     sun->Add<Light>();
+}
+
+// Returns null if the source gives no colour for the silhouette.
+std::optional<Colour> ReadSilhouetteColour(const std::string& file, const JsonNode& source) {
+    const std::string text = source.Text("tint");
+    if (text.empty()) return std::nullopt;
+    const auto colour = text.starts_with('#') ? ParseColour(std::string_view(text).substr(1)) : std::nullopt;
+    if (!colour) throw SourceError(file, source.line, '"' + text + "\" is no colour: write it like #f1b62d");
+    return colour;
+}
+
+void CheckPhotoSize(const std::string& file, const JsonNode& source, const glm::ivec2& size) {
+    constexpr int kMaxSize = 4096;  // pixels
+    if (std::min(size.x, size.y) < 1 || std::max(size.x, size.y) > kMaxSize)
+        throw SourceError(file, source.line,
+                          "the \"size\" has to be from 1 to 4096 pixels in both directions");
 }
 
 }  // namespace
@@ -203,33 +229,36 @@ PhotoSettings PhotoSettings::Read(const std::string& file, const JsonNode& sourc
         return static_cast<float>(std::clamp(source.Number(key, fallback), min, max));
     };
     if (const auto size = readNumbers("size", 2); !size.empty()) settings.size = {size[0], size[1]};
-    if (const auto turn = readNumbers("turn", 2); !turn.empty()) settings.cameraAngles = {turn[0], turn[1]};
-    if (const auto eye = readNumbers("eye", 3); !eye.empty())
-        settings.cameraPosition = {eye[0], eye[1], eye[2]};
+    if (const auto angles = readNumbers("turn", 2); !angles.empty())
+        settings.cameraAngles = {angles[0], angles[1]};
+    if (const auto position = readNumbers("eye", 3); !position.empty())
+        settings.cameraPosition = {position[0], position[1], position[2]};
     settings.fieldOfView = readClamped("lens", settings.fieldOfView, 1, 150);
     settings.fill = readClamped("fill", settings.fill, 0.05, 10);
     settings.fadeHeight = readClamped("fades", settings.fadeHeight, 0, 1);
     settings.animationSeconds = std::clamp(source.Number("seconds"), 0.0, 10.0);
-    if (const std::string tint = source.Text("tint"); !tint.empty()) {
-        if (tint.starts_with('#')) settings.outlineColour = ParseColour(std::string_view(tint).substr(1));
-        if (!settings.outlineColour)
-            throw SourceError(file, source.line, '"' + tint + "\" is no colour: write it like #f1b62d");
-    }
-    const glm::ivec2 size = settings.size;
-    if (std::min(size.x, size.y) < 1 || std::max(size.x, size.y) > 4096)
-        throw SourceError(file, source.line,
-                          "the \"size\" has to be from 1 to 4096 pixels in both directions");
+    settings.silhouetteColour = ReadSilhouetteColour(file, source);
+    CheckPhotoSize(file, source, settings.size);
     return settings;
 }
 
+// Returns a window of this size, which nobody sees.
+Window& OffscreenRenderer::OpenWindow(const glm::ivec2& size) {
+    if (!window_) window_ = std::make_unique<Window>(size, Window::Headless);
+    SDL_SetWindowSize(window_->Handle(), size.x, size.y);
+    return *window_;
+}
+
 // Loads a scene, lets it run as long as the settings say, and takes a photo of it.
-std::shared_ptr<Texture> OffscreenRenderer::Render(const PhotoSettings& settings, const std::string& scene) {
+std::shared_ptr<Texture> OffscreenRenderer::Render(const PhotoSettings& settings,
+                                                   const std::string& sceneBytes) {
     std::string errors;
+    // Becomes the current world, to which the objects of the scene, the camera and the sun are added.
     World world([&](const std::string& line) {
         // The game's own layers and components don't exist in the packer.
         if (!line.ends_with("no such layer") && !line.ends_with("no such component")) errors += line + "\n";
     });
-    Template::Read(scene)->Copy();
+    Template::Read(sceneBytes)->Copy();
     const double time = RunAnimations(world, settings.animationSeconds);
     if (!errors.empty()) throw std::runtime_error(errors);
 
@@ -238,16 +267,15 @@ std::shared_ptr<Texture> OffscreenRenderer::Render(const PhotoSettings& settings
     constexpr int kLargeWidth = 640;  // pixels
     const int scale = settings.size.x > kLargeWidth ? 1 : 2;
     const glm::ivec2 renderSize = settings.size * scale;
-    if (!window_) window_ = std::make_unique<Window>(renderSize, Window::Headless);
-    SDL_SetWindowSize(window_->Handle(), renderSize.x, renderSize.y);
-    const RenderSettings restoredAfterwards(renderSize);
+    Window& window = OpenWindow(renderSize);
+    const RenderSettingsScope settingsScope(renderSize);
 
     const auto camera = AddPhotoCamera(settings, cameraPose);
     if (!world.Find<Light>()) AddSun(cameraPose.rotation);
     world.RunFrame(time + kShortFrameTime);  // a frame makes the camera and the sun take effect
-    const auto image = window_->Capture(*camera);
-    const bool needsChanges = scale != 1 || settings.outlineColour || settings.fadeHeight > 0;
-    return needsChanges ? Downsample(*image, settings, scale) : image;
+    const auto image = window.Capture(*camera);
+    const bool isFinished = scale == 1 && !settings.silhouetteColour && settings.fadeHeight <= 0;
+    return isFinished ? image : FinishPhoto(*image, settings, scale);
 }
 
 }  // namespace tools

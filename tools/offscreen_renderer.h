@@ -13,13 +13,13 @@ namespace tools {
 
 // How the camera shows a scene. The names of the JSON keys are behind the members.
 struct PhotoSettings {
-    glm::ivec2 size{280, 168};                    // "size": pixels
-    glm::vec2 cameraAngles{12, 220};              // "turn": degrees down, and around the vertical axis
-    float fieldOfView = 20;                       // "lens": degrees from top to bottom
-    float fill = 0.9f;                            // "fill": fraction of the image that the models take
-    std::optional<glm::vec3> cameraPosition;      // "eye"; without it, the camera moves until all models fit
-    std::optional<engine::Colour> outlineColour;  // "tint": shows only the models' outline, filled with this
-    float fadeHeight = 0;         // "fades": fraction of the image, from its lower edge, that fades out
+    glm::ivec2 size{280, 168};                // "size": pixels
+    glm::vec2 cameraAngles{12, 220};          // "turn": degrees down, and around the vertical axis
+    float fieldOfView = 20;                   // "lens": degrees from top to bottom
+    float fill = 0.9f;                        // "fill": fraction of the image that the models take
+    std::optional<glm::vec3> cameraPosition;  // "eye"; without it, the camera moves until all models fit
+    std::optional<engine::Colour> silhouetteColour;  // "tint": shows only a silhouette in this colour
+    float fadeHeight = 0;         // "fades": fraction of the image, from below, that fades out
     double animationSeconds = 0;  // "seconds" that the models move before the photo is taken
 
     // Throws a SourceError for values that make no sense.
@@ -28,11 +28,13 @@ struct PhotoSettings {
 
 class OffscreenRenderer {
 public:
-    // The scene is in the format of templates in bundles. Where it is empty, the texture is transparent. A
-    // scene without a light gets a sun.
-    std::shared_ptr<engine::Texture> Render(const PhotoSettings& settings, const std::string& scene);
+    // `sceneBytes` is a template in the format of bundles. Where the scene shows nothing, the texture is
+    // transparent. A scene without a light gets a sun.
+    std::shared_ptr<engine::Texture> Render(const PhotoSettings& settings, const std::string& sceneBytes);
 
 private:
+    engine::Window& OpenWindow(const glm::ivec2& size);
+
     std::unique_ptr<engine::Window> window_;  // created for the first photo, and resized for the others
 };
 

@@ -15,25 +15,26 @@ namespace tools {
 
 namespace {
 
-// What the process answers after each step.
+// What the other player's process answers after each step of the tour.
 constexpr const char *kSucceeded = "#succeeded", *kFailed = "#failed";
 
-// Returns the next line if one has come, without waiting. Sets `isClosed` when there will be no more.
-std::optional<std::string> ReadLine(int file, std::string& received, bool& isClosed) {
-    pollfd readable{file, POLLIN, 0};
-    char buffer[4096];
-    while (received.find('\n') == std::string::npos && poll(&readable, 1, 0) > 0) {
-        const ssize_t size = read(file, buffer, sizeof buffer);
+// Returns the next line from a socket or pipe, or null if no whole line has arrived yet. Doesn't wait.
+// `buffer` keeps the text after that line for the next call. Sets `isClosed` when no more lines will come.
+std::optional<std::string> ReadLine(int input, std::string& buffer, bool& isClosed) {
+    pollfd readable{input, POLLIN, 0};
+    char chunk[4096];
+    while (buffer.find('\n') == std::string::npos && poll(&readable, 1, 0) > 0) {
+        const ssize_t size = read(input, chunk, sizeof chunk);
         if (size <= 0) {
             isClosed = true;
             return std::nullopt;
         }
-        received.append(buffer, static_cast<std::size_t>(size));
+        buffer.append(chunk, static_cast<std::size_t>(size));
     }
-    const std::size_t end = received.find('\n');
+    const std::size_t end = buffer.find('\n');
     if (end == std::string::npos) return std::nullopt;
-    std::string line = received.substr(0, end);
-    received.erase(0, end + 1);
+    std::string line = buffer.substr(0, end);
+    buffer.erase(0, end + 1);
     return line;
 }
 
@@ -68,16 +69,17 @@ OtherPlayer::OtherPlayer(std::vector<std::string> command) {
 
 OtherPlayer::~OtherPlayer() { End(); }
 
-// Asks the process to end, and kills it if it still runs after half a minute.
+// Asks the process to end, and kills it if it still runs after half a minute. Returns whether the process has
+// ended by itself and without an error.
 bool OtherPlayer::End() {
     if (socket_ < 0) return true;
     close(socket_);  // the process ends when its standard input is closed
     socket_ = -1;
-    constexpr int kMaxWait = 300;  // tenths of a second
+    constexpr int kMaxWait = 30'000, kCheckInterval = 100;  // milliseconds
     int status = -1;
-    for (int wait = 0; wait < kMaxWait; ++wait) {
+    for (int waited = 0; waited < kMaxWait; waited += kCheckInterval) {
         if (waitpid(process_, &status, WNOHANG) != 0) return status == 0;
-        usleep(100'000);
+        usleep(kCheckInterval * 1000);
     }
     kill(process_, SIGKILL);
     waitpid(process_, nullptr, 0);
@@ -85,7 +87,8 @@ bool OtherPlayer::End() {
 }
 
 // Sends a step of the tour, in which the game plays by itself, to the process of the other player, and waits
-// for the answer. Passes on everything else that the process prints.
+// for the answer. Passes on everything else that the process prints. While it waits, `onWait` runs this
+// player's game frame by frame.
 bool OtherPlayer::Play(const std::string& step, const std::function<void()>& onWait,
                        const std::function<void(const std::string& line)>& print) {
     const std::string line = step + "\n";
@@ -93,7 +96,7 @@ bool OtherPlayer::Play(const std::string& step, const std::function<void()>& onW
         return false;
     bool isClosed = false;
     while (!isClosed) {
-        while (const auto answer = ReadLine(socket_, received_, isClosed)) {
+        while (const auto answer = ReadLine(socket_, buffer_, isClosed)) {
             if (*answer == kSucceeded) return true;
             if (*answer == kFailed) return false;
             print(*answer);
@@ -108,10 +111,10 @@ bool OtherPlayer::Play(const std::string& step, const std::function<void()>& onW
 // step with its result, because Play() waits for that.
 void OtherPlayer::PlayStepsFromInput(const std::function<bool(const std::string& step)>& play,
                                      const std::function<void()>& onWait) {
-    std::string received;
+    std::string buffer;
     bool isClosed = false;
     while (!isClosed) {
-        while (const auto step = ReadLine(STDIN_FILENO, received, isClosed)) {
+        while (const auto step = ReadLine(STDIN_FILENO, buffer, isClosed)) {
             std::printf("%s\n", play(*step) ? kSucceeded : kFailed);
             std::fflush(stdout);
         }

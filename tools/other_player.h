@@ -13,8 +13,9 @@ public:
     ~OtherPlayer();
     OtherPlayer(const OtherPlayer&) = delete;
 
-    // Sends a step, and prints what the process prints until the step is finished. Returns whether the step
-    // has succeeded. `onWait` is called again and again meanwhile.
+    // Sends a step of the tour to the other player's process, and prints what the process prints until the
+    // step is finished. Returns whether the step has succeeded. `onWait` is called again and again meanwhile:
+    // it runs a frame of this player's game.
     bool Play(const std::string& step, const std::function<void()>& onWait,
               const std::function<void(const std::string& line)>& print);
 
@@ -28,7 +29,7 @@ public:
 private:
     int socket_ = -1;  // connected to the process's standard input and output; -1 after the end
     int process_ = -1;
-    std::string received_;  // text that isn't a whole line yet
+    std::string buffer_;  // text that isn't a whole line yet
 };
 
 }  // namespace tools

@@ -14,31 +14,33 @@ namespace tools {
 
 namespace {
 
-std::string DescribeFile(const fs::path& file) {
+// Returns a text that changes when the file is written: its path, size and date.
+std::string DescribeFileVersion(const fs::path& file) {
     std::error_code ignored;  // a missing file is described by impossible numbers
     const auto size = fs::file_size(file, ignored);
     const auto written = fs::last_write_time(file, ignored).time_since_epoch().count();
     return file.string() + " " + std::to_string(size) + " " + std::to_string(written) + "\n";
 }
 
-// Returns a hash that changes with any source, with the program, and with any packed file. The packed files
-// are part of it because a full disk or a power cut may have damaged them.
-std::string HashOfState(const fs::path& content, const fs::path& out) {
+// Returns a hash that changes with any source, with the program, and with any packed file. While it stays the
+// same, nothing has to be packed. The packed files are part of it because a full disk or a power cut may have
+// damaged them.
+std::string HashOfSourcesAndResults(const fs::path& content, const fs::path& out) {
     std::error_code ignored;
     const fs::path program = fs::read_symlink("/proc/self/exe", ignored);
-    std::vector<std::string> files{DescribeFile(program), DescribeFile(out / "host.json"),
-                                   DescribeFile(out / "builtin.bundle")};
+    std::vector<std::string> files{DescribeFileVersion(program), DescribeFileVersion(out / "host.json"),
+                                   DescribeFileVersion(out / "builtin.bundle")};
     for (const fs::path& folder : {content, out / "files"})
         for (const auto& entry : fs::recursive_directory_iterator(folder, ignored))
-            if (entry.is_regular_file(ignored)) files.push_back(DescribeFile(entry.path()));
+            if (entry.is_regular_file(ignored)) files.push_back(DescribeFileVersion(entry.path()));
     std::sort(files.begin(), files.end());
     std::string all;
     for (const std::string& file : files) all += file;
     return engine::HashHex(all);
 }
 
-// Lets only one process pack at a time. If two players on one machine start together, the second one waits,
-// and then uses what the first has packed.
+// Lets only one process pack at a time. If two games are started on one machine at the same time, the second
+// one waits, and then uses what the first one has packed.
 class FileLock {
 public:
     explicit FileLock(const fs::path& path) {
@@ -63,8 +65,8 @@ private:
 // has changed since the last time.
 PackReport Pack(const fs::path& content, const fs::path& out) {
     const FileLock lock(out / "lock");
-    const fs::path stateFile = out / "state";
-    if (engine::ReadFile(stateFile) == HashOfState(content, out)) return {};
+    const fs::path hashFile = out / "state";  // has the hash after the last complete packing
+    if (engine::ReadFile(hashFile) == HashOfSourcesAndResults(content, out)) return {};
 
     ContentBuilder builder(content, out);
     builder.ReadWeapons();
@@ -80,10 +82,11 @@ PackReport Pack(const fs::path& content, const fs::path& out) {
     builder.CheckBundles();
     builder.WriteFiles();
 
-    // Without a state file, the next run reports again what is missing.
+    // The hash is only stored if nothing is wrong or missing. Otherwise the next run packs again, and so
+    // repeats the messages.
     const PackReport& report = builder.report;
     if (report.errors.empty() && report.missing.empty())
-        engine::WriteFile(stateFile, HashOfState(content, out));
+        engine::WriteFile(hashFile, HashOfSourcesAndResults(content, out));
     return std::move(builder.report);
 }
 

@@ -21,20 +21,15 @@ namespace tools {
 
 namespace {
 
-// Returns the folder between the kind of source and the file, like "hud" for "pictures/hud/icon.png". Files
-// without such a folder belong to the default bundle.
-std::string BundleOf(const ContentBuilder::SourceFile& file, const std::string& defaultBundle) {
+// Returns the folder that decides which bundle gets a source, like "hud" for "pictures/hud/icon.png". Files
+// that are directly in a folder like "pictures" belong to the default one.
+std::string BundleFolder(const ContentBuilder::SourceFile& file, const std::string& defaultFolder) {
     const fs::path path = file.virtualPath;
     const fs::path folder = path.parent_path().lexically_relative(*path.begin());
-    return folder == "." ? defaultBundle : folder.generic_string();
+    return folder == "." ? defaultFolder : folder.generic_string();
 }
 
 // ---- layouts ----
-
-// Returns the name by which other layouts include this one, like "parts/button".
-std::string LayoutName(const ContentBuilder::SourceFile& file) {
-    return fs::path(file.virtualPath).lexically_relative("layouts").replace_extension("");
-}
 
 JsonNode ToJsonList(const glm::vec3& vector) {
     std::vector<JsonNode> numbers;
@@ -43,7 +38,7 @@ JsonNode ToJsonList(const glm::vec3& vector) {
     return JsonNode::MakeList(std::move(numbers));
 }
 
-// Renderers without materials show the colours of the mesh.
+// Gives a renderer without materials the material "paint", which shows the colours of the mesh's vertices.
 void SetDefaultMaterial(JsonNode& renderer) {
     if (!renderer.Find("materials"))
         renderer["materials"] = JsonNode::MakeList({JsonNode::MakeText("paint")});
@@ -54,38 +49,35 @@ class LayoutPacker {
 public:
     explicit LayoutPacker(ContentBuilder& builder) : builder_(builder) {
         const JsonNode tokens = ParseSource("tokens.json", ReadFile(builder.content / "tokens.json"));
-        for (const auto& file : builder.Files("shapes", ".json"))
+        for (const auto& file : builder.FindSources("shapes", ".json"))
             builder.CollectErrors(file.name, [&] { shapes_.Add(file.name, file.Read()); });
-        for (const auto& file : builder.Files("photos", ".json"))
+        for (const auto& file : builder.FindSources("photos", ".json"))
             builder.CollectErrors(file.name, [&] { ReadPhotos(file); });
-        for (const auto& file : builder.Files("layouts", ".json"))
+        for (const auto& file : builder.FindSources("layouts", ".json"))
             builder.CollectErrors(file.name, [&] { ReadLayout(file, tokens); });
     }
 
     // Packs a layout as a scene, which the game opens as a whole, or as a template, of which it makes copies.
     // Layouts that others only include aren't packed, because they are already part of those.
     void Pack(const ContentBuilder::SourceFile& file) {
-        const std::string name = LayoutName(file), folder = BundleOf(file, "ui_core");
+        const std::string name = LayoutName(file), folder = BundleFolder(file, "ui_core");
         const bool isOnlyIncluded = folder.starts_with("parts") || folder == "look";
         const auto layout = layouts_.find(name);
-        if (isOnlyIncluded || layout == layouts_.end()) return;
-        for (const JsonNode& include : layout->second.includes)
-            if (!layouts_.contains(include.text))
-                throw SourceError(file.name, include.line, "there is no layout \"" + include.text + '"');
+        const bool couldBeRead = layout != layouts_.end();  // otherwise its errors have been reported already
+        if (isOnlyIncluded || !couldBeRead) return;
+        CheckIncludes(file.name, layout->second);
 
-        const bool isBuiltIn = folder.starts_with("builtin");
         const bool isScene = folder == "scenes" || folder == "builtin/scenes";
-        // Each scene has a bundle of its own, which is called like the scene.
-        const std::string bundle = isBuiltIn ? "builtin" : isScene ? file.stem : folder;
         const std::string bytes = WriteTemplate(name);
         ContentBuilder::PackedAsset asset{{file.stem, isScene ? "scene" : "template", bytes}, file.name};
-        CollectTextsOf(name, asset.texts);
+        CollectReferencesOfLayout(name, asset.possibleReferences);
         if (isScene) PackNavMesh(file, asset);
+        const std::string bundle = ChooseBundle(file, folder, isScene);
         builder_.Add(bundle, std::move(asset));
     }
 
     void PackPhotos() {
-        for (Photo& photo : photos_)
+        for (const Photo& photo : photos_)
             builder_.CollectErrors(photo.file, [&] {
                 builder_.Add("textures", {{photo.name, "texture", RenderPhoto(photo)}, photo.file});
             });
@@ -94,13 +86,28 @@ public:
 private:
     struct Layout {
         std::string json;
-        std::set<std::string> texts;     // texts in it that could be names of assets or layouts
-        std::vector<JsonNode> includes;  // names of other layouts
+        std::set<std::string> possibleReferences;  // texts in it that may be names of assets or layouts
+        std::vector<JsonNode> includes;            // names of other layouts
     };
     struct Photo {
         std::string file, name;
         JsonNode source;
     };
+
+    // Each scene has a bundle of its own, which is called like the scene. Other layouts are in the bundle
+    // that is called like their folder.
+    static std::string ChooseBundle(const ContentBuilder::SourceFile& file, const std::string& folder,
+                                    bool isScene) {
+        const bool isBuiltIn = folder.starts_with("builtin");
+        if (isBuiltIn) return "builtin";
+        return isScene ? file.stem : folder;
+    }
+
+    void CheckIncludes(const std::string& file, const Layout& layout) const {
+        for (const JsonNode& include : layout.includes)
+            if (!layouts_.contains(include.text))
+                throw SourceError(file, include.line, "there is no layout \"" + include.text + '"');
+    }
 
     // ---- reading sources ----
 
@@ -109,32 +116,44 @@ private:
         ReplaceTokens(file.name, source, tokens);
         ExpandShapes(file.name, source);
         Layout& layout = layouts_[LayoutName(file)];
-        CollectReferences(file.name, source, layout.includes);
+        CheckIcons(file.name, source);
+        CollectIncludesAndTextIds(file.name, source, layout.includes);
         layout.json = source.ToJson();
-        CollectTexts(source, layout.texts);
+        CollectPossibleReferences(source, layout.possibleReferences);
     }
 
-    // Collects the layouts that a layout includes and the texts that it shows, and reports missing icons.
-    void CollectReferences(const std::string& file, const JsonNode& node, std::vector<JsonNode>& includes) {
+    // Reports icons that a layout shows, but that are in no atlas.
+    void CheckIcons(const std::string& file, const JsonNode& node) {
         static const std::set<std::string> kSprites{"Sprite", "ProgressBar", "ScrollBar", "Slider"};
-        for (const JsonNode& item : node.items) CollectReferences(file, item, includes);
+        for (const JsonNode& item : node.items) CheckIcons(file, item);
         for (const auto& [key, value] : node.members) {
-            if (key == "include") includes.push_back(value);  // another layout
-            if (key == "_stringID") builder_.textReferences.push_back({file, value});
             const JsonNode* icon = kSprites.contains(key) ? value.Find("name") : nullptr;
             if (icon && !icon->text.empty() && !builder_.icons.contains(icon->text))
                 builder_.ReportMissing(file, icon->line, "there is no icon \"" + icon->text + '"');
-            CollectReferences(file, value, includes);
+            CheckIcons(file, value);
         }
     }
 
-    // Reads a file with photos:
+    // Collects the names of the layouts that a layout includes, and the ids of the texts that it shows.
+    void CollectIncludesAndTextIds(const std::string& file, const JsonNode& node,
+                                   std::vector<JsonNode>& includes) {
+        for (const JsonNode& item : node.items) CollectIncludesAndTextIds(file, item, includes);
+        for (const auto& [key, value] : node.members) {
+            if (key == "include") includes.push_back(value);
+            if (key == "_stringID") builder_.textReferences.push_back({file, value});
+            CollectIncludesAndTextIds(file, value, includes);
+        }
+    }
+
+    // Reads a file with photos. Each has a name and PhotoSettings, for which the file can have defaults:
     //
-    //     { "usual": settings for all,
-    //       "pictures": { "lobby_rifle": "gv_rifle", "lobby_cap": { "show": layout, further settings } } }
+    //     { "usual": { "size": [280, 168] },
+    //       "pictures": {
+    //         "lobby_rifle": "gv_rifle",                             shows the layout models/gv_rifle
+    //         "lobby_cap": { "show": { … }, "turn": [14, 205] } } }  shows these objects, with own settings
     void ReadPhotos(const ContentBuilder::SourceFile& file) {
         const JsonNode source = file.Read();
-        const JsonNode* photos = source.Find("pictures");
+        const JsonNode *photos = source.Find("pictures"), *defaultSettings = source.Find("usual");
         if (!photos) throw SourceError(file.name, 1, "a file with photos needs \"pictures\"");
         for (const auto& [name, description] : photos->members) {
             JsonNode photo;
@@ -142,48 +161,50 @@ private:
                 photo = description;
             else
                 photo["show"] = description;
-            photo.AddMissingMembers(source.Find("usual"));
+            photo.AddMissingMembers(defaultSettings);
             photos_.push_back({file.name, name, std::move(photo)});
         }
     }
 
     // ---- meshes from shapes ----
 
-    // Replaces descriptions of shapes by meshes and colliders, because the game only knows these. Does so in
-    // an object, in its children, and in the changes that it makes to an included layout.
+    // Replaces descriptions of shapes by meshes and colliders, because the game only knows these, and
+    // completes minimaps. Does so in an object, in its children, and in the changes that it makes to an
+    // included layout.
     void ExpandShapes(const std::string& file, JsonNode& object) {
         const JsonNode* children = object.Find("children");
         if (children && children->kind != JsonNode::Kind::List)  // a single child needs no list
             object["children"] = JsonNode::MakeList({*children}, children->line);
         if (object.Find("MinimapPlane")) SetMinimapSize(object["MinimapPlane"]);
-        if (object.Find("solid")) AddColliders(file, object);
+        if (object.Find("solid")) AddColliders(file, object);  // first, because it needs the "shapes", too
         if (object.Find("shapes")) ReplaceShapesByMesh(file, object);
-        if (object.Find("SkinnedRenderer")) ExpandFigure(file, object["SkinnedRenderer"]);
+        if (object.Find("SkinnedRenderer")) ReplaceFigureByMeshes(file, object["SkinnedRenderer"]);
         if (object.Find("children"))
             for (JsonNode& child : object["children"].items) ExpandShapes(file, child);
         if (object.Find("change"))
-            for (auto& [path, change] : object["change"].members) ExpandShapes(file, change);
+            for (auto& [path, changedObject] : object["change"].members) ExpandShapes(file, changedObject);
     }
 
     void ReplaceShapesByMesh(const std::string& file, JsonNode& object) {
-        JsonNode mesh = PackMesh(file, *object.Find("shapes"), nullptr);  // null: no names of colours
+        JsonNode mesh = PackMesh(file, *object.Find("shapes"), kNoPalette);
         JsonNode& renderer = object["MeshRenderer"];
         renderer["mesh"] = std::move(mesh);
         SetDefaultMaterial(renderer);
         object.Remove("shapes");
     }
 
-    // Replaces the key "figure" of a SkinnedRenderer, which names a group of shapes, by a mesh for each bone.
-    // The key "colours" says what the names of colours in these shapes mean, so that figures can differ in
-    // their clothes.
-    void ExpandFigure(const std::string& file, JsonNode& renderer) {
+    // Replaces the key "figure" of a SkinnedRenderer, which names a character's model, by a mesh for each
+    // bone. The key "colours" is a palette: it gives the colours for the names that the model's shapes use.
+    // So characters with the same model can differ in their clothes.
+    void ReplaceFigureByMeshes(const std::string& file, JsonNode& renderer) {
         const JsonNode* figure = renderer.Find("figure");
         if (!figure) return;
+        const JsonNode* palette = renderer.Find("colours");
         std::vector<JsonNode> parts;
-        for (const auto& [bone, shapes] : shapes_.Bones(file, *figure)) {
+        for (const auto& [bone, shapes] : shapes_.ShapesByBone(file, *figure)) {
             JsonNode& part = parts.emplace_back();
             part["bone"] = JsonNode::MakeText(bone);
-            part["mesh"] = PackMesh(file, shapes, renderer.Find("colours"));
+            part["mesh"] = PackMesh(file, shapes, palette);
         }
         renderer.Remove("figure");
         renderer.Remove("colours");
@@ -191,50 +212,52 @@ private:
         SetDefaultMaterial(renderer);
     }
 
-    // Returns the name of the mesh. Equal shapes share one mesh, so that the renderer can draw them together.
-    JsonNode PackMesh(const std::string& file, const JsonNode& shapes, const JsonNode* colours) {
-        const std::string bytes = MakeMesh(shapes_.Expand(file, shapes, colours)).Write();
+    // Makes a mesh from shapes, and returns its name. Equal shapes share one mesh, so that the renderer can
+    // draw them together.
+    JsonNode PackMesh(const std::string& file, const JsonNode& shapes, const JsonNode* palette) {
+        const std::string bytes = MakeMesh(shapes_.Expand(file, shapes, palette)).Write();
         const std::string name = "mesh " + HashHex(bytes);
         if (!builder_.HasAsset(name)) {
             ContentBuilder::PackedAsset mesh{{name, "mesh", bytes}, file};
-            mesh.isListed = false;
+            mesh.isInAssetTable = false;
             builder_.Add("models", std::move(mesh));
         }
         return JsonNode::MakeText(name);
     }
 
-    // Replaces the key "solid" of an object by colliders for its shapes. Bodies and shots have colliders of
-    // their own, on different layers, because shots pass through gaps that are too small for bodies. "solid"
-    // names the material, which decides how a hit sounds.
+    // Replaces the key "solid" of an object by colliders for its shapes. The colliders that stop players and
+    // those that stop shots are on different layers, because shots pass through gaps that are too small for
+    // players. "solid" names the surface's material, which decides how a hit sounds.
     void AddColliders(const std::string& file, JsonNode& object) {
-        const JsonNode material = object["solid"];
+        const JsonNode surface = object["solid"];
         object.Remove("solid");
         JsonNode& children = object["children"];
         children.kind = JsonNode::Kind::List;
         const JsonNode* shapes = object.Find("shapes");
-        if (!shapes) throw SourceError(file, material.line, "an object with \"solid\" needs \"shapes\", too");
+        if (!shapes) throw SourceError(file, surface.line, "an object with \"solid\" needs \"shapes\", too");
         using enum ShapeGroups::Purpose;
-        for (const Shape& shape : shapes_.Expand(file, *shapes, nullptr, BodyCollisions))
-            children.items.push_back(MakeCollider(shape, "Character_Collider", nullptr));  // stops bodies
-        for (const Shape& shape : shapes_.Expand(file, *shapes, nullptr, ShotCollisions))
-            children.items.push_back(MakeCollider(shape, "WorldModel", &material));  // stops shots
+        for (const Shape& shape : shapes_.Expand(file, *shapes, kNoPalette, BodyCollisions))
+            children.items.push_back(MakeCollider(shape, "Character_Collider", kNoSurface));
+        for (const Shape& shape : shapes_.Expand(file, *shapes, kNoPalette, ShotCollisions))
+            children.items.push_back(MakeCollider(shape, "WorldModel", &surface));
     }
 
-    // Returns an object with a box collider around a shape. Its tag, which may be null, names the material.
-    static JsonNode MakeCollider(const Shape& shape, const char* layer, const JsonNode* tag) {
+    // Returns an object with a box collider around a shape. `surface` names the material, and may be null.
+    static JsonNode MakeCollider(const Shape& shape, const char* layer, const JsonNode* surface) {
         JsonNode object;
         object["name"] = JsonNode::MakeText("solid");
         object["position"] = ToJsonList(shape.pose.position);
         object["rotation"] = ToJsonList(ToEuler(shape.pose.rotation));
         object["layer"] = JsonNode::MakeText(layer);
-        if (tag) object["tag"] = *tag;
+        if (surface) object["tag"] = *surface;
         JsonNode& collider = object["BoxCollider"];
         collider["size"] = ToJsonList(2.0f * shape.HalfExtents() * shape.pose.scale);
         collider["isStatic"] = JsonNode::MakeBool(true);
         return object;
     }
 
-    // Sets the size of the ground that a minimap shows. It follows from the camera of the photo from above.
+    // Sets the size of the ground that a minimap's texture shows. The texture is a photo of the map from
+    // above, so the size follows from the camera of that photo.
     void SetMinimapSize(JsonNode& plane) const {
         const auto photo = std::ranges::find(photos_, plane.Text("texture"), &Photo::name);
         if (photo == photos_.end()) return;
@@ -256,66 +279,81 @@ private:
         });
     }
 
-    // Adds the texts of a layout and of all layouts that it includes.
-    void CollectTextsOf(const std::string& name, std::set<std::string>& texts) const {
+    // Adds the texts of a layout, and of all layouts that it includes, that may be names of assets.
+    void CollectReferencesOfLayout(const std::string& name, std::set<std::string>& references) const {
         const auto layout = layouts_.find(name);
         if (layout == layouts_.end()) return;
-        for (const std::string& text : layout->second.texts) {
-            const bool isNew = texts.insert(text).second;
-            if (isNew) CollectTextsOf(text, texts);
+        for (const std::string& reference : layout->second.possibleReferences) {
+            const bool isNew = references.insert(reference).second;
+            if (isNew) CollectReferencesOfLayout(reference, references);
         }
     }
 
-    // Adds a navigation mesh to a map if its NavGround component asks for one, by the name MAP_ground.
+    // Adds a navigation mesh to a map if its NavGround component refers to one. For the map "yard", this
+    // asset has to be called "yard_ground".
     void PackNavMesh(const ContentBuilder::SourceFile& file, const ContentBuilder::PackedAsset& scene) {
         const std::string name = file.stem + "_ground";
         const std::string& sceneBytes = scene.asset.bytes;
-        const bool isWanted = scene.texts.contains(name);
+        const bool isWanted = scene.possibleReferences.contains(name);
         if (!isWanted) return;
-        constexpr const char* kVersion = "ground 2";  // changes when BuildNavMesh() does
+        // Change this number whenever BuildNavMesh() changes, so that the cached meshes are made again.
+        constexpr const char* kVersion = "ground 2";
         const std::string navMesh =
             builder_.BuildCached(kVersion + sceneBytes, [&] { return BuildNavMesh(sceneBytes); });
         ContentBuilder::PackedAsset asset{{name, "ground", navMesh}, file.name};
-        asset.isListed = false;
+        asset.isInAssetTable = false;
         builder_.Add(file.stem, std::move(asset));
     }
 
-    // Makes a layout called "photo" that contains what a photo shows: a model by its name, or objects that
-    // the photo's source describes. It replaces the layout of the last photo.
-    void MakePhotoLayout(Photo& photo) {
-        JsonNode& model = photo.source["show"];
-        if (model.kind == JsonNode::Kind::Text) {
-            JsonNode object;
-            object["include"] = JsonNode::MakeText("models/" + model.text, model.line);
-            model = std::move(object);
+    // Returns a layout with what a photo shows: a model by its name, or objects that the photo's source
+    // describes.
+    Layout MakePhotoLayout(const Photo& photo) {
+        const JsonNode* shown = photo.source.Find("show");
+        JsonNode content = shown ? *shown : JsonNode();
+        if (content.kind == JsonNode::Kind::Text) {
+            JsonNode model;
+            model["include"] = JsonNode::MakeText("models/" + content.text, content.line);
+            content = std::move(model);
         }
-        ExpandShapes(photo.file, model);
+        ExpandShapes(photo.file, content);
         JsonNode scene;
-        scene["children"] = JsonNode::MakeList({model});
+        scene["children"] = JsonNode::MakeList({content});
         Layout layout;
         layout.json = scene.ToJson();
-        CollectTexts(scene, layout.texts);
-        layouts_["photo"] = std::move(layout);
+        CollectPossibleReferences(scene, layout.possibleReferences);
+        return layout;
+    }
+
+    // Returns a bundle with all assets that a layout needs.
+    std::string BundleDependencies(const std::string& layoutName) const {
+        std::set<std::string> names;
+        CollectReferencesOfLayout(layoutName, names);
+        std::vector<Bundle::PackedAsset> assets;
+        for (const auto& needed : builder_.FindWithDependencies(std::move(names)))
+            assets.push_back(needed.asset);
+        return Bundle::Write(assets);
     }
 
     // Returns a photo as a PNG file. Photos are cached, because rendering takes long. The cache's key
     // contains all that a photo shows, so that it is only taken again when something in it has changed.
-    std::string RenderPhoto(Photo& photo) {
+    std::string RenderPhoto(const Photo& photo) {
+        constexpr const char* kPhotoLayout = "photo";  // replaces the layout of the last photo
         const PhotoSettings settings = PhotoSettings::Read(photo.file, photo.source);
-        MakePhotoLayout(photo);
-        std::set<std::string> names;  // names of the assets that the photo needs, among other texts
-        CollectTextsOf("photo", names);
-        std::vector<Bundle::PackedAsset> assets;
-        for (const auto& needed : builder_.WithDependencies(std::move(names))) assets.push_back(needed.asset);
-        const std::string sceneBytes = WriteTemplate("photo"), bundleBytes = Bundle::Write(assets);
+        layouts_[kPhotoLayout] = MakePhotoLayout(photo);
+        const std::string bundleBytes = BundleDependencies(kPhotoLayout);
+        const std::string sceneBytes = WriteTemplate(kPhotoLayout);
         const std::string cacheKey =
             kRendererHash + photo.source.ToJson() + sceneBytes + Bundle::ReadHash(bundleBytes);
         return builder_.BuildCached(cacheKey, [&] {
-            const auto openBundle = Bundle::Open("photo", bundleBytes);  // the scene finds its assets there
+            // The scene finds its assets in all bundles that are open while it is rendered.
+            const auto openBundle = Bundle::Open("photo", bundleBytes);
             if (!renderer_) renderer_ = std::make_unique<OffscreenRenderer>();
             return renderer_->Render(settings, sceneBytes)->ToPng();
         });
     }
+
+    static constexpr const JsonNode* kNoPalette = nullptr;  // for shapes that don't name their colours
+    static constexpr const JsonNode* kNoSurface = nullptr;
 
     ContentBuilder& builder_;
     ShapeGroups shapes_;
@@ -328,7 +366,7 @@ private:
 
 void PackLayouts(ContentBuilder& builder) {
     LayoutPacker packer(builder);
-    for (const auto& file : builder.Files("layouts", ".json"))
+    for (const auto& file : builder.FindSources("layouts", ".json"))
         builder.CollectErrors(file.name, [&] { packer.Pack(file); });
     packer.PackPhotos();
 }
@@ -338,48 +376,53 @@ void PackLayouts(ContentBuilder& builder) {
 // Adds the textures to the bundles that clients download: PNG files, and images that are described by vector
 // paths.
 void PackTextures(ContentBuilder& builder) {
-    for (const auto& file : builder.Files("pictures", ".png"))
+    for (const auto& file : builder.FindSources("pictures", ".png"))
         builder.CollectErrors(file.name, [&] {
             std::string png = ReadFile(file.path);
             if (!Texture::FromPng(png)) throw std::runtime_error("this is no valid PNG file");
-            builder.Add(BundleOf(file, "textures"), {{file.stem, "texture", std::move(png)}, file.name});
+            builder.Add(BundleFolder(file, "textures"), {{file.stem, "texture", std::move(png)}, file.name});
         });
-    for (const auto& file : builder.Files("pictures", ".json"))
+    for (const auto& file : builder.FindSources("pictures", ".json"))
         builder.CollectErrors(file.name, [&] {
             const JsonNode source = file.Read();
             for (const auto& [name, image] : source.members) {
                 const auto draw = [&image = image] { return DrawVectorImage(image)->ToPng(); };
                 std::string png = builder.BuildCached("picture " + image.ToJson(), draw);
-                builder.Add(BundleOf(file, "textures"), {{name, "texture", std::move(png)}, file.name});
+                builder.Add(BundleFolder(file, "textures"), {{name, "texture", std::move(png)}, file.name});
             }
         });
 }
 
 namespace {
 
+// Draws an atlas, and returns its texture and its template in one text, because they have to fit each other
+// and are cached together.
+std::string DrawAndWriteAtlas(const std::string& name, const std::vector<AtlasSource>& sources) {
+    const PackedAtlas atlas = MakeAtlas(name, sources);
+    ByteWriter writer;
+    writer.WriteText(atlas.texture->ToPng());
+    writer.WriteText(Template::Write(name, [&](const std::string&) { return atlas.layout; }));
+    return writer.bytes;
+}
+
 // Draws all icons of an atlas into one texture, and packs it with a template that says where each icon is.
-// Both are cached together, because they have to fit each other.
+// Layouts can use these icons from then on.
 void PackAtlas(ContentBuilder& builder, const fs::path& folder) {
     const std::string name = folder.filename(), file = "atlas/" + name;
     const auto sources = ReadAtlas(folder);
-    std::string cacheKey = name;  // and everything that the icons are drawn from
-    for (const AtlasSource& source : sources) {
-        cacheKey += source.images.ToJson();
-        for (const auto& [icon, image] : source.images.members)
-            builder.icons.insert(icon);  // layouts are checked for icons that don't exist
-    }
-    const std::string cached = builder.BuildCached(cacheKey, [&] {
-        const PackedAtlas atlas = MakeAtlas(name, sources);
-        ByteWriter writer;
-        writer.WriteText(atlas.texture->ToPng());
-        writer.WriteText(Template::Write(name, [&](const std::string&) { return atlas.layout; }));
-        return writer.bytes;
-    });
+    for (const AtlasSource& source : sources)
+        for (const auto& [icon, image] : source.images.members) builder.icons.insert(icon);
+
+    std::string cacheKey = name;  // followed by the descriptions of all icons
+    for (const AtlasSource& source : sources) cacheKey += source.images.ToJson();
+    const std::string cached =
+        builder.BuildCached(cacheKey, [&] { return DrawAndWriteAtlas(name, sources); });
     ByteReader reader(cached);
     const std::string texture(reader.ReadText()), layout(reader.ReadText());
     builder.Add("ui_core", {{name + "_picture", "texture", texture}, file});
-    const std::string material = name + "_material";  // the template refers to it
-    builder.Add("ui_core", {{name, "template", layout}, file, {material}});
+    ContentBuilder::PackedAsset atlasTemplate{{name, "template", layout}, file};
+    atlasTemplate.possibleReferences = {name + "_material"};
+    builder.Add("ui_core", std::move(atlasTemplate));
 }
 
 }  // namespace
@@ -393,23 +436,33 @@ void PackAtlases(ContentBuilder& builder) {
 
 // ---- materials, animations and fonts ----
 
-// Packs materials, which say how surfaces are drawn, after checking that the game can read them. The name of
-// a file is that of the bundle which gets its materials.
+namespace {
+
+// Checks a material by reading it as the game does. Its textures are left out, because they can't be loaded
+// before there are bundles.
+void CheckMaterial(const std::string& file, const std::string& name, const JsonNode& material) {
+    JsonNode withoutTextures = material;
+    withoutTextures.Remove("texture");
+    withoutTextures.Remove("textures");
+    try {
+        Material::Read(withoutTextures.ToJson());
+    } catch (const JsonError& error) {
+        throw SourceError(file, material.line, name + ": " + error.what());
+    }
+}
+
+}  // namespace
+
+// Packs materials, which say how surfaces are drawn. The materials of a file go into the bundle that has the
+// file's name.
 void PackMaterials(ContentBuilder& builder) {
-    for (const auto& file : builder.Files("materials", ".json"))
+    for (const auto& file : builder.FindSources("materials", ".json"))
         builder.CollectErrors(file.name, [&] {
             const JsonNode source = file.Read();
             for (const auto& [name, material] : source.members) {
-                JsonNode withoutTextures = material;  // the textures can't be loaded before there are bundles
-                withoutTextures.Remove("texture");
-                withoutTextures.Remove("textures");
-                try {
-                    Material::Read(withoutTextures.ToJson());
-                } catch (const JsonError& error) {
-                    throw SourceError(file.name, material.line, name + ": " + error.what());
-                }
+                CheckMaterial(file.name, name, material);
                 ContentBuilder::PackedAsset asset{{name, "material", material.ToJson()}, file.name};
-                CollectTexts(material, asset.texts);
+                CollectPossibleReferences(material, asset.possibleReferences);
                 builder.Add(file.stem, std::move(asset));
             }
         });
@@ -417,9 +470,9 @@ void PackMaterials(ContentBuilder& builder) {
 
 namespace {
 
-// Completes a set of clips that is "of" another one, like { "of": "pv_basecontroller", "clips": [ … ] }. It
-// gets all poses and clips of the other set that it doesn't have itself. So a weapon's set only needs the
-// clips in which this weapon is handled differently.
+// Completes a set of clips whose key "of" names another set, like { "of": "pv_rifle", "clips": [ … ] }. Adds
+// all poses and clips of that other set that this one lacks. So a weapon's set only needs the clips in which
+// this weapon is handled differently.
 void InheritClips(const ContentBuilder& builder, const ContentBuilder::SourceFile& file, JsonNode& set) {
     const JsonNode* parentName = set.Find("of");
     if (!parentName) return;
@@ -441,6 +494,14 @@ void InheritClips(const ContentBuilder& builder, const ContentBuilder::SourceFil
     }
 }
 
+// Returns which kind of animation a source describes: a state machine (controller), a set of clips, or an
+// override, which replaces the clips of a controller.
+std::string AnimationKind(const JsonNode& source) {
+    if (source.Find("layers")) return "controller";
+    if (source.Find("base")) return "override";
+    return "clips";
+}
+
 // Checks an animation by reading it as the game does.
 void CheckAnimation(const std::string& file, const std::string& kind, const std::string& json) {
     try {
@@ -453,25 +514,33 @@ void CheckAnimation(const std::string& file, const std::string& kind, const std:
 
 }  // namespace
 
-// Packs state machines (controllers), sets of clips, and overrides, which replace the clips of a controller.
+// Packs animations, after checking that the game can read them.
 void PackAnimations(ContentBuilder& builder) {
-    for (const auto& file : builder.Files("animation", ".json"))
+    for (const auto& file : builder.FindSources("animation", ".json"))
         builder.CollectErrors(file.name, [&] {
             JsonNode source = file.Read();
             InheritClips(builder, file, source);
-            const std::string kind = source.Find("layers") ? "controller"
-                                     : source.Find("base") ? "override"
-                                                           : "clips";
+            const std::string kind = AnimationKind(source);
             ContentBuilder::PackedAsset asset{{file.stem, kind, source.ToJson()}, file.name};
             const std::string& json = asset.asset.bytes;
             CheckAnimation(file.name, kind, json);
-            CollectTexts(source, asset.texts);
-            builder.Add(BundleOf(file, "anim"), std::move(asset));
+            CollectPossibleReferences(source, asset.possibleReferences);
+            builder.Add(BundleFolder(file, "anim"), std::move(asset));
         });
 }
 
-// Packs the fonts that are installed on this machine, after checking that they can be read. Looking for the
-// letter A makes a font load.
+namespace {
+
+// Throws if a font can't be loaded. A font is only loaded when one of its letters is needed, so this asks for
+// the letter A.
+void CheckFontLoads(const std::string& bytes) {
+    for (const bool isBold : {false, true}) GlyphAtlas().FaceFor(Font::Read(bytes), isBold, 'A');
+}
+
+}  // namespace
+
+// Packs the fonts that fonts.json lists, after checking that they can be loaded. The list has the paths of
+// fonts that are installed on this machine.
 void PackFonts(ContentBuilder& builder) {
     const fs::path fontFolder = "/usr/share";  // where Debian's packages install fonts
     const auto file = builder.content / "fonts.json";
@@ -486,7 +555,7 @@ void PackFonts(ContentBuilder& builder) {
             const std::string bytes =
                 Font::Write(readFont("regular"), readFont("bold"), font.Text("fallback"));
             try {
-                for (const bool isBold : {false, true}) GlyphAtlas().FaceFor(Font::Read(bytes), isBold, 'A');
+                CheckFontLoads(bytes);
             } catch (const std::runtime_error& error) {
                 throw SourceError("fonts.json", font.line, name + ": " + error.what());
             }

@@ -9,21 +9,28 @@ namespace tools {
 
 namespace {
 
-// Adds a sound for each text under the key "lines" of a file, which speakers say. In such a sound, the text
-// stands in place of notes.
+// Adds a sound for each text that a speaker says. A file lists these texts under the key "lines", grouped by
+// their speaker. So this line
+//
+//     { "by": "soldier", "level": -17, "say": { "voice_a_00": "Enemy down!" } }
+//
+// becomes the sound
+//
+//     { "level": -17, "names": ["voice_a_00"], "play": [{ "instrument": "soldier", "say": "Enemy down!" }] }
 void AddSpokenLines(const JsonNode& file, std::vector<JsonNode>& sounds) {
-    const JsonNode* speakers = file.Find("lines");
-    if (!speakers) return;
-    for (const JsonNode& speaker : speakers->items) {
-        const JsonNode* lines = speaker.Find("say");
-        if (!lines) continue;
-        for (const auto& [name, text] : lines->members) {
-            JsonNode part;  // what one instrument plays in the sound; here, the instrument is a voice
-            part["instrument"] = JsonNode::MakeText(speaker.Text("by"), text.line);
+    const JsonNode* linesBySpeaker = file.Find("lines");
+    if (!linesBySpeaker) return;
+    for (const JsonNode& linesOfSpeaker : linesBySpeaker->items) {
+        const JsonNode* textsByName = linesOfSpeaker.Find("say");
+        if (!textsByName) continue;
+        JsonNode settings = linesOfSpeaker;  // what remains are settings of the sounds, like their volume
+        settings.Remove("by");
+        settings.Remove("say");
+        for (const auto& [name, text] : textsByName->members) {
+            JsonNode part;
+            part["instrument"] = JsonNode::MakeText(linesOfSpeaker.Text("by"), text.line);
             part["say"] = text;
-            JsonNode sound = speaker;  // with its level, room and so on
-            sound.Remove("by");
-            sound.Remove("say");
+            JsonNode sound = settings;
             sound["names"] = JsonNode::MakeList({JsonNode::MakeText(name, text.line)});
             sound["play"] = JsonNode::MakeList({part});
             sounds.push_back(std::move(sound));
@@ -41,7 +48,7 @@ const JsonNode* FindByName(const JsonNode& list, const std::string& name) {
 // sound's own file counts. The sound's recipe, by which it is cached, contains no other instruments, so that
 // the sound isn't made again when those change.
 JsonNode FindUsedInstruments(const JsonNode& sound, const JsonNode& fileInstruments,
-                             const JsonNode& allInstruments) {
+                             const JsonNode& instrumentsOfAllFiles) {
     JsonNode used = JsonNode::MakeList({});
     const JsonNode* parts = sound.Find("play");
     if (!parts) return used;
@@ -49,29 +56,36 @@ JsonNode FindUsedInstruments(const JsonNode& sound, const JsonNode& fileInstrume
         const std::string name = part.Text("instrument");
         if (FindByName(used, name)) continue;
         const JsonNode* instrument = FindByName(fileInstruments, name);
-        if (!instrument) instrument = FindByName(allInstruments, name);
+        if (!instrument) instrument = FindByName(instrumentsOfAllFiles, name);
         if (instrument) used.items.push_back(*instrument);
     }
     return used;
 }
 
-// Appends a recipe for each name of each sound in a file. A recipe is the complete description of a single
-// sound, so that the sound can be cached until something in it changes.
+// Returns the complete description of a sound under one of its names: the sound and the instruments that it
+// uses. The sound is cached by this text, until something in it changes.
+std::string DescribeSingleSound(JsonNode sound, const JsonNode& name, const JsonNode& usedInstruments) {
+    sound["names"] = JsonNode::MakeList({name});
+    JsonNode description;
+    description["instruments"] = usedInstruments;
+    description["sounds"] = JsonNode::MakeList({std::move(sound)});
+    return description.ToJson();
+}
+
+// Appends a recipe for each name of each sound in a file. A sound with several names is made once for each of
+// them, because its random details then differ: that is how footsteps get their variants.
 void AddRecipes(const ContentBuilder::SourceFile& file, const JsonNode& source,
-                const JsonNode& allInstruments, std::vector<SoundRecipe>& recipes) {
-    const JsonNode *sounds = source.Find("sounds"), *instruments = source.Find("instruments");
-    std::vector<JsonNode> allSounds = sounds ? sounds->items : std::vector<JsonNode>();
-    AddSpokenLines(source, allSounds);
-    for (JsonNode& sound : allSounds) {
-        const JsonNode allNames = sound["names"];
-        for (const JsonNode& name : allNames.items) {
-            sound["names"] = JsonNode::MakeList({name});  // in the recipe, the sound has only this name
-            JsonNode recipe;
-            recipe["instruments"] =
-                FindUsedInstruments(sound, instruments ? *instruments : allInstruments, allInstruments);
-            recipe["sounds"] = JsonNode::MakeList({sound});
-            recipes.push_back({file.name, file.stem, name, recipe.ToJson()});
-        }
+                const JsonNode& instrumentsOfAllFiles, std::vector<SoundRecipe>& recipes) {
+    const JsonNode* fileSounds = source.Find("sounds");
+    std::vector<JsonNode> sounds = fileSounds ? fileSounds->items : std::vector<JsonNode>();
+    AddSpokenLines(source, sounds);
+    const JsonNode* fileInstruments = source.Find("instruments");
+    for (JsonNode& sound : sounds) {
+        const JsonNode usedInstruments = FindUsedInstruments(
+            sound, fileInstruments ? *fileInstruments : instrumentsOfAllFiles, instrumentsOfAllFiles);
+        for (const JsonNode& name : sound["names"].items)
+            recipes.push_back(
+                {file.name, file.stem, name, DescribeSingleSound(sound, name, usedInstruments)});
     }
 }
 
@@ -85,9 +99,9 @@ struct MadeSound {
 std::vector<MadeSound> MakeAllSounds(ContentBuilder& builder, const std::vector<SoundRecipe>& recipes) {
     std::vector<MadeSound> sounds(recipes.size());
     std::atomic<std::size_t> nextSound = 0;
-    const auto makeSounds = [&] {  // runs on each thread, and takes the next recipe until there is none left
+    const auto runWorker = [&] {  // on each thread: makes the next sound until there is none left
         for (std::size_t i = nextSound++; i < recipes.size(); i = nextSound++) {
-            const std::string& description = recipes[i].description;  // the cache's key, too
+            const std::string& description = recipes[i].description;
             try {
                 sounds[i].bytes =
                     builder.BuildCached(description, [&] { return MakeSounds(description).at(0)->Write(); });
@@ -98,27 +112,28 @@ std::vector<MadeSound> MakeAllSounds(ContentBuilder& builder, const std::vector<
     };
     std::vector<std::jthread> threads;
     const unsigned threadCount = std::clamp(std::thread::hardware_concurrency(), 1u, 16u);
-    for (unsigned i = 0; i < threadCount; ++i) threads.emplace_back(makeSounds);
+    for (unsigned i = 0; i < threadCount; ++i) threads.emplace_back(runWorker);
     threads.clear();  // waits until all have ended
     return sounds;
 }
 
 }  // namespace
 
-// Returns a recipe for each name of each sound. Sounds can use the instruments of all files, so these are
-// collected first.
+// Returns a recipe for each name of each sound: the JSON from which the synthesiser makes this one sound.
+// Sounds can use the instruments of all files, so these are collected first.
 std::vector<SoundRecipe> ReadSounds(ContentBuilder& builder) {
-    const auto files = builder.Files("sounds", ".json");
+    const auto files = builder.FindSources("sounds", ".json");
     std::vector<JsonNode> sources(files.size());
-    JsonNode allInstruments = JsonNode::MakeList({});
+    JsonNode instrumentsOfAllFiles = JsonNode::MakeList({});
     for (std::size_t i = 0; i < files.size(); ++i) {
         builder.CollectErrors(files[i].name, [&] { sources[i] = files[i].Read(); });
         if (const JsonNode* instruments = sources[i].Find("instruments"))
-            std::ranges::copy(instruments->items, std::back_inserter(allInstruments.items));
+            std::ranges::copy(instruments->items, std::back_inserter(instrumentsOfAllFiles.items));
     }
 
     std::vector<SoundRecipe> recipes;
-    for (std::size_t i = 0; i < files.size(); ++i) AddRecipes(files[i], sources[i], allInstruments, recipes);
+    for (std::size_t i = 0; i < files.size(); ++i)
+        AddRecipes(files[i], sources[i], instrumentsOfAllFiles, recipes);
     return recipes;
 }
 

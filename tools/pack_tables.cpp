@@ -28,7 +28,7 @@ namespace tools {
 
 namespace {
 
-// The record that clients use for a table's rows.
+// The C++ type into which clients read a table's rows: its fields, and a function that parses a row.
 struct RowType {
     const RecordType& (*fields)();
     void (*read)(std::string_view json);  // throws a JsonError if clients couldn't read the row
@@ -39,7 +39,7 @@ constexpr RowType RowTypeOf{&Row::Fields, [](std::string_view json) { FromJson<R
 struct Table {
     const char* name;
     const char* file;  // the name under which clients download it; null if only the servers use it
-    const char* key;   // the column in which each row has another value; null if there is none
+    const char* key;   // the column whose value is unique in each row; null if there is none
     RowType rowType;
     bool isObject = false;  // the table is a single object instead of a list of rows
 };
@@ -96,43 +96,52 @@ constexpr int kBombMode = 8, kBotMode = 12;  // ids in ModeInfoTable
 
 // ---- checking rows ----
 
-// Reports an error, unless it is known already. A row with a list of ids is split into several rows, which
-// all have the same error.
+// Reports an error, unless it is known already. One row of a source can stand for several keys, and becomes
+// several rows, which all have the same error.
 void ReportOnce(ContentBuilder& builder, const std::string& message) {
     std::vector<std::string>& errors = builder.report.errors;
     const bool isKnown = std::ranges::find(errors, message) != errors.end();
     if (!isKnown) errors.push_back(message);
 }
 
-// Reports which values of a row are wrong, with their lines. Returns whether there was an error.
+// Calls `locateError` for each child of a node, while the row has only this one of the children. So if the
+// row has an error then, it is in this child. Returns whether a child had an error.
+template <class Children>
+bool LocateErrorsInChildren(Children& children,
+                            const std::function<bool(typename Children::value_type&)>& locateError) {
+    bool hasError = false;
+    const Children allChildren = std::exchange(children, {});
+    for (const auto& child : allChildren) {
+        children.assign(1, child);
+        if (locateError(children[0])) hasError = true;
+    }
+    children = allChildren;
+    return hasError;
+}
+
+// Reports which values of a row are wrong, with their lines. Returns whether there was an error. `node` is
+// the row itself or a value in it.
 //
-// `node` is the row or a value in it. `findError` checks the whole row, and returns an error message or "",
-// but not where the error is. So each value in the node is checked alone, without the values beside it: if
-// the row still has an error, it is in this value.
+// `findError` reads the row that contains the node. It returns an error message or "", but doesn't know where
+// in the row the error is. So this function leaves only one of the node's values in the row at a time: if
+// there is still an error, that value causes it.
 bool LocateErrors(ContentBuilder& builder, const std::string& file, JsonNode& node,
                   const std::function<std::string()>& findError) {
     const std::string error = findError();
     if (error.empty()) return false;
-    bool isInsideValue = false;  // the error is in one of the node's values, and has been reported there
-    const std::vector<JsonNode> items = std::exchange(node.items, {});
-    for (const JsonNode& item : items) {
-        node.items.assign(1, item);
-        if (LocateErrors(builder, file, node.items[0], findError)) isInsideValue = true;
-    }
-    node.items = items;
-    const std::vector<JsonNode::Member> members = std::exchange(node.members, {});
-    for (const JsonNode::Member& member : members) {
-        node.members.assign(1, member);
-        if (LocateErrors(builder, file, node.members[0].value, findError)) isInsideValue = true;
-    }
-    node.members = members;
-    if (!isInsideValue) ReportOnce(builder, SourceError(file, node.line, error).what());
+    const bool isInItem = LocateErrorsInChildren(
+        node.items, [&](JsonNode& item) { return LocateErrors(builder, file, item, findError); });
+    const bool isInMember = LocateErrorsInChildren(node.members, [&](JsonNode::Member& member) {
+        return LocateErrors(builder, file, member.value, findError);
+    });
+    const bool isReported = isInItem || isInMember;  // with the line of the item or member
+    if (!isReported) ReportOnce(builder, SourceError(file, node.line, error).what());
     return true;
 }
 
 // Checks columns whose texts are dates or lists of numbers. Clients skip those that they can't parse, without
 // an error.
-void CheckText(const std::string& column, const std::string& text) {
+void CheckDatesAndNumberLists(const std::string& column, const std::string& text) {
     static const std::set<std::string> kDates{"StartDate", "EndDate", "SellStartDay", "SellEndDay",
                                               "BuyChekStartday"};
     static const std::set<std::string> kNumberLists{
@@ -142,7 +151,9 @@ void CheckText(const std::string& column, const std::string& text) {
     if (kDates.contains(column) && !ParseDateTime(text))
         throw JsonError(column + ": write the date and time like 2020-01-31 23:59:59");
     const auto isNumberList = [](const std::string& list) {
-        return DataUtil::SplitValueBy(list).size() == DataUtil::StringToList(list).size();
+        const std::size_t entryCount = DataUtil::StringToList(list).size();
+        const std::size_t numberCount = DataUtil::SplitValueBy(list).size();  // leaves out other entries
+        return numberCount == entryCount;
     };
     if (kNumberLists.contains(column) && !isNumberList(text))
         throw JsonError(column + ": write whole numbers with commas between them, like 1,4");
@@ -151,14 +162,17 @@ void CheckText(const std::string& column, const std::string& text) {
 // Reads a row as clients do, and reports errors. Clients reject a whole table if they can't read one of its
 // rows, and don't start without it.
 void CheckRow(ContentBuilder& builder, const Table& table, Row row) {
-    if (table.key) row.value.Remove("like");  // not a column, see InheritColumns()
-    ReferenceResolver strict;  // clients ignore unknown columns, but here they are probably misspelt
-    strict.onUnknownKey = [](std::string_view) { throw JsonError("the table has no such column"); };
-    const ReferenceResolver::Use use(strict);
+    const bool canInherit = table.key != nullptr;
+    if (canInherit) row.value.Remove("like");  // not a column, see InheritColumns()
+    // Clients ignore unknown columns. Here they are errors, because they are probably misspelt.
+    ReferenceResolver strictResolver;
+    strictResolver.onUnknownKey = [](std::string_view) { throw JsonError("the table has no such column"); };
+    const ReferenceResolver::Use strictParsing(strictResolver);  // until the end of this function
     LocateErrors(builder, row.file, row.value, [&]() -> std::string {
         try {
             table.rowType.read(row.value.ToJson());
-            for (const auto& [column, value] : row.value.members) CheckText(column, value.text);
+            for (const auto& [column, value] : row.value.members)
+                CheckDatesAndNumberLists(column, value.text);
             return "";
         } catch (const JsonError& error) {
             return std::string(table.name) + ": " + error.what();
@@ -189,9 +203,9 @@ void InheritColumns(const Table& table, const std::vector<Row>& earlierRows, Row
     }
 }
 
-// Returns a row for each id, if the row has a list of ids like { "ID": [7, 8], … }. Otherwise returns the row
-// alone.
-std::vector<Row> SplitByKey(const Table& table, const Row& row) {
+// A row of a source can stand for several rows that differ only in their keys, like { "ID": [7, 8], … }.
+// Returns a row for each of these keys. Returns any other row alone.
+std::vector<Row> ExpandKeys(const Table& table, const Row& row) {
     const JsonNode* keys = table.key ? row.value.Find(table.key) : nullptr;
     if (!keys || keys->kind != JsonNode::Kind::List) return {row};
     std::vector<Row> rows;
@@ -203,13 +217,13 @@ std::vector<Row> SplitByKey(const Table& table, const Row& row) {
 }
 
 // Appends the rows that a file has for a table to those from earlier files.
-void ReadTable(ContentBuilder& builder, const std::string& file, const Table& table, JsonNode source,
-               std::vector<Row>& rows) {
+void AppendRows(ContentBuilder& builder, const std::string& file, const Table& table, JsonNode source,
+                std::vector<Row>& rows) {
     if (source.kind != JsonNode::Kind::List) source = JsonNode::MakeList({source}, source.line);
     for (JsonNode& item : source.items) {
         if (item.kind != JsonNode::Kind::Object)
             throw SourceError(file, item.line, "a row has to be an object, in curly brackets");
-        std::vector<Row> newRows = SplitByKey(table, {file, std::move(item)});
+        std::vector<Row> newRows = ExpandKeys(table, {file, std::move(item)});
         for (Row& row : newRows) {
             CheckRow(builder, table, row);  // before it inherits columns, which have been checked already
             InheritColumns(table, rows, row);
@@ -221,13 +235,13 @@ void ReadTable(ContentBuilder& builder, const std::string& file, const Table& ta
 // Reads all files. Each of them can have rows for several tables.
 RowsByTable ReadTables(ContentBuilder& builder) {
     RowsByTable rows;
-    for (const auto& file : builder.Files("tables", ".json"))
+    for (const auto& file : builder.FindSources("tables", ".json"))
         builder.CollectErrors(file.name, [&] {
             for (auto& [name, source] : file.Read().members) {
                 const Table* table = std::ranges::find(kTables, name, &Table::name);
                 if (table == std::end(kTables))
                     throw SourceError(file.name, source.line, "there is no table \"" + name + '"');
-                ReadTable(builder, file.name, *table, std::move(source), rows[name]);
+                AppendRows(builder, file.name, *table, std::move(source), rows[name]);
             }
         });
     return rows;
@@ -273,32 +287,49 @@ void CheckKeys(ContentBuilder& builder, const Table& table, const std::vector<Ro
 
 // ---- changes to rows ----
 
-// Adds the ratings that players see on a weapon's card, from 0 to 100. Something that a weapon doesn't have
-// is rated 0. The columns that begin with "Status_" hold them. Weapons of the class "strike" are knives.
+// Returns the first number in a column that holds a text like "0.5,0.7", or 0.
+double FirstNumberIn(const JsonNode& weapon, const char* column) {
+    return std::atof(weapon.Text(column).c_str());
+}
+
+double RateDamage(const JsonNode& weapon, int weaponClass) {
+    const bool isKnife = weaponClass == WEAPON_CLASS_STRIKE;
+    if (isKnife) return FirstNumberIn(weapon, "KnifeBigshotAmmoDamage");  // of the heavy attack
+    return weapon.Number("AmmoDamage") * weapon.Number("ShotsPerAmmo");
+}
+
+// Rates how far the first shot of a gun may miss. A spread of 0.0005 is rated 100, and one of 0.16 is rated
+// 0. In between, half the spread is always rated 12 points better.
+double RateAccuracy(const JsonNode& gun) {
+    const bool hasZoom = gun.Text("GunAttributeType_Zoom") != "nozoom";
+    const char* spreadColumn = hasZoom ? "PerturbMin2" : "PerturbMin1";  // with or without zoom
+    const double spread = FirstNumberIn(gun, spreadColumn);
+    return spread > 0 ? -32 - 40 * std::log10(spread) : 0;
+}
+
+// Rates how far a gun climbs with the shots after the first one. The recoil of automatic guns adds up, so it
+// counts more.
+double RateRecoil(const JsonNode& gun) {
+    constexpr int kSingleFireWeight = 45, kAutomaticWeight = 180;
+    const bool isSingleFire = gun.Text("GunAttributeType_LeftClick") == "singlefire";
+    const double recoil = FirstNumberIn(gun, "DetailReactPitchShot1");
+    return 100 - (isSingleFire ? kSingleFireWeight : kAutomaticWeight) * recoil;
+}
+
+// Fills the columns "Status_…" with the ratings from 0 to 100 that players see on a weapon's card. A quality
+// that a weapon lacks, like the recoil of a knife, is rated 0.
 void AddRatings(JsonNode& weapon) {
-    const auto numberIn = [&](const char* column) {  // the first number in a text like "0.5,0.7"
-        return std::atof(weapon.Text(column).c_str());
-    };
-    const auto rate = [&](const char* column, double value) {
-        weapon[column] = JsonNode::MakeNumber(std::round(std::clamp(value, 0.0, 100.0)), weapon.line);
+    const auto setRating = [&](const char* column, double rating) {
+        weapon[column] = JsonNode::MakeNumber(std::round(std::clamp(rating, 0.0, 100.0)), weapon.line);
     };
     const auto weaponClass = static_cast<int>(weapon.Number("Class"));
+    // The classes of guns come before the thrown weapons, except launchers.
     const bool isGun = weaponClass < WEAPON_CLASS_THROWN || weaponClass == WEAPON_CLASS_LAUNCHER;
-    rate("Status_Damage", weaponClass == WEAPON_CLASS_STRIKE
-                              ? numberIn("KnifeBigshotAmmoDamage")  // of a knife's heavy attack
-                              : weapon.Number("AmmoDamage") * weapon.Number("ShotsPerAmmo"));
+    setRating("Status_Damage", RateDamage(weapon, weaponClass));
     const int shotsPerPoint = isGun ? 10 : 1;  // a gun with 1000 shots a minute is rated 100
-    rate("Status_Speed", weapon.Number("ShotsPerMinute") / shotsPerPoint);
-
-    // Accuracy rates how far the first shot may miss, recoil how far the gun climbs with the next ones.
-    const bool hasZoom = weapon.Text("GunAttributeType_Zoom") != "nozoom";
-    const double spread = numberIn(hasZoom ? "PerturbMin2" : "PerturbMin1");  // with or without zoom
-    // A spread of 0.0005 is rated 100, and one of 0.16 is rated 0. In between, half the spread is always
-    // rated 12 points better.
-    rate("Status_Accuracy", isGun && spread > 0 ? -32 - 40 * std::log10(spread) : 0);
-    const bool isSingleFire = weapon.Text("GunAttributeType_LeftClick") == "singlefire";
-    const int recoilWeight = isSingleFire ? 45 : 180;  // the recoil of automatic guns adds up
-    rate("Status_Recoil", isGun ? 100 - recoilWeight * numberIn("DetailReactPitchShot1") : 0);
+    setRating("Status_Speed", weapon.Number("ShotsPerMinute") / shotsPerPoint);
+    setRating("Status_Accuracy", isGun ? RateAccuracy(weapon) : 0);
+    setRating("Status_Recoil", isGun ? RateRecoil(weapon) : 0);
 }
 
 // Puts the columns into the order of the client's record, because clients read that fastest.
@@ -324,39 +355,25 @@ std::string Translation(const JsonNode& text, const std::string& language) {
     return text.Text(language, text.Text(kLanguages[0].code));
 }
 
-// Collects the texts of all files into a table for each language.
+// Packs the texts that players see (the localised strings), as a table for each language.
 class TextPacker {
 public:
     explicit TextPacker(ContentBuilder& builder) : builder_(builder) {}
 
-    // Reads all files, and reports texts whose id another text has. Some files aren't on the disk, but
-    // generated from the descriptions of weapons.
+    // Reads all files, and reports texts whose id another text has.
     void ReadFiles() {
-        for (const auto& file : builder_.Files("texts", ".json"))
-            builder_.CollectErrors(file.name, [&] {
-                const JsonNode texts = file.generated
-                                           ? *file.generated
-                                           : ParseSource(file.name, ReadFile(file.path), DuplicateKeys::Keep);
-                for (const auto& [id, text] : texts.members) {
-                    builder_.CollectErrors(file.name, [&] { Add(file.name, id, text); });
-                    if (!file.generated)
-                        ReportMissingTranslations(file.name, id, text);  // weapons do it themselves
-                }
-            });
-        for (const auto& [file, line, id] : duplicates_) {
-            const std::string message =
-                "text " + id + " already exists, in " + locations_.at(id) + SuggestId(id, locations_);
-            builder_.report.errors.push_back(SourceError(file, line, message).what());
-        }
+        for (const auto& file : builder_.FindSources("texts", ".json"))
+            builder_.CollectErrors(file.name, [&] { ReadTexts(file); });
+        ReportDuplicates();
     }
 
-    // Adds a file for each language, and returns the same tables as members of a JSON object for the servers,
-    // which write to players too and can't read the encrypted files.
+    // Adds a download for each language. Returns the same tables as members of a JSON object for the servers,
+    // which can't read the encrypted downloads, but need the texts for mails and messages.
     std::string WriteTables() const {
         std::string members;
         for (std::size_t i = 0; i < kLanguages.size(); ++i) {
-            const std::string suffix = kLanguages[i].fileSuffix, rows = "[" + rows_[i] + "]";
-            builder_.AddServedFile("json/StringInfoTable_Client_" + suffix + ".json", EncryptTable(rows));
+            const std::string suffix = kLanguages[i].fileSuffix, rows = "[" + rowsByLanguage_[i] + "]";
+            builder_.AddDownload("json/StringInfoTable_Client_" + suffix + ".json", EncryptTable(rows));
             members += (members.empty() ? "" : ",\n") + ("\"Texts_" + suffix + "\":" + rows);
         }
         return members;
@@ -371,8 +388,29 @@ private:
         std::string id;
     };
 
+    void ReadTexts(const ContentBuilder::SourceFile& file) {
+        // A second text with the same id is kept here, so that ReportDuplicates() can suggest a free id for
+        // it.
+        const JsonNode texts = file.generated
+                                   ? *file.generated
+                                   : ParseSource(file.name, ReadFile(file.path), DuplicateKeys::Keep);
+        for (const auto& [id, text] : texts.members) {
+            builder_.CollectErrors(file.name, [&] { AddText(file.name, id, text); });
+            // For weapons, tools::ReadWeapons() has reported missing translations already.
+            if (!file.generated) ReportMissingTranslations(file.name, id, text);
+        }
+    }
+
+    void ReportDuplicates() {
+        for (const auto& [file, line, id] : duplicates_) {
+            const std::string message =
+                "text " + id + " already exists, in " + locations_.at(id) + SuggestId(id, locations_);
+            builder_.report.errors.push_back(SourceError(file, line, message).what());
+        }
+    }
+
     // Adds a text to the table of each language. Throws a SourceError if clients couldn't read its row.
-    void Add(const std::string& file, const std::string& id, const JsonNode& text) {
+    void AddText(const std::string& file, const std::string& id, const JsonNode& text) {
         if (id.empty() || id.find_first_not_of("0123456789") != id.npos)
             throw SourceError(file, text.line, "the id of a text has to be a number, and not \"" + id + '"');
         const bool isNew = locations_.emplace(id, file + ":" + std::to_string(text.line)).second;
@@ -389,7 +427,7 @@ private:
             } catch (const JsonError& error) {
                 throw SourceError(file, text.line, "text " + id + ": " + error.what());
             }
-            rows_[i] += (rows_[i].empty() ? "" : ",\n") + row;
+            rowsByLanguage_[i] += (rowsByLanguage_[i].empty() ? "" : ",\n") + row;
         }
     }
 
@@ -411,7 +449,7 @@ private:
     ContentBuilder& builder_;
     std::map<std::string, std::string> locations_;  // file and line of each text, by its id
     std::vector<Duplicate> duplicates_;
-    std::array<std::string, kLanguages.size()> rows_;  // JSON in each language
+    std::array<std::string, kLanguages.size()> rowsByLanguage_;  // JSON, separated by commas
 };
 
 // ---- references to texts, items and assets ----
@@ -441,27 +479,45 @@ const std::set<std::string> kAssetColumns{"LobbyIcon",
                                           "prefabPath",
                                           "Model"};
 
-// Reports texts, items, bundles and other assets that a row refers to, but that don't exist. The name of a
-// column tells to which kind of thing its values refer.
+enum class ReferenceKind { None, Text, Item, Bundle, Asset };
+
+// Returns to which kind of thing the values in a column refer. The column's name tells that, except for two
+// tables: ZombieInfo has names of models in the column BundleName, and nobody reads the bundles in ShopTable.
+ReferenceKind KindOfReference(const std::string& table, const std::string& column) {
+    if (column.ends_with("StringID")) return ReferenceKind::Text;
+    if (kItemColumns.contains(column)) return ReferenceKind::Item;
+    if (kAssetColumns.contains(column)) return ReferenceKind::Asset;
+    if (!kBundleColumns.contains(column)) return ReferenceKind::None;
+    if (table == "ZombieInfo" && column == "BundleName") return ReferenceKind::Asset;
+    return table == "ShopTable" ? ReferenceKind::None : ReferenceKind::Bundle;
+}
+
+// Reports texts, items, bundles and other assets that a row refers to, but that don't exist.
 void CheckReferences(ContentBuilder& builder, const std::string& table, const Row& row,
                      const TextPacker& texts, const std::set<std::string>& itemIds) {
-    for (const JsonNode::Member& member : row.value.members) {
-        const std::string &column = member.key, &name = member.value.text;  // `name`: what the row refers to
-        if (name.empty()) continue;
-        const auto reportMissing = [&](const std::string& kind) {
-            builder.ReportMissing(row.file, member.value.line, "there is no " + kind + " " + name);
+    for (const auto& [column, value] : row.value.members) {
+        const std::string& reference = value.text;  // an id or a name
+        if (reference.empty()) continue;
+        const auto reportUnless = [&](bool exists, const std::string& kind) {
+            if (!exists) builder.ReportMissing(row.file, value.line, "there is no " + kind + " " + reference);
         };
-        const bool isId = name != "0";  // "0" stands for no text and no item
-        const bool isTextId = column.ends_with("StringID") && isId;
-        const bool isItemId = kItemColumns.contains(column) && isId;
-        if (isTextId && !texts.Has(name)) reportMissing("text");
-        if (isItemId && !itemIds.contains(name)) reportMissing("item");
-        // The column BundleName holds a model's name for monsters, and isn't used for offers.
-        const bool isMonsterModel = table == "ZombieInfo" && column == "BundleName";
-        const bool isBundle = kBundleColumns.contains(column) && !isMonsterModel && table != "ShopTable";
-        const bool isAsset = kAssetColumns.contains(column) || isMonsterModel;
-        if (isBundle && !builder.HasBundle(name)) reportMissing("bundle");
-        if (isAsset && !builder.HasAsset(name)) reportMissing("asset");
+        const bool isUnset = reference == "0";  // stands for no text and no item
+        switch (KindOfReference(table, column)) {
+            case ReferenceKind::None:
+                break;
+            case ReferenceKind::Text:
+                reportUnless(isUnset || texts.Has(reference), "text");
+                break;
+            case ReferenceKind::Item:
+                reportUnless(isUnset || itemIds.contains(reference), "item");
+                break;
+            case ReferenceKind::Bundle:
+                reportUnless(builder.HasBundle(reference), "bundle");
+                break;
+            case ReferenceKind::Asset:
+                reportUnless(builder.HasAsset(reference), "asset");
+                break;
+        }
     }
 }
 
@@ -500,20 +556,19 @@ const JsonNode* FindWithComponent(const JsonNode& layout, const char* component)
     return FindObject(layout, [&](const JsonNode& object) { return object.Find(component) != nullptr; });
 }
 
-bool IsPlayedOn(const Row& mode, int map) {
+bool IsPlayedOn(const Row& mode, int mapId) {
     const std::string maps = "," + mode.value.Text("MapList") + ",";  // like ",4,5,"
-    return maps.find("," + std::to_string(map) + ",") != std::string::npos;
+    return maps.find("," + std::to_string(mapId) + ",") != std::string::npos;
 }
 
-bool HasMode(const std::vector<Row>& modes, int mode, int map) {
+bool HasMode(const std::vector<Row>& modes, int mode, int mapId) {
     return std::ranges::any_of(
-        modes, [&](const Row& row) { return row.value.Number("ID") == mode && IsPlayedOn(row, map); });
+        modes, [&](const Row& row) { return row.value.Number("ID") == mode && IsPlayedOn(row, mapId); });
 }
 
-// Reports what a map should have. Matches begin without these things, but don't go well. The component
-// QivWorld names the points where players start: those of both teams, and those for matches without teams
-// ("DM").
-void ReportMissingObjects(ContentBuilder& builder, const std::vector<Row>& modes, int map,
+// Reports things that a map lacks. Matches can begin without them, but don't go well. The component QivWorld
+// names the spawn points: those of both teams, and those for matches without teams ("DM").
+void ReportMissingObjects(ContentBuilder& builder, const std::vector<Row>& modes, int mapId,
                           const ContentBuilder::SourceFile& file, const JsonNode& layout) {
     const auto report = [&](const std::string& name, const std::string& consequence) {
         builder.ReportMissing(file.name, 1, file.stem + " has no " + name + ": " + consequence);
@@ -521,10 +576,10 @@ void ReportMissingObjects(ContentBuilder& builder, const std::vector<Row>& modes
     const auto hasComponent = [&](const char* name) { return FindWithComponent(layout, name) != nullptr; };
     const JsonNode* world = FindWithComponent(layout, "QivWorld");
     const JsonNode* settings = world ? world->Find("QivWorld") : nullptr;
-    for (const char* startPoints : {"StartPointTeamA", "StartPointTeamB", "DMStartPos"})
-        if (!settings || !settings->Find(startPoints)) report(startPoints, "all players start at its centre");
+    for (const char* spawnPoints : {"StartPointTeamA", "StartPointTeamB", "DMStartPos"})
+        if (!settings || !settings->Find(spawnPoints)) report(spawnPoints, "all players start at its centre");
     const JsonNode* botSettings = settings ? settings->Find("aiBot") : nullptr;
-    if (HasMode(modes, kBotMode, map))
+    if (HasMode(modes, kBotMode, mapId))
         for (const char* targets : {"RedMoveStartTarget", "BlueMoveStartTarget"})
             if (!botSettings || !botSettings->Find(targets)) report(targets, "bots stay where they start");
     if (!hasComponent("NavGround")) report("NavGround", "bots can't walk");
@@ -534,17 +589,17 @@ void ReportMissingObjects(ContentBuilder& builder, const std::vector<Row>& modes
 }
 
 // Throws a SourceError if bombs are to be planted on a map that has no place for them.
-void CheckBombSites(const std::vector<Row>& modes, int map, const std::string& scene,
+void CheckBombSites(const std::vector<Row>& modes, int mapId, const std::string& scene,
                     const JsonNode& layout) {
     for (const Row& mode : modes) {
-        if (mode.value.Number("ID") != kBombMode || !IsPlayedOn(mode, map)) continue;
+        if (mode.value.Number("ID") != kBombMode || !IsPlayedOn(mode, mapId)) continue;
         for (const std::string site : {"BombSite1", "BombSite2"})
             if (!FindObjectByName(layout, site))
                 throw SourceError(
                     mode.file, mode.value.line,
                     Format("bombs are planted in mode {0}, but {1} has no {2}: add it, or remove "
                            "{3} from the mode's MapList",
-                           kBombMode, scene, site, map));
+                           kBombMode, scene, site, mapId));
     }
 }
 
@@ -557,115 +612,125 @@ std::string ToJson(const glm::quat& rotation) {
     return Format(R"({"x":{0},"y":{1},"z":{2},"w":{3}})", rotation.x, rotation.y, rotation.z, rotation.w);
 }
 
-// Collects what the servers need to know about maps, as rows of three tables: where players start and weapons
-// lie, which areas can be reached, and which walls stop bullets.
-class MapFacts {
+// Collects what the servers have to know about maps, as rows of three tables: where players and weapons
+// spawn, which areas can be reached, and which walls stop bullets.
+class ServerMapTables {
 public:
-    explicit MapFacts(ContentBuilder& builder) : builder_(builder) {}
+    explicit ServerMapTables(ContentBuilder& builder) : builder_(builder) {}
 
-    void AddMap(int map, const ContentBuilder::SourceFile& file, const JsonNode& layout) {
-        const auto start = AddStartPoints(map, file.name, layout);
-        AddWeapons(map, layout);
-        AddWalls(map, file.stem);
-        if (!start) return;
-        AddReachableArea(map, file.stem, *start);
-        for (const int site : {1, 2}) AddBombSite(map, site, layout);
+    void AddMap(int mapId, const ContentBuilder::SourceFile& file, const JsonNode& layout) {
+        const std::vector<glm::vec3> spawnPoints = AddSpawnPoints(mapId, file.name, layout);
+        AddWeaponSpawns(mapId, layout);
+        AddWalls(mapId, file.stem);
+        if (spawnPoints.empty()) return;
+        AddReachableArea(mapId, file.stem, spawnPoints[0]);
+        for (const int site : {1, 2}) AddBombSite(mapId, site, layout);
     }
 
     // Returns the tables as members of a JSON object.
     std::string Json() const {
         const std::string walls = walls_.empty() ? "" : "\n" + walls_;
-        return "\"StartPoints\":[" + startPoints_ + "],\n\"MapAreas\":[" + areas_ + "],\n\"Walls\":[" +
+        return "\"StartPoints\":[" + spawnPoints_ + "],\n\"MapAreas\":[" + areas_ + "],\n\"Walls\":[" +
                walls + "]";
     }
 
 private:
-    // The keys of the component QivWorld that list start points. A row's "Team" is the index of its list.
-    static constexpr const char* kStartLists[] = {"StartPointTeamA", "StartPointTeamB", "DMStartPos",
-                                                  "AttackStartPos", "DefenceStartPos"};
-    static constexpr int kWeaponTeam = static_cast<int>(std::size(kStartLists));  // points where weapons lie
+    // The keys of the component QivWorld that list spawn points. In the table StartPoints, the column "Team"
+    // has the index of the key in this array, or kWeaponTeam for a point where a weapon lies.
+    static constexpr const char* kSpawnPointKeys[] = {"StartPointTeamA", "StartPointTeamB", "DMStartPos",
+                                                      "AttackStartPos", "DefenceStartPos"};
+    static constexpr int kTeamCount = static_cast<int>(std::size(kSpawnPointKeys)), kWeaponTeam = kTeamCount;
 
     static void AddRow(std::string& table, const std::string& row) {
         if (!table.empty()) table += ",\n";
         table += row;
     }
 
-    // Adds the position and direction of an object to the table StartPoints, as a row in JSON. Such objects
-    // have no parents that move them, so their positions count for the whole map.
-    glm::vec3 AddPoint(int map, int team, const JsonNode& object) {
+    // Adds the position and direction of an object to the table StartPoints, and returns the position. Such
+    // objects have no parents that move them, so their local positions are also their positions on the map.
+    glm::vec3 AddSpawnPoint(int mapId, int team, const JsonNode& object) {
         const auto position = object.Find("position")->Numbers();
         const JsonNode* rotation = object.Find("rotation");
         const double direction = rotation ? rotation->Numbers().at(1) : 0.0;  // around the vertical axis
-        AddRow(startPoints_, Format(R"({"Map":{0},"Team":{1},"X":{2},"Y":{3},"Z":{4},"Turn":{5}})", map, team,
-                                    position.at(0), position.at(1), position.at(2), direction));
+        AddRow(spawnPoints_, Format(R"({"Map":{0},"Team":{1},"X":{2},"Y":{3},"Z":{4},"Turn":{5}})", mapId,
+                                    team, position.at(0), position.at(1), position.at(2), direction));
         return {position.at(0), position.at(1), position.at(2)};
     }
 
-    // Adds the points where players start, for each team and mode. Returns the first one, from which other
-    // functions search for what players can reach, or null if the map has none.
-    std::optional<glm::vec3> AddStartPoints(int map, const std::string& file, const JsonNode& layout) {
-        std::optional<glm::vec3> first;
+    // Adds the points where players spawn, for each team and mode. Returns their positions.
+    std::vector<glm::vec3> AddSpawnPoints(int mapId, const std::string& file, const JsonNode& layout) {
+        std::vector<glm::vec3> positions;
         const JsonNode* world = FindWithComponent(layout, "QivWorld");
-        if (!world) return first;
-        for (int team = 0; team < kWeaponTeam; ++team) {
-            const JsonNode* names = world->Find("QivWorld")->Find(kStartLists[team]);
+        if (!world) return positions;
+        for (int team = 0; team < kTeamCount; ++team) {
+            const JsonNode* names = world->Find("QivWorld")->Find(kSpawnPointKeys[team]);
             if (!names) continue;
             for (const JsonNode& name : names->items) {
                 const JsonNode* object = FindObjectByName(layout, name.text);
                 if (!object || !object->Find("position"))
                     throw SourceError(file, name.line,
                                       "there is no object \"" + name.text + "\" with a position to start at");
-                const glm::vec3 position = AddPoint(map, team, *object);
-                if (!first) first = position;
+                positions.push_back(AddSpawnPoint(mapId, team, *object));
             }
         }
-        return first;
+        return positions;
     }
 
-    void AddWeapons(int map, const JsonNode& layout) {
+    void AddWeaponSpawns(int mapId, const JsonNode& layout) {
         const JsonNode* spawns = FindWithComponent(layout, "WeaponSpawns");
         if (!spawns) return;
-        for (const JsonNode& point : spawns->Find("children")->items) AddPoint(map, kWeaponTeam, point);
+        for (const JsonNode& point : spawns->Find("children")->items)
+            AddSpawnPoint(mapId, kWeaponTeam, point);
     }
 
-    // Adds the walls of a map. They are cached, because finding them takes a while.
-    void AddWalls(int map, const std::string& scene) {
-        for (const ContentBuilder::PackedAsset& needed : builder_.WithDependencies({scene})) {
-            if (needed.asset.kind != "scene") continue;  // a mesh or the like, which the scene refers to
-            const std::string& sceneBytes = needed.asset.bytes;
-            const std::string version = Format("walls 5 {0} ", map);  // 5 changes when FindWalls() does
-            const std::string rows = builder_.BuildCached(version + sceneBytes, [&] {
-                std::string walls;
-                for (const Wall& wall : FindWalls(sceneBytes))
-                    AddRow(walls, Format(R"({"Map":{0},"Middle":{1},"Half":{2},"Turn":{3}})", map,
-                                         ToJson(wall.centre), ToJson(wall.halfSize), ToJson(wall.rotation)));
-                return walls;
-            });
-            if (!rows.empty()) AddRow(walls_, rows);
-        }
+    // Returns a packed scene in the format of bundles, or "" if there is none of this name.
+    std::string FindScene(const std::string& name) const {
+        for (const ContentBuilder::PackedAsset& needed : builder_.FindWithDependencies({name}))
+            if (needed.asset.kind == "scene") return needed.asset.bytes;
+        return "";
+    }
+
+    // Returns the walls of a map as rows of the table Walls.
+    static std::string WallRows(int mapId, const std::string& sceneBytes) {
+        std::string rows;
+        for (const Wall& wall : FindWalls(sceneBytes))
+            AddRow(rows, Format(R"({"Map":{0},"Middle":{1},"Half":{2},"Turn":{3}})", mapId,
+                                ToJson(wall.centre), ToJson(wall.halfSize), ToJson(wall.rotation)));
+        return rows;
+    }
+
+    // Adds the walls of a map, by which the servers know what stops shots and hides players. They are cached,
+    // because finding them takes a while.
+    void AddWalls(int mapId, const std::string& scene) {
+        constexpr int kFindWallsVersion = 5;  // raise this whenever FindWalls() changes
+        const std::string sceneBytes = FindScene(scene);
+        if (sceneBytes.empty()) return;
+        const std::string cacheKey = Format("walls {0} {1} ", kFindWallsVersion, mapId) + sceneBytes;
+        const std::string rows = builder_.BuildCached(cacheKey, [&] { return WallRows(mapId, sceneBytes); });
+        if (!rows.empty()) AddRow(walls_, rows);
     }
 
     // An area's "Site" is the number of a bomb site, or 0 for everything that players can reach.
-    static std::string AreaRow(int map, int site, const Aabb& bounds) {
-        return Format(R"({"Map":{0},"Site":{1},"Low":{2},"High":{3}})", map, site, ToJson(bounds.min),
+    static std::string AreaRow(int mapId, int site, const Aabb& bounds) {
+        return Format(R"({"Map":{0},"Site":{1},"Low":{2},"High":{3}})", mapId, site, ToJson(bounds.min),
                       ToJson(bounds.max));
     }
 
-    // Adds the bounds of everything that players can reach from the first start point. The map's navigation
-    // mesh, which is called MAP_ground, says where they can walk.
-    void AddReachableArea(int map, const std::string& scene, const glm::vec3& start) {
-        for (const ContentBuilder::PackedAsset& ground : builder_.WithDependencies({scene + "_ground"})) {
+    // Adds the bounds of everything that players can reach from a spawn point. The map's navigation mesh says
+    // where they can walk. For the map "yard", it is called "yard_ground".
+    void AddReachableArea(int mapId, const std::string& scene, const glm::vec3& start) {
+        for (const ContentBuilder::PackedAsset& ground : builder_.FindWithDependencies({scene + "_ground"})) {
             const std::string& navMesh = ground.asset.bytes;
             const std::string cacheKey =
-                Format("{0}reach {1} {2} {3} ", map, start.x, start.y, start.z) + navMesh;
+                Format("{0}reach {1} {2} {3} ", mapId, start.x, start.y, start.z) + navMesh;
             AddRow(areas_, builder_.BuildCached(cacheKey, [&] {
-                return AreaRow(map, 0, FindReachableBounds(navMesh, start));
+                return AreaRow(mapId, 0, FindReachableBounds(navMesh, start));
             }));
         }
     }
 
     // Adds the area in which a bomb can be planted, if the map has this bomb site.
-    void AddBombSite(int map, int site, const JsonNode& layout) {
+    void AddBombSite(int mapId, int site, const JsonNode& layout) {
         const JsonNode* object = FindObjectByName(layout, "BombSite" + std::to_string(site));
         const JsonNode* collider = object ? object->Find("BoxCollider") : nullptr;
         if (!collider || !collider->Find("size") || !object->Find("position")) return;
@@ -675,31 +740,39 @@ private:
             bounds.min[i] = static_cast<float>(centre.at(i) - size.at(i) / 2);
             bounds.max[i] = static_cast<float>(centre.at(i) + size.at(i) / 2);
         }
-        AddRow(areas_, AreaRow(map, site, bounds));
+        AddRow(areas_, AreaRow(mapId, site, bounds));
     }
 
     ContentBuilder& builder_;
-    std::string startPoints_, areas_, walls_;  // rows, separated by commas
+    std::string spawnPoints_, areas_, walls_;  // rows, separated by commas
 };
 
-// Checks the layout of each map in MapInfoTable, and returns what the servers need to know about them.
-std::string CollectMapFacts(ContentBuilder& builder, const std::vector<Row>& maps,
-                            const std::vector<Row>& modes) {
-    MapFacts facts(builder);
+// Returns null if no scene has this layout.
+std::optional<ContentBuilder::SourceFile> FindMapFile(const ContentBuilder& builder,
+                                                      const std::string& layoutName) {
+    for (const auto& file : builder.FindSources("layouts/scenes", ".json"))
+        if (file.stem == layoutName) return file;
+    return std::nullopt;
+}
+
+// Checks the layout of each map in MapInfoTable, and returns the tables that the servers need about them, as
+// members of a JSON object.
+std::string CheckAndDescribeMaps(ContentBuilder& builder, const std::vector<Row>& maps,
+                                 const std::vector<Row>& modes) {
+    ServerMapTables tables(builder);
     for (const Row& row : maps) {
-        const std::string scene = row.value.Text("MapData");  // the name of the map's layout
-        const int map = static_cast<int>(row.value.Number("ID"));
-        for (const auto& file : builder.Files("layouts/scenes", ".json")) {
-            if (file.stem != scene) continue;
-            builder.CollectErrors(file.name, [&] {
-                const JsonNode layout = file.Read();
-                CheckBombSites(modes, map, scene, layout);
-                ReportMissingObjects(builder, modes, map, file, layout);
-                facts.AddMap(map, file, layout);
-            });
-        }
+        const std::string layoutName = row.value.Text("MapData");
+        const int mapId = static_cast<int>(row.value.Number("ID"));
+        const auto file = FindMapFile(builder, layoutName);
+        if (!file) continue;  // CheckReferences() reports it
+        builder.CollectErrors(file->name, [&] {
+            const JsonNode layout = file->Read();
+            CheckBombSites(modes, mapId, layoutName, layout);
+            ReportMissingObjects(builder, modes, mapId, *file, layout);
+            tables.AddMap(mapId, *file, layout);
+        });
     }
-    return facts.Json();
+    return tables.Json();
 }
 
 // ---- writing tables ----
@@ -719,10 +792,9 @@ void AddDerivedColumns(RowsByTable& rows) {
     for (Row& weapon : rows["WeaponProperties"]) AddRatings(weapon.value);
 }
 
-// Returns a table's JSON, and reports what its rows refer to, but doesn't exist. Most tables are lists of
-// rows. One is a single object, so only one file may describe it.
-std::string WriteTable(ContentBuilder& builder, const Table& table, std::vector<Row>& rows,
-                       const TextPacker& texts, const std::set<std::string>& itemIds) {
+// Returns a table's JSON. Most tables are lists of rows. A table with `isObject` is a single object, so only
+// one file may describe it.
+std::string TableToJson(ContentBuilder& builder, const Table& table, std::vector<Row>& rows) {
     if (table.isObject) {
         if (rows.size() > 1)
             builder.report.errors.push_back(rows[1].file + ": " + table.name + " is already in " +
@@ -731,7 +803,6 @@ std::string WriteTable(ContentBuilder& builder, const Table& table, std::vector<
     }
     std::string json;
     for (Row& row : rows) {
-        CheckReferences(builder, table.name, row, texts, itemIds);
         SortColumns(table, row);
         json += (json.empty() ? "" : ",\n") + row.value.ToJson();
     }
@@ -749,41 +820,60 @@ std::string EncryptTable(const std::string& json) {
     return ToBase64(EncryptAes(utf16, "tablelocal-files", "local-start-text"));
 }
 
-// Checks and packs everything that clients and servers read as tables. All of them are written as plain JSON
-// for the servers, which can't read encrypted files, and those that clients need also encrypted for them.
-// host.json, the file for the servers, also has the texts, and what the servers need to know about maps.
-// Clients download the agreements with players, too, which are packed as they are.
-void PackTables(ContentBuilder& builder) {
-    TextPacker texts(builder);
-    texts.ReadFiles();
+namespace {
+
+// Reports texts that layouts refer to, but that don't exist.
+void CheckTextsInLayouts(ContentBuilder& builder, const TextPacker& texts) {
     for (const auto& [file, id] : builder.textReferences) {
         const bool isUnset = id.text.starts_with("-");  // -1 stands for no text
         if (!isUnset && !texts.Has(id.text))
             builder.ReportMissing(file, id.line, "there is no text " + id.text);
     }
+}
+
+void CheckAllItemLinks(ContentBuilder& builder, RowsByTable& rows) {
+    constexpr const char *kCostumeIdPrefix = "12", *kCharacterIdPrefix = "13";
+    const std::vector<Row>& items = rows["ItemInfoTable"];
+    CheckItemLinks(builder, items, kCostumeIdPrefix, "CostumeTable", FindIds(rows["CostumeTable"]));
+    CheckItemLinks(builder, items, kCharacterIdPrefix, "CharacaterInfoTable",
+                   FindIds(rows["CharacaterInfoTable"]));
+}
+
+// Packs the terms of service and the privacy policy, which clients download as they are.
+void PackAgreements(ContentBuilder& builder) {
+    for (const auto& file : builder.FindSources("agreements", ".txt"))
+        builder.AddDownload(file.name, ReadFile(file.path));
+}
+
+}  // namespace
+
+// Checks and packs everything that clients and servers read as tables. The servers get all tables as plain
+// JSON in the file host.json, because they can't read encrypted ones. Clients download the tables that they
+// need, encrypted.
+void PackTables(ContentBuilder& builder) {
+    TextPacker texts(builder);
+    texts.ReadFiles();
+    CheckTextsInLayouts(builder, texts);
 
     RowsByTable rows = ReadTables(builder);
     AddDerivedColumns(rows);
-    const std::vector<Row>& itemRows = rows["ItemInfoTable"];
-    constexpr const char *kCostumeIdPrefix = "12", *kCharacterIdPrefix = "13";
-    CheckItemLinks(builder, itemRows, kCostumeIdPrefix, "CostumeTable", FindIds(rows["CostumeTable"]));
-    CheckItemLinks(builder, itemRows, kCharacterIdPrefix, "CharacaterInfoTable",
-                   FindIds(rows["CharacaterInfoTable"]));
+    CheckAllItemLinks(builder, rows);
 
-    const std::set<std::string> itemIds = FindIds(itemRows);
-    std::string hostTables = texts.WriteTables();  // members of the JSON object in host.json
+    const std::set<std::string> itemIds = FindIds(rows["ItemInfoTable"]);
+    std::string hostJson = texts.WriteTables();  // members of the JSON object in host.json
     for (const Table& table : kTables) {
         std::vector<Row>& tableRows = rows[table.name];
         CheckKeys(builder, table, tableRows);
-        const std::string tableJson = WriteTable(builder, table, tableRows, texts, itemIds);
-        if (table.file) builder.AddServedFile(table.file, EncryptTable(tableJson));
-        hostTables += ",\n\"" + std::string(table.name) + "\":" + tableJson;
+        if (!table.isObject)
+            for (const Row& row : tableRows) CheckReferences(builder, table.name, row, texts, itemIds);
+        const std::string tableJson = TableToJson(builder, table, tableRows);
+        if (table.file) builder.AddDownload(table.file, EncryptTable(tableJson));
+        hostJson += ",\n\"" + std::string(table.name) + "\":" + tableJson;
     }
-    const std::string mapTables = CollectMapFacts(builder, rows["MapInfoTable"], rows["ModeInfoTable"]);
-    builder.AddLocalFile("host.json", "{" + hostTables + ",\n" + mapTables + "}");
+    hostJson += ",\n" + CheckAndDescribeMaps(builder, rows["MapInfoTable"], rows["ModeInfoTable"]);
+    builder.AddLocalFile("host.json", "{" + hostJson + "}");
 
-    for (const auto& file : builder.Files("agreements", ".txt"))
-        builder.AddServedFile(file.name, ReadFile(file.path));
+    PackAgreements(builder);
 }
 
 }  // namespace tools

@@ -13,9 +13,10 @@ namespace tools {
 
 // ---- reading descriptions ----
 
-struct ShapeGroups::Context {
+// What shapes take over from the groups around them.
+struct ShapeGroups::Inherited {
     Purpose purpose;
-    const JsonNode* colours = nullptr;  // the meanings of colour names
+    const JsonNode* palette = nullptr;  // colours by name; null if there are no names
     Pose pose{};
     Colour colour{0.6f, 0.6f, 0.6f, 1};  // for shapes without a colour
     int depth = 0;                       // number of groups around the shapes
@@ -32,15 +33,16 @@ glm::vec3 ReadVector(const std::string& file, const JsonNode* source, const glm:
     return {numbers[0], numbers[1], numbers[2]};
 }
 
-// Reads a shape's colour, which is "#rrggbb" or one of `names`. Returns null if the name stands for null:
-// such a shape is left out.
-std::optional<Colour> ReadColour(const std::string& file, const JsonNode& source, const JsonNode* names,
+// Reads a shape's colour, which is "#rrggbb" or a name from the palette. Returns null if the palette has null
+// for this name, which hides the shape: so models can share a group and leave some of its shapes out.
+std::optional<Colour> ReadColour(const std::string& file, const JsonNode& source, const JsonNode* palette,
                                  const Colour& inherited) {
     std::string colour = source.Text("colour");
     const bool isName = !colour.empty() && colour[0] != '#';
-    const JsonNode* meaning = isName && names ? names->Find(colour) : nullptr;
-    if (meaning && meaning->kind == JsonNode::Kind::Null) return std::nullopt;
-    if (meaning) colour = meaning->text;
+    const JsonNode* paletteEntry = isName && palette ? palette->Find(colour) : nullptr;
+    const bool isHidden = paletteEntry && paletteEntry->kind == JsonNode::Kind::Null;
+    if (isHidden) return std::nullopt;
+    if (paletteEntry) colour = paletteEntry->text;
     if (colour.empty()) return inherited;
     const auto parsed =
         colour.starts_with('#') ? ParseColour(std::string_view(colour).substr(1)) : std::nullopt;
@@ -58,27 +60,21 @@ void ReadLimb(const std::string& file, const JsonNode& source, const JsonNode& l
     if (numbers.size() != 8)
         throw SourceError(file, source.line, "a limb has 8 numbers: two points, the width and the depth");
     const glm::vec3 from(numbers[0], numbers[1], numbers[2]), to(numbers[3], numbers[4], numbers[5]);
-    shape.size = {numbers[6], glm::length(to - from), numbers[7]};
+    const double width = numbers[6], depth = numbers[7];
+    shape.size = {width, glm::length(to - from), depth};
     constexpr float kDefaultBevel = 0.25f;  // rounder than other boxes
     if (!source.Find("bevel")) shape.bevel = kDefaultBevel;
     shape.pose.position = (from + to) / 2.0f;
-    // The z axis points as far to the front as possible. The 0.01 helps for limbs that point there
-    // themselves.
-    const glm::vec3 y = Normalised(to - from), x = Normalised(glm::cross(y, {0, 0.01f, 1}));
+    // The z axis points as far to the front as possible. `front` is a little off, because the cross product
+    // would be 0 for a limb that points exactly to the front.
+    const glm::vec3 front(0, 0.01f, 1);
+    const glm::vec3 y = Normalised(to - from), x = Normalised(glm::cross(y, front));
     shape.pose.rotation = glm::quat_cast(glm::mat3(x, y, glm::cross(x, y)));
 }
 
-// Reads what the source says itself, without the groups around it. For the name of a group, only the pose and
-// the colour have a meaning. "bevel" is the width of a box's slanted edges, as a fraction of its shortest
-// side. "taper" is the width of its bottom, as a fraction of the top's.
-Shape ReadShape(const std::string& file, const JsonNode& source, const Colour& colour) {
-    Shape shape;
-    shape.colour = colour;
-    shape.bevel = static_cast<float>(source.Number("bevel", 0.12));
-    shape.taper = static_cast<float>(source.Number("taper", 1));
-    shape.sides = static_cast<int>(std::clamp(source.Number("sides", 10), 3.0, 64.0));
-    shape.pose.rotation = FromEuler(ReadVector(file, source.Find("turn"), {0, 0, 0}));
-    shape.pose.scale = ReadVector(file, source.Find("size"), {1, 1, 1});
+// Reads what kind of shape a source describes, and how large it is. A limb gets its rotation and the position
+// of its centre, too.
+void ReadKindAndSize(const std::string& file, const JsonNode& source, Shape& shape) {
     if (const JsonNode* box = source.Find("box")) {
         shape.size = ReadVector(file, box, {1, 1, 1});
     } else if (const JsonNode* tube = source.Find("tube")) {
@@ -90,24 +86,41 @@ Shape ReadShape(const std::string& file, const JsonNode& source, const Colour& c
     } else if (const JsonNode* limb = source.Find("limb")) {
         ReadLimb(file, source, *limb, shape);
     }
-    shape.pose.position += ReadVector(file, source.Find("at"), {0, 0, 0});
+}
+
+// Reads a shape without what it takes over from the groups around it. Its pose is relative to the group. If
+// the source refers to a group, only the pose is used.
+Shape ReadShape(const std::string& file, const JsonNode& source, const Colour& colour) {
+    Shape shape;
+    shape.colour = colour;
+    shape.bevel = static_cast<float>(source.Number("bevel", 0.12));
+    shape.taper = static_cast<float>(source.Number("taper", 1));
+    shape.sides = static_cast<int>(std::clamp(source.Number("sides", 10), 3.0, 64.0));
+    const glm::vec3 angles = ReadVector(file, source.Find("turn"), {0, 0, 0});  // degrees
+    const glm::vec3 scale = ReadVector(file, source.Find("size"), {1, 1, 1});
+    shape.pose.rotation = FromEuler(angles);
+    shape.pose.scale = scale;
+    ReadKindAndSize(file, source, shape);
+    const glm::vec3 offset = ReadVector(file, source.Find("at"), {0, 0, 0});
+    shape.pose.position += offset;  // a limb already has a position
     return shape;
 }
 
-// Returns the poses of a shape and its copies, which form a row: "times" is their number, and "step" the
-// offset from each to the next one.
-std::vector<Pose> ReadCopies(const std::string& file, const JsonNode& source, const Pose& firstPose) {
-    const glm::vec3 step = ReadVector(file, source.Find("step"), {0, 0, 0});
+// Returns the poses of a shape and its copies, which form a row. "times" is the number of poses, and "step"
+// the offset from each to the next one.
+std::vector<Pose> ReadPosesOfCopies(const std::string& file, const JsonNode& source, const Pose& firstPose) {
+    const glm::vec3 offset = ReadVector(file, source.Find("step"), {0, 0, 0});
     const int count = static_cast<int>(std::clamp(source.Number("times", 1), 0.0, 1000.0));
     std::vector<Pose> poses;
     for (int i = 0; i < count; ++i) {
         Pose& pose = poses.emplace_back(firstPose);
-        pose.position += step * static_cast<float>(i);
+        pose.position += offset * static_cast<float>(i);
     }
     return poses;
 }
 
-// Returns whether a description names a group of shapes, instead of being a simple shape itself.
+// Returns whether a description refers to a group of shapes by its name, instead of being a simple shape
+// itself.
 bool IsGroupName(const JsonNode& source) {
     const auto has = [&](const char* kind) { return source.Find(kind) != nullptr; };
     return !has("box") && !has("tube") && !has("ball") && !has("limb");
@@ -132,8 +145,8 @@ void ShapeGroups::Add(const std::string& file, JsonNode groups) {
     }
 }
 
-const std::vector<JsonNode::Member>& ShapeGroups::Bones(const std::string& file,
-                                                        const JsonNode& figure) const {
+const std::vector<JsonNode::Member>& ShapeGroups::ShapesByBone(const std::string& file,
+                                                               const JsonNode& figure) const {
     const auto group = groups_.find(figure.text);
     const JsonNode* bones = group == groups_.end() ? nullptr : group->second.source.Find("bones");
     if (!bones)
@@ -142,9 +155,9 @@ const std::vector<JsonNode::Member>& ShapeGroups::Bones(const std::string& file,
 }
 
 std::vector<Shape> ShapeGroups::Expand(const std::string& file, const JsonNode& shapes,
-                                       const JsonNode* colours, Purpose purpose) const {
+                                       const JsonNode* palette, Purpose purpose) const {
     std::vector<Shape> result;
-    ExpandInto(result, file, shapes, {.purpose = purpose, .colours = colours});
+    ExpandInto(result, file, shapes, {.purpose = purpose, .palette = palette});
     return result;
 }
 
@@ -161,47 +174,56 @@ const ShapeGroups::Group& ShapeGroups::FindGroup(const std::string& file, const 
 }
 
 // Appends the simple shapes that a description stands for. It is a list, a shape with its copies, or the name
-// of a group, which can contain further groups. `parent` is what the groups around the description say about
-// its pose and colour.
+// of a group, which can contain further groups.
 void ShapeGroups::ExpandInto(std::vector<Shape>& result, const std::string& file, const JsonNode& source,
-                             const Context& parent) const {
+                             const Inherited& inherited) const {
     if (source.kind == JsonNode::Kind::List) {
-        for (const JsonNode& item : source.items) ExpandInto(result, file, item, parent);
+        for (const JsonNode& item : source.items) ExpandInto(result, file, item, inherited);
         return;
     }
     source.RejectUnknownKeys({"box", "tube", "ball", "limb", "shape", "at", "turn", "size", "colour",
                               "colours", "times", "step", "bevel", "taper", "sides"},
                              file);
     constexpr int kMaxDepth = 20;
-    if (parent.depth > kMaxDepth)
+    if (inherited.depth > kMaxDepth)
         throw SourceError(file, source.line, "this group of shapes contains itself");
-    const auto colour = ReadColour(file, source, parent.colours, parent.colour);
-    if (!colour) return;
+    const auto colour = ReadColour(file, source, inherited.palette, inherited.colour);
+    if (!colour) return;  // the palette hides this shape
 
-    const Group* group = IsGroupName(source) ? &FindGroup(file, source) : nullptr;  // null: a simple shape
-    Context context = parent;
-    ++context.depth;
-    context.colour = *colour;
-    if (const JsonNode* colours = source.Find("colours")) context.colours = colours;
-
+    if (IsGroupName(source)) {
+        ExpandGroup(result, file, source, *colour, inherited);
+        return;
+    }
     Shape shape = ReadShape(file, source, *colour);
-    for (const Pose& pose : ReadCopies(file, source, shape.pose)) {
-        context.pose = parent.pose.FromLocal(pose);
-        if (group) {
-            const JsonNode* shapes = FindShapes(*group, parent.purpose);
-            if (!shapes)
-                throw SourceError(file, source.line,
-                                  "the shape \"" + source.Text("shape") + "\" has no \"shapes\"");
-            ExpandInto(result, group->file, *shapes, context);
-        } else {
-            shape.pose = context.pose;
-            result.push_back(shape);
-        }
+    for (const Pose& pose : ReadPosesOfCopies(file, source, shape.pose)) {
+        shape.pose = inherited.pose.FromLocal(pose);
+        result.push_back(shape);
     }
 }
 
-// Returns the simpler "solids" of a group if they serve the purpose, otherwise what is visible of it. A group
-// that is only a list has no solids.
+// Appends the simple shapes of a group that a description refers to, for each copy of the group. They take
+// over the description's pose, colour and palette.
+void ShapeGroups::ExpandGroup(std::vector<Shape>& result, const std::string& file, const JsonNode& source,
+                              const Colour& colour, const Inherited& inherited) const {
+    const Group& group = FindGroup(file, source);
+    Inherited fromSource = inherited;
+    ++fromSource.depth;
+    fromSource.colour = colour;
+    if (const JsonNode* palette = source.Find("colours")) fromSource.palette = palette;
+    const Pose firstPose = ReadShape(file, source, colour).pose;
+    for (const Pose& pose : ReadPosesOfCopies(file, source, firstPose)) {
+        const JsonNode* shapes = FindShapes(group, inherited.purpose);
+        if (!shapes)
+            throw SourceError(file, source.line,
+                              "the shape \"" + source.Text("shape") + "\" has no \"shapes\"");
+        fromSource.pose = inherited.pose.FromLocal(pose);
+        ExpandInto(result, group.file, *shapes, fromSource);
+    }
+}
+
+// Returns the shapes in a group: for collisions the simpler ones under its key "solids", if it has them,
+// otherwise the visible ones. Shots also collide with the visible shapes of an "open" group, like a fence,
+// because players see through it.
 const JsonNode* ShapeGroups::FindShapes(const Group& group, Purpose purpose) const {
     const JsonNode& source = group.source;
     if (source.kind != JsonNode::Kind::Object) return &source;
@@ -224,14 +246,17 @@ std::uint32_t PackColour(const Colour& colour) {
     return toByte(colour.r) | toByte(colour.g) << 8 | toByte(colour.b) << 16 | toByte(colour.a) << 24;
 }
 
+enum class LevelOfDetail { Full, Low };  // low detail is drawn from afar
+
 class MeshBuilder {
 public:
     Mesh mesh;
-    std::vector<Mesh::Occluder> solidBoxes;  // faces inside them are left out, because nobody sees them
+    // Faces inside these boxes are left out, because nobody sees them.
+    std::vector<Mesh::Occluder> hidingBoxes;
 
     // Call this before the faces of a shape are added.
-    void Begin(const Shape& shape, bool isLowDetail) {
-        triangles_ = isLowDetail ? &mesh.lowDetailTriangles : &mesh.triangles;
+    void Begin(const Shape& shape, LevelOfDetail detail) {
+        triangles_ = detail == LevelOfDetail::Low ? &mesh.lowDetailTriangles : &mesh.triangles;
         shape_ = &shape;
         colour_ = PackColour(shape.colour);
     }
@@ -249,8 +274,9 @@ public:
         AppendTriangles(polygon, normal);
     }
 
-    // Connects polygons that have equally many vertices, like the rings of a barrel.
-    void AddBands(const std::vector<Polygon>& rings) {
+    // Adds the side faces between polygons that lie above each other and have equally many vertices, like the
+    // rings of a barrel.
+    void AddFacesBetween(const std::vector<Polygon>& rings) {
         for (std::size_t ring = 0; ring + 1 < rings.size(); ++ring) {
             const Polygon &from = rings[ring], &to = rings[ring + 1];
             for (std::size_t i = 0; i < from.size(); ++i) {
@@ -284,9 +310,9 @@ private:
             triangles_->insert(triangles_->end(), {first, first + i, first + i + 1});
     }
 
-    // Returns whether the polygon is inside one of the solid boxes.
+    // Returns whether the polygon is inside one of the hiding boxes.
     bool IsHidden(const Polygon& polygon) const {
-        return std::ranges::any_of(solidBoxes, [&](const Mesh::Occluder& box) {
+        return std::ranges::any_of(hidingBoxes, [&](const Mesh::Occluder& box) {
             return std::ranges::all_of(polygon, [&](const glm::vec3& vertex) {
                 const glm::vec3 offset = glm::abs(glm::inverse(box.rotation) * (vertex - box.centre));
                 return offset.x < box.halfSize.x && offset.y < box.halfSize.y && offset.z < box.halfSize.z;
@@ -299,15 +325,17 @@ private:
     std::uint32_t colour_ = 0;  // 0xaabbggrr
 };
 
-// A very flat box on the ground is paint. Only its upper side is drawn.
-bool IsPaint(const Shape& shape) {
+// Returns whether a shape is a marking that is painted on the ground, like a white line. Sources describe
+// these as very flat boxes.
+bool IsGroundMarking(const Shape& shape) {
     constexpr float kMaxHeight = 0.005f;
     const glm::vec3 up = shape.pose.rotation * glm::vec3(0, 1, 0);
     return shape.kind == Shape::Kind::Box && shape.size.y <= kMaxHeight && up.y > 0.999f;
 }
 
-// Stores in the `uv` of a painted line's vertices how far it is to the line's centre. From afar the renderer
-// widens the line by that, because thinner lines would break into dashes.
+// Stores in each vertex of a painted line, in place of texture coordinates, the offset from the vertex to the
+// line's centre. The renderer needs it to widen the line from afar, where thinner lines would break into
+// dashes.
 void StoreOffsetsToCentre(MeshBuilder& builder, std::size_t firstVertex, const Shape& line, int widthAxis) {
     for (std::size_t i = firstVertex; i < builder.mesh.vertices.size(); ++i) {
         Mesh::Vertex& vertex = builder.mesh.vertices[i];
@@ -318,10 +346,10 @@ void StoreOffsetsToCentre(MeshBuilder& builder, std::size_t firstVertex, const S
     }
 }
 
-// Adds the upper side of a flat box, like a line that is painted on the ground. Long lines are divided into
-// pieces, because the renderer computes light and width at the ends of each piece, and both change along a
-// line.
-void AddPaint(MeshBuilder& builder, const Shape& shape) {
+// Adds a marking on the ground, of which only the upper side is drawn. Long lines are divided into pieces,
+// because the renderer computes the light, and how much it widens the line from afar, only at the ends of
+// each piece.
+void AddGroundMarking(MeshBuilder& builder, const Shape& shape) {
     constexpr float kMaxLineWidth = 0.3f, kMaxPieceLength = 3;
     constexpr int kAxisX = 0, kAxisZ = 2;
     const glm::vec3 half = shape.size / 2.0f;
@@ -330,23 +358,20 @@ void AddPaint(MeshBuilder& builder, const Shape& shape) {
     const bool isLine = half[widthAxis] * 2 <= kMaxLineWidth && half[lengthAxis] > half[widthAxis] * 2;
     const int pieces = isLine ? static_cast<int>(half[lengthAxis] * 2 / kMaxPieceLength) + 1 : 1;
     for (int i = 0; i < pieces; ++i) {
-        // Where the piece begins and ends, as fractions of the line's length.
-        const float begin = static_cast<float>(i) / static_cast<float>(pieces);
+        const float begin = static_cast<float>(i) / static_cast<float>(pieces);  // fractions of the length
         const float end = static_cast<float>(i + 1) / static_cast<float>(pieces);
-        glm::vec3 low = -half, high = half;  // two opposite corners of the piece
-        low[lengthAxis] = half[lengthAxis] * (2.0f * begin - 1);
-        high[lengthAxis] = half[lengthAxis] * (2.0f * end - 1);
+        glm::vec3 min = -half, max = half;  // two opposite corners of the piece
+        min[lengthAxis] = half[lengthAxis] * (2.0f * begin - 1);
+        max[lengthAxis] = half[lengthAxis] * (2.0f * end - 1);
         const std::size_t firstVertex = builder.mesh.vertices.size();
-        builder.AddFace({{low.x, half.y, low.z},
-                         {low.x, half.y, high.z},
-                         {high.x, half.y, high.z},
-                         {high.x, half.y, low.z}});
+        builder.AddFace(
+            {{min.x, half.y, min.z}, {min.x, half.y, max.z}, {max.x, half.y, max.z}, {max.x, half.y, min.z}});
         if (isLine) StoreOffsetsToCentre(builder, firstVertex, shape, widthAxis);
     }
 }
 
-// Returns the width of a box's bevelled edges. On a long wall, very narrow edges would break into dashes on
-// the screen, so it has none.
+// Returns the width of a box's bevelled edges. A long wall gets 0, because very narrow bevels would break
+// into dashes on the screen.
 float BevelWidth(const Shape& shape) {
     constexpr float kMinFraction = 1 / 250.0f;  // fraction of the longest side
     const auto [shortest, longest] = std::minmax({shape.size.x, shape.size.y, shape.size.z});
@@ -354,14 +379,14 @@ float BevelWidth(const Shape& shape) {
     return width < longest * kMinFraction ? 0 : width;
 }
 
-// A box with bevelled edges. A corner is given by -1 or 1 on each axis. It has three vertices, one on each of
-// the sides that meet there.
+// A box with bevelled edges. A corner is given by -1 or 1 on each axis. Because the bevels cut it off, it has
+// three vertices, one on each of the sides that meet there.
 struct BevelledBox {
     glm::vec3 half;
     float bevel, taper;
 
-    // `sideAxis` is the axis that is perpendicular to the side.
-    glm::vec3 Vertex(const glm::ivec3& corner, int sideAxis) const {
+    // Returns the vertex of a corner that is on the side perpendicular to `sideAxis`.
+    glm::vec3 VertexOnSide(const glm::ivec3& corner, int sideAxis) const {
         glm::vec3 position;
         for (int i = 0; i < 3; ++i)
             position[i] = static_cast<float>(corner[i]) * (half[i] - (i == sideAxis ? 0 : bevel));
@@ -373,8 +398,8 @@ struct BevelledBox {
     }
 };
 
-// Returns the corner of a box that has these signs on an axis and on the two axes after it. After z comes x
-// again. So the same code can build the sides of all three axes.
+// Returns a corner of a box as -1 or 1 on each axis. `sign` is for `axis`, and the other two signs are for
+// the axes after it, in the order x, y, z, x, … So the same code can build the sides of all three axes.
 glm::ivec3 CornerOf(int axis, int sign, int secondSign, int thirdSign) {
     glm::ivec3 corner;
     corner[axis] = sign;
@@ -383,31 +408,43 @@ glm::ivec3 CornerOf(int axis, int sign, int secondSign, int thirdSign) {
     return corner;
 }
 
-// Adds the six sides of a box, the bevels along its twelve edges, and the triangles at its eight corners.
+// Adds the side of a box that is perpendicular to an axis. `sign` tells which of the two.
+void AddBoxSide(MeshBuilder& builder, const BevelledBox& box, int axis, int sign) {
+    builder.AddFace({box.VertexOnSide(CornerOf(axis, sign, -1, -1), axis),
+                     box.VertexOnSide(CornerOf(axis, sign, 1, -1), axis),
+                     box.VertexOnSide(CornerOf(axis, sign, 1, 1), axis),
+                     box.VertexOnSide(CornerOf(axis, sign, -1, 1), axis)});
+}
+
+// Adds the bevels along two edges of a side: those that it shares with the sides perpendicular to the next
+// axis. For all six sides together, these are all twelve edges.
+void AddEdgeBevels(MeshBuilder& builder, const BevelledBox& box, int axis, int sign) {
+    const int nextAxis = (axis + 1) % 3;
+    for (const int nextSign : {-1, 1}) {
+        const glm::ivec3 begin = CornerOf(axis, sign, nextSign, -1), end = CornerOf(axis, sign, nextSign, 1);
+        builder.AddFace({box.VertexOnSide(begin, axis), box.VertexOnSide(end, axis),
+                         box.VertexOnSide(end, nextAxis), box.VertexOnSide(begin, nextAxis)});
+    }
+}
+
+// Adds the triangles that are left between the bevels at the eight corners of a box.
+void AddCornerTriangles(MeshBuilder& builder, const BevelledBox& box) {
+    for (const int x : {-1, 1})
+        for (const int y : {-1, 1})
+            for (const int z : {-1, 1})
+                builder.AddFace({box.VertexOnSide({x, y, z}, 0), box.VertexOnSide({x, y, z}, 1),
+                                 box.VertexOnSide({x, y, z}, 2)});
+}
+
 void AddBox(MeshBuilder& builder, const Shape& shape) {
     const BevelledBox box{shape.size / 2.0f, BevelWidth(shape), shape.taper};
     const bool isBevelled = box.bevel > 0;
     for (int axis = 0; axis < 3; ++axis)
         for (const int sign : {-1, 1}) {
-            builder.AddFace({box.Vertex(CornerOf(axis, sign, -1, -1), axis),
-                             box.Vertex(CornerOf(axis, sign, 1, -1), axis),
-                             box.Vertex(CornerOf(axis, sign, 1, 1), axis),
-                             box.Vertex(CornerOf(axis, sign, -1, 1), axis)});
-            if (!isBevelled) continue;
-            const int nextAxis = (axis + 1) % 3;
-            for (const int secondSign : {-1, 1}) {  // the edges between this side and those of the next axis
-                const glm::ivec3 begin = CornerOf(axis, sign, secondSign, -1);
-                const glm::ivec3 end = CornerOf(axis, sign, secondSign, 1);
-                builder.AddFace({box.Vertex(begin, axis), box.Vertex(end, axis), box.Vertex(end, nextAxis),
-                                 box.Vertex(begin, nextAxis)});
-            }
+            AddBoxSide(builder, box, axis, sign);
+            if (isBevelled) AddEdgeBevels(builder, box, axis, sign);
         }
-    if (!isBevelled) return;
-    for (const int x : {-1, 1})
-        for (const int y : {-1, 1})
-            for (const int z : {-1, 1})
-                builder.AddFace(
-                    {box.Vertex({x, y, z}, 0), box.Vertex({x, y, z}, 1), box.Vertex({x, y, z}, 2)});
+    if (isBevelled) AddCornerTriangles(builder, box);
 }
 
 Polygon HorizontalEllipse(int vertexCount, float radiusX, float radiusZ, float y) {
@@ -427,7 +464,7 @@ void AddTube(MeshBuilder& builder, const Shape& shape) {
     const Polygon top = HorizontalEllipse(shape.sides, upperRadius, upperRadius, halfHeight);
     builder.AddFace(bottom);
     builder.AddFace(top);
-    builder.AddBands({bottom, top});
+    builder.AddFacesBetween({bottom, top});
 }
 
 // Adds an ellipsoid as bands between horizontal rings, from the top to the bottom.
@@ -439,7 +476,7 @@ void AddBall(MeshBuilder& builder, const Shape& shape) {
         rings.push_back(HorizontalEllipse(shape.sides, shape.size.x * std::sin(angle),
                                           shape.size.z * std::sin(angle), shape.size.y * std::cos(angle)));
     }
-    builder.AddBands(rings);
+    builder.AddFacesBetween(rings);
 }
 
 // ---- meshes for a distance ----
@@ -456,15 +493,16 @@ void AddLowDetailPillar(MeshBuilder& builder, const Shape& shape) {
     const Polygon bottom = octagon(-half.y), top = octagon(half.y);
     builder.AddFace(bottom);
     builder.AddFace(top);
-    builder.AddBands({bottom, top});
+    builder.AddFacesBetween({bottom, top});
 }
 
 // Adds a box that is wider than high. From afar only its upper and lower edges are bevelled, because the
-// light changes most there.
+// light changes most there. Its side has three rows of faces: the lower bevel, the upright part, and the
+// upper bevel.
 void AddLowDetailSlab(MeshBuilder& builder, const Shape& shape) {
     const glm::vec3 half = shape.size / 2.0f;
     const float bevel = BevelWidth(shape);
-    const float sideHeight = std::max(half.y - bevel, 0.0f);  // half the height between the bevelled edges
+    const float halfSideHeight = std::max(half.y - bevel, 0.0f);  // of the upright part between the bevels
     const auto rectangle = [&](float inset, float y) {
         const float taper = y < 0 ? shape.taper : 1, x = half.x * taper, z = half.z * taper;
         return Polygon{{inset - x, y, inset - z},
@@ -475,11 +513,13 @@ void AddLowDetailSlab(MeshBuilder& builder, const Shape& shape) {
     const Polygon bottom = rectangle(bevel, -half.y), top = rectangle(bevel, half.y);
     builder.AddFace(bottom);
     builder.AddFace(top);
-    constexpr float kMinSideFraction = 0.3f;  // lower sides are left out, so that the bevels meet halfway up
-    if (sideHeight < half.y * kMinSideFraction)
-        builder.AddBands({bottom, rectangle(0, 0), top});
+    // If the upright part is lower than this fraction of the box, it is left out, and the bevels meet halfway
+    // up.
+    constexpr float kMinSideFraction = 0.3f;
+    if (halfSideHeight < half.y * kMinSideFraction)
+        builder.AddFacesBetween({bottom, rectangle(0, 0), top});
     else
-        builder.AddBands({bottom, rectangle(0, -sideHeight), rectangle(0, sideHeight), top});
+        builder.AddFacesBetween({bottom, rectangle(0, -halfSideHeight), rectangle(0, halfSideHeight), top});
 }
 
 // Returns a simpler shape to draw from afar, without bevels that are too small to be seen there. Boxes with
@@ -494,13 +534,13 @@ Shape ReduceDetail(Shape shape) {
 // ---- whole meshes ----
 
 void AddShape(MeshBuilder& builder, const Shape& shape) {
-    builder.Begin(shape, false);
+    builder.Begin(shape, LevelOfDetail::Full);
     if (shape.kind == Shape::Kind::Tube)
         AddTube(builder, shape);
     else if (shape.kind == Shape::Kind::Ball)
         AddBall(builder, shape);
-    else if (IsPaint(shape))
-        AddPaint(builder, shape);
+    else if (IsGroundMarking(shape))
+        AddGroundMarking(builder, shape);
     else
         AddBox(builder, shape);
 }
@@ -508,8 +548,8 @@ void AddShape(MeshBuilder& builder, const Shape& shape) {
 // Adds a simpler version of a shape, which is drawn from afar.
 void AddLowDetailShape(MeshBuilder& builder, const Shape& fullShape) {
     const Shape shape = ReduceDetail(fullShape);
-    builder.Begin(shape, true);
-    // The two simpler kinds of boxes keep only the bevels that are seen best.
+    builder.Begin(shape, LevelOfDetail::Low);
+    // Pillars and slabs keep only the bevels that are seen best.
     const bool isBevelledBox = shape.kind == Shape::Kind::Box && BevelWidth(shape) > 0;
     const bool isPillar = shape.size.y > std::max(shape.size.x, shape.size.z);
     if (shape.kind == Shape::Kind::Tube)
@@ -520,8 +560,8 @@ void AddLowDetailShape(MeshBuilder& builder, const Shape& fullShape) {
         AddLowDetailPillar(builder, shape);
     else if (isBevelledBox)
         AddLowDetailSlab(builder, shape);
-    else if (IsPaint(shape))
-        AddPaint(builder, shape);
+    else if (IsGroundMarking(shape))
+        AddGroundMarking(builder, shape);
     else
         AddBox(builder, shape);
 }
@@ -529,7 +569,9 @@ void AddLowDetailShape(MeshBuilder& builder, const Shape& fullShape) {
 // Returns whether a shape is inside another box, or sticks out of it only a little. Checks the eight corners
 // of the box around the shape.
 bool LiesOn(const Shape& shape, const Shape& box) {
-    constexpr float kMaxDistance = 0.07f;  // in the box's own scale, so that larger things stick out further
+    // How far the shape may stick out. This is measured before the box is scaled, so that details may stick
+    // out further from an enlarged box.
+    constexpr float kMaxDistance = 0.07f;
     const glm::vec3 half = shape.HalfExtents(), limit = box.HalfExtents() + kMaxDistance;
     for (int corner = 0; corner < 8; ++corner) {
         // The three bits of a corner's number tell on which side of each axis it is.
@@ -540,65 +582,81 @@ bool LiesOn(const Shape& shape, const Shape& box) {
     return true;
 }
 
-// Returns whether a shape is a rib, a handle or a small sign on a larger box. From afar such details aren't
-// drawn. Large details of another colour are drawn, because players would notice that they are missing.
-bool IsTrimming(const Shape& shape, const std::vector<Shape>& all) {
+// Returns whether a shape is a decoration: a small detail on a larger box, like a rib, a handle or a sign.
+// Decorations aren't drawn from afar. Large details of another colour are, because players would notice that
+// they are missing.
+bool IsDecoration(const Shape& shape, const std::vector<Shape>& all) {
     constexpr float kMaxColouredArea = 0.03f;
-    if (IsPaint(shape)) return false;
+    if (IsGroundMarking(shape)) return false;
     const glm::vec3 size = shape.HalfExtents() * 2.0f * glm::abs(shape.pose.scale);
     const float volume = size.x * size.y * size.z;
-    const float largestSide = volume / std::min({size.x, size.y, size.z});  // an area
+    const float largestFaceArea = volume / std::min({size.x, size.y, size.z});  // the other two multiplied
     return std::ranges::any_of(all, [&](const Shape& other) {
         if (&other == &shape || other.kind != Shape::Kind::Box) return false;
-        if (!(other.colour == shape.colour) && largestSide > kMaxColouredArea) return false;
+        const bool hasSameColour = other.colour == shape.colour;
+        if (!hasSameColour && largestFaceArea > kMaxColouredArea) return false;
         const glm::vec3 otherSize = other.size * glm::abs(other.pose.scale);
         const bool isLarger = otherSize.x * otherSize.y * otherSize.z > volume;
         return isLarger && LiesOn(shape, other);
     });
 }
 
-// Returns the largest boxes that the shapes fill completely, without the bevelled edges. What is inside or
-// behind such a box can't be seen, so it doesn't have to be drawn.
+// Returns for each box the largest box inside it that it fills completely: without the corners, which the
+// bevels cut off. What is inside or behind such a box can't be seen, so it doesn't have to be drawn.
 std::vector<Mesh::Occluder> FindSolidBoxes(const std::vector<Shape>& shapes) {
     std::vector<Mesh::Occluder> boxes;
     for (const Shape& shape : shapes) {
         if (shape.kind != Shape::Kind::Box || shape.taper != 1) continue;
-        constexpr float kInset = 0.67f;  // fraction of the bevel's width at which the box is solid
+        constexpr float kInset = 0.67f;  // how much smaller it is on each side, as a fraction of the bevel
         const glm::vec3 half = (shape.size / 2.0f - BevelWidth(shape) * kInset) * glm::abs(shape.pose.scale);
         boxes.push_back({shape.pose.position, half, shape.pose.rotation});
     }
     return boxes;
 }
 
+// Returns the boxes that are large enough to hide other objects behind them.
+std::vector<Mesh::Occluder> SelectOccluders(const std::vector<Mesh::Occluder>& boxes) {
+    constexpr float kMinOccluderSize = 0.3f;
+    std::vector<Mesh::Occluder> occluders;
+    for (const Mesh::Occluder& box : boxes)
+        if (std::min({box.halfSize.x, box.halfSize.y, box.halfSize.z}) * 2 > kMinOccluderSize)
+            occluders.push_back(box);
+    return occluders;
+}
+
+// Adds shapes to one of the mesh's two versions. Faces inside the hiding boxes are left out.
+void AddShapes(MeshBuilder& builder, const std::vector<Shape>& shapes,
+               const std::vector<Mesh::Occluder>& hidingBoxes, LevelOfDetail detail) {
+    builder.hidingBoxes = hidingBoxes;
+    for (const Shape& shape : shapes)
+        if (detail == LevelOfDetail::Low)
+            AddLowDetailShape(builder, shape);
+        else
+            AddShape(builder, shape);
+}
+
 }  // namespace
 
-// Builds the mesh of an object, in full detail and in a simpler version for a distance. Trimmings, which are
-// small details on larger boxes, come last in the lists of triangles, so that the renderer can leave them out
-// from afar. Because they may be missing, faces behind them are kept.
+// Builds the mesh of an object, in full detail and in a simpler version for a distance. Decorations come last
+// in both lists of triangles, so that the renderer can leave them out from afar. Then the faces behind them
+// are visible, so faces of the body are only left out inside boxes of the body itself.
 Mesh MakeMesh(const std::vector<Shape>& shapes) {
-    constexpr float kMinOccluderSize = 0.3f;
-    std::vector<Shape> body, trimmings;
-    for (const Shape& shape : shapes) (IsTrimming(shape, shapes) ? trimmings : body).push_back(shape);
+    std::vector<Shape> body, decorations;
+    for (const Shape& shape : shapes) (IsDecoration(shape, shapes) ? decorations : body).push_back(shape);
     const auto bodyBoxes = FindSolidBoxes(body), allBoxes = FindSolidBoxes(shapes);
 
     MeshBuilder builder;
     Mesh& mesh = builder.mesh;
-    for (const Mesh::Occluder& box : allBoxes)
-        if (std::min({box.halfSize.x, box.halfSize.y, box.halfSize.z}) * 2 > kMinOccluderSize)
-            mesh.occluders.push_back(box);
+    mesh.occluders = SelectOccluders(allBoxes);
 
-    builder.solidBoxes = bodyBoxes;  // without the trimmings, because faces behind those may become visible
-    for (const Shape& shape : body) AddShape(builder, shape);
+    AddShapes(builder, body, bodyBoxes, LevelOfDetail::Full);
     const std::size_t bodyIndexCount = mesh.triangles.size();
-    builder.solidBoxes = allBoxes;
-    for (const Shape& shape : trimmings) AddShape(builder, shape);
+    AddShapes(builder, decorations, allBoxes, LevelOfDetail::Full);
     mesh.trimIndexCount = static_cast<std::uint32_t>(mesh.triangles.size() - bodyIndexCount);
 
-    builder.solidBoxes = bodyBoxes;
-    for (const Shape& shape : body) AddLowDetailShape(builder, shape);
+    AddShapes(builder, body, bodyBoxes, LevelOfDetail::Low);
     mesh.farIndexCount = static_cast<std::uint32_t>(mesh.lowDetailTriangles.size());
-    builder.solidBoxes = allBoxes;
-    for (const Shape& shape : trimmings) AddLowDetailShape(builder, shape);
+    AddShapes(builder, decorations, allBoxes, LevelOfDetail::Low);
     return std::move(mesh);
 }
 

@@ -37,7 +37,7 @@ struct Shape {
     Kind kind = Kind::Box;
     glm::vec3 size{1, 1, 1};  // what it means depends on the kind: see above
     float bevel = 0.12f;      // width of a box's bevelled edges, as a fraction of its shortest side
-    float taper = 1;          // scales the lower end of a box
+    float taper = 1;          // width of a box's lower end, as a fraction of the upper end's
     int sides = 10;           // number of sides around a tube or ball
     engine::Colour colour;
     engine::Pose pose;
@@ -52,22 +52,24 @@ public:
 
     enum class Purpose { Rendering, BodyCollisions, ShotCollisions };
 
-    // Replaces groups by the simple shapes in them. `colours` explains names of colours.
+    // Replaces groups by the simple shapes in them. `palette` gives the colours for names of colours.
     std::vector<Shape> Expand(const std::string& file, const JsonNode& shapes,
-                              const JsonNode* colours = nullptr, Purpose purpose = Purpose::Rendering) const;
+                              const JsonNode* palette = nullptr, Purpose purpose = Purpose::Rendering) const;
 
-    // Returns the shapes of a figure by the name of their bone. Throws a SourceError if there is no such
-    // figure.
-    const std::vector<JsonNode::Member>& Bones(const std::string& file, const JsonNode& figure) const;
+    // Returns the shapes of a character's model by the name of their bone. Throws a SourceError if there is
+    // no such model.
+    const std::vector<JsonNode::Member>& ShapesByBone(const std::string& file, const JsonNode& figure) const;
 
 private:
     struct Group {
         std::string file;
         JsonNode source;
     };
-    struct Context;
+    struct Inherited;
     void ExpandInto(std::vector<Shape>& result, const std::string& file, const JsonNode& shapes,
-                    const Context& parent) const;
+                    const Inherited& inherited) const;
+    void ExpandGroup(std::vector<Shape>& result, const std::string& file, const JsonNode& source,
+                     const engine::Colour& colour, const Inherited& inherited) const;
     const Group& FindGroup(const std::string& file, const JsonNode& source) const;
     const JsonNode* FindShapes(const Group& group, Purpose purpose) const;
 

@@ -28,7 +28,7 @@ struct PackedContentTest : testing::Test {
     }
 
     // Returns the bytes of a file that clients download. Throws if it is missing.
-    static std::string ReadServedFile(const std::string& name) {
+    static std::string ReadDownload(const std::string& name) {
         return engine::ReadFile(PackedContentFolder() / "files" / name).value();
     }
 };

@@ -65,7 +65,7 @@ TEST_F(PackedContent, RefersOnlyToExistingItemsWeaponsAndMaps) {
 // If a fire animation were shorter, the gun would look ready while it can't fire yet.
 TEST_F(PackedContent, FireAnimationsLastUntilTheNextShot) {
     LoadTables();
-    const auto animations = engine::Bundle::Open("anim", ReadServedFile("anim"));
+    const auto animations = engine::Bundle::Open("anim", ReadDownload("anim"));
     for (const auto& gun : GameData::getWeaponInfoTable()->Infos.Info) {
         const std::string& controller = gun.PVManAnimController;
         const bool isSingleFire = gun.GunAttributeType_LeftClick == "singlefire" && gun.AmmoPerMagazine > 1;
@@ -121,7 +121,7 @@ TEST_F(PackedContent, EveryListedAssetCanBeLoaded) {
     SetLayerNames(stage.world.layers);
     LoadTables();
     const auto manifest =
-        engine::Bundle::Open("m", ReadServedFile("Android"))->Find<engine::Manifest>("AssetBundleManifest");
+        engine::Bundle::Open("m", ReadDownload("Android"))->Find<engine::Manifest>("AssetBundleManifest");
     ASSERT_TRUE(manifest);
     const auto* assets = GameData::getResourcesTable();
     BundlesByName bundles;

@@ -130,7 +130,7 @@ TEST_F(PackedMaps, ServersAcceptShotsAtVisiblePlayers) {
     for (const auto& [map, mapId] : {std::pair("map_depot", 63), {"map_pier", 64}}) {
         engine::World world([](const std::string&) {});
         SetLayerNames(world.layers);
-        const auto bundle = engine::Bundle::Open(map, ReadServedFile(map));
+        const auto bundle = engine::Bundle::Open(map, ReadDownload(map));
         for (const auto& object : bundle->Find<engine::Scene>(map)->root->Children()) engine::Copy(object);
         const std::vector<glm::vec3> positions = FindWaypoints(world);
         int hiddenPairs = 0, acceptedThroughWalls = 0;

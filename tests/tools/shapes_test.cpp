@@ -133,7 +133,7 @@ TEST(Shapes, HitBoxesCoverTheModelsOfMonsters) {
                 return glm::all(glm::lessThan(offset, collider->size / 2.0f));
             });
         };
-        for (const auto& [bone, shapes] : groups.Bones(name, *renderer.Find("figure")))
+        for (const auto& [bone, shapes] : groups.ShapesByBone(name, *renderer.Find("figure")))
             for (const Shape& shape : groups.Expand(name, shapes, renderer.Find("colours"))) {
                 const glm::vec3 half = shape.HalfExtents(), centre = shape.pose.position;
                 if (std::min({half.x, half.y, half.z}) * 2 < kMinThickness) continue;
