@@ -34,7 +34,7 @@ struct TouchableWidget {
 std::vector<TouchableWidget> FindTouchableWidgets();  // empty while the game blocks touches
 
 // Returns a line for each button or text outside the phone's safe area, where notches and rounded corners
-// hide it. Empty during matches.
+// hide it. Returns nothing during matches.
 std::string DescribeHiddenWidgets();
 
 // Returns a line for everything that can be touched, and for each text.
