@@ -538,9 +538,9 @@ std::string Tour::PlayAndFindProblems(const TourStep& step) {
     else
         problems += "\n    " + failure_;
     const std::string errors = DescribeUnexpectedErrors(step.expectedErrors);
-    const std::string hiddenWidgets = DescribeHiddenWidgets();
+    const std::string unsafeWidgets = DescribeWidgetsOutsideSafeArea();
     if (!errors.empty()) problems += "\n    errors in the log:" + errors;
-    if (!hiddenWidgets.empty()) problems += "\n    outside the phone's safe area:" + hiddenWidgets;
+    if (!unsafeWidgets.empty()) problems += "\n    outside the phone's safe area:" + unsafeWidgets;
     return problems;
 }
 

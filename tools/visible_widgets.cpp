@@ -157,7 +157,7 @@ std::vector<TouchableWidget> FindTouchableWidgets() {
 
 // Lists buttons and texts that a phone's notch or rounded corners hide. What is covered by a popup doesn't
 // count.
-std::string DescribeHiddenWidgets() {
+std::string DescribeWidgetsOutsideSafeArea() {
     const Screen& screen = Screen::Instance();
     const bool hasHiddenParts = screen.SafeAreaInPixels() != Rect{{0, 0}, screen.size};
     if (!hasHiddenParts) return "";

@@ -35,7 +35,7 @@ std::vector<TouchableWidget> FindTouchableWidgets();  // empty while the game bl
 
 // Returns a line for each button or text outside the phone's safe area, where notches and rounded corners
 // hide it. Returns nothing during matches.
-std::string DescribeHiddenWidgets();
+std::string DescribeWidgetsOutsideSafeArea();
 
 // Returns a line for everything that can be touched, and for each text.
 std::string DescribeVisibleWidgets();

@@ -417,7 +417,7 @@ private:
 };
 
 // Reports the languages in which a weapon's name or description is missing.
-void ReportMissingTranslations(const Weapon& weapon, const std::string& key, const WeaponReport& report) {
+void ReportMissingLanguages(const Weapon& weapon, const std::string& key, const WeaponReport& report) {
     const JsonNode* text = weapon.source.Find(key);
     const bool isSameInAllLanguages = text && text->kind != JsonNode::Kind::Object;
     if (!text || isSameInAllLanguages) return;
@@ -437,7 +437,7 @@ void ReportMissingKeys(const Weapon& weapon, const WeaponReport& report) {
     };
     for (const std::string key : {"name", "description"}) {
         reportIfMissing(key);
-        ReportMissingTranslations(weapon, key, report);
+        ReportMissingLanguages(weapon, key, report);
     }
     const bool hasParent = weapon.source.Find("like") != nullptr;
     if (!hasParent) reportIfMissing("model");
@@ -507,7 +507,7 @@ SortedWeapons SortByParents(std::vector<Weapon> weapons) {
 
 // Throws a SourceError if a weapon has an unknown key, because that is probably misspelt and would be
 // ignored.
-void CheckKeys(const Weapon& weapon) {
+void RejectMisspeltKeys(const Weapon& weapon) {
     weapon.source.RejectUnknownKeys({"itemId", "like", "name", "description", "model", "properties", "item",
                                      "offers", "gunSound", "sounds"},
                                     weapon.file);
@@ -526,7 +526,7 @@ std::vector<GeneratedSource> ReadWeapons(const fs::path& content, const WeaponRe
     std::vector<GeneratedSource> sources;
     for (const Weapon& weapon : weapons)
         ReportErrors(report, weapon.file, [&] {
-            CheckKeys(weapon);
+            RejectMisspeltKeys(weapon);
             ReportMissingKeys(weapon, report);
             WeaponExpander expander(content, weapon, defaults, FindParent(weapons, weapon));
             std::ranges::move(expander.Expand(), std::back_inserter(sources));
