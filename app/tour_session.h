@@ -90,7 +90,7 @@ private:
         }
     }
 
-    // Adds the conditions that a step can wait for with "untilCondition".
+    // Adds the conditions that a step can wait for with "conditionToMeet".
     void AddConditions() {
         auto& conditions = tour_.conditions;
         conditions["an enemy is visible"] = [this] { return conditions_.IsEnemyVisible(); };

@@ -33,7 +33,8 @@ struct AnimatedObjects {
     World world{[](const std::string&) {}};
     std::vector<Ref<Animator>> animators;
 
-    // Creates so many animators. Idle ones belong to empty objects, the others to copies of a character.
+    // Creates `count` animators. With `hasBones`, they belong to copies of a character. Otherwise they belong
+    // to empty objects, in which they have nothing to move.
     AnimatedObjects(int count, bool hasBones) {
         const auto controller =
             StateMachine::Read(tools::ReadFile("content/animation/gv_man_basecontroller.json"));

@@ -37,11 +37,12 @@ struct TableText {
     std::string json;
 };
 
-// Packs the content, and returns all tables as clients have them after decryption.
+// Packs the content, and returns all tables as clients have them after decryption. Clients download the
+// tables at their start, with other files that aren't encrypted.
 std::vector<TableText> ReadAllTables() {
     const fs::path packed = fs::temp_directory_path() / "packed-for-measurements";
     tools::Pack("content", packed);
-    ServiceManager::Instance().localizing.SetLocalizingType(eLocalizing::en);
+    ServiceManager::Instance().localizing.SetLocalizingType(eLocalizing::en);  // chooses the file with texts
     std::vector<TableText> tables;
     for (const auto& file : BundlePatcher::StartupFiles()) {
         if (!file.IsEncrypt) continue;
@@ -78,13 +79,20 @@ void ParseJsonOnly(benchmark::State& state) {
 BENCHMARK(ParseJsonOnly)->Name("parse all tables/baseline")->Unit(benchmark::kMicrosecond);
 
 constexpr int kRows = 10'000, kLookups = 1000;
-constexpr int kIdStep = 7;  // spreads the lookups over the whole table
+constexpr int kIdStep = 7;  // between two lookups, so that they aren't all at the beginning of the table
+
+// Returns a table in JSON.
+std::string JoinRows(const std::vector<std::string>& rows) {
+    std::string list;
+    for (const std::string& row : rows) list += (list.empty() ? "" : ",") + row;
+    return "[" + list + "]";
+}
 
 // Looks up rows of the item table by their id.
 void LookUpItems(benchmark::State& state) {
-    std::string rows;
-    for (int id = 0; id < kRows; ++id) rows += (id ? ",{\"ID\":" : "{\"ID\":") + std::to_string(id) + "}";
-    GameData::SetItemInfoTable("[" + rows + "]");
+    std::vector<std::string> rows;
+    for (int id = 0; id < kRows; ++id) rows.push_back(R"({"ID":)" + std::to_string(id) + "}");
+    GameData::SetItemInfoTable(JoinRows(rows));
     const auto* items = GameData::getItemInfoTable();
     items->GetItem(0);  // the first lookup creates the table's index
     int id = 0;
@@ -96,7 +104,7 @@ void LookUpItems(benchmark::State& state) {
 }
 BENCHMARK(LookUpItems)->Name("1,000 lookups in a table");
 
-// Looks up the same ids in a hash map of the standard library.
+// Looks up the ids of LookUpItems() in a std::unordered_map, for comparison.
 void LookUpInMap(benchmark::State& state) {
     std::unordered_map<int, int> rows;
     for (int id = 0; id < kRows; ++id) rows[id] = id;
@@ -113,11 +121,18 @@ BENCHMARK(LookUpInMap)->Name("1,000 lookups in a table/baseline");
 
 // Returns up to five bundles that a bundle depends on. Only every tenth one is a dependency, so that many
 // bundles share it.
-std::vector<std::string> Dependencies(int bundle) {
+std::vector<std::string> DependenciesOf(int bundle) {
     std::vector<std::string> names;
     for (int other = bundle / 2; other < bundle && names.size() < 5; ++other)
         if (other % 10 == 0) names.push_back("b" + std::to_string(other));
     return names;
+}
+
+// Returns a row of the table by which clients find out which bundle contains an asset. The column "QivABData"
+// has the bundle's name, and "Manifest" its hash.
+std::string AssetRow(const std::string& bundleName, const std::string& hash) {
+    return R"({"Name":"asset )" + bundleName + R"(","QivABData":")" + bundleName + R"(","Manifest":")" +
+           hash + R"("})";
 }
 
 // Downloads bundles that depend on each other, from a mock server.
@@ -127,15 +142,14 @@ public:
     explicit BundleDownload(int bundleCount) {
         engine::Application::Instance().dataFolder = folder_;
         auto manifest = std::make_shared<engine::Manifest>();
-        std::string rows;
+        std::vector<std::string> rows;
         for (int i = 0; i < bundleCount; ++i) {
             const std::string name = "b" + std::to_string(i);
-            manifest->directDependencies[name] = Dependencies(i);
+            manifest->directDependencies[name] = DependenciesOf(i);
             files_[name] = engine::Bundle::Write({{"asset " + name, "text", name}});
-            rows += (i ? ",{\"Name\":\"asset " : "{\"Name\":\"asset ") + name + R"(","QivABData":")" + name +
-                    R"(","Manifest":")" + engine::Bundle::ReadHash(files_[name]) + "\"}";
+            rows.push_back(AssetRow(name, engine::Bundle::ReadHash(files_[name])));
         }
-        GameData::SetDataInfoTable("[" + rows + "]");
+        GameData::SetDataInfoTable(JoinRows(rows));
         AssetBundles::AssetBundleManager::SetManifest(manifest);
         engine::Http::SetMockServer([this](const engine::HttpRequest& request) {
             const std::string name = request.url.substr(0, request.url.find('?'));

@@ -19,17 +19,40 @@ namespace {
 constexpr int kBoxes = 500, kCharacters = 16, kPartsPerCharacter = 25;
 constexpr int kParts = kCharacters * kPartsPerCharacter;
 
-glm::vec3 BoxPosition(int i) { return {(i % 25 - 12) * 2.0f, 0.5f, 4 + i / 25 * 2.0f}; }
-glm::vec3 CharacterPosition(int i) { return {(i % 4 - 1.5f) * 3, 1, 5 + i / 4 * 6.0f}; }
-glm::vec3 PartPosition(int i) { return {(i % 5 - 2) * 0.2f, i / 5 * 0.3f, 0}; }  // within the character
+struct GridPosition {
+    float x;    // from the centre of the row
+    float row;  // distance from the first row
+};
+
+// Places things in rows, from the left to the right.
+GridPosition PlaceInGrid(int index, int perRow, float distance, float rowDistance) {
+    const float columnFromCentre = static_cast<float>(index % perRow) - static_cast<float>(perRow - 1) / 2;
+    return {columnFromCentre * distance, static_cast<float>(index / perRow) * rowDistance};
+}
+
+glm::vec3 BoxPosition(int index) {
+    const auto [x, row] = PlaceInGrid(index, 25, 2, 2);
+    return {x, 0.5f, 4 + row};
+}
+glm::vec3 CharacterPosition(int index) {
+    const auto [x, row] = PlaceInGrid(index, 4, 3, 6);
+    return {x, 1, 5 + row};
+}
+// Returns the position of a part within its character. The rows are one above the other.
+glm::vec3 PartPosition(int index) {
+    const auto [x, row] = PlaceInGrid(index, 5, 0.2f, 0.3f);
+    return {x, row, 0};
+}
 
 struct TestScene {
-    // Creates the two meshes, a sun with shadows, and a camera that looks down at the objects.
+    // Creates the meshes of a box and of a character's part, a sun with shadows, and a camera that looks down
+    // at the boxes and characters.
     TestScene() {
-        tools::Shape shape;
-        box = std::make_shared<Mesh>(tools::MakeMesh({shape}));
-        shape.size = {0.15f, 0.25f, 0.15f};
-        part = std::make_shared<Mesh>(tools::MakeMesh({shape}));
+        tools::Shape boxShape, partShape;
+        boxShape.kind = partShape.kind = tools::Shape::Kind::Box;
+        partShape.size = {0.15f, 0.25f, 0.15f};
+        box = std::make_shared<Mesh>(tools::MakeMesh({boxShape}));
+        part = std::make_shared<Mesh>(tools::MakeMesh({partShape}));
         Screen::Instance().size = window.Size();
         Screen::Instance().samples = 0;
         light = Create("sun")->Add<Light>();
@@ -57,7 +80,7 @@ std::vector<Ref<SceneObject>> AddCharacter(const glm::vec3& position, const std:
     for (int i = 0; i < kPartsPerCharacter; ++i) {
         const auto bone = Create("bone", character);
         bone->SetLocalPosition(PartPosition(i));
-        renderer->parts.push_back({part, bone, 0});
+        renderer->parts.push_back({.mesh = part, .bone = bone});
         bones.push_back(bone);
     }
     return bones;
@@ -93,9 +116,22 @@ std::array<glm::vec4, 3> TransformRows(const glm::vec3& position, const glm::qua
     return rows;
 }
 
-// Draws the same meshes without scene objects, by filling the renderer's list directly.
-void DrawArrays(benchmark::State& state) {
+// Sets the transforms of all boxes, and then those of all parts of characters. Only the parts are rotated.
+void PlaceInstances(const glm::quat& partRotation, std::vector<DrawList::Instance>& instances) {
     constexpr glm::quat kNoRotation{1, 0, 0, 0};
+    instances.resize(kBoxes + kParts);
+    for (int i = 0; i < kBoxes; ++i)
+        instances[static_cast<std::size_t>(i)].rows = TransformRows(BoxPosition(i), kNoRotation);
+    for (int i = 0; i < kParts; ++i) {
+        const glm::vec3 position =
+            CharacterPosition(i / kPartsPerCharacter) + PartPosition(i % kPartsPerCharacter);
+        instances[static_cast<std::size_t>(kBoxes + i)].rows = TransformRows(position, partRotation);
+    }
+}
+
+// Draws the meshes of DrawSceneObjects() without scene objects, for comparison, by filling the renderer's
+// list directly.
+void DrawWithoutSceneObjects(benchmark::State& state) {
     TestScene scene;
     GpuResources resources;
     Painter painter(resources);
@@ -106,22 +142,18 @@ void DrawArrays(benchmark::State& state) {
     for (auto _ : state) {
         const glm::quat rotation = AxisAngle({0, 1, 0}, ++degrees);
         auto& instances = drawList.opaque.instances;
-        instances.resize(kBoxes + kParts);
-        for (int i = 0; i < kBoxes; ++i)
-            instances[static_cast<std::size_t>(i)].rows = TransformRows(BoxPosition(i), kNoRotation);
-        for (int i = 0; i < kParts; ++i) {
-            const glm::vec3 position =
-                CharacterPosition(i / kPartsPerCharacter) + PartPosition(i % kPartsPerCharacter);
-            instances[static_cast<std::size_t>(kBoxes + i)].rows = TransformRows(position, rotation);
-        }
-        drawList.opaque.draws = {{{scene.box, nullptr}, 0, kBoxes, {}},
-                                 {{scene.part, nullptr}, kBoxes, kParts, {}}};
+        PlaceInstances(rotation, instances);
+        drawList.opaque.draws = {
+            {.drawable = {.mesh = scene.box, .texture = nullptr}, .first = 0, .count = kBoxes},
+            {.drawable = {.mesh = scene.part, .texture = nullptr}, .first = kBoxes, .count = kParts}};
         drawList.shadowCasters.draws = drawList.opaque.draws;
         drawList.shadowCasters.instances = instances;
         painter.Draw(drawList, target);
         glFinish();
     }
 }
-BENCHMARK(DrawArrays)->Name("500 boxes, 16 characters, Painter only")->Unit(benchmark::kMicrosecond);
+BENCHMARK(DrawWithoutSceneObjects)
+    ->Name("500 boxes, 16 characters, Painter only")
+    ->Unit(benchmark::kMicrosecond);
 
 }  // namespace

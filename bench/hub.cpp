@@ -20,7 +20,7 @@ namespace {
 
 const std::string kText(200, 'x');
 
-// Answers each call with its own text.
+// Answers each call by sending back the text that came with it.
 struct EchoHandler : host::HubHandler {
     bool Accepts(const host::Connection&) override { return true; }
     void OnConnected(host::Connection&) override {}
@@ -33,12 +33,13 @@ struct EchoHandler : host::HubHandler {
 
 struct Caller : Object {
     bool hasAnswer = false;
-    void OnResult(HubProxy&, const HubMessage&, const std::string&) { hasAnswer = true; }
+    void OnAnswer(HubProxy&, const HubMessage&, const std::string&) { hasAnswer = true; }
 };
 
 // Calls a method of a local server, and runs frames until the answer has come.
 void CallHub(benchmark::State& state) {
-    constexpr double kFrameSeconds = 1e-6;
+    constexpr double kFrameSeconds = 1e-6;   // there are many frames until an answer comes
+    constexpr double kUnlimitedCalls = 1e9;  // per second
     World world([](const std::string& line) { std::fprintf(stderr, "%s\n", line.c_str()); });
     double time = 0;
     const auto runFrame = [&] {
@@ -49,7 +50,7 @@ void CallHub(benchmark::State& state) {
     host::Timers timers;
     const host::Files files;
     host::Listener server(0);
-    server.Start(files, handler, timers, {.callsPerSecond = 1e9}, [](const std::string&) {});
+    server.Start(files, handler, timers, {.callsPerSecond = kUnlimitedCalls}, [](const std::string&) {});
     HubProxy hub("LobbyHub");
     HubConnection connection("http://127.0.0.1:" + std::to_string(server.Port()) + "/hub", {&hub});
     connection.Open();
@@ -57,7 +58,8 @@ void CallHub(benchmark::State& state) {
     Caller caller;
     for (auto _ : state) {
         caller.hasAnswer = false;
-        hub.Call("Repeat", {kText}, {&caller, &Caller::OnResult}, {&caller, &Caller::OnResult});
+        // Failures count as answers, too, because otherwise the loop would never end.
+        hub.Call("Repeat", {kText}, {&caller, &Caller::OnAnswer}, {&caller, &Caller::OnAnswer});
         while (!caller.hasAnswer) runFrame();
     }
     connection.Close();
@@ -84,7 +86,7 @@ asio::awaitable<void> SendAndReceive(Socket& socket, std::atomic<bool>& hasAnswe
     hasAnswer = true;
 }
 
-// Sends a text over a plain WebSocket, and waits until it comes back.
+// Sends a text over a plain WebSocket, and waits until it comes back. This is the baseline for CallHub().
 void CallWebSocket(benchmark::State& state) {
     asio::io_context clientContext, serverContext;
     asio::ip::tcp::acceptor acceptor(serverContext, {asio::ip::make_address("127.0.0.1"), 0});
@@ -103,6 +105,7 @@ void CallWebSocket(benchmark::State& state) {
         hasAnswer = false;
         asio::co_spawn(clientContext, SendAndReceive(client, hasAnswer), asio::detached);
         while (!hasAnswer) {
+            // Waits without sleeping, because the time to wake up would be measured, too.
         }
     }
     clientContext.stop();

@@ -13,8 +13,8 @@ using namespace engine;
 
 namespace {
 
-// Grows wider when the mouse moves.
-struct MouseFollower : Component {
+// Makes its widget wider when the mouse moves to the right, so that the widget shows when input has arrived.
+struct GrowsWithMouse : Component {
     void OnFrame() override { Owner().Get<Widget>()->size.x += Controls::Instance().Axis("Mouse X"); }
 };
 
@@ -25,24 +25,26 @@ void PushMouseMotion() {
     SDL_PushEvent(&event);
 }
 
-// Runs frames until the widget that follows the mouse has grown. Without a movement, one frame is measured.
+// Measures the time from a mouse movement to the end of the frame in which a sprite reacts to it. Without
+// `movesMouse`, measures a single frame, for comparison.
 template <bool movesMouse>
 void InputLatency(benchmark::State& state) {
     {
         Program program({.size = {1280, 720}, .kind = Window::Headless});
         Application::Instance().frameRate = 60;
-        const auto object = Create("follower");
+        const auto object = Create("sprite");
         const auto sprite = object->Add<Sprite>();
-        object->Add<MouseFollower>();
+        object->Add<GrowsWithMouse>();
         program.Frame();
         for (auto _ : state) {
             const float oldWidth = sprite->size.x;
+            const auto hasReacted = [&] { return sprite->size.x != oldWidth; };
             if (movesMouse) PushMouseMotion();
             do program.Frame();
-            while (movesMouse && sprite->size.x == oldWidth);
+            while (movesMouse && !hasReacted());
         }
     }
-    ProcessState::ResetAll();
+    ProcessState::ResetAll();  // the next measurement begins like a new process
 }
 BENCHMARK(InputLatency<true>)->Name("mouse to screen")->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(InputLatency<false>)->Name("frame without input")->Unit(benchmark::kMillisecond)->UseRealTime();

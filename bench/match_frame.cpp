@@ -43,7 +43,9 @@ const std::vector<std::shared_ptr<Bundle>>& OpenContent() {
         std::vector<std::shared_ptr<Bundle>> open;
         for (const auto& file : fs::recursive_directory_iterator(packed / "files")) {
             const std::string name = file.path().lexically_relative(packed / "files");
-            const bool isBundle = file.is_regular_file() && !file.path().has_extension() && name != "Android";
+            const bool isManifest = name == "Android";
+            // Only bundles and the manifest have names without an extension.
+            const bool isBundle = file.is_regular_file() && !file.path().has_extension() && !isManifest;
             if (isBundle) open.push_back(Bundle::OpenFile(name, file.path()));
         }
         return open;
@@ -52,8 +54,8 @@ const std::vector<std::shared_ptr<Bundle>>& OpenContent() {
 }
 
 class MatchScene {
-    // Has to be initialised before the window and the world, because the packer creates its own, and there
-    // can be only one at a time.
+    // Has to be initialised before the window and the world, because the packer creates a window and a world
+    // of its own, and only one of each can exist at a time.
     const std::vector<std::shared_ptr<Bundle>>& content_ = OpenContent();
 
 public:
@@ -135,7 +137,9 @@ private:
         }
     }
 
-    // Adds a camera for the world, and one that draws the player's arms and rifle over it.
+    // Adds a camera for the world, and one that draws the player's arms and rifle over it. Each draws only
+    // the objects on its layers: "PV" has what the player sees in first person, and "GVModel" the characters
+    // of other players.
     void AddCameras() {
         worldCamera_ = Create("camera")->Add<Camera>();
         worldCamera_->order = 1;
@@ -152,8 +156,9 @@ private:
         const auto rifle = FindAsset<Template>("pv_rifle")->Copy();
         arms->SetParent(&handCamera_->Owner());
         rifle->SetParent(arms->FindDescendant("weapon"));
-        arms->SetLocal({});
-        rifle->SetLocal({});
+        constexpr Pose kAtParent{};
+        arms->SetLocal(kAtParent);
+        rifle->SetLocal(kAtParent);
     }
 
     Ref<Camera> worldCamera_, handCamera_;
@@ -162,7 +167,8 @@ private:
     double time_ = 0;
 };
 
-// Draws a map as players see it, at a quality level from 0 to 2.
+// Draws a map as players see it, at a quality level from 0 to 2. The match ends before the state of the
+// process is reset for the next measurement.
 void DrawMatch(benchmark::State& state, const char* map, int qualityLevel) {
     GameOption::SetQualityLevel(qualityLevel);
     GameOption::PostProcessingEnable(qualityLevel > 0);  // the default for each level
@@ -185,8 +191,9 @@ struct RecordedFrame {
     glm::mat4 worldToClip{1};
 };
 
-// Collects the triangles of each view, so that the baseline doesn't have to find out what is visible. The
-// first frames are left out, because the static geometry isn't complete yet.
+// Records the triangles that are visible from each viewpoint. DrawMatchUnlit(), the baseline of this
+// measurement, draws them without having to find out what is visible. The first frames are left out, because
+// the static geometry isn't complete yet.
 std::vector<RecordedFrame> RecordFrames(MatchScene& match, DrawList& drawList) {
     std::vector<RecordedFrame> frames;
     for (std::size_t i = 0; i < match.ViewCount() + kFramesToSettle; ++i) {
@@ -251,22 +258,12 @@ void UploadBuffer(GLenum target, const std::vector<T>& values, GLenum usage) {
 // Draws recorded frames with as little work as possible.
 class UnlitRenderer {
 public:
-    // Uploads the static geometry, which is the same in all frames.
     explicit UnlitRenderer(const StaticBatch& staticBatch) {
-        using Vertex = StaticBatch::Vertex;
-        constexpr GLuint kPosition = 0, kColour = 2;  // locations in kStaticVertexShader
-        glBindVertexArray(static_.array);
-        glBindBuffer(GL_ARRAY_BUFFER, static_.vertexBuffer);
-        UploadBuffer(GL_ARRAY_BUFFER, staticBatch.Vertices(), GL_STATIC_DRAW);
-        glEnableVertexAttribArray(kPosition);
-        glEnableVertexAttribArray(kColour);
-        glVertexAttribPointer(kPosition, 3, GL_FLOAT, GL_FALSE, sizeof(Vertex), nullptr);
-        glVertexAttribPointer(kColour, 4, GL_UNSIGNED_BYTE, GL_TRUE, sizeof(Vertex),
-                              reinterpret_cast<const void*>(offsetof(Vertex, shadowColour)));
-        glBindVertexArray(merged_.array);
-        glBindBuffer(GL_ARRAY_BUFFER, merged_.vertexBuffer);
+        UploadStaticGeometry(staticBatch);
+        glBindVertexArray(mergedMeshes_.array);
+        glBindBuffer(GL_ARRAY_BUFFER, mergedMeshes_.vertexBuffer);
         GpuResources::SetVertexAttributes();
-        glGenVertexArrays(1, &instancedArray_);
+        glGenVertexArrays(1, &singleMeshArray_);
     }
     ~UnlitRenderer() { glBindVertexArray(0); }
     UnlitRenderer(const UnlitRenderer&) = delete;
@@ -286,6 +283,21 @@ public:
     }
 
 private:
+    // Uploads the vertices of the static geometry, which are the same in all frames.
+    void UploadStaticGeometry(const StaticBatch& staticBatch) {
+        using Vertex = StaticBatch::Vertex;
+        constexpr GLuint kPosition = 0, kColour = 2;  // locations in kStaticVertexShader
+        glBindVertexArray(staticGeometry_.array);
+        glBindBuffer(GL_ARRAY_BUFFER, staticGeometry_.vertexBuffer);
+        UploadBuffer(GL_ARRAY_BUFFER, staticBatch.Vertices(), GL_STATIC_DRAW);
+        glEnableVertexAttribArray(kPosition);
+        glEnableVertexAttribArray(kColour);
+        glVertexAttribPointer(kPosition, 3, GL_FLOAT, GL_FALSE, sizeof(Vertex), nullptr);
+        // The baseline has no light, so any of a vertex's colours will do.
+        glVertexAttribPointer(kColour, 4, GL_UNSIGNED_BYTE, GL_TRUE, sizeof(Vertex),
+                              reinterpret_cast<const void*>(offsetof(Vertex, shadowColour)));
+    }
+
     void UseProgram(GLuint program, const glm::mat4& worldToClip) {
         glUseProgram(program);
         glUniformMatrix4fv(glGetUniformLocation(program, "worldToClip"), 1, GL_FALSE, &worldToClip[0].x);
@@ -297,24 +309,33 @@ private:
 
     void DrawStaticTriangles(const RecordedFrame& frame) {
         UseProgram(staticProgram_, frame.worldToClip);
-        glBindVertexArray(static_.array);
+        glBindVertexArray(staticGeometry_.array);
         for (const auto& indices : frame.staticTriangles) {
             UploadBuffer(GL_ELEMENT_ARRAY_BUFFER, indices, GL_STREAM_DRAW);
             DrawTriangles(indices);
         }
     }
 
-    // Draws the small meshes, which are merged into one, and then each instance of the others.
     void DrawDynamicBatch(const RecordedFrame& frame) {
-        const DrawList::DynamicBatch& batch = frame.dynamicBatch;
         UseProgram(dynamicProgram_, frame.worldToClip);
-        SetTransform({});
-        glBindVertexArray(merged_.array);
-        glBindBuffer(GL_ARRAY_BUFFER, merged_.vertexBuffer);
+        DrawMergedMeshes(frame.dynamicBatch);
+        DrawSingleMeshes(frame.dynamicBatch);
+    }
+
+    // Draws the small moving meshes, which are merged into one mesh.
+    void DrawMergedMeshes(const DrawList::DynamicBatch& batch) {
+        constexpr DrawList::Instance kNoTransform{};  // the merged vertices are in world space already
+        SetTransform(kNoTransform);
+        glBindVertexArray(mergedMeshes_.array);
+        glBindBuffer(GL_ARRAY_BUFFER, mergedMeshes_.vertexBuffer);
         UploadBuffer(GL_ARRAY_BUFFER, batch.vertices, GL_STREAM_DRAW);
         UploadBuffer(GL_ELEMENT_ARRAY_BUFFER, batch.triangles, GL_STREAM_DRAW);
         DrawTriangles(batch.triangles);
-        glBindVertexArray(instancedArray_);
+    }
+
+    // Draws the larger moving meshes, one by one.
+    void DrawSingleMeshes(const DrawList::DynamicBatch& batch) {
+        glBindVertexArray(singleMeshArray_);
         for (const auto& draw : batch.draws) {
             resources_.Bind(draw.drawable.mesh);
             for (std::size_t i = 0; i < draw.count; ++i) {
@@ -326,8 +347,8 @@ private:
 
     const GLuint staticProgram_ = LinkProgram(kStaticVertexShader, kFragmentShader);
     const GLuint dynamicProgram_ = LinkProgram(kDynamicVertexShader, kFragmentShader);
-    const BoundVertexArray static_, merged_;
-    GLuint instancedArray_ = 0;
+    const BoundVertexArray staticGeometry_, mergedMeshes_;
+    GLuint singleMeshArray_ = 0;  // a vertex array to which each of the larger meshes is bound in turn
     GpuResources resources_;
 };
 

@@ -14,7 +14,7 @@ using namespace engine;
 
 namespace {
 
-constexpr int kBoxes = 500, kRays = 256, kPlayers = 16;
+constexpr int kBoxCount = 500, kRayCount = 256, kPlayerCount = 16;
 constexpr int kLayer = 8;
 constexpr unsigned kLayerMask = 1u << kLayer;
 constexpr float kMapSize = 120;
@@ -34,7 +34,7 @@ struct Box {
 std::vector<Box> MakeMap() {
     Random random(3);
     std::vector<Box> boxes{{{0, -0.5f, 0}, {kMapSize, 1, kMapSize}, {1, 0, 0, 0}}};
-    while (boxes.size() < kBoxes) {
+    while (boxes.size() < kBoxCount) {
         const glm::vec3 position = RandomPosition(random, 1.5f);
         const float width = random.NextFloat(0.5f, 4), height = random.NextFloat(1, 5);
         const float depth = random.NextFloat(0.5f, 4);
@@ -51,7 +51,7 @@ struct Ray {
 // level, like shots.
 std::vector<Ray> MakeRays() {
     Random random(4);
-    std::vector<Ray> rays(kRays);
+    std::vector<Ray> rays(kRayCount);
     for (Ray& ray : rays) {
         ray.origin = RandomPosition(random, 4.5f);
         ray.direction = glm::normalize(random.PointInUnitSphere() * glm::vec3(1, 0.2f, 1));
@@ -111,7 +111,7 @@ void CastRays(benchmark::State& state) {
     const auto rays = MakeRays();
     std::size_t next = 0;
     for (auto _ : state) {
-        const auto& [origin, direction] = rays[next++ % kRays];
+        const auto& [origin, direction] = rays[next++ % kRayCount];
         benchmark::DoNotOptimize(CastRay(origin, direction, 100, kLayerMask));
     }
 }
@@ -123,7 +123,7 @@ void CastRaysInBullet(benchmark::State& state) {
     const auto rays = MakeRays();
     std::size_t next = 0;
     for (auto _ : state) {
-        const auto& [origin, direction] = rays[next++ % kRays];
+        const auto& [origin, direction] = rays[next++ % kRayCount];
         const btVector3 start = ToBullet(origin), end = ToBullet(origin + direction * 100.0f);
         btCollisionWorld::ClosestRayResultCallback hit(start, end);
         map.world.rayTest(start, end, hit);
@@ -132,8 +132,9 @@ void CastRaysInBullet(benchmark::State& state) {
 }
 BENCHMARK(CastRaysInBullet)->Name("ray cast/baseline");
 
-constexpr float kCapsuleRadius = 0.8f, kCapsuleHeight = 2;  // the height is without the round ends
-constexpr float kCapsuleDistance = 5;                       // how far each capsule is moved
+constexpr float kCapsuleRadius = 0.8f;
+constexpr float kCylinderHeight = 2;   // of the capsule without its round ends
+constexpr float kCapsuleDistance = 5;  // how far each capsule is moved
 
 // Measures how long the engine needs to find out how far a body can move.
 void CastCapsules(benchmark::State& state) {
@@ -141,24 +142,24 @@ void CastCapsules(benchmark::State& state) {
     const auto rays = MakeRays();
     std::size_t next = 0;
     for (auto _ : state) {
-        const auto& [bottom, direction] = rays[next++ % kRays];
-        const glm::vec3 top = bottom + glm::vec3(0, kCapsuleHeight, 0);
+        const auto& [lowerCentre, direction] = rays[next++ % kRayCount];
+        const glm::vec3 upperCentre = lowerCentre + glm::vec3(0, kCylinderHeight, 0);  // of the round ends
         benchmark::DoNotOptimize(
-            CastCapsule(bottom, top, kCapsuleRadius, direction, kCapsuleDistance, kLayerMask));
+            CastCapsule(lowerCentre, upperCentre, kCapsuleRadius, direction, kCapsuleDistance, kLayerMask));
     }
 }
 BENCHMARK(CastCapsules)->Name("capsule cast");
 
-// Moves the same capsules through Bullet's own world.
+// Moves the capsules of CastCapsules() through Bullet's own world, as the baseline.
 void CastCapsulesInBullet(benchmark::State& state) {
     BulletMap map;
     const auto rays = MakeRays();
-    const btCapsuleShape capsule(kCapsuleRadius, kCapsuleHeight);
+    const btCapsuleShape capsule(kCapsuleRadius, kCylinderHeight);
     const btQuaternion noRotation = btQuaternion::getIdentity();
     std::size_t next = 0;
     for (auto _ : state) {
-        const auto& [bottom, direction] = rays[next++ % kRays];
-        const glm::vec3 centre = bottom + glm::vec3(0, kCapsuleHeight / 2, 0);
+        const auto& [lowerCentre, direction] = rays[next++ % kRayCount];
+        const glm::vec3 centre = lowerCentre + glm::vec3(0, kCylinderHeight / 2, 0);
         const btVector3 start = ToBullet(centre), end = ToBullet(centre + direction * kCapsuleDistance);
         btCollisionWorld::ClosestConvexResultCallback hit(start, end);
         map.world.convexSweepTest(&capsule, btTransform(noRotation, start), btTransform(noRotation, end),
@@ -171,11 +172,11 @@ BENCHMARK(CastCapsulesInBullet)->Name("capsule cast/baseline");
 // Moves players over the map, as in a match. For comparison: a whole frame may take 16.7 ms.
 void MovePlayers(benchmark::State& state) {
     EngineMap map;
-    const auto rays = MakeRays();  // start points, and directions to walk in
+    const auto walks = MakeRays();  // each has a start point and a direction to walk in
     std::vector<Ref<CharacterController>> players;
-    for (std::size_t i = 0; i < kPlayers; ++i) {
+    for (std::size_t i = 0; i < kPlayerCount; ++i) {
         const auto object = Create("player");
-        object->SetPosition(rays[i].origin);
+        object->SetPosition(walks[i].origin);
         const auto player = object->Add<CharacterController>();
         player->centre = {0, 1.73f, 0};  // the size of the game's players
         player->height = 3.83f;
@@ -188,7 +189,7 @@ void MovePlayers(benchmark::State& state) {
         constexpr std::size_t kFramesPerDirection = 50;
         const std::size_t firstDirection = frame / kFramesPerDirection;
         for (std::size_t i = 0; i < players.size(); ++i) {
-            const glm::vec3& direction = rays[(i + firstDirection) % kRays].direction;
+            const glm::vec3& direction = walks[(i + firstDirection) % kRayCount].direction;
             players[i]->Move(glm::vec3(direction.x, 0, direction.z) * 0.2f);  // a step forwards
             players[i]->Move({0, -0.5f, 0});                                  // down to the ground
         }

@@ -48,14 +48,16 @@ struct Servers {
     }
 };
 
-using Server = std::unique_ptr<host::Host> Servers::*;
+using ServerMember = std::unique_ptr<host::Host> Servers::*;  // &Servers::local or &Servers::distant
+
+std::string AddressOf(ServerMember server) { return (Servers::Instance().*server)->Address(); }
 
 // Starts the game as a player who has chosen region and language before, and returns the time until the login
 // scene appears.
-double SecondsToLogin(Server server) {
+double SecondsToLogin(ServerMember server) {
     Servers& servers = Servers::Instance();
     WriteFile(servers.playerData / "settings.json", R"({"USER_REGION":"US","USER_LOCALIZING":"2"})");
-    GameSession session(servers.packed, servers.playerData, (servers.*server)->Address(), Window::Headless);
+    GameSession session(servers.packed, servers.playerData, AddressOf(server), Window::Headless);
     const auto begin = std::chrono::steady_clock::now();
     while (!session.Program().world.Find<XJLoginScene>()) {
         const bool continues = session.Program().Frame();
@@ -64,7 +66,7 @@ double SecondsToLogin(Server server) {
     return std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
 }
 
-template <Server server>
+template <ServerMember server>
 void ColdStart(benchmark::State& state) {
     for (auto _ : state) {
         fs::remove_all(Servers::Instance().playerData);
@@ -77,29 +79,30 @@ BENCHMARK(ColdStart<&Servers::local>)
     ->Unit(benchmark::kMillisecond)
     ->UseManualTime();
 
-// Downloads all files at once, and runs frames until the last one has come. No start can be faster.
-template <Server server>
-void DownloadOnly(benchmark::State& state) {
+// Measures how long it takes to download all files at once, without anything else. No cold start can be
+// faster. Frames run until the last file has come, because responses are handled in frames.
+template <ServerMember server>
+void DownloadFiles(benchmark::State& state) {
     Servers& servers = Servers::Instance();
     for (auto _ : state) {
         World world([](const std::string&) {});
         Object owner;
-        std::size_t finished = 0;
+        std::size_t finishedCount = 0;
         for (const auto& file : servers.files)
-            Http::Get({.url = (servers.*server)->Address() + file},
-                      {&owner, [&](const HttpResponse&) { ++finished; }});
-        for (double time = 0; finished < servers.files.size(); time += 0.001) {
+            Http::Get({.url = AddressOf(server) + file},
+                      {&owner, [&](const HttpResponse&) { ++finishedCount; }});
+        for (double time = 0; finishedCount < servers.files.size(); time += 0.001) {
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
             world.RunFrame(time);
         }
     }
-    ProcessState::ResetAll();
+    ProcessState::ResetAll();  // closes the connections, so that the next measurement opens new ones
 }
-BENCHMARK(DownloadOnly<&Servers::distant>)
+BENCHMARK(DownloadFiles<&Servers::distant>)
     ->Name("cold start, download only")
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
-BENCHMARK(DownloadOnly<&Servers::local>)
+BENCHMARK(DownloadFiles<&Servers::local>)
     ->Name("cold start, local server, download only")
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();

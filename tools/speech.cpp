@@ -10,16 +10,17 @@
 
 namespace tools {
 
-FIELDS(Speaker, void, name, pace, tone)
+FIELDS(Speaker, void, voice, wordsPerMinute, pitch)
 
 namespace {
 
 struct ChildProcess {
-    pid_t id = -1;    // -1 if it couldn't be started
-    int output = -1;  // a pipe to read what it prints
+    pid_t id = -1;    // -1 if the program couldn't be started
+    int output = -1;  // a pipe from which to read what the program prints
 };
 
-// Starts a program, and connects its standard output to a pipe.
+// Starts a program, and connects its standard output to a pipe. If the program can't be started, the result
+// has the id -1, and its pipe is empty.
 ChildProcess StartProcess(std::vector<std::string> command) {
     std::vector<char*> arguments;
     for (std::string& word : command) arguments.push_back(word.data());
@@ -48,19 +49,19 @@ std::string ReadAll(int pipe) {
     }
 }
 
-// Returns a WAV file. Each text gets a new process, because espeak-ng's earlier texts change how the next one
-// sounds.
+// Lets espeak-ng speak the text, and returns the WAV file. Each text gets a new process, because in the same
+// process, a text sounds different after other texts.
 std::string RunEspeak(const std::string& text, const Speaker& speaker) {
-    const std::string wordsPerMinute = std::to_string(static_cast<int>(speaker.pace));
-    const std::string pitch = std::to_string(static_cast<int>(speaker.tone));
+    const std::string wordsPerMinute = std::to_string(static_cast<int>(speaker.wordsPerMinute));
+    const std::string pitch = std::to_string(static_cast<int>(speaker.pitch));
     const ChildProcess process = StartProcess(
-        {"espeak-ng", "--stdout", "-v", speaker.name, "-s", wordsPerMinute, "-p", pitch, "--", text});
+        {"espeak-ng", "--stdout", "-v", speaker.voice, "-s", wordsPerMinute, "-p", pitch, "--", text});
     const std::string wave = ReadAll(process.output);
     close(process.output);
     int status = 0;
     const bool hasSucceeded = process.id >= 0 && waitpid(process.id, &status, 0) == process.id && status == 0;
     if (!hasSucceeded)
-        throw engine::JsonError("espeak-ng can't say \"" + text + "\" with the voice " + speaker.name);
+        throw engine::JsonError("espeak-ng can't say \"" + text + "\" with the voice " + speaker.voice);
     return wave;
 }
 

@@ -9,14 +9,15 @@
 namespace tools {
 
 struct Speaker {
-    std::string name;  // a voice of espeak-ng, like "en-us+m3"
-    float pace = 175;  // words per minute
-    float tone = 50;   // pitch, from 0 to 99
+    std::string voice;  // one of espeak-ng's, like "en-us+m3"
+    float wordsPerMinute = 175;
+    float pitch = 50;  // from 0 to 99
     HAS_FIELDS(Speaker)
 };
 
-// Returns samples from -1 to 1, so many per second. The same text always sounds the same. Throws a JsonError
-// if there is no such voice.
+// Returns the spoken text as samples from -1 to 1, `sampleRate` of them per second. The same text always
+// sounds the same. Throws a JsonError if there is no such voice, because the voice comes from a sound's
+// description.
 std::vector<float> SynthesiseSpeech(const std::string& text, const Speaker& speaker, int sampleRate);
 
 }  // namespace tools

@@ -17,45 +17,60 @@ namespace {
 
 constexpr int kSampleRate = 32000;
 constexpr float kSampleDuration = 1.0f / kSampleRate;  // seconds
+constexpr float kMaxPhaseStep = 0.45f;  // oscillations per sample; from 0.5, a tone can't be represented
 constexpr float kTwoPi = 6.2831853f;
 constexpr float kMaxSeconds = 180;
-constexpr float kDrumPitch = 440;  // hertz of sounds without notes, which only matters to layers with "ratio"
+// The pitch of sounds without notes. It only matters to layers without a pitch of their own.
+constexpr float kDefaultHertz = 440;
 
 // ---- descriptions, with the names that sources use ----
 
+// A simple sound. An instrument or a noise consists of several layers, which are played at the same time.
 struct Layer {
     enum class Wave : int { Sine, Triangle, Saw, Square, Noise, String, Speech };
 
     Wave wave = Wave::Sine;
-    float at = 0;  // seconds after the beginning of the note
-    float volume = 1, pan = 0;
-    float attack = 0.002f;                     // seconds from silence to full volume
-    float fade = 0.2f;                         // seconds from full volume to `sustain`
-    float sustain = 0;                         // volume until the note ends
-    float hold = 0;                            // seconds that replace the note's length; 0: none
-    float release = 0.05f;                     // seconds to silence after the note
-    float from = 0, to = 0, glide = 0.05f;     // hertz at the beginning and the end, and seconds between them
-    float ratio = 1;                           // without `from`: factor of the note's pitch
-    float low = 0, high = 0;                   // hertz between which the layer is heard; 0: no limit
-    float highTo = 0, sweep = 0.1f;            // what `high` changes to, and in how many seconds
-    float sharp = 0.7f;                        // resonance at both limits
-    float fm = 0, fmRatio = 1, fmFade = 0.3f;  // frequency modulation, for bells and electric pianos
-    float vibrato = 0, vibratoRate = 5;        // semitones, hertz
-    float drive = 0;                           // distortion
-    int copies = 1;                            // played at once, slightly out of tune
-    float detune = 0.1f;                       // semitones from the lowest copy to the highest
-    int times = 1;
-    float gap = 0.1f;                // seconds between repetitions
-    float vary = 0;                  // fraction by which pitch, volume and time differ at random
-    std::string vowels = {};         // filters the wave like a mouth that forms these one after another
-    Speaker speaker = {};            // reads the text of "say"
-    bool after = false;              // begins when the note or the text ends
-    std::vector<float> speech = {};  // samples of the text; no key in sources
+    float delay = 0;  // seconds after the beginning of the note
+    float volume = 1;
+    float pan = 0;          // from -1 for left to 1 for right
+    float attack = 0.002f;  // seconds from silence to full volume
+    float decay = 0.2f;     // seconds from full volume to `sustain`
+    float sustain = 0;      // volume until the note ends
+    float duration = 0;     // seconds for which the layer holds each note; 0: as long as the note is
+    float release = 0.05f;  // seconds to silence after the note
+
+    float startHertz = 0;  // the pitch of all notes; 0: the pitch depends on the note
+    float endHertz = 0;    // the pitch glides from `startHertz` to this; 0: it stays the same
+    float glide = 0.05f;   // seconds until most of the way to `endHertz` is done
+    float pitchRatio = 1;  // without `startHertz`: factor of the note's pitch
+
+    float highPassHertz = 0;    // removes lower frequencies; 0: none
+    float lowPassHertz = 0;     // removes higher frequencies; 0: none
+    float lowPassEndHertz = 0;  // what `lowPassHertz` changes to; 0: it stays the same
+    float lowPassGlide = 0.1f;  // seconds until most of that change is done
+    float resonance = 0.7f;     // above 0.7, the frequencies at both limits are amplified
+
+    float fmDepth = 0;                        // frequency modulation, for bells, metal and electric pianos
+    float fmRatio = 1;                        // the modulating frequency, as a factor of the pitch
+    float fmDecay = 0.3f;                     // seconds until the modulation has faded
+    float vibratoDepth = 0, vibratoRate = 5;  // semitones, hertz
+    float distortion = 0;
+
+    int unisonVoices = 1;             // how often the layer is played at once, slightly out of tune
+    float detune = 0.1f;              // semitones from the lowest of these voices to the highest
+    int repetitions = 1;              // how often the layer is played for each note
+    float repetitionInterval = 0.1f;  // seconds
+    float variation = 0;              // fraction by which pitch, volume and time differ at random
+    std::string vowels = {};          // filters the wave like a mouth that forms these one after another
+    Speaker speaker = {};             // reads the text of "say"
+    bool startsAtNoteEnd = false;     // instead of at the beginning of the note or the text
+    std::vector<float> speech = {};   // samples of the text; no key in sources
     HAS_FIELDS(Layer)
 };
-FIELDS_EXCEPT(1, Layer, void, wave, at, volume, pan, attack, fade, sustain, hold, release, from, to, glide,
-              ratio, low, high, highTo, sweep, sharp, fm, fmRatio, fmFade, vibrato, vibratoRate, drive,
-              copies, detune, times, gap, vary, vowels, speaker, after)
+FIELDS_EXCEPT(1, Layer, void, wave, delay, volume, pan, attack, decay, sustain, duration, release, startHertz,
+              endHertz, glide, pitchRatio, highPassHertz, lowPassHertz, lowPassEndHertz, lowPassGlide,
+              resonance, fmDepth, fmRatio, fmDecay, vibratoDepth, vibratoRate, distortion, unisonVoices,
+              detune, repetitions, repetitionInterval, variation, vowels, speaker, startsAtNoteEnd)
 
 struct Instrument {
     std::string name;
@@ -68,28 +83,29 @@ FIELDS(Instrument, void, name, layers)
 struct Part {
     std::string instrument;
     std::vector<std::string> notes{"x"};
-    std::string say;  // a text to read aloud instead of notes
-    float at = 0;     // beats after the beginning
-    int times = 1;
+    std::string say;      // a text to read aloud instead of notes
+    float startBeat = 0;  // beats after the beginning
+    int repetitions = 1;
     float volume = 1;
     HAS_FIELDS(Part)
 };
-FIELDS(Part, void, instrument, notes, say, at, times, volume)
+FIELDS(Part, void, instrument, notes, say, startBeat, repetitions, volume)
 
 // A gunshot. It begins with a sharp crack, followed by the blast, and ends with an echo that rolls away.
 struct Shot {
-    float weight = 0;      // 0: this sound is no shot; 0.2: a small pistol; 1: shakes the ground
-    float crack = 0.5f;    // how sharp the beginning is
-    float bark = 700;      // hertz of the blast, by which players recognise a gun
-    float length = 0.12f;  // seconds of the blast
-    float tail = 1.5f;     // seconds of the rolling echo
-    float action = 2800;   // hertz of the moving metal parts; 0: there are none
-    float clatter = 0.1f;  // volume of the moving metal parts
-    float ring = 0;        // hertz of a barrel that rings like a bell; 0: it doesn't
-    float hollow = 0;      // volume of a hollow sound, as from a launcher's tube
+    float weight = 0;            // 0: this sound is no shot; 0.2: a small pistol; 1: shakes the ground
+    float crackVolume = 0.5f;    // the louder the crack, the sharper the beginning
+    float blastHertz = 700;      // pitch of the blast, by which players recognise a gun
+    float blastSeconds = 0.12f;  // length of the blast
+    float echoSeconds = 1.5f;    // length of the rolling echo
+    float actionHertz = 2800;    // pitch of the moving metal parts; 0: there are none
+    float actionVolume = 0.1f;   // volume of the moving metal parts
+    float ringHertz = 0;         // pitch of a barrel that rings like a bell; 0: it doesn't
+    float hollowVolume = 0;      // volume of a hollow sound, as from a launcher's tube
     HAS_FIELDS(Shot)
 };
-FIELDS(Shot, void, weight, crack, bark, length, tail, action, clatter, ring, hollow)
+FIELDS(Shot, void, weight, crackVolume, blastHertz, blastSeconds, echoSeconds, actionHertz, actionVolume,
+       ringHertz, hollowVolume)
 
 struct SoundDescription {
     std::vector<std::string> names;
@@ -97,17 +113,17 @@ struct SoundDescription {
     Shot shot;
     std::vector<Part> play;
     float tempo = 100;  // beats per minute
-    float seconds = 0;  // 0: until it is silent
+    float seconds = 0;  // length of the sound; 0: until everything has faded away
     bool stereo = false;
-    bool loop = false;          // what is still heard at the end continues at the beginning
-    float room = 0;             // volume of the reverb
-    float roomSeconds = 0.5f;   // length of the reverb
-    std::vector<float> echoes;  // seconds after which distant walls echo the sound
-    float level = -16;          // decibels of the loudest moment
+    bool loop = false;              // what is still heard at the end continues at the beginning
+    float reverbVolume = 0;         // 0: no reverb
+    float reverbSeconds = 0.5f;     // how long the reverb is heard
+    std::vector<float> echoDelays;  // seconds after which distant walls echo the sound
+    float level = -16;              // decibels of the loudest moment
     HAS_FIELDS(SoundDescription)
 };
-FIELDS(SoundDescription, void, names, layers, shot, play, tempo, seconds, stereo, loop, room, roomSeconds,
-       echoes, level)
+FIELDS(SoundDescription, void, names, layers, shot, play, tempo, seconds, stereo, loop, reverbVolume,
+       reverbSeconds, echoDelays, level)
 
 struct SoundFile {
     std::vector<Instrument> instruments;
@@ -173,26 +189,29 @@ struct StereoBuffer {
 // A state-variable filter. It divides a signal into what is below, around and above a frequency, and stays
 // stable while the frequency changes.
 struct Filter {
-    float g = 0, k = 1, a = 0;  // coefficients of the frequency, the damping, and both together
+    float frequency = 0;  // the tangent of half the phase that the frequency moves on in each sample
+    float damping = 1;    // the less, the louder the frequencies around the limit
+    float scale = 0;      // follows from the other two
     float state1 = 0, state2 = 0;
 
     void Set(float hertz, float resonance) {
-        g = std::tan(kTwoPi / 2 * std::clamp(hertz, 20.0f, kSampleRate * 0.45f) / kSampleRate);
-        k = 1 / std::max(resonance, 0.1f);
-        a = 1 / (1 + g * (g + k));
+        frequency =
+            std::tan(kTwoPi / 2 * std::clamp(hertz, 20.0f, kSampleRate * kMaxPhaseStep) / kSampleRate);
+        damping = 1 / std::max(resonance, 0.1f);
+        scale = 1 / (1 + frequency * (frequency + damping));
     }
 
     struct Bands {
         float low, middle, high;
     };
-    // Divides the next sample of the signal. The two states remember what the filter needs of the samples
-    // before.
+    // Splits the signal's next sample into low, middle and high frequencies. The two states carry over what
+    // the filter needs from earlier samples.
     Bands Split(float sample) {
-        const float middle = a * (state1 + g * (sample - state2));
-        const float low = state2 + g * middle;
+        const float middle = scale * (state1 + frequency * (sample - state2));
+        const float low = state2 + frequency * middle;
         state1 = 2 * middle - state1;
         state2 = 2 * low - state2;
-        return {low, middle, sample - k * middle - low};
+        return {low, middle, sample - damping * middle - low};
     }
 };
 
@@ -209,15 +228,15 @@ constexpr std::array<float, 3> Formants(char vowel) {
             return {460, 850, 2700};
         case 'u':
             return {330, 750, 2500};
-        default:
+        default:  // 'a', and unknown letters
             return {780, 1200, 2700};
     }
 }
 
-// Returns what rounds the jump of a saw or square wave at phase 0. A hard jump would contain frequencies that
-// are too high for the sample rate, and would be heard as noise. PolyBLEP is the usual name of this
-// polynomial.
-float PolyBlep(float phase, float phaseStep) {
+// Returns a correction that is added to a saw or square wave near its jump at phase 0, to round the jump. A
+// hard jump would contain frequencies that are too high for the sample rate, and would be heard as noise. The
+// polynomial is known as PolyBLEP.
+float RoundJump(float phase, float phaseStep) {
     if (phase < phaseStep) {
         const float offset = phase / phaseStep;  // samples since the jump
         return offset + offset - offset * offset - 1;
@@ -229,15 +248,16 @@ float PolyBlep(float phase, float phaseStep) {
     return 0;
 }
 
-// Plays one note of one copy of a layer, sample by sample.
+// Plays one note of a layer, sample by sample. A layer with several unison voices needs an object for each.
 class Voice {
 public:
     // A note without a length lasts until the layer has faded.
     Voice(const Layer& layer, float hertz, float noteSeconds, RandomNumbers& random)
         : layer_(layer), hertz_(hertz), noteSeconds_(noteSeconds), random_(random) {
-        if (!(noteSeconds > 0)) noteSeconds_ = layer.sustain > 0 ? layer.attack + layer.fade : kMaxSeconds;
-        if (layer.copies > 1) phase_ = random.Between(0, 1);
+        if (!(noteSeconds > 0)) noteSeconds_ = layer.sustain > 0 ? layer.attack + layer.decay : kMaxSeconds;
+        if (layer.unisonVoices > 1) phase_ = random.Between(0, 1);
         if (layer.wave == Layer::Wave::String) PluckString();
+        if (layer.highPassHertz > 0) highPass_.Set(layer.highPassHertz, layer.resonance);
     }
 
     // Computes the next sample, and returns false when the sound has faded away. Pitch and filters only
@@ -253,12 +273,7 @@ public:
         }
         const float fraction = static_cast<float>(sampleCount_ % kControlInterval) / kControlInterval;
         const float volume = volume_ + (nextVolume_ - volume_) * fraction;
-        float wave = NextWaveSample();
-        if (layer_.drive > 0) wave = std::tanh(wave * (1 + layer_.drive)) / std::tanh(1 + layer_.drive);
-        if (!layer_.vowels.empty()) wave = FormVowel(wave);
-        if (layer_.high > 0) wave = highLimit_.Split(wave).low;
-        if (layer_.low > 0) wave = lowLimit_.Split(wave).high;
-        sample = wave * volume;
+        sample = ApplyFilters(NextWaveSample()) * volume;
         ++sampleCount_;
         return true;
     }
@@ -266,36 +281,54 @@ public:
 private:
     static constexpr int kControlInterval = 16;  // samples after which volume, pitch and filters are updated
     static constexpr float kSilence = 0.0007f;
-    static constexpr float kDecay = 5;  // exp(-5) is 0.7 %, so a layer is silent when its fade ends
+    static constexpr float kDecayRate = 5;  // exp(-5) is 0.7 %, so a layer is silent when its decay ends
 
-    // Returns the volume that the layer's attack, fade, sustain and release give at a time after the note's
+    // Returns the volume that the layer's attack, decay, sustain and release give at a time after the note's
     // start.
     float VolumeAt(float time) const {
         if (time < layer_.attack) return time / layer_.attack;
-        const float faded = (time - layer_.attack) / std::max(layer_.fade, 0.001f);
-        float volume = layer_.sustain + (1 - layer_.sustain) * std::exp(-kDecay * faded);
+        const float decayed = (time - layer_.attack) / std::max(layer_.decay, 0.001f);
+        float volume = layer_.sustain + (1 - layer_.sustain) * std::exp(-kDecayRate * decayed);
         if (time > noteSeconds_)
-            volume *= std::exp(-kDecay * (time - noteSeconds_) / std::max(layer_.release, 0.001f));
+            volume *= std::exp(-kDecayRate * (time - noteSeconds_) / std::max(layer_.release, 0.001f));
         return volume;
     }
 
-    // Updates what changes slowly: frequency modulation, pitch and filters. The pitch glides from the layer's
-    // `from` to its `to`, and the upper limit of the frequencies from `high` to `highTo`.
+    // Distorts a sample of the bare wave, and removes the frequencies that the layer shouldn't have.
+    float ApplyFilters(float wave) {
+        const float distortion = layer_.distortion;
+        if (distortion > 0) wave = std::tanh(wave * (1 + distortion)) / std::tanh(1 + distortion);
+        if (!layer_.vowels.empty()) wave = FormVowel(wave);
+        if (layer_.lowPassHertz > 0) wave = lowPass_.Split(wave).low;
+        if (layer_.highPassHertz > 0) wave = highPass_.Split(wave).high;
+        return wave;
+    }
+
+    // Updates what changes slowly: frequency modulation, pitch and filters.
     void UpdateControls(float time) {
-        if (layer_.fm > 0) modulation_ = layer_.fm * std::exp(-kDecay * time / layer_.fmFade);
-        currentHertz_ = hertz_;
-        if (layer_.to > 0 && layer_.from > 0)
-            currentHertz_ *= 1 + (layer_.to / layer_.from - 1) * (1 - std::exp(-time / layer_.glide));
-        if (layer_.vibrato > 0)  // grows during the first quarter of a second
-            currentHertz_ *= SemitonesToRatio(layer_.vibrato * SineOfPhase(layer_.vibratoRate * time) *
-                                              std::min(time * 4, 1.0f));
-        if (layer_.high > 0) {
-            const float finalHertz = layer_.highTo > 0 ? layer_.highTo : layer_.high;
-            highLimit_.Set(finalHertz + (layer_.high - finalHertz) * std::exp(-time / layer_.sweep),
-                           layer_.sharp);
+        if (layer_.fmDepth > 0)
+            currentFmDepth_ = layer_.fmDepth * std::exp(-kDecayRate * time / layer_.fmDecay);
+        currentHertz_ = hertz_ * GlideFactor(time) * VibratoFactor(time);
+        if (layer_.lowPassHertz > 0) {
+            const float endHertz = layer_.lowPassEndHertz > 0 ? layer_.lowPassEndHertz : layer_.lowPassHertz;
+            const float remaining = std::exp(-time / layer_.lowPassGlide);  // of the way to `endHertz`
+            lowPass_.Set(endHertz + (layer_.lowPassHertz - endHertz) * remaining, layer_.resonance);
         }
-        if (layer_.low > 0 && sampleCount_ == 0) lowLimit_.Set(layer_.low, layer_.sharp);
         if (!layer_.vowels.empty()) UpdateVowel(time);
+    }
+
+    // Returns the factor by which the pitch has changed on its way from `startHertz` to `endHertz`.
+    float GlideFactor(float time) const {
+        const bool glides = layer_.startHertz > 0 && layer_.endHertz > 0;
+        if (!glides) return 1;
+        return 1 + (layer_.endHertz / layer_.startHertz - 1) * (1 - std::exp(-time / layer_.glide));
+    }
+
+    // Returns the factor by which the vibrato changes the pitch.
+    float VibratoFactor(float time) const {
+        if (!(layer_.vibratoDepth > 0)) return 1;
+        const float strength = std::min(time * 4, 1.0f);  // grows during the first quarter of a second
+        return SemitonesToRatio(layer_.vibratoDepth * SineOfPhase(layer_.vibratoRate * time) * strength);
     }
 
     // Moves the formants from one vowel to the next, evenly over the length of the note.
@@ -305,13 +338,14 @@ private:
         const float position =
             std::min(time / std::max(noteSeconds_, 0.01f), 0.999f) * static_cast<float>(last);
         const auto index = static_cast<std::size_t>(position);
-        const auto from = Formants(layer_.vowels[index]);
-        const auto to = Formants(layer_.vowels[std::min(index + 1, last)]);
+        const auto current = Formants(layer_.vowels[index]);
+        const auto next = Formants(layer_.vowels[std::min(index + 1, last)]);
         for (std::size_t i = 0; i < formants_.size(); ++i)
-            formants_[i].Set(std::lerp(from[i], to[i], FractionalPart(position)), kResonance);
+            formants_[i].Set(std::lerp(current[i], next[i], FractionalPart(position)), kResonance);
     }
 
-    // Keeps the frequencies around the three formants, so that the wave sounds like a vowel.
+    // Removes all frequencies from the wave except those around the vowel's three formants, so that it sounds
+    // like that vowel.
     float FormVowel(float wave) {
         constexpr std::array<float, 3> kVolumes{1, 0.9f, 0.7f};
         float vowel = 0;
@@ -323,17 +357,17 @@ private:
     // Returns the next sample of the bare wave, without filters and volume. The phase is the position within
     // an oscillation, from 0 to 1.
     float NextWaveSample() {
-        const float phaseStep = std::min(currentHertz_ * kSampleDuration, 0.45f);
+        const float phaseStep = std::min(currentHertz_ * kSampleDuration, kMaxPhaseStep);
         phase_ = FractionalPart(phase_ + phaseStep);
         switch (layer_.wave) {
             case Layer::Wave::Noise:
                 return random_.Between(-1, 1);
             case Layer::Wave::Saw:
-                return 2 * phase_ - 1 - PolyBlep(phase_, phaseStep);
-            case Layer::Wave::Square: {
-                const float oppositePhase = phase_ < 0.5f ? phase_ + 0.5f : phase_ - 0.5f;
-                return (phase_ < 0.5f ? 1.0f : -1.0f) + PolyBlep(phase_, phaseStep) -
-                       PolyBlep(oppositePhase, phaseStep);
+                return 2 * phase_ - 1 - RoundJump(phase_, phaseStep);
+            case Layer::Wave::Square: {  // jumps up at phase 0, and down half an oscillation later
+                const float phaseOfJumpDown = phase_ < 0.5f ? phase_ + 0.5f : phase_ - 0.5f;
+                return (phase_ < 0.5f ? 1.0f : -1.0f) + RoundJump(phase_, phaseStep) -
+                       RoundJump(phaseOfJumpDown, phaseStep);
             }
             case Layer::Wave::Triangle:
                 return 4 * std::abs(phase_ - 0.5f) - 1;
@@ -353,21 +387,21 @@ private:
     // and forth, which adds overtones like those of a bell.
     float NextSineSample(float phaseStep) {
         float phaseOffset = 0;  // radians
-        if (layer_.fm > 0) {
+        if (layer_.fmDepth > 0) {
             modulatorPhase_ = FractionalPart(modulatorPhase_ + phaseStep * layer_.fmRatio);
-            phaseOffset = modulation_ * SineOfPhase(modulatorPhase_);
+            phaseOffset = currentFmDepth_ * SineOfPhase(modulatorPhase_);
         }
         return SineOfPhase(phase_ + phaseOffset / kTwoPi);
     }
 
-    // Fills the string's buffer with noise. Strings use the Karplus-Strong method: noise runs round a buffer
-    // that is as long as one oscillation, and is smoothed a little each time, so that it turns into a fading
-    // tone.
+    // Starts the sound of a plucked string, like a guitar's, by filling its buffer with noise. In the
+    // Karplus-Strong method, noise runs round a buffer that is as long as one oscillation, and is smoothed a
+    // little each time, so that it turns into a fading tone.
     void PluckString() {
         string_.resize(static_cast<std::size_t>(std::clamp(kSampleRate / hertz_, 4.0f, 4000.0f)));
         float previous = 0;
         for (float& sample : string_) {
-            sample = previous * 0.4f + random_.Between(-1, 1) * 0.6f;
+            sample = previous * 0.4f + random_.Between(-1, 1) * 0.6f;  // softer than plain noise
             previous = sample;
         }
     }
@@ -388,14 +422,15 @@ private:
     }
 
     const Layer& layer_;
-    const float hertz_;
+    const float hertz_;  // the pitch at the beginning
     float noteSeconds_;
     RandomNumbers& random_;
-    int sampleCount_ = 0;                 // samples played
-    float volume_ = 0, nextVolume_ = 0;   // at the last control update, and at the next one
-    float currentHertz_ = 0, phase_ = 0;  // with glide and vibrato
-    float modulation_ = 0, modulatorPhase_ = 0;
-    Filter highLimit_, lowLimit_;
+    int sampleCount_ = 0;                // samples played
+    float volume_ = 0, nextVolume_ = 0;  // at the last control update, and at the next one
+    float currentHertz_ = 0;             // the pitch with glide and vibrato
+    float phase_ = 0;                    // position within an oscillation, from 0 to 1
+    float currentFmDepth_ = 0, modulatorPhase_ = 0;
+    Filter lowPass_, highPass_;
     std::array<Filter, 3> formants_;
     std::vector<float> string_;    // samples of a string's oscillation
     std::size_t stringIndex_ = 0;  // the sample of `string_` that is played now
@@ -405,33 +440,33 @@ private:
 // Limits the numbers of a source to ranges in which the synthesiser neither hangs nor divides by zero.
 Layer ClampValues(Layer layer) {
     constexpr float kMaxHertz = 15000;
-    const std::tuple<float Layer::*, float, float> ranges[] = {{&Layer::at, 0, kMaxSeconds},
+    const std::tuple<float Layer::*, float, float> ranges[] = {{&Layer::delay, 0, kMaxSeconds},
                                                                {&Layer::volume, 0, 100},
                                                                {&Layer::attack, 0.0002f, 60},
-                                                               {&Layer::fade, 0.001f, kMaxSeconds},
+                                                               {&Layer::decay, 0.001f, kMaxSeconds},
                                                                {&Layer::sustain, 0, 1},
-                                                               {&Layer::from, 0, kMaxHertz},
-                                                               {&Layer::to, 0, kMaxHertz},
+                                                               {&Layer::startHertz, 0, kMaxHertz},
+                                                               {&Layer::endHertz, 0, kMaxHertz},
                                                                {&Layer::glide, 0.001f, 60},
-                                                               {&Layer::ratio, 0.01f, 64},
-                                                               {&Layer::sweep, 0.001f, 60},
-                                                               {&Layer::fm, 0, 100},
+                                                               {&Layer::pitchRatio, 0.01f, 64},
+                                                               {&Layer::lowPassGlide, 0.001f, 60},
+                                                               {&Layer::fmDepth, 0, 100},
                                                                {&Layer::fmRatio, 0, 100},
-                                                               {&Layer::fmFade, 0.001f, kMaxSeconds},
-                                                               {&Layer::vibrato, 0, 24},
+                                                               {&Layer::fmDecay, 0.001f, kMaxSeconds},
+                                                               {&Layer::vibratoDepth, 0, 24},
                                                                {&Layer::vibratoRate, 0, 100},
-                                                               {&Layer::drive, 0, 100},
-                                                               {&Layer::gap, 0, kMaxSeconds},
-                                                               {&Layer::vary, 0, 0.9f},
+                                                               {&Layer::distortion, 0, 100},
+                                                               {&Layer::repetitionInterval, 0, kMaxSeconds},
+                                                               {&Layer::variation, 0, 0.9f},
                                                                {&Layer::detune, -24, 24},
-                                                               {&Layer::sharp, 0.1f, 50}};
+                                                               {&Layer::resonance, 0.1f, 50}};
     for (const auto& [field, min, max] : ranges) layer.*field = std::clamp(layer.*field, min, max);
     return layer;
 }
 
 struct Note {
     float start = 0;  // seconds
-    float hertz = kDrumPitch;
+    float hertz = kDefaultHertz;
     float seconds = 0;  // 0: until the layer has faded
     float volume = 1;
 };
@@ -449,28 +484,27 @@ void AddVoice(Voice voice, float start, float leftVolume, float rightVolume, Ste
     }
 }
 
-// Returns how long a layer plays a note, in seconds. 0 stands for as long as the layer needs to fade.
+// Returns for how many seconds a layer plays a note, or 0 if it plays until it has faded.
 float NoteLength(const Layer& layer, const Note& note) {
-    const float ownLength = layer.hold;
-    if (ownLength > 0) return ownLength;
-    const bool beginsAfterNote = layer.after;
-    return beginsAfterNote ? 0 : note.seconds;
+    if (layer.duration > 0) return layer.duration;
+    return layer.startsAtNoteEnd ? 0 : note.seconds;
 }
 
-// Plays a note with all copies of a layer at once. Several copies sound like several instruments: they are
-// slightly out of tune, and spread from left to right.
-void AddCopies(const Layer& layer, const Note& note, RandomNumbers& random, StereoBuffer& mix) {
-    const int copies = std::clamp(layer.copies, 1, 9);
-    for (int copy = 0; copy < copies; ++copy) {
-        const float side =  // from -1 for the first copy to 1 for the last
-            copies > 1 ? 2 * static_cast<float>(copy) / static_cast<float>(copies - 1) - 1 : 0;
+// Plays a note with all unison voices of a layer at once. They sound like several instruments, because they
+// are slightly out of tune, and spread from left to right.
+void AddUnisonVoices(const Layer& layer, const Note& note, RandomNumbers& random, StereoBuffer& mix) {
+    const int voiceCount = std::clamp(layer.unisonVoices, 1, 9);
+    for (int i = 0; i < voiceCount; ++i) {
+        const float side =  // from -1 for the first voice to 1 for the last
+            voiceCount > 1 ? 2 * static_cast<float>(i) / static_cast<float>(voiceCount - 1) - 1 : 0;
         constexpr float kSpread = 0.6f;
         const float pan = std::clamp(layer.pan + side * kSpread, -1.0f, 1.0f);  // -1: left, 1: right
-        // Together, the copies are as loud as a single one.
-        const float volume = note.volume / std::sqrt(static_cast<float>(copies));
+        // Together, the voices are as loud as a single one.
+        const float volume = note.volume / std::sqrt(static_cast<float>(voiceCount));
+        const float leftVolume = volume * std::min(1 - pan, 1.0f);
+        const float rightVolume = volume * std::min(1 + pan, 1.0f);
         const float hertz = note.hertz * SemitonesToRatio(layer.detune / 2 * side);
-        AddVoice(Voice(layer, hertz, note.seconds, random), note.start, volume * std::min(1 - pan, 1.0f),
-                 volume * std::min(1 + pan, 1.0f), mix);
+        AddVoice(Voice(layer, hertz, note.seconds, random), note.start, leftVolume, rightVolume, mix);
     }
 }
 
@@ -478,43 +512,46 @@ void AddCopies(const Layer& layer, const Note& note, RandomNumbers& random, Ster
 // differs a little at random, so that it sounds natural.
 void AddLayer(const Layer& source, const Note& note, RandomNumbers& random, StereoBuffer& mix) {
     const Layer layer = ClampValues(source);
-    const float fixedHertz = layer.from;  // 0: the layer follows the note's pitch
-    const float maxDeviation = layer.vary;
-    const float delay = layer.after ? note.seconds : 0;  // some layers begin when the note ends
-    const auto variation = [&] { return 1 + random.Between(-maxDeviation, maxDeviation); };  // a factor
-    const int repetitions = std::clamp(layer.times, 1, 200);
+    const auto randomFactor = [&] { return 1 + random.Between(-layer.variation, layer.variation); };
+    const bool hasOwnPitch = layer.startHertz > 0;
+    const float earliestStart = note.start + (layer.startsAtNoteEnd ? note.seconds : 0);
+    const int repetitions = std::clamp(layer.repetitions, 1, 200);
     for (int repetition = 0; repetition < repetitions; ++repetition) {
-        const float offset = layer.at * variation();
-        const float repetitionDelay = static_cast<float>(repetition) * layer.gap * variation();
+        const float delay = layer.delay * randomFactor();
+        const float repetitionDelay =
+            static_cast<float>(repetition) * layer.repetitionInterval * randomFactor();
         Note played;
-        played.start = note.start + delay + offset + repetitionDelay;
-        played.hertz = (fixedHertz > 0 ? fixedHertz : note.hertz * layer.ratio) * variation();
+        played.start = earliestStart + delay + repetitionDelay;
+        played.hertz = (hasOwnPitch ? layer.startHertz : note.hertz * layer.pitchRatio) * randomFactor();
         played.seconds = NoteLength(layer, note);
-        played.volume = note.volume * layer.volume * variation();
-        AddCopies(layer, played, random, mix);
+        played.volume = note.volume * layer.volume * randomFactor();
+        AddUnisonVoices(layer, played, random, mix);
     }
 }
 
 // ---- music and speech ----
 
-// Returns the frequency of a note like "A4", "F#3" or "Eb5": a letter, perhaps an accidental, and the octave.
-float NoteToHertz(std::string_view note) {
-    if (note == "x") return kDrumPitch;                      // what drums play
-    constexpr std::string_view kSemitones = "C D EF G A B";  // black keys are spaces
-    const auto semitone = note.empty() || note[0] == ' ' ? kSemitones.npos : kSemitones.find(note[0]);
-    std::size_t octaveIndex = 1;
-    int accidental = 0;
-    if (note.size() > 1 && (note[1] == '#' || note[1] == 'b')) {
-        accidental = note[1] == '#' ? 1 : -1;
-        octaveIndex = 2;
-    }
+// Returns how many semitones a note like "A4", "F#3" or "Eb5" is above A4. It consists of a letter, perhaps
+// an accidental, and the octave.
+int SemitonesAboveA4(std::string_view note) {
+    constexpr std::string_view kPianoKeys = "C D EF G A B";  // of an octave; black keys are spaces
+    constexpr int kKeyOfA = 9;
+    const auto key = note.empty() || note[0] == ' ' ? kPianoKeys.npos : kPianoKeys.find(note[0]);
+    const bool isSharp = note.size() > 1 && note[1] == '#', isFlat = note.size() > 1 && note[1] == 'b';
+    const std::size_t octaveIndex = isSharp || isFlat ? 2 : 1;
     const bool hasOctave =
         octaveIndex + 1 == note.size() && note[octaveIndex] >= '0' && note[octaveIndex] <= '8';
-    if (semitone == kSemitones.npos || !hasOctave)
+    if (key == kPianoKeys.npos || !hasOctave)
         throw JsonError('"' + std::string(note) + "\" is no note: write it like A4, F#3 or Eb5");
-    constexpr int kA = 9;  // 440 hertz is the A of octave 4
-    const int distance = (note[octaveIndex] - '4') * 12 + static_cast<int>(semitone) + accidental - kA;
-    return 440 * SemitonesToRatio(static_cast<float>(distance));
+    const int accidental = isSharp - isFlat;  // semitones
+    return (note[octaveIndex] - '4') * 12 + static_cast<int>(key) + accidental - kKeyOfA;
+}
+
+// Returns the pitch of a note. Drums have no pitch, and play the note "x".
+float NoteToHertz(std::string_view note) {
+    constexpr float kHertzOfA4 = 440;
+    if (note == "x") return kDefaultHertz;
+    return kHertzOfA4 * SemitonesToRatio(static_cast<float>(SemitonesAboveA4(note)));
 }
 
 // Returns the parts of a text between the separators, without empty ones.
@@ -528,7 +565,8 @@ std::vector<std::string_view> Split(std::string_view text, char separator) {
     return parts;
 }
 
-// Reads a text aloud. The instrument's other layers last as long as the text.
+// Reads a text aloud with those layers of an instrument that are voices. Its other layers, like the noise of
+// a radio, play a note that is as long as the text.
 void AddSpeech(const Part& part, std::vector<Layer> layers, float start, RandomNumbers& random,
                StereoBuffer& mix) {
     float seconds = 0;
@@ -541,6 +579,15 @@ void AddSpeech(const Part& part, std::vector<Layer> layers, float start, RandomN
         AddLayer(layer, {.start = start, .seconds = seconds, .volume = part.volume}, random, mix);
 }
 
+// A text like "C4:ao": the note, and the vowels to sing it with.
+struct SungNote {
+    std::string_view pitch, vowels;
+
+    explicit SungNote(std::string_view text) : pitch(text.substr(0, text.find(':'))) {
+        if (pitch.size() < text.size()) vowels = text.substr(pitch.size() + 1);
+    }
+};
+
 // Plays notes like "C4+E4" at once. "-" is a rest. In a note like "C4:ao", the vowels after the colon replace
 // those of layers that sing.
 void AddChord(std::string_view chord, const Instrument& instrument, Note note, RandomNumbers& random,
@@ -548,142 +595,177 @@ void AddChord(std::string_view chord, const Instrument& instrument, Note note, R
     for (const std::string_view text : Split(chord, '+')) {
         const bool isRest = text == "-";
         if (isRest) continue;
-        const auto colon = std::min(text.find(':'), text.size());
-        const std::string_view vowels = text.substr(std::min(colon + 1, text.size()));
+        const SungNote sungNote(text);
         for (Layer layer : instrument.layers) {
-            if (!vowels.empty() && !layer.vowels.empty()) layer.vowels = vowels;
-            note.hertz = NoteToHertz(text.substr(0, colon));
+            const bool isSinging = !layer.vowels.empty();
+            if (isSinging && !sungNote.vowels.empty()) layer.vowels = sungNote.vowels;
+            note.hertz = NoteToHertz(sungNote.pitch);
             AddLayer(layer, note, random, mix);
         }
     }
 }
 
-float ReadBeats(std::string_view text, std::string_view chord) {
+// Returns the length of a chord like "C4+E4/2" in beats, or `previousLength` if it has no slash.
+float ReadChordLength(std::string_view chord, float previousLength) {
+    const auto slash = chord.find('/');
+    if (slash == chord.npos) return previousLength;
+    const std::string_view text = chord.substr(slash + 1);
     float beats = 0;
     std::from_chars(text.data(), text.data() + text.size(), beats);
     if (!(beats > 0)) throw JsonError('"' + std::string(chord) + "\" needs a length above 0 after the slash");
     return beats;
 }
 
-// Plays one instrument's notes, or lets it speak. Its lines look like "C4/2 E4+G4 -": chords, and after a
-// slash the length in beats, which also counts for the chords after it.
+// Plays an instrument's notes. Each text in the part's `notes` looks like "C4/2 E4+G4 -": chords, and after a
+// slash the length in beats, which stays the same until another length is given, also in the next text.
+void AddNotes(const Part& part, const Instrument& instrument, float secondsPerBeat, RandomNumbers& random,
+              StereoBuffer& mix) {
+    float start = part.startBeat * secondsPerBeat, beats = 1;
+    for (int repetition = 0; repetition < std::clamp(part.repetitions, 1, 1000); ++repetition)
+        for (const std::string& chords : part.notes)
+            for (const std::string_view chord : Split(chords, ' ')) {
+                beats = ReadChordLength(chord, beats);
+                const float seconds = beats * secondsPerBeat;
+                const std::string_view notes = chord.substr(0, chord.find('/'));
+                AddChord(notes, instrument, {.start = start, .seconds = seconds, .volume = part.volume},
+                         random, mix);
+                start += seconds;
+                if (start > kMaxSeconds) throw JsonError("the music is too long");
+            }
+}
+
+// Plays the notes of one instrument, or lets it speak.
 void AddPart(const Part& part, const std::vector<Instrument>& instruments, float secondsPerBeat,
              RandomNumbers& random, StereoBuffer& mix) {
     const auto instrument = std::ranges::find(instruments, part.instrument, &Instrument::name);
     if (instrument == instruments.end()) throw JsonError("there is no instrument \"" + part.instrument + '"');
-    Note note{.start = part.at * secondsPerBeat, .seconds = secondsPerBeat, .volume = part.volume};
-    if (!part.say.empty()) return AddSpeech(part, instrument->layers, note.start, random, mix);
-    for (int repetition = 0; repetition < std::clamp(part.times, 1, 1000); ++repetition)
-        for (const std::string& line : part.notes)
-            for (const std::string_view chord : Split(line, ' ')) {
-                const auto slash = chord.find('/');
-                if (slash != chord.npos)
-                    note.seconds = ReadBeats(chord.substr(slash + 1), chord) * secondsPerBeat;
-                AddChord(chord.substr(0, slash), *instrument, note, random, mix);
-                note.start += note.seconds;
-                if (note.start > kMaxSeconds) throw JsonError("the music is too long");
-            }
+    if (part.say.empty())
+        AddNotes(part, *instrument, secondsPerBeat, random, mix);
+    else
+        AddSpeech(part, instrument->layers, part.startBeat * secondsPerBeat, random, mix);
 }
 
 // ---- gunshots ----
 
-// Returns the layers of a gunshot that every gun has. A heavy gun (`weight` up to 1.5) sounds deeper and
-// longer than a light one. `bark` is the pitch of the blast in hertz, and `length` its duration in seconds.
-// In a layer, `low` and `high` limit the frequencies, `sharp` makes these limits ring, and `drive` distorts.
-std::vector<Layer> BlastLayers(const Shot& shot, float weight, float bark, float length) {
-    using enum Layer::Wave;
-    std::vector<Layer> layers;
-    layers.push_back({.wave = Noise,  // the crack
-                      .volume = 2 * shot.crack,
-                      .attack = 0.0002f,
-                      .fade = 0.02f,
-                      .low = 2500,
-                      .drive = 2});
-    layers.push_back({.wave = Noise,  // the blast
-                      .volume = 0.8f,
-                      .attack = 0.0008f,
-                      .fade = 1.6f * length,
-                      .high = std::min(10 * bark, 12000.0f),
-                      .highTo = 1.6f * bark,
-                      .sweep = length / 2,
-                      .drive = 2});
-    for (const auto& [ratio, volume] : {std::pair(1.0f, 2.2f), {2.7f, 1.0f}})
-        layers.push_back({.wave = Noise,  // the frequencies that tell one gun from another
-                          .volume = volume,
-                          .attack = 0.001f,
-                          .fade = length / ratio * 1.2f,
-                          .low = bark * ratio,
-                          .high = bark * ratio,
-                          .sharp = 2.3f,
-                          .drive = 1});
-    layers.push_back({.wave = Sine,  // the pressure that is felt more than heard
-                      .volume = 0.3f + 1.7f * weight,
-                      .fade = std::lerp(0.05f, 0.34f, weight),
-                      .from = std::lerp(300.0f, 150.0f, weight),
-                      .to = std::lerp(120.0f, 38.0f, weight),
-                      .glide = std::lerp(0.015f, 0.05f, weight),
-                      .drive = 1 + weight});
-    layers.push_back({.wave = Noise,  // the rolling echo
-                      .at = 0.025f,
-                      .volume = std::lerp(0.2f, 0.5f, weight),
-                      .attack = 0.03f,
-                      .fade = shot.tail,
-                      .low = 160,
-                      .high = 4 * bark,
-                      .highTo = std::lerp(1300.0f, 400.0f, weight),
-                      .sweep = shot.tail / 3});
-    return layers;
+// The sharp beginning of a shot: a very short noise of high frequencies.
+Layer CrackLayer(const Shot& shot) {
+    return {.wave = Layer::Wave::Noise,
+            .volume = 2 * shot.crackVolume,
+            .attack = 0.0002f,
+            .decay = 0.02f,
+            .highPassHertz = 2500,
+            .distortion = 2};
 }
 
-// Appends the sounds of a gun's metal parts, which move a moment after the shot. Frequency modulation (`fm`)
-// makes the tone sound like metal.
+// The blast after the crack: a noise that begins bright and quickly becomes dull.
+Layer BlastLayer(const Shot& shot) {
+    return {.wave = Layer::Wave::Noise,
+            .volume = 0.8f,
+            .attack = 0.0008f,
+            .decay = 1.6f * shot.blastSeconds,
+            .lowPassHertz = std::min(10 * shot.blastHertz, 12000.0f),
+            .lowPassEndHertz = 1.6f * shot.blastHertz,
+            .lowPassGlide = shot.blastSeconds / 2,
+            .distortion = 2};
+}
+
+// A narrow band of noise within the blast. Its pitch tells one gun from another. `ratio` is a factor of the
+// blast's pitch: higher bands are shorter.
+Layer BlastToneLayer(const Shot& shot, float ratio, float volume) {
+    return {.wave = Layer::Wave::Noise,
+            .volume = volume,
+            .attack = 0.001f,
+            .decay = shot.blastSeconds / ratio * 1.2f,
+            .highPassHertz = shot.blastHertz * ratio,
+            .lowPassHertz = shot.blastHertz * ratio,
+            .resonance = 2.3f,
+            .distortion = 1};
+}
+
+// The pressure of a shot, which is felt more than heard: a falling deep tone. It is louder, deeper and longer
+// for heavy guns.
+Layer PressureLayer(const Shot& shot) {
+    return {.wave = Layer::Wave::Sine,
+            .volume = 0.3f + 1.7f * shot.weight,
+            .decay = std::lerp(0.05f, 0.34f, shot.weight),
+            .startHertz = std::lerp(300.0f, 150.0f, shot.weight),
+            .endHertz = std::lerp(120.0f, 38.0f, shot.weight),
+            .glide = std::lerp(0.015f, 0.05f, shot.weight),
+            .distortion = 1 + shot.weight};
+}
+
+// The echo that rolls away after a shot: a soft noise that begins a moment later and slowly becomes dull.
+Layer RollingEchoLayer(const Shot& shot) {
+    return {.wave = Layer::Wave::Noise,
+            .delay = 0.025f,
+            .volume = std::lerp(0.2f, 0.5f, shot.weight),
+            .attack = 0.03f,
+            .decay = shot.echoSeconds,
+            .highPassHertz = 160,
+            .lowPassHertz = 4 * shot.blastHertz,
+            .lowPassEndHertz = std::lerp(1300.0f, 400.0f, shot.weight),
+            .lowPassGlide = shot.echoSeconds / 3};
+}
+
+// Adds the sounds of a gun's metal parts, which move a moment after the shot: a tone that frequency
+// modulation makes metallic, and a click.
 void AddActionLayers(const Shot& shot, std::vector<Layer>& layers) {
     constexpr float kDelay = 0.045f;  // seconds
-    const float hertz = shot.action, volume = shot.clatter;
     layers.push_back({.wave = Layer::Wave::Sine,
-                      .at = kDelay,
-                      .volume = volume,
-                      .fade = 0.05f,
-                      .from = hertz,
-                      .fm = 2,
+                      .delay = kDelay,
+                      .volume = shot.actionVolume,
+                      .decay = 0.05f,
+                      .startHertz = shot.actionHertz,
+                      .fmDepth = 2,
                       .fmRatio = 1.41f});
     layers.push_back({.wave = Layer::Wave::Noise,
-                      .at = kDelay,
-                      .volume = 2 * volume,
-                      .fade = 0.018f,
-                      .low = hertz * 0.6f});
+                      .delay = kDelay,
+                      .volume = 2 * shot.actionVolume,
+                      .decay = 0.018f,
+                      .highPassHertz = shot.actionHertz * 0.6f});
+}
+
+// Adds the sound of a barrel that rings like a bell.
+void AddRingLayers(const Shot& shot, std::vector<Layer>& layers) {
+    for (const float overtone : {1.0f, 1.59f, 2.41f})  // factors of the pitch, as in a bell
+        layers.push_back({.wave = Layer::Wave::Sine,
+                          .volume = 0.22f / overtone,
+                          .attack = 0.002f,
+                          .decay = 0.3f / overtone,
+                          .startHertz = shot.ringHertz * overtone});
+}
+
+// The hollow sound of a launcher's tube: a falling tone.
+Layer HollowLayer(const Shot& shot) {
+    return {.wave = Layer::Wave::Triangle,
+            .volume = shot.hollowVolume,
+            .decay = 0.16f,
+            .startHertz = shot.blastHertz,
+            .endHertz = shot.blastHertz * 0.45f,
+            .glide = 0.03f,
+            .distortion = 1};
 }
 
 // Turns the few numbers that describe a gunshot into layers, which are the simple sounds that the synthesiser
 // plays at once. Only some guns have moving metal parts, a barrel that rings or a hollow tube.
-std::vector<Layer> ShotLayers(const Shot& shot) {
-    const float weight = std::clamp(shot.weight, 0.05f, 1.5f);
-    const float bark = std::clamp(shot.bark, 100.0f, 6000.0f);  // hertz of the blast
-    const float length = std::clamp(shot.length, 0.01f, 2.0f);
-    std::vector<Layer> layers = BlastLayers(shot, weight, bark, length);
-    const bool hasMovingParts = shot.action > 0;
-    const float ringHertz = shot.ring, hollowVolume = shot.hollow;
-    if (hasMovingParts) AddActionLayers(shot, layers);
-    if (ringHertz > 0)
-        for (const float ratio : {1.0f, 1.59f, 2.41f})  // the overtones of a bell
-            layers.push_back({.wave = Layer::Wave::Sine,
-                              .volume = 0.22f / ratio,
-                              .attack = 0.002f,
-                              .fade = 0.3f / ratio,
-                              .from = ringHertz * ratio});
-    if (hollowVolume > 0)
-        layers.push_back({.wave = Layer::Wave::Triangle,
-                          .volume = hollowVolume,
-                          .fade = 0.16f,
-                          .from = bark,
-                          .to = bark * 0.45f,
-                          .glide = 0.03f,
-                          .drive = 1});
+std::vector<Layer> ShotLayers(Shot shot) {
+    shot.weight = std::clamp(shot.weight, 0.05f, 1.5f);
+    shot.blastHertz = std::clamp(shot.blastHertz, 100.0f, 6000.0f);
+    shot.blastSeconds = std::clamp(shot.blastSeconds, 0.01f, 2.0f);
+    std::vector<Layer> layers{CrackLayer(shot),
+                              BlastLayer(shot),
+                              BlastToneLayer(shot, 1, 2.2f),
+                              BlastToneLayer(shot, 2.7f, 1),
+                              PressureLayer(shot),
+                              RollingEchoLayer(shot)};
+    if (shot.actionHertz > 0) AddActionLayers(shot, layers);
+    if (shot.ringHertz > 0) AddRingLayers(shot, layers);
+    if (shot.hollowVolume > 0) layers.push_back(HollowLayer(shot));
     return layers;
 }
 
-// Makes everything loud equally loud, as a microphone beside a gun does: the blast isn't softer than the
-// crack.
+// Limits loud parts to about the same volume, as a microphone beside a gun does, so that the blast is as loud
+// as the crack.
 void Compress(StereoBuffer& mix) {
     constexpr float kStrength = 4;
     const float peak = mix.Peak();
@@ -693,8 +775,8 @@ void Compress(StereoBuffer& mix) {
 
 // ---- echoes and volume ----
 
-// Adds echoes after so many seconds each. Every echo comes from farther away, so it is softer and duller than
-// the one before.
+// Adds an echo for each of `delays`, which are the seconds between the original sound and the echo. Every
+// echo comes from farther away, so it is softer and duller than the one before.
 void AddEchoes(StereoBuffer& mix, const std::vector<float>& delays) {
     constexpr float kVolumeFactor = 0.65f, kHertzFactor = 0.7f;  // from one echo to the next
     const StereoBuffer original = mix;
@@ -734,7 +816,7 @@ struct DelayLine {
 
 constexpr std::size_t kDelayLines = 8;
 
-// Creates the delay lines for a reverb that is heard for so many seconds.
+// Creates the delay lines for a reverb that is heard for `seconds`.
 std::array<DelayLine, kDelayLines> MakeDelayLines(float seconds) {
     // In samples. These are primes, so that the echoes of different lines rarely coincide.
     constexpr std::array<std::size_t, kDelayLines> kLengths{743, 887, 1031, 1187, 1361, 1523, 1693, 1877};
@@ -763,12 +845,13 @@ void AddReverb(StereoBuffer& mix, float volume, float seconds) {
             const float output = lines[i].output;
             sum += output;
             float& channel = i % 2 ? right : left;
-            const bool isInverted = i % 4 >= 2;  // every second line of a channel
+            // Every second line of a channel is inverted, so that what the lines have in common cancels out.
+            const bool isInverted = i % 4 >= 2;
             channel += isInverted ? -output : output;
         }
         for (DelayLine& line : lines) {
-            // Mixes the lines without changing their total energy: a Householder matrix, for eight lines.
-            const float mixed = line.output - sum / 4;
+            // Mixes the lines without changing their total energy, by a Householder matrix.
+            const float mixed = line.output - 2 * sum / kDelayLines;
             line.ReplaceOldest(input + mixed * line.feedback);
         }
         mix.left[sample] += volume * left;
@@ -776,10 +859,10 @@ void AddReverb(StereoBuffer& mix, float volume, float seconds) {
     }
 }
 
-// Returns the highest average volume within a window of so many samples, which says how loud a sound seems.
-// The lowest tones are left out, because people hardly hear them. The sum moves along with the window: each
-// new sample is added, and the one that the window leaves is subtracted.
-float LoudestMoment(const StereoBuffer& mix, std::size_t window) {
+// Returns the average volume (RMS) of the loudest moment, which says how loud a sound seems. `window` is the
+// length of that moment in samples. The lowest tones are left out, because people hardly hear them. The sum
+// moves along with the window: each new sample is added, and the one that the window leaves is subtracted.
+float PeakLoudness(const StereoBuffer& mix, std::size_t window) {
     Filter bassFilter;
     bassFilter.Set(200, 0.7f);
     double sum = 0, highestSum = 0;
@@ -798,9 +881,10 @@ float LoudestMoment(const StereoBuffer& mix, std::size_t window) {
 // level seem equally loud. Stereo sounds are music and ambience, whose loudness is measured over a longer
 // time than that of short noises.
 void SetLevel(const SoundDescription& description, StereoBuffer& mix) {
-    constexpr float kMaxPeak = 1.2f;  // higher peaks, which deep sounds would get, would be heard as rattling
+    // Limits the gain, because deep sounds seem soft, and would be amplified until their peaks rattle.
+    constexpr float kMaxPeak = 1.2f;
     const int window = kSampleRate / (description.stereo ? 3 : 20);  // a third or a twentieth of a second
-    const float loudness = LoudestMoment(mix, window);
+    const float loudness = PeakLoudness(mix, window);
     const float peak = mix.Peak();
     const float gain =
         loudness > 0 ? std::min(std::pow(10.0f, description.level / 20) / loudness, kMaxPeak / peak) : 0;
@@ -874,23 +958,8 @@ RandomNumbers SeedFromName(const std::string& name) {
     return random;
 }
 
-// Makes a sound: first its layers, its gunshot and its music, then echoes and reverb, then the right length
-// and volume.
-std::shared_ptr<Sound> MakeSound(const std::string& name, const SoundDescription& description,
-                                 const std::vector<Instrument>& instruments) {
-    RandomNumbers random = SeedFromName(name);
-    StereoBuffer mix;
-    for (const Layer& layer : description.layers) AddLayer(layer, {.seconds = layer.hold}, random, mix);
-    if (description.shot.weight > 0) {
-        for (const Layer& layer : ShotLayers(description.shot)) AddLayer(layer, {}, random, mix);
-        Compress(mix);
-    }
-    const float secondsPerBeat = 60 / std::clamp(description.tempo, 20.0f, 400.0f);
-    for (const Part& part : description.play) AddPart(part, instruments, secondsPerBeat, random, mix);
-    AddEchoes(mix, description.echoes);
-    const float reverbVolume = description.room;
-    if (reverbVolume > 0) AddReverb(mix, reverbVolume, std::clamp(description.roomSeconds, 0.05f, 8.0f));
-
+// Gives a sound its length and volume. A sound without a given length ends when it can't be heard any more.
+void SetLengthAndLevel(const SoundDescription& description, StereoBuffer& mix) {
     auto length = static_cast<std::size_t>(std::clamp(description.seconds, 0.0f, kMaxSeconds) * kSampleRate);
     if (description.loop && length > 0) WrapLoop(mix, length);
     SetLevel(description, mix);
@@ -898,20 +967,44 @@ std::shared_ptr<Sound> MakeSound(const std::string& name, const SoundDescription
     mix.left.resize(length);
     mix.right.resize(length);
     if (!description.loop) FadeOut(mix);
+}
+
+// Makes a sound: first its layers, its gunshot and its music, then echoes and reverb, then the right length
+// and volume.
+std::shared_ptr<Sound> MakeSound(const std::string& name, const SoundDescription& description,
+                                 const std::vector<Instrument>& instruments) {
+    RandomNumbers random = SeedFromName(name);
+    StereoBuffer mix;
+    for (const Layer& layer : description.layers) AddLayer(layer, {.seconds = layer.duration}, random, mix);
+    const bool hasGunshot = description.shot.weight > 0;
+    if (hasGunshot) {
+        for (const Layer& layer : ShotLayers(description.shot)) AddLayer(layer, {}, random, mix);
+        Compress(mix);
+    }
+    const float secondsPerBeat = 60 / std::clamp(description.tempo, 20.0f, 400.0f);
+    for (const Part& part : description.play) AddPart(part, instruments, secondsPerBeat, random, mix);
+    AddEchoes(mix, description.echoDelays);
+    if (description.reverbVolume > 0)
+        AddReverb(mix, description.reverbVolume, std::clamp(description.reverbSeconds, 0.05f, 8.0f));
+    SetLengthAndLevel(description, mix);
     return std::make_shared<Sound>(name, kSampleRate, description.stereo ? 2 : 1,
                                    ToSamples(mix, description.stereo));
 }
 
-}  // namespace
-
-// Makes all sounds of a description. Unknown keys are errors, because they are probably misspelt.
-std::vector<std::shared_ptr<Sound>> MakeSounds(std::string_view description) {
+// Reads a description. Unknown keys are errors, because they are probably misspelt.
+SoundFile ReadSoundFile(std::string_view description) {
     ReferenceResolver strict;
     strict.onUnknownKey = [](std::string_view key) {
         throw JsonError("unknown key \"" + std::string(key) + "\": check its spelling");
     };
-    const ReferenceResolver::Use use(strict);
-    const auto file = FromJson<SoundFile>(description);
+    const ReferenceResolver::Use use(strict);  // as long as this exists, FromJson() reports unknown keys
+    return FromJson<SoundFile>(description);
+}
+
+}  // namespace
+
+std::vector<std::shared_ptr<Sound>> MakeSounds(std::string_view description) {
+    const SoundFile file = ReadSoundFile(description);
     std::vector<std::shared_ptr<Sound>> sounds;
     for (const SoundDescription& sound : file.sounds)
         for (const std::string& name : sound.names) {

@@ -25,10 +25,10 @@ using namespace engine;
 namespace tools {
 
 FIELDS(TourFinger, void, object, drag)
-FIELDS(TourStep, void, step, player, number, ifVisible, action, textInput, clear, textToType, tap, drag, key,
-       holdKey, frameRate, mouseMovement, fingers, cameraTurn, closeButtons, untilVisible, untilHidden,
-       untilText, textObject, untilChanged, untilCondition, untilSound, expectedErrors, timeout, pause,
-       screenshot)
+FIELDS(TourStep, void, description, player, number, skipUnlessVisible, action, textInput, clearOldText,
+       textToType, tap, drag, key, holdKey, frameRate, mouseMovement, fingers, cameraTurn, closeButtons,
+       objectToAppear, objectToDisappear, textToAppear, textObject, labelToChange, conditionToMeet,
+       soundToHear, expectedErrors, timeout, pause, screenshot)
 
 namespace {
 
@@ -38,12 +38,14 @@ struct TourFile {
 };
 FIELDS(TourFile, void, steps)
 
-constexpr double kTapSeconds = 0.08;        // how long a finger or key stays down
-constexpr double kSlowFrameSeconds = 0.03;  // work on the main thread, without waiting
+constexpr double kTapSeconds = 0.08;  // how long a finger or key stays down
+// Frames in which the main thread works longer than this, not counting waiting, are reported as slow.
+constexpr double kSlowFrameSeconds = 0.03;
 
 // ---- window events ----
 
-// Returns a position as fractions of the window. Events count y from the top, and pixels from the bottom.
+// Converts a position in pixels to fractions of the window. Positions in pixels measure y from the bottom,
+// and SDL's events from the top.
 glm::vec2 ToWindowFraction(const Program& program, const glm::vec2& pixels) {
     const glm::vec2 fraction = pixels / glm::vec2(program.window.Size());
     return {fraction.x, 1 - fraction.y};
@@ -131,6 +133,19 @@ std::string ToFileName(const std::string& description) {
 
 std::string Quote(const std::string& text) { return '"' + text + '"'; }
 
+// Reads a tour's file. Throws if a step has an unknown key, because a step whose expected result stands under
+// a misspelt key would expect nothing, and always succeed.
+std::vector<TourStep> ReadSteps(const std::filesystem::path& file) {
+    const auto json = ReadFile(file);
+    if (!json) throw std::runtime_error("can't read the tour " + file.string());
+    ReferenceResolver strict;
+    strict.onUnknownKey = [&](std::string_view key) {
+        throw std::runtime_error(file.string() + ": unknown key \"" + std::string(key) + "\" in a step");
+    };
+    const ReferenceResolver::Use use(strict);  // as long as this exists, FromJson() reports unknown keys
+    return FromJson<TourFile>(*json).steps;
+}
+
 }  // namespace
 
 // ---- frames and sounds ----
@@ -147,9 +162,12 @@ void Tour::Frame() {
     RecordSounds(current);
 }
 
-// Records what the game has played since the last call, because steps can wait for sounds.
+// Records the sounds that the game has played since the last call, because a step of the tour can wait until
+// a certain sound is heard.
 void Tour::RecordSounds(Program& current) {
-    constexpr double kMaxRecording = 1;  // seconds; after a restart of the game, its clock begins at 0 again
+    // Seconds. Limits the length if the game's clock has jumped, as after a restart, when it begins at 0
+    // again.
+    constexpr double kMaxRecording = 1;
     const double time = current.world.clock.realTime;
     const double elapsed = std::clamp(time - recordedUntil_, 0.0, kMaxRecording);
     recordedUntil_ = time;
@@ -174,7 +192,7 @@ void Tour::RunFrames(double seconds) {
     while (World::current->clock.realTime < end);
 }
 
-// Returns whether the sound has started, and whether anything could be heard at all.
+// Returns true if the sound has started and the recording isn't silent.
 bool Tour::HasHeard(const std::string& sound) const {
     constexpr int kSilence = 30;  // the loudest sample of a silent recording, of 32767
     const bool hasStarted =
@@ -213,39 +231,50 @@ bool Tour::Wait(double timeout, const std::string& description, const std::funct
 }
 
 // Waits for everything that a step of the tour expects, one after the other, because the game needs some time
-// to react. `oldText` is the text that has to change. Returns false if something doesn't happen in time.
+// to react. `oldText` is the text that has to change. Returns false if one of the results doesn't come before
+// the step's timeout.
 bool Tour::WaitForResults(const TourStep& step, const std::string& oldText) {
-    const std::string &newObject = step.untilVisible, &oldObject = step.untilHidden;
-    const std::string &newText = step.untilText, &changingLabel = step.untilChanged;
-    const std::string &condition = step.untilCondition, &sound = step.untilSound;
     const auto isVisible = [](const std::string& name) { return bool(FindVisible(name)); };
-    // Something that the step doesn't expect has an empty name, and isn't waited for.
-    const auto waitFor = [&](const std::string& name, const std::string& description,
-                             const std::function<bool()>& isFinished) {
-        return name.empty() || Wait(step.timeout, description, isFinished);
+    const auto hasNewText = [&] {
+        return isVisible(step.labelToChange) && TextOf(step.labelToChange) != oldText;
     };
+    // This comes first, because the buttons that it touches may cause the other results.
     const bool hasClosed =
-        step.closeButtons.empty() ||
-        Wait(step.timeout, "a way to close " + Quote(oldObject), [&] { return TryToClose(step); });
+        step.closeButtons.empty() || Wait(step.timeout, "a way to close " + Quote(step.objectToDisappear),
+                                          [&] { return TryToClose(step); });
     if (!hasClosed) return false;
-    return waitFor(newObject, Quote(newObject) + " to appear", [&] { return isVisible(newObject); }) &&
-           waitFor(oldObject, Quote(oldObject) + " to disappear", [&] { return !isVisible(oldObject); }) &&
-           waitFor(newText, "the text " + Quote(newText),
-                   [&] { return IsTextVisible(newText, step.textObject); }) &&
-           waitFor(changingLabel, "the text " + Quote(oldText) + " of " + Quote(changingLabel) + " to change",
-                   [&] { return isVisible(changingLabel) && TextOf(changingLabel) != oldText; }) &&
-           waitFor(condition, condition, [&] { return conditions.at(condition)(); }) &&
-           waitFor(sound, "the sound " + Quote(sound), [&] { return HasHeard(sound); });
+
+    struct Result {
+        const std::string& name;  // empty: the step doesn't expect this
+        std::string description;
+        std::function<bool()> hasCome;
+    };
+    const Result results[] = {
+        {step.objectToAppear, Quote(step.objectToAppear) + " to appear",
+         [&] { return isVisible(step.objectToAppear); }},
+        {step.objectToDisappear, Quote(step.objectToDisappear) + " to disappear",
+         [&] { return !isVisible(step.objectToDisappear); }},
+        {step.textToAppear, "the text " + Quote(step.textToAppear),
+         [&] { return IsTextVisible(step.textToAppear, step.textObject); }},
+        {step.labelToChange, "the text " + Quote(oldText) + " of " + Quote(step.labelToChange) + " to change",
+         hasNewText},
+        {step.conditionToMeet, step.conditionToMeet, [&] { return conditions.at(step.conditionToMeet)(); }},
+        {step.soundToHear, "the sound " + Quote(step.soundToHear),
+         [&] { return HasHeard(step.soundToHear); }}};
+    return std::ranges::all_of(results, [&](const Result& result) {
+        return result.name.empty() || Wait(step.timeout, result.description, result.hasCome);
+    });
 }
 
-// Makes one attempt to close the object `untilHidden`: touches the first visible one of the step's buttons,
-// or presses the key. Returns whether the object has disappeared. A cut scene may only hide it for a moment,
-// so the object `untilVisible` has to be there as well.
+// Makes one attempt to close `objectToDisappear`: touches the first visible one of the step's buttons, or
+// presses the key. Returns whether the object had disappeared before this attempt, so the next one notices
+// the success. A cut scene may only hide the object for a moment, so `objectToAppear` has to be there as
+// well.
 bool Tour::TryToClose(const TourStep& step) {
     constexpr double kReactionSeconds = 0.5;  // before the next attempt
     constexpr double kTouchTimeout = 1;       // seconds
-    const bool hasDisappeared = !FindVisible(step.untilHidden);
-    if (hasDisappeared) return step.untilVisible.empty() || FindVisible(step.untilVisible);
+    const bool hasDisappeared = !FindVisible(step.objectToDisappear);
+    if (hasDisappeared) return step.objectToAppear.empty() || FindVisible(step.objectToAppear);
     const auto button =
         std::ranges::find_if(step.closeButtons, [](const auto& name) { return bool(FindVisible(name)); });
     if (button != step.closeButtons.end())
@@ -258,48 +287,61 @@ bool Tour::TryToClose(const TourStep& step) {
 
 // ---- actions ----
 
-// Performs the actions of a step, like touches and typed texts, in the order of the step's fields. A step is
-// one entry of a tour, the script by which the game plays by itself. Returns false if an action fails.
-// `textInput` names the field that is touched before the text is typed.
-bool Tour::Act(const TourStep& step) {
-    const std::string &action = step.action, &condition = step.untilCondition;
-    LiftFingers();
+// Fails if a step has an action or a condition that the program doesn't offer.
+bool Tour::CheckNames(const TourStep& step) {
+    const std::string &action = step.action, &condition = step.conditionToMeet;
     if (!condition.empty() && !conditions.contains(condition))
         return Fail("the program has no condition " + Quote(condition));
     if (!action.empty() && !actions.contains(action))
         return Fail("the program has no action " + Quote(action));
-    if (!action.empty()) actions.at(action)();
+    return true;
+}
+
+// Performs the actions of a step, like touches and typed texts, in the order of the step's fields. A step is
+// one entry of a tour, the script by which the game plays by itself. Returns false if an action fails.
+bool Tour::PerformActions(const TourStep& step) {
+    LiftFingers();  // the previous step may have left them on the screen
+    if (!CheckNames(step)) return false;
+    if (!step.action.empty()) actions.at(step.action)();
     if (!step.textInput.empty() && !Touch(step.textInput, {0, 0}, step.timeout)) return false;
-    Type(step);
+    TypeText(step);
     if (!step.tap.empty() && !Touch(step.tap, step.drag, step.timeout)) return false;
     const bool isKeyForClosing = !step.closeButtons.empty();  // TryToClose() presses it later
     if (step.key && !isKeyForClosing) PressKey(step);
     if (step.frameRate) Application::Instance().frameRate = step.frameRate;
-    return TurnCamera(step);
+
+    const glm::vec2 oldDirection = CameraDirection();
+    if (!MoveFingersAndMouse(step)) return false;
+    const bool hasToTurn = step.cameraTurn != glm::vec2(0);
+    return !hasToTurn || WaitForCameraTurn(oldDirection, step.cameraTurn);
 }
 
-// Moves the step's fingers and the mouse, with which players look around in a match. Returns false if the
-// camera doesn't turn as far as the step expects.
-bool Tour::TurnCamera(const TourStep& step) {
-    constexpr double kTurnTimeout = 1;  // seconds
-    const glm::vec2 oldDirection = CameraDirection();
+// Moves the step's fingers and the mouse, with which players walk and look around in a match. Returns false
+// if a finger can't touch its object.
+bool Tour::MoveFingersAndMouse(const TourStep& step) {
     if (!step.fingers.empty()) {
         if (!PutFingersDown(step)) return false;
         DragFingers(step);
     }
     if (step.mouseMovement != glm::vec2(0)) MoveMouse(step.mouseMovement);
-    const auto hasTurned = [&] {
-        constexpr float kTolerance = 1;  // degrees
-        const glm::vec2 error = CameraDirection() - oldDirection - step.cameraTurn;
-        return std::abs(std::remainder(error.x, 360.0f)) < kTolerance &&
-               std::abs(std::remainder(error.y, 360.0f)) < kTolerance;
-    };
-    const bool hasToTurn = step.cameraTurn != glm::vec2(0);
-    return !hasToTurn || Wait(kTurnTimeout, "the camera to turn", hasTurned);
+    return true;
 }
 
-// Touches an object, and drags it. Before that, waits until the object doesn't move any more, as a player
-// would. Fails if that takes longer than the timeout.
+// Waits until the camera has turned from its old direction by the expected angles, in degrees to the right
+// and up.
+bool Tour::WaitForCameraTurn(const glm::vec2& oldDirection, const glm::vec2& turn) {
+    constexpr double kTurnTimeout = 1;  // seconds
+    const auto hasTurned = [&] {
+        constexpr float kTolerance = 1;  // degrees
+        const glm::vec2 deviation = CameraDirection() - oldDirection - turn;
+        return std::abs(std::remainder(deviation.x, 360.0f)) < kTolerance &&
+               std::abs(std::remainder(deviation.y, 360.0f)) < kTolerance;
+    };
+    return Wait(kTurnTimeout, "the camera to turn", hasTurned);
+}
+
+// Touches an object in the game, and drags it. Before that, waits until the object doesn't move any more, as
+// a player would. Fails if that takes longer than the timeout.
 bool Tour::Touch(const std::string& name, const glm::vec2& drag, double timeout) {
     std::optional<glm::vec2> point;
     const auto isAtRest = [&] {
@@ -323,15 +365,16 @@ bool Tour::Touch(const std::string& name, const glm::vec2& drag, double timeout)
 // Moves the pressed mouse in short steps, one in each frame, as a hand does. All lengths are in pixels.
 void Tour::DragPointer(const glm::vec2& from, const glm::vec2& distance) {
     constexpr float kPixelsPerMove = 15;
-    const int moves = static_cast<int>(glm::length(distance) / kPixelsPerMove);
-    for (int move = 1; move <= moves; ++move) {
-        const glm::vec2 moved = distance * static_cast<float>(move) / static_cast<float>(moves);
-        PushMouseEvent(program(), SDL_MOUSEMOTION, from + moved);
+    const int moveCount = static_cast<int>(glm::length(distance) / kPixelsPerMove);
+    for (int i = 1; i <= moveCount; ++i) {
+        const glm::vec2 offset = distance * static_cast<float>(i) / static_cast<float>(moveCount);
+        PushMouseEvent(program(), SDL_MOUSEMOTION, from + offset);
         Frame();
     }
 }
 
-// Puts one finger after another on the screen. Fails if one of the objects to touch doesn't appear in time.
+// Puts a step's fingers on the screen, one after another. Fails if one of the objects to touch doesn't appear
+// before the step's timeout.
 bool Tour::PutFingersDown(const TourStep& step) {
     for (const TourFinger& finger : step.fingers) {
         std::optional<glm::vec2> point;
@@ -343,18 +386,18 @@ bool Tour::PutFingersDown(const TourStep& step) {
         PushFingerEvent(program(), SDL_FINGERDOWN, fingers_.size(), *point);
         fingers_.push_back(*point);
         Frame();
-        Frame();  // the first touch makes the buttons for the others appear
+        Frame();  // the first finger's touch can make the buttons appear that the next fingers touch
     }
     return true;
 }
 
 // Drags all fingers at once, each by its own distance.
 void Tour::DragFingers(const TourStep& step) {
-    constexpr int kMoves = 10;
+    constexpr int kMoveCount = 10;
     const float pixelsPerUnit = Screen::Instance().PixelsPerUnit();
-    for (int move = 0; move < kMoves; ++move) {
+    for (int move = 0; move < kMoveCount; ++move) {
         for (std::size_t i = 0; i < step.fingers.size(); ++i) {
-            fingers_[i] += step.fingers[i].drag * pixelsPerUnit / static_cast<float>(kMoves);
+            fingers_[i] += step.fingers[i].drag * pixelsPerUnit / static_cast<float>(kMoveCount);
             PushFingerEvent(program(), SDL_FINGERMOTION, i, fingers_[i]);
         }
         Frame();
@@ -367,19 +410,21 @@ void Tour::LiftFingers() {
     fingers_.clear();
 }
 
-// Moves a locked mouse within a tenth of a second. Such a mouse has no position, so each of its events only
-// says how far it has moved since the event before.
+// Moves the mouse within a tenth of a second, while the game has captured its pointer, as in a match. A
+// captured pointer has no position, so each event only says how far the mouse has moved since the event
+// before. There is an event for each frame, as when a hand moves the mouse.
 void Tour::MoveMouse(const glm::vec2& distance) {
-    const int moves = Application::Instance().frameRate / 10;
-    glm::ivec2 sent(0);  // the sum of all events so far; y points up
-    for (int move = 1; move <= moves; ++move) {
-        const glm::ivec2 moved = glm::round(distance * static_cast<float>(move) / static_cast<float>(moves));
+    const int eventCount = Application::Instance().frameRate / 10;
+    glm::ivec2 sentDistance(0);  // the sum of all events so far; y points up
+    for (int i = 1; i <= eventCount; ++i) {
+        const glm::ivec2 offset =
+            glm::round(distance * static_cast<float>(i) / static_cast<float>(eventCount));
         SDL_Event event{};
         event.type = SDL_MOUSEMOTION;
-        event.motion.xrel = moved.x - sent.x;
-        event.motion.yrel = sent.y - moved.y;
+        event.motion.xrel = offset.x - sentDistance.x;
+        event.motion.yrel = sentDistance.y - offset.y;
         SDL_PushEvent(&event);
-        sent = moved;
+        sentDistance = offset;
         Frame();
     }
 }
@@ -398,10 +443,10 @@ void Tour::PressKey(const TourStep& step) {
 }
 
 // Types a text, character by character. Removes the old text first if the step says so.
-void Tour::Type(const TourStep& step) {
+void Tour::TypeText(const TourStep& step) {
     constexpr int kMaxOldText = 64;  // characters
-    if (!step.clear && step.textToType.empty()) return;
-    for (int i = 0; step.clear && i < kMaxOldText; ++i) {
+    if (!step.clearOldText && step.textToType.empty()) return;
+    for (int i = 0; step.clearOldText && i < kMaxOldText; ++i) {
         PushKeyEvent(SDLK_BACKSPACE, true);
         PushKeyEvent(SDLK_BACKSPACE, false);
     }
@@ -451,45 +496,52 @@ std::string Tour::DescribeUnexpectedErrors(const std::vector<std::string>& expec
 
 // ---- steps ----
 
-// Lets another player's game, which runs in a process of its own, play the step.
+// Lets another player's game, which runs in a process of its own, play the step. Each process regards its own
+// player as the first one, whose steps have no name of a player.
 bool Tour::PlayAsOtherPlayer(const TourStep& step) {
     otherPlayers_.insert(step.player);
     ForgetSounds();
-    followsOtherPlayer_ = true;
+    wasOtherPlayersStep_ = true;
     TourStep theirStep = step;
-    theirStep.player.clear();  // for the other process, it is the first player's step
+    theirStep.player.clear();
     theirStep.number = ++stepCount_;
     return playAsOtherPlayer(step.player, ToJson(theirStep));
 }
 
-// Plays a step of a tour, in which the game plays by itself, and reports its result. A step also fails if
-// there are errors in the log, or if a phone's notch would hide a part of a widget.
+// Plays a step of a tour, in which the game plays by itself, and reports its result.
 bool Tour::Play(const TourStep& step) {
-    if (step.number) stepCount_ = step.number - 1;
+    if (step.number) stepCount_ = step.number - 1;  // the step itself is counted when it's played
     if (!step.player.empty()) return PlayAsOtherPlayer(step);
-    const bool isSkipped = !step.ifVisible.empty() && !FindVisible(step.ifVisible);
+    const bool isSkipped = !step.skipUnlessVisible.empty() && !FindVisible(step.skipUnlessVisible);
     if (isSkipped) return true;
     ++stepCount_;
-    currentStep_ = Format("{0:00}", stepCount_) + " " + step.step;
+    currentStep_ = Format("{0:00}", stepCount_) + " " + step.description;
     longestFrame_ = 0;
     // After another player's step, the recorded sounds stay, because this step may wait for one of them.
-    if (!followsOtherPlayer_) ForgetSounds();
-    followsOtherPlayer_ = false;
+    if (!wasOtherPlayersStep_) ForgetSounds();
+    wasOtherPlayersStep_ = false;
 
     // Not the world's clock, because that starts again if the step restarts the game.
     const double begin = ReadClock(CLOCK_MONOTONIC);
-    const std::string oldText = TextOf(step.untilChanged);
+    const std::string problems = PlayAndFindProblems(step);
+    Report(step, problems, ReadClock(CLOCK_MONOTONIC) - begin);
+    return problems.empty();
+}
+
+// Performs the step's actions and waits for the results. Returns a line for everything that has gone wrong.
+// That includes errors in the log, and widgets that a phone's notch would hide.
+std::string Tour::PlayAndFindProblems(const TourStep& step) {
+    const std::string oldText = TextOf(step.labelToChange);
     std::string problems;
-    if (Act(step) && WaitForResults(step, oldText))
+    if (PerformActions(step) && WaitForResults(step, oldText))
         RunFrames(step.pause);
     else
         problems += "\n    " + failure_;
     const std::string errors = DescribeUnexpectedErrors(step.expectedErrors);
-    const std::string hiddenWidgets = DescribeHiddenWidgets();
+    const std::string unsafeWidgets = DescribeWidgetsOutsideSafeArea();
     if (!errors.empty()) problems += "\n    errors in the log:" + errors;
-    if (!hiddenWidgets.empty()) problems += "\n    outside the phone's safe area:" + hiddenWidgets;
-    Report(step, problems, ReadClock(CLOCK_MONOTONIC) - begin);
-    return problems.empty();
+    if (!unsafeWidgets.empty()) problems += "\n    outside the phone's safe area:" + unsafeWidgets;
+    return problems;
 }
 
 // Prints the result of a step, and saves the screenshot and the sound. A step that has failed always gets a
@@ -499,52 +551,49 @@ void Tour::Report(const TourStep& step, const std::string& problems, double seco
     const std::string slowFrame =
         longestFrame_ > kSlowFrameSeconds ? Format(", a frame of {0:F0} ms", longestFrame_ * 1000) : "";
     const bool hasFailed = !problems.empty();
-    if (!hasFailed && !step.screenshot) return print(number + "  " + step.step + slowFrame);
+    if (!hasFailed && !step.screenshot) return print(number + "  " + step.description + slowFrame);
 
-    const std::string name = number + "-" + ToFileName(step.step) + (hasFailed ? "-failed" : "");
+    const std::string name = number + "-" + ToFileName(step.description) + (hasFailed ? "-failed" : "");
     const std::string screenshot = name + ".png";
-    WriteFile(folder_ / screenshot, program().Screenshot()->ToPng());
-    if (!step.untilSound.empty())
-        WriteFile(folder_ / (name + ".wav"), Sound("", AudioOutput::kRate, 2, recordedSound_).ToWav());
+    SaveRecordings(step, name);
     if (hasFailed)
-        print(number + "  FAILED: " + step.step + problems + "\n    screenshot: " + screenshot +
+        print(number + "  FAILED: " + step.description + problems + "\n    screenshot: " + screenshot +
               DescribeVisibleWidgets() + "\n    sounds:" + DescribeStartedSounds());
     else
-        print(Format("{0}  {1}  ({2:F1} s{3}, {4})", number, step.step, seconds, slowFrame, screenshot));
+        print(
+            Format("{0}  {1}  ({2:F1} s{3}, {4})", number, step.description, seconds, slowFrame, screenshot));
 }
 
-// Plays a whole tour: all files of a folder, in the order of their names, until one of them fails.
+// Saves a screenshot, and the sounds of the step if it was about a sound.
+void Tour::SaveRecordings(const TourStep& step, const std::string& name) {
+    WriteFile(folder_ / (name + ".png"), program().Screenshot()->ToPng());
+    if (!step.soundToHear.empty())
+        WriteFile(folder_ / (name + ".wav"), Sound("", AudioOutput::kRate, 2, recordedSound_).ToWav());
+}
+
+// Plays a whole tour: all files of a folder, in the order of their names, until one of them fails. Then finds
+// the errors that were logged after each player's last step.
 bool Tour::PlayAll(const std::filesystem::path& folder) {
     std::vector<std::filesystem::path> files(std::filesystem::directory_iterator(folder), {});
     std::ranges::sort(files);
     if (!std::ranges::all_of(files, [this](const auto& file) { return Play(file); })) return false;
-
-    // A last step without actions finds errors that have been logged since each player's last one.
-    const auto hasNoErrors = [this](const std::string& player) {
-        TourStep step;
-        step.step = "Nothing has gone wrong since";
-        step.player = player;
-        step.screenshot = false;
-        return Play(step);
-    };
-    return hasNoErrors("") && std::ranges::all_of(otherPlayers_, hasNoErrors);
+    const std::string firstPlayer;  // has no name
+    return PlayErrorCheck(firstPlayer) &&
+           std::ranges::all_of(otherPlayers_, [this](const auto& player) { return PlayErrorCheck(player); });
 }
 
-// Plays the steps of a file, until one of them fails. Throws if the file has an unknown key, because a step
-// with a misspelt result would always succeed.
+// Plays a step without actions, which fails if the player's game has logged an error since the step before.
+bool Tour::PlayErrorCheck(const std::string& player) {
+    TourStep step;
+    step.description = "Nothing has gone wrong since";
+    step.player = player;
+    step.screenshot = false;
+    return Play(step);
+}
+
+// Plays the steps of a file, until one of them fails.
 bool Tour::Play(const std::filesystem::path& file) {
-    const auto json = ReadFile(file);
-    if (!json) throw std::runtime_error("can't read the tour " + file.string());
-    std::vector<TourStep> steps;
-    {
-        ReferenceResolver strict;
-        strict.onUnknownKey = [&](std::string_view key) {
-            throw std::runtime_error(file.string() + ": unknown key \"" + std::string(key) + "\" in a step");
-        };
-        const ReferenceResolver::Use use(strict);
-        steps = FromJson<TourFile>(*json).steps;
-    }
-    return std::ranges::all_of(steps, [this](const TourStep& step) { return Play(step); });
+    return std::ranges::all_of(ReadSteps(file), [this](const TourStep& step) { return Play(step); });
 }
 
 }  // namespace tools

@@ -1,8 +1,9 @@
-// A tour: the game plays by itself and takes screenshots, which shows that all of its screens work. A script
-// says what to do. The tour causes the same window events as a player.
+// A tour is a scripted test: the game plays by itself and takes screenshots, which shows that all of its
+// screens work. A script says what to do. The tour causes the same window events as a player.
 //
-//     {"steps": [{"step": "A new player takes a name", "textInput": "nickname", "textToType": "Heron_7"},
-//                {"step": "and is in the lobby", "tap": "okay", "untilVisible": "lobbymain"}]}
+//     {"steps": [
+//         {"description": "A new player takes a name", "textInput": "nickname", "textToType": "Heron_7"},
+//         {"description": "and is in the lobby", "tap": "okay", "objectToAppear": "lobbymain"}]}
 //
 // A step performs its actions in the order of the fields below, waits for their results, and takes a
 // screenshot.
@@ -22,57 +23,60 @@ namespace tools {
 
 // A finger that a step puts on the screen.
 struct TourFinger {
-    std::string object;    // the object that it touches, as in TourStep::tap
+    std::string object;    // the object that it touches, named as in TourStep::tap
     glm::vec2 drag{0, 0};  // how far it moves from there, in units of the layout
     HAS_FIELDS(TourFinger)
 };
 
+// A step of the script. Objects are named by their name, or by the end of their path like "mail/close".
 struct TourStep {
-    std::string step;       // a description for the log
-    std::string player;     // name of another player on this machine who performs it; empty: the first player
-    int number = 0;         // in the log; 0: follows the last one
-    std::string ifVisible;  // the step is skipped unless this object is visible
+    std::string description;  // for the log
+    std::string player;  // name of another player on this machine who performs it; empty: the first player
+    int number = 0;      // the step's number in the log; 0: one more than that of the previous step
+    std::string skipUnlessVisible;  // the step is skipped unless this object is visible
 
     // ---- actions ----
 
-    std::string action;     // an action that the program offers, like "restart"
-    std::string textInput;  // a text input to touch before typing
-    bool clear = false;     // removes the input's old text
+    std::string action;         // an action that the program offers, like "restart"
+    std::string textInput;      // a text input to touch before typing
+    bool clearOldText = false;  // whether to empty the text input before typing
     std::string textToType;
-    std::string tap;       // an object to touch: its name, or the end of its path like "mail/close"
+    std::string tap;       // an object to touch
     glm::vec2 drag{0, 0};  // how far the finger moves from there, in units of the layout
     int key = 0;           // a key by SDL's number, or a mouse button of engine/input/keys.h
-    bool holdKey = false;  // the key stays down until another step names it
+    bool holdKey = false;  // the key stays down until a later step has the same `key`, which releases it
 
     int frameRate = 0;                // sets the frames per second, also for the following steps
-    glm::vec2 mouseMovement{0, 0};    // moves a locked mouse by so many pixels, within a tenth of a second
+    glm::vec2 mouseMovement{0, 0};    // pixels by which a captured mouse moves, within a tenth of a second
     std::vector<TourFinger> fingers;  // stay on the screen until the next step
-    glm::vec2 cameraTurn{0, 0};       // degrees by which this has to turn the camera, right and up
+    glm::vec2 cameraTurn{0, 0};  // degrees right and up by which mouse or fingers have to turn the camera
 
-    // Several buttons that may close the object `untilHidden`. While that is visible, the first visible one
-    // of these buttons is touched, or the key is pressed if there is none.
+    // Buttons that may close `objectToDisappear`. As long as that object is visible, the step touches the
+    // first of these buttons that is visible. If none is visible, the step presses `key`.
     std::vector<std::string> closeButtons;
 
     // ---- results to wait for ----
 
-    std::string untilVisible;    // an object that has to be visible
-    std::string untilHidden;     // an object that must not be visible
-    std::string untilText;       // a text that has to be visible
-    std::string textObject;      // the object that shows the text `untilText`; empty: any
-    std::string untilChanged;    // an object whose text has to change
-    std::string untilCondition;  // a condition that the program offers, see Tour::conditions
-    std::string untilSound;      // a sound, or the beginning of its name; everything heard is saved, too
+    std::string objectToAppear;
+    std::string objectToDisappear;
+    std::string textToAppear;
+    std::string textObject;       // the object that has to show `textToAppear`; empty: any
+    std::string labelToChange;    // an object whose text has to change
+    std::string conditionToMeet;  // a condition that the program offers, see Tour::conditions
+    // A sound that has to start, or the beginning of its name. A recording of all sounds in this step is then
+    // saved beside the screenshot.
+    std::string soundToHear;
     std::vector<std::string> expectedErrors;  // parts of log lines; other errors in the log fail the step
-    float timeout = 20;                       // seconds until each of these results
-    float pause = 0.5f;                       // seconds from the results to the screenshot
-    bool screenshot = true;                   // whether to take one
+    float timeout = 20;      // the most seconds that the step waits for each of the results above
+    float pause = 0.5f;      // seconds from the results to the screenshot
+    bool screenshot = true;  // whether to take one
     HAS_FIELDS(TourStep)
 };
 
 class Tour {
 public:
     std::map<std::string, std::function<void()>> actions;     // for TourStep::action
-    std::map<std::string, std::function<bool()>> conditions;  // for TourStep::untilCondition
+    std::map<std::string, std::function<bool()>> conditions;  // for TourStep::conditionToMeet
     std::function<engine::Program&()> program;  // returns the current one, because a restart replaces it
     std::function<void(const std::string& line)> print;
     // Plays a step as another player, and returns whether it has succeeded.
@@ -96,11 +100,16 @@ public:
 
 private:
     bool PlayAsOtherPlayer(const TourStep& step);
-    bool Act(const TourStep& step);
-    bool TurnCamera(const TourStep& step);
+    bool CheckNames(const TourStep& step);
+    bool PerformActions(const TourStep& step);
+    bool MoveFingersAndMouse(const TourStep& step);
+    bool WaitForCameraTurn(const glm::vec2& oldDirection, const glm::vec2& turn);
     bool WaitForResults(const TourStep& step, const std::string& oldText);
+    std::string PlayAndFindProblems(const TourStep& step);
     std::string DescribeUnexpectedErrors(const std::vector<std::string>& expected);
     void Report(const TourStep& step, const std::string& problems, double seconds);
+    void SaveRecordings(const TourStep& step, const std::string& name);
+    bool PlayErrorCheck(const std::string& player);
 
     void RunFrames(double seconds);
     bool Wait(double timeout, const std::string& description, const std::function<bool()>& isFinished);
@@ -113,7 +122,7 @@ private:
     void LiftFingers();
     void MoveMouse(const glm::vec2& distance);
     void PressKey(const TourStep& step);
-    void Type(const TourStep& step);
+    void TypeText(const TourStep& step);
     bool TryToClose(const TourStep& step);
 
     bool HasHeard(const std::string& sound) const;
@@ -135,12 +144,13 @@ private:
 
     double longestFrame_ = 0;  // seconds of work on the main thread, in this step
 
-    // Sounds since the beginning of the step. What another player does may be heard at once, so the sounds
-    // during that player's step belong to the next step, too.
+    // Sounds since the beginning of the step. Another player's action may already be heard in this game
+    // during that player's step, so the sounds of that step are kept for the next one, which may wait for
+    // them.
     std::vector<std::int16_t> recordedSound_;
     std::vector<std::string> startedSounds_;
-    bool followsOtherPlayer_ = false;  // the last step was another player's
-    double recordedUntil_ = 0;         // the world's real time at the end of the recording, in seconds
+    bool wasOtherPlayersStep_ = false;  // whether another player performed the previous step
+    double recordedUntil_ = 0;          // the world's real time at the end of the recording, in seconds
 };
 
 }  // namespace tools

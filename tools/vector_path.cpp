@@ -20,10 +20,11 @@ namespace tools {
 
 namespace {
 
-// A cubic Bézier curve from the end of the previous curve. The second control point of a straight line is its
-// end.
+// A cubic Bézier curve from the end of the previous curve, or a straight line.
 struct Curve {
     glm::vec2 control1, control2, end;
+
+    bool IsLine() const { return control2 == end; }  // see PathReader::LineTo()
 };
 
 // A part of a path that is drawn without lifting the pen.
@@ -38,13 +39,13 @@ class PathReader {
 public:
     explicit PathReader(std::string_view text) : text_(text) {}
 
-    // Reads the whole path. SVG allows to leave out a command that is the same as the one before.
+    // Reads the whole path. In SVG, a command that is the same as the one before can be left out.
     std::vector<SubPath> Read() {
         char command = 0;
         SkipSeparators();
         while (position_ < text_.size()) {
             if (std::isalpha(static_cast<unsigned char>(text_[position_]))) command = text_[position_++];
-            ReadArguments(command);
+            ExecuteCommand(command);
             // Further points after a "move to" are lines.
             if (command == 'M') command = 'L';
             if (command == 'm') command = 'l';
@@ -96,13 +97,15 @@ private:
 
     void LineTo(const glm::vec2& end) { CurveTo(pen_, end, end); }
 
-    // A quadratic curve has one control point, which is two thirds of the way to those of an equal cubic one.
+    // Draws a quadratic curve as a cubic one. Each control point of the cubic curve lies two thirds of the
+    // way from an end to the single control point of the quadratic curve.
     void QuadraticCurveTo(const glm::vec2& control, const glm::vec2& end) {
         CurveTo(pen_ + (control - pen_) * (2 / 3.0f), end + (control - end) * (2 / 3.0f), end);
     }
 
-    // Reads what follows an SVG command, and draws it. Commands in lower case have relative coordinates.
-    void ReadArguments(char command) {
+    // Reads the numbers after an SVG command, and draws what the command demands. Commands in lower case have
+    // relative coordinates.
+    void ExecuteCommand(char command) {
         const bool isRelative = std::islower(static_cast<unsigned char>(command));
         const char previous = lastCommand_;
         lastCommand_ = static_cast<char>(std::toupper(command));
@@ -151,8 +154,8 @@ private:
     // -start. Two such circles pass through both points, and their centres lie on opposite sides of the line
     // between the points. The arc's length and direction say which of the two is meant.
     static glm::vec2 UnitArcCentre(const glm::vec2& start, bool isLarge, bool isClockwise) {
-        // The origin, the start and the centre form a right triangle whose longest side is the radius 1. This
-        // is the centre's distance from the origin, divided by the start's.
+        // The origin, the start and the centre form a right triangle whose longest side is the radius 1. The
+        // ratio is the centre's distance from the origin, divided by the start's distance from the origin.
         const float distanceRatio = std::sqrt(std::max(0.0f, 1 / glm::dot(start, start) - 1));
         const float side = isLarge == isClockwise ? -1.0f : 1.0f;
         const glm::vec2 perpendicular(start.y, -start.x);
@@ -170,42 +173,53 @@ private:
         return sweep;
     }
 
+    // An ellipse on which an arc of a path lies. Arcs are easier to compute on a circle of radius 1, so this
+    // converts between points of the path and "unit points", for which the ellipse is such a circle. The
+    // origin of the unit points is `origin` in the path.
+    struct Ellipse {
+        glm::vec2 origin;
+        glm::vec2 xAxis, yAxis;  // directions of the ellipse's axes in the path
+        glm::vec2 radius;        // along these axes
+
+        glm::vec2 OffsetToUnit(const glm::vec2& offset) const {
+            return glm::vec2(glm::dot(offset, xAxis), glm::dot(offset, yAxis)) / radius;
+        }
+        glm::vec2 ToPath(const glm::vec2& unitPoint) const {
+            const glm::vec2 scaled = unitPoint * radius;
+            return origin + xAxis * scaled.x + yAxis * scaled.y;
+        }
+    };
+
     // Draws an arc of an ellipse whose x axis is rotated by so many degrees. An SVG path only says where the
-    // arc ends, so the ellipse's centre has to be found first. That is easier if the ellipse is scaled to a
-    // circle of radius 1, with the origin halfway between start and end. toPath() converts points of that
-    // circle back.
-    void ArcTo(const glm::vec2& givenRadius, float degrees, bool isLarge, bool isClockwise,
-               const glm::vec2& end) {
+    // arc ends, so the ellipse's centre has to be found first.
+    void ArcTo(const glm::vec2& radius, float degrees, bool isLarge, bool isClockwise, const glm::vec2& end) {
         const glm::vec2 start = pen_;
         if (start == end) return;
-        if (givenRadius.x == 0 || givenRadius.y == 0) return LineTo(end);
+        if (radius.x == 0 || radius.y == 0) return LineTo(end);
         const float rotation = degrees * std::numbers::pi_v<float> / 180;
         const glm::vec2 xAxis(std::cos(rotation), std::sin(rotation)), yAxis(-xAxis.y, xAxis.x);
-        const glm::vec2 halfWay = (start - end) / 2.0f;
-        const glm::vec2 scaledStart =
-            glm::vec2(glm::dot(halfWay, xAxis), glm::dot(halfWay, yAxis)) / givenRadius;
+        // The origin is halfway between start and end, so the arc goes from a unit point to its opposite.
+        Ellipse ellipse{(start + end) / 2.0f, xAxis, yAxis, radius};
+        const glm::vec2 givenUnitStart = ellipse.OffsetToUnit((start - end) / 2.0f);
         // An ellipse that is too small to reach both points is enlarged until it does, as SVG demands.
-        const float enlargement = std::sqrt(std::max(glm::dot(scaledStart, scaledStart), 1.0f));
-        const glm::vec2 radius = givenRadius * enlargement;
-        const glm::vec2 unitStart = scaledStart / enlargement;  // the arc goes from here to -unitStart
-        const glm::vec2 centre = UnitArcCentre(unitStart, isLarge, isClockwise);
-        const auto toPath = [&](const glm::vec2& unitPoint) {
-            const glm::vec2 scaled = unitPoint * radius;
-            return (start + end) / 2.0f + xAxis * scaled.x + yAxis * scaled.y;
-        };
+        const float enlargement = std::sqrt(std::max(glm::dot(givenUnitStart, givenUnitStart), 1.0f));
+        ellipse.radius *= enlargement;
+        const glm::vec2 unitStart = givenUnitStart / enlargement, unitEnd = -unitStart;
+        const glm::vec2 unitCentre = UnitArcCentre(unitStart, isLarge, isClockwise);
 
-        const float startAngle = std::atan2(unitStart.y - centre.y, unitStart.x - centre.x);
-        const float endAngle = std::atan2(-unitStart.y - centre.y, -unitStart.x - centre.x);
-        AddArcCurves(centre, startAngle, SweepAngle(startAngle, endAngle, isClockwise), toPath, end);
+        const float startAngle = std::atan2(unitStart.y - unitCentre.y, unitStart.x - unitCentre.x);
+        const float endAngle = std::atan2(unitEnd.y - unitCentre.y, unitEnd.x - unitCentre.x);
+        AddArcCurves(ellipse, unitCentre, startAngle, SweepAngle(startAngle, endAngle, isClockwise), end);
     }
 
-    // Adds an arc of a circle with radius 1, as Bézier curves for a quarter of the circle or less. `toPath`
-    // converts points of the circle to points of the path. The last curve ends exactly at `end`.
-    template <class Function>
-    void AddArcCurves(const glm::vec2& centre, float startAngle, float sweep, const Function& toPath,
+    // Adds an arc as Bézier curves, each for a quarter of the ellipse or less. The angles and the centre are
+    // those of a circle with radius 1, which `ellipse` converts to the path. The last curve ends exactly at
+    // `end`.
+    void AddArcCurves(const Ellipse& ellipse, const glm::vec2& unitCentre, float startAngle, float sweep,
                       const glm::vec2& end) {
         constexpr float kQuarter = std::numbers::pi_v<float> / 2;
-        const int count = std::max(1, static_cast<int>(std::ceil(std::abs(sweep) / kQuarter - 1e-3f)));
+        constexpr float kTolerance = 1e-3f;  // in quarters, so that a rounding error doesn't add a curve
+        const int count = std::max(1, static_cast<int>(std::ceil(std::abs(sweep) / kQuarter - kTolerance)));
         const float step = sweep / static_cast<float>(count);
         // With control points at this distance along the tangents, a Bézier curve comes closest to an arc.
         const float controlLength = std::tan(step / 4) * 4 / 3;
@@ -214,9 +228,9 @@ private:
             const glm::vec2 first(std::cos(from), std::sin(from)), last(std::cos(to), std::sin(to));
             const glm::vec2 firstTangent(-first.y, first.x), lastTangent(-last.y, last.x);
             const bool isLastCurve = i + 1 == count;
-            CurveTo(toPath(centre + first + firstTangent * controlLength),
-                    toPath(centre + last - lastTangent * controlLength),
-                    isLastCurve ? end : toPath(centre + last));
+            CurveTo(ellipse.ToPath(unitCentre + first + firstTangent * controlLength),
+                    ellipse.ToPath(unitCentre + last - lastTangent * controlLength),
+                    isLastCurve ? end : ellipse.ToPath(unitCentre + last));
         }
     }
 
@@ -235,8 +249,9 @@ public:
     std::vector<std::decay_t<decltype(*outline.tags)>> tags;  // the types depend on FreeType's version
     std::vector<std::decay_t<decltype(*outline.contours)>> contourEnds;
 
-    // Points the outline to the vectors. To be called after they have changed their size.
-    void Update() {
+    // Lets FreeType's struct point to the vectors. To be called after they have changed their size, because
+    // that can move them in memory.
+    void PointToVectors() {
         outline.points = points.data();
         outline.tags = tags.data();
         outline.contours = contourEnds.data();
@@ -279,16 +294,19 @@ struct ToFreeType {
 // filled areas.
 void AddStroke(FT_Stroker stroker, const SubPath& subPath, const ToFreeType& convert) {
     FT_Vector start = convert(subPath.start);
+    const auto isAtStart = [&](const glm::vec2& point) {
+        const FT_Vector converted = convert(point);
+        return converted.x == start.x && converted.y == start.y;
+    };
     const auto hasLength = [&](const Curve& curve) {
-        const FT_Vector end = convert(curve.end), control = convert(curve.control2);
-        return end.x != start.x || end.y != start.y || control.x != start.x || control.y != start.y;
+        return !isAtStart(curve.end) || !isAtStart(curve.control2);
     };
     if (std::ranges::none_of(subPath.curves, hasLength)) return;  // FreeType can't stroke a single point
     FT_Stroker_BeginSubPath(stroker, &start, !subPath.isClosed);
     for (const Curve& curve : subPath.curves) {
         FT_Vector control1 = convert(curve.control1), control2 = convert(curve.control2),
                   end = convert(curve.end);
-        if (curve.control2 == curve.end)
+        if (curve.IsLine())
             FT_Stroker_LineTo(stroker, &end);
         else
             FT_Stroker_CubicTo(stroker, &control1, &control2, &end);
@@ -298,7 +316,7 @@ void AddStroke(FT_Stroker stroker, const SubPath& subPath, const ToFreeType& con
 
 // Returns the outline of lines with this width along the path. FreeType first counts the points of that
 // outline, so that there is room for them.
-Outline StrokeOutline(const std::vector<SubPath>& subPaths, const ToFreeType& convert, float lineWidth) {
+Outline MakeStrokeOutline(const std::vector<SubPath>& subPaths, const ToFreeType& convert, float lineWidth) {
     FT_Stroker stroker = FreeType::Instance().stroker;
     constexpr float kHalfPixel = 32;  // in FreeType's units
     const long radius = std::lround(lineWidth * static_cast<float>(convert.pixelsPerUnit) * kHalfPixel);
@@ -311,8 +329,9 @@ Outline StrokeOutline(const std::vector<SubPath>& subPaths, const ToFreeType& co
     stroke.points.resize(pointCount);
     stroke.tags.resize(pointCount);
     stroke.contourEnds.resize(contourCount);
-    stroke.Update();
-    stroke.outline.n_points = stroke.outline.n_contours = 0;  // FreeType appends to the outline
+    stroke.PointToVectors();
+    // FreeType appends to the outline, so the outline has to be empty, although its vectors aren't.
+    stroke.outline.n_points = stroke.outline.n_contours = 0;
     FT_Stroker_Export(stroker, &stroke.outline);
     return stroke;
 }
@@ -320,7 +339,7 @@ Outline StrokeOutline(const std::vector<SubPath>& subPaths, const ToFreeType& co
 // Returns the outline of the area that the path encloses. With `evenOdd`, an area that is enclosed twice is a
 // hole, like with SVG's fill rule "evenodd". Each point has a tag that says whether the outline passes
 // through it ("on") or it is a control point of a curve.
-Outline FillOutline(const std::vector<SubPath>& subPaths, const ToFreeType& convert, bool evenOdd) {
+Outline MakeFillOutline(const std::vector<SubPath>& subPaths, const ToFreeType& convert, bool evenOdd) {
     Outline area;
     const auto add = [&](const glm::vec2& point, char tag) {
         area.points.push_back(convert(point));
@@ -329,7 +348,7 @@ Outline FillOutline(const std::vector<SubPath>& subPaths, const ToFreeType& conv
     for (const SubPath& subPath : subPaths) {
         add(subPath.start, FT_CURVE_TAG_ON);
         for (const Curve& curve : subPath.curves) {
-            if (curve.control2 != curve.end) {
+            if (!curve.IsLine()) {
                 add(curve.control1, FT_CURVE_TAG_CUBIC);
                 add(curve.control2, FT_CURVE_TAG_CUBIC);
             }
@@ -337,9 +356,21 @@ Outline FillOutline(const std::vector<SubPath>& subPaths, const ToFreeType& conv
         }
         area.contourEnds.push_back(static_cast<short>(area.points.size() - 1));
     }
-    area.Update();
+    area.PointToVectors();
     area.outline.flags = evenOdd ? FT_OUTLINE_EVEN_ODD_FILL : 0;
     return area;
+}
+
+// Computes how much of each pixel an outline covers, from 0 to 255. Returns false if FreeType can't do that.
+bool Rasterise(Outline& outline, const glm::ivec2& size, std::vector<unsigned char>& coverage) {
+    FT_Bitmap bitmap{};
+    bitmap.rows = static_cast<unsigned>(size.y);
+    bitmap.width = static_cast<unsigned>(size.x);
+    bitmap.pitch = size.x;
+    bitmap.buffer = coverage.data();
+    bitmap.num_grays = 256;
+    bitmap.pixel_mode = FT_PIXEL_MODE_GRAY;
+    return FT_Outline_Get_Bitmap(FreeType::Instance().library, &outline.outline, &bitmap) == 0;
 }
 
 }  // namespace
@@ -353,18 +384,11 @@ VectorCanvas::VectorCanvas(const glm::ivec2& sizeInUnits, int pixelsPerUnit)
 void VectorCanvas::Draw(std::string_view path, const Colour& colour, float lineWidth, bool evenOdd) {
     const auto subPaths = PathReader(path).Read();
     const ToFreeType convert{pixelsPerUnit_, size_.y};
-    Outline shape =
-        lineWidth > 0 ? StrokeOutline(subPaths, convert, lineWidth) : FillOutline(subPaths, convert, evenOdd);
-
+    const bool isStroked = lineWidth > 0;  // otherwise, the path's area is filled
+    Outline outline = isStroked ? MakeStrokeOutline(subPaths, convert, lineWidth)
+                                : MakeFillOutline(subPaths, convert, evenOdd);
     std::vector<unsigned char> coverage(pixels_.size());
-    FT_Bitmap bitmap{};
-    bitmap.rows = static_cast<unsigned>(size_.y);
-    bitmap.width = static_cast<unsigned>(size_.x);
-    bitmap.pitch = size_.x;
-    bitmap.buffer = coverage.data();
-    bitmap.num_grays = 256;
-    bitmap.pixel_mode = FT_PIXEL_MODE_GRAY;
-    if (FT_Outline_Get_Bitmap(FreeType::Instance().library, &shape.outline, &bitmap))
+    if (!Rasterise(outline, size_, coverage))
         throw std::runtime_error("FreeType can't draw the path " + std::string(path));
     Blend(coverage, colour);
 }

@@ -14,8 +14,8 @@ class VectorCanvas {
 public:
     VectorCanvas(const glm::ivec2& sizeInUnits, int pixelsPerUnit);
 
-    // Fills the path's area, or strokes the path with round ends and corners if there is a line width. Throws
-    // if the path has a command that isn't supported.
+    // Draws a path of SVG. With a line width, strokes the path with round ends and corners. With the width 0,
+    // fills the area that the path encloses. Throws if the path has a command that isn't supported.
     void Draw(std::string_view path, const engine::Colour& colour, float lineWidth = 0, bool evenOdd = false);
 
     std::shared_ptr<engine::Texture> ToTexture() const;

@@ -1,6 +1,7 @@
 #include "tools/visible_widgets.h"
 
 #include <algorithm>
+#include <span>
 
 #include "engine/render/screen.h"
 #include "engine/scene/world.h"
@@ -33,8 +34,8 @@ std::vector<VisibleWidget> FindVisibleWidgets() {
     return widgets;
 }
 
-// Returns whether an object is the other one, or one of its descendants.
-bool IsInside(const SceneObject& object, const SceneObject* ancestor) {
+// Returns whether `object` is `ancestor` or one of its descendants.
+bool IsSameOrDescendant(const SceneObject& object, const SceneObject* ancestor) {
     for (const SceneObject* current = &object; current; current = current->Parent().Get())
         if (current == ancestor) return true;
     return false;
@@ -74,8 +75,8 @@ bool IsButton(const VisibleWidget& widget) {
     return widget.area && !widget.area->onClick.IsEmpty() && Ui::current->AcceptsTouches(widget.area);
 }
 
-// Returns whether the phone hides a part of a widget. Widgets that are as wide as half the screen are
-// backgrounds, and don't count.
+// Returns whether a part of a widget lies where a phone's notch or rounded corners would hide it. Widgets
+// that are as wide as half the screen are backgrounds, and don't count.
 bool IsOutsideSafeArea(const VisibleWidget& widget) {
     constexpr float kTolerance = 1;  // pixels
     const Screen& screen = Screen::Instance();
@@ -86,27 +87,37 @@ bool IsOutsideSafeArea(const VisibleWidget& widget) {
     return std::max(hidden.x, hidden.y) > kTolerance;
 }
 
+// Returns whether something that can be touched, like a popup, covers the widget's centre. `widgetsAbove` are
+// those that are drawn after the widget.
+bool IsCovered(const VisibleWidget& widget, std::span<const VisibleWidget> widgetsAbove) {
+    const glm::vec2 centre = BoundsInPixels(widget).PointAt({0.5f, 0.5f});
+    return std::ranges::any_of(widgetsAbove, [&](const VisibleWidget& other) {
+        return other.area && other.TouchRect().Contains(centre);
+    });
+}
+
 }  // namespace
 
 Ref<SceneObject> FindVisible(const std::string& name) {
     const auto widgets = FindVisibleWidgets();
     for (const auto& object : FindActiveObjects(name)) {
         const bool isVisible = std::ranges::any_of(widgets, [&](const VisibleWidget& widget) {
-            return IsInside(widget.widget->Owner(), object.Get());
+            return IsSameOrDescendant(widget.widget->Owner(), object.Get());
         });
         if (isVisible || !object->FindInDescendants<Widget>()) return object;
     }
     return {};
 }
 
-// Returns whether a player can read the text, as a part of any label or only of those in an object.
+// Returns whether a visible label contains the text. If `parentName` isn't empty, only labels inside that
+// object count.
 bool IsTextVisible(const std::string& text, const std::string& parentName) {
     const auto parents = parentName.empty() ? std::vector<Ref<SceneObject>>() : FindActiveObjects(parentName);
     return std::ranges::any_of(FindVisibleWidgets(), [&](const VisibleWidget& widget) {
         const auto* label = dynamic_cast<const Label*>(widget.widget);
         if (!label || label->text.find(text) == std::string::npos) return false;
         return parentName.empty() || std::ranges::any_of(parents, [&](const auto& parent) {
-                   return IsInside(label->Owner(), parent.Get());
+                   return IsSameOrDescendant(label->Owner(), parent.Get());
                });
     });
 }
@@ -123,13 +134,15 @@ std::optional<glm::vec2> FindTouchPoint(const std::string& name) {
     for (const auto& object : FindActiveObjects(name)) {
         const auto widget = object->FindInDescendants<Widget>(ObjectFilter::Active);
         if (!widget) continue;
-        widget->UpdateSize();
+        widget->UpdateSize();  // Area() depends on its anchors and content
         const glm::vec3 centre =
             widget->Owner().Global().FromLocal({widget->Area().PointAt({0.5f, 0.5f}), 0});
         const glm::vec2 pixels = Screen::Instance().ToPixels(glm::vec2(centre));
         const auto area = Ui::current->TouchAreaAt(pixels);
         if (!Ui::current->AcceptsTouches(area)) continue;
-        if (IsInside(area->Owner(), object.Get()) || IsInside(*object, &area->Owner())) return pixels;
+        const bool touchesObject = IsSameOrDescendant(area->Owner(), object.Get());
+        const bool touchesParent = IsSameOrDescendant(*object, &area->Owner());
+        if (touchesObject || touchesParent) return pixels;
     }
     return {};
 }
@@ -144,24 +157,21 @@ std::vector<TouchableWidget> FindTouchableWidgets() {
 
 // Lists buttons and texts that a phone's notch or rounded corners hide. What is covered by a popup doesn't
 // count.
-std::string DescribeHiddenWidgets() {
+std::string DescribeWidgetsOutsideSafeArea() {
     const Screen& screen = Screen::Instance();
     const bool hasHiddenParts = screen.SafeAreaInPixels() != Rect{{0, 0}, screen.size};
     if (!hasHiddenParts) return "";
     const bool isInMatch = bool(FindVisible("ingamehud"));  // the HUD of a match isn't checked
     if (isInMatch) return "";
     std::string list;
-    const auto widgets = FindVisibleWidgets();  // from the lowest to the one on top
-    for (auto widget = widgets.begin(); widget != widgets.end(); ++widget) {
-        const Label* label = ReadableLabel(*widget);
-        const bool isImportant = label || IsButton(*widget);
-        if (!isImportant || !IsOutsideSafeArea(*widget)) continue;
-        const glm::vec2 centre = BoundsInPixels(*widget).PointAt({0.5f, 0.5f});
-        const bool isBelowPopup = std::any_of(widget + 1, widgets.end(), [&](const VisibleWidget& other) {
-            return other.area && other.TouchRect().Contains(centre);
-        });
-        if (isBelowPopup) continue;
-        list += "\n      " + widget->widget->Owner().Path();
+    const std::vector<VisibleWidget> widgets = FindVisibleWidgets();  // from the lowest to the one on top
+    for (std::size_t i = 0; i < widgets.size(); ++i) {
+        const VisibleWidget& widget = widgets[i];
+        const Label* label = ReadableLabel(widget);
+        const bool isImportant = label || IsButton(widget);
+        if (!isImportant || !IsOutsideSafeArea(widget)) continue;
+        if (IsCovered(widget, std::span(widgets).subspan(i + 1))) continue;
+        list += "\n      " + widget.widget->Owner().Path();
         if (label) list += ": " + label->text;
     }
     return list;

@@ -34,8 +34,8 @@ struct TouchableWidget {
 std::vector<TouchableWidget> FindTouchableWidgets();  // empty while the game blocks touches
 
 // Returns a line for each button or text outside the phone's safe area, where notches and rounded corners
-// hide it. Empty during matches.
-std::string DescribeHiddenWidgets();
+// hide it. Returns nothing during matches.
+std::string DescribeWidgetsOutsideSafeArea();
 
 // Returns a line for everything that can be touched, and for each text.
 std::string DescribeVisibleWidgets();

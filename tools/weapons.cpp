@@ -17,10 +17,10 @@ struct Weapon {
     std::string name, file;
     JsonNode source;
 
-    int Id() const { return static_cast<int>(source.Number("id")) - kFirstItemId; }
+    int Id() const { return static_cast<int>(source.Number("itemId")) - kFirstItemId; }
 };
 
-// Turns one weapon's description into the sources that it stands for.
+// Generates sources from one weapon's file: its layouts, table rows, texts, photos and sounds.
 class WeaponExpander {
 public:
     // `parent` is the weapon that this one is like, or null.
@@ -55,9 +55,10 @@ private:
         return JsonNode::MakeText(prefix + (hasOwnLook ? weapon_ : *parent_).name, line_);
     }
 
-    // Returns whether the player holds one of these in each hand.
+    // Returns whether the player holds two of this weapon, one in each hand.
     bool IsPair() const {
-        const JsonNode* pair = Find("row") ? Find("row")->Find("PairWeapon") : nullptr;
+        const JsonNode* properties = Find("properties");
+        const JsonNode* pair = properties ? properties->Find("PairWeapon") : nullptr;
         return pair && pair->text == "true";
     }
 
@@ -73,7 +74,7 @@ private:
     void AddTexts() {
         JsonNode texts;
         if (const JsonNode* name = Find("name")) texts[NameTextId().text] = *name;
-        if (const JsonNode* description = Find("about")) texts[DescriptionTextId().text] = *description;
+        if (const JsonNode* description = Find("description")) texts[DescriptionTextId().text] = *description;
         AddSource("texts/weapons", std::move(texts));
     }
 
@@ -88,14 +89,14 @@ private:
         AddSource("tables/" + weapon_.name, std::move(tables));
     }
 
-    // Returns the row of ItemInfoTable by which players own the weapon. An item's LinkID says which weapon it
-    // is, and LobbyIcon names its picture in the lobby.
+    // Returns the weapon's row in ItemInfoTable. Players own items, and the LinkID of an item says which
+    // weapon it stands for.
     JsonNode ItemRow() const {
-        const JsonNode& id = *Find("id");
+        const JsonNode& itemId = *Find("itemId");
         JsonNode row = FindOrEmpty("item");
-        row.line = id.line;
-        row["ID"] = id;
-        row["LinkID"] = JsonNode::MakeInteger(weapon_.Id(), id.line);
+        row.line = itemId.line;
+        row["ID"] = itemId;
+        row["LinkID"] = JsonNode::MakeInteger(weapon_.Id(), itemId.line);
         row["NameStringID"] = NameTextId();
         row["DescStringID"] = DescriptionTextId();
         row["Desc2StringID"] = DescriptionTextId();
@@ -104,32 +105,35 @@ private:
         return row;
     }
 
-    // Returns a copy of the item under the weapon's id, because some messages and tables use that instead.
+    // Returns a copy of the item's row with the weapon's id as its ID, because some messages and tables refer
+    // to the item by the weapon's id. The packer copies the columns from the row that this one is "like".
     JsonNode WeaponIdItemRow() const {
-        const JsonNode& id = *Find("id");
+        const JsonNode& itemId = *Find("itemId");
         JsonNode row;
-        row.line = id.line;
-        row["ID"] = JsonNode::MakeInteger(weapon_.Id(), id.line);
-        row["like"] = id;
+        row.line = itemId.line;
+        row["ID"] = JsonNode::MakeInteger(weapon_.Id(), itemId.line);
+        row["like"] = itemId;
         return row;
     }
 
-    // Returns the row of WeaponProperties. Missing columns come from the parent, or else from the defaults.
+    // Returns the row of WeaponProperties. If the weapon has a parent, the row only says that it is "like"
+    // the parent's, and the packer copies the missing columns from there. Otherwise they come from the
+    // defaults.
     JsonNode WeaponRow() const {
-        JsonNode row = FindOrEmpty("row");
+        JsonNode row = FindOrEmpty("properties");
         row.line = line_;
-        row["ID"] = JsonNode::MakeInteger(weapon_.Id(), Find("id")->line);
+        row["ID"] = JsonNode::MakeInteger(weapon_.Id(), Find("itemId")->line);
         // The icons and models that the packer makes from the weapon's description.
         for (const auto& [column, prefix] : {std::pair("HudIcon", "hud_"), std::pair("KillLogIcon", "kill_"),
                                              std::pair("PVWeaponModel", "pv_"),   // in the player's own hands
                                              std::pair("GVWeaponModel", "gv_")})  // as other players see it
             if (!row.Find(column)) row[column] = AssetName(prefix);
-        if (Find("sound")) AddSoundColumns(row);
-        if (IsPair()) row["GVDualWeaponModel"] = AssetName("gv_");
+        if (Find("gunSound")) AddSoundColumns(row);
+        if (IsPair()) row["GVDualWeaponModel"] = AssetName("gv_");  // the same model, once in each hand
         if (parent_)
             row["like"] = JsonNode::MakeInteger(parent_->Id(), Find("like")->line);
         else
-            row.AddMissingMembers(defaults_.Find("row"));
+            row.AddMissingMembers(defaults_.Find("properties"));
         return row;
     }
 
@@ -143,38 +147,39 @@ private:
             if (!row.Find(column)) row[column] = JsonNode::MakeText(sound, line_);
     }
 
-    // Returns a row of ShopTable for each offer. All offers of a weapon form a group.
+    // Returns a row of ShopTable for each offer. All offers of a weapon form a group, whose number is the ID
+    // of the first offer, because no other group can have that.
     JsonNode ShopRows(const JsonNode& offers) const {
         std::vector<JsonNode> rows = offers.items;
         for (JsonNode& row : rows) {
-            row["GetItemCode"] = *Find("id");  // what the buyer gets
+            row["GetItemCode"] = *Find("itemId");  // what the buyer gets
             row["ItemNameID"] = NameTextId();
             row["Explain"] = DescriptionTextId();  // the offer's description
             row["ThumbNail"] = AssetName("lobby_");
-            if (!row.Find("ItemGroup")) {
-                const JsonNode& firstId = offers.items[0].members.at(0).value;  // offers begin with their ID
-                row["ItemGroup"] = firstId;
-            }
+            const JsonNode* firstOfferId = offers.items[0].Find("ID");
+            if (firstOfferId && !row.Find("ItemGroup")) row["ItemGroup"] = *firstOfferId;
             row.AddMissingMembers(defaults_.Find("offer"));
         }
         return JsonNode::MakeList(std::move(rows), offers.line);
     }
 
     // Returns rows of SoundTable, which say how far each of the weapon's sounds is heard. A gun has sounds
-    // for a shot, a reload and an empty magazine, which follow from its description. Its other sounds are
-    // listed.
+    // for a shot, a reload and an empty magazine, which follow from the key "gunSound". Other sounds are
+    // listed under the key "sounds".
     JsonNode SoundRows() const {
         std::vector<JsonNode> rows;
         const JsonNode listedSounds = FindOrEmpty("sounds");
         for (const JsonNode& sound : listedSounds.items)
             if (const JsonNode* names = sound.Find("names"))
                 for (const JsonNode& name : names->items) rows.push_back(SoundRow(name.text));
-        if (const JsonNode* gun = Find("sound")) {
+        if (const JsonNode* gunSound = Find("gunSound")) {
             // Heavy guns are heard farther.
-            const double shotDistance = 200 + 200 * gun->Number("weight", 0.5);
-            rows.push_back(GunSoundRow("fire_", {.fullVolume = 2.5, .audible = shotDistance}, 1));
-            rows.push_back(GunSoundRow("reload_", {.fullVolume = 3, .audible = 45}, 0.8));
-            rows.push_back(GunSoundRow("dry_", {.fullVolume = 2, .audible = 20}, 0.8));
+            const double shotDistance = 200 + 200 * gunSound->Number("weight", 0.5);
+            rows.push_back(
+                GunSoundRow("fire_", {.volume = 1, .fullVolumeDistance = 2.5, .maxDistance = shotDistance}));
+            rows.push_back(
+                GunSoundRow("reload_", {.volume = 0.8, .fullVolumeDistance = 3, .maxDistance = 45}));
+            rows.push_back(GunSoundRow("dry_", {.volume = 0.8, .fullVolumeDistance = 2, .maxDistance = 20}));
         }
         for (JsonNode& row : rows) row.AddMissingMembers(defaults_.Find("sound"));
         return JsonNode::MakeList(std::move(rows), line_);
@@ -187,15 +192,16 @@ private:
         return row;
     }
 
-    struct SoundDistances {
-        double fullVolume;  // up to this distance, the sound doesn't get softer
-        double audible;     // farther away, nobody hears it
+    struct Audibility {
+        double volume;
+        double fullVolumeDistance;  // nearer than this, the sound doesn't get louder
+        double maxDistance;         // farther away, nobody hears the sound
     };
-    JsonNode GunSoundRow(const std::string& prefix, const SoundDistances& distances, double volume) const {
+    JsonNode GunSoundRow(const std::string& prefix, const Audibility& audibility) const {
         JsonNode row = SoundRow(prefix + weapon_.name);
-        row["InnerRadius"] = JsonNode::MakeNumber(distances.fullVolume, line_);
-        row["OuterRadius"] = JsonNode::MakeNumber(distances.audible, line_);
-        row["volume"] = JsonNode::MakeNumber(volume, line_);
+        row["InnerRadius"] = JsonNode::MakeNumber(audibility.fullVolumeDistance, line_);
+        row["OuterRadius"] = JsonNode::MakeNumber(audibility.maxDistance, line_);
+        row["volume"] = JsonNode::MakeNumber(audibility.volume, line_);
         return row;
     }
 
@@ -207,58 +213,73 @@ private:
     void AddModels() {
         const JsonNode* model = Find("model");
         if (!model) return;
-        JsonNode shapes;                    // groups of shapes by name
-        JsonNode firstPerson, thirdPerson;  // changes to the objects of the templates for both views
-        std::vector<JsonNode> parts;
-        for (const char* name : {"body", "magazine", "bolt", "bullet", "glow"})
-            if (const JsonNode* part = model->Find(name))
-                parts.push_back(AddPart(name, *part, shapes, firstPerson));
-        shapes[weapon_.name] = JsonNode::MakeList(std::move(parts), model->line);
-        AddSource("shapes/" + weapon_.name, std::move(shapes));
+        JsonNode shapeGroups;  // lists of shapes by name, to which layouts can refer
+        // Both models are made from templates. These say what to change in the templates' objects, by the
+        // names of the objects.
+        JsonNode firstPersonChanges, thirdPersonChanges;
+        std::vector<JsonNode> groupReferences;
+        for (const char* partName : {"body", "magazine", "bolt", "bullet", "glow"})
+            if (const JsonNode* part = model->Find(partName)) {
+                groupReferences.push_back(AddPart(partName, *part, shapeGroups));
+                SetFirstPersonPart(partName, *part, firstPersonChanges);
+            }
+        shapeGroups[weapon_.name] = JsonNode::MakeList(std::move(groupReferences), model->line);
+        AddSource("shapes/" + weapon_.name, std::move(shapeGroups));
 
-        thirdPerson["weapon_root"]["shapes"]["shape"] = JsonNode::MakeText(weapon_.name, model->line);
-        if (const JsonNode* muzzlePosition = model->Find("gunfire")) {
-            firstPerson["gunfire"]["position"] = *muzzlePosition;
-            thirdPerson["gunfire"]["position"] = *muzzlePosition;
-        }
-        if (const JsonNode* ejectionPosition = model->Find("shell"))  // where empty shells fly out
-            firstPerson["shell"]["position"] = *ejectionPosition;
-        if (const JsonNode* controller = model->Find("moves"))
-            firstPerson["weapon_root"]["Animator"]["controller"] = *controller;
+        thirdPersonChanges["weapon_root"]["shapes"]["shape"] = JsonNode::MakeText(weapon_.name, model->line);
+        SetAttachmentPoints(*model, firstPersonChanges, thirdPersonChanges);
+        if (const JsonNode* controller = model->Find("animatorController"))
+            firstPersonChanges["weapon_root"]["Animator"]["controller"] = *controller;
         if (IsPair())
-            AddLayout("pv_", "parts/world/pv_pair", ForBothHands(firstPerson));
+            AddLayout("pv_", "parts/world/pv_pair", ForBothHands(firstPersonChanges));
         else
-            AddLayout("pv_", "parts/world/pv_weapon", std::move(firstPerson));
-        AddLayout("gv_", "parts/world/gv_weapon", std::move(thirdPerson));
+            AddLayout("pv_", "parts/world/pv_weapon", std::move(firstPersonChanges));
+        AddLayout("gv_", "parts/world/gv_weapon", std::move(thirdPersonChanges));
     }
 
-    // Adds a part of the weapon, like its magazine, for both views: a group with the part's shapes, and an
-    // object that shows the group in first person. Returns a reference to the group, from which the caller
-    // builds the whole weapon for third person.
-    JsonNode AddPart(const std::string& partName, const JsonNode& part, JsonNode& shapeGroups,
-                     JsonNode& firstPerson) const {
+    // Puts the objects where the weapon has its muzzle and its ejection port. Other players don't see shells
+    // fly out, so the model for third person has no ejection port.
+    static void SetAttachmentPoints(const JsonNode& model, JsonNode& firstPersonChanges,
+                                    JsonNode& thirdPersonChanges) {
+        if (const JsonNode* muzzle = model.Find("muzzle")) {
+            firstPersonChanges["gunfire"]["position"] = *muzzle;
+            thirdPersonChanges["gunfire"]["position"] = *muzzle;
+        }
+        if (const JsonNode* ejectionPort = model.Find("ejectionPort"))
+            firstPersonChanges["shell"]["position"] = *ejectionPort;
+    }
+
+    std::string PartGroupName(const std::string& partName) const { return weapon_.name + "_" + partName; }
+
+    // Adds the shapes of a part of the weapon, like its magazine, as a group. Returns a reference to the
+    // group, from which the caller builds the whole weapon.
+    JsonNode AddPart(const std::string& partName, const JsonNode& part, JsonNode& shapeGroups) const {
         const JsonNode& partShapes = part.Find("shapes") ? *part.Find("shapes") : part;
         const bool isList = partShapes.kind == JsonNode::Kind::List;
-        const std::string group = weapon_.name + "_" + partName;
+        const std::string group = PartGroupName(partName);
         shapeGroups[group] = isList ? partShapes : JsonNode::MakeList({partShapes}, partShapes.line);
 
-        JsonNode reference;
-        reference["shape"] = JsonNode::MakeText(group, part.line);
-        JsonNode& object = firstPerson[partName == "body" ? "weapon_root" : partName];
-        object["shapes"] = reference;
+        JsonNode groupReference;
+        groupReference["shape"] = JsonNode::MakeText(group, part.line);
+        if (const JsonNode* position = part.Find("at")) groupReference["at"] = *position;
+        return groupReference;
+    }
+
+    // Lets an object of the model for first person show a part of the weapon. The body belongs to the
+    // outermost object, and other parts have objects of their own, so that they can move.
+    void SetFirstPersonPart(const std::string& partName, const JsonNode& part,
+                            JsonNode& firstPersonChanges) const {
+        JsonNode& object = firstPersonChanges[partName == "body" ? "weapon_root" : partName];
+        object["shapes"]["shape"] = JsonNode::MakeText(PartGroupName(partName), part.line);
         if (partName == "glow") {
             const JsonNode material = JsonNode::MakeText("glowing", part.line);
             object["MeshRenderer"]["materials"] = JsonNode::MakeList({material});
         }
-        if (const JsonNode* position = part.Find("at")) {
-            object["position"] = *position;
-            reference["at"] = *position;
-        }
-        return reference;
+        if (const JsonNode* position = part.Find("at")) object["position"] = *position;
     }
 
-    // Makes the same changes to the weapons in both hands. `changes` lists those to a single weapon, by the
-    // names of its objects. In the template for pairs, each hand has such a weapon.
+    // Returns the changes for a template with a weapon in each hand. `changes` are those to a single weapon,
+    // by the names of its objects, and both weapons get them.
     static JsonNode ForBothHands(const JsonNode& changes) {
         JsonNode result;
         for (const std::string weaponInHand : {"weapon_root_R/held", "weapon_root_L/held"})
@@ -288,7 +309,7 @@ private:
     void AddPhotos() {
         const JsonNode* kinds = defaults_.Find("pictures");
         if (!Find("model") || !kinds) return;
-        const JsonNode model = IsPair() ? PairModel() : AssetName("gv_");
+        const JsonNode model = IsPair() ? PairPhotoLayout() : AssetName("gv_");
         JsonNode photos;
         for (const auto& [kind, settings] : kinds->members) {
             JsonNode& photo = photos["pictures"][kind + "_" + weapon_.name];
@@ -298,8 +319,9 @@ private:
         AddSource("photos/" + weapon_.name, std::move(photos));
     }
 
-    // Returns a layout for photos that shows two weapons, one behind the other.
-    JsonNode PairModel() const {
+    // Returns a layout for the icons of a weapon that is held in both hands. It shows two weapons, one
+    // shifted against the other, so that both can be seen.
+    JsonNode PairPhotoLayout() const {
         constexpr double kOffsetY = 0.03, kOffsetZ = 0.26;  // offset of the second weapon
         std::vector<JsonNode> weapons(2);
         for (int i = 0; i < 2; ++i) {
@@ -316,15 +338,16 @@ private:
 
     // ---- sounds ----
 
-    // Adds the weapon's own sounds, and for a gun those of a shot, a reload and an empty magazine.
+    // Adds the weapon's own sounds, and for a gun those of a shot, a reload and an empty magazine. The packer
+    // puts the sounds of all weapons into one bundle, which is named like these sources.
     void AddSounds() {
         constexpr double kReloadLevel = -20, kEmptyMagazineLevel = -24;  // decibels
         std::vector<JsonNode> sounds = FindOrEmpty("sounds").items;
-        if (const JsonNode* gun = Find("sound")) {
-            const std::string reloadInstrument = "reload_" + gun->Text("reload", "magazine");
-            sounds.push_back(ShotSound(*gun));
-            sounds.push_back(HandlingSound(*gun, "reload_", reloadInstrument, kReloadLevel));
-            sounds.push_back(HandlingSound(*gun, "dry_", "dry", kEmptyMagazineLevel));
+        if (const JsonNode* gunSound = Find("gunSound")) {
+            const std::string reloadInstrument = "reload_" + gunSound->Text("reload", "magazine");
+            sounds.push_back(ShotSound(*gunSound));
+            sounds.push_back(HandlingSound(*gunSound, "reload_", reloadInstrument, kReloadLevel));
+            sounds.push_back(HandlingSound(*gunSound, "dry_", "dry", kEmptyMagazineLevel));
         }
         if (sounds.empty()) return;
         JsonNode root;
@@ -338,47 +361,52 @@ private:
 
     // Returns the sound of a shot in the synthesiser's format. It has three names, because the synthesiser
     // makes a variant for each, and the game picks one of them at random.
-    JsonNode ShotSound(const JsonNode& gun) const {
-        const float weight = static_cast<float>(gun.Number("weight", 0.5));
+    JsonNode ShotSound(const JsonNode& gunSound) const {
+        const float weight = static_cast<float>(gunSound.Number("weight", 0.5));
         JsonNode sound;
         sound["names"] =
             JsonNode::MakeList({SoundName("fire_"), SoundName("fire_"), SoundName("fire_")}, line_);
         sound["names"].items[1].text += "_2";
         sound["names"].items[2].text += "_3";
         // Heavier guns are louder, and their shots echo for longer.
-        sound["level"] = JsonNode::MakeNumber(gun.Number("level", -12.5 + 2 * weight));  // decibels
-        sound["room"] = JsonNode::MakeNumber(0.12);  // volume of the reverb
-        sound["roomSeconds"] = JsonNode::MakeNumber(0.5 + weight);
-        sound["echoes"] =  // seconds after which the shot comes back from distant walls
+        sound["level"] = JsonNode::MakeNumber(gunSound.Number("level", -12.5 + 2 * weight));  // decibels
+        sound["reverbVolume"] = JsonNode::MakeNumber(0.12);
+        sound["reverbSeconds"] = JsonNode::MakeNumber(0.5 + weight);
+        sound["echoDelays"] =  // seconds after which the shot comes back from distant walls
             JsonNode::MakeList({JsonNode::MakeNumber(0.085), JsonNode::MakeNumber(0.19)});
-
-        // The gun's description is that of the shot, except for some keys about the sound as a whole, and
-        // some about its other sounds.
-        JsonNode shot = gun;
-        for (const char* key : {"level", "reload", "note"}) shot.Remove(key);
-        for (const char* key : {"layers", "play", "echoes"})
-            if (const JsonNode* value = gun.Find(key)) {
-                sound[key] = *value;
-                shot.Remove(key);
-            }
-        sound["shot"] = std::move(shot);
-        sound["tempo"] = JsonNode::MakeNumber(60);  // beats per minute
+        for (const char* key : kWholeSoundKeys)
+            if (const JsonNode* value = gunSound.Find(key)) sound[key] = *value;
+        sound["shot"] = ShotDescription(gunSound);
+        sound["tempo"] = JsonNode::MakeNumber(kSecondsAsBeats);
         return sound;
+    }
+
+    // Returns the description of the shot alone. The key "gunSound" mostly describes the shot, but some of
+    // its keys belong to the whole sound, or to the sounds of a reload and an empty magazine.
+    static JsonNode ShotDescription(const JsonNode& gunSound) {
+        JsonNode shot = gunSound;
+        for (const char* key : {"level", "reload", "handlingNote"}) shot.Remove(key);
+        for (const char* key : kWholeSoundKeys) shot.Remove(key);
+        return shot;
     }
 
     // Returns the sound of a reload or of an empty magazine, which an instrument plays with a single note.
-    JsonNode HandlingSound(const JsonNode& gun, const std::string& prefix, const std::string& instrument,
+    JsonNode HandlingSound(const JsonNode& gunSound, const std::string& prefix, const std::string& instrument,
                            double level) const {
         JsonNode part;
-        part["notes"] = JsonNode::MakeList({JsonNode::MakeText(gun.Text("note", "A4"))});
-        part["instrument"] = JsonNode::MakeText(instrument, gun.line);
+        part["notes"] = JsonNode::MakeList({JsonNode::MakeText(gunSound.Text("handlingNote", "A4"))});
+        part["instrument"] = JsonNode::MakeText(instrument, gunSound.line);
         JsonNode sound;
         sound["names"] = JsonNode::MakeList({SoundName(prefix)}, line_);
         sound["level"] = JsonNode::MakeNumber(level);
-        sound["tempo"] = JsonNode::MakeNumber(60);
+        sound["tempo"] = JsonNode::MakeNumber(kSecondsAsBeats);
         sound["play"] = JsonNode::MakeList({std::move(part)});
         return sound;
     }
+
+    // Keys of "gunSound" that add something to the sound of a shot.
+    static constexpr std::array kWholeSoundKeys{"layers", "play", "echoDelays"};
+    static constexpr double kSecondsAsBeats = 60;  // beats per minute: each beat lasts a second
 
     const fs::path& content_;
     const Weapon& weapon_;
@@ -388,24 +416,31 @@ private:
     std::vector<GeneratedSource> sources_;
 };
 
+// Reports the languages in which a weapon's name or description is missing.
+void ReportMissingLanguages(const Weapon& weapon, const std::string& key, const WeaponReport& report) {
+    const JsonNode* text = weapon.source.Find(key);
+    const bool isSameInAllLanguages = text && text->kind != JsonNode::Kind::Object;
+    if (!text || isSameInAllLanguages) return;
+    for (const std::string language : {"en", "br"})
+        if (!text->Find(language))
+            report.onMissing(weapon.file, text->line,
+                             weapon.name + " has no \"" + key + "\" in the language \"" + language + '"');
+}
+
 // Reports what a weapon lacks of the things that every weapon should have: a name and a description in all
-// languages, and a model. A weapon that is like another one can use the other's model.
+// languages, and a model. A weapon with a parent can use the parent's model.
 void ReportMissingKeys(const Weapon& weapon, const WeaponReport& report) {
     if (!report.onMissing) return;
-    const bool hasParent = weapon.source.Find("like") != nullptr;
-    for (const std::string key : {"name", "about", "model"}) {
-        const JsonNode* value = weapon.source.Find(key);
-        const bool isInherited = key == "model" && hasParent;
-        if (!value && !isInherited)
+    const auto reportIfMissing = [&](const std::string& key) {
+        if (!weapon.source.Find(key))
             report.onMissing(weapon.file, weapon.source.line, weapon.name + " has no \"" + key + '"');
-        // A text that isn't an object is the same in all languages.
-        const bool hasTranslations = value && key != "model" && value->kind == JsonNode::Kind::Object;
-        if (!hasTranslations) continue;
-        for (const std::string language : {"en", "br"})
-            if (!value->Find(language))
-                report.onMissing(weapon.file, value->line,
-                                 weapon.name + " has no \"" + key + "\" in the language \"" + language + '"');
+    };
+    for (const std::string key : {"name", "description"}) {
+        reportIfMissing(key);
+        ReportMissingLanguages(weapon, key, report);
     }
+    const bool hasParent = weapon.source.Find("like") != nullptr;
+    if (!hasParent) reportIfMissing("model");
 }
 
 // Calls the function, and reports the exception that it throws.
@@ -423,21 +458,22 @@ void ReportErrors(const WeaponReport& report, const std::string& file, Function&
     if (report.onError) report.onError(message);
 }
 
-// Reads all weapons in the order of their ids, and their defaults from "usual.json".
-std::vector<Weapon> ReadFiles(const fs::path& content, JsonNode& defaults, const WeaponReport& report) {
+// Reads the files of all weapons, and their defaults from "defaults.json". The weapons are in the order of
+// their ids.
+std::vector<Weapon> ReadWeaponFiles(const fs::path& content, JsonNode& defaults, const WeaponReport& report) {
     std::vector<Weapon> weapons;
     std::error_code ignored;  // the folder may be missing
     for (const auto& entry : fs::directory_iterator(content / "weapons", ignored)) {
         const std::string name = entry.path().stem(), file = "weapons/" + name + ".json";
         ReportErrors(report, file, [&] {
             JsonNode source = ParseSource(file, ReadFile(entry.path()));
-            if (name == "usual") {
+            if (name == "defaults") {
                 defaults = std::move(source);
                 return;
             }
-            if (source.Number("id") < kFirstItemId)
+            if (source.Number("itemId") < kFirstItemId)
                 throw SourceError(file, source.line,
-                                  "a weapon needs the \"id\" of its item, like 1110000100");
+                                  "a weapon needs the \"itemId\" of its item, like 1110000100");
             weapons.push_back({name, file, std::move(source)});
         });
     }
@@ -445,20 +481,25 @@ std::vector<Weapon> ReadFiles(const fs::path& content, JsonNode& defaults, const
     return weapons;
 }
 
+// Returns the weapon that this one is "like", or null if it isn't in the list.
 const Weapon* FindParent(const std::vector<Weapon>& weapons, const Weapon& weapon) {
     const auto parent = std::ranges::find(weapons, weapon.source.Text("like"), &Weapon::name);
     return parent == weapons.end() ? nullptr : &*parent;
 }
 
-// Takes the weapons out of the list in an order in which parents come first. Weapons whose parent doesn't
-// exist stay in the list.
-std::vector<Weapon> TakeParentsFirst(std::vector<Weapon>& weapons) {
+struct SortedWeapons {
+    std::vector<Weapon> parentsFirst;
+    std::vector<Weapon> orphans;  // weapons that are "like" one that doesn't exist
+};
+
+// Sorts the weapons so that each comes after its parent, because tables can only refer to earlier rows.
+SortedWeapons SortByParents(std::vector<Weapon> weapons) {
     std::vector<Weapon> sorted;
     for (;;) {
         const auto next = std::ranges::find_if(weapons, [&](const Weapon& weapon) {
             return weapon.source.Text("like").empty() || FindParent(sorted, weapon);
         });
-        if (next == weapons.end()) return sorted;
+        if (next == weapons.end()) return {std::move(sorted), std::move(weapons)};
         sorted.push_back(std::move(*next));
         weapons.erase(next);
     }
@@ -466,33 +507,34 @@ std::vector<Weapon> TakeParentsFirst(std::vector<Weapon>& weapons) {
 
 // Throws a SourceError if a weapon has an unknown key, because that is probably misspelt and would be
 // ignored.
-void CheckKeys(const Weapon& weapon) {
-    weapon.source.RejectUnknownKeys(
-        {"id", "like", "name", "about", "model", "row", "item", "offers", "sound", "sounds"}, weapon.file);
+void RejectMisspeltKeys(const Weapon& weapon) {
+    weapon.source.RejectUnknownKeys({"itemId", "like", "name", "description", "model", "properties", "item",
+                                     "offers", "gunSound", "sounds"},
+                                    weapon.file);
     if (const JsonNode* model = weapon.source.Find("model"))
-        model->RejectUnknownKeys({"body", "magazine", "bolt", "bullet", "glow", "moves", "gunfire", "shell"},
-                                 weapon.file);
+        model->RejectUnknownKeys(
+            {"body", "magazine", "bolt", "bullet", "glow", "animatorController", "muzzle", "ejectionPort"},
+            weapon.file);
 }
 
 }  // namespace
 
-// Reads all weapons, parents first. A weapon whose parent doesn't exist is an error.
+// Generates the sources of all weapons, parents first. A weapon whose parent doesn't exist is an error.
 std::vector<GeneratedSource> ReadWeapons(const fs::path& content, const WeaponReport& report) {
     JsonNode defaults;
-    std::vector<Weapon> remaining = ReadFiles(content, defaults, report);
-    const std::vector<Weapon> weapons = TakeParentsFirst(remaining);
+    const auto [weapons, orphans] = SortByParents(ReadWeaponFiles(content, defaults, report));
     std::vector<GeneratedSource> sources;
     for (const Weapon& weapon : weapons)
         ReportErrors(report, weapon.file, [&] {
-            CheckKeys(weapon);
+            RejectMisspeltKeys(weapon);
             ReportMissingKeys(weapon, report);
             WeaponExpander expander(content, weapon, defaults, FindParent(weapons, weapon));
             std::ranges::move(expander.Expand(), std::back_inserter(sources));
         });
-    for (const Weapon& weapon : remaining)
-        ReportErrors(report, weapon.file, [&] {
-            const JsonNode& parent = *weapon.source.Find("like");
-            throw SourceError(weapon.file, parent.line,
+    for (const Weapon& orphan : orphans)
+        ReportErrors(report, orphan.file, [&] {
+            const JsonNode& parent = *orphan.source.Find("like");
+            throw SourceError(orphan.file, parent.line,
                               "there is no weapon \"" + parent.text + "\" to be like");
         });
     return sources;

@@ -1,27 +1,30 @@
 // Reads weapons. One file describes everything about a weapon, and is turned into the other kinds of sources
 // that the packer knows: rows of tables, texts, shapes, models, photos and sounds.
 //
-//     { "id": 1110000100,                      of the item; the weapon's own id has no first digit
-//       "like": "rifle",                       another weapon. Its model, sound and columns of "row" are
-//                                              used where this file has none, but not its "item" and "offers"
-//       "name": { "en": …, "br": … }, "about": { … },
+//     { "itemId": 1110000100,                  the weapon's own id has no first digit
+//       "like": "rifle",                       the parent: its model, sound and properties are used where
+//                                              this file has none, but not its "item" and "offers"
+//       "name": { "en": …, "br": … }, "description": { … },
 //       "model": {
 //         "body": shapes,
 //         "magazine": { "at": [0, -0.06, 0.15], "shapes": shapes }, "bolt": { … },    movable parts,
-//         "moves": "pv_weapon_pump",                                 and the controller that animates them
+//         "animatorController": "pv_weapon_pump",                    and what animates them
 //         "bullet": { … },                                           disappears when it is fired
 //         "glow": shapes,                                            bright even in the dark, for its player
-//         "gunfire": [0, 0.05, 0.7], "shell": [0.02, 0.07, 0.16] },  where muzzle flash and shells appear
-//       "row": { … }, "item": { … },           columns of the tables WeaponProperties and ItemInfoTable
+//         "muzzle": [0, 0.05, 0.7],                                  where the muzzle flash appears
+//         "ejectionPort": [0.02, 0.07, 0.16] },                      where empty shells fly out
+//       "properties": { … }, "item": { … },    columns of the tables WeaponProperties and ItemInfoTable
 //       "offers": [ { "ID": 50, "Price": 700 } ],    in the shop
-//       "sound": {
-//         "weight": 0.5, "crack": 0.6, "bark": 760, "length": 0.13,  a shot, see tools/synthesiser.cpp
-//         "reload": "magazine", "note": "A4",    plays the instrument "reload_magazine"; heavy guns are lower
-//         "layers": [ … ], "play": [ … ], "echoes": [ … ] },         added to the shot, see content/sounds
+//       "gunSound": {
+//         "weight": 0.5, "blastHertz": 760, …    describes the shot, like Shot in tools/synthesiser.cpp
+//         "reload": "magazine",                  the instrument "reload_magazine" plays the sound of a reload
+//         "handlingNote": "A4",                  for a reload and an empty magazine; lower for heavy guns
+//         "layers": [ … ], "play": [ … ], "echoDelays": [ … ] },     added to the shot, see content/sounds
 //       "sounds": [ … ] }                      further sounds, as in content/sounds
 //
-// A gun's sounds are called fire_NAME, reload_NAME and dry_NAME. The file "usual.json" has defaults for all
-// weapons. If content/layouts/models has a layout for a weapon's model, like gv_c4, that one is used.
+// A gun's sounds are called fire_NAME, reload_NAME and, for an empty magazine, dry_NAME. The file
+// "defaults.json" has defaults for all weapons. If content/layouts/models has a layout for a weapon's model,
+// like gv_c4, that one is used.
 #pragma once
 
 #include <functional>
@@ -44,7 +47,8 @@ struct WeaponReport {
     std::function<void(const std::string& file, int line, const std::string& message)> onMissing;
 };
 
-// Returns the sources of all weapons. A weapon comes after the one that it is "like".
+// Generates the sources of all weapons from their files. A weapon's sources come after those of its parent,
+// the weapon that it is "like".
 std::vector<GeneratedSource> ReadWeapons(const std::filesystem::path& content,
                                          const WeaponReport& report = {});
 

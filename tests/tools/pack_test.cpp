@@ -68,7 +68,7 @@ TEST_F(Packer, ReportsMistakesWithFileAndLine) {
          "texts/b.json:1: text 1 already exists, in texts/a.json:1"},
         {{{"texts/a.json", "{\"1\": \"one\",\n\"1\": \"two\"}"}},
          "texts/a.json:2: text 1 already exists, in texts/a.json:1; 2 is free"},
-        {{{"weapons/a.json", "{\"id\": 1110000001,\n\"ofers\": []}"}},
+        {{{"weapons/a.json", "{\"itemId\": 1110000001,\n\"ofers\": []}"}},
          "weapons/a.json:2: unknown key \"ofers\""},
         {{{"layouts/ui/a.json", "{\n\"include\": \"parts/b\"}"}},
          "layouts/ui/a.json:2: there is no layout \"parts/b\""},
@@ -106,12 +106,12 @@ TEST_F(Packer, ReportsMistakesWithFileAndLine) {
 // A weapon that is "like" another one gets that one's columns and model.
 TEST_F(Packer, MakesTableRowsAndModelsFromAWeaponFile) {
     const std::string adze =
-        R"({"id": 1110000007, "like": "axe", "name": "Adze", "about": "Short.", "row": {"Range": 3}})";
-    const std::string axe = R"({"id": 1110000115, "name": {"en": "Axe"}, "about": "Heavy.",
-"model": {"body": {"box": [1, 1, 1]}, "gunfire": [0, 0, 1]}, "row": {"Class": 7, "Range": 8, "ShotsPerMinute": 50}, "offers": [{"ID": 4, "Price": 9}]})";
+        R"({"itemId": 1110000007, "like": "axe", "name": "Adze", "description": "Short.", "properties": {"Range": 3}})";
+    const std::string axe = R"({"itemId": 1110000115, "name": {"en": "Axe"}, "description": "Heavy.",
+"model": {"body": {"box": [1, 1, 1]}, "muzzle": [0, 0, 1]}, "properties": {"Class": 7, "Range": 8, "ShotsPerMinute": 50}, "offers": [{"ID": 4, "Price": 9}]})";
     const auto report = Pack({{"weapons/axe.json", axe},
                               {"weapons/adze.json", adze},
-                              {"weapons/usual.json", R"({"item": {"BundleName": "models"}})"},
+                              {"weapons/defaults.json", R"({"item": {"BundleName": "models"}})"},
                               {"layouts/parts/world/gv_weapon.json",
                                R"({"children": [{"name": "weapon_root"}, {"name": "gunfire"}]})"},
                               {"layouts/parts/world/pv_weapon.json",

@@ -26,11 +26,12 @@ int Peak(const Sound& sound) {
 
 TEST(Synthesiser, PlaysNotesWithTheirPitchAndLength) {
     const auto sounds = tools::MakeSounds(R"({
-        "instruments": [{"name": "tone", "layers": [{"attack": 0.01, "fade": 1, "sustain": 1, "release": 0.01}]}],
+        "instruments": [{"name": "tone", "layers": [{"attack": 0.01, "decay": 1, "sustain": 1, "release": 0.01}]}],
         "sounds": [{"names": ["a4"], "tempo": 60, "play": [{"instrument": "tone", "notes": ["A4/1"]}]},
                    {"names": ["eb5"], "tempo": 60, "play": [{"instrument": "tone", "notes": ["Eb5/1"]}]},
-                   {"names": ["loop"], "tempo": 120, "loop": true, "stereo": true, "seconds": 2, "room": 0.3,
-                    "play": [{"instrument": "tone", "notes": ["C4+E4/1 -"], "times": 2}]}]})");
+                   {"names": ["loop"], "tempo": 120, "loop": true, "stereo": true, "seconds": 2,
+                    "reverbVolume": 0.3,
+                    "play": [{"instrument": "tone", "notes": ["C4+E4/1 -"], "repetitions": 2}]}]})");
     ASSERT_EQ(sounds.size(), 3u);
     EXPECT_EQ(sounds[0]->name, "a4");
     EXPECT_NEAR(sounds[0]->Seconds(), 1, 0.03);
@@ -44,7 +45,7 @@ TEST(Synthesiser, DoesNotClipAtAnyLevel) {
     for (const int level : {-30, -12, 0, 20}) {
         const auto sounds = tools::MakeSounds(
             R"({"sounds": [{"names": ["shot", "shot2"], "level": )" + std::to_string(level) +
-            R"(, "layers": [{"wave": "Noise", "fade": 0.1, "vary": 0.2}]}]})");
+            R"(, "layers": [{"wave": "Noise", "decay": 0.1, "variation": 0.2}]}]})");
         constexpr int kClippedPeak = 32500;
         EXPECT_LT(Peak(*sounds[0]), kClippedPeak) << level;
         EXPECT_GT(Peak(*sounds[0]), level < -20 ? 1000 : 8000) << "too quiet at level " << level;
@@ -64,7 +65,7 @@ TEST(Synthesiser, ReportsMistakesInDescriptions) {
              "sounds": [{"names": ["a"], "play": [{"instrument": "i", "notes": ["C4/0"]}]}]})",
          "\"C4/0\" needs a length above 0"},
         {R"({"instruments": [{"name": "i"}],
-             "sounds": [{"names": ["a"], "play": [{"instrument": "i", "notes": ["C4/1e30 C4"], "times": 999999}]}]})",
+             "sounds": [{"names": ["a"], "play": [{"instrument": "i", "notes": ["C4/1e30 C4"], "repetitions": 999999}]}]})",
          "too long"},
         {R"({"sounds": [{"names": ["a"], "layers": [{"volum": 1}]}]})", "unknown key \"volum\""},
     };
@@ -78,6 +79,7 @@ TEST(Synthesiser, ReportsMistakesInDescriptions) {
     }
     // Extreme numbers may lead to a strange sound, but the synthesiser must not hang.
     tools::MakeSounds(
-        R"({"sounds": [{"names": ["a"], "seconds": 0.2, "layers": [{"from": 1e9, "to": 1, "glide": 0,
-        "fade": 0, "high": -5, "low": 1e9, "sharp": 0, "fm": 1e9, "times": 3, "gap": -1, "at": -3, "vary": 9}]}]})");
+        R"({"sounds": [{"names": ["a"], "seconds": 0.2, "layers": [{"startHertz": 1e9, "endHertz": 1,
+        "glide": 0, "decay": 0, "lowPassHertz": -5, "highPassHertz": 1e9, "resonance": 0, "fmDepth": 1e9,
+        "repetitions": 3, "repetitionInterval": -1, "delay": -3, "variation": 9}]}]})");
 }

@@ -58,8 +58,8 @@ TEST(Tour, StepsFailWithoutTheirResultAndAfterErrors) {
         emptyStep.pause = 0;
         emptyStep.screenshot = false;
         EXPECT_TRUE(tour.Play(emptyStep));
-        for (const auto field : {&TourStep::untilVisible, &TourStep::untilText, &TourStep::untilSound,
-                                 &TourStep::tap, &TourStep::action, &TourStep::untilCondition}) {
+        for (const auto field : {&TourStep::objectToAppear, &TourStep::textToAppear, &TourStep::soundToHear,
+                                 &TourStep::tap, &TourStep::action, &TourStep::conditionToMeet}) {
             TourStep step = emptyStep;
             step.*field = "something that doesn't exist";
             EXPECT_FALSE(tour.Play(step)) << engine::ToJson(step);

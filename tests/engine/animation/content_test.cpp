@@ -82,8 +82,8 @@ std::shared_ptr<AnimationController> ReadWithClipSet(const std::string& controll
 // of the weapon that it is based on.
 std::string CharacterClipsOf(const std::string& weaponName) {
     const tools::JsonNode weapon = ReadContent("weapons/" + weaponName + ".json");
-    const tools::JsonNode* row = weapon.Find("row");
-    const std::string ownClips = row ? row->Text("GVManAnimController") : "";
+    const tools::JsonNode* properties = weapon.Find("properties");
+    const std::string ownClips = properties ? properties->Text("GVManAnimController") : "";
     const std::string baseWeapon = weapon.Text("like");
     return !ownClips.empty() || baseWeapon.empty() ? ownClips : CharacterClipsOf(baseWeapon);
 }
@@ -235,7 +235,7 @@ TEST(AnimationContent, LobbyPosesKeepTheLeftHandAwayFromBladesAndMuzzles) {
     int weaponCount = 0;
     for (const auto& file : std::filesystem::directory_iterator("content/weapons")) {
         const std::string weaponName = file.path().stem(), clips = CharacterClipsOf(weaponName);
-        const auto muzzle = ReadContent("weapons/" + weaponName + ".json")["model"]["gunfire"].Numbers();
+        const auto muzzle = ReadContent("weapons/" + weaponName + ".json")["model"]["muzzle"].Numbers();
         if (muzzle.empty()) continue;
         const bool hasOwnClips = clips.size() > defaultClips.size();
         const std::string clipSet = hasOwnClips ? "gv_moves" + clips.substr(defaultClips.size()) : "";
