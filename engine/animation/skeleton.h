@@ -30,7 +30,7 @@ private:
     };
     std::vector<Bone> bones_;
     ClipList clips_;
-    std::vector<std::vector<std::size_t>> trackBones_;  // for each clip
+    std::vector<std::vector<std::size_t>> trackBones_;  // for each clip, see TrackBones()
 };
 
 // The rotation that turns the first direction into the second, or towards it by `maxDegrees`.
