@@ -15,9 +15,9 @@ void AimSolver::Step(double) {
     const bool areBonesPosed = !animator_ || animator_->HasPosedBones();
     if (!aim || !(weight > 0) || !areBonesPosed) return;
 
-    // The angle that is left is divided equally among the bones that haven't turned yet, so the last one turns
-    // by the whole rest. The limit is divided in the same way, so no bone turns by more than its share of
-    // maxAngle.
+    // The angle that is left is divided equally among the bones that haven't turned yet, so the last one
+    // turns by the whole rest. The limit is divided in the same way, so no bone turns by more than its share
+    // of maxAngle.
     for (std::size_t i = 0; i < bones.size(); ++i) {
         if (!bones[i]) continue;
         const Pose& aimPose = aim->Global();

@@ -10,14 +10,14 @@ namespace engine {
 
 namespace {
 
-// The active animation components, in one list for each phase: first, clips pose the bones, and then solvers for
-// inverse kinematics bend them.
+// The active animation components, in one list for each phase: first, clips pose the bones, and then solvers
+// for inverse kinematics bend them.
 struct ActiveComponents : Object {
     std::vector<AnimationComponent*> byPhase[2];
 
-    // Called in each frame. A component's step can activate others, which are added to the list, and deactivate
-    // or destroy others, whose entries become null. So the loop uses indices, and null entries are only removed
-    // afterwards. An exception is logged with its component, and the other components go on.
+    // Called in each frame. A component's step can activate others, which are added to the list, and
+    // deactivate or destroy others, whose entries become null. So the loop uses indices, and null entries are
+    // only removed afterwards. An exception is logged with its component, and the other components go on.
     void Step() {
         for (auto& components : byPhase) {
             for (std::size_t i = 0; i < components.size(); ++i) {

@@ -127,6 +127,7 @@ void Animator::Reset() {
         const StateMachine::Layer& definition = machine.layers_[i];
         const StateMachine::ResolvedLayer& resolved = machine.resolvedLayers_[i];
         layers_.push_back({.definition = &definition, .resolved = &resolved, .weight = definition.weight});
+        // A new layer requests its first state now, see Layer::request.
         layers_.back().requestFrame = World::current->clock.frameNumber;
         if (!definition.entered.empty() && !resolved.onStateEntered)
             World::current->Log(this, "no state behaviour called " + definition.entered);
@@ -500,9 +501,9 @@ bool Animator::IsVisible() const {
                        [](const Ref<Renderer>& renderer) { return renderer && renderer->IsVisible(); });
 }
 
-// Blends the pose of the layer's clips over `blendedPose`, which the layers below it have made. After a change
-// of state, the bones also move smoothly from the previous state's pose. Those that only the previous state
-// has moved return to the pose of the layers below in the same way.
+// Blends the pose of the layer's clips over `blendedPose`, which the layers below it have made. After a
+// change of state, the bones also move smoothly from the previous state's pose. Those that only the previous
+// state has moved return to the pose of the layers below in the same way.
 void Animator::Layer::BlendInto(std::vector<BonePose>& blendedPose, const LayerPose& clipPose,
                                 double seconds) {
     const std::size_t boneCount = blendedPose.size();

@@ -24,15 +24,15 @@ using BonePose = AnimationClip::BonePose;
 
 // ---- curves ----
 
-// Two keys before a time and two after it. The curve goes from the second key to the third one. The outer keys
-// decide how steep it is there.
+// Two keys before a time and two after it. The curve goes from the second key to the third one. The outer
+// keys decide how steep it is there.
 struct NearbyKeys {
     std::array<float, 4> times;
     std::array<const BonePose*, 4> poses;
 };
 
-// Moves an index that lies outside a loop's list of keys back into the list, as the key belongs to an earlier or
-// later repetition of the clip. Returns how many seconds that repetition is away.
+// Moves an index that lies outside a loop's list of keys back into the list, as the key belongs to an earlier
+// or later repetition of the clip. Returns how many seconds that repetition is away.
 float WrapIndex(int& index, int keyCount, float clipLength) {
     float timeOffset = 0;
     while (index < 0) {
@@ -204,8 +204,8 @@ void CheckClip(const AnimationClip& clip) {
     check(clip.seconds > 0 && clip.seconds <= kMaxSeconds, "has an invalid length");
     for (const auto& event : clip.events)
         check(event.time >= 0 && event.time <= clip.seconds, "has an event outside its time");
-    // Each track has at least one key, and its keys are in the order of their times: the reader of tracks makes
-    // sure of that.
+    // Each track has at least one key, and its keys are in the order of their times: the reader of tracks
+    // makes sure of that.
     for (const Track& track : clip.keys)
         check(track.keys.front().time >= 0 && track.keys.back().time <= static_cast<float>(clip.seconds),
               "has a key outside its time");

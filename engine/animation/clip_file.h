@@ -18,8 +18,8 @@ struct ClipFile {
     ClipList ExtractClips();
 };
 
-// Reads the JSON file of a clip set or a controller into the object `target`, whose fields `record` describes.
-// Throws JsonError at unknown fields, because they are spelling mistakes.
+// Reads the JSON file of a clip set or a controller into the object `target`, whose fields `record`
+// describes. Throws JsonError at unknown fields, because they are spelling mistakes.
 void ReadAnimationFile(const RecordType& record, void* target, std::string_view text);
 
 template <>
