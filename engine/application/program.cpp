@@ -35,7 +35,7 @@ struct Program::DrawnWidgets {
 // Opens the window and the audio device, and connects input and drawing to the world's frames.
 Program::Program(Options options)
     : window(options.size, options.kind, options.title),
-      sound(options.kind == Window::Shown ? AudioOutput::Device : AudioOutput::Memory),
+      sound(options.kind == Window::Shown ? AudioOutput::Target::Speakers : AudioOutput::Target::Memory),
       world(options.log ? std::move(options.log)
                         : [](const std::string& line) { std::fprintf(stderr, "%s\n", line.c_str()); }),
       eventHandler_(std::make_unique<EventHandler>(window, ui)),
@@ -117,8 +117,8 @@ void Program::DrawChangedWidgets(const std::vector<Camera*>& cameras) {
     window.Show();
 }
 
-// Returns the batches of all widgets. Cameras that show no world choose the layers whose widgets are visible, and
-// their order. Without a camera, all widgets are visible.
+// Returns the batches of all widgets. Cameras that show no world choose the layers whose widgets are visible,
+// and their order. Without a camera, all widgets are visible.
 std::vector<UiBatch> Program::CollectWidgetBatches(const std::vector<Camera*>& cameras) const {
     if (cameras.empty()) return ui.Draw();
     std::vector<UiBatch> batches;
@@ -150,8 +150,9 @@ void Program::DrawWorld(const std::vector<Camera*>& cameras) {
 
 // Keeps the frame rate that Application asks for.
 void Program::WaitForNextFrame() {
-    // With vsync, the screen sets the pace. The wait here is then a bit shorter than a frame, because otherwise it
-    // could end just after the screen's refresh, and the frame would have to wait for the next one.
+    // With vsync, the screen sets the pace. The wait here is then a bit shorter than a frame, because
+    // otherwise it could end just after the screen's refresh, and the frame would have to wait for the next
+    // one.
     const double speed = window.hasVsync ? 1.1 : 1;
     const int frameRate = std::max(Application::Instance().frameRate, 1);
     const auto frameTime = std::chrono::duration_cast<SteadyClock::duration>(
@@ -161,8 +162,8 @@ void Program::WaitForNextFrame() {
     const auto earliestFrameTime = now - frameTime;
     nextFrameTime_ = std::max(nextFrameTime_ + frameTime, earliestFrameTime);
     if (nextFrameTime_ <= now) return;
-    // Other threads end the sleep when an answer has arrived that the player waits for. The frame then runs at
-    // once, and the next one follows after a whole frame time.
+    // Other threads end the sleep when an answer has arrived that the player waits for. The frame then runs
+    // at once, and the next one follows after a whole frame time.
     const bool isWokenEarly = MainThread::SleepUntil(nextFrameTime_);
     if (isWokenEarly) nextFrameTime_ = SteadyClock::now();
 }
