@@ -22,8 +22,8 @@ bool IsKeyboardEvent(const SDL_Event& event) {
 EventHandler::EventHandler(const Window& window, Ui& ui)
     : window_(window), pointer_(window, ui), keyboard_(window, ui) {}
 
-// Handles the events that have come since the last frame, and makes their effects visible in Controls. Touches
-// and keys that the last frame has deferred come first, so that the new events don't overtake them.
+// Handles the events that have come since the last frame, and makes their effects visible in Controls.
+// Touches and keys that the last frame has deferred come first, so that the new events don't overtake them.
 void EventHandler::HandleEvents() {
     pointer_.BeginFrame();
     hasPressedConfirmKey_ = false;

@@ -152,8 +152,8 @@ bool KeyboardInput::IsCommitQueued() const {
     SDL_Event composition;
     const bool hasNextComposition =
         SDL_PeepEvents(&composition, 1, SDL_PEEKEVENT, SDL_TEXTEDITING, SDL_TEXTEDITING) > 0;
-    // If the next composition event has a text, the input method is still composing, and the key was a part of
-    // that, like Shift.
+    // If the next composition event has a text, the input method is still composing, and the key was a part
+    // of that, like Shift.
     if (!hasNextComposition || *composition.edit.text) return false;
     std::array<SDL_Event, 32> texts;
     const int count = SDL_PeepEvents(texts.data(), texts.size(), SDL_PEEKEVENT, SDL_TEXTINPUT, SDL_TEXTINPUT);

@@ -205,9 +205,9 @@ void PointerInput::HandleFinger(const SDL_TouchFingerEvent& event) {
     SendTouch({touchId, phase, position, 0, FingerRadius()});
 }
 
-// Returns the slot of the event's finger. A finger that comes down takes a free slot. Some systems don't report
-// every finger that leaves the screen, so all slots may be taken: then the new finger replaces the one that has
-// had no events for the longest time. Returns null if the finger has no slot and doesn't come down.
+// Returns the slot of the event's finger. A finger that comes down takes a free slot. Some systems don't
+// report every finger that leaves the screen, so all slots may be taken: then the new finger replaces the one
+// that has had no events for the longest time. Returns null if the finger has no slot and doesn't come down.
 PointerInput::Finger* PointerInput::FindSlot(const SDL_TouchFingerEvent& event) {
     const auto known = std::ranges::find(fingers_, event.fingerId, &Finger::id);
     if (known != fingers_.end()) return &*known;
@@ -222,7 +222,8 @@ float PointerInput::FingerRadius() const {
     const int display = SDL_GetWindowDisplayIndex(window_.Handle());
     const bool isSizeKnown =
         display >= 0 && SDL_GetDisplayDPI(display, &pixelsPerInch, nullptr, nullptr) == 0;
-    // If the system doesn't know the screen's size, it counts as that of a phone, where fingers are used most.
+    // If the system doesn't know the screen's size, it counts as that of a phone, where fingers are used
+    // most.
     const float pixelsPerMillimetre =
         isSizeKnown ? pixelsPerInch / kInch : static_cast<float>(window_.Size().y) / kPhoneHeight;
     return kFingerWidth / 2 * pixelsPerMillimetre;
