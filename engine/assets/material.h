@@ -14,8 +14,8 @@ public:
     // a coloured edge around what the object's first material draws. Other names count as "lit".
     std::string shader = "lit";
     std::shared_ptr<Texture> texture;
-    // An alpha below 1 makes the surface transparent. Transparent surfaces are drawn after the opaque ones, from
-    // far to near.
+    // An alpha below 1 makes the surface transparent. Transparent surfaces are drawn after the opaque ones,
+    // from far to near.
     Colour colour{1, 1, 1, 1};
     int queue = 0;  // surfaces with a higher number are drawn later
 

@@ -38,7 +38,7 @@ public:
     // The same surface without fine edges, for objects at some distance. If it is
     // empty, `triangles` are used.
     std::vector<std::uint32_t> lowDetailTriangles;
-    // For objects that are even farther away, so many indices at the start of lowDetailTriangles are enough.
+    // For objects that are even farther away, this many indices at the start of that list are enough.
     std::uint32_t farIndexCount = 0;
     std::vector<Occluder> occluders;
 

@@ -15,7 +15,8 @@
 namespace engine {
 
 // Finds the scene in the open bundles or the built-in one. If there is none, an error is logged, the current
-// scene stays open, and the function returns false. A later request replaces an earlier one that isn't active yet.
+// scene stays open, and the function returns false. A later request replaces an earlier one that isn't active
+// yet.
 bool LoadScene(const std::string& name);
 
 class SceneLoad {
