@@ -117,15 +117,9 @@ StateMachine::ResolvedLayer StateMachine::ResolveLayer(const Layer& layer) const
 // Checks a state, and replaces the names of its clips, parameters and transitions by indices. An error stops
 // the reading of the file, so that mistakes in it are found at once.
 StateMachine::ResolvedState StateMachine::ResolveState(const State& state, const Layer& layer) const {
-    ResolvedState resolved;
     if (!(state.speed >= 0)) throw JsonError(state.name + " has a negative speed");
-    for (const Blend& blend : state.blend) resolved.clipIndices.push_back(ClipIndex(blend.clip));
-    if (state.blend.empty()) resolved.clipIndices = {ClipIndex(state.clip.empty() ? state.name : state.clip)};
-    if (!state.x.empty()) resolved.xParameter = ParameterIndex(state.x);
-    if (!state.y.empty()) resolved.yParameter = ParameterIndex(state.y);
-    if (state.blend.size() > kMaxBlendedClips) throw JsonError(state.name + " blends too many clips");
-    if (!state.blend.empty() && (state.x.empty() || state.y.empty()))
-        throw JsonError(state.name + " blends clips without two parameters");
+    ResolvedState resolved;
+    ResolveClips(state, resolved);
 
     // "then" is short for a transition without conditions at the end of the clip.
     constexpr float kClipEnd = 1, kNoFade = 0;
@@ -135,6 +129,19 @@ StateMachine::ResolvedState StateMachine::ResolveState(const State& state, const
     for (const Transition& transition : state.next)
         resolved.transitions.push_back(ResolveTransition(transition, layer));
     return resolved;
+}
+
+// Finds the clip that a state plays, or all clips that it blends and the two parameters that control this.
+void StateMachine::ResolveClips(const State& state, ResolvedState& resolved) const {
+    const bool isBlended = !state.blend.empty();
+    for (const Blend& blendPoint : state.blend) resolved.clipIndices.push_back(ClipIndex(blendPoint.clip));
+    if (!isBlended) resolved.clipIndices = {ClipIndex(state.clip.empty() ? state.name : state.clip)};
+    const bool hasXParameter = !state.x.empty(), hasYParameter = !state.y.empty();
+    if (hasXParameter) resolved.xParameter = ParameterIndex(state.x);
+    if (hasYParameter) resolved.yParameter = ParameterIndex(state.y);
+    if (state.blend.size() > kMaxBlendedClips) throw JsonError(state.name + " blends too many clips");
+    if (isBlended && (!hasXParameter || !hasYParameter))
+        throw JsonError(state.name + " blends clips without two parameters");
 }
 
 // Checks a transition, and replaces the name of its next state by an index. A transition with neither a

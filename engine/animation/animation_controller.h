@@ -150,6 +150,7 @@ private:
     void ResolveNames();
     ResolvedLayer ResolveLayer(const Layer& layer) const;
     ResolvedState ResolveState(const State& state, const Layer& layer) const;
+    void ResolveClips(const State& state, ResolvedState& resolved) const;
     ResolvedTransition ResolveTransition(const Transition& transition, const Layer& layer) const;
     Condition ParseCondition(const std::string& text) const;
     std::size_t ParameterIndex(std::string_view name) const;

@@ -34,8 +34,8 @@ struct Animator::Layer {
         double normalisedStart = 0;
     };
 
-    const StateMachine::Layer* definition;
-    const StateMachine::ResolvedLayer* resolved;
+    const StateMachine::Layer* definition;        // as the controller's file describes the layer
+    const StateMachine::ResolvedLayer* resolved;  // the same states, with indices instead of names
     float weight;
 
     std::size_t state = 0;
