@@ -83,8 +83,9 @@ struct AudioOutput::Impl {
     ALuint lowPassFilter = 0;  // each voice gets a copy of the filter's present settings
     LPALFILTERF setFilterValue = nullptr;
 
-    // Opens OpenAL's loopback device, which doesn't play sounds but only mixes them, into stereo samples of
-    // 16 bits. Returns false if that fails; the destructor then closes what was opened.
+    // Opens OpenAL's loopback device, which only mixes sounds, into stereo samples of 16 bits. AudioDevice
+    // plays these on a thread of its own, because a sound server can hang. Returns false if opening fails;
+    // the destructor then closes what was opened.
     bool OpenLoopbackDevice(Target target) {
         const ALCint attributes[] = {ALC_FORMAT_CHANNELS_SOFT,
                                      ALC_STEREO_SOFT,

@@ -68,22 +68,22 @@ bool Sound::TryDecode() const {
     return IsReady(samples_);
 }
 
-// Decodes the samples on another thread. Long sounds are decoded twice: first only their beginning, so that
-// it can be played soon.
+// Starts to decode the samples on another thread. Long sounds are decoded twice: first only their beginning,
+// so that it can be played soon.
 void Sound::StartDecoding() const {
     static Worker shortSoundWorker, longSoundWorker;  // the sound of a button doesn't wait for music
     constexpr std::size_t kLongSoundSeconds = 8, kBeginningSeconds = 4;
     const auto samplesPerSecond = static_cast<std::size_t>(rate * channels);
     const bool isLong = sampleCount_ > kLongSoundSeconds * samplesPerSecond;
     Worker& worker = isLong ? longSoundWorker : shortSoundWorker;
-    const auto decodeFirst = [&](std::size_t count) {
+    const auto startDecodingFirst = [&](std::size_t count) {
         const auto decode = [encoded = encoded_, channels = channels, leadIn = leadIn_, count] {
             return Decode(*encoded, channels, leadIn, count);
         };
         return worker.Enqueue(decode).share();
     };
-    if (isLong) beginningSamples_ = decodeFirst(kBeginningSeconds * samplesPerSecond);
-    samples_ = decodeFirst(sampleCount_);
+    if (isLong) beginningSamples_ = startDecodingFirst(kBeginningSeconds * samplesPerSecond);
+    samples_ = startDecodingFirst(sampleCount_);
 }
 
 std::shared_ptr<const Sound> Sound::Beginning() const {
