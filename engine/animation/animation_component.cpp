@@ -10,14 +10,16 @@ namespace engine {
 
 namespace {
 
-// The active animation components, in one list for each phase. A step can deactivate or destroy other
-// components. Their entries become null, so that the loop over the list can go on.
+// The active animation components, in one list for each phase: first, clips pose the bones, and then solvers
+// for inverse kinematics bend them.
 struct ActiveComponents : Object {
-    std::vector<AnimationComponent*> phases[2];
+    std::vector<AnimationComponent*> byPhase[2];
 
-    // Called in each frame. An exception is logged with its component, and the other components go on.
+    // Called in each frame. A component's step can activate others, which are added to the list, and
+    // deactivate or destroy others, whose entries become null. So the loop uses indices, and null entries are
+    // only removed afterwards. An exception is logged with its component, and the other components go on.
     void Step() {
-        for (auto& components : phases) {
+        for (auto& components : byPhase) {
             for (std::size_t i = 0; i < components.size(); ++i) {
                 if (!components[i]) continue;
                 const Ref<AnimationComponent> component = components[i];
@@ -37,11 +39,11 @@ struct ActiveComponents : Object {
 void AnimationComponent::OnActivated() {
     auto& active = ProcessState::Persistent<ActiveComponents>();
     World::current->onAnimate.Add(Handler<>(&active, &ActiveComponents::Step));
-    active.phases[static_cast<std::size_t>(phase_)].push_back(this);
+    active.byPhase[static_cast<std::size_t>(phase_)].push_back(this);
 }
 
 void AnimationComponent::OnDeactivated() {
-    auto& components = ProcessState::Persistent<ActiveComponents>().phases[static_cast<std::size_t>(phase_)];
+    auto& components = ProcessState::Persistent<ActiveComponents>().byPhase[static_cast<std::size_t>(phase_)];
     std::replace(components.begin(), components.end(), this, static_cast<AnimationComponent*>(nullptr));
 }
 

@@ -38,6 +38,23 @@ std::size_t IndexOf(const List& list, std::string_view name, const char* kind) {
     return static_cast<std::size_t>(found - list.begin());
 }
 
+// Returns the indices of a layer's states by the hashes of their names. Each state is found by its name, by
+// its name with the layer in front, and by the part after the last dot. If two names are equal, emplace()
+// keeps the first one, so the short names are added last.
+std::unordered_map<std::int32_t, std::size_t> IndexStateNames(const StateMachine::Layer& layer) {
+    std::unordered_map<std::int32_t, std::size_t> indices;
+    const std::string layerPrefix = layer.name + ".";
+    for (const std::string& prefix : {std::string(), layerPrefix})
+        for (std::size_t i = 0; i < layer.states.size(); ++i)
+            indices.emplace(NameHash(prefix + layer.states[i].name).value, i);
+    for (std::size_t i = 0; i < layer.states.size(); ++i) {
+        const std::string& name = layer.states[i].name;
+        const auto dot = name.rfind('.');
+        if (dot != std::string::npos) indices.emplace(NameHash(name.substr(dot + 1)).value, i);
+    }
+    return indices;
+}
+
 }  // namespace
 
 FIELDS(StateMachine::Parameter, void, name, type, value)
@@ -63,23 +80,23 @@ double AnimationController::TotalClipDuration() const {
 // Reads a state machine from a bundle. Throws JsonError if the file contains mistakes.
 std::shared_ptr<StateMachine> StateMachine::Read(std::string_view bytes) {
     StateMachineFile file;
-    ClipFile::Read(StateMachineFile::Fields(), &file, bytes);
+    ReadAnimationFile(StateMachineFile::Fields(), &file, bytes);
     auto machine = std::make_shared<StateMachine>();
     machine->clips_ = file.ExtractClips();
     machine->parameters_ = std::move(file.parameters);
     machine->layers_ = std::move(file.layers);
-    machine->Compile();
+    machine->ResolveNames();
     return machine;
 }
 
 // Prepares the state machine for animators, which look up parameters by their hashes, and work with indices
 // instead of names. An error message names the layer in which the mistake is.
-void StateMachine::Compile() {
+void StateMachine::ResolveNames() {
     for (const Parameter& parameter : parameters_) parameterHashes_.push_back(NameHash(parameter.name).value);
     for (const Layer& layer : layers_) {
         try {
             if (layer.states.empty()) throw JsonError("has no states");
-            compiledLayers_.push_back(CompileLayer(layer));
+            resolvedLayers_.push_back(ResolveLayer(layer));
         } catch (const JsonError& error) {
             throw JsonError("layer " + layer.name + ": " + error.what());
         }
@@ -88,68 +105,65 @@ void StateMachine::Compile() {
 
 // Replaces the names in a layer by indices, so that animators needn't search them in each frame. `entered` is
 // the name of a state behaviour, a function of the game that is called when a state begins.
-StateMachine::CompiledLayer StateMachine::CompileLayer(const Layer& layer) const {
-    CompiledLayer compiled;
+StateMachine::ResolvedLayer StateMachine::ResolveLayer(const Layer& layer) const {
+    ResolvedLayer resolved;
     if (const auto found = StateBehaviours().find(layer.entered); found != StateBehaviours().end())
-        compiled.onStateEntered = found->second;
-    for (const State& state : layer.states) compiled.states.push_back(CompileState(state, layer));
-
-    // Each state is found by its name, by its name with the layer in front, and by the part after the last
-    // dot. If two names are equal, emplace() keeps the first one, so the short names are added last.
-    const std::string layerPrefix = layer.name + ".";
-    for (const std::string& prefix : {std::string(), layerPrefix})
-        for (std::size_t i = 0; i < layer.states.size(); ++i)
-            compiled.stateIndices.emplace(NameHash(prefix + layer.states[i].name).value, i);
-    for (std::size_t i = 0; i < layer.states.size(); ++i) {
-        const std::string& name = layer.states[i].name;
-        const auto dot = name.rfind('.');
-        if (dot != std::string::npos) compiled.stateIndices.emplace(NameHash(name.substr(dot + 1)).value, i);
-    }
-    return compiled;
+        resolved.onStateEntered = found->second;
+    for (const State& state : layer.states) resolved.states.push_back(ResolveState(state, layer));
+    resolved.stateIndices = IndexStateNames(layer);
+    return resolved;
 }
 
 // Checks a state, and replaces the names of its clips, parameters and transitions by indices. An error stops
 // the reading of the file, so that mistakes in it are found at once.
-StateMachine::CompiledState StateMachine::CompileState(const State& state, const Layer& layer) const {
-    CompiledState compiled;
+StateMachine::ResolvedState StateMachine::ResolveState(const State& state, const Layer& layer) const {
     if (!(state.speed >= 0)) throw JsonError(state.name + " has a negative speed");
-    for (const Blend& blend : state.blend) compiled.clips.push_back(ClipIndex(blend.clip));
-    if (state.blend.empty()) compiled.clips = {ClipIndex(state.clip.empty() ? state.name : state.clip)};
-    if (!state.x.empty()) compiled.xParameter = ParameterIndex(state.x);
-    if (!state.y.empty()) compiled.yParameter = ParameterIndex(state.y);
-    if (state.blend.size() > kMaxBlendedClips) throw JsonError(state.name + " blends too many clips");
-    if (!state.blend.empty() && (state.x.empty() || state.y.empty()))
-        throw JsonError(state.name + " blends clips without two parameters");
+    ResolvedState resolved;
+    ResolveClips(state, resolved);
 
     // "then" is short for a transition without conditions at the end of the clip.
     constexpr float kClipEnd = 1, kNoFade = 0;
     if (!state.then.empty())
-        compiled.transitions.push_back(
-            CompileTransition({.to = state.then, .when = {}, .exit = kClipEnd, .seconds = kNoFade}, layer));
+        resolved.transitions.push_back(
+            ResolveTransition({.to = state.then, .when = {}, .exit = kClipEnd, .seconds = kNoFade}, layer));
     for (const Transition& transition : state.next)
-        compiled.transitions.push_back(CompileTransition(transition, layer));
-    return compiled;
+        resolved.transitions.push_back(ResolveTransition(transition, layer));
+    return resolved;
 }
 
-// Checks a transition, and replaces the name of its next state by an index. One with neither a condition nor
-// an exit time would leave its state at once.
-StateMachine::CompiledTransition StateMachine::CompileTransition(const Transition& transition,
+// Finds the clip that a state plays, or all clips that it blends and the two parameters that control this.
+void StateMachine::ResolveClips(const State& state, ResolvedState& resolved) const {
+    const bool isBlended = !state.blend.empty();
+    for (const Blend& blendPoint : state.blend) resolved.clipIndices.push_back(ClipIndex(blendPoint.clip));
+    if (!isBlended) resolved.clipIndices = {ClipIndex(state.clip.empty() ? state.name : state.clip)};
+    const bool hasXParameter = !state.x.empty(), hasYParameter = !state.y.empty();
+    if (hasXParameter) resolved.xParameter = ParameterIndex(state.x);
+    if (hasYParameter) resolved.yParameter = ParameterIndex(state.y);
+    if (state.blend.size() > kMaxBlendedClips) throw JsonError(state.name + " blends too many clips");
+    if (isBlended && (!hasXParameter || !hasYParameter))
+        throw JsonError(state.name + " blends clips without two parameters");
+}
+
+// Checks a transition, and replaces the name of its next state by an index. A transition with neither a
+// condition nor an exit time is an error, because it would leave its state at once.
+StateMachine::ResolvedTransition StateMachine::ResolveTransition(const Transition& transition,
                                                                  const Layer& layer) const {
     const std::size_t state = IndexOf(layer.states, transition.to, "state");
     if (transition.when.empty() && transition.exit < 0)
         throw JsonError("the transition to " + transition.to + " has no condition");
-    CompiledTransition compiled{state, {}, transition.exit, transition.seconds};
+    ResolvedTransition resolved{state, {}, transition.exit, transition.seconds};
     for (const std::string& condition : transition.when)
-        compiled.conditions.push_back(ParseCondition(condition));
-    return compiled;
+        resolved.conditions.push_back(ParseCondition(condition));
+    return resolved;
 }
 
 // Parses the condition of a transition: "Dash", "!Dash" or "Move_X > 0.5".
 StateMachine::Condition StateMachine::ParseCondition(const std::string& text) const {
     using Test = Condition::Test;
     const std::string_view view = text;
-    const auto comparison = text.find_first_of("<>=!", 1);  // from 1, because "!" in front negates a name
-    const bool isComparison = comparison != text.npos;
+    // The search begins at index 1, because a "!" in front negates a name.
+    const auto operatorPosition = text.find_first_of("<>=!", 1);
+    const bool isComparison = operatorPosition != text.npos;
     Condition condition;
     if (!isComparison) {
         const bool isNegated = text.starts_with('!');
@@ -158,26 +172,29 @@ StateMachine::Condition StateMachine::ParseCondition(const std::string& text) co
         return condition;
     }
 
-    const auto nameEnd = text.find_last_not_of(' ', comparison - 1) + 1;
+    const auto nameEnd = text.find_last_not_of(' ', operatorPosition - 1) + 1;
     condition.parameter = ParameterIndex(view.substr(0, nameEnd));
-    switch (text[comparison]) {
-        case '<':
-            condition.test = Test::IsLess;
-            break;
-        case '>':
-            condition.test = Test::IsGreater;
-            break;
-        case '=':
-            condition.test = Test::IsEqual;
-            break;
-        default:
-            condition.test = Test::IsDifferent;
-    }
-    const auto number = text.find_first_not_of("<>=! ", comparison);
+    condition.test = Condition::TestFor(text[operatorPosition]);
+    const auto numberPosition = text.find_first_not_of("<>=! ", operatorPosition);
     const char* end = text.data() + text.size();
-    if (number == text.npos || std::from_chars(text.data() + number, end, condition.value).ptr != end)
+    if (numberPosition == text.npos ||
+        std::from_chars(text.data() + numberPosition, end, condition.value).ptr != end)
         throw JsonError("invalid condition: " + text);
     return condition;
+}
+
+// Returns the test for an operator, of which only the first character counts.
+StateMachine::Condition::Test StateMachine::Condition::TestFor(char operatorCharacter) {
+    switch (operatorCharacter) {
+        case '<':
+            return Test::IsLess;
+        case '>':
+            return Test::IsGreater;
+        case '=':
+            return Test::IsEqual;
+        default:
+            return Test::IsDifferent;
+    }
 }
 
 std::size_t StateMachine::ParameterIndex(std::string_view name) const {
@@ -211,11 +228,11 @@ void OverrideController::SetOverrides(const std::vector<ClipOverride>& pairs) {
             if (base_->Clips()[i] == baseClip) clips_[i] = replacement ? replacement : baseClip;
 }
 
-// Reads an override from a bundle: a controller with the states of another one, its base, but with other
-// clips. Clips of its clip set replace the base's clips of the same name.
+// Reads an OverrideController from a bundle. The file names a base controller and a clip set. The result has
+// the base's states, but clips of the clip set replace the base's clips that have the same name.
 std::shared_ptr<OverrideController> OverrideController::Read(std::string_view bytes) {
     OverrideFile file;
-    ClipFile::Read(OverrideFile::Fields(), &file, bytes);
+    ReadAnimationFile(OverrideFile::Fields(), &file, bytes);
     const auto base = FindAsset<AnimationController>(file.base);
     const auto clipSet = FindAsset<ClipSet>(file.clips);
     if (!base) throw JsonError("no controller called " + file.base);

@@ -28,7 +28,8 @@ struct NameHash {
     bool operator==(const NameHash& other) const { return value == other.value; }
 };
 
-// Called with the kind of each state that an animator enters, on layers that name the behaviour:
+// A function of the game that is called when an animator enters a state. It gets the state's `kind`, a number
+// from the controller's file. Each layer in the file chooses its function by name, in "entered".
 //
 //     REGISTER_STATE_BEHAVIOUR(PvSMB)      // in the .cpp; calls PvSMB::OnStateEntered(Animator&, int kind)
 using StateBehaviour = void (*)(Animator& animator, int kind);
@@ -38,13 +39,14 @@ class StateMachine;
 
 class AnimationController : public Asset {
 public:
-    virtual const StateMachine& Machine() const = 0;  // an override has the one of its base
+    // Returns the states and transitions. An OverrideController returns those of its base controller.
+    virtual const StateMachine& Machine() const = 0;
     // The clips of all states, in the same order for a state machine and its overrides.
     virtual const ClipList& Clips() const = 0;
     double TotalClipDuration() const;
 };
 
-// This is the file format, in which bundles contain state machines, too:
+// A controller with states of its own. This is the file format:
 //
 //     { "parameters": [ { "name": "Dash", "type": "Bool" }, { "name": "Move_X", "type": "Float" } ],
 //       "layers": [
@@ -84,16 +86,18 @@ public:
     struct State {
         static constexpr int kNoKind = -1;
 
-        // "GV_Hit.Hit_Body_Back" is also found as "Hit_Body_Back", and with the
-        // layer's name and a dot in front.
+        // In the layer "Upper", the state "GV_Hit.Hit_Body_Back" is also found as "Hit_Body_Back" and as
+        // "Upper.GV_Hit.Hit_Body_Back".
         std::string name;
         std::string clip;          // if it is empty, the clip is called like the state
         std::vector<Blend> blend;  // up to 16 clips that the state blends instead of playing one
         std::string x, y;          // the parameters that control the blending
         float speed = 1;
-        float ease = 0.1f;   // seconds in which the bones leave their previous pose
-        int kind = kNoKind;  // for the layer's state behaviour, which isn't called for kNoKind
-        std::string then;    // the name of the state that follows when the clip has ended
+        float ease = 0.1f;  // seconds in which the bones move from the previous state's pose to the clip
+        // A number with a meaning for the game, which the layer's state behaviour gets. With kNoKind, the
+        // behaviour isn't called.
+        int kind = kNoKind;
+        std::string then;  // the name of the state that follows when the clip has ended
         std::vector<Transition> next;
         HAS_FIELDS(State)
     };
@@ -116,35 +120,38 @@ private:
     friend class Animator;
     static constexpr std::size_t kMaxBlendedClips = 16;
 
-    // The compiled types are what animators work with. Instead of names, they contain indices into
+    // The resolved types are what animators work with. Instead of the file's names, they contain indices into
     // parameters_, clips_ and the layer's states.
     struct Condition {
         enum class Test { IsTrue, IsFalse, IsGreater, IsLess, IsEqual, IsDifferent };
         std::size_t parameter = 0;
         Test test = Test::IsTrue;
         float value = 0;
+
+        static Test TestFor(char operatorCharacter);
     };
-    struct CompiledTransition {
+    struct ResolvedTransition {
         std::size_t state = 0;  // the next state
         std::vector<Condition> conditions;
         float exitTime = -1;    // as Transition::exit
         float fadeSeconds = 0;  // the length of the cross-fade
     };
-    struct CompiledState {
-        std::vector<std::size_t> clips;  // a single clip, or those that the state blends
+    struct ResolvedState {
+        std::vector<std::size_t> clipIndices;  // a single clip, or those that the state blends
         std::size_t xParameter = 0, yParameter = 0;
-        std::vector<CompiledTransition> transitions;
+        std::vector<ResolvedTransition> transitions;
     };
-    struct CompiledLayer {
-        std::vector<CompiledState> states;
+    struct ResolvedLayer {
+        std::vector<ResolvedState> states;
         std::unordered_map<std::int32_t, std::size_t> stateIndices;  // by the hashes of all their names
         StateBehaviour onStateEntered = nullptr;
     };
 
-    void Compile();
-    CompiledLayer CompileLayer(const Layer& layer) const;
-    CompiledState CompileState(const State& state, const Layer& layer) const;
-    CompiledTransition CompileTransition(const Transition& transition, const Layer& layer) const;
+    void ResolveNames();
+    ResolvedLayer ResolveLayer(const Layer& layer) const;
+    ResolvedState ResolveState(const State& state, const Layer& layer) const;
+    void ResolveClips(const State& state, ResolvedState& resolved) const;
+    ResolvedTransition ResolveTransition(const Transition& transition, const Layer& layer) const;
     Condition ParseCondition(const std::string& text) const;
     std::size_t ParameterIndex(std::string_view name) const;
     std::size_t ClipIndex(std::string_view name) const;
@@ -153,7 +160,7 @@ private:
     std::vector<Layer> layers_;
     ClipList clips_;
     std::vector<std::int32_t> parameterHashes_;
-    std::vector<CompiledLayer> compiledLayers_;
+    std::vector<ResolvedLayer> resolvedLayers_;
 };
 
 // Replaces clips of another controller, but keeps its states. This is the file format:

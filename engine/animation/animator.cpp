@@ -16,51 +16,59 @@ namespace {
 
 using BonePose = AnimationClip::BonePose;
 
-constexpr int kMaxStateChanges = 16;         // per step, in case states without length lead to each other
+constexpr int kMaxStateChanges = 16;         // per step; prevents an endless loop of states that end at once
 constexpr float kWeightFadeSeconds = 0.15f;  // for a layer's weight to change from 0 to 1
 constexpr double kRoundingError = 1e-9;      // seconds
 
 }  // namespace
 
-// What a layer is playing. Times are counted in lengths of the state's clip: at 1.5, the clip has played one
-// and a half times.
+// What a layer is playing. Normalised times are counted in lengths of the state's clip: at 1.5, the clip has
+// played one and a half times.
+//
+// A change of state has two effects. For the game, a cross-fade keeps the previous state as the current one
+// until the fade has ended. For the bones, a pose blend begins: only the new state's clip moves them from now
+// on, and they move smoothly from their previous pose to that clip.
 struct Animator::Layer {
     struct Request {
         std::size_t state = 0;
-        double start = 0;
+        double normalisedStart = 0;
     };
 
-    const StateMachine::Layer* definition;
-    const StateMachine::CompiledLayer* compiled;
+    const StateMachine::Layer* definition;        // as the controller's file describes the layer
+    const StateMachine::ResolvedLayer* resolved;  // the same states, with indices instead of names
     float weight;
 
     std::size_t state = 0;
-    double time = 0;
-    // During a cross-fade, both states play, and the next one already counts as the active state.
+    double normalisedTime = 0;
+    // During a cross-fade, the times of both states go on. The next one already counts as the active state,
+    // which calls its events and moves the bones.
     bool isFading = false;
     std::size_t nextState = 0;
-    double nextTime = 0;
+    double nextNormalisedTime = 0;
     double fadeDuration = 0, fadeTime = 0;  // the cross-fade's length, and how many seconds have passed
 
     bool isFirstStep = false;  // the events at the very start of the active state's clip are still due
     std::optional<Request> request = Request();  // the state that begins in the next step
     long requestFrame = 0;                       // the number of the frame in which it was requested
 
-    // The bones' poses after the last step. They take some time to follow a changed weight and a new state.
-    // Only the active state's clip moves the bones, even in a cross-fade. After a change of state, they move
-    // smoothly from `poseBeforeState` to that clip.
-    float shownWeight = weight;                         // moves towards `weight`
-    double poseChangeDuration = 0, poseChangeTime = 0;  // length of the smooth movement, and the time passed
-    std::vector<BonePose> pose{}, poseBeforeState{};
-    std::vector<char> movesBone{}, movedBoneBeforeState{};
+    float smoothedWeight = weight;  // moves towards `weight`, so that the bones don't jump
+    double poseBlendDuration = 0;   // seconds
+    double poseBlendTime = 0;       // seconds since the pose blend has begun
+    // For each bone, its pose after the last step, and whether this layer moves it. Those of the previous
+    // state are from the beginning of the pose blend.
+    std::vector<BonePose> pose{}, previousStatePose{};
+    std::vector<char> movesBone{}, previousStateMovesBone{};
 
     std::size_t ActiveState() const { return isFading ? nextState : state; }
-    double ActiveTime() const { return isFading ? nextTime : time; }
-    void StartPoseChange(double duration);
-    void BlendInto(std::vector<BonePose>& lowerPose, const LayerPose& sampled, double seconds);
+    double ActiveNormalisedTime() const { return isFading ? nextNormalisedTime : normalisedTime; }
+    void StartPoseBlend(double duration);
+    float PoseBlendProgress() const;
+    void SmoothWeight(double seconds);
+    void BlendInto(std::vector<BonePose>& blendedPose, const LayerPose& clipPose, double seconds);
 };
 
-// The bones' poses by the clips of a single layer. Bones with weight 0 aren't moved by that layer.
+// The bones' poses as the clips of a single layer define them. Bones with weight 0 aren't moved by that
+// layer.
 struct Animator::LayerPose {
     std::vector<BonePose> bones;
     std::vector<float> weights;
@@ -95,7 +103,8 @@ void Animator::Rebind() {
     BindController();
 }
 
-// Does nothing unless the controller has changed. Layouts and copies set the field without SetController().
+// Prepares the layers, parameters and bones for the controller, if it has changed. This is checked before
+// each use, because layout files and copied objects set `controller` without calling SetController().
 void Animator::BindController() {
     if (controller.get() == boundController_) return;
     boundController_ = controller.get();
@@ -110,16 +119,17 @@ void Animator::BindController() {
 // a new controller, and for objects that a pool uses again.
 void Animator::Reset() {
     layers_.clear();
-    values_.clear();
+    parameterValues_.clear();
     if (!controller) return;
     const StateMachine& machine = controller->Machine();
-    for (const auto& parameter : machine.parameters_) values_.push_back(parameter.value);
+    for (const auto& parameter : machine.parameters_) parameterValues_.push_back(parameter.value);
     for (std::size_t i = 0; i < machine.layers_.size(); ++i) {
         const StateMachine::Layer& definition = machine.layers_[i];
-        const StateMachine::CompiledLayer& compiled = machine.compiledLayers_[i];
-        layers_.push_back({.definition = &definition, .compiled = &compiled, .weight = definition.weight});
+        const StateMachine::ResolvedLayer& resolved = machine.resolvedLayers_[i];
+        layers_.push_back({.definition = &definition, .resolved = &resolved, .weight = definition.weight});
+        // A new layer requests its first state now, see Layer::request.
         layers_.back().requestFrame = World::current->clock.frameNumber;
-        if (!definition.entered.empty() && !compiled.onStateEntered)
+        if (!definition.entered.empty() && !resolved.onStateEntered)
             World::current->Log(this, "no state behaviour called " + definition.entered);
     }
 }
@@ -142,7 +152,7 @@ const Animator::Layer* Animator::FindLayer(int layer) const {
 Animator::StateLocation Animator::FindState(NameHash state, int layer) const {
     for (std::size_t i = 0; i < layers_.size(); ++i) {
         if (layer != kAnyLayer && i != static_cast<std::size_t>(layer)) continue;
-        const auto& indices = layers_[i].compiled->stateIndices;
+        const auto& indices = layers_[i].resolved->stateIndices;
         const auto found = indices.find(state.value);
         if (found != indices.end()) return {i, found->second, true};
     }
@@ -151,7 +161,7 @@ Animator::StateLocation Animator::FindState(NameHash state, int layer) const {
 
 // Requests a state for the next animation step. A missing state is only logged, because it is a mistake in
 // the content, and the game can go on.
-void Animator::Play(NameHash state, int layer, double start) {
+void Animator::Play(NameHash state, int layer, double normalisedStart) {
     BindController();
     if (!controller || state == "") return;
     const StateLocation location = FindState(state, layer);
@@ -160,7 +170,7 @@ void Animator::Play(NameHash state, int layer, double start) {
         return World::current->Log(this, "no state called " + name);
     }
     Layer& found = layers_[location.layer];
-    found.request = {location.state, std::max(start, 0.0)};
+    found.request = {location.state, std::max(normalisedStart, 0.0)};
     found.requestFrame = World::current->clock.frameNumber;
 }
 
@@ -172,18 +182,18 @@ const std::vector<StateMachine::Parameter>& Animator::Parameters() const {
 }
 
 float Animator::GetValue(NameHash parameter) const {
-    if (values_.empty()) return 0;
+    if (parameterValues_.empty()) return 0;
     const auto& hashes = controller->Machine().parameterHashes_;
     const auto found = std::find(hashes.begin(), hashes.end(), parameter.value);
-    return found == hashes.end() ? 0 : values_[static_cast<std::size_t>(found - hashes.begin())];
+    return found == hashes.end() ? 0 : parameterValues_[static_cast<std::size_t>(found - hashes.begin())];
 }
 
 void Animator::SetValue(NameHash parameter, float value) {
     BindController();
-    if (values_.empty()) return;
+    if (parameterValues_.empty()) return;
     const auto& hashes = controller->Machine().parameterHashes_;
     const auto found = std::find(hashes.begin(), hashes.end(), parameter.value);
-    if (found != hashes.end()) values_[static_cast<std::size_t>(found - hashes.begin())] = value;
+    if (found != hashes.end()) parameterValues_[static_cast<std::size_t>(found - hashes.begin())] = value;
 }
 
 int Animator::LayerCount() const { return static_cast<int>(layers_.size()); }
@@ -205,7 +215,7 @@ Animator::StateInfo Animator::CurrentState(int layer) const {
     const Layer* found = FindLayer(layer);
     if (!found) return {};
     const StateMachine::State& state = found->definition->states[found->state];
-    return {&state, found->definition, found->time, StateDuration(*found, found->state)};
+    return {&state, found->definition, found->normalisedTime, StateDuration(*found, found->state)};
 }
 
 bool Animator::InTransition(int layer) const {
@@ -225,43 +235,43 @@ ClipList Animator::ClipsPlaying(int layer) const {
     const Layer* found = FindLayer(layer);
     if (!found) return {};
     ClipList playing;
-    const std::vector<std::size_t>& clips = found->compiled->states[found->state].clips;
+    const std::vector<std::size_t>& clipIndices = found->resolved->states[found->state].clipIndices;
     const BlendWeights weights = ClipWeights(*found, found->state);
-    for (std::size_t i = 0; i < clips.size(); ++i)
-        if (weights[i] > kMinWeight) playing.push_back(controller->Clips()[clips[i]]);
+    for (std::size_t i = 0; i < clipIndices.size(); ++i)
+        if (weights[i] > kMinWeight) playing.push_back(controller->Clips()[clipIndices[i]]);
     return playing;
 }
 
 // Returns how much each clip of a state counts. All weights together are 1. If the state blends clips, those
 // whose x and y are near the current values of the state's two parameters have the greatest weights.
 Animator::BlendWeights Animator::ClipWeights(const Layer& layer, std::size_t state) const {
-    const StateMachine::CompiledState& compiled = layer.compiled->states[state];
-    const std::vector<StateMachine::Blend>& blend = layer.definition->states[state].blend;
+    const StateMachine::ResolvedState& resolved = layer.resolved->states[state];
+    const std::vector<StateMachine::Blend>& blendPoints = layer.definition->states[state].blend;
     BlendWeights weights{1};  // the result for a single clip
     float sum = 0;
-    for (std::size_t i = 0; i < blend.size(); ++i) {
-        const float x = values_[compiled.xParameter] - blend[i].x;
-        const float y = values_[compiled.yParameter] - blend[i].y;
-        const float squaredDistance = x * x + y * y + 1e-4f;  // never 0, because it is a divisor
+    for (std::size_t i = 0; i < blendPoints.size(); ++i) {
+        const float dx = parameterValues_[resolved.xParameter] - blendPoints[i].x;
+        const float dy = parameterValues_[resolved.yParameter] - blendPoints[i].y;
+        const float squaredDistance = dx * dx + dy * dy + 1e-4f;  // never 0, because it is a divisor
         weights[i] = 1 / (squaredDistance * squaredDistance);
         sum += weights[i];
     }
-    for (std::size_t i = 0; i < blend.size(); ++i) weights[i] /= sum;
+    for (std::size_t i = 0; i < blendPoints.size(); ++i) weights[i] /= sum;
     return weights;
 }
 
 // Returns how many seconds the clip of a state takes at the state's speed. If the state blends several clips,
 // the result is their weighted average.
 double Animator::StateDuration(const Layer& layer, std::size_t state) const {
-    const std::vector<std::size_t>& stateClips = layer.compiled->states[state].clips;
+    const std::vector<std::size_t>& clipIndices = layer.resolved->states[state].clipIndices;
     const ClipList& clips = controller->Clips();
     double clipDuration = 0;
-    if (stateClips.size() == 1) {
-        clipDuration = clips[stateClips[0]]->seconds;
+    if (clipIndices.size() == 1) {
+        clipDuration = clips[clipIndices[0]]->seconds;
     } else {
         const BlendWeights weights = ClipWeights(layer, state);
-        for (std::size_t i = 0; i < stateClips.size(); ++i)
-            clipDuration += weights[i] * clips[stateClips[i]]->seconds;
+        for (std::size_t i = 0; i < clipIndices.size(); ++i)
+            clipDuration += weights[i] * clips[clipIndices[i]]->seconds;
     }
     const double speed = layer.definition->states[state].speed;
     return speed > 0 ? clipDuration / speed : std::numeric_limits<double>::infinity();
@@ -269,22 +279,22 @@ double Animator::StateDuration(const Layer& layer, std::size_t state) const {
 
 // ---- time ----
 
-void Animator::Step(double seconds) { Advance(seconds, true); }
-void Animator::Advance(double seconds) { Advance(seconds, false); }
+void Animator::Step(double seconds) { RunStep(seconds, /*isRegular=*/true); }
+void Animator::Advance(double seconds) { RunStep(seconds, /*isRegular=*/false); }
 
-// Advances all layers, poses the bones, and then calls the clips' events. `isFrame` is false if other code
-// calls Advance() between the regular steps.
-void Animator::Advance(double seconds, bool isFrame) {
+// Advances all layers, poses the bones, and then calls the clips' events. The regular step is the one in
+// each frame; others come from code that calls Advance().
+void Animator::RunStep(double seconds, bool isRegular) {
     BindController();
     hasPosedBones_ = false;
     if (!controller) return;
     seconds = std::max(seconds * speed, 0.0);
     PendingCalls calls;
     for (Layer& layer : layers_) {
-        // This frame's time has passed before a state was requested in it, so the new state shows its first
-        // pose.
-        const bool isNewRequest = isFrame && layer.requestFrame == World::current->clock.frameNumber;
-        AdvanceLayer(layer, isNewRequest ? 0 : seconds, calls);
+        // A state that was requested in this frame begins only now. So the frame's time doesn't advance it,
+        // and it shows its first pose.
+        const bool beginsNow = isRegular && layer.requestFrame == World::current->clock.frameNumber;
+        AdvanceLayer(layer, beginsNow ? 0 : seconds, calls);
     }
     if (IsVisible()) {
         ApplyPose(seconds);
@@ -305,57 +315,70 @@ void Animator::Call(const PendingCall& call) {
         Handler<>(this, [&] { call.behaviour(*this, call.kind); })();  // logs exceptions
 }
 
-// Moves a layer on by this time, from state to state. Events and state behaviours that become due are only
+// Advances a layer by this time, from state to state. Events and state behaviours that become due are only
 // added to `calls`: they run when all layers have been posed, because they may destroy the animator.
 void Animator::AdvanceLayer(Layer& layer, double seconds, PendingCalls& calls) {
     if (layer.request) {
         const Layer::Request request = *layer.request;
         layer.request.reset();
-        EnterState(layer, request.state, request.start, 0, calls);
+        EnterState(layer, request.state, request.normalisedStart, 0, calls);
     }
     // When a state or a cross-fade ends within the step, the next one gets the rest of the time.
+    double secondsLeft = seconds;  // AdvanceFade() and AdvanceState() reduce it
     for (int change = 0; change < kMaxStateChanges; ++change) {
         const bool hasChanged =
-            layer.isFading ? AdvanceFade(layer, seconds, calls) : AdvanceState(layer, seconds, calls);
+            layer.isFading ? AdvanceFade(layer, secondsLeft, calls) : AdvanceState(layer, secondsLeft, calls);
         if (!hasChanged) return;
     }
 }
 
-// Advances both states of a cross-fade, and reduces `seconds` by the time that it uses. Returns
-// whether the fade has ended.
-bool Animator::AdvanceFade(Layer& layer, double& seconds, PendingCalls& calls) {
-    const double step = std::min(seconds, layer.fadeDuration - layer.fadeTime);
-    AdvanceClip(layer, layer.nextTime + step / StateDuration(layer, layer.nextState), calls);
-    seconds -= step;
-    layer.time += step / StateDuration(layer, layer.state);
-    layer.fadeTime += step;
+// Advances both states of a cross-fade, and reduces `secondsLeft` by the time that it uses. Returns whether
+// the fade has ended.
+bool Animator::AdvanceFade(Layer& layer, double& secondsLeft, PendingCalls& calls) {
+    const double usedSeconds = std::min(secondsLeft, layer.fadeDuration - layer.fadeTime);
+    AdvanceClip(layer, layer.nextNormalisedTime + usedSeconds / StateDuration(layer, layer.nextState), calls);
+    secondsLeft -= usedSeconds;
+    layer.normalisedTime += usedSeconds / StateDuration(layer, layer.state);
+    layer.fadeTime += usedSeconds;
     if (layer.fadeTime < layer.fadeDuration - kRoundingError) return false;
     layer.isFading = false;
     layer.state = layer.nextState;
-    layer.time = layer.nextTime;
+    layer.normalisedTime = layer.nextNormalisedTime;
     return true;
 }
 
-// Advances the current state until its first possible transition, and reduces `seconds` by the time that it
-// uses. Returns whether the state has changed. A transition is possible when its conditions are true and the
-// clip has reached its exit time. Of several, the earliest wins, and then the first in the list.
-bool Animator::AdvanceState(Layer& layer, double& seconds, PendingCalls& calls) {
-    const double duration = StateDuration(layer, layer.state);
-    const StateMachine::CompiledTransition* transition = nullptr;
-    double step = seconds;
-    for (const auto& candidate : layer.compiled->states[layer.state].transitions) {
+// Returns the transition that ends the current state within `seconds`, or null if there is none. Also reduces
+// `seconds` to the time until then. A transition is possible when its conditions are true and the clip has
+// reached its exit time. If several are possible, the one with the earliest exit time is used; if these are
+// equal, the first one in the list. `stateDuration` is in seconds.
+const StateMachine::ResolvedTransition* Animator::FindNextTransition(const Layer& layer, double stateDuration,
+                                                                     double& seconds) const {
+    const StateMachine::ResolvedTransition* earliest = nullptr;
+    for (const auto& transition : layer.resolved->states[layer.state].transitions) {
+        const bool isExitAhead = transition.exitTime > layer.normalisedTime;
         const double secondsUntilExit =
-            candidate.exitTime > layer.time ? (candidate.exitTime - layer.time) * duration : 0;
-        const bool isInTime = secondsUntilExit <= step + kRoundingError;
-        const bool isEarliest = !transition || secondsUntilExit < step;
-        if (!isInTime || !isEarliest || !AreConditionsTrue(candidate)) continue;
-        transition = &candidate;
-        step = std::min(secondsUntilExit, step);
+            isExitAhead ? (transition.exitTime - layer.normalisedTime) * stateDuration : 0;
+        const bool isInTime = secondsUntilExit <= seconds + kRoundingError;
+        const bool isEarliest = !earliest || secondsUntilExit < seconds;
+        if (!isInTime || !isEarliest || !AreConditionsTrue(transition)) continue;
+        earliest = &transition;
+        seconds = std::min(secondsUntilExit, seconds);
     }
-    // The exit time itself is used, because rounding errors could make the clip stop just before it.
-    const bool endsAtExitTime = transition && transition->exitTime > layer.time;
-    AdvanceClip(layer, endsAtExitTime ? transition->exitTime : layer.time + step / duration, calls);
-    seconds -= step;
+    return earliest;
+}
+
+// Advances the current state until its next transition, and reduces `secondsLeft` by the time that it uses.
+// Returns whether the state has changed.
+bool Animator::AdvanceState(Layer& layer, double& secondsLeft, PendingCalls& calls) {
+    const double duration = StateDuration(layer, layer.state);
+    double usedSeconds = secondsLeft;
+    const auto* const transition = FindNextTransition(layer, duration, usedSeconds);
+    // A clip that stops at the exit time gets exactly that time. With the seconds added to its old time,
+    // rounding errors could make it stop just before.
+    const bool endsAtExitTime = transition && transition->exitTime > layer.normalisedTime;
+    AdvanceClip(layer, endsAtExitTime ? transition->exitTime : layer.normalisedTime + usedSeconds / duration,
+                calls);
+    secondsLeft -= usedSeconds;
     if (!transition) return false;
     ResetTriggers(*transition);
     EnterState(layer, transition->state, 0, transition->fadeSeconds, calls);
@@ -363,78 +386,94 @@ bool Animator::AdvanceState(Layer& layer, double& seconds, PendingCalls& calls) 
 }
 
 // Resets the triggers that have caused a transition, so that each causes only one.
-void Animator::ResetTriggers(const StateMachine::CompiledTransition& transition) {
+void Animator::ResetTriggers(const StateMachine::ResolvedTransition& transition) {
     for (const auto& condition : transition.conditions)
         if (Parameters()[condition.parameter].type == StateMachine::Parameter::Type::Trigger)
-            values_[condition.parameter] = 0;
+            parameterValues_[condition.parameter] = 0;
 }
 
-// Starts a cross-fade to the state, or changes to it immediately if `fadeSeconds` is 0. An unfinished
-// cross-fade is skipped. The state's clip begins at `start`, where 0.5 is the middle of the clip. The layer's
-// state behaviour is called later, with the other `calls`.
-void Animator::EnterState(Layer& layer, std::size_t state, double start, double fadeSeconds,
+// Starts a cross-fade to the state, or changes to it immediately if `fadeSeconds` is 0. If another cross-fade
+// is still going on, it ends at once, in its next state. The new state's clip begins at `normalisedStart`,
+// where 0.5 is the middle of the clip.
+void Animator::EnterState(Layer& layer, std::size_t state, double normalisedStart, double fadeSeconds,
                           PendingCalls& calls) {
     if (layer.isFading) {
         layer.state = layer.nextState;
-        layer.time = layer.nextTime;
+        layer.normalisedTime = layer.nextNormalisedTime;
     }
     layer.isFading = fadeSeconds > 0;
     layer.fadeDuration = fadeSeconds;
     layer.fadeTime = 0;
     if (layer.isFading) {
         layer.nextState = state;
-        layer.nextTime = start;
+        layer.nextNormalisedTime = normalisedStart;
     } else {
         layer.state = state;
-        layer.time = start;
+        layer.normalisedTime = normalisedStart;
     }
     layer.isFirstStep = true;
+    AddStateBehaviourCall(layer, state, calls);
 
-    const StateMachine::State& definition = layer.definition->states[state];
-    if (layer.compiled->onStateEntered && definition.kind != StateMachine::State::kNoKind)
-        calls.push_back({.behaviour = layer.compiled->onStateEntered, .kind = definition.kind});
+    // The new state's clip moves the bones from now on, also in a cross-fade. They must not jump to its pose.
+    const double easeSeconds = layer.definition->states[state].ease;
+    layer.StartPoseBlend(std::max(easeSeconds, fadeSeconds));
+}
 
-    // The new clip moves the bones from now on, also in a cross-fade, and they get some time to follow it.
-    const double poseChangeSeconds = std::max<double>(definition.ease, fadeSeconds);
-    layer.StartPoseChange(poseChangeSeconds);
+// Adds the call of the layer's state behaviour to `calls`, if the layer has one and the state has a kind.
+void Animator::AddStateBehaviourCall(const Layer& layer, std::size_t state, PendingCalls& calls) const {
+    const int kind = layer.definition->states[state].kind;
+    if (layer.resolved->onStateEntered && kind != StateMachine::State::kNoKind)
+        calls.push_back({.behaviour = layer.resolved->onStateEntered, .kind = kind});
 }
 
 // Lets the bones move smoothly from their current pose to that of a new state. In the layer's first step
 // there is no such pose yet, so they get the new one at once.
-void Animator::Layer::StartPoseChange(double duration) {
+void Animator::Layer::StartPoseBlend(double duration) {
     const bool hasPose = !pose.empty();
-    poseChangeDuration = hasPose ? duration : 0;
-    poseChangeTime = 0;
-    poseBeforeState = pose;
-    movedBoneBeforeState = movesBone;
+    poseBlendDuration = hasPose ? duration : 0;
+    poseBlendTime = 0;
+    previousStatePose = pose;
+    previousStateMovesBone = movesBone;
 }
 
-// Moves the active state to the new time, and collects the events of its clip on the way. If the state blends
-// several clips, only the one with the greatest weight calls its events.
-void Animator::AdvanceClip(Layer& layer, double newTime, PendingCalls& calls) const {
-    double& time = layer.isFading ? layer.nextTime : layer.time;
-    const double previousTime = time;
-    time = newTime;
+// Returns the fraction of the pose blend's time that has passed: 1 if the blend is over.
+float Animator::Layer::PoseBlendProgress() const {
+    return static_cast<float>(poseBlendDuration > 0 ? std::min(poseBlendTime / poseBlendDuration, 1.0) : 1);
+}
 
-    const std::vector<std::size_t>& stateClips = layer.compiled->states[layer.ActiveState()].clips;
-    std::size_t mainClip = 0;
-    if (stateClips.size() > 1) {
-        const BlendWeights weights = ClipWeights(layer, layer.ActiveState());
-        mainClip = static_cast<std::size_t>(
-            std::max_element(weights.begin(), weights.begin() + stateClips.size()) - weights.begin());
-    }
-    const auto& clip = controller->Clips()[stateClips[mainClip]];
-    for (const auto* event :
-         clip->EventsBetween(previousTime * clip->seconds, newTime * clip->seconds, layer.isFirstStep))
+// Moves the active state to the new time, and adds the events of its clip on the way to `calls`. If the state
+// blends several clips, only the one with the greatest weight calls its events.
+void Animator::AdvanceClip(Layer& layer, double newNormalisedTime, PendingCalls& calls) const {
+    const double previousNormalisedTime = layer.ActiveNormalisedTime();
+    if (layer.isFading)
+        layer.nextNormalisedTime = newNormalisedTime;
+    else
+        layer.normalisedTime = newNormalisedTime;
+
+    const std::shared_ptr<AnimationClip>& clip = MainClip(layer);
+    const double from = previousNormalisedTime * clip->seconds, to = newNormalisedTime * clip->seconds;
+    for (const auto* event : clip->EventsBetween(from, to, /*includesFrom=*/layer.isFirstStep))
         calls.push_back({.clip = clip, .event = event});
     layer.isFirstStep = false;
 }
 
+// Returns the clip with the greatest weight in the layer's active state.
+const std::shared_ptr<AnimationClip>& Animator::MainClip(const Layer& layer) const {
+    const std::vector<std::size_t>& clipIndices = layer.resolved->states[layer.ActiveState()].clipIndices;
+    std::size_t mainClip = 0;
+    if (clipIndices.size() > 1) {
+        const BlendWeights weights = ClipWeights(layer, layer.ActiveState());
+        const auto greatest = std::max_element(weights.begin(), weights.begin() + clipIndices.size());
+        mainClip = static_cast<std::size_t>(greatest - weights.begin());
+    }
+    return controller->Clips()[clipIndices[mainClip]];
+}
+
 // Whether the parameters fulfil all conditions of a transition.
-bool Animator::AreConditionsTrue(const StateMachine::CompiledTransition& transition) const {
+bool Animator::AreConditionsTrue(const StateMachine::ResolvedTransition& transition) const {
     using Test = StateMachine::Condition::Test;
     const auto isTrue = [&](const StateMachine::Condition& condition) {
-        const float value = values_[condition.parameter];
+        const float value = parameterValues_[condition.parameter];
         switch (condition.test) {
             case Test::IsTrue:
                 return value != 0;
@@ -462,32 +501,40 @@ bool Animator::IsVisible() const {
                        [](const Ref<Renderer>& renderer) { return renderer && renderer->IsVisible(); });
 }
 
-// Blends the layer's clips into the pose of the layers below it, and keeps the result as the layer's pose.
-// After a change of state, the bones move smoothly from the pose that they had before.
-void Animator::Layer::BlendInto(std::vector<BonePose>& lowerPose, const LayerPose& sampled, double seconds) {
-    const std::size_t boneCount = lowerPose.size();
+// Blends the pose of the layer's clips over `blendedPose`, which the layers below it have made. After a
+// change of state, the bones also move smoothly from the previous state's pose. Those that only the previous
+// state has moved return to the pose of the layers below in the same way.
+void Animator::Layer::BlendInto(std::vector<BonePose>& blendedPose, const LayerPose& clipPose,
+                                double seconds) {
+    const std::size_t boneCount = blendedPose.size();
     pose.resize(boneCount);
-    poseBeforeState.resize(boneCount);
+    previousStatePose.resize(boneCount);
     movesBone.resize(boneCount);
-    movedBoneBeforeState.resize(boneCount);
+    previousStateMovesBone.resize(boneCount);
 
-    poseChangeTime += seconds;
-    const auto progress =
-        static_cast<float>(poseChangeDuration > 0 ? std::min(poseChangeTime / poseChangeDuration, 1.0) : 1);
+    poseBlendTime += seconds;
+    const float progress = PoseBlendProgress();
     const float smoothProgress = progress * progress * (3 - 2 * progress);  // starts and ends slowly
-    const bool isChanging = progress < 1;
+    const bool isBlending = progress < 1;
     for (std::size_t bone = 0; bone < boneCount; ++bone) {
-        BonePose& result = lowerPose[bone];
-        const bool isMoved = sampled.weights[bone] > 0;
-        const bool wasMoved = isChanging && movedBoneBeforeState[bone];
-        if (isMoved)
-            result =
-                BlendPoses(result, sampled.bones[bone], std::min(sampled.weights[bone], 1.0f) * shownWeight);
-        if (isChanging && (isMoved || wasMoved))
-            result = BlendPoses(poseBeforeState[bone], result, smoothProgress);
+        BonePose& result = blendedPose[bone];
+        const bool isMovedByClips = clipPose.weights[bone] > 0;
+        const bool leavesPreviousPose = isBlending && previousStateMovesBone[bone];
+        if (isMovedByClips) {
+            const float weight = std::min(clipPose.weights[bone], 1.0f) * smoothedWeight;
+            result = BlendPoses(result, clipPose.bones[bone], weight);
+        }
+        if (isBlending && (isMovedByClips || leavesPreviousPose))
+            result = BlendPoses(previousStatePose[bone], result, smoothProgress);
         pose[bone] = result;
-        movesBone[bone] = isMoved || wasMoved;
+        movesBone[bone] = isMovedByClips || leavesPreviousPose;
     }
+}
+
+// Moves the smoothed weight towards the one that the game has set.
+void Animator::Layer::SmoothWeight(double seconds) {
+    const float maxChange = static_cast<float>(seconds) / kWeightFadeSeconds;
+    smoothedWeight += std::clamp(weight - smoothedWeight, -maxChange, maxChange);
 }
 
 // Moves the bones as the clips of all layers say. Each layer is blended over the layers below it. `seconds`
@@ -497,43 +544,49 @@ void Animator::ApplyPose(double seconds) {
     if (!skeleton_.IsBoundTo(controller->Clips())) skeleton_.Bind(Owner(), controller->Clips());
     const std::size_t boneCount = skeleton_.Size();
     std::vector<BonePose> pose(boneCount);
-    LayerPose sampled{std::vector<BonePose>(boneCount), std::vector<float>(boneCount)};
+    LayerPose clipPose{std::vector<BonePose>(boneCount), std::vector<float>(boneCount)};
     for (Layer& layer : layers_) {
-        const float maxWeightChange = static_cast<float>(seconds) / kWeightFadeSeconds;
-        layer.shownWeight += std::clamp(layer.weight - layer.shownWeight, -maxWeightChange, maxWeightChange);
-        SampleClips(layer, sampled);
-        layer.BlendInto(pose, sampled, seconds);
+        layer.SmoothWeight(seconds);
+        SampleClips(layer, clipPose);  // replaces the pose of the previous layer's clips
+        layer.BlendInto(pose, clipPose, seconds);
     }
     for (std::size_t bone = 0; bone < boneCount; ++bone) skeleton_.SetBonePose(bone, pose[bone]);
 }
 
-// Blends the clips of the layer's active state into `sampled`. A bone's weight is the sum of the weights of
-// the clips that move it.
-void Animator::SampleClips(const Layer& layer, LayerPose& sampled) const {
+// Replaces `clipPose` by the blended pose of all clips of the layer's active state.
+void Animator::SampleClips(const Layer& layer, LayerPose& clipPose) const {
     constexpr float kMinWeight = 0.001f;
-    std::fill(sampled.weights.begin(), sampled.weights.end(), 0.0f);
-    const std::vector<std::size_t>& clips = layer.compiled->states[layer.ActiveState()].clips;
+    std::fill(clipPose.weights.begin(), clipPose.weights.end(), 0.0f);
+    const std::vector<std::size_t>& clipIndices = layer.resolved->states[layer.ActiveState()].clipIndices;
     const BlendWeights weights = ClipWeights(layer, layer.ActiveState());
-    for (std::size_t i = 0; i < clips.size(); ++i) {
-        if (weights[i] * layer.shownWeight < kMinWeight) continue;
-        const AnimationClip& clip = *controller->Clips()[clips[i]];
-        const double time = clip.TimeInClip(layer.ActiveTime() * clip.seconds);
-        const std::vector<std::size_t>& trackBones = skeleton_.TrackBones(clips[i]);
-        for (std::size_t track = 0; track < trackBones.size(); ++track) {
-            const std::size_t bone = trackBones[track];
-            if (bone == Skeleton::kNoBone) continue;
-            // The pose is a running average. The first clip's fraction of it is 1, which replaces what an
-            // earlier layer has left there.
-            sampled.weights[bone] += weights[i];
-            sampled.bones[bone] = BlendPoses(sampled.bones[bone], clip.keys[track].Sample(time, clip),
-                                             weights[i] / sampled.weights[bone]);
-        }
+    for (std::size_t i = 0; i < clipIndices.size(); ++i) {
+        if (weights[i] * layer.smoothedWeight < kMinWeight) continue;
+        AddClipToPose(clipIndices[i], layer.ActiveNormalisedTime(), weights[i], clipPose);
+    }
+}
+
+// Blends one more clip into the pose, which is the weighted average of all clips that were added. A bone's
+// weight is the sum of the weights of the clips that move it.
+void Animator::AddClipToPose(std::size_t clipIndex, double normalisedTime, float weight,
+                             LayerPose& clipPose) const {
+    const AnimationClip& clip = *controller->Clips()[clipIndex];
+    const double time = clip.TimeInClip(normalisedTime * clip.seconds);
+    const std::vector<std::size_t>& trackBones = skeleton_.TrackBones(clipIndex);
+    for (std::size_t track = 0; track < trackBones.size(); ++track) {
+        const std::size_t bone = trackBones[track];
+        if (bone == Skeleton::kNoBone) continue;
+        clipPose.weights[bone] += weight;
+        // The first clip that moves a bone has the fraction 1, so it completely replaces the bone's old pose.
+        const float fraction = weight / clipPose.weights[bone];
+        clipPose.bones[bone] =
+            BlendPoses(clipPose.bones[bone], clip.keys[track].Sample(time, clip), fraction);
     }
 }
 
 // Turns the body towards the point that the character looks at, and then the head by the rest of the angle.
+// `forward` is the direction in which the character looks after each of these rotations.
 void Animator::ApplyLookAt() {
-    if (!onLookAt.IsEmpty()) onLookAt();
+    if (!onBeforeLookAt.IsEmpty()) onBeforeLookAt();
     if (!(lookAt.weight > 0)) return;
     glm::vec3 forward = Owner().Global().Forward();
     for (const auto& [bone, weight] : {std::pair(body_, lookAt.body), std::pair(head_, lookAt.head)}) {

@@ -28,13 +28,14 @@ public:
 
     // Turns the upper body and the head towards a point.
     struct LookAt {
-        // How far they turn: 0 not at all, 1 exactly to the point. `weight` counts for both.
+        // How far the body and the head turn: 0 not at all, 1 exactly to the point. Both are multiplied by
+        // `weight`. The eyes can't move, so `eyes` has no effect.
         float weight = 0, body = 0, head = 1, eyes = 0;
         float clamp = 0.5f;  // limits the rotation: 0 allows a full turn, 1 none
         glm::vec3 position{0, 0, 0};
     };
     LookAt lookAt;
-    Signal<> onLookAt;  // called right before lookAt is used, so that handlers can update it
+    Signal<> onBeforeLookAt;  // called right before lookAt is used, so that handlers can update it
     std::string bodyBone = "spine", headBone = "head";
 
     Animator();
@@ -47,11 +48,13 @@ public:
     // Resets all states and parameters, and finds the bones again. Call it after
     // adding objects below this one.
     void Rebind();
-    void Advance(double seconds);  // animates immediately instead of in the next frame; 0 is possible, too
+    // Animates immediately instead of in the next frame. With 0 seconds, it only applies requested states and
+    // poses the bones.
+    void Advance(double seconds);
 
     // Starts a state in the next animation step. Names can contain the layer: "Upper.GV_Hit.Hit_Body_Back".
-    // `start` is a fraction of the clip's length.
-    void Play(NameHash state, int layer = kAnyLayer, double start = 0);
+    // `normalisedStart` is a fraction of the clip's length.
+    void Play(NameHash state, int layer = kAnyLayer, double normalisedStart = 0);
     bool HasState(NameHash state, int layer = kAnyLayer) const;
 
     // ---- parameters: a missing one reads as 0 or false ----
@@ -61,7 +64,7 @@ public:
     bool GetBool(NameHash parameter) const { return GetValue(parameter) != 0; }
     void SetFloat(NameHash parameter, float value) { SetValue(parameter, value); }
     void SetBool(NameHash parameter, bool value) { SetValue(parameter, value); }
-    void SetTrigger(NameHash parameter) { SetValue(parameter, 1); }  // a transition that uses it resets it
+    void SetTrigger(NameHash parameter) { SetValue(parameter, 1); }  // set until it causes a transition
 
     // ---- the current state of each layer ----
 
@@ -103,25 +106,31 @@ private:
     float GetValue(NameHash parameter) const;
     void SetValue(NameHash parameter, float value);
 
-    void Advance(double seconds, bool isFrame);
+    void RunStep(double seconds, bool isRegular);
     void AdvanceLayer(Layer& layer, double seconds, PendingCalls& calls);
-    bool AdvanceFade(Layer& layer, double& seconds, PendingCalls& calls);
-    bool AdvanceState(Layer& layer, double& seconds, PendingCalls& calls);
-    void AdvanceClip(Layer& layer, double newTime, PendingCalls& calls) const;
-    void EnterState(Layer& layer, std::size_t state, double start, double fadeSeconds, PendingCalls& calls);
-    bool AreConditionsTrue(const StateMachine::CompiledTransition& transition) const;
-    void ResetTriggers(const StateMachine::CompiledTransition& transition);
+    bool AdvanceFade(Layer& layer, double& secondsLeft, PendingCalls& calls);
+    bool AdvanceState(Layer& layer, double& secondsLeft, PendingCalls& calls);
+    const StateMachine::ResolvedTransition* FindNextTransition(const Layer& layer, double stateDuration,
+                                                               double& seconds) const;
+    void AdvanceClip(Layer& layer, double newNormalisedTime, PendingCalls& calls) const;
+    const std::shared_ptr<AnimationClip>& MainClip(const Layer& layer) const;
+    void EnterState(Layer& layer, std::size_t state, double normalisedStart, double fadeSeconds,
+                    PendingCalls& calls);
+    void AddStateBehaviourCall(const Layer& layer, std::size_t state, PendingCalls& calls) const;
+    bool AreConditionsTrue(const StateMachine::ResolvedTransition& transition) const;
+    void ResetTriggers(const StateMachine::ResolvedTransition& transition);
     BlendWeights ClipWeights(const Layer& layer, std::size_t state) const;
     double StateDuration(const Layer& layer, std::size_t state) const;
     void Call(const PendingCall& call);
 
     bool IsVisible() const;
     void ApplyPose(double seconds);
-    void SampleClips(const Layer& layer, LayerPose& sampled) const;
+    void SampleClips(const Layer& layer, LayerPose& clipPose) const;
+    void AddClipToPose(std::size_t clipIndex, double normalisedTime, float weight, LayerPose& clipPose) const;
     void ApplyLookAt();
 
     const AnimationController* boundController_ = nullptr;  // the controller that the members below belong to
-    std::vector<float> values_;                             // the parameters' values
+    std::vector<float> parameterValues_;                    // the parameters' values
     std::vector<Layer> layers_;
     Skeleton skeleton_;
     Ref<SceneObject> body_, head_;

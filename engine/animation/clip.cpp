@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <set>
+#include <utility>
 
 #include "engine/animation/clip_file.h"
 #include "engine/assets/asset_kind.h"
@@ -23,28 +24,39 @@ using BonePose = AnimationClip::BonePose;
 
 // ---- curves ----
 
-// Two keys before a time and two after it.
+// Two keys before a time and two after it. The curve goes from the second key to the third one. The outer
+// keys decide how steep it is there.
 struct NearbyKeys {
     std::array<float, 4> times;
     std::array<const BonePose*, 4> poses;
 };
+
+// Moves an index that lies outside a loop's list of keys back into the list, as the key belongs to an earlier
+// or later repetition of the clip. Returns how many seconds that repetition is away.
+float WrapIndex(int& index, int keyCount, float clipLength) {
+    float timeOffset = 0;
+    while (index < 0) {
+        index += keyCount;
+        timeOffset -= clipLength;
+    }
+    while (index >= keyCount) {
+        index -= keyCount;
+        timeOffset += clipLength;
+    }
+    return timeOffset;
+}
 
 // Returns the keys around a time, which define the curve there. `next` is the index of the first key after
 // the time. A loop continues with its first keys after the last one, and the other way round. In other clips,
 // the first or last key is repeated.
 NearbyKeys FindNearbyKeys(const std::vector<AnimationClip::Key>& keys, int next, const AnimationClip& clip) {
     const int count = static_cast<int>(keys.size());
-    const auto clipLength = static_cast<float>(clip.seconds);
     NearbyKeys nearby;
     for (int i = 0; i < 4; ++i) {
-        int index = next - 2 + i;  // can lie outside the list, at the start and the end of the clip
-        nearby.times[i] = 0;
-        if (clip.loop) {
-            for (; index < 0; index += count) nearby.times[i] -= clipLength;
-            for (; index >= count; index -= count) nearby.times[i] += clipLength;
-        }
+        int index = next + i - 2;  // from two keys before the time to two keys after it
+        const float timeOffset = clip.loop ? WrapIndex(index, count, static_cast<float>(clip.seconds)) : 0.0f;
         index = std::clamp(index, 0, count - 1);
-        nearby.times[i] += keys[index].time;
+        nearby.times[i] = timeOffset + keys[index].time;
         nearby.poses[i] = &keys[index].pose;
     }
     return nearby;
@@ -57,7 +69,7 @@ float SlopeAtKey(float before, float after) {
 }
 
 // Interpolates between the second and the third key with a cubic Hermite curve. `t` goes from 0 to 1.
-float Interpolate(const std::array<float, 4>& times, const std::array<float, 4>& values, float t) {
+float InterpolateNumber(const std::array<float, 4>& times, const std::array<float, 4>& values, float t) {
     const float start = values[1], end = values[2], duration = times[2] - times[1];
     const float slope = (end - start) / duration;
     // At the start or end of a clip, the outer key is a copy of the inner one. Then the curve is flat there.
@@ -71,22 +83,22 @@ float Interpolate(const std::array<float, 4>& times, const std::array<float, 4>&
 
 // Interpolates the pose between the second and the third key: each number of its rotation and translation has
 // a curve of its own.
-BonePose Interpolate(const NearbyKeys& keys, float t) {
+BonePose InterpolatePose(const NearbyKeys& keys, float t) {
     // A quaternion and its negative are the same rotation. The signs are chosen so that the four rotations
     // are near each other, because the bone would turn the long way otherwise.
+    const glm::quat& startRotation = keys.poses[1]->rotation;
     std::array<float, 4> signs;
-    for (int i = 0; i < 4; ++i)
-        signs[i] = glm::dot(keys.poses[i]->rotation, keys.poses[1]->rotation) < 0 ? -1 : 1;
+    for (int i = 0; i < 4; ++i) signs[i] = glm::dot(keys.poses[i]->rotation, startRotation) < 0 ? -1 : 1;
 
     BonePose pose;
     std::array<float, 4> values;
     for (int component = 0; component < 4; ++component) {
         for (int i = 0; i < 4; ++i) values[i] = signs[i] * keys.poses[i]->rotation[component];
-        pose.rotation[component] = Interpolate(keys.times, values, t);
+        pose.rotation[component] = InterpolateNumber(keys.times, values, t);
     }
     for (int axis = 0; axis < 3; ++axis) {
         for (int i = 0; i < 4; ++i) values[i] = keys.poses[i]->translation[axis];
-        pose.translation[axis] = Interpolate(keys.times, values, t);
+        pose.translation[axis] = InterpolateNumber(keys.times, values, t);
     }
     pose.rotation = glm::normalize(pose.rotation);
     return pose;
@@ -105,26 +117,27 @@ BonePose Track::Sample(double seconds, const AnimationClip& clip) const {
     if (!clip.loop && next == count) return keys.back().pose;
 
     const NearbyKeys nearby = FindNearbyKeys(keys, next, clip);
-    const float duration = nearby.times[2] - nearby.times[1];
+    const float startTime = nearby.times[1], endTime = nearby.times[2];
+    const float duration = endTime - startTime;
     if (duration <= 0) return *nearby.poses[2];
-    return Interpolate(nearby, (time - nearby.times[1]) / duration);
+    return InterpolatePose(nearby, (time - startTime) / duration);
 }
 
 // ---- clips ----
 
 // Returns the events that become due between two times, in seconds since the clip has started. A loop repeats
-// its events each time that it plays. After a long pause, only the last repetitions call them, because there
-// could be thousands.
+// its events each time that it plays. If much time has passed between the two, only the events of its last
+// repetitions are returned, because a short loop could have repeated thousands of times.
 std::vector<const AnimationClip::Event*> AnimationClip::EventsBetween(double from, double to,
                                                                       bool includesFrom) const {
     constexpr double kMaxRepetitions = 64;
     std::vector<const Event*> found;
     if (events.empty()) return found;
-    const double last = loop ? std::floor(to / seconds) : 0;
-    const double first = loop ? std::max(std::floor(from / seconds), last - kMaxRepetitions) : 0;
-    for (double repetition = first; repetition <= last; ++repetition) {
+    const double lastLoop = loop ? std::floor(to / seconds) : 0;
+    const double firstLoop = loop ? std::max(std::floor(from / seconds), lastLoop - kMaxRepetitions) : 0;
+    for (double loopIndex = firstLoop; loopIndex <= lastLoop; ++loopIndex) {
         for (const Event& event : events) {
-            const double time = repetition * seconds + event.time;
+            const double time = loopIndex * seconds + event.time;
             const bool isAfterFrom = time > from || (includesFrom && time == from);
             if (isAfterFrom && time <= to) found.push_back(&event);
         }
@@ -144,13 +157,14 @@ std::shared_ptr<AnimationClip> ClipSet::Find(std::string_view name) const {
 
 std::shared_ptr<ClipSet> ClipSet::Read(std::string_view bytes) {
     ClipFile file;
-    ClipFile::Read(ClipFile::Fields(), &file, bytes);
+    ReadAnimationFile(ClipFile::Fields(), &file, bytes);
     auto set = std::make_shared<ClipSet>();
     set->clips = file.ExtractClips();
     return set;
 }
 
-// Reads a list of clips from a layout, which names clip sets. The result has the clips of all these sets.
+// Reads a list of clips from a layout file. The file contains the names of one or several clip sets, and the
+// result contains all clips of these sets.
 void FieldTypeOf<ClipList>::Read(void* value, const JsonValue& json) {
     auto& clips = *static_cast<ClipList*>(value);
     clips.clear();
@@ -171,6 +185,16 @@ using NamedPoses = std::map<std::string, SkeletonPose>;
 // The poses of the file that this thread is reading. Null while it reads none.
 thread_local const NamedPoses* currentPoses = nullptr;
 
+// Lets FindPose() find these poses, until this object goes out of scope.
+class UsePoses {
+public:
+    explicit UsePoses(const NamedPoses& poses) : previous_(std::exchange(currentPoses, &poses)) {}
+    ~UsePoses() { currentPoses = previous_; }
+
+private:
+    const NamedPoses* previous_;
+};
+
 // Throws JsonError if the clip's length, or the time of a key or event, is invalid.
 void CheckClip(const AnimationClip& clip) {
     constexpr double kMaxSeconds = 3600;
@@ -180,6 +204,8 @@ void CheckClip(const AnimationClip& clip) {
     check(clip.seconds > 0 && clip.seconds <= kMaxSeconds, "has an invalid length");
     for (const auto& event : clip.events)
         check(event.time >= 0 && event.time <= clip.seconds, "has an event outside its time");
+    // Each track has at least one key, and its keys are in the order of their times: the reader of tracks
+    // makes sure of that.
     for (const Track& track : clip.keys)
         check(track.keys.front().time >= 0 && track.keys.back().time <= static_cast<float>(clip.seconds),
               "has a key outside its time");
@@ -193,7 +219,8 @@ simdjson::dom::object ReadObject(const JsonValue& json) {
     return object;
 }
 
-// Three angles, and three lengths if the object also moves.
+// Reads the pose of an object from a list of numbers: the three angles of its rotation in degrees, followed
+// by the three coordinates of its translation if the object also moves.
 BonePose ReadBonePose(const JsonValue& json) {
     std::vector<float> numbers;
     FieldTypeOf<std::vector<float>>::Read(&numbers, json);
@@ -208,29 +235,32 @@ const SkeletonPose& FindPose(const std::string& name) {
     throw JsonError("no pose called " + name);
 }
 
-// All objects that a key of the file moves.
-struct FileKey {
+// A key as the file contains it: the poses of all objects that move at that time.
+struct Keyframe {
     float time = 0;
     SkeletonPose pose;
 };
 
-// Reads a key: its time, named poses, and poses of single objects. The latter replace those from named poses.
-FileKey ReadKey(const JsonValue& json) {
-    FileKey key;
-    for (const auto [name, value] : ReadObject(json)) {
-        if (name == "at") {
-            key.time = static_cast<float>(ReadDouble(value));
-        } else if (name == "pose") {
+// Reads a keyframe: its time, named poses, and poses of single objects. The latter replace those from named
+// poses, even if the file lists them first.
+Keyframe ReadKeyframe(const JsonValue& json) {
+    Keyframe keyframe;
+    for (const auto [fieldName, value] : ReadObject(json)) {
+        if (fieldName == "at") {
+            keyframe.time = static_cast<float>(ReadDouble(value));
+        } else if (fieldName == "pose") {
             for (const JsonValue& poseName : AsList(value)) {
                 std::string text;
                 ReadText(poseName, text);
-                for (const auto& [object, pose] : FindPose(text)) key.pose.emplace(object, pose);
+                // emplace() keeps the pose that an object already has.
+                for (const auto& [object, pose] : FindPose(text)) keyframe.pose.emplace(object, pose);
             }
         } else {
-            key.pose.insert_or_assign(std::string(name), ReadBonePose(value));
+            const std::string object(fieldName);
+            keyframe.pose.insert_or_assign(object, ReadBonePose(value));
         }
     }
-    return key;
+    return keyframe;
 }
 
 }  // namespace
@@ -250,13 +280,13 @@ ClipList ClipFile::ExtractClips() {
 }
 
 // Reads the file's named poses first, and then all of its fields.
-void ClipFile::Read(const RecordType& record, void* file, std::string_view text) {
+void ReadAnimationFile(const RecordType& record, void* target, std::string_view text) {
     simdjson::dom::parser parser;
     JsonValue json, posesJson;
     if (const auto error = parser.parse(text.data(), text.size()).get(json))
         throw JsonError(simdjson::error_message(error));
 
-    ReferenceResolver resolver;
+    ReferenceResolver resolver;  // only needed because it reports unknown fields
     resolver.onUnknownKey = [](std::string_view key) {
         throw JsonError("unknown field: " + std::string(key));
     };
@@ -264,15 +294,10 @@ void ClipFile::Read(const RecordType& record, void* file, std::string_view text)
 
     // Keys refer to poses by name, but the file may list the poses after the clips.
     NamedPoses poses;
-    if (json.is_object() && !json["poses"].get(posesJson)) FieldTypeOf<NamedPoses>::Read(&poses, posesJson);
-    // `poses` only lives as long as this call. So the pointer to it is reset at the end, even after an
-    // exception.
-    struct RestorePoses {
-        const NamedPoses* previous;
-        ~RestorePoses() { currentPoses = previous; }
-    } const restorePoses{currentPoses};
-    currentPoses = &poses;
-    ReadRecord(record, file, json);
+    const bool hasPoses = json.is_object() && json["poses"].get(posesJson) == simdjson::SUCCESS;
+    if (hasPoses) FieldTypeOf<NamedPoses>::Read(&poses, posesJson);
+    const UsePoses usePoses(poses);
+    ReadRecord(record, target, json);
 }
 
 void FieldTypeOf<NamedPoses>::Read(void* value, const JsonValue& json) {
@@ -308,14 +333,14 @@ void FieldTypeOf<std::vector<Track>>::Read(void* value, const JsonValue& json) {
     tracks.clear();
     std::map<std::string, std::size_t, std::less<>> trackIndices;  // by the object's name
     float lastTime = -1;
-    for (const JsonValue& keyJson : AsList(json)) {
-        const FileKey key = ReadKey(keyJson);
-        if (key.time <= lastTime) throw JsonError("keys aren't in the order of their times");
-        lastTime = key.time;
-        for (const auto& [object, pose] : key.pose) {
+    for (const JsonValue& keyframeJson : AsList(json)) {
+        const Keyframe keyframe = ReadKeyframe(keyframeJson);
+        if (keyframe.time <= lastTime) throw JsonError("keys aren't in the order of their times");
+        lastTime = keyframe.time;
+        for (const auto& [object, pose] : keyframe.pose) {
             const auto [index, isNew] = trackIndices.try_emplace(object, tracks.size());
             if (isNew) tracks.push_back({object, {}});
-            tracks[index->second].keys.push_back({key.time, pose});
+            tracks[index->second].keys.push_back({keyframe.time, pose});
         }
     }
 }

@@ -9,7 +9,7 @@
 //                     { "at": 0.03, "pose": "hold", "spine": [-4, 0, 0, 0, 0, -0.02] } ] } ] }
 //
 // For each object, a key lists the rotation (three angles) and the translation (three lengths)
-// relative to the object's pose in its template. If a key uses a named pose and lists an object
+// relative to the object's rest pose, in which it was created. If a key uses a named pose and lists an object
 // itself, the latter counts. Smooth curves connect the keys of an object. Keys that don't mention the
 // object have no effect on it.
 #pragma once
@@ -33,7 +33,7 @@ struct AnimationClip {
         std::string method;
         std::vector<Argument> arguments;
     };
-    // Relative to the object's pose in its template.
+    // Relative to the object's rest pose: the one that it has before any clip moves it.
     struct BonePose {
         glm::quat rotation{1, 0, 0, 0};
         glm::vec3 translation{0, 0, 0};
@@ -57,8 +57,9 @@ struct AnimationClip {
     std::vector<Track> keys;    // a track for each object that the clip moves
     HAS_FIELDS(AnimationClip)
 
-    // Returns the events after `from` and until `to`, in seconds since the clip has started. A loop is longer
-    // than the clip and repeats its events. `includesFrom`: also the events exactly at `from`.
+    // Returns the events after `from` and until `to`, in seconds since the clip has started. If the clip is
+    // a loop, these times can be greater than its length, and its events are repeated. `includesFrom`: also
+    // the events exactly at `from`.
     std::vector<const Event*> EventsBetween(double from, double to, bool includesFrom) const;
     // Converts the seconds since the start to a time within the clip.
     double TimeInClip(double seconds) const;
@@ -74,7 +75,8 @@ public:
     static std::shared_ptr<ClipSet> Read(std::string_view bytes);
 };
 
-// A layout fills a list of clips with the names of one or several clip sets: "Clips": "rifle_clips".
+// In a layout file, a list of clips is written as the name of a clip set, or as a list of such names:
+// "Clips": "rifle_clips". The field gets all clips of these sets.
 template <>
 struct FieldTypeOf<ClipList> {
     static void Read(void* value, const JsonValue& json);

@@ -16,11 +16,11 @@ struct ClipFile {
 
     // Checks the clips and moves them out of this object. Throws JsonError if one is invalid.
     ClipList ExtractClips();
-
-    // Reads a ClipFile or a type derived from it, which `record` describes. Throws JsonError at unknown
-    // fields, because they are spelling mistakes.
-    static void Read(const RecordType& record, void* file, std::string_view text);
 };
+
+// Reads the JSON file of a clip set or a controller into the object `target`, whose fields `record`
+// describes. Throws JsonError at unknown fields, because they are spelling mistakes.
+void ReadAnimationFile(const RecordType& record, void* target, std::string_view text);
 
 template <>
 struct FieldTypeOf<std::map<std::string, SkeletonPose>> {

@@ -43,10 +43,12 @@ void ClipPlayer::Step(double seconds) {
     isFirstStep_ = false;
 
     const double timeInClip = clip->TimeInClip(time_);
-    const std::vector<std::size_t>& bones = skeleton_.TrackBones(0);
-    for (std::size_t track = 0; track < bones.size(); ++track)
-        if (bones[track] != Skeleton::kNoBone)
-            skeleton_.SetBonePose(bones[track], clip->keys[track].Sample(timeInClip, *clip));
+    constexpr std::size_t kOnlyClip = 0;  // the skeleton is bound to this clip alone
+    const std::vector<std::size_t>& bones = skeleton_.TrackBones(kOnlyClip);
+    const std::vector<AnimationClip::Track>& tracks = clip->keys;
+    for (std::size_t i = 0; i < bones.size(); ++i)
+        if (bones[i] != Skeleton::kNoBone)
+            skeleton_.SetBonePose(bones[i], tracks[i].Sample(timeInClip, *clip));
     if (!clip->loop && time_ >= clip->seconds) playing_ = nullptr;
 
     const Ref<ClipPlayer> self = this;  // becomes null if an event destroys the player

@@ -24,7 +24,7 @@ public:
 
 private:
     std::shared_ptr<AnimationClip> playing_;  // null if no clip is playing
-    double time_ = 0;                         // seconds since its start
+    double time_ = 0;                         // seconds since the clip has started
     bool isFirstStep_ = false;
     Skeleton skeleton_;
 };

@@ -25,7 +25,8 @@ void CollectDescendants(SceneObject& object, ObjectsByName& objects) {
 
 }  // namespace
 
-// Looks up the object of each track once, so that no names are compared while clips play.
+// Looks up the object of each track once, so that no names are compared while clips play. Bones that were
+// found earlier are kept, because their objects may have left the rest pose since.
 void Skeleton::Bind(SceneObject& root, const ClipList& clips) {
     std::erase_if(bones_, [](const Bone& bone) { return !bone.object; });
     ObjectsByName objects;
@@ -34,8 +35,10 @@ void Skeleton::Bind(SceneObject& root, const ClipList& clips) {
     trackBones_.clear();
     for (const auto& clip : clips) {
         std::vector<std::size_t>& bones = trackBones_.emplace_back();
-        for (const auto& track : clip->keys) {
-            const auto found = objects.find(track.object);
+        const std::vector<AnimationClip::Track>& tracks = clip->keys;
+        for (const auto& track : tracks) {
+            const std::string& objectName = track.object;
+            const auto found = objects.find(objectName);
             bones.push_back(found == objects.end() ? kNoBone : FindOrAddBone(*found->second));
         }
     }

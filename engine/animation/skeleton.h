@@ -30,7 +30,8 @@ private:
     };
     std::vector<Bone> bones_;
     ClipList clips_;
-    std::vector<std::vector<std::size_t>> trackBones_;  // for each clip
+    // For each clip, the indices of the bones that its tracks move.
+    std::vector<std::vector<std::size_t>> trackBones_;
 };
 
 // The rotation that turns the first direction into the second, or towards it by `maxDegrees`.

@@ -22,16 +22,16 @@ public:
     bool runsInBackground = true;  // the program goes on while another window has the keyboard
 
     // How much of the screen is hidden by notches and round corners, in pixels: x at the left and y at the
-    // bottom, and x at the right and y at the top. On a phone, whoever creates the program sets them.
+    // bottom, and x at the right and y at the top. On a phone, the code that starts the program sets them.
     glm::vec2 safeInsetLow{0, 0}, safeInsetHigh{0, 0};
 
-    // A random id, created at the first call and kept in the settings. So each profile on this machine has
-    // its own.
+    // A random id, created at the first call and kept in the settings. So each data folder on this machine
+    // has its own id.
     std::string DeviceId();
     std::string Language() const;  // the system's language: "ko", "en", "pt"
 
-    // The label on the user's keyboard of a key that is given by its position on a US keyboard, see
-    // engine/input/keys.h.
+    // Returns what is printed on a key of the user's keyboard. `key` is the key that a US keyboard has at
+    // the same position, see engine/input/keys.h: for 'q', a French keyboard has an "A" there.
     std::string KeyLabel(int key) const;
 
     std::string Clipboard() const;
@@ -41,8 +41,8 @@ public:
     // is no browser.
     bool OpenUrl(const std::string& url);
 
-    // Notifies all components when the state changes. Only phones and tests pause the application; a desktop
-    // window without the keyboard isn't paused by this.
+    // Pauses or resumes the application, and notifies all components if that changes anything. Only phones
+    // and tests call this; on a desktop, a window that loses the keyboard doesn't pause the application.
     void SetPaused(bool paused);
     bool IsPaused() const { return paused_; }
 

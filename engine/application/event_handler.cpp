@@ -23,46 +23,49 @@ EventHandler::EventHandler(const Window& window, Ui& ui)
     : window_(window), pointer_(window, ui), keyboard_(window, ui) {}
 
 // Handles the events that have come since the last frame, and makes their effects visible in Controls.
+// Touches and keys that the last frame has deferred come first, so that the new events don't overtake them.
 void EventHandler::HandleEvents() {
     pointer_.BeginFrame();
-    hasConfirmed_ = false;
-    CheckKeyboardGrab();
+    hasPressedConfirmKey_ = false;
+    ReleaseKeysIfGrabbed();
     pointer_.SendDeferredTouches();
     const std::optional<SDL_Event> deferredKey = std::exchange(deferredKey_, {});
-    if (deferredKey) HandleInOrder(*deferredKey);
-    HandleQueue();
-    pointer_.SendMouseMovement();
+    if (deferredKey) HandleOrDeferKey(*deferredKey);
+    HandleQueuedEvents();
+    pointer_.SendMouseMovement();  // last, because only the mouse's last position in the frame counts
 
     Controls& controls = Controls::Instance();
-    controls.BeginFrame();
+    controls.BeginFrame();  // applies what the events have queued
     // The cursor stays free for players who use a touch screen: while it is locked, the X window system
     // reports new fingers twice, and loses those that touched the screen before.
     pointer_.LockCursor(controls.isCursorLocked && !controls.usesTouch);
     SDL_ShowCursor(controls.isCursorLocked ? SDL_DISABLE : SDL_ENABLE);
-    keyboard_.FollowFocus(CanFocusChange() || HasDeferredInput());
+    const bool mayFocusStillChange = CanFocusChange() || HasDeferredInput();
+    keyboard_.UpdateTextInputMode(mayFocusStillChange);
 }
 
 // Handles the events in SDL's queue. Stops at the first one that has to wait for the next frame, so that none
 // overtakes it.
-void EventHandler::HandleQueue() {
+void EventHandler::HandleQueuedEvents() {
     SDL_Event event;
     while (!HasDeferredInput() &&
            SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_FIRSTEVENT, SDL_LASTEVENT) > 0) {
         if (IsKeyboardEvent(event))
-            HandleInOrder(event);
+            HandleOrDeferKey(event);
         else
             HandleEvent(event);
     }
 }
 
-// Handles a keyboard event, or keeps it for the next frame. What the player types after a tap or a key like
-// Return is meant for the text field that opens by it, or for the game if a field closes.
-void EventHandler::HandleInOrder(const SDL_Event& event) {
+// Handles a keyboard event, or keeps it for the next frame. After a tap or a key like Return, a text field
+// may open or close at the end of the frame. Keys that follow wait until then, so that they reach the new
+// text field, or the game if the field has closed.
+void EventHandler::HandleOrDeferKey(const SDL_Event& event) {
     if (CanFocusChange()) {
         deferredKey_ = event;
         return;
     }
-    hasConfirmed_ = IsConfirmOrCancelKey(event);
+    hasPressedConfirmKey_ = IsConfirmOrCancelKey(event);
     HandleEvent(event);
 }
 
@@ -72,7 +75,7 @@ void EventHandler::HandleEvent(const SDL_Event& event) {
         case SDL_QUIT:
             return Application::Instance().Quit();
         case SDL_APP_WILLENTERBACKGROUND:
-            ReleaseEverything();
+            ReleaseKeysAndTouches();
             return Application::Instance().SetPaused(true);
         case SDL_APP_DIDENTERFOREGROUND:
             return Application::Instance().SetPaused(false);
@@ -108,18 +111,20 @@ void EventHandler::HandleWindowEvent(const SDL_WindowEvent& event) {
         pointer_.HandleWindowFocus(true);
     } else if (event.event == SDL_WINDOWEVENT_FOCUS_LOST) {
         pointer_.HandleWindowFocus(false);
-        ReleaseEverything();
+        ReleaseKeysAndTouches();
     }
 }
 
-void EventHandler::ReleaseEverything() {
+// Releases all held keys and ends all touches, because the window won't learn when they end.
+void EventHandler::ReleaseKeysAndTouches() {
     pointer_.CancelTouches();
     Controls::Instance().ReleaseAll();
 }
 
 // Releases all keys if the desktop has grabbed the keyboard, because the window doesn't learn that they are
-// up. Two checks have to agree, as a key event may still be on its way at the first.
-void EventHandler::CheckKeyboardGrab() {
+// up. The keyboard only counts as grabbed if two checks in a row say so: at the first, the event of a
+// released key may still be on its way to the window.
+void EventHandler::ReleaseKeysIfGrabbed() {
     constexpr Uint64 kInterval = 100;  // ms
     if (SDL_GetTicks64() < grabCheckTime_ + kInterval) return;
     grabCheckTime_ = SDL_GetTicks64();
@@ -127,7 +132,7 @@ void EventHandler::CheckKeyboardGrab() {
     isKeyboardGrabbed_ = IsKeyboardGrabbedByDesktop(window_.Handle());
     if (!wasGrabbed || !isKeyboardGrabbed_) return;
     SDL_ResetKeyboard();  // otherwise SDL takes the next press for the repetition of a held key
-    ReleaseEverything();
+    ReleaseKeysAndTouches();
 }
 
 }  // namespace engine

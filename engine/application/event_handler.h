@@ -20,29 +20,30 @@ public:
 
     bool HasFocus() const { return pointer_.HasFocus(); }
 
-    // After a window event the picture in the window may be lost, and a changed size only counts once a frame
-    // was drawn for it. So that many frames have to be drawn although no widget has changed.
+    // The number of frames that are still drawn even if no widget has changed. After a window event, the
+    // picture in the window may be lost, and a changed window size only takes effect after a frame was drawn
+    // for it.
     int framesToRedraw = 0;
 
 private:
     void HandleEvent(const SDL_Event& event);
     void HandleWindowEvent(const SDL_WindowEvent& event);
-    void HandleInOrder(const SDL_Event& event);
-    void HandleQueue();
-    void ReleaseEverything();
-    void CheckKeyboardGrab();
+    void HandleOrDeferKey(const SDL_Event& event);
+    void HandleQueuedEvents();
+    void ReleaseKeysAndTouches();
+    void ReleaseKeysIfGrabbed();
 
     // Later input must not overtake what waits for the next frame.
     bool HasDeferredInput() const { return deferredKey_ || pointer_.HasDeferredTouches(); }
 
     // Whether a text field may open or close in this frame, because the player has tapped or confirmed
     // something.
-    bool CanFocusChange() const { return hasConfirmed_ || pointer_.HasTapped(); }
+    bool CanFocusChange() const { return hasPressedConfirmKey_ || pointer_.HasTouchEnded(); }
 
     const Window& window_;
     PointerInput pointer_;
     KeyboardInput keyboard_;
-    bool hasConfirmed_ = false;             // a key like Return or Escape came in this frame
+    bool hasPressedConfirmKey_ = false;     // a key like Return or Escape, in this frame
     std::optional<SDL_Event> deferredKey_;  // a key or text event that waits for the next frame
     Uint64 grabCheckTime_ = 0;              // when the keyboard grab was checked last, in milliseconds
     bool isKeyboardGrabbed_ = false;        // the result of that check

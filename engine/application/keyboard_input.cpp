@@ -91,17 +91,17 @@ int KeyboardInput::WatchEvent(void* self, SDL_Event* event) {
     const bool isMouseButton = event->type == SDL_MOUSEBUTTONDOWN || event->type == SDL_MOUSEBUTTONUP;
     const bool isClick = isMouseButton && !SDL_GetRelativeMouseMode();
     if (!IsConfirmOrCancelKey(*event) && !isClick) return 0;
-    static_cast<KeyboardInput*>(self)->mayOpenInput_ = true;
+    static_cast<KeyboardInput*>(self)->mayTextFieldOpen_ = true;
     SDL_EventState(SDL_TEXTINPUT, SDL_ENABLE);
     return 0;
 }
 
 // Called before a key that was pressed takes effect. If an input method has finished its composition with
-// that key, types the composed text now, because it has to come before the key. `input` is the text field
+// that key, types the composed text now, because it has to come before the key. `textField` is the text field
 // that has the focus, or null.
-void KeyboardInput::TypeFinishedComposition(const Ref<TextInput>& input) {
-    const bool isComposing = input && input->IsComposing(), isCommitQueued = IsCommitQueued();
-    if (isComposing && isCommitQueued) input->Type(composition_);
+void KeyboardInput::TypeFinishedComposition(const Ref<TextInput>& textField) {
+    const bool isComposing = textField && textField->IsComposing(), isCommitQueued = IsCommitQueued();
+    if (isComposing && isCommitQueued) textField->Type(composition_);
     // Forgets the composed text. If the same text comes later, the player has typed it again.
     if (!isComposing && !isCommitQueued) composition_.clear();
 }
@@ -110,39 +110,40 @@ void KeyboardInput::TypeFinishedComposition(const Ref<TextInput>& input) {
 // their position on the keyboard, and text fields by what they type.
 void KeyboardInput::HandleKey(const SDL_KeyboardEvent& event) {
     const int gameKey = ToKeyByPosition(event.keysym), typedKey = ToKey(event.keysym.sym);
-    const int key = typedKey ? typedKey : gameKey;
-    if (!key) return;
+    const int textFieldKey = typedKey ? typedKey : gameKey;
+    if (!textFieldKey) return;
     const bool isDown = event.type == SDL_KEYDOWN;
-    const auto input = isDown ? TextInput::Current() : nullptr;
-    if (isDown) TypeFinishedComposition(input);
+    // Text fields only get pressed keys. Released ones always go to the game, where they may still be held.
+    const auto textField = isDown ? TextInput::Current() : nullptr;
+    if (isDown) TypeFinishedComposition(textField);
 
     const TextInput::ModifierKeys held{.shift = bool(event.keysym.mod & KMOD_SHIFT),
                                        .control = bool(event.keysym.mod & KMOD_CTRL)};
-    if (input && key == keys::Tab) return input->FocusNext(held.shift);
-    const bool isForGame = !input || IsGameKeyWhileTyping(key);
+    if (textField && textFieldKey == keys::Tab) return textField->FocusNext(held.shift);
+    const bool isForGame = !textField || IsGameKeyWhileTyping(textFieldKey);
     if (isForGame && !event.repeat) Controls::Instance().QueueKey(gameKey, isDown);
-    if (!input) return;
-    if (key != keys::Return) return input->Press(key, held);
-    if (!event.repeat && !ui_.isBlocked) input->Submit();
+    if (!textField) return;
+    if (textFieldKey != keys::Return) return textField->Press(textFieldKey, held);
+    if (!event.repeat && !ui_.isBlocked) textField->Submit();
 }
 
 // Shows what an input method has composed so far, for example half a Korean syllable.
 void KeyboardInput::HandleComposition(const std::string& text) {
-    const auto input = TextInput::Current();
-    isInputMethodActive_ = !text.empty();
-    if (isInputMethodActive_ || (input && input->IsComposing())) composition_ = text;
-    if (input) input->SetComposition(text);
+    const auto textField = TextInput::Current();
+    isInputMethodComposing_ = !text.empty();
+    if (isInputMethodComposing_ || (textField && textField->IsComposing())) composition_ = text;
+    if (textField) textField->SetComposition(text);
 }
 
 // An input method may commit a composition after the text field has already taken it over, because the player
 // pressed a key or left the field. Then the text isn't typed a second time.
 void KeyboardInput::HandleText(const std::string& text) {
-    const auto input = TextInput::Current();
-    const bool isComposing = input && input->IsComposing();
+    const auto textField = TextInput::Current();
+    const bool isComposing = textField && textField->IsComposing();
     const bool isAlreadyTyped = !isComposing && composition_ == text;
-    isInputMethodActive_ = false;
+    isInputMethodComposing_ = false;
     if (isComposing || !IsCommitQueued()) composition_.clear();
-    if (input && !isAlreadyTyped) input->Type(text);
+    if (textField && !isAlreadyTyped) textField->Type(text);
 }
 
 // Whether the input method has finished the composition, although its events are still in the queue. Some
@@ -151,7 +152,8 @@ bool KeyboardInput::IsCommitQueued() const {
     SDL_Event composition;
     const bool hasNextComposition =
         SDL_PeepEvents(&composition, 1, SDL_PEEKEVENT, SDL_TEXTEDITING, SDL_TEXTEDITING) > 0;
-    // If the composition goes on instead, the key only belonged to it, as Shift does.
+    // If the next composition event has a text, the input method is still composing, and the key was a part
+    // of that, like Shift.
     if (!hasNextComposition || *composition.edit.text) return false;
     std::array<SDL_Event, 32> texts;
     const int count = SDL_PeepEvents(texts.data(), texts.size(), SDL_PEEKEVENT, SDL_TEXTINPUT, SDL_TEXTINPUT);
@@ -161,43 +163,54 @@ bool KeyboardInput::IsCommitQueued() const {
 
 // Turns text events on while a text field has the focus, and off afterwards. On a phone, this also shows and
 // hides the keyboard on the screen.
-void KeyboardInput::FollowFocus(bool canFocusChange) {
-    auto input = TextInput::Current();
-    const bool hasUserClosedKeyboard = hadFocusedInput_ && !SDL_IsTextInputActive();
-    if (input && hasUserClosedKeyboard) {
-        input->Focus(false);  // the next touch of the text field brings the keyboard back
-        input = nullptr;
+void KeyboardInput::UpdateTextInputMode(bool canFocusChange) {
+    auto textField = TextInput::Current();
+    const bool hasUserClosedKeyboard = hadFocusedTextField_ && !SDL_IsTextInputActive();
+    if (textField && hasUserClosedKeyboard) {
+        textField->Focus(false);  // the next touch of the text field brings the keyboard back
+        textField = nullptr;
     }
-    if (input) ShowInputMethodBeside(*input);
-    const bool isComposing = input && input->IsComposing();
-    if (isInputMethodActive_ && !isComposing) {  // the text field was left, or has taken over the text
-        isInputMethodActive_ = false;
-        SDL_ClearComposition();
-    }
+    if (textField) ShowInputMethodBeside(*textField);
+    const bool isComposing = textField && textField->IsComposing();
+    if (!isComposing) CancelComposition();
+    StartOrStopTextEvents(bool(textField), canFocusChange);
+    hadFocusedTextField_ = bool(textField);
+}
 
-    const bool mayOpenInput = mayOpenInput_.exchange(false);
-    if (input) {
-        if (!hadFocusedInput_) SDL_StartTextInput();
-    } else if (!mayOpenInput && !canFocusChange && SDL_IsTextInputActive()) {
-        SDL_StopTextInput();  // only now, because it also drops text events that are still in the queue
+// Lets the input method forget its composition, because the text field was left or has taken over the text.
+void KeyboardInput::CancelComposition() {
+    if (!isInputMethodComposing_) return;
+    isInputMethodComposing_ = false;
+    SDL_ClearComposition();
+}
+
+// Starts text events when a text field gets the focus. When it loses the focus, they only stop once no other
+// text field can open, because SDL_StopTextInput() also drops text events that are still in the queue.
+void KeyboardInput::StartOrStopTextEvents(bool hasFocusedTextField, bool canFocusChange) {
+    const bool mayTextFieldOpen = mayTextFieldOpen_.exchange(false);
+    if (hasFocusedTextField) {
+        if (!hadFocusedTextField_) SDL_StartTextInput();
+    } else if (!mayTextFieldOpen && !canFocusChange && SDL_IsTextInputActive()) {
+        SDL_StopTextInput();
     }
-    hadFocusedInput_ = bool(input);
 }
 
 // Tells the input method where the text field is, so that it shows its list of characters beside it.
-void KeyboardInput::ShowInputMethodBeside(const TextInput& input) const {
-    const auto widget = input.Owner().Get<Widget>();
+void KeyboardInput::ShowInputMethodBeside(const TextInput& textField) const {
+    const auto widget = textField.Owner().Get<Widget>();
     if (!widget) return;
     const Rect area = widget->Area();
-    const Pose& pose = input.Owner().Global();
+    const Pose& pose = textField.Owner().Global();
     glm::ivec2 windowSize;  // in the desktop's coordinates, which aren't always pixels
     SDL_GetWindowSize(window_.Handle(), &windowSize.x, &windowSize.y);
-    const auto toWindow = [&](const glm::vec2& point) {
+    // Converts a point of the widget to a position in the window, where y points down.
+    const auto toWindowPosition = [&](const glm::vec2& localPoint) {
         const Screen& screen = Screen::Instance();
-        const glm::vec2 fraction = screen.ToPixels(glm::vec2(pose.FromLocal({point, 0}))) / screen.size;
+        const glm::vec2 pixels = screen.ToPixels(glm::vec2(pose.FromLocal({localPoint, 0})));
+        const glm::vec2 fraction = pixels / screen.size;
         return glm::ivec2(glm::vec2(fraction.x, 1 - fraction.y) * glm::vec2(windowSize));
     };
-    const glm::ivec2 lowerLeft = toWindow(area.min), upperRight = toWindow(area.max);
+    const glm::ivec2 lowerLeft = toWindowPosition(area.min), upperRight = toWindowPosition(area.max);
     const SDL_Rect rect{lowerLeft.x, upperRight.y, upperRight.x - lowerLeft.x, lowerLeft.y - upperRight.y};
     SDL_SetTextInputRect(&rect);
 }

@@ -25,21 +25,24 @@ public:
 
     // Call this at the end of each frame. `canFocusChange`: the frame's events may still give a text field
     // the focus.
-    void FollowFocus(bool canFocusChange);
+    void UpdateTextInputMode(bool canFocusChange);
 
 private:
     static int SDLCALL WatchEvent(void* self, SDL_Event* event);
-    void TypeFinishedComposition(const Ref<TextInput>& input);
+    void TypeFinishedComposition(const Ref<TextInput>& textField);
     bool IsCommitQueued() const;
-    void ShowInputMethodBeside(const TextInput& input) const;
+    void CancelComposition();
+    void StartOrStopTextEvents(bool hasFocusedTextField, bool canFocusChange);
+    void ShowInputMethodBeside(const TextInput& textField) const;
 
     const Window& window_;
     const Ui& ui_;
-    std::string composition_;           // the last text that the input method has composed, until it is typed
-    bool isInputMethodActive_ = false;  // the input method is composing
-    bool hadFocusedInput_ = false;      // a text field had the focus at the end of the last frame
-    // A key or click that may open a text field has come since the end of the last frame.
-    std::atomic<bool> mayOpenInput_ = false;
+    std::string composition_;  // the last text that the input method has composed, until it is typed
+    bool isInputMethodComposing_ = false;  // the input method is composing
+    bool hadFocusedTextField_ = false;     // a text field had the focus at the end of the last frame
+    // A key or click that may open a text field has come since the end of the last frame. WatchEvent() sets
+    // this, and SDL may call it on another thread.
+    std::atomic<bool> mayTextFieldOpen_ = false;
 };
 
 // Whether the key confirms or closes something, so that a text field may open or close because of it.

@@ -36,7 +36,7 @@ int MouseButtonKey(Uint8 button) {
 
 void PointerInput::BeginFrame() {
     changedTouches_.clear();
-    hasTapped_ = false;
+    hasTouchEnded_ = false;
 }
 
 void PointerInput::SendDeferredTouches() {
@@ -47,7 +47,7 @@ void PointerInput::SendDeferredTouches() {
 // The mouse moves many times in a frame, but only its last position counts.
 void PointerInput::SendMouseMovement() {
     if (!hasMouseMoved_) return;
-    const auto phase = isMouseDown_ ? Touch::Phase::Moved : Touch::Phase::Hovering;
+    const auto phase = isMouseTouching_ ? Touch::Phase::Moved : Touch::Phase::Hovering;
     const float wheel = std::exchange(wheel_, 0);
     SendTouch({kMouseTouch, phase, mousePosition_, wheel});
     hasMouseMoved_ = false;
@@ -57,22 +57,23 @@ void PointerInput::SendMouseMovement() {
 // that code which looks once a frame doesn't miss it. The next tap waits until the first has had its effect.
 void PointerInput::SendTouch(const Touch& touch) {
     const bool beginsOrEnds = touch.phase == Touch::Phase::Down || touch.Ends();
-    const bool hasChanged = std::ranges::count(changedTouches_, touch.id) > 0;
-    const bool isDeferred = std::ranges::count(deferredTouches_, touch.id, &Touch::id) > 0;
-    if ((beginsOrEnds && hasChanged) || isDeferred) {
+    const bool hasBegunOrEndedThisFrame = std::ranges::count(changedTouches_, touch.id) > 0;
+    const bool hasDeferredEvent = std::ranges::count(deferredTouches_, touch.id, &Touch::id) > 0;
+    // If an earlier event of this touch waits for the next frame, all later ones have to wait, too.
+    if ((beginsOrEnds && hasBegunOrEndedThisFrame) || hasDeferredEvent) {
         deferredTouches_.push_back(touch);
         return;
     }
     if (beginsOrEnds) changedTouches_.push_back(touch.id);
-    if (touch.phase == Touch::Phase::Up) hasTapped_ = true;
+    if (touch.phase == Touch::Phase::Up) hasTouchEnded_ = true;
     Controls::Instance().QueueTouch(touch);
     ui_.HandleTouch(touch);
 }
 
 // Ends all touches without a click, because the window won't learn when the buttons and fingers are up.
 void PointerInput::CancelTouches() {
-    if (isMouseDown_) {
-        isMouseDown_ = false;
+    if (isMouseTouching_) {
+        isMouseTouching_ = false;
         SendTouch({kMouseTouch, Touch::Phase::Cancelled, mousePosition_});
     }
     for (std::size_t i = 0; i < fingers_.size(); ++i) {
@@ -95,9 +96,11 @@ void PointerInput::HandleMouse(const SDL_Event& event) {
     if (IsCausedByFinger(event)) return;
     Controls& controls = Controls::Instance();
     const bool isMotion = event.type == SDL_MOUSEMOTION;
+    // While the cursor is locked, movements turn the view, but not while the player uses another window.
     const bool isInOtherWindow = controls.isCursorLocked && !hasFocus_;
     if (isMotion && isInOtherWindow) return;
     const bool isCursorJump = isMotion && SDL_GetTicks64() <= cursorJumpsUntil_;
+    // An event right after a finger's may come from that finger, so it doesn't prove that there is a mouse.
     if (!isCursorJump && !IsRightAfterFinger(event)) controls.usesTouch = false;
 
     if (isMotion)
@@ -126,36 +129,44 @@ void PointerInput::HandleWheel(const SDL_MouseWheelEvent& event) {
     hasMouseMoved_ = true;
 }
 
-// The left button is a touch, unless the cursor is locked: then it has no position, and the button is a key.
+// Passes a mouse button on to the game as a key, or as a touch at the cursor. The left button is a touch. But
+// while the cursor is locked, it has no position, so the left button is a key, too.
 void PointerInput::HandleButton(const SDL_MouseButtonEvent& event) {
     Controls& controls = Controls::Instance();
     const bool isDown = event.type == SDL_MOUSEBUTTONDOWN;
     // A click that brings the player back to the match must not fire a shot there.
     if (isDown && controls.isCursorLocked && MayClickActivateWindow()) return;
 
-    const bool isLockedClick = controls.isCursorLocked && !isMouseDown_;
-    if (event.button != SDL_BUTTON_LEFT || isLockedClick) {
+    // A touch that has begun before the cursor was locked also ends as a touch.
+    const bool canTouch = !controls.isCursorLocked || isMouseTouching_;
+    if (event.button == SDL_BUTTON_LEFT && canTouch)
+        HandleButtonTouch(event);
+    else
         controls.QueueKey(MouseButtonKey(event.button), isDown);
-        return;
-    }
+}
+
+// Begins or ends the touch of the left button.
+void PointerInput::HandleButtonTouch(const SDL_MouseButtonEvent& event) {
+    const bool isDown = event.type == SDL_MOUSEBUTTONDOWN;
     // The button may have been pressed as a key, while the cursor was locked.
-    if (!isDown) controls.QueueKey(keys::Mouse0, false);
-    if (isDown == isMouseDown_) return;
+    if (!isDown) Controls::Instance().QueueKey(keys::Mouse0, false);
+    if (isDown == isMouseTouching_) return;
     mousePosition_ = ToPixels(static_cast<float>(event.x), static_cast<float>(event.y));
-    isMouseDown_ = isDown;
+    isMouseTouching_ = isDown;
     hasMouseMoved_ = false;
     SendTouch({kMouseTouch, isDown ? Touch::Phase::Down : Touch::Phase::Up, mousePosition_});
 }
 
-// Hides the mouse cursor and keeps it in the window, or frees it. A touch by the left button ends with that.
+// Locks the mouse cursor, which hides it and keeps it in the window, or frees it. If the left button is
+// touching something, that touch ends in both cases.
 void PointerInput::LockCursor(bool isLocked) {
     if (isLocked == isCursorLocked_) return;
     isCursorLocked_ = isLocked;
     constexpr Uint64 kJumpTime = 200;  // ms, in which a freed cursor returns to its position
     cursorJumpsUntil_ = SDL_GetTicks64() + kJumpTime;
     SDL_SetRelativeMouseMode(isLocked ? SDL_TRUE : SDL_FALSE);
-    if (!isMouseDown_) return;
-    isMouseDown_ = false;
+    if (!isMouseTouching_) return;
+    isMouseTouching_ = false;
     SendTouch({kMouseTouch, Touch::Phase::Up, mousePosition_});
 }
 
@@ -176,27 +187,32 @@ glm::vec2 PointerInput::ToPixels(float x, float y) const {
 
 // ---- fingers ----
 
-// Turns a finger's event into a touch. Each new finger takes a free slot. Some systems don't report every
-// finger that leaves the screen, so all slots may be taken: then a new finger replaces the one that has had
-// no events for the longest time.
+// Turns a finger's event into a touch. The number of the finger's slot becomes the id of the touch.
 void PointerInput::HandleFinger(const SDL_TouchFingerEvent& event) {
     if (event.touchId == SDL_MOUSE_TOUCHID) return;
-    const bool isDown = event.type == SDL_FINGERDOWN;
     lastFingerEvent_ = event;
-    auto slot = std::ranges::find(fingers_, event.fingerId, &Finger::id);
-    const bool isKnown = slot != fingers_.end();
-    if (!isKnown && !isDown) return;
-    if (!isKnown) slot = std::ranges::min_element(fingers_, {}, &Finger::lastEvent);  // 0 in a free slot
+    Finger* const slot = FindSlot(event);
+    if (!slot) return;
 
-    const int touchId = static_cast<int>(slot - fingers_.begin()) + 1;  // 0 is the mouse
+    const int touchId = static_cast<int>(slot - fingers_.data()) + 1;  // 0 is the mouse
     Controls::Instance().usesTouch = true;
+    const bool isDown = event.type == SDL_FINGERDOWN, isUp = event.type == SDL_FINGERUP;
     const bool replacesFinger = isDown && slot->id != kNoFinger;
     if (replacesFinger) SendTouch({touchId, Touch::Phase::Cancelled, slot->position});
     const glm::vec2 position = glm::vec2(event.x, 1 - event.y) * glm::vec2(window_.Size());
-    const bool isUp = event.type == SDL_FINGERUP;
-    *slot = isUp ? Finger{} : Finger{event.fingerId, position, ++fingerEvents_};
+    *slot = isUp ? Finger{} : Finger{event.fingerId, position, ++fingerEventCount_};
     const auto phase = isDown ? Touch::Phase::Down : isUp ? Touch::Phase::Up : Touch::Phase::Moved;
     SendTouch({touchId, phase, position, 0, FingerRadius()});
+}
+
+// Returns the slot of the event's finger. A finger that comes down takes a free slot. Some systems don't
+// report every finger that leaves the screen, so all slots may be taken: then the new finger replaces the one
+// that has had no events for the longest time. Returns null if the finger has no slot and doesn't come down.
+PointerInput::Finger* PointerInput::FindSlot(const SDL_TouchFingerEvent& event) {
+    const auto known = std::ranges::find(fingers_, event.fingerId, &Finger::id);
+    if (known != fingers_.end()) return &*known;
+    if (event.type != SDL_FINGERDOWN) return nullptr;
+    return &*std::ranges::min_element(fingers_, {}, &Finger::lastEventNumber);  // 0 in a free slot
 }
 
 // Half the width of a finger in pixels.
@@ -206,7 +222,8 @@ float PointerInput::FingerRadius() const {
     const int display = SDL_GetWindowDisplayIndex(window_.Handle());
     const bool isSizeKnown =
         display >= 0 && SDL_GetDisplayDPI(display, &pixelsPerInch, nullptr, nullptr) == 0;
-    // A screen of unknown size may be a phone's.
+    // If the system doesn't know the screen's size, it counts as that of a phone, where fingers are used
+    // most.
     const float pixelsPerMillimetre =
         isSizeKnown ? pixelsPerInch / kInch : static_cast<float>(window_.Size().y) / kPhoneHeight;
     return kFingerWidth / 2 * pixelsPerMillimetre;

@@ -32,7 +32,7 @@ public:
 
     bool HasFocus() const { return hasFocus_; }
     bool HasDeferredTouches() const { return !deferredTouches_.empty(); }
-    bool HasTapped() const { return hasTapped_; }  // a touch has ended in this frame
+    bool HasTouchEnded() const { return hasTouchEnded_; }  // a touch has ended in this frame
 
 private:
     static constexpr SDL_FingerID kNoFinger = -1;
@@ -40,12 +40,14 @@ private:
     struct Finger {
         SDL_FingerID id = kNoFinger;
         glm::vec2 position{0, 0};  // in pixels
-        long lastEvent = 0;        // the number of its last event, counted over all fingers
+        long lastEventNumber = 0;  // the number of its last event, counted over all fingers
     };
 
     void HandleMotion(const SDL_MouseMotionEvent& event);
     void HandleWheel(const SDL_MouseWheelEvent& event);
     void HandleButton(const SDL_MouseButtonEvent& event);
+    void HandleButtonTouch(const SDL_MouseButtonEvent& event);
+    Finger* FindSlot(const SDL_TouchFingerEvent& event);
     void SendTouch(const Touch& touch);
     bool IsCausedByFinger(const SDL_Event& event) const;
     bool IsRightAfterFinger(const SDL_Event& event) const;
@@ -59,20 +61,21 @@ private:
     glm::vec2 mousePosition_{0, 0};  // in pixels
     float wheel_ = 0;                // turned since the last frame
     bool hasMouseMoved_ = false;     // since the last frame
-    bool isMouseDown_ = false;       // the left button is down, and counts as a touch
+    bool isMouseTouching_ = false;   // the touch of the left button goes on
     bool isCursorLocked_ = false;
-    Uint64 cursorJumpsUntil_ = 0;  // mouse movements before this time may come from locking the cursor
+    // Until this time, mouse movements may be jumps of the cursor that locking or freeing it has caused.
+    Uint64 cursorJumpsUntil_ = 0;
 
     bool hasFocus_ = true;             // the window has the keyboard
     std::optional<Uint64> focusTime_;  // when the window has last got the keyboard
 
     std::array<Finger, 10> fingers_;
-    long fingerEvents_ = 0;
+    long fingerEventCount_ = 0;
     std::optional<SDL_TouchFingerEvent> lastFingerEvent_;
 
     std::vector<int> changedTouches_;     // ids of touches that have begun or ended in this frame
     std::vector<Touch> deferredTouches_;  // wait for the next frame
-    bool hasTapped_ = false;
+    bool hasTouchEnded_ = false;
 };
 
 }  // namespace engine

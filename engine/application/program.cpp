@@ -29,13 +29,13 @@ struct Program::DrawnWidgets {
     bool operator==(const DrawnWidgets& other) const = default;
 
     std::vector<UiBatch> batches;
-    std::vector<unsigned> textureChanges;  // for each batch, how often its texture had changed by then
+    std::vector<unsigned> textureChanges;  // each batch's Texture::ChangeCount() when it was drawn
 };
 
 // Opens the window and the audio device, and connects input and drawing to the world's frames.
 Program::Program(Options options)
     : window(options.size, options.kind, options.title),
-      sound(options.kind == Window::Shown ? AudioOutput::Device : AudioOutput::Memory),
+      sound(options.kind == Window::Shown ? AudioOutput::Target::Speakers : AudioOutput::Target::Memory),
       world(options.log ? std::move(options.log)
                         : [](const std::string& line) { std::fprintf(stderr, "%s\n", line.c_str()); }),
       eventHandler_(std::make_unique<EventHandler>(window, ui)),
@@ -55,14 +55,15 @@ Program::~Program() = default;
 bool Program::Frame() {
     Application& application = Application::Instance();
     WaitForNextFrame();
-    SDL_PumpEvents();  // on a phone, this blocks while the game is in the background
+    // On a phone, this blocks while the game is in the background. So the time is read afterwards.
+    SDL_PumpEvents();
     const double now = std::chrono::duration<double>(SteadyClock::now() - startTime_).count();
-    const bool runsNow = application.runsInBackground || eventHandler_->HasFocus();
-    const bool isPaused = application.IsPaused() || !runsNow;
+    const bool isAllowedToRun = application.runsInBackground || eventHandler_->HasFocus();
+    const bool isPaused = application.IsPaused() || !isAllowedToRun;
     if (AudioOutput::instance) AudioOutput::instance->SetPaused(isPaused);
     if (isPaused) {
         world.clock.realTime = now;
-        eventHandler_->HandleEvents();  // because an event ends the pause
+        eventHandler_->HandleEvents();  // an event ends the pause; World::RunFrame() handles them otherwise
     } else {
         ApplySettings();
         world.RunFrame(now);
@@ -93,27 +94,20 @@ void Program::ApplySettings() {
 void Program::Draw() {
     const std::vector<Camera*> cameras = Camera::AllInDrawOrder();
     if (std::ranges::all_of(cameras, DrawsOnlyWidgets))
-        DrawOnlyWidgets(cameras);
+        DrawChangedWidgets(cameras);
     else
         DrawWorld(cameras);
 }
 
 // Draws a frame without a world, like a menu. If no widget has changed, the last frame stays on the screen,
-// which saves power. If nothing changes for some frames, the idle graphics card prepares shaders for the next
-// match.
-void Program::DrawOnlyWidgets(const std::vector<Camera*>& cameras) {
-    std::vector<UiBatch> batches;
-    for (const Camera* camera : cameras)
-        std::ranges::move(ui.Draw(camera->VisibleLayers()), std::back_inserter(batches));
-    if (cameras.empty()) batches = ui.Draw();
-    auto widgets = std::make_unique<DrawnWidgets>(std::move(batches));
-
+// which saves power.
+void Program::DrawChangedWidgets(const std::vector<Camera*>& cameras) {
+    auto widgets = std::make_unique<DrawnWidgets>(CollectWidgetBatches(cameras));
     if (eventHandler_->framesToRedraw > 0) {  // a window event may have damaged the picture
         --eventHandler_->framesToRedraw;
     } else if (drawnWidgets_ && *drawnWidgets_ == *widgets) {
-        constexpr int kIdleFrames = 20;
         ++unchangedFrames_;
-        if (unchangedFrames_ > kIdleFrames) window.WarmUpShaders();
+        WarmUpShadersWhenIdle();
         return;
     }
     unchangedFrames_ = 0;
@@ -121,6 +115,22 @@ void Program::DrawOnlyWidgets(const std::vector<Camera*>& cameras) {
     window.Clear({0, 0, 0, 1});
     window.Draw(drawnWidgets_->batches);
     window.Show();
+}
+
+// Returns the batches of all widgets. Cameras that show no world choose the layers whose widgets are visible,
+// and their order. Without a camera, all widgets are visible.
+std::vector<UiBatch> Program::CollectWidgetBatches(const std::vector<Camera*>& cameras) const {
+    if (cameras.empty()) return ui.Draw();
+    std::vector<UiBatch> batches;
+    for (const Camera* camera : cameras)
+        std::ranges::move(ui.Draw(camera->VisibleLayers()), std::back_inserter(batches));
+    return batches;
+}
+
+// If nothing has changed for some frames, the idle graphics card prepares shaders for the next match.
+void Program::WarmUpShadersWhenIdle() {
+    constexpr int kIdleFrames = 20;
+    if (unchangedFrames_ > kIdleFrames) window.WarmUpShaders();
 }
 
 // Draws what all cameras see. Widgets come last, over everything else, unless a camera of their own draws
@@ -138,17 +148,22 @@ void Program::DrawWorld(const std::vector<Camera*>& cameras) {
     window.Show();
 }
 
-// Keeps the frame rate that Application asks for. A late frame doesn't make later ones come faster.
+// Keeps the frame rate that Application asks for.
 void Program::WaitForNextFrame() {
-    // With vsync, the screen sets the pace. This clock runs faster, because two clocks of the same rate would
-    // sometimes miss each other by a whole frame.
+    // With vsync, the screen sets the pace. The wait here is then a bit shorter than a frame, because
+    // otherwise it could end just after the screen's refresh, and the frame would have to wait for the next
+    // one.
     const double speed = window.hasVsync ? 1.1 : 1;
     const int frameRate = std::max(Application::Instance().frameRate, 1);
     const auto frameTime = std::chrono::duration_cast<SteadyClock::duration>(
         std::chrono::duration<double>(1 / (speed * frameRate)));
     const auto now = SteadyClock::now();
-    nextFrameTime_ = std::max(nextFrameTime_ + frameTime, now - frameTime);
+    // After a delay of several frames, only one frame is made up for.
+    const auto earliestFrameTime = now - frameTime;
+    nextFrameTime_ = std::max(nextFrameTime_ + frameTime, earliestFrameTime);
     if (nextFrameTime_ <= now) return;
+    // Other threads end the sleep when an answer has arrived that the player waits for. The frame then runs
+    // at once, and the next one follows after a whole frame time.
     const bool isWokenEarly = MainThread::SleepUntil(nextFrameTime_);
     if (isWokenEarly) nextFrameTime_ = SteadyClock::now();
 }

@@ -11,7 +11,8 @@ namespace engine {
 
 namespace {
 
-// A version becomes the name of a file, so it must not contain anything else.
+// A version becomes the name of a file, so it must consist of 32 hexadecimal digits. Anything else, such as
+// "../", could lead to another folder.
 bool IsValidHash(const BundleHash& version) {
     return version.size() == 32 && version.find_first_not_of("0123456789abcdef") == version.npos;
 }
@@ -36,7 +37,7 @@ std::unordered_set<BundleHash> FindIntactBundles(const std::filesystem::path& fo
 
 BundleCache::BundleCache(std::filesystem::path folder, Fetch fetch)
     : folder_(std::move(folder)),
-      fetch_(std::move(fetch)),
+      download_(std::move(fetch)),
       startupCheck_(std::async(std::launch::async, &FindIntactBundles, folder_)) {}
 
 // The folder is called by the hash of the bundle's name. Names come from downloaded tables, and could
@@ -66,40 +67,40 @@ std::shared_ptr<Bundle> BundleCache::OpenStored(const std::string& bundle, const
 // Opens the stored version, or downloads, stores and opens it. If it can't be stored, the bundle is
 // opened from memory.
 void BundleCache::Open(const std::string& bundle, const BundleHash& version, int priority,
-                       Handler<std::shared_ptr<Bundle>> answer) {
-    if (auto stored = OpenStored(bundle, version)) return answer(std::move(stored));
-    FetchVerified(bundle, version, priority, [this, bundle, version, answer](const auto& file) {
-        if (!file) return answer(nullptr);
+                       Handler<std::shared_ptr<Bundle>> onDone) {
+    if (auto stored = OpenStored(bundle, version)) return onDone(std::move(stored));
+    FetchVerified(bundle, version, priority, [this, bundle, version, onDone](const auto& file) {
+        if (!file) return onDone(nullptr);
         const bool isStored = Store(bundle, version, file->bytes);
-        answer(isStored ? OpenStored(bundle, version) : Bundle::Open(bundle, std::string(file->bytes)));
+        onDone(isStored ? OpenStored(bundle, version) : Bundle::Open(bundle, std::string(file->bytes)));
     });
 }
 
 void BundleCache::Prefetch(const std::string& bundle, const BundleHash& version, int priority,
-                           Handler<bool> answer) {
-    if (Has(bundle, version)) return answer(true);
-    FetchVerified(bundle, version, priority, [this, bundle, version, answer](const auto& file) {
+                           Handler<bool> onDone) {
+    if (Has(bundle, version)) return onDone(true);
+    FetchVerified(bundle, version, priority, [this, bundle, version, onDone](const auto& file) {
         if (file) Store(bundle, version, file->bytes);
-        answer(file.has_value());
+        onDone(file.has_value());
     });
 }
 
 // Downloads a bundle. Answers null if the download has failed, or if the file is damaged or another version.
 void BundleCache::FetchVerified(const std::string& bundle, const BundleHash& version, int priority,
-                                FetchCallback answer) {
+                                FetchCallback onDone) {
     if (!IsValidHash(version)) {
         Log("bundle " + bundle + ": invalid version: " + version);
-        return answer({});
+        return onDone({});
     }
     const auto verify = [self = Ref<BundleCache>(this), bundle, version,
-                         answer](const std::optional<FetchedFile>& file) {
+                         onDone](const std::optional<FetchedFile>& file) {
         if (!self) return;
         const bool isRightVersion = file && Bundle::ReadHash(file->bytes) == version;
         const bool isValid = isRightVersion && (file->isVerified || Bundle::IsIntact(file->bytes));
         if (file && !isValid) Log("bundle " + bundle + ": the downloaded file isn't version " + version);
-        answer(isValid ? file : std::nullopt);
+        onDone(isValid ? file : std::nullopt);
     };
-    fetch_(bundle, version, priority, verify);
+    download_(bundle, version, priority, verify);
 }
 
 // Writes the file and deletes all other versions of the bundle. Returns false if the file can't be written.

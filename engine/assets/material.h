@@ -14,8 +14,10 @@ public:
     // a coloured edge around what the object's first material draws. Other names count as "lit".
     std::string shader = "lit";
     std::shared_ptr<Texture> texture;
-    Colour colour{1, 1, 1, 1};  // transparent surfaces are drawn after the opaque ones, from far to near
-    int queue = 0;              // surfaces with a higher number are drawn later
+    // An alpha below 1 makes the surface transparent. Transparent surfaces are drawn after the opaque ones,
+    // from far to near.
+    Colour colour{1, 1, 1, 1};
+    int queue = 0;  // surfaces with a higher number are drawn later
 
     // Values that shaders and the game use by name. "_HighlightedOn" above 0 lets the surface shine in the
     // colour "_HighlightColor", or white if there is none. "_OutlineWidth" is in metres.

@@ -22,7 +22,7 @@ std::string Mesh::Write() const {
     out.WriteList(triangles);
     out.Write(trimIndexCount);  // how many of the indices in `triangles` belong to decorations
     out.WriteList(lowDetailTriangles);
-    out.Write(farIndexCount);  // how many indices of `lowDetailTriangles` are enough for distant objects
+    out.Write(farIndexCount);  // how many of `lowDetailTriangles` distant objects need
     out.WriteList(occluders);
     return out.bytes;
 }

@@ -38,10 +38,11 @@ public:
     // The same surface without fine edges, for objects at some distance. If it is
     // empty, `triangles` are used.
     std::vector<std::uint32_t> lowDetailTriangles;
-    std::uint32_t farIndexCount = 0;  // how many indices of lowDetailTriangles are enough for distant objects
+    // For objects that are even farther away, this many indices at the start of that list are enough.
+    std::uint32_t farIndexCount = 0;
     std::vector<Occluder> occluders;
 
-    // Call this after changing a mesh that has already been drawn or measured.
+    // Call this after changing the vertices or triangles, so that the renderer and Bounds() notice it.
     void MarkChanged() { ++changeCount_; }
     unsigned ChangeCount() const { return changeCount_; }
 

@@ -14,8 +14,9 @@
 
 namespace engine {
 
-// Finds the scene in the open bundles or the built-in one. If there is none, an error is logged, the scene
-// stays, and the function returns false. A later request replaces an earlier one that isn't active yet.
+// Finds the scene in the open bundles or the built-in one. If there is none, an error is logged, the current
+// scene stays open, and the function returns false. A later request replaces an earlier one that isn't active
+// yet.
 bool LoadScene(const std::string& name);
 
 class SceneLoad {
@@ -24,7 +25,7 @@ public:
     static std::shared_ptr<SceneLoad> Begin(const std::string& name);
 
     void Activate();          // the next frame begins with the new scene
-    float Progress() const;   // 0.9 until the scene has changed, then 1
+    float Progress() const;   // 0.9: Activate() can be called; 1: the scene has changed
     bool IsFinished() const;  // the scene has changed, or a newer request has replaced this one
 
 private:

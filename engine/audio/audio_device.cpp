@@ -68,8 +68,8 @@ struct AudioDevice::Stream {
     }
 };
 
-// Opens the device on a thread of its own, because a sound server can hang. Waits only for a moment until it
-// is open.
+// Opens the device on a thread of its own, because a sound server can hang. The constructor waits for the
+// device, but at most kMaxWait.
 AudioDevice::AudioDevice(int sampleRate, FillCallback fill)
     : stream_(std::make_shared<Stream>(sampleRate, std::move(fill))) {
     std::thread([stream = stream_] { stream->KeepOpen(); }).detach();

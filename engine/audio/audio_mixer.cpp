@@ -11,55 +11,80 @@ namespace engine {
 
 namespace {
 
-float ClampToOne(float number) { return std::clamp(number, 0.0f, 1.0f); }
+// What is left of a sound on its way to the listener: 1 is everything.
+struct Attenuation {
+    float volume, highFrequencyGain;
+};
 
-// Makes a sound softer and duller, the farther away it is. Walls do the same. With `blend` 0 the sound stays
-// as it is, see AudioSource::spatialBlend.
-void ApplyDistance(const AudioSource& source, float distance, float blend,
-                   AudioOutput::VoiceSettings& settings) {
-    constexpr float kRolloff = 0.2f;     // how quickly the volume falls near the source
-    constexpr float kFarTreble = 0.12f;  // how much of the high frequencies is left at the maximum distance
-    constexpr float kWallVolume = 0.65f, kWallTreble = 0.2f;  // what a wall lets through
-    // The volume falls quickly near the source, like 1 / distance, and evenly to 0 at maxDistance.
+// A sound gets softer and duller, the farther away it is. The volume falls quickly near the source, like
+// 1 / distance, and evenly to 0 at maxDistance.
+Attenuation DistanceAttenuation(const AudioSource& source, float distance) {
+    constexpr float kRolloff = 0.2f;                // how quickly the volume falls near the source
+    constexpr float kFarHighFrequencyGain = 0.12f;  // at maxDistance
     const float range = std::max(source.maxDistance - source.minDistance, 0.001f);
-    const float rangeFraction = ClampToOne((distance - source.minDistance) / range);
+    const float rangeFraction = std::clamp((distance - source.minDistance) / range, 0.0f, 1.0f);
+    // The distance in lengths of minDistance: 1 up to there, 2 at twice that distance.
     const float relativeDistance = std::max(distance / std::max(source.minDistance, 0.1f), 1.0f);
-    const float distanceVolume = (1 - rangeFraction) / (1 + kRolloff * (relativeDistance - 1));
-    const float distanceTreble = std::lerp(1.0f, kFarTreble, std::sqrt(rangeFraction));
-    const float occlusion = ClampToOne(source.occlusion);
-    const float wallVolume = std::lerp(1.0f, kWallVolume, occlusion);
-    const float wallTreble = std::lerp(1.0f, kWallTreble, occlusion);
-    settings.volume = std::lerp(1.0f, distanceVolume * wallVolume, blend);
-    settings.highFrequencyGain = std::lerp(1.0f, std::min(distanceTreble, wallTreble), blend);
+    return {.volume = (1 - rangeFraction) / (1 + kRolloff * (relativeDistance - 1)),
+            .highFrequencyGain = std::lerp(1.0f, kFarHighFrequencyGain, std::sqrt(rangeFraction))};
+}
+
+// A wall between the source and the listener makes a sound softer and duller.
+Attenuation WallAttenuation(const AudioSource& source) {
+    constexpr float kWallVolume = 0.65f, kWallHighFrequencyGain = 0.2f;  // what a wall lets through
+    const float occlusion = std::clamp(source.occlusion, 0.0f, 1.0f);
+    return {.volume = std::lerp(1.0f, kWallVolume, occlusion),
+            .highFrequencyGain = std::lerp(1.0f, kWallHighFrequencyGain, occlusion)};
+}
+
+// Makes a sound softer and duller by its distance and by walls. With `spatialBlend` 0, the sound stays as it
+// is.
+void ApplyDistance(const AudioSource& source, float distance, float spatialBlend,
+                   AudioOutput::VoiceSettings& settings) {
+    const Attenuation byDistance = DistanceAttenuation(source, distance), byWalls = WallAttenuation(source);
+    settings.volume = std::lerp(1.0f, byDistance.volume * byWalls.volume, spatialBlend);
+    // Only the stronger of the two effects counts, so a wall doesn't make a distant sound even duller.
+    const float highFrequencyGain = std::min(byDistance.highFrequencyGain, byWalls.highFrequencyGain);
+    settings.highFrequencyGain = std::lerp(1.0f, highFrequencyGain, spatialBlend);
 }
 
 // Sets the direction from which the listener hears the sound. Sounds from behind are a bit softer and duller.
-void ApplyDirection(const AudioSource& source, const Pose& listener, float distance, float blend,
+// `distance` must not be 0, because the sound would have no direction then.
+void ApplyDirection(const AudioSource& source, const Pose& listener, float distance, float spatialBlend,
                     AudioOutput::VoiceSettings& settings) {
     constexpr float kMinDirectionalDistance = 1.5f;  // nearer sounds come from all sides
-    constexpr float kBehindVolume = 0.85f, kBehindTreble = 0.5f;
+    constexpr float kBehindVolume = 0.85f, kBehindHighFrequencyGain = 0.5f;
     const glm::vec3 direction = listener.ToLocal(source.Owner().Global().position) / distance;
     // 0: the sound comes from all sides. 1: it comes from a single point.
-    const float focus =
-        blend * ClampToOne(1 - source.spread / 360) * std::min(distance / kMinDirectionalDistance, 1.0f);
-    const float behind = std::max(-direction.z, 0.0f) * focus;
+    const float directionality = spatialBlend * std::clamp(1 - source.spread / 360, 0.0f, 1.0f) *
+                                 std::min(distance / kMinDirectionalDistance, 1.0f);
+    const float behind = std::max(-direction.z, 0.0f) * directionality;
     settings.volume *= std::lerp(1.0f, kBehindVolume, behind);
-    settings.highFrequencyGain *= std::lerp(1.0f, kBehindTreble, behind);
-    settings.direction = direction * focus + glm::vec3(0, 0, 1 - focus);
+    settings.highFrequencyGain *= std::lerp(1.0f, kBehindHighFrequencyGain, behind);
+    // A sound from all sides is placed in front of the listener, where both ears hear it equally.
+    const glm::vec3 inFront(0, 0, 1 - directionality);
+    settings.direction = direction * directionality + inFront;
 }
 
 // Returns how the listener hears the source. `listener` is null if there is none.
 AudioOutput::VoiceSettings SpatialSettings(const AudioSource& source, const Pose* listener) {
     AudioOutput::VoiceSettings settings;
-    const float blend = ClampToOne(source.spatialBlend);
-    if (blend == 0) return settings;
+    const float spatialBlend = std::clamp(source.spatialBlend, 0.0f, 1.0f);
+    if (spatialBlend == 0) return settings;
     constexpr float kInaudibleDistance = 1e9f;
     const float distance =
         listener ? glm::distance(listener->position, source.Owner().Global().position) : kInaudibleDistance;
-    ApplyDistance(source, distance, blend, settings);
+    ApplyDistance(source, distance, spatialBlend, settings);
     const bool hasDirection = listener && distance >= 0.001f;
-    if (hasDirection) ApplyDirection(source, *listener, distance, blend, settings);
+    if (hasDirection) ApplyDirection(source, *listener, distance, spatialBlend, settings);
     return settings;
+}
+
+// Whether a new sound can start now. With a device, it waits until its samples are decoded. Otherwise nobody
+// hears it, and it starts at once.
+bool CanStartSound(const std::shared_ptr<const Sound>& sound) {
+    const AudioOutput* const output = AudioOutput::instance;
+    return !output || !output->IsAvailable() || output->CanStart(sound);
 }
 
 }  // namespace
@@ -84,7 +109,7 @@ void AudioMixer::FadeOut(unsigned outputVoice, double duration) {
 void AudioMixer::UpdateFades() {
     std::erase_if(fades_, [](Fade& fade) {
         const double remaining = std::max(fade.remaining - World::current->clock.deltaTime, 0.0);
-        // In each frame, the volume falls by the same fraction as the time that is left.
+        // The volume is proportional to the time that is left, so it falls evenly to 0.
         const auto volumeFactor = static_cast<float>(remaining / fade.remaining);
         fade.remaining = remaining;
         const bool isOver = remaining == 0;
@@ -102,47 +127,45 @@ void AudioMixer::Update() {
     std::erase_if(playing_, [&](auto& source) { return !source || !UpdateSource(*source, pose); });
 }
 
-// Updates the voices of a source: the sounds that it is playing. Returns false if none is left. An object
-// that PlaySoundAt() has created for a single sound is destroyed then.
+// Updates the sounds that a source is playing. Returns false if none is left. An object that PlaySoundAt()
+// has created for a single sound is destroyed then.
 bool AudioMixer::UpdateSource(AudioSource& source, const Pose* listener) {
-    std::erase_if(source.voices_, [&](const AudioSource::Voice& voice) {
-        const bool hasEnded = source.HasEnded(voice);
-        if (hasEnded && AudioOutput::instance) AudioOutput::instance->StopVoice(voice.outputVoice);
+    std::erase_if(source.playingSounds_, [&](const AudioSource::PlayingSound& playingSound) {
+        const bool hasEnded = source.HasEnded(playingSound);
+        if (hasEnded && AudioOutput::instance) AudioOutput::instance->StopVoice(playingSound.outputVoice);
         return hasEnded;
     });
-    if (source.voices_.empty()) {
-        if (source.destroysObject_) Destroy(&source.Owner());
+    if (source.playingSounds_.empty()) {
+        if (source.destroysObjectAtEnd_) Destroy(&source.Owner());
         return false;
     }
     AudioOutput::VoiceSettings settings = SpatialSettings(source, listener);
     const float sourceVolume = settings.volume * source.volume * AudioChannel::Get(source.channel).volume;
     settings.pitch = source.Speed();
-    for (AudioSource::Voice& voice : source.voices_) {
-        settings.volume = sourceVolume * voice.volumeScale;
-        UpdateVoice(source, voice, settings);
+    for (AudioSource::PlayingSound& playingSound : source.playingSounds_) {
+        settings.volume = sourceVolume * playingSound.volumeScale;
+        UpdateSound(source, playingSound, settings);
     }
     return true;
 }
 
-// Starts the voice, a single playing sound, if it is new, and passes its settings to the output.
-void AudioMixer::UpdateVoice(AudioSource& source, AudioSource::Voice& voice,
+// Starts a sound if it is new, and passes its settings to the output.
+void AudioMixer::UpdateSound(AudioSource& source, AudioSource::PlayingSound& playingSound,
                              const AudioOutput::VoiceSettings& settings) {
-    AudioOutput* const output = AudioOutput::instance;
-    voice.position = voice.hasStarted ? source.PlaybackPosition(voice) : 0;
-    voice.positionTime = World::current->clock.realTime;
-    // With a device, the sound waits until its samples are decoded. Otherwise it starts at once, silently.
-    if (!voice.hasStarted)
-        voice.hasStarted = !output || !output->IsAvailable() || output->CanStart(voice.sound);
+    playingSound.position = playingSound.hasStarted ? source.PlaybackPosition(playingSound) : 0;
+    playingSound.positionUpdatedAt = World::current->clock.realTime;
+    if (!playingSound.hasStarted) playingSound.hasStarted = CanStartSound(playingSound.sound);
 
-    if (!output || !voice.hasStarted) {
-        voice.outputVoice = 0;
-    } else if (voice.outputVoice) {
-        voice.outputVoice = output->ContinueVoice(voice.outputVoice, settings);
+    AudioOutput* const output = AudioOutput::instance;
+    if (!output || !playingSound.hasStarted) {
+        playingSound.outputVoice = 0;
+    } else if (playingSound.outputVoice) {
+        playingSound.outputVoice = output->ContinueVoice(playingSound.outputVoice, settings);
     } else {
-        // A sound that had no voice for a while, such as music without a device, goes on where it would be by
-        // now.
-        const double position = std::fmod(voice.position, voice.sound->Seconds());
-        voice.outputVoice = output->Start(voice.sound, voice.loop, position, settings);
+        // If the output hasn't played the sound for a while, such as music without a device, the sound goes
+        // on where it would be by now.
+        const double position = std::fmod(playingSound.position, playingSound.sound->Seconds());
+        playingSound.outputVoice = output->Start(playingSound.sound, playingSound.loop, position, settings);
     }
 }
 

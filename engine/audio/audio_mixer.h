@@ -26,7 +26,7 @@ public:
 private:
     void Update();
     bool UpdateSource(AudioSource& source, const Pose* listener);
-    void UpdateVoice(AudioSource& source, AudioSource::Voice& voice,
+    void UpdateSound(AudioSource& source, AudioSource::PlayingSound& playingSound,
                      const AudioOutput::VoiceSettings& settings);
     void UpdateFades();
 

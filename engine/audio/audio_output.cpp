@@ -28,13 +28,14 @@ Function FindFunction(const char* name) {
 }
 
 // Returns the function that mixes the next samples.
-LPALCRENDERSAMPLESSOFT RenderFunction() {
+LPALCRENDERSAMPLESSOFT FindRenderFunction() {
     static const auto render = FindFunction<LPALCRENDERSAMPLESSOFT>("alcRenderSamplesSOFT");
     return render;
 }
 
-// Returns whether the player's configuration of OpenAL enables surround sound for headphones (HRTF). A device
-// that only mixes doesn't read it, so that another one is opened for a moment.
+// Returns whether the player's configuration of OpenAL enables surround sound for headphones (HRTF). OpenAL
+// doesn't read that setting for a device that only mixes. So an ordinary device is opened for a moment to
+// find out.
 ALCint IsHrtfEnabled() {
     ALCdevice* const device = alcOpenDevice(nullptr);
     ALCcontext* const context = device ? alcCreateContext(device, nullptr) : nullptr;
@@ -69,20 +70,23 @@ struct AudioOutput::Impl {
     std::vector<StoppedVoice> stoppedVoices;
 
     // Voices that play the beginning of a long sound, because the rest is still being decoded.
-    struct PartialSound {
-        std::shared_ptr<const Sound> whole, beginning;
+    struct SoundBeginning {
+        std::shared_ptr<const Sound> fullSound, beginning;
         bool loop;
     };
-    std::map<ALuint, PartialSound> partialSounds;
+    std::map<ALuint, SoundBeginning> soundBeginnings;
 
-    // The names of sounds that have started too softly to be heard, such as music that fades in.
-    std::map<ALuint, std::string> inaudibleSounds;
+    // The names of sounds that haven't been heard yet, by their voices. Some start too softly to be heard,
+    // such as music that fades in.
+    std::map<ALuint, std::string> unheardSoundNames;
 
     ALuint lowPassFilter = 0;  // each voice gets a copy of the filter's present settings
     LPALFILTERF setFilterValue = nullptr;
 
-    // Opens an OpenAL device that only mixes, into stereo samples of 16 bits. Returns false if that fails.
-    bool Open(Target target) {
+    // Opens OpenAL's loopback device, which only mixes sounds, into stereo samples of 16 bits. AudioDevice
+    // plays these on a thread of its own, because a sound server can hang. Returns false if opening fails;
+    // the destructor then closes what was opened.
+    bool OpenLoopbackDevice(Target target) {
         const ALCint attributes[] = {ALC_FORMAT_CHANNELS_SOFT,
                                      ALC_STEREO_SOFT,
                                      ALC_FORMAT_TYPE_SOFT,
@@ -90,10 +94,10 @@ struct AudioOutput::Impl {
                                      ALC_FREQUENCY,
                                      kRate,
                                      ALC_HRTF_SOFT,
-                                     target == Device ? IsHrtfEnabled() : ALC_FALSE,
+                                     target == Target::Speakers ? IsHrtfEnabled() : ALC_FALSE,
                                      0};  // ends the list of names and values
         static const auto openDevice = FindFunction<LPALCLOOPBACKOPENDEVICESOFT>("alcLoopbackOpenDeviceSOFT");
-        if (openDevice && RenderFunction()) device = openDevice(nullptr);
+        if (openDevice && FindRenderFunction()) device = openDevice(nullptr);
         if (device) context = alcCreateContext(device, attributes);
         return context && alcMakeContextCurrent(context);
     }
@@ -140,7 +144,8 @@ struct AudioOutput::Impl {
         return id;
     }
 
-    // Deletes the buffers of sounds that no longer exist. New sounds can have the address of an old one.
+    // Deletes the buffers of sounds that no longer exist. Buffers are found by the sound's address, and a new
+    // sound could get the address of a deleted one, and so its buffer.
     void DeleteUnusedBuffers() {
         std::erase_if(buffers, [](auto& entry) {
             const Buffer& buffer = entry.second;
@@ -149,6 +154,14 @@ struct AudioOutput::Impl {
             if (buffer.id) alDeleteBuffers(1, &buffer.id);
             return alGetError() == AL_NO_ERROR;  // deleting fails while a voice plays the buffer
         });
+    }
+
+    // If the voice's sound hasn't been heard yet, another voice may make it audible from now on.
+    void MoveUnheardSoundName(ALuint fromVoice, ALuint toVoice) {
+        auto entry = unheardSoundNames.extract(fromVoice);
+        if (!entry) return;
+        entry.key() = toVoice;
+        unheardSoundNames.insert(std::move(entry));
     }
 
     static bool IsPlaying(ALuint voice) {
@@ -185,7 +198,8 @@ struct AudioOutput::Impl {
         if (alGetError() != AL_NO_ERROR) return 0;
         alSourcei(voice, AL_SOURCE_RELATIVE, AL_TRUE);
         alSourcef(voice, AL_ROLLOFF_FACTOR, 0);  // AudioMixer calculates the volume
-        // With a radius, both ears hear a sound that comes from the side. Directions have the length 1.
+        // All sounds are placed at distance 1 from the listener. With a radius of nearly 1, a sound from one
+        // side is also heard with the other ear.
         constexpr float kRadius = 0.87f;
         alSourcef(voice, AL_SOURCE_RADIUS, kRadius);
         voices.push_back(voice);
@@ -193,18 +207,18 @@ struct AudioOutput::Impl {
     }
 };
 
-// Opens OpenAL, which mixes the sounds and, if the target is Device, also the speakers that play them. If
+// Opens OpenAL, which mixes the sounds and, if the target is Speakers, also the speakers that play them. If
 // OpenAL isn't available, the output stays silent.
 AudioOutput::AudioOutput(Target target) : target_(target), impl_(std::make_unique<Impl>()) {
     instance = this;
-    if (!impl_->Open(target)) {
+    if (!impl_->OpenLoopbackDevice(target)) {
         impl_ = nullptr;
         return;
     }
     constexpr float kMasterVolume = 0.7f;  // several loud sounds at once mustn't be distorted
     alListenerf(AL_GAIN, kMasterVolume);
     impl_->CreateFilter();
-    if (target != Device) return;
+    if (target != Target::Speakers) return;
 
     // When the connection to the display breaks, its library ends the process without destroying this object.
     // The device's thread has to stop before OpenAL is unloaded.
@@ -214,19 +228,21 @@ AudioOutput::AudioOutput(Target target) : target_(target), impl_(std::make_uniqu
         }
     } stopAtExit;
     impl_->speakers.emplace(kRate, [device = impl_->device](std::int16_t* samples, int frames) {
-        RenderFunction()(device, samples, frames);
+        FindRenderFunction()(device, samples, frames);
     });
 }
 
 AudioOutput::~AudioOutput() { instance = nullptr; }
 
-bool AudioOutput::IsAvailable() const { return impl_ && (target_ == Memory || impl_->speakers->IsOpen()); }
+bool AudioOutput::IsAvailable() const {
+    return impl_ && (target_ == Target::Memory || impl_->speakers->IsOpen());
+}
 
 std::vector<std::int16_t> AudioOutput::Record(double seconds) {
-    if (target_ != Memory) throw std::logic_error("the output of a device can't be recorded");
+    if (target_ != Target::Memory) throw std::logic_error("the output of a device can't be recorded");
     const auto frames = static_cast<std::size_t>(seconds * kRate);
     std::vector<std::int16_t> samples(frames * 2);
-    if (impl_) RenderFunction()(impl_->device, samples.data(), static_cast<ALCsizei>(frames));
+    if (impl_) FindRenderFunction()(impl_->device, samples.data(), static_cast<ALCsizei>(frames));
     return samples;
 }
 
@@ -234,8 +250,8 @@ bool AudioOutput::CanStart(const std::shared_ptr<const Sound>& sound) const {
     return impl_->HasBuffer(sound) || sound->TryDecode() || sound->Beginning();
 }
 
-// Plays the sound or, if most of it isn't decoded yet, its beginning. Returns the number of the new voice, or
-// 0 if the sound can't be played now.
+// Plays the sound or, if most of it isn't decoded yet, its beginning. Returns the number of the new voice,
+// or 0 if the sound can't be played now. AudioMixer then tries again in the next frame.
 unsigned AudioOutput::Start(const std::shared_ptr<const Sound>& sound, bool loop, double position,
                             const VoiceSettings& settings) {
     if (!IsAvailable()) return 0;
@@ -246,38 +262,42 @@ unsigned AudioOutput::Start(const std::shared_ptr<const Sound>& sound, bool loop
     const ALuint voice = impl_->GetFreeVoice();
     if (!voice) return 0;
 
-    if (beginning) impl_->partialSounds[voice] = {.whole = sound, .beginning = beginning, .loop = loop};
+    if (beginning) impl_->soundBeginnings[voice] = {.fullSound = sound, .beginning = beginning, .loop = loop};
     alSourcei(voice, AL_BUFFER, static_cast<ALint>(impl_->BufferOf(beginning ? beginning : sound)));
-    alSourcei(voice, AL_LOOPING, loop && !beginning);  // the whole sound loops, see ContinueVoice()
+    alSourcei(voice, AL_LOOPING, loop && !beginning);  // the beginning alone must not loop
     alSourcef(voice, AL_SEC_OFFSET, static_cast<float>(position));
-    // startedSounds lists for tests what a player would have heard. UpdateVoice() adds the sound to it once
-    // it is loud enough. A sound that only continues at a later position isn't listed again.
-    impl_->inaudibleSounds.erase(voice);  // the name of the voice's previous sound
-    const bool isListed = target_ == Memory && position == 0;
-    if (isListed) impl_->inaudibleSounds[voice] = sound->name;
+    impl_->unheardSoundNames.erase(voice);  // the name of the voice's previous sound
+    // A sound that only continues at a later position isn't listed in startedSounds again.
+    const bool isListed = target_ == Target::Memory && position == 0;
+    if (isListed) impl_->unheardSoundNames[voice] = sound->name;
     UpdateVoice(voice, settings);
     alSourcePlay(voice);
     return voice;
 }
 
-// Sets volume, pitch, direction and filter of a voice. If it becomes audible, the sound is added to
-// startedSounds.
+// Sets volume, pitch, direction and filter of a voice.
 void AudioOutput::UpdateVoice(unsigned voice, const VoiceSettings& settings) {
     if (!impl_ || !voice) return;
-    constexpr float kMinAudibleVolume = 0.01f;
-    const auto inaudibleSound = impl_->inaudibleSounds.find(voice);
-    if (inaudibleSound != impl_->inaudibleSounds.end() && settings.volume > kMinAudibleVolume) {
-        startedSounds.push_back(inaudibleSound->second);
-        impl_->inaudibleSounds.erase(inaudibleSound);
-    }
+    ListSoundWhenHeard(voice, settings.volume);
     alSourcef(voice, AL_GAIN, std::clamp(settings.volume, 0.0f, 1.0f));
     alSourcef(voice, AL_PITCH, settings.pitch);
     const glm::vec3& direction = settings.direction;
     alSource3f(voice, AL_POSITION, direction.x, direction.y, -direction.z);  // OpenAL is right-handed
     if (!impl_->lowPassFilter) return;
+    // All voices can share this filter, because each gets a copy of its present settings.
     impl_->setFilterValue(impl_->lowPassFilter, AL_LOWPASS_GAINHF,
                           std::clamp(settings.highFrequencyGain, 0.0f, 1.0f));
     alSourcei(voice, AL_DIRECT_FILTER, static_cast<ALint>(impl_->lowPassFilter));
+}
+
+// Adds the voice's sound to startedSounds as soon as it is loud enough to be heard. Tests find out there what
+// a player would have heard.
+void AudioOutput::ListSoundWhenHeard(unsigned voice, float volume) {
+    constexpr float kMinAudibleVolume = 0.01f;
+    const auto unheardSound = impl_->unheardSoundNames.find(voice);
+    if (unheardSound == impl_->unheardSoundNames.end() || !(volume > kMinAudibleVolume)) return;
+    startedSounds.push_back(unheardSound->second);
+    impl_->unheardSoundNames.erase(unheardSound);
 }
 
 // Updates a voice. If it plays only the beginning of a long sound, and the rest has been decoded by now, a
@@ -285,27 +305,26 @@ void AudioOutput::UpdateVoice(unsigned voice, const VoiceSettings& settings) {
 // that the change can't be heard.
 unsigned AudioOutput::ContinueVoice(unsigned voice, const VoiceSettings& settings) {
     if (!impl_) return voice;
-    const auto partialSound = impl_->partialSounds.find(voice);
-    if (partialSound == impl_->partialSounds.end() || !partialSound->second.whole->TryDecode()) {
+    const auto soundBeginning = impl_->soundBeginnings.find(voice);
+    if (soundBeginning == impl_->soundBeginnings.end() || !soundBeginning->second.fullSound->TryDecode()) {
         UpdateVoice(voice, settings);
         return voice;
     }
-    const auto [whole, beginning, loop] = partialSound->second;
-    impl_->BufferOf(whole);
+    const auto [fullSound, beginning, loop] = soundBeginning->second;
+    // Copying the samples into a buffer takes a while, in which the first voice goes on. So this happens
+    // before its position is read.
+    impl_->BufferOf(fullSound);
     float position = static_cast<float>(beginning->Seconds());  // if the beginning is over already
     if (Impl::IsPlaying(voice)) alGetSourcef(voice, AL_SEC_OFFSET, &position);
-    const unsigned nextVoice = Start(whole, loop, position, settings);
+    const unsigned nextVoice = Start(fullSound, loop, position, settings);
     if (!nextVoice) return voice;
-    if (auto sound = impl_->inaudibleSounds.extract(voice)) {  // still unheard, now by the next voice
-        sound.key() = nextVoice;
-        impl_->inaudibleSounds.insert(std::move(sound));
-    }
+    impl_->MoveUnheardSoundName(voice, nextVoice);
     StopVoice(voice);
     return nextVoice;
 }
 
 bool AudioOutput::IsPlaying(unsigned voice) const {
-    return impl_ && voice && (Impl::IsPlaying(voice) || impl_->partialSounds.contains(voice));
+    return impl_ && voice && (Impl::IsPlaying(voice) || impl_->soundBeginnings.contains(voice));
 }
 
 void AudioOutput::ScaleVolume(unsigned voice, float factor) {
@@ -315,15 +334,15 @@ void AudioOutput::ScaleVolume(unsigned voice, float factor) {
     alSourcef(voice, AL_GAIN, volume * factor);
 }
 
-// Fades the voice out, and makes it available for other sounds.
+// Fades the voice out. ReuseStoppedVoice() makes it available for other sounds once it is silent.
 void AudioOutput::StopVoice(unsigned voice) {
     if (!impl_ || !voice) return;
-    const auto partialSound = impl_->partialSounds.find(voice);
-    if (partialSound != impl_->partialSounds.end()) {
-        partialSound->second.whole->ReleaseSamples();  // no buffer will need them
-        impl_->partialSounds.erase(partialSound);
+    const auto soundBeginning = impl_->soundBeginnings.find(voice);
+    if (soundBeginning != impl_->soundBeginnings.end()) {
+        soundBeginning->second.fullSound->ReleaseSamples();  // they were kept for ContinueVoice()
+        impl_->soundBeginnings.erase(soundBeginning);
     }
-    impl_->inaudibleSounds.erase(voice);
+    impl_->unheardSoundNames.erase(voice);
     // OpenAL changes the volume gradually. Stopping the voice at once would be heard as a click.
     constexpr auto kFadeTime = std::chrono::milliseconds(50);
     alSourcef(voice, AL_GAIN, 0);

@@ -14,11 +14,11 @@ namespace engine {
 
 class AudioOutput {
 public:
-    enum Target { Device, Memory };  // Memory is for tests and recordings, see Record()
+    enum class Target { Speakers, Memory };  // Memory is for tests and recordings, see Record()
 
     static inline AudioOutput* instance = nullptr;
 
-    explicit AudioOutput(Target target = Device);
+    explicit AudioOutput(Target target = Target::Speakers);
     ~AudioOutput();
     AudioOutput(const AudioOutput&) = delete;
     AudioOutput& operator=(const AudioOutput&) = delete;
@@ -41,7 +41,7 @@ public:
         float highFrequencyGain = 1;   // how much of the high frequencies is left
         glm::vec3 direction{0, 0, 1};  // relative to the listener; its length doesn't matter
     };
-    // Returns false while the samples are being decoded.
+    // Returns false while the samples are being decoded. The caller tries again in the next frame.
     bool CanStart(const std::shared_ptr<const Sound>& sound) const;
     // Plays a sound from `position`, in seconds. Returns the new voice, or 0 if the sound can't be played.
     unsigned Start(const std::shared_ptr<const Sound>& sound, bool loop, double position,
@@ -55,6 +55,8 @@ public:
     void SetPaused(bool paused);
 
 private:
+    void ListSoundWhenHeard(unsigned voice, float volume);
+
     struct Impl;
     const Target target_;
     std::unique_ptr<Impl> impl_;  // null if OpenAL isn't available

@@ -19,50 +19,53 @@ float AudioSource::Speed() const {
     return std::clamp(pitch * AudioChannel::Get(channel).pitch, kMinSpeed, kMaxSpeed);
 }
 
-// Starts a sound in addition to those that are playing. A disabled or hidden source plays nothing.
-void AudioSource::AddVoice(const std::shared_ptr<const Sound>& sound, float volumeScale, bool loops) {
+// Starts a sound in addition to those that are playing. Does nothing if the source is disabled or its object
+// is inactive.
+void AudioSource::AddSound(const std::shared_ptr<const Sound>& sound, float volumeScale, bool loops) {
     if (!sound || sound->IsEmpty() || !IsEnabled() || !Owner().IsActive()) return;
-    voices_.push_back({.sound = sound,
-                       .volumeScale = volumeScale,
-                       .loop = loops,
-                       .positionTime = World::current->clock.realTime});
+    playingSounds_.push_back({.sound = sound,
+                              .volumeScale = volumeScale,
+                              .loop = loops,
+                              .positionUpdatedAt = World::current->clock.realTime});
     AudioMixer::Instance().Add(*this);
 }
 
 void AudioSource::Play() {
     Stop();
-    AddVoice(clip, 1, loop);
+    AddSound(clip, 1, loop);
 }
 
 void AudioSource::PlayOnce(const std::shared_ptr<Sound>& sound, float volumeScale) {
-    AddVoice(sound, volumeScale, false);
+    AddSound(sound, volumeScale, false);
 }
 
 void AudioSource::Stop() {
-    for (const Voice& voice : std::exchange(voices_, {}))
-        AudioMixer::Instance().FadeOut(voice.outputVoice, fadeOutSeconds);
+    for (const PlayingSound& playingSound : std::exchange(playingSounds_, {}))
+        AudioMixer::Instance().FadeOut(playingSound.outputVoice, fadeOutSeconds);
 }
 
 bool AudioSource::IsPlaying() const {
-    return std::any_of(voices_.begin(), voices_.end(), [&](const Voice& voice) { return !HasEnded(voice); });
+    return std::any_of(playingSounds_.begin(), playingSounds_.end(),
+                       [&](const PlayingSound& playingSound) { return !HasEnded(playingSound); });
 }
 
-// Returns how many seconds of the sound have been played. If there was no frame for a while, the program was
-// paused, and its sounds with it.
-double AudioSource::PlaybackPosition(const Voice& voice) const {
+// Returns how many seconds of the sound have been played. If there was no frame for longer than
+// kMaxFrameTime, the program was paused, and the sound didn't go on either, so the rest of that time doesn't
+// count.
+double AudioSource::PlaybackPosition(const PlayingSound& playingSound) const {
     constexpr double kMaxFrameTime = 0.5;
-    const double elapsed = World::current->clock.realTime - voice.positionTime;
-    return voice.position + std::min(elapsed, kMaxFrameTime) * Speed();
+    const double elapsed = World::current->clock.realTime - playingSound.positionUpdatedAt;
+    return playingSound.position + std::min(elapsed, kMaxFrameTime) * Speed();
 }
 
 // The audio device knows best when a sound has ended, because its clock differs from ours. A device that
 // hangs must not keep a sound playing for ever, though.
-bool AudioSource::HasEnded(const Voice& voice) const {
+bool AudioSource::HasEnded(const PlayingSound& playingSound) const {
     constexpr double kMaxDeviceDelay = 1;  // seconds
-    if (voice.loop || !voice.hasStarted) return false;
-    const AudioOutput* const output = voice.outputVoice ? AudioOutput::instance : nullptr;
-    if (output && !output->IsPlaying(voice.outputVoice)) return true;
-    return PlaybackPosition(voice) >= voice.sound->Seconds() + (output ? kMaxDeviceDelay : 0);
+    if (playingSound.loop || !playingSound.hasStarted) return false;
+    const AudioOutput* const output = playingSound.outputVoice ? AudioOutput::instance : nullptr;
+    if (output && !output->IsPlaying(playingSound.outputVoice)) return true;
+    return PlaybackPosition(playingSound) >= playingSound.sound->Seconds() + (output ? kMaxDeviceDelay : 0);
 }
 
 void AudioSource::OnActivated() {
@@ -84,7 +87,7 @@ void PlaySoundAt(const std::shared_ptr<Sound>& sound, const glm::vec3& position,
     source->spatialBlend = 1;
     source->minDistance = maxDistance / kMaxToMinDistance;
     source->maxDistance = maxDistance;
-    source->destroysObject_ = true;
+    source->destroysObjectAtEnd_ = true;
     source->Play();
 }
 

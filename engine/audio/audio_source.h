@@ -46,22 +46,22 @@ private:
                             float maxDistance);
 
     // A sound that the source is playing.
-    struct Voice {
+    struct PlayingSound {
         std::shared_ptr<const Sound> sound;
         float volumeScale = 1;
         bool loop = false;
-        double position = 0;       // seconds from the start of the sound, at `positionTime`
-        double positionTime = 0;   // real time in seconds
-        bool hasStarted = false;   // a new voice starts in the next frame, or when its samples are decoded
-        unsigned outputVoice = 0;  // the voice in AudioOutput, or 0 if there is none
+        double position = 0;           // seconds from the start of the sound, at `positionUpdatedAt`
+        double positionUpdatedAt = 0;  // real time in seconds
+        bool hasStarted = false;       // a new sound waits for the next frame, or until it is decoded
+        unsigned outputVoice = 0;      // the voice in AudioOutput, or 0 if there is none
     };
-    void AddVoice(const std::shared_ptr<const Sound>& sound, float volumeScale, bool loops);
+    void AddSound(const std::shared_ptr<const Sound>& sound, float volumeScale, bool loops);
     float Speed() const;
-    double PlaybackPosition(const Voice& voice) const;
-    bool HasEnded(const Voice& voice) const;
+    double PlaybackPosition(const PlayingSound& playingSound) const;
+    bool HasEnded(const PlayingSound& playingSound) const;
 
-    std::vector<Voice> voices_;
-    bool destroysObject_ = false;  // whether the object is destroyed when the sound is over
+    std::vector<PlayingSound> playingSounds_;
+    bool destroysObjectAtEnd_ = false;  // whether the object is destroyed when the sound is over
 };
 
 // Plays a sound once from this position.

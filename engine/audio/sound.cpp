@@ -27,10 +27,10 @@ Sound::Samples16 Decode(const std::string& encoded, int channels, std::size_t le
     return samples;
 }
 
-// Prepares the samples of a sound that can be played in a loop. Compression changes samples depending on
-// those around them. So that the loop has no audible seam, its end is copied before its start, and its start
-// behind its end. The latter is left out if the end is silent, because compression would make the start
-// audible there.
+// Prepares the samples of a sound that can be played in a loop. Compression changes each sample depending on
+// its neighbours. In a loop, the end is followed by the start, so a copy of the end is put before the sound,
+// and a copy of the start after it. Otherwise the seam would be audible. The copy at the end is left out if
+// the sound ends silently, because compression would make the start audible in that silence.
 Sound::Samples16 AddLoopEdges(Sound::Samples16 samples, std::size_t edgeLength) {
     constexpr int kMaxSilentSample = 300;
     const auto length = static_cast<std::ptrdiff_t>(edgeLength);
@@ -63,24 +63,27 @@ Sound::Sound(std::string name, int rate, int channels, std::span<const std::int1
 
 double Sound::Seconds() const { return static_cast<double>(sampleCount_) / rate / channels; }
 
-// Starts to decode the samples on another thread when they are first needed. Returns whether that has
-// finished. Long sounds are decoded twice: first only their beginning, so that it can be played soon.
 bool Sound::TryDecode() const {
+    if (!samples_.valid()) StartDecoding();
+    return IsReady(samples_);
+}
+
+// Starts to decode the samples on another thread. Long sounds are decoded twice: first only their beginning,
+// so that it can be played soon.
+void Sound::StartDecoding() const {
     static Worker shortSoundWorker, longSoundWorker;  // the sound of a button doesn't wait for music
     constexpr std::size_t kLongSoundSeconds = 8, kBeginningSeconds = 4;
-    if (samples_.valid()) return IsReady(samples_);
     const auto samplesPerSecond = static_cast<std::size_t>(rate * channels);
     const bool isLong = sampleCount_ > kLongSoundSeconds * samplesPerSecond;
     Worker& worker = isLong ? longSoundWorker : shortSoundWorker;
-    const auto startDecoding = [&](std::size_t count) {
+    const auto startDecodingFirst = [&](std::size_t count) {
         const auto decode = [encoded = encoded_, channels = channels, leadIn = leadIn_, count] {
             return Decode(*encoded, channels, leadIn, count);
         };
         return worker.Enqueue(decode).share();
     };
-    if (isLong) beginningSamples_ = startDecoding(kBeginningSeconds * samplesPerSecond);
-    samples_ = startDecoding(sampleCount_);
-    return IsReady(samples_);
+    if (isLong) beginningSamples_ = startDecodingFirst(kBeginningSeconds * samplesPerSecond);
+    samples_ = startDecodingFirst(sampleCount_);
 }
 
 std::shared_ptr<const Sound> Sound::Beginning() const {
@@ -102,13 +105,15 @@ void Sound::ReleaseSamples() const {
 }
 
 // Returns the compressed sound, as it is stored in bundles. It is encoded with a lead-in, a copy of its last
-// 40 ms before its start, so that it can be played in a loop, see AddLoopEdges().
+// 40 ms before its start, so that it can be played in a loop without an audible seam, see AddLoopEdges().
 std::string Sound::Write() const {
     const auto channelCount = static_cast<std::size_t>(channels);
     const Samples16 samples = Samples();
     const auto maxLeadIn = static_cast<std::size_t>(rate / 25 * channels);  // 40 ms
     const std::size_t leadIn = std::min(samples.size(), maxLeadIn);
-    const auto decodedCount = [&](std::size_t count) {  // decoding changes the sample rate
+    // The file counts samples as they are after decoding, which changes the sample rate. A frame is a sample
+    // for each channel.
+    const auto toDecodedCount = [&](std::size_t count) {
         const std::size_t frames = count / channelCount;
         return static_cast<std::uint32_t>(frames * kOpusSampleRate / static_cast<std::size_t>(rate) *
                                           channelCount);
@@ -116,8 +121,8 @@ std::string Sound::Write() const {
     ByteWriter out;
     out.WriteText(name);
     out.Write(static_cast<std::uint32_t>(channels));
-    out.Write(decodedCount(leadIn));
-    out.Write(decodedCount(sampleCount_));
+    out.Write(toDecodedCount(leadIn));
+    out.Write(toDecodedCount(sampleCount_));
     out.WriteText(EncodeOpus(AddLoopEdges(samples, leadIn), channels, rate));
     return out.bytes;
 }
@@ -146,8 +151,9 @@ std::string Sound::ToWav() const {
     return out.bytes;
 }
 
-// Reads what Write() has returned. The samples stay compressed until the sound is played. `leadIn` is the
-// length of what Write() has added before the start.
+// Reads what Write() has returned. The samples stay compressed until the sound is played. Both sample counts
+// include all channels. `leadIn` is the number of samples that Write() has added before the start, so that
+// the sound can be played in a loop.
 std::shared_ptr<Sound> Sound::Read(std::string_view bytes) {
     ByteReader in(bytes);
     const std::string_view name = in.ReadText();
@@ -158,6 +164,7 @@ std::shared_ptr<Sound> Sound::Read(std::string_view bytes) {
     in.ExpectEnd();
     if (channels < 1 || channels > 2) throw CorruptDataError("a sound with an invalid number of channels");
     const bool isDivisible = sampleCount % channels == 0 && leadIn % channels == 0;
+    // The limits keep a damaged file from claiming too much memory. Write() only adds a lead-in of 40 ms.
     const bool isTooLong = leadIn > kOpusSampleRate || sampleCount > kMaxSeconds * kOpusSampleRate * channels;
     if (!isDivisible || isTooLong) throw CorruptDataError("a sound with an invalid length");
     return std::shared_ptr<Sound>(new Sound(std::string(name), kOpusSampleRate, static_cast<int>(channels),

@@ -38,6 +38,7 @@ public:
     void ReleaseSamples() const;
 
 private:
+    void StartDecoding() const;
     Sound(std::string name, int rate, int channels, std::size_t leadIn, std::size_t sampleCount,
           std::string_view encoded);
 

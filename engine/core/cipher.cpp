@@ -12,27 +12,31 @@ namespace {
 
 constexpr std::size_t kAesBlockSize = 16;  // bytes
 
-const unsigned char* Bytes(std::string_view text) {
+const unsigned char* AsUnsignedChars(std::string_view text) {
     return reinterpret_cast<const unsigned char*>(text.data());
 }
-unsigned char* Bytes(std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); }
+unsigned char* AsUnsignedChars(std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); }
+
+enum class AesMode { Encrypt, Decrypt };
 
 // Encrypts or decrypts `input` with AES in CBC mode. The length of the key decides between AES-128 and
 // AES-256.
-std::string RunAes(bool isEncryption, std::string_view input, std::string_view key, std::string_view iv) {
+std::string RunAes(AesMode mode, std::string_view input, std::string_view key, std::string_view iv) {
     if (key.size() != 16 && key.size() != 32) throw CipherError("the key must have 16 or 32 bytes");
     if (iv.size() != kAesBlockSize) throw CipherError("the initialization vector must have 16 bytes");
     if (input.size() > INT_MAX - kAesBlockSize) throw CipherError("too much data at once");
     const EVP_CIPHER* cipher = key.size() == 32 ? EVP_aes_256_cbc() : EVP_aes_128_cbc();
     const std::unique_ptr<EVP_CIPHER_CTX, void (*)(EVP_CIPHER_CTX*)> context(EVP_CIPHER_CTX_new(),
                                                                              &EVP_CIPHER_CTX_free);
-    std::string output(input.size() + kAesBlockSize, '\0');  // padding adds up to a block
+    std::string output(input.size() + kAesBlockSize,
+                       '\0');  // padding makes the output longer, by one block at most
     int length = 0, lastBlockLength = 0;
     const bool isSuccess =
-        EVP_CipherInit_ex(context.get(), cipher, nullptr, Bytes(key), Bytes(iv), isEncryption) &&
-        EVP_CipherUpdate(context.get(), Bytes(output), &length, Bytes(input),
+        EVP_CipherInit_ex(context.get(), cipher, nullptr, AsUnsignedChars(key), AsUnsignedChars(iv),
+                          mode == AesMode::Encrypt) &&
+        EVP_CipherUpdate(context.get(), AsUnsignedChars(output), &length, AsUnsignedChars(input),
                          static_cast<int>(input.size())) &&
-        EVP_CipherFinal_ex(context.get(), Bytes(output) + length, &lastBlockLength);
+        EVP_CipherFinal_ex(context.get(), AsUnsignedChars(output) + length, &lastBlockLength);
     if (!isSuccess) throw CipherError("the data isn't encrypted with this key");
     output.resize(static_cast<std::size_t>(length + lastBlockLength));
     return output;
@@ -41,16 +45,16 @@ std::string RunAes(bool isEncryption, std::string_view input, std::string_view k
 }  // namespace
 
 std::string EncryptAes(std::string_view bytes, std::string_view key, std::string_view iv) {
-    return RunAes(/*isEncryption=*/true, bytes, key, iv);
+    return RunAes(AesMode::Encrypt, bytes, key, iv);
 }
 std::string DecryptAes(std::string_view bytes, std::string_view key, std::string_view iv) {
-    return RunAes(/*isEncryption=*/false, bytes, key, iv);
+    return RunAes(AesMode::Decrypt, bytes, key, iv);
 }
 
 std::string ToBase64(std::string_view bytes) {
     const std::size_t length = (bytes.size() + 2) / 3 * 4;  // 4 characters for each 3 bytes, rounded up
     std::string text(length + 1, '\0');                     // OpenSSL appends a null character
-    EVP_EncodeBlock(Bytes(text), Bytes(bytes), static_cast<int>(bytes.size()));
+    EVP_EncodeBlock(AsUnsignedChars(text), AsUnsignedChars(bytes), static_cast<int>(bytes.size()));
     text.pop_back();
     return text;
 }
@@ -67,8 +71,8 @@ std::string FromBase64(std::string_view text) {
     if (!hasValidLength || !hasValidPadding) throw CipherError("invalid Base64");
 
     std::string bytes(text.size() / 4 * 3, '\0');
-    const bool isDecoded =
-        text.empty() || EVP_DecodeBlock(Bytes(bytes), Bytes(text), static_cast<int>(text.size())) >= 0;
+    const bool isDecoded = text.empty() || EVP_DecodeBlock(AsUnsignedChars(bytes), AsUnsignedChars(text),
+                                                           static_cast<int>(text.size())) >= 0;
     if (!isDecoded) throw CipherError("invalid Base64");
     bytes.resize(bytes.size() - padding);  // OpenSSL has written a zero byte for each "="
     return bytes;
@@ -88,7 +92,7 @@ std::string HashHex(std::string_view bytes) {
 
 std::string RandomBytes(std::size_t count) {
     std::string bytes(count, '\0');
-    if (RAND_bytes(Bytes(bytes), static_cast<int>(count)) != 1)
+    if (RAND_bytes(AsUnsignedChars(bytes), static_cast<int>(count)) != 1)
         throw CipherError("the system has no random numbers");
     return bytes;
 }

@@ -20,7 +20,8 @@
 
 namespace engine {
 
-// What a coroutine waits for. Several coroutines can wait for copies of the same object.
+// What a coroutine waits for. A Wait only describes it, so several coroutines can use copies of the same
+// Wait.
 struct Wait {
     enum class For { Frame, EndOfFrame, PhysicsStep, GameTime, Condition };
     For kind = For::Frame;
@@ -63,11 +64,11 @@ struct Coroutine::promise_type {
     struct CoroutineAwaiter;
 
     Wait wait;
-    double waitEnd = 0;        // game time at which `wait` ends, if it waits for that
+    double waitEnd = 0;        // game time at which `wait` ends; only for Wait::For::GameTime
     long waitBeginFrame = 0;   // number of the frame in which `wait` began
     Handle inner;              // the coroutine that this one awaits; null if there is none
     Ref<const Object> object;  // the object whose method the coroutine is
-    bool isMethod = false;     // false for free functions, and for methods of other classes
+    bool isMethod = false;     // whether the coroutine is a method of a class derived from Object
     std::exception_ptr error;
 
     promise_type() = default;
@@ -184,7 +185,7 @@ public:
     }
 
     // Resumes the coroutines that wait for this point of the frame. `Wait::For::Frame` also resumes those
-    // that wait for a time or a condition, if that has come.
+    // that wait for a time that has been reached, or for a condition that has become true.
     void Run(Wait::For point) {
         const std::size_t count = running_.size();  // without the coroutines that are started meanwhile
         for (std::size_t i = 0; i < count; ++i) {

@@ -16,20 +16,23 @@ using namespace std::chrono;
 constexpr std::int64_t kDaysUntil1970 = 719162;  // since the year 1
 constexpr double kHalfDay = 43'200;              // seconds
 
-// The time at which a test has stopped the clock. It's a global atomic and no ProcessState, because
-// servers in the same process read it on their own threads, and may run longer than the game.
+// The time at which a test has stopped the clock. This is a global atomic, because servers in the same
+// process read it on their own threads. A ProcessState wouldn't do, as the game's end destroys it, and the
+// servers may run longer.
 constexpr std::int64_t kClockRuns = -1;
 std::atomic<std::int64_t> stoppedAt{kClockRuns};  // in ticks, see Date
 
-// Lets the clock run again when the process state is reset.
+// Lets the clock run again when ProcessState::ResetAll() destroys this object, for example after a test.
 struct ClockReset {
     ~ClockReset() { stoppedAt = kClockRuns; }
 };
 
 // The beginning of a pattern: a number like "yyyy", or a character that stands for itself.
 struct PatternToken {
-    char letter;
+    char character;
     std::size_t digits;  // 0 if the character stands for itself
+
+    bool IsNumber() const { return digits > 0; }
 
     std::size_t Length() const { return std::max<std::size_t>(digits, 1); }
 };
@@ -37,7 +40,7 @@ struct PatternToken {
 PatternToken FirstToken(std::string_view pattern) {
     for (const PatternToken& number :
          {PatternToken{'y', 4}, {'M', 2}, {'d', 2}, {'H', 2}, {'m', 2}, {'s', 2}})
-        if (pattern.substr(0, number.digits) == std::string(number.digits, number.letter)) return number;
+        if (pattern.substr(0, number.digits) == std::string(number.digits, number.character)) return number;
     return {pattern[0], 0};
 }
 
@@ -53,7 +56,7 @@ std::optional<int> ParseDigits(std::string_view text, std::size_t digits) {
 }
 
 // Returns the part of a date that a letter stands for in patterns: 'y' is the year.
-int& PartFor(char letter, Date::Parts& parts) {
+int& DatePartForLetter(char letter, Date::Parts& parts) {
     switch (letter) {
         case 'y':
             return parts.year;
@@ -90,7 +93,8 @@ void Date::SetFixedTime(const std::optional<Date>& utc) {
 void Date::SetTimeZoneToNoon() {
     const Date now = UtcNow(), noon = now.StartOfDay().PlusSeconds(kHalfDay);
     const bool isWest = now > noon;
-    // A time span, as a date after the beginning of the year 1, so that Format() can write its hours.
+    // The time between now and noon. It is stored as a Date, counted from midnight of the first day, so that
+    // Format() can write it as hours and minutes.
     const Date offset{isWest ? now.ticks - noon.ticks : noon.ticks - now.ticks};
     // In TZ, zones to the west of Greenwich have a positive offset.
     const std::string zone = (isWest ? "Noon+" : "Noon-") + offset.Format("HH:mm:ss");
@@ -115,11 +119,11 @@ std::optional<Date> Date::Parse(std::string_view text, std::string_view pattern)
     Parts parts{1, 1, 1, 0, 0, 0};
     while (!pattern.empty() && !text.empty()) {
         const PatternToken token = FirstToken(pattern);
-        if (token.digits > 0) {
+        if (token.IsNumber()) {
             const auto number = ParseDigits(text, token.digits);
             if (!number) return std::nullopt;
-            PartFor(token.letter, parts) = *number;
-        } else if (text[0] != token.letter) {
+            DatePartForLetter(token.character, parts) = *number;
+        } else if (text[0] != token.character) {
             return std::nullopt;
         }
         pattern.remove_prefix(token.Length());
@@ -135,13 +139,13 @@ std::string Date::Format(std::string_view pattern) const {
     Parts parts = ToParts();
     while (!pattern.empty()) {
         const PatternToken token = FirstToken(pattern);
-        if (token.digits > 0) {
-            const std::string number = std::to_string(PartFor(token.letter, parts));
+        if (token.IsNumber()) {
+            const std::string number = std::to_string(DatePartForLetter(token.character, parts));
             const std::size_t leadingZeros = token.digits - std::min(token.digits, number.size());
             text.append(leadingZeros, '0');
             text += number;
         } else {
-            text += token.letter;
+            text += token.character;
         }
         pattern.remove_prefix(token.Length());
     }

@@ -15,9 +15,9 @@ std::optional<std::string> FindJsonValue(std::string_view json,
     if (const auto error = parser.parse(json.data(), json.size()).get(value))
         throw JsonError(simdjson::error_message(error));
     for (const std::string_view key : path)
-        if (value.at_key(key).get(value)) return std::nullopt;
+        if (value.at_key(key).get(value) != simdjson::SUCCESS) return std::nullopt;
     std::string_view text;
-    if (!value.get(text)) return std::string(text);
+    if (value.get(text) == simdjson::SUCCESS) return std::string(text);
     if (value.is_object() || value.is_array() || value.is_null()) return std::nullopt;
     return simdjson::minify(value);
 }

@@ -64,9 +64,9 @@ void Controls::BeginFrame() {
     SetHeld(keys::Mouse0, isMouseButtonHeld_ || isFingerDown);
 }
 
-// Applies the queued key changes. Each key changes at most once in a frame; further changes wait for the next
-// one. Ordered keys choose a weapon, for example. Clicks that still wait were meant for the weapon before, so
-// these keys drop them.
+// Applies the queued key changes. Each key changes at most once in a frame; further changes wait for the
+// next one. If the player presses one of the `orderedKeys`, such as those that choose a weapon, clicks that
+// still wait are dropped, because they were meant for the previous weapon.
 void Controls::UpdateKeys() {
     std::vector<int> changedKeys;
     for (const KeyChange& change : std::exchange(queuedKeyChanges_, {})) {
@@ -137,20 +137,27 @@ void Controls::UpdateFingers() {
         finger.phase = Touch::Phase::Moved;
     }
     std::vector<int> changedFingers;  // the fingers that came down or were lifted in this frame
-    for (const Touch& touch : std::exchange(queuedTouches_, {})) {
-        pointer_ = touch.position;
+    const std::vector<Touch> touches = std::exchange(queuedTouches_, {});
+    for (const Touch& touch : touches) {
+        pointer_ = touch.position;  // even if the touch itself has to wait
         if (touch.phase == Touch::Phase::Hovering) continue;
-        const bool startsOrEnds = touch.phase != Touch::Phase::Moved;
-        const bool hasStartedOrEnded = std::ranges::find(changedFingers, touch.id) != changedFingers.end();
-        const bool isEarlierTouchWaiting =
-            std::ranges::find(queuedTouches_, touch.id, &Touch::id) != queuedTouches_.end();
-        if (isEarlierTouchWaiting || (startsOrEnds && hasStartedOrEnded)) {
+        if (MustWait(touch, changedFingers)) {
             queuedTouches_.push_back(touch);  // for the next frame
             continue;
         }
-        if (startsOrEnds) changedFingers.push_back(touch.id);
+        if (touch.phase != Touch::Phase::Moved) changedFingers.push_back(touch.id);
         ApplyTouch(touch);
     }
+}
+
+// Whether this touch has to wait for the next frame, because its finger has already come down or been lifted
+// in this one, or because an earlier touch of that finger waits, too.
+bool Controls::MustWait(const Touch& touch, const std::vector<int>& changedFingers) const {
+    const bool isEarlierTouchWaiting =
+        std::ranges::find(queuedTouches_, touch.id, &Touch::id) != queuedTouches_.end();
+    const bool beginsOrEnds = touch.phase != Touch::Phase::Moved;
+    const bool hasBegunOrEnded = std::ranges::find(changedFingers, touch.id) != changedFingers.end();
+    return isEarlierTouchWaiting || (beginsOrEnds && hasBegunOrEnded);
 }
 
 // Adds a finger that came down, or updates the one that has moved or was lifted.

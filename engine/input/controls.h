@@ -77,6 +77,7 @@ private:
     bool ApplyKeyChange(const KeyChange& change);
     void SetHeld(int key, bool isHeld);
     void UpdateFingers();
+    bool MustWait(const Touch& touch, const std::vector<int>& changedFingers) const;
     void ApplyTouch(const Touch& touch);
 
     std::map<int, KeyState> keys_;

@@ -104,7 +104,7 @@ void ReadSettings(std::string_view text) {
 void ReadText(std::string_view text) {
     ToUtf8(ToUtf16(text));
     ToUpper(text);
-    FormatAll(text, std::vector<FormatValue>{1, 2.5f, "three"});
+    ReplacePlaceholders(text, std::vector<FormatArgument>{1, 2.5f, "three"});
     Date::Parse(text, "yyyy-MM-dd HH:mm:ss");
     MaskSecrets(text);
 }

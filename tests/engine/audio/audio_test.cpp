@@ -106,7 +106,7 @@ TEST_F(AudioSourceTest, ObjectsOfPlaySoundAtAreDestroyedAfterTheirSound) {
 }
 
 TEST_F(AudioSourceTest, LoudnessDependsOnPositionWallsAndChannel) {
-    AudioOutput output(AudioOutput::Memory);
+    AudioOutput output(AudioOutput::Target::Memory);
     ASSERT_TRUE(output.IsAvailable());
     source->loop = true;
     source->spatialBlend = 1;
@@ -140,7 +140,7 @@ TEST_F(AudioSourceTest, LoudnessDependsOnPositionWallsAndChannel) {
 }
 
 TEST_F(AudioSourceTest, MusicFadesOutWhenItsObjectIsDestroyed) {
-    AudioOutput output(AudioOutput::Memory);
+    AudioOutput output(AudioOutput::Target::Memory);
     source->loop = true;
     source->fadeOutSeconds = 1;
     source->Play();
@@ -158,7 +158,7 @@ TEST_F(AudioSourceTest, MusicFadesOutWhenItsObjectIsDestroyed) {
 TEST_F(AudioSourceTest, SoundsThatAreShorterThanAFrameAreHeard) {
     constexpr double kFrameTime = 0.14, kSoundTime = 0.1;  // seconds
     constexpr int kSounds = 5;
-    AudioOutput output(AudioOutput::Memory);
+    AudioOutput output(AudioOutput::Target::Memory);
     source->clip = MakeTone(kSoundTime);
     double time = app.world.clock.realTime, sum = 0;
     for (int i = 0; i < kSounds; ++i) {
@@ -173,7 +173,7 @@ TEST_F(AudioSourceTest, SoundsThatAreShorterThanAFrameAreHeard) {
 }
 
 TEST_F(AudioSourceTest, AHundredAndTwentySourcesCanPlayAtOnceRepeatedly) {
-    AudioOutput output(AudioOutput::Memory);
+    AudioOutput output(AudioOutput::Target::Memory);
     std::vector<Ref<AudioSource>> sources;
     for (int i = 0; i < 120; ++i) sources.push_back(Create("source")->Add<AudioSource>());
     const auto sound = MakeTone(0.1);
@@ -195,7 +195,7 @@ TEST_F(AudioSourceTest, LongMusicStartsBeforeItIsDecodedAndContinuesWithoutAGap)
     constexpr double kFrameTime = 0.02;
     constexpr int kSamplesPerFrame = AudioOutput::kRate / 50;
     constexpr std::size_t kFrames = 150, kDecodedFrame = 100;
-    AudioOutput output(AudioOutput::Memory);
+    AudioOutput output(AudioOutput::Target::Memory);
     source->clip = Sound::Read(MakeTone(60)->Write());
     source->Play();
     std::vector<double> loudness;  // in each frame since the music has started
