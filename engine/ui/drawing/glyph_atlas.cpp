@@ -95,19 +95,18 @@ Face& GlyphAtlas::FaceFor(const std::shared_ptr<const Font>& font, bool bold, ch
 // Returns the face of a font, and opens the font file if that hasn't been done before. If a font has no file
 // for bold letters, its regular ones are thickened.
 Face& GlyphAtlas::OpenFace(const std::shared_ptr<const Font>& font, bool bold) {
-    auto& face = faces_[{font.get(), bold}];
-    if (face) return *face;
+    const std::pair key{font.get(), bold};
+    const auto openedBefore = faces_.find(key);
+    if (openedBefore != faces_.end()) return *openedBefore->second;
+    std::unique_ptr<Face> face(new Face{font});  // keeps the font, because FreeType goes on reading `file`
     const std::string& file = bold && !font->bold.empty() ? font->bold : font->regular;
-    face.reset(new Face{font});  // keeps the font, because FreeType goes on reading `file`
     face->thicken = bold && font->bold.empty();
     if (FT_New_Memory_Face(freeType_->library, reinterpret_cast<const FT_Byte*>(file.data()),
-                           static_cast<FT_Long>(file.size()), 0, &face->ftFace)) {
-        faces_.erase({font.get(), bold});
+                           static_cast<FT_Long>(file.size()), 0, &face->ftFace))
         throw std::runtime_error("can't read the font file");
-    }
     face->hbFont = hb_ft_font_create_referenced(face->ftFace);
     hb_ft_font_set_load_flags(face->hbFont, kLoadFlags);
-    return *face;
+    return *(faces_[key] = std::move(face));
 }
 
 namespace {
