@@ -117,7 +117,8 @@ private:
     static void GiveWeapon(GamePlayer& player, int item, const WEAPONINFO& weapon) {
         IngameLoader::Instance().DownLoadWeaponDatas(item);
         GameWeaponSlotMgr& slots = *player.weaponSlotMgr();
-        // Only works out the weapon's full ammunition, and passes it to the function.
+        // Despite its name, SetAmmoByLocalData() changes no weapon: it calculates the full ammunition, and
+        // passes it to this function.
         PlayerWeapon::SetAmmoByLocalData(weapon, [&](int maxAmmo, int curAmmo, int magazine) {
             slots.Replace(weapon.equipSlot, item, maxAmmo, curAmmo, magazine);
         });
@@ -133,7 +134,8 @@ private:
             stagePosition_ = player->GetPlayerObject()->Owner().Global().position;
         }
         player->GetPlayerObject()->Owner().SetPosition(stagePosition_);
-        SDL_FlushEvent(SDL_MOUSEMOTION);  // which still turns the player to an earlier target
+        // Discards waiting mouse events, which would turn the player towards an earlier target.
+        SDL_FlushEvent(SDL_MOUSEMOTION);
         player->SetViewDirection(stageRotation_);
     }
 
@@ -215,8 +217,8 @@ private:
 
     // ---- fighting ----
 
-    // The body of the nearest enemy or monster. "3rd players" are all players as the others see them, and PVE
-    // stands for raids, in which players fight monsters.
+    // Returns the position of the chest of the nearest enemy or monster. In the game's names, a "3rd player"
+    // is a player's body as other players see it, and PVE is a raid, in which players fight monsters.
     static std::optional<Vector> FindNearestEnemy(const GameMode& mode, const GamePlayer& player) {
         constexpr Vector kChest{0, 2.6f, 0};  // above a player's feet
         const Vector feet = player.Owner().Global().position;
@@ -237,9 +239,8 @@ private:
         return nearest;
     }
 
-    // Walks to the nearest enemy, and shoots once it is in sight. In a raid, where the enemies are monsters,
-    // the player also reloads in time, fetches supplies, and keeps away from them. PVEMode is the mode of a
-    // raid.
+    // Walks to the nearest enemy, and shoots once it is in sight. In a raid (PVEMode) the player also reloads
+    // before the magazine is empty, fetches supplies, and keeps away from the monsters.
     void Fight(GameMode& mode, GamePlayer& player, Keys& keys) {
         const std::optional<Vector> enemy = FindNearestEnemy(mode, player);
         if (!enemy) return;
@@ -351,8 +352,8 @@ private:
             Turn(player, object->Global().position - feet - kEyes);
     }
 
-    // Walks to the object's "foot", turns to the object, and presses the key. With 'w' the player walks into
-    // it, as ladders and doors need. A ladder ends at its child "top".
+    // Walks to the object's child "foot", turns to the object, and presses `useKey_`. For ladders and doors
+    // that key is 'w', so that the player walks into them. The child "top" marks the end of a ladder.
     void Use(GamePlayer& player, Keys& keys) {
         const Vector feet = player.Owner().Global().position;
         const auto object = FindNearestObject(feet);
@@ -377,13 +378,14 @@ private:
     // ---- the bomb ----
 
     // Walks to the bomb site or to the bomb, and holds the key that plants or defuses it. Before the bomb is
-    // planted, a defender waits near the bomb site. The dropped C4 is the bomb, which may also be planted
-    // already.
+    // planted, a defender waits near the bomb site. BombGameMode calls the bomb the "dropped C4", even after
+    // it has been planted.
     void WorkOnBomb(GamePlayer& player, Keys& keys) {
         const BombGameMode* const mode = BombGameMode::Current();
         const auto bombPlayer = mode ? mode->GetBombPlayer() : nullptr;
         if (!bombPlayer) return;
-        if (bombPlayer->playerBombState != BombGamePlayer::PLAYER_BOMB_NONE) {  // has begun already
+        const bool hasBegun = bombPlayer->playerBombState != BombGamePlayer::PLAYER_BOMB_NONE;
+        if (hasBegun) {  // the player only has to hold the key
             keys.insert('e');
             return;
         }
@@ -461,7 +463,9 @@ private:
     Vector lastTarget_{};
     double targetTime_ = 0;  // when that target was chosen, in game time
 
-    engine::Ref<GamePlayer> presentingPlayer_;  // each match has a new one, and a new stage
+    // The player for whom the stage was chosen, that is, the place where weapons are presented. Each match
+    // has a new player object, and therefore needs a new stage.
+    engine::Ref<GamePlayer> presentingPlayer_;
     Vector stagePosition_{};
     glm::quat stageRotation_{1, 0, 0, 0};
 };
