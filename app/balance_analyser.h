@@ -197,7 +197,7 @@ public:
                 const auto sellsItem = [&](const auto& offer) { return offer.GetItemCode == item.ID; };
                 return std::ranges::any_of(tables.shop.Infos.Info, sellsItem);
             };
-            if (row && (isStarter || isSold())) weapons.push_back(Rate(item, *row, isStarter, vest));
+            if (row && (isStarter || isSold())) weapons.push_back(RateWeapon(item, *row, isStarter, vest));
         }
         std::ranges::sort(weapons, {}, [](const Weapon& weapon) {
             return std::tuple(weapon.row->TargetSlot, weapon.row->Class, !weapon.isStarterWeapon,
@@ -294,7 +294,8 @@ private:
     }
 
     // Measures everything in which players compare weapons.
-    Weapon Rate(const ItemRow& item, const WeaponRow& row, bool isStarter, const CostumeRow* vest) const {
+    Weapon RateWeapon(const ItemRow& item, const WeaponRow& row, bool isStarter,
+                      const CostumeRow* vest) const {
         const bool isMelee = row.Class == WEAPON_CLASS_STRIKE;
         Weapon weapon{.item = &item,
                       .row = &row,

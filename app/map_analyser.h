@@ -224,7 +224,8 @@ private:
 
     // Whether players can walk from the first spawn point to `ground`, a position on the navigation mesh.
     bool IsReachable(const glm::vec3& ground) const {
-        return home_ && navMesh_->FindPath(*home_, ground).status == engine::NavPath::Complete;
+        return firstSpawnPoint_ &&
+               navMesh_->FindPath(*firstSpawnPoint_, ground).status == engine::NavPath::Complete;
     }
 
     // Returns the position on the navigation mesh that is nearest to the object. If players can't walk to
@@ -249,7 +250,7 @@ private:
     // Measures how long both teams run to the bomb sites. Reports what players can't walk to.
     void MeasureRoutes() {
         if (map_->StartPointTeamA.empty()) return;
-        home_ = FindGround(*map_->StartPointTeamA.front());  // IsReachable() starts there
+        firstSpawnPoint_ = FindGround(*map_->StartPointTeamA.front());  // IsReachable() starts there
         CheckImportantPositions();
         for (const char* siteName : {"BombSite1", "BombSite2"}) {
             const auto site = world_.Find(siteName);
@@ -284,7 +285,7 @@ private:
     // found, too.
     void SpreadPositions() {
         constexpr float kSpacing = 4.5f, kMapRadius = 90;
-        if (!home_) return;
+        if (!firstSpawnPoint_) return;
         for (float x = -kMapRadius; x <= kMapRadius; x += kSpacing)
             for (float z = -kMapRadius; z <= kMapRadius; z += kSpacing)
                 for (float top = kHighestFloor; top > -1;) {
@@ -311,14 +312,14 @@ private:
             }
         for (const auto& position : positions)
             report_.visibleFraction += position.visibility / static_cast<float>(positions.size());
-        MeasureViews();
+        MeasureSightDistances();
     }
 
     // Measures how far players see: looks around at each position, and takes the distance to the nearest
     // wall.
-    void MeasureViews() {
+    void MeasureSightDistances() {
         constexpr int kDirections = 16;
-        constexpr float kFarthest = 120;  // where there is no wall
+        constexpr float kMaxSightDistance = 120;  // where there is no wall
         std::vector<float> distances;
         for (const auto& position : report_.positions)
             for (int i = 0; i < kDirections; ++i) {
@@ -326,8 +327,8 @@ private:
                 const float angle = static_cast<float>(i) * kFullCircle / kDirections;
                 const glm::vec3 direction(std::sin(angle), 0, std::cos(angle));
                 const engine::Hit wall =
-                    engine::CastRay(position.point + kEyes, direction, kFarthest, wallLayers_);
-                distances.push_back(wall ? wall.distance : kFarthest);
+                    engine::CastRay(position.point + kEyes, direction, kMaxSightDistance, wallLayers_);
+                distances.push_back(wall ? wall.distance : kMaxSightDistance);
             }
         std::ranges::sort(distances);
         report_.medianSightDistance = distances[distances.size() / 2];
@@ -339,7 +340,7 @@ private:
     std::shared_ptr<engine::NavMesh> navMesh_;
     engine::Ref<QivWorld> map_;
     engine::LayerMask wallLayers_ = 0, floorLayers_ = 0;
-    std::optional<glm::vec3> home_;  // the first spawn point on the navigation mesh
+    std::optional<glm::vec3> firstSpawnPoint_;  // on the navigation mesh
     MapReport report_;
 };
 
