@@ -117,7 +117,8 @@ private:
     static void GiveWeapon(GamePlayer& player, int item, const WEAPONINFO& weapon) {
         IngameLoader::Instance().DownLoadWeaponDatas(item);
         GameWeaponSlotMgr& slots = *player.weaponSlotMgr();
-        // Only works out the weapon's full ammunition, and passes it to the function.
+        // Despite its name, SetAmmoByLocalData() changes no weapon: it calculates the full ammunition, and
+        // passes it to this function.
         PlayerWeapon::SetAmmoByLocalData(weapon, [&](int maxAmmo, int curAmmo, int magazine) {
             slots.Replace(weapon.equipSlot, item, maxAmmo, curAmmo, magazine);
         });
@@ -133,18 +134,20 @@ private:
             stagePosition_ = player->GetPlayerObject()->Owner().Global().position;
         }
         player->GetPlayerObject()->Owner().SetPosition(stagePosition_);
-        SDL_FlushEvent(SDL_MOUSEMOTION);  // which still turns the player to an earlier target
+        // Discards waiting mouse events, which would turn the player towards an earlier target.
+        SDL_FlushEvent(SDL_MOUSEMOTION);
         player->SetViewDirection(stageRotation_);
     }
 
     // Moves one bot of each team in front of the player, for a screenshot of a weapon: a mate to the left,
     // who shows the same weapon from outside, and an enemy to shoot at.
-    void PlaceBotsOnStage(const GameMode& mode, const GamePlayer& player, int item, eWeaponClass kind) const {
+    void PlaceBotsOnStage(const GameMode& mode, const GamePlayer& player, int item,
+                          eWeaponClass weaponClass) const {
         constexpr float kMeleeDistance = 4.5f, kSafeFromExplosion = 22, kShotDistance = 8;
-        const bool isExplosive = kind == WEAPON_CLASS_THROWN || kind == WEAPON_CLASS_LAUNCHER;
-        const float enemyDistance = kind == WEAPON_CLASS_STRIKE ? kMeleeDistance
-                                    : isExplosive               ? kSafeFromExplosion
-                                                                : kShotDistance;
+        const bool isExplosive = weaponClass == WEAPON_CLASS_THROWN || weaponClass == WEAPON_CLASS_LAUNCHER;
+        const float enemyDistance = weaponClass == WEAPON_CLASS_STRIKE ? kMeleeDistance
+                                    : isExplosive                      ? kSafeFromExplosion
+                                                                       : kShotDistance;
         bool hasMate = false, hasEnemy = false;
         for (const auto& [index, other] : mode.Get3rdPlayerDictionary()) {
             auto* const bot = dynamic_cast<AIBotGame3rdPlayer*>(other.Get());
@@ -166,23 +169,29 @@ private:
 
     // ---- each frame ----
 
-    // Decides which keys the player holds in this frame, and sends events for those that have changed.
+    // Decides which keys the player holds in this frame.
     void OnFrame() override {
         Keys keys;
         GameMode* const mode = GameModeAdapter::Instance().GameMode();
         const auto player = mode ? mode->GetGamePlayer() : nullptr;
         const bool isInMenu = !engine::Controls::Instance().isCursorLocked;
-        if (!isInMenu && player && player->CanAct() && player->GetMy3rdPlayer()) Act(*mode, *player, keys);
+        if (!isInMenu && player && player->CanAct() && player->GetMy3rdPlayer())
+            ContinueActivity(*mode, *player, keys);
         if (activity_ != Activity::Meet && IsRevivalOffered()) keys.insert('h');
+        HoldKeys(std::move(keys));
+    }
+
+    // Presses and releases keys so that exactly these are held.
+    void HoldKeys(Keys keys) {
         for (const int key : heldKeys_)
-            if (!keys.contains(key)) SendKey(key, false);
+            if (!keys.contains(key)) SendKey(key, /*isDown=*/false);
         for (const int key : keys)
-            if (!heldKeys_.contains(key)) SendKey(key, true);
+            if (!heldKeys_.contains(key)) SendKey(key, /*isDown=*/true);
         heldKeys_ = std::move(keys);
     }
 
     // Adds the keys that the player holds in this frame.
-    void Act(GameMode& mode, GamePlayer& player, Keys& keys) {
+    void ContinueActivity(GameMode& mode, GamePlayer& player, Keys& keys) {
         switch (activity_) {
             case Activity::Stand:
                 return;
@@ -192,7 +201,7 @@ private:
                 return Fight(mode, player, keys);
             case Activity::Plant:
             case Activity::Defuse:
-                return WorkOnBomb(player, keys);
+                return PlantOrDefuse(player, keys);
             case Activity::Collect:
                 Collect(player, keys);
                 return;
@@ -215,8 +224,8 @@ private:
 
     // ---- fighting ----
 
-    // The body of the nearest enemy or monster. "3rd players" are all players as the others see them, and PVE
-    // stands for raids, in which players fight monsters.
+    // Returns the position of the chest of the nearest enemy or monster. In the game's names, a "3rd player"
+    // is a player's body as other players see it, and PVE is a raid, in which players fight monsters.
     static std::optional<Vector> FindNearestEnemy(const GameMode& mode, const GamePlayer& player) {
         constexpr Vector kChest{0, 2.6f, 0};  // above a player's feet
         const Vector feet = player.Owner().Global().position;
@@ -237,9 +246,8 @@ private:
         return nearest;
     }
 
-    // Walks to the nearest enemy, and shoots once it is in sight. In a raid, where the enemies are monsters,
-    // the player also reloads in time, fetches supplies, and keeps away from them. PVEMode is the mode of a
-    // raid.
+    // Walks to the nearest enemy, and shoots once it is in sight. In a raid (PVEMode) the player also reloads
+    // before the magazine is empty, fetches supplies, and keeps away from the monsters.
     void Fight(GameMode& mode, GamePlayer& player, Keys& keys) {
         const std::optional<Vector> enemy = FindNearestEnemy(mode, player);
         if (!enemy) return;
@@ -299,8 +307,8 @@ private:
     Vector AddAimError(const Vector& target, const Vector& toTarget) {
         const double now = engine::World::current->clock.gameTime;
         constexpr float kNewTargetDistance = 2, kSway = 0.06f;
-        if (glm::distance(target, lastTarget_) > kNewTargetDistance) targetTime_ = now;
-        lastTarget_ = target;
+        if (glm::distance(target, lastTargetPosition_) > kNewTargetDistance) targetTime_ = now;
+        lastTargetPosition_ = target;
         // Each axis has a rhythm of its own, so that the movement doesn't repeat.
         const Vector sway(std::sin(now * 1.7), 0.5 * std::sin(now * 2.3), std::sin(now * 1.1 + 2));
         return toTarget + kSway * glm::length(toTarget) * sway;
@@ -315,13 +323,13 @@ private:
     // Walks to the nearest box or weapon, and takes it. Returns false if there is none.
     bool Collect(GamePlayer& player, Keys& keys) {
         const Vector feet = player.Owner().Global().position;
-        std::vector<Vector> things = InteractItemElement::FilledBoxPositions();
+        std::vector<Vector> itemPositions = InteractItemElement::FilledBoxPositions();
         if (const auto weapons = WeaponSpawns::instance())
             for (const auto& weapon : weapons->Owner().Children())
-                things.push_back(weapon->Global().position);
-        const auto distance = [&](const Vector& thing) { return glm::distance(feet, thing); };
-        const auto nearest = std::ranges::min_element(things, {}, distance);
-        if (nearest == things.end()) return false;
+                itemPositions.push_back(weapon->Global().position);
+        const auto distance = [&](const Vector& itemPosition) { return glm::distance(feet, itemPosition); };
+        const auto nearest = std::ranges::min_element(itemPositions, {}, distance);
+        if (nearest == itemPositions.end()) return false;
         constexpr float kReach = 3.5f;
         if (distance(*nearest) > kReach)
             Walk(player, *nearest, keys);
@@ -351,8 +359,8 @@ private:
             Turn(player, object->Global().position - feet - kEyes);
     }
 
-    // Walks to the object's "foot", turns to the object, and presses the key. With 'w' the player walks into
-    // it, as ladders and doors need. A ladder ends at its child "top".
+    // Walks to the object's child "foot", turns to the object, and presses `useKey_`. For ladders and doors
+    // that key is 'w', so that the player walks into them. The child "top" marks the end of a ladder.
     void Use(GamePlayer& player, Keys& keys) {
         const Vector feet = player.Owner().Global().position;
         const auto object = FindNearestObject(feet);
@@ -377,13 +385,14 @@ private:
     // ---- the bomb ----
 
     // Walks to the bomb site or to the bomb, and holds the key that plants or defuses it. Before the bomb is
-    // planted, a defender waits near the bomb site. The dropped C4 is the bomb, which may also be planted
-    // already.
-    void WorkOnBomb(GamePlayer& player, Keys& keys) {
+    // planted, a defender waits near the bomb site. BombGameMode calls the bomb the "dropped C4", even after
+    // it has been planted.
+    void PlantOrDefuse(GamePlayer& player, Keys& keys) {
         const BombGameMode* const mode = BombGameMode::Current();
         const auto bombPlayer = mode ? mode->GetBombPlayer() : nullptr;
         if (!bombPlayer) return;
-        if (bombPlayer->playerBombState != BombGamePlayer::PLAYER_BOMB_NONE) {  // has begun already
+        const bool hasBegun = bombPlayer->playerBombState != BombGamePlayer::PLAYER_BOMB_NONE;
+        if (hasBegun) {  // the player only has to hold the key
             keys.insert('e');
             return;
         }
@@ -426,15 +435,15 @@ private:
         const float sensitivity = player.GetZoomStep() ? QivInputManager::ZoomMouseSensitivity()
                                                        : QivInputManager::MouseSensitivity();
         constexpr float kTurnedFraction = 0.7f;  // below 1, so that the player doesn't turn too far
-        constexpr float kFastest = 0.35f;        // radians in one frame, as fast as a hand
+        constexpr float kMaxTurn = 0.35f;        // radians in one frame, as fast as a hand
         const float stepsPerRadian = kTurnedFraction / QivInputManager::RadiansPerMouseStep(sensitivity);
-        const float fastest = kFastest * stepsPerRadian;  // steps
+        const float maxSteps = kMaxTurn * stepsPerRadian;  // steps
         SDL_Event event{};
         event.type = SDL_MOUSEMOTION;
         event.motion.xrel =
-            static_cast<int>(std::round(glm::clamp(angle.x * stepsPerRadian, -fastest, fastest)));
+            static_cast<int>(std::round(glm::clamp(angle.x * stepsPerRadian, -maxSteps, maxSteps)));
         event.motion.yrel =
-            static_cast<int>(std::round(glm::clamp(angle.y * stepsPerRadian, -fastest, fastest)));
+            static_cast<int>(std::round(glm::clamp(angle.y * stepsPerRadian, -maxSteps, maxSteps)));
         if (event.motion.xrel || event.motion.yrel) SDL_PushEvent(&event);
         return glm::length(angle);
     }
@@ -458,10 +467,12 @@ private:
     int useKey_ = 0;
     bool isAtObject_ = false;  // the player has reached the object's "foot"
 
-    Vector lastTarget_{};
+    Vector lastTargetPosition_{};
     double targetTime_ = 0;  // when that target was chosen, in game time
 
-    engine::Ref<GamePlayer> presentingPlayer_;  // each match has a new one, and a new stage
+    // The player for whom the stage was chosen, that is, the place where weapons are presented. Each match
+    // has a new player object, and therefore needs a new stage.
+    engine::Ref<GamePlayer> presentingPlayer_;
     Vector stagePosition_{};
     glm::quat stageRotation_{1, 0, 0, 0};
 };

@@ -25,8 +25,9 @@ namespace balance {
 
 // An average player, who plays for an evening every day.
 inline constexpr double kEveningHours = 1.5;
-inline constexpr double kPause = 40;          // seconds between two matches
-inline constexpr double kAverageBonus = 1.3;  // half of the weeks pay 50 % more, the others 10 %
+inline constexpr double kPause = 40;  // seconds between two matches
+// The factor for the rewards of matches: in every other week they are 50 % higher, otherwise 10 %.
+inline constexpr double kAverageBonus = 1.3;
 inline constexpr int kKillsPerMatch = 8;
 
 // How much of their time players spend on one kind of match. The durations were measured: training with
@@ -66,15 +67,16 @@ struct Weapon {
     const QivData::WeaponInfo::Info* row;
     bool isStarterWeapon;  // all players have it from the beginning
     KillTimes killTimes;
-    double reload;      // seconds
-    int magazine;       // kills at the shortest distance until it has to be reloaded
-    double reach;       // the distance at which half of the shots still hit a body
-    double headDamage;  // damage of a shot to the head
+    double reloadTime;      // seconds
+    int killsPerMagazine;   // at the shortest distance
+    double effectiveRange;  // the distance at which half of the shots still hit a body
+    double headDamage;      // damage of a shot to the head
 
     // Whether this weapon is at least as good as the other one in everything.
     bool IsAsGoodAs(const Weapon& other) const {
-        return std::ranges::equal(killTimes, other.killTimes, std::less_equal()) && reload <= other.reload &&
-               magazine >= other.magazine && reach >= other.reach && headDamage >= other.headDamage &&
+        return std::ranges::equal(killTimes, other.killTimes, std::less_equal()) &&
+               reloadTime <= other.reloadTime && killsPerMagazine >= other.killsPerMagazine &&
+               effectiveRange >= other.effectiveRange && headDamage >= other.headDamage &&
                row->MoveSpeedPenalty <= other.row->MoveSpeedPenalty;
     }
 };
@@ -114,7 +116,7 @@ public:
             const int days = DaysToFinish(*mission.row);
             const bool isRepeated = days > 0;
             if (!isRepeated || mission.hours > days * kEveningHours) continue;
-            // Missions of several groups take turns.
+            // If a class of missions is divided into groups, only one group is offered at a time.
             const int groups = mission.row->group == 0 ? 1 : CountMissionGroups(mission.row->Class);
             evening += Value(mission.row->RewardItem, mission.row->RewardValue) * (1.0 / (days * groups));
         }
@@ -128,7 +130,7 @@ public:
         return evening;
     }
 
-    // What a player owns after so many evenings who has bought nothing.
+    // Returns what a player who has bought nothing owns after that many evenings.
     Income SavingsAfter(int evenings) const {
         const double hours = evenings * kEveningHours;
         constexpr int kGoldCounter = 1, kCashCounter = 2;
@@ -195,7 +197,7 @@ public:
                 const auto sellsItem = [&](const auto& offer) { return offer.GetItemCode == item.ID; };
                 return std::ranges::any_of(tables.shop.Infos.Info, sellsItem);
             };
-            if (row && (isStarter || isSold())) weapons.push_back(Rate(item, *row, isStarter, vest));
+            if (row && (isStarter || isSold())) weapons.push_back(RateWeapon(item, *row, isStarter, vest));
         }
         std::ranges::sort(weapons, {}, [](const Weapon& weapon) {
             return std::tuple(weapon.row->TargetSlot, weapon.row->Class, !weapon.isStarterWeapon,
@@ -212,7 +214,8 @@ private:
     using CostumeRow = QivData::CostumeTable::Info;
 
     enum MissionClass { kDaily, kWeekly, kOnce };
-    static constexpr int kFirstWeaponItem = 1'000'000'000;  // the LinkID of items with lower ids is no weapon
+    // Items with lower ids aren't weapons: their LinkID refers to another table.
+    static constexpr int kFirstWeaponItem = 1'000'000'000;
     static constexpr int kGold = 1'200'000'002, kCash = 1'200'000'003;
     static constexpr int kHead = static_cast<int>(eHitBoxType::Head),
                          kChest = static_cast<int>(eHitBoxType::Body);
@@ -291,22 +294,24 @@ private:
     }
 
     // Measures everything in which players compare weapons.
-    Weapon Rate(const ItemRow& item, const WeaponRow& row, bool isStarter, const CostumeRow* vest) const {
+    Weapon RateWeapon(const ItemRow& item, const WeaponRow& row, bool isStarter,
+                      const CostumeRow* vest) const {
         const bool isMelee = row.Class == WEAPON_CLASS_STRIKE;
         Weapon weapon{.item = &item,
                       .row = &row,
                       .isStarterWeapon = isStarter,
                       .killTimes = {},
-                      .reload = 0,
-                      .magazine = 0,
-                      .reach = 0,
+                      .reloadTime = 0,
+                      .killsPerMagazine = 0,
+                      .effectiveRange = 0,
                       .headDamage = 0};
         for (std::size_t i = 0; i < kDistances.size(); ++i)
             weapon.killTimes[i] = TimeToKill(item, row, kDistances[i], vest);
-        weapon.reload = ReloadTime(item, row);
-        weapon.magazine =
+        weapon.reloadTime = ReloadTime(item, row);
+        weapon.killsPerMagazine =
             tables.StartingAmmo(item.ID).magazine / std::max(ShotsToKill(row, kDistances[0], vest), 1);
-        weapon.reach = isMelee ? row.MeleeRange(kHeavyAttack) : kBodyRadius / std::max(Spread(row), 1e-4);
+        weapon.effectiveRange =
+            isMelee ? row.MeleeRange(kHeavyAttack) : kBodyRadius / std::max(Spread(row), 1e-4);
         weapon.headDamage = isMelee ? BestMeleeDamage(row) * row.HitBoxDamageFactor(kHead)
                                     : row.BulletDamage(0, kHead) * row.ShotsPerAmmo;
         return weapon;
@@ -378,9 +383,9 @@ private:
         return (shots - 1) * shotInterval;  // the time starts with the first shot
     }
 
-    // The average spread during a burst that kills, as measured at 60 frames a second. Each shot opens the
-    // cross-hair. The columns PerturbMin and PerturbMax hold the spread: those with 1 without a scope, those
-    // with 2 through the scope.
+    // Returns the average spread during a burst that kills, as measured at 60 frames a second. The spread
+    // grows with each shot. The columns PerturbMin1 and PerturbMax1 are its limits without a scope,
+    // PerturbMin2 and PerturbMax2 those through the scope.
     static double Spread(const WeaponRow& row) {
         const bool usesScope = row.Class == WEAPON_CLASS_SNIPER;
         const double smallest = std::atof((usesScope ? row.PerturbMin2 : row.PerturbMin1).c_str()),

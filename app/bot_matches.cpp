@@ -50,8 +50,8 @@ struct Result {
 
 class Match {
 public:
-    // Prepares a training match without a user. `seed` makes matches differ, and the same one repeats a
-    // match.
+    // Prepares a training match without a user. Each `seed` gives a different match. A match can be repeated
+    // with its seed.
     Match(const fs::path& packed, const std::string& map, std::uint32_t seed) {
         Random::Instance().Seed(seed);
         LoadTables(packed);
@@ -61,8 +61,9 @@ public:
         client->QivSceneManager().qivWorld = world_.Find<QivWorld>();
         ServiceManager::Instance().platformConfig.AIPlayerCount = "5";
         GameRoom::CreateTrainingRoom();
-        // Team mates of the user's own player get at least the normal level. As an observer, that player has
-        // none. A newcomer's team mates have to get it, as in a real match.
+        // The game raises the level of bots that are in the same team as the user's own player. To avoid
+        // that, the player is an observer, who has no team mates. Only with a newcomer the player stays in
+        // the team, so that the newcomer's team mates are raised as in a real match.
         if (!NewcomerLevel()) GameRoom::me()->TI = Game3rdPlayer::OBSERVER_TEAM;  // the player's team
         mode_ = GameModeAdapter::Instance().CreateMode(ModeIndex_BotMode_TD);
         mode_->RegisterPacketMessages();
@@ -72,21 +73,20 @@ public:
         AddBots();
     }
 
-    // Runs the match until a team has reached the goal or the time is up.
+    // Runs the match until a team has reached the score limit or the time is up.
     Result Play() {
         constexpr double kFrameTime = 0.04, kLongestMatch = 300;  // seconds
-        constexpr int kGoal = 40;
+        constexpr int kScoreLimit = 40;
         Result result;
-        for (double now = kFrameTime; now < kLongestMatch && std::max(RedScore(), BlueScore()) < kGoal;
+        for (double now = kFrameTime; now < kLongestMatch && std::max(RedScore(), BlueScore()) < kScoreLimit;
              now += kFrameTime) {
             world_.RunFrame(now);
             for (const auto& bot : bots_) {
                 bot->Update(kFrameTime);
                 BotRecord& record = records_[bot->playerIndex];
-                // The last frame is one frame time ago. The half more is for rounding errors.
-                const bool wasAliveBefore = record.lastDead < now - 1.5 * kFrameTime;
-                if (bot->IsDead && wasAliveBefore) AddDeath(*bot, now, result);
-                if (bot->IsDead) record.lastDead = now;
+                if (bot->IsDead && !record.wasDead) AddDeath(*bot, now, result);
+                if (bot->IsDead) record.lastDeadTime = now;
+                record.wasDead = bot->IsDead;
                 CheckStuck(*bot, now, result);
             }
             result.seconds = now;
@@ -102,16 +102,18 @@ private:
     static constexpr int kNewcomerLevel = 9;  // a level that only exists here
 
     struct BotRecord {
-        double lastDead = 0;        // the last time at which the bot was dead
-        glm::vec3 restPosition{0};  // where the bot has last moved
-        double restTime = 0;        // since when it tries to leave that position
+        bool wasDead = true;            // in the last frame; before the match, bots count as dead
+        double lastDeadTime = 0;        // the last time at which the bot was dead
+        glm::vec3 lastMovePosition{0};  // the position at which the bot stopped after its last movement
+        double lastMoveTime = 0;        // the time since which the bot tries to leave that position
     };
     struct Death {
         glm::vec3 position;
         double time;
     };
 
-    // Returns null if there is no newcomer.
+    // If one bot plays like a newcomer, returns the level of the others (the environment variable NEWCOMER),
+    // otherwise null.
     static const char* NewcomerLevel() { return std::getenv("NEWCOMER"); }
 
     void LoadTables(const fs::path& packed) {
@@ -158,25 +160,31 @@ private:
         constexpr int kRifles[] = {1110000005, 1110000011, 1110000005, 1110000009, 1110000011};  // item ids
         const std::string key = "bot" + std::to_string(index);
         const int team = index % 2;
+        // In the game, a "3rd player" is a player's body as other players see it.
         mode_->Create3rdPlayer(key, index);
         const auto bot = Ref(dynamic_cast<AIBotGame3rdPlayer*>(mode_->Get3rdPlayer(index).Get()));
         constexpr int kNoCharacterItem = 0;
         const Game3rdPlayer::WeaponList* const noWeapons = nullptr;  // the bot gets its rifle below
         bot->Init(key, index, team, kNoCharacterItem, key, noWeapons);
         bot->CreateGvViewer();
-        // With a newcomer, the levels of all bots are given. A bot gets its level when its model is created.
-        if (const char* const othersLevel = NewcomerLevel()) {
-            const int level = index == kNewcomer ? kNewcomerLevel : std::atoi(othersLevel);
-            Define::QivClient()->botlevel = static_cast<eAIBotLevel>(level);
-        }
-        constexpr bool kMatchWaits = false;  // for the model to appear
-        bot->CreateModel(kMatchWaits);
+        SetNextBotLevel(index);                            // the bot reads it when its model is created
+        bot->CreateModel(/*checkCreatingList=*/false);     // the match doesn't wait for the model
         bot->AIController->Owner().Add<SphereCollider>();  // opens doors
-        bot->ChangeWeapon(kRifles[(index - 1) / 2]);       // the same rifles for both teams
+        const int indexInTeam = (index - 1) / 2;           // from 0 to 4
+        bot->ChangeWeapon(kRifles[indexInTeam]);           // the same rifles for both teams
         constexpr int kFullHealth = 100;
-        bot->replicationData._hp = kFullHealth;  // health
+        bot->replicationData._hp = kFullHealth;
         bot->OnRespawn(server_->GetSpawnPos(team), {1, 0, 0, 0});
         bots_.push_back(bot);
+    }
+
+    // If there is a newcomer, sets the level of the bot whose model is created next. Otherwise the game
+    // chooses the levels.
+    static void SetNextBotLevel(int index) {
+        const char* const othersLevel = NewcomerLevel();
+        if (!othersLevel) return;
+        const int level = index == kNewcomer ? kNewcomerLevel : std::atoi(othersLevel);
+        Define::QivClient()->botlevel = static_cast<eAIBotLevel>(level);
     }
 
     // Adds a bot's death to the result, and whether a team mate has died nearby shortly before.
@@ -190,23 +198,24 @@ private:
         if (isRepeated) ++result.repeatedDeaths;
         teamDeaths.push_back({bot.GetPos(), now});
         result.deaths.push_back(bot.GetPos());
-        result.lifetimes.push_back(now - records_[bot.playerIndex].lastDead);
+        result.lifetimes.push_back(now - records_[bot.playerIndex].lastDeadTime);
     }
 
     // Adds a bot to the result that has tried to walk for three seconds without getting anywhere, and again
     // every second.
     void CheckStuck(const AIBotGame3rdPlayer& bot, double now, Result& result) {
-        constexpr float kMovement = 1.5f;
+        constexpr float kMinMovement = 1.5f;
         BotRecord& record = records_[bot.playerIndex];
         const bool isWalking = bot.AIController && bot.AIController->IsMoving();
-        if (!isWalking || glm::distance(record.restPosition, bot.GetPos()) > kMovement) {
-            record.restPosition = bot.GetPos();
-            record.restTime = now;
+        if (!isWalking || glm::distance(record.lastMovePosition, bot.GetPos()) > kMinMovement) {
+            record.lastMovePosition = bot.GetPos();
+            record.lastMoveTime = now;
         }
         constexpr double kStuckTime = 3, kRepeatTime = 1;  // seconds
-        if (now - record.restTime <= kStuckTime) return;
-        result.stuckBots.push_back(record.restPosition);
-        record.restTime = now - (kStuckTime - kRepeatTime);
+        if (now - record.lastMoveTime <= kStuckTime) return;
+        result.stuckBots.push_back(record.lastMovePosition);
+        // Pretends that the bot has moved two seconds ago, so that it is added again in a second.
+        record.lastMoveTime = now - (kStuckTime - kRepeatTime);
     }
 
     World world_{[](const std::string&) {}};  // ignores its log, because models and sounds are missing here
@@ -228,7 +237,8 @@ struct Statistics {
     int redWins = 0, blueWins = 0, draws = 0, repeatedDeaths = 0;
     double seconds = 0;
     std::vector<double> lifetimes;
-    std::vector<glm::vec3> deaths, stuckBots;
+    std::vector<glm::vec3> deaths;
+    std::vector<glm::vec3> stuckBots;  // one position for each second in which a bot was stuck
 
     void Add(const Result& result) {
         if (result.redScore == result.blueScore)
@@ -242,39 +252,50 @@ struct Statistics {
         Append(stuckBots, result.stuckBots);
     }
 
-    // Prints a summary. Sorts the lifetimes for that.
-    void Print(const std::string& map) {
-        std::ranges::sort(lifetimes);
-        // Returns the lifetime that so many tenths of all lives don't exceed.
-        const auto lifetime = [&](std::size_t tenths) {
-            return lifetimes.empty() ? 0 : lifetimes[(lifetimes.size() - 1) * tenths / 10];
-        };
+    // Returns the lifetime that `percent` of all lives don't exceed.
+    double LifetimePercentile(std::size_t percent) const {
+        std::vector<double> sorted = lifetimes;
+        std::ranges::sort(sorted);
+        return sorted.empty() ? 0 : sorted[(sorted.size() - 1) * percent / 100];
+    }
+
+    void Print(const std::string& map) const {
         const double deathCount = static_cast<double>(deaths.size());
         std::printf(
             "%s: red won %d, blue %d, draws %d; half of all lives last %.0f s or less, one in ten %.0f s; "
             "%.1f deaths a minute, %.0f %% where a team mate had just died; bots were stuck for %zu s\n",
-            map.c_str(), redWins, blueWins, draws, lifetime(5), lifetime(1),
+            map.c_str(), redWins, blueWins, draws, LifetimePercentile(50), LifetimePercentile(10),
             60 * deathCount / std::max(seconds, 1.0), 100.0 * repeatedDeaths / std::max(deathCount, 1.0),
-            stuckBots.size());
+            stuckBots.size());  // a position for each second
     }
 };
 
+// Saves a picture of the map from above, with a mark wherever a bot died (red) or got stuck (blue).
+void DrawDeaths(const fs::path& packed, const std::string& map, const Statistics& statistics,
+                const fs::path& file) {
+    constexpr float kDeathRadius = 1.2f, kStuckRadius = 0.8f, kOpacity = 0.4f;
+    maps::MapPicture picture(packed, map);
+    for (const glm::vec3& position : statistics.deaths)
+        picture.Mark(position, {230, 20, 20}, kDeathRadius, kOpacity);
+    for (const glm::vec3& position : statistics.stuckBots)
+        picture.Mark(position, {30, 60, 230}, kStuckRadius, kOpacity);
+    picture.Save(file);
+}
+
 // Plays matches on one map, prints the results, and draws where bots died or got stuck.
-void PlayMatches(const fs::path& packed, const std::string& map, int matches, const fs::path& pictures) {
+void PlayMatches(const fs::path& packed, const std::string& map, int matchCount,
+                 const fs::path& pictureFolder) {
     Statistics statistics;
-    for (int i = 1; i <= matches; ++i) {
-        const Result result = Match(packed, map, static_cast<std::uint32_t>(i)).Play();
-        ProcessState::ResetAll();
-        std::printf("%s %d: %d to %d in %.0f s\n", map.c_str(), i, result.redScore, result.blueScore,
+    for (int seed = 1; seed <= matchCount; ++seed) {
+        const Result result = Match(packed, map, static_cast<std::uint32_t>(seed)).Play();
+        ProcessState::ResetAll();  // the game's global objects still refer to this match
+        std::printf("%s %d: %d to %d in %.0f s\n", map.c_str(), seed, result.redScore, result.blueScore,
                     result.seconds);
         std::fflush(stdout);
         statistics.Add(result);
     }
     statistics.Print(map);
-    maps::MapPicture picture(packed, map);
-    for (const glm::vec3& position : statistics.deaths) picture.Mark(position, {230, 20, 20}, 1.2f, 0.4f);
-    for (const glm::vec3& position : statistics.stuckBots) picture.Mark(position, {30, 60, 230}, 0.8f, 0.4f);
-    picture.Save(pictures / (map + "_deaths.png"));
+    DrawDeaths(packed, map, statistics, pictureFolder / (map + "_deaths.png"));
 }
 
 }  // namespace

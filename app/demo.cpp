@@ -61,7 +61,7 @@ constexpr char kShapes[] = R"({
     { "shape": "rifle", "at": [0.08, 1.17, 0.27], "turn": [0, -20, 0], "size": 1.12 } ]
 })";
 
-// Moves its object in a circle, up and down.
+// Moves its object in a horizontal circle, while the object bounces up and down.
 class CircularMotion : public Component {
 public:
     glm::vec3 centre{0, 0, 0};
@@ -74,7 +74,7 @@ public:
 };
 
 // Moves its object with the keyboard and the mouse, like a player who walks around.
-class Walker : public Component {
+class WalkingControls : public Component {
 public:
     float yaw = 0, pitch = 0;  // degrees
     // The mouse turns the view while its cursor is locked, and W A S D walk.
@@ -151,8 +151,8 @@ private:
         for (int y = 0; y < kSize; ++y)
             for (int x = 0; x < kSize; ++x) {
                 const float distance = glm::length((glm::vec2(x, y) + 0.5f) / (kSize / 2.0f) - 1.0f);
-                const float inwards = Clamp01(1 - distance);
-                const float alpha = inwards * inwards * (3 - 2 * inwards);  // smoothstep
+                const float depth = Clamp01(1 - distance);            // 0 at the edge, 1 in the centre
+                const float alpha = depth * depth * (3 - 2 * depth);  // smoothstep
                 pixels.insert(pixels.end(), {255, 255, 255, static_cast<std::uint8_t>(255 * alpha)});
             }
         texture->WritePixels({0, 0}, glm::ivec2(kSize), pixels);
@@ -271,14 +271,14 @@ private:
         renderer->materials = {CreateMaterial("unlit", nullptr)};
     }
 
-    // The second camera draws only the weapon, over everything else, so that it never sticks in a wall. "PV"
-    // is the layer of what the player holds.
+    // Adds the player's head with two cameras. The second one draws only the weapon, over everything else, so
+    // that the weapon never sticks in a wall. "PV" is the name of kWeaponLayer.
     void AddCameras() {
         const auto head = Create("head");
         head->SetLocalPosition({0, 1.65f, 0});
         camera = head->Add<Camera>();
         camera->layers = {"Default"};
-        head->Add<Walker>();
+        head->Add<WalkingControls>();
 
         const auto weaponCameraObject = Create("weapon camera", head);
         weaponCameraObject->SetLocal({});
@@ -289,8 +289,13 @@ private:
         weaponCamera->nearPlane = 0.01f;
         weaponCamera->farPlane = 3;
         weaponCamera->fieldOfView = 50;
+        AddWeapon(head);
+    }
+
+    // Adds a rifle that the player holds, at the lower right of the view.
+    void AddWeapon(const Ref<SceneObject>& head) {
         const auto weapon = AddShape("rifle", {0, 0, 0});
-        weapon->SetParent(head, false);
+        weapon->SetParent(head, /*keepGlobalPose=*/false);
         weapon->SetLocal({{0.2f, -0.2f, 0.42f}, FromEuler({-2, -4, 0}), glm::vec3(1)});
         weapon->layer = kWeaponLayer;
     }
@@ -315,14 +320,15 @@ void Save(const std::filesystem::path& file, const Texture& screenshot) {
     std::printf("%s\n", file.c_str());
 }
 
-// Saves two screenshots, and a picture that only the first camera takes.
+// Saves two screenshots, and a picture that only the first camera takes, which lacks the weapon and the
+// texts.
 void SaveScreenshots(Program& program, Yard& yard, const std::filesystem::path& folder) {
     std::filesystem::create_directories(folder);
     const auto runFor = [&](double seconds) {
         const double end = program.world.clock.gameTime + seconds;
         while (program.world.clock.gameTime < end) program.Frame();
     };
-    runFor(3);
+    runFor(3);  // until the smoke and the trail have appeared
     Save(folder / "yard.png", *program.Screenshot());
     yard.camera->Owner().SetPosition({-11, 5.5f, -2});
     yard.camera->LookAt({2, 0.5f, 9});

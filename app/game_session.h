@@ -27,8 +27,8 @@ inline void ConfigureGame(const std::filesystem::path& packed, const std::filesy
     engine::Application& application = engine::Application::Instance();
     application.programFolder = packed;
     application.dataFolder = profile;
-    // Creates the id while the folder is locked. A second window that opens now has to get the same one,
-    // because a guest's account belongs to it.
+    // Creates the device's id while the folder is locked, so that a second window that opens at the same time
+    // gets the same id. A guest's account belongs to that id.
     application.DeviceId();
     ServiceManager::ConfigHost() = serverUrl.ends_with('/') ? serverUrl : serverUrl + '/';
 }

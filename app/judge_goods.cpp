@@ -43,6 +43,13 @@ void PrintMissions(const BalanceAnalyser& analyser) {
                     ItemName(analyser, row->RewardItem).c_str());
 }
 
+// Returns how long the player keeps what an offer contains, or how many pieces it contains.
+std::string DurationText(const QivData::ShopItemInfo::Info& offer) {
+    constexpr int kSoldByCount = 1;  // all other offers are a single item, which can expire after some time
+    if (offer.CountType == kSoldByCount) return "x" + std::to_string(offer.GetItemCount);
+    return offer.Hour > 0 ? std::to_string(offer.Hour / 24) + " days" : "for good";
+}
+
 // Prints the price of each offer in the shop, and how many hours players have to play for it. PriceType is
 // the item that players pay with, like gold.
 void PrintOffers(const BalanceAnalyser& analyser) {
@@ -50,13 +57,8 @@ void PrintOffers(const BalanceAnalyser& analyser) {
     for (const auto& offer : analyser.tables.shop.Infos.Info) {
         const bool isInShop = offer.Use;
         if (!isInShop) continue;
-        constexpr int kCountedItems = 1;  // otherwise the player gets one for some time
-        const std::string duration = offer.CountType == kCountedItems
-                                         ? "x" + std::to_string(offer.GetItemCount)
-                                     : offer.Hour > 0 ? std::to_string(offer.Hour / 24) + " days"
-                                                      : "for good";
         std::printf("%-28s %-9s %7d %-6s %6.1f\n", analyser.EnglishText(offer.ItemNameID).c_str(),
-                    duration.c_str(), offer.Price, ItemName(analyser, offer.PriceType).c_str(),
+                    DurationText(offer).c_str(), offer.Price, ItemName(analyser, offer.PriceType).c_str(),
                     analyser.HoursFor(offer));
     }
 }
@@ -76,12 +78,17 @@ std::string HoursForWeapon(const BalanceAnalyser& analyser, const balance::Weapo
     return hours;
 }
 
-// Prints a table of all weapons. An empty line separates those for different slots of the bag.
-void PrintWeapons(const BalanceAnalyser& analyser, BalanceAnalyser::Armour armour) {
+void PrintWeaponHeading(BalanceAnalyser::Armour armour) {
     std::printf("\n%-28s %6s", armour == BalanceAnalyser::Armour::Vest ? "against a vest" : "weapon",
                 "hours");
     for (const double distance : balance::kDistances) std::printf(" at %3.0f", distance);
     std::printf(" reload kills reach  head  pace\n");
+}
+
+// Prints a table of all weapons. They are sorted by the slot of the bag, and an empty line separates the
+// slots.
+void PrintWeapons(const BalanceAnalyser& analyser, BalanceAnalyser::Armour armour) {
+    PrintWeaponHeading(armour);
     int slot = -1;
     for (const auto& weapon : analyser.CompareWeapons(armour)) {
         if (weapon.row->TargetSlot != slot) std::printf("\n");
@@ -89,8 +96,8 @@ void PrintWeapons(const BalanceAnalyser& analyser, BalanceAnalyser::Armour armou
         std::printf("%-28s %6s", analyser.EnglishText(weapon.item->NameStringID).c_str(),
                     HoursForWeapon(analyser, weapon).c_str());
         for (const double seconds : weapon.killTimes) std::printf(" %6.2f", seconds);
-        std::printf(" %6.1f %5d %5.0f %5.0f %4.0f%%\n", weapon.reload, weapon.magazine, weapon.reach,
-                    weapon.headDamage, 100 * (1 - weapon.row->MoveSpeedPenalty));
+        std::printf(" %6.1f %5d %5.0f %5.0f %4.0f%%\n", weapon.reloadTime, weapon.killsPerMagazine,
+                    weapon.effectiveRange, weapon.headDamage, 100 * (1 - weapon.row->MoveSpeedPenalty));
     }
 }
 

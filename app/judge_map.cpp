@@ -20,8 +20,8 @@ void PrintReport(const std::string& map, const maps::MapReport& report) {
     for (const auto& pair : report.visibleSpawnPairs)
         std::printf(" %s-%s (%.0f)", pair.first.c_str(), pair.second.c_str(), pair.distance);
     std::printf("\n  positions that see each other: %.0f %%\n", 100 * report.visibleFraction);
-    std::printf("  half of all views end within %.0f units, 9 of 10 within %.0f\n", report.medianView,
-                report.longView);
+    std::printf("  half of all views end within %.0f units, 9 of 10 within %.0f\n",
+                report.medianSightDistance, report.longSightDistance);
     for (const auto& route : report.siteRoutes)
         std::printf("  %s to %s: %.1f to %.1f s\n", route.isForDefenders ? "defenders" : "attackers",
                     route.site.c_str(), route.shortestTime, route.longestTime);
@@ -50,19 +50,19 @@ void DrawVisibility(maps::MapPicture picture, const maps::MapReport& report,
 
 }  // namespace
 
-// Examines one map after the other. Each of them begins with a fresh state of the process, because the game's
-// global objects would still know the map before.
+// Examines one map after the other. Each map is examined with a fresh state of the process, because otherwise
+// the game's global objects would still refer to the previous map.
 int main(int argc, char** argv) {
     if (argc < 4) return std::fprintf(stderr, "judge_map CONTENT PICTURES MAP...\n"), 2;
     try {
-        const std::filesystem::path pictures = argv[2];
+        const std::filesystem::path pictureFolder = argv[2];
         const std::filesystem::path packed = PackContentBesideProgram(argv[1]);
         for (int i = 3; i < argc; ++i) {
             const std::string map = argv[i];
             const maps::MapReport report = maps::AnalyseMap(packed, map);
             PrintReport(map, report);
             PrintZFighting(maps::FindZFighting(packed, map));
-            DrawVisibility({packed, map}, report, pictures / (map + ".png"));
+            DrawVisibility({packed, map}, report, pictureFolder / (map + ".png"));
             engine::ProcessState::ResetAll();
         }
     } catch (const std::exception& error) {

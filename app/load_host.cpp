@@ -31,7 +31,9 @@ namespace {
 
 constexpr int kRoomSize = 10;
 constexpr double kMoveInterval = 0.05;  // seconds between two positions of a player
-constexpr float kStepLength = 0.25f;    // no faster than players walk, because the servers refuse faster ones
+// How far a player moves between two positions. The servers refuse players who move faster than they can
+// walk.
+constexpr float kStepLength = 0.25f;
 
 // Seconds since the program has started.
 double Now() {
@@ -67,13 +69,16 @@ struct Client : Object {
         const std::string nickname = "Load" + std::to_string(number);
         authConnection.Open();
         lobbyConnection.Open();
-        const auto enter = SignIn("load-" + std::to_string(number), nickname);
+        const auto enter = CreateAccount("load-" + std::to_string(number), nickname);
         Request<LobbyProtocol::ANS_XJ_LOBBY_ENTER>(lobby, enter);
         ConnectToGame(nickname);
     }
 
-    // Creates an account for a new player, and returns the message that lets the player into the lobby.
-    LobbyProtocol::REQ_XJ_LOBBY_ENTER SignIn(const std::string& deviceId, const std::string& nickname) {
+    // Creates an account for a new player, and returns the message that lets the player into the lobby. The
+    // account belongs to the device. The login gives the key that all later messages contain, and a token.
+    // The lobby asks for the token and for the hash key, which show that the player has signed in.
+    LobbyProtocol::REQ_XJ_LOBBY_ENTER CreateAccount(const std::string& deviceId,
+                                                    const std::string& nickname) {
         AuthProtocol::REQ_CREATE_GUEST guest;
         guest.UDID = deviceId;  // the id by which the servers recognise the device
         Request<AuthProtocol::ANS_CREATE_GUEST>(auth, guest);
@@ -84,7 +89,7 @@ struct Client : Object {
         const std::string hashKey =
             Request<AuthProtocol::ANS_XJ_AUTH_ENTER>(auth, AuthProtocol::REQ_XJ_AUTH_ENTER()).HashKey;
         AuthProtocol::REQ_XJ_SET_NICKNAME setNickname;
-        setNickname.NN = nickname;  // nickname
+        setNickname.NN = nickname;
         Request<AuthProtocol::ANS_XJ_SET_NICKNAME>(auth, setNickname);
         authConnection.Close();
 
@@ -103,7 +108,8 @@ struct Client : Object {
         gameConnection->Open();
     }
 
-    // Sends a message and waits for the answer.
+    // Sends a message as soon as the hub is connected, and waits for the answer. The servers' methods have
+    // the name of their answer, after "FUNC_".
     template <class Answer, class Message>
     Answer Request(HubProxy& hub, Message message) {
         message.UKey = userKey;
@@ -115,8 +121,10 @@ struct Client : Object {
             throw std::runtime_error(error);
         };
         const std::string method = "FUNC_" + std::string(Answer::Fields().name);
-        test.WaitUntil(
-            [&] { return hub.Call(method, {ToJson(message)}, {this, onAnswer}, {this, onError}); });
+        const auto trySend = [&] {
+            return hub.Call(method, {ToJson(message)}, {this, onAnswer}, {this, onError});
+        };
+        test.WaitUntil(trySend);
         test.WaitUntil([&] { return answer.has_value(); });
         return *answer;
     }
@@ -202,28 +210,30 @@ void FillRooms(const Clients& clients) {
     }
 }
 
-// Starts a match in each room, and waits until all have begun.
+// Starts a match in each room, and waits until all have begun. The first client of a room begins the
+// countdown. All clients report when their countdown is over, and when they have loaded the map.
 void StartMatches(LoadTest& test, const Clients& clients) {
     for (std::size_t i = 0; i < clients.size(); ++i) {
         Client& client = *clients[i];
         const int roomNumber = static_cast<int>(i) / kRoomSize + 1;
-        LobbyProtocol::UPDATE_GAME_START_COUNT countdown;
-        LobbyProtocol::UPDATE_GAME_START start;
-        countdown.RN = roomNumber;  // the room's number
-        start.RN = roomNumber;      // the room's number
-        if (i % kRoomSize == 0) {
+        const bool isFirstInRoom = i % kRoomSize == 0;
+        if (isFirstInRoom) {
+            LobbyProtocol::UPDATE_GAME_START_COUNT countdown;
+            countdown.RN = roomNumber;
             client.Notify(countdown);
             // The answer shows that the servers have begun the countdown.
             client.Request<LobbyProtocol::ANS_ROOM_LIST>(client.game, LobbyProtocol::REQ_ROOM_LIST());
         }
-        client.Notify(start);
+        LobbyProtocol::UPDATE_GAME_START countdownEnd;
+        countdownEnd.RN = roomNumber;
+        client.Notify(countdownEnd);
     }
     test.WaitUntil([&] { return std::ranges::all_of(clients, &Client::isPlaying); });
     for (const auto& client : clients) client->Notify(GameProtocol::UPDATE_LOADING_END());
 }
 
 // All clients send their positions, evenly distributed over the time. Prints the memory every ten seconds.
-void MoveClients(LoadTest& test, const Clients& clients, double seconds, pid_t process) {
+void SendMoves(LoadTest& test, const Clients& clients, double seconds, pid_t serverProcess) {
     constexpr double kPrintInterval = 10;  // seconds
     const double start = Now();
     const double interval = kMoveInterval / static_cast<double>(clients.size());
@@ -237,7 +247,7 @@ void MoveClients(LoadTest& test, const Clients& clients, double seconds, pid_t p
         test.world.RunFrame(Now());  // receives the positions of the others
         if (Now() < nextPrint) continue;
         nextPrint += kPrintInterval;
-        std::printf("  %3.0f s: %ld MB\n", Now() - start, MeasureProcess(process).kilobytes / 1024);
+        std::printf("  %3.0f s: %ld MB\n", Now() - start, MeasureProcess(serverProcess).kilobytes / 1024);
     }
 }
 
@@ -265,20 +275,20 @@ void PrintMessageStatistics(LoadTest& test, const Clients& clients) {
     std::printf("delay: half of them %.1f ms or less, 99 of 100 %.1f ms or less\n", delay(0.5), delay(0.99));
 }
 
-// Lets the players sign in and play, and prints the results. `process` runs the servers.
-void Run(const std::string& address, pid_t process, int players, double seconds) {
+// Lets the players sign in and play, and prints the results.
+void RunLoadTest(const std::string& address, pid_t serverProcess, int playerCount, double seconds) {
     LoadTest test;
     test.hubUrl = address + "hub";
     Clients clients;
-    for (int i = 0; i < players; ++i) clients.push_back(std::make_unique<Client>(test, i));
-    std::printf("%d players are in the lobby after %.1f s\n", players, Now());
+    for (int i = 0; i < playerCount; ++i) clients.push_back(std::make_unique<Client>(test, i));
+    std::printf("%d players are in the lobby after %.1f s\n", playerCount, Now());
     FillRooms(clients);
     StartMatches(test, clients);
 
     const double start = Now();
-    const ProcessUsage before = MeasureProcess(process);
-    MoveClients(test, clients, seconds, process);
-    const ProcessUsage after = MeasureProcess(process);
+    const ProcessUsage before = MeasureProcess(serverProcess);
+    SendMoves(test, clients, seconds, serverProcess);
+    const ProcessUsage after = MeasureProcess(serverProcess);
     const double duration = Now() - start;
     const double lastArrival = Now() + 1;  // the last messages are still on their way
     test.WaitUntil([&] { return Now() > lastArrival; });
@@ -289,13 +299,22 @@ void Run(const std::string& address, pid_t process, int players, double seconds)
 }
 
 // Runs the servers until the process is killed. Writes their address into the pipe.
-[[noreturn]] void RunServers(const fs::path& folder, int pipe) {
+[[noreturn]] void RunServers(const fs::path& folder, int addressPipe) {
     prctl(PR_SET_PDEATHSIG, SIGKILL);  // ends the servers with the load test, even if that crashes
     const host::Host host({.packed = folder, .data = folder / "data"});
     char address[64] = {};
     host.Address().copy(address, sizeof address - 1);
-    if (write(pipe, address, sizeof address) < 0) _exit(1);
+    if (write(addressPipe, address, sizeof address) < 0) _exit(1);
     for (;;) pause();
+}
+
+// Starts a process for the servers. They write their address into the pipe. RunServers() never returns, so
+// that only the load test's own process goes on behind this function.
+pid_t StartServerProcess(const fs::path& folder, int addressPipe) {
+    const pid_t process = fork();
+    const bool isNewProcess = process == 0;
+    if (isNewProcess) RunServers(folder, addressPipe);
+    return process;
 }
 
 // The only table that the servers need here: a game mode whose matches don't end during the measurement.
@@ -309,10 +328,10 @@ void WriteTables(const fs::path& folder) {
 
 // The servers run in a process of their own, so that their time and memory can be measured.
 int main(int argc, char** argv) {
-    const int players = argc > 1 ? std::atoi(argv[1]) : 200;
+    const int playerCount = argc > 1 ? std::atoi(argv[1]) : 200;
     const double seconds = argc > 2 ? std::atof(argv[2]) : 60;
-    const bool isOneAlone = players % kRoomSize == 1;  // the last room would have a single player
-    if (players < 2 || isOneAlone || seconds <= 0) {
+    const bool isOneAlone = playerCount % kRoomSize == 1;  // the last room would have a single player
+    if (playerCount < 2 || isOneAlone || seconds <= 0) {
         std::fprintf(stderr,
                      "load_host [PLAYERS] [SECONDS]: rooms hold %d players, and nobody may be alone\n",
                      kRoomSize);
@@ -320,21 +339,21 @@ int main(int argc, char** argv) {
     }
     const fs::path folder = fs::temp_directory_path() / ("load_host" + std::to_string(getpid()));
     WriteTables(folder);
-    int pipe[2];  // the ends to read from and to write to
-    if (::pipe(pipe) != 0) return 1;
-    const pid_t process = fork();
-    if (process == 0) RunServers(folder, pipe[1]);
+    int addressPipe[2];  // the ends to read from and to write to
+    if (pipe(addressPipe) != 0) return 1;
+    const pid_t serverProcess = StartServerProcess(folder, addressPipe[1]);
     int result = 0;
     try {
         char address[64] = {};
-        if (read(pipe[0], address, sizeof address) < 0) throw std::runtime_error("the servers didn't start");
-        Run(address, process, players, seconds);
+        if (read(addressPipe[0], address, sizeof address) < 0)
+            throw std::runtime_error("the servers didn't start");
+        RunLoadTest(address, serverProcess, playerCount, seconds);
     } catch (const std::exception& error) {
         std::fprintf(stderr, "%s\n", error.what());
         result = 1;
     }
-    kill(process, SIGKILL);
-    waitpid(process, nullptr, 0);
+    kill(serverProcess, SIGKILL);
+    waitpid(serverProcess, nullptr, 0);
     fs::remove_all(folder);
     return result;
 }

@@ -41,8 +41,8 @@ struct MapReport {
     std::vector<SiteRoute> siteRoutes;
 
     float visibleFraction = 0;             // how many of all pairs of positions see each other, from 0 to 1
-    float medianView = 0;                  // half of all views end at a wall within this distance
-    float longView = 0;                    // nine of ten views end within this distance
+    float medianSightDistance = 0;         // half of all views end at a wall within this distance
+    float longSightDistance = 0;           // nine of ten views end within this distance
     std::vector<std::string> unreachable;  // names of spawn points, bomb sites, weapons and bots' waypoints
 
     struct Position {
@@ -115,14 +115,15 @@ private:
         return !engine::CastRay(feet + glm::vec3(0, 0.5f, 0), {0, 1, 0}, kHeadHeight, floorLayers_);
     }
 
-    // Finds all positions above each other where a player can stand.
+    // Finds all positions at x, z where a player can stand: one on each floor.
     std::vector<glm::vec3> FindStandingPositions(float x, float z) const {
         std::vector<glm::vec3> positions;
         for (float top = kHighestFloor; top > -1;) {
             const engine::Hit floor = engine::CastRay({x, top, z}, {0, -1, 0}, top + 1, floorLayers_);
             if (!floor) break;
-            // Below the highest floor, a ray may begin inside of a solid object and hit its bottom. There, a
-            // ray upwards hits nothing, because surfaces have no back side.
+            // Below the highest floor, the ray starts inside of the object that carries the floor above. If
+            // no underside of an object lies between the start and the hit, the hit is still inside of that
+            // object.
             const bool isInsideObject =
                 top < kHighestFloor && !engine::CastRay(floor.point + glm::vec3(0, 0.1f, 0), {0, 1, 0},
                                                         top - floor.point.y, floorLayers_);
@@ -221,12 +222,14 @@ private:
         return navMesh_->NearestPoint(floor ? floor.point : position, 1);
     }
 
-    // Whether players can walk there from the first spawn point.
+    // Whether players can walk from the first spawn point to `ground`, a position on the navigation mesh.
     bool IsReachable(const glm::vec3& ground) const {
-        return home_ && navMesh_->FindPath(*home_, ground).status == engine::NavPath::Complete;
+        return firstSpawnPoint_ &&
+               navMesh_->FindPath(*firstSpawnPoint_, ground).status == engine::NavPath::Complete;
     }
 
-    // Returns the object's ground. Adds the object to the report if nobody can walk there.
+    // Returns the position on the navigation mesh that is nearest to the object. If players can't walk to
+    // that position, adds the object to the report.
     std::optional<glm::vec3> CheckReachable(const engine::SceneObject& object) {
         const auto ground = FindGround(object);
         if (!ground || !IsReachable(*ground)) report_.unreachable.push_back(object.name);
@@ -247,7 +250,7 @@ private:
     // Measures how long both teams run to the bomb sites. Reports what players can't walk to.
     void MeasureRoutes() {
         if (map_->StartPointTeamA.empty()) return;
-        home_ = FindGround(*map_->StartPointTeamA.front());  // IsReachable() starts there
+        firstSpawnPoint_ = FindGround(*map_->StartPointTeamA.front());  // IsReachable() starts there
         CheckImportantPositions();
         for (const char* siteName : {"BombSite1", "BombSite2"}) {
             const auto site = world_.Find(siteName);
@@ -282,7 +285,7 @@ private:
     // found, too.
     void SpreadPositions() {
         constexpr float kSpacing = 4.5f, kMapRadius = 90;
-        if (!home_) return;
+        if (!firstSpawnPoint_) return;
         for (float x = -kMapRadius; x <= kMapRadius; x += kSpacing)
             for (float z = -kMapRadius; z <= kMapRadius; z += kSpacing)
                 for (float top = kHighestFloor; top > -1;) {
@@ -309,14 +312,14 @@ private:
             }
         for (const auto& position : positions)
             report_.visibleFraction += position.visibility / static_cast<float>(positions.size());
-        MeasureViews();
+        MeasureSightDistances();
     }
 
     // Measures how far players see: looks around at each position, and takes the distance to the nearest
     // wall.
-    void MeasureViews() {
+    void MeasureSightDistances() {
         constexpr int kDirections = 16;
-        constexpr float kFarthest = 120;  // where there is no wall
+        constexpr float kMaxSightDistance = 120;  // where there is no wall
         std::vector<float> distances;
         for (const auto& position : report_.positions)
             for (int i = 0; i < kDirections; ++i) {
@@ -324,12 +327,12 @@ private:
                 const float angle = static_cast<float>(i) * kFullCircle / kDirections;
                 const glm::vec3 direction(std::sin(angle), 0, std::cos(angle));
                 const engine::Hit wall =
-                    engine::CastRay(position.point + kEyes, direction, kFarthest, wallLayers_);
-                distances.push_back(wall ? wall.distance : kFarthest);
+                    engine::CastRay(position.point + kEyes, direction, kMaxSightDistance, wallLayers_);
+                distances.push_back(wall ? wall.distance : kMaxSightDistance);
             }
         std::ranges::sort(distances);
-        report_.medianView = distances[distances.size() / 2];
-        report_.longView = distances[distances.size() * 9 / 10];
+        report_.medianSightDistance = distances[distances.size() / 2];
+        report_.longSightDistance = distances[distances.size() * 9 / 10];
     }
 
     // Ignores its log, because models and sounds are missing here.
@@ -337,7 +340,7 @@ private:
     std::shared_ptr<engine::NavMesh> navMesh_;
     engine::Ref<QivWorld> map_;
     engine::LayerMask wallLayers_ = 0, floorLayers_ = 0;
-    std::optional<glm::vec3> home_;  // the first spawn point on the navigation mesh
+    std::optional<glm::vec3> firstSpawnPoint_;  // on the navigation mesh
     MapReport report_;
 };
 

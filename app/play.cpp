@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <csignal>
 #include <cstdio>
+#include <functional>
 #include <map>
 #include <optional>
 #include <string>
@@ -30,7 +31,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// The profile's name is also the name of its folder.
+// Returns the name of the player's profile. It is also the name of the profile's folder, so that only letters
+// and digits are allowed.
 std::string ProfileName(const CommandLine& options) {
     const std::string name = options.Has("profile") ? options["profile"] : "me";
     const auto isAllowed = [](unsigned char letter) { return std::isalnum(letter); };
@@ -80,32 +82,37 @@ void PrepareDataFolder(const fs::path& data) {
         std::fprintf(stderr, "Creating textures and sounds. At the first start this takes a moment.\n");
 }
 
+void PrintProblems(const tools::PackReport& report) {
+    for (const auto* lines : {&report.missing, &report.errors})
+        for (const std::string& line : *lines) std::fprintf(stderr, "%s\n", line.c_str());
+}
+
 // Packs the content for the servers, and shows a window meanwhile if the game `hasWindow`. Prints errors in
 // the content, and returns false if it can't be played because of them.
 //
 // At the first start, the shaders are compiled at the same time. If that takes long, it goes on until
 // `shaderWarmup` is destroyed.
-bool PackContent(const CommandLine& options, const fs::path& packed, bool hasWindow,
+bool PackContent(const CommandLine& options, const fs::path& packedContent, bool hasWindow,
                  std::optional<ShaderWarmup>& shaderWarmup) {
     std::optional<WaitingWindow> waitingWindow;
     if (hasWindow) {
         // The warm-up runs in a process of its own, which has to start before the window: otherwise it would
         // inherit the window's pipe, and keep the window open.
-        const bool isFirstStart = !fs::exists(packed / "state");
+        const bool isFirstStart = !fs::exists(packedContent / "state");
         if (isFirstStart) shaderWarmup.emplace();
         waitingWindow.emplace(options.Path("content") / "waiting.png");
     }
 
-    const tools::PackReport report = tools::Pack(options.Path("content"), packed);
+    const tools::PackReport report = tools::Pack(options.Path("content"), packedContent);
+    // After that time the player can sign in, while the other shaders are compiled.
     constexpr int kLongestWait = 10;  // seconds
     if (shaderWarmup) shaderWarmup->Await(kLongestWait);
     waitingWindow.reset();
-    for (const auto* lines : {&report.missing, &report.errors})
-        for (const std::string& line : *lines) std::fprintf(stderr, "%s\n", line.c_str());
+    PrintProblems(report);
     return report.errors.empty();
 }
 
-// ---- tours, in which the game plays by itself ----
+// ---- tours: the game plays by itself, and follows a script of steps ----
 
 // Creates an empty folder for a tour's screenshots. Deletes the files in it only if an earlier tour has left
 // its mark there, because the user may have named a folder with other files by mistake.
@@ -157,53 +164,74 @@ private:
     std::map<std::string, std::unique_ptr<tools::OtherPlayer>> players_;
 };
 
+// Adds the actions with which a tour's steps stop, freeze or close the servers, to test what players see
+// then. `openHost` starts the servers at a port.
+void AddServerActions(tools::Tour& tour, std::unique_ptr<host::Host>& host,
+                      const std::function<std::unique_ptr<host::Host>(unsigned short port)>& openHost) {
+    const unsigned short port = PortOf(host->Address());
+    tour.actions["stop the servers"] = [&host] { host.reset(); };
+    tour.actions["start the servers"] = [&host, openHost, port] { host = openHost(port); };
+    tour.actions["freeze the servers"] = [&host] { host->SetFrozen(true); };
+    tour.actions["thaw the servers"] = [&host] { host->SetFrozen(false); };
+    constexpr int kNotice = 60;  // seconds
+    tour.actions["close the servers"] = [&host] { host->CloseForMaintenance(/*isClosed=*/true); };
+    tour.actions["say that the servers close"] = [&host] {
+        host->CloseForMaintenance(/*isClosed=*/true, kNotice);
+    };
+    tour.actions["open the servers"] = [&host] { host->CloseForMaintenance(/*isClosed=*/false); };
+}
+
+// Returns the file with the tour's steps, or a folder with several such files.
+fs::path FindSteps(const CommandLine& options) {
+    const fs::path defaultSteps = options.Path("content").parent_path() / "app/tour";
+    return options.Has("steps") ? options.Path("steps") : defaultSteps;
+}
+
 // Plays a tour: the game plays by itself, as a new player on new servers, and takes screenshots. Returns the
 // exit code.
-int PlayTour(const CommandLine& options, const fs::path& packed, const fs::path& folder) {
+int PlayTour(const CommandLine& options, const fs::path& packedContent, const fs::path& folder) {
     const fs::path data = folder / "data";
     PrepareTourFolder(folder);
-    Date::SetTimeZoneToNoon();
+    Date::SetTimeZoneToNoon();  // so that the date can't change during the tour
     tools::Tour tour(folder);
     const host::Log log = [&tour](const std::string& line) { tour.Log("host: " + line); };
-    auto host = OpenHost(packed, data, 0, log);
+    const auto openHost = [&](unsigned short port) { return OpenHost(packedContent, data, port, log); };
+    constexpr unsigned short kAnyPort = 0;
+    auto host = openHost(kAnyPort);
     const std::string serverUrl = host->Address();
 
-    TourSession session(tour, options.Path("content"), packed, data / "player", serverUrl,
+    TourSession session(tour, options.Path("content"), packedContent, data / "player", serverUrl,
                         ParsePhoneShape(options["phone"]));
-    tour.actions["stop the servers"] = [&] { host.reset(); };
-    tour.actions["start the servers"] = [&] { host = OpenHost(packed, data, PortOf(serverUrl), log); };
-    tour.actions["freeze the servers"] = [&] { host->SetFrozen(true); };
-    tour.actions["thaw the servers"] = [&] { host->SetFrozen(false); };
-    tour.actions["close the servers"] = [&] { host->CloseForMaintenance(true); };
-    tour.actions["say that the servers close"] = [&] { host->CloseForMaintenance(true, 60); };
-    tour.actions["open the servers"] = [&] { host->CloseForMaintenance(false); };
+    AddServerActions(tour, host, openHost);
 
+    // This program starts itself once more for each other player of the tour, see FollowTour().
     OtherPlayers others(tour, {fs::read_symlink("/proc/self/exe"), "--content", options["content"], "--data",
                                options["data"], "--server", serverUrl, "--follow", folder});
     tour.playAsOtherPlayer = [&](const std::string& player, const std::string& step) {
         return others.Play(player, step);
     };
 
-    const fs::path defaultSteps = options.Path("content").parent_path() / "app/tour";
-    const fs::path steps = options.Has("steps") ? options.Path("steps") : defaultSteps;
-    const bool hasReachedAll = fs::is_directory(steps) ? tour.PlayAll(steps) : tour.Play(steps);
-    const bool areOthersGood = others.End();
-    return hasReachedAll && areOthersGood ? 0 : 1;
+    const fs::path steps = FindSteps(options);
+    const bool haveAllStepsPassed = fs::is_directory(steps) ? tour.PlayAll(steps) : tour.Play(steps);
+    const bool haveOtherPlayersPassed = others.End();
+    return haveAllStepsPassed && haveOtherPlayersPassed ? 0 : 1;
 }
 
-// Plays the steps of a tour that PlayTour() has for another player. Each player's game runs in a process of
-// its own, and gets its steps from standard input.
-int FollowTour(const CommandLine& options, const fs::path& packed) {
+// Runs the game of one of the other players in a tour. PlayTour() runs in the main process, starts this one,
+// and sends it the player's steps over standard input.
+int FollowTour(const CommandLine& options, const fs::path& packedContent) {
     const fs::path folder = options.Path("follow");
     tools::Tour tour(folder);
-    TourSession session(tour, options.Path("content"), packed, folder / "data" / ProfileName(options),
+    TourSession session(tour, options.Path("content"), packedContent, folder / "data" / ProfileName(options),
                         options["server"]);
-    bool stallsNext = false;  // the game stops for a while before its next frame
-    tour.actions["stall"] = [&] { stallsNext = true; };
+    // The game stalls before its next frame and not in the action itself, so that the step counts as done
+    // before, and the main process goes on with the tour meanwhile.
+    bool stallsBeforeNextFrame = false;
+    tour.actions["stall"] = [&] { stallsBeforeNextFrame = true; };
     const auto playStep = [&](const std::string& step) { return tour.Play(FromJson<tools::TourStep>(step)); };
     const auto runFrame = [&] {
-        if (stallsNext) {
-            stallsNext = false;
+        if (stallsBeforeNextFrame) {
+            stallsBeforeNextFrame = false;
             constexpr Uint32 kStallTime = 10'000;  // ms
             SDL_Delay(kStallTime);                 // like a game on a slow machine
         }
@@ -215,27 +243,45 @@ int FollowTour(const CommandLine& options, const fs::path& packed) {
 
 // ---- only the servers ----
 
+// Whether the program was started with this signal turned off.
+bool IsIgnored(int signal) {
+    struct sigaction action{};
+    sigaction(signal, nullptr, &action);
+    return action.sa_handler == SIG_IGN;
+}
+
 // Blocks the signals that end the program, so that sigwait() can wait for them.
 sigset_t BlockEndSignals() {
     sigset_t signals;
     sigemptyset(&signals);
     sigaddset(&signals, SIGINT);
     sigaddset(&signals, SIGTERM);
-    // The program that reads the output, like `tee`, may end first.
+    // If the program that reads the output, like `tee`, ends first, this signal would end the servers, too.
     std::signal(SIGPIPE, SIG_IGN);
-    // `nohup` has turned this signal off, and then a closed terminal has to leave the servers running.
-    if (std::signal(SIGHUP, [](int) {}) == SIG_IGN)
-        std::signal(SIGHUP, SIG_IGN);
-    else
+    // If the program was started with `nohup`, SIGHUP is already ignored. It has to stay so, because the
+    // servers must go on when the terminal is closed.
+    if (!IsIgnored(SIGHUP)) {
+        std::signal(SIGHUP, [](int) {});
         sigaddset(&signals, SIGHUP);
+    }
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
     return signals;
 }
 
+// Tells the players that the servers close soon, and waits for that time or for another signal.
+void CloseWithNotice(host::Host& host, sigset_t endSignals) {
+    constexpr timespec kNotice{.tv_sec = 20, .tv_nsec = 0};
+    std::printf("Players are online. The servers close in 20 seconds, or at once with another Ctrl+C.\n");
+    std::fflush(stdout);
+    host.CloseForMaintenance(/*isClosed=*/true, static_cast<int>(kNotice.tv_sec));
+    sigdelset(&endSignals, SIGHUP);  // a terminal that closes sends it several times
+    sigtimedwait(&endSignals, nullptr, &kNotice);
+}
+
 // Runs the servers until a signal ends them. If somebody plays, a first signal only announces the end.
-int RunServers(const fs::path& packed, const fs::path& data) {
-    sigset_t endSignals = BlockEndSignals();
-    const Servers servers(packed, data, Servers::Permanent);
+int RunServers(const fs::path& packedContent, const fs::path& data) {
+    const sigset_t endSignals = BlockEndSignals();
+    const Servers servers(packedContent, data, Servers::Permanent);
     const char* const address = servers.address.c_str();
     if (!servers.ownHost) throw std::runtime_error("The servers run already, at " + servers.address);
     std::printf("content %s\nhub %shub\n", address, address);
@@ -243,13 +289,7 @@ int RunServers(const fs::path& packed, const fs::path& data) {
 
     int signal = 0;
     sigwait(&endSignals, &signal);
-    if (servers.ownHost->PlayerCount() == 0) return 0;
-    constexpr timespec kNotice{.tv_sec = 20, .tv_nsec = 0};
-    std::printf("Players are online. The servers close in 20 seconds, or at once with another Ctrl+C.\n");
-    std::fflush(stdout);
-    servers.ownHost->CloseForMaintenance(true, static_cast<int>(kNotice.tv_sec));
-    sigdelset(&endSignals, SIGHUP);  // a terminal that closes sends it several times
-    sigtimedwait(&endSignals, nullptr, &kNotice);
+    if (servers.ownHost->PlayerCount() > 0) CloseWithNotice(*servers.ownHost, endSignals);
     return 0;
 }
 
@@ -260,7 +300,7 @@ volatile std::sig_atomic_t hasEndSignal = 0;
 // A signal ends the whole program in good order, also if it only runs the servers for other games.
 void HandleEndSignals() {
     for (const int signal : {SIGINT, SIGTERM, SIGHUP})
-        if (std::signal(signal, [](int) { hasEndSignal = 1; }) == SIG_IGN) std::signal(signal, SIG_IGN);
+        if (!IsIgnored(signal)) std::signal(signal, [](int) { hasEndSignal = 1; });
     std::signal(SIGPIPE, SIG_IGN);  // the program goes on when nobody reads its output any more
 }
 
@@ -281,16 +321,19 @@ void ServeOtherGames(const Servers& servers) {
 
 // Plays in a window until the player closes it. On a machine without a display, the game plays a tour
 // instead.
-int Play(const CommandLine& options, const fs::path& packed, const fs::path& data) {
+//
+// Without the option "server", all games that use the same data folder share their servers. The first game
+// runs them. If it ends early, another one takes over.
+int Play(const CommandLine& options, const fs::path& packedContent, const fs::path& data) {
     const fs::path profile = data / "players" / ProfileName(options);
     std::optional<Servers> servers;
-    if (!options.Has("server")) servers.emplace(packed, data, Servers::WhilePlayed);
+    if (!options.Has("server")) servers.emplace(packedContent, data, Servers::WhilePlayed);
     const std::string serverUrl = servers ? servers->address : options["server"];
     std::optional<GameSession> game;
     try {
-        game.emplace(packed, profile, serverUrl, Window::Shown);
-    } catch (const std::system_error&) {  // the player's files can't be used, which a tour wouldn't change
-        throw;
+        game.emplace(packedContent, profile, serverUrl, Window::Shown);
+    } catch (const std::system_error&) {
+        throw;  // the player's files can't be used, and a tour wouldn't help against that
     } catch (const std::exception& error) {
         const fs::path screenshots = data / "tour";
         std::fprintf(
@@ -298,27 +341,30 @@ int Play(const CommandLine& options, const fs::path& packed, const fs::path& dat
             "Can't open a window: %s.\nThe game plays by itself instead, and saves screenshots in %s.\n",
             error.what(), screenshots.c_str());
         servers.reset();
-        return PlayTour(options, packed, screenshots);
+        return PlayTour(options, packedContent, screenshots);
     }
 
     HandleEndSignals();
     while (game->Program().Frame()) {
-        if (servers) servers->TakeOverIfAbandoned();
+        if (servers) servers->TakeOverIfAbandoned();  // if the game that ran the servers has ended
         if (hasEndSignal) Application::Instance().Quit();
     }
     game.reset();
-    if (servers && servers->ownHost) ServeOtherGames(*servers);
+    const bool areServersHere = servers && servers->ownHost;
+    if (areServersHere) ServeOtherGames(*servers);
     return 0;
 }
 
-// Each step has to come before the next one:
-// 1. The process changes to the player's user, so that all new files belong to the player.
-// 2. The data folder is created and checked. The packed content goes there.
-// 3. The desktop gets the game's name and icon, which the first window shows.
-// 4. The content is packed. A window shows that this takes some time.
-// 5. The game or its servers start, and use the packed content.
+// Each step has to come before the next one: 1. If an administrator has started the game, the process changes
+// to the player's user, so that all new files
+//    belong to the player. It can still read all files.
+// 2. The data folder is created and checked. The packed content goes there. 3. The desktop gets the game's
+// name and icon, which the first window shows. 4. The content is packed. A window shows that this takes some
+// time. 5. The game or its servers start, and use the packed content. Only tours read the original content
+// again, so
+//    the others give up the right to read all files before.
 int Run(const CommandLine& options) {
-    const fs::path data = options.Path("data"), packed = data / "packed";
+    const fs::path data = options.Path("data"), packedContent = data / "packed";
     ContinueAsOwner(data);
     IgnoreForeignRuntimeFolder();
     PrepareDataFolder(data);
@@ -327,12 +373,12 @@ int Run(const CommandLine& options) {
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");  // SDL would only close the window, see HandleEndSignals()
     if (hasWindow) TellDesktop(options.Path("content"), data);
     std::optional<ShaderWarmup> shaderWarmup;  // goes on while the player signs in
-    if (!PackContent(options, packed, hasWindow, shaderWarmup)) return 1;
+    if (!PackContent(options, packedContent, hasWindow, shaderWarmup)) return 1;
 
-    if (options.Has("follow")) return FollowTour(options, packed);
-    if (options.Has("tour")) return PlayTour(options, packed, options.Path("tour"));
+    if (options.Has("follow")) return FollowTour(options, packedContent);
+    if (options.Has("tour")) return PlayTour(options, packedContent, options.Path("tour"));
     DropReadPrivilege();  // from here on, only the player's own files are read
-    return options.Has("host") ? RunServers(packed, data) : Play(options, packed, data);
+    return options.Has("host") ? RunServers(packedContent, data) : Play(options, packedContent, data);
 }
 
 // Makes the allocator return the memory of a match to the system when the match ends. By default it would

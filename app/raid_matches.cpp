@@ -57,7 +57,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr int kMap = 75, kMostPlayers = 4, kFullHealth = 100;
+constexpr int kMap = 75, kMaxPlayers = 4, kFullHealth = 100;
 constexpr int kMonsterClient = 9;  // the player index of the client that controls the monsters
 
 // ---- the servers and their players ----
@@ -138,12 +138,12 @@ struct Player {
 
     glm::vec3 position{};
     int health = 0, deaths = 0;
-    int weapon = 0;  // an item id
+    int weaponItem = 0;  // the item id of the weapon in hand
     int magazine = 0, spareAmmo = 0;
-    int target = 0;         // the id of the monster that the player aims at
-    double targetTime = 0;  // when the player has chosen that monster
-    double nextShot = 0;    // the player can't fire before
-    double lastMove = 0;    // when the player has last sent the position
+    int target = 0;           // the id of the monster that the player aims at
+    double targetTime = 0;    // when the player has chosen that monster
+    double nextShotTime = 0;  // the time from which the player can fire again
+    double lastSendTime = 0;  // when the player has last sent the position
 };
 
 // The connection of the client that controls the monsters. To the servers, its messages come from the first
@@ -180,6 +180,7 @@ public:
         : servers_(packed), tables_(ReadFile(packed / "host.json").value_or("")), random_(seed) {
         Random::Instance().Seed(seed);
         LoadTables(packed);
+        StartClientConnections();
         LoadMap(packed);
         LoadMonsterModels(packed);
         ConnectMonsterClient();
@@ -187,14 +188,16 @@ public:
             players_.push_back(std::make_unique<Player>(servers_, "Raider" + std::to_string(i)));
         MonsterClientTransport::sender = players_.front().get();
         MyInfo::Instance().UKey = players_.front()->userKey;
-        StartRaid(difficulty);
+        CreateRoom();
+        ChooseRaid(difficulty);
+        StartMatch();
     }
     ~Raid() { MonsterClientTransport::sender = nullptr; }
 
     // Runs the raid until it is won or lost. Each step advances the world and the servers by the same time,
     // so that a raid takes much less time than a real one.
     Result Play() {
-        constexpr double kFrameTime = 0.04, kLongestRaid = 3000, kPingInterval = 3;  // seconds
+        constexpr double kFrameTime = 0.04, kLongestRaid = 3000;  // seconds
         Result result;
         for (double now = kFrameTime; now < kLongestRaid && !isOver_; now += kFrameTime) {
             now_ = now;
@@ -204,10 +207,8 @@ public:
             Monsters().Update(kFrameTime);
             if (cutSceneEnd_ > 0 && now >= cutSceneEnd_) EndCutScene();
             if (isRunning_ && cutSceneEnd_ == 0)
-                for (int i = 0; i < std::ssize(players_); ++i) Act(i, kFrameTime);
-            const bool isPingDue = std::fmod(now, kPingInterval) < kFrameTime;
-            if (isPingDue)  // client that controls the monsters reports regularly, as in a real raid
-                players_.front()->CallGame("UPDATE_GAME_FRAME", "\"frame\":0");
+                for (int i = 0; i < std::ssize(players_); ++i) UpdatePlayer(i, kFrameTime);
+            ReportFrame(kFrameTime);
             result.seconds = now;
         }
         result.isWon = isWon_;
@@ -230,12 +231,16 @@ private:
 
     // ---- preparation ----
 
-    // Loads the tables of the client, and connects it to the servers of this process.
+    // Loads the tables that the client downloads when it starts.
     void LoadTables(const fs::path& packed) {
         SetLayerNames(world_.layers);
         for (const auto& file : BundlePatcher::StartupFiles())
             if (const auto text = ReadFile(packed / "files" / file.FileName)) file.DecryptAndApply(*text);
         Define::CreateQivDataLoader(eDataLoaderType::Predownload);
+    }
+
+    // Lets the client that controls the monsters talk to the servers of this process, without a network.
+    static void StartClientConnections() {
         HubTransport::factory = [](const auto&, const auto&, const auto&) {
             return std::make_unique<MonsterClientTransport>();
         };
@@ -279,108 +284,127 @@ private:
         mode_->GetGamePlayer()->EnterMyInfo(kMonsterClient, 0, "nobody");
     }
 
-    // The first player creates a room (number 1) and chooses a raid of that difficulty. The others join, and
-    // the match begins. PW is the room's password, AO allows observers, and UT has no meaning.
-    void StartRaid(int difficulty) {
+    // The first player creates a room, which gets the number 1, and the others join. PW is the room's
+    // password, AO allows observers, and RN is the room's number.
+    void CreateRoom() {
         Player& first = *players_.front();
         first.CallGame("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
         for (const auto& player : players_)
             if (player.get() != &first) player->CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+    }
+
+    // The first player chooses a raid of that difficulty.
+    void ChooseRaid(int difficulty) {
         const std::string mode = std::to_string(ModeIndex_AIRaid), map = std::to_string(kMap);
         // GK, GT and GRW are the kills, seconds and rounds that end a match. Every mode needs them. D is the
         // difficulty.
-        const std::string options = R"("GK":1,"GT":600,"GRW":1,"D":)" + std::to_string(difficulty);
+        const std::string rules = R"("GK":1,"GT":600,"GRW":1,"D":)" + std::to_string(difficulty);
         // RN is the room's number, eMI the mode, MI the map, and RO holds the rules.
-        first.CallGame("ANS_CHANGE_WAITING_ROOM_INFO",
-                       R"("RN":1,"eMI":)" + mode + ",\"MI\":" + map + ",\"RO\":{" + options + "}");
-        first.CallGame("UPDATE_GAME_START_COUNT", "\"RN\":1");
+        players_.front()->CallGame("ANS_CHANGE_WAITING_ROOM_INFO",
+                                   R"("RN":1,"eMI":)" + mode + ",\"MI\":" + map + ",\"RO\":{" + rules + "}");
+    }
+
+    // The first player begins the countdown. All clients report when their countdown is over, and when they
+    // have loaded the map. RN is the room's number, and UT has no meaning.
+    void StartMatch() {
+        players_.front()->CallGame("UPDATE_GAME_START_COUNT", "\"RN\":1");
         for (const auto& player : players_) player->CallGame("UPDATE_GAME_START", "\"RN\":1");
         for (const auto& player : players_) player->CallGame("UPDATE_LOADING_END", "\"UT\":0");
     }
 
+    // Every few seconds, the client that controls the monsters reports that it still runs. Otherwise the
+    // servers would let another player's client control them. They ignore the frame's number.
+    void ReportFrame(double frameTime) {
+        constexpr double kReportInterval = 3;  // seconds
+        const bool isReportDue = std::fmod(now_, kReportInterval) < frameTime;
+        if (isReportDue) players_.front()->CallGame("UPDATE_GAME_FRAME", "\"frame\":0");
+    }
+
     // ---- messages of the servers ----
 
-    // Each player handles the messages about that player. Those about the raid are the same for all, so the
-    // first player's are enough.
+    // The servers send each message to all players. Each player handles the messages about that player. For
+    // those about the raid and the monsters, the first player's are enough.
     void HandleMessages() {
         const std::string prefix = "FUNC_";
         for (int i = 0; i < std::ssize(players_); ++i)
-            for (const auto& [method, text] : std::exchange(players_[i]->game.messages, {})) {
-                const std::string name = method.substr(prefix.size());
-                HandlePlayerMessage(i, name, text);
-                if (i != 0) continue;
-                HandleRaidMessage(name, text);
-                HandleMonsterMessage(name, text);
+            for (const auto& [method, json] : std::exchange(players_[i]->game.messages, {})) {
+                const std::string messageName = method.substr(prefix.size());
+                HandlePlayerMessage(i, messageName, json);
+                const bool isFirstPlayer = i == 0;
+                if (!isFirstPlayer) continue;
+                HandleRaidMessage(messageName, json);
+                HandleMonsterMessage(messageName, json);
             }
     }
 
-    // Keeps the player's health and weapon as the servers have them. `charIndex` is the index of the player
-    // whom a message is about.
-    void HandlePlayerMessage(int index, const std::string& name, const std::string& text) {
-        Player& player = *players_[index];
-        if (name == "SYNC_DAMAGE") {
-            const auto damage = FromJson<SYNC_DAMAGE>(text);
-            if (damage.victimCharIndex == index) player.health = damage.health;
-        } else if (name == "SYNC_USER_REPLICATION_INFO") {
-            const auto info = FromJson<SYNC_USER_REPLICATION_INFO>(text);
-            if (info.charIndex == index && info.type == Health) player.health = info.value;
-        } else if (name == "SYNC_DIE") {
-            if (FromJson<SYNC_DIE>(text).charIndex == index) Die(index);
-        } else if (name == "SYNC_RESPAWN") {
-            const auto respawn = FromJson<SYNC_RESPAWN>(text);
-            if (respawn.charIndex == index) Spawn(index, respawn.vPos, respawn.superModeTime);
-        } else if (name == "SYNC_STAGE_GET_ITEM") {
-            OnBoxTaken(index, FromJson<SYNC_STAGE_GET_ITEM>(text));
+    // Lets a player get hurt, die, return and take boxes as the servers say. `charIndex` is the index of the
+    // player whom a message is about.
+    void HandlePlayerMessage(int playerIndex, const std::string& messageName, const std::string& json) {
+        Player& player = *players_[playerIndex];
+        if (messageName == "SYNC_DAMAGE") {
+            const auto damage = FromJson<SYNC_DAMAGE>(json);
+            if (damage.victimCharIndex == playerIndex) player.health = damage.health;
+        } else if (messageName == "SYNC_USER_REPLICATION_INFO") {
+            const auto info = FromJson<SYNC_USER_REPLICATION_INFO>(json);
+            if (info.charIndex == playerIndex && info.type == Health) player.health = info.value;
+        } else if (messageName == "SYNC_DIE") {
+            if (FromJson<SYNC_DIE>(json).charIndex == playerIndex) Die(playerIndex);
+        } else if (messageName == "SYNC_RESPAWN") {
+            const auto respawn = FromJson<SYNC_RESPAWN>(json);
+            if (respawn.charIndex == playerIndex) Spawn(playerIndex, respawn.vPos, respawn.superModeTime);
+        } else if (messageName == "SYNC_STAGE_GET_ITEM") {
+            OnBoxTaken(playerIndex, FromJson<SYNC_STAGE_GET_ITEM>(json));
         }
     }
 
-    // Removes a box that somebody has taken. If it was this player, its medicine or ammunition takes effect.
-    void OnBoxTaken(int index, const SYNC_STAGE_GET_ITEM& taken) {
+    // Removes a box that a player has taken. If the player with this index has taken it, its medicine or
+    // ammunition takes effect.
+    void OnBoxTaken(int playerIndex, const SYNC_STAGE_GET_ITEM& taken) {
         constexpr int kHealthEffect = 1, kAmmoEffect = 13;
         const int box = taken.UID, takingPlayer = taken.CI, effect = taken.FT, newHealth = taken.TV;
         pickups_.erase(box);
-        if (takingPlayer != index) return;
-        if (effect == kHealthEffect) players_[index]->health = newHealth;
-        if (effect == kAmmoEffect) GiveWeapon(index);
+        if (takingPlayer != playerIndex) return;
+        if (effect == kHealthEffect) players_[playerIndex]->health = newHealth;
+        if (effect == kAmmoEffect) GiveWeapon(playerIndex);
     }
 
     // Follows the course of the raid: stages, boxes and the end.
-    void HandleRaidMessage(const std::string& name, const std::string& text) {
-        if (name == "SYNC_STAGE_LIST_INFO") {
-            stages_ = FromJson<SYNC_STAGE_LIST_INFO>(text);
-        } else if (name == "SYNC_STAGE_START_READY") {
-            PrepareFirstStage(FromJson<SYNC_STAGE_START_READY>(text).StartStageID);
-        } else if (name == "SYNC_STAGE_START") {
+    void HandleRaidMessage(const std::string& messageName, const std::string& json) {
+        if (messageName == "SYNC_STAGE_LIST_INFO") {
+            stages_ = FromJson<SYNC_STAGE_LIST_INFO>(json);
+        } else if (messageName == "SYNC_STAGE_START_READY") {
+            PrepareFirstStage(FromJson<SYNC_STAGE_START_READY>(json).StartStageID);
+        } else if (messageName == "SYNC_STAGE_START") {
             isRunning_ = true;
             Monsters()._gameFrame = 0;  // the stage's clock, in seconds
             Monsters().SetPause(false);
-        } else if (name == "SYNC_STAGE_END") {
-            const int nextStage = FromJson<SYNC_STAGE_END>(text).NextStageID;
+        } else if (messageName == "SYNC_STAGE_END") {
+            const int nextStage = FromJson<SYNC_STAGE_END>(json).NextStageID;
             if (nextStage != 0) ChangeStage(nextStage);
-        } else if (name == "SYNC_ITEM_RESPAWN") {
-            AddBox(FromJson<SYNC_ITEM_RESPAWN>(text).UID);  // the box's number
-        } else if (name == "SYNC_GAME_END") {
+        } else if (messageName == "SYNC_ITEM_RESPAWN") {
+            AddBox(FromJson<SYNC_ITEM_RESPAWN>(json).UID);  // the box's number
+        } else if (messageName == "SYNC_GAME_END") {
             isOver_ = true;
             constexpr int kPlayersTeam = 0;
-            isWon_ = FromJson<SYNC_GAME_END>(text).winTeam == kPlayersTeam;
+            isWon_ = FromJson<SYNC_GAME_END>(json).winTeam == kPlayersTeam;
         }
     }
 
     // Does to the monsters of this process what the servers say: they move, get hurt and die. The players aim
     // at these monsters.
-    void HandleMonsterMessage(const std::string& name, const std::string& text) {
-        if (name == "SYNC_MONSTER_VELOCITY_ROTATION") {
-            const auto move = FromJson<SYNC_MONSTER_VELOCITY_ROTATION>(text);
+    void HandleMonsterMessage(const std::string& messageName, const std::string& json) {
+        if (messageName == "SYNC_MONSTER_VELOCITY_ROTATION") {
+            const auto move = FromJson<SYNC_MONSTER_VELOCITY_ROTATION>(json);
             constexpr float kDelay = 0.3f;  // seconds until the monster starts, as in the game
-            const int monster = move.UID;
-            const float now = Monsters()._gameFrame;  // seconds
-            const float startTime = now + kDelay;
+            const int monsterId = move.UID;
+            const float stageTime = Monsters()._gameFrame;  // seconds since the stage has begun
+            const float startTime = stageTime + kDelay;
             Monsters().AddSyncInfo(
-                std::make_shared<PVE::SyncMove>(monster, startTime, move.vFromPos, move.vToPos));
-        } else if (name == "SYNC_MONSTER_DAMAGE") {
-            HurtMonster(FromJson<SYNC_MONSTER_DAMAGE>(text));
-        } else if (name == "SYNC_MONSTER_DIE") {
-            KillMonster(FromJson<SYNC_MONSTER_DIE>(text));
+                std::make_shared<PVE::SyncMove>(monsterId, startTime, move.vFromPos, move.vToPos));
+        } else if (messageName == "SYNC_MONSTER_DAMAGE") {
+            HurtMonster(FromJson<SYNC_MONSTER_DAMAGE>(json));
+        } else if (messageName == "SYNC_MONSTER_DIE") {
+            KillMonster(FromJson<SYNC_MONSTER_DIE>(json));
         }
     }
 
@@ -419,7 +443,7 @@ private:
         PVE::PVEMode::_ansSYNC_STAGE_LIST_INFO().hostIndex = kMonsterClient;
         Monsters().Init();
         Monsters().Setup(stage, stages_.SI, models);  // SI: all stages of the raid
-        EnterStage(true);
+        EnterStage(/*isFirst=*/true);
     }
 
     // Begins the next stage. It starts with a cut scene, during which nobody moves or fights.
@@ -429,7 +453,7 @@ private:
         Monsters().StageChange(nextStage);
         QivWorld::instance()->PlayMapAnimation(
             DataUtil::StringToList(Monsters().playingStageData()->_stageStartAnimation));
-        EnterStage(false);
+        EnterStage(/*isFirst=*/false);
         cutSceneEnd_ = now_ + kCutSceneTime;
     }
 
@@ -438,19 +462,24 @@ private:
         return Monsters().playingStageData()->_stageType == kBossStage;
     }
 
-    // Puts the stage's boxes on the map, and the players at its spawn points. The latter only happens in the
-    // first stage and in a boss's stage, because players walk into the others.
+    // Puts the boxes of the stage on the map. In the first stage and in a boss's stage, also puts the players
+    // at the spawn points. They reach all other stages on foot.
     void EnterStage(bool isFirst) {
-        constexpr double kProtection = 3;  // seconds
         ++stage_;
         pickups_.clear();
         const auto& firstBoxes = Monsters().playingStageInfo()->sbil;  // boxes that exist from the start
         for (const int box : firstBoxes) AddBox(box);
-        if (!isFirst && !IsBossStage()) return;
+        if (isFirst || IsBossStage()) SpawnPlayers(isFirst);
+    }
+
+    // Puts all living players at the stage's spawn points. In the first stage that is everybody, although
+    // nobody has any health yet: Spawn() gives it.
+    void SpawnPlayers(bool isFirstStage) {
+        constexpr double kProtection = 3;  // seconds
         for (int i = 0; i < std::ssize(players_); ++i) {
             glm::vec3 position;
             const bool hasSpawnPoint = Monsters().GetSpawnPoint(MapTool::eSpawnType::player, i, position);
-            const bool isAlive = isFirst || players_[i]->health > 0;
+            const bool isAlive = isFirstStage || players_[i]->health > 0;
             if (hasSpawnPoint && isAlive) Spawn(i, position, kProtection);
         }
     }
@@ -477,17 +506,23 @@ private:
     // Adds a box of the present stage to what players can take. It lies at its spawn point, and stays until
     // somebody takes it. Boxes with other items than medicine and ammunition are left out.
     void AddBox(int boxNumber) {
-        constexpr int kFirstPickupItem = 1210000000;
+        constexpr int kPickupItemBase = 1210000000;  // medicine and ammunition have higher item ids
         constexpr double kNever = 1e9;
         for (const auto& box : Monsters().playingStageInfo()->bil) {  // the stage's boxes
             const int number = box.UID, item = box.ID, spawnPoint = box.SP;
-            if (number != boxNumber || item <= kFirstPickupItem) continue;
-            for (const auto& point : Monsters().playingStageData()->_spawnPointDataList)
-                if (point._index == spawnPoint)
-                    pickups_[boxNumber] = {.position = {point._pos.x, point._pos.y, point._pos.z},
-                                           .expiry = kNever,
-                                           .isMedicine = IsMedicine(boxNumber)};
+            if (number != boxNumber || item <= kPickupItemBase) continue;
+            if (const auto position = FindSpawnPoint(spawnPoint))
+                pickups_[boxNumber] = {
+                    .position = *position, .expiry = kNever, .isMedicine = IsMedicine(boxNumber)};
         }
+    }
+
+    // Returns the position of the stage's spawn point with this index, or null if there is none.
+    static std::optional<glm::vec3> FindSpawnPoint(int index) {
+        std::optional<glm::vec3> position;
+        for (const auto& point : Monsters().playingStageData()->_spawnPointDataList)
+            if (point._index == index) position = glm::vec3(point._pos.x, point._pos.y, point._pos.z);
+        return position;
     }
 
     // ---- life and death ----
@@ -527,22 +562,22 @@ private:
             const int userIndex = user.CI;
             if (userIndex != index || user.equipWeaponInfos.empty()) continue;
             const auto& weapon = user.equipWeaponInfos.front();
-            player.weapon = weapon.WID;     // item id
-            player.magazine = weapon.MG;    // rounds in a full magazine
-            player.spareAmmo = weapon.CMA;  // rounds in reserve
+            player.weaponItem = weapon.WID;  // item id
+            player.magazine = weapon.MG;     // rounds in a full magazine
+            player.spareAmmo = weapon.CMA;   // rounds in reserve
         }
     }
 
     // ---- how a good player behaves ----
 
     // Lets a player move and shoot for one frame, or wait for the revival after death.
-    void Act(int index, double delta) {
+    void UpdatePlayer(int index, double frameTime) {
         Player& player = *players_[index];
         if (player.health <= 0) return Revive(index);
-        const Monster nearest = FindNearestMonster(player.position),
-                      visible = FindVisibleMonster(player.position);
-        Move(index, nearest, visible, delta);
-        Shoot(player, visible);
+        const Monster nearestMonster = FindNearestMonster(player.position),
+                      visibleMonster = FindVisibleMonster(player.position);
+        Move(index, nearestMonster, visibleMonster, frameTime);
+        Shoot(player, visibleMonster);
     }
 
     static Monster FindNearestMonster(const glm::vec3& position) {
@@ -573,25 +608,28 @@ private:
         return nearest;
     }
 
-    // Moves the player for one frame: away from a monster that is too near, otherwise to a pickup that the
-    // player needs, otherwise to where monsters are in range.
-    void Move(int index, const Monster& nearest, const Monster& visible, double delta) {
-        constexpr float kRunSpeed = 7, kBackwardSpeed = 5.3f, kTooNear = 16, kInRange = 40;
+    // Moves the player for one frame. Goes to a pickup that the player needs, unless a monster is near and
+    // even nearer than the pickup: then the player retreats. If nothing is needed and no monster is in range,
+    // goes to the nearest monster.
+    void Move(int index, const Monster& nearestMonster, const Monster& visibleMonster, double frameTime) {
+        constexpr float kRunSpeed = 7, kBackwardSpeed = 5.3f, kRetreatDistance = 16, kShootingRange = 40;
         Player& player = *players_[index];
         std::optional<glm::vec3> goal = FindNeededPickup(player);
         TakePickups(player);
 
         float speed = kRunSpeed;
         constexpr float kFarAway = 1e9f;
-        const float monsterDistance = visible ? glm::distance(visible->GetPos(), player.position) : kFarAway;
+        const float monsterDistance =
+            visibleMonster ? glm::distance(visibleMonster->GetPos(), player.position) : kFarAway;
         const bool isPickupNearer = goal && glm::distance(*goal, player.position) < monsterDistance;
-        if (monsterDistance < kTooNear && !isPickupNearer) {
-            goal = FindRetreat(player.position, visible->GetPos());
-            speed = monsterDistance < kTooNear / 2 ? kRunSpeed : kBackwardSpeed;
-        } else if (!goal && nearest && monsterDistance > kInRange) {
-            goal = nearest->GetPos();
+        if (monsterDistance < kRetreatDistance && !isPickupNearer) {
+            goal = FindRetreat(player.position, visibleMonster->GetPos());
+            // The player walks backwards, with the eyes on the monster, but runs if it is very near.
+            speed = monsterDistance < kRetreatDistance / 2 ? kRunSpeed : kBackwardSpeed;
+        } else if (!goal && nearestMonster && monsterDistance > kShootingRange) {
+            goal = nearestMonster->GetPos();
         }
-        if (goal) Walk(index, *goal, speed * static_cast<float>(delta));
+        if (goal) Walk(index, *goal, speed * static_cast<float>(frameTime));
     }
 
     // Returns the position of the nearest medicine or ammunition, if the player is short of that.
@@ -612,7 +650,8 @@ private:
         return nearest;
     }
 
-    // Takes what lies at the player's feet and isn't wasted on the player. Removes what has expired.
+    // Takes the pickups at the player's feet, but only those that the player needs: no medicine with nearly
+    // full health, and no ammunition with enough of it. Also removes expired pickups.
     void TakePickups(Player& player) {
         constexpr float kReach = 3;
         constexpr int kNearlyFullHealth = kFullHealth - 20, kEnoughSpareAmmo = 60;
@@ -638,27 +677,25 @@ private:
             if (distance <= 0) break;
         }
         mode_->Get3rdPlayer(index)->OnRespawn(player.position, {1, 0, 0, 0});  // moves the player's model
-        if (now_ < player.lastMove + kSendInterval) return;
-        player.lastMove = now_;
+        if (now_ < player.lastSendTime + kSendInterval) return;
+        player.lastSendTime = now_;
         player.CallGame("UPDATE_VELOCITY_ROTATION",
                         "\"vPos\":" + ToJson(QivServerCommon::BaseProtocol::float3(player.position)));
     }
 
-    // Returns the position nearby that is farthest from all monsters, so that a player can get away from the
-    // given one. Null if it is best to stay. Tries positions in a circle around the player, and leaves out
-    // those that only a long detour leads to.
+    // Returns the position near the player that is farthest from all monsters, for a retreat from the monster
+    // at `monsterPosition`. Returns null if it is best to stay. Tries positions in a circle around the
+    // player, and leaves out those that only a long detour leads to.
     static std::optional<glm::vec3> FindRetreat(const glm::vec3& position, const glm::vec3& monsterPosition) {
         constexpr int kDirections = 12;
-        constexpr float kDistance = 10, kLongestPath = 1.4f * kDistance, kFullCircle = 6.2832f;
+        constexpr float kDistance = 10, kMaxPathLength = 1.4f * kDistance, kFullCircle = 6.2832f;
         std::optional<glm::vec3> best;
         float bestMonsterDistance = glm::distance(position, monsterPosition);
         for (int i = 0; i < kDirections; ++i) {
             const float angle = kFullCircle * static_cast<float>(i) / kDirections;
             const glm::vec3 direction(std::sin(angle), 0, std::cos(angle));
             const auto candidate = NearestGround(position + kDistance * direction, 2);
-            if (!candidate) continue;
-            const NavPath path = FindPath(position, *candidate);
-            if (path.status != NavPath::Complete || path.Length() > kLongestPath) continue;
+            if (!candidate || !HasShortPath(position, *candidate, kMaxPathLength)) continue;
             const Monster monster = FindNearestMonster(*candidate);
             const float monsterDistance = monster ? glm::distance(monster->GetPos(), *candidate) : 0;
             if (monsterDistance <= bestMonsterDistance) continue;
@@ -668,21 +705,35 @@ private:
         return best;
     }
 
-    // Fires at the visible monster as fast as the weapon can, and reloads when the magazine is empty. An
-    // item's LinkID is the id of its weapon.
+    static bool HasShortPath(const glm::vec3& from, const glm::vec3& to, float maxLength) {
+        const NavPath path = FindPath(from, to);
+        return path.status == NavPath::Complete && path.Length() <= maxLength;
+    }
+
+    // Aims at the visible monster, and fires as fast as the weapon can. Reloads when the magazine is empty.
+    // An item's LinkID is the id of its weapon.
     void Shoot(Player& player, const Monster& monster) {
-        constexpr double kAimTime = 0.5;  // seconds until a new target is in the sights
-        if (!monster || !player.weapon) return;
-        if (player.target != monster->_uid) {
-            player.target = monster->_uid;
-            player.targetTime = now_;
-        }
-        if (now_ < player.nextShot || now_ - player.targetTime < kAimTime) return;
-        const auto& weapon = *tables_.weapons.GetItem(tables_.items.GetItem(player.weapon)->LinkID);
+        constexpr int kMinShotsPerMinute = 60;
+        if (!monster || !player.weaponItem) return;
+        AimAt(player, monster);
+        if (now_ < player.nextShotTime || !HasAimed(player)) return;
+        const auto& weapon = *tables_.weapons.GetItem(tables_.items.GetItem(player.weaponItem)->LinkID);
         if (player.magazine <= 0) return Reload(player, weapon);
-        player.nextShot = now_ + 60.0 / std::max(weapon.ShotsPerMinute, 60);
+        player.nextShotTime = now_ + 60.0 / std::max(weapon.ShotsPerMinute, kMinShotsPerMinute);
         --player.magazine;
         SendShot(player, monster);
+    }
+
+    void AimAt(Player& player, const Monster& monster) const {
+        if (player.target == monster->_uid) return;
+        player.target = monster->_uid;
+        player.targetTime = now_;
+    }
+
+    // Whether the player has had enough time to get the target into the sights.
+    bool HasAimed(const Player& player) const {
+        constexpr double kAimTime = 0.5;  // seconds
+        return now_ - player.targetTime >= kAimTime;
     }
 
     // Fills the magazine from the spare ammunition. The player can't fire until that is done.
@@ -690,24 +741,28 @@ private:
         constexpr double kSlowness = 1.6;  // people need longer than the reload itself takes
         player.magazine = std::min(player.spareAmmo, weapon.AmmoPerMagazine);
         player.spareAmmo -= player.magazine;
-        player.nextShot = now_ + kSlowness * host::MinReloadTime(weapon);
+        player.nextShotTime = now_ + kSlowness * host::MinReloadTime(weapon);
     }
 
-    // Tells the servers about a shot. Chance decides whether it hits, like with real players, and shots from
-    // nearby hit more often.
+    // Returns the fraction of shots that hit a monster at this distance: fewer far away than nearby.
+    static float HitChance(float distance) {
+        constexpr float kAimSkill = 0.6f, kMinAccuracy = 0.3f, kMaxAccuracy = 0.95f;
+        return std::clamp(1.05f - distance / 110, kMinAccuracy, kMaxAccuracy) * kAimSkill;
+    }
+
+    // Tells the servers about a shot. Chance decides whether it hits, like with real players.
     void SendShot(Player& player, const Monster& monster) {
-        constexpr float kSkill = 0.6f, kHeadShots = 0.25f;  // fractions of all shots
+        constexpr float kHeadShotChance = 0.25f;
         const float distance = glm::distance(monster->GetPos(), player.position);
-        constexpr float kLowest = 0.3f, kHighest = 0.95f;  // accuracy far away and nearby
-        const float accuracy = std::clamp(1.05f - distance / 110, kLowest, kHighest) * kSkill;
-        const bool isHit = random_.NextFraction() < accuracy;
-        const bool isHeadShot = random_.NextFraction() < kHeadShots;
+        const bool isHit = random_.NextFraction() < HitChance(distance);
+        const bool isHeadShot = random_.NextFraction() < kHeadShotChance;
         const std::string hitBox = isHeadShot ? "0" : "1";  // an eHitBoxType: the head or the body
         const std::string hitMonster = std::to_string(isHit ? monster->_uid : 0);
         const std::string bullet = "{\"hitCharIndex\":99,\"hitNodeType\":" + hitBox + "}";  // 99: no player
-        player.CallGame("UPDATE_PLAYER_ATTACK_MONSTER", "\"weaponIndex\":" + std::to_string(player.weapon) +
-                                                            ",\"shotCount\":1,\"bulletList\":[" + bullet +
-                                                            "],\"ml\":[" + hitMonster + "]");  // ml: monsters
+        player.CallGame("UPDATE_PLAYER_ATTACK_MONSTER",
+                        "\"weaponIndex\":" + std::to_string(player.weaponItem) +
+                            ",\"shotCount\":1,\"bulletList\":[" + bullet + "],\"ml\":[" + hitMonster +
+                            "]");  // ml: monsters
     }
 
     Servers servers_;
@@ -726,39 +781,42 @@ private:
     bool isRunning_ = false, isOver_ = false, isWon_ = false;
 };
 
-// Plays so many raids with the same number of players and the same difficulty, and prints how they ended.
-void PlayRaids(const fs::path& packed, int raids, int players, int difficulty) {
+// Plays raids with the same number of players and the same difficulty, and prints how many were won.
+void PlayRaids(const fs::path& packed, int raidCount, int playerCount, int difficulty) {
     int won = 0, deaths = 0;
     double seconds = 0;
     std::string lostStages;
-    for (int i = 1; i <= raids; ++i) {
-        const Result result = Raid(packed, static_cast<std::uint32_t>(i), players, difficulty).Play();
-        ProcessState::ResetAll();
+    for (int seed = 1; seed <= raidCount; ++seed) {
+        const Result result = Raid(packed, static_cast<std::uint32_t>(seed), playerCount, difficulty).Play();
+        ProcessState::ResetAll();  // the game's global objects still refer to this raid
         won += result.isWon;
         deaths += result.deaths;
         seconds += result.seconds;
         if (!result.isWon) lostStages += " " + std::to_string(result.stage);
     }
     std::printf("difficulty %d, %d players: won %d of %d, %.1f deaths each, %.0f s; lost in stage%s\n",
-                difficulty, players, won, raids, static_cast<double>(deaths) / raids / players,
-                seconds / raids, lostStages.empty() ? " none" : lostStages.c_str());
+                difficulty, playerCount, won, raidCount,
+                static_cast<double>(deaths) / raidCount / playerCount, seconds / raidCount,
+                lostStages.empty() ? " none" : lostStages.c_str());
     std::fflush(stdout);
 }
 
 }  // namespace
 
-// Plays raids with each number of players and each difficulty, unless the command line names one.
+// Plays raids with each number of players and each difficulty, or only with those that the command line
+// names. The results show whether raids are too easy or too hard.
 int main(int argc, char** argv) {
     if (argc < 3) return std::fprintf(stderr, "raid_matches CONTENT RAIDS [PLAYERS [DIFFICULTY]]\n"), 2;
     try {
         const fs::path packed = PackContentBesideProgram(argv[1]);
-        const int raids = std::atoi(argv[2]);
-        const bool hasPlayers = argc > 3, hasDifficulty = argc > 4;
-        for (int difficulty = 0; difficulty < 3; ++difficulty) {
+        const int raidCount = std::atoi(argv[2]);
+        const bool hasPlayerCount = argc > 3, hasDifficulty = argc > 4;
+        constexpr int kDifficulties = 3;
+        for (int difficulty = 0; difficulty < kDifficulties; ++difficulty) {
             if (hasDifficulty && difficulty != std::atoi(argv[4])) continue;
-            for (int players = 1; players <= kMostPlayers; ++players)
-                if (!hasPlayers || players == std::atoi(argv[3]))
-                    PlayRaids(packed, raids, players, difficulty);
+            for (int playerCount = 1; playerCount <= kMaxPlayers; ++playerCount)
+                if (!hasPlayerCount || playerCount == std::atoi(argv[3]))
+                    PlayRaids(packed, raidCount, playerCount, difficulty);
         }
     } catch (const std::exception& error) {
         return std::fprintf(stderr, "%s\n", error.what()), 1;

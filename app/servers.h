@@ -32,7 +32,7 @@ class Servers {
 public:
     enum Lifetime {
         WhilePlayed,  // until the last game has ended; if they stop earlier, another game takes over
-        Permanent     // until somebody stops them; others wait for them to return
+        Permanent     // until somebody stops them; other games then wait until they are started again
     };
 
     // Starts the servers, or finds the address of those that another program runs.
@@ -95,7 +95,8 @@ public:
 
 private:
     static constexpr unsigned short kDefaultPort = 8400;
-    static constexpr std::string_view kPermanentMark = " lasting";  // in the file, after the address
+    // Follows the address in the address file if the servers are permanent.
+    static constexpr std::string_view kPermanentMark = " lasting";
 
     struct AddressEntry {
         std::string address;
@@ -105,7 +106,7 @@ private:
     static int OpenLockFile(const std::filesystem::path& path) {
         return open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
     }
-    // The program that runs the servers keeps this lock. Returns false if that is another one.
+    // The program that runs the servers holds this lock. Returns false if another program already holds it.
     bool LockAddressFile() const { return flock(addressFile_, LOCK_EX | LOCK_NB) == 0; }
     void UnlockAddressFile() const { flock(addressFile_, LOCK_UN); }
 

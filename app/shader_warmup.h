@@ -38,7 +38,7 @@ public:
     ShaderWarmup(const ShaderWarmup&) = delete;
     ShaderWarmup& operator=(const ShaderWarmup&) = delete;
 
-    // Waits until all shaders are compiled, but not longer than this.
+    // Waits until all shaders are compiled, but at most that many seconds.
     void Await(int seconds) {
         constexpr int kInterval = 50;  // ms
         for (int waited = 0; process_ > 0 && waited < seconds * 1000; waited += kInterval) {

@@ -109,7 +109,8 @@ public:
     }
 
 private:
-    static constexpr int kVisibleDifference = 24;  // between two colours, of 255
+    // Two colours look different if a channel, which goes from 0 to 255, differs by more than this.
+    static constexpr int kVisibleDifference = 24;
 
     static engine::Ref<engine::Camera> WorldCamera() {
         for (engine::Camera* camera : engine::Camera::AllInDrawOrder())
@@ -118,8 +119,9 @@ private:
     }
 
     // Whether a player's model is on the screen. Compares a screenshot with the model to one without it: if
-    // the colour at the model's centre stays the same, something hides it. Renderers that draw only shadows
-    // hide the model, but leave its shadow as it is.
+    // the colour at the model's centre stays the same, something hides it. For the second screenshot, the
+    // model's renderers draw only its shadow: the model disappears, but the shadow doesn't change the
+    // colours.
     bool IsVisible(engine::SceneObject& model, const engine::Camera& camera) const {
         using engine::Renderer;
         const auto renderers =

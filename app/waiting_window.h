@@ -79,7 +79,8 @@ private:
             if (event.type == SDL_QUIT && getppid() == game) kill(game, SIGTERM);
     }
 
-    // Shows the window until the game closes its end of the pipe, because it can open its own window now.
+    // Shows the window until the game closes its end of the pipe. The game does that when it is ready to open
+    // its own window.
     static void ShowUntilClosed(int pipe, const std::filesystem::path& backgroundFile, pid_t game) {
         if (SDL_Init(SDL_INIT_VIDEO) != 0) return;
         const auto texture = engine::Texture::FromPng(engine::ReadFile(backgroundFile).value_or(""));

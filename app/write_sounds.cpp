@@ -12,15 +12,18 @@ namespace {
 
 // Writes the sounds whose name starts with the prefix, and prints their duration. Returns false if there are
 // none, or if a recipe has errors.
+//
+// Each sound is compressed by Write() and unpacked again by Read(), so that the file sounds as in the game.
 bool WriteSounds(const std::filesystem::path& folder, const std::string& prefix) {
     tools::ContentBuilder builder("content", folder);
-    builder.ReadWeapons();
+    builder.ReadWeapons();  // has to come first, because weapons also define sounds
     bool hasMatch = false;
     for (const auto& recipe : tools::ReadSounds(builder)) {
         if (!recipe.name.text.starts_with(prefix)) continue;
         hasMatch = true;
         builder.CollectErrors(recipe.file, [&] {
-            const auto sound = engine::Sound::Read(tools::MakeSounds(recipe.description).at(0)->Write());
+            const auto original = tools::MakeSounds(recipe.description).at(0);  // a recipe makes one sound
+            const auto sound = engine::Sound::Read(original->Write());
             std::ofstream(folder / (sound->name + ".wav"), std::ios::binary) << sound->ToWav();
             std::printf("%-44s %6.2f s\n", sound->name.c_str(), sound->Seconds());
         });

@@ -113,8 +113,9 @@ private:
         }
     }
 
-    // `layerOffset` gives the key of the parallel plane above or below. Two triangles of the same plane may
-    // be rounded to neighbouring ones.
+    // Returns the key of the triangle's plane or, with a `layerOffset` of 1 or -1, of the next parallel
+    // plane. The neighbours have to be searched, too, because rounding can give two triangles of one plane
+    // different keys.
     static PlaneKey KeyOf(const Triangle& triangle, int layerOffset) {
         constexpr float kNormalSteps = 50, kLayersPerUnit = 50;
         const glm::ivec3 normal(glm::round(triangle.normal * kNormalSteps));
@@ -149,7 +150,7 @@ private:
     }
 
     static bool LookDifferent(std::uint32_t colour, std::uint32_t otherColour) {
-        constexpr int kVisibleDifference = 24;  // in steps of 255
+        constexpr int kVisibleDifference = 24;  // of a colour channel, which goes from 0 to 255
         for (const int shift : {0, 8, 16}) {
             const int channel = static_cast<int>(colour >> shift & 255),
                       otherChannel = static_cast<int>(otherColour >> shift & 255);
@@ -202,8 +203,8 @@ private:
         return IsOpenTowards(start, normal) && IsOpenTowards(start, glm::normalize(normal + slant));
     }
 
-    // Whether a ray gets some distance away from its start before it hits a surface, and doesn't hit that
-    // from inside.
+    // Whether a ray from `start` hits no surface nearby, and the first surface that it hits shows its front.
+    // If the surface shows its back, `start` is inside of an object.
     bool IsOpenTowards(const glm::vec3& start, const glm::vec3& direction) const {
         constexpr float kSmallestRoom = 0.3f;
         float nearest = std::numeric_limits<float>::infinity();

@@ -22,8 +22,8 @@ class RowItem {
 public:
     // Changes the item that the row shows. Null empties the row.
     void Set(const T* item) {
-        // If the player's own touch changes the row, for example by opening the list's next page, the next
-        // touch means the new item.
+        // A touch shortly after a change still counts for the old item. But if the player's own touch has
+        // changed the row, for example by opening the list's next page, the next touch means the new item.
         const bool isChangedByTouch = bool(UiEvent::Current().sender);
         if (!item || isChangedByTouch) history_.clear();
         if (!item) return;
@@ -39,8 +39,9 @@ public:
 
     const T* ShownItem() const { return history_.empty() ? nullptr : &history_.back().item; }
 
-    // For handlers of touch events: returns the item that the player aimed at. Returns null if that item has
-    // been replaced and was touched before, or was replaced long ago while the finger rested on the row.
+    // For handlers of touch events: returns the item that the row showed when the player aimed, even if
+    // another one has replaced it since. Returns null if the touch has to be ignored, because the replaced
+    // item was touched before already, or disappeared long ago, so that the player has seen the new one.
     std::optional<T> TouchedItem() {
         const double aimTime = UiEvent::Current().aimTime, now = World::current->clock.realTime;
         const auto entry = std::find_if(history_.rbegin(), history_.rend(),
@@ -65,8 +66,9 @@ private:
         double shownSince, lastTouchTime = kNever;  // real time in seconds
     };
 
-    // Returns from when on a touch can mean the next item. A player who answers one request after the other
-    // expects the next one in the row at once. Therefore that item counts as shown since the last touch.
+    // Returns the time from which touches count for the new item. If the player has just touched the old
+    // item, that is the time of this touch, because a player who answers one request after the other expects
+    // the next one in the row at once.
     double ShownSince(double now) const {
         if (history_.empty()) return kNever;
         const double lastTouchTime = history_.back().lastTouchTime;

@@ -7,7 +7,7 @@ namespace engine {
 FIELDS(ScrollBar, Slider, visibleFraction)
 REGISTER_COMPONENT(ScrollBar)
 
-void ScrollBar::Measure() {
+void ScrollBar::LayOutContent() {
     alpha = visibleFraction < 1 ? 1 : 0;
     if (!bar) return;
     const float fractionAbove = value * (1 - visibleFraction);

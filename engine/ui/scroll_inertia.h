@@ -11,6 +11,8 @@ public:
     bool IsTooFastToRead() const;
 
 private:
+    float ScrollOn(float frameTime);
+
     float dragged_ = 0;   // in units, since the last frame
     float speed_ = 0;     // in units per second
     long lastFrame_ = 0;  // the last frame in which the list was visible

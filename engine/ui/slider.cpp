@@ -13,8 +13,8 @@ namespace engine {
 FIELDS(Slider, ProgressBar, knob, steps, onChange)
 REGISTER_COMPONENT(Slider)
 
-void Slider::Measure() {
-    ProgressBar::Measure();
+void Slider::LayOutContent() {
+    ProgressBar::LayOutContent();
     if (knob) knob->left = {this, value, -knob->size.x / 2};
 }
 
@@ -31,9 +31,9 @@ void Slider::FollowFinger() {
 
 float Slider::ValueAt(const glm::vec2& position) const { return (position.x - Area().min.x) / size.x; }
 
-// Sets the value, rounded to one of the steps, and raises onChange if it is another one than before.
+// Sets the value, rounded to the nearest step. Raises onChange if the value has changed.
 void Slider::Set(float newValue) {
-    Fraction next(newValue);
+    Fraction next(newValue);  // clamped between 0 and 1
     if (steps > 1) {
         const auto lastStep = static_cast<float>(steps - 1);
         next = std::round(next * lastStep) / lastStep;

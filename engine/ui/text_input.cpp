@@ -33,7 +33,8 @@ bool IsLatinLetter(char32_t letter) {
     return (letter >= 'a' && letter <= 'z') || (letter >= 'A' && letter <= 'Z');
 }
 bool IsControlCharacter(char32_t letter) { return letter < ' ' || letter == 0x7F; }
-// Invisible characters come with text that was copied from web pages. Different names would look the same.
+// Text that was copied from web pages can contain invisible characters. They are rejected, because otherwise
+// two different player names could look the same.
 bool IsInvisible(char32_t letter) { return letter == 0x200B || letter == 0xFEFF; }
 bool IsInWord(char32_t letter) { return CharacterClassOf(letter) != CharacterClass::Other; }
 
@@ -106,7 +107,7 @@ std::optional<glm::vec2> TextInput::VisibleCentre() const {
 }
 
 // Gives the focus to the next field on the screen, or to the previous one. Fields are ordered by rows.
-void TextInput::FocusNext(bool back) {
+void TextInput::FocusNext(bool backwards) {
     struct Field {
         Ref<TextInput> input;
         glm::vec2 centre;
@@ -121,7 +122,8 @@ void TextInput::FocusNext(bool back) {
     const auto current = std::ranges::find(fields, Ref<TextInput>(this), &Field::input);
     if (current == fields.end()) return;
     const auto index = static_cast<std::size_t>(current - fields.begin());
-    const std::size_t step = back ? fields.size() - 1 : 1;  // a step back equals `size - 1` steps forward
+    const std::size_t step =
+        backwards ? fields.size() - 1 : 1;  // a step back equals `size - 1` steps forward
     const auto& next = fields[(index + step) % fields.size()];
     next.input->Focus();
     next.input->SelectAll();
@@ -147,24 +149,28 @@ void TextInput::Restore(Snapshot snapshot) {
     UiEvent::Raise(onChange, *this);
 }
 
-// Changes the text as the player wants. All letters of a typed word are undone together.
-void TextInput::Change(Snapshot next, bool isTypedWord) {
+// Changes the text because of an input of the player: adds an undo step and raises onChange. If the player
+// has typed a letter of a word, `isWordLetter` is true: all letters of a word are undone together.
+void TextInput::ApplyEdit(Snapshot edited, bool isWordLetter) {
     Snapshot previous{Letters(), caret_};
-    if (next.letters == previous.letters) return;
-    const bool continuesWord = isTypingWord_ && isTypedWord;
-    isTypingWord_ = isTypedWord;
+    if (edited.letters == previous.letters) return;
+    const bool continuesWord = isTypingWord_ && isWordLetter;
+    isTypingWord_ = isWordLetter;
     if (!continuesWord) undoSteps_.push_back(std::move(previous));
     redoSteps_.clear();
-    Restore(std::move(next));
+    Restore(std::move(edited));
 }
 
-// Returns to the last of the undo steps. To redo something, swap the two lists.
-void TextInput::Undo(std::vector<Snapshot>& undoSteps, std::vector<Snapshot>& redoSteps) {
+void TextInput::Undo() { RestoreLast(undoSteps_, redoSteps_); }
+void TextInput::Redo() { RestoreLast(redoSteps_, undoSteps_); }
+
+// Returns to the last of the steps, and adds the current text to the opposite list.
+void TextInput::RestoreLast(std::vector<Snapshot>& steps, std::vector<Snapshot>& oppositeSteps) {
     Snapshot current{Letters(), caret_};
-    if (undoSteps.empty()) return;
-    redoSteps.push_back(std::move(current));
-    Snapshot previous = std::move(undoSteps.back());
-    undoSteps.pop_back();
+    if (steps.empty()) return;
+    oppositeSteps.push_back(std::move(current));
+    Snapshot previous = std::move(steps.back());
+    steps.pop_back();
     isTypingWord_ = false;
     Restore(std::move(previous));
 }
@@ -179,28 +185,29 @@ char32_t TextInput::FilterLetter(const std::u32string& letters, std::size_t posi
     return filter(ToText(letters), bytePosition, letter);
 }
 
-// Replaces the selection with all typed letters that the field accepts.
+// Replaces the selection with all typed letters that the field accepts. If it accepts none, the selection
+// stays.
 void TextInput::Type(std::string_view letters) {
     composed_.clear();
-    Snapshot next{Letters(), std::min(caret_, selectionStart_)};
-    const std::size_t selectedCount = std::max(caret_, selectionStart_) - next.caret;
-    next.letters.erase(next.caret, selectedCount);
+    Snapshot edited{Letters(), std::min(caret_, selectionStart_)};
+    const std::size_t selectedCount = std::max(caret_, selectionStart_) - edited.caret;
+    edited.letters.erase(edited.caret, selectedCount);
     const std::u32string typed = ToLetters(letters);
     const auto fits = [&](char32_t letter) {
         if (maxLength <= 0) return true;  // without counting, which would make it slow to paste a long text
-        return Utf16Units(next.letters) + Utf16Units(letter) <= static_cast<std::size_t>(maxLength);
+        return Utf16Units(edited.letters) + Utf16Units(letter) <= static_cast<std::size_t>(maxLength);
     };
     bool isAnyAccepted = false;
     for (const char32_t typedLetter : typed) {
-        const char32_t letter = FilterLetter(next.letters, next.caret, typedLetter);
+        const char32_t letter = FilterLetter(edited.letters, edited.caret, typedLetter);
         if (!letter || !fits(letter)) continue;
-        next.letters.insert(next.caret, 1, letter);
-        ++next.caret;
+        edited.letters.insert(edited.caret, 1, letter);
+        ++edited.caret;
         isAnyAccepted = true;
     }
     if (!isAnyAccepted) return;
-    const bool isTypedWord = selectedCount == 0 && typed.size() == 1 && IsInWord(typed[0]);
-    Change(std::move(next), isTypedWord);  // letters of a typed word are undone together
+    const bool isWordLetter = selectedCount == 0 && typed.size() == 1 && IsInWord(typed[0]);
+    ApplyEdit(std::move(edited), isWordLetter);
 }
 
 void TextInput::Submit() {
@@ -212,12 +219,12 @@ void TextInput::Submit() {
 
 // Erases the selection or, if nothing is selected, the letters between the caret and `end`.
 void TextInput::Erase(std::size_t end) {
-    Snapshot next{Letters(), 0};
+    Snapshot edited{Letters(), 0};
     const bool isAnySelected = caret_ != selectionStart_;
     const auto [first, last] = std::minmax({caret_, isAnySelected ? selectionStart_ : end});
-    next.caret = first;
-    next.letters.erase(first, last - first);
-    Change(std::move(next));
+    edited.caret = first;
+    edited.letters.erase(first, last - first);
+    ApplyEdit(std::move(edited));
 }
 
 // Copies the selected letters to the clipboard. Returns false if no letters are selected, or if they belong
@@ -248,14 +255,14 @@ void TextInput::PressShortcut(int key, bool shift) {
             CopySelection();
             return;
         case 'x':
-            if (CopySelection()) Erase(caret_);
+            if (CopySelection()) EraseSelection();
             return;
         case 'v':
             return Type(Application::Instance().Clipboard());
         case 'z':
-            return shift ? Undo(redoSteps_, undoSteps_) : Undo(undoSteps_, redoSteps_);
+            return shift ? Redo() : Undo();
         case 'y':
-            return Undo(redoSteps_, undoSteps_);
+            return Redo();
         default:
             return;
     }
@@ -291,22 +298,26 @@ void TextInput::SelectAll() {
 std::optional<std::size_t> TextInput::CaretAfterKey(int key, const ModifierKeys& held) {
     const std::u32string letters = Letters();
     const auto [selectionStart, selectionEnd] = std::minmax({caret_, selectionStart_});
+    // If letters are selected, an arrow key alone moves the caret to the edge of the selection. With Control
+    // the caret moves by a word, and with Shift the selection is extended.
     const bool leavesSelection = selectionStart != selectionEnd && !held.shift && !held.control;
     const bool movesInLine = IsMultiLine() && !held.control;
     constexpr float kLineLength = 1e6f;  // units; longer than any line
+    constexpr glm::vec2 kLineAbove{0, 1}, kLineBelow{0, -1};
+    constexpr glm::vec2 kLineStart{-kLineLength, 0}, kLineEnd{kLineLength, 0};
     switch (key) {
         case keys::Left:
             return leavesSelection ? selectionStart : PreviousPosition(letters, held.control);
         case keys::Right:
             return leavesSelection ? selectionEnd : NextPosition(letters, held.control);
         case keys::Up:
-            return IsMultiLine() ? std::optional(PositionFromCaret({0, 1})) : std::nullopt;
+            return IsMultiLine() ? std::optional(PositionFromCaret(kLineAbove)) : std::nullopt;
         case keys::Down:
-            return IsMultiLine() ? std::optional(PositionFromCaret({0, -1})) : std::nullopt;
+            return IsMultiLine() ? std::optional(PositionFromCaret(kLineBelow)) : std::nullopt;
         case keys::Home:
-            return movesInLine ? PositionFromCaret({-kLineLength, 0}) : 0;
+            return movesInLine ? PositionFromCaret(kLineStart) : 0;
         case keys::End:
-            return movesInLine ? PositionFromCaret({kLineLength, 0}) : letters.size();
+            return movesInLine ? PositionFromCaret(kLineEnd) : letters.size();
         default:
             return std::nullopt;
     }
@@ -332,28 +343,28 @@ std::size_t TextInput::NextPosition(const std::u32string& letters, bool byWord) 
     return position;
 }
 
-// A single line is scrolled to keep the caret visible. Several lines are wrapped instead.
+// A field has several lines if its label wraps the text. The text of a single line is scrolled instead.
 bool TextInput::IsMultiLine() const { return label && label->fit != Label::Fit::Free; }
 
 // Returns the letter position that is nearest to a point beside the caret. `offset` is in units to the right,
 // and in lines upwards.
 std::size_t TextInput::PositionFromCaret(const glm::vec2& offset) {
-    const ShownText shown = Shown();
-    const auto positions = label->LetterPositions(ToText(shown.letters));
-    if (shown.caret >= positions.size()) return caret_;
+    const DisplayedText displayed = MakeDisplayedText();
+    const auto positions = label->LetterPositions(ToText(displayed.letters));
+    if (displayed.caret >= positions.size()) return caret_;
     const float lineHeight = static_cast<float>(label->fontSize) * label->lineHeight;
-    const glm::vec2 point = positions[shown.caret] + offset * glm::vec2(1, lineHeight);
+    const glm::vec2 point = positions[displayed.caret] + offset * glm::vec2(1, lineHeight);
     return ToTextPosition(FindNearest(positions, point));
 }
 
 // Returns the letter position that is nearest to a point of the screen.
-std::size_t TextInput::PositionAt(const glm::vec2& pixels) {
-    const std::u32string letters = Shown().letters;
-    const std::size_t firstVisible = std::min(firstVisible_, letters.size());
+std::size_t TextInput::PositionAt(const glm::vec2& screenPosition) {
+    const std::u32string letters = MakeDisplayedText().letters;
+    const std::size_t firstVisible = std::min(firstVisibleLetter_, letters.size());
     const auto positions =
         label ? label->LetterPositions(ToText(letters.substr(firstVisible))) : std::vector<glm::vec2>();
     if (positions.empty()) return ToTextPosition(letters.size());
-    const glm::vec2 point(label->Owner().Global().ToLocal({Screen::Instance().ToUnits(pixels), 0}));
+    const glm::vec2 point(label->Owner().Global().ToLocal({Screen::Instance().ToUnits(screenPosition), 0}));
     const float letterCentre = static_cast<float>(label->fontSize) * 0.35f;  // above the base line
     return ToTextPosition(firstVisible + FindNearest(positions, point - glm::vec2(0, letterCentre)));
 }
@@ -363,9 +374,10 @@ void TextInput::OnSelect() {
     isJustSelected_ = true;
 }
 
-// A finger that gives the focus to the field sets the caret to the end of the text, wherever it is, because
-// thumbs are imprecise. Later touches, and each click of the mouse, set the caret to the letter that they
-// hit. With selectAll, the touch or click that gives the focus leaves the whole text selected.
+// If a finger gives the focus to the field, the caret moves to the end of the text, no matter which letter
+// the finger hits, because thumbs are imprecise. Later touches, and each click of the mouse, set the caret to
+// the letter that they hit. With selectAll, the touch or click that gives the focus leaves the whole text
+// selected.
 void TextInput::OnTouch() {
     const bool getsFocus = isJustSelected_;
     isJustSelected_ = false;
@@ -395,69 +407,81 @@ void TextInput::SelectWord() {
 
 // Returns the text as the label shows it: with dots for a password, and with the letters that are being
 // composed.
-TextInput::ShownText TextInput::Shown() {
-    ShownText shown{Letters(), caret_, selectionStart_};
-    if (isPassword) shown.letters.assign(shown.letters.size(), U'•');
-    if (composed_.empty()) return shown;
+TextInput::DisplayedText TextInput::MakeDisplayedText() {
+    DisplayedText displayed{Letters(), caret_, selectionStart_};
+    if (isPassword) displayed.letters.assign(displayed.letters.size(), U'•');
+    if (composed_.empty()) return displayed;
     const auto [first, end] = std::minmax({caret_, selectionStart_});
-    shown.letters.replace(first, end - first, composed_);
-    shown.caret = shown.selectionStart = first + composed_.size();
-    return shown;
+    displayed.letters.replace(first, end - first, composed_);
+    displayed.caret = displayed.selectionStart = first + composed_.size();
+    return displayed;
 }
 
-// Converts a position in the shown text to one in `text`, which doesn't contain the composed letters.
-std::size_t TextInput::ToTextPosition(std::size_t shownPosition) const {
+// Converts a position in the displayed text to one in `text`, which doesn't contain the composed letters.
+std::size_t TextInput::ToTextPosition(std::size_t displayedPosition) const {
     const auto [first, end] = std::minmax({caret_, selectionStart_});
-    if (composed_.empty() || shownPosition <= first) return shownPosition;
+    if (composed_.empty() || displayedPosition <= first) return displayedPosition;
     const std::size_t composedEnd = first + composed_.size();
-    return shownPosition <= composedEnd ? end : end + shownPosition - composedEnd;
+    return displayedPosition <= composedEnd ? end : end + displayedPosition - composedEnd;
 }
 
 // Updates the label: it shows the placeholder, the text or, with the focus, the text and the caret.
 void TextInput::OnLateFrame() {
     constexpr float kPlaceholderAlpha = 0.6f;
+    isJustSelected_ = false;  // the touch that has given the focus, if any, was handled earlier in this frame
     const bool isFocused = IsFocused();
-    isJustSelected_ = false;
     if (focusMark) focusMark->SetActive(isFocused);
     if (!label) return;
-    const std::u32string letters = Shown().letters;
+    const std::u32string letters = MakeDisplayedText().letters;
     const bool isEmpty = letters.empty();
     label->markup = false;  // otherwise the brackets that players type would disappear
     label->alpha = isEmpty ? kPlaceholderAlpha : 1;
     const float width = AvailableWidth();
     const bool showsPlaceholder = isEmpty && !placeholder.empty();
-    if (isFocused && !showsPlaceholder) return ShowEditedText(width);
+    if (isFocused && !showsPlaceholder)
+        ShowEditedText(width);
+    else
+        ShowFromStart(isEmpty ? placeholder : ToText(letters), width, isFocused);
+}
 
+// Shows a text that isn't edited, or the placeholder. If the field has the focus, the caret is at its start.
+void TextInput::ShowFromStart(std::string shownText, float width, bool isFocused) {
     label->caret.reset();
     if (isFocused) label->caret = Label::Caret{.isVisible = IsCaretVisible(caretMoveTime_)};
     label->maxWidth = width;
-    label->text = isEmpty ? placeholder : ToText(letters);
-    firstVisible_ = 0;
+    label->text = std::move(shownText);
+    firstVisibleLetter_ = 0;
 }
 
 // Shows the part of the text that fits into the width and contains the caret. If `width` is 0, all of it is
 // shown.
 void TextInput::ShowEditedText(float width) {
-    const auto [letters, caret, selectionStart] = Shown();
-    std::size_t end = letters.size();
+    const auto [letters, caret, selectionStart] = MakeDisplayedText();
     const auto positions = width > 0 ? label->LetterPositions(ToText(letters)) : std::vector<glm::vec2>();
-    if (!positions.empty()) {
-        const auto fits = [&](std::size_t first, std::size_t last) {
-            return positions[last].x - positions[first].x <= width;
-        };
-        // Scrolls only as far as necessary to show the caret, and back if there is space behind the text.
-        firstVisible_ = std::min(firstVisible_, caret);
-        while (!fits(firstVisible_, caret)) ++firstVisible_;
-        while (firstVisible_ > 0 && fits(firstVisible_ - 1, end)) --firstVisible_;
-        while (!fits(firstVisible_, end)) --end;
-    }
-    const std::size_t visibleSelectionStart = std::clamp(selectionStart, firstVisible_, end);
-    label->caret = Label::Caret{.position = caret - firstVisible_,
-                                .selectionStart = visibleSelectionStart - firstVisible_,
-                                .composed = composed_.size(),
+    const std::size_t end =
+        positions.empty() ? letters.size() : ScrollToCaret(positions, letters.size(), caret, width);
+    const std::size_t visibleSelectionStart = std::clamp(selectionStart, firstVisibleLetter_, end);
+    label->caret = Label::Caret{.position = caret - firstVisibleLetter_,
+                                .selectionStart = visibleSelectionStart - firstVisibleLetter_,
+                                .composedCount = composed_.size(),
                                 .isVisible = IsCaretVisible(caretMoveTime_)};
-    label->maxWidth = 0;
-    label->text = ToText(letters.substr(firstVisible_, end - firstVisible_));
+    label->maxWidth = 0;  // no limit, because the visible part fits already
+    label->text = ToText(letters.substr(firstVisibleLetter_, end - firstVisibleLetter_));
+}
+
+// Scrolls a single line only as far as necessary to show the caret, and back if there is space behind the
+// text. Returns the end of the part that fits into the width. `positions` says where each letter begins.
+std::size_t TextInput::ScrollToCaret(const std::vector<glm::vec2>& positions, std::size_t letterCount,
+                                     std::size_t caret, float width) {
+    const auto fits = [&](std::size_t first, std::size_t last) {
+        return positions[last].x - positions[first].x <= width;
+    };
+    firstVisibleLetter_ = std::min(firstVisibleLetter_, caret);
+    while (!fits(firstVisibleLetter_, caret)) ++firstVisibleLetter_;
+    while (firstVisibleLetter_ > 0 && fits(firstVisibleLetter_ - 1, letterCount)) --firstVisibleLetter_;
+    std::size_t end = letterCount;
+    while (!fits(firstVisibleLetter_, end)) --end;
+    return end;
 }
 
 // Returns how much space a single line has: from its start to the other side of the field. Returns 0 if the

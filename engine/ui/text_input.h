@@ -31,14 +31,15 @@ public:
     bool isPassword = false;  // shows dots instead of letters
     bool selectAll = false;   // selects the whole text when the field gets the focus
     Event onChange, onSubmit;
-    Ref<TouchArea> submitButton;  // a button that Submit() clicks, too
+    Ref<TouchArea>
+        submitButton;  // Submit() also clicks this button, for example when the player presses Enter
     HAS_FIELDS(TextInput)
 
     static Ref<TextInput> Current();  // the field that has the focus, or null
     bool IsFocused() const;
     void Focus(bool on = true);
     void SelectAll();
-    void FocusNext(bool back);                       // goes through all visible fields, row by row
+    void FocusNext(bool backwards);                  // goes through all visible fields, row by row
     std::optional<glm::vec2> VisibleCentre() const;  // in units; null if touches don't reach the centre
 
     // ---- the keyboard, for the field that has the focus ----
@@ -50,7 +51,7 @@ public:
     void Press(int key, const ModifierKeys& held = {false, false});
     void Submit();
     // Shows letters that an input method is still composing, for example to write Chinese. They become part
-    // of the text when they are typed, or when the player leaves the field.
+    // of the text when the input method confirms them with Type(), or when the player leaves the field.
     void SetComposition(std::string_view letters);
     bool IsComposing() const { return !composed_.empty(); }
 
@@ -71,9 +72,12 @@ private:
 
     std::u32string Letters();
     void Restore(Snapshot snapshot);
-    void Change(Snapshot next, bool isTypedWord = false);
-    void Undo(std::vector<Snapshot>& undoSteps, std::vector<Snapshot>& redoSteps);
+    void ApplyEdit(Snapshot edited, bool isWordLetter = false);
+    void Undo();
+    void Redo();
+    void RestoreLast(std::vector<Snapshot>& steps, std::vector<Snapshot>& oppositeSteps);
     void Erase(std::size_t end);
+    void EraseSelection() { Erase(caret_); }
     bool CopySelection();
     void PressShortcut(int key, bool shift);
     void CommitComposition();
@@ -85,22 +89,25 @@ private:
     std::size_t NextPosition(const std::u32string& letters, bool byWord) const;
     bool IsMultiLine() const;
     std::size_t PositionFromCaret(const glm::vec2& offset);
-    std::size_t PositionAt(const glm::vec2& pixels);
+    std::size_t PositionAt(const glm::vec2& screenPosition);
 
     // The text as the label shows it: a password consists of dots, and composed letters replace the
     // selection.
-    struct ShownText {
+    struct DisplayedText {
         std::u32string letters;
         std::size_t caret, selectionStart;
     };
-    ShownText Shown();
-    std::size_t ToTextPosition(std::size_t shownPosition) const;
+    DisplayedText MakeDisplayedText();
+    std::size_t ToTextPosition(std::size_t displayedPosition) const;
     float AvailableWidth() const;
+    void ShowFromStart(std::string shownText, float width, bool isFocused);
     void ShowEditedText(float width);
+    std::size_t ScrollToCaret(const std::vector<glm::vec2>& positions, std::size_t letterCount,
+                              std::size_t caret, float width);
 
     // Positions are counted in letters.
     std::size_t caret_ = 0, selectionStart_ = 0;  // the letters between the two are selected
-    std::size_t firstVisible_ = 0;                // a long text is scrolled horizontally
+    std::size_t firstVisibleLetter_ = 0;          // a long text is scrolled horizontally
     std::u32string composed_;                     // see SetComposition
     std::string knownText_;  // the last known value of `text`, which other code can change
     std::vector<Snapshot> undoSteps_, redoSteps_;

@@ -19,10 +19,10 @@ void PresumeLifted(Ui::Finger& finger) {
     Controls::Instance().QueueTouch({finger.id, Touch::Phase::Cancelled, finger.position});
 }
 
-// Whether the finger that holds the control was probably lifted without a report: it had been silent for a
-// while when the finger of the current event came down. A palm can also brush the screen beside a resting
-// thumb. Therefore the new finger has to stay for a moment, or be where the silent one was: no two fingertips
-// are at the same position.
+// Whether the finger that holds the control was probably lifted without a report: it had sent no events for a
+// while when the finger of the current event came down. The new contact could also be a palm that brushes the
+// screen beside a resting thumb. Therefore it must last for a moment, or be exactly where the holder was,
+// because no two fingertips are at the same position.
 bool WasProbablyLifted(const Ui::Finger& holder) {
     constexpr double kMinSilence = 0.5, kMaxBrush = 0.2;  // seconds
     constexpr float kFingertipSize = 10;                  // units, if the screen doesn't report a radius
@@ -80,8 +80,9 @@ void TouchCapture::ReleaseIfSilent(double maxSilence) {
     UpdateHolder();
 }
 
-// Chooses the first finger that can hold the control. A finger that was presumed lifted keeps its place, so
-// that it gets the control back when it moves. Those that came later don't.
+// Gives the control to the first finger that can hold it. A finger that was presumed lifted keeps its place
+// in the list, so that it gets the control back when it moves. Fingers that came down later than the holder
+// lose the right to the control.
 void TouchCapture::UpdateHolder() {
     holder_.reset();
     for (Contact& contact : contacts_) {

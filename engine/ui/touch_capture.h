@@ -23,7 +23,9 @@ public:
     void Press();
     void Drag();
     void Release();
-    void TakeOver();  // takes the control from a finger that only rests on it, and hasn't called this itself
+    // Takes the control from a finger that only rests on it, unless that finger has taken over the control
+    // itself.
+    void TakeOver();
     void ReleaseIfSilent(double maxSilence);  // releases a finger without events for so many seconds
 
 private:

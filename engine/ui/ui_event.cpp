@@ -17,15 +17,15 @@ std::vector<UiEvent>& EventStack() {
 
 const UiEvent& UiEvent::Current() { return EventStack().back(); }
 
-UiEvent::Scope::Scope(const UiEvent& event) { EventStack().push_back(event); }
-UiEvent::Scope::~Scope() { EventStack().pop_back(); }
+UiEvent::HandlerScope::HandlerScope(const UiEvent& event) { EventStack().push_back(event); }
+UiEvent::HandlerScope::~HandlerScope() { EventStack().pop_back(); }
 
 // Raises an event of a component, such as a slider that has changed. Its handlers also see the finger of the
 // event that caused it.
 void UiEvent::Raise(Event& event, Component& sender) {
     UiEvent details = Current();
     details.sender = &sender;
-    const Scope scope(details);
+    const HandlerScope scope(details);
     event();
 }
 

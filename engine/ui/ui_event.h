@@ -26,7 +26,7 @@ struct UiEvent {
     // widget shows now.
     double aimTime = std::numeric_limits<double>::infinity();
 
-    static const UiEvent& Current();
+    static const UiEvent& Current();  // outside of handlers, an event without a sender
     template <class T>
     static Ref<T> Sender() {  // null if the sender is no T
         return dynamic_cast<T*>(Current().sender.Get());
@@ -35,13 +35,13 @@ struct UiEvent {
     // Raises an event of `sender`. Its handlers see the finger of the current event.
     static void Raise(Event& event, Component& sender);
 
-    // Makes an event the current one until the end of the scope. Scopes can be nested, because the handler of
-    // an event can cause another one.
-    class Scope {
+    // While this exists, handlers read the given event with Current(), because an Event passes them no
+    // arguments. Scopes can be nested, because the handler of an event can cause another one.
+    class HandlerScope {
     public:
-        explicit Scope(const UiEvent& event);
-        ~Scope();
-        Scope(const Scope&) = delete;
+        explicit HandlerScope(const UiEvent& event);
+        ~HandlerScope();
+        HandlerScope(const HandlerScope&) = delete;
     };
 };
 

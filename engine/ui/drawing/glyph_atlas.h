@@ -32,23 +32,23 @@ public:
     Face& FaceFor(const std::shared_ptr<const Font>& font, bool bold, char32_t letter);
 
     struct ShapedGlyph {
-        std::uint32_t index;  // in the font file
-        std::size_t letter;   // index of the first letter that the glyph stands for
-        float advance;        // how far the pen moves, in pixels
-        glm::vec2 offset;     // from the pen's position, in pixels
+        std::uint32_t index;      // in the font file
+        std::size_t letterIndex;  // the first letter that the glyph stands for
+        float advance;            // how far the pen moves, in pixels
+        glm::vec2 offset;         // from the pen's position, in pixels
     };
     // Returns the glyphs for `count` letters of the text, and how far the pen moves after each. Neighbouring
     // letters can influence each other.
-    std::vector<ShapedGlyph> Shape(Face& face, int fontPixels, std::u32string_view text, std::size_t first,
-                                   std::size_t count);
+    std::vector<ShapedGlyph> ChooseGlyphs(Face& face, int fontPixels, std::u32string_view text,
+                                          std::size_t first, std::size_t count);
 
     struct LineMetrics {
         float ascent, descent;  // how far letters extend above and below the base line, in pixels
     };
     LineMetrics MetricsOf(Face& face, int fontPixels);
 
-    // `outline` is the width of the outline in pixels, or 0 for the letter itself.
-    Glyph Find(Face& face, int fontPixels, int outline, std::uint32_t glyphIndex);
+    // `outlineWidth` is in pixels, or 0 for the letter itself.
+    Glyph Find(Face& face, int fontPixels, int outlineWidth, std::uint32_t glyphIndex);
 
     // The texture that contains the glyphs. When it is full, a new one replaces it. Labels that have been
     // laid out before keep the old one.
@@ -58,11 +58,11 @@ public:
 private:
     Face& OpenFace(const std::shared_ptr<const Font>& font, bool bold);
     void StartNewTexture();
-    Glyph Render(Face& face, int fontPixels, int outline, std::uint32_t glyphIndex);
+    Glyph Render(Face& face, int fontPixels, int outlineWidth, std::uint32_t glyphIndex);
     glm::ivec2 ReserveSpace(const glm::ivec2& size);
 
-    struct Library;
-    std::unique_ptr<Library> library_;
+    struct FreeType;
+    std::unique_ptr<FreeType> freeType_;
     // The opened fonts. The second part of the key is true for bold letters.
     std::map<std::pair<const Font*, bool>, std::unique_ptr<Face>> faces_;
     // The rendered glyphs, by the parameters of Find().

@@ -24,16 +24,16 @@ Rect ToPixels(const Rect& area, const Pose& pose, const glm::vec2& offset) {
 
 }  // namespace
 
-// What the widgets above an object determine for those on it.
+// What the widgets of an object inherit from the widgets of its parent objects.
 struct VisibleWidget::Inherited {
-    Widget* parent = nullptr;
+    Widget* parentWidget = nullptr;
     int depth = 0;
     float alpha = 1;
     glm::vec2 offset{0, 0};
     Rect clip;
 
-    // Applies a widget to all that is on it.
-    void Add(const Widget& widget) {
+    // Adds the depth, transparency and clipping of `widget`, which its child widgets inherit.
+    void InheritFrom(const Widget& widget) {
         depth += widget.depth;
         alpha *= widget.alpha;
         const auto* panel = dynamic_cast<const Panel*>(&widget);
@@ -42,23 +42,26 @@ struct VisibleWidget::Inherited {
     }
 };
 
-// Returns all widgets and touch areas on these layers, from back to front. Their rank consists of their depth
-// and, for equal depths, their order in the scene.
+// Returns all widgets and touch areas on these layers, from back to front. They are ordered by their depth
+// and, for equal depths, by their order in the scene.
 std::vector<VisibleWidget> VisibleWidget::Find(std::uint32_t layers) {
     std::vector<VisibleWidget> visible;
     Inherited inherited;
     inherited.clip = {{0, 0}, Screen::Instance().size};
-    Visit(World::current->Scene(), layers, inherited, visible);
-    Visit(World::current->PersistentRoot(), layers, inherited, visible);
+    CollectVisible(World::current->Scene(), layers, inherited, visible);
+    CollectVisible(World::current->PersistentRoot(), layers, inherited, visible);
     std::sort(visible.begin(), visible.end(),
-              [](const VisibleWidget& a, const VisibleWidget& b) { return a.rank < b.rank; });
+              [](const VisibleWidget& a, const VisibleWidget& b) { return a.drawOrder < b.drawOrder; });
     return visible;
 }
 
 // Adds the widgets and the touch area of the object and its descendants. `inherited` is what parent widgets
 // pass on, such as transparency and clipping.
-void VisibleWidget::Visit(SceneObject& object, std::uint32_t layers, Inherited inherited,
-                          std::vector<VisibleWidget>& visible) {
+//
+// A touch area is an entry of its own, which comes directly after the object's widgets. So the areas of child
+// objects are in front of it and get the touches first.
+void VisibleWidget::CollectVisible(SceneObject& object, std::uint32_t layers, Inherited inherited,
+                                   std::vector<VisibleWidget>& visible) {
     // Skipping objects without screen space saves time, because the map consists of thousands of them.
     if (!object.IsActive() || !object.MayContainScreenSpace()) return;
     TouchArea* const area = object.Get<TouchArea>().Get();
@@ -66,27 +69,28 @@ void VisibleWidget::Visit(SceneObject& object, std::uint32_t layers, Inherited i
     if (button && button->VisibleState() == Button::State::Pressed)
         inherited.offset.y -= button->pressedOffset;
 
-    const bool isInLayers = layers >> object.layer & 1;
-    const Inherited forChildren = VisitWidgets(object, isInLayers, button, inherited, visible);
+    const bool isLayerVisible = layers >> object.layer & 1;
+    const Inherited forChildren = CollectWidgets(object, isLayerVisible, button, inherited, visible);
     if (forChildren.alpha <= 0) return;
-    if (area && area->IsRunning() && isInLayers) {
-        const std::pair rank(forChildren.depth, visible.size());
-        visible.push_back({.widget = forChildren.parent,
+    if (area && area->IsRunning() && isLayerVisible) {
+        const std::pair drawOrder(forChildren.depth, visible.size());
+        visible.push_back({.widget = forChildren.parentWidget,  // the object's own widget, if it has one
                            .area = area,
-                           .rank = rank,
+                           .drawOrder = drawOrder,
                            .tint = {},
                            .offset = inherited.offset,
                            .clip = inherited.clip});
     }
     for (std::size_t i = 0; i < object.ChildCount(); ++i)
-        Visit(*object.Child(i), layers, forChildren, visible);
+        CollectVisible(*object.Child(i), layers, forChildren, visible);
 }
 
-// Adds the widgets of the object itself. Returns what its children inherit. If the object has several
-// widgets, only the first one counts for the children.
-VisibleWidget::Inherited VisibleWidget::VisitWidgets(SceneObject& object, bool isInLayers,
-                                                     const Button* button, const Inherited& inherited,
-                                                     std::vector<VisibleWidget>& visible) {
+// Updates the widgets of the object itself, and adds those that are enabled. Returns what the object's
+// children inherit. If the object has several widgets, the children are anchored to the first one, and get
+// the depth, transparency and clipping of the first enabled one.
+VisibleWidget::Inherited VisibleWidget::CollectWidgets(SceneObject& object, bool isLayerVisible,
+                                                       const Button* button, const Inherited& inherited,
+                                                       std::vector<VisibleWidget>& visible) {
     Inherited forChildren = inherited;
     if (button && button->VisibleState() == Button::State::Disabled)
         forChildren.alpha *= button->disabledAlpha;
@@ -95,58 +99,66 @@ VisibleWidget::Inherited VisibleWidget::VisitWidgets(SceneObject& object, bool i
     for (const auto& component : object.Components()) {
         auto* widget = dynamic_cast<Widget*>(component.get());
         if (!widget) continue;
-        widget->Update(inherited.parent);
-        // Children are anchored to the object's first widget, even if it is disabled and isn't drawn.
-        if (!hasWidget) forChildren.parent = widget;
+        widget->UpdateLayout(inherited.parentWidget);
+        if (!hasWidget) forChildren.parentWidget = widget;
         hasWidget = true;
         if (!widget->IsRunning()) continue;
-        if (isInLayers) {
-            const std::pair rank(inherited.depth + widget->depth, visible.size());
+        if (isLayerVisible) {
+            const std::pair drawOrder(inherited.depth + widget->depth, visible.size());
             Colour tint = buttonTint;
             tint.a *= inherited.alpha * widget->alpha;
             visible.push_back({.widget = widget,
                                .area = nullptr,
-                               .rank = rank,
+                               .drawOrder = drawOrder,
                                .tint = tint,
                                .offset = inherited.offset,
                                .clip = inherited.clip});
         }
-        // The children get the depth, transparency and clipping of the first enabled widget.
-        if (!hasEnabledWidget) forChildren.Add(*widget);
+        if (!hasEnabledWidget) forChildren.InheritFrom(*widget);
         hasEnabledWidget = true;
     }
     return forChildren;
 }
 
-// Draws the widget, or reuses its last drawing if nothing has changed since.
+// Draws the widget, or reuses its last drawing if nothing has changed since. Touch areas are invisible: their
+// object's widgets are entries of their own.
 void VisibleWidget::Draw(Canvas& canvas) const {
-    if (!widget || area || tint.a <= 0) return;
-    const Pose& pose = widget->Owner().Global();
-    const CachedDrawing::Inputs inputs{.position = pose.position,
-                                       .scale = pose.scale,
-                                       .rotation = pose.rotation,
-                                       .offset = offset,
-                                       .size = widget->size,
-                                       .pivot = widget->pivot,
-                                       .screenSize = Screen::Instance().size,
-                                       .tint = tint,
-                                       .colour = widget->colour,
-                                       .clip = clip,
-                                       .content = widget->GetCacheKey()};
+    const bool isTouchArea = area != nullptr;
+    if (!widget || isTouchArea || tint.a <= 0) return;
+    const CachedDrawing::Inputs inputs = DrawingInputs();
     auto& cached = widget->cachedDrawing_;
-    const bool isUpToDate = cached && inputs.content.source && cached->inputs == inputs;
-    if (!isUpToDate) {
-        canvas.BeginWidget(pose, offset, tint, clip);
-        try {
-            widget->Draw(canvas);
-        } catch (...) {
-            ReportError(widget);
-        }
-        CachedDrawing drawing = canvas.EndWidget();
-        drawing.inputs = inputs;
-        cached = std::make_shared<CachedDrawing>(std::move(drawing));
-    }
+    const bool isCacheable = inputs.content.source != nullptr;
+    const bool isUpToDate = cached && isCacheable && cached->inputs == inputs;
+    if (!isUpToDate) cached = std::make_shared<CachedDrawing>(Redraw(canvas, inputs));
     canvas.Append(*cached);
+}
+
+// Returns all that the widget's drawing depends on.
+CachedDrawing::Inputs VisibleWidget::DrawingInputs() const {
+    const Pose& pose = widget->Owner().Global();
+    return {.position = pose.position,
+            .scale = pose.scale,
+            .rotation = pose.rotation,
+            .offset = offset,
+            .size = widget->size,
+            .pivot = widget->pivot,
+            .screenSize = Screen::Instance().size,
+            .tint = tint,
+            .colour = widget->colour,
+            .clip = clip,
+            .content = widget->GetCacheKey()};
+}
+
+CachedDrawing VisibleWidget::Redraw(Canvas& canvas, const CachedDrawing::Inputs& inputs) const {
+    canvas.BeginWidget(widget->Owner().Global(), offset, tint, clip);
+    try {
+        widget->Draw(canvas);
+    } catch (...) {
+        ReportError(widget);
+    }
+    CachedDrawing drawing = canvas.EndWidget();
+    drawing.inputs = inputs;
+    return drawing;
 }
 
 namespace {
@@ -164,10 +176,10 @@ std::optional<Rect> LocalTouchRect(const VisibleWidget& entry) {
 }  // namespace
 
 // Whether this is a touch area, and a touch at this position of the screen hits it.
-bool VisibleWidget::IsTouchedAt(const glm::vec2& pixels) const {
-    if (!area || !clip.Contains(pixels)) return false;
+bool VisibleWidget::IsTouchedAt(const glm::vec2& screenPosition) const {
+    if (!area || !clip.Contains(screenPosition)) return false;
     const auto rect = LocalTouchRect(*this);
-    const glm::vec2 position = Screen::Instance().ToUnits(pixels) - offset;
+    const glm::vec2 position = Screen::Instance().ToUnits(screenPosition) - offset;
     return rect && rect->Contains(glm::vec2(area->Owner().Global().ToLocal({position, 0})));
 }
 
