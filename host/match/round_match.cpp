@@ -26,7 +26,7 @@ void RoundMatch::CheckForWinner() {
 }
 
 // Places the map's weapons: the table says which one lies at each of its spawn points.
-void EliminationMatch::PrepareRound() {
+void EliminationMatch::DistributeItems() {
     constexpr int kMaxWeapons = 40;  // columns of the table
     const auto* map = realm_.tables.maps.GetItem(MapId());
     if (!map) return;
