@@ -111,7 +111,7 @@ void BombMatch::SendBombState(const Fighter& joiner) const {
 void BombMatch::OnDeathOrLeave(Fighter& fighter) {
     if (fighter.index == carrier_) {
         UPDATE_DROP_C4_POS report;
-        report.Pos = FallingFrom(fighter.position);
+        report.Pos = FallStartingAt(fighter.position);
         DropBomb(fighter, report);
     }
     if (isPlanted_) CancelDefusing(fighter, {});
@@ -271,7 +271,7 @@ void BombMatch::DropBomb(Fighter& carrier, const UPDATE_DROP_C4_POS& report) {
     const bool isPositionValid = glm::distance(glm::vec3(report.Pos.vP), carrier.position) <= kItemReach;
     SYNC_DROP_C4_POS push;
     push.CI = static_cast<std::int16_t>(carrier.index);  // player
-    push.Pos = isPositionValid ? report.Pos : FallingFrom(carrier.position);
+    push.Pos = isPositionValid ? report.Pos : FallStartingAt(carrier.position);
     bombPosition_ = push.Pos.vP;
     Broadcast(push);
 }

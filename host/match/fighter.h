@@ -102,7 +102,7 @@ struct Fighter : PlayerMovement {
     int selfKillsInARow = 0;  // how often in a row the player has killed himself or a team mate
     std::array<int, kWeaponSlotCount> killsBySlot{};  // kills by the slot of the weapon
     // What this match adds to the account's statistics, see Account::baseLog and Account::weaponLog.
-    std::vector<int> stats = std::vector<int>(24), weaponStats = std::vector<int>(15);
+    std::vector<int> stats = std::vector<int>(24), attackStats = std::vector<int>(15);
     // The accounts of the last two attackers. These aren't fighter indices, because an index is reused when a
     // player leaves.
     std::int64_t lastAttacker = 0, previousAttacker = 0;

@@ -56,7 +56,7 @@ float4 HorizontalRotation(float degrees) {
 }  // namespace
 
 // Returns the position of a dropped object, which clients let fall from there to the ground.
-InGamePos FallingFrom(const glm::vec3& position) {
+InGamePos FallStartingAt(const glm::vec3& position) {
     InGamePos falling;
     falling.vP = position;
     falling.vVel = glm::vec3(0, -1, 0);
@@ -305,8 +305,8 @@ void Match::EndRound(int winningTeam, int endType) {
     Schedule(kTimeBetweenRounds, [this] {
         if (phase_ == Phase::Over) return;
         if (isDecided_) return EndMatch(LeadingTeam());
-        const bool isPaused = phase_ != Phase::RoundEnded;  // then ResumePausedMatch() starts the next round
-        if (!isPaused) StartRound();
+        // If the match was paused meanwhile, ResumePausedMatch() starts the next round instead.
+        if (phase_ == Phase::RoundEnded) StartRound();
     });
 }
 

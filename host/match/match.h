@@ -20,7 +20,7 @@
 namespace host {
 
 // Returns the flight data, for clients, of an item that falls straight down from `position`.
-game::InGamePos FallingFrom(const glm::vec3& position);
+game::InGamePos FallStartingAt(const glm::vec3& position);
 
 class MatchResults;
 

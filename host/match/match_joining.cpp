@@ -355,7 +355,7 @@ GameSnapshotInfo Match::MatchSnapshot() const {
         const DropItem droppedItem{.GUID = number,     // the number by which messages identify it
                                    .ID = weapon.item,  // item id
                                    .RM = secondsLeft,  // until it disappears
-                                   .pos = FallingFrom(position)};
+                                   .pos = FallStartingAt(position)};
         snapshot.DI.push_back(droppedItem);  // items on the ground
     }
     snapshot.BO.assign(brokenObjects_.begin(), brokenObjects_.end());      // broken objects of the map

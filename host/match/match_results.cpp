@@ -202,7 +202,7 @@ void MatchResults::AddToRecord(Player& player, const Fighter& fighter, Outcome o
     }
     Account& account = player.account;
     std::ranges::transform(account.baseLog, changes, account.baseLog.begin(), std::plus());
-    std::ranges::transform(account.weaponLog, fighter.weaponStats, account.weaponLog.begin(), std::plus());
+    std::ranges::transform(account.weaponLog, fighter.attackStats, account.weaponLog.begin(), std::plus());
 }
 
 // Reports everything that missions can ask for: kills of several kinds, the time played, and the outcome.

@@ -151,8 +151,8 @@ void Match::CountHits(Fighter& attacker, int weaponClass, std::size_t hits, std:
     if (!isGun && weaponClass != WEAPON_CLASS_STRIKE) return;
     const int hitsIndex = isGun ? kHitsByClass[weaponClass] : kMeleeHits;
     const int attacksIndex = hitsIndex + 1;
-    attacker.weaponStats[hitsIndex] += static_cast<int>(hits);
-    attacker.weaponStats[attacksIndex] += static_cast<int>(attacks);
+    attacker.attackStats[hitsIndex] += static_cast<int>(hits);
+    attacker.attackStats[attacksIndex] += static_cast<int>(attacks);
 }
 
 // Shows a shot on the other clients. `weaponIndex` is the weapon's item id.
@@ -308,7 +308,7 @@ void Match::ThrowGrenade(Fighter& thrower, const UPDATE_THROW_GRENADE& report) {
     const bool hasGrenade = TryUseWeapon(thrower, item) != nullptr;
     if (!hasGrenade || !CanFireFrom(thrower, report.shotPos)) return;
     thrower.ThrowGrenade(item, *weapon, report.shotVel, Now());
-    ++thrower.weaponStats[kThrownGrenades];
+    ++thrower.attackStats[kThrownGrenades];
     SYNC_THROW_GRENADE push;
     push.charIndex = static_cast<std::int16_t>(thrower.index);
     push.weaponIndex = item;
@@ -512,7 +512,7 @@ DropItem Match::DropWeaponOfDead(const Fighter& victim) {
     const int number = nextDropNumber_++;
     drop.GUID = number;            // the number by which messages identify the dropped weapon
     drop.RM = kDroppedWeaponTime;  // seconds until it disappears
-    drop.pos = FallingFrom(victim.position);
+    drop.pos = FallStartingAt(victim.position);
     if (victim.weapons.empty()) return drop;
     const EquipWeaponInfo& primary = victim.weapons.front();
     const int slot = primary.ES, item = primary.WID, magazine = primary.MG, reserve = primary.CMA;
@@ -665,7 +665,7 @@ void Match::DropWeapon(Fighter& fighter, const UPDATE_DROP_ITEM& report) {
     push.dp = {.GUID = number,            // number of the dropped weapon
                .ID = item,                // item id
                .RM = kDroppedWeaponTime,  // seconds until it disappears
-               .pos = isPositionValid ? report.pos : FallingFrom(fighter.position)};
+               .pos = isPositionValid ? report.pos : FallStartingAt(fighter.position)};
     AddDroppedWeapon(number,
                      {.item = item, .magazine = magazine, .reserve = reserve, .position = fighter.position});
     fighter.ammo[item] -= magazine + reserve;

@@ -658,7 +658,7 @@ SYNC_DIE RaidMatch::DeathMessage(const Fighter& fighter) {
     SYNC_DIE push;
     push.charIndex = push.killerIndex = push.assistCharIndex = static_cast<std::int16_t>(fighter.index);
     push.hitNode = kBodyHitBox;
-    push.dp.pos = FallingFrom(fighter.position);
+    push.dp.pos = FallStartingAt(fighter.position);
     push.RDW = kRevivalDecisionTime;  // seconds to decide
     return push;
 }
