@@ -269,6 +269,8 @@ private:
     void KeepForReturnOrReward(std::unique_ptr<Fighter> fighter);
     void AwaitReturn(Fighter& disconnected);
     void ResumePausedMatch();
+    enum class NextStep { GoOn, Pause, End };
+    NextStep NextStepWithoutOpponents() const;
     bool EndOrPauseWithoutOpponents();
     void Pause();
 

@@ -272,22 +272,24 @@ bool Match::IsWaitingForDisconnected() const {
 // Stops the match if one side has no players: it is paused while a disconnected player of that side may
 // return, and ends otherwise. Returns whether nobody can play on now, because the match is paused or over.
 bool Match::EndOrPauseWithoutOpponents() {
-    constexpr bool kIsStopped = true, kGoesOn = false;
-    if (phase_ == Phase::Over) return kIsStopped;
-    if (isDecided_) return kGoesOn;  // the result stays as it is, whoever leaves
+    if (phase_ == Phase::Over) return true;
+    if (isDecided_) return false;  // the result stays as it is, whoever leaves
     const auto winner = phase_ == Phase::Loading ? std::nullopt : WinnerWithoutOpponents();
     hasNoOpponents_ = winner.has_value();  // kept for RemoveFighter() and the rewards
-    if (!winner) return kGoesOn;
-    if (!IsWaitingForDisconnected()) {
-        EndMatch(*winner);
-        return kIsStopped;
-    }
-    // In some game modes, a team that is disconnected loses the running round. That goes on to its end, and
-    // the match is paused before the next one.
+    if (!winner) return false;
+    const NextStep step = NextStepWithoutOpponents();
+    if (step == NextStep::End) EndMatch(*winner);
+    if (step == NextStep::Pause) Pause();
+    return step != NextStep::GoOn;
+}
+
+// Decides how a match goes on in which one side has no players. In some game modes, a team that is
+// disconnected loses the running round. Then the round goes on to its end, and the match is paused before the
+// next one.
+Match::NextStep Match::NextStepWithoutOpponents() const {
+    if (!IsWaitingForDisconnected()) return NextStep::End;
     const bool isRoundFinishedFirst = phase_ == Phase::Playing && CanLoseRoundByDisconnect();
-    if (isRoundFinishedFirst) return kGoesOn;
-    Pause();
-    return kIsStopped;
+    return isRoundFinishedFirst ? NextStep::GoOn : NextStep::Pause;
 }
 
 // Pauses the match. When an opponent has returned, ResumePausedMatch() starts the round again.

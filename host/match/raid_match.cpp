@@ -1045,8 +1045,9 @@ ANS_GET_DROP_ITEM RaidMatch::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_I
     return answer;
 }
 
-// Boxes of the map are refilled after a while. In the first stage, opening one for the first time costs all
-// of the finder's points.
+// Refills a box of the map after a while. `refill` does that, because boxes with supplies and boxes with guns
+// are stored differently. In the first stage, opening a box for the first time costs all points of the player
+// who has found it.
 void RaidMatch::RefillBoxLater(int box, Fighter& finder, std::function<void()> refill) {
     constexpr double kRefillTime = 30;  // seconds
     if (!IsBoxOfMap(box)) return;
