@@ -347,9 +347,19 @@ int Shop::LevelClaimError(const Player& player, const PackageInfo& package, cons
     return hasReachedLevel ? 0 : eRtn_Not_Yet_Level;
 }
 
+// Sends a reward of a package by mail, and marks it as claimed. `newClaim` is the level or the day that it is
+// for. Returns the package as the client needs it. The caller saves the account.
+PackageInfo Shop::GivePackageReward(Player& player, PackageInfo& package, const Package& reward, int newClaim,
+                                    std::size_t rewardCount) {
+    MailPackageItems(player, reward.ID);
+    AddClaim(package, newClaim, rewardCount, ToTicks(realm_.UnixTime()));
+    PackageInfo shownPackage = package;
+    shownPackage.LSL = {newClaim};  // the client adds it to the claims that it knows
+    return shownPackage;
+}
+
 // The player claims a reward of a package: the one for a level that he has reached, or today's of a monthly
-// package. It is sent by mail. A refusal also tells the client the state of the package, so that its page is
-// right again.
+// package. A refusal also tells the client the state of the package, so that its page is right again.
 ANS_PACKAGE_REWARD Shop::ClaimPackageReward(Player& player, const REQ_PACKAGE_REWARD& request) {
     const int group = request.GID;
     const int level = request.LV;  // -1 for today's reward
@@ -380,10 +390,7 @@ ANS_PACKAGE_REWARD Shop::ClaimPackageReward(Player& player, const REQ_PACKAGE_RE
     const int newClaim = isMonthly ? nextDay : level;
     const std::size_t rewardCount = isMonthly ? kMonthlyRewards : rewards.size();
     realm_.ChangeAccount(player, [&] {
-        MailPackageItems(player, reward->ID);
-        AddClaim(*package, newClaim, rewardCount, ToTicks(realm_.UnixTime()));
-        shownPackage = *package;
-        shownPackage.LSL = {newClaim};  // the client adds it to the claims that it knows
+        shownPackage = GivePackageReward(player, *package, *reward, newClaim, rewardCount);
         const bool isComplete = package->IC;
         if (isComplete) packages.erase(package);
     });

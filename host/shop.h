@@ -54,6 +54,8 @@ private:
     void MailPackageItems(Player& player, int package);
     void AddPackage(Player& player, const Package& package);
     void AddRewardPackage(Player& player, const Package& package, bool isMonthly);
+    lobby::PackageInfo GivePackageReward(Player& player, lobby::PackageInfo& package, const Package& reward,
+                                         int newClaim, std::size_t rewardCount);
     int DailyClaimError(const lobby::PackageInfo& package, const Package* reward) const;
     int LevelClaimError(const Player& player, const lobby::PackageInfo& package, const Package* reward,
                         int level) const;

@@ -488,8 +488,7 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int hitBox) {
     push.killerIndex = static_cast<std::int16_t>(attacker.index);
     push.killWeaponIndex = weapon;                     // item id
     push.hitNode = static_cast<std::int16_t>(hitBox);  // part of the body
-    // The protocol calls the assister an assistant. If nobody has helped the killer, it is the killer
-    // himself.
+    // If nobody has helped the killer, he is sent as his own assister.
     push.assistCharIndex = static_cast<std::int16_t>(assister ? assister->index : attacker.index);
     push.dp = DropWeaponOfDead(victim);  // the weapon that he drops
     Broadcast(push);
