@@ -68,8 +68,8 @@ void InterpolatedPosition::StayAtUnseenShot(const glm::vec3& newPosition, double
     constexpr double kMinDetour = 0.04;       // seconds; a smaller one comes from brushing along an object
     const bool hasArrived = duration_ <= 0;
     if (hasArrived) hasUnseenShot_ = false;
-    const bool hasTurnedBack = DetourByTarget(newPosition) > kMinDetour;
-    if (!hasUnseenShot_ || !hasTurnedBack) return;
+    const bool goesOnStraight = DetourByTarget(newPosition) <= kMinDetour;
+    if (!hasUnseenShot_ || goesOnStraight) return;
     WaitAtTargetUntil(std::max(startTime_ + duration_, now + kMinVisibleTime));
     hasUnseenShot_ = false;
 }

@@ -66,7 +66,8 @@ bool PlayerMovement::TryTravelTo(const glm::vec3& target, double now) {
 // Notices when the player leaves the small area that stationarySince is about.
 void PlayerMovement::UpdateStationaryArea(double now) {
     constexpr float kStationaryRadius = 15;
-    if (glm::distance(position, stationaryCentre_) <= kStationaryRadius) return;
+    const bool hasLeftArea = glm::distance(position, stationaryCentre_) > kStationaryRadius;
+    if (!hasLeftArea) return;
     stationaryCentre_ = position;
     stationarySince = now;
 }
