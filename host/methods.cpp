@@ -21,8 +21,9 @@ PlayerPtr Methods::FindCaller(const Connection& connection, Hub hub, const std::
     return connection.player;
 }
 
-// Finds the handler of a method, runs it, and turns exceptions into result codes. Wrong keys and damaged
-// messages are logged once for each client, so that they can't fill the log.
+// Finds the handler of a method, runs it, and turns exceptions into result codes. Returns the answer as JSON,
+// or null if the method sends none. Wrong keys and damaged messages are logged once for each client, so that
+// they can't fill the log.
 std::optional<std::string> Methods::Call(Connection& connection, std::string_view hub,
                                          std::string_view method, std::string_view json,
                                          const Log& logError) const {
@@ -47,7 +48,8 @@ std::optional<std::string> Methods::Call(Connection& connection, std::string_vie
     }
 }
 
-// The client has signed in on another connection before, and names its player by key and nickname.
+// Connects a player who has signed in on another connection to a further hub. The client identifies its
+// player by key and nickname. Throws if they are wrong, or if the player isn't in the lobby.
 Player& JoinHub(Players& players, Connection& connection, Hub hub, const std::string& key,
                 const std::string& name) {
     const PlayerPtr player = players.FindByKey(key);

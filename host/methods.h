@@ -28,7 +28,7 @@ public:
     void Add(Hub hub, Service& service, Handlers... handlers) {
         (AddAs(hub, service, "", handlers), ...);
     }
-    // Registers a method that clients call by another name than that of its answer.
+    // Usually, a method has the name of its answer. This registers one under a different name.
     template <class Service, class Answer, class Caller, class Message>
     void AddAs(Hub hub, Service& service, std::string_view name,
                Answer (Service::*handler)(Caller&, const Message&)) {
@@ -68,8 +68,8 @@ public:
         };
     }
 
-    // Runs a method and returns its answer. An error becomes a result code, so that every request is
-    // answered; `logError` gets those that a correct client never causes.
+    // Runs a method and returns its answer as JSON, or null if it sends none. An error becomes a result code,
+    // so that every request is answered; `logError` gets the errors that a correct client never causes.
     std::optional<std::string> Call(Connection& connection, std::string_view hub, std::string_view method,
                                     std::string_view json, const Log& logError) const;
 

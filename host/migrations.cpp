@@ -98,8 +98,9 @@ std::int64_t QueryNumber(Database& database, std::string_view sql) {
 
 // Brings a database from an older version of the game to the newest structure. Keeps a copy of the old file
 // until all migrations have succeeded. A database from a newer version is refused, because its structure
-// is unknown here.
+// is unknown here. Each migration ends with a statement that stores its own number as the database's version.
 void MigrateDatabase(Database& database, const std::filesystem::path& file) {
+    // How many migrations the database has had already.
     const std::int64_t version = QueryNumber(database, "PRAGMA user_version");
     if (version > kNewestVersion)
         throw NewerData(file.string() + " comes from a newer version of the game (" +
@@ -117,7 +118,8 @@ void MigrateDatabase(Database& database, const std::filesystem::path& file) {
     }
     database.Transaction([&] {
         database.Run("DROP VIEW IF EXISTS shown_clan");  // was stored in the file until version 3
-        for (const Migration& migration : std::span(kMigrations).subspan(static_cast<std::size_t>(version)))
+        const auto missingMigrations = std::span(kMigrations).subspan(static_cast<std::size_t>(version));
+        for (const Migration& migration : missingMigrations)
             for (const std::string_view statement : migration) database.Run(statement);
         if (QueryNumber(database, "SELECT COUNT(*) FROM pragma_foreign_key_check") > 0)
             throw std::runtime_error("can't migrate " + file.string() + ": a foreign key has no match");

@@ -10,7 +10,8 @@ namespace host {
 
 namespace {
 
-enum MissionClass : int { kDaily, kWeekly, kOnce };
+// MissionDefinition::Class. A permanent mission stays until the player has completed it.
+enum MissionClass : int { kDaily, kWeekly, kPermanent };
 
 // Returns the number of the day or week in which a mission is available. When it changes, the mission is
 // over.
@@ -21,7 +22,7 @@ std::int64_t PeriodOf(int missionClass, std::int64_t day) {
         case kWeekly:
             return day / 7;
         default:
-            return 0;  // such a mission stays until it is completed
+            return 0;  // permanent missions are never over
     }
 }
 
@@ -29,42 +30,43 @@ std::int64_t PeriodOf(int missionClass, std::int64_t day) {
 
 void Missions::Start(Methods& methods) {
     methods.Add(Hub::Lobby, *this, &Missions::ClaimReward, &Missions::OnTrainingReported);
-    RenewAtMidnight();
+    CheckForNewDay();
 }
 
 // ---- new missions every day and week ----
 
 // Returns null if the table no longer has the mission.
-const Missions::Row* Missions::RowOf(const Mission& mission) const {
+const Missions::MissionDefinition* Missions::DefinitionOf(const Mission& mission) const {
     return realm_.tables.missions.GetItem(mission.ID);
 }
 
 bool Missions::IsOver(const Mission& mission, std::int64_t lastRenewal) const {
-    const Row* row = RowOf(mission);
-    return !row || PeriodOf(row->Class, lastRenewal) != PeriodOf(row->Class, realm_.Today());
+    const MissionDefinition* definition = DefinitionOf(mission);
+    return !definition ||
+           PeriodOf(definition->Class, lastRenewal) != PeriodOf(definition->Class, realm_.Today());
 }
 
 // Whether the player has completed a mission, but not claimed its reward before it was over.
 bool Missions::IsUnclaimed(const Mission& mission, std::int64_t lastRenewal) const {
-    const Row* row = RowOf(mission);
+    const MissionDefinition* definition = DefinitionOf(mission);
     const bool isClaimed = mission.IC;
     const int progress = mission.V;
-    return row && !isClaimed && progress >= row->Value && IsOver(mission, lastRenewal);
+    return definition && !isClaimed && progress >= definition->Value && IsOver(mission, lastRenewal);
 }
 
-// Whether players get this mission by themselves on that day. Groups of daily missions alternate from day to
-// day, and groups of weekly ones from week to week.
-bool Missions::IsAvailable(const Row& row, std::int64_t day) const {
+// Whether the mission is given to all players automatically on that day. Groups of daily missions alternate
+// from day to day, and groups of weekly ones from week to week.
+bool Missions::IsAvailable(const MissionDefinition& definition, std::int64_t day) const {
     const auto& table = realm_.tables.missions;
-    if (row.Class == kOnce) {
-        const bool followsAnother = table.GetRinkItem(row.ID) != nullptr;
+    if (definition.Class == kPermanent) {
+        const bool followsAnother = table.GetRinkItem(definition.ID) != nullptr;
         return !followsAnother;
     }
-    if (row.group == 0) return true;  // belongs to no group, and is always available
-    int groups = 1;                   // number of groups, which are numbered from 1
-    for (const Row& other : table.Infos.Info)
-        if (other.Class == row.Class) groups = std::max(groups, other.group);
-    return row.group == 1 + PeriodOf(row.Class, day) % groups;
+    if (definition.group == 0) return true;  // belongs to no group, and is always available
+    int groups = 1;                          // number of groups, which are numbered from 1
+    for (const MissionDefinition& other : table.Infos.Info)
+        if (other.Class == definition.Class) groups = std::max(groups, other.group);
+    return definition.group == 1 + PeriodOf(definition.Class, day) % groups;
 }
 
 // Replaces the missions that are over since the last renewal, and returns the new ones. The caller saves the
@@ -88,13 +90,15 @@ void Missions::CountUnclaimedMissions(Player& player, std::int64_t lastRenewal) 
 
     SYNC_MISSION_DATA update;
     for (Mission& mission : missions) {
-        const Row* row = RowOf(mission);
-        const bool countsMissions =
-            row && eMissionConditionType{row->Condition} == eMissionConditionType::eMission;
+        const MissionDefinition* definition = DefinitionOf(mission);
+        const bool asksForMissions =
+            definition && eMissionConditionType{definition->Condition} == eMissionConditionType::eMission;
         const bool isClaimed = mission.IC;
         int& progress = mission.V;
-        if (!countsMissions || isClaimed || progress >= row->Value) continue;
-        progress = std::min(progress + unclaimed, row->Value);
+        if (!asksForMissions || isClaimed || progress >= definition->Value) continue;
+        progress = std::min(progress + unclaimed, definition->Value);
+        // A mission that is over counts, too, because this can complete it, so that its reward is sent by
+        // mail. But the client doesn't show it any more.
         if (!IsOver(mission, lastRenewal)) update.MD.push_back(mission);  // changed missions
     }
     if (!update.MD.empty()) realm_.SendAfterCommit(player, update);
@@ -104,93 +108,105 @@ void Missions::CountUnclaimedMissions(Player& player, std::int64_t lastRenewal) 
 void Missions::MailUnclaimedRewards(Player& player, std::int64_t lastRenewal) {
     for (const Mission& mission : player.account.missions) {
         if (!IsUnclaimed(mission, lastRenewal)) continue;
-        const Row& row = *RowOf(mission);
-        realm_.SendMail(player, {.title = text_id::IdOf(row.TitleID),
+        const MissionDefinition& definition = *DefinitionOf(mission);
+        realm_.SendMail(player, {.title = text_id::IdOf(definition.TitleID),
                                  .text = text_id::kMissionDoneInTime,
-                                 .gift = {row.RewardItem, row.RewardValue}});
+                                 .gift = {definition.RewardItem, definition.RewardValue}});
     }
 }
 
 // Adds today's missions that the player doesn't have yet, and returns them, so that his client can be told.
 std::vector<MissionData> Missions::AddNewMissions(std::vector<Mission>& missions) const {
     const std::int64_t today = realm_.Today();
-    const std::vector<Row>& allMissions = realm_.tables.missions.Infos.Info;
+    const std::vector<MissionDefinition>& allMissions = realm_.tables.missions.Infos.Info;
     std::vector<Mission> added;
-    for (const Row& row : allMissions) {
-        const bool hasMission = std::ranges::count(missions, row.ID, &Mission::ID) > 0;
-        if (hasMission || !IsAvailable(row, today)) continue;
-        added.push_back({.ID = row.ID});
+    for (const MissionDefinition& definition : allMissions) {
+        const bool hasMission = std::ranges::count(missions, definition.ID, &Mission::ID) > 0;
+        if (hasMission || !IsAvailable(definition, today)) continue;
+        added.push_back({.ID = definition.ID});
         missions.push_back(added.back());
     }
     return added;
 }
 
-// Gives new missions to players who are online at midnight. If the changes can't be saved, the next check
-// tries again.
-void Missions::RenewAtMidnight() {
-    constexpr double kDay = 86'400, kCheckInterval = 5;  // seconds; the machine may sleep past midnight
+// Gives new missions to players who are online at midnight. Checks that every few seconds, because a single
+// timer for midnight would be late if the machine sleeps. The last check of a day is right after midnight, so
+// that nobody has to wait for the next one.
+void Missions::CheckForNewDay() {
+    constexpr double kDay = 86'400, kCheckInterval = 5;  // seconds
     const engine::Date now = realm_.LocalTime();
     // The next midnight, plus one second so that the new day has begun for sure.
     const double untilMidnight = kDay + 1 - now.SecondsSince(now.StartOfDay());
     realm_.timers.After(std::min(untilMidnight, kCheckInterval), [this] {
-        RenewAtMidnight();
-        for (const PlayerPtr& player : realm_.players.All()) {
-            if (player->account.missionDay == realm_.Today()) continue;
-            SYNC_NEW_MISSION_DATA push;
-            const bool isSaved = realm_.TryChangeAccount(*player, "can't save new daily missions",
-                                                         [&] { push.MD = Renew(*player); });  // new missions
-            if (!isSaved) return;
-            if (!push.MD.empty()) player->Send(Hub::Lobby, push);
-        }
+        CheckForNewDay();
+        RenewForOnlinePlayers();
     });
 }
 
-// Adds the player's missions to the answer: active ones in `MD`, and the ids of those that are finished
-// forever in `CSM`.
+// Renews the missions of all players who are online and still have those of an earlier day, and shows them
+// the new ones. If an account can't be saved, the disk is probably full. Then the next check tries again.
+void Missions::RenewForOnlinePlayers() {
+    for (const PlayerPtr& player : realm_.players.All()) {
+        if (player->account.missionDay == realm_.Today()) continue;
+        SYNC_NEW_MISSION_DATA push;
+        std::vector<Mission>& newMissions = push.MD;
+        const bool isSaved = realm_.TryChangeAccount(*player, "can't save new daily missions",
+                                                     [&] { newMissions = Renew(*player); });
+        if (!isSaved) return;
+        if (!newMissions.empty()) player->Send(Hub::Lobby, push);
+    }
+}
+
+// Called when the player enters the lobby. Renews his missions, and adds them to the answer: active ones, and
+// the ids of those that are finished forever.
 void Missions::Enter(Player& player, ANS_XJ_LOBBY_ENTER& answer) {
+    std::vector<Mission>& activeMissions = answer.MD;
+    auto& finishedMissionIds = answer.CSM;
     realm_.TryChangeAccount(player, "can't save new missions", [&] { Renew(player); });
     for (const Mission& mission : player.account.missions) {
-        const Row* row = RowOf(mission);
-        if (!row) continue;
+        const MissionDefinition* definition = DefinitionOf(mission);
+        if (!definition) continue;
         const bool isClaimed = mission.IC;
-        const bool isFinished = isClaimed && row->Class == kOnce;
+        const bool isFinished = isClaimed && definition->Class == kPermanent;
         if (isFinished)
-            answer.CSM.push_back(mission.ID);  // finished missions
+            finishedMissionIds.push_back(mission.ID);
         else
-            answer.MD.push_back(mission);  // active missions
+            activeMissions.push_back(mission);
     }
 }
 
 // ---- progress ----
 
-// Adds each event to all missions that ask for it, and tells the client the new progress. In the table,
-// `Condition` and `Data1` say what a mission asks for, and `Value` how often.
+// Adds each event to all missions that ask for it, and tells the client the new progress. In a mission's
+// definition, `Condition` and `Data1` say what it asks for, and `Value` how often.
 void Missions::AddProgress(Player& player, const std::vector<MissionEvent>& events) {
     auto missions = player.account.missions;
     SYNC_MISSION_DATA update;
     for (Mission& mission : missions) {
-        const Row* row = RowOf(mission);
-        if (!row) continue;  // a player who is offline can still have a mission that was removed
+        const MissionDefinition* definition = DefinitionOf(mission);
+        if (!definition) continue;  // a player who is offline can still have a mission that was removed
         int& savedProgress = mission.V;
         int progress = savedProgress;
+        const int askedCondition = definition->Condition, askedDetail = definition->Data1;
         for (const MissionEvent& event : events)
-            if (static_cast<int>(event.condition) == row->Condition && event.detail == row->Data1)
+            if (static_cast<int>(event.condition) == askedCondition && event.detail == askedDetail)
                 progress += event.count;
-        progress = std::min(progress, row->Value);
+        progress = std::min(progress, definition->Value);
         const bool isRewarded = mission.IC;
         if (isRewarded || progress <= savedProgress) continue;
         savedProgress = progress;
         update.MD.push_back(mission);  // changed missions
     }
     if (update.MD.empty()) return;
-    // What the player did stays valid if its progress can't be saved.
+    // If this can't be saved, only the progress is lost: the purchase or match that has caused it isn't
+    // undone.
     const bool isSaved = realm_.TryChangeAccount(player, "can't save the progress of missions",
                                                  [&] { player.account.missions = missions; });
     if (isSaved) player.Send(Hub::Lobby, update);
 }
 
-// A client counts its matches against bots itself. The server ignores that number, and counts one match for
-// each whose end it was told of.
+// A client reports how many matches against bots it has counted. The server ignores that number, and counts
+// one match each time after such a match has ended: see Player::hasNewTraining.
 void Missions::OnTrainingReported(Player& player, const UPDATE_MISSION_DATA&) {
     if (!player.hasNewTraining) return;
     player.hasNewTraining = false;
@@ -200,41 +216,43 @@ void Missions::OnTrainingReported(Player& player, const UPDATE_MISSION_DATA&) {
 // ---- rewards ----
 
 // Returns a result code that says why the mission's reward can't be claimed, or 0 if it can.
-int Missions::ClaimError(const Mission& mission, const Row& row) const {
+int Missions::ClaimError(const Mission& mission, const MissionDefinition& definition) const {
     const bool isClaimed = mission.IC;
     const int progress = mission.V;
-    if (isClaimed || progress < row.Value) return eRtn_Mission_Not_Complete;
+    if (isClaimed || progress < definition.Value) return eRtn_Mission_Not_Complete;
     // The answer to the client can only describe gold and other counters.
-    const bool isCounter = realm_.tables.CounterIndex(row.RewardItem) >= 0;
+    const bool isCounter = realm_.tables.CounterIndex(definition.RewardItem) >= 0;
     return isCounter ? 0 : eRtn_Mission_RewardItem_Error;
 }
 
 // Gives the player the reward of a completed mission, and starts the mission that follows it, if there is
-// one. A refusal tells the client the true progress.
+// one. The answer shows that next mission in place of the completed one. If the reward is refused, it shows
+// the true progress.
 ANS_MISSION_REWARD Missions::ClaimReward(Player& player, const REQ_MISSION_REWARD& request) {
     auto& missions = player.account.missions;
     const int missionId = request.MI;
     const auto mission = std::ranges::find(missions, missionId, &Mission::ID);
-    const Row* const row = realm_.tables.missions.GetItem(missionId);
-    if (mission == missions.end() || !row) throw Refusal{eRtn_User_Mission_Not_Found};
+    const MissionDefinition* const definition = realm_.tables.missions.GetItem(missionId);
+    if (mission == missions.end() || !definition) throw Refusal{eRtn_User_Mission_Not_Found};
     ANS_MISSION_REWARD answer;
     Mission& shownMission = answer.MI;
     shownMission = *mission;
-    const int error = ClaimError(*mission, *row);
+    const int error = ClaimError(*mission, *definition);
     answer.RS = error;  // result code
     if (error != 0) return answer;
 
-    const Row* next = realm_.tables.missions.GetItem(row->Link);
+    const MissionDefinition* next = realm_.tables.missions.GetItem(definition->Link);
     realm_.ChangeAccount(player, [&] {
         mission->IC = true;  // claimed
-        const auto granted = realm_.GrantGift(player, {row->RewardItem, row->RewardValue});
+        const auto granted = realm_.GrantGift(player, {definition->RewardItem, definition->RewardValue});
         answer.GI = granted.counter;  // index of the changed counter
         answer.C = granted.newCount;  // how much of it the player has now
         if (next) missions.push_back({.ID = next->ID});
     });
     AddProgress(player,
                 {{eMissionConditionType::eMission, eMissionConditionDetailType::eCompleteMissionCount}});
-    const int shownId = next ? next->ID : row->ID;
+    // Searches anew, because `mission` is invalid after push_back().
+    const int shownId = next ? next->ID : definition->ID;
     shownMission = *std::ranges::find(missions, shownId, &Mission::ID);
     return answer;
 }

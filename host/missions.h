@@ -31,7 +31,7 @@ public:
     explicit Missions(Realm& realm) : realm_(realm) {}
     void Start(Methods& methods);
 
-    // Renews the player's missions, and adds them to the answer.
+    // To be called when the player enters the lobby. Renews his missions, and adds them to the answer.
     void Enter(Player& player, QivServerCommon::LobbyProtocol::ANS_XJ_LOBBY_ENTER& answer);
     // Adds to the progress of the player's missions, and saves it. If the events belong to another change of
     // the account, that has to be saved first.
@@ -39,7 +39,7 @@ public:
 
 private:
     using Mission = QivServerCommon::BaseProtocol::MissionData;
-    using Row = QivData::MissionInfoTable::Info;
+    using MissionDefinition = QivData::MissionInfoTable::Info;
 
     QivServerCommon::LobbyProtocol::ANS_MISSION_REWARD ClaimReward(
         Player& player, const QivServerCommon::LobbyProtocol::REQ_MISSION_REWARD& request);
@@ -49,13 +49,14 @@ private:
     void CountUnclaimedMissions(Player& player, std::int64_t lastRenewal);
     void MailUnclaimedRewards(Player& player, std::int64_t lastRenewal);
     std::vector<Mission> AddNewMissions(std::vector<Mission>& missions) const;
-    void RenewAtMidnight();
+    void CheckForNewDay();
+    void RenewForOnlinePlayers();
 
-    const Row* RowOf(const Mission& mission) const;
+    const MissionDefinition* DefinitionOf(const Mission& mission) const;
     bool IsOver(const Mission& mission, std::int64_t lastRenewal) const;
     bool IsUnclaimed(const Mission& mission, std::int64_t lastRenewal) const;
-    int ClaimError(const Mission& mission, const Row& row) const;
-    bool IsAvailable(const Row& row, std::int64_t day) const;
+    int ClaimError(const Mission& mission, const MissionDefinition& definition) const;
+    bool IsAvailable(const MissionDefinition& definition, std::int64_t day) const;
 
     Realm& realm_;
 };

@@ -27,7 +27,18 @@ void Player::Send(Hub hub, std::string_view push, std::string_view json, Connect
         connections[index]->Push(kHubNames[index], "FUNC_" + std::string(push), json, delivery);
 }
 
-// Starts a session. If the player is signed in elsewhere, that client is told, and leaves the lobby.
+// Ends the session of a player who has signed in again. The old client is told, and leaves the lobby. If the
+// player has signed in again on the same connection, it gets no message, because it belongs to the new
+// session now.
+void Players::EndReplacedSession(Player& old, const Connection& newAuth) {
+    old.isReplaced = true;
+    const bool isSameConnection = old.connections[int(Hub::Auth)] == &newAuth;
+    if (!isSameConnection) old.Send(Hub::Auth, QivServerCommon::AuthProtocol::SYNC_DUPLICATE_AUTH());
+    old.Send(Hub::Lobby, QivServerCommon::LobbyProtocol::SYNC_DUPLICATE_LOGIN());
+    LeaveLobby(old);
+}
+
+// Starts a session, and ends an older one of the same player.
 PlayerPtr Players::SignIn(Connection& auth, Account account) {
     const auto player = std::make_shared<Player>(std::move(account));
     player->token = RandomSecret();  // his client has to show it in the lobby
@@ -36,13 +47,8 @@ PlayerPtr Players::SignIn(Connection& auth, Account account) {
     if (language != auth.query.end()) player->language = language->second;
 
     byId_[player->account.id] = player;
-    if (const PlayerPtr old = std::exchange(byKey_[player->account.key], player)) {
-        old->isReplaced = true;
-        if (old->connections[int(Hub::Auth)] != &auth)
-            old->Send(Hub::Auth, QivServerCommon::AuthProtocol::SYNC_DUPLICATE_AUTH());
-        old->Send(Hub::Lobby, QivServerCommon::LobbyProtocol::SYNC_DUPLICATE_LOGIN());
-        LeaveLobby(*old);
-    }
+    const PlayerPtr old = std::exchange(byKey_[player->account.key], player);
+    if (old) EndReplacedSession(*old, auth);
     SetConnection(auth, Hub::Auth, player);
     return player;
 }
@@ -81,7 +87,8 @@ void Players::SetConnection(Connection& connection, Hub hub, const PlayerPtr& pl
     if (old && old != &connection) old->Close("there is a newer connection");
 }
 
-// A player who loses the connection to the lobby has left it. Losing the game hub ends only his room.
+// A player who loses the connection to the lobby has left it. Losing the game hub only takes him out of his
+// room.
 void Players::OnDisconnected(Connection& connection) {
     const PlayerPtr player = std::exchange(connection.player, nullptr);
     if (!player) return;
@@ -100,8 +107,8 @@ void Players::LeaveLobby(Player& player) {
     player.isInLobby = false;
 }
 
-// Forgets a player who has no connection, unless he is back in time. Mobile connections often break for a
-// moment, and he needn't sign in again after that.
+// Ends the session of a player who has no connection, unless he reconnects within kSessionTimeout. Mobile
+// connections often break for a moment, and players needn't sign in again after that.
 void Players::EndSessionLater(const PlayerPtr& player) {
     if (!HasNoConnection(*player)) return;
     timers_.After(kSessionTimeout, [this, weak = std::weak_ptr(player)] {

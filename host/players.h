@@ -37,7 +37,8 @@ public:
     void Send(Hub hub, std::string_view push, std::string_view json,
               Connection::Delivery delivery = Connection::Delivery::Reliable);
 
-    // Returns the key of this player in messages to `viewer`: the secret one only in messages to himself.
+    // Returns the key by which messages to the client of `viewer` identify this player. That is the secret
+    // key only in messages to the player himself, because whoever knows it can act as him.
     std::string KeyFor(const Player& viewer) const { return KeyFor(viewer, account.id); }
     static std::string KeyFor(const Player& viewer, std::int64_t account) {
         return viewer.account.id == account ? viewer.account.key : PublicKey(account);
@@ -60,7 +61,7 @@ public:
 
     std::string token, lobbyKey;               // both are needed to enter the lobby
     std::string returnKey;                     // needed to return from a channel to the list of channels
-    double returnDeadline = 0;                 // the player can do that until then, on the host's clock
+    double returnDeadline = 0;                 // until when returnKey is valid, on the servers' clock
     std::string address;                       // the IP address of the client that signed in
     std::string language;                      // language of the client's texts, for example "ENG"
     bool isInLobby = false;                    // also while he is in a room or match
@@ -79,7 +80,7 @@ public:
     std::optional<Game> lastGame;  // what the player has played last, to find a similar room
     // Players who have played a match together can find each other's rooms again for a while.
     int groupId = 0;            // the same for all players of that match
-    double groupExpiresAt = 0;  // the end of that time, on the host's clock
+    double groupExpiresAt = 0;  // until when they can find each other's rooms, on the servers' clock
     Room* room = nullptr;
 
     std::array<Connection*, kHubNames.size()> connections{};  // by Hub; null where there is none
@@ -106,6 +107,7 @@ public:
     std::function<void(Player&)> onRenamed = [](Player&) {};
 
 private:
+    void EndReplacedSession(Player& old, const Connection& newAuth);
     void EndSessionLater(const PlayerPtr& player);
 
     Timers& timers_;

@@ -4,6 +4,7 @@ namespace host {
 
 namespace {
 constexpr int kMaxCounter = 2'000'000'000;  // the most gold and the like that a player can have
+
 }
 
 std::int64_t Realm::UnixTime() const {
@@ -75,7 +76,8 @@ bool Realm::OwnsForever(const Player& player, int item) {
 }
 
 // Returns half of the item's price if the player owns it forever, otherwise the gift itself. The price is
-// that of the shop, for the same time or forever. An offer's PriceType is the item id of the currency.
+// what the shop asks for the item with the same duration as the gift. An offer's PriceType is the item id of
+// the currency.
 Gift Realm::ReplaceDuplicate(const Player& player, const Gift& gift) {
     constexpr int kDefaultGold = 50;  // the price of items that the shop doesn't sell
     if (!OwnsForever(player, gift.item)) return gift;
@@ -102,8 +104,9 @@ Realm::Granted Realm::GrantGift(Player& player, const Gift& intended) {
     return {.gift = gift, .item = isPiece ? GivePieces(player, gift) : GiveItem(player, gift)};
 }
 
-// Extends an item that the player has, if its kind can be extended, or if a unique item is given forever.
-// Otherwise adds another one.
+// Gives an item to the player. If he has one of the same kind already, that one lasts longer instead,
+// provided that its kind allows it, or that the new one is unique and lasts forever. Otherwise adds another
+// item.
 Item Realm::GiveItem(Player& player, const Gift& gift) {
     const auto* row = tables.items.GetItem(gift.item);
     const bool isForever = gift.hours < 0;
@@ -117,17 +120,21 @@ Item Realm::GiveItem(Player& player, const Gift& gift) {
     return accounts.AddItem(player.account.id, gift);
 }
 
-// Gives the player pieces of an item, which are collected in one stack. When it is complete, he gets the item
-// itself by mail.
+// Gives the player pieces of an item, which are collected in one stack. When the stack is complete, he gets
+// the item itself by mail. Returns the stack, which has the count 0 if it was used up and deleted.
 Item Realm::GivePieces(Player& player, const Gift& gift) {
     const auto& row = *tables.itemPieces.GetByItemID(gift.item);
+    const int neededPieces = row.NeedCount;
+    const bool canBeCompleted = row.Use && neededPieces > 0;
+    const Gift completeItem{.item = row.GetItemCode,
+                            .count = std::max(row.Count, 1),
+                            .hours = row.Hour > 0 ? row.Hour : kUnlimitedHours};
     Item pieces = accounts.AddToStack(player.account.id, gift);
-    const bool canBeCompleted = row.Use && row.NeedCount > 0;
-    while (canBeCompleted && pieces.count >= row.NeedCount) {
-        SendMail(player, {.title = text_id::kPiecesCompleteTitle,
-                          .text = text_id::kPiecesComplete,
-                          .gift = {row.GetItemCode, std::max(row.Count, 1), row.Hour > 0 ? row.Hour : -1}});
-        pieces.count -= row.NeedCount;
+    while (canBeCompleted && pieces.count >= neededPieces) {
+        SendMail(
+            player,
+            {.title = text_id::kPiecesCompleteTitle, .text = text_id::kPiecesComplete, .gift = completeItem});
+        pieces.count -= neededPieces;
     }
     if (pieces.count > 0)
         accounts.SetItemCount(pieces.uid, pieces.count);
@@ -143,10 +150,10 @@ void Realm::SendMail(Player& player, const Accounts::Mail& mail) {
 
 // ---- limits for messages and requests between players ----
 
-// Counts a message or request to another player, and returns false if it is one too many. New players have
-// further limits, which everybody behind one IP address shares: one for each recipient, and a higher one for
-// all recipients, which is enough for a school. Otherwise, players could get around their own limit by
-// creating many accounts.
+// Counts a message or request to another player, and returns false if it is one too many. All new players
+// behind one IP address also share two limits, because otherwise players could get around their own limit by
+// creating many accounts. The first shared limit is for messages to the same recipient. The second is for all
+// messages, and higher, so that many honest players in one place, for example a school, aren't blocked.
 bool Realm::TryConsumeSendLimit(const Player& player, const RateLimit& limit, const std::string& action,
                                 const std::string& recipient) {
     constexpr double kPlayersPerAddress = 10;
@@ -157,9 +164,12 @@ bool Realm::TryConsumeSendLimit(const Player& player, const RateLimit& limit, co
     if (player.account.HasPlayed()) return true;
 
     const std::string newPlayers = "new players from " + player.address;
-    const RateLimit addressLimit{.burst = limit.burst * kPlayersPerAddress,
-                                 .interval = limit.interval / kPlayersPerAddress};
-    return tryConsume(limit, newPlayers + " to " + recipient) && tryConsume(addressLimit, newPlayers);
+    const bool canSendToRecipient = tryConsume(limit, newPlayers + " to " + recipient);
+    if (!canSendToRecipient) return false;
+    // As many messages as that many players could send with a limit of their own.
+    const RateLimit limitForAllRecipients{.burst = limit.burst * kPlayersPerAddress,
+                                          .interval = limit.interval / kPlayersPerAddress};
+    return tryConsume(limitForAllRecipients, newPlayers);
 }
 
 }  // namespace host

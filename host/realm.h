@@ -12,6 +12,8 @@
 
 namespace host {
 
+inline constexpr int kUnlimitedHours = -1;  // Gift::hours and Item::hours of an item that lasts forever
+
 struct Realm {
     GameTables tables;
     Accounts accounts;
@@ -28,7 +30,7 @@ struct Realm {
 
     std::int64_t UnixTime() const;
     engine::Date LocalTime() const;  // the date and time of the local time zone
-    std::int64_t Today() const;      // the local date as a number of days
+    std::int64_t Today() const;      // the local date as a number of days, which grows by 1 at midnight
 
     QivServerCommon::BaseProtocol::USER_PROFILE ProfileOf(const Account& account);
 
@@ -53,7 +55,7 @@ struct Realm {
     // inventory.
     struct Granted {
         Gift gift;         // can differ from what was meant: see ReplaceDuplicate()
-        int counter = -1;  // index into Account::counts, or -1
+        int counter = -1;  // for gold and the like: index into Account::counts; -1 for other items
         int newCount = 0;  // the counter's new value
         std::optional<Item> item;
     };

@@ -14,13 +14,14 @@ constexpr std::size_t kMaxFrameBytes = 64 * 1024;
 // ---- messages to the client ----
 
 void ResendBuffer::Add(Message message) {
-    message.number = ++lastNumber_;
+    message.number = ++lastMessageNumber_;
     queuedBytes_ += message.json.size();
     queued_.push_back(std::move(message));
 }
 
 // Moves messages from the queue into a frame. An answer gets a frame of its own, because the protocol allows
-// only one, without other messages.
+// only one, without other messages. All other messages are in the list "M". The last frame must have been
+// sent: see OnFrameSent().
 std::string ResendBuffer::NextFrame() {
     if (queued_.empty()) return "";
     std::string pushes;
@@ -44,6 +45,8 @@ std::string ResendBuffer::Frame(const std::string& contents) const {
 }
 
 // Keeps the messages of the frame for a reconnect, and drops the oldest messages if there are too many.
+// Remembers the last ones that were dropped, because a client that hasn't received them can't continue its
+// connection.
 void ResendBuffer::OnFrameSent() {
     for (auto& message : inFrame_) {
         if (message.isUnreliable) continue;
@@ -55,9 +58,9 @@ void ResendBuffer::OnFrameSent() {
         const Message& oldest = sent_.front();
         sentBytes_ -= oldest.Size();
         if (oldest.isAnswer)
-            lastDroppedAnswer_ = oldest.call;
+            lastDroppedAnswerCall_ = oldest.call;
         else
-            lastDropped_ = oldest.number;
+            lastDroppedPushNumber_ = oldest.number;
         sent_.pop_front();
     }
 }
@@ -65,9 +68,10 @@ void ResendBuffer::OnFrameSent() {
 // Called when the client has reconnected. Queues all messages again that it hasn't received, in their order.
 // Returns false if some of them were dropped already, so that the connection can't go on.
 bool ResendBuffer::Resume(std::uint64_t lastReceived) {
-    if (lastReceived < lastDropped_) return false;
+    if (lastReceived < lastDroppedPushNumber_) return false;
+    // The client will repeat calls up to this one. OnCall() recognises them by these values.
     lastCallBeforeReconnect_ = lastCall_;
-    lastDroppedAnswerBeforeReconnect_ = lastDroppedAnswer_;
+    lastDroppedAnswerCallBeforeReconnect_ = lastDroppedAnswerCall_;
 
     std::deque<Message> messages = std::exchange(sent_, {});
     std::ranges::move(inFrame_, std::back_inserter(messages));
@@ -90,7 +94,7 @@ ResendBuffer::CallState ResendBuffer::OnCall(std::uint64_t call) {
     lastCall_ = std::max(lastCall_, call);
     const bool hasNumber = call != 0;
     if (!hasNumber || call > lastCallBeforeReconnect_) return CallState::New;
-    return call <= lastDroppedAnswerBeforeReconnect_ ? CallState::AnswerLost : CallState::Known;
+    return call <= lastDroppedAnswerCallBeforeReconnect_ ? CallState::AnswerLost : CallState::Known;
 }
 
 void ResendBuffer::ForgetCall(std::uint64_t call) {

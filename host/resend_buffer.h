@@ -52,12 +52,12 @@ private:
     std::deque<Message> inFrame_;  // in the frame that is being sent
     std::deque<Message> sent_;     // kept for a reconnect
     std::size_t queuedBytes_ = 0, sentBytes_ = 0;
-    std::uint64_t lastNumber_ = 0;   // the number of the newest message
-    std::uint64_t lastDropped_ = 0;  // the last message, other than an answer, that is no longer in sent_
-    std::uint64_t lastDroppedAnswer_ = 0;  // the last call whose answer is no longer in sent_
+    std::uint64_t lastMessageNumber_ = 0;  // the number of the newest message
+    // The newest messages that are no longer in sent_: the number of the message, or for an answer, its call.
+    std::uint64_t lastDroppedPushNumber_ = 0, lastDroppedAnswerCall_ = 0;
     std::uint64_t lastCall_ = 0;
-    // The values of lastCall_ and lastDroppedAnswer_ at the last reconnect.
-    std::uint64_t lastCallBeforeReconnect_ = 0, lastDroppedAnswerBeforeReconnect_ = 0;
+    // The values of lastCall_ and lastDroppedAnswerCall_ at the last reconnect.
+    std::uint64_t lastCallBeforeReconnect_ = 0, lastDroppedAnswerCallBeforeReconnect_ = 0;
 };
 
 }  // namespace host

@@ -77,7 +77,7 @@ void Room::Remove(Player& player) {
     std::erase_if(seats, [&](const Seat& seat) { return seat.player.get() == &player; });
     if (master == &player) {
         master = nullptr;
-        leaveCounts.clear();  // the players had waited for the old master
+        leaveCounts.clear();  // it counts players who didn't want to wait for the old master any longer
         if (!seats.empty()) SetMaster(*seats.front().player);
     }
     UpdatePlayerCounts();

@@ -24,7 +24,9 @@ struct Seat {
     int team = 0;
     bool isCountdownOver = false;  // on his client
     double joinedAt = 0;
-    double canJoinMatchUntil = 0;  // even if the running match is about to end by then
+    // Until then, the player may join the running match, even when it is too close to its end for other new
+    // players.
+    double canJoinMatchUntil = 0;
 };
 
 class Match;

@@ -16,24 +16,27 @@ namespace {
 constexpr int kTotalProbability = 100'000;   // the sum for everything that a box can contain
 constexpr std::size_t kMonthlyRewards = 30;  // rewards of a monthly package
 constexpr int kCalendarEvent = 1;            // EventDataTable::Info::EventType: see Shop::CurrentDay()
-constexpr int kAttendToday = 1;              // REQ_CHECK_ATTENDANCE_EVENT::ReqType; others buy a missed day
+// The value of REQ_CHECK_ATTENDANCE_EVENT::ReqType that asks for today's reward. Any other value asks to buy
+// the reward of a missed day.
+constexpr int kAttendToday = 1;
 constexpr RateLimit kCouponLimit{.burst = 10, .interval = 30};  // keeps players from guessing codes
 
 // Messages contain dates as ticks.
 std::int64_t ToTicks(std::int64_t unixTime) { return Date::FromUnixTime(unixTime).ticks; }
 
-// Converts the hours that an item lasts. For one that lasts forever, tables have 0, and a Gift has -1.
-int HoursOrForever(int hours) { return hours > 0 ? hours : -1; }
+// Converts the hours that an item lasts. For one that lasts forever, tables have 0.
+int HoursOrForever(int hours) { return hours > 0 ? hours : kUnlimitedHours; }
 
-// Counts how often the player has bought packages of that group. Throws if they are sold only once, and the
-// player has bought one before.
-void CountPackagePurchase(Account& account, int group, bool isSoldOnce) {
-    auto& purchases = account.bought;
-    auto purchase = std::ranges::find(purchases, group, &PurchasedPackageInfo::GID);
-    if (purchase == purchases.end()) purchase = purchases.insert(purchase, {.GID = group});  // the first one
+// Adds 1 to the number of packages of that group that the player has bought. Throws if they are sold only
+// once, and the player has bought one before.
+void RecordPackagePurchase(Account& account, int group, bool isSoldOnce) {
+    auto& packagePurchases = account.bought;
+    auto purchase = std::ranges::find(packagePurchases, group, &PurchasedPackageInfo::GID);
+    const bool isFirst = purchase == packagePurchases.end();
+    if (isFirst) purchase = packagePurchases.insert(purchase, {.GID = group});
     int& purchaseCount = purchase->CT;
+    if (isSoldOnce && purchaseCount > 0) throw Refusal{eRtn_Restricted_Package_By_Purchase_Count};
     ++purchaseCount;
-    if (isSoldOnce && purchaseCount > 1) throw Refusal{eRtn_Restricted_Package_By_Purchase_Count};
 }
 
 // Returns the number of boxes of this kind that the player has opened since the last one with a rare thing.
@@ -55,6 +58,15 @@ SelectedItem ShownContent(const QivData::RandomBoxInfoTable::Info& drawn, const 
     return shown;
 }
 
+// Returns the reward of a package for a level, or null. The rewards of monthly packages are in the table with
+// level 0, and clients ask for them with level -1.
+const QivData::PackageInfoTable::Info* FindPackageReward(
+    const std::vector<const QivData::PackageInfoTable::Info*>& rewards, int level) {
+    const auto found =
+        std::ranges::find(rewards, std::max(level, 0), &QivData::PackageInfoTable::Info::GetLevel);
+    return found == rewards.end() ? nullptr : *found;
+}
+
 // Adds a level or a day to the claimed rewards of a package.
 void AddClaim(PackageInfo& package, int levelOrDay, std::size_t rewardCount, std::int64_t now) {
     std::vector<int>& claimed = package.LSL;
@@ -66,9 +78,10 @@ void AddClaim(PackageInfo& package, int levelOrDay, std::size_t rewardCount, std
 }  // namespace
 
 Shop::Shop(Realm& realm, Methods& methods) : realm_(realm) {
-    methods.Add(Hub::Lobby, *this, &Shop::Info, &Shop::Buy, &Shop::Extend, &Shop::Packages,
-                &Shop::ClaimPackageReward, &Shop::StartAndListEvents, &Shop::Attend, &Shop::RewardLevels,
-                &Shop::RedeemCoupon, &Shop::RewardPartner, &Shop::RewardPreRegistration);
+    methods.Add(Hub::Lobby, *this, &Shop::Info, &Shop::Buy, &Shop::ExtendRental, &Shop::Packages,
+                &Shop::ClaimPackageReward, &Shop::StartAndListEvents, &Shop::ClaimAttendanceReward,
+                &Shop::MailLevelUpRewards, &Shop::RedeemCoupon, &Shop::RewardPartner,
+                &Shop::RewardPreRegistration);
 }
 
 // ---- buying ----
@@ -102,19 +115,19 @@ int Shop::Pay(Player& player, int currencyItem, int price) {
     return counter;
 }
 
-// Some missions ask to spend gold.
-void Shop::CountPayment(Player& player, int counter, int price) {
-    const bool isGold = eFixedItem{counter} == eFixedItem::Point1;
+// Some missions ask to spend gold. `currency` is an index into Account::counts, as Pay() returns it.
+void Shop::ReportSpendingToMissions(Player& player, int currency, int price) {
+    const bool isGold = eFixedItem{currency} == eFixedItem::Point1;
     if (!isGold) return;
     realm_.missions.AddProgress(
         player, {{eMissionConditionType::eUsingMoney, eMissionConditionDetailType::eGoldPoint, price}});
 }
 
 // Some missions ask to buy any item, a character, or a weapon for a certain slot.
-void Shop::CountPurchase(Player& player, int item) {
+void Shop::ReportPurchaseToMissions(Player& player, int item) {
     using enum eMissionConditionDetailType;
-    constexpr eMissionConditionDetailType kDetailBySlot[] = {eMainWeapon, eMainWeapon, eSubWeapon,
-                                                             eMeleeWeapon, eThrowWeapon};
+    constexpr eMissionConditionDetailType kMissionDetailBySlot[] = {eMainWeapon, eMainWeapon, eSubWeapon,
+                                                                    eMeleeWeapon, eThrowWeapon};
     constexpr auto kPurchase = eMissionConditionType::eItemIncrease;
     std::vector<MissionEvent> events{{kPurchase, eAllItem}};
     if (realm_.tables.ItemType(item) == eItemCode::character) events.push_back({kPurchase, eCharacter});
@@ -122,7 +135,7 @@ void Shop::CountPurchase(Player& player, int item) {
         // The second main slot takes the same weapons as the first one.
         const bool isSecondMainSlot = eEquipSlot{slot} == eEquipSlot::WEAPONSLOT_MAIN_2;
         if (!isSecondMainSlot && realm_.tables.FitsSlot(item, slot))
-            events.push_back({kPurchase, kDetailBySlot[slot]});
+            events.push_back({kPurchase, kMissionDetailBySlot[slot]});
     }
     realm_.missions.AddProgress(player, events);
 }
@@ -131,18 +144,19 @@ void Shop::CountPurchase(Player& player, int item) {
 // messages, so that only a single item is added to the answer.
 void Shop::DeliverPurchase(Player& player, const Offer& offer, eItemCode itemType, ANS_BUY_ITEM& answer) {
     const int item = offer.GetItemCode, count = std::max(offer.GetItemCount + offer.BonusGetItemCount, 1);
-    const int linkedRow = realm_.tables.items.GetItem(item)->LinkID;
-    if (itemType == eItemCode::RandomBox) return OpenBoxes(player, linkedRow, count);
+    const int boxOrPackageId = realm_.tables.items.GetItem(item)->LinkID;
+    if (itemType == eItemCode::RandomBox) return OpenBoxes(player, boxOrPackageId, count);
     if (itemType == eItemCode::Package) {
-        const auto* package = realm_.tables.packages.GetItem(linkedRow);
+        const auto* package = realm_.tables.packages.GetItem(boxOrPackageId);
         if (!package) throw Refusal{eRtn_Not_Found_Package_Table_Info};
         return AddPackage(player, *package);
     }
     const auto granted =
         realm_.GrantGift(player, {.item = item, .count = count, .hours = HoursOrForever(offer.Hour)});
+    const int boughtCurrency = granted.counter, newBalance = granted.newCount;
     if (granted.item) answer.ii = granted.item->ToMessage(realm_.UnixTime());  // the bought item
-    answer.PGI = granted.counter;  // for gold and the like, which have no item in the inventory
-    answer.PC = granted.newCount;  // how many of it the player has now
+    answer.PGI = boughtCurrency;  // index of the changed counter for gold and the like; -1 for other items
+    answer.PC = newBalance;
 }
 
 // Sells an item, a box or a package of the shop. The price is taken and the purchase delivered in one change
@@ -156,23 +170,24 @@ ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& request) {
     if (realm_.OwnsForever(player, item)) throw Refusal{eRtn_user_Inven_Item_Is_Unlimited};
 
     ANS_BUY_ITEM answer;
-    int& paidCounter = answer.GI;  // index of the counter for gold or another currency
-    int& balance = answer.C;       // what is left there
+    int& currency = answer.GI;  // index of the counter for gold or another currency
+    int& balance = answer.C;    // what is left there
     realm_.ChangeAccount(player, [&] {
-        paidCounter = Pay(player, offer.PriceType, offer.Price);
-        // Without what a box contains, because the client adds that from another message.
-        balance = player.account.counts[paidCounter];
+        currency = Pay(player, offer.PriceType, offer.Price);
+        // The balance before a bought box is opened, because the client itself adds the gold from the box
+        // when it gets SYNC_OPEN_RANDOMBOX.
+        balance = player.account.counts[currency];
         DeliverPurchase(player, offer, *itemType, answer);
     });
-    CountPayment(player, paidCounter, offer.Price);
+    ReportSpendingToMissions(player, currency, offer.Price);
     const bool isInInventory = answer.ii.UID != 0;  // whether there is a bought item
-    if (isInInventory) CountPurchase(player, item);
+    if (isInInventory) ReportPurchaseToMissions(player, item);
     return answer;
 }
 
 // Sells more time for an item that the player has for a limited time. The offer has to be one for the same
 // item.
-ANS_ITEM_PERIOD_EXTENTION Shop::Extend(Player& player, const REQ_ITEM_PERIOD_EXTENTION& request) {
+ANS_ITEM_PERIOD_EXTENTION Shop::ExtendRental(Player& player, const REQ_ITEM_PERIOD_EXTENTION& request) {
     const int offerId = request.SIID;
     const std::int64_t itemUid = request.IUID;
     const Offer& offer = FindOffer(offerId);
@@ -180,14 +195,14 @@ ANS_ITEM_PERIOD_EXTENTION Shop::Extend(Player& player, const REQ_ITEM_PERIOD_EXT
     if (!item || item->id != offer.GetItemCode) throw Refusal{eRtn_User_Inven_Dont_Exist_UID};
     if (item->hours < 0) throw Refusal{eRtn_user_Inven_Item_Is_Unlimited};
     ANS_ITEM_PERIOD_EXTENTION answer;
-    int& paidCounter = answer.GI;  // index of the counter for gold or another currency
+    int& currency = answer.GI;  // index of the counter for gold or another currency
     realm_.ChangeAccount(player, [&] {
-        paidCounter = Pay(player, offer.PriceType, offer.Price);
-        answer.C = player.account.counts[paidCounter];  // what is left there
+        currency = Pay(player, offer.PriceType, offer.Price);
+        answer.C = player.account.counts[currency];  // what is left there
         realm_.accounts.ExtendItem(*item, HoursOrForever(offer.Hour), realm_.UnixTime());
     });
     answer.ii = item->ToMessage(realm_.UnixTime());  // the item with its new time
-    CountPayment(player, paidCounter, offer.Price);
+    ReportSpendingToMissions(player, currency, offer.Price);
     return answer;
 }
 
@@ -212,6 +227,29 @@ const Shop::BoxRow& Shop::DrawFromBox(const std::vector<const BoxRow*>& rows, in
     return *drawn;
 }
 
+// Opens one box: gives the player what is in it, and adds that to the message for his client.
+void Shop::OpenBox(Player& player, const std::vector<const BoxRow*>& rows, int& drawsSinceRare,
+                   SYNC_OPEN_RANDOMBOX& openedBoxes) {
+    std::vector<int>& wonCounts = openedBoxes.GD;
+    auto& inventoryItems = openedBoxes.IL;
+    auto& shownItems = openedBoxes.SIL;  // one for each box
+    ++drawsSinceRare;
+    const BoxRow& drawn = DrawFromBox(rows, drawsSinceRare);
+    if (drawn.Rare > 0) drawsSinceRare = 0;
+
+    const auto* reward = realm_.tables.rewards.GetItem(drawn.RewardID);
+    if (!reward) throw Refusal{eRtn_Not_Found_Randombox_RewardItem_Info};
+    const auto granted = realm_.GrantGift(
+        player,
+        {.item = reward->RewardItemID, .count = reward->RewardItemCount, .hours = reward->RewardItemHour});
+    const Gift& gift = granted.gift;
+    if (granted.item)
+        inventoryItems.push_back(granted.item->ToMessage(realm_.UnixTime()));
+    else
+        wonCounts[granted.counter] += gift.count;
+    shownItems.push_back(ShownContent(drawn, gift));
+}
+
 // Opens boxes that the player has just bought, gives him what is in them, and sends the list to his client.
 // The caller saves the account.
 void Shop::OpenBoxes(Player& player, int box, int count) {
@@ -222,23 +260,7 @@ void Shop::OpenBoxes(Player& player, int box, int count) {
     push.BID = box;                         // row of the table of boxes
     std::vector<int>& wonCounts = push.GD;  // how much of gold and the other counters was in the boxes
     wonCounts.assign(kCounterCount, 0);
-    for (int i = 0; i < count; ++i) {
-        ++drawsSinceRare;
-        const BoxRow& drawn = DrawFromBox(rows, drawsSinceRare);
-        if (drawn.Rare > 0) drawsSinceRare = 0;
-
-        const auto* reward = realm_.tables.rewards.GetItem(drawn.RewardID);
-        if (!reward) throw Refusal{eRtn_Not_Found_Randombox_RewardItem_Info};
-        const auto granted = realm_.GrantGift(player, {.item = reward->RewardItemID,
-                                                       .count = reward->RewardItemCount,
-                                                       .hours = reward->RewardItemHour});
-        const Gift& gift = granted.gift;
-        if (granted.item)
-            push.IL.push_back(granted.item->ToMessage(realm_.UnixTime()));  // for the inventory
-        else
-            wonCounts[granted.counter] += gift.count;
-        push.SIL.push_back(ShownContent(drawn, gift));  // a shown item for each box
-    }
+    for (int i = 0; i < count; ++i) OpenBox(player, rows, drawsSinceRare, push);
     push.SPC = drawsSinceRare;  // the client shows how many draws are left until the guaranteed rare item
     realm_.SendAfterCommit(player, push);
 }
@@ -254,18 +276,19 @@ ANS_PACKAGE_INFO Shop::Packages(Player& player, const REQ_PACKAGE_INFO&) {
 }
 
 // Sends each item of a package by mail, from which the player takes it when he wants to.
-void Shop::MailContents(Player& player, int package) {
+void Shop::MailPackageItems(Player& player, int package) {
     const auto& table = realm_.tables.packages;
     const auto items = table.GetItemCodes(package), hours = table.GetItemHours(package),
                counts = table.GetItemCounts(package);
     for (std::size_t i = 0; i < items.size(); ++i) {
-        if (!realm_.tables.ItemType(items[i])) continue;  // most packages don't use all columns
-        realm_.SendMail(
-            player,
-            {.sender = text_id::kShopSender,
-             .title = text_id::kPackageTitle,
-             .text = text_id::kPackage,
-             .gift = {.item = items[i], .count = std::max(counts[i], 1), .hours = HoursOrForever(hours[i])}});
+        const bool isColumnUsed = realm_.tables.ItemType(items[i]).has_value();
+        if (!isColumnUsed) continue;
+        const int count = std::max(counts[i], 1);  // the table can have 0 for a single item
+        realm_.SendMail(player,
+                        {.sender = text_id::kShopSender,
+                         .title = text_id::kPackageTitle,
+                         .text = text_id::kPackage,
+                         .gift = {.item = items[i], .count = count, .hours = HoursOrForever(hours[i])}});
     }
 }
 
@@ -276,16 +299,16 @@ void Shop::AddPackage(Player& player, const Package& package) {
     const bool isForLevels = type == PackageType::GrowUpPackage,
                isMonthly = type == PackageType::MonthlyPackage;
     const bool isSoldOnce = isForLevels || type == PackageType::FirstBuyPackage;
-    CountPackagePurchase(player.account, package.PackageGroup, isSoldOnce);
+    RecordPackagePurchase(player.account, package.PackageGroup, isSoldOnce);
     if (isForLevels || isMonthly)
-        StartRewards(player, package, isMonthly);
+        AddRewardPackage(player, package, isMonthly);
     else
-        MailContents(player, package.ID);
+        MailPackageItems(player, package.ID);
 }
 
 // Adds a package whose rewards the player claims one after the other: see ClaimPackageReward(). Throws if he
 // still has an earlier one of the same kind. A monthly package brings the reward of the first day at once.
-void Shop::StartRewards(Player& player, const Package& package, bool isMonthly) {
+void Shop::AddRewardPackage(Player& player, const Package& package, bool isMonthly) {
     const int group = package.PackageGroup;
     auto& packages = player.account.packages;
     if (std::ranges::count(packages, group, &PackageInfo::GID) > 0)
@@ -295,7 +318,7 @@ void Shop::StartRewards(Player& player, const Package& package, bool isMonthly) 
     newPackage.GID = group;      // package group
     newPackage.LD = ToTicks(0);  // date of the last reward: never
     if (isMonthly) {
-        MailContents(player, package.ID);
+        MailPackageItems(player, package.ID);
         newPackage.LD = ToTicks(realm_.UnixTime());  // date of the last reward: now
         newPackage.LSL = {1};                        // the days whose reward was claimed
     }
@@ -303,29 +326,40 @@ void Shop::StartRewards(Player& player, const Package& package, bool isMonthly) 
     realm_.SendAfterCommit(player, push);
 }
 
-// Whether the player has claimed today's reward of a monthly package, or the one for that level of another
-// package.
-bool Shop::IsRewardClaimed(const PackageInfo& package, bool isMonthly, int level) const {
-    const std::vector<int>& claimedLevels = package.LSL;
-    if (!isMonthly) return std::ranges::count(claimedLevels, level) > 0;
+// Returns a result code that says why the player can't claim today's reward of a monthly package, or 0 if he
+// can. `reward` is null if the package has none.
+int Shop::DailyClaimError(const PackageInfo& package, const Package* reward) const {
     const Date lastClaim{package.LD};  // date of the last reward
-    return lastClaim.ToLocal().StartOfDay() == realm_.LocalTime().StartOfDay();
+    const bool isClaimed = lastClaim.ToLocal().StartOfDay() == realm_.LocalTime().StartOfDay();
+    if (isClaimed) return eRtn_Already_Reward_Package_Level;
+    return reward ? 0 : eRtn_Not_Found_Package_Table_Info;
 }
 
-// Returns a result code that says why the player can't claim that reward now, or 0 if he can. `reward` is
-// null if the package has none for the level.
-int Shop::ClaimError(const Player& player, const PackageInfo& package, const Package* reward, bool isMonthly,
-                     int level) const {
-    if (IsRewardClaimed(package, isMonthly, level)) return eRtn_Already_Reward_Package_Level;
+// Returns a result code that says why the player can't claim a package's reward for a level, or 0 if he can.
+// `reward` is null if the package has none for the level.
+int Shop::LevelClaimError(const Player& player, const PackageInfo& package, const Package* reward,
+                          int level) const {
+    const std::vector<int>& claimedLevels = package.LSL;
+    const bool isClaimed = std::ranges::count(claimedLevels, level) > 0;
+    if (isClaimed) return eRtn_Already_Reward_Package_Level;
     if (!reward) return eRtn_Not_Found_Package_Table_Info;
-    if (isMonthly) return 0;
     const bool hasReachedLevel = level <= realm_.tables.LevelForExperience(player.Experience());
     return hasReachedLevel ? 0 : eRtn_Not_Yet_Level;
 }
 
+// Sends a reward of a package by mail, and marks it as claimed. `newClaim` is the level or the day that it is
+// for. Returns the package as the client needs it. The caller saves the account.
+PackageInfo Shop::GivePackageReward(Player& player, PackageInfo& package, const Package& reward, int newClaim,
+                                    std::size_t rewardCount) {
+    MailPackageItems(player, reward.ID);
+    AddClaim(package, newClaim, rewardCount, ToTicks(realm_.UnixTime()));
+    PackageInfo shownPackage = package;
+    shownPackage.LSL = {newClaim};  // the client adds it to the claims that it knows
+    return shownPackage;
+}
+
 // The player claims a reward of a package: the one for a level that he has reached, or today's of a monthly
-// package. It is sent by mail. A refusal also tells the client the state of the package, so that its page is
-// right again.
+// package. A refusal also tells the client the state of the package, so that its page is right again.
 ANS_PACKAGE_REWARD Shop::ClaimPackageReward(Player& player, const REQ_PACKAGE_REWARD& request) {
     const int group = request.GID;
     const int level = request.LV;  // -1 for today's reward
@@ -343,23 +377,20 @@ ANS_PACKAGE_REWARD Shop::ClaimPackageReward(Player& player, const REQ_PACKAGE_RE
     shownPackage.LD = package->LD;  // date of the last reward
 
     const auto rewards = realm_.tables.packages.GetPackagesByPackageGroup(group);
-    const auto found = std::ranges::find(rewards, std::max(level, 0), &Package::GetLevel);
-    const Package* const reward = found == rewards.end() ? nullptr : *found;
+    const Package* const reward = FindPackageReward(rewards, level);
     const bool isMonthly =
         !rewards.empty() && rewards.front()->PackType == static_cast<int>(PackageType::MonthlyPackage);
-    const int error = ClaimError(player, *package, reward, isMonthly, level);
+    const int error =
+        isMonthly ? DailyClaimError(*package, reward) : LevelClaimError(player, *package, reward, level);
     answer.RS = error;  // result code
     if (error != 0) return answer;
 
+    const std::vector<int>& earlierClaims = package->LSL;  // days or levels
+    const int nextDay = static_cast<int>(earlierClaims.size()) + 1;
+    const int newClaim = isMonthly ? nextDay : level;
+    const std::size_t rewardCount = isMonthly ? kMonthlyRewards : rewards.size();
     realm_.ChangeAccount(player, [&] {
-        MailContents(player, reward->ID);
-        const std::vector<int>& claimedDays = package->LSL;
-        const int nextDay = static_cast<int>(claimedDays.size()) + 1;
-        const int newClaim = isMonthly ? nextDay : level;
-        const std::size_t rewardCount = isMonthly ? kMonthlyRewards : rewards.size();
-        AddClaim(*package, newClaim, rewardCount, ToTicks(realm_.UnixTime()));
-        shownPackage = *package;
-        shownPackage.LSL = {newClaim};  // the client adds it to the claims that it knows
+        shownPackage = GivePackageReward(player, *package, *reward, newClaim, rewardCount);
         const bool isComplete = package->IC;
         if (isComplete) packages.erase(package);
     });
@@ -374,41 +405,46 @@ bool Shop::IsRunning(const Event& event) const {
     return start && end && *start <= now && now < *end;
 }
 
-// Returns the player's progress in an event. Starts the event in his account if it is new to him, and starts
-// it anew if he has finished it. The caller saves the account. A calendar event is finished after its last
-// day, any other event when the player has got all rewards, from the next day on.
-Attended& Shop::ContinueOrStart(Player& player, const Event& event) const {
+// Whether the player has finished an event, so that it starts anew for him. A calendar event is finished
+// after its last day, any other event when the player has got all rewards, from the next day on.
+bool Shop::IsFinished(const Attended& progress, const Event& event) const {
     const std::int64_t today = realm_.Today();
-    const Attended newAttendance{.event = event.EventID, .since = today, .last = 0, .turns = {}};
-    auto& all = player.account.attended;
-    auto found = std::ranges::find(all, event.EventID, &Attended::event);
-    if (found == all.end()) found = all.insert(found, newAttendance);
-    Attended& attendance = *found;
-
     const auto days =
         static_cast<std::int64_t>(realm_.tables.attendance.GetItemGroupID(event.RewardGroupID).size());
-    const std::int64_t daysSinceStart = today - attendance.since;
-    const bool hasWrongDate = daysSinceStart < 0;  // the clock was ahead when the event began
-    const bool isCalendarOver = hasWrongDate || daysSinceStart >= days;
-    const bool hasAllRewards = std::ssize(attendance.turns) >= days && attendance.last != today;
-    const bool isOver = event.EventType == kCalendarEvent ? isCalendarOver : hasAllRewards;
-    if (isOver) attendance = newAttendance;
-    return attendance;
+    if (event.EventType == kCalendarEvent) {
+        const std::int64_t daysSinceStart = today - progress.since;
+        const bool hasWrongDate = daysSinceStart < 0;  // the clock was ahead when the event began
+        return hasWrongDate || daysSinceStart >= days;
+    }
+    const std::vector<int>& rewardedDays = progress.turns;
+    return std::ssize(rewardedDays) >= days && progress.last != today;
+}
+
+// Returns the player's progress in an event. Starts the event in his account if it is new to him, and starts
+// it anew if he has finished it. The caller saves the account.
+Attended& Shop::ContinueOrStart(Player& player, const Event& event) const {
+    const Attended newProgress{.event = event.EventID, .since = realm_.Today(), .last = 0, .turns = {}};
+    auto& allProgress = player.account.attended;
+    auto found = std::ranges::find(allProgress, event.EventID, &Attended::event);
+    if (found == allProgress.end()) found = allProgress.insert(found, newProgress);
+    Attended& progress = *found;
+    if (IsFinished(progress, event)) progress = newProgress;
+    return progress;
 }
 
 // Returns the day of the event that is today, from 0. Calendar events go on when the player misses a day.
 // Other events wait, so that their day is the number of rewards that the player got before today. The tables
 // and the protocol call a day a turn.
-int Shop::CurrentDay(const Attended& attendance, const Event& event) const {
+int Shop::CurrentDay(const Attended& progress, const Event& event) const {
     const std::int64_t today = realm_.Today();
-    if (event.EventType == kCalendarEvent) return static_cast<int>(today - attendance.since);
-    const bool hasAttendedToday = attendance.last == today;
-    return static_cast<int>(attendance.turns.size()) - (hasAttendedToday ? 1 : 0);
+    if (event.EventType == kCalendarEvent) return static_cast<int>(today - progress.since);
+    const bool hasAttendedToday = progress.last == today;
+    return static_cast<int>(progress.turns.size()) - (hasAttendedToday ? 1 : 0);
 }
 
 // Called when the player opens the page of attendance events. That starts the events that are new to him, so
 // that his account is changed. The answer lists the running events with their current day, and the days whose
-// reward the player has.
+// reward the player has. An event whose start can't be saved starts at the next visit.
 ANS_ATTENDANCE_EVENT_LIST Shop::StartAndListEvents(Player& player, const REQ_ATTENDANCE_EVENT_LIST&) {
     const std::vector<Event>& allEvents = realm_.tables.events.Infos.Info;
     ANS_ATTENDANCE_EVENT_LIST answer;
@@ -420,7 +456,8 @@ ANS_ATTENDANCE_EVENT_LIST Shop::StartAndListEvents(Player& player, const REQ_ATT
             const Attended& progress = ContinueOrStart(player, event);
             runningEvents.push_back(
                 {.EventID = event.EventID, .CurAttendanceTurn = CurrentDay(progress, event)});
-            for (const int day : progress.turns)  // the days whose reward the player has
+            const std::vector<int>& daysOfPlayer = progress.turns;  // the days whose reward the player has
+            for (const int day : daysOfPlayer)
                 rewardedDays.push_back({.EventID = event.EventID, .AttendanceTurn = day});
         }
     });
@@ -429,10 +466,10 @@ ANS_ATTENDANCE_EVENT_LIST Shop::StartAndListEvents(Player& player, const REQ_ATT
 
 // Returns the event's reward for a day. Throws if the player has it already, or if it is neither today's nor
 // that of a missed day.
-const Shop::AttendanceReward& Shop::FindAttendanceReward(const Attended& attendance, const Event& event,
+const Shop::AttendanceReward& Shop::FindAttendanceReward(const Attended& progress, const Event& event,
                                                          int day, bool isToday) const {
-    if (std::ranges::count(attendance.turns, day) > 0) throw Refusal{eRtn_User_Attendance_Already_Exist};
-    const int currentDay = CurrentDay(attendance, event);
+    if (std::ranges::count(progress.turns, day) > 0) throw Refusal{eRtn_User_Attendance_Already_Exist};
+    const int currentDay = CurrentDay(progress, event);
     const bool isValidDay = isToday ? day == currentDay : day < currentDay;
     const auto rewards = realm_.tables.attendance.GetItemGroupID(event.RewardGroupID);
     const auto found = std::ranges::find(rewards, day, &AttendanceReward::AttendanceTurn);
@@ -441,23 +478,24 @@ const Shop::AttendanceReward& Shop::FindAttendanceReward(const Attended& attenda
 }
 
 // Sends the reward for today by mail, or that for a missed day, which the player has to pay for.
-ANS_CHECK_ATTENDANCE_EVENT Shop::Attend(Player& player, const REQ_CHECK_ATTENDANCE_EVENT& request) {
+ANS_CHECK_ATTENDANCE_EVENT Shop::ClaimAttendanceReward(Player& player,
+                                                       const REQ_CHECK_ATTENDANCE_EVENT& request) {
     const auto* event = realm_.tables.events.GetItem(request.EventID);
     if (!event || !IsRunning(*event)) throw Refusal{eRtn_User_Attendance_Event_is_End};
     const int day = request.AttendanceTurn;
     const bool isToday = request.ReqType == kAttendToday;
     ANS_CHECK_ATTENDANCE_EVENT answer;
     realm_.ChangeAccount(player, [&] {
-        Attended& attendance = ContinueOrStart(player, *event);
-        const AttendanceReward& reward = FindAttendanceReward(attendance, *event, day, isToday);
+        Attended& progress = ContinueOrStart(player, *event);
+        const AttendanceReward& reward = FindAttendanceReward(progress, *event, day, isToday);
         if (!isToday) {
             // `exteraattendaceItemID` is the currency, and the price is that of a missed day.
-            const int paidCounter = Pay(player, reward.exteraattendaceItemID, reward.exteraattendacePrice);
-            answer.GI = paidCounter;                        // gold or another currency
-            answer.C = player.account.counts[paidCounter];  // what is left of it
+            const int currency = Pay(player, reward.exteraattendaceItemID, reward.exteraattendacePrice);
+            answer.GI = currency;
+            answer.C = player.account.counts[currency];  // what is left of it
         }
-        attendance.turns.push_back(day);  // the days whose reward the player has
-        if (isToday) attendance.last = realm_.Today();
+        progress.turns.push_back(day);  // the days whose reward the player has
+        if (isToday) progress.last = realm_.Today();
         realm_.SendMail(player,
                         {.title = text_id::WithArgument(text_id::kAttendanceTitle, std::to_string(day + 1)),
                          .text = text_id::kAttendance,
@@ -474,10 +512,10 @@ ANS_CHECK_ATTENDANCE_EVENT Shop::Attend(Player& player, const REQ_CHECK_ATTENDAN
 
 // ---- other rewards ----
 
-// Sends a reward by mail for each level that the player has reached since the last time. The answer lists
-// them, so that the client can show them after a match. The message is also for rewards of links that open
-// the game, which this server doesn't have.
-ANS_REFERRAL_REWARD Shop::RewardLevels(Player& player, const REQ_REFERRAL_REWARD& request) {
+// Sends a reward by mail for each level that the player has reached since the last time. The answer lists the
+// rewards, so that the client can show them after a match. The protocol uses the same request for rewards to
+// players who have opened the game by a link, which this server doesn't support.
+ANS_REFERRAL_REWARD Shop::MailLevelUpRewards(Player& player, const REQ_REFERRAL_REWARD& request) {
     ANS_REFERRAL_REWARD answer;
     answer.ReferralType = request.ReferralType;
     const bool isForLevels = request.ReferralType == 0;  // the local servers have no other type

@@ -23,17 +23,18 @@ private:
 
     lobby::ANS_USER_SHOP_INFO Info(Player& player, const lobby::REQ_USER_SHOP_INFO& request);
     lobby::ANS_BUY_ITEM Buy(Player& player, const lobby::REQ_BUY_ITEM& request);
-    lobby::ANS_ITEM_PERIOD_EXTENTION Extend(Player& player, const lobby::REQ_ITEM_PERIOD_EXTENTION& request);
+    lobby::ANS_ITEM_PERIOD_EXTENTION ExtendRental(Player& player,
+                                                  const lobby::REQ_ITEM_PERIOD_EXTENTION& request);
 
     lobby::ANS_PACKAGE_INFO Packages(Player& player, const lobby::REQ_PACKAGE_INFO& request);
     lobby::ANS_PACKAGE_REWARD ClaimPackageReward(Player& player, const lobby::REQ_PACKAGE_REWARD& request);
 
     lobby::ANS_ATTENDANCE_EVENT_LIST StartAndListEvents(Player& player,
                                                         const lobby::REQ_ATTENDANCE_EVENT_LIST& request);
-    lobby::ANS_CHECK_ATTENDANCE_EVENT Attend(Player& player,
-                                             const lobby::REQ_CHECK_ATTENDANCE_EVENT& request);
+    lobby::ANS_CHECK_ATTENDANCE_EVENT ClaimAttendanceReward(Player& player,
+                                                            const lobby::REQ_CHECK_ATTENDANCE_EVENT& request);
 
-    lobby::ANS_REFERRAL_REWARD RewardLevels(Player& player, const lobby::REQ_REFERRAL_REWARD& request);
+    lobby::ANS_REFERRAL_REWARD MailLevelUpRewards(Player& player, const lobby::REQ_REFERRAL_REWARD& request);
     lobby::ANS_COUPON_REWARD RedeemCoupon(Player& player, const lobby::REQ_COUPON_REWARD& request);
     lobby::ANS_KT_REWARD RewardPartner(Player& player, const lobby::REQ_KT_REWARD& request);
     lobby::ANS_PRE_REGISTER_REWARD RewardPreRegistration(Player& player,
@@ -42,23 +43,28 @@ private:
     const Offer& FindOffer(int id) const;
     void DeliverPurchase(Player& player, const Offer& offer, eItemCode itemType, lobby::ANS_BUY_ITEM& answer);
     int Pay(Player& player, int currencyItem, int price);
-    void CountPayment(Player& player, int counter, int price);
-    void CountPurchase(Player& player, int item);
+    void ReportSpendingToMissions(Player& player, int currency, int price);
+    void ReportPurchaseToMissions(Player& player, int item);
 
     void OpenBoxes(Player& player, int box, int count);
+    void OpenBox(Player& player, const std::vector<const BoxRow*>& rows, int& drawsSinceRare,
+                 lobby::SYNC_OPEN_RANDOMBOX& openedBoxes);
     const BoxRow& DrawFromBox(const std::vector<const BoxRow*>& rows, int drawsSinceRare);
 
-    void MailContents(Player& player, int package);
+    void MailPackageItems(Player& player, int package);
     void AddPackage(Player& player, const Package& package);
-    void StartRewards(Player& player, const Package& package, bool isMonthly);
-    int ClaimError(const Player& player, const lobby::PackageInfo& package, const Package* reward,
-                   bool isMonthly, int level) const;
-    bool IsRewardClaimed(const lobby::PackageInfo& package, bool isMonthly, int level) const;
+    void AddRewardPackage(Player& player, const Package& package, bool isMonthly);
+    lobby::PackageInfo GivePackageReward(Player& player, lobby::PackageInfo& package, const Package& reward,
+                                         int newClaim, std::size_t rewardCount);
+    int DailyClaimError(const lobby::PackageInfo& package, const Package* reward) const;
+    int LevelClaimError(const Player& player, const lobby::PackageInfo& package, const Package* reward,
+                        int level) const;
 
     bool IsRunning(const Event& event) const;
+    bool IsFinished(const Attended& progress, const Event& event) const;
     Attended& ContinueOrStart(Player& player, const Event& event) const;
-    int CurrentDay(const Attended& attendance, const Event& event) const;
-    const AttendanceReward& FindAttendanceReward(const Attended& attendance, const Event& event, int day,
+    int CurrentDay(const Attended& progress, const Event& event) const;
+    const AttendanceReward& FindAttendanceReward(const Attended& progress, const Event& event, int day,
                                                  bool isToday) const;
 
     Realm& realm_;

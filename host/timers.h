@@ -10,7 +10,8 @@ class Timers {
 public:
     using Id = std::pair<double, std::uint64_t>;  // the due time, and a number that makes the id unique
 
-    // Seconds between the calendar and this clock, after the machine has slept or its date was changed.
+    // How many seconds the system's date has moved ahead of this clock, because the machine has slept or its
+    // date was changed.
     double clockOffset = 0;
 
     double Now() const { return now_; }  // seconds since the servers started

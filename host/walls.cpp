@@ -76,28 +76,29 @@ bool Walls::IsPathClear(int map, const glm::vec3& from, const glm::vec3& to) con
         BoxesOf(map), [&](const OrientedBox& box) { return box.Blocks(from + kWaist, to + kWaist); });
 }
 
-bool Walls::HasLineOfSight(int map, const glm::vec3& from, std::span<const glm::vec3> targets) const {
+bool Walls::HasLineOfSight(int map, const glm::vec3& from, std::span<const glm::vec3> targetFeet) const {
     constexpr glm::vec3 kStandingEyes{0, 3.5f, 0}, kCrouchingEyes{0, 2.4f, 0};
-    return IsAnyBodyVisible(map, std::array{from + kStandingEyes, from + kCrouchingEyes}, targets);
+    return IsAnyBodyVisible(map, std::array{from + kStandingEyes, from + kCrouchingEyes}, targetFeet);
 }
 
 bool Walls::HasLineOfSightFromPoint(int map, const glm::vec3& point,
-                                    std::span<const glm::vec3> targets) const {
-    return IsAnyBodyVisible(map, {&point, 1}, targets);
+                                    std::span<const glm::vec3> targetFeet) const {
+    return IsAnyBodyVisible(map, {&point, 1}, targetFeet);
 }
 
 bool Walls::IsAnyBodyVisible(int map, std::span<const glm::vec3> eyes,
-                             std::span<const glm::vec3> targets) const {
-    NearbyBoxes boxes = FindBoxesAround(map, eyes, targets);
-    return std::ranges::any_of(targets,
+                             std::span<const glm::vec3> targetFeet) const {
+    NearbyBoxes boxes = FindBoxesAround(map, eyes, targetFeet);
+    return std::ranges::any_of(targetFeet,
                                [&](const glm::vec3& feet) { return IsBodyVisible(boxes, eyes, feet); });
 }
 
-// Returns the map's boxes that can be between the eyes and the targets: those near the bounding box of both.
+// Returns the map's boxes that can be between the eyes and the players who stand at `targetFeet`: those near
+// the bounding box of both.
 Walls::NearbyBoxes Walls::FindBoxesAround(int map, std::span<const glm::vec3> eyes,
-                                          std::span<const glm::vec3> targets) const {
+                                          std::span<const glm::vec3> targetFeet) const {
     glm::vec3 low = eyes[0], high = eyes[0];
-    for (const auto& points : {eyes, targets}) {
+    for (const auto& points : {eyes, targetFeet}) {
         for (const glm::vec3& point : points) {
             low = glm::min(low, point);
             high = glm::max(high, point);
@@ -124,21 +125,23 @@ bool Walls::IsRayClear(NearbyBoxes& boxes, const glm::vec3& from, const glm::vec
     return false;
 }
 
-// Whether any part of a player's body can be seen. Casts rays to a grid of points on the body, because a
-// player can be hit on an arm or a foot beside a corner, and through a gap that is hardly wider than a
-// bullet.
+// Whether any part of a player's body can be seen from one of the eyes. These are the eyes of one player,
+// standing and crouching, or a single point, so that one horizontal direction is enough for all of them.
+// Casts rays to a grid of points on the body, because a player can be hit on an arm or a foot beside a
+// corner, and through a gap that is hardly wider than a bullet.
 bool Walls::IsBodyVisible(NearbyBoxes& boxes, std::span<const glm::vec3> eyes, const glm::vec3& feet) {
     constexpr float kColumns[] = {0, 0.5f, -0.5f, 1, -1};  // fractions of the half width
     constexpr float kRowHeight = 0.5f;
     const glm::vec3 view = feet - eyes[0];
     const glm::vec3 sideways = glm::vec3(view.z, 0, -view.x) / std::max(std::hypot(view.x, view.z), 0.1f);
+    const auto bodyPoint = [&](float column, float height) {
+        const float halfWidth = height > kNeckHeight ? kHeadHalfWidth : kBodyHalfWidth;
+        return feet + sideways * column * halfWidth + glm::vec3(0, height, 0);
+    };
     for (const glm::vec3& eye : eyes)
         for (const float column : kColumns)
-            for (float height = kBodyHeight; height > 0; height -= kRowHeight) {
-                const float halfWidth = height > kNeckHeight ? kHeadHalfWidth : kBodyHalfWidth;
-                const glm::vec3 point = feet + sideways * column * halfWidth + glm::vec3(0, height, 0);
-                if (IsRayClear(boxes, eye, point)) return true;
-            }
+            for (float height = kBodyHeight; height > 0; height -= kRowHeight)
+                if (IsRayClear(boxes, eye, bodyPoint(column, height))) return true;
     return false;
 }
 
@@ -146,7 +149,9 @@ bool Walls::IsBodyVisible(NearbyBoxes& boxes, std::span<const glm::vec3> eyes, c
 // made a little smaller, because the projectile may have passed closely by on its client.
 std::vector<glm::vec3> Walls::ProjectilePath(int map, const QivData::Trajectory& trajectory) const {
     constexpr float kTolerance = 0.02f;
-    constexpr float kMaxFlightTime = QivData::Trajectory::kFuseTime + 0.5f;  // clients can have slow frames
+    // A client with a low frame rate can notice the end of the fuse a little late.
+    constexpr float kMaxNoticeDelay = 0.5f;  // seconds
+    constexpr float kMaxFlightTime = QivData::Trajectory::kFuseTime + kMaxNoticeDelay;
     std::vector<OrientedBox> boxes = BoxesOf(map);
     for (OrientedBox& box : boxes) box.halfSize -= glm::min(box.halfSize / 2.0f, kTolerance);
 

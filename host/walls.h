@@ -26,11 +26,12 @@ class Walls {
 public:
     void Read(std::string_view rows);
 
-    // Whether a player at `from` sees any part of the body of a player who stands at one of `targets`.
-    bool HasLineOfSight(int map, const glm::vec3& from, std::span<const glm::vec3> targets) const;
+    // Whether a player at `from` sees any part of the body of a player who stands at one of `targetFeet`.
+    bool HasLineOfSight(int map, const glm::vec3& from, std::span<const glm::vec3> targetFeet) const;
     // Whether a point, for example that of an explosion, has a clear line to any part of the body of a player
-    // who stands at one of `targets`.
-    bool HasLineOfSightFromPoint(int map, const glm::vec3& point, std::span<const glm::vec3> targets) const;
+    // who stands at one of `targetFeet`.
+    bool HasLineOfSightFromPoint(int map, const glm::vec3& point,
+                                 std::span<const glm::vec3> targetFeet) const;
     // The points of a projectile's path, up to its fuse time or the first wall that it hits.
     std::vector<glm::vec3> ProjectilePath(int map, const QivData::Trajectory& trajectory) const;
     // Whether a player can go straight from one position to the other.
@@ -53,10 +54,11 @@ private:
 
     const std::vector<OrientedBox>& BoxesOf(int map) const;
     NearbyBoxes FindBoxesAround(int map, std::span<const glm::vec3> eyes,
-                                std::span<const glm::vec3> targets) const;
+                                std::span<const glm::vec3> targetFeet) const;
     static bool IsRayClear(NearbyBoxes& boxes, const glm::vec3& from, const glm::vec3& to);
     static bool IsBodyVisible(NearbyBoxes& boxes, std::span<const glm::vec3> eyes, const glm::vec3& feet);
-    bool IsAnyBodyVisible(int map, std::span<const glm::vec3> eyes, std::span<const glm::vec3> targets) const;
+    bool IsAnyBodyVisible(int map, std::span<const glm::vec3> eyes,
+                          std::span<const glm::vec3> targetFeet) const;
 
     std::map<int, std::vector<OrientedBox>> boxes_;  // by map
 };

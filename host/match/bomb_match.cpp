@@ -18,14 +18,15 @@ constexpr double kBombTimer = GameDefine::bombTime / 1000.0;
 constexpr double kDefuseTime = GameDefine::bombDefuseTimeMSec / 1000.0;
 constexpr double kPlantTime = GameDefine::bombSetUpTimeMSec / 1000.0;
 
-constexpr float kMaxWorkDistance = 15;  // from a player to the bomb that he plants or defuses
+constexpr float kMaxDistanceToBomb = 15;  // from a player to the bomb that he plants or defuses
 
 }  // namespace
 
 // ---- rounds ----
 
-// Returns the spawn points of the fighter's side. The bomb sites are near those of the defenders, so that the
-// teams swap spawn points when they swap sides. A map can have separate spawn points for bomb matches.
+// Returns the kind of spawn points for the fighter's side. The defenders must always start near the bomb
+// sites, so that spawn points belong to a side, not to a team. A map can have separate spawn points for bomb
+// matches.
 int BombMatch::SpawnPointKindFor(const Fighter& fighter) const {
     const int bombMatchKind = IsAttacker(fighter) ? kBombAttackerSpawn : kBombDefenderSpawn;
     if (!realm_.tables.SpawnPoints(MapId(), bombMatchKind).empty()) return bombMatchKind;
@@ -33,10 +34,10 @@ int BombMatch::SpawnPointKindFor(const Fighter& fighter) const {
 }
 
 // Forgets the bomb of the last round, and gives a new one to a random attacker, who has to plant it.
-void BombMatch::PrepareRound() {
+void BombMatch::DistributeItems() {
     isPlanted_ = isDiscovered_ = false;
     bombPosition_.reset();
-    workStartedAt_.clear();
+    bombActionStartedAt_.clear();
     carrier_ = kNobody;
     std::vector<int> attackers;
     for (const auto& fighter : fighters_)
@@ -68,9 +69,10 @@ void BombMatch::CheckForWinner() {
 
 // Lets the teams swap sides in the middle of the match, if the room's rules say so.
 void BombMatch::SwapSidesAtHalfTime() {
-    const bool isSwapEnabled = room_.info.RO.TC;                  // the rule to swap sides
-    const int roundsBeforeSwap = std::max(RoundsToWin() - 1, 1);  // without those that nobody has won
-    if (isSwapEnabled && score_[0] + score_[1] == roundsBeforeSwap) attackingTeam_ = DefendingTeam();
+    const bool isSwapEnabled = room_.info.RO.TC;  // the rule to swap sides
+    const int wonRoundsBeforeSwap = std::max(RoundsToWin() - 1, 1);
+    const int wonRounds = score_[0] + score_[1];  // of both teams; draws don't count
+    if (isSwapEnabled && wonRounds == wonRoundsBeforeSwap) attackingTeam_ = DefendingTeam();
 }
 
 void BombMatch::GiveBombTo(const Fighter& fighter) {
@@ -80,14 +82,18 @@ void BombMatch::GiveBombTo(const Fighter& fighter) {
     Broadcast(push);
 }
 
-// Tells the player where the bomb is. If the round was prepared without attackers, nobody has got it, and the
-// first attacker who joins gets it.
+// Tells a late joiner where the bomb is. If there were no attackers when the round was prepared, the round
+// has no bomb yet, and the first attacker who joins gets one.
 void BombMatch::OnLateJoin(const Fighter& joiner) {
-    const auto hasBomb = [this] { return carrier_ != kNobody || bombPosition_; };
-    if (phase_ == Phase::Ready && !hasBomb() && IsAttacker(joiner)) GiveBombTo(joiner);
-
+    if (phase_ == Phase::Ready && !IsBombInRound() && IsAttacker(joiner)) GiveBombTo(joiner);
     const bool isRoundRunning = phase_ == Phase::Ready || phase_ == Phase::Playing;
-    if (!isRoundRunning || !hasBomb()) return;
+    if (isRoundRunning && IsBombInRound()) SendBombState(joiner);
+}
+
+// Sends the state of the bomb to a player who joins late, because his client has missed the messages about
+// it. The state comes before the answer to his request to join.
+void BombMatch::SendBombState(const Fighter& joiner) const {
+    // While a player carries the bomb, it has no position of its own. Clients ignore the zeros.
     const glm::vec3 position = bombPosition_.value_or(glm::vec3(0));
     SYNC_BLASTING_MODE_STATE_INFO state;
     state.BS = isPlanted_ ? site_ : 0;                 // bomb site
@@ -105,7 +111,7 @@ void BombMatch::OnLateJoin(const Fighter& joiner) {
 void BombMatch::OnDeathOrLeave(Fighter& fighter) {
     if (fighter.index == carrier_) {
         UPDATE_DROP_C4_POS report;
-        report.Pos = FallingFrom(fighter.position);
+        report.Pos = FallStartingAt(fighter.position);
         DropBomb(fighter, report);
     }
     if (isPlanted_) CancelDefusing(fighter, {});
@@ -113,11 +119,11 @@ void BombMatch::OnDeathOrLeave(Fighter& fighter) {
 
 // ---- planting ----
 
-// Starts the time that the carrier needs to plant the bomb. If he starts again before he knows that he has
-// started already, the first time counts.
+// Starts the time that the carrier needs to plant the bomb. A client may send this message again before it
+// gets the answer. Then the time of the first message counts.
 void BombMatch::StartPlanting(Fighter& planter, const UPDATE_START_SETUP_C4& report) {
     if (phase_ != Phase::Playing || planter.index != carrier_ || !planter.isAlive) return;
-    workStartedAt_.try_emplace(planter.index, Now());
+    bombActionStartedAt_.try_emplace(planter.index, Now());
     SYNC_START_SETUP_C4 push;
     push.CI = static_cast<std::int16_t>(planter.index);  // player
     push.SI = report.SI;                                 // bomb site
@@ -136,23 +142,24 @@ bool BombMatch::IsBombSite(const glm::vec3& position) const {
 }
 
 void BombMatch::CancelPlanting(Fighter& planter, const UPDATE_CANCEL_SETUP_C4&) {
-    if (planter.index == carrier_) workStartedAt_.erase(planter.index);
+    if (planter.index == carrier_) bombActionStartedAt_.erase(planter.index);
 }
 
-// Plants the bomb, if the attacker has worked for long enough at a bomb site. From then on, the round's time
-// is that until the explosion, which the defenders have to prevent.
+// Plants the bomb, if the attacker has worked on it for long enough at a bomb site. From then on, the round's
+// timer runs until the explosion, which the defenders have to prevent.
 void BombMatch::FinishPlanting(Fighter& planter, const UPDATE_FINISH_SETUP_C4& report) {
     if (phase_ != Phase::Playing || planter.index != carrier_ || !planter.isAlive || isPlanted_) return;
     const glm::vec3 position = report.Pos;
-    if (glm::distance(position, planter.position) > kMaxWorkDistance || !IsBombSite(position)) return;
+    if (glm::distance(position, planter.position) > kMaxDistanceToBomb || !IsBombSite(position)) return;
     const auto retry = [this, report](Fighter& fighter) { FinishPlanting(fighter, report); };
-    if (!HasFinishedWork(planter, kPlantTime, retry)) return;
+    const bool hasFinished = TryFinishBombAction(planter, kPlantTime, retry);
+    if (!hasFinished) return;
 
     isPlanted_ = true;
     site_ = std::clamp(report.SI, 1, 2);  // bomb site A or B
     carrier_ = kNobody;
     bombPosition_ = position;
-    ++planter.baseLog[kBombsPlanted];
+    ++planter.stats[kBombsPlanted];
     CountBombAction(planter);
     SYNC_FINISH_SETUP_C4 push;
     push.CI = static_cast<std::int16_t>(planter.index);  // player
@@ -164,11 +171,11 @@ void BombMatch::FinishPlanting(Fighter& planter, const UPDATE_FINISH_SETUP_C4& r
     SetRoundTimer(kBombTimer, [this] { Explode(); });
 }
 
-// Kills everybody nearby, also the attackers. Their deaths are sent before the teams can swap sides, because
-// clients colour names by side.
+// Damages everybody near the bomb, also the attackers: the nearer, the more. The deaths are sent before
+// EndRound(), in which the teams can swap sides, because clients colour names by side.
 void BombMatch::Explode() {
     constexpr double kDamage = 250, kRange = 50;
-    phase_ = Phase::RoundEnded;  // deaths don't count then, and don't decide the round
+    phase_ = Phase::RoundEnded;  // set before the damage, so that deaths don't count or decide the round
     for (const auto& fighter : fighters_) {
         const bool isCrouching = fighter->pose == kCrouchingPose;
         if (!realm_.tables.walls.BlastReaches(MapId(), *bombPosition_, fighter->position, isCrouching))
@@ -184,11 +191,12 @@ void BombMatch::Explode() {
 
 // ---- defusing ----
 
-// Starts the time that a defender needs to defuse the bomb. Each player's start is sent only once, because
-// clients count the players who defuse, and one cancellation is for all of them.
+// Starts the time that a defender needs to defuse the bomb. Clients play a sound until they have received as
+// many cancellations as starts. So a repeated start of the same player isn't sent again, because he cancels
+// only once.
 void BombMatch::StartDefusing(Fighter& defuser, const UPDATE_START_DEFUSE_C4& report) {
     if (phase_ != Phase::Playing || !isPlanted_ || !defuser.isAlive || IsAttacker(defuser)) return;
-    const bool isNewStart = workStartedAt_.try_emplace(defuser.index, Now()).second;
+    const bool isNewStart = bombActionStartedAt_.try_emplace(defuser.index, Now()).second;
     if (!isNewStart) return;
     SYNC_START_DEFUSE_C4 push;
     push.CI = static_cast<std::int16_t>(defuser.index);  // player
@@ -198,25 +206,25 @@ void BombMatch::StartDefusing(Fighter& defuser, const UPDATE_START_DEFUSE_C4& re
 }
 
 void BombMatch::CancelDefusing(Fighter& defuser, const UPDATE_CANCEL_DEFUSE_C4&) {
-    const bool wasDefusing = workStartedAt_.erase(defuser.index) > 0;
+    const bool wasDefusing = bombActionStartedAt_.erase(defuser.index) > 0;
     if (wasDefusing) Broadcast(SYNC_CANCEL_DEFUSE_C4());
 }
 
-// Defuses the bomb, if the player has worked on it for long enough. The defenders win the round with that,
-// because there is only one bomb.
+// Defuses the bomb, if the player has worked on it for long enough. That wins the round for the defenders.
 void BombMatch::FinishDefusing(Fighter& defuser, const UPDATE_FINISH_DEFUSE_C4& report) {
     if (phase_ != Phase::Playing || !isPlanted_ || !defuser.isAlive) return;
-    if (glm::distance(*bombPosition_, defuser.position) > kMaxWorkDistance) return;
+    if (glm::distance(*bombPosition_, defuser.position) > kMaxDistanceToBomb) return;
     const auto retry = [this, report](Fighter& fighter) { FinishDefusing(fighter, report); };
-    if (!HasFinishedWork(defuser, kDefuseTime, retry)) return;
-    ++defuser.baseLog[kBombsDefused];
+    const bool hasFinished = TryFinishBombAction(defuser, kDefuseTime, retry);
+    if (!hasFinished) return;
+    ++defuser.stats[kBombsDefused];
     CountBombAction(defuser);
     SYNC_FINISH_DEFUSE_C4 push;
     push.CI = static_cast<std::int16_t>(defuser.index);  // player
     push.SI = report.SI;                                 // bomb site
     Broadcast(push);
     isPlanted_ = false;
-    EndRound(DefendingTeam(), kWonByElimination);
+    EndRound(DefendingTeam(), kWonByElimination);  // the protocol has no value for a defused bomb
 }
 
 void BombMatch::CountBombAction(Fighter& fighter) {
@@ -224,25 +232,32 @@ void BombMatch::CountBombAction(Fighter& fighter) {
     BroadcastCounter(fighter, Score, fighter.Score());
 }
 
-// Whether the fighter has planted or defused the bomb for long enough, without going away. If the network has
-// delayed the message about his start, the one about the end comes too early. It is then handled later by
-// `retry`, unless he has stopped or restarted by then.
-bool BombMatch::HasFinishedWork(const Fighter& fighter, double duration, FighterAction retry) {
+// Ends the fighter's planting or defusing, and returns true, if he has worked for long enough without going
+// away. If the network has delayed the message about his start, the one about the end seems to come too
+// early. Then this returns false, and `retry` handles the message again when the time is over.
+bool BombMatch::TryFinishBombAction(const Fighter& fighter, double duration, FighterAction retry) {
     constexpr double kRounding = 0.001;
-    const auto work = workStartedAt_.find(fighter.index);
-    if (work == workStartedAt_.end()) return false;
-    const double startedAt = work->second;
+    const auto bombAction = bombActionStartedAt_.find(fighter.index);
+    if (bombAction == bombActionStartedAt_.end()) return false;
+    const double startedAt = bombAction->second;
     const double secondsLeft = std::max(startedAt, fighter.stationarySince) + duration - Now();
     if (secondsLeft <= kRounding) {
-        workStartedAt_.erase(work);
+        bombActionStartedAt_.erase(bombAction);
         return true;
     }
-    ScheduleInRound(secondsLeft, fighter, [this, startedAt, retry = std::move(retry)](Fighter& current) {
-        const auto currentWork = workStartedAt_.find(current.index);
-        const bool isSameWork = currentWork != workStartedAt_.end() && currentWork->second == startedAt;
-        if (isSameWork) retry(current);
-    });
+    RetryIfStillWorking(fighter, secondsLeft, startedAt, std::move(retry));
     return false;
+}
+
+// Calls `retry` after some seconds, unless the fighter has stopped planting or defusing, or has started anew,
+// by then. `startedAt` is the time when he started.
+void BombMatch::RetryIfStillWorking(const Fighter& fighter, double delay, double startedAt,
+                                    FighterAction retry) {
+    ScheduleInRound(delay, fighter, [this, startedAt, retry = std::move(retry)](Fighter& current) {
+        const auto bombAction = bombActionStartedAt_.find(current.index);
+        const bool isSameAction = bombAction != bombActionStartedAt_.end() && bombAction->second == startedAt;
+        if (isSameAction) retry(current);
+    });
 }
 
 // ---- carrying the bomb ----
@@ -251,12 +266,12 @@ bool BombMatch::HasFinishedWork(const Fighter& fighter, double duration, Fighter
 // from the carrier, the bomb falls down where he is.
 void BombMatch::DropBomb(Fighter& carrier, const UPDATE_DROP_C4_POS& report) {
     if (carrier.index != carrier_) return;
-    workStartedAt_.erase(carrier.index);
+    bombActionStartedAt_.erase(carrier.index);
     carrier_ = kNobody;
-    const bool isPositionValid = glm::distance(glm::vec3(report.Pos.vP), carrier.position) <= kItemDistance;
+    const bool isPositionValid = glm::distance(glm::vec3(report.Pos.vP), carrier.position) <= kItemReach;
     SYNC_DROP_C4_POS push;
     push.CI = static_cast<std::int16_t>(carrier.index);  // player
-    push.Pos = isPositionValid ? report.Pos : FallingFrom(carrier.position);
+    push.Pos = isPositionValid ? report.Pos : FallStartingAt(carrier.position);
     bombPosition_ = push.Pos.vP;
     Broadcast(push);
 }
@@ -264,7 +279,7 @@ void BombMatch::DropBomb(Fighter& carrier, const UPDATE_DROP_C4_POS& report) {
 void BombMatch::PickUpBomb(Fighter& fighter, const UPDATE_GET_DROP_C4&) {
     const bool isOnGround = bombPosition_ && !isPlanted_;
     if (phase_ != Phase::Playing || !isOnGround || !fighter.isAlive || !IsAttacker(fighter)) return;
-    if (glm::distance(*bombPosition_, fighter.position) > kItemDistance) return;
+    if (glm::distance(*bombPosition_, fighter.position) > kItemReach) return;
     bombPosition_.reset();
     GiveBombTo(fighter);
 }

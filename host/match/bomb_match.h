@@ -24,7 +24,7 @@ public:
 
 private:
     int SpawnPointKindFor(const Fighter& fighter) const override;
-    void PrepareRound() override;
+    void DistributeItems() override;
     int BombCarrier() const override { return carrier_; }
     void OnDeathOrLeave(Fighter& fighter) override;
     void OnLateJoin(const Fighter& joiner) override;
@@ -33,24 +33,28 @@ private:
     int WinnerIfAllDead() const override { return attackingTeam_; }
     void OnTimeUp() override;
     void BroadcastTimeLeft() override;
-    std::vector<int> VictoryCounters() const override { return {kMatchesWon, kBombMatchesWon}; }
+    std::vector<int> VictoryStatistics() const override { return {kMatchesWon, kBombMatchesWon}; }
 
     bool IsAttacker(const Fighter& fighter) const { return fighter.team == attackingTeam_; }
     int DefendingTeam() const { return 1 - attackingTeam_; }
+    bool IsBombInRound() const { return carrier_ != kNobody || bombPosition_; }
     bool IsBombSite(const glm::vec3& position) const;
+    void SendBombState(const Fighter& joiner) const;
     void GiveBombTo(const Fighter& fighter);
     void Explode();
     void CountBombAction(Fighter& fighter);
-    // Whether the fighter has planted or defused for long enough. If his report has come too early, `retry`
-    // is called later.
-    bool HasFinishedWork(const Fighter& fighter, double duration, FighterAction retry);
+    // Ends the fighter's planting or defusing, and returns true, if it has lasted long enough. If his report
+    // has come too early, returns false, and calls `retry` later.
+    bool TryFinishBombAction(const Fighter& fighter, double duration, FighterAction retry);
+    void RetryIfStillWorking(const Fighter& fighter, double delay, double startedAt, FighterAction retry);
 
     int carrier_ = kNobody;
     bool isPlanted_ = false;
     bool isDiscovered_ = false;              // a defender has found the planted bomb
     int site_ = 0;                           // where it was planted: 1 or 2
     std::optional<glm::vec3> bombPosition_;  // on the ground or planted; null while somebody carries it
-    std::map<int, double> workStartedAt_;    // by index, for all who plant or defuse the bomb now
+    // When each fighter who plants or defuses the bomb now has started that, by the fighter's index.
+    std::map<int, double> bombActionStartedAt_;
 };
 
 }  // namespace host

@@ -12,6 +12,14 @@ namespace {
 constexpr double kGrenadeFuse = 3;     // seconds from the throw to the explosion
 constexpr double kMaxFlightTime = 12;  // seconds after which every projectile has exploded
 
+// Returns the distance from a point to the line segment that begins at the origin and ends at `end`.
+float DistanceToSegment(const glm::vec3& point, const glm::vec3& end) {
+    const float squaredLength = glm::dot(end, end);
+    const float projection = squaredLength > 0 ? glm::dot(point, end) / squaredLength : 0;
+    const glm::vec3 nearestPoint = end * std::clamp(projection, 0.0f, 1.0f);
+    return glm::distance(point, nearestPoint);
+}
+
 }  // namespace
 
 // Returns the shortest time between two shots that the server accepts, in seconds. Some characters shoot a
@@ -22,8 +30,8 @@ double MinShotInterval(const WeaponData& weapon) {
     return kTolerance * 60 / std::max({weapon.ShotsPerMinute, shotsPerMinuteWhileZoomed, 1});
 }
 
-// Returns the shortest reload time that the server accepts, in seconds. The fastest animations take a little
-// longer. Knives (STRIKE) need no reload.
+// Returns the shortest reload time that the server accepts, in seconds. Even the fastest reload animations
+// take a little longer than this limit. Knives (STRIKE) need no reload.
 double MinReloadTime(const WeaponData& weapon) {
     if (weapon.Class == WEAPON_CLASS_STRIKE) return 0;
     // Single shells can be loaded one by one, and the player can stop after each.
@@ -33,7 +41,7 @@ double MinReloadTime(const WeaponData& weapon) {
     return (loadsSingleShells ? kSingleShellTime : kMagazineTime) / speedFactor;
 }
 
-// How many seconds messages from and to his client may be late now.
+// Returns by how many seconds messages between the server and this player's client may be delayed now.
 double Fighter::NetworkDelay() const {
     constexpr double kMinDelay = 1.5;  // also if a message has just arrived
     const Connection* connection = player->connections[int(Hub::Game)];
@@ -90,19 +98,25 @@ bool Fighter::ConsumeRound(int item, const WeaponData& weapon) {
     return true;
 }
 
-// Returns the seconds until a reported shot is fired. After a network delay, many shots arrive together. They
-// are fired one after the other, as fast as the weapon can shoot and be reloaded, and ignored if that takes
-// too long. `visibleAt` is when enemies see the shooter at the position that he shoots from.
-std::optional<double> Fighter::ScheduleShot(int item, const WeaponData& weapon, int magazineSize,
-                                            double visibleAt, double now) {
-    constexpr double kWeaponChangeTime = 0.25, kMaxDelay = 5;  // seconds
+// Counts the weapon as reloaded if enough time has passed since its last shot, because the messages about a
+// reload can be lost with the connection. If the magazine is empty, the next shot has to wait for a reload.
+WeaponState& Fighter::ReloadIfDue(int item, const WeaponData& weapon, int magazineSize, double now) {
     WeaponState& state = weaponStates[item];
-
-    // A reload counts also if the messages about it were lost with the connection.
     const double reloadedAt = state.nextShotAt + MinReloadTime(weapon);
     if (now >= reloadedAt) state.shotsSinceReload = 0;
-    if (state.shotsSinceReload >= magazineSize) state = {.nextShotAt = reloadedAt};  // after the reload
+    const bool isMagazineEmpty = state.shotsSinceReload >= magazineSize;
+    if (isMagazineEmpty) state = {.nextShotAt = reloadedAt, .shotsSinceReload = 0, .reloadStartedAt = 0};
+    return state;
+}
 
+// Returns the seconds until a reported shot is fired, and reserves that time. After a network delay, many
+// shots arrive together. They are fired one after the other, as fast as the weapon can shoot and be reloaded,
+// and ignored if that takes too long. `visibleAt` is when enemies see the shooter at the position that he
+// shoots from.
+std::optional<double> Fighter::ReserveAttackTime(int item, const WeaponData& weapon, int magazineSize,
+                                                 double visibleAt, double now) {
+    constexpr double kWeaponChangeTime = 0.25, kMaxDelay = 5;  // seconds
+    WeaponState& state = ReloadIfDue(item, weapon, magazineSize, now);
     if (lastFiredWeapon != item)
         state.nextShotAt = std::max(state.nextShotAt, lastShotAt + kWeaponChangeTime);
     lastFiredWeapon = item;
@@ -117,9 +131,13 @@ std::optional<double> Fighter::ScheduleShot(int item, const WeaponData& weapon, 
 
 // Remembers when the reload begins. That can't be before the last shot, which may still be scheduled.
 void Fighter::StartReload(const WeaponData& activeWeapon, double now) {
-    WeaponState& state = weaponStates[ActiveWeaponId()];
-    const double lastShot = state.nextShotAt - MinShotInterval(activeWeapon);
-    state.reloadStartedAt = std::max(now, lastShot);
+    const int item = ActiveWeaponId();
+    WeaponState& state = weaponStates[item];
+    state.reloadStartedAt = std::max(now, LastShotTime(item, activeWeapon));
+}
+
+double Fighter::LastShotTime(int item, const WeaponData& weapon) const {
+    return weaponStates.at(item).nextShotAt - MinShotInterval(weapon);
 }
 
 // Fills the magazine. The weapon can't fire again before the shortest reload time has passed.
@@ -134,19 +152,21 @@ void Fighter::FinishReload(const WeaponData& activeWeapon) {
 
 // ---- projectiles ----
 
-// Creates a grenade. It bounces off walls, so that it can explode anywhere in front of the player, up to the
-// longest throw, and a little behind him. That is a circle around the middle of the longest throw.
-void Fighter::ThrowGrenade(int item, const WeaponData& weapon, const glm::vec3& force, double now) {
-    constexpr float kThrowForce = QivServerCommon::GameProtocol::UPDATE_THROW_GRENADE::kThrowForce;
+// Creates a grenade, with the area in which its client may report the explosion. A grenade bounces off walls,
+// so that it can explode anywhere in front of the player, up to the longest throw, and a little behind him.
+// That is a circle around the centre of the longest throw.
+void Fighter::ThrowGrenade(int item, const WeaponData& weapon, const glm::vec3& velocity, double now) {
+    constexpr float kThrowSpeed = QivServerCommon::GameProtocol::UPDATE_THROW_GRENADE::kThrowForce;
     constexpr float kMaxThrow = 135, kMaxRoll = 15;
     constexpr float kMaxHeight = 1000;  // a grenade can fall from any height
     constexpr glm::vec3 kHorizontal{1, 0, 1};
-    // A reported force that is larger than that of a normal throw doesn't get the grenade any farther.
+    // A reported velocity that is higher than that of a normal throw doesn't get the grenade any farther.
     const glm::vec3 halfThrow =
-        force * kHorizontal * (kMaxThrow / 2 / std::max(glm::length(force), kThrowForce));
+        velocity * kHorizontal * (kMaxThrow / 2 / std::max(glm::length(velocity), kThrowSpeed));
+    const glm::vec3 centre = position + halfThrow;
     const float radius = glm::length(halfThrow) + kMaxRoll;
     AddProjectile({.item = item,
-                   .path = {position + halfThrow},
+                   .path = {centre},
                    .tolerance = {radius, kMaxHeight, radius},
                    .explodesAt = now + kGrenadeFuse},
                   weapon, now);
@@ -166,49 +186,63 @@ void Fighter::AddProjectile(Projectile projectile, const WeaponData& weapon, dou
     if (weapon.AmmoDamage > 0) projectiles.push_back(std::move(projectile));
 }
 
-// Whether the fuse has burnt and the position is near the projectile's path. The distance to each segment of
-// the path is measured in units of the tolerance, so that 1 is the limit on each axis.
+// Whether the projectile can explode now, and at that position: its fuse has burnt, it can still be flying,
+// and the position is near its path. `unit` scales the axes, so that 1 is the largest distance on each of
+// them.
 bool Projectile::CanExplodeAt(const glm::vec3& position, double now, float extraTolerance) const {
-    if (IsFuseBurning(now) || now > explodesAt + kMaxFlightTime) return false;
+    const bool hasExplodedLongAgo = now > explodesAt + kMaxFlightTime;
+    if (IsFuseBurning(now) || hasExplodedLongAgo) return false;
     const glm::vec3 unit = tolerance + extraTolerance;
     glm::vec3 start = path.front();
     for (const glm::vec3& end : path) {
-        const glm::vec3 toPosition = (position - start) / unit, segment = (end - start) / unit;
-        const float squaredLength = glm::dot(segment, segment);
-        const float projection = squaredLength > 0 ? glm::dot(toPosition, segment) / squaredLength : 0;
-        const glm::vec3 nearestPoint = segment * std::clamp(projection, 0.0f, 1.0f);
-        if (glm::distance(toPosition, nearestPoint) <= 1) return true;
+        if (DistanceToSegment((position - start) / unit, (end - start) / unit) <= 1) return true;
         start = end;
     }
     return false;
 }
 
-// Whether one of the player's projectiles can have damaged the victim by an explosion at that position. If
-// so, the victim is marked as damaged. Each projectile explodes at one position, and damages everybody once.
-// A projectile that is known to have exploded there is preferred to one whose explosion wasn't reported yet.
-bool Fighter::DamagesByExplosion(int item, const glm::vec3& explosion, int victim, double now) {
+// Returns the projectile that has damaged the victim by an explosion at that position, or null. Each
+// projectile explodes at one position, and damages everybody once. A projectile that is known to have
+// exploded there is preferred to one whose explosion wasn't reported yet.
+Projectile* Fighter::FindExplodedProjectile(int item, const glm::vec3& explosion, int victim, double now) {
     constexpr float kTolerance = 0.1f;
-    Projectile* chosen = nullptr;
+    Projectile* firstUnexploded = nullptr;
     for (Projectile& projectile : projectiles) {
         if (projectile.item != item || projectile.damagedVictims.contains(victim) ||
             !projectile.CanExplodeAt(explosion, now))
             continue;
         if (!projectile.explosion) {
-            if (!chosen) chosen = &projectile;
+            if (!firstUnexploded) firstUnexploded = &projectile;
         } else if (glm::distance(*projectile.explosion, explosion) <= kTolerance) {
-            chosen = &projectile;
-            break;
+            return &projectile;
         }
     }
-    if (!chosen) return false;
-    chosen->explosion = explosion;
-    chosen->damagedVictims.insert(victim);
+    return firstUnexploded;
+}
+
+// Marks the victim as damaged by the projectile that has exploded at that position, so that the same
+// explosion can't damage him twice. Returns false if there is no such projectile.
+bool Fighter::TryMarkExplosionVictim(int item, const glm::vec3& explosion, int victim, double now) {
+    Projectile* const projectile = FindExplodedProjectile(item, explosion, victim, now);
+    if (!projectile) return false;
+    projectile->explosion = explosion;
+    projectile->damagedVictims.insert(victim);
     return true;
 }
 
-// Finds a projectile that can have damaged a victim who is now at that position, because reports about
-// monsters don't contain the position of the explosion. Returns null if there is none.
-const Projectile* Fighter::FindExplosionNear(const glm::vec3& victimPosition, int victim, double now) {
+Projectile* Fighter::FindUnshownExplosion(int item, const glm::vec3& explosion, double now) {
+    const auto projectile = std::ranges::find_if(projectiles, [&](const Projectile& candidate) {
+        return candidate.item == item && !candidate.isExplosionShown &&
+               candidate.CanExplodeAt(explosion, now);
+    });
+    return projectile == projectiles.end() ? nullptr : &*projectile;
+}
+
+// Finds a projectile that can have damaged a victim who is now at that position, and marks the victim as
+// damaged by it. Reports about monsters don't contain the position of the explosion, so that the victim's own
+// position is used. Returns null if there is no such projectile.
+const Projectile* Fighter::FindExplosionAndMarkVictim(const glm::vec3& victimPosition, int victim,
+                                                      double now) {
     constexpr float kTolerance = 45;  // the blast radius, and how far a monster may have walked meanwhile
     for (Projectile& projectile : projectiles) {
         if (!projectile.CanExplodeAt(victimPosition, now, kTolerance)) continue;

@@ -25,27 +25,29 @@ using QivServerCommon::BaseProtocol::EquipWeaponInfo;
 using QivServerCommon::LobbyProtocol::UserEquipData;
 using WeaponData = QivData::WeaponInfo::Info;  // a row of the weapon table
 
-inline constexpr int kNobody = -1;          // instead of a team, or of a fighter's index
-inline constexpr int kCrouchingPose = 1;    // a value of Fighter::pose
-inline constexpr float kItemDistance = 15;  // the largest distance for picking up or dropping an item
+inline constexpr int kNobody = -1;                  // the value that stands for "no team" or "no fighter"
+inline constexpr int kCrouchingPose = 1;            // a value of Fighter::pose
+inline constexpr float kItemReach = 15;             // the largest distance for picking up or dropping an item
+inline constexpr int kBombSlot = kWeaponSlotCount;  // the slot after the last weapon is for the bomb
 inline constexpr int kFullHealth = QivServerCommon::Protocol::Define::GameDefine::DEFAULT_CHARACTER_HEALTH;
 inline constexpr int kFullArmour = 100;
-inline constexpr int kBodyHitBox = static_cast<int>(eHitBoxType::Body);  // also for explosions and falls
+inline constexpr int kBodyHitBox = static_cast<int>(eHitBoxType::Body);  // explosions and falls hit it, too
 
 // The shortest times that the server accepts, in seconds.
 double MinShotInterval(const WeaponData& weapon);
 double MinReloadTime(const WeaponData& weapon);
 
-// A thrown grenade, or what a launcher has fired. The client reports where it explodes and whom it hits. The
-// server checks that with the area where the projectile can explode: everything within `tolerance` of its
-// path.
+// A thrown grenade, or what a launcher has fired. The client reports where the projectile explodes and whom
+// it hits. The server accepts the report only if the reported position is within `tolerance` of the path.
 struct Projectile {
     int item = 0;  // the weapon's item id
     std::vector<glm::vec3> path = {};
-    glm::vec3 tolerance{};                    // a distance for each axis
-    double explodesAt = 0;                    // the earliest time
-    std::set<int> damagedVictims = {};        // players and monsters that this explosion has damaged
-    std::set<int> awaitedVictims = {};        // players and monsters whose damage waits for the explosion
+    glm::vec3 tolerance{};              // how far from the path it may explode, along each axis
+    double explodesAt = 0;              // the earliest time
+    std::set<int> damagedVictims = {};  // players and monsters that this explosion has damaged
+    // Players and monsters whose damage was reported too early. They are damaged when the projectile
+    // explodes.
+    std::set<int> awaitedVictims = {};
     std::optional<glm::vec3> explosion = {};  // the reported position; null before the first report
     bool isExplosionShown = false;            // whether the other clients have been told
 
@@ -74,16 +76,17 @@ struct Fighter : PlayerMovement {
     QivServerCommon::BaseProtocol::float4 rotation;
     int pose = 0;
     bool isMoving = false;
-    int positionUpdates = 0;        // how many positions the client has reported
-    bool hasConfirmedSpawn = true;  // clients select a weapon when their player has spawned
-    int lastMeleeAttack = 0;        // the kind of attack, see WeaponData::MeleeDamage()
-    double lastRaidFrame = 0;       // the time of the last UPDATE_GAME_FRAME
-    double raidPing = 0;            // seconds between that message and the UPDATE_PONG after it
+    int positionUpdates = 0;  // how many positions the client has reported
+    // False from a spawn until the client selects a weapon, which shows that it has handled the spawn.
+    bool hasConfirmedSpawn = true;
+    int lastMeleeAttack = 0;     // the kind of attack, see WeaponData::MeleeDamage()
+    double lastGameFrameAt = 0;  // when the last UPDATE_GAME_FRAME of the client arrived
+    double roundTripTime = 0;    // seconds between the last UPDATE_GAME_FRAME and the UPDATE_PONG after it
 
     // ---- weapons ----
     std::vector<EquipWeaponInfo> weapons;     // sorted by slot
     int activeSlot = 0;                       // the slot of the weapon in the player's hands
-    std::map<int, int> ammo;                  // rounds by weapon, with those in the magazine
+    std::map<int, int> ammo;                  // all rounds of each weapon, including those in its magazine
     std::map<int, int> magazineAmmo;          // rounds in the magazine, by weapon
     std::map<int, WeaponState> weaponStates;  // by weapon
     int lastFiredWeapon = 0;
@@ -94,26 +97,28 @@ struct Fighter : PlayerMovement {
     int kills = 0, deaths = 0, assists = 0;
     int bombActions = 0;  // bombs that the player has planted or defused
     double lastKillAt = -100;
-    int multiKills = 0;                               // kills in quick succession
-    int killStreak = 0;                               // kills since the last spawn
-    int selfKillsInARow = 0;                          // killed team mates count, too
+    int multiKills = 0;       // kills in quick succession
+    int killStreak = 0;       // kills since the last spawn
+    int selfKillsInARow = 0;  // how often in a row the player has killed himself or a team mate
     std::array<int, kWeaponSlotCount> killsBySlot{};  // kills by the slot of the weapon
-    // What this match adds to the account's counters, see Account::baseLog and Account::weaponLog.
-    std::vector<int> baseLog = std::vector<int>(24), weaponLog = std::vector<int>(15);
-    // The accounts of the last two attackers. Their indices could belong to new players by now.
+    // What this match adds to the account's statistics, see Account::baseLog and Account::weaponLog.
+    std::vector<int> stats = std::vector<int>(24), attackStats = std::vector<int>(15);
+    // The accounts of the last two attackers. These aren't fighter indices, because an index is reused when a
+    // player leaves.
     std::int64_t lastAttacker = 0, previousAttacker = 0;
 
     // ---- raids ----
-    double revivalDeadline = 0;        // how long a dead player can pay for a revival; 0: no revival
-    bool hasSpentPointsOnBox = false;  // in the first stage, a box costs all of a player's points
+    double revivalDeadline = 0;  // how long a dead player can pay for a revival; 0: no revival
+    // Whether the player has opened a box with a gun in the first stage, which costs all of his points.
+    bool hasSpentPointsOnBox = false;
 
     // ---- connection ----
     std::optional<double> joinedAt;  // null while the player is disconnected
     double earlierPlayTime = 0;      // seconds that the player was in the match before a disconnect
     int disconnects = 0;             // how often the player has lost the connection
     double disconnectedAt = 0;
-    double awaitedUntil = 0;  // how long the other players wait for a disconnected one
-    bool hasGivenUp = false;  // a disconnected player has joined another room, and doesn't return
+    double returnExpectedUntil = 0;  // how long the other players wait for a disconnected one
+    bool hasGivenUp = false;         // a disconnected player has joined another room, and doesn't return
 
     double PlayTime(double now, double matchDuration) const {
         return earlierPlayTime + (joinedAt ? std::min(now - *joinedAt, matchDuration) : 0);
@@ -134,25 +139,32 @@ struct Fighter : PlayerMovement {
     bool ConsumeRound(int item, const WeaponData& weapon);  // false if the weapon can't be used
     void StartReload(const WeaponData& activeWeapon, double now);
     void FinishReload(const WeaponData& activeWeapon);
-    // Returns the seconds until a reported shot is fired, or null if the shot must be ignored. `visibleAt` is
-    // the time when the other players see the shooter where he is, and the earliest time for the shot.
-    std::optional<double> ScheduleShot(int item, const WeaponData& weapon, int magazineSize, double visibleAt,
-                                       double now);
+    // The time of the weapon's last shot, which can still be to come.
+    double LastShotTime(int item, const WeaponData& weapon) const;
+    // Returns the seconds until a reported attack takes effect, or null if it must be ignored. `visibleAt` is
+    // when the other players see the attacker at his current position. The attack doesn't happen before that.
+    std::optional<double> ReserveAttackTime(int item, const WeaponData& weapon, int magazineSize,
+                                            double visibleAt, double now);
 
     // ---- functions for projectiles; `victim` is a fighter's index or a monster's number ----
-    void ThrowGrenade(int item, const WeaponData& weapon, const glm::vec3& force, double now);
+    void ThrowGrenade(int item, const WeaponData& weapon, const glm::vec3& velocity, double now);
     void LaunchProjectile(int item, const WeaponData& weapon, std::vector<glm::vec3> path, double now);
-    // Finds a projectile that can have exploded there and hasn't damaged this victim yet, and marks the
-    // victim as damaged. Returns false if there is none.
-    bool DamagesByExplosion(int item, const glm::vec3& explosion, int victim, double now);
-    // Finds a projectile that can have damaged a victim at that position, and marks the victim as damaged.
-    // For reports that don't contain the position of the explosion. Returns null if there is none.
-    const Projectile* FindExplosionNear(const glm::vec3& victimPosition, int victim, double now);
-    // Lets the victim's damage wait for the next projectile that explodes. Returns the seconds until then, or
-    // null.
+    // Finds a projectile that can have exploded at `explosion` and hasn't damaged this victim yet, and marks
+    // the victim as damaged by it. Returns false if there is none.
+    bool TryMarkExplosionVictim(int item, const glm::vec3& explosion, int victim, double now);
+    // Finds a projectile that can have damaged a victim at `victimPosition`, and marks the victim as damaged
+    // by it. For reports that don't contain the position of the explosion. Returns null if there is none.
+    const Projectile* FindExplosionAndMarkVictim(const glm::vec3& victimPosition, int victim, double now);
+    // Finds a projectile that can have exploded at `explosion`, and whose explosion the other clients haven't
+    // shown yet. Returns null if there is none.
+    Projectile* FindUnshownExplosion(int item, const glm::vec3& explosion, double now);
+    // Delays the victim's damage until the next projectile explodes. Returns the seconds until then, or null
+    // if no fuse is burning.
     std::optional<double> AwaitExplosion(int victim, double now);
 
 private:
+    WeaponState& ReloadIfDue(int item, const WeaponData& weapon, int magazineSize, double now);
+    Projectile* FindExplodedProjectile(int item, const glm::vec3& explosion, int victim, double now);
     void AddProjectile(Projectile projectile, const WeaponData& weapon, double now);
 };
 

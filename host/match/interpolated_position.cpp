@@ -8,8 +8,9 @@
 
 namespace host {
 
-// Assumes that the player runs all the way. A jump is a little faster, and a fall much faster, so that
-// heights count half. What is higher than a jump and steeper than stairs has to be climbed.
+// Assumes that the player runs all the way. Height differences count only half, because jumping and falling
+// are faster than running. An ascent that is higher than a jump and steeper than stairs takes the time of
+// climbing.
 double MinTravelTime(const glm::vec3& from, const glm::vec3& to) {
     using QivData::MovementConstants;
     constexpr float kSpeed = MovementConstants::kMaxSpeed * 1.16f;
@@ -23,7 +24,7 @@ double MinTravelTime(const glm::vec3& from, const glm::vec3& to) {
 
 void InterpolatedPosition::Teleport(const glm::vec3& position, double now) {
     start_ = target_ = position;
-    startTime_ = holdUntil_ = now;
+    startTime_ = visibleAtShotUntil_ = now;
     duration_ = 0;
 }
 
@@ -32,7 +33,9 @@ double InterpolatedPosition::ArrivalTime() const {
     return startTime_ + duration_ - kTolerance;
 }
 
-double InterpolatedPosition::RemainingHoldTime(double now) const { return std::max(holdUntil_ - now, 0.0); }
+double InterpolatedPosition::RemainingTimeAtShot(double now) const {
+    return std::max(visibleAtShotUntil_ - now, 0.0);
+}
 
 // Makes the current position the start of the remaining path.
 void InterpolatedPosition::Advance(double now) {
@@ -44,26 +47,35 @@ void InterpolatedPosition::Advance(double now) {
     duration_ = std::max(duration_ - elapsed, 0.0);
 }
 
-// A hidden shot is one from a place where other clients don't show the player yet. If he shoots from behind a
-// corner and turns back at once, they would show him going straight to the new position, and nobody could hit
-// him. So they show him at the place of the shot first, where he stays until kMinVisibleTime is over.
-void InterpolatedPosition::StayAtHiddenShot(const glm::vec3& newPosition, double now) {
-    constexpr double kMinVisibleTime = 0.25;  // seconds from now, with the way to the place of the shot
-    constexpr double kMinExtraTime = 0.04;    // less isn't a change of direction: he has touched something
-    const bool hasArrived = duration_ <= 0;
-    if (hasArrived) hasHiddenShot_ = false;
-    // How much longer the way over the place of the shot takes than the straight one.
-    const double extraTravelTime = MinTravelTime(start_, target_) + MinTravelTime(target_, newPosition) -
-                                   MinTravelTime(start_, newPosition);
-    if (!hasHiddenShot_ || extraTravelTime <= kMinExtraTime) return;
-    startTime_ = holdUntil_ = std::max(startTime_ + duration_, now + kMinVisibleTime);
+// Returns how many seconds longer the path by way of the old target takes than the straight path.
+double InterpolatedPosition::DetourByTarget(const glm::vec3& newPosition) const {
+    return MinTravelTime(start_, target_) + MinTravelTime(target_, newPosition) -
+           MinTravelTime(start_, newPosition);
+}
+
+// Lets the player arrive at the old target, and stay there until the given time.
+void InterpolatedPosition::WaitAtTargetUntil(double time) {
+    startTime_ = visibleAtShotUntil_ = time;
     start_ = target_;
-    hasHiddenShot_ = false;
     duration_ = 0;
 }
 
-// Other clients show the player going straight to his new position. If a wall is in between, they show the
-// path by which he went himself, over the last target. If there is a wall even on that, the server can't know
+// Shows the player where he has shot before he goes on, if other clients haven't shown him there yet.
+// Otherwise a player could shoot from behind a corner and turn back at once: others would see him go straight
+// to his new position, and could never hit him.
+void InterpolatedPosition::StayAtUnseenShot(const glm::vec3& newPosition, double now) {
+    constexpr double kMinVisibleTime = 0.25;  // seconds from now, including the path to where he has shot
+    constexpr double kMinDetour = 0.04;       // seconds; a smaller one comes from brushing along an object
+    const bool hasArrived = duration_ <= 0;
+    if (hasArrived) hasUnseenShot_ = false;
+    const bool goesOnStraight = DetourByTarget(newPosition) <= kMinDetour;
+    if (!hasUnseenShot_ || goesOnStraight) return;
+    WaitAtTargetUntil(std::max(startTime_ + duration_, now + kMinVisibleTime));
+    hasUnseenShot_ = false;
+}
+
+// Other clients show the player going straight to his new position. If a wall is in between, they show him
+// going by way of his previously reported position. If a wall is in between there, too, the server can't know
 // his path, and assumes that it takes long.
 void InterpolatedPosition::AvoidWalls(const glm::vec3& newPosition, const IsPathClear& isPathClear) {
     constexpr double kTimeAroundWall = 2;  // seconds
@@ -78,7 +90,7 @@ void InterpolatedPosition::AvoidWalls(const glm::vec3& newPosition, const IsPath
 // Works out when the other clients show the player at his newest position.
 void InterpolatedPosition::MoveTo(const glm::vec3& position, double now, const IsPathClear& isPathClear) {
     Advance(now);
-    StayAtHiddenShot(position, now);
+    StayAtUnseenShot(position, now);
     AvoidWalls(position, isPathClear);
     duration_ = MinTravelTime(start_, position);
     target_ = position;
@@ -86,14 +98,10 @@ void InterpolatedPosition::MoveTo(const glm::vec3& position, double now, const I
 
 // Keeps the player visible at his newest position until a delayed shot, if other clients haven't shown him
 // there yet.
-void InterpolatedPosition::HoldForShot(double shotTime, double now) {
+void InterpolatedPosition::StayForShot(double shotTime, double now) {
     const double arrival = startTime_ + duration_;
-    if (shotTime > now && arrival > now) {
-        start_ = target_;
-        startTime_ = holdUntil_ = std::max(arrival, shotTime);
-        duration_ = 0;
-    }
-    hasHiddenShot_ = true;  // see StayAtHiddenShot()
+    if (shotTime > now && arrival > now) WaitAtTargetUntil(std::max(arrival, shotTime));
+    hasUnseenShot_ = true;  // see StayAtUnseenShot()
 }
 
 }  // namespace host

@@ -24,20 +24,23 @@ public:
     // The time when the other players see the player at his newest position.
     double ArrivalTime() const;
     // Keeps the player visible where he shoots, at least until `shotTime`.
-    void HoldForShot(double shotTime, double now);
-    double RemainingHoldTime(double now) const;
+    void StayForShot(double shotTime, double now);
+    // The seconds for which the other clients still show the player where he has shot.
+    double RemainingTimeAtShot(double now) const;
 
 private:
     void Advance(double now);
-    void StayAtHiddenShot(const glm::vec3& newPosition, double now);
+    double DetourByTarget(const glm::vec3& newPosition) const;
+    void WaitAtTargetUntil(double time);
+    void StayAtUnseenShot(const glm::vec3& newPosition, double now);
     void AvoidWalls(const glm::vec3& newPosition, const IsPathClear& isPathClear);
 
     // The player moves from start_ to target_, beginning at startTime_.
     glm::vec3 start_{}, target_{};
     double startTime_ = 0;
     double duration_ = 0;
-    double holdUntil_ = 0;        // how long the player stays visible where he has shot
-    bool hasHiddenShot_ = false;  // the player has shot at target_, where nobody has seen him yet
+    double visibleAtShotUntil_ = 0;  // until when the player stays visible where he has shot
+    bool hasUnseenShot_ = false;     // the player has shot from target_, where nobody has seen him yet
 };
 
 }  // namespace host

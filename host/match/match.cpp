@@ -25,7 +25,7 @@ namespace {
 constexpr double kMaxLoadingTime = GameDefine::WaitOtherUserTime / 1000.0;
 constexpr double kPreparationTime = GameDefine::ROUND_START_READY_WAITING_TIME_SEC;
 constexpr double kTimeBetweenRounds = GameDefine::RoundEndWaitTime / 1000.0;
-constexpr double kSpawnProtection = GameDefine::RESAWN_SUPERMODE_TIME_SEC;
+constexpr auto kSpawnProtection = GameDefine::RESAWN_SUPERMODE_TIME_SEC;  // players get no damage
 
 // Each game mode has a class with its rules. Team death match is the default.
 std::unique_ptr<Match> CreateForMode(int mode, Realm& realm, Room& room) {
@@ -56,7 +56,7 @@ float4 HorizontalRotation(float degrees) {
 }  // namespace
 
 // Returns the position of a dropped object, which clients let fall from there to the ground.
-InGamePos FallingFrom(const glm::vec3& position) {
+InGamePos FallStartingAt(const glm::vec3& position) {
     InGamePos falling;
     falling.vP = position;
     falling.vVel = glm::vec3(0, -1, 0);
@@ -140,7 +140,7 @@ void Match::StartRound() {
     droppedWeapons_.clear();
     nextDropNumber_ = 1;
     RespawnAll();
-    PrepareRound();
+    DistributeItems();
 
     SYNC_ROUND_START_READY ready;
     ready.waitingTime = static_cast<std::int16_t>(kPreparationTime);
@@ -172,13 +172,15 @@ void Match::RespawnAll() {
         if (!fighter->IsObserver()) Spawn(*fighter);
 }
 
-// Called after the preparation time. Players can attack from now on.
+// Called after the preparation time: from now on, players can attack.
 void Match::StartPlaying() {
     if (EndOrPauseWithoutOpponents()) return;  // opponents can have left during the preparation
     phase_ = Phase::Playing;
     Broadcast(SYNC_ROUND_START());
     SetRoundTimer(RoundDuration(), [this] { OnTimeUp(); });
-    CheckForWinner();  // a team can consist of a late joiner who hasn't spawned
+    // The round can be decided already: nobody is alive in a team whose only player has joined late, and
+    // hasn't spawned.
+    CheckForWinner();
 }
 
 // Sets the time until the end of the round, for example when the bomb is planted, and shows it on all
@@ -190,7 +192,7 @@ void Match::SetRoundTimer(double duration, std::function<void()> onEnd) {
 }
 
 // Sends the remaining time again and again, until the timer is replaced. Clients count down from the last
-// time that they have received, and a connection can delay that by seconds without anybody noticing.
+// message. If a bad connection has delayed that message, their countdown is wrong until the next one.
 void Match::RepeatTimeLeft() {
     constexpr double kInterval = 2;  // seconds
     BroadcastTimeLeft();
@@ -200,8 +202,8 @@ void Match::RepeatTimeLeft() {
     });
 }
 
-// Returns the seconds until the end of the round. They are rounded up, because clients keep the earliest end
-// of the round that they have been told.
+// Returns the seconds until the end of the round. They are rounded up, because clients never move the end of
+// the round to a later time: a single value that is too small would stay.
 int Match::TimeLeft() const {
     constexpr double kRounding = 0.001;
     if (phase_ != Phase::Playing) return RoundDuration();
@@ -216,7 +218,8 @@ void Match::BroadcastTimeLeft() {
 
 // Returns the distance from a spawn point to the nearest enemy, at most `maxDistance`. A team mate counts
 // only if he stands so near that there is no space for another player.
-float Match::FreeDistance(const Fighter& fighter, const SpawnPoint& point, float maxDistance) const {
+float Match::DistanceToNearestEnemy(const Fighter& fighter, const SpawnPoint& point,
+                                    float maxDistance) const {
     constexpr float kPlayerSpace = 3;
     float nearest = maxDistance;
     for (const auto& other : fighters_) {
@@ -228,34 +231,35 @@ float Match::FreeDistance(const Fighter& fighter, const SpawnPoint& point, float
 }
 
 // Returns a spawn point for the fighter. Takes the spawn points in turn, and skips those with an enemy
-// nearby. If there are enemies near all of them, it is the one whose nearest enemy is farthest away. `kind`
-// says for whom the points are, for example for a team.
-const SpawnPoint& Match::ChooseSpawnPoint(const Fighter& fighter, int kind) {
+// nearby. If there are enemies near all of them, it is the one whose nearest enemy is farthest away.
+// `spawnPointKind` says for whom the points are, for example for a team.
+const SpawnPoint& Match::ChooseSpawnPoint(const Fighter& fighter, int spawnPointKind) {
     constexpr float kSafeDistance = 45;
-    const auto& points = realm_.tables.SpawnPoints(MapId(), kind);
-    const std::size_t first = nextSpawnPoint_[kind];
+    const auto& points = realm_.tables.SpawnPoints(MapId(), spawnPointKind);
+    const std::size_t first = nextSpawnPoint_[spawnPointKind];
     std::size_t best = first % points.size();
     float bestDistance = -1;
     for (std::size_t i = 0; i < points.size() && bestDistance < kSafeDistance; ++i) {
         const std::size_t candidate = (first + i) % points.size();
-        const float distance = FreeDistance(fighter, points[candidate], kSafeDistance);
+        const float distance = DistanceToNearestEnemy(fighter, points[candidate], kSafeDistance);
         if (distance <= bestDistance) continue;
         best = candidate;
         bestDistance = distance;
     }
-    nextSpawnPoint_[kind] = best + 1;
+    nextSpawnPoint_[spawnPointKind] = best + 1;
     return points[best];
 }
 
 // Places the fighter at a spawn point, with full health and the weapons that he has brought. He is
-// invulnerable for the first seconds.
+// invulnerable for the first seconds. On a map without spawn points, all players start at the origin.
 void Match::Spawn(Fighter& fighter) {
     SYNC_RESPAWN respawn;
     respawn.charIndex = static_cast<std::int16_t>(fighter.index);
-    respawn.superModeTime = GameDefine::RESAWN_SUPERMODE_TIME_SEC;  // seconds without damage
-    const int kind = SpawnPointKindFor(fighter);
-    if (!realm_.tables.SpawnPoints(MapId(), kind).empty()) {
-        const SpawnPoint& point = ChooseSpawnPoint(fighter, kind);
+    respawn.superModeTime = kSpawnProtection;
+    const int spawnPointKind = SpawnPointKindFor(fighter);
+    const bool hasSpawnPoints = !realm_.tables.SpawnPoints(MapId(), spawnPointKind).empty();
+    if (hasSpawnPoints) {
+        const SpawnPoint& point = ChooseSpawnPoint(fighter, spawnPointKind);
         respawn.vPos = point.Position();
         respawn.rot = HorizontalRotation(point.Turn);
     }
@@ -283,7 +287,8 @@ int Match::LeadingTeam() const {
 // match.
 void Match::EndRound(int winningTeam, int endType) {
     phase_ = Phase::RoundEnded;
-    if (winningTeam >= 0) ++score_[winningTeam];
+    const bool isDraw = winningTeam == kNobody;
+    if (!isDraw) ++score_[winningTeam];
     SwapSidesAtHalfTime();
     SYNC_ROUND_END end;
     end.winTeam = winningTeam;
@@ -300,6 +305,7 @@ void Match::EndRound(int winningTeam, int endType) {
     Schedule(kTimeBetweenRounds, [this] {
         if (phase_ == Phase::Over) return;
         if (isDecided_) return EndMatch(LeadingTeam());
+        // If the match was paused meanwhile, ResumePausedMatch() starts the next round instead.
         if (phase_ == Phase::RoundEnded) StartRound();
     });
 }
@@ -308,8 +314,9 @@ void Match::EndRound(int winningTeam, int endType) {
 
 double Match::Duration() const { return round_ > 0 ? Now() - startedAt_ : 0; }
 
-// Collects what the players' rewards and records depend on. Each game mode has its own answer to some of it,
-// for example how much the losers get.
+// Collects what the players' rewards and records depend on. Game modes override some of these values, for
+// example the reward of the losers. The results add each player whose record they change to
+// accountsWithSavedResult_, so that no record contains the match twice.
 MatchResults Match::CreateResults() {
     const auto hasScored = [](const auto& fighter) { return fighter->Score() > 0; };
     return {realm_,
@@ -320,12 +327,13 @@ MatchResults Match::CreateResults() {
              .hasAnybodyScored = hasLeaverScored_ || std::ranges::any_of(fighters_, hasScored),
              .loserRewardFraction = LoserRewardFraction(),
              .scorePerExperience = ScorePerExperience(),
-             .victoryCounters = VictoryCounters(),
+             .victoryStatistics = VictoryStatistics(),
              .prizesFor = [this](const Fighter& fighter, bool hasWon) { return PrizesFor(fighter, hasWon); },
-             .recordedAccounts = recordedAccounts_}};
+             .accountsWithSavedResult = accountsWithSavedResult_}};
 }
 
-// Sends the list of results to all clients, also to those of observers. It ends the match there.
+// Sends the list of results to all clients, also to those of observers. This message ends the match on the
+// client.
 void Match::SendResults(const MatchResults& results, int winner) {
     for (const auto& fighter : fighters_) {
         SYNC_GAME_END end = results.MessageFor(*fighter->player);
@@ -390,24 +398,30 @@ void Match::BroadcastMovement(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& 
     });
 }
 
-// Moves the fighter to the position that his client reports, if he can have got there, and tells the others.
-// They may see it later, because a player who has just shot stays visible where he did.
+// Tries a rejected position again after a second, unless the client has reported another one by then. A
+// player who stands still doesn't report his position again, and has had more time to get there after that
+// second.
+void Match::RetryMove(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report, int updateNumber) {
+    constexpr double kRetryDelay = 1;  // seconds
+    ScheduleIfAlive(kRetryDelay, fighter, [this, report, updateNumber](Fighter& mover) {
+        const bool isNewestPosition = mover.positionUpdates == updateNumber;
+        if (isNewestPosition) Move(mover, report);
+    });
+}
+
+// Moves the fighter to the position that his client reports, if he can have reached it in the time, and shows
+// that on the other clients. They may show the movement later, because they keep a player who has just shot
+// at the place of the shot for a moment.
 void Match::Move(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report) {
     if (!IsValidPosition(report.vPos)) return;
     const glm::vec3 oldPosition = fighter.position;
     const auto isPathClear = [&](const glm::vec3& from, const glm::vec3& to) {
         return realm_.tables.walls.IsPathClear(MapId(), from, to);
     };
-    const int update = ++fighter.positionUpdates;
-    const auto delay = fighter.MoveTo(report.vPos, fighter.NetworkDelay(), Now(), isPathClear);
-    if (!delay) {
-        // A player who stands still sends no further position, so that the rejected one is tried again.
-        constexpr double kRetryDelay = 1;  // seconds
-        return ScheduleIfAlive(kRetryDelay, fighter, [this, report, update](Fighter& mover) {
-            const bool isNewestPosition = mover.positionUpdates == update;
-            if (isNewestPosition) Move(mover, report);
-        });
-    }
+    const int updateNumber = ++fighter.positionUpdates;
+    const auto delay = fighter.TryMoveTo(report.vPos, fighter.NetworkDelay(), Now(), isPathClear);
+    const bool isRejected = !delay;
+    if (isRejected) return RetryMove(fighter, report, updateNumber);
 
     const bool wasMoving = fighter.isMoving || fighter.position != oldPosition;
     fighter.isMoving = glm::vec3(report.vVel) != glm::vec3(0);

@@ -19,8 +19,8 @@
 
 namespace host {
 
-// How an item flies that falls straight down.
-game::InGamePos FallingFrom(const glm::vec3& position);
+// Returns the flight data, for clients, of an item that falls straight down from `position`.
+game::InGamePos FallStartingAt(const glm::vec3& position);
 
 class MatchResults;
 
@@ -29,7 +29,8 @@ public:
     Match(Realm& realm, Room& room) : realm_(realm), room_(room) {}
     virtual ~Match() = default;
 
-    // Creates a match of the room's game mode, with all players of the room. `onEnd` may destroy it.
+    // Creates a match of the room's game mode, with all players of the room. `onEnd` is called at the end of
+    // the match, and may destroy the match.
     static std::unique_ptr<Match> Create(Room& room, Realm& realm, std::function<void()> onEnd);
 
     virtual void SendPreloadInfo() {}           // what clients need before they load the map
@@ -43,7 +44,8 @@ public:
     int HealthOf(int index) { return FindByIndex(index) ? FindByIndex(index)->health : 0; }
 
     // ---- joining and leaving ----
-    void Leave(Player& player, bool canReturn = false);
+    // Removes a player who leaves on purpose, or who has lost his connection and may return.
+    void Leave(Player& player, bool hasLostConnection = false);
     // The team of a disconnected player. Null if the player wasn't disconnected from this match, or if there
     // is no space left in it.
     std::optional<int> TeamToReturnTo(const Player& player) const;
@@ -94,7 +96,7 @@ protected:
     int KillsToWin() const { return room_.info.RO.GK; }
     int RoundsToWin() const { return room_.info.RO.GRW; }
     // The only weapon class that is allowed besides knives. Null if there is no such limit.
-    std::optional<int> OnlyWeaponClass() const {
+    std::optional<int> AllowedWeaponClass() const {
         const auto& rules = room_.info.RO;
         return rules.SPW ? std::optional<int>(rules.SPWT) : std::nullopt;
     }
@@ -106,7 +108,8 @@ protected:
     virtual bool IsWeaponAllowed(const WeaponData& weapon) const;
     virtual int SpawnPointKindFor(const Fighter& fighter) const { return fighter.team; }
     virtual int RoundDuration() const { return MatchTime(); }  // seconds
-    virtual void PrepareRound() {}                             // called after all players have spawned
+    // Puts the bomb, or the weapons of the map, into the new round. Called after all players have spawned.
+    virtual void DistributeItems() {}
     virtual int BombCarrier() const { return kNobody; }
     virtual void OnDeathOrLeave(Fighter&) {}
     virtual void OnLeft(int /*index*/) {}
@@ -117,7 +120,7 @@ protected:
     virtual bool CanReviveWithItem() const { return true; }
     virtual void Equip(Fighter& fighter);  // called when a player joins or returns
     virtual void DealDamage(Fighter& victim, Fighter& attacker, double damage, int weapon, int hitBox);
-    virtual void DieWithoutAttacker(Fighter& victim);
+    virtual void DieWithoutKiller(Fighter& victim);
     virtual void OnKill(Fighter& /*victim*/, Fighter& /*attacker*/) { CheckForWinner(); }
     virtual void CheckForWinner() {}
     virtual void SwapSidesAtHalfTime() {}  // called after each round
@@ -133,9 +136,9 @@ protected:
     // The score that is worth one point of experience.
     virtual int ScorePerExperience() const { return kScorePerExperience; }
     virtual double LoserRewardFraction() const { return 0; }  // 1: as much as the winners
-    // The counters for victories in an account's record. The next counter after each is for defeats. A match
-    // that isn't against other players has none.
-    virtual std::vector<int> VictoryCounters() const { return {kMatchesWon, kTeamMatchesWon}; }
+    // The indices into Account::baseLog that count victories in this game mode. Index + 1 counts the defeats.
+    // Empty for matches that aren't against other players.
+    virtual std::vector<int> VictoryStatistics() const { return {kMatchesWon, kTeamMatchesWon}; }
     virtual std::vector<Gift> PrizesFor(const Fighter&, bool /*hasWon*/) const { return {}; }
 
     // ---- messages to clients ----
@@ -164,7 +167,7 @@ protected:
     void Schedule(double delay, std::function<void()> action);
     void ScheduleInRound(double delay, std::function<void()> action);  // unless the round has ended by then
     void ScheduleInRound(double delay, const Fighter& fighter, FighterAction action);
-    // Runs the action unless the fighter has died or respawned by then. If `delay` is 0, it runs at
+    // Runs the action unless the fighter has died or respawned by then. If `delay` is 0 or less, it runs at
     // once.
     void ScheduleIfAlive(double delay, Fighter& fighter, FighterAction action);
 
@@ -183,14 +186,14 @@ protected:
     int CountAlive(int team) const;
     Fighter& AddFighter(Player& player, int team);
     void BroadcastPlayerLeft(const Fighter& fighter);
-    bool IsAwaited(const Fighter& disconnected) const;
+    bool IsReturnExpected(const Fighter& disconnected) const;
     game::GameSnapshotInfo MatchSnapshot() const;
-    static game::UserReplicationData CountersOf(const Fighter& fighter);
+    static game::UserReplicationData StatsOf(const Fighter& fighter);
     game::PlayerSnapshotInfo SnapshotOf(const Fighter& fighter, const Player& viewer) const;
 
     // ---- weapons; `item` is a weapon's item id ----
     const WeaponData* FindWeaponData(int item) const;  // null if the item isn't a weapon
-    EquipWeaponInfo FullyLoaded(int slot, int item) const;
+    EquipWeaponInfo FullyLoadedWeapon(int slot, int item) const;
     DroppedWeapon FullyLoadedDrop(int item, std::optional<glm::vec3> position) const;
     std::vector<EquipWeaponInfo> StartingWeapons(const Fighter& fighter) const;
     void GiveStartingWeapons(Fighter& fighter);
@@ -198,15 +201,17 @@ protected:
     static game::ANS_GET_DROP_ITEM PickedUpWeapon(const EquipWeaponInfo& weapon, int magazine, int reserve);
 
     // ---- attacks ----
-    struct ShotTiming {
-        double delay = 0;              // seconds until the shot is fired
-        bool isShooterVisible = true;  // enemies already see the shooter where he shoots
+    // When an attack takes effect. After a network delay, many attacks are reported at once, and take effect
+    // one after the other. None does before the enemies can see the attacker.
+    struct AttackTiming {
+        double delay = 0;               // seconds until the attack takes effect
+        bool isAttackerVisible = true;  // enemies already see the attacker where he attacks
     };
     bool CanSee(const Fighter& attacker, const Fighter& victim) const;
-    // Uses up a round. Returns null if the fighter can't use this weapon now.
-    const WeaponData* UseWeapon(Fighter& fighter, int item);
-    std::optional<ShotTiming> ScheduleShot(Fighter& shooter, int item);  // null if it must be ignored
-    void RunAtShotTime(ShotTiming timing, Fighter& shooter, FighterAction action);
+    // Uses up a round of ammunition, and returns the weapon's data. Null if the fighter can't use it now.
+    const WeaponData* TryUseWeapon(Fighter& fighter, int item);
+    std::optional<AttackTiming> ReserveAttackTime(Fighter& attacker, int item);  // null: ignore the attack
+    void RunAtAttackTime(AttackTiming timing, Fighter& attacker, FighterAction action);
     void RunAtNextExplosion(Fighter& thrower, int victim, FighterAction action);
     bool IsValidShot(const game::UPDATE_FIRE& report) const;
     void BroadcastShot(Fighter& shooter, const game::UPDATE_FIRE& report);
@@ -240,6 +245,7 @@ private:
     void Initialise(std::function<void()> onEnd);
     MatchResults CreateResults();
     void SendResults(const MatchResults& results, int winner);
+    void RetryMove(Fighter& fighter, const game::UPDATE_VELOCITY_ROTATION& report, int updateNumber);
     void BroadcastMovement(Fighter& fighter, const game::UPDATE_VELOCITY_ROTATION& report, double delay,
                            Connection::Delivery delivery);
 
@@ -248,17 +254,23 @@ private:
     void RespawnAll();
     void StartPlaying();
     void RepeatTimeLeft();
-    float FreeDistance(const Fighter& fighter, const SpawnPoint& point, float maxDistance) const;
-    const SpawnPoint& ChooseSpawnPoint(const Fighter& fighter, int kind);
+    float DistanceToNearestEnemy(const Fighter& fighter, const SpawnPoint& point, float maxDistance) const;
+    const SpawnPoint& ChooseSpawnPoint(const Fighter& fighter, int spawnPointKind);
     bool IsValidPosition(const glm::vec3& position) const;
 
     // ---- joining and leaving ----
+    int ChooseIndex(int team, const Fighter* returning) const;
+    std::unique_ptr<Fighter> TakeDisconnectedFighter(const Player& player, int newTeam);
+    int ItemInHand(const Fighter& fighter) const;
+    void AnnounceJoiner(const Fighter& joiner);
     void StartWhenAllHaveLoaded();
     void RemoveSlowLoaders(double deadline);
-    void RemoveFighter(Fighter& fighter, bool isReturnExpected);
-    void MoveToDisconnected(std::unique_ptr<Fighter> fighter);
+    void RemoveFighter(Fighter& fighter, bool mayReturn);
+    void KeepForReturnOrReward(std::unique_ptr<Fighter> fighter);
     void AwaitReturn(Fighter& disconnected);
-    void ResumeAfterReturn();
+    void ResumePausedMatch();
+    enum class NextStep { GoOn, Pause, End };
+    NextStep NextStepWithoutOpponents() const;
     bool EndOrPauseWithoutOpponents();
     void Pause();
 
@@ -268,30 +280,39 @@ private:
         int hitBox = 0;
         double damage = 0;
     };
+    struct DroppedAmmo {
+        int magazine = 0, reserve = 0;  // rounds
+    };
     std::vector<BulletHit> FindValidHits(const Fighter& shooter, const WeaponData& weapon,
                                          const game::UPDATE_FIRE& report) const;
     Fighter* FindEnemy(const Fighter& attacker, int index) const;
-    void LendWeapon(int weaponClass, std::vector<int>& itemsBySlot) const;
+    int ItemOrStarter(const Item& item, const std::vector<Item>& ownedItems,
+                      const std::function<bool(int starter)>& canReplace) const;
+    void EnsureWeaponOfClass(int weaponClass, std::vector<int>& itemsBySlot) const;
     bool CanFireFrom(const Fighter& shooter, const glm::vec3& position) const;
-    std::vector<std::int16_t> WithoutLeavers(const std::vector<std::int16_t>& indices) const;
+    std::vector<std::int16_t> OnlyPresentFighters(const std::vector<std::int16_t>& indices) const;
     void DamageByExplosion(Fighter& attacker, int item, const glm::vec3& explosion, int victimIndex);
     const QivData::CostumeTable::Info* ArmourAt(const Fighter& fighter, eEquipSlot slot) const;
     void Kill(Fighter& victim, Fighter& attacker, int weapon, int hitBox);
     game::DropItem DropWeaponOfDead(const Fighter& victim);
     void CountKill(Fighter& attacker, int weapon, int hitBox);
-    void CountAssist(Fighter& assistant);
+    void CountAssist(Fighter& assister);
     void CountSpecialKills(Fighter& attacker, int hitBox);
-    Fighter* FindAssistant(const Fighter& victim, const Fighter& attacker) const;
+    Fighter* FindAssister(const Fighter& victim, const Fighter& attacker) const;
     void AddDroppedWeapon(int number, DroppedWeapon weapon);
+    static DroppedAmmo DivideAmmo(const game::UPDATE_DROP_ITEM& report, const EquipWeaponInfo& weapon,
+                                  int rounds);
+    bool CanPickUp(const Fighter& fighter, const DroppedWeapon& weapon, int slot) const;
+    static void TakeAmmo(Fighter& fighter, const DroppedWeapon& weapon);
 
     std::function<void()> onEnd_;
     std::shared_ptr<bool> lifetime_ =
-        std::make_shared<bool>(true);          // delayed actions hold weak pointers to it
-    bool hasFirstKill_ = false;                // the first kill of the match has been counted
-    bool hasLeaverScored_ = false;             // a player who has left had a score
-    bool hasNoOpponents_ = false;              // all players of one side have left
-    std::set<std::int64_t> recordedAccounts_;  // accounts whose records contain this match
-    std::size_t nextSpawnPoint_[5] = {};       // by SpawnPointKind
+        std::make_shared<bool>(true);                 // delayed actions hold weak pointers to it
+    bool hasFirstKill_ = false;                       // the first kill of the match has been counted
+    bool hasLeaverScored_ = false;                    // a player who has left had a score
+    bool hasNoOpponents_ = false;                     // all players of one side have left
+    std::set<std::int64_t> accountsWithSavedResult_;  // accounts whose records contain this match
+    std::size_t nextSpawnPoint_[5] = {};              // by SpawnPointKind
 };
 
 }  // namespace host

@@ -14,23 +14,33 @@ namespace host {
 
 // ---- loading ----
 
-// Adds a player to the match, with an index by which messages identify him. After a disconnect, he gets his
-// old counters back, and his old index if it is still free. If he only observes now, his counters stay with
-// the disconnected fighters, and he is rewarded for them later.
-Fighter& Match::AddFighter(Player& player, int team) {
+// Returns a free index for a new fighter of the team. A player who returns after a disconnect keeps his old
+// index if it is still free. `returning` is null for other players.
+int Match::ChooseIndex(int team, const Fighter* returning) const {
     constexpr int kFirstIndexByTeam[] = {GameDefine::TEAM_A_CHARACTER_INDEX_START_NUM,
                                          GameDefine::TEAM_B_CHARACTER_INDEX_START_NUM,
                                          GameDefine::OBSERVER_CHARACTER_INDEX_START_NUM};
-    std::unique_ptr<Fighter> newFighter;
-    if (team != kObserverTeam) {
-        if (auto disconnected = disconnected_.extract(player.account.id))
-            newFighter = std::move(disconnected.mapped());
-    }
+    const bool canKeepIndex = returning && returning->team == team && !FindByIndex(returning->index);
+    if (canKeepIndex) return returning->index;
     int index = kFirstIndexByTeam[team];
-    const bool canKeepIndex = newFighter && newFighter->team == team && !FindByIndex(newFighter->index);
-    if (canKeepIndex) index = newFighter->index;
-    while (FindByIndex(index)) ++index;  // the next free one
+    while (FindByIndex(index)) ++index;
+    return index;
+}
 
+// Takes the player's fighter from before a disconnect, with its counters. Returns null if there is none. If
+// the player only observes now, the fighter stays with the disconnected ones, and he is rewarded for it
+// later.
+std::unique_ptr<Fighter> Match::TakeDisconnectedFighter(const Player& player, int newTeam) {
+    if (newTeam == kObserverTeam) return nullptr;
+    auto disconnected = disconnected_.extract(player.account.id);
+    return disconnected ? std::move(disconnected.mapped()) : nullptr;
+}
+
+// Adds a player to the match, with an index by which messages identify him. After a disconnect, he gets his
+// old counters back.
+Fighter& Match::AddFighter(Player& player, int team) {
+    std::unique_ptr<Fighter> newFighter = TakeDisconnectedFighter(player, team);
+    const int index = ChooseIndex(team, newFighter.get());
     if (!newFighter) newFighter = std::make_unique<Fighter>();
     Fighter& fighter = *fighters_.emplace_back(std::move(newFighter));
     fighter.index = index;
@@ -38,7 +48,7 @@ Fighter& Match::AddFighter(Player& player, int team) {
     fighter.team = team;
     fighter.joinedAt = Now();
     fighter.hasGivenUp = false;
-    fighter.ClearHistory();
+    fighter.ClearPositionHistory();
     Equip(fighter);
     return fighter;
 }
@@ -108,7 +118,7 @@ void Match::RemoveSlowLoaders(double deadline) {
     if (Now() >= deadline || (areOthersWaiting && areAllDisconnected)) {
         for (Player* player : loadingPlayers) {
             player->Send(Hub::Game, SYNC_FORCED_EXIT_WORLD());
-            Leave(*player, /*canReturn=*/true);
+            Leave(*player, /*hasLostConnection=*/true);
         }
     }
     Schedule(kInterval, [this, deadline] { RemoveSlowLoaders(deadline); });
@@ -122,14 +132,14 @@ void Match::BroadcastPlayerLeft(const Fighter& fighter) {
     Broadcast(out, fighter.player);
 }
 
-// Removes a player from the match. `canReturn` says that he has lost his connection. The others then wait for
-// him, and his fighter is kept until he returns. A player who leaves on purpose loses, unless the
-// match is decided already.
-void Match::Leave(Player& player, bool canReturn) {
+// Removes a player from the match. If he has lost his connection, the others wait for him, and his fighter is
+// kept until he returns. A player who leaves on purpose loses, unless the match is decided already.
+void Match::Leave(Player& player, bool hasLostConnection) {
     Fighter* const fighter = Find(player);
     if (!fighter) {
-        // The player had lost his connection before. If he leaves on purpose now, he gives up.
-        if (!canReturn) GiveUpReturning(player);
+        // The player has no fighter because he had lost his connection before.
+        const bool leavesOnPurpose = !hasLostConnection;
+        if (leavesOnPurpose) GiveUpReturning(player);
         return;
     }
     const bool isObserver = fighter->IsObserver();
@@ -137,58 +147,65 @@ void Match::Leave(Player& player, bool canReturn) {
     OnDeathOrLeave(*fighter);
 
     constexpr int kMaxDisconnects = 3;  // otherwise a player could keep the others waiting again and again
-    if (canReturn && !isObserver) ++fighter->disconnects;
-    const bool isReturnExpected = canReturn && !isObserver && fighter->disconnects <= kMaxDisconnects;
-    if (isReturnExpected)
+    if (hasLostConnection && !isObserver) ++fighter->disconnects;
+    const bool mayReturn = hasLostConnection && !isObserver && fighter->disconnects <= kMaxDisconnects;
+    if (mayReturn)
         BroadcastDisconnect(*fighter);
     else
         BroadcastPlayerLeft(*fighter);
-    RemoveFighter(*fighter, isReturnExpected);
+    RemoveFighter(*fighter, mayReturn);
     if (phase_ == Phase::Loading) return StartWhenAllHaveLoaded();
     if (!EndOrPauseWithoutOpponents()) CheckForWinner();
 }
 
-// Takes a fighter out of the match. If his player may return, he is kept among the disconnected ones.
-// Otherwise the player has lost, unless the match is over or his opponents had left before.
-void Match::RemoveFighter(Fighter& fighter, bool isReturnExpected) {
+// Takes a fighter out of the match. If his player may return, or is rewarded at the end, the fighter is kept.
+// Otherwise the player has lost, unless the match is over or his opponents had left before: then nothing is
+// recorded. Observers neither win nor lose.
+void Match::RemoveFighter(Fighter& fighter, bool mayReturn) {
     const int index = fighter.index;
     // Once the match is decided, a player who leaves is rewarded at its end, like one who is disconnected.
     const bool isRewardedLater = isDecided_ && !fighter.IsObserver();
     const bool hasLost = !hasNoOpponents_ && phase_ != Phase::Over && !fighter.IsObserver();
     const auto entry = std::ranges::find(fighters_, &fighter, &std::unique_ptr<Fighter>::get);
-    if (isReturnExpected || isRewardedLater)
-        MoveToDisconnected(std::move(*entry));
+    if (mayReturn || isRewardedLater)
+        KeepForReturnOrReward(std::move(*entry));
     else if (hasLost)
         CreateResults().RecordDefeat(*fighter.player, fighter);
     fighters_.erase(entry);
     OnLeft(index);
 }
 
-// Keeps the fighter, with all his counters, until his player returns or the match ends.
-void Match::MoveToDisconnected(std::unique_ptr<Fighter> fighter) {
+// Keeps the fighter, with all his counters, until his player returns, or is rewarded at the end of the match.
+void Match::KeepForReturnOrReward(std::unique_ptr<Fighter> fighter) {
     const std::int64_t account = fighter->player->account.id;
     fighter->isAlive = false;
     fighter->earlierPlayTime = fighter->PlayTime(Now(), Duration());
     fighter->joinedAt.reset();
     fighter->player = nullptr;
     fighter->disconnectedAt = Now();
-    fighter->awaitedUntil = 0;
+    fighter->returnExpectedUntil = 0;
     disconnected_[account] = std::move(fighter);
     AwaitReturn(*disconnected_[account]);
 }
 
-bool Match::IsAwaited(const Fighter& disconnected) const { return Now() < disconnected.awaitedUntil; }
+// Whether the others still wait for a disconnected player. His seat is reserved for so long.
+bool Match::IsReturnExpected(const Fighter& disconnected) const {
+    return Now() < disconnected.returnExpectedUntil;
+}
 
-// Returns the team that a disconnected player can return to, or null. While the others wait for him, his
-// place in his team is reserved. Later he gets any free place, like a player who joins late.
+// Returns the team that a disconnected player can return to, or null. Without a seat in the room, he returns
+// to the seat that is reserved for him. After that time he gets any free one, like a player who joins late.
 std::optional<int> Match::TeamToReturnTo(const Player& player) const {
     const auto entry = disconnected_.find(player.account.id);
     if (isDecided_ || entry == disconnected_.end() || entry->second->hasGivenUp) return std::nullopt;
     const Fighter& fighter = *entry->second;
-    const Seat* const seat = room_.SeatOf(player);
-    if (!seat && IsAwaited(fighter)) return fighter.team;
-    const std::optional<int> team = seat ? seat->team : room_.TeamWithSpace(fighter.team);
-    return team == kObserverTeam ? std::nullopt : team;
+    const auto unlessObserver = [](std::optional<int> team) {
+        return team == kObserverTeam ? std::nullopt : team;
+    };
+    if (const Seat* const seat = room_.SeatOf(player)) return unlessObserver(seat->team);
+    const bool hasReservedSeat = IsReturnExpected(fighter);
+    if (hasReservedSeat) return fighter.team;
+    return unlessObserver(room_.TeamWithSpace(fighter.team));
 }
 
 // Counts the disconnected players of a team whom the others wait for, without those who are in the room
@@ -199,7 +216,7 @@ int Match::ReservedSeats(int team) const {
     for (const auto& [account, fighter] : disconnected_) {
         const bool isInRoom = std::ranges::any_of(
             room_.seats, [id = account](const Seat& seat) { return seat.player->account.id == id; });
-        if (fighter->team == team && IsAwaited(*fighter) && !isInRoom) ++count;
+        if (fighter->team == team && IsReturnExpected(*fighter) && !isInRoom) ++count;
     }
     return count;
 }
@@ -219,13 +236,14 @@ void Match::AwaitReturn(Fighter& disconnected) {
     constexpr double kMinExtension = 5;  // clients ask for an extension every few seconds
     const double now = Now();
     const double until = std::min(now + kWaitingTime, disconnected.disconnectedAt + kMaxWaitingTime);
-    if (until < disconnected.awaitedUntil + kMinExtension) return;
-    disconnected.awaitedUntil = until;
+    if (until < disconnected.returnExpectedUntil + kMinExtension) return;
+    disconnected.returnExpectedUntil = until;
     Schedule(until - now, [this] { EndOrPauseWithoutOpponents(); });
 }
 
-// A disconnected player has joined another room, or has declined to return. If he could have returned, he has
-// lost. Otherwise he is rewarded at the end like everybody else.
+// A disconnected player has joined another room, or has declined to return. If the match was still open for
+// him, he has lost. If it was decided already, or his place was taken, he is rewarded at the end like
+// everybody else.
 void Match::GiveUpReturning(Player& player) {
     const auto entry = disconnected_.find(player.account.id);
     if (phase_ == Phase::Over || entry == disconnected_.end()) return;
@@ -237,42 +255,44 @@ void Match::GiveUpReturning(Player& player) {
     EndOrPauseWithoutOpponents();
 }
 
-// Whether the match can go on with the return of a disconnected player: he has enemies, or everybody else is
-// disconnected, too.
+// Whether the match can go on once a disconnected player returns, so that the others wait for him. That is so
+// if there are opponents for him, or if all players are disconnected.
 bool Match::IsWaitingForDisconnected() const {
     const bool isEmpty =
         std::ranges::all_of(fighters_, [](const auto& fighter) { return fighter->IsObserver(); });
     return std::ranges::any_of(disconnected_, [&](const auto& entry) {
         const Fighter& disconnected = *entry.second;
-        if (!IsAwaited(disconnected)) return false;
+        if (!IsReturnExpected(disconnected)) return false;
         return isEmpty || std::ranges::any_of(fighters_, [&](const auto& fighter) {
                    return !fighter->IsObserver() && AreEnemies(*fighter, disconnected);
                });
     });
 }
 
-// Stops the match if one side has no players: it is paused while one of them may return, and ends otherwise.
-// Returns whether nobody can play on now, because the match is paused or over.
+// Stops the match if one side has no players: it is paused while a disconnected player of that side may
+// return, and ends otherwise. Returns whether nobody can play on now, because the match is paused or over.
 bool Match::EndOrPauseWithoutOpponents() {
-    constexpr bool kIsStopped = true, kGoesOn = false;
-    if (phase_ == Phase::Over) return kIsStopped;
-    if (isDecided_) return kGoesOn;  // the result stays as it is, whoever leaves
+    if (phase_ == Phase::Over) return true;
+    if (isDecided_) return false;  // the result stays as it is, whoever leaves
     const auto winner = phase_ == Phase::Loading ? std::nullopt : WinnerWithoutOpponents();
     hasNoOpponents_ = winner.has_value();  // kept for RemoveFighter() and the rewards
-    if (!winner) return kGoesOn;
-    if (!IsWaitingForDisconnected()) {
-        EndMatch(*winner);
-        return kIsStopped;
-    }
-    // In some game modes, a team that is disconnected loses the running round. That goes on to its end, and
-    // the match is paused before the next one.
-    const bool isRoundFinishedFirst = phase_ == Phase::Playing && CanLoseRoundByDisconnect();
-    if (isRoundFinishedFirst) return kGoesOn;
-    Pause();
-    return kIsStopped;
+    if (!winner) return false;
+    const NextStep step = NextStepWithoutOpponents();
+    if (step == NextStep::End) EndMatch(*winner);
+    if (step == NextStep::Pause) Pause();
+    return step != NextStep::GoOn;
 }
 
-// Pauses the match. The round starts again when an opponent has returned.
+// Decides how a match goes on in which one side has no players. In some game modes, a team that is
+// disconnected loses the running round. Then the round goes on to its end, and the match is paused before the
+// next one.
+Match::NextStep Match::NextStepWithoutOpponents() const {
+    if (!IsWaitingForDisconnected()) return NextStep::End;
+    const bool isRoundFinishedFirst = phase_ == Phase::Playing && CanLoseRoundByDisconnect();
+    return isRoundFinishedFirst ? NextStep::GoOn : NextStep::Pause;
+}
+
+// Pauses the match. When an opponent has returned, ResumePausedMatch() starts the round again.
 void Match::Pause() {
     if (phase_ == Phase::Playing) pausedTimeLeft_ = std::max(TimeLeft(), 1);
     if (phase_ == Phase::Waiting) return;
@@ -332,11 +352,12 @@ GameSnapshotInfo Match::MatchSnapshot() const {
     snapshot.LT = std::max(static_cast<int>(std::lround(phaseEndsAt_ - now)), 0);  // seconds left
     for (const auto& [number, weapon] : droppedWeapons_) {
         const int secondsLeft = std::max(static_cast<int>(weapon.disappearsAt - now), 0);
+        // Clients know the positions of weapons at spawn points themselves.
         const glm::vec3 position = weapon.position.value_or(glm::vec3(0));
-        const DropItem droppedItem{.GUID = number,     // number on the ground
+        const DropItem droppedItem{.GUID = number,     // the number by which messages identify it
                                    .ID = weapon.item,  // item id
                                    .RM = secondsLeft,  // until it disappears
-                                   .pos = FallingFrom(position)};
+                                   .pos = FallStartingAt(position)};
         snapshot.DI.push_back(droppedItem);  // items on the ground
     }
     snapshot.BO.assign(brokenObjects_.begin(), brokenObjects_.end());      // broken objects of the map
@@ -344,17 +365,24 @@ GameSnapshotInfo Match::MatchSnapshot() const {
     return snapshot;
 }
 
-// A fighter's score, health and other counters, for the clients of players who join late.
-UserReplicationData Match::CountersOf(const Fighter& fighter) {
-    UserReplicationData counters;
-    counters.S = fighter.Score();                              // score
-    counters.KC = static_cast<std::int16_t>(fighter.kills);    // kills
-    counters.DC = static_cast<std::int16_t>(fighter.deaths);   // deaths
-    counters.AC = static_cast<std::int16_t>(fighter.assists);  // assists
-    counters.HP = static_cast<std::int16_t>(fighter.health);   // health
-    counters.PG = fighter.HasSpawned();                        // has taken part in the match
-    counters.DS = !fighter.isAlive;                            // is dead
-    return counters;
+// A fighter's score, health and the like, for the clients of players who join late.
+UserReplicationData Match::StatsOf(const Fighter& fighter) {
+    UserReplicationData stats;
+    stats.S = fighter.Score();                              // score
+    stats.KC = static_cast<std::int16_t>(fighter.kills);    // kills
+    stats.DC = static_cast<std::int16_t>(fighter.deaths);   // deaths
+    stats.AC = static_cast<std::int16_t>(fighter.assists);  // assists
+    stats.HP = static_cast<std::int16_t>(fighter.health);   // health
+    stats.PG = fighter.HasSpawned();                        // has taken part in the match
+    stats.DS = !fighter.isAlive;                            // is dead
+    return stats;
+}
+
+// Returns the item id of the weapon in the fighter's hands, which can be the bomb. 0 if his hands are empty.
+int Match::ItemInHand(const Fighter& fighter) const {
+    const int weapon = fighter.ActiveWeaponId();
+    const bool holdsBomb = fighter.activeSlot == kBombSlot && fighter.index == BombCarrier();
+    return weapon == 0 && holdsBomb ? GameDefine::C4_ITEM_CODE : weapon;
 }
 
 // The current state of a fighter, for the clients of players who join late, because they have missed the
@@ -368,19 +396,26 @@ PlayerSnapshotInfo Match::SnapshotOf(const Fighter& fighter, const Player& viewe
     snapshot.CID = fighter.loadout.CID;                      // character
     snapshot.CI = static_cast<std::int16_t>(fighter.index);  // index in the match
     snapshot.BID = fighter.loadout.BID;                      // items by slot
-    snapshot.PRI = CountersOf(fighter);                      // score, health and the like
+    snapshot.PRI = StatsOf(fighter);                         // score, health and the like
     snapshot.PWI = fighter.weapons;                          // weapons that he carries
-    const bool holdsBomb = fighter.activeSlot == kWeaponSlotCount && fighter.index == BombCarrier();
-    int& weaponInHand = snapshot.CWID;
-    weaponInHand = fighter.ActiveWeaponId();
-    if (weaponInHand == 0 && holdsBomb) weaponInHand = GameDefine::C4_ITEM_CODE;
-    snapshot.CWS = fighter.activeSlot;         // slot of the weapon in hand
-    snapshot.RT = GameDefine::TD_RespawnTime;  // milliseconds
+    snapshot.CWID = ItemInHand(fighter);                     // weapon in hand
+    snapshot.CWS = fighter.activeSlot;                       // slot of the weapon in hand
+    snapshot.RT = GameDefine::TD_RespawnTime;                // milliseconds
     snapshot.vPos = fighter.position;
     snapshot.rot = fighter.rotation;
     snapshot.state = static_cast<std::int16_t>(fighter.pose);
     snapshot.AP = static_cast<std::uint8_t>(fighter.armour);  // armour
     return snapshot;
+}
+
+// Shows the new player on the clients of all others.
+void Match::AnnounceJoiner(const Fighter& joiner) {
+    for (const auto& fighter : fighters_) {
+        if (fighter.get() == &joiner) continue;
+        SYNC_INTRUSION_START_PLAYER_INFO announcement;
+        announcement.PSI = SnapshotOf(joiner, *fighter->player);  // the new player
+        fighter->player->Send(Hub::Game, announcement);
+    }
 }
 
 // Adds a player to the running match, which the protocol calls an intrusion. His client gets the state of the
@@ -392,25 +427,22 @@ ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
     Fighter& joiner = AddFighter(player, team);
     ANS_INTRUSION_LOADING_END answer;
     answer.GSI = MatchSnapshot();  // state of the match
-    for (const auto& fighter : fighters_) {
-        answer.PSIL.push_back(SnapshotOf(*fighter, player));  // the players
-        if (fighter.get() == &joiner) continue;
-        SYNC_INTRUSION_START_PLAYER_INFO announcement;
-        announcement.PSI = SnapshotOf(joiner, *fighter->player);  // the new player
-        fighter->player->Send(Hub::Game, announcement);
-    }
+    for (const auto& fighter : fighters_) answer.PSIL.push_back(SnapshotOf(*fighter, player));  // the players
+    AnnounceJoiner(joiner);
     if (phase_ == Phase::Ready && team != kObserverTeam) Spawn(joiner);
     OnLateJoin(joiner);
     SYNC_ROUND_TIME time;
     time.roundTime = TimeLeft();
     player.Send(Hub::Game, time);
     constexpr double kTimeToSeeOthers = 2;  // seconds
-    if (phase_ == Phase::Waiting) Schedule(kTimeToSeeOthers, [this] { ResumeAfterReturn(); });
+    // The joiner can be the opponent that a paused match has waited for.
+    const bool isPaused = phase_ == Phase::Waiting;
+    if (isPaused) Schedule(kTimeToSeeOthers, [this] { ResumePausedMatch(); });
     return answer;
 }
 
-// Restarts the round if the match was paused and has opponents again.
-void Match::ResumeAfterReturn() {
+// Restarts the round of a paused match if it has opponents again.
+void Match::ResumePausedMatch() {
     if (phase_ != Phase::Waiting) return;
     if (!EndOrPauseWithoutOpponents()) return StartRound();
     const bool isStillPaused = phase_ == Phase::Waiting;

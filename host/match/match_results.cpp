@@ -7,8 +7,9 @@ using namespace QivServerCommon::GameProtocol;
 namespace host {
 
 namespace {
-constexpr double kFullVictoryTime = 120;  // seconds after which a victory counts although the opponents left
-}
+// If the opponents leave later than this, the victory is rewarded and recorded in full. In seconds.
+constexpr double kFullVictoryTime = 120;
+}  // namespace
 
 bool MatchResults::IsRecorded() const {
     return !match_.hasNoOpponents || match_.duration >= kFullVictoryTime;
@@ -23,40 +24,43 @@ int MatchResults::MinutesPlayed(const Fighter& fighter) const {
 
 // ---- rewards ----
 
+// Returns the fraction of a victory's reward that the player gets for the outcome of the match. A victory
+// without opponents is worth less if they left early, and nothing to a player without a score.
+double MatchResults::RewardFraction(const Fighter& fighter, Outcome outcome) const {
+    if (outcome != Outcome::Won) return match_.loserRewardFraction;
+    if (!match_.hasNoOpponents) return 1;
+    return fighter.Score() == 0 ? 0 : std::min(match_.duration / kFullVictoryTime, 1.0);
+}
+
 // Returns the experience that a match pays, before any bonus. Losers earn something, too, for their time and
-// their score.
+// their score. A player who has joined late gets only a part of the reward for the outcome.
 int MatchResults::ExperienceFor(const Fighter& fighter, Outcome outcome) const {
     const int score = fighter.Score();
     const bool isIdle = !match_.hasAnybodyScored && score == 0;
     if (!match_.hasStarted || isIdle) return 0;
 
-    // A victory without opponents is worth less if they left early, and nothing to those without a score.
-    double victoryFraction = match_.loserRewardFraction;
-    if (outcome == Outcome::Won) {
-        victoryFraction = 1;
-        if (match_.hasNoOpponents)
-            victoryFraction = score == 0 ? 0 : std::min(match_.duration / kFullVictoryTime, 1.0);
-    }
     const double playTime = PlayTime(fighter);
-    const double victoryFractionWhilePlaying = victoryFraction * playTime / std::max(match_.duration, 1.0);
-    return MatchExperience(playTime, victoryFractionWhilePlaying, score / match_.scorePerExperience);
+    const double rewardFraction =
+        RewardFraction(fighter, outcome) * playTime / std::max(match_.duration, 1.0);
+    return MatchExperience(playTime, rewardFraction, score / match_.scorePerExperience);
 }
 
 // The player's line in the list of results. Experience and gold include the bonus of running events.
 UserGameResult MatchResults::ResultOf(const Player& player, const Fighter& fighter, Outcome outcome) const {
-    UserGameResult result;
-    result.nn = player.account.name;                                                           // nickname
-    if (const auto clan = realm_.clans.ClanOfMember(player.account.id)) result.CN = clan->CN;  // clan name
-    result.T = static_cast<std::uint8_t>(fighter.team);                                        // team
-    result.K = fighter.kills;                                                                  // kills
-    result.D = fighter.deaths;                                                                 // deaths
-    result.A = fighter.assists;                                                                // assists
-    result.S = fighter.Score();                                                                // score
-    result.IV = player.isVip;  // wears a premium item
+    UserGameResult summary;
+    const auto clan = realm_.clans.ClanOfMember(player.account.id);
+    summary.nn = player.account.name;                     // nickname
+    if (clan) summary.CN = clan->CN;                      // clan name
+    summary.T = static_cast<std::uint8_t>(fighter.team);  // team
+    summary.K = fighter.kills;                            // kills
+    summary.D = fighter.deaths;                           // deaths
+    summary.A = fighter.assists;                          // assists
+    summary.S = fighter.Score();                          // score
+    summary.IV = player.isVip;                            // wears a premium item
     const int experience = ExperienceFor(fighter, outcome);
-    result.GE = bonus_.Apply(Bonus::kExperience, experience);                        // earned experience
-    result.GG = bonus_.Apply(Bonus::kGold, experience * Bonus::kGoldPerExperience);  // earned gold
-    return result;
+    summary.GE = bonus_.Apply(Bonus::kExperience, experience);                        // earned experience
+    summary.GG = bonus_.Apply(Bonus::kGold, experience * Bonus::kGoldPerExperience);  // earned gold
+    return summary;
 }
 
 // Prizes are for players who have taken part in at least half of the match.
@@ -65,31 +69,38 @@ std::vector<Gift> MatchResults::PrizesFor(const Fighter& fighter, Outcome outcom
     return match_.prizesFor(fighter, hasWon);
 }
 
-// Adds experience, gold and prizes to the player's account. If that can't be saved, he gets nothing and is
-// told.
+// Gives the player his prizes, and adds them to the list of results. The caller saves the account.
+void MatchResults::GivePrizes(Player& player, const std::vector<Gift>& prizes, PlayerResult& result) const {
+    for (const Gift& prize : prizes) {
+        const auto granted = realm_.GrantGift(player, prize);
+        const Gift& gift = granted.gift;
+        // The list of results shows the kind and count of an item, and refers to none in the inventory.
+        constexpr std::int64_t kNoUid = 0, kNoDate = 0;
+        result.prizes.push_back(Item{kNoUid, gift.item, gift.count, gift.hours}.ToMessage(kNoDate));
+        if (granted.item) result.changedItems.push_back(granted.item->ToMessage(realm_.UnixTime()));
+    }
+}
+
+// Adds experience, gold and prizes to the player's account, and the player to the list of results. If the
+// account can't be saved, the player gets nothing, and a notice says why.
 void MatchResults::Reward(Fighter& fighter, Outcome outcome) {
     constexpr const char* kSaveErrorText = "#110738";  // number of a text in the player's language
     Player& player = *fighter.player;
     const int previousLevel = realm_.tables.LevelForExperience(player.Experience());
-    Entry& entry = entries_.emplace_back(&player, ResultOf(player, fighter, outcome));
+    PlayerResult& result = playerResults_.emplace_back(&player, ResultOf(player, fighter, outcome));
+    int &earnedExperience = result.summary.GE, &earnedGold = result.summary.GG;
     const bool isSaved = TryChangeAccount(player, [&] {
-        for (const Gift& prize : PrizesFor(fighter, outcome)) {
-            const auto granted = realm_.GrantGift(player, prize);
-            const Gift& gift = granted.gift;
-            // The list of results shows only what was given, so that the uid is 0.
-            entry.prizes.push_back(Item{0, gift.item, gift.count, gift.hours}.ToMessage(0));
-            if (granted.item) entry.changedItems.push_back(granted.item->ToMessage(realm_.UnixTime()));
-        }
-        player.account.Counter(eFixedItem::Exp) += entry.result.GE;     // earned experience
-        player.account.Counter(eFixedItem::Point1) += entry.result.GG;  // earned gold
+        GivePrizes(player, PrizesFor(fighter, outcome), result);
+        player.account.Counter(eFixedItem::Exp) += earnedExperience;
+        player.account.Counter(eFixedItem::Point1) += earnedGold;  // Point1 is the gold
         AddToRecord(player, fighter, outcome);
     });
     if (!isSaved) {
-        entry.prizes = entry.changedItems = {};
-        entry.result.GE = entry.result.GG = 0;  // no experience and no gold
+        result.prizes = result.changedItems = {};
+        earnedExperience = earnedGold = 0;
         realm_.announcements.SendNotice(player, kSaveErrorText);
     }
-    SetTotals(entry.result, player, previousLevel);
+    SetAccountTotals(result.summary, player, previousLevel);
 }
 
 // Returns the player if he is online. Otherwise creates one for his account, so that it can be changed.
@@ -108,26 +119,29 @@ void MatchResults::RewardDisconnected(std::int64_t accountId, Fighter& fighter, 
     const PlayerPtr player = FindOrLoadPlayer(accountId);
     if (!player) return;
 
-    UserGameResult result = ResultOf(*player, fighter, outcome);
+    UserGameResult summary = ResultOf(*player, fighter, outcome);
+    const int earnedExperience = summary.GE, earnedGold = summary.GG;
     const int previousLevel = realm_.tables.LevelForExperience(player->Experience());
     TryChangeAccount(*player, [&] {
         std::vector<Gift> gifts = PrizesFor(fighter, outcome);
-        const int earnedGold = result.GG;
         if (earnedGold > 0) gifts.push_back({kGoldItemId, earnedGold});
         for (const Gift& gift : gifts)
             realm_.SendMail(*player, {.title = kMailTitle, .text = kMailText, .gift = gift});
-        player->account.Counter(eFixedItem::Exp) += result.GE;  // earned experience
+        player->account.Counter(eFixedItem::Exp) += earnedExperience;
         AddToRecord(*player, fighter, outcome);
     });
     CountForMissions(*player, fighter, outcome);
+    ShowTotalsInLobby(*player, summary, previousLevel);
+}
 
-    // If he is in the lobby, his new level is shown at once. The game hub can't be used for that, because the
-    // message would end the match that he may be playing now.
-    result.ukey = player->account.key;
-    SetTotals(result, *player, previousLevel);
+// Shows the player's new level at once if he is in the lobby now. The game hub can't be used for that,
+// because the message would end the match that he may be playing now.
+void MatchResults::ShowTotalsInLobby(Player& player, UserGameResult& summary, int previousLevel) const {
+    summary.ukey = player.account.key;
+    SetAccountTotals(summary, player, previousLevel);
     SYNC_GAME_END end;
-    end.ugrl = {result};  // list of results
-    player->Send(Hub::Lobby, end);
+    end.ugrl = {summary};  // list of results
+    player.Send(Hub::Lobby, end);
 }
 
 void MatchResults::RecordDefeat(Player& player, Fighter& fighter) const {
@@ -140,12 +154,13 @@ bool MatchResults::TryChangeAccount(Player& player, const std::function<void()>&
 
 // ---- the list of results ----
 
-// Adds what the player's account has now, and whether he has reached a new level.
-void MatchResults::SetTotals(UserGameResult& result, const Player& player, int previousLevel) const {
-    result.TE = player.Experience();                         // total experience
-    result.TG = player.account.Counter(eFixedItem::Point1);  // total gold
-    // Whether the player has reached a new level.
-    result.ISLVUP = realm_.tables.LevelForExperience(player.Experience()) > previousLevel;
+// Fills in the account's new totals of experience and gold, and whether the player has reached a new level.
+// If the account couldn't be saved, these are the old totals.
+void MatchResults::SetAccountTotals(UserGameResult& summary, const Player& player, int previousLevel) const {
+    summary.TE = player.Experience();                         // total experience
+    summary.TG = player.account.Counter(eFixedItem::Point1);  // total gold
+    const bool hasNewLevel = realm_.tables.LevelForExperience(player.Experience()) > previousLevel;
+    summary.ISLVUP = hasNewLevel;
 }
 
 // Creates the message that ends the match for a player: it contains the results of all players, but only his
@@ -153,23 +168,24 @@ void MatchResults::SetTotals(UserGameResult& result, const Player& player, int p
 SYNC_GAME_END MatchResults::MessageFor(const Player& viewer) const {
     SYNC_GAME_END end;
     end.ES = bonus_.events;  // current events, which give a bonus
-    for (const Entry& entry : entries_) {
-        UserGameResult& result = end.ugrl.emplace_back(entry.result);  // results of all players
-        result.ukey = entry.player->KeyFor(viewer);
-        if (entry.player != &viewer) continue;
-        end.nrl = entry.prizes;        // prizes that the player has won
-        end.cil = entry.changedItems;  // the prizes as they are in the inventory now
+    for (const PlayerResult& result : playerResults_) {
+        UserGameResult& summary = end.ugrl.emplace_back(result.summary);  // results of all players
+        summary.ukey = result.player->KeyFor(viewer);
+        if (result.player != &viewer) continue;
+        end.nrl = result.prizes;        // prizes that the player has won
+        end.cil = result.changedItems;  // the prizes as they are in the inventory now
     }
     return end;
 }
 
 // ---- records and missions ----
 
-// Adds a match to the player's record. Either all counters are added or none, so that they never contradict
-// each other. Raids aren't in the record, because they have no counters for victories.
+// Adds the match to the statistics in the player's account. A match that isn't recorded changes none of them,
+// so that they never contradict each other. Raids aren't recorded, because there are no statistics for their
+// victories.
 void MatchResults::AddToRecord(Player& player, const Fighter& fighter, Outcome outcome) const {
-    if (!IsRecorded() || match_.victoryCounters.empty()) return;
-    std::vector<int> changes = fighter.baseLog;
+    if (!IsRecorded() || match_.victoryStatistics.empty()) return;
+    std::vector<int> changes = fighter.stats;
     changes[kKills] = fighter.kills;
     changes[kDeaths] = fighter.deaths;
     changes[kAssists] = fighter.assists;
@@ -177,16 +193,16 @@ void MatchResults::AddToRecord(Player& player, const Fighter& fighter, Outcome o
 
     // A player who had given up, and has joined the same match again, has a defeat in his record already.
     // Only the outcome at the end counts, so that the defeat is taken back.
-    const bool hasDefeat = !match_.recordedAccounts.insert(player.account.id).second;
-    for (const int victoryCounter : match_.victoryCounters) {
-        const int defeatCounter = victoryCounter + 1;
-        if (outcome == Outcome::Won) ++changes[victoryCounter];
-        if (outcome == Outcome::Lost) ++changes[defeatCounter];
-        if (hasDefeat) --changes[defeatCounter];
+    const bool hasDefeat = !match_.accountsWithSavedResult.insert(player.account.id).second;
+    for (const int victoryStatistic : match_.victoryStatistics) {
+        const int defeatStatistic = victoryStatistic + 1;  // see StatisticIndex
+        if (outcome == Outcome::Won) ++changes[victoryStatistic];
+        if (outcome == Outcome::Lost) ++changes[defeatStatistic];
+        if (hasDefeat) --changes[defeatStatistic];
     }
     Account& account = player.account;
     std::ranges::transform(account.baseLog, changes, account.baseLog.begin(), std::plus());
-    std::ranges::transform(account.weaponLog, fighter.weaponLog, account.weaponLog.begin(), std::plus());
+    std::ranges::transform(account.weaponLog, fighter.attackStats, account.weaponLog.begin(), std::plus());
 }
 
 // Reports everything that missions can ask for: kills of several kinds, the time played, and the outcome.
@@ -194,21 +210,31 @@ void MatchResults::CountForMissions(Player& player, const Fighter& fighter, Outc
     using enum eMissionConditionType;
     using enum eMissionConditionDetailType;
     if (!match_.hasStarted || !IsRecorded()) return;
-    const bool hasWon = outcome == Outcome::Won;
-    const bool isRaid = match_.mode == ModeIndex_AIRaid;
-    const std::vector<int>& log = fighter.baseLog;
+    const std::vector<int>& stats = fighter.stats;
+    // Missions ask for killed players. In a raid, the kills are monsters.
+    const int killedPlayers = match_.mode == ModeIndex_AIRaid ? 0 : fighter.kills;
     const auto killsWith = [&](eEquipSlot slot) { return fighter.killsBySlot[static_cast<int>(slot)]; };
-    std::vector<MissionEvent> events{{eKillCount, eTotalKill, isRaid ? 0 : fighter.kills},
-                                     {eKillCount, eHeadShot, log[kHeadShots]},
-                                     {eKillCount, eFirstKill, log[kFirstKills]},
-                                     {eKillCount, eDoubleKill, log[kDoubleKills]},
-                                     {eKillCount, eTrippleKill, log[kTripleKills]},
+    std::vector<MissionEvent> events{{eKillCount, eTotalKill, killedPlayers},
+                                     {eKillCount, eHeadShot, stats[kHeadShots]},
+                                     {eKillCount, eFirstKill, stats[kFirstKills]},
+                                     {eKillCount, eDoubleKill, stats[kDoubleKills]},
+                                     {eKillCount, eTrippleKill, stats[kTripleKills]},
                                      {ePlayTime, eTotalPlayTime, MinutesPlayed(fighter)},
                                      {eKillCount, eSubWeaponKill, killsWith(eEquipSlot::WEAPONSLOT_PISTOL)},
                                      {eKillCount, eKnifeKill, killsWith(eEquipSlot::WEAPONSLOT_MELEE)},
                                      {eKillCount, eThrowKill, killsWith(eEquipSlot::WEAPONSLOT_THROWN)}};
+    std::ranges::copy(MissionEventsByMode(fighter, outcome), std::back_inserter(events));
+    realm_.missions.AddProgress(player, events);
+}
 
-    // Missions can ask for one game mode, or for any mode against other players.
+// Returns the events for missions that ask to play or win matches. They can ask for one game mode, or for any
+// mode against other players.
+std::vector<MissionEvent> MatchResults::MissionEventsByMode(const Fighter& fighter, Outcome outcome) const {
+    using enum eMissionConditionType;
+    using enum eMissionConditionDetailType;
+    const bool hasWon = outcome == Outcome::Won;
+    const bool isRaid = match_.mode == ModeIndex_AIRaid;
+    std::vector<MissionEvent> events;
     std::vector<int> modes{match_.mode};
     if (!isRaid) modes.push_back(static_cast<int>(eAllGame));
     for (const int mode : modes) {
@@ -217,7 +243,7 @@ void MatchResults::CountForMissions(Player& player, const Fighter& fighter, Outc
         if (hasWon && fighter.deaths == 0) events.push_back({eNoDeathWin, mode});
     }
     if (isRaid && hasWon) events.push_back({eAIRaidProceed, eNormalGame});
-    realm_.missions.AddProgress(player, events);
+    return events;
 }
 
 }  // namespace host

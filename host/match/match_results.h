@@ -18,14 +18,16 @@ public:
     struct MatchInfo {
         int mode = 0;
         bool hasStarted = false;
-        double duration = 0;             // seconds
-        bool hasNoOpponents = false;     // all players of one side have left
-        bool hasAnybodyScored = false;   // friends who only wait together earn nothing
+        double duration = 0;          // seconds
+        bool hasNoOpponents = false;  // all players of one side have left
+        // False: nobody has fought, and the match pays nothing. Otherwise friends could earn rewards by only
+        // waiting together.
+        bool hasAnybodyScored = false;
         double loserRewardFraction = 0;  // 1: as much as for a victory
         int scorePerExperience = kScorePerExperience;
-        std::vector<int> victoryCounters;  // see Match::VictoryCounters()
+        std::vector<int> victoryStatistics;  // see Match::VictoryStatistics()
         std::function<std::vector<Gift>(const Fighter&, bool hasWon)> prizesFor;
-        std::set<std::int64_t>& recordedAccounts;  // accounts whose records contain this match
+        std::set<std::int64_t>& accountsWithSavedResult;  // accounts whose records contain this match
     };
 
     MatchResults(Realm& realm, MatchInfo match)
@@ -43,27 +45,31 @@ public:
 
 private:
     using Items = std::vector<QivServerCommon::LobbyProtocol::InventoryItem>;
-    struct Entry {
+    struct PlayerResult {
         const Player* player = nullptr;
-        game::UserGameResult result;
+        game::UserGameResult summary;  // the player's line in the list of results
         Items prizes;
         Items changedItems;  // the player's items that the prizes have added or extended
     };
 
     double PlayTime(const Fighter& fighter) const;  // seconds
     int MinutesPlayed(const Fighter& fighter) const;
+    double RewardFraction(const Fighter& fighter, Outcome outcome) const;
     int ExperienceFor(const Fighter& fighter, Outcome outcome) const;
     game::UserGameResult ResultOf(const Player& player, const Fighter& fighter, Outcome outcome) const;
     std::vector<Gift> PrizesFor(const Fighter& fighter, Outcome outcome) const;
     PlayerPtr FindOrLoadPlayer(std::int64_t accountId) const;
     bool TryChangeAccount(Player& player, const std::function<void()>& change) const;
+    void GivePrizes(Player& player, const std::vector<Gift>& prizes, PlayerResult& result) const;
+    void ShowTotalsInLobby(Player& player, game::UserGameResult& summary, int previousLevel) const;
+    std::vector<MissionEvent> MissionEventsByMode(const Fighter& fighter, Outcome outcome) const;
     void AddToRecord(Player& player, const Fighter& fighter, Outcome outcome) const;
-    void SetTotals(game::UserGameResult& result, const Player& player, int previousLevel) const;
+    void SetAccountTotals(game::UserGameResult& summary, const Player& player, int previousLevel) const;
 
     Realm& realm_;
     const MatchInfo match_;
     const Bonus bonus_;
-    std::vector<Entry> entries_;
+    std::vector<PlayerResult> playerResults_;
 };
 
 }  // namespace host

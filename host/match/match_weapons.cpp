@@ -20,7 +20,7 @@ constexpr int kDroppedWeaponTime = 20;  // seconds that a weapon lies on the gro
 constexpr float kRangeTolerance = 5;    // added to each weapon's range, because reported positions are late
 constexpr int kMaxMapObjects = 100;
 
-// Counters in Account::weaponLog. Each counter of hits is followed by one of all attacks.
+// Indices into Account::weaponLog. Each number of hits is followed by that of all attacks.
 constexpr int kHitsByClass[] = {10, 8, 6, 0, 2, 4};  // by weapon class, up to WEAPON_CLASS_MACHINEGUN
 constexpr int kMeleeHits = 12, kThrownGrenades = 14;
 
@@ -42,37 +42,39 @@ void RememberAttacker(Fighter& victim, const Fighter& attacker) {
 UserEquipData Match::LoadoutOf(const Player& player) const {
     const Account& account = player.account;
     const auto ownedItems = realm_.accounts.LoadItems(account.id);
-    const std::vector<std::int64_t> bag =
-        realm_.accounts.LoadBags(account.id).at(account.bag).UID;  // by slot
-    // Returns the id of the item, or of the starter item that replaces it, or 0 if none can.
-    const auto itemOrReplacement = [&](const Item& item, const auto& isReplacement) {
-        if (!item.HasExpired(realm_.UnixTime())) return item.id;
-        for (const Item& owned : ownedItems)
-            if (Accounts::IsStarter(owned) && isReplacement(owned.id)) return owned.id;
-        return 0;
-    };
+    const std::vector<std::int64_t> uidsBySlot = realm_.accounts.LoadBags(account.id).at(account.bag).UID;
+    const auto isCharacter = [&](int item) { return realm_.tables.ItemType(item) == eItemCode::character; };
 
     UserEquipData loadout;
     int& character = loadout.CID;
     std::vector<int>& itemsBySlot = loadout.BID;
     for (const Item& item : ownedItems) {
-        if (item.uid == account.character)
-            character = itemOrReplacement(
-                item, [&](int id) { return realm_.tables.ItemType(id) == eItemCode::character; });
+        if (item.uid == account.character) character = ItemOrStarter(item, ownedItems, isCharacter);
         for (int slot = 0; slot < kSlotsPerBag; ++slot) {
-            if (bag[slot] != item.uid) continue;
-            itemsBySlot[slot] = itemOrReplacement(item, [&](int id) {
-                const bool isInOtherSlot = std::ranges::count(itemsBySlot, id) > 0;
-                return realm_.tables.FitsSlot(id, slot) && !isInOtherSlot;
-            });
+            if (uidsBySlot[slot] != item.uid) continue;
+            const auto canReplace = [&](int starter) {
+                const bool isInLoadout = std::ranges::count(itemsBySlot, starter) > 0;
+                return realm_.tables.FitsSlot(starter, slot) && !isInLoadout;
+            };
+            itemsBySlot[slot] = ItemOrStarter(item, ownedItems, canReplace);
         }
     }
-    if (const auto weaponClass = OnlyWeaponClass()) LendWeapon(*weaponClass, itemsBySlot);
+    if (const auto weaponClass = AllowedWeaponClass()) EnsureWeaponOfClass(*weaponClass, itemsBySlot);
     return loadout;
 }
 
-// Gives a player who has no weapon of that class the first one of the item table, in the weapon's own slot.
-void Match::LendWeapon(int weaponClass, std::vector<int>& itemsBySlot) const {
+// Returns the item's id. If the item has expired, returns the first starter item that can replace it, or 0.
+int Match::ItemOrStarter(const Item& item, const std::vector<Item>& ownedItems,
+                         const std::function<bool(int starter)>& canReplace) const {
+    if (!item.HasExpired(realm_.UnixTime())) return item.id;
+    for (const Item& owned : ownedItems)
+        if (Accounts::IsStarter(owned) && canReplace(owned.id)) return owned.id;
+    return 0;
+}
+
+// In a room that allows only one class of weapons, gives a player who has none of that class the first one of
+// the item table, in the weapon's own slot. Otherwise he would have only a knife.
+void Match::EnsureWeaponOfClass(int weaponClass, std::vector<int>& itemsBySlot) const {
     const auto isOfClass = [&](int item) {
         const WeaponData* weapon = FindWeaponData(item);
         return weapon && weapon->Class == weaponClass;
@@ -96,7 +98,7 @@ std::vector<UserEquipData> Match::Loadouts() const {
 
 const WeaponData* Match::FindWeaponData(int item) const { return realm_.tables.FindWeaponData(item); }
 
-EquipWeaponInfo Match::FullyLoaded(int slot, int item) const {
+EquipWeaponInfo Match::FullyLoadedWeapon(int slot, int item) const {
     const auto ammo = realm_.tables.StartingAmmo(item);
     return {slot, item, ammo.reserve, ammo.magazine};
 }
@@ -107,17 +109,17 @@ Match::DroppedWeapon Match::FullyLoadedDrop(int item, std::optional<glm::vec3> p
 }
 
 bool Match::IsWeaponAllowed(const WeaponData& weapon) const {
-    const auto onlyClass = OnlyWeaponClass();
-    return !onlyClass || weapon.Class == *onlyClass || weapon.Class == WEAPON_CLASS_STRIKE;
+    const auto allowedClass = AllowedWeaponClass();
+    return !allowedClass || weapon.Class == *allowedClass || weapon.Class == WEAPON_CLASS_STRIKE;
 }
 
 // Returns the weapons that the fighter has brought and that this game mode allows, with full magazines.
 std::vector<EquipWeaponInfo> Match::StartingWeapons(const Fighter& fighter) const {
     std::vector<EquipWeaponInfo> weapons;
     for (int slot = 0; slot < kWeaponSlotCount; ++slot) {
-        const int item = fighter.loadout.BID[slot];  // the item that he has brought for it
+        const int item = fighter.loadout.BID[slot];  // the item that the player has chosen for this slot
         const WeaponData* weapon = FindWeaponData(item);
-        if (weapon && IsWeaponAllowed(*weapon)) weapons.push_back(FullyLoaded(slot, item));
+        if (weapon && IsWeaponAllowed(*weapon)) weapons.push_back(FullyLoadedWeapon(slot, item));
     }
     return weapons;
 }
@@ -128,11 +130,10 @@ void Match::GiveStartingWeapons(Fighter& fighter) {
     fighter.RefillAmmo();
 }
 
-// Changes the weapon in the fighter's hands, and tells all clients. The slot after the last weapon is for the
-// bomb.
+// Changes the weapon in the fighter's hands, and tells all clients. The weapon can be the bomb.
 void Match::SelectWeaponSlot(Fighter& fighter, int slot) {
     const EquipWeaponInfo* weapon = fighter.WeaponInSlot(slot);
-    const bool isBomb = slot == kWeaponSlotCount && fighter.index == BombCarrier();
+    const bool isBomb = slot == kBombSlot && fighter.index == BombCarrier();
     if (!weapon && !isBomb) return;
     fighter.activeSlot = slot;
     SYNC_WEAPON_INFO push;
@@ -144,14 +145,14 @@ void Match::SelectWeaponSlot(Fighter& fighter, int slot) {
 
 // ---- checks and timing of attacks ----
 
-// Counts attacks for the account's record. Explosions aren't counted there. In the record, each counter of
-// hits is followed by that of the attacks.
+// Counts attacks for the statistics of the account, which don't contain explosions.
 void Match::CountHits(Fighter& attacker, int weaponClass, std::size_t hits, std::size_t attacks) {
     const bool isGun = weaponClass >= 0 && weaponClass < std::ssize(kHitsByClass);
     if (!isGun && weaponClass != WEAPON_CLASS_STRIKE) return;
-    const int hitCounter = isGun ? kHitsByClass[weaponClass] : kMeleeHits;
-    attacker.weaponLog[hitCounter] += static_cast<int>(hits);
-    attacker.weaponLog[hitCounter + 1] += static_cast<int>(attacks);
+    const int hitsIndex = isGun ? kHitsByClass[weaponClass] : kMeleeHits;
+    const int attacksIndex = hitsIndex + 1;
+    attacker.attackStats[hitsIndex] += static_cast<int>(hits);
+    attacker.attackStats[attacksIndex] += static_cast<int>(attacks);
 }
 
 // Shows a shot on the other clients. `weaponIndex` is the weapon's item id.
@@ -163,8 +164,9 @@ void Match::BroadcastShot(Fighter& shooter, const UPDATE_FIRE& report) {
     });
 }
 
-// Whether no wall is between the attacker and the victim. Only the victim can have been elsewhere on the
-// attacker's screen, because clients report their own position before they attack.
+// Whether no wall is between the attacker and the victim. The attacker's position is exact, because his
+// client reports it before each attack. But his screen shows the victim a little late, so that the victim's
+// recent positions count, too.
 bool Match::CanSee(const Fighter& attacker, const Fighter& victim) const {
     const auto victimPositions = victim.RecentPositions(attacker.NetworkDelay(), Now());
     return realm_.tables.walls.HasLineOfSight(MapId(), attacker.position, victimPositions);
@@ -178,36 +180,41 @@ Fighter* Match::FindEnemy(const Fighter& attacker, int index) const {
 }
 
 // Uses up a round, and returns the weapon's data, or null if the fighter can't attack with it now.
-const WeaponData* Match::UseWeapon(Fighter& fighter, int item) {
+const WeaponData* Match::TryUseWeapon(Fighter& fighter, int item) {
     if (phase_ != Phase::Playing) return nullptr;
     const WeaponData* weapon = FindWeaponData(item);
     return weapon && fighter.ConsumeRound(item, *weapon) ? weapon : nullptr;
 }
 
-// Returns when a shot is fired, or null if it must be ignored. This is called before the search for victims,
-// because that is expensive, and a client that sends too many shots can only fire a few of them.
-std::optional<Match::ShotTiming> Match::ScheduleShot(Fighter& shooter, int item) {
-    const bool hasEnemies =  // never in a raid, because monsters don't need to see the shooter
-        std::ranges::any_of(fighters_, [&](const auto& other) { return AreEnemies(*other, shooter); });
-    const double visibleAt = hasEnemies ? shooter.interpolatedPosition.ArrivalTime() : 0;
+// Returns when a reported attack takes effect, or null if it must be ignored: see AttackTiming. Called before
+// the expensive search for victims, so that a client which reports too many attacks can't overload the
+// server.
+std::optional<Match::AttackTiming> Match::ReserveAttackTime(Fighter& attacker, int item) {
+    // In a raid, there are only monsters, which can be hit even if nobody sees the attacker yet.
+    const bool hasEnemies =
+        std::ranges::any_of(fighters_, [&](const auto& other) { return AreEnemies(*other, attacker); });
+    const double visibleAt = hasEnemies ? attacker.interpolatedPosition.ArrivalTime() : 0;
     const int magazineSize = realm_.tables.StartingAmmo(item).magazine;
-    const auto delay = shooter.ScheduleShot(item, *FindWeaponData(item), magazineSize, visibleAt, Now());
+    const auto delay =
+        attacker.ReserveAttackTime(item, *FindWeaponData(item), magazineSize, visibleAt, Now());
     if (!delay) return std::nullopt;
-    if (hasEnemies) shooter.interpolatedPosition.HoldForShot(Now() + *delay, Now());
-    return ShotTiming{.delay = *delay, .isShooterVisible = visibleAt <= Now()};
+    if (hasEnemies) attacker.interpolatedPosition.StayForShot(Now() + *delay, Now());
+    return AttackTiming{.delay = *delay, .isAttackerVisible = visibleAt <= Now()};
 }
 
-// Runs an action when a delayed shot is fired. A shooter who is killed before that still fires it, because on
-// his screen he did so earlier. But if his enemies never saw him where he shot, the shot is lost.
-void Match::RunAtShotTime(ShotTiming timing, Fighter& shooter, FighterAction action) {
-    if (timing.delay > 0 && timing.isShooterVisible)
-        return ScheduleInRound(timing.delay, shooter, std::move(action));
-    ScheduleIfAlive(timing.delay, shooter, [this, action = std::move(action)](Fighter& fighter) {
+// Runs an action when a delayed attack takes effect. An attacker who is killed before that still attacks,
+// because on his screen he did so earlier. But if his enemies never saw him where he attacked, the attack is
+// lost.
+void Match::RunAtAttackTime(AttackTiming timing, Fighter& attacker, FighterAction action) {
+    if (timing.delay > 0 && timing.isAttackerVisible)
+        return ScheduleInRound(timing.delay, attacker, std::move(action));
+    ScheduleIfAlive(timing.delay, attacker, [this, action = std::move(action)](Fighter& fighter) {
         if (phase_ == Phase::Playing) action(fighter);
     });
 }
 
-// Runs an action when the thrower's next grenade explodes, for damage that was reported too early.
+// Runs an action when the thrower's next grenade explodes, for damage that was reported too early. Does
+// nothing if no grenade is in the air that can damage the victim.
 void Match::RunAtNextExplosion(Fighter& thrower, int victim, FighterAction action) {
     const auto delay = thrower.AwaitExplosion(victim, Now());
     if (delay) ScheduleInRound(*delay, thrower, std::move(action));
@@ -220,21 +227,23 @@ bool Match::IsValidShot(const UPDATE_FIRE& report) const {
 
 // ---- guns and knives ----
 
-// Handles a shot. The client reports whom each bullet has hit, and the server checks it. In all reports of
-// attacks, `weaponIndex` is the weapon's item id.
+// Handles a shot. The client reports whom each bullet has hit, and the server checks it at once, while it
+// knows the positions that the shooter has seen. The damage can follow later: see AttackTiming.
 void Match::Fire(Fighter& shooter, const UPDATE_FIRE& report) {
-    const WeaponData* weapon = IsValidShot(report) ? UseWeapon(shooter, report.weaponIndex) : nullptr;
+    const int item = report.weaponIndex;  // as in all reports of attacks, this is the weapon's item id
+    const WeaponData* weapon = IsValidShot(report) ? TryUseWeapon(shooter, item) : nullptr;
     if (!weapon) return;
-    const auto timing = ScheduleShot(shooter, report.weaponIndex);
+    const auto timing = ReserveAttackTime(shooter, item);
     if (!timing) return;
     const std::vector<BulletHit> hits = FindValidHits(shooter, *weapon, report);
-    RunAtShotTime(*timing, shooter, [this, hits, report, weaponClass = weapon->Class](Fighter& fighter) {
-        BroadcastShot(fighter, report);
-        CountHits(fighter, weaponClass, hits.size(), report.bulletList.size());
-        for (const BulletHit& hit : hits)
-            if (Fighter* const victim = FindByIndex(hit.victim))
-                DealDamage(*victim, fighter, hit.damage, report.weaponIndex, hit.hitBox);
-    });
+    RunAtAttackTime(*timing, shooter,
+                    [this, hits, report, item, weaponClass = weapon->Class](Fighter& fighter) {
+                        BroadcastShot(fighter, report);
+                        CountHits(fighter, weaponClass, hits.size(), report.bulletList.size());
+                        for (const BulletHit& hit : hits)
+                            if (Fighter* const victim = FindByIndex(hit.victim))
+                                DealDamage(*victim, fighter, hit.damage, item, hit.hitBox);
+                    });
 }
 
 // Returns the reported hits that are possible: of enemies in range who aren't behind a wall. `hitCharIndex`
@@ -256,26 +265,28 @@ std::vector<Match::BulletHit> Match::FindValidHits(const Fighter& shooter, const
     return hits;
 }
 
-// Handles a melee attack. The client reports whom it has hit, if anybody, and the server checks it.
-// `attackType` says whether it was a slash or the heavy attack: see kHeavyMeleeAttack.
+// Handles a melee attack. The client reports whom it has hit, if anybody, and the server checks that at once.
+// The damage can follow later: see AttackTiming. `attackType` says whether it was a slash or the heavy
+// attack: see kHeavyMeleeAttack.
 void Match::AttackWithKnife(Fighter& attacker, const UPDATE_KNIFE_ATTACK& report) {
-    const WeaponData* weapon = UseWeapon(attacker, report.weaponIndex);
+    const int item = report.weaponIndex;
+    const WeaponData* weapon = TryUseWeapon(attacker, item);
     if (!weapon || weapon->Class != WEAPON_CLASS_STRIKE) return;
-    const auto timing = ScheduleShot(attacker, report.weaponIndex);
+    const auto timing = ReserveAttackTime(attacker, item);
     if (!timing) return;
     const Fighter* victim = FindEnemy(attacker, report.hitCharIndex);
     const double range = weapon->MeleeRange(report.attackType) + kRangeTolerance;
     const bool isHit =
         victim && victim->RecentDistanceTo(attacker.position, Now()) <= range && CanSee(attacker, *victim);
     const double damage = isHit ? weapon->MeleeDamage(report.attackType, report.hitNodeType) : 0;
-    RunAtShotTime(*timing, attacker, [this, report, isHit, damage](Fighter& fighter) {
+    RunAtAttackTime(*timing, attacker, [this, report, item, isHit, damage](Fighter& fighter) {
         BroadcastFrom<SYNC_KNIFE_ATTACK>(fighter, [&](auto& push) {
             push.attackType = report.attackType;
-            push.weaponIndex = report.weaponIndex;
+            push.weaponIndex = item;
         });
         CountHits(fighter, WEAPON_CLASS_STRIKE, isHit, 1);
         Fighter* const hitFighter = isHit ? FindByIndex(report.hitCharIndex) : nullptr;
-        if (hitFighter) DealDamage(*hitFighter, fighter, damage, report.weaponIndex, report.hitNodeType);
+        if (hitFighter) DealDamage(*hitFighter, fighter, damage, item, report.hitNodeType);
     });
 }
 
@@ -288,17 +299,19 @@ bool Match::CanFireFrom(const Fighter& shooter, const glm::vec3& position) const
            realm_.tables.walls.HasLineOfSightFromPoint(MapId(), position, {&shooter.position, 1});
 }
 
-// Throws a grenade on all clients. The thrower's own client only creates it when it gets this message, and
-// then reports whom it hits.
+// Shows a thrown grenade on all clients. The thrower's own client creates the grenade only when it gets this
+// message, and then reports whom it hits.
 void Match::ThrowGrenade(Fighter& thrower, const UPDATE_THROW_GRENADE& report) {
-    const WeaponData* weapon = FindWeaponData(report.weaponIndex);
+    const int item = report.weaponIndex;
+    const WeaponData* weapon = FindWeaponData(item);
     if (!weapon || weapon->Class != WEAPON_CLASS_THROWN) return;
-    if (!UseWeapon(thrower, report.weaponIndex) || !CanFireFrom(thrower, report.shotPos)) return;
-    thrower.ThrowGrenade(report.weaponIndex, *weapon, report.shotVel, Now());
-    ++thrower.weaponLog[kThrownGrenades];
+    const bool hasGrenade = TryUseWeapon(thrower, item) != nullptr;
+    if (!hasGrenade || !CanFireFrom(thrower, report.shotPos)) return;
+    thrower.ThrowGrenade(item, *weapon, report.shotVel, Now());
+    ++thrower.attackStats[kThrownGrenades];
     SYNC_THROW_GRENADE push;
     push.charIndex = static_cast<std::int16_t>(thrower.index);
-    push.weaponIndex = report.weaponIndex;
+    push.weaponIndex = item;
     push.shotPos = report.shotPos;
     push.shotVel = report.shotVel;  // velocity of the grenade
     Broadcast(push);
@@ -308,16 +321,16 @@ void Match::HitWithGrenade(Fighter& thrower, const UPDATE_HIT_GRENADE& report) {
     DamageByExplosion(thrower, report.weaponIndex, report.boomPos, report.hitCharIndex);
 }
 
-// Fires a launcher: creates its projectile, and shows the shot on the other clients. The explosion is
-// reported later.
+// Fires a launcher: creates its projectile, and shows the shot on the other clients, maybe a little later:
+// see AttackTiming. The client reports the explosion separately.
 void Match::FireLauncher(Fighter& shooter, const UPDATE_FIRE_LAUNCHER& report) {
     const int item = report.WI;
     const glm::vec3 start = report.SP, target = report.DP;
     const WeaponData* weapon = FindWeaponData(item);
-    if (!weapon || weapon->Class != WEAPON_CLASS_LAUNCHER || !UseWeapon(shooter, item)) return;
-    const auto timing = ScheduleShot(shooter, item);
+    if (!weapon || weapon->Class != WEAPON_CLASS_LAUNCHER || !TryUseWeapon(shooter, item)) return;
+    const auto timing = ReserveAttackTime(shooter, item);
     if (!timing || !CanFireFrom(shooter, start)) return;
-    RunAtShotTime(*timing, shooter, [this, item, start, target, weapon](Fighter& fighter) {
+    RunAtAttackTime(*timing, shooter, [this, item, start, target, weapon](Fighter& fighter) {
         const auto trajectory = weapon->TrajectoryTo(start, target);
         const auto path = realm_.tables.walls.ProjectilePath(MapId(), trajectory);
         fighter.LaunchProjectile(item, *weapon, path, Now());
@@ -330,8 +343,8 @@ void Match::FireLauncher(Fighter& shooter, const UPDATE_FIRE_LAUNCHER& report) {
     });
 }
 
-// Returns those of the fighters' indices that still belong to somebody, in the order of the match.
-std::vector<std::int16_t> Match::WithoutLeavers(const std::vector<std::int16_t>& indices) const {
+// Removes the indices of players who have left. The result is in the order of fighters_.
+std::vector<std::int16_t> Match::OnlyPresentFighters(const std::vector<std::int16_t>& indices) const {
     std::vector<std::int16_t> present;
     for (const auto& fighter : fighters_)
         if (std::ranges::count(indices, fighter->index) > 0)
@@ -344,40 +357,37 @@ std::vector<std::int16_t> Match::WithoutLeavers(const std::vector<std::int16_t>&
 void Match::ExplodeProjectile(Fighter& shooter, const UPDATE_EXPLOSION_LAUNCHER& report) {
     const int item = report.WI;
     const glm::vec3 explosion = report.EP;
-    const auto state = shooter.weaponStates.find(item);
     const WeaponData* weapon = FindWeaponData(item);
-    if (!weapon || weapon->Class != WEAPON_CLASS_LAUNCHER || state == shooter.weaponStates.end()) return;
+    const bool wasFired = shooter.weaponStates.contains(item);
+    if (!weapon || weapon->Class != WEAPON_CLASS_LAUNCHER || !wasFired) return;
 
     // After a network delay, this report arrives together with the one about the shot, which may be scheduled
     // for later.
-    const double lastShotAt = state->second.nextShotAt - MinShotInterval(*weapon);
-    const double delay = lastShotAt - Now();
+    const double delay = shooter.LastShotTime(item, *weapon) - Now();
     if (delay > 0)
         return ScheduleInRound(delay, shooter,
                                [this, report](Fighter& fighter) { ExplodeProjectile(fighter, report); });
 
-    const auto projectile = std::ranges::find_if(shooter.projectiles, [&](const Projectile& candidate) {
-        return candidate.item == item && !candidate.isExplosionShown &&
-               candidate.CanExplodeAt(explosion, Now());
-    });
-    if (projectile == shooter.projectiles.end()) return;
+    Projectile* const projectile = shooter.FindUnshownExplosion(item, explosion, Now());
+    if (!projectile) return;
     projectile->isExplosionShown = true;
     const std::vector<std::int16_t>& reportedVictims = report.CIL;
     SYNC_EXPLOSION_LAUNCHER push;
     push.CI = static_cast<std::int16_t>(shooter.index);  // the shooter
     push.EP = report.EP;                                 // position of the explosion
     std::vector<std::int16_t>& victims = push.CIL;
-    victims = WithoutLeavers(reportedVictims);
+    victims = OnlyPresentFighters(reportedVictims);
     Broadcast(push, shooter.player);
     for (const int victim : victims) DamageByExplosion(shooter, item, explosion, victim);
 }
 
 // Damages a player whom an explosion has hit on the attacker's client. If the projectile can't have exploded
-// yet, the damage waits until then.
+// yet, this is called again at the time of the explosion. Each explosion damages a player once.
 void Match::DamageByExplosion(Fighter& attacker, int item, const glm::vec3& explosion, int victimIndex) {
     Fighter* const victim = FindByIndex(victimIndex);
     if (phase_ != Phase::Playing || !victim || victim->IsObserver()) return;
-    if (!attacker.DamagesByExplosion(item, explosion, victimIndex, Now()))
+    const bool hasExploded = attacker.TryMarkExplosionVictim(item, explosion, victimIndex, Now());
+    if (!hasExploded)
         return RunAtNextExplosion(attacker, victimIndex, [=, this](Fighter& thrower) {
             DamageByExplosion(thrower, item, explosion, victimIndex);
         });
@@ -397,17 +407,18 @@ void Match::DamageByExplosion(Fighter& attacker, int item, const glm::vec3& expl
 // ---- damage ----
 
 void Match::FallToDeath(Fighter& victim, const UPDATE_SUICIDE&) {
-    if (phase_ == Phase::Playing && victim.isAlive) DieWithoutAttacker(victim);
+    if (phase_ == Phase::Playing && victim.isAlive) DieWithoutKiller(victim);
 }
 
-void Match::DieWithoutAttacker(Fighter& victim) { Kill(victim, victim, 0, kBodyHitBox); }
+void Match::DieWithoutKiller(Fighter& victim) { Kill(victim, victim, 0, kBodyHitBox); }
 
 // Returns the protective item that the fighter wears in that slot, or null. Armour is in the table of
 // costumes.
 const QivData::CostumeTable::Info* Match::ArmourAt(const Fighter& fighter, eEquipSlot slot) const {
     for (const int itemId : fighter.loadout.BID) {  // items by slot
         const auto* item = realm_.tables.items.GetItem(itemId);
-        const auto* costume = item ? realm_.tables.costumes.GetItem(item->LinkID) : nullptr;
+        const int costumeId = item ? item->LinkID : 0;
+        const auto* costume = item ? realm_.tables.costumes.GetItem(costumeId) : nullptr;
         if (costume && eEquipSlot{costume->EquipSlot} == slot && DamageRules::AbsorbedFraction(*costume) > 0)
             return costume;
     }
@@ -435,6 +446,7 @@ int Match::ReduceHealth(Fighter& victim, int hitBox, double damage, DamageRules:
 void Match::DealDamage(Fighter& victim, Fighter& attacker, double damage, int weapon, int hitBox) {
     if (damage <= 0 || !victim.isAlive || Now() < victim.invulnerableUntil) return;
     RememberAttacker(victim, attacker);
+    // Only the bomb also works without a row in the weapon table.
     const WeaponData* weaponData = FindWeaponData(weapon);
     const auto kind =
         weaponData ? DamageRules::AttackKindOf(weaponData->Class) : DamageRules::AttackKind::Explosion;
@@ -469,15 +481,15 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int hitBox) {
     victim.isAlive = false;
     victim.killStreak = 0;
     victim.health = 0;
-    Fighter* const assistant = isCounted ? FindAssistant(victim, attacker) : nullptr;
+    Fighter* const assister = isCounted ? FindAssister(victim, attacker) : nullptr;
 
     SYNC_DIE push;
     push.charIndex = static_cast<std::int16_t>(victim.index);
     push.killerIndex = static_cast<std::int16_t>(attacker.index);
     push.killWeaponIndex = weapon;                     // item id
     push.hitNode = static_cast<std::int16_t>(hitBox);  // part of the body
-    // If nobody has helped the killer, he is sent as his own assistant.
-    push.assistCharIndex = static_cast<std::int16_t>(assistant ? assistant->index : attacker.index);
+    // If nobody has helped the killer, he is sent as his own assister.
+    push.assistCharIndex = static_cast<std::int16_t>(assister ? assister->index : attacker.index);
     push.dp = DropWeaponOfDead(victim);  // the weapon that he drops
     Broadcast(push);
     OnDeathOrLeave(victim);
@@ -486,23 +498,23 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int hitBox) {
     ++victim.deaths;
     const bool isEnemyKilled = &victim != &attacker && AreEnemies(victim, attacker);
     if (isEnemyKilled) CountKill(attacker, weapon, hitBox);
-    if (assistant) CountAssist(*assistant);
+    if (assister) CountAssist(*assister);
     if (isEnemyKilled) BroadcastCounter(attacker, Score, attacker.Score());
     BroadcastCounter(victim, Death, victim.deaths);
     OnKill(victim, attacker);
 }
 
-// Drops the first weapon of a dead player, unless it is a knife or a grenade. Clients expect the number of a
-// dropped weapon in any case.
+// Drops the primary weapon of a dead player, unless that is a knife or a grenade. Clients expect a number
+// even if no weapon is dropped. Without an item id (ID), the result means that nothing was dropped.
 DropItem Match::DropWeaponOfDead(const Fighter& victim) {
     DropItem drop;
     const int number = nextDropNumber_++;
-    drop.GUID = number;            // number on the ground
+    drop.GUID = number;            // the number by which messages identify the dropped weapon
     drop.RM = kDroppedWeaponTime;  // seconds until it disappears
-    drop.pos = FallingFrom(victim.position);
+    drop.pos = FallStartingAt(victim.position);
     if (victim.weapons.empty()) return drop;
-    const EquipWeaponInfo& first = victim.weapons.front();
-    const int slot = first.ES, item = first.WID, magazine = first.MG, reserve = first.CMA;
+    const EquipWeaponInfo& primary = victim.weapons.front();
+    const int slot = primary.ES, item = primary.WID, magazine = primary.MG, reserve = primary.CMA;
     if (!IsGunSlot(eEquipSlot{slot})) return drop;
     drop.ID = item;  // item id
     AddDroppedWeapon(number,
@@ -510,10 +522,10 @@ DropItem Match::DropWeaponOfDead(const Fighter& victim) {
     return drop;
 }
 
-void Match::CountAssist(Fighter& assistant) {
-    ++assistant.assists;
-    BroadcastCounter(assistant, Assist, assistant.assists);
-    BroadcastCounter(assistant, Score, assistant.Score());
+void Match::CountAssist(Fighter& assister) {
+    ++assister.assists;
+    BroadcastCounter(assister, Assist, assister.assists);
+    BroadcastCounter(assister, Score, assister.Score());
 }
 
 // Counts a killed enemy for the score, the account's record and missions.
@@ -536,17 +548,17 @@ void Match::CountSpecialKills(Fighter& attacker, int hitBox) {
     attacker.lastKillAt = Now();
     ++attacker.killStreak;
 
-    std::vector<int>& log = attacker.baseLog;
-    if (hitBox == static_cast<int>(eHitBoxType::Head)) ++log[kHeadShots];
-    if (attacker.multiKills == 2) ++log[kDoubleKills];
-    if (attacker.multiKills == 3) ++log[kTripleKills];
-    if (attacker.killStreak == kKillStreak) ++log[kKillStreaks];
-    if (!hasFirstKill_) ++log[kFirstKills];
+    std::vector<int>& stats = attacker.stats;
+    if (hitBox == static_cast<int>(eHitBoxType::Head)) ++stats[kHeadShots];
+    if (attacker.multiKills == 2) ++stats[kDoubleKills];
+    if (attacker.multiKills == 3) ++stats[kTripleKills];
+    if (attacker.killStreak == kKillStreak) ++stats[kKillStreaks];
+    if (!hasFirstKill_) ++stats[kFirstKills];
     hasFirstKill_ = true;
 }
 
 // Returns another enemy who has damaged the victim before, if he is still in the match.
-Fighter* Match::FindAssistant(const Fighter& victim, const Fighter& attacker) const {
+Fighter* Match::FindAssister(const Fighter& victim, const Fighter& attacker) const {
     for (const auto& fighter : fighters_) {
         const bool isInvolved = fighter.get() == &victim || fighter.get() == &attacker;
         if (fighter->player->account.id == victim.previousAttacker && !isInvolved &&
@@ -572,8 +584,9 @@ bool Match::UseSupplyItem(Fighter& user, int targetIndex, const QivData::Consuma
 
 // ---- objects of the map ----
 
-// Breaks an object on all clients. The report is accepted without a check, because on the shooter's client a
-// shot can pass an object that it hits on others, and a broken object hides nobody.
+// Breaks an object on all clients. The report is accepted without a check, because clients can disagree about
+// whether a shot has hit the object. Nobody can get cover by a false report, because a broken object hides
+// nobody.
 void Match::BreakObject(Fighter& fighter, const UPDATE_BREAK_OBJECT& report) {
     const int object = report.ON;
     if (object < 0 || object >= kMaxMapObjects) return;
@@ -585,8 +598,9 @@ void Match::BreakObject(Fighter& fighter, const UPDATE_BREAK_OBJECT& report) {
 }
 
 // Switches an object, for example a crane that moves up and down. If two players press a button at the same
-// time, both want the same state, so that the second report is ignored. The player gets the message, too,
-// because an earlier one about the other player's switch may still be on its way to him.
+// time, both want the same state, so that the second report is ignored. The player who has switched the
+// object gets the message, too. Otherwise an older message about another player's switch could arrive later,
+// and leave his client in the wrong state.
 void Match::SwitchObject(Fighter& fighter, const UPDATE_USE_OBJECT& report) {
     constexpr RateLimit kLimit{.burst = 3, .interval = 2};  // clients that weren't manipulated stay below it
     const int object = report.ON;
@@ -614,27 +628,32 @@ void Match::AddDroppedWeapon(int number, DroppedWeapon weapon) {
         const bool wasPickedUp = droppedWeapons_.erase(number) == 0;
         if (wasPickedUp) return;
         SYNC_REMOVE_DROP_ITEM removed;  // clients with slow frames would show it for longer
-        removed.GUID = number;          // the weapon's number on the ground
+        removed.GUID = number;          // number of the dropped weapon
         Broadcast(removed);
     });
 }
 
+// Returns how the rounds of a weapon are divided between its magazine and its reserve, when the weapon is
+// dropped. The client reports that, and the server accepts no more rounds than the fighter has left.
+Match::DroppedAmmo Match::DivideAmmo(const UPDATE_DROP_ITEM& report, const EquipWeaponInfo& weapon,
+                                     int rounds) {
+    const int reportedMagazine = report.CA, reportedReserve = report.MA;
+    const int magazineSize = weapon.MG, maxReserve = weapon.CMA;
+    const int magazine = std::clamp(reportedMagazine, 0, std::min(magazineSize, rounds));
+    const int reserve = std::clamp(reportedReserve, 0, std::min(maxReserve, rounds - magazine));
+    return {.magazine = magazine, .reserve = reserve};
+}
+
 // Puts a weapon on the ground, with its ammunition, while the fighter changes to another one. All clients get
-// a number for it, by which players can pick it up.
+// a number for it, by which players can pick it up. They let the weapon fall from the reported position. The
+// server keeps the fighter's own position, to check who is near enough to pick the weapon up.
 void Match::DropWeapon(Fighter& fighter, const UPDATE_DROP_ITEM& report) {
     const int droppedSlot = report.SI, newSlot = report.NEWSI;
     const auto weapon = std::ranges::find(fighter.weapons, droppedSlot, &EquipWeaponInfo::ES);
     if (!fighter.isAlive || !fighter.hasConfirmedSpawn || weapon == fighter.weapons.end()) return;
     const int item = weapon->WID;
-    const bool isPositionValid = glm::distance(glm::vec3(report.pos.vP), fighter.position) <= kItemDistance;
-
-    // The client reports how the rounds are divided, but no more than the fighter has left.
-    const int rounds = fighter.ammo[item];
-    const int reportedMagazine = report.CA, reportedReserve = report.MA;
-    const int magazineSize = weapon->MG, maxReserve = weapon->CMA;
-    const int magazine = std::clamp(reportedMagazine, 0, std::min(magazineSize, rounds));
-    const int reserve = std::clamp(reportedReserve, 0, std::min(maxReserve, rounds - magazine));
-
+    const bool isPositionValid = glm::distance(glm::vec3(report.pos.vP), fighter.position) <= kItemReach;
+    const auto [magazine, reserve] = DivideAmmo(report, *weapon, fighter.ammo[item]);
     const EquipWeaponInfo* newWeapon = fighter.WeaponInSlot(newSlot);
     SYNC_DROP_ITEM push;
     push.charIndex = static_cast<std::int16_t>(fighter.index);
@@ -642,10 +661,10 @@ void Match::DropWeapon(Fighter& fighter, const UPDATE_DROP_ITEM& report) {
     push.NEWSI = newSlot;                       // slot of the weapon in hand now
     push.dropWSI = droppedSlot;
     const int number = nextDropNumber_++;
-    push.dp = {.GUID = number,            // the weapon's number on the ground
+    push.dp = {.GUID = number,            // number of the dropped weapon
                .ID = item,                // item id
                .RM = kDroppedWeaponTime,  // seconds until it disappears
-               .pos = isPositionValid ? report.pos : FallingFrom(fighter.position)};
+               .pos = isPositionValid ? report.pos : FallStartingAt(fighter.position)};
     AddDroppedWeapon(number,
                      {.item = item, .magazine = magazine, .reserve = reserve, .position = fighter.position});
     fighter.ammo[item] -= magazine + reserve;
@@ -665,36 +684,47 @@ ANS_GET_DROP_ITEM Match::PickedUpWeapon(const EquipWeaponInfo& weapon, int magaz
     return message;
 }
 
+// Whether the fighter can pick the weapon up into that slot. A weapon without a position lies at a spawn
+// point that only clients know, so that its distance can't be checked.
+bool Match::CanPickUp(const Fighter& fighter, const DroppedWeapon& weapon, int slot) const {
+    const bool fits = slot >= 0 && slot < kWeaponSlotCount && realm_.tables.FitsSlot(weapon.item, slot);
+    const bool isInReach = !weapon.position || glm::distance(*weapon.position, fighter.position) < kItemReach;
+    return fighter.isAlive && fits && isInReach;
+}
+
+// Adds the rounds of a picked-up weapon to those that the fighter has for the same weapon. If he doesn't
+// carry it yet, he has only the new rounds.
+void Match::TakeAmmo(Fighter& fighter, const DroppedWeapon& weapon) {
+    const bool hasSameWeapon = fighter.FindWeapon(weapon.item) != nullptr;
+    if (!hasSameWeapon) fighter.ammo[weapon.item] = 0;
+    fighter.ammo[weapon.item] += weapon.magazine + weapon.reserve;
+    fighter.magazineAmmo[weapon.item] = weapon.magazine;
+}
+
 // Puts a weapon from the ground into a slot of the fighter, and removes it from all clients. If it is gone
 // already, only this client is told again, because it still shows the weapon.
 ANS_GET_DROP_ITEM Match::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_ITEM& request) {
     const int number = request.GUID, slot = request.WS;
     SYNC_REMOVE_DROP_ITEM removed;
-    removed.GUID = number;  // the weapon's number on the ground
+    removed.GUID = number;  // number of the dropped weapon
     const auto found = droppedWeapons_.find(number);
     if (found == droppedWeapons_.end()) {
         fighter.player->Send(Hub::Game, removed);
         throw Refusal{eRtn_User_Weapon_Not_Enable};
     }
     const DroppedWeapon dropped = found->second;
-    const bool fits = slot >= 0 && slot < kWeaponSlotCount && realm_.tables.FitsSlot(dropped.item, slot);
-    const bool isInReach =
-        !dropped.position || glm::distance(*dropped.position, fighter.position) < kItemDistance;
-    if (!fighter.isAlive || !fits || !isInReach) throw Refusal{eRtn_User_Weapon_Not_Enable};
+    if (!CanPickUp(fighter, dropped, slot)) throw Refusal{eRtn_User_Weapon_Not_Enable};
 
     droppedWeapons_.erase(found);
-    // If he carries the same kind of weapon already, the new ammunition is added to what he has.
-    const bool hasSameWeapon = fighter.FindWeapon(dropped.item) != nullptr;
-    if (!hasSameWeapon) fighter.ammo[dropped.item] = 0;
-    fighter.ammo[dropped.item] += dropped.magazine + dropped.reserve;
-    fighter.magazineAmmo[dropped.item] = dropped.magazine;
-    const EquipWeaponInfo weapon = FullyLoaded(slot, dropped.item);
+    TakeAmmo(fighter, dropped);
+    // EquipWeaponInfo contains the size of the magazine and the reserve. The rounds are in Fighter::ammo.
+    const EquipWeaponInfo weapon = FullyLoadedWeapon(slot, dropped.item);
     fighter.SetWeapon(weapon);
     Broadcast(removed);
     const bool takesInHand = request.ISCW;
     if (takesInHand) SelectWeaponSlot(fighter, slot);
     ANS_GET_DROP_ITEM answer = PickedUpWeapon(weapon, dropped.magazine, dropped.reserve);
-    answer.GUID = number;       // the weapon's number on the ground
+    answer.GUID = number;       // number of the dropped weapon
     answer.ISCW = takesInHand;  // whether it is in hand now
     return answer;
 }

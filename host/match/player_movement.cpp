@@ -18,7 +18,7 @@ void PlayerMovement::Teleport(const glm::vec3& newPosition, double now) {
     position = stationaryCentre_ = newPosition;
     teleportTarget_ = newPosition;  // the client moves its player there a little later
     teleportAllowedAt_ = lastUpdate_ = stationarySince = now;
-    travelTimeLeft_ = 0;
+    travelTimeBudget_ = 0;
     rejectedSince_.reset();
     history_ = {{now, newPosition}};
     interpolatedPosition.Teleport(newPosition, now);
@@ -36,39 +36,59 @@ bool PlayerMovement::CanTeleportTo(const glm::vec3& target, double now) const {
            glm::distance(target, *teleportTarget_) <= kMaxDistance;
 }
 
-// Returns in how many seconds other clients show the player there, or null if he can't have got there since
-// his last position. He can save up time for running, but only as much as his network delay, because what a
-// slow connection holds back arrives after a pause of that length. While positions are rejected, that limit
-// grows, so that a mistake never stops a player for good.
-std::optional<double> PlayerMovement::MoveTo(const glm::vec3& newPosition, double networkDelay, double now,
-                                             const InterpolatedPosition::IsPathClear& isPathClear) {
-    constexpr float kStationaryRadius = 15;
+// Adds the time since the last report to the time that the player can have run. That is limited to his
+// network delay, because a slow connection can hold back reports for that long. While positions are rejected,
+// the limit grows, so that a mistake never stops a player for good.
+void PlayerMovement::UpdateTravelTimeBudget(double networkDelay, double now) {
     const double elapsed = now - lastUpdate_;
     const double rejectedTime = now - rejectedSince_.value_or(now);
-    travelTimeLeft_ = std::min(travelTimeLeft_ + elapsed, networkDelay + rejectedTime);
+    travelTimeBudget_ = std::min(travelTimeBudget_ + elapsed, networkDelay + rejectedTime);
     lastUpdate_ = now;
+}
 
-    const double travelTime = MinTravelTime(position, newPosition);
-    const bool canHaveRun = travelTime <= travelTimeLeft_;
-    const bool canHaveTeleported = CanTeleportTo(newPosition, now);
+// Moves the player if he can have run to the target since his last position, or was allowed to teleport
+// there. Returns false if neither is possible.
+bool PlayerMovement::TryTravelTo(const glm::vec3& target, double now) {
+    const double travelTime = MinTravelTime(position, target);
+    const bool canHaveRun = travelTime <= travelTimeBudget_;
+    const bool canHaveTeleported = CanTeleportTo(target, now);
     if (!canHaveRun && !canHaveTeleported) {
         if (!rejectedSince_) rejectedSince_ = now;
-        return std::nullopt;
+        return false;
     }
     rejectedSince_.reset();
     if (canHaveTeleported) teleportTarget_.reset();
-    travelTimeLeft_ = canHaveRun ? travelTimeLeft_ - travelTime : 0;
-    position = newPosition;
-    if (glm::distance(position, stationaryCentre_) > kStationaryRadius) {
-        stationaryCentre_ = position;
-        stationarySince = now;
-    }
+    travelTimeBudget_ = canHaveRun ? travelTimeBudget_ - travelTime : 0;
+    position = target;
+    return true;
+}
 
-    interpolatedPosition.MoveTo(position, now, isPathClear);
-    const double secondsUntilVisible = interpolatedPosition.RemainingHoldTime(now);
-    history_.emplace_back(now + secondsUntilVisible, position);
+// Notices when the player leaves the small area that stationarySince is about.
+void PlayerMovement::UpdateStationaryArea(double now) {
+    constexpr float kStationaryRadius = 15;
+    const bool hasLeftArea = glm::distance(position, stationaryCentre_) > kStationaryRadius;
+    if (!hasLeftArea) return;
+    stationaryCentre_ = position;
+    stationarySince = now;
+}
+
+// Remembers the current position, and forgets those that no client can show any more.
+void PlayerMovement::AddToHistory(double reachedAt, double now) {
+    history_.push_back({reachedAt, position});
     const double oldest = now - kMaxNetworkDelay - kInterpolationTime;
-    while (history_.size() > 2 && history_[1].first < oldest) history_.pop_front();
+    while (history_.size() > 2 && history_[1].reachedAt < oldest) history_.pop_front();
+}
+
+// Returns the seconds until other clients show the player at `newPosition`, or null if he can't have reached
+// it since his last position.
+std::optional<double> PlayerMovement::TryMoveTo(const glm::vec3& newPosition, double networkDelay, double now,
+                                                const InterpolatedPosition::IsPathClear& isPathClear) {
+    UpdateTravelTimeBudget(networkDelay, now);
+    if (!TryTravelTo(newPosition, now)) return std::nullopt;
+    UpdateStationaryArea(now);
+    interpolatedPosition.MoveTo(position, now, isPathClear);
+    const double secondsUntilVisible = interpolatedPosition.RemainingTimeAtShot(now);
+    AddToHistory(now + secondsUntilVisible, now);
     return secondsUntilVisible;
 }
 
@@ -79,9 +99,9 @@ float PlayerMovement::RecentDistanceTo(const glm::vec3& attacker, double now) co
     float smallest = glm::distance(attacker, position);
     for (std::size_t i = 1; i < history_.size(); ++i) {
         // The player was at each position until the next one begins.
-        const double leftAt = history_[i].first;
+        const double leftAt = history_[i].reachedAt;
         if (leftAt >= now - kMaxAge)
-            smallest = std::min(smallest, glm::distance(attacker, history_[i - 1].second));
+            smallest = std::min(smallest, glm::distance(attacker, history_[i - 1].position));
     }
     return smallest;
 }
@@ -93,10 +113,10 @@ std::vector<glm::vec3> PlayerMovement::RecentPositions(double networkDelay, doub
     const double oldest = now - networkDelay - kInterpolationTime;
     std::vector<glm::vec3> positions{position};
     for (auto entry = history_.rbegin(); entry != history_.rend(); ++entry) {
-        const auto& [time, recentPosition] = *entry;
+        const auto& [reachedAt, recentPosition] = *entry;
         if (glm::distance(recentPosition, positions.back()) > kMinDistance)
             positions.push_back(recentPosition);
-        if (time < oldest) break;
+        if (reachedAt < oldest) break;
     }
     return positions;
 }

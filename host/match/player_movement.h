@@ -26,27 +26,35 @@ public:
     void Teleport(const glm::vec3& newPosition, double now);
     // Lets the player jump to that position once, because raid clients place their players themselves.
     void AllowTeleportTo(const glm::vec3& target, double now);
-    void ClearHistory() { history_.clear(); }
+    void ClearPositionHistory() { history_.clear(); }
     bool HasSpawned() const { return !history_.empty(); }  // since the player joined the match
 
     // Moves the player to a position that his client has sent. Returns the seconds until the other players
-    // may see him there, or null if he can't have got there.
-    std::optional<double> MoveTo(const glm::vec3& newPosition, double networkDelay, double now,
-                                 const InterpolatedPosition::IsPathClear& isPathClear);
+    // may see him there, or null if he can't have reached the position.
+    std::optional<double> TryMoveTo(const glm::vec3& newPosition, double networkDelay, double now,
+                                    const InterpolatedPosition::IsPathClear& isPathClear);
 
     // Lag compensation: attackers aim at where their clients still show the player.
     float RecentDistanceTo(const glm::vec3& attacker, double now) const;  // the smallest distance
     std::vector<glm::vec3> RecentPositions(double networkDelay, double now) const;
 
 private:
-    bool CanTeleportTo(const glm::vec3& target, double now) const;
+    struct PastPosition {
+        double reachedAt = 0;
+        glm::vec3 position{};
+    };
 
-    // The player's last positions, each with the time when he got there.
-    std::deque<std::pair<double, glm::vec3>> history_;
+    bool CanTeleportTo(const glm::vec3& target, double now) const;
+    void UpdateTravelTimeBudget(double networkDelay, double now);
+    bool TryTravelTo(const glm::vec3& target, double now);
+    void UpdateStationaryArea(double now);
+    void AddToHistory(double reachedAt, double now);
+
+    std::deque<PastPosition> history_;         // the player's last positions, the newest last
     std::optional<glm::vec3> teleportTarget_;  // see AllowTeleportTo()
     double teleportAllowedAt_ = 0;
-    double lastUpdate_ = 0;      // when the client last sent a position
-    double travelTimeLeft_ = 0;  // how long the player can have run since the last accepted position
+    double lastUpdate_ = 0;        // when the client last sent a position
+    double travelTimeBudget_ = 0;  // seconds that the player can have run since the last accepted position
     std::optional<double> rejectedSince_;  // null if the last reported position was accepted
     glm::vec3 stationaryCentre_{};         // centre of the area that stationarySince is about
 };

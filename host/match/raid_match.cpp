@@ -19,7 +19,7 @@ namespace host {
 
 namespace {
 
-constexpr int kFirstNumber = 1000;  // monsters and boxes have larger numbers than players
+constexpr int kFirstId = 1000;  // of monsters and boxes; the indices of players are smaller
 constexpr int kPlayersWin = 0, kMonstersWin = 1;
 
 // Durations in seconds.
@@ -43,10 +43,27 @@ double MonsterFraction(const std::vector<int>& percentages, std::size_t players)
     return std::clamp(percentages[index], 1, 100) / 100.0;
 }
 
-// Describes a box for clients. The spawn point is -1 if a monster leaves the box behind.
-BoxInfo BoxDescription(int number, int item, int spawnPoint) {
+// Selects a fraction of the elements of a list at regular intervals, beginning with the first one. With the
+// fraction 0.5, it is every second element.
+class FractionSelector {
+public:
+    explicit FractionSelector(double fraction) : fraction_(fraction) {}
+    // Returns whether the next element is selected.
+    bool SelectNext() {
+        const bool isSelected = due_ >= 1;
+        due_ += isSelected ? fraction_ - 1 : fraction_;
+        return isSelected;
+    }
+
+private:
+    double fraction_;
+    double due_ = 1;  // how many elements are due to be selected; each element adds the fraction
+};
+
+// Describes a box for clients. Without a spawn point (-1), a monster leaves the box behind.
+BoxInfo BoxDescription(int boxId, int item, int spawnPoint) {
     BoxInfo box;
-    box.UID = number;                                // number of the box
+    box.UID = boxId;                                 // id of the box
     box.ID = item;                                   // what is in it
     box.SP = static_cast<std::int16_t>(spawnPoint);  // spawn point
     return box;
@@ -62,22 +79,23 @@ glm::vec3 SpawnPosition(const MapTool::SpawnPointData& point) {
 
 // In a raid, the players fight together against monsters, one stage of the map after the other. All stages
 // are created before it starts, because clients load them at once.
-RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room), nextNumber_(kFirstNumber) {
+RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room), nextId_(kFirstId) {
     const auto& maps = realm_.tables.raidMaps._dataList;
     const auto map = std::ranges::find(maps, MapId(), &MapTool::DataV2::MapDataElement::_mapID);
     if (map == maps.end()) return;
 
-    const int difficulty = std::clamp<int>(room_.info.RO.D, 0, std::size(kDifficulties) - 1);
-    StageContents contents;
-    contents.supplies = BoxSupplies();
-    contents.monsterHealthFactor = kDifficulties[difficulty].monsterHealth;
-    contents.monsterDamageFactor = kDifficulties[difficulty].monsterDamage;
-    contents.monsterFraction = MonsterFraction(map->_ratio, room_.seats.size());
+    const int level = std::clamp<int>(room_.info.RO.D, 0, std::size(kDifficulties) - 1);
+    const Difficulty& difficulty = kDifficulties[level];
+    StageSetup setup;
+    setup.supplies = BoxSupplies();
+    setup.monsterHealthFactor = difficulty.monsterHealth;
+    setup.monsterDamageFactor = difficulty.monsterDamage;
+    setup.monsterFraction = MonsterFraction(map->_ratio, room_.seats.size());
     for (const int item : GunsThatNobodyHas()) {
         const bool isLauncher = FindWeaponData(item)->Class == WEAPON_CLASS_LAUNCHER;
-        (isLauncher ? contents.launchers : contents.guns).push_back(item);
+        (isLauncher ? setup.launchers : setup.guns).push_back(item);
     }
-    for (const auto& data : map->_stageDataList) AddStage(data, contents);
+    for (const auto& data : map->_stageDataList) AddStage(data, setup);
 }
 
 // Boxes contain supplies that heal a player or refill his ammunition.
@@ -111,100 +129,99 @@ std::vector<int> RaidMatch::GunsThatNobodyHas() const {
 }
 
 // Fills the stage's spawn points with boxes and monsters. If only a fraction of the monsters appears, they
-// are taken at regular intervals, beginning with the first one: each spawn point adds the fraction to a sum,
-// and a monster appears, and takes 1 from it, whenever the sum has reached 1.
-void RaidMatch::AddStage(const MapTool::DataV2::StageData& data, const StageContents& contents) {
+// are taken at regular intervals, beginning with the first one.
+void RaidMatch::AddStage(const MapTool::DataV2::StageData& data, const StageSetup& setup) {
     Stage& stage = stages_.emplace_back();
     stage.data = &data;
     stage.info.ID = static_cast<std::int16_t>(data._id);  // the stage's id
-    double dueMonsters = 1;
+    FractionSelector selector(setup.monsterFraction);
     for (const auto& point : data._spawnPointDataList) {
-        if (point._type == eSpawnType::staticItem) AddBoxAt(point, stage, contents);
+        if (point._type == eSpawnType::staticItem) AddBoxAt(point, stage, setup);
         if (point._type != eSpawnType::staticMonster || point._monsters.empty()) continue;
         const MonsterData* monster = realm_.tables.monsters.GetItem(point._monsters.front());
         if (!monster) continue;
-        const bool appears = dueMonsters >= 1;
-        dueMonsters += appears ? contents.monsterFraction - 1 : contents.monsterFraction;
-        if (appears) AddMonster(*monster, point, stage, contents);
+        const bool appears = selector.SelectNext();
+        if (appears) AddMonster(*monster, point, stage, setup);
     }
 }
 
 // The boxes of the first stage contain guns, and cost all of a player's points. Later ones contain supplies.
-void RaidMatch::AddBoxAt(const MapTool::SpawnPointData& point, Stage& stage, const StageContents& contents) {
+void RaidMatch::AddBoxAt(const MapTool::SpawnPointData& point, Stage& stage, const StageSetup& setup) {
     const bool isFirstStage = stage.data->_stageNumber == 0;
     std::vector<int>& boxesOfMap = stage.info.sbil;
-    if (isFirstStage && !contents.guns.empty())
-        boxesOfMap.push_back(AddGunBox(point._index, SpawnPosition(point), stage, contents));
-    else if (!contents.supplies.empty())
-        boxesOfMap.push_back(AddSupplyBox(point._index, SpawnPosition(point), stage, contents));
+    if (isFirstStage && !setup.guns.empty())
+        boxesOfMap.push_back(AddGunBox(point._index, SpawnPosition(point), stage, setup));
+    else if (!setup.supplies.empty())
+        boxesOfMap.push_back(AddSupplyBox(point._index, SpawnPosition(point), stage, setup));
 }
 
-// Returns the box's number. A monster's box has the spawn point -1, and appears when the monster dies.
+// Adds a box with supplies to the stage, and returns its id. A box that a monster leaves behind has
+// kNoSpawnPoint, and appears when the monster dies.
 int RaidMatch::AddSupplyBox(int spawnPoint, const glm::vec3& position, Stage& stage,
-                            const StageContents& contents) {
+                            const StageSetup& setup) {
     constexpr int kFirstConsumableItem = 1'000'000'000;  // item id = this + the row's id
-    const int number = nextNumber_++;
-    const Supply* supply = contents.supplies[number % contents.supplies.size()];
+    const int boxId = nextId_++;
+    const Supply* supply = setup.supplies[boxId % setup.supplies.size()];
     const int item = kFirstConsumableItem + supply->ID;
-    stage.info.bil.push_back(BoxDescription(number, item, spawnPoint));  // all boxes of the stage
-    boxes_[number] = {.supply = supply, .position = position, .isFull = spawnPoint >= 0};
-    return number;
+    stage.info.bil.push_back(BoxDescription(boxId, item, spawnPoint));  // all boxes of the stage
+    boxes_[boxId] = {.supply = supply, .position = position, .isFull = spawnPoint != kNoSpawnPoint};
+    return boxId;
 }
 
 // Puts a random gun that none of the players has brought into a box of the first stage. Every other box
-// contains a launcher. Returns the box's number.
-int RaidMatch::AddGunBox(int spawnPoint, const glm::vec3& position, Stage& stage,
-                         const StageContents& contents) {
-    const int number = nextNumber_++;
-    const bool hasLauncher = number % 2 != 0 && !contents.launchers.empty();
-    const std::vector<int>& choices = hasLauncher ? contents.launchers : contents.guns;
+// contains a launcher. Returns the box's id.
+int RaidMatch::AddGunBox(int spawnPoint, const glm::vec3& position, Stage& stage, const StageSetup& setup) {
+    const int boxId = nextId_++;
+    const bool hasLauncher = boxId % 2 != 0 && !setup.launchers.empty();
+    const std::vector<int>& choices = hasLauncher ? setup.launchers : setup.guns;
     const int item = choices[random_.NextInt(0, static_cast<int>(choices.size()))];
-    stage.info.bil.push_back(BoxDescription(number, item, spawnPoint));  // all boxes of the stage
-    droppedWeapons_[number] = FullyLoadedDrop(item, position);
-    return number;
+    stage.info.bil.push_back(BoxDescription(boxId, item, spawnPoint));  // all boxes of the stage
+    droppedWeapons_[boxId] = FullyLoadedDrop(item, position);
+    return boxId;
 }
 
 // Sets up a monster for the room's difficulty. Every few monsters, one leaves a box with supplies behind.
 void RaidMatch::AddMonster(const MonsterData& data, const MapTool::SpawnPointData& point, Stage& stage,
-                           const StageContents& contents) {
+                           const StageSetup& setup) {
     constexpr std::size_t kMonstersPerBox = 3;  // every third monster leaves a box behind
-    const int number = nextNumber_++;
-    // The boss always appears. Where monsters are left out, it is weaker instead.
-    const double bossFactor = data.isBoss ? contents.monsterFraction : 1;
-    const int health = static_cast<int>(data.HP * contents.monsterHealthFactor * bossFactor);
-    const int damage = static_cast<int>(data.Damage * contents.monsterDamageFactor);
-    stage.info.mil.push_back({.UID = number,                                  // number of the monster
+    const int monsterId = nextId_++;
+    // The boss can't be left out like other monsters. If only a fraction of the monsters appears, the boss
+    // has only that fraction of its health instead.
+    const double bossFactor = data.isBoss ? setup.monsterFraction : 1;
+    const int health = static_cast<int>(data.HP * setup.monsterHealthFactor * bossFactor);
+    const int damage = static_cast<int>(data.Damage * setup.monsterDamageFactor);
+    stage.info.mil.push_back({.UID = monsterId,                               // id of the monster
                               .ID = static_cast<std::uint8_t>(data.ID),       // kind of monster
                               .RP = static_cast<std::int16_t>(point._index),  // spawn point
                               .HP = health});                                 // health
-    stage.info.sml.push_back(number);  // monsters that are there when the stage begins
-    Monster& monster = stage.monsters[number];
+    stage.info.sml.push_back(monsterId);  // monsters that are there when the stage begins
+    Monster& monster = stage.monsters[monsterId];
     monster = {.data = &data,
                .health = health,
                .damage = damage,
                .start = SpawnPosition(point),
                .destination = SpawnPosition(point)};
-    if (stage.monsters.size() % kMonstersPerBox == 0 && !contents.supplies.empty())
-        monster.droppedBox = AddSupplyBox(-1, {}, stage, contents);
-    SetTargetMonster(number, data, health, stage);
+    if (stage.monsters.size() % kMonstersPerBox == 0 && !setup.supplies.empty())
+        monster.droppedBox = AddSupplyBox(kNoSpawnPoint, /*position=*/{}, stage, setup);
+    SetTargetMonster(monsterId, data, health, stage);
 }
 
 // Some stages end when a certain kind of monster is killed. If this monster is of that kind, clients show its
 // health.
-void RaidMatch::SetTargetMonster(int number, const MonsterData& data, int health, Stage& stage) {
+void RaidMatch::SetTargetMonster(int monsterId, const MonsterData& data, int health, Stage& stage) {
     for (const auto& condition : stage.data->_stageClearCondList) {
         const eStageClearCondition kind = condition._scc;
         const int targetKind = condition._vbscc, monsterKind = data.ID;
         if (kind != eStageClearCondition::tagetMonsterKill || targetKind != monsterKind) continue;
-        stage.info.TGMUID = number;  // the monster that has to be killed
-        stage.info.TGMH = health;    // the monster's full health
+        stage.info.TGMUID = monsterId;  // the monster that has to be killed
+        stage.info.TGMH = health;       // the monster's full health
     }
 }
 
 // ---- start and end of the raid ----
 
 void RaidMatch::SendPreloadInfo() {
-    leader_ = fighters_.front()->index;
+    monsterHostIndex_ = fighters_.front()->index;
     for (const auto& fighter : fighters_) fighter->player->Send(Hub::Game, StageListFor(*fighter->player));
 }
 
@@ -212,7 +229,7 @@ void RaidMatch::SendPreloadInfo() {
 SYNC_STAGE_LIST_INFO RaidMatch::StageListFor(const Player& viewer) {
     SYNC_STAGE_LIST_INFO list;
     for (const Stage& stage : stages_) list.SI.push_back(stage.info);  // the stages
-    list.hostIndex = leader_;
+    list.hostIndex = monsterHostIndex_;
     ForEachRaider([&](std::int64_t accountId, const Fighter& fighter) {
         const auto account = realm_.accounts.FindById(accountId);
         const std::string name = account ? account->name : "";
@@ -249,15 +266,15 @@ int RaidMatch::Progress() const {
     return phase_ == Phase::Playing ? static_cast<int>(Now() - startedAt_) : 0;
 }
 
-// The monsters win when nobody is alive, can still pay for his revival, or is disconnected and may return to
-// do one of both.
+// The raid goes on as long as a player is alive, can still pay for his revival, or is disconnected and may
+// return to one of both. Otherwise the monsters win.
 std::optional<int> RaidMatch::WinnerWithoutOpponents() const {
     for (const auto& fighter : fighters_)
         if (fighter->isAlive || fighter->revivalDeadline > Now()) return std::nullopt;
     for (const auto& [account, fighter] : disconnected_) {
         const bool couldBeRevived = fighter->revivalDeadline > fighter->disconnectedAt;
         const bool canPlayOn = fighters_.empty() || fighter->health > 0 || couldBeRevived;
-        if (IsAwaited(*fighter) && canPlayOn) return std::nullopt;
+        if (IsReturnExpected(*fighter) && canPlayOn) return std::nullopt;
     }
     return kMonstersWin;
 }
@@ -268,7 +285,8 @@ void RaidMatch::CheckForWinner() {
     if (phase_ != Phase::Playing) return;
     if (const auto winner = WinnerWithoutOpponents()) return EndMatch(*winner);
     if (IsAnybodyAlive()) return;
-    // In a siege, the dead players now have less time to decide about their revival.
+    // When everybody is dead in a survival stage, a revival is possible only until the stage ends. So the
+    // players are told the new deadline.
     for (const auto& fighter : fighters_)
         if (fighter->revivalDeadline > Now()) SendRevivalTime(*fighter);
 }
@@ -279,29 +297,30 @@ double RaidMatch::LoserRewardFraction() const {
     return static_cast<double>(stageIndex_) / static_cast<double>(stages_.size());
 }
 
-// Returns the fighter's place in the list of results, from 1: the smallest RankingKey is the best. A
-// disconnected player isn't in that list. He is ranked among all players, because otherwise several could
-// close their games and all be the first.
+// Returns the fighter's rank in the list of results, from 1: the smallest RankingKey is the best, and among
+// equal players the one who comes first in the match. The list doesn't contain disconnected players. A
+// disconnected player is ranked among all, because otherwise several could close their games and all be the
+// first.
 int RaidMatch::RankOf(const Fighter& fighter) const {
-    std::vector<const Fighter*> list;
-    for (const auto& other : fighters_) list.push_back(other.get());
-    const bool isDisconnected = std::ranges::count(list, &fighter) == 0;
+    std::vector<const Fighter*> rankedFighters;
+    for (const auto& other : fighters_) rankedFighters.push_back(other.get());
+    const bool isDisconnected = std::ranges::count(rankedFighters, &fighter) == 0;
     if (isDisconnected)
-        for (const auto& [account, other] : disconnected_) list.push_back(other.get());
+        for (const auto& [account, other] : disconnected_) rankedFighters.push_back(other.get());
 
-    int rank = 1;
-    bool isListedBefore = true;  // among equal players, the first in the list has the better place
-    for (const Fighter* other : list) {
-        if (other == &fighter) isListedBefore = false;
-        const bool isEqual = other->RankingKey() == fighter.RankingKey();
-        if (other->RankingKey() < fighter.RankingKey() || (isEqual && isListedBefore)) ++rank;
-    }
-    return rank;
+    const auto key = fighter.RankingKey();
+    const auto self = std::ranges::find(rankedFighters, &fighter);
+    const auto betterFighters = std::ranges::count_if(
+        rankedFighters, [&](const Fighter* other) { return other->RankingKey() < key; });
+    const auto equalFightersBefore = std::count_if(
+        rankedFighters.begin(), self, [&](const Fighter* other) { return other->RankingKey() == key; });
+    return static_cast<int>(1 + betterFighters + equalFightersBefore);
 }
 
 // The table of prizes has a row for each map, difficulty and place in the list of results.
 std::vector<Gift> RaidMatch::PrizesFor(const Fighter& fighter, bool hasWon) const {
-    constexpr double kMinStageTime = 15;  // seconds; without a single miss, four stages take 64
+    // In seconds. Nobody is faster without cheating: four stages take 64 seconds even if every shot hits.
+    constexpr double kMinStageTime = 15;
     const bool wasTooFast = Duration() < kMinStageTime * static_cast<double>(stages_.size());
     if (!hasWon || wasTooFast) return {};
     const int rank = RankOf(fighter), difficulty = room_.info.RO.D;
@@ -323,45 +342,47 @@ void RaidMatch::StartStage() {
     CheckTimeConditions();
 }
 
-// The seconds since the stage began. The time stands still while nobody is in the match, so that players
-// can't survive a siege by leaving.
+// Returns the seconds since the stage began. The time stands still while nobody is in the match, so that
+// players can't survive a stage by leaving. ResumeStageClock() lets it go on when one of them returns.
 double RaidMatch::StageTime() const { return (fighters_.empty() ? emptySince_ : Now()) - stageStartedAt_; }
 
-// Some stages end after a certain time. Players have to survive a siege (outTime) for so long, and have to
-// clear a stage with a time limit (limitTime) before. Starts the timer, or ends the stage if the time is up.
+// Checks whether the stage ends now because of its time, and starts the timer for that otherwise. In a
+// survival stage (outTime), the players win if one of them is alive at that time. In a stage with a time
+// limit (limitTime), they lose if they haven't cleared it by then.
 void RaidMatch::CheckTimeConditions() {
     constexpr double kRounding = 0.01;
-    if (fighters_.empty()) return;  // the time stands still
+    if (fighters_.empty()) return;  // the time stands still until ResumeStageClock()
     for (const auto& condition : CurrentStage().data->_stageClearCondList) {
         const eStageClearCondition kind = condition._scc;
-        const bool isSiege = kind == eStageClearCondition::outTime;
+        const bool isSurvivalStage = kind == eStageClearCondition::outTime;
         const bool hasTimeLimit = kind == eStageClearCondition::limitTime;
-        if (!isSiege && !hasTimeLimit) continue;
+        if (!isSurvivalStage && !hasTimeLimit) continue;
         const int duration = condition._vbscc;  // seconds
         const double timeLeft = duration - StageTime();
-        if (timeLeft < kRounding) return isSiege ? EndSiege() : EndMatch(kMonstersWin);
+        if (timeLeft < kRounding) return isSurvivalStage ? EndSurvivalStage() : EndMatch(kMonstersWin);
         SetRoundTimer(timeLeft, [this] { CheckTimeConditions(); });
     }
 }
 
-// Called when the time of a siege is up. The players have won it if one of them is alive. If all are dead,
-// one of them may have paid for his revival in the last moment, so that the raid is only lost a little later.
-void RaidMatch::EndSiege() {
+// Called when the time of a survival stage is up. The players have won the stage if one of them is alive. If
+// all are dead, one of them may have paid for his revival in the last moment, so that the raid is only lost a
+// little later.
+void RaidMatch::EndSurvivalStage() {
     constexpr double kRetryInterval = 0.5;
     constexpr double kPaymentDelay = 1.5;  // on a slow connection
     if (IsAnybodyAlive()) return EndStage();
-    if (TimeLeftInSiege() < -kPaymentDelay) return EndMatch(kMonstersWin);
+    if (TimeLeftToRevive() < -kPaymentDelay) return EndMatch(kMonstersWin);
     ScheduleInRound(kRetryInterval, [this] { CheckTimeConditions(); });
 }
 
-// Returns how long dead players can still be revived in a siege. That is longer than the siege itself,
-// because a player who dies at its end needs time to read the offer.
-double RaidMatch::TimeLeftInSiege() const {
+// Returns for how many seconds dead players can still be revived in a survival stage. That is longer than the
+// stage itself, because a player who dies at its end needs time to read the offer.
+double RaidMatch::TimeLeftToRevive() const {
     constexpr double kReadingTime = 5;
     for (const auto& condition : CurrentStage().data->_stageClearCondList) {
         const int duration = condition._vbscc;  // seconds
-        const bool isSiege = condition._scc == eStageClearCondition::outTime;
-        if (isSiege) return duration + kReadingTime - StageTime();
+        const bool isSurvivalStage = condition._scc == eStageClearCondition::outTime;
+        if (isSurvivalStage) return duration + kReadingTime - StageTime();
     }
     return std::numeric_limits<double>::infinity();
 }
@@ -404,7 +425,7 @@ bool RaidMatch::IsAnybodyAlive() const {
     for (const auto& fighter : fighters_)
         if (fighter->isAlive) return true;
     for (const auto& [account, fighter] : disconnected_)
-        if (IsAwaited(*fighter) && fighter->health > 0) return true;
+        if (IsReturnExpected(*fighter) && fighter->health > 0) return true;
     return false;
 }
 
@@ -425,7 +446,7 @@ void RaidMatch::HealAfterStage(Fighter& fighter) {
 // Where clients place their player at the beginning of the current stage.
 glm::vec3 RaidMatch::StartPosition(const Fighter& fighter) const {
     for (const auto& point : CurrentStage().data->_spawnPointDataList) {
-        const int playerIndex = point._vbspt;  // for whom it is, if it is for a player
+        const int playerIndex = point._vbspt;  // if this is a player's spawn point: the index of that player
         if (point._type == eSpawnType::player && playerIndex == fighter.index) return SpawnPosition(point);
     }
     return fighter.position;
@@ -441,45 +462,47 @@ void RaidMatch::SpawnAtStageStart(Fighter& fighter) {
     GiveStartingWeapons(fighter);  // clients do the same
 }
 
-// ---- the leader ----
+// ---- the monster host ----
 
-// The leader's client moves the monsters for everybody. The protocol calls him the host.
-void RaidMatch::SetLeader(const Fighter& fighter) {
-    leader_ = fighter.index;
+// Makes this player the monster host, whose client moves the monsters for everybody. The protocol calls him
+// the host.
+void RaidMatch::SetMonsterHost(const Fighter& fighter) {
+    monsterHostIndex_ = fighter.index;
     SYNC_CHANGE_HOST change;
-    change.CI = leader_;  // index of the new leader
+    change.CI = monsterHostIndex_;  // index of the new monster host
     Broadcast(change);
 }
 
 void RaidMatch::OnLeft(int index) {
     if (fighters_.empty())
         emptySince_ = Now();
-    else if (index == leader_)
-        SetLeader(*fighters_.front());
+    else if (index == monsterHostIndex_)
+        SetMonsterHost(*fighters_.front());
 }
 
-// Clients send this regularly. If the leader's client is silent for long, for example because his phone
-// rings, the monsters stand still, so that another player becomes the leader. The client's answer to the ping
-// shows how long messages take to it and back: see HandlePong().
+// Handles UPDATE_GAME_FRAME, which all clients send regularly. While the monster host's client is silent, for
+// example because his phone rings, the monsters stand still. So after some seconds, another player becomes
+// the monster host. The client's answer to the ping shows how long messages take to it and back: see
+// HandlePong().
 void RaidMatch::HandleClientFrame(Fighter& fighter, const UPDATE_GAME_FRAME&) {
     constexpr double kMaxSilence = 10;  // seconds
-    fighter.lastRaidFrame = Now();
+    fighter.lastGameFrameAt = Now();
     fighter.player->Send(Hub::Game, SYNC_PING(), Connection::Delivery::Unreliable);
-    const Fighter* leader = FindByIndex(leader_);
-    const bool isLeaderSilent = leader && Now() - leader->lastRaidFrame > kMaxSilence;
-    if (phase_ == Phase::Playing && isLeaderSilent) SetLeader(fighter);
+    const Fighter* monsterHost = FindByIndex(monsterHostIndex_);
+    const bool isMonsterHostSilent = monsterHost && Now() - monsterHost->lastGameFrameAt > kMaxSilence;
+    if (phase_ == Phase::Playing && isMonsterHostSilent) SetMonsterHost(fighter);
 }
 
 void RaidMatch::HandlePong(Fighter& fighter, const UPDATE_PONG&) {
-    fighter.raidPing = Now() - fighter.lastRaidFrame;
+    fighter.roundTripTime = Now() - fighter.lastGameFrameAt;
 }
 
 // ---- monsters ----
 
-RaidMatch::Monster* RaidMatch::FindLivingMonster(int number) {
+RaidMatch::Monster* RaidMatch::FindLivingMonster(int monsterId) {
     if (phase_ != Phase::Playing) return nullptr;
     auto& monsters = stages_[stageIndex_].monsters;
-    const auto found = monsters.find(number);
+    const auto found = monsters.find(monsterId);
     const bool isAlive = found != monsters.end() && found->second.health > 0;
     return isAlive ? &found->second : nullptr;
 }
@@ -493,17 +516,17 @@ glm::vec3 RaidMatch::PositionOf(const Monster& monster) const {
     return monster.start + (monster.destination - monster.start) * (walked / pathLength);
 }
 
-// Moves a monster on all clients. The leader gets the message, too, because his client moves the monster only
-// when it arrives.
+// Moves a monster on all clients. The monster host gets the message, too, because his client moves the
+// monster only when it arrives.
 void RaidMatch::MoveMonster(Fighter& sender, const UPDATE_MONSTER_VELOCITY_ROTATION& report) {
-    const int number = report.UID;
-    Monster* const monster = FindLivingMonster(number);
-    if (!monster || sender.index != leader_) return;
+    const int monsterId = report.UID;
+    Monster* const monster = FindLivingMonster(monsterId);
+    if (!monster || sender.index != monsterHostIndex_) return;
     monster->start = report.vFromPos;
     monster->destination = report.vToPos;
     monster->walkStartedAt = Now();
     SYNC_MONSTER_VELOCITY_ROTATION push;
-    push.UID = number;  // number of the monster
+    push.UID = monsterId;  // id of the monster
     push.vFromPos = report.vFromPos;
     push.vToPos = report.vToPos;
     Broadcast(push);
@@ -511,30 +534,32 @@ void RaidMatch::MoveMonster(Fighter& sender, const UPDATE_MONSTER_VELOCITY_ROTAT
 
 // Passes on what a monster does. A boss can whirl around, which hurts everybody near it.
 void RaidMatch::ChangeMonsterState(Fighter& sender, const UPDATE_MONSTER_CHANGE_STATE& report) {
-    const int number = report.UID, action = report.State;
-    Monster* const monster = FindLivingMonster(number);
-    if (!monster || sender.index != leader_) return;
+    const int monsterId = report.UID, action = report.State;
+    Monster* const monster = FindLivingMonster(monsterId);
+    if (!monster || sender.index != monsterHostIndex_) return;
     const bool isStrike = action == MonsterAction::kStrike;  // a boss goes on whirling after it
     if (!isStrike) monster->isWhirling = monster->data->isBoss && action == MonsterAction::kWhirl;
     SYNC_MONSTER_CHANGE_STATE push;
-    push.UID = number;  // number of the monster
+    push.UID = monsterId;  // id of the monster
     push.State = report.State;
     Broadcast(push, sender.player);
 }
 
-// The leader's client reports whom a monster hits. Other clients show the attack later, so that the damage is
-// delayed by the victim's ping: a player who has stepped back on his own screen isn't hurt.
+// Handles the report of the monster host's client that a monster hits a player. Other clients show the attack
+// later. So the damage is delayed by the time that messages take to the victim's client and back: a player
+// who has stepped back on his own screen by then isn't hurt.
 void RaidMatch::AttackWithMonster(Fighter& sender, const UPDATE_MONSTER_ATTACK_PLAYER& report) {
-    constexpr double kLeaderDelay = 0.1;  // by which the leader's client has already waited
+    constexpr double kReportDelay = 0.1;  // seconds that the monster host's client waits before its report
     constexpr double kMaxDelay = 0.5;
-    const int number = report.UID, victimIndex = report.VI;
-    const Monster* monster = FindLivingMonster(number);
+    const int monsterId = report.UID, victimIndex = report.VI;
+    const Monster* monster = FindLivingMonster(monsterId);
     Fighter* const victim = FindByIndex(victimIndex);
-    if (!monster || !victim || sender.index != leader_) return;
-    const bool isLeader = victim == &sender;
-    const double delay = isLeader ? 0 : std::min(victim->raidPing - kLeaderDelay, kMaxDelay);
-    ScheduleIfAlive(delay, *victim, [this, number, position = PositionOf(*monster)](Fighter& fighter) {
-        AttackPlayer(number, position, fighter);
+    if (!monster || !victim || sender.index != monsterHostIndex_) return;
+    const bool isMonsterHost = victim == &sender;
+    // A negative delay has no effect: see ScheduleIfAlive().
+    const double delay = isMonsterHost ? 0 : std::min(victim->roundTripTime - kReportDelay, kMaxDelay);
+    ScheduleIfAlive(delay, *victim, [this, monsterId, position = PositionOf(*monster)](Fighter& fighter) {
+        TryHurtPlayer(monsterId, position, fighter);
     });
 }
 
@@ -544,44 +569,46 @@ bool RaidMatch::CanReach(const glm::vec3& monster, const glm::vec3& victim) cons
     return realm_.tables.walls.HasLineOfSight(MapId(), raisedArm, {&victim, 1});
 }
 
-// Damages a player whom a monster has hit on the leader's client, if it could reach him.
-void RaidMatch::AttackPlayer(int monsterNumber, const glm::vec3& monsterPosition, Fighter& victim) {
+// Damages a player whom a monster has hit on the monster host's client, if the monster could reach him and
+// may attack him again already.
+void RaidMatch::TryHurtPlayer(int monsterId, const glm::vec3& monsterPosition, Fighter& victim) {
     constexpr double kIntervalTolerance = 0.7;  // the network can bring two attacks closer together
-    Monster* const monster = FindLivingMonster(monsterNumber);
+    Monster* const monster = FindLivingMonster(monsterId);
     if (!monster || !victim.isAlive || Now() < victim.invulnerableUntil) return;
     double& nextAttackAt = monster->nextAttackAt[victim.index];
     glm::vec3 horizontalOffset = victim.position - monsterPosition;
     horizontalOffset.y = 0;
     const bool isTooFar = glm::length(horizontalOffset) > monster->data->MaxHitDistance();
     if (Now() < nextAttackAt || isTooFar || !CanReach(monsterPosition, victim.position)) return;
-    const double interval = monster->isWhirling ? MonsterData::kWhirlInterval : monster->data->Attack_rate;
+    const double normalInterval = monster->data->Attack_rate;  // seconds between two attacks
+    const double interval = monster->isWhirling ? MonsterData::kWhirlInterval : normalInterval;
     nextAttackAt = Now() + interval * kIntervalTolerance;
-    HurtByMonster(monsterNumber, monster->damage, victim);
+    HurtPlayer(monsterId, monster->damage, victim);
 }
 
 // Shows a monster's attack on all clients, and takes the damage off the victim's armour and health.
-void RaidMatch::HurtByMonster(int monsterNumber, int monsterDamage, Fighter& victim) {
+void RaidMatch::HurtPlayer(int monsterId, int monsterDamage, Fighter& victim) {
     SYNC_MONSTER_ATTACK_PLAYER attack;
-    attack.UID = monsterNumber;                           // number of the monster
+    attack.UID = monsterId;                               // id of the monster
     attack.VI = static_cast<std::int16_t>(victim.index);  // index of the victim
     Broadcast(attack);
     const int lostHealth = ReduceHealth(victim, kBodyHitBox, monsterDamage);
     SYNC_DAMAGE damage;
     damage.hitNodeType = kBodyHitBox;
     damage.victimCharIndex = static_cast<std::int16_t>(victim.index);
-    damage.attackerIndex = static_cast<std::int16_t>(monsterNumber);
+    damage.attackerIndex = static_cast<std::int16_t>(monsterId);
     damage.damage = static_cast<std::int16_t>(lostHealth);
     damage.health = static_cast<std::int16_t>(victim.health);
     damage.AC = static_cast<std::uint8_t>(victim.armour);  // armour that is left
     Broadcast(damage);
     BroadcastCounter(victim, eUserReplicationInfoType::Health, victim.health);
-    if (victim.health == 0) DieWithoutAttacker(victim);
+    if (victim.health == 0) DieWithoutKiller(victim);
 }
 
 // ---- death and revival ----
 
 // Called when a player has fallen or was killed by a monster. Players can't kill each other in a raid.
-void RaidMatch::DieWithoutAttacker(Fighter& victim) {
+void RaidMatch::DieWithoutKiller(Fighter& victim) {
     victim.isAlive = false;
     victim.health = 0;
     ++victim.deaths;
@@ -612,10 +639,10 @@ void RaidMatch::RepeatRevivalTime(const Fighter& fighter) {
 }
 
 // Tells a dead player how long he can still be revived, and returns the seconds that he has left to decide.
-// When everybody is dead in a siege, a revival is only possible until the siege ends.
+// When everybody is dead in a survival stage, a revival is only possible until the stage ends.
 double RaidMatch::SendRevivalTime(const Fighter& fighter) const {
     const double decisionTime = fighter.revivalDeadline - kMaxRevivalDelay - Now();
-    const double timeLeft = IsAnybodyAlive() ? decisionTime : std::min(decisionTime, TimeLeftInSiege());
+    const double timeLeft = IsAnybodyAlive() ? decisionTime : std::min(decisionTime, TimeLeftToRevive());
     const bool isLastMessage = decisionTime <= 0;
     SYNC_GAME_REPLICATION_INFO time;
     time.type = eRevivalRemainTime;
@@ -631,7 +658,7 @@ SYNC_DIE RaidMatch::DeathMessage(const Fighter& fighter) {
     SYNC_DIE push;
     push.charIndex = push.killerIndex = push.assistCharIndex = static_cast<std::int16_t>(fighter.index);
     push.hitNode = kBodyHitBox;
-    push.dp.pos = FallingFrom(fighter.position);
+    push.dp.pos = FallStartingAt(fighter.position);
     push.RDW = kRevivalDecisionTime;  // seconds to decide
     return push;
 }
@@ -644,11 +671,11 @@ ANS_PLAYER_REVIVAL RaidMatch::DecideRevival(Fighter& fighter, const REQ_PLAYER_R
         phase_ == Phase::Playing && !fighter.isAlive && fighter.revivalDeadline > Now() && coins > 0;
     const int decision = request.UT;
     ANS_PLAYER_REVIVAL answer;
-    answer.UT = request.UT;  // the decision
+    answer.UT = decision;
     if (decision == kPaysCoin && canBeRevived) {
         realm_.ChangeAccount(player, [&] { --coins; });
-        SpawnAtStageStart(fighter);  // with full health and all weapons
-        Revive(fighter);
+        SpawnAtStageStart(fighter);  // restores his health, armour and weapons
+        Revive(fighter);             // moves him to a safe position, and shows him on all clients
     } else if (decision == kDeclines) {
         fighter.revivalDeadline = 0;
         CheckForWinner();
@@ -665,11 +692,11 @@ void RaidMatch::Revive(Fighter& fighter, const Player* except) {
     fighter.isAlive = true;
     fighter.invulnerableUntil = Now() + kProtectionAfterRevival;
     fighter.Teleport(RevivalPosition(fighter), Now());
-    SYNC_PLAYER_REVIVAL revival;
-    revival.UT = kPaysCoin;  // clients know no other reason, for example his return after a disconnect
+    SYNC_PLAYER_REVIVAL revival;  // lets the others read that the player is back
+    revival.UT = kPaysCoin;       // also after a disconnect, because clients ignore all other values
     revival.CI = static_cast<std::int16_t>(fighter.index);  // player
     Broadcast(revival, except);
-    SYNC_RESPAWN respawn;
+    SYNC_RESPAWN respawn;  // places the player
     respawn.charIndex = static_cast<std::int16_t>(fighter.index);
     respawn.vPos = fighter.position;
     respawn.superModeTime = kProtectionAfterRevival;  // seconds without damage
@@ -684,13 +711,14 @@ float RaidMatch::DistanceToDanger(const glm::vec3& position, const Fighter& figh
             glm::distance(position, other->position) < kPlayerSpace)
             return 0;
     float nearest = kMaxDistance;
-    for (const auto& [number, monster] : CurrentStage().monsters)
+    for (const auto& [monsterId, monster] : CurrentStage().monsters)
         if (monster.health > 0) nearest = std::min(nearest, glm::distance(position, PositionOf(monster)));
     return nearest;
 }
 
 // Returns a safe position for a revived player: where he has died, if that is far enough from all monsters.
-// Otherwise it is the first spawn point of the stage that is, or the one that is farthest from them.
+// Otherwise the first spawn point that is far enough from them, or, if there is none, the one farthest from
+// them.
 glm::vec3 RaidMatch::RevivalPosition(const Fighter& fighter) const {
     constexpr float kSafeDistance = 60;  // monsters need some seconds for it
     glm::vec3 best = fighter.position;
@@ -747,25 +775,34 @@ ANS_INTRUSION_LOADING_END RaidMatch::Join(Player& player, int team) {
     if (phase_ == Phase::Ready) throw RetryLater();  // the first stage starts in a moment
     const bool wasPaused = fighters_.empty();
     Fighter& fighter = AddFighter(player, team);
-    if (wasPaused) {
-        stageStartedAt_ += Now() - emptySince_;
-        CheckTimeConditions();
-    }
-    if (!FindByIndex(leader_)) SetLeader(fighter);
-    ContinueAfterReturn(fighter);
-    // The client shows a price on these boxes until it is told that they were opened before.
-    for (const int box : openedBoxes_)
-        if (IsBoxOfMap(box) && IsBoxFull(box)) player.Send(Hub::Game, RefillMessage(box));
-
+    if (wasPaused) ResumeStageClock();
+    const bool hasMonsterHost = FindByIndex(monsterHostIndex_) != nullptr;
+    if (!hasMonsterHost) SetMonsterHost(fighter);
+    ReviveOrOfferRevival(fighter);
+    ShowOpenedBoxes(player);
     ANS_INTRUSION_LOADING_END answer;
     answer.GSI = MatchSnapshot();  // state of the match
     answer.RSI = RaidSnapshot();   // state of the raid
-    AddOwnState(fighter, answer.RSI);
+    AddReturningPlayerState(fighter, answer.RSI);
     return answer;
 }
 
-// Adds what only the player himself needs to know: his protection or revival, his points and his ammunition.
-void RaidMatch::AddOwnState(Fighter& fighter, RaidSnapshotInfo& snapshot) {
+// Lets the time of the stage go on after a pause in which nobody was in the match.
+void RaidMatch::ResumeStageClock() {
+    stageStartedAt_ += Now() - emptySince_;
+    CheckTimeConditions();
+}
+
+// Tells a returning player's client which boxes of the map were opened before and are full again. It shows a
+// price on every box of the map until it knows that the box was opened.
+void RaidMatch::ShowOpenedBoxes(Player& player) const {
+    for (const int box : openedBoxes_)
+        if (IsBoxOfMap(box) && IsBoxFull(box)) player.Send(Hub::Game, RefillMessage(box));
+}
+
+// Adds what only the returning player himself needs to know: his protection or revival, his points and his
+// ammunition.
+void RaidMatch::AddReturningPlayerState(Fighter& fighter, RaidSnapshotInfo& snapshot) {
     snapshot.SMT = fighter.isAlive ? kProtectionAfterRevival : 0;           // seconds without damage
     snapshot.RDW = fighter.revivalDeadline > 0 ? kRevivalDecisionTime : 0;  // seconds to decide
     snapshot.PB = fighter.hasSpentPointsOnBox;  // has paid for a box of the first stage
@@ -778,7 +815,7 @@ void RaidMatch::AddOwnState(Fighter& fighter, RaidSnapshotInfo& snapshot) {
 
 // Lets a player play on after his return. If he was dead when he lost his connection, he still is, and can
 // decide about his revival again.
-void RaidMatch::ContinueAfterReturn(Fighter& fighter) {
+void RaidMatch::ReviveOrOfferRevival(Fighter& fighter) {
     constexpr double kTimeToSeeRaid = 2;  // seconds before he is told that the raid is lost
     const bool isDead = fighter.health == 0;
     if (isDead) {
@@ -789,7 +826,8 @@ void RaidMatch::ContinueAfterReturn(Fighter& fighter) {
     BroadcastCounter(fighter, eUserReplicationInfoType::Health, fighter.health);
 }
 
-// The current state of a player, for the client of one who returns. That can be the same player.
+// The current state of a player, for the client of a player who returns to the raid. `fighter` can be that
+// player himself.
 RaiderSnapshotInfo RaidMatch::RaiderSnapshot(const Fighter& fighter) {
     RaiderSnapshotInfo raider;
     raider.CI = static_cast<std::int16_t>(fighter.index);                         // index in the match
@@ -806,10 +844,10 @@ RaiderSnapshotInfo RaidMatch::RaiderSnapshot(const Fighter& fighter) {
 
 // The current state of a monster, for the client of a player who returns: it has missed the messages about
 // the monster's movement.
-MonsterSnapshotInfo RaidMatch::MonsterSnapshot(int number, const Monster& monster) const {
+MonsterSnapshotInfo RaidMatch::MonsterSnapshot(int monsterId, const Monster& monster) const {
     const int action = monster.isWhirling ? MonsterAction::kWhirl : MonsterAction::kEndWhirl;
     MonsterSnapshotInfo snapshot;
-    snapshot.UID = number;                           // number of the monster
+    snapshot.UID = monsterId;                        // id of the monster
     snapshot.HP = monster.health;                    // health
     snapshot.S = static_cast<std::int16_t>(action);  // what it does
     snapshot.vPos = PositionOf(monster);
@@ -824,14 +862,14 @@ RaidSnapshotInfo RaidMatch::RaidSnapshot() const {
     RaidSnapshotInfo snapshot;
     snapshot.SID = stage.info.ID;                 // stage
     snapshot.ST = static_cast<int>(StageTime());  // seconds since the stage began
-    snapshot.HI = leader_;                        // index of the leader
+    snapshot.HI = monsterHostIndex_;              // index of the monster host
     snapshot.SK = stageKills_;                    // kills in this stage
-    snapshot.TK = score_[0];                      // kills in all stages
+    snapshot.TK = score_[0];                      // kills in all stages: see TotalKills()
     std::vector<RaiderSnapshotInfo>& players = snapshot.RL;
     ForEachRaider([&](std::int64_t, const Fighter& fighter) { players.push_back(RaiderSnapshot(fighter)); });
     std::vector<MonsterSnapshotInfo>& livingMonsters = snapshot.ML;
-    for (const auto& [number, monster] : stage.monsters)
-        if (monster.health > 0) livingMonsters.push_back(MonsterSnapshot(number, monster));
+    for (const auto& [monsterId, monster] : stage.monsters)
+        if (monster.health > 0) livingMonsters.push_back(MonsterSnapshot(monsterId, monster));
     const std::vector<int>& boxesOfMap = stage.info.sbil;
     std::vector<int>& fullBoxes = snapshot.BL;
     for (const int box : boxesOfMap)
@@ -846,22 +884,32 @@ void RaidMatch::Fire(Fighter& shooter, const UPDATE_FIRE& report) {
     if (IsValidShot(report) && shooter.isAlive) BroadcastShot(shooter, report);
 }
 
-// Handles a shot or a melee attack that has hit monsters. The report contains a monster's number for each
-// pellet that has hit one. For a grenade, the weapon is 0.
+// Handles a shot or a melee attack that has hit monsters. The report contains a monster's id for each pellet
+// that has hit one. For a grenade, the weapon is 0. The damage can follow later: see AttackTiming.
 void RaidMatch::HitMonsters(Fighter& attacker, const UPDATE_PLAYER_ATTACK_MONSTER& report) {
     const int item = report.weaponIndex;
     const std::vector<std::int16_t>& hitMonsters = report.ml;
     if (phase_ != Phase::Playing) return;
-    if (item == 0) return DamageByGrenade(attacker, hitMonsters);
+    const bool isGrenade = item == 0;
+    if (isGrenade) {
+        for (const std::int16_t monsterId : hitMonsters) {
+            const bool hasStageEnded = DamageByGrenade(attacker, monsterId);
+            if (hasStageEnded) return;
+        }
+        return;
+    }
     const WeaponData* weapon = FindWeaponData(item);
-    if (!weapon || std::ssize(hitMonsters) > std::max(weapon->ShotsPerAmmo, 1)) return;
-    if (!UseWeapon(attacker, item)) return;
-    const auto timing = ScheduleShot(attacker, item);
+    if (!weapon) return;
+    const int pelletsPerShot = std::max(weapon->ShotsPerAmmo, 1);
+    if (std::ssize(hitMonsters) > pelletsPerShot) return;
+    const bool canAttack = TryUseWeapon(attacker, item) != nullptr;
+    if (!canAttack) return;
+    const auto timing = ReserveAttackTime(attacker, item);
     if (!timing) return;
     const MonsterHits hits = SumUpHits(attacker, *weapon, report);
-    RunAtShotTime(*timing, attacker, [this, hits, item](Fighter& fighter) {
-        for (const auto& [number, hit] : hits) {
-            const bool hasStageEnded = DamageMonster(fighter, number, item, hit);
+    RunAtAttackTime(*timing, attacker, [this, hits, item](Fighter& fighter) {
+        for (const auto& [monsterId, hit] : hits) {
+            const bool hasStageEnded = DamageMonster(fighter, monsterId, item, hit);
             if (hasStageEnded) return;
         }
     });
@@ -871,7 +919,7 @@ void RaidMatch::HitMonsters(Fighter& attacker, const UPDATE_PLAYER_ATTACK_MONSTE
 // each monster, and not for each pellet of a shotgun.
 RaidMatch::MonsterHits RaidMatch::SumUpHits(const Fighter& attacker, const WeaponData& weapon,
                                             const UPDATE_PLAYER_ATTACK_MONSTER& report) {
-    constexpr float kRangeTolerance = 20;  // the server estimates positions from the leader's reports
+    constexpr float kRangeTolerance = 20;  // the server estimates positions from the monster host's reports
     const std::vector<std::int16_t>& hitMonsters = report.ml;
     MonsterHits hits;
     for (std::size_t i = 0; i < hitMonsters.size(); ++i) {
@@ -890,50 +938,48 @@ RaidMatch::MonsterHits RaidMatch::SumUpHits(const Fighter& attacker, const Weapo
     return hits;
 }
 
-// Damages the monsters that an explosion has hit on the thrower's client. If no grenade can have exploded
-// there yet, the damage waits for the next explosion.
-void RaidMatch::DamageByGrenade(Fighter& thrower, const std::vector<std::int16_t>& monsters) {
-    for (const std::int16_t number : monsters) {
-        const Monster* monster = FindLivingMonster(number);
-        if (!monster) continue;
-        const Projectile* grenade = thrower.FindExplosionNear(PositionOf(*monster), number, Now());
-        if (!grenade) {
-            RunAtNextExplosion(thrower, number,
-                               [this, number](Fighter& fighter) { DamageByGrenade(fighter, {number}); });
-            continue;
-        }
-        SYNC_MONSTER_DAMAGE hit;
-        hit.MD = static_cast<std::int16_t>(FindWeaponData(grenade->item)->AmmoDamage);  // damage
-        hit.hbt = {kBodyHitBox};                                                        // hit boxes
-        const bool hasStageEnded = DamageMonster(thrower, number, grenade->item, hit);
-        if (hasStageEnded) return;
+// Damages a monster that an explosion has hit on the thrower's client. If no grenade can have exploded there
+// yet, this is called again at the next explosion. Returns whether the stage has ended.
+bool RaidMatch::DamageByGrenade(Fighter& thrower, int monsterId) {
+    const Monster* monster = FindLivingMonster(monsterId);
+    if (!monster) return false;
+    const Projectile* grenade = thrower.FindExplosionAndMarkVictim(PositionOf(*monster), monsterId, Now());
+    if (!grenade) {
+        RunAtNextExplosion(thrower, monsterId,
+                           [this, monsterId](Fighter& fighter) { DamageByGrenade(fighter, monsterId); });
+        return false;
     }
+    SYNC_MONSTER_DAMAGE hit;
+    hit.MD = static_cast<std::int16_t>(FindWeaponData(grenade->item)->AmmoDamage);  // damage
+    hit.hbt = {kBodyHitBox};                                                        // hit boxes
+    return DamageMonster(thrower, monsterId, grenade->item, hit);
 }
 
-// Damages a monster, tells all clients, and ends the stage if this kill was the last one that it needed.
-bool RaidMatch::DamageMonster(Fighter& attacker, int number, int weapon, SYNC_MONSTER_DAMAGE hit) {
-    Monster* const monster = FindLivingMonster(number);
+// Damages a monster, and tells all clients. Ends the stage if this kill was the last one that it needed, and
+// returns whether it has ended. `hit` contains the damage and the hit boxes. The other fields are set here.
+bool RaidMatch::DamageMonster(Fighter& attacker, int monsterId, int weapon, SYNC_MONSTER_DAMAGE hit) {
+    Monster* const monster = FindLivingMonster(monsterId);
     if (!monster) return false;
     const int damage = hit.MD;
     monster->health = std::max(monster->health - damage, 0);
-    hit.UID = static_cast<std::int16_t>(number);         // number of the monster
+    hit.UID = static_cast<std::int16_t>(monsterId);      // id of the monster
     hit.AI = static_cast<std::int16_t>(attacker.index);  // index of the attacker
-    hit.MH = monster->health;                            // what is left of it
+    hit.MH = monster->health;                            // the monster's remaining health
     hit.WID = weapon;                                    // item id of the weapon
     Broadcast(hit);
     if (monster->health > 0) return false;
-    KillMonster(attacker, number, *monster);
-    if (!IsStageCleared(number)) return false;
+    KillMonster(attacker, monsterId, *monster);
+    if (!IsStageCleared(monsterId)) return false;
     EndStage();
     return true;
 }
 
 // Counts the kill, and places the box that the monster leaves behind.
-void RaidMatch::KillMonster(Fighter& attacker, int number, Monster& monster) {
+void RaidMatch::KillMonster(Fighter& attacker, int monsterId, Monster& monster) {
     ++stageKills_;
     SYNC_MONSTER_DIE death;
-    death.UID = number;                      // number of the monster
-    death.DropItemUID = monster.droppedBox;  // number of the box that it leaves behind
+    death.UID = monsterId;                   // id of the monster
+    death.DropItemUID = monster.droppedBox;  // id of the box that it leaves behind
     death.MDC = stageKills_;                 // monsters killed in this stage
     const auto box = boxes_.find(monster.droppedBox);
     if (box != boxes_.end()) {
@@ -946,36 +992,37 @@ void RaidMatch::KillMonster(Fighter& attacker, int number, Monster& monster) {
     ++attacker.kills;
     BroadcastCounter(attacker, eUserReplicationInfoType::Kill, attacker.kills);
     BroadcastCounter(attacker, Score, attacker.Score());
-    ++score_[0];
-    SYNC_GAME_REPLICATION_INFO totalKills;
-    totalKills.value1 = score_[0];  // in all stages
-    Broadcast(totalKills);
+    ++TotalKills();
+    SYNC_GAME_REPLICATION_INFO push;
+    push.value1 = TotalKills();
+    Broadcast(push);
 }
 
 // ---- boxes ----
 
 // A player takes a supply out of a box. It heals him or refills his ammunition at once.
 void RaidMatch::TakeSupply(Fighter& fighter, const UPDATE_STAGE_GET_ITEM& report) {
-    const int number = report.UID;
-    const auto found = boxes_.find(number);
+    const int boxId = report.UID;
+    const auto found = boxes_.find(boxId);
     const bool isAvailable = phase_ == Phase::Playing && found != boxes_.end() && found->second.isFull;
     if (!isAvailable || !fighter.isAlive ||
-        glm::distance(found->second.position, fighter.position) > kItemDistance)
-        return RejectPickUp(fighter, number);
+        glm::distance(found->second.position, fighter.position) > kItemReach)
+        return RejectPickUp(fighter, boxId);
 
     Box& box = found->second;
     box.isFull = false;
     const auto effect = ItemFuncType{box.supply->FuncType};
+    const int amount = box.supply->FuncValue;  // of health
     const bool heals = effect == ItemFuncType::HealPlayer_Absolute;
-    if (heals) fighter.health = std::min(fighter.health + box.supply->FuncValue, kFullHealth);
+    if (heals) fighter.health = std::min(fighter.health + amount, kFullHealth);
     if (effect == ItemFuncType::AllAmmoRefill) fighter.RefillAmmo();
     SYNC_STAGE_GET_ITEM push;
-    push.UID = number;                                         // number of the box
-    push.CI = static_cast<std::int16_t>(fighter.index);        // player
-    push.FT = box.supply->FuncType;                            // effect
-    push.TV = heals ? fighter.health : box.supply->FuncValue;  // the new health, or how much it refills
+    push.UID = boxId;                                    // id of the box
+    push.CI = static_cast<std::int16_t>(fighter.index);  // player
+    push.FT = box.supply->FuncType;                      // effect
+    push.TV = heals ? fighter.health : amount;           // the new health, or how much it refills
     Broadcast(push);
-    RefillBoxLater(number, fighter, [&box] { box.isFull = true; });
+    RefillBoxLater(boxId, fighter, [&box] { box.isFull = true; });
 }
 
 // Tells a client whether the box that its player couldn't open is still there, because the client waits for
@@ -984,22 +1031,23 @@ void RaidMatch::RejectPickUp(const Fighter& fighter, int box) const {
     const bool isInStage = std::ranges::count(CurrentStage().info.bil, box, &BoxInfo::UID) > 0;
     if (isInStage && IsBoxFull(box)) return fighter.player->Send(Hub::Game, RefillMessage(box));
     SYNC_REMOVE_DROP_ITEM removed;
-    removed.GUID = box;  // number of the box
+    removed.GUID = box;  // id of the box
     fighter.player->Send(Hub::Game, removed);
 }
 
 // Players can take the weapon out of a box of the map. It is there again later.
 ANS_GET_DROP_ITEM RaidMatch::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_ITEM& request) {
-    const int number = request.GUID;
-    const auto found = droppedWeapons_.find(number);
+    const int boxId = request.GUID;
+    const auto found = droppedWeapons_.find(boxId);
     const DroppedWeapon weapon = found == droppedWeapons_.end() ? DroppedWeapon() : found->second;
     const ANS_GET_DROP_ITEM answer = Match::PickUpWeapon(fighter, request);  // throws if it isn't there
-    RefillBoxLater(number, fighter, [this, number, weapon] { droppedWeapons_[number] = weapon; });
+    RefillBoxLater(boxId, fighter, [this, boxId, weapon] { droppedWeapons_[boxId] = weapon; });
     return answer;
 }
 
-// Boxes of the map are refilled after a while. In the first stage, opening one for the first time costs all
-// of the finder's points.
+// Refills a box of the map after a while. `refill` does that, because boxes with supplies and boxes with guns
+// are stored differently. In the first stage, opening a box for the first time costs all points of the player
+// who has found it.
 void RaidMatch::RefillBoxLater(int box, Fighter& finder, std::function<void()> refill) {
     constexpr double kRefillTime = 30;  // seconds
     if (!IsBoxOfMap(box)) return;
@@ -1022,7 +1070,7 @@ bool RaidMatch::IsBoxFull(int box) const {
 // Tells clients that a box of the current stage is full.
 SYNC_ITEM_RESPAWN RaidMatch::RefillMessage(int box) const {
     SYNC_ITEM_RESPAWN push;
-    push.UID = box;  // number of the box
+    push.UID = box;  // id of the box
     push.stageID = CurrentStage().info.ID;
     return push;
 }

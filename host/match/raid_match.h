@@ -1,7 +1,7 @@
 // A raid: all players fight together against monsters, in one stage after the other.
 //
-// The client of one player, the leader, moves the monsters and decides whom they attack. The server decides
-// about all damage, the end of each stage, and revivals.
+// The client of one player, the monster host, moves the monsters and decides whom they attack. The server
+// decides about all damage, the end of each stage, and revivals.
 #pragma once
 
 #include "client/net/protocol/joining_protocol.h"
@@ -35,13 +35,13 @@ private:
     using MonsterData = QivData::ZombieInfoTable::Info;
     using Supply = QivData::ConsumableInfo::Info;
 
-    // Monsters and boxes have numbers, which messages use for them.
+    // Monsters and boxes have ids, by which messages identify them.
     struct Monster {
         const MonsterData* data = nullptr;
         int health = 0, damage = 0;
         glm::vec3 start{}, destination{};  // the monster's current walk
         double walkStartedAt = 0;
-        int droppedBox = 0;                    // the number of the box that it leaves behind; 0: none
+        int droppedBox = 0;                    // the id of the box that it leaves behind; 0: none
         std::map<int, double> nextAttackAt{};  // by the victim's index
         bool isWhirling = false;  // only the boss does: it walks faster, and hits everybody around it
     };
@@ -55,8 +55,9 @@ private:
         game::StageInfo info;  // the description for clients
         std::map<int, Monster> monsters;
     };
-    // What the stages are filled with, by the room's difficulty and players.
-    struct StageContents {
+    // What the stages are filled with, and how strong the monsters are. This depends on the room's difficulty
+    // and players.
+    struct StageSetup {
         std::vector<const Supply*> supplies;
         std::vector<int> guns, launchers;  // item ids
         double monsterHealthFactor = 1, monsterDamageFactor = 1;
@@ -71,33 +72,34 @@ private:
     void BroadcastDisconnect(const Fighter& fighter) override;
     void Equip(Fighter& fighter) override;
     void DealDamage(Fighter&, Fighter&, double, int, int) override {}  // players can't hurt each other
-    void DieWithoutAttacker(Fighter& victim) override;
+    void DieWithoutKiller(Fighter& victim) override;
     void CheckForWinner() override;
     bool EndsSoon() const override { return true; }
     std::optional<int> WinnerWithoutOpponents() const override;
-    std::vector<int> VictoryCounters() const override { return {}; }
+    std::vector<int> VictoryStatistics() const override { return {}; }
     int ScorePerExperience() const override { return kRaidScorePerExperience; }
     double LoserRewardFraction() const override;
     std::vector<Gift> PrizesFor(const Fighter& fighter, bool hasWon) const override;
     int RankOf(const Fighter& fighter) const;
 
     // ---- stages ----
+    static constexpr int kNoSpawnPoint = -1;  // of a box that appears when its monster dies
     std::vector<const Supply*> BoxSupplies() const;
     std::vector<int> GunsThatNobodyHas() const;
-    void AddStage(const MapTool::DataV2::StageData& data, const StageContents& contents);
-    void AddBoxAt(const MapTool::SpawnPointData& point, Stage& stage, const StageContents& contents);
-    int AddSupplyBox(int spawnPoint, const glm::vec3& position, Stage& stage, const StageContents& contents);
-    int AddGunBox(int spawnPoint, const glm::vec3& position, Stage& stage, const StageContents& contents);
+    void AddStage(const MapTool::DataV2::StageData& data, const StageSetup& setup);
+    void AddBoxAt(const MapTool::SpawnPointData& point, Stage& stage, const StageSetup& setup);
+    int AddSupplyBox(int spawnPoint, const glm::vec3& position, Stage& stage, const StageSetup& setup);
+    int AddGunBox(int spawnPoint, const glm::vec3& position, Stage& stage, const StageSetup& setup);
     void AddMonster(const MonsterData& data, const MapTool::SpawnPointData& point, Stage& stage,
-                    const StageContents& contents);
-    static void SetTargetMonster(int number, const MonsterData& data, int health, Stage& stage);
+                    const StageSetup& setup);
+    static void SetTargetMonster(int monsterId, const MonsterData& data, int health, Stage& stage);
     const Stage& CurrentStage() const { return stages_[stageIndex_]; }
     void StartStage();
     void EndStage();
     void CheckTimeConditions();
-    void EndSiege();
-    double StageTime() const;        // seconds since the stage began, without pauses
-    double TimeLeftInSiege() const;  // for revivals; infinite if the stage isn't a siege
+    void EndSurvivalStage();
+    double StageTime() const;         // seconds since the stage began, without pauses
+    double TimeLeftToRevive() const;  // infinite if the players needn't survive the stage for a certain time
     bool IsStageCleared(int killedMonster) const;
 
     // ---- players; `action(accountId, fighter)` is called for disconnected ones, too ----
@@ -108,16 +110,18 @@ private:
     }
     game::SYNC_STAGE_LIST_INFO StageListFor(const Player& viewer);
     static game::RaiderSnapshotInfo RaiderSnapshot(const Fighter& fighter);
-    game::MonsterSnapshotInfo MonsterSnapshot(int number, const Monster& monster) const;
+    game::MonsterSnapshotInfo MonsterSnapshot(int monsterId, const Monster& monster) const;
     game::RaidSnapshotInfo RaidSnapshot() const;
-    void SetLeader(const Fighter& fighter);
+    void SetMonsterHost(const Fighter& fighter);
+    void ResumeStageClock();
+    void ShowOpenedBoxes(Player& player) const;
     bool IsAnybodyAlive() const;  // disconnected players count, too
     void RestoreHealth(Fighter& fighter) const;
     void HealAfterStage(Fighter& fighter);
     void SpawnAtStageStart(Fighter& fighter);
     glm::vec3 StartPosition(const Fighter& fighter) const;
-    void ContinueAfterReturn(Fighter& fighter);
-    void AddOwnState(Fighter& fighter, game::RaidSnapshotInfo& snapshot);
+    void ReviveOrOfferRevival(Fighter& fighter);
+    void AddReturningPlayerState(Fighter& fighter, game::RaidSnapshotInfo& snapshot);
 
     // ---- death and revival ----
     static game::SYNC_DIE DeathMessage(const Fighter& fighter);
@@ -129,18 +133,20 @@ private:
     glm::vec3 RevivalPosition(const Fighter& fighter) const;
 
     // ---- monsters ----
-    Monster* FindLivingMonster(int number);  // in the current stage; null if it is dead
+    Monster* FindLivingMonster(int monsterId);  // in the current stage; null if it is dead
     glm::vec3 PositionOf(const Monster& monster) const;
     bool CanReach(const glm::vec3& monster, const glm::vec3& victim) const;
-    void AttackPlayer(int monsterNumber, const glm::vec3& monsterPosition, Fighter& victim);
-    void HurtByMonster(int monsterNumber, int monsterDamage, Fighter& victim);
-    using MonsterHits = std::map<int, game::SYNC_MONSTER_DAMAGE>;  // by the monster's number
+    void TryHurtPlayer(int monsterId, const glm::vec3& monsterPosition, Fighter& victim);
+    void HurtPlayer(int monsterId, int monsterDamage, Fighter& victim);
+    using MonsterHits = std::map<int, game::SYNC_MONSTER_DAMAGE>;  // by the monster's id
     MonsterHits SumUpHits(const Fighter& attacker, const WeaponData& weapon,
                           const game::UPDATE_PLAYER_ATTACK_MONSTER& report);
-    void DamageByGrenade(Fighter& thrower, const std::vector<std::int16_t>& monsters);
-    // Returns whether the stage has ended with this hit.
-    bool DamageMonster(Fighter& attacker, int number, int weapon, game::SYNC_MONSTER_DAMAGE hit);
-    void KillMonster(Fighter& attacker, int number, Monster& monster);
+    // Both return whether the stage has ended with this hit.
+    bool DamageByGrenade(Fighter& thrower, int monsterId);
+    bool DamageMonster(Fighter& attacker, int monsterId, int weapon, game::SYNC_MONSTER_DAMAGE hit);
+    void KillMonster(Fighter& attacker, int monsterId, Monster& monster);
+
+    int& TotalKills() { return score_[0]; }  // monsters killed in all stages, which clients show as the score
 
     // ---- boxes ----
     bool IsBoxOfMap(int box) const;  // not one that a monster has left
@@ -154,10 +160,10 @@ private:
     double stageStartedAt_ = 0;
     double emptySince_ = 0;      // when the last player left; stages are paused while nobody is there
     int stageKills_ = 0;         // in the current stage
-    std::map<int, Box> boxes_;   // boxes with supplies, by number; those with guns are in droppedWeapons_
+    std::map<int, Box> boxes_;   // boxes with supplies, by id; those with guns are in droppedWeapons_
     std::set<int> openedBoxes_;  // boxes of the map that were opened at least once
-    int nextNumber_;             // for the next monster or box
-    int leader_ = 0;             // index of the player whose client moves the monsters
+    int nextId_;                 // for the next monster or box
+    int monsterHostIndex_ = 0;   // index of the player whose client moves the monsters
 };
 
 }  // namespace host

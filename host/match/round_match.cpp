@@ -25,8 +25,9 @@ void RoundMatch::CheckForWinner() {
     EndRound(winner, kWonByElimination);
 }
 
-// Places the map's weapons: the table says which one lies at each of its spawn points.
-void EliminationMatch::PrepareRound() {
+// Places the map's weapons. The table of weapon spawns says which weapon lies at each of the map's spawn
+// points.
+void EliminationMatch::DistributeItems() {
     constexpr int kMaxWeapons = 40;  // columns of the table
     const auto* map = realm_.tables.maps.GetItem(MapId());
     if (!map) return;
@@ -35,6 +36,8 @@ void EliminationMatch::PrepareRound() {
     for (int i = 0; i < kMaxWeapons; ++i, ++nextDropNumber_) {
         const int item = realm_.tables.weaponSpawns.GetInfo(map->WeaponSpawnNum, i + 1);
         if (item == 0 || !FindWeaponData(item)) continue;
+        // Without a known spawn point, only clients know where the weapon lies, and players can still pick it
+        // up.
         std::optional<glm::vec3> position;
         if (i < std::ssize(spawnPoints)) position = spawnPoints[i].Position();
         droppedWeapons_[nextDropNumber_] = FullyLoadedDrop(item, position);

@@ -31,9 +31,9 @@ private:
     bool IsWeaponAllowed(const WeaponData& weapon) const override {
         return weapon.Class == WEAPON_CLASS_STRIKE;
     }
-    void PrepareRound() override;
+    void DistributeItems() override;
     void OnTimeUp() override;
-    std::vector<int> VictoryCounters() const override { return {kMatchesWon, kEliminationMatchesWon}; }
+    std::vector<int> VictoryStatistics() const override { return {kMatchesWon, kEliminationMatchesWon}; }
 };
 
 }  // namespace host

@@ -116,7 +116,9 @@ int DeathMatch::MostKills() const {
     return most;
 }
 
-// Clients compare the winning team with their own, so that only the winner is told his own team.
+// Returns the winning team that a player's client gets. In a death match, `winner` is a fighter's index. But
+// a client shows a victory if the winning team is its player's own. So the winner gets his own team, and
+// everybody else the other one.
 int DeathMatch::WinnerShownTo(const Fighter& viewer, int winner) const {
     if (winner == kNobody) return winner;
     if (viewer.IsObserver()) return 0;

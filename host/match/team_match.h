@@ -42,7 +42,7 @@ private:
     bool HasWon(const Fighter& fighter, int winner) const override { return FindByIndex(winner) == &fighter; }
     int WinnerShownTo(const Fighter& viewer, int winner) const override;
     // Death matches have no counter of their own.
-    std::vector<int> VictoryCounters() const override { return {kMatchesWon}; }
+    std::vector<int> VictoryStatistics() const override { return {kMatchesWon}; }
 };
 
 }  // namespace host
