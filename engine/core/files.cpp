@@ -73,7 +73,7 @@ std::shared_ptr<const std::string_view> MapFile(const std::filesystem::path& fil
 // and never half of it.
 bool WriteFile(const std::filesystem::path& file, std::string_view bytes, bool isDurable,
                unsigned permissions) {
-    std::error_code ignored;  // if this fails, open() below fails, too, and its error is logged
+    std::error_code ignored;  // if the folder is still missing, open() below fails, and its error is logged
     std::filesystem::create_directories(file.parent_path(), ignored);
     // The name contains the process id, because two programs may write the same file at once.
     const std::string temporary = file.string() + "." + std::to_string(getpid()) + ".new";
