@@ -349,8 +349,9 @@ bool Animator::AdvanceFade(Layer& layer, double& secondsLeft, PendingCalls& call
 
 // Returns the transition that ends the current state within `seconds`, or null if there is none. Also reduces
 // `seconds` to the time until then. A transition is possible when its conditions are true and the clip has
-// reached its exit time. If several are possible, the one with the earliest exit time is used; if these are
-// equal, the first one in the list. `stateDuration` is in seconds.
+// reached its exit time. If several are possible, the one that becomes possible first is used. If the clip
+// has already passed the exit times of several, the first one in the list is used. `stateDuration` is in
+// seconds.
 const StateMachine::ResolvedTransition* Animator::FindNextTransition(const Layer& layer, double stateDuration,
                                                                      double& seconds) const {
     const StateMachine::ResolvedTransition* earliest = nullptr;

@@ -48,8 +48,8 @@ public:
     // Resets all states and parameters, and finds the bones again. Call it after
     // adding objects below this one.
     void Rebind();
-    // Animates immediately instead of in the next frame. With 0 seconds, it only applies requested states and
-    // poses the bones.
+    // Animates immediately instead of in the next frame. With 0 seconds, no clip advances, but requested
+    // states and possible transitions begin, and the bones are posed.
     void Advance(double seconds);
 
     // Starts a state in the next animation step. Names can contain the layer: "Upper.GV_Hit.Hit_Body_Back".
