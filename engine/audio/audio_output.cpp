@@ -198,8 +198,8 @@ struct AudioOutput::Impl {
         if (alGetError() != AL_NO_ERROR) return 0;
         alSourcei(voice, AL_SOURCE_RELATIVE, AL_TRUE);
         alSourcef(voice, AL_ROLLOFF_FACTOR, 0);  // AudioMixer calculates the volume
-        // All sounds are placed at distance 1 from the listener. With a radius of nearly 1, a sound from one
-        // side is also heard with the other ear.
+        // Sounds are placed at distance 1 from the listener, or nearer. With a radius of nearly 1, a sound
+        // from one side is also heard with the other ear.
         constexpr float kRadius = 0.87f;
         alSourcef(voice, AL_SOURCE_RADIUS, kRadius);
         voices.push_back(voice);
