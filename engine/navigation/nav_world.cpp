@@ -56,8 +56,8 @@ Aabb BoundsOf(const NavObstacle& obstacle) {
 
 }  // namespace
 
-// Cuts the boxes of all obstacles out of the mesh. Is called in each frame, and returns early if neither an
-// object has moved nor the number of obstacles has changed since the last call.
+// Cuts the boxes of all obstacles out of the mesh. Is called in each frame, and returns early if no
+// object has moved since the last call, and the mesh and the number of obstacles are the same.
 void NavWorld::UpdateObstacles(NavMesh& mesh) {
     const unsigned moveCount = Transform::TotalMoveCount();
     const bool isUpToDate =

@@ -385,7 +385,7 @@ private:
     NegotiateResponse negotiated_;
     Socket socket_;         // the current socket; while reconnecting, the broken one
     int socketNumber_ = 0;  // counts the sockets of this session
-    std::vector<HubTransport::Event> eventsWhileConnecting_;  // for Run() to report after `Connected`
+    std::vector<HubTransport::Event> eventsWhileConnecting_;  // are reported after `Connected`
     std::string lastMessageId_, groupsToken_;                 // the last ones from the server; see HubFrame
     std::string closeReason_;
     bool hasReportedInvalidFrame_ = false;  // only the first one is reported

@@ -17,8 +17,8 @@ bool Matches(const CastFilter& filter, const Collider& collider) {
 }
 
 // The start and the end of a cast. Bullet can't cast to infinity, so an unlimited cast ends behind the
-// farthest collider. The length is 0 if the cast is invalid: if its direction or its length is 0, or a number
-// isn't finite.
+// farthest collider. The length is 0 if the cast is invalid: if `direction` is 0, if `maxLength` isn't
+// positive, or if `start` or `direction` isn't finite.
 struct CastPath {
     btVector3 from, to;
     float length;
