@@ -101,8 +101,8 @@ private:
     mutable std::vector<CachedTransform> transforms_;  // for each part
 };
 
-// Shows a texture as a rectangle in the world. Its centre is the object's position. It is visible to a camera
-// that looks in the direction of the object's z axis.
+// Shows a texture as a rectangle in the world. Its centre is the object's position. It faces a camera that
+// looks in the direction of the object's z axis. From behind, the texture is mirrored.
 class SpriteRenderer : public Renderer {
 public:
     std::shared_ptr<Texture> texture;

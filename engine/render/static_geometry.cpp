@@ -130,7 +130,7 @@ glm::vec2 PercentileRange(std::vector<float>& positions) {
 // Returns the area of the shadow map that a region of the world needs, in metres. `shear` is by how much a
 // point moves in the map for each metre of its height.
 Rect ShadowAreaOf(const Aabb& region, const glm::vec2& shear) {
-    constexpr float kMaxShadowHeight = 14;  // surfaces higher than this, in metres, aren't covered by the map
+    constexpr float kMaxShadowHeight = 14;  // metres; the map needn't cover surfaces higher than this
     constexpr float kShadowMargin = 10;     // metres by which the map reaches beyond most of the objects
     // The region reaches farther beyond them than the shadow map needs, so its sides are moved inwards.
     constexpr float kInset = kRegionMargin - kShadowMargin;
