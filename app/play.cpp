@@ -355,14 +355,14 @@ int Play(const CommandLine& options, const fs::path& packedContent, const fs::pa
     return 0;
 }
 
-// Each step has to come before the next one: 1. If an administrator has started the game, the process changes
-// to the player's user, so that all new files
-//    belong to the player. It can still read all files.
-// 2. The data folder is created and checked. The packed content goes there. 3. The desktop gets the game's
-// name and icon, which the first window shows. 4. The content is packed. A window shows that this takes some
-// time. 5. The game or its servers start, and use the packed content. Only tours read the original content
-// again, so
-//    the others give up the right to read all files before.
+// Each step has to come before the next one:
+// 1. If an administrator has started the game, the process changes to the player's user, so that all new
+//    files belong to the player. It can still read all files.
+// 2. The data folder is created and checked. The packed content goes there.
+// 3. The desktop gets the game's name and icon, which the first window shows.
+// 4. The content is packed. A window shows that this takes some time.
+// 5. The game or its servers start, and use the packed content. Only tours read the original content again,
+//    so the others give up the right to read all files before.
 int Run(const CommandLine& options) {
     const fs::path data = options.Path("data"), packedContent = data / "packed";
     ContinueAsOwner(data);

@@ -21,8 +21,8 @@ void PresumeLifted(Ui::Finger& finger) {
 
 // Whether the finger that holds the control was probably lifted without a report: it had sent no events for a
 // while when the finger of the current event came down. The new contact could also be a palm that brushes the
-// screen beside a resting thumb. Therefore it must last for a moment, or be exactly where the holder was,
-// because no two fingertips are at the same position.
+// screen beside a resting thumb. Therefore it must last for a moment, or be less than a fingertip away from
+// the holder, because no two fingertips are at the same position.
 bool WasProbablyLifted(const Ui::Finger& holder) {
     constexpr double kMinSilence = 0.5, kMaxBrush = 0.2;  // seconds
     constexpr float kFingertipSize = 10;                  // units, if the screen doesn't report a radius
