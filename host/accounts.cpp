@@ -637,9 +637,9 @@ void Accounts::SendMail(std::int64_t account, const Mail& mail, std::int64_t now
 }
 
 // Returns one page of a mail box: the mails that came before the one with `beforeUid`, or the first page if
-// that is 0. The first page begins with the mails whose item the player hasn't taken, so that newer mails
-// never push them off the page. Expired mails aren't listed. They are only deleted when new mails need the
-// space.
+// that is 0. Each page is sorted, the newest mail first. If not all mails fit on the first page, those whose
+// item the player hasn't taken have priority, so that newer mails never push them off. Expired mails aren't
+// listed. They are only deleted when new mails need the space.
 std::vector<MailBox> Accounts::ListMails(std::int64_t account, int box, std::int64_t now,
                                          std::int64_t beforeUid) {
     constexpr std::string_view kFirstPage =

@@ -15,7 +15,7 @@ struct Limits {
     std::size_t maxMessageSize = 64 * 1024;    // bytes
     std::size_t maxUnsentBytes = 1024 * 1024;  // bytes that can wait for a slow client
 
-    // Only tests change these: they simulate a slow network, and needn't wait for the servers' timers.
+    // Only tests and benchmarks change these, to simulate a slow network, or to speed up the servers' timers.
     double fileBytesPerSecond = 0;  // shared by all downloads; 0: unlimited
     double latency = 0;             // before each HTTP response
     double timeScale = 1;           // speed of the servers' clock

@@ -129,9 +129,9 @@ std::vector<MissionData> Missions::AddNewMissions(std::vector<Mission>& missions
     return added;
 }
 
-// Gives new missions to players who are online at midnight. Checks that every few seconds, because a single
-// timer for midnight would be late if the machine sleeps. The last check of a day is right after midnight, so
-// that nobody has to wait for the next one.
+// Gives new missions to players who are online at midnight. Checks the date every few seconds, because a
+// single timer for midnight would be late if the machine sleeps. One of the checks is right after midnight,
+// so that players needn't wait for the next one.
 void Missions::CheckForNewDay() {
     constexpr double kDay = 86'400, kCheckInterval = 5;  // seconds
     const engine::Date now = realm_.LocalTime();
