@@ -109,7 +109,8 @@ struct Fighter : PlayerMovement {
 
     // ---- raids ----
     double revivalDeadline = 0;  // how long a dead player can pay for a revival; 0: no revival
-    // Whether the player has opened a box with a gun in the first stage, which costs all of his points.
+    // Whether the player has opened a box of the first stage that nobody had opened before. That costs all of
+    // his points.
     bool hasSpentPointsOnBox = false;
 
     // ---- connection ----

@@ -191,8 +191,8 @@ void Match::SetRoundTimer(double duration, std::function<void()> onEnd) {
     RepeatTimeLeft();
 }
 
-// Sends the remaining time again and again, until the timer is replaced. Clients count down from the last
-// message. If a bad connection has delayed that message, their countdown is wrong until the next one.
+// Sends the remaining time again and again, until the timer is replaced. If a bad connection has delayed the
+// first message, the client's countdown ends too late until a message arrives with less delay.
 void Match::RepeatTimeLeft() {
     constexpr double kInterval = 2;  // seconds
     BroadcastTimeLeft();

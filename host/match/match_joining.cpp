@@ -118,7 +118,7 @@ void Match::RemoveSlowLoaders(double deadline) {
     if (Now() >= deadline || (areOthersWaiting && areAllDisconnected)) {
         for (Player* player : loadingPlayers) {
             player->Send(Hub::Game, SYNC_FORCED_EXIT_WORLD());
-            Leave(*player, /*hasLostConnection=*/true);
+            Leave(*player, /*hasLostConnection=*/true);  // also if he hasn't, so that he may return
         }
     }
     Schedule(kInterval, [this, deadline] { RemoveSlowLoaders(deadline); });

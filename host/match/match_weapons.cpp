@@ -504,8 +504,9 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int hitBox) {
     OnKill(victim, attacker);
 }
 
-// Drops the primary weapon of a dead player, unless that is a knife or a grenade. Clients expect a number
-// even if no weapon is dropped. Without an item id (ID), the result means that nothing was dropped.
+// Drops the weapon in the first filled slot of a dead player, unless that is a knife or a grenade. Clients
+// expect a number even if no weapon is dropped. Without an item id (ID), the result means that nothing was
+// dropped.
 DropItem Match::DropWeaponOfDead(const Fighter& victim) {
     DropItem drop;
     const int number = nextDropNumber_++;
@@ -513,8 +514,8 @@ DropItem Match::DropWeaponOfDead(const Fighter& victim) {
     drop.RM = kDroppedWeaponTime;  // seconds until it disappears
     drop.pos = FallStartingAt(victim.position);
     if (victim.weapons.empty()) return drop;
-    const EquipWeaponInfo& primary = victim.weapons.front();
-    const int slot = primary.ES, item = primary.WID, magazine = primary.MG, reserve = primary.CMA;
+    const EquipWeaponInfo& first = victim.weapons.front();
+    const int slot = first.ES, item = first.WID, magazine = first.MG, reserve = first.CMA;
     if (!IsGunSlot(eEquipSlot{slot})) return drop;
     drop.ID = item;  // item id
     AddDroppedWeapon(number,

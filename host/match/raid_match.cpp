@@ -549,7 +549,8 @@ void RaidMatch::ChangeMonsterState(Fighter& sender, const UPDATE_MONSTER_CHANGE_
 // later. So the damage is delayed by the time that messages take to the victim's client and back: a player
 // who has stepped back on his own screen by then isn't hurt.
 void RaidMatch::AttackWithMonster(Fighter& sender, const UPDATE_MONSTER_ATTACK_PLAYER& report) {
-    constexpr double kReportDelay = 0.1;  // seconds that the monster host's client waits before its report
+    // In seconds. Subtracted, because the monster host's client waits a moment before it reports most hits.
+    constexpr double kReportDelay = 0.1;
     constexpr double kMaxDelay = 0.5;
     const int monsterId = report.UID, victimIndex = report.VI;
     const Monster* monster = FindLivingMonster(monsterId);
@@ -793,8 +794,8 @@ void RaidMatch::ResumeStageClock() {
     CheckTimeConditions();
 }
 
-// Tells a returning player's client which boxes of the map were opened before and are full again. It shows a
-// price on every box of the map until it knows that the box was opened.
+// Tells a returning player's client which boxes of the map were opened before and are full again. In the
+// first stage, the client shows a price on every box until it knows that the box was opened.
 void RaidMatch::ShowOpenedBoxes(Player& player) const {
     for (const int box : openedBoxes_)
         if (IsBoxOfMap(box) && IsBoxFull(box)) player.Send(Hub::Game, RefillMessage(box));
@@ -1012,7 +1013,7 @@ void RaidMatch::TakeSupply(Fighter& fighter, const UPDATE_STAGE_GET_ITEM& report
     Box& box = found->second;
     box.isFull = false;
     const auto effect = ItemFuncType{box.supply->FuncType};
-    const int amount = box.supply->FuncValue;  // of health
+    const int amount = box.supply->FuncValue;  // how much the supply heals or refills
     const bool heals = effect == ItemFuncType::HealPlayer_Absolute;
     if (heals) fighter.health = std::min(fighter.health + amount, kFullHealth);
     if (effect == ItemFuncType::AllAmmoRefill) fighter.RefillAmmo();
