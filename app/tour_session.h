@@ -82,7 +82,7 @@ private:
     // Steps use it to take screenshots of every weapon.
     void AddWeapons(const std::filesystem::path& content) {
         for (const auto& file : std::filesystem::directory_iterator(content / "weapons")) {
-            const double id = tools::ParseSource(file.path(), tools::ReadFile(file.path())).Number("id");
+            const double id = tools::ParseSource(file.path(), tools::ReadFile(file.path())).Number("itemId");
             const int item = static_cast<int>(id);
             tour_.actions["hold " + file.path().stem().string()] = [item] {
                 AutoPlayer::PresentWeapon(item);

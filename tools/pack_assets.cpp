@@ -470,9 +470,9 @@ void PackMaterials(ContentBuilder& builder) {
 
 namespace {
 
-// Completes a set of clips whose key "of" names another set, like { "of": "pv_rifle", "clips": [ … ] }. Adds
-// all poses and clips of that other set that this one lacks. So a weapon's set only needs the clips in which
-// this weapon is handled differently.
+// Completes a set of clips whose key "of" names another set, like
+// { "of": "pv_basecontroller", "clips": [ … ] }. Adds all poses and clips of that other set that this one
+// lacks. So a weapon's set only needs the clips in which this weapon is handled differently.
 void InheritClips(const ContentBuilder& builder, const ContentBuilder::SourceFile& file, JsonNode& set) {
     const JsonNode* parentName = set.Find("of");
     if (!parentName) return;

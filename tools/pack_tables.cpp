@@ -683,14 +683,7 @@ private:
             AddSpawnPoint(mapId, kWeaponTeam, point);
     }
 
-    // Returns a packed scene in the format of bundles, or "" if there is none of this name.
-    std::string FindScene(const std::string& name) const {
-        for (const ContentBuilder::PackedAsset& needed : builder_.FindWithDependencies({name}))
-            if (needed.asset.kind == "scene") return needed.asset.bytes;
-        return "";
-    }
-
-    // Returns the walls of a map as rows of the table Walls.
+    // Returns the walls in a scene as rows of the table Walls.
     static std::string WallRows(int mapId, const std::string& sceneBytes) {
         std::string rows;
         for (const Wall& wall : FindWalls(sceneBytes))
@@ -699,15 +692,19 @@ private:
         return rows;
     }
 
-    // Adds the walls of a map, by which the servers know what stops shots and hides players. They are cached,
-    // because finding them takes a while.
+    // Adds the walls of a map, by which the servers know what stops shots and hides players. The walls of
+    // other scenes to which the map refers belong to it, too. They are cached, because finding them takes a
+    // while.
     void AddWalls(int mapId, const std::string& scene) {
         constexpr int kFindWallsVersion = 5;  // raise this whenever FindWalls() changes
-        const std::string sceneBytes = FindScene(scene);
-        if (sceneBytes.empty()) return;
-        const std::string cacheKey = Format("walls {0} {1} ", kFindWallsVersion, mapId) + sceneBytes;
-        const std::string rows = builder_.BuildCached(cacheKey, [&] { return WallRows(mapId, sceneBytes); });
-        if (!rows.empty()) AddRow(walls_, rows);
+        for (const ContentBuilder::PackedAsset& needed : builder_.FindWithDependencies({scene})) {
+            if (needed.asset.kind != "scene") continue;  // a mesh or the like
+            const std::string& sceneBytes = needed.asset.bytes;
+            const std::string cacheKey = Format("walls {0} {1} ", kFindWallsVersion, mapId) + sceneBytes;
+            const std::string rows =
+                builder_.BuildCached(cacheKey, [&] { return WallRows(mapId, sceneBytes); });
+            if (!rows.empty()) AddRow(walls_, rows);
+        }
     }
 
     // An area's "Site" is the number of a bomb site, or 0 for everything that players can reach.
