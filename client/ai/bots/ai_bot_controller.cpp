@@ -106,8 +106,8 @@ void AIBotController::ChangeState(eAIBotState state) {
     if (_nextState != eAIBotState::Dead) _nextState = state;
 }
 
-// Runs the bot's AI for one frame. At the end of a round, bots that are still alive also enter the state Dead,
-// in which they stand still.
+// Runs the bot's AI for one frame. At the end of a round, bots that are still alive also enter the state
+// Dead, in which they stand still.
 void AIBotController::OnUpdate() {
     if (IsRoundOver(botGameMode->phase) && !gamePlayer->IsDead) ChangeState(eAIBotState::Dead);
     SwitchState();
@@ -209,7 +209,8 @@ bool AIBotController::CheckStuck() {
 }
 
 // Sends the bot to the nearest enemy if its last fight was long ago, otherwise to a random neighbour of its
-// current waypoint. Tries a few times to find a path that doesn't pass a place where a teammate has just died.
+// current waypoint. Tries a few times to find a path that doesn't pass a place where a teammate has just
+// died.
 void AIBotController::FindNextMoveTarget() {
     if (GoToNearestEnemy()) return;
     constexpr int kMaxTries = 4;
@@ -317,8 +318,9 @@ glm::vec3 PositionOnPath(const ClimbPath& path, float climbed) {
 
 }  // namespace
 
-// Moves the player on a ladder. The navigation agent crosses the ladder in a straight line from one end to the
-// other, but the player has a longer path. The agent's speed is set so that the player moves at climbing speed.
+// Moves the player on a ladder. The navigation agent crosses the ladder in a straight line from one end to
+// the other, but the player has a longer path. The agent's speed is set so that the player moves at climbing
+// speed.
 void AIBotController::ClimbLadder() {
     constexpr float kMinLadderHeight = 0.1f;
     const glm::vec3 agentPosition = _navAgent->NextPosition();
@@ -334,7 +336,8 @@ void AIBotController::ClimbLadder() {
     gamePlayer->SetGoalPos(PositionOnPath(path, progress * pathLength), _navAgent->velocity);
 }
 
-// Returns the first living enemy near the bot who isn't behind a wall. Enemies behind the bot's back count, too.
+// Returns the first living enemy near the bot who isn't behind a wall. Enemies behind the bot's back count,
+// too.
 AIBotController::Player AIBotController::FindEnemyNearLadder() const {
     constexpr float kMaxDistance = 30;
     const glm::vec3 eye = EyePosition(*gamePlayer);
@@ -433,8 +436,8 @@ Coroutine AIBotController::FireBurst(float shotInterval) {
     double nextShotTime = clock.gameTime;
     for (int shot = 1; shot <= shotCount; ++shot) {
         nextShotTime += shotInterval;
-        // A coroutine continues in the first frame after its time. Half a frame less selects the nearest frame
-        // instead, so that bots fire as fast as players.
+        // A coroutine continues in the first frame after its time. Half a frame less selects the nearest
+        // frame instead, so that bots fire as fast as players.
         co_await Seconds(nextShotTime - clock.gameTime - clock.deltaTime / 2);
         const bool canHitTarget = shot == 1;
         OnFire(canHitTarget);
@@ -450,8 +453,8 @@ float AIBotController::ShotInterval() const {
     return milliseconds > 0 ? milliseconds / 1000 : kDefaultInterval;
 }
 
-// Fires one shot, which misses if `canHitTarget` is false. An empty magazine doesn't interrupt a burst: the bot
-// starts to reload, and fires the remaining shots meanwhile.
+// Fires one shot, which misses if `canHitTarget` is false. An empty magazine doesn't interrupt a burst: the
+// bot starts to reload, and fires the remaining shots meanwhile.
 void AIBotController::OnFire(bool canHitTarget) {
     const WEAPONINFO* weapon = gamePlayer->curWeaponInfo;
     if (!weapon) return;
@@ -470,7 +473,8 @@ void AIBotController::OnFire(bool canHitTarget) {
     botGameMode->SendProcFire(gamePlayer->playerIndex, gamePlayer->curWeaponItemID, bullets);
 }
 
-// Decides by chance, with the bot's accuracy, whether a shot hits the attack target. The bot also has to see it.
+// Decides by chance, with the bot's accuracy, whether a shot hits the attack target. The bot also has to see
+// it.
 bool AIBotController::IsTargetHit() {
     const bool isAccurate = attackTarget && levelTable.RandAttackSuccess();
     return isAccurate && CanAttackTaget(attackTarget);

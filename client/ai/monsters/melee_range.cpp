@@ -46,8 +46,8 @@ bool CanHitBody(const glm::vec3& arm, const glm::vec3& playerPosition) {
     });
 }
 
-// Returns where a monster lands that leaps from the end of its path to ground that it can't reach on foot: the
-// point of the ground around `position` that is nearest to the path's end.
+// Returns where a monster lands that leaps from the end of its path to ground that it can't reach on foot:
+// the point of the ground around `position` that is nearest to the path's end.
 glm::vec3 FindLanding(const glm::vec3& position, const glm::vec3& pathEnd) {
     const NavPath pathBack = FindPath(position, pathEnd);
     return pathBack.status == NavPath::NotFound ? pathEnd : pathBack.corners.back();
@@ -87,7 +87,8 @@ bool IsInMeleeRange(const glm::vec3& playerPosition, float range, const glm::vec
     return CanHitBody(chest + hop, playerPosition);
 }
 
-// Returns whether the player is within reach at the moment of the animation at which a strike does its damage.
+// Returns whether the player is within reach at the moment of the animation at which a strike does its
+// damage.
 bool DoesMeleeHit(const MonsterRow& row, const glm::vec3& playerPosition, const glm::vec3& monsterPosition) {
     return IsInMeleeRange(playerPosition, row.MaxHitDistance(), monsterPosition);
 }
@@ -117,11 +118,12 @@ glm::vec3 LungeDestination(const MonsterRow& row, const glm::vec3& playerPositio
 
 namespace {
 
-// Returns where a monster goes that has to leap to reach an attack position, or nothing if it can't leap there
-// without passing through the player. `pathEnd` is where it gets nearest to the attack position on foot.
+// Returns where a monster goes that has to leap to reach an attack position, or nothing if it can't leap
+// there without passing through the player. `pathEnd` is where it gets nearest to the attack position on
+// foot.
 //
-// The monster leaps from where it stands if possible, and otherwise walks to the path's end to leap from there.
-// Leaps through the player are the last resort: the first one that is possible is stored in
+// The monster leaps from where it stands if possible, and otherwise walks to the path's end to leap from
+// there. Leaps through the player are the last resort: the first one that is possible is stored in
 // `leapThroughPlayer`, and from then on the monster doesn't walk farther for another leap.
 std::optional<glm::vec3> ChooseLeap(const glm::vec3& attackPosition, const glm::vec3& playerPosition,
                                     const glm::vec3& monsterPosition, const glm::vec3& pathEnd,
@@ -143,8 +145,8 @@ std::optional<glm::vec3> ChooseLeap(const glm::vec3& attackPosition, const glm::
 // Returns where the monster has to go next to attack the player, or nothing if it can't reach the player.
 //
 // Players can stand in narrow corners and on objects where monsters can't walk. The monster then attacks from
-// a position beside or below the player. If no path leads there, it walks to the end of the path and leaps from
-// there up or down to the player's level.
+// a position beside or below the player. If no path leads there, it walks to the end of the path and leaps
+// from there up or down to the player's level.
 std::optional<glm::vec3> FindAttackPosition(const MonsterRow& row, const glm::vec3& playerPosition,
                                             const glm::vec3& monsterPosition) {
     constexpr float kGroundSearchRadius = 8;

@@ -144,8 +144,8 @@ void NPC::PlaySpawnRise() {
     tween->Restart();
 }
 
-// Takes the monster out of the stage, and moves its model to a hidden position. The model also becomes inactive,
-// because otherwise the hit boxes of all unused models would collide at that position.
+// Takes the monster out of the stage, and moves its model to a hidden position. The model also becomes
+// inactive, because otherwise the hit boxes of all unused models would collide at that position.
 void NPC::UnLinkModelToAgent() {
     _navMeshAgent = nullptr;
     if (!_modelObj) return;
@@ -180,8 +180,8 @@ void NPC::MoveBy(const glm::vec3& offset) {
     _navMeshAgent->Owner().SetPosition(MoveAlongGround(position, position + offset));
 }
 
-// Lets the visible model follow its agent after the agent has been warped or has started a leap. Leaps, and hops
-// during an attack, also lift the model. Dead monsters stay where they fell.
+// Lets the visible model follow its agent after the agent has been warped or has started a leap. Leaps, and
+// hops during an attack, also lift the model. Dead monsters stay where they fell.
 void NPC::MoveModelToAgent(float deltaTime) {
     constexpr float kFallSpeed = 30;
     const float distance = glm::length(_modelOffset);
@@ -204,8 +204,8 @@ void NPC::MoveModelToAgent(float deltaTime) {
                                    glm::vec3(0, _modelHeight, 0));
 }
 
-// Moves the model one step closer to its agent, and returns the distance that remains. A model that doesn't leap
-// catches up slower than the monster walks, so that it never seems to walk backwards or to slide.
+// Moves the model one step closer to its agent, and returns the distance that remains. A model that doesn't
+// leap catches up slower than the monster walks, so that it never seems to walk backwards or to slide.
 float NPC::ReduceModelOffset(float deltaTime) {
     constexpr float kCatchUpFactor = 0.8f;  // relative to the walking speed
     constexpr float kLeapSpeed = 12;
@@ -254,8 +254,8 @@ float NPC::StoppingDistance() const { return 2 * _navMeshAgent->radius; }
 
 // ---- all monsters ----
 
-// Creates the monster's state objects. The template arguments are the states that differ between monsters. The
-// state for dying is the same for all.
+// Creates the monster's state objects. The template arguments are the states that differ between monsters.
+// The state for dying is the same for all.
 template <class Search, class Move, class Attack, class Idle>
 void NormalZombieSyncObject::SetStates() {
     _stateList = {{eAiState::idle, std::make_shared<Idle>()},
@@ -327,8 +327,8 @@ void NormalZombieSyncObject::SetState(const Sync& sync) {
     if (isAttack) QueueAttack();
 }
 
-// Queues an attack on the monster's target for the current frame. The attack isn't delayed any further, so that
-// the same time passes between the host's decision and the strike on all clients.
+// Queues an attack on the monster's target for the current frame. The attack isn't delayed any further, so
+// that the same time passes between the host's decision and the strike on all clients.
 void NormalZombieSyncObject::QueueAttack() {
     auto& manager = Manager::Instance();
     const float now = manager._gameFrame;  // the stage's clock, in seconds
@@ -451,9 +451,9 @@ void AssaultZombieSyncObject::Init() {
     ResetDamageCount();
 }
 
-// Prepares the counting of damage: whenever the total exceeds another threshold, the monster turns to the player
-// who has dealt the most. Weak monsters have lower thresholds, so that they also change their target before they
-// die. Strong monsters pass more thresholds, because the damage between two of them is limited.
+// Prepares the counting of damage: whenever the total exceeds another threshold, the monster turns to the
+// player who has dealt the most. Weak monsters have lower thresholds, so that they also change their target
+// before they die. Strong monsters pass more thresholds, because the damage between two of them is limited.
 void AssaultZombieSyncObject::ResetDamageCount() {
     constexpr int kThresholdCount = 30;
     constexpr int kStepsUntilDeath = 5, kMaxDamagePerStep = 3000;
@@ -464,8 +464,8 @@ void AssaultZombieSyncObject::ResetDamageCount() {
     _totalDamage = _curStep = 0;
 }
 
-// Also adds up the damage that each player has done to the monster, because the player who has done the most may
-// become its next target.
+// Also adds up the damage that each player has done to the monster, because the player who has done the most
+// may become its next target.
 void AssaultZombieSyncObject::Hit(int attackerIndex, int damage, const std::vector<std::uint8_t>& hitBoxes) {
     NormalZombieSyncObject::Hit(attackerIndex, damage, hitBoxes);
     const auto damageOfPlayer = _damageMeter.find(attackerIndex);
@@ -543,8 +543,8 @@ void TitanBossAi::Dead() {
     RemoveWhirlwindEffect();
 }
 
-// During a whirlwind, the boss keeps a shorter distance from players than usual, so that they can't escape with
-// a single step back.
+// During a whirlwind, the boss keeps a shorter distance from players than usual, so that they can't escape
+// with a single step back.
 float TitanBossAi::DistanceToKeep() const {
     const float factor = IsWhirling() ? 0.9f : 1;
     return factor * AssaultZombieSyncObject::DistanceToKeep();
@@ -563,8 +563,8 @@ void TitanBossAi::Hit(int attackerIndex, int damage, const std::vector<std::uint
     UpdateStep();
 }
 
-// Sets _curStep, which selects the chance of a whirlwind, to the index of the last threshold that is lower than
-// the boss's health. Always returns false, because damage doesn't make the boss change its target.
+// Sets _curStep, which selects the chance of a whirlwind, to the index of the last threshold that is lower
+// than the boss's health. Always returns false, because damage doesn't make the boss change its target.
 bool TitanBossAi::UpdateStep() {
     const double healthPercent = RoundHalfToEven(_hp * 100.0 / std::max(_fullHp, 1) * 100) / 100;
     const auto& healthThresholds = _damageStack;  // in percent
@@ -580,8 +580,8 @@ bool TitanBossAi::IsMovingAttack() const {
     return percent < _movingAttackRatio[_curStep];
 }
 
-// Shows the effects of a whirlwind, in which the boss spins and hits all players around it. The animation clips
-// call this function with their events.
+// Shows the effects of a whirlwind, in which the boss spins and hits all players around it. The animation
+// clips call this function with their events.
 void TitanBossAi::PlayEffectEvnet(DisplayAttribute& model, eEffectEvent type) {
     constexpr float kStartEffectTime = 999;  // seconds; the next event ends it earlier
     constexpr float kUntilDespawned = -1;

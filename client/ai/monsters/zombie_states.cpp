@@ -23,7 +23,8 @@ namespace PVE {
 
 namespace {
 
-// If the target has moved farther than this since the monster's path was chosen, the monster needs a new path.
+// If the target has moved farther than this since the monster's path was chosen, the monster needs a new
+// path.
 constexpr float kMaxTargetMovement = 2;
 
 // Seconds by which a monster may lag behind its position on the host's client before it is moved there.
@@ -249,15 +250,16 @@ void MoveZomebieState::Enter(NPC& npc, const Sync& sync) {
     Agent().SetDestination(move->_goal, move->_start);
 }
 
-// Returns how far from its destination the monster stops. After a short walk, it stops exactly there, because it
-// may be unable to attack from its normal stopping distance.
+// Returns how far from its destination the monster stops. After a short walk, it stops exactly there, because
+// it may be unable to attack from its normal stopping distance.
 float MoveZomebieState::StoppingDistanceFor(const SyncMove& move) const {
     const float normalDistance = Monster().StoppingDistance();
     const bool isShortWalk = glm::distance(move._start, move._goal) < normalDistance + 1;
     return isShortWalk ? 0 : normalDistance;
 }
 
-// Moves the monster to where it is on the host's client before a new move begins, if the difference is too large.
+// Moves the monster to where it is on the host's client before a new move begins, if the difference is too
+// large.
 void MoveZomebieState::PrepareMove(const SyncMove& move) {
     constexpr float kMaxDifference = 4;
     if (glm::distance(Agent().NextPosition(), move._start) > kMaxDifference) Monster().WarpAgent(move._start);
@@ -342,9 +344,9 @@ void MoveAssaultZomebieState::Decide(const PlayerList& playerList) {
 
 // ---- attacking and dying ----
 
-// Starts an attack with a lunge at the target, and with a hop if the target stands higher. The order to attack
-// doesn't name the target, so only the host's client knows it. On other clients, the monster attacks the nearest
-// player.
+// Starts an attack with a lunge at the target, and with a hop if the target stands higher. The order to
+// attack doesn't name the target, so only the host's client knows it. On other clients, the monster attacks
+// the nearest player.
 void AttackZomebieState::Enter(NPC& npc, const Sync& sync) {
     BaseZombieState::Enter(npc, sync);
     Monster().Attack();
@@ -364,8 +366,8 @@ void AttackZomebieState::Enter(NPC& npc, const Sync& sync) {
     Monster()._attackHopHeight = player ? HopHeightTo(*player) : 0;
 }
 
-// Returns how high the monster has to hop at the end of its lunge to strike a player. Large monsters reach higher
-// without a hop.
+// Returns how high the monster has to hop at the end of its lunge to strike a player. Large monsters reach
+// higher without a hop.
 float AttackZomebieState::HopHeightTo(const Game3rdPlayer& player) const {
     const float heightToPlayer = player.GetPos().y - _lungeEnd.y;
     const float heightInReach = Monster().ModelScale();
@@ -438,8 +440,8 @@ void AttackZomebieState::TurnTo(const Game3rdPlayer& player) {
     object.SetRotation(Slerp(object.Global().rotation, RotationFacing(toPlayer), Clamp01(fraction)));
 }
 
-// The host's client sends the destination of a lunge as a short move: the monster lunges there. Returns false for
-// a longer move, which ends the attack.
+// The host's client sends the destination of a lunge as a short move: the monster lunges there. Returns false
+// for a longer move, which ends the attack.
 bool AttackZomebieState::HandleMove(const SyncMove& move) {
     constexpr float kSlopeTolerance = 0.3f;  // Lunges are measured horizontally.
     if (glm::distance(move._start, move._goal) > kMaxLunge + kSlopeTolerance) return false;
@@ -483,8 +485,8 @@ void TitanSearchState::Enter(NPC& npc, const Sync& sync) {
 }
 
 // Starts a whirlwind on the nearest player if chance decides so, and otherwise strikes or chases the player.
-// In a whirlwind the boss spins, and hits everybody around it. If a whirlwind has been ordered already, but the
-// boss hasn't started to move, only the order to move is sent again.
+// In a whirlwind the boss spins, and hits everybody around it. If a whirlwind has been ordered already, but
+// the boss hasn't started to move, only the order to move is sent again.
 void TitanSearchState::Decide(const PlayerList& playerList) {
     const int nearest = FindNearestPlayer(playerList);
     const auto* player = FindAlivePlayer(playerList, nearest);
@@ -505,8 +507,8 @@ void TitanMoveState::PrepareMove(const SyncMove& move) {
         PrepareChase(move);
 }
 
-// Prepares the boss for a move during a whirlwind. The boss stands still until its animation spins. If it is far
-// behind its position on the host's client, it is moved there.
+// Prepares the boss for a move during a whirlwind. The boss stands still until its animation spins. If it is
+// far behind its position on the host's client, it is moved there.
 void TitanMoveState::PrepareWhirlwind(const SyncMove& move) {
     const float walkSpeed = static_cast<float>(MonsterData().MoveSpeed);
     Agent().speed = walkSpeed * MonsterData().kWhirlSpeedFactor;
@@ -516,8 +518,8 @@ void TitanMoveState::PrepareWhirlwind(const SyncMove& move) {
     WarpIfPathIsShorter(move, walkSpeed * kMaxWhirlwindDelay);
 }
 
-// Prepares the boss for a move towards a player. If the boss is far behind its position on the host's client, it
-// is moved there.
+// Prepares the boss for a move towards a player. If the boss is far behind its position on the host's client,
+// it is moved there.
 void TitanMoveState::PrepareChase(const SyncMove& move) {
     const float walkSpeed = static_cast<float>(MonsterData().MoveSpeed);
     Agent().speed = walkSpeed;
@@ -540,8 +542,8 @@ void TitanMoveState::Update(const PlayerList& playerList) {
     ChangeTo(eAiState::idle);
 }
 
-// Lets the boss move as soon as its spinning animation has started. The host's client also hits the players around
-// the boss, and chooses new destinations.
+// Lets the boss move as soon as its spinning animation has started. The host's client also hits the players
+// around the boss, and chooses new destinations.
 void TitanMoveState::UpdateWhirlwind(const PlayerList& playerList) {
     const bool isSpinning = Monster().IsPlaying(TitanBossAi::movingAttack);
     if (isSpinning) Agent().isStopped = false;
