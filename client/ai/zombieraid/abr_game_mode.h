@@ -8,12 +8,15 @@
 #include "client/net/protocol/room_info.h"
 
 class ABRGamePlayer;
+namespace QivServerCommon::GameProtocol {
+struct Monster_Info;
+}
 
 class ABRGameMode : public GameMode {
 public:
     enum class ABRDifficult : int { Easy, Normal, Hard };
 
-    static ABRGameMode* Current();  // null outside this raid
+    static ABRGameMode* Current();  // null unless the current match is a zombie raid of this mode
 
     void AddGamePlayerComponent(engine::SceneObject& object) override;
     engine::Owned<Game3rdPlayer> Create3rdPlayer() override;
@@ -49,6 +52,7 @@ public:
 private:
     void SubscribeToZombiePushes();
     void SubscribeToPlayerPushes();
+    void StartRound(const std::vector<QivServerCommon::GameProtocol::Monster_Info>& zombies);
     void OnLifeChange(int charIdx, int value, std::int64_t itemUID);
     void OnRaidSupply(int charIndex, int type, int supplyIndex, int weaponID);
     void OnUseSupplyItem(int charIndex, int type, int newHealth, int coinsLeft);
