@@ -38,9 +38,9 @@ public:
 
     // ---- attacks, supplies and deaths ----
 
-    void SendSupply(int playerIndex, int supplyType, int supplyValue, int supplyIndex);
-    void SendKnifeAttack(Game3rdPlayer& sender, int attackType, int weaponIndex, int hitCharIndex,
-                         int hitNode, const glm::vec3& shotDir) override;
+    void SendSupply(int playerIndex, int supplyType, int specialWeaponID, int supplyIndex);
+    void SendKnifeAttack(Game3rdPlayer& attacker, int attackType, int weaponItemID, int zombieUid,
+                         int hitBoxType, const glm::vec3& shotDir) override;
     bool HasMonsters() const override { return true; }
     std::vector<std::int16_t> CheckAIBomb(int attacker, const WEAPONINFO& weapon,
                                           const glm::vec3& explosion) override;
