@@ -240,24 +240,28 @@ SYNC_DIE DeathMessage(const Game3rdPlayer& victim, const Game3rdPlayer& killer,
 
 }  // namespace
 
+void AIBotLocalServer::Die(const Player& victim, const Player& attacker, int weaponItemID, int hitBoxType) {
+    if (!victim->IsDead) KillPlayer(victim, attacker, weaponItemID, hitBoxType);
+}
+
 // Kills a player: the victim drops its first weapon, the other team gets a point, and the victim respawns
 // later.
-void AIBotLocalServer::Die(const Player& victim, const Player& attacker, int weaponItemID, int hitBoxType) {
+void AIBotLocalServer::KillPlayer(const Player& victim, const Player& killer, int weaponItemID,
+                                  int hitBoxType) {
     constexpr int kDroppedWeaponLifetime = 20;  // seconds
-    if (victim->IsDead) return;
-    const Player assistant = AssistantInDeathMessage(*victim, attacker);
+    const Player assistant = AssistantInDeathMessage(*victim, killer);
     constexpr glm::vec3 kFalling{0, -1, 0};
     const int firstWeapon = ItemIdInSlot(*victim, victim->weaponSlotMgr->GetFirstEquipSlot());
     const DropItem droppedWeapon =
         CreateDropItem(firstWeapon, kDroppedWeaponLifetime, victim->GetPos(), kFalling, victim->Gv_LookRot());
-    SYNC_DIE message = DeathMessage(*victim, *attacker, *assistant, weaponItemID, hitBoxType);
+    SYNC_DIE message = DeathMessage(*victim, *killer, *assistant, weaponItemID, hitBoxType);
     message.dp = droppedWeapon;
     Send(message);  // The client marks the victim as dead.
 
     AddTeamPoint(victim->team);
-    const bool areBothInMatch = victim && attacker;  // The last point can end the match.
+    const bool areBothInMatch = victim && killer;  // The last point can end the match.
     if (!areBothInMatch) return;
-    SendStatisticsOfKill(victim, attacker);
+    SendStatisticsOfKill(victim, killer);
     ScheduleRespawn(*victim);
 }
 

@@ -77,6 +77,7 @@ private:
                     int armourLeft, int weaponItemID, int hitBoxType);
     void RememberAttacker(AIBotGame3rdPlayer& victim, const Player& attacker);
     void Die(const Player& victim, const Player& attacker, int weaponItemID, int hitBoxType);
+    void KillPlayer(const Player& victim, const Player& killer, int weaponItemID, int hitBoxType);
     void AddTeamPoint(int victimTeam);
     void SendStatisticsOfKill(const Player& victim, const Player& killer);
     void SendDeathAndRecovery(const Player& victim);

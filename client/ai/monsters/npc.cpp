@@ -508,7 +508,7 @@ void TitanBossAi::Init() {
     _damageStack = {60, 40};            // here: percent of full health
     _movingAttackRatio = {20, 40, 80};  // chances of a whirlwind in percent; UpdateStep() chooses one
     _bossState = eBossState::normal;
-    _OnModelEvent = [this](DisplayAttribute& model, eEffectEvent type) { PlayEffectEvnet(model, type); };
+    _OnModelEvent = [this](DisplayAttribute& model, eEffectEvent type) { ShowWhirlwindEffect(model, type); };
     if (_modelObj) _modelObj->SetAniEvent(_OnModelEvent);
 }
 
@@ -582,22 +582,22 @@ bool TitanBossAi::IsMovingAttack() const {
 
 // Shows the effects of a whirlwind, in which the boss spins and hits all players around it. The animation
 // clips call this function with their events.
-void TitanBossAi::PlayEffectEvnet(DisplayAttribute& model, eEffectEvent type) {
+void TitanBossAi::ShowWhirlwindEffect(DisplayAttribute& model, eEffectEvent event) {
     constexpr float kStartEffectTime = 999;  // seconds; the next event ends it earlier
     constexpr float kUntilDespawned = -1;
     const Ref<SceneObject> body = &model._Animator->Owner();
     const auto replaceEffect = [&](eEventName effect, float seconds) {
         RemoveWhirlwindEffect();
         _currentEffectKey = Define::EffectManager().Spawn(effect, body, seconds);
-        _curEffectEvent = type;
+        _curEffectEvent = event;
     };
-    if (type == eEffectEvent::Elite_Whirlwind_start) {
+    if (event == eEffectEvent::Elite_Whirlwind_start) {
         replaceEffect(eEventName::Elite_Whirlwind_start, kStartEffectTime);
         Define::SoundMgr().PlaySound("bossskill_ready", body, true);
-    } else if (type == eEffectEvent::Elite_Whirlwind_play) {
-        const bool isPlaying = _curEffectEvent == type;  // The clip is a loop, and repeats its event.
+    } else if (event == eEffectEvent::Elite_Whirlwind_play) {
+        const bool isPlaying = _curEffectEvent == event;  // The clip is a loop, and repeats its event.
         if (!isPlaying) replaceEffect(eEventName::Elite_Whirlwind_play, kUntilDespawned);
-    } else if (type == eEffectEvent::Elite_Whirlwind_stop) {
+    } else if (event == eEffectEvent::Elite_Whirlwind_stop) {
         RemoveWhirlwindEffect();
     }
 }

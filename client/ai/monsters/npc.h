@@ -191,11 +191,12 @@ public:
     bool UpdateStep() override;
     bool IsWhirling() const { return _bossState == eBossState::moveingAttack; }
     bool IsMovingAttack() const;  // decides by chance whether the next attack is a whirlwind
-    void PlayEffectEvnet(DisplayAttribute& model, eEffectEvent type);
+    void PlayEffectEvnet(DisplayAttribute& model, eEffectEvent type) { ShowWhirlwindEffect(model, type); }
 
     eBossState _bossState = eBossState::none;
 
 private:
+    void ShowWhirlwindEffect(DisplayAttribute& model, eEffectEvent event);
     void RemoveWhirlwindEffect();
 
     std::vector<int> _movingAttackRatio;  // the whirlwind's chance in percent, by _curStep

@@ -233,11 +233,11 @@ void PVEMode::Update() {
 // makes another player the host.
 void PVEMode::SendGameFrame(float dt) {
     constexpr float kInterval = 3;  // seconds
-    float &matchTime = _updateSendingTime, &nextReportTime = _lastSendingTime;
-    matchTime += dt;
+    _updateSendingTime += dt;
+    const float matchTime = _updateSendingTime, nextReportTime = _lastSendingTime;
     const bool isReportDue = matchTime > nextReportTime;
     if (!isReportDue) return;
-    nextReportTime = matchTime + kInterval;
+    _lastSendingTime = matchTime + kInterval;  // the time of the next report
     UPDATE_GAME_FRAME report;
     report.frame = static_cast<int>(Manager::Instance()._gameFrame);  // seconds on the stage's clock
     SendToServer(report);
@@ -458,14 +458,12 @@ void PVEMode::SubscribeToItemPushes() {
             Manager::Instance().ActiveInteractItem(push.stageID, push.UID, kFree);
         });
     Listen(
-        "SYNC_STAGE_GET_ITEM",
-        +[](Mode& mode, const SYNC_STAGE_GET_ITEM& push) { mode.OnStageGetItem(push); });
+        "SYNC_STAGE_GET_ITEM", +[](Mode& mode, const SYNC_STAGE_GET_ITEM& push) { mode.OnItemTaken(push); });
     Listen(
         "SYNC_PLAYER_REVIVAL", +[](Mode& mode, const SYNC_PLAYER_REVIVAL& push) {
             const int playerIndex = push.CI;
             const auto decision = static_cast<RaidResapwnType>(push.UT);
-            const bool hasPaid =
-                decision == RaidResapwnType::eCashCoin;  // otherwise, the player has given up
+            const bool hasPaid = decision == RaidResapwnType::eCashCoin;  // or else has given up
             if (hasPaid) mode.OnPlayerRevival(playerIndex);
         });
 }
@@ -522,8 +520,9 @@ int PVEMode::MapSetup(int startStageID) {
     return manager.Setup(startStageID, stages, players);
 }
 
-// Opens the gates of this stage and of all stages before it, for players who join a running raid. In the boss
-// stage, the gate behind the players is closed. The list of stages is in the order in which they are played.
+// Opens the gates of a stage and of all stages before it, because players can join a running raid. In the
+// boss stage, the gate behind the players is closed. The list of stages is in the order in which they are
+// played.
 void PVEMode::RestoreGates(int startStageID) {
     const auto world = QivWorld::instance();
     if (!world) return;
@@ -572,22 +571,26 @@ void PVEMode::StageStart() {
     ShowStageStartUi(*stage);
 }
 
-// Ends a stage and continues with the next one, after its cut scene. If NextStageID is 0, there is no next
-// stage, and the function returns kNoNextStage. Otherwise, it returns a Manager::Result.
+// Ends a stage. If NextStageID is 0, there is no next stage, and the function returns kNoNextStage.
+// Otherwise, it returns a Manager::Result.
 int PVEMode::StageEnd(int NextStageID) {
     constexpr int kNoNextStage = -1;
-    if (NextStageID == 0) return kNoNextStage;
+    return NextStageID == 0 ? kNoNextStage : ContinueWithStage(NextStageID);
+}
+
+// Replaces the current stage by another one, which begins after its cut scene. Returns a Manager::Result.
+int PVEMode::ContinueWithStage(int stageID) {
     Manager& manager = Manager::Instance();
     if (const StageData* finished = manager.playingStageData())
         InteractItemElement::DeactivateStageItem(finished->_id);
     manager.SetPause(true);  // until OnCutSceneEnd()
-    const int result = manager.StageChange(NextStageID);
+    const int result = manager.StageChange(stageID);
     if (result != Manager::kSuccess) {
-        QivLog::LogError("[ StageEnd ] no such stage: " + std::to_string(NextStageID));
+        QivLog::LogError("[ StageEnd ] no such stage: " + std::to_string(stageID));
         manager.SetPause(false);
         return result;
     }
-    PlayStageTransition(NextStageID);
+    PlayStageTransition(stageID);
     return Manager::kSuccess;
 }
 

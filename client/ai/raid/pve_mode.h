@@ -115,6 +115,7 @@ private:
     void SpawnPlayers();
     void ShowArms();
     void PlayMusic();
+    int ContinueWithStage(int stageID);
     void PlayStageTransition(int stageID);
     void OnCutSceneEnd();
     void StartBossFight();
@@ -138,14 +139,16 @@ private:
     void OnRevivalAnswer(const QivServerCommon::GameProtocol::ANS_PLAYER_REVIVAL& answer);
     void OnPlayerRevival(int charIndex);
     void ObserveAfterDeath(const Player& killer) override;
+    void LetPlayerDie(int playerIndex, int weaponItemID, int hitBoxType);
     void ObserveRespawnedPlayer(int playerIndex);
     void OnLocalPlayerRespawned(const glm::vec3& position, float protectionTime);
 
     // ---- monsters and items ----
 
+    std::vector<std::int16_t> HitMonstersWithExplosion(const WEAPONINFO& weapon, const glm::vec3& explosion);
     void OnMonsterAttackPlayer(const QivServerCommon::GameProtocol::SYNC_MONSTER_ATTACK_PLAYER& push);
     void OnMonsterDie(const QivServerCommon::GameProtocol::SYNC_MONSTER_DIE& push);
-    void OnStageGetItem(const QivServerCommon::GameProtocol::SYNC_STAGE_GET_ITEM& push);
+    void OnItemTaken(const QivServerCommon::GameProtocol::SYNC_STAGE_GET_ITEM& push);
     void RemoveItem(int uid);
     void SpendPoints(int points) override;
     void HealEffect(int playerIndex, int changeValue);
@@ -160,7 +163,8 @@ private:
     void UpdateScoreBoardGoalKil(int killCount);
     void UpdateScoreBoardTeamKillCount(int myKillCount, int allKillCount);  // or kUnchanged
     void UpdateRanks();
-    void CheckBossStage(const StageData& stage);
+    void CheckBossStage(const StageData& stage) { UpdateBossHealthBar(stage); }
+    void UpdateBossHealthBar(const StageData& stage);
     void ShowBossHealth(int health);
     void ShowBossHPUi(int curHP, int maxHP);
     void HideBossHPUi();

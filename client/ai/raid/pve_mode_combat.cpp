@@ -116,24 +116,29 @@ void PVEMode::OnMsgSCDie(Hub&, const Push& push) {
     if (IsLocalPlayer(death.charIndex)) ShowReviveMenuUi(static_cast<float>(decisionTime));
 }
 
-// Lets a player die. The killer is a monster, so his index is ignored: it names no player.
+// The killer's index is ignored, because the killer is a monster.
 void PVEMode::OnRecevieSetDie(int charIndex, int /*killerIndex*/, int killWeaponItemID, int hitBoxType) {
-    const Player victim = Get3rdPlayer(charIndex);
+    LetPlayerDie(charIndex, killWeaponItemID, hitBoxType);
+}
+
+// Shows a player's death with the dead body, the camera and a chat message, and updates the ranking.
+void PVEMode::LetPlayerDie(int playerIndex, int weaponItemID, int hitBoxType) {
+    const Player victim = Get3rdPlayer(playerIndex);
     if (!victim) return;
-    const bool isLocalPlayer = IsLocalPlayer(charIndex);
-    const bool isObserved = Cameras::Instance().currentPlayer == charIndex;
+    const bool isLocalPlayer = IsLocalPlayer(playerIndex);
+    const bool isObserved = Cameras::Instance().currentPlayer == playerIndex;
     const Player noKiller;  // that the camera could show
     if (isLocalPlayer || isObserved) StartDieCamera(noKiller);
     if (isLocalPlayer) {
         OnVisibleGVModel(victim, true);
         _gamePlayer->OnDie();
-        MatchEvents::Instance().crossHairVisibilityChanged(false, killWeaponItemID);
+        MatchEvents::Instance().crossHairVisibilityChanged(false, weaponItemID);
         victim->replicationData._hp = 0;
     } else {
         constexpr int kPlayerHasFallen = 110674;  // "{0} has fallen."
         AddSystemChatMessage(kPlayerHasFallen, victim->strUserName);
     }
-    victim->OnDie(victim->GetPos(), killWeaponItemID, hitBoxType);
+    victim->OnDie(victim->GetPos(), weaponItemID, hitBoxType);
     if (_gameHud) UpdateRanks();
 }
 
@@ -230,7 +235,7 @@ bool PVEMode::SendGetGameConsumable(int uid, int points) {
 
 // Applies the effect of an item that a player has taken. Its sound comes from the finder's position, or from
 // everywhere if the camera shows the match through his eyes.
-void PVEMode::OnStageGetItem(const SYNC_STAGE_GET_ITEM& push) {
+void PVEMode::OnItemTaken(const SYNC_STAGE_GET_ITEM& push) {
     const int finderIndex = push.CI, newHealth = push.TV;
     const auto effect = static_cast<ItemFuncType>(push.FT);
     const bool isObserved = Cameras::Instance().currentPlayer == finderIndex;
@@ -358,15 +363,21 @@ bool IsHurtByExplosion(const NPC& monster, const glm::vec3& explosion, const WEA
 
 }  // namespace
 
-// Returns the monsters that an explosion of the local player hurts, and tells the server. Explosions of other
-// players hurt none here, because their own clients report them.
+// Returns the monsters that an explosion hurts. Explosions of other players hurt none here, because their own
+// clients report them.
 std::vector<std::int16_t> PVEMode::CheckAIBomb(int attacker, const WEAPONINFO& weapon,
                                                const glm::vec3& explosion) {
+    if (!IsLocalPlayer(attacker)) return {};
+    return HitMonstersWithExplosion(weapon, explosion);
+}
+
+// Tells the server which monsters an explosion of the local player hurts, and returns their uids.
+std::vector<std::int16_t> PVEMode::HitMonstersWithExplosion(const WEAPONINFO& weapon,
+                                                            const glm::vec3& explosion) {
     constexpr int kNoWeaponID = 0;  // tells the server that an explosion has hit the monsters
-    std::vector<std::int16_t> hurtMonsters;
-    if (!IsLocalPlayer(attacker)) return hurtMonsters;
     const LayerMask obstacles = World::current->layers.Mask({"WorldModel"}) |
                                 static_cast<LayerMask>(_gamePlayer->GetEnemyHitBoxLayer());
+    std::vector<std::int16_t> hurtMonsters;
     for (const auto& monster : Manager::Instance().GetLiveNpcList()) {
         const bool isAlive = monster && !monster->_isDead;
         if (isAlive && IsHurtByExplosion(*monster, explosion, weapon, obstacles))

@@ -46,7 +46,7 @@ void PVEMode::StageChangeUI(int stageID) {
         return HideBossHPUi();
     }
     InitScoreBoardUi(*stage);
-    CheckBossStage(*stage);
+    UpdateBossHealthBar(*stage);
 }
 
 // Announces the goal of a stage in the middle of the screen.
@@ -140,7 +140,7 @@ const MapTool::StageClearConditionInfo* FindBossGoal(const MapTool::DataV2::Stag
 }  // namespace
 
 // Shows the boss's health bar in stages whose goal is to kill the boss, and hides it in all others.
-void PVEMode::CheckBossStage(const StageData& stage) {
+void PVEMode::UpdateBossHealthBar(const StageData& stage) {
     const auto* stageInfo = Manager::Instance().playingStageInfo();
     if (!HasListener(Events().bossHealthShown, "[ CheckBossStage ] NHUDZombieHPinfo is null") || !stageInfo)
         return;

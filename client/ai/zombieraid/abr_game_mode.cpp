@@ -336,15 +336,21 @@ bool IsHurtByExplosion(const AIZombieBase& zombie, const glm::vec3& explosion, c
 
 }  // namespace
 
-// Returns the zombies that an explosion of the local player hurts, and tells the server. Explosions of other
-// players hurt none here, because their own clients report them.
+// Returns the zombies that an explosion hurts. Explosions of other players hurt none here, because their own
+// clients report them.
 std::vector<std::int16_t> ABRGameMode::CheckAIBomb(int attacker, const WEAPONINFO& weapon,
                                                    const glm::vec3& explosion) {
+    if (!IsLocalPlayer(attacker) || !AIManager::Instance()) return {};
+    return HitZombiesWithExplosion(weapon, explosion);
+}
+
+// Hits all zombies that an explosion of the local player reaches, and tells the server. Returns their uids.
+std::vector<std::int16_t> ABRGameMode::HitZombiesWithExplosion(const WEAPONINFO& weapon,
+                                                               const glm::vec3& explosion) {
     constexpr int kNoDamage = 0, kUnknownHealth = -1;  // the server decides about both
-    const auto manager = AIManager::Instance();
+    const int attacker = _gamePlayer->GetPlayerIndex();
     std::vector<std::int16_t> hurtZombies;
-    if (!IsLocalPlayer(attacker) || !manager) return hurtZombies;
-    for (const auto& [uid, zombie] : manager->GetZombieDict()) {
+    for (const auto& [uid, zombie] : AIManager::Instance()->GetZombieDict()) {
         if (!zombie || zombie->IsDead() || !IsHurtByExplosion(*zombie, explosion, weapon)) continue;
         hurtZombies.push_back(static_cast<std::int16_t>(uid));
         // The zombie flinches immediately, and loses health when the server says so.

@@ -52,6 +52,7 @@ public:
 private:
     void SubscribeToZombiePushes();
     void SubscribeToPlayerPushes();
+    std::vector<std::int16_t> HitZombiesWithExplosion(const WEAPONINFO& weapon, const glm::vec3& explosion);
     void StartRound(const std::vector<QivServerCommon::GameProtocol::Monster_Info>& zombies);
     void OnLifeChange(int charIdx, int value, std::int64_t itemUID);
     void OnRaidSupply(int charIndex, int type, int supplyIndex, int weaponID);

@@ -155,11 +155,10 @@ void ABRGamePlayer::OnLifeChange(bool usedUp) {
 void ABRGame3rdPlayer::Update(float deltaTime) {
     constexpr float kMaxDepth = 5.5f;  // below his eyes
     Game3rdPlayer::Update(deltaTime);
-    glm::vec3& groundBelow = Abs_Floor;
     if (const auto ground = NearestGround(GetPos(), 1)) {
-        groundBelow = *ground;
+        Abs_Floor = *ground;  // the ground below the player
         return;
     }
     const LayerMask floors = World::current->layers.Mask({"Character_Collider"});
-    if (const Hit floor = CastRay(GetEyePos(), {0, -1, 0}, kMaxDepth, floors)) groundBelow = floor.point;
+    if (const Hit floor = CastRay(GetEyePos(), {0, -1, 0}, kMaxDepth, floors)) Abs_Floor = floor.point;
 }

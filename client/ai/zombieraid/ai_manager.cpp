@@ -202,7 +202,7 @@ WaveInfo ReadWave(int waveIndex) {
 
 // Spawns a wave at random spawn points, and waits until its zombies are dead. Unlike in DoOneRound(), this
 // client chooses the zombies itself: `waveIndex` is their row in the wave table.
-Coroutine AIManager::Round(int waveIndex, float timeLimit, bool isLastWave) {
+Coroutine AIManager::RunWave(int waveIndex, float timeLimit, bool isLastWave) {
     constexpr int kLastRound = 5;
     const bool isEndOfMatch = CurrentRound() == kLastRound && isLastWave;
     if (isEndOfMatch) timeLimit = 0;  // players have to kill all zombies
@@ -429,15 +429,19 @@ void AIManager::RemoveAllZombie() {
 
 // ---- way points ----
 
-// Returns the way point nearest to a position. If all are extremely far away, it is the first one.
 Ref<StrategicPoint> AIManager::GetMostShortPosition(const glm::vec3& pos) const {
+    return FindNearestWayPoint(pos);
+}
+
+// Returns the way point nearest to a position. If all are extremely far away, it is the first one.
+Ref<StrategicPoint> AIManager::FindNearestWayPoint(const glm::vec3& position) const {
     constexpr float kMaxDistance = 9999;
     const auto& wayPoints = Paths;
     float shortestDistance = kMaxDistance;
     Ref<StrategicPoint> nearest = wayPoints.empty() ? nullptr : wayPoints[0];
     for (const auto& point : wayPoints) {
         if (!point) continue;
-        const float distance = glm::distance(point->Pos(), pos);
+        const float distance = glm::distance(point->Pos(), position);
         if (distance >= shortestDistance) continue;
         shortestDistance = distance;
         nearest = point;

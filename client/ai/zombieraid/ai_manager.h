@@ -42,7 +42,10 @@ public:
     // ---- waves ----
 
     engine::Coroutine DoOneRound(std::vector<Monster_Info> announcedZombies);
-    engine::Coroutine Round(int waveIndex, float timeLimit, bool isLastWave);
+    engine::Coroutine Round(int waveIndex, float timeLimit, bool isLastWave) {
+        return RunWave(waveIndex, timeLimit, isLastWave);
+    }
+    engine::Coroutine RunWave(int waveIndex, float timeLimit, bool isLastWave);
     void SpawnAI(int uid, int zombieID, int spawnIndex, int targetPlayer);
     void SpawnAI(int uid, int zombieID, int spawnIndex);
 
@@ -66,6 +69,7 @@ public:
     // ---- way points: null if the map has none ----
 
     Ref<StrategicPoint> GetMostShortPosition(const glm::vec3& pos) const;
+    Ref<StrategicPoint> FindNearestWayPoint(const glm::vec3& position) const;
     Ref<StrategicPoint> GetRandomPos() const;
 
     // ---- supplies that appear with a wave ----

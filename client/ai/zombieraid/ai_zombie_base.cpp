@@ -265,7 +265,7 @@ void AIZombieBase::StopAndAttack() {
 
 // Returns whether a player is in attack range and not behind a wall.
 bool AIZombieBase::CanAttack(const Game3rdPlayer& player) const {
-    return DistanceTo(player) < _MyInfo.AttackRange && CalcTarget(player.GetEyePos());
+    return DistanceTo(player) < _MyInfo.AttackRange && CanSee(player.GetEyePos());
 }
 
 void AIZombieBase::OnUpdate() {
@@ -280,18 +280,18 @@ bool AIZombieBase::IsStuck() const {
 
 void AIZombieBase::GoToNearestWayPoint() {
     if (const auto manager = AIManager::Instance())
-        SetTarget(manager->GetMostShortPosition(Owner().Global().position));
+        SetTarget(manager->FindNearestWayPoint(Owner().Global().position));
 }
 
 // Returns the position from which the zombie throws, and from which it looks for its target.
 glm::vec3 AIZombieBase::GetShootPos() const { return Owner().Global().position + 3.0f * kUp; }
 
-// Whether no wall is between the zombie and a player whose eyes are at `Pos`.
-bool AIZombieBase::CalcTarget(const glm::vec3& Pos) const {
+// Returns whether no wall is between the zombie and a player whose eyes are at `eyePosition`.
+bool AIZombieBase::CanSee(const glm::vec3& eyePosition) const {
     constexpr float kChestBelowEyes = 1.5f;
     constexpr glm::vec3 kHalfSize(0.5f);
     const glm::vec3 from = GetShootPos();
-    const glm::vec3 toChest = Pos - kChestBelowEyes * kUp - from;
+    const glm::vec3 toChest = eyePosition - kChestBelowEyes * kUp - from;
     const LayerMask walls = World::current->layers.Mask({"WorldModel"});
     return !CastBox(from, kHalfSize, Owner().Global().rotation, toChest, glm::length(toChest), walls);
 }
@@ -520,7 +520,7 @@ void AIZombieBase::CountDamage(int playerIndex, float damage) {
 }
 
 // Flinches: plays an animation, and stops the zombie meanwhile unless it resists stunning.
-Coroutine AIZombieBase::Hit() {
+Coroutine AIZombieBase::Flinch() {
     PlaySound(ZSoundType::Hit);
     SetAnimation("Hit", 1);
     const double duration = FlinchDuration();

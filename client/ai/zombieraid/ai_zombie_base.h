@@ -91,11 +91,13 @@ protected:
     virtual void AddState() {}  // sets the first state and the abilities of a kind
     virtual glm::vec3 GetShootPos() const;
     virtual void LookTarget();
-    virtual engine::Coroutine Hit();  // flinches
+    virtual engine::Coroutine Hit() { return Flinch(); }
+    engine::Coroutine Flinch();
     double FlinchDuration() const;
     void CountDamage(int playerIndex, float damage);
     void LookTarget(const glm::vec3& Pos);
-    bool CalcTarget(const glm::vec3& Pos) const;  // whether the zombie sees a player whose eyes are there
+    bool CalcTarget(const glm::vec3& Pos) const { return CanSee(Pos); }
+    bool CanSee(const glm::vec3& eyePosition) const;
     bool CanAttack(const Game3rdPlayer& player) const;
     float GetAcceleration() const { return kInstantAcceleration; }
     void AddDamageToPlayer(engine::SceneObject& target);

@@ -97,7 +97,7 @@ Coroutine ABRHulkZombie::Attack() {
 void ABRHulkZombie::OnChangeTarget() { StartSpecialAttack(); }
 
 // Runs to the target at double speed, and attacks it once.
-Coroutine ABRHulkZombie::SpecialAttack() {
+Coroutine ABRHulkZombie::Charge() {
     _Agent->SetEnabled(true);
     _Agent->speed = 2 * _MyInfo.MoveSpeed;
     ResumeMoving();
@@ -168,7 +168,7 @@ void ABRGhostZombie::OnHit(int weaponType, int PlayerUID, eHitBoxType hitBoxType
 
 // Hits back at the player who has shot at the ghost. The animation's events turn on the collider that hurts
 // players.
-Coroutine ABRGhostZombie::SpecialAttack() {
+Coroutine ABRGhostZombie::HitBack() {
     constexpr double kStrikeTime = 0.5, kPauseTime = 0.5;  // seconds
     const bool hasShooter = MultiAttIdx != -1;
     if (hasShooter) {
@@ -294,7 +294,7 @@ void ABREliteZombie::SpecialAttack_AddDamageToPlayer(SceneObject& target) {
 void ABREliteZombie::OnChangeTarget() { StartSpecialAttack(); }
 
 // The state "SpecialAttack": walks to the target, and then starts to spin, in the state "SpecialAttackDo".
-Coroutine ABREliteZombie::SpecialAttack() {
+Coroutine ABREliteZombie::ApproachToSpin() {
     _Agent->SetEnabled(true);
     _Agent->speed = _MyInfo.MoveSpeed;
     ResumeMoving();
@@ -316,7 +316,7 @@ Coroutine ABREliteZombie::SpecialAttack() {
 
 // The state "SpecialAttackDo": spins for some seconds, and follows the target meanwhile. The events of the
 // animation turn on the collider that hurts players.
-Coroutine ABREliteZombie::SpecialAttackDo() {
+Coroutine ABREliteZombie::Spin() {
     constexpr double kSteeringInterval = 0.01;  // seconds
     _Agent->SetEnabled(true);
     _Agent->speed = _MyInfo.MoveSpeed;
@@ -384,7 +384,7 @@ std::vector<glm::vec3> PositionsOfNearestPlayers(const glm::vec3& position, std:
 // The state "MissileShootReady": raises the shield, aims for some seconds, and then fires a missile at each
 // of the three nearest players. The missiles go to where the players stood when the zombie began to aim, so
 // that they can get away.
-Coroutine ABREliteZombie::MissileShootReady() {
+Coroutine ABREliteZombie::AimAndFireVolley() {
     constexpr std::size_t kMissileCount = 3;
     constexpr double kAimingTime = 3;  // seconds
     ++iShooted;                        // number of fired volleys

@@ -20,7 +20,7 @@ public:
     HAS_FIELDS(ABRHulkZombie)
     engine::Coroutine Move() override;
     engine::Coroutine Attack() override;
-    engine::Coroutine SpecialAttack();
+    engine::Coroutine SpecialAttack() { return Charge(); }
     void OnChangeTarget() override;
 
 protected:
@@ -28,6 +28,7 @@ protected:
     void AddState() override;
 
 private:
+    engine::Coroutine Charge();
     engine::Coroutine StopAndStrike();
 };
 
@@ -37,7 +38,7 @@ public:
     HAS_FIELDS(ABRGhostZombie)
     engine::Coroutine Move() override;
     engine::Coroutine Attack() override;
-    engine::Coroutine SpecialAttack();
+    engine::Coroutine SpecialAttack() { return HitBack(); }
     void OnHit(int weaponType, int PlayerUID, eHitBoxType hitNode, int Damage, int RemainHP) override;
 
 protected:
@@ -48,6 +49,8 @@ protected:
     void OnRage() override;
 
 private:
+    engine::Coroutine HitBack();
+
     int MultiAttIdx = -1;  // index of the player whom the zombie hits back at
 };
 
@@ -80,9 +83,9 @@ public:
     HAS_FIELDS(ABREliteZombie)
 
     engine::Coroutine Attack() override;
-    engine::Coroutine SpecialAttack();
-    engine::Coroutine SpecialAttackDo();
-    engine::Coroutine MissileShootReady();
+    engine::Coroutine SpecialAttack() { return ApproachToSpin(); }
+    engine::Coroutine SpecialAttackDo() { return Spin(); }
+    engine::Coroutine MissileShootReady() { return AimAndFireVolley(); }
     void OnHit(int weaponType, int PlayerUID, eHitBoxType hitNode, int Damage, int remain) override;
     void OnChangeTarget() override;
 
@@ -94,6 +97,9 @@ protected:
     void AddState() override;
 
 private:
+    engine::Coroutine ApproachToSpin();
+    engine::Coroutine Spin();
+    engine::Coroutine AimAndFireVolley();
     void SpecialAttack_AddDamageToPlayer(engine::SceneObject& target);
     void Setshield();
     void DropShield();

@@ -71,13 +71,13 @@ Coroutine ABRZombieProjectile::Fly() {
         Owner().SetPosition(previousPosition + direction * distance);
         const glm::quat rotation = Owner().Global().rotation;
         if (const Hit hit = CastBox(previousPosition, kHalfSize, rotation, direction, distance, Obstacles()))
-            Damage(hit.Object());
+            OnHit(hit.Object());
     }
 }
 
 void ABRZombieProjectile::OnTriggerEnter(Collider& other) {
     TriggerVolume::OnTriggerEnter(other);
-    if (IsInMask(Obstacles(), other.Owner().layer)) Damage(other.Owner());
+    if (IsInMask(Obstacles(), other.Owner().layer)) OnHit(other.Owner());
 }
 
 namespace {
@@ -94,7 +94,7 @@ Ref<Game3rdPlayer> FindHitPlayer(const SceneObject& hitObject) {
 }  // namespace
 
 // Ends the flight at the first object that the projectile hits, and tells the server if that is a player.
-void ABRZombieProjectile::Damage(SceneObject& hitObject) {
+void ABRZombieProjectile::OnHit(SceneObject& hitObject) {
     if (_hasHit) return;
     _hasHit = true;
     _Move.Stop();

@@ -20,7 +20,7 @@ public:
     // report hits. `zombieUID` is the uid of the zombie that throws.
     void Init(const glm::vec3& StartPos, const glm::vec3& Dir, float Speed, engine::Handler<> onHit,
               int zombieTableRow, int zombieUID);
-    void Damage(engine::SceneObject& hitObject);
+    void Damage(engine::SceneObject& obj) { OnHit(obj); }
     void OffObj() { EndEvent(); }
 
     float _Speed = -1;  // metres per second
@@ -35,6 +35,7 @@ private:
     void OnTriggerEnter(engine::Collider& other) override;
     void OnDeactivated() override { StopCoroutines(); }
     void PlaceAtStart();
+    void OnHit(engine::SceneObject& hitObject);
     engine::Coroutine Fly();
 
     engine::CoroutineHandle _Move;
