@@ -197,7 +197,7 @@ void Manager::AddPlayer(const StageInfo& firstStage, const Ref<Game3rdPlayer>& p
     while (static_cast<int>(_playerList.size()) <= index) _playerList.emplace_back(new Player);
     Player& added = *_playerList.back();
     added._pos = PositionOf(*start);
-    added._g3p = player;
+    added._g3p = player;  // the character that the others see
 }
 
 // ---- stages ----
@@ -462,7 +462,7 @@ void Manager::ApplySyncFrameEvent() {
 void Manager::ExecuteSyncInfo(const Sync& record, NPC& monster) {
     using enum eSyncFrameEvent;
     switch (record->_type) {
-        case state:
+        case state:  // The host has decided to begin or end an attack.
             return monster.SetState(record);
         case move:
         case attack:

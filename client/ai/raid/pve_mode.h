@@ -149,6 +149,7 @@ private:
     void OnMonsterAttackPlayer(const QivServerCommon::GameProtocol::SYNC_MONSTER_ATTACK_PLAYER& push);
     void OnMonsterDie(const QivServerCommon::GameProtocol::SYNC_MONSTER_DIE& push);
     void OnItemTaken(const QivServerCommon::GameProtocol::SYNC_STAGE_GET_ITEM& push);
+    void PlayPickupSound(const char* sound, int finderIndex);
     void RemoveItem(int uid);
     void SpendPoints(int points) override;
     void HealEffect(int playerIndex, int changeValue);

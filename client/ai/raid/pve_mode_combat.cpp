@@ -233,31 +233,34 @@ bool PVEMode::SendGetGameConsumable(int uid, int points) {
     return true;
 }
 
-// Applies the effect of an item that a player has taken. Its sound comes from the finder's position, or from
-// everywhere if the camera shows the match through his eyes.
+// A player has taken an item: applies its effect, and removes the item.
 void PVEMode::OnItemTaken(const SYNC_STAGE_GET_ITEM& push) {
     const int finderIndex = push.CI, newHealth = push.TV;
     const auto effect = static_cast<ItemFuncType>(push.FT);
     const bool isObserved = Cameras::Instance().currentPlayer == finderIndex;
-    const Player finder = Get3rdPlayer(finderIndex);
-    const auto playSound = [&](const char* sound) {
-        if (isObserved || !finder)
-            Define::SoundMgr().PlaySound(sound, nullptr, false);
-        else
-            Define::SoundMgr().PlaySound(sound, finder->GetPos());
-    };
     if (isObserved) RaidEvents::Instance().consumableFound(effect);
     if (effect == ItemFuncType::AllAmmoRefill) {
         AmmoPackEffect(finderIndex);
-        playSound("drop_item_magazine");
+        PlayPickupSound("drop_item_magazine", finderIndex);
     }
     if (effect == ItemFuncType::HealPlayer_Absolute) {
         HealEffect(finderIndex, newHealth);
-        playSound("drop_item_hp");
+        PlayPickupSound("drop_item_hp", finderIndex);
     }
     constexpr bool kHasGotItem = true;
     if (IsLocalPlayer(finderIndex)) FinishPickup(push.UID, kHasGotItem);
     RemoveItem(push.UID);
+}
+
+// Plays a sound at the position of the player who has found an item, or everywhere if the camera shows the
+// match through this player's eyes.
+void PVEMode::PlayPickupSound(const char* sound, int finderIndex) {
+    const bool isObserved = Cameras::Instance().currentPlayer == finderIndex;
+    const Player finder = Get3rdPlayer(finderIndex);
+    if (isObserved || !finder)
+        Define::SoundMgr().PlaySound(sound, nullptr, false);
+    else
+        Define::SoundMgr().PlaySound(sound, finder->GetPos());
 }
 
 void PVEMode::OnSYNC_REMOVE_DROP_ITEM(Hub&, const Push& push) {

@@ -440,34 +440,38 @@ constexpr double kTakeOffTime = 0.5, kAirTime = 0.9;
 
 }  // namespace
 
-// Jumps to the end of the current link, and a little further, so that the zombie doesn't land on an edge.
+// Jumps to the end of the current link. Meanwhile, the zombie chooses no actions.
 Coroutine AIZombieBase::Jump() {
-    constexpr float kCurveHeight = 8, kCurveDepth = -5;  // relative to the start
-    constexpr float kDistanceBehindLink = 8, kSearchRadius = 2;
     const bool choseActionsBefore = FindingTargetActive;  // false during a special attack
     isOnOffmesh = true;                                   // The zombie is jumping.
     StopChoosingActions();
     _Agent->avoidsAgents = false;  // until the zombie walks again
     _Agent->updatesRotation = false;
 
-    const glm::vec3 start = Owner().Global().position, linkEnd = _Agent->LinkEnd();
-    LookTarget(linkEnd);
-    const glm::vec3 behindLink = linkEnd + Owner().Global().Forward() * kDistanceBehindLink;
-    const glm::vec3 landing = NearestGround(behindLink, kSearchRadius).value_or(linkEnd);
-    // The control points of the curve pull the zombie up first, and down to the landing position later.
-    const std::vector<glm::vec3> curve{
-        start, start + kCurveHeight * kUp, {landing.x, start.y + kCurveDepth, landing.z}, landing};
-
+    LookTarget(_Agent->LinkEnd());
+    const std::vector<glm::vec3> curve = JumpCurveOver(_Agent->LinkEnd());
     SetAnimation("JumpUp", 1);
     co_await Seconds(kTakeOffTime);
     PlaySound(ZSoundType::Jump);
     co_await FlyAlongCurve(curve);
 
+    const glm::vec3 landing = curve.back();
     _Agent->CompleteLink(landing);
     isOnOffmesh = false;  // The jump has ended.
     // A special attack resumes the choice of actions itself at its end, which may have come during the jump.
     if (choseActionsBefore) ResumeChoosingActions();
     _Agent->updatesRotation = true;
+}
+
+// Returns the control points of the curve on which the zombie jumps over a link. They pull it up first, and
+// down to the landing position later. It lands a little behind the link's end, and not on an edge.
+std::vector<glm::vec3> AIZombieBase::JumpCurveOver(const glm::vec3& linkEnd) const {
+    constexpr float kCurveHeight = 8, kCurveDepth = -5;  // relative to the start
+    constexpr float kDistanceBehindLink = 8, kSearchRadius = 2;
+    const glm::vec3 start = Owner().Global().position;
+    const glm::vec3 behindLink = linkEnd + Owner().Global().Forward() * kDistanceBehindLink;
+    const glm::vec3 landing = NearestGround(behindLink, kSearchRadius).value_or(linkEnd);
+    return {start, start + kCurveHeight * kUp, {landing.x, start.y + kCurveDepth, landing.z}, landing};
 }
 
 // Moves the zombie along a Bezier curve, and plays the landing animation shortly before its end.

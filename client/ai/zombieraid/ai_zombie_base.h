@@ -122,6 +122,7 @@ protected:
     // ---- actions that kinds use in their states ----
 
     bool IsJumping() const { return isOnOffmesh; }
+    float AttackSeconds() const { return _MyInfo.AttackNum; }
     void StartIdling();
     void LoseTarget();
     void StartSpecialAttack();
@@ -152,6 +153,7 @@ private:
     void PlayIdleAnimation();
     engine::Coroutine JumpSolver();
     engine::Coroutine Jump();
+    std::vector<glm::vec3> JumpCurveOver(const glm::vec3& linkEnd) const;
     engine::Coroutine FlyAlongCurve(std::vector<glm::vec3> curve);
 };
 

@@ -71,7 +71,7 @@ void ABRNormalZombie::AddState() {
     isHaveRun = CanJump = true;
 }
 
-Coroutine ABRNormalZombie::Attack() { co_await PerformAttack("Attack", _MyInfo.AttackNum); }
+Coroutine ABRNormalZombie::Attack() { co_await PerformAttack("Attack", AttackSeconds()); }
 
 // ---- the hulk ----
 
@@ -150,7 +150,7 @@ Coroutine ABRGhostZombie::Attack() {
     StopMoving();
     SetAnimation("Attack00", 1);
     PlaySound(ZSoundType::Attack);
-    co_await Seconds(_MyInfo.AttackNum);
+    co_await Seconds(AttackSeconds());
     ResumeMoving();
     co_await NextFrame();
 }
@@ -218,8 +218,7 @@ Coroutine ABRHostZombie::Attack() {
     co_await Seconds(kThrowTime);
     PlaySound(ZSoundType::Attack);
     ThrowProjectiles();
-    const float attackSeconds = _MyInfo.AttackNum;
-    co_await Seconds(attackSeconds);
+    co_await Seconds(AttackSeconds());
     ResumeMoving();
     co_await NextFrame();
 }
@@ -282,7 +281,7 @@ void ABREliteZombie::AddState() {
         SpecialAttackRange->_Detector = {this, &ABREliteZombie::SpecialAttack_AddDamageToPlayer};
 }
 
-Coroutine ABREliteZombie::Attack() { co_await PerformAttack("Attack", _MyInfo.AttackNum); }
+Coroutine ABREliteZombie::Attack() { co_await PerformAttack("Attack", AttackSeconds()); }
 
 // Tells the server that the rotating attack has hit a player.
 void ABREliteZombie::SpecialAttack_AddDamageToPlayer(SceneObject& target) {
@@ -669,7 +668,7 @@ float ABRSamZacoZombie::AttackDuration() const {
     const auto group = Groups().find(MasterIDX);
     const float lostFollowers =
         group == Groups().end() ? 0 : kFullFollowerCount - static_cast<float>(group->second.size());
-    return _MyInfo.AttackNum + lostFollowers;
+    return AttackSeconds() + lostFollowers;
 }
 
 Coroutine ABRSamZacoZombie::Die() {
