@@ -100,13 +100,14 @@ void AIBotController::OnRespawn(const glm::vec3& pos) {
     _nextState = eAIBotState::Idle;
 }
 
-// Requests a state for the next frame. A dead bot stays dead until OnRespawn(), so that what it had planned
-// before its death doesn't revive it.
+// Requests a state for the next frame. A dead bot stays dead until OnRespawn(): requests of code that still
+// runs after its death are ignored.
 void AIBotController::ChangeState(eAIBotState state) {
     if (_nextState != eAIBotState::Dead) _nextState = state;
 }
 
-// Runs the bot's AI for one frame. After the end of a round, the bots that are still alive stop fighting.
+// Runs the bot's AI for one frame. At the end of a round, bots that are still alive also enter the state
+// Dead, in which they stand still.
 void AIBotController::OnUpdate() {
     if (IsRoundOver(botGameMode->phase) && !gamePlayer->IsDead) ChangeState(eAIBotState::Dead);
     SwitchState();
@@ -143,7 +144,7 @@ void AIBotController::EnterState() {
         case eAIBotState::Move:
             if (!curTargetPoint) return ChangeState(eAIBotState::Idle);
             _navAgent->SetDestination(curTargetPoint->Pos());
-            _stuckSince = GameTime();
+            _lastMovedTime = GameTime();
             _stateCoroutine = RunCoroutine(LookAround());
             break;
         case eAIBotState::Attack:
@@ -166,12 +167,12 @@ void AIBotController::EnterState() {
 void AIBotController::UpdateState() {
     if (_curState == eAIBotState::Move && !IsClimbing()) {
         const bool hasArrived = _navAgent->RemainingDistance() <= kArrivalDistance;
-        if (hasArrived || IsStuck()) FindNextMoveTarget();
+        if (hasArrived || CheckStuck()) FindNextMoveTarget();
     }
     if (_curState == eAIBotState::Attack && attackTarget) LookAt(attackTarget->GetEyePos());
 }
 
-// Waits for a moment before the bot starts to walk; the first time in a match for longer.
+// Waits for a moment before the bot starts to walk. The first wait in a match is longer.
 Coroutine AIBotController::Rest() {
     constexpr float kFirstRestTime = 5;
     const float restTime = isFirstRespawn ? kFirstRestTime : Random::Instance().NextFloat(1, 4);
@@ -182,33 +183,34 @@ Coroutine AIBotController::Rest() {
 
 // ---- movement ----
 
-// Moves the bot's player to where its navigation agent is, in the same way as messages from a server move
-// other players.
+// Moves the bot's player to the position of its navigation agent, through the function that moves remote
+// players in online matches.
 void AIBotController::MovePlayer() {
     if (!_navAgent->IsEnabled()) return;
     _navAgent->speed = levelTable.RunMoveSpeed;
-    const glm::vec3 position = IsClimbing() ? ClimbLadder() : _navAgent->NextPosition();
-    gamePlayer->SetGoalPos(position, _navAgent->velocity);
+    if (IsClimbing()) return ClimbLadder();
+    gamePlayer->SetGoalPos(_navAgent->NextPosition(), _navAgent->velocity);
 }
 
-// Returns whether the bot has hardly moved for a while, for example because two bots block each other in a
-// narrow passage. After it has returned true, the time starts again.
-bool AIBotController::IsStuck() {
+// Returns whether the bot has hardly moved for kMaxStuckTime, for example because two bots block each other
+// in a narrow passage. After it has returned true, the bot has to stand still for that time again.
+bool AIBotController::CheckStuck() {
     constexpr float kMinMovement = 1;
-    constexpr double kMaxStuckTime = 1.5;
+    constexpr double kMaxStuckTime = 1.5;  // seconds
     const glm::vec3 position = _navAgent->NextPosition();
     const double now = GameTime();
-    if (glm::distance(position, _stuckPosition) > kMinMovement) {
-        _stuckPosition = position;
-        _stuckSince = now;
+    if (glm::distance(position, _lastMovedPosition) > kMinMovement) {
+        _lastMovedPosition = position;
+        _lastMovedTime = now;
     }
-    if (now - _stuckSince < kMaxStuckTime) return false;
-    _stuckSince = now;
+    if (now - _lastMovedTime < kMaxStuckTime) return false;
+    _lastMovedTime = now;
     return true;
 }
 
-// Sends the bot to the nearest enemy if it hasn't fought for long, otherwise to a random waypoint that
-// follows the current one. Dangerous paths are avoided if a few tries find a safe one.
+// Sends the bot to the nearest enemy if its last fight was long ago, otherwise to a random neighbour of its
+// current waypoint. Tries a few times to find a path that doesn't pass a place where a teammate has just
+// died.
 void AIBotController::FindNextMoveTarget() {
     if (GoToNearestEnemy()) return;
     constexpr int kMaxTries = 4;
@@ -234,8 +236,8 @@ bool AIBotController::GoToNearestEnemy() {
     return _navAgent->SetDestination(enemyPosition) && _navAgent->RemainingDistance() > kArrivalDistance;
 }
 
-// Sends the bot to a random waypoint near a position, so that the bot approaches an enemy from another side.
-// Returns false if there is none that can be reached on a safe path.
+// Sends the bot to a random waypoint near an enemy's position, so that the bot doesn't always come from the
+// same side. Returns false if no such waypoint can be reached on a safe path.
 bool AIBotController::GoToWaypointNear(const glm::vec3& position) {
     constexpr float kMaxDistance = 35;
     std::vector<Ref<StrategicPoint>> candidates;
@@ -292,29 +294,50 @@ AIBotController::Ladder AIBotController::NextLadder() const {
     return start.y < end.y ? Ladder{start, end} : Ladder{end, start};
 }
 
-// Returns the player's position on a ladder. The navigation agent crosses the ladder in a straight line from
-// one end to the other, but players climb vertically along the rungs and then step over the upper edge. The
-// agent's speed is set so that the player moves at climbing speed on this longer path.
-glm::vec3 AIBotController::ClimbLadder() {
-    constexpr float kRungsOffset = 0.2f;  // where the rungs are, as a fraction of the way from foot to top
-    const glm::vec3 agentPosition = _navAgent->NextPosition();
-    const auto [foot, top] = NextLadder();
-    const float height = top.y - foot.y;
-    if (height < 0.1f) return agentPosition;
+namespace {
 
+// How a player climbs a ladder: vertically along the rungs, and then over the upper edge to the top.
+struct ClimbPath {
+    glm::vec3 lowestRung, highestRung, top;
+    float height;      // of the rungs
+    float stepLength;  // from the highest rung to the top
+};
+
+ClimbPath FindClimbPath(const glm::vec3& foot, const glm::vec3& top) {
+    constexpr float kRungsOffset = 0.2f;  // horizontal position of the rungs: 0 is the foot, 1 the top
     const glm::vec3 lowestRung = Lerp(foot, {top.x, foot.y, top.z}, kRungsOffset);
     const glm::vec3 highestRung(lowestRung.x, top.y, lowestRung.z);
-    const float stepLength = glm::distance(highestRung, top);
-    const float pathLength = height + stepLength;
-    _navAgent->speed = QivData::MovementConstants::kClimbSpeed * glm::distance(foot, top) / pathLength;
-
-    const float progress = Clamp01((agentPosition.y - foot.y) / height);
-    const float climbed = progress * pathLength;
-    if (climbed < height) return Lerp(lowestRung, highestRung, climbed / height);
-    return Lerp(highestRung, top, (climbed - height) / stepLength);
+    return {lowestRung, highestRung, top, top.y - foot.y, glm::distance(highestRung, top)};
 }
 
-// Returns the first living enemy near the bot that no wall hides, in whatever direction the bot looks.
+// Returns the position on the path after a distance from the lowest rung.
+glm::vec3 PositionOnPath(const ClimbPath& path, float climbed) {
+    if (climbed < path.height) return Lerp(path.lowestRung, path.highestRung, climbed / path.height);
+    return Lerp(path.highestRung, path.top, (climbed - path.height) / path.stepLength);
+}
+
+}  // namespace
+
+// Moves the player on a ladder. The navigation agent crosses the ladder in a straight line from one end to
+// the other, but the player has a longer path. The agent's speed is set so that the player moves at climbing
+// speed.
+void AIBotController::ClimbLadder() {
+    constexpr float kMinLadderHeight = 0.1f;
+    const glm::vec3 agentPosition = _navAgent->NextPosition();
+    const auto [foot, top] = NextLadder();
+    const bool hasNoLadder = top.y - foot.y < kMinLadderHeight;
+    if (hasNoLadder) return gamePlayer->SetGoalPos(agentPosition, _navAgent->velocity);
+
+    const ClimbPath path = FindClimbPath(foot, top);
+    const float pathLength = path.height + path.stepLength;
+    _navAgent->speed = QivData::MovementConstants::kClimbSpeed * glm::distance(foot, top) / pathLength;
+
+    const float progress = Clamp01((agentPosition.y - foot.y) / path.height);
+    gamePlayer->SetGoalPos(PositionOnPath(path, progress * pathLength), _navAgent->velocity);
+}
+
+// Returns the first living enemy near the bot who isn't behind a wall. Enemies behind the bot's back count,
+// too.
 AIBotController::Player AIBotController::FindEnemyNearLadder() const {
     constexpr float kMaxDistance = 30;
     const glm::vec3 eye = EyePosition(*gamePlayer);
@@ -326,7 +349,8 @@ AIBotController::Player AIBotController::FindEnemyNearLadder() const {
     return nullptr;
 }
 
-// Turns a bot that climbs a ladder, or waits in front of it, to an enemy near it, and otherwise to the rungs.
+// Turns a bot that climbs a ladder, or waits in front of one, to an enemy nearby. If there is none, the bot
+// looks at the rungs.
 void AIBotController::LookAroundOnLadder() {
     if (const Player enemy = FindEnemyNearLadder()) {
         LookAt(enemy->GetEyePos());
@@ -395,22 +419,29 @@ Coroutine AIBotController::Fight() {
     const float shotInterval = ShotInterval();
     do {
         const bool isReloading = imReload;
-        const int shotCount = isReloading ? 0 : levelTable.GetRandShootCount();
-        const Clock& clock = World::current->clock;
-        double nextShotTime = clock.gameTime;
-        for (int shot = 1; shot <= shotCount; ++shot) {
-            // Half a frame is subtracted so that the shot falls into the nearest frame, like players' shots.
-            nextShotTime += shotInterval;
-            co_await Seconds(nextShotTime - clock.gameTime - clock.deltaTime / 2);
-            const bool canHit = shot == 1;  // the bot's accuracy decides once for the whole burst
-            OnFire(canHit);
-        }
+        if (!isReloading) co_await FireBurst(shotInterval);
         co_await Seconds(levelTable.GetRandAttackSpeed());
         SearchTarget();
     } while (attackTarget);
     const int loadedRounds = Mag;
     if (loadedRounds < kMagazineSize / 2) StartReload();
     ChangeState(eAIBotState::Move);
+}
+
+// Fires a random number of shots, with `shotInterval` seconds between them. Only the first shot can hit,
+// because the bot's accuracy is the percentage of bursts that hit.
+Coroutine AIBotController::FireBurst(float shotInterval) {
+    const int shotCount = levelTable.GetRandShootCount();
+    const Clock& clock = World::current->clock;
+    double nextShotTime = clock.gameTime;
+    for (int shot = 1; shot <= shotCount; ++shot) {
+        nextShotTime += shotInterval;
+        // A coroutine continues in the first frame after its time. Half a frame less selects the nearest
+        // frame instead, so that bots fire as fast as players.
+        co_await Seconds(nextShotTime - clock.gameTime - clock.deltaTime / 2);
+        const bool canHitTarget = shot == 1;
+        OnFire(canHitTarget);
+    }
 }
 
 // Returns the seconds between two shots of a burst.
@@ -422,26 +453,31 @@ float AIBotController::ShotInterval() const {
     return milliseconds > 0 ? milliseconds / 1000 : kDefaultInterval;
 }
 
-// Fires one shot. Only with `checkTarget` can the shot hit the attack target: the bot has to see the target,
-// and the accuracy of its level decides by chance.
-void AIBotController::OnFire(bool checkTarget) {
+// Fires one shot, which misses if `canHitTarget` is false. An empty magazine doesn't interrupt a burst: the
+// bot starts to reload, and fires the remaining shots meanwhile.
+void AIBotController::OnFire(bool canHitTarget) {
     const WEAPONINFO* weapon = gamePlayer->curWeaponInfo;
     if (!weapon) return;
-    int& loadedRounds = Mag;
-    if (loadedRounds == 0) StartReload();
-    loadedRounds = std::max(loadedRounds - 1, 0);
+    if (Mag == 0) StartReload();
+    Mag = std::max(Mag - 1, 0);  // rounds left in the magazine
 
     QivServerCommon::GameProtocol::FIREBULLETINFO bullet;
     bullet.hitCharIndex = AttackRayResult::NOBODY;
     bullet.hitNodeType = static_cast<std::int16_t>(eHitBoxType::Body);
-    const bool isAccurate = checkTarget && attackTarget && levelTable.RandAttackSuccess();
-    if (isAccurate && CanAttackTaget(attackTarget))
-        bullet.hitCharIndex = static_cast<std::int16_t>(attackTarget->playerIndex);
+    const bool isHit = canHitTarget && IsTargetHit();
+    if (isHit) bullet.hitCharIndex = static_cast<std::int16_t>(attackTarget->playerIndex);
 
     const glm::vec3 aim = gamePlayer->Gv_LookRot() * kForward;
     std::vector bullets(std::max<std::size_t>(weapon->shotsPerAmmo, 1), bullet);
     for (auto& pellet : bullets) pellet.shotDir = BulletDirection(*weapon, aim);
     botGameMode->SendProcFire(gamePlayer->playerIndex, gamePlayer->curWeaponItemID, bullets);
+}
+
+// Decides by chance, with the bot's accuracy, whether a shot hits the attack target. The bot also has to see
+// it.
+bool AIBotController::IsTargetHit() {
+    const bool isAccurate = attackTarget && levelTable.RandAttackSuccess();
+    return isAccurate && CanAttackTaget(attackTarget);
 }
 
 // Returns the sideways direction in which the bot has to step out of the local player's line of fire, or zero
@@ -450,12 +486,13 @@ glm::vec3 AIBotController::DirectionOutOfLineOfFire() const {
     constexpr float kMaxDistance = 16;
     constexpr float kBodyWidth = 1.6f;
     const auto localPlayer = botGameMode->GetGamePlayer();
-    if (!localPlayer || localPlayer->GetDeadState() || !localPlayer->GetMy3rdPlayer()) return {0, 0, 0};
-    if (localPlayer->team != gamePlayer->team) return {0, 0, 0};
+    if (!localPlayer || localPlayer->GetDeadState()) return {0, 0, 0};
+    const auto localBody = localPlayer->GetMy3rdPlayer();
+    if (!localBody || localPlayer->team != gamePlayer->team) return {0, 0, 0};
 
     const glm::vec3 right = localPlayer->cameraLookRotation * glm::vec3(1, 0, 0);
     const glm::vec3 forward(-right.z, 0, right.x);
-    const glm::vec3 toBot = gamePlayer->GetPos() - localPlayer->GetMy3rdPlayer()->GetPos();
+    const glm::vec3 toBot = gamePlayer->GetPos() - localBody->GetPos();
     const float distanceAhead = glm::dot(toBot, forward);
     const float distanceAside = glm::dot(toBot, right);
     const bool isInLineOfFire =
@@ -474,12 +511,13 @@ Coroutine AIBotController::Strafe() {
     for (int check = 1;; ++check) {
         co_await Seconds(1.0 / kChecksPerSecond);
         const glm::vec3 outOfFire = DirectionOutOfLineOfFire();
-        if (outOfFire != glm::vec3(0)) {
+        const bool isInLineOfFire = outOfFire != glm::vec3(0);
+        if (isInLineOfFire) {
             _navAgent->SetDestination(gamePlayer->GetPos() + outOfFire * kStepLength);
         } else if (check % kChecksPerSecond == 0) {
             const glm::vec3 direction = kDirections[Random::Instance().NextInt(0, std::size(kDirections))];
-            _navAgent->SetDestination(gamePlayer->GetPos() +
-                                      gamePlayer->Gv_Rotation() * direction * kStepLength);
+            const glm::quat bodyRotation = gamePlayer->Gv_Rotation();
+            _navAgent->SetDestination(gamePlayer->GetPos() + bodyRotation * direction * kStepLength);
         }
     }
 }

@@ -34,7 +34,7 @@ private:
     // ---- movement ----
 
     void MovePlayer();
-    bool IsStuck();
+    bool CheckStuck();
     void FindNextMoveTarget();
     bool GoToNearestEnemy();
     bool GoToWaypointNear(const glm::vec3& position);
@@ -48,7 +48,7 @@ private:
     };
     Ladder NextLadder() const;
     bool IsClimbing() const;
-    glm::vec3 ClimbLadder();
+    void ClimbLadder();
     Player FindEnemyNearLadder() const;
     void LookAroundOnLadder();
 
@@ -56,7 +56,8 @@ private:
 
     void LookAt(const glm::vec3& position);
     float ShotInterval() const;
-    void OnFire(bool checkTarget);
+    void OnFire(bool canHitTarget);
+    bool IsTargetHit();
     void StartReload();
     glm::vec3 DirectionOutOfLineOfFire() const;
 
@@ -65,6 +66,7 @@ private:
     engine::Coroutine Rest();
     engine::Coroutine LookAround();
     engine::Coroutine Fight();
+    engine::Coroutine FireBurst(float shotInterval);
     engine::Coroutine Strafe();
     engine::Coroutine Reload();
 
@@ -86,10 +88,12 @@ private:
     double _lastContactTime = 0;  // when the bot last fought an enemy, or respawned
     double _deathTime = -1e9;     // when the bot last died
     glm::vec3 _deathPosition{0};  // where the bot last died
-    glm::vec3 _stuckPosition{0};  // the position that IsStuck() compares with
-    double _stuckSince = 0;       // since when the bot has been near _stuckPosition
 
-    bool isFirstRespawn = true;  // the bot hasn't rested yet
+    // CheckStuck() measures movements from this position, and the time since the last movement.
+    glm::vec3 _lastMovedPosition{0};
+    double _lastMovedTime = 0;
+
+    bool isFirstRespawn = true;  // until the bot has waited for the first time in the match, see Rest()
     int Mag = kMagazineSize;     // rounds left in the magazine
     bool imReload = false;       // the bot is reloading
 };

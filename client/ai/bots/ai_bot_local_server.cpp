@@ -80,8 +80,8 @@ void AIBotLocalServer::OnPhysicsStep() {
     }
 }
 
-// Delivers a message to the client as if the game server had sent it. The client has handled it when this
-// returns, so that the rules can continue with the changed health and scores.
+// Delivers a message to the client as if the game server had sent it. The client handles it before this
+// function returns, so the caller can read the new health and scores at once.
 void AIBotLocalServer::SendNow(const std::string& messageName, std::string json) {
     QivSignalR::Manager::PushFakeMessage(QivSignalR::eHubType::game, messageName, std::move(json));
 }
@@ -107,18 +107,17 @@ void AIBotLocalServer::HitCharacter(const Player& attacker, const Player& victim
            hitBoxType);
 }
 
-// Does what a game server does when a player attacks with a melee weapon: shows the attack, and applies its
-// damage if it hits somebody.
-void AIBotLocalServer::HitKnife(const Game3rdPlayer& sender, int attackType, int weaponItemID,
-                                int hitCharIndex, int hitBoxType) {
+// A player attacks with a melee weapon: shows the attack, and applies its damage if it hits another player.
+void AIBotLocalServer::HitKnife(const Game3rdPlayer& attackingPlayer, int attackType, int weaponItemID,
+                                int victimIndex, int hitBoxType) {
     SYNC_KNIFE_ATTACK attack;
-    attack.charIndex = ToInt16(sender.playerIndex);
+    attack.charIndex = ToInt16(attackingPlayer.playerIndex);
     attack.attackType = ToInt16(attackType);
     attack.weaponIndex = weaponItemID;
     Send(attack);
 
-    const Player attacker = FindPlayer(sender.playerIndex);
-    const Player victim = FindPlayer(hitCharIndex);
+    const Player attacker = FindPlayer(attackingPlayer.playerIndex);
+    const Player victim = FindPlayer(victimIndex);
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
     if (!weapon || !attacker || !victim) return;
     const double damage = WeaponButeManager::GetKnifeDamage(*weapon, attackType, hitBoxType);
@@ -149,7 +148,7 @@ DamageRules::DamageResult ReduceByArmour(const Game3rdPlayer& victim, int hitBox
 
 }  // namespace
 
-// Takes health and armour from a player who was hit, and kills the player if no health is left. Teammates do
+// Takes health and armour from a player who was hit, and kills a player without any health left. Teammates do
 // little or no damage to each other. Players who have just respawned are protected, and nobody is hurt after
 // the end of a round.
 void AIBotLocalServer::Damage(const Player& victim, const Player& attacker, double damage, int weaponItemID,
@@ -162,21 +161,25 @@ void AIBotLocalServer::Damage(const Player& victim, const Player& attacker, doub
     RememberAttacker(*victim, attacker);
 
     const DamageRules::DamageResult result = ReduceByArmour(*victim, hitBoxType, attackKind, damage);
-    const int health = victim->replicationData._hp;
-    const int lostHealth = std::min(health, static_cast<int>(result.damage));
+    const int lostHealth = std::min(victim->replicationData._hp, static_cast<int>(result.damage));
+    TakeHealth(*victim, *attacker, lostHealth, result.armour, weaponItemID, hitBoxType);
 
+    const bool areBothInMatch = victim && attacker;  // TakeHealth() can remove a player from the match
+    if (areBothInMatch && victim->replicationData._hp <= 0) Die(victim, attacker, weaponItemID, hitBoxType);
+}
+
+// Sends the client a player's new health and armour. The client stores them before this function returns.
+void AIBotLocalServer::TakeHealth(const AIBotGame3rdPlayer& victim, const AIBotGame3rdPlayer& attacker,
+                                  int lostHealth, int armourLeft, int weaponItemID, int hitBoxType) {
     SYNC_DAMAGE message;
-    message.victimCharIndex = ToInt16(victim->playerIndex);
-    message.attackerIndex = ToInt16(attacker->playerIndex);
+    message.victimCharIndex = ToInt16(victim.playerIndex);
+    message.attackerIndex = ToInt16(attacker.playerIndex);
     message.damage = ToInt16(lostHealth);
-    message.hitNodeType = ToInt16(hitBoxType);  // The client plays the sound of this body part.
-    message.health = ToInt16(std::max(0, health - lostHealth));
-    message.WID = weaponItemID;                                                 // item id of the weapon
-    message.AC = static_cast<std::uint8_t>(std::clamp(result.armour, 0, 255));  // armour that is left
+    message.hitNodeType = ToInt16(hitBoxType);  // selects the hit sound that the client plays
+    message.health = ToInt16(std::max(0, victim.replicationData._hp - lostHealth));
+    message.WID = weaponItemID;
+    message.AC = static_cast<std::uint8_t>(std::clamp(armourLeft, 0, 255));
     Send(message);
-    // The client has handled the message now: the victim's health is the new one, and a player may have left.
-    if (victim && attacker && victim->replicationData._hp <= 0)
-        Die(victim, attacker, weaponItemID, hitBoxType);
 }
 
 // Stores who hit the victim last. If an enemy had hit the victim before, that enemy may get an assist;
@@ -215,6 +218,14 @@ DropItem AIBotLocalServer::CreateDropItem(int itemID, int seconds, const glm::ve
 
 namespace {
 
+// Returns the player whom the message about a death names as assistant. It always has to name one: if nobody
+// gets an assist, it is the last attacker.
+AIBotLocalServer::Player AssistantInDeathMessage(const AIBotGame3rdPlayer& victim,
+                                                 const AIBotLocalServer::Player& killer) {
+    if (victim.PriveusAttacker) return victim.PriveusAttacker;  // hit the victim before the killer did
+    return victim.LastAttacker ? victim.LastAttacker : killer;
+}
+
 // The message that a player has died, without the weapon that the player drops.
 SYNC_DIE DeathMessage(const Game3rdPlayer& victim, const Game3rdPlayer& killer,
                       const Game3rdPlayer& assistant, int weaponItemID, int hitBoxType) {
@@ -229,26 +240,28 @@ SYNC_DIE DeathMessage(const Game3rdPlayer& victim, const Game3rdPlayer& killer,
 
 }  // namespace
 
+void AIBotLocalServer::Die(const Player& victim, const Player& attacker, int weaponItemID, int hitBoxType) {
+    if (!victim->IsDead) KillPlayer(victim, attacker, weaponItemID, hitBoxType);
+}
+
 // Kills a player: the victim drops its first weapon, the other team gets a point, and the victim respawns
 // later.
-void AIBotLocalServer::Die(const Player& victim, const Player& attacker, int weaponItemID, int hitBoxType) {
+void AIBotLocalServer::KillPlayer(const Player& victim, const Player& killer, int weaponItemID,
+                                  int hitBoxType) {
     constexpr int kDroppedWeaponLifetime = 20;  // seconds
-    if (victim->IsDead) return;
-    // The message always names an assistant: if no earlier attacker can get an assist, it names the last one.
-    Player assistant = victim->PriveusAttacker ? victim->PriveusAttacker : victim->LastAttacker;
-    if (!assistant) assistant = attacker;
-
+    const Player assistant = AssistantInDeathMessage(*victim, killer);
     constexpr glm::vec3 kFalling{0, -1, 0};
     const int firstWeapon = ItemIdInSlot(*victim, victim->weaponSlotMgr->GetFirstEquipSlot());
     const DropItem droppedWeapon =
         CreateDropItem(firstWeapon, kDroppedWeaponLifetime, victim->GetPos(), kFalling, victim->Gv_LookRot());
-    SYNC_DIE message = DeathMessage(*victim, *attacker, *assistant, weaponItemID, hitBoxType);
+    SYNC_DIE message = DeathMessage(*victim, *killer, *assistant, weaponItemID, hitBoxType);
     message.dp = droppedWeapon;
-    Send(message);
+    Send(message);  // The client marks the victim as dead.
 
     AddTeamPoint(victim->team);
-    if (!victim || !attacker) return;
-    UpdateStatistics(victim, attacker);
+    const bool areBothInMatch = victim && killer;  // The last point can end the match.
+    if (!areBothInMatch) return;
+    SendStatisticsOfKill(victim, killer);
     ScheduleRespawn(*victim);
 }
 
@@ -275,22 +288,29 @@ void AIBotLocalServer::SendScore(const Game3rdPlayer& player) {
     SendPlayerValue(player, Score, DamageRules::Score(data._kill, data._assist));
 }
 
-// Sends the new numbers of kills, assists and deaths after a player's death, and gives the victim full health
-// for the respawn. Killing a teammate or oneself doesn't count as a kill.
-void AIBotLocalServer::UpdateStatistics(const Player& victim, const Player& killer) {
+// Sends the new numbers of kills, assists and deaths after a player's death. Killing a teammate or oneself
+// doesn't count as a kill.
+void AIBotLocalServer::SendStatisticsOfKill(const Player& victim, const Player& killer) {
     if (killer != victim && !_gameMode->IsSameTeam(*killer, *victim))
         SendPlayerValue(*killer, Kill, killer->replicationData._kill + 1);
-    const Player assistant = victim->PriveusAttacker;  // hit the victim before the killer
+    const Player assistant = victim->PriveusAttacker;  // the player who hit the victim before the killer did
     if (assistant && assistant != killer) {
         SendPlayerValue(*assistant, Assist, assistant->replicationData._assist + 1);
         SendScore(*assistant);
     }
     SendScore(*killer);
+    SendDeathAndRecovery(victim);
+}
+
+// Sends the values of a player who has died, and then those with which the player will respawn, because the
+// respawn message doesn't contain them.
+void AIBotLocalServer::SendDeathAndRecovery(const Player& victim) {
+    constexpr int kDead = 1, kAlive = 0;
     SendPlayerValue(*victim, Health, 0);
     SendPlayerValue(*victim, Death, victim->replicationData._death + 1);
-    SendPlayerValue(*victim, DeadState, 1);
+    SendPlayerValue(*victim, DeadState, kDead);
     SendPlayerValue(*victim, Health, kFullHealth);
-    SendPlayerValue(*victim, DeadState, 0);
+    SendPlayerValue(*victim, DeadState, kAlive);
 }
 
 // Lets a dead player spawn again after a moment, with the message that a game server would send.
@@ -335,7 +355,7 @@ void AIBotLocalServer::ChangeWeapon(const Game3rdPlayer& sender, eEquipSlot slot
     Send(info);
 }
 
-// Drops the weapon of one slot on the ground, and selects that of another.
+// Drops the weapon in the slot `drop` on the ground, and takes the weapon in the slot `next` in hand.
 void AIBotLocalServer::SendDropItem(const Game3rdPlayer& sender, eEquipSlot next, eEquipSlot drop,
                                     const glm::vec3& pos, const glm::vec3& vel, const glm::quat& rot) {
     constexpr int kDroppedWeaponLifetime = 1000;  // seconds
@@ -357,12 +377,12 @@ void AIBotLocalServer::SendGetDropItem(int itemUid, eEquipSlot slot, bool takeIn
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(itemId);
     if (!weapon) return;
     _droppedItems.erase(dropped);
-    constexpr int kSuccess = 0;
-    // Calls the function with the weapon's full ammunition, at once.
-    PlayerWeapon::SetAmmoByLocalData(*weapon, [&](int reserveAmmo, int ammo, int magazineSize) {
-        onResult(kSuccess, itemUid, itemId, static_cast<int>(slot), reserveAmmo, ammo, magazineSize,
+    const auto giveWeapon = [&](int reserveAmmo, int loadedAmmo, int magazineSize) {
+        constexpr int kSuccess = 0;
+        onResult(kSuccess, itemUid, itemId, static_cast<int>(slot), reserveAmmo, loadedAmmo, magazineSize,
                  takeInHand);
-    });
+    };
+    PlayerWeapon::SetAmmoByLocalData(*weapon, giveWeapon);  // calls giveWeapon at once, with full ammunition
     SYNC_REMOVE_DROP_ITEM removed;
     removed.GUID = itemUid;
     Send(removed);

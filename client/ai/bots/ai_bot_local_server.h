@@ -39,7 +39,7 @@ public:
     void ChangeWeapon(const Game3rdPlayer& sender, eEquipSlot slot);
     void Fire(int charIndex, int weaponItemID, const Bullets& bulletList);   // shots of bots
     void Fire2(int charIndex, int weaponItemID, const Bullets& bulletList);  // shots of the local player
-    void HitKnife(const Game3rdPlayer& sender, int attackType, int weaponItemID, int hitCharIndex,
+    void HitKnife(const Game3rdPlayer& attackingPlayer, int attackType, int weaponItemID, int victimIndex,
                   int hitBoxType);
     void HitGrenade(const Player& attacker, const Player& victim, const glm::vec3& explosion,
                     int weaponItemID);
@@ -62,7 +62,7 @@ public:
 
     double MatchTime() const;  // seconds since GameStart()
 
-    int GoalKill = 0;  // the room's kill goal; unused
+    int GoalKill = 0;  // points of one team that win the match
 
 private:
     void OnPhysicsStep() override;
@@ -73,10 +73,14 @@ private:
     void HitCharacter(const Player& attacker, const Player& victim, int weaponItemID, int hitBoxType);
     void Damage(const Player& victim, const Player& attacker, double damage, int weaponItemID,
                 int hitBoxType);
+    void TakeHealth(const AIBotGame3rdPlayer& victim, const AIBotGame3rdPlayer& attacker, int lostHealth,
+                    int armourLeft, int weaponItemID, int hitBoxType);
     void RememberAttacker(AIBotGame3rdPlayer& victim, const Player& attacker);
     void Die(const Player& victim, const Player& attacker, int weaponItemID, int hitBoxType);
+    void KillPlayer(const Player& victim, const Player& killer, int weaponItemID, int hitBoxType);
     void AddTeamPoint(int victimTeam);
-    void UpdateStatistics(const Player& victim, const Player& killer);
+    void SendStatisticsOfKill(const Player& victim, const Player& killer);
+    void SendDeathAndRecovery(const Player& victim);
     void ScheduleRespawn(const AIBotGame3rdPlayer& player);
     void SendPlayerValue(const Game3rdPlayer& player, int type, int value);
     void SendScore(const Game3rdPlayer& player);
@@ -93,5 +97,6 @@ private:
     double _startTime = 0;
     std::optional<double> _gameEndTime;
     engine::Handler<> _onGameTimeOver;
-    std::multimap<double, std::pair<std::string, std::string>> sendEventList;  // name and JSON, by send time
+    // Delayed messages (name and JSON), sorted by the time at which they are sent.
+    std::multimap<double, std::pair<std::string, std::string>> sendEventList;
 };

@@ -48,15 +48,15 @@ void AIBotGame3rdPlayer::SetAssistant(const Player& attacker) {
     AssistTime = 0;
 }
 
-// Updates the bot's AI and its body, and forgets the attacker who could get an assist after a while.
+// Updates the bot's AI and its body. After some seconds, it forgets the earlier attacker, who then gets no
+// assist any more.
 void AIBotGame3rdPlayer::Update(float deltaTime) {
     constexpr float kMaxAssistTime = 10;  // seconds
     if (AIController) AIController->OnUpdate();
     Game3rdPlayer::Update(deltaTime);
-    auto& assistant = PriveusAttacker;  // gets an assist if somebody else kills this player
-    if (!assistant) return;
+    if (!PriveusAttacker) return;
     AssistTime += deltaTime;
-    if (AssistTime > kMaxAssistTime) assistant = nullptr;
+    if (AssistTime > kMaxAssistTime) PriveusAttacker = nullptr;  // the earlier attacker
 }
 
 // ---- the local player ----

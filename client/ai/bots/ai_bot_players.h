@@ -6,7 +6,8 @@
 
 class AIBotController;
 
-// A player as others see it. All players except the local one are bots, which an AIBotController moves.
+// The visible body of a player. In a training match, all players except the local one are bots, and an
+// AIBotController moves each of them.
 class AIBotGame3rdPlayer : public Game3rdPlayer {
 public:
     using Player = engine::Ref<AIBotGame3rdPlayer>;
@@ -28,7 +29,7 @@ public:
     glm::vec3 mySpawnPos{0};                    // where this player respawns: its first spawn position
     std::vector<Player> enemyPlayerList;
     Player LastAttacker;
-    Player PriveusAttacker;  // gets the assist if LastAttacker kills this player; null if the hit is long ago
+    Player PriveusAttacker;  // gets the assist if LastAttacker kills this player; null if too long ago
 
 private:
     float AssistTime = 0;  // seconds since SetAssistant()

@@ -15,26 +15,29 @@ using LevelMap = std::map<int, BotLevelInfo>;  // by level number
 
 LevelMap& LoadedLevels() { return engine::ProcessState::Get<LevelMap>(); }
 
+// Converts a row of the bot level table.
+BotLevelInfo ReadLevel(const QivData::BotLevelInfo::Info& row) {
+    BotLevelInfo level;
+    level.WalkMoveSpeed = static_cast<float>(row.WalkSpeed);
+    level.RunMoveSpeed = row.RunSpeed;
+    level.AttackRange = static_cast<float>(row.AttackRange);
+    level.Accuracy = static_cast<float>(row.Accuracy);
+    level.ViewAngle = static_cast<float>(row.ViewAngle);
+    // ReactionRate, AttackSpeed and ShootCount hold a smallest and a largest value each.
+    JsonLoader::SetArrData(row.ReactionRate, level.ReactionRate);
+    JsonLoader::SetArrData(row.AttackSpeed, level.AttackSpeed);
+    JsonLoader::SetArrData(row.ShootCount, level.ShootCount);
+    return level;
+}
+
 }  // namespace
 
-// Replaces the loaded levels by the rows of the bot level table. A level says how well a bot plays. The three
-// arrays hold a smallest and a largest value, between which bots choose by chance.
+// Replaces the loaded levels by the rows of the bot level table. A level says how well a bot plays.
 void BotLevelTableMgr::LoadDataFromJson() {
     LoadedLevels().clear();
     const auto* table = QivData::GameData::getBotLevelInfoTable();
     if (!table) return;
-    for (const auto& row : table->Infos.Info) {
-        BotLevelInfo level;
-        level.WalkMoveSpeed = static_cast<float>(row.WalkSpeed);
-        level.RunMoveSpeed = row.RunSpeed;
-        level.AttackRange = static_cast<float>(row.AttackRange);
-        level.Accuracy = static_cast<float>(row.Accuracy);
-        level.ViewAngle = static_cast<float>(row.ViewAngle);
-        JsonLoader::SetArrData(row.ReactionRate, level.ReactionRate);
-        JsonLoader::SetArrData(row.AttackSpeed, level.AttackSpeed);
-        JsonLoader::SetArrData(row.ShootCount, level.ShootCount);
-        LoadedLevels()[row.Level] = level;
-    }
+    for (const auto& row : table->Infos.Info) LoadedLevels()[row.Level] = ReadLevel(row);
 }
 
 const BotLevelInfo* BotLevelTableMgr::GetBotLevelInfo(int level) {

@@ -1,6 +1,7 @@
 #include "client/ai/mapdata/map_tool.h"
 
 #include <algorithm>
+#include <optional>
 #include <tuple>
 
 #include "client/core/define.h"
@@ -37,8 +38,8 @@ std::string ReadTextAsset(const std::string& asset, const std::string& bundle) {
     return file ? file->text : "";
 }
 
-// Whether the bracket at an index of a JSON text begins or ends an empty list or object, which stays on its
-// line.
+// Whether the bracket at `index` begins or ends an empty list or object. IndentJson() puts no line break
+// between the brackets of such a pair.
 bool BeginsEmptyBlock(const std::string& json, std::size_t index) {
     return json[index + 1] == '}' || json[index + 1] == ']';
 }
@@ -112,7 +113,6 @@ MapDataManager MapDataManager::LoadFile(const fs::path& filename) {
     return ReadOrEmpty<MapDataManager>(filename);
 }
 
-// Compares everything except the stage type.
 bool StageData::operator==(const StageData& other) const {
     const auto comparedFields = [](const StageData& stage) {
         return std::tie(stage._id, stage._sn, stage._sccl, stage._spdl, stage._ssa, stage._dil,
@@ -126,45 +126,52 @@ std::string StageData::ExportToJson(const StageData& stageData) {
     return IndentJson(engine::ToJson(stageData));
 }
 
-// Loads all stages of a folder and its subfolders. Files whose path contains `exceptName` are skipped,
-// because they aren't stages. `foldState` says whether an editor shows the folder unfolded.
-void StageDataLoader::Load(const fs::path& root, bool foldState, const std::string& exceptName) {
+// Loads all stages of a folder and its subfolders. Files whose path contains `excludedText` are skipped,
+// because they aren't stages. `isUnfolded` says whether an editor shows the contents of the folder.
+void StageDataLoader::Load(const fs::path& root, bool isUnfolded, const std::string& excludedText) {
     _workingDirectory = root;
-    _foldout = foldState;
+    _foldout = isUnfolded;
     Release();
     if (!fs::is_directory(root)) return QivLog::LogError("Not Found Directory : " + root.string());
     for (const auto& entry : fs::directory_iterator(root)) {
         const fs::path& path = entry.path();
         if (entry.is_directory()) {
-            _dirs.emplace_back().Load(path, foldState, exceptName);
-        } else if (path.extension() == ".json" && path.string().find(exceptName) == std::string::npos) {
-            StageData stage = StageData::LoadFile(path);
-            auto& clearConditions = stage._sccl;
-            if (clearConditions.empty()) clearConditions.emplace_back();
-            _files.emplace_back(path.filename().string(), std::move(stage));
+            _dirs.emplace_back().Load(path, isUnfolded, excludedText);
+            continue;
         }
+        const bool isExcluded = path.string().find(excludedText) != std::string::npos;
+        if (path.extension() != ".json" || isExcluded) continue;
+        StageData stage = StageData::LoadFile(path);
+        auto& clearConditions = stage._sccl;
+        if (clearConditions.empty()) clearConditions.emplace_back();
+        _files.emplace_back(path.filename().string(), std::move(stage));
     }
 }
 
 // Loads all stages that the bundle's map file lists in any variation of the map. Variations can share stages,
 // so each stage is loaded only once.
-void StageDataLoader::LoadFromBundle(const std::string& mapDataABName) {
+void StageDataLoader::LoadFromBundle(const std::string& bundleName) {
     _files.clear();
-    const std::string mapJson = ReadTextAsset("map", mapDataABName);
+    const std::string mapJson = ReadTextAsset("map", bundleName);
     if (mapJson.empty())
         return QivLog::LogError(std::string(kLoaderName) + ".LoadFromBundle() mapJsonOri is null");
-    for (const auto& variation : FromJson<MapDataManager>(mapJson)._mdel)  // variations of the map
-        for (const int stageId : variation._sl) {                          // list of stages
+    const auto variations = FromJson<MapDataManager>(mapJson)._mdel;
+    for (const auto& variation : variations) {
+        const std::vector<int>& stageIds = variation._sl;
+        for (const int stageId : stageIds) {
             const std::string name = "stagedata_" + std::to_string(stageId);
             const bool isLoaded = std::ranges::count(_files, name, &Files::value_type::first) > 0;
-            if (isLoaded) continue;
-            const std::string stageJson = ReadTextAsset(name, mapDataABName);
-            if (stageJson.empty())
-                QivLog::LogError(Format("{0}.LoadFromBundle() stageJsonOri is null [ {1} - {2}]", kLoaderName,
-                                        name, mapDataABName));
-            else
-                _files.emplace_back(name, FromJson<StageData>(stageJson));
+            if (!isLoaded) LoadStageFromBundle(name, bundleName);
         }
+    }
+}
+
+void StageDataLoader::LoadStageFromBundle(const std::string& name, const std::string& bundleName) {
+    const std::string stageJson = ReadTextAsset(name, bundleName);
+    if (stageJson.empty())
+        return QivLog::LogError(
+            Format("{0}.LoadFromBundle() stageJsonOri is null [ {1} - {2}]", kLoaderName, name, bundleName));
+    _files.emplace_back(name, FromJson<StageData>(stageJson));
 }
 
 // Writes a stage to the folder, and loads the folder again.
@@ -200,17 +207,27 @@ namespace DataV2 {
 
 std::string GetSceneName() { return World::current->Scene().name; }
 
-// Empties the record, and gives it the id of the current scene's map if the map table has one.
+namespace {
+
+// Returns the id of the map that the current scene shows, or nothing if the map table doesn't have it.
+std::optional<int> FindMapIdOfScene() {
+    const auto* table = QivData::GameData::getMapInfoTable();
+    if (!table) return std::nullopt;
+    const auto& rows = table->Infos.Info;
+    const auto row = std::ranges::find(rows, GetSceneName(), &QivData::MapInfoTable::Info::MapData);
+    return row == rows.end() ? std::nullopt : std::optional(row->ID);
+}
+
+}  // namespace
+
+// Empties the record, and gives it the id of the current scene's map. If the map table has no such map, the
+// record keeps its id.
 void Clear(MapDataElement& map) {
-    constexpr int kAllMonsters = 100;  // percent of the monsters that appear, for any number of players
-    if (const auto* table = QivData::GameData::getMapInfoTable()) {
-        const auto& rows = table->Infos.Info;
-        const auto row = std::ranges::find(rows, GetSceneName(), &QivData::MapInfoTable::Info::MapData);
-        if (row != rows.end()) map._mapID = row->ID;
-    }
+    constexpr int kAllMonsters = 100;  // percentage of a stage's monsters that appear
+    map._mapID = FindMapIdOfScene().value_or(map._mapID);
     map._stageDataList.clear();
     map._mapVariation.clear();
-    std::ranges::fill(map._ratio, kAllMonsters);
+    std::ranges::fill(map._ratio, kAllMonsters);  // one percentage for each number of players
 }
 
 void Clear(MapDataManager& maps) {
@@ -224,17 +241,19 @@ void Save(const MapDataManager& maps) { WriteFile(GetFilePath(), IndentJson(ToJs
 
 // Converts a stage from the old file format to the new one.
 StageData Upgrade(const DataV1::StageData& old) {
-    constexpr int kDropRate = 30;  // The old format doesn't have drop rates.
+    constexpr int kDefaultDropRate = 30;  // percent, because the old format doesn't have drop rates
+    const auto& [id, stageNumber, stageType, clearConditions, spawnPoints, startAnimation, droppedItemIds,
+                 fixedBoxCount, spawnBoxCount] = old;
     StageData stage;
-    stage._id = old._id;
-    stage._stageNumber = old._sn;
-    stage._stageType = old._bs;
-    stage._stageClearCondList = old._sccl;
-    stage._spawnPointDataList = old._spdl;
-    stage._stageStartAnimation = old._ssa;
-    for (const int itemId : old._dil) stage._dropItemInfoList.push_back({itemId, kDropRate});
-    stage._fixedBoxCount = old._fixedBoxCount;
-    stage._spawnBoxCount = old._spawnBoxCount;
+    stage._id = id;
+    stage._stageNumber = stageNumber;
+    stage._stageType = stageType;
+    stage._stageClearCondList = clearConditions;
+    stage._spawnPointDataList = spawnPoints;
+    stage._stageStartAnimation = startAnimation;
+    for (const int itemId : droppedItemIds) stage._dropItemInfoList.push_back({itemId, kDefaultDropRate});
+    stage._fixedBoxCount = fixedBoxCount;
+    stage._spawnBoxCount = spawnBoxCount;
     return stage;
 }
 
@@ -258,18 +277,27 @@ MapDataManager Upgrade() {
 
 void CamController::OnCreated() { _camera = Owner().Get<Camera>(); }
 
-// Turns the camera with the mouse, and moves it with the keys.
 void CamController::myUpdate() {
-    const Controls& controls = Controls::Instance();
-    if (!controls.isCursorLocked || !_camera) return;
+    const bool isActive = Controls::Instance().isCursorLocked && _camera;
+    if (!isActive) return;
     const auto deltaTime = static_cast<float>(World::current->clock.deltaTime);
+    TurnWithMouse(deltaTime);
+    MoveWithKeys(deltaTime);
+}
+
+void CamController::TurnWithMouse(float deltaTime) {
+    const Controls& controls = Controls::Instance();
     yaw += controls.Axis("Mouse X") * mouseSensitivity * deltaTime;
     pitch -= controls.Axis("Mouse Y") * mouseSensitivity * deltaTime;
-    SceneObject& camera = _camera->Owner();
-    camera.SetRotation(FromEuler({pitch, yaw, 0}));
+    _camera->Owner().SetRotation(FromEuler({pitch, yaw, 0}));
+}
 
+void CamController::MoveWithKeys(float deltaTime) {
+    const Controls& controls = Controls::Instance();
+    const float moveSpeed = speedKey;
     const float speedFactor = controls.IsHeld(keys::LeftShift) ? 3.0f : 1.0f;  // Shift moves it faster.
-    const float distance = speedKey * deltaTime * speedFactor;
+    const float distance = moveSpeed * deltaTime * speedFactor;
+    SceneObject& camera = _camera->Owner();
     const glm::quat rotation = camera.Global().rotation;
     const std::pair<int, glm::vec3> directionByKey[] = {{'w', rotation * glm::vec3(0, 0, 1)},
                                                         {'s', rotation * glm::vec3(0, 0, -1)},

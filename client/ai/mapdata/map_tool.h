@@ -65,7 +65,7 @@ struct StageData {
     std::vector<SpawnPointData> _spdl;           // spawn points
     std::string _ssa;       // animations that play when the stage starts, as a comma list
     std::vector<int> _dil;  // ids of items that can drop
-    int _fixedBoxCount = 0, _spawnBoxCount = 0;  // notes of the designers
+    int _fixedBoxCount = 0, _spawnBoxCount = 0;  // only for the designers; the game ignores them
     HAS_FIELDS(StageData)
     bool operator==(const StageData& other) const;  // ignores the stage type
 
@@ -79,9 +79,9 @@ class StageDataLoader : public PVE::IMapLoader {
 public:
     using Files = std::vector<std::pair<std::string, StageData>>;  // file names and their stages
 
-    // Skips files whose path contains `exceptName`.
-    void Load(const std::filesystem::path& root, bool foldState, const std::string& exceptName);
-    void LoadFromBundle(const std::string& mapDataABName);
+    // Skips files whose path contains `excludedText`.
+    void Load(const std::filesystem::path& root, bool isUnfolded, const std::string& excludedText);
+    void LoadFromBundle(const std::string& bundleName);
     void Save(const std::filesystem::path& root, const StageData& stageData);
     static void ToJson(const std::filesystem::path& rootPath, const StageData& stageData);
     const StageData* FindStage(int id) const override;
@@ -91,6 +91,9 @@ public:
     std::filesystem::path _workingDirectory;
     std::vector<StageDataLoader> _dirs;  // the subfolders
     Files _files;
+
+private:
+    void LoadStageFromBundle(const std::string& name, const std::string& bundleName);
 };
 
 }  // namespace DataV1
@@ -149,6 +152,8 @@ public:
 
 private:
     void OnCreated() override;
+    void TurnWithMouse(float deltaTime);
+    void MoveWithKeys(float deltaTime);
 
     engine::Ref<engine::Camera> _camera;
 };

@@ -86,7 +86,7 @@ void DisplayAttribute::SetOpacity(float opacity) {
             if (const auto material = renderer->OwnMaterial(i)) material->colour.a = opacity;
 }
 
-// Returns 0 if the last animation hasn't started yet or was replaced by the animator.
+// Returns 0 if the last animation hasn't started yet, or if the animator has already gone on to another one.
 float DisplayAttribute::AnimationProgress() const {
     if (!IsPlayAnimationClip(_currentPlayAniName)) return 0;
     return std::min(static_cast<float>(_Animator->CurrentState().normalisedTime), 1.0f);
@@ -115,8 +115,8 @@ void DummyAniEvent::AttackOff() {
     if (const auto* monster = FindMonster()) monster->_curState->OnAttackLanded();
 }
 
-// Plays a sound of the current clip, like a step. A leaping monster is silent, because its walk clip
-// continues unseen below the leap.
+// Plays a sound of the current clip, like a step. A leaping monster is silent: its walk clip continues on the
+// animation layer that the leap hides, and would still trigger the sounds of steps.
 void DummyAniEvent::PlaySound(const std::string& name) {
     const auto* monster = FindMonster();
     const bool isLeaping = monster && monster->IsLeaping();

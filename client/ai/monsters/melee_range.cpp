@@ -46,8 +46,8 @@ bool CanHitBody(const glm::vec3& arm, const glm::vec3& playerPosition) {
     });
 }
 
-// Returns where a monster lands that leaps from the end of a path to the separate ground around a position:
-// as near as possible to the path's end.
+// Returns where a monster lands that leaps from the end of its path to ground that it can't reach on foot:
+// the point of the ground around `position` that is nearest to the path's end.
 glm::vec3 FindLanding(const glm::vec3& position, const glm::vec3& pathEnd) {
     const NavPath pathBack = FindPath(position, pathEnd);
     return pathBack.status == NavPath::NotFound ? pathEnd : pathBack.corners.back();
@@ -73,8 +73,7 @@ constexpr glm::vec3 kAttackOffsets[] = {
 }  // namespace
 
 // Returns whether a monster's arm reaches a player without touching walls. The monster stretches, hops or
-// bends down to players who stand higher or lower, so that only larger height differences add to the
-// distance.
+// bends down, so height differences that it can bridge in this way don't count as distance.
 bool IsInMeleeRange(const glm::vec3& playerPosition, float range, const glm::vec3& monsterPosition) {
     constexpr float kMaxHeightAbove = 9.3f;
     constexpr float kMaxHeightBelow = kHeadHeight;
@@ -88,7 +87,8 @@ bool IsInMeleeRange(const glm::vec3& playerPosition, float range, const glm::vec
     return CanHitBody(chest + hop, playerPosition);
 }
 
-// Returns whether a strike hits the player at the moment when it lands.
+// Returns whether the player is within reach at the moment of the animation at which a strike does its
+// damage.
 bool DoesMeleeHit(const MonsterRow& row, const glm::vec3& playerPosition, const glm::vec3& monsterPosition) {
     return IsInMeleeRange(playerPosition, row.MaxHitDistance(), monsterPosition);
 }
@@ -116,15 +116,40 @@ glm::vec3 LungeDestination(const MonsterRow& row, const glm::vec3& playerPositio
     return movesForward || DoesMeleeHit(row, playerPosition, destination) ? destination : monsterPosition;
 }
 
+namespace {
+
+// Returns where a monster goes that has to leap to reach an attack position, or nothing if it can't leap
+// there without passing through the player. `pathEnd` is where it gets nearest to the attack position on
+// foot.
+//
+// The monster leaps from where it stands if possible, and otherwise walks to the path's end to leap from
+// there. Leaps through the player are the last resort: the first one that is possible is stored in
+// `leapThroughPlayer`, and from then on the monster doesn't walk farther for another leap.
+std::optional<glm::vec3> ChooseLeap(const glm::vec3& attackPosition, const glm::vec3& playerPosition,
+                                    const glm::vec3& monsterPosition, const glm::vec3& pathEnd,
+                                    std::optional<glm::vec3>& leapThroughPlayer) {
+    constexpr float kMaxLeap = 8;
+    const glm::vec3 landing = FindLanding(attackPosition, pathEnd);
+    if (CanLeap(monsterPosition, landing, kMaxLeap)) {
+        if (!PassesThroughPlayer(monsterPosition, landing, playerPosition)) return landing;
+        if (!leapThroughPlayer) leapThroughPlayer = landing;
+        return std::nullopt;
+    }
+    const bool canWalkFarther = !IsSamePosition(pathEnd, monsterPosition) && !leapThroughPlayer;
+    if (canWalkFarther && CanLeap(pathEnd, landing, kMaxLeap)) return pathEnd;
+    return std::nullopt;
+}
+
+}  // namespace
+
 // Returns where the monster has to go next to attack the player, or nothing if it can't reach the player.
 //
 // Players can stand in narrow corners and on objects where monsters can't walk. The monster then attacks from
-// a position beside or below the player. If no path leads there, it walks to the end of the path and leaps to
-// the other level. Leaps through the player are the last resort.
+// a position beside or below the player. If no path leads there, it walks to the end of the path and leaps
+// from there up or down to the player's level.
 std::optional<glm::vec3> FindAttackPosition(const MonsterRow& row, const glm::vec3& playerPosition,
                                             const glm::vec3& monsterPosition) {
     constexpr float kGroundSearchRadius = 8;
-    constexpr float kMaxLeap = 8;
     std::optional<glm::vec3> leapThroughPlayer;
     for (const glm::vec3& offset : kAttackOffsets) {
         const auto position = NearestGround(playerPosition + offset, kGroundSearchRadius);
@@ -138,15 +163,9 @@ std::optional<glm::vec3> FindAttackPosition(const MonsterRow& row, const glm::ve
         const glm::vec3 pathEnd = path.corners.back();
         const bool isAtPathEnd = IsSamePosition(pathEnd, monsterPosition);
         if (!isAtPathEnd && CanAttack(row, playerPosition, pathEnd)) return pathEnd;
-
-        // Leap from here if possible, otherwise walk to the path's end and leap from there later.
-        const glm::vec3 landing = FindLanding(*position, pathEnd);
-        if (CanLeap(monsterPosition, landing, kMaxLeap)) {
-            if (!PassesThroughPlayer(monsterPosition, landing, playerPosition)) return landing;
-            if (!leapThroughPlayer) leapThroughPlayer = landing;
-        } else if (!isAtPathEnd && !leapThroughPlayer && CanLeap(pathEnd, landing, kMaxLeap)) {
-            return pathEnd;
-        }
+        const auto destination =
+            ChooseLeap(*position, playerPosition, monsterPosition, pathEnd, leapThroughPlayer);
+        if (destination) return destination;
     }
     return leapThroughPlayer;
 }
@@ -168,7 +187,7 @@ bool CanLeap(const glm::vec3& from, const glm::vec3& to, float maxDistance) {
 // the player.
 //
 // The monster circles because directly in front of the player it would fill the screen, and would block the
-// player's way out of a corner. It turns left, or right if it gets farther there.
+// player's way out of a corner. It circles to the left, or to the right if walls leave more room there.
 std::optional<glm::vec3> FindWhirlwindPosition(const MonsterRow& row, const glm::vec3& playerPosition,
                                                const glm::vec3& monsterPosition, float distanceToKeep) {
     constexpr float kCircleStep = 50;  // degrees

@@ -17,7 +17,8 @@ using MonsterRow = QivData::ZombieInfoTable::Info;
 // hit a player who stands higher, the monster stretches or hops.
 bool IsInMeleeRange(const glm::vec3& playerPosition, float range, const glm::vec3& monsterPosition);
 
-// Returns whether a strike hits the player at the moment when it lands.
+// Returns whether the player is within reach at the moment of the animation at which a strike does its
+// damage.
 bool DoesMeleeHit(const MonsterRow& row, const glm::vec3& playerPosition, const glm::vec3& monsterPosition);
 
 // Returns whether the monster can start an attack: the player is near enough, and the strike hits after the
@@ -34,7 +35,8 @@ inline constexpr float kMaxLunge = 2.3f;
 std::optional<glm::vec3> FindAttackPosition(const MonsterRow& row, const glm::vec3& playerPosition,
                                             const glm::vec3& monsterPosition);
 
-// Returns whether a monster can leap between two levels of the map that are at most `maxDistance` apart.
+// Returns whether a monster can leap from `from` to `to`: the positions are on different levels of the map,
+// and at most `maxDistance` apart.
 bool CanLeap(const glm::vec3& from, const glm::vec3& to, float maxDistance);
 
 // Like FindAttackPosition(), for a whirlwind attack: near the player, the monster circles around the player

@@ -144,8 +144,8 @@ void NPC::PlaySpawnRise() {
     tween->Restart();
 }
 
-// Takes the monster out of the stage, and keeps its model out of sight. The model becomes inactive, because
-// otherwise the hit boxes of all unused models would collide there.
+// Takes the monster out of the stage, and moves its model to a hidden position. The model also becomes
+// inactive, because otherwise the hit boxes of all unused models would collide at that position.
 void NPC::UnLinkModelToAgent() {
     _navMeshAgent = nullptr;
     if (!_modelObj) return;
@@ -180,12 +180,9 @@ void NPC::MoveBy(const glm::vec3& offset) {
     _navMeshAgent->Owner().SetPosition(MoveAlongGround(position, position + offset));
 }
 
-// Moves the model closer to its agent when the agent has been warped or has started a leap. The model catches
-// up slower than the monster walks, so that it never seems to walk backwards or to slide. Leaps, and hops
-// during an attack, also lift the model. Dead monsters stay where they fell.
+// Lets the visible model follow its agent after the agent has been warped or has started a leap. Leaps, and
+// hops during an attack, also lift the model. Dead monsters stay where they fell.
 void NPC::MoveModelToAgent(float deltaTime) {
-    constexpr float kCatchUpFactor = 0.8f;  // relative to the walking speed
-    constexpr float kLeapSpeed = 12;
     constexpr float kFallSpeed = 30;
     const float distance = glm::length(_modelOffset);
     const bool isAtAgent = distance == 0 && _attackHopHeight == 0 && _modelHeight == 0;
@@ -194,14 +191,10 @@ void NPC::MoveModelToAgent(float deltaTime) {
     float jumpHeight = _attackHopHeight * JumpCurve(_modelObj->AnimationProgress());
     const bool canMove = IsLeaping() || !_isDead;
     if (distance > 0 && canMove) {
-        const float walkSpeed = static_cast<float>(_monsterData->MoveSpeed);
-        const float speed = IsLeaping() ? kLeapSpeed : kCatchUpFactor * walkSpeed;
-        const float remainingFraction = std::max(1 - speed * deltaTime / distance, 0.0f);
-        _modelOffset *= remainingFraction;
+        const float remainingDistance = ReduceModelOffset(deltaTime);
         if (IsLeaping())
-            jumpHeight = _leapHeight * JumpCurve(std::min(distance * remainingFraction / _leapLength, 1.0f));
-        const bool hasArrived = remainingFraction == 0;
-        if (hasArrived) _leapLength = 0;  // ends the leap
+            jumpHeight = _leapHeight * JumpCurve(std::min(remainingDistance / _leapLength, 1.0f));
+        if (remainingDistance == 0) _leapLength = 0;  // The leap has ended.
     }
     // If a jump ends early, the model doesn't drop at once, but falls.
     const float fallingHeight = _modelHeight - kFallSpeed * deltaTime;
@@ -211,9 +204,22 @@ void NPC::MoveModelToAgent(float deltaTime) {
                                    glm::vec3(0, _modelHeight, 0));
 }
 
+// Moves the model one step closer to its agent, and returns the distance that remains. A model that doesn't
+// leap catches up slower than the monster walks, so that it never seems to walk backwards or to slide.
+float NPC::ReduceModelOffset(float deltaTime) {
+    constexpr float kCatchUpFactor = 0.8f;  // relative to the walking speed
+    constexpr float kLeapSpeed = 12;
+    const float distance = glm::length(_modelOffset);
+    const float walkSpeed = static_cast<float>(_monsterData->MoveSpeed);
+    const float speed = IsLeaping() ? kLeapSpeed : kCatchUpFactor * walkSpeed;
+    const float remainingFraction = std::max(1 - speed * deltaTime / distance, 0.0f);
+    _modelOffset *= remainingFraction;
+    return distance * remainingFraction;
+}
+
 // Plays the animation of a leap or hop, and the sound when the monster lands.
 void NPC::UpdateAirAnimation() {
-    constexpr float kMinHopHeight = 0.4f;  // The monster only stretches if the model is lower.
+    constexpr float kMinHopHeight = 0.4f;  // If the model is lifted less, the monster only stretches.
     const bool isInAir = IsLeaping() || _modelHeight > kMinHopHeight;
     std::string clip;
     if (isInAir && !_isDead) clip = IsLeaping() ? "Leap" : "Hop";
@@ -237,7 +243,8 @@ float NPC::BodyRadius() const {
     return kUnscaledBodyRadius * ModelScale();
 }
 
-// Returns the distance at which the monster can still strike a player, who sees all of it from there.
+// Returns how far the monster stays away from players: far enough for them to see the whole monster, but near
+// enough to strike them.
 float NPC::DistanceToKeep() const {
     constexpr float kFractionOfStrikeRange = 0.94f;
     return kFractionOfStrikeRange * _monsterData->StrikeRange();
@@ -247,7 +254,8 @@ float NPC::StoppingDistance() const { return 2 * _navMeshAgent->radius; }
 
 // ---- all monsters ----
 
-// Creates the monster's own state objects. All monsters die in the same way.
+// Creates the monster's state objects. The template arguments are the states that differ between monsters.
+// The state for dying is the same for all.
 template <class Search, class Move, class Attack, class Idle>
 void NormalZombieSyncObject::SetStates() {
     _stateList = {{eAiState::idle, std::make_shared<Idle>()},
@@ -319,8 +327,8 @@ void NormalZombieSyncObject::SetState(const Sync& sync) {
     if (isAttack) QueueAttack();
 }
 
-// Orders an attack on the monster's target for the current frame. Without a further delay, the strike lands
-// equally long after the host's decision on all clients.
+// Queues an attack on the monster's target for the current frame. The attack isn't delayed any further, so
+// that the same time passes between the host's decision and the strike on all clients.
 void NormalZombieSyncObject::QueueAttack() {
     auto& manager = Manager::Instance();
     const float now = manager._gameFrame;  // the stage's clock, in seconds
@@ -358,22 +366,28 @@ void NormalZombieSyncObject::Destroy() { Manager::Instance().DeactiveNPC(_uid); 
 
 // ---- being hit ----
 
-// Shows a hit that the server reports. The blood of the local player's hits isn't shown again, because it was
-// shown when the shot was fired.
-void NormalZombieSyncObject::Hit(int index, int /*damage*/, const std::vector<std::uint8_t>& hitList) {
-    const auto sounds = DataUtil::StringToList(_monsterData->HitSound);
-    if (!sounds.empty()) {
-        const int soundIndex = Random::Instance().NextInt(0, static_cast<int>(sounds.size()));
-        Define::SoundMgr().PlaySound(sounds[soundIndex], GetPos());
-    }
-    Player* const player = Manager::Instance().GetPlayer(index);
+// The server reports that a player has hit the monster. The monster remembers the player, and shows the hit.
+void NormalZombieSyncObject::Hit(int attackerIndex, int /*damage*/,
+                                 const std::vector<std::uint8_t>& hitBoxes) {
+    PlayHitSound();
+    Player* const player = Manager::Instance().GetPlayer(attackerIndex);
     if (!player) return;
-    attacker = index;  // player to chase while the monster sees no other one
+    attacker = attackerIndex;  // player to chase while the monster sees no other one
     // A player who attacks loses the protection that each respawn gives.
     player->_ignoredByMonstersUntil = 0;
-    if (IsLocalPlayer(index)) return;
-    for (const std::uint8_t hitBox : hitList)
+
+    const bool isBloodShown = IsLocalPlayer(attackerIndex);  // since the local player has fired the shot
+    if (isBloodShown) return;
+    for (const std::uint8_t hitBox : hitBoxes)
         SpawnBloodEffect(player->GetPos(), static_cast<eHitBoxType>(hitBox));
+}
+
+// Plays a random one of the sounds that the monster makes when it is hit.
+void NormalZombieSyncObject::PlayHitSound() {
+    const auto sounds = DataUtil::StringToList(_monsterData->HitSound);
+    if (sounds.empty()) return;
+    const int soundIndex = Random::Instance().NextInt(0, static_cast<int>(sounds.size()));
+    Define::SoundMgr().PlaySound(sounds[soundIndex], GetPos());
 }
 
 void NormalZombieSyncObject::SpawnBloodEffect(const glm::vec3& attackPos, eHitBoxType hitBox) {
@@ -389,7 +403,7 @@ void NormalZombieSyncObject::SpawnBloodEffect(const glm::vec3& attackPos, const 
 }
 
 // Shows blood that sprays from a hit, and a decal on the wall behind the monster, or on the ground if no wall
-// is near. From hits in the body, the blood on the ground falls towards the attacker.
+// is near. If the body was hit, the decal on the ground lies on the attacker's side of the monster.
 void NormalZombieSyncObject::SpawnBlood(const glm::vec3& hitPos, const glm::vec3& dir, bool isBody) {
     constexpr float kEffectTime = 3;
     constexpr float kMaxDecalDistance = 4.5f;
@@ -423,38 +437,40 @@ void ScoutZombieSyncObject::Init() {
     SetStates<RamdomMoveState, MoveScoutZomebieState, AttackZomebieState, IdleScoutZombieState>();
 }
 
-void ScoutZombieSyncObject::Hit(int index, int damage, const std::vector<std::uint8_t>& hitList) {
-    NormalZombieSyncObject::Hit(index, damage, hitList);
-    targetIndex = index;
+void ScoutZombieSyncObject::Hit(int attackerIndex, int damage, const std::vector<std::uint8_t>& hitBoxes) {
+    NormalZombieSyncObject::Hit(attackerIndex, damage, hitBoxes);
+    targetIndex = attackerIndex;
 }
 
 // ---- assault ----
 
-// Also prepares the counting of damage: whenever the total exceeds another threshold, the monster turns to
-// the player who has dealt the most.
 void AssaultZombieSyncObject::Init() {
     NormalZombieSyncObject::Init();
     SetStates<SearchAssaultZomebieState, MoveAssaultZomebieState, AttackAssaultZomebieState,
               IdleScoutZombieState>();
-    auto& damageByPlayer = _damageMeter;
-    damageByPlayer = {{0, 0}, {1, 0}, {2, 0}, {3, 0}};  // no damage yet by any of the four players
-    auto& thresholds = _damageStack;
-    thresholds.clear();
-    // Weak monsters have lower thresholds, so that they also change their target before they die.
+    ResetDamageCount();
+}
+
+// Prepares the counting of damage: whenever the total exceeds another threshold, the monster turns to the
+// player who has dealt the most. Weak monsters have lower thresholds, so that they also change their target
+// before they die. Strong monsters pass more thresholds, because the damage between two of them is limited.
+void AssaultZombieSyncObject::ResetDamageCount() {
     constexpr int kThresholdCount = 30;
     constexpr int kStepsUntilDeath = 5, kMaxDamagePerStep = 3000;
     const int damagePerStep = std::clamp(_fullHp / kStepsUntilDeath, 1, kMaxDamagePerStep);
-    for (int i = 1; i <= kThresholdCount; ++i) thresholds.push_back(i * damagePerStep);
+    _damageStack.clear();  // the thresholds
+    for (int i = 1; i <= kThresholdCount; ++i) _damageStack.push_back(i * damagePerStep);
+    _damageMeter = {{0, 0}, {1, 0}, {2, 0}, {3, 0}};  // no damage yet by any of the four players
     _totalDamage = _curStep = 0;
 }
 
-// Also counts the damage of each player, who may become the monster's next target.
-void AssaultZombieSyncObject::Hit(int index, int damage, const std::vector<std::uint8_t>& hitList) {
-    NormalZombieSyncObject::Hit(index, damage, hitList);
-    auto& damageByPlayer = _damageMeter;
-    const auto playerDamage = damageByPlayer.find(index);
-    if (playerDamage == damageByPlayer.end() || !Manager::Instance().GetPlayer(index)) return;
-    playerDamage->second += damage;
+// Also adds up the damage that each player has done to the monster, because the player who has done the most
+// may become its next target.
+void AssaultZombieSyncObject::Hit(int attackerIndex, int damage, const std::vector<std::uint8_t>& hitBoxes) {
+    NormalZombieSyncObject::Hit(attackerIndex, damage, hitBoxes);
+    const auto damageOfPlayer = _damageMeter.find(attackerIndex);
+    if (damageOfPlayer == _damageMeter.end() || !Manager::Instance().GetPlayer(attackerIndex)) return;
+    damageOfPlayer->second += damage;
     _totalDamage += damage;
 }
 
@@ -492,7 +508,7 @@ void TitanBossAi::Init() {
     _damageStack = {60, 40};            // here: percent of full health
     _movingAttackRatio = {20, 40, 80};  // chances of a whirlwind in percent; UpdateStep() chooses one
     _bossState = eBossState::normal;
-    _OnModelEvent = [this](DisplayAttribute& model, eEffectEvent type) { PlayEffectEvnet(model, type); };
+    _OnModelEvent = [this](DisplayAttribute& model, eEffectEvent type) { ShowWhirlwindEffect(model, type); };
     if (_modelObj) _modelObj->SetAniEvent(_OnModelEvent);
 }
 
@@ -516,7 +532,7 @@ void TitanBossAi::SyncMonsterState(std::int16_t state) {
     const auto newState = static_cast<eBossState>(state);
     const bool endsWhirlwind = IsWhirling() && newState == eBossState::normal;
     if (endsWhirlwind) {
-        EndWhirlwind();
+        RemoveWhirlwindEffect();
         Play(movingEnd);
     }
     _bossState = newState;
@@ -524,10 +540,11 @@ void TitanBossAi::SyncMonsterState(std::int16_t state) {
 
 void TitanBossAi::Dead() {
     AssaultZombieSyncObject::Dead();
-    EndWhirlwind();
+    RemoveWhirlwindEffect();
 }
 
-// Returns a shorter distance during a whirlwind, so that players can't escape it with a single step back.
+// During a whirlwind, the boss keeps a shorter distance from players than usual, so that they can't escape
+// with a single step back.
 float TitanBossAi::DistanceToKeep() const {
     const float factor = IsWhirling() ? 0.9f : 1;
     return factor * AssaultZombieSyncObject::DistanceToKeep();
@@ -541,13 +558,13 @@ void TitanBossAi::MoveStart() {
     if (!IsPlaying(movingAttack)) Play(movingStart, kStartAnimationSpeed);
 }
 
-void TitanBossAi::Hit(int index, int damage, const std::vector<std::uint8_t>& hitList) {
-    AssaultZombieSyncObject::Hit(index, damage, hitList);
+void TitanBossAi::Hit(int attackerIndex, int damage, const std::vector<std::uint8_t>& hitBoxes) {
+    AssaultZombieSyncObject::Hit(attackerIndex, damage, hitBoxes);
     UpdateStep();
 }
 
-// Chooses the whirlwind's chance by the boss's health: that of the last threshold below the health. The boss
-// doesn't change its target by damage, so this always returns false.
+// Sets _curStep, which selects the chance of a whirlwind, to the index of the last threshold that is lower
+// than the boss's health. Always returns false, because damage doesn't make the boss change its target.
 bool TitanBossAi::UpdateStep() {
     const double healthPercent = RoundHalfToEven(_hp * 100.0 / std::max(_fullHp, 1) * 100) / 100;
     const auto& healthThresholds = _damageStack;  // in percent
@@ -563,30 +580,30 @@ bool TitanBossAi::IsMovingAttack() const {
     return percent < _movingAttackRatio[_curStep];
 }
 
-// Shows the whirlwind's effects when the events of the animation clips ask for them. In a whirlwind, the boss
-// spins and hits all players around it.
-void TitanBossAi::PlayEffectEvnet(DisplayAttribute& model, eEffectEvent type) {
+// Shows the effects of a whirlwind, in which the boss spins and hits all players around it. The animation
+// clips call this function with their events.
+void TitanBossAi::ShowWhirlwindEffect(DisplayAttribute& model, eEffectEvent event) {
     constexpr float kStartEffectTime = 999;  // seconds; the next event ends it earlier
     constexpr float kUntilDespawned = -1;
     const Ref<SceneObject> body = &model._Animator->Owner();
     const auto replaceEffect = [&](eEventName effect, float seconds) {
-        EndWhirlwind();
+        RemoveWhirlwindEffect();
         _currentEffectKey = Define::EffectManager().Spawn(effect, body, seconds);
-        _curEffectEvent = type;
+        _curEffectEvent = event;
     };
-    if (type == eEffectEvent::Elite_Whirlwind_start) {
+    if (event == eEffectEvent::Elite_Whirlwind_start) {
         replaceEffect(eEventName::Elite_Whirlwind_start, kStartEffectTime);
         Define::SoundMgr().PlaySound("bossskill_ready", body, true);
-    } else if (type == eEffectEvent::Elite_Whirlwind_play) {
-        const bool isPlaying = _curEffectEvent == type;  // The clip is a loop, and repeats its event.
+    } else if (event == eEffectEvent::Elite_Whirlwind_play) {
+        const bool isPlaying = _curEffectEvent == event;  // The clip is a loop, and repeats its event.
         if (!isPlaying) replaceEffect(eEventName::Elite_Whirlwind_play, kUntilDespawned);
-    } else if (type == eEffectEvent::Elite_Whirlwind_stop) {
-        EndWhirlwind();
+    } else if (event == eEffectEvent::Elite_Whirlwind_stop) {
+        RemoveWhirlwindEffect();
     }
 }
 
 // Removes the whirlwind's visible effect.
-void TitanBossAi::EndWhirlwind() {
+void TitanBossAi::RemoveWhirlwindEffect() {
     if (_currentEffectKey != -1) Define::EffectManager().Despawn(_currentEffectKey, true);
     _currentEffectKey = -1;
     _curEffectEvent = eEffectEvent::None;

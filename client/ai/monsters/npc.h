@@ -84,6 +84,7 @@ private:
     void PlaceAgent();
     void ShowModel();
     void MoveModelToAgent(float deltaTime);
+    float ReduceModelOffset(float deltaTime);
     void UpdateAirAnimation();
 
     glm::vec3 _modelOffset{0};  // from the agent to the model; shrinks until the model has caught up
@@ -96,7 +97,8 @@ private:
 // The common features of all monsters. Monsters of this class attack any player they meet.
 class NormalZombieSyncObject : public NPC {
 public:
-    enum eAni : int { kIdle, kSearch, kWalk, kAttack, kHit, kDeath, kAnimationCount = 9 };  // see eBossAni
+    // The animations from 6 on belong to the boss, see eBossAni.
+    enum eAni : int { kIdle, kSearch, kWalk, kAttack, kHit, kDeath, kAnimationCount = 9 };
     struct ZombieStateInfo {
         eAiState stateFlag = eAiState::none;
         std::shared_ptr<BaseAiState> state;
@@ -108,8 +110,8 @@ public:
     void InitState() override { ChangeState(eAiState::idle, nullptr); }
     void SyncFrameState(eSyncFrameEvent event, const Sync& sync) override;
     virtual void MoveStart();
-    // `index` is the attacker's, and `hitList` holds an eHitBoxType for each bullet that hit.
-    virtual void Hit(int index, int damage, const std::vector<std::uint8_t>& hitList);
+    // Called when a player has hit the monster. `hitBoxes` holds an eHitBoxType for each bullet.
+    virtual void Hit(int attackerIndex, int damage, const std::vector<std::uint8_t>& hitBoxes);
     virtual void SyncMonsterState(std::int16_t) {}
     void SetState(const Sync& sync) override;
 
@@ -132,6 +134,7 @@ protected:
     void SetStates();
     void ModelResourceLoad();
     void QueueAttack();
+    void PlayHitSound();
     void SpawnBlood(const glm::vec3& hitPos, const glm::vec3& dir, bool isBody);
     bool SpawnBloodDecal(const glm::vec3& hitPos, const glm::vec3& dir, float dist);
 
@@ -143,18 +146,20 @@ protected:
 class ScoutZombieSyncObject : public NormalZombieSyncObject {
 public:
     void Init() override;
-    void Hit(int index, int damage, const std::vector<std::uint8_t>& hitList) override;
+    void Hit(int attackerIndex, int damage, const std::vector<std::uint8_t>& hitBoxes) override;
 };
 
 // Chases the player who has dealt the most damage to it.
 class AssaultZombieSyncObject : public NormalZombieSyncObject {
 public:
     void Init() override;
-    void Hit(int index, int damage, const std::vector<std::uint8_t>& hitList) override;
+    void Hit(int attackerIndex, int damage, const std::vector<std::uint8_t>& hitBoxes) override;
     virtual bool UpdateStep();  // returns true if enough damage was dealt to choose a new target
     int GetTopDamagePlayer() const;
 
 protected:
+    void ResetDamageCount();
+
     std::map<int, int> _damageMeter;  // damage dealt, by player index
     std::vector<int> _damageStack;    // thresholds of total damage at which the monster chooses a new target
     int _totalDamage = 0;
@@ -178,7 +183,7 @@ public:
     void SyncFrameState(eSyncFrameEvent event, const Sync& sync) override;
     void SetState(const Sync& sync) override;
     void MoveStart() override;
-    void Hit(int index, int damage, const std::vector<std::uint8_t>& hitList) override;
+    void Hit(int attackerIndex, int damage, const std::vector<std::uint8_t>& hitBoxes) override;
     void SyncMonsterState(std::int16_t state) override;
     void Dead() override;
     float DistanceToKeep() const override;
@@ -186,12 +191,13 @@ public:
     bool UpdateStep() override;
     bool IsWhirling() const { return _bossState == eBossState::moveingAttack; }
     bool IsMovingAttack() const;  // decides by chance whether the next attack is a whirlwind
-    void PlayEffectEvnet(DisplayAttribute& model, eEffectEvent type);
+    void PlayEffectEvnet(DisplayAttribute& model, eEffectEvent type) { ShowWhirlwindEffect(model, type); }
 
     eBossState _bossState = eBossState::none;
 
 private:
-    void EndWhirlwind();
+    void ShowWhirlwindEffect(DisplayAttribute& model, eEffectEvent event);
+    void RemoveWhirlwindEffect();
 
     std::vector<int> _movingAttackRatio;  // the whirlwind's chance in percent, by _curStep
     int _currentEffectKey = -1;           // the id of the whirlwind's visible effect, or -1

@@ -23,7 +23,9 @@ namespace PVE {
 
 namespace {
 
-constexpr float kMaxTargetMovement = 2;  // If the target has moved farther, its pursuer needs a new path.
+// If the target has moved farther than this since the monster's path was chosen, the monster needs a new
+// path.
+constexpr float kMaxTargetMovement = 2;
 
 // Seconds by which a monster may lag behind its position on the host's client before it is moved there.
 constexpr float kMaxDelay = 1.1f, kMaxWhirlwindDelay = 2;
@@ -45,7 +47,7 @@ void BaseZombieState::Enter(NPC& npc, const Sync& /*sync*/) {
     _enterTime = Now();
 }
 
-NavAgent& BaseZombieState::Agent() const { return *_subject->_navMeshAgent; }
+NavAgent& BaseZombieState::Agent() const { return *Monster()._navMeshAgent; }
 double BaseZombieState::TimeInState() const { return Now() - _enterTime; }
 
 // Returns a player whom monsters can attack. Returns null for an invalid index, for players who are dead or
@@ -80,7 +82,7 @@ std::optional<glm::vec3> BaseZombieState::FindAttackPosition(const Game3rdPlayer
 
 std::optional<glm::vec3> BaseZombieState::FindWhirlwindPosition(const Game3rdPlayer& player) const {
     return PVE::FindWhirlwindPosition(MonsterData(), PositionOf(player), Agent().NextPosition(),
-                                      _subject->DistanceToKeep());
+                                      Monster().DistanceToKeep());
 }
 
 // Returns how far the monster sees players.
@@ -89,7 +91,7 @@ float BaseZombieState::SightRange() const {
 }
 
 // Returns the index of the nearest player whom the monster sees and can reach, or -1. A player at exactly the
-// monster's position counts less than all others.
+// monster's position is chosen only if there is no other.
 int BaseZombieState::FindNearestPlayer(const PlayerList& playerList) const {
     int nearest = -1;
     float nearestDistance = 0;
@@ -110,7 +112,7 @@ int BaseZombieState::FindNearestPlayer(const PlayerList& playerList) const {
 
 void IdleZombieState::Enter(NPC& npc, const Sync& sync) {
     BaseZombieState::Enter(npc, sync);
-    _subject->SetIdle();
+    Monster().SetIdle();
     Agent().ResetPath();
     Agent().velocity = {0, 0, 0};
 }
@@ -146,14 +148,14 @@ bool HostDecisionState::IsWaitingForServer() const {
 void HostDecisionState::SendState(std::int16_t state) {
     isSyncSend = true;  // no further decision until the server has answered
     _sendTime = Now();
-    PVEMode::Current()->SendMonsterState(_subject->_uid, state);
+    PVEMode::Current()->SendMonsterState(Monster()._uid, state);
 }
 
 // Sends where the monster walks or leaps to. All clients move it there when the server passes the message on.
 void HostDecisionState::SendMove(const glm::vec3& destination) {
     isSyncSend = true;  // no further decision until the server has answered
     _sendTime = Now();
-    PVEMode::Current()->SendMoveMonster(_subject->_uid, Agent().NextPosition(), destination);
+    PVEMode::Current()->SendMoveMonster(Monster()._uid, Agent().NextPosition(), destination);
 }
 
 // Sends where the lunge ends, and then the attack. The lunge ends there on all clients, and the server checks
@@ -166,15 +168,15 @@ void HostDecisionState::SendAttack(std::int16_t attackType, const Game3rdPlayer&
 // Returns the index of the player who hit the monster last, or -1 if it can't reach that player. Monsters
 // chase shooters whom they don't see, so that nobody can kill them safely from far away.
 int HostDecisionState::FindShooter(const PlayerList& playerList) const {
-    const auto* player = FindAlivePlayer(playerList, _subject->attacker);
-    return player && CanReach(*player) ? _subject->attacker : -1;
+    const auto* player = FindAlivePlayer(playerList, Monster().attacker);
+    return player && CanReach(*player) ? Monster().attacker : -1;
 }
 
 // Attacks a player, or walks to a position from where this is possible. If `index` is -1, the monster turns
 // to the player who shot it. Without a target that it can reach, it becomes idle.
 void HostDecisionState::AttackOrApproach(const PlayerList& playerList, int index) {
     if (index < 0) index = FindShooter(playerList);
-    _subject->targetIndex = index;
+    Monster().targetIndex = index;
     const auto* player = FindAlivePlayer(playerList, index);
     if (player && CanAttack(*player)) return SendAttack(MonsterAction::kStrike, *player);
     const auto attackPosition = player ? FindAttackPosition(*player) : std::nullopt;
@@ -222,7 +224,7 @@ std::optional<glm::vec3> RamdomMoveState::FindRandomPosition() const {
 
 // Stays with the current target. After enough damage, the player who has dealt the most becomes the target.
 void SearchAssaultZomebieState::Decide(const PlayerList& playerList) {
-    auto& monster = static_cast<AssaultZombieSyncObject&>(*_subject);
+    auto& monster = static_cast<AssaultZombieSyncObject&>(Monster());
     int target = monster.targetIndex;
     if (FindAlivePlayer(playerList, target) && monster.UpdateStep()) target = monster.GetTopDamagePlayer();
     if (!FindAlivePlayer(playerList, target)) target = FindNearestPlayer(playerList);
@@ -232,30 +234,35 @@ void SearchAssaultZomebieState::Decide(const PlayerList& playerList) {
 // ---- moving ----
 
 // Starts a move that the server has ordered: a leap if the destination is on another level to which no path
-// leads, otherwise a walk. After a short walk the monster stops exactly at the destination, because it may be
-// unable to attack from its normal stopping distance.
+// leads, otherwise a walk.
 void MoveZomebieState::Enter(NPC& npc, const Sync& sync) {
     constexpr float kMaxLeap = 20;
     HostDecisionState::Enter(npc, sync);
     const auto* move = dynamic_cast<const SyncMove*>(sync.get());
     if (!move) return;
-    double& lastDecisionTime = delta;
-    lastDecisionTime = Now();  // The next decision is due after updateInterval.
-    _subject->MoveStart();
-    const float stoppingDistance = _subject->StoppingDistance();
-    const bool isShortWalk = glm::distance(move->_start, move->_goal) < stoppingDistance + 1;
-    Agent().stoppingDistance = isShortWalk ? 0 : stoppingDistance;
-    CorrectPosition(*move);
+    delta = Now();  // time of the last decision
+    Monster().MoveStart();
+    Agent().stoppingDistance = StoppingDistanceFor(*move);
+    PrepareMove(*move);
     const bool mustLeap = CanLeap(move->_start, move->_goal, kMaxLeap) &&
                           FindPath(move->_start, move->_goal).status == NavPath::Partial;
-    if (mustLeap) return _subject->Leap(move->_goal);
+    if (mustLeap) return Monster().Leap(move->_goal);
     Agent().SetDestination(move->_goal, move->_start);
 }
 
-// Moves the monster to where it is on the host's client, if the difference is too large.
-void MoveZomebieState::CorrectPosition(const SyncMove& move) {
+// Returns how far from its destination the monster stops. After a short walk, it stops exactly there, because
+// it may be unable to attack from its normal stopping distance.
+float MoveZomebieState::StoppingDistanceFor(const SyncMove& move) const {
+    const float normalDistance = Monster().StoppingDistance();
+    const bool isShortWalk = glm::distance(move._start, move._goal) < normalDistance + 1;
+    return isShortWalk ? 0 : normalDistance;
+}
+
+// Moves the monster to where it is on the host's client before a new move begins, if the difference is too
+// large.
+void MoveZomebieState::PrepareMove(const SyncMove& move) {
     constexpr float kMaxDifference = 4;
-    if (glm::distance(Agent().NextPosition(), move._start) > kMaxDifference) _subject->WarpAgent(move._start);
+    if (glm::distance(Agent().NextPosition(), move._start) > kMaxDifference) Monster().WarpAgent(move._start);
 }
 
 // Moves the monster to where it is on the host's client, if the difference is too large and the monster is
@@ -264,22 +271,25 @@ void MoveZomebieState::WarpIfPathIsShorter(const SyncMove& move, float maxDistan
     if (glm::distance(Agent().NextPosition(), move._start) <= maxDistance) return;
     const float localPathLength = Agent().FindPathTo(move._goal).Length();
     const float hostPathLength = FindPath(move._start, move._goal).Length();
-    if (localPathLength > hostPathLength) _subject->WarpAgent(move._start);
+    if (localPathLength > hostPathLength) Monster().WarpAgent(move._start);
 }
 
 // Makes the host's next decision when it is due. On all clients, the monster becomes idle when it has
 // arrived, so that it doesn't walk on the spot.
 void MoveZomebieState::Update(const PlayerList& playerList) {
-    if (_subject->IsPlaying(NormalZombieSyncObject::kIdle)) _subject->MoveStart();
-    if (IsWaitingForServer() || _subject->IsLeaping()) return;
-    double& lastDecisionTime = delta;
-    const bool isDecisionDue = IsHost() && Now() - lastDecisionTime >= updateInterval;
-    if (isDecisionDue) {
-        lastDecisionTime = Now();
+    if (Monster().IsPlaying(NormalZombieSyncObject::kIdle)) Monster().MoveStart();
+    if (IsWaitingForServer() || Monster().IsLeaping()) return;
+    if (IsDecisionDue()) {
+        delta = Now();  // time of the last decision
         Decide(playerList);
     } else if (HasArrived()) {
         ChangeTo(eAiState::idle);
     }
+}
+
+bool MoveZomebieState::IsDecisionDue() const {
+    const double timeSinceLastDecision = Now() - delta;
+    return IsHost() && timeSinceLastDecision >= updateInterval;
 }
 
 bool MoveZomebieState::HasArrived() const {
@@ -294,11 +304,11 @@ bool MoveZomebieState::HasArrived() const {
 // each client, and every move corrects its position.
 void MoveZomebieState::ChaseTarget(const PlayerList& playerList) {
     constexpr double kResendInterval = 2;  // in seconds
-    const auto* player = FindAlivePlayer(playerList, _subject->targetIndex);
+    const auto* player = FindAlivePlayer(playerList, Monster().targetIndex);
     if (player && CanAttack(*player)) return SendAttack(MonsterAction::kStrike, *player);
     const auto attackPosition = player ? FindAttackPosition(*player) : std::nullopt;
     if (!attackPosition) {
-        _subject->targetIndex = -1;
+        Monster().targetIndex = -1;
         SendMove(Agent().NextPosition());
         return;
     }
@@ -311,7 +321,7 @@ void MoveZomebieState::Decide(const PlayerList& playerList) {
     for (int i = 0; i < static_cast<int>(playerList.size()); ++i) {
         const auto* player = FindAlivePlayer(playerList, i);
         if (!player || !CanAttack(*player)) continue;
-        _subject->targetIndex = i;
+        Monster().targetIndex = i;
         return SendAttack(MonsterAction::kStrikeWhileMoving, *player);
     }
     ChaseTarget(playerList);
@@ -319,26 +329,27 @@ void MoveZomebieState::Decide(const PlayerList& playerList) {
 
 // Follows the target. A monster that only walks to a random position looks for a player on the way.
 void MoveScoutZomebieState::Decide(const PlayerList& playerList) {
-    if (_subject->targetIndex >= 0) return ChaseTarget(playerList);
+    if (Monster().targetIndex >= 0) return ChaseTarget(playerList);
     const int visiblePlayer = FindFirstPlayerInSight(playerList);
     if (visiblePlayer >= 0) AttackOrApproach(playerList, visiblePlayer);
 }
 
-void MoveScoutZomebieState::CorrectPosition(const SyncMove& move) {
+void MoveScoutZomebieState::PrepareMove(const SyncMove& move) {
     WarpIfPathIsShorter(move, static_cast<float>(MonsterData().MoveSpeed) * kMaxDelay);
 }
 
 void MoveAssaultZomebieState::Decide(const PlayerList& playerList) {
-    if (_subject->targetIndex >= 0) ChaseTarget(playerList);
+    if (Monster().targetIndex >= 0) ChaseTarget(playerList);
 }
 
 // ---- attacking and dying ----
 
-// Starts an attack with a lunge at the target, and with a hop if the target stands higher. Only the host's
-// client knows the target; on other clients the monster attacks the nearest player.
+// Starts an attack with a lunge at the target, and with a hop if the target stands higher. The order to
+// attack doesn't name the target, so only the host's client knows it. On other clients, the monster attacks
+// the nearest player.
 void AttackZomebieState::Enter(NPC& npc, const Sync& sync) {
     BaseZombieState::Enter(npc, sync);
-    _subject->Attack();
+    Monster().Attack();
     Agent().isStopped = true;
     Agent().velocity = {0, 0, 0};
     const auto* attack = dynamic_cast<const SyncAttack*>(sync.get());
@@ -348,25 +359,31 @@ void AttackZomebieState::Enter(NPC& npc, const Sync& sync) {
     if (_targetIndex < 0) _targetIndex = FindNearestPlayer(players);
 
     const auto* player = FindAlivePlayer(players, _targetIndex);
-    _strikePosition = player ? LungeDestination(*player) : Agent().NextPosition();
+    _lungeEnd = player ? LungeDestination(*player) : Agent().NextPosition();
     _strikeTime = 0;
     _isLunging = true;
-    _subject->_isAttacking = true;
-    const float heightToPlayer = player ? player->GetPos().y - _strikePosition.y : 0;
-    const float heightInReach = _subject->ModelScale();  // large monsters reach higher without a hop
-    _subject->_attackHopHeight = std::max(heightToPlayer - heightInReach, 0.0f);
+    Monster()._isAttacking = true;
+    Monster()._attackHopHeight = player ? HopHeightTo(*player) : 0;
+}
+
+// Returns how high the monster has to hop at the end of its lunge to strike a player. Large monsters reach
+// higher without a hop.
+float AttackZomebieState::HopHeightTo(const Game3rdPlayer& player) const {
+    const float heightToPlayer = player.GetPos().y - _lungeEnd.y;
+    const float heightInReach = Monster().ModelScale();
+    return std::max(heightToPlayer - heightInReach, 0.0f);
 }
 
 void AttackZomebieState::Exit() {
-    _subject->targetIndex = -1;
-    _subject->_isAttacking = false;
-    _subject->_attackHopHeight = 0;
+    Monster().targetIndex = -1;
+    Monster()._isAttacking = false;
+    Monster()._attackHopHeight = 0;
 }
 
 void AttackAssaultZomebieState::Exit() {
-    const int target = _subject->targetIndex;
+    const int target = Monster().targetIndex;
     AttackZomebieState::Exit();
-    _subject->targetIndex = target;
+    Monster().targetIndex = target;
 }
 
 // Lunges at the target, tests whether the strike has hit it, and becomes idle after the monster's attack
@@ -378,7 +395,7 @@ void AttackZomebieState::Update(const PlayerList& playerList) {
     if (player) TurnTo(*player);
     if (player && _strikeTime > 0) SendHitIfReached(*player);
 
-    const bool isStrikePending = _isLunging && _subject->IsPlaying(NormalZombieSyncObject::kAttack);
+    const bool isStrikePending = _isLunging && Monster().IsPlaying(NormalZombieSyncObject::kAttack);
     const bool isHitTestPending = player && _strikeTime > 0;
     const bool isAttackTimeOver = TimeInState() >= MonsterData().Attack_rate;
     if (isAttackTimeOver && !isStrikePending && !isHitTestPending) ChangeTo(eAiState::idle);
@@ -387,7 +404,7 @@ void AttackZomebieState::Update(const PlayerList& playerList) {
 void AttackZomebieState::OnAttackLanded() {
     _isLunging = false;
     _strikeTime = Now();
-    _strikePosition = Agent().NextPosition();
+    _lungeEnd = Agent().NextPosition();
 }
 
 // Tells the server if the strike has hit the player. The local player is tested at once. For others the test
@@ -399,22 +416,22 @@ void AttackZomebieState::SendHitIfReached(const Game3rdPlayer& player) {
     const bool isLocal = mode.GetGamePlayer()->GetPlayerIndex() == player.playerIndex;
     if (!isLocal && Now() < _strikeTime + kNetworkDelay) return;
     _strikeTime = 0;
-    if (DoesMeleeHit(MonsterData(), PositionOf(player), _strikePosition))
-        mode.SendMonsterAttack(_subject->_uid, player.ukey);
+    if (DoesMeleeHit(MonsterData(), PositionOf(player), _lungeEnd))
+        mode.SendMonsterAttack(Monster()._uid, player.ukey);
 }
 
 // Moves the monster one step towards the end of its lunge.
 void AttackZomebieState::Lunge() {
-    glm::vec3 toDestination = _strikePosition - Agent().NextPosition();
+    glm::vec3 toDestination = _lungeEnd - Agent().NextPosition();
     toDestination.y = 0;
     const float distance = glm::length(toDestination);
     const float step = static_cast<float>(MonsterData().MoveSpeed * World::current->clock.deltaTime);
-    if (distance > 0.01f) _subject->MoveBy(toDestination * std::min(step / distance, 1.0f));
+    if (distance > 0.01f) Monster().MoveBy(toDestination * std::min(step / distance, 1.0f));
 }
 
 // Turns the monster smoothly to a player.
 void AttackZomebieState::TurnTo(const Game3rdPlayer& player) {
-    constexpr float kTurnRate = 10;  // The fraction of the remaining angle per second.
+    constexpr float kTurnRate = 10;  // The turning speed per second is this many times the remaining angle.
     SceneObject& object = Agent().Owner();
     glm::vec3 toPlayer = player.GetPos() - Agent().NextPosition();
     toPlayer.y = 0;
@@ -423,12 +440,12 @@ void AttackZomebieState::TurnTo(const Game3rdPlayer& player) {
     object.SetRotation(Slerp(object.Global().rotation, RotationFacing(toPlayer), Clamp01(fraction)));
 }
 
-// Takes a short move as the lunge's destination, which the host's client has chosen. A longer move ends the
-// attack.
+// The host's client sends the destination of a lunge as a short move: the monster lunges there. Returns false
+// for a longer move, which ends the attack.
 bool AttackZomebieState::HandleMove(const SyncMove& move) {
     constexpr float kSlopeTolerance = 0.3f;  // Lunges are measured horizontally.
     if (glm::distance(move._start, move._goal) > kMaxLunge + kSlopeTolerance) return false;
-    _strikePosition = move._goal;
+    _lungeEnd = move._goal;
     return true;
 }
 
@@ -436,12 +453,12 @@ bool AttackZomebieState::HandleMove(const SyncMove& move) {
 void DeadZomebieState::Enter(NPC& npc, const Sync& sync) {
     BaseZombieState::Enter(npc, sync);
     Agent().isStopped = true;
-    _subject->SetEnalbeNaveMeshAgent(false);
-    _subject->Dead();
+    Monster().SetEnalbeNaveMeshAgent(false);
+    Monster().Dead();
     constexpr glm::vec3 kUp(0, 1, 0);
     constexpr float kRayLength = 3;
     const LayerMask groundLayer = World::current->layers.Mask({"Character_Collider"});
-    const engine::Hit ground = CastRay(_subject->GetPos() + kUp, -kUp, kRayLength, groundLayer);
+    const engine::Hit ground = CastRay(Monster().GetPos() + kUp, -kUp, kRayLength, groundLayer);
     const glm::vec3 groundNormal = ground ? ground.normal : kUp;
     _corpseRotation = RotationBetween(kUp, groundNormal) * Agent().Owner().Global().rotation;
 }
@@ -451,54 +468,64 @@ void DeadZomebieState::Update(const PlayerList& /*playerList*/) {
     constexpr double kFallTime = 0.9;  // all in seconds
     constexpr double kCorpseTime = 4;
     constexpr double kFadeTime = 0.8;
-    if (const auto model = _subject->_modelObj) {
+    if (const auto model = Monster()._modelObj) {
         const auto fallProgress = static_cast<float>(TimeInState() / kFallTime);
         const glm::quat standingRotation = Agent().Owner().Global().rotation;
         model->Owner().SetRotation(Slerp(standingRotation, _corpseRotation, Clamp01(fallProgress)));
         model->SetOpacity(Clamp01(static_cast<float>((kCorpseTime - TimeInState()) / kFadeTime)));
     }
-    if (TimeInState() > kCorpseTime) _subject->Destroy();
+    if (TimeInState() > kCorpseTime) Monster().Destroy();
 }
 
 // ---- the boss ----
 
 void TitanSearchState::Enter(NPC& npc, const Sync& sync) {
     HostDecisionState::Enter(npc, sync);
-    _subject->targetIndex = -1;
+    Monster().targetIndex = -1;
 }
 
 // Starts a whirlwind on the nearest player if chance decides so, and otherwise strikes or chases the player.
-// In a whirlwind the boss spins, and hits everybody around it. If one has been ordered already, but the boss
-// hasn't moved, only the move is sent again.
+// In a whirlwind the boss spins, and hits everybody around it. If a whirlwind has been ordered already, but
+// the boss hasn't started to move, only the order to move is sent again.
 void TitanSearchState::Decide(const PlayerList& playerList) {
     const int nearest = FindNearestPlayer(playerList);
     const auto* player = FindAlivePlayer(playerList, nearest);
-    const auto& titan = static_cast<TitanBossAi&>(*_subject);
+    const auto& titan = static_cast<TitanBossAi&>(Monster());
     const bool isWhirling = titan.IsWhirling();
     const auto destination = player ? FindWhirlwindPosition(*player) : std::nullopt;
     const bool canWhirl = destination && (isWhirling || titan.IsMovingAttack());
     if (!canWhirl) return AttackOrApproach(playerList, nearest);
-    _subject->targetIndex = nearest;
+    Monster().targetIndex = nearest;
     if (!isWhirling) SendState(MonsterAction::kWhirl);
     SendMove(*destination);
 }
 
-// Moves the boss to where it is on the host's client, if it is far behind. Also sets its speed for the new
-// move, and starts the times of the whirlwind or chase. At the start of a whirlwind the boss stands still
-// until its animation spins.
-void TitanMoveState::CorrectPosition(const SyncMove& move) {
-    const float speed = static_cast<float>(MonsterData().MoveSpeed);
-    double &whirlwindStart = startTime, &chaseStart = followTargetTime;  // 0: not begun yet
-    if (Titan().IsWhirling()) {
-        Agent().speed = speed * MonsterData().kWhirlSpeedFactor;
-        Agent().isStopped = true;
-        if (whirlwindStart == 0) whirlwindStart = hitTime = Now();
-        WarpIfPathIsShorter(move, speed * kMaxWhirlwindDelay);
-    } else {
-        Agent().speed = speed;
-        if (chaseStart == 0) chaseStart = Now();
-        WarpIfPathIsShorter(move, speed * kMaxDelay);
-    }
+void TitanMoveState::PrepareMove(const SyncMove& move) {
+    if (Titan().IsWhirling())
+        PrepareWhirlwind(move);
+    else
+        PrepareChase(move);
+}
+
+// Prepares the boss for a move during a whirlwind. The boss stands still until its animation spins. If it is
+// far behind its position on the host's client, it is moved there.
+void TitanMoveState::PrepareWhirlwind(const SyncMove& move) {
+    const float walkSpeed = static_cast<float>(MonsterData().MoveSpeed);
+    Agent().speed = walkSpeed * MonsterData().kWhirlSpeedFactor;
+    Agent().isStopped = true;
+    const bool isFirstMove = startTime == 0;
+    if (isFirstMove) startTime = hitTime = Now();
+    WarpIfPathIsShorter(move, walkSpeed * kMaxWhirlwindDelay);
+}
+
+// Prepares the boss for a move towards a player. If the boss is far behind its position on the host's client,
+// it is moved there.
+void TitanMoveState::PrepareChase(const SyncMove& move) {
+    const float walkSpeed = static_cast<float>(MonsterData().MoveSpeed);
+    Agent().speed = walkSpeed;
+    const bool isFirstMove = followTargetTime == 0;
+    if (isFirstMove) followTargetTime = Now();
+    WarpIfPathIsShorter(move, walkSpeed * kMaxDelay);
 }
 
 // Continues a whirlwind or a chase. After some seconds the boss ends the chase, and decides again whom to
@@ -509,30 +536,33 @@ void TitanMoveState::Update(const PlayerList& playerList) {
     startTime = hitTime = 0;  // no whirlwind has begun
     if (Titan()._bossState != TitanBossAi::eBossState::normal) return;
     MoveAssaultZomebieState::Update(playerList);
-    double& chaseStart = followTargetTime;
-    if (IsWaitingForServer() || Now() - chaseStart <= kMaxChaseTime) return;
-    chaseStart = 0;
+    const double chaseTime = Now() - followTargetTime;
+    if (IsWaitingForServer() || chaseTime <= kMaxChaseTime) return;
+    followTargetTime = 0;  // The chase has ended.
     ChangeTo(eAiState::idle);
 }
 
-// Moves the boss once it spins. The host's client also hits the players around it, and chooses a new
-// destination when the target has moved, the boss has arrived, or something has held it up for too long.
+// Lets the boss move as soon as its spinning animation has started. The host's client also hits the players
+// around the boss, and chooses new destinations.
 void TitanMoveState::UpdateWhirlwind(const PlayerList& playerList) {
-    constexpr double kMaxMoveTime = 1.5;  // in seconds
-    const bool isSpinning = _subject->IsPlaying(TitanBossAi::movingAttack);
+    const bool isSpinning = Monster().IsPlaying(TitanBossAi::movingAttack);
     if (isSpinning) Agent().isStopped = false;
     if (!IsHost()) return;
-    const auto* target = FindAlivePlayer(playerList, _subject->targetIndex);
-    const double &whirlwindStart = startTime, &lastHitTime = hitTime;
-    if (!target || Now() - whirlwindStart > attackTime) return EndWhirlwind();
-    if (Now() - lastHitTime > MonsterData().kWhirlInterval) HitPlayersAround(playerList);
+    const auto* target = FindAlivePlayer(playerList, Monster().targetIndex);
+    const double whirlwindTime = Now() - startTime, timeSinceLastHit = Now() - hitTime;
+    if (!target || whirlwindTime > attackTime) return EndWhirlwind();
+    if (timeSinceLastHit > MonsterData().kWhirlInterval) HitPlayersAround(playerList);
 
-    if (!isSpinning || IsWaitingForServer()) return;
-    const bool hasTargetMoved = glm::distance(PositionOf(*target), _targetPosition) > kMaxTargetMovement;
-    const bool needsDestination = hasTargetMoved || HasArrived() || TimeInState() > kMaxMoveTime;
-    if (!needsDestination) return;
+    if (!isSpinning || IsWaitingForServer() || !NeedsNewDestination(*target)) return;
     _targetPosition = PositionOf(*target);
     if (const auto destination = FindWhirlwindPosition(*target)) SendMove(*destination);
+}
+
+// Returns whether the target has moved, the boss has arrived, or something has held it up for too long.
+bool TitanMoveState::NeedsNewDestination(const Game3rdPlayer& target) const {
+    constexpr double kMaxMoveTime = 1.5;  // in seconds
+    const bool hasTargetMoved = glm::distance(PositionOf(target), _targetPosition) > kMaxTargetMovement;
+    return hasTargetMoved || HasArrived() || TimeInState() > kMaxMoveTime;
 }
 
 // Tells the server which players the whirlwind hits.
@@ -543,14 +573,14 @@ void TitanMoveState::HitPlayersAround(const PlayerList& playerList) {
         if (!IsInMeleeRange(PositionOf(*player), MonsterData().StrikeRange(), Agent().NextPosition()))
             continue;
         hitTime = Now();
-        PVEMode::Current()->SendMonsterAttack(_subject->_uid, player->ukey);
+        PVEMode::Current()->SendMonsterAttack(Monster()._uid, player->ukey);
     }
 }
 
 void TitanMoveState::EndWhirlwind() {
     SendState(MonsterAction::kEndWhirl);
     ChangeTo(eAiState::idle);
-    _subject->Play(TitanBossAi::movingEnd);
+    Monster().Play(TitanBossAi::movingEnd);
     startTime = hitTime = 0;
 }
 

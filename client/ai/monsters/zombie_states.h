@@ -31,10 +31,11 @@ public:
     void Exit() override {}
 
 protected:
+    NormalZombieSyncObject& Monster() const { return *_subject; }  // the monster that is in this state
     engine::NavAgent& Agent() const;
-    const QivData::ZombieInfoTable::Info& MonsterData() const { return *_subject->_monsterData; }
+    const QivData::ZombieInfoTable::Info& MonsterData() const { return *Monster()._monsterData; }
     double TimeInState() const;  // in seconds
-    void ChangeTo(eAiState state) { _subject->ChangeState(state, nullptr); }
+    void ChangeTo(eAiState state) { Monster().ChangeState(state, nullptr); }
 
     // ---- players ----
 
@@ -49,10 +50,9 @@ protected:
     std::optional<glm::vec3> FindAttackPosition(const Game3rdPlayer& player) const;
     std::optional<glm::vec3> FindWhirlwindPosition(const Game3rdPlayer& player) const;
 
-    NormalZombieSyncObject* _subject = nullptr;  // the monster that owns this state
-
 private:
-    double _enterTime = 0;  // game time in seconds
+    NormalZombieSyncObject* _subject = nullptr;  // see Monster()
+    double _enterTime = 0;                       // game time in seconds
 };
 
 // ---- idle ----
@@ -126,10 +126,12 @@ public:
 
 protected:
     void Decide(const PlayerList& playerList) override;
-    virtual void CorrectPosition(const SyncMove& move);
+    virtual void PrepareMove(const SyncMove& move);
     void WarpIfPathIsShorter(const SyncMove& move, float maxDistance);
     void ChaseTarget(const PlayerList& playerList);
     bool HasArrived() const;
+    float StoppingDistanceFor(const SyncMove& move) const;
+    bool IsDecisionDue() const;
 
 private:
     const double updateInterval;  // seconds between two decisions
@@ -143,7 +145,7 @@ public:
 
 private:
     void Decide(const PlayerList& playerList) override;
-    void CorrectPosition(const SyncMove& move) override;
+    void PrepareMove(const SyncMove& move) override;
 };
 
 // Attacks only the player whom the monster chases.
@@ -164,12 +166,12 @@ public:
 
 private:
     void Lunge();
+    float HopHeightTo(const Game3rdPlayer& player) const;
     void SendHitIfReached(const Game3rdPlayer& player);
     void TurnTo(const Game3rdPlayer& player);
 
     int _targetIndex = -1;
-    // Where the monster lunges to, and later where it was when the strike landed.
-    glm::vec3 _strikePosition{0};
+    glm::vec3 _lungeEnd{0};   // where the monster lunges to, or where it was when the strike landed
     bool _isLunging = false;  // until the strike lands
     double _strikeTime = 0;   // when the strike landed; 0 before that, and after the hit test
 };
@@ -204,11 +206,14 @@ public:
     void Update(const PlayerList& playerList) override;
 
 private:
-    void CorrectPosition(const SyncMove& move) override;
+    void PrepareMove(const SyncMove& move) override;
+    void PrepareWhirlwind(const SyncMove& move);
+    void PrepareChase(const SyncMove& move);
     void UpdateWhirlwind(const PlayerList& playerList);
+    bool NeedsNewDestination(const Game3rdPlayer& target) const;
     void HitPlayersAround(const PlayerList& playerList);
     void EndWhirlwind();
-    TitanBossAi& Titan() const { return static_cast<TitanBossAi&>(*_subject); }
+    TitanBossAi& Titan() const { return static_cast<TitanBossAi&>(Monster()); }
 
     static constexpr double attackTime = 5;  // the length of a whirlwind in seconds
 

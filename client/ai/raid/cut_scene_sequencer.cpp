@@ -48,6 +48,16 @@ Coroutine CutSceneSequencer::PlayAllSteps(CutSceneSequenceSet cutScene) {
     Stop();
 }
 
+namespace {
+
+void LetBossRoar() {
+    const auto boss = PVE::Manager::Instance().GetBossNpc();
+    const auto model = boss ? boss->_modelObj : nullptr;
+    if (model) model->PlayAnimation("Shout", 1);
+}
+
+}  // namespace
+
 // Plays one step: the camera moves or rotates, or stands still while the boss roars.
 Coroutine CutSceneSequencer::PlayStep(CutSceneSequenceData step) {
     if (step._from) {
@@ -55,10 +65,9 @@ Coroutine CutSceneSequencer::PlayStep(CutSceneSequenceData step) {
         camera.SetPosition(step._from->Global().position);
         camera.SetRotation(step._from->Global().rotation);
     }
-    const bool showsBoss = step._cutSceneType == CutSceneType::Animate;
-    const auto boss = showsBoss ? PVE::Manager::Instance().GetBossNpc() : nullptr;
-    if (boss && boss->_modelObj) boss->_modelObj->PlayAnimation("Shout", 1);
-    const bool isCameraMoving = !showsBoss && step._from && step._to;
+    const bool isBossRoaring = step._cutSceneType == CutSceneType::Animate;
+    if (isBossRoaring) LetBossRoar();
+    const bool isCameraMoving = !isBossRoaring && step._from && step._to;
     if (isCameraMoving)
         co_await MoveCamera(step);
     else
@@ -81,7 +90,8 @@ Coroutine CutSceneSequencer::MoveCamera(CutSceneSequenceData step) {
 }
 
 // Ends the cut scene and returns to the camera that was active before, for example that of a dead player. The
-// callback is called first: if it or somebody else has chosen another camera meanwhile, that one stays.
+// callback is called first. If another camera has been activated since the cut scene began, for example by
+// the callback, that camera stays active.
 void CutSceneSequencer::Stop() {
     if (!_playSequenceCoroutine.IsRunning()) return;
     _cutSceneCamera->Owner().SetActive(false);

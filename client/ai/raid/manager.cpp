@@ -24,6 +24,7 @@
 using namespace engine;
 using MapTool::SpawnPointData;
 using QivData::GameData;
+using QivServerCommon::GameProtocol::MonsterAction;
 using QivServerCommon::GameProtocol::MonsterInfo;
 using QivServerCommon::GameProtocol::MonsterSnapshotInfo;
 
@@ -35,6 +36,8 @@ const MapTool::DataV2::StageData* FindStageData(int stageID) {
     const int mapID = GameRoom::currentRoomInfo().MI;
     return MapTool::DataV2::MapDataManager::FindStage(mapID, stageID);
 }
+
+constexpr glm::quat kNoRotation{1, 0, 0, 0};
 
 glm::vec3 PositionOf(const SpawnPointData& point) { return {point._pos.x, point._pos.y, point._pos.z}; }
 
@@ -48,14 +51,14 @@ auto* FindBy(List& list, const Value& value, Field field) {
 // Returns the rotation that looks horizontally in a direction, or the identity if the direction is vertical.
 glm::quat HorizontalRotation(const glm::vec3& direction) {
     const glm::vec3 horizontal(direction.x, 0, direction.z);
-    return glm::length(horizontal) > 0.01f ? RotationFacing(horizontal) : glm::quat(1, 0, 0, 0);
+    return glm::length(horizontal) > 0.01f ? RotationFacing(horizontal) : kNoRotation;
 }
 
 // Monsters look to where the players start, because the players come from there.
 glm::quat RotationToPlayerStart(const MapTool::DataV2::StageData& stage, const glm::vec3& position) {
     const auto* start =
         FindBy(stage._spawnPointDataList, MapTool::eSpawnType::player, &SpawnPointData::_type);
-    return start ? HorizontalRotation(PositionOf(*start) - position) : glm::quat(1, 0, 0, 0);
+    return start ? HorizontalRotation(PositionOf(*start) - position) : kNoRotation;
 }
 
 std::string ClosedBoxModel() {
@@ -89,7 +92,7 @@ int Manager::Setup(int startStageID, const std::vector<StageInfo>& stages,
     }
     if (!_stageInfoList.empty())
         for (const auto& player : players) AddPlayer(_stageInfoList.front(), player);
-    return StageChange(startStageID);
+    return StageChange(startStageID);  // not the first stage for players who join a running raid
 }
 
 // Removes everything that belongs to the current raid.
@@ -103,7 +106,7 @@ void Manager::Release() {
         if (obstacle) Destroy(&obstacle->Owner());
     _navMeshObstaclePool.clear();
     _navMeshAgentPool.clear();
-    if (_navRoot) Destroy(_navRoot);
+    if (_navRoot) Destroy(_navRoot);  // and the agents, which are its children
     _navRoot = nullptr;
     _playingStageInfo = nullptr;
     _playingStageData = nullptr;
@@ -119,9 +122,9 @@ void Manager::Release() {
 void Manager::MakeStaticNpcs(const StageInfo& stage) {
     const StageData* data = FindStageData(stage.ID);
     if (!data) return;
-    const std::vector<int>& monsterUids = stage.sml;
+    const std::vector<int>& uidsAtStart = stage.sml;
     const std::vector<MonsterInfo>& monsters = stage.mil;  // also those that the stage doesn't start with
-    for (const int uid : monsterUids)
+    for (const int uid : uidsAtStart)
         if (const MonsterInfo* info = FindBy(monsters, uid, &MonsterInfo::UID)) MakeNpc(*data, *info);
 }
 
@@ -138,7 +141,7 @@ void Manager::MakeNpc(const StageData& stage, const MonsterInfo& info) {
     monster->_uid = info.UID;
     monster->_pos = PositionOf(*spawnPoint);
     monster->_rot = ToEuler(RotationToPlayerStart(stage, monster->_pos));
-    monster->_stageIndex = stage._id;
+    monster->_stageIndex = stage._id;  // the stage's id, in spite of the name
     monster->_id = info.ID;
     monster->_fullHp = info.HP;
     monster->_spawnIndex = spawnPoint->_index;
@@ -146,19 +149,24 @@ void Manager::MakeNpc(const StageData& stage, const MonsterInfo& info) {
     _npcList.push_back(std::move(monster));
 }
 
-// Places the closed boxes of a stage, and keeps monsters from walking through them.
+// Places the closed boxes of a stage.
 void Manager::MakeStaticItems(const StageInfo& stage) {
     const StageData* data = FindStageData(stage.ID);
     if (!data) return;
     const std::string model = ClosedBoxModel();
     for (const SpawnPointData& point : data->_spawnPointDataList) {
-        if (point._type != eSpawnType::staticItem) continue;
-        const auto obstacle = Create("_navObstacle" + std::to_string(point._index));
-        obstacle->SetPosition(PositionOf(point));
-        _navMeshObstaclePool.push_back(obstacle->Add<NavObstacle>());
-        if (onCreateInteractItem)
-            onCreateInteractItem(stage.ID, point._index, PositionOf(point), {1, 0, 0, 0}, model);
+        const bool isBox = point._type == eSpawnType::staticItem;
+        if (isBox) PlaceClosedBox(stage.ID, point, model);
     }
+}
+
+// Places a box at a spawn point, with an obstacle that keeps monsters from walking through it.
+void Manager::PlaceClosedBox(int stageID, const SpawnPointData& point, const std::string& model) {
+    const auto obstacle = Create("_navObstacle" + std::to_string(point._index));
+    obstacle->SetPosition(PositionOf(point));
+    _navMeshObstaclePool.push_back(obstacle->Add<NavObstacle>());
+    if (onCreateInteractItem)
+        onCreateInteractItem(stageID, point._index, PositionOf(point), kNoRotation, model);
 }
 
 namespace {
@@ -174,8 +182,9 @@ const SpawnPointData* FindStartOfPlayer(const MapTool::DataV2::StageData& stage,
 
 }  // namespace
 
-// Adds a player at his start position in the first stage. The list is indexed by character index, so it gets
-// empty entries for players who left before the raid began.
+// Adds a player at his start position in the first stage. _playerList is indexed by character index, so it
+// gets empty entries for players who left before the raid began. Players have to be added in the order of
+// their indices, because every index that the list contains already counts as known.
 void Manager::AddPlayer(const StageInfo& firstStage, const Ref<Game3rdPlayer>& player) {
     const StageData* data = FindStageData(firstStage.ID);
     if (!data) return QivLog::LogError("not found DataV2.StageData");
@@ -188,7 +197,7 @@ void Manager::AddPlayer(const StageInfo& firstStage, const Ref<Game3rdPlayer>& p
     while (static_cast<int>(_playerList.size()) <= index) _playerList.emplace_back(new Player);
     Player& added = *_playerList.back();
     added._pos = PositionOf(*start);
-    added._g3p = player;
+    added._g3p = player;  // the character that the others see
 }
 
 // ---- stages ----
@@ -212,8 +221,10 @@ int Manager::StageChange(int stageID) {
     const std::vector<int>& monsterUids = info->sml;
     for (const int uid : monsterUids) ActiveNPC(uid);
     constexpr int kFirstStageBoxCost = 1000;  // in points; players start with enough for one box
+    constexpr int kFree = 0;
     const bool isFirstStage = data->_stageNumber == 0;
-    ActiveStaticItems(*info, *data, isFirstStage ? kFirstStageBoxCost : 0);
+    const int boxCost = isFirstStage ? kFirstStageBoxCost : kFree;
+    ActiveStaticItems(*info, *data, boxCost);
     return kSuccess;
 }
 
@@ -225,19 +236,25 @@ void Manager::ApplySnapshot(const QivServerCommon::GameProtocol::RaidSnapshotInf
     for (const int uid : monsterUids) {
         const auto* snapshot = FindBy(livingMonsters, uid, &MonsterSnapshotInfo::UID);
         const Npc monster = GetLiveNpc(uid);
-        if (!snapshot || !monster) {
+        if (snapshot && monster)
+            ApplyMonsterSnapshot(*snapshot, *monster);
+        else
             DeactiveNPC(uid);
-            continue;
-        }
-        monster->_hp = snapshot->HP;
-        monster->_navMeshAgent->Warp(snapshot->vPos);
-        const std::int16_t state = snapshot->S;
-        if (state != 0) AddSyncInfo(std::make_shared<SyncState>(uid, state));
-        // The start time 0 has passed already, so the monster moves at once.
-        AddSyncInfo(std::make_shared<SyncMove>(uid, 0.0f, snapshot->vPos, snapshot->vToPos));
     }
     const auto secondsSinceStart = static_cast<float>(raid.ST);
     _stageStartTime = _gameFrame - secondsSinceStart;
+}
+
+// Gives a monster the health, the position and the destination of the snapshot, and lets it continue its
+// attack.
+void Manager::ApplyMonsterSnapshot(const MonsterSnapshotInfo& snapshot, NPC& monster) {
+    constexpr float kAtOnce = 0;  // a time on the stage's clock that has passed already
+    monster._hp = snapshot.HP;
+    monster._navMeshAgent->Warp(snapshot.vPos);
+    const std::int16_t action = snapshot.S;
+    const bool isAttacking = action != MonsterAction::kEndWhirl;  // also the value before the first attack
+    if (isAttacking) AddSyncInfo(std::make_shared<SyncState>(monster._uid, action));
+    AddSyncInfo(std::make_shared<SyncMove>(monster._uid, kAtOnce, snapshot.vPos, snapshot.vToPos));
 }
 
 // Returns the number of the current stage, counted from 1, and the number of stages.
@@ -303,22 +320,30 @@ void Manager::MonsterDropItem(int uid, const glm::vec3& position) {
 
 // ---- spawn points ----
 
-// Writes the position of a spawn point of the current stage. `index` is a player's index, for example.
-// Returns false if the stage has no such point.
+namespace {
+
+// For error messages.
+const char* NameOf(MapTool::eSpawnType type) {
+    static constexpr const char* kNames[] = {"none", "player", "staticMonster", "spawnMonster", "staticItem"};
+    return kNames[static_cast<int>(type)];
+}
+
+}  // namespace
+
+// Sets `position` to that of a spawn point of the current stage, or to zero if the stage has no such point.
+// Then it also returns false. For player spawn points, `index` is the player's index; for the other types, it
+// is 0.
 bool Manager::GetSpawnPoint(eSpawnType type, int index, glm::vec3& position) const {
-    static constexpr const char* kTypeNames[] = {"none", "player", "staticMonster", "spawnMonster",
-                                                 "staticItem"};
     position = {0, 0, 0};
     if (_playingStageData)
         for (const SpawnPointData& point : _playingStageData->_spawnPointDataList) {
-            const int pointIndex = point._vbspt;
-            if (point._type == type && pointIndex == index) {
-                position = PositionOf(point);
-                return true;
-            }
+            const int playerIndex = point._vbspt;
+            if (point._type != type || playerIndex != index) continue;
+            position = PositionOf(point);
+            return true;
         }
-    QivLog::LogError(std::string("Not Found SpawnPointData ") + kTypeNames[static_cast<int>(type)] +
-                     " - value - " + std::to_string(index));
+    QivLog::LogError(std::string("Not Found SpawnPointData ") + NameOf(type) + " - value - " +
+                     std::to_string(index));
     return false;
 }
 
@@ -424,7 +449,7 @@ void Manager::AddSyncInfo(Sync record) {
 // Carries out all decisions that are due. Each can add others that are due immediately, so the list is read
 // anew after each one.
 void Manager::ApplySyncFrameEvent() {
-    const float& now = _gameFrame;
+    const float& now = _gameFrame;  // seconds on the stage's clock
     while (!_syncList.empty() && _syncList.front()->_frame <= now) {
         const Sync record = _syncList.front();
         _syncList.erase(_syncList.begin());
@@ -437,7 +462,7 @@ void Manager::ApplySyncFrameEvent() {
 void Manager::ExecuteSyncInfo(const Sync& record, NPC& monster) {
     using enum eSyncFrameEvent;
     switch (record->_type) {
-        case state:
+        case state:  // The host has decided to begin or end an attack.
             return monster.SetState(record);
         case move:
         case attack:
@@ -447,8 +472,8 @@ void Manager::ExecuteSyncInfo(const Sync& record, NPC& monster) {
             return DeactiveNPC(record->_uid);
         case stage_end:
             return ClearStage();
-        case create:  // monsters are created with their stage
-        case stage_start:
+        case create:       // Monsters are created at the beginning of the raid, see Setup().
+        case stage_start:  // StageChange() starts stages.
             return;
     }
 }
@@ -478,6 +503,10 @@ glm::vec3 OffsetFromTouch(const NPC& monster, const glm::vec3& player) {
     constexpr float kPlayerRadius = 0.8f;
     return OffsetToDistance(monster._navMeshAgent->NextPosition(), player,
                             monster.BodyRadius() + kPlayerRadius);
+}
+
+bool TouchesPlayer(const NPC& monster, const glm::vec3& player) {
+    return OffsetFromTouch(monster, player) != glm::vec3(0);
 }
 
 // Returns how far a monster has to step back from a player. It normally keeps a distance from which the
@@ -518,7 +547,7 @@ glm::vec3 Manager::SeparationOffset(const Npc& monster) const {
         if (!character || character->IsDead) continue;
         const glm::vec3 playerPosition = player->GetPos();
         offset += OffsetFromPlayer(*monster, playerPosition);
-        if (OffsetFromTouch(*monster, playerPosition) != glm::vec3(0)) touchesPlayer = true;
+        if (TouchesPlayer(*monster, playerPosition)) touchesPlayer = true;
     }
     if (touchesPlayer) return offset;
     for (const Npc& other : _activeNpcList)

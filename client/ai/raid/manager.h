@@ -19,6 +19,7 @@
 namespace QivServerCommon::GameProtocol {
 struct BoxInfo;
 struct MonsterInfo;
+struct MonsterSnapshotInfo;
 struct RaidSnapshotInfo;
 struct StageInfo;
 }  // namespace QivServerCommon::GameProtocol
@@ -60,9 +61,10 @@ public:
     const StageInfo* GetStageInfoByID(int id) const;
     const StageData* playingStageData() const { return _playingStageData; }
     const StageInfo* playingStageInfo() const { return _playingStageInfo; }
-    std::pair<int, int> StageProgress() const;  // number of the current stage, from 1, and of all stages
+    // Returns the current stage's number, counted from 1, and how many stages there are.
+    std::pair<int, int> StageProgress() const;
     float StageTime() const { return _gameFrame - _stageStartTime; }  // seconds since the stage began
-    float ExtraSightRange() const;                                    // in metres, added to that of monsters
+    float ExtraSightRange() const;  // metres that are added to the sight range of all monsters
 
     float _gameFrame = 0;  // the stage's clock, in seconds
 
@@ -99,7 +101,10 @@ private:
     void MakeNpc(const StageData& stage, const QivServerCommon::GameProtocol::MonsterInfo& info);
     void MakeStaticItems(const StageInfo& stage);
     void ClearStage();
+    void PlaceClosedBox(int stageID, const MapTool::SpawnPointData& point, const std::string& model);
     void AddPlayer(const StageInfo& firstStage, const engine::Ref<Game3rdPlayer>& player);
+    void ApplyMonsterSnapshot(const QivServerCommon::GameProtocol::MonsterSnapshotInfo& snapshot,
+                              NPC& monster);
     void ActiveStaticItems(const StageInfo& stage, const StageData& data, int getCost) const;
     void ActivateItem(const StageInfo& stage, const StageData& data, int uid, int getCost) const;
     void ApplySyncFrameEvent();

@@ -53,6 +53,7 @@ namespace {
 constexpr int kTeam = 0;               // all players of a raid are in the same team
 constexpr int kBossStage = 1;          // a value of StageData::_stageType
 constexpr float kSpawnProtection = 3;  // seconds during which nothing hurts a player
+constexpr int kGrenadeSlot = static_cast<int>(eEquipSlot::WEAPONSLOT_THROWN);
 
 // Seconds from the arrival of the host's decision until the monster starts to move.
 constexpr float kMoveDelay = 0.3f;
@@ -114,12 +115,33 @@ void DownloadItem(int itemID) {
         Define::QivGVModelFactory().DownloadModelAsset(row->Model, itemID, {});
 }
 
+void DownloadSound(const std::string& name) {
+    constexpr bool kStaysLoaded = false;  // after the match
+    Define::SoundMgr().Download(name, kStaysLoaded);
+}
+
 void DownloadMonster(const QivData::ZombieInfoTable::Info& row) {
     Define::TextureMgr().Download(row.ThumbNail, {});
     Define::QivGVModelFactory().DownloadZombie(row.BundleName);
     for (const std::string& name : DataUtil::StringToList(row.Sounds))
-        if (const auto* sound = GameData::getSoundTableInfo()->GetItem(name))
-            Define::SoundMgr().Download(sound->SoundName, false);
+        if (const auto* sound = GameData::getSoundTableInfo()->GetItem(name)) DownloadSound(sound->SoundName);
+}
+
+// The ids of everything that appears in a raid, each only once.
+struct RaidContent {
+    std::vector<int> itemIDs, monsterIDs;
+};
+
+RaidContent CollectContent(const std::vector<StageInfo>& stages) {
+    RaidContent content;
+    for (const StageInfo& stage : stages) {
+        const std::vector<MonsterInfo>& monsters = stage.mil;
+        const std::vector<BoxInfo>& boxes = stage.bil;
+        for (const MonsterInfo& monster : monsters) AddOnce(content.monsterIDs, monster.ID);
+        for (const BoxInfo& box : boxes) AddOnce(content.itemIDs, box.ID);
+    }
+    AddOnce(content.itemIDs, Manager::kClosedBoxItemId);
+    return content;
 }
 
 }  // namespace
@@ -130,23 +152,15 @@ void PVEMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
     const auto* monsterTable = GameData::getZombieInfoTable();
     if (!monsterTable || !GameData::getSoundTableInfo()) return;
 
-    std::vector<int> itemIDs, monsterIDs;
     const std::vector<StageInfo>& stages = _ansSYNC_STAGE_LIST_INFO().SI;
-    for (const StageInfo& stage : stages) {
-        const std::vector<MonsterInfo>& monsters = stage.mil;
-        const std::vector<BoxInfo>& boxes = stage.bil;
-        for (const MonsterInfo& monster : monsters) AddOnce(monsterIDs, monster.ID);
-        for (const BoxInfo& box : boxes) AddOnce(itemIDs, box.ID);
-    }
-    AddOnce(itemIDs, Manager::kClosedBoxItemId);
-
+    const auto [itemIDs, monsterIDs] = CollectContent(stages);
     for (const int id : itemIDs) DownloadItem(id);
     for (const int id : monsterIDs)
         if (const auto* row = monsterTable->GetItem(id)) DownloadMonster(*row);
     for (const char* sound :
          {"bossraid_bgm", "bossskill_ready", "bossskill", "boss_open", "drop_item_hp", "drop_item_magazine",
           "player_hit", "stage1_door_open", "stage2_door_open", "supplies_open"})
-        Define::SoundMgr().Download(sound, false);
+        DownloadSound(sound);
 }
 
 // ---- start and end of the match ----
@@ -156,16 +170,18 @@ void PVEMode::Initialize() {
     GameMode::Initialize();
     if (!_gamePlayer) return;
     const std::vector<AIGameUserData>& users = _ansSYNC_STAGE_LIST_INFO().ul;
-    for (const AIGameUserData& user : users) {
-        const int playerIndex = user.CI;
-        const Player player = Create3rdPlayer(user.UKey, playerIndex);
-        static_cast<PVE3rdPlayer&>(*player)._pvePoint = cStartPvePoint;  // points that pay for opening boxes
-        // A player who has lost his connection is missing in the room, but the message has his name, too.
-        const auto* roomUser = GameRoom::sData().Find(user.UKey);
-        const std::string& nickname = roomUser ? roomUser->NN : user.NN;
-        const int characterID = playerDatas()[user.UKey]._characterID;
-        player->Init(user.UKey, playerIndex, kTeam, characterID, nickname, &user.equipWeaponInfos);
-    }
+    for (const AIGameUserData& user : users) AddPlayer(user);
+}
+
+void PVEMode::AddPlayer(const AIGameUserData& user) {
+    const int playerIndex = user.CI;
+    const Player player = Create3rdPlayer(user.UKey, playerIndex);
+    static_cast<PVE3rdPlayer&>(*player)._pvePoint = cStartPvePoint;  // points that pay for opening boxes
+    // A player who has lost his connection is missing in the room, but the message has his name, too.
+    const auto* roomUser = GameRoom::sData().Find(user.UKey);
+    const std::string& nickname = roomUser ? roomUser->NN : user.NN;
+    const int characterID = playerDatas()[user.UKey]._characterID;
+    player->Init(user.UKey, playerIndex, kTeam, characterID, nickname, &user.equipWeaponInfos);
 }
 
 void PVEMode::EnterWorld() {
@@ -174,7 +190,7 @@ void PVEMode::EnterWorld() {
     SendLoadingEnd();
 }
 
-// Creates the models of all players. The local player stays dead and invisible until the first stage begins.
+// Creates the models of all players, with their weapons in hand.
 void PVEMode::CreateModels() {
     for (const auto& [index, player] : _3rdPlayers) {
         const bool isLocalPlayer = player->ukey == MyInfo::Instance().UKey;
@@ -183,12 +199,16 @@ void PVEMode::CreateModels() {
         player->CreateModel(false);
         const int weapon = playerDatas()[player->ukey].GetEquipFirstWeapon();
         if (weapon != 0) player->ChangeWeapon(weapon);
-        if (!isLocalPlayer || !_gamePlayer) continue;
-        _gamePlayer->SetMy3rdPlayer(player);
-        _gamePlayer->SetDeadState(true);
-        player->SetModelTag("Player");
-        OnVisibleGVModel(player, false);
+        if (isLocalPlayer && _gamePlayer) SetUpLocalPlayer(player);
     }
+}
+
+// The local player stays dead and invisible until the first stage begins.
+void PVEMode::SetUpLocalPlayer(const Player& player) {
+    _gamePlayer->SetMy3rdPlayer(player);
+    _gamePlayer->SetDeadState(true);
+    player->SetModelTag("Player");
+    OnVisibleGVModel(player, false);
 }
 
 void PVEMode::PlayMusic() { _music = Define::SoundMgr().PlayBgm("bossraid_bgm"); }
@@ -213,11 +233,11 @@ void PVEMode::Update() {
 // makes another player the host.
 void PVEMode::SendGameFrame(float dt) {
     constexpr float kInterval = 3;  // seconds
-    float &matchTime = _updateSendingTime, &nextReportTime = _lastSendingTime;
-    matchTime += dt;
+    _updateSendingTime += dt;
+    const float matchTime = _updateSendingTime, nextReportTime = _lastSendingTime;
     const bool isReportDue = matchTime > nextReportTime;
     if (!isReportDue) return;
-    nextReportTime = matchTime + kInterval;
+    _lastSendingTime = matchTime + kInterval;  // the time of the next report
     UPDATE_GAME_FRAME report;
     report.frame = static_cast<int>(Manager::Instance()._gameFrame);  // seconds on the stage's clock
     SendToServer(report);
@@ -225,7 +245,8 @@ void PVEMode::SendGameFrame(float dt) {
 
 // ---- returning to a running raid after a lost connection ----
 
-// Restores the raid from the snapshot that the server sends when the client has loaded the map.
+// Called when a player who returns to a running raid has loaded the map. Restores the raid from the snapshot
+// in the server's answer.
 void PVEMode::OnReceiveIntrusionLoadingEnd(const std::string& text) {
     const auto answer = QivSignalR::ReadAnswer<ANS_INTRUSION_LOADING_END>(text);
     const int resultCode = answer.RS;
@@ -246,7 +267,7 @@ void DeactivateEmptyBoxes(const std::vector<int>& boxesOfStage, const std::vecto
         if (std::ranges::count(fullBoxes, box) == 0) InteractItemElement::Deactivate(box);
 }
 
-// Shows a player's health and score, and how often the player has killed and fallen.
+// Shows a player's health, score, kills and deaths.
 void ApplyStatistics(GameMode& mode, const RaiderSnapshotInfo& snapshot) {
     const int index = snapshot.CI, health = snapshot.HP;
     const int kills = snapshot.KC, deaths = snapshot.DC, score = snapshot.S;
@@ -267,11 +288,9 @@ void PVEMode::ApplyRaidSnapshot(const RaidSnapshotInfo& raid) {
     const std::vector<int>& fullBoxes = raid.BL;
 
     _ansSYNC_STAGE_LIST_INFO().hostIndex = hostIndex;
-    for (const auto& [index, player] : std::map(_3rdPlayers)) {  // some may have left during loading
-        const bool hasLeft = std::ranges::find(players, index, &RaiderSnapshotInfo::CI) == players.end();
-        if (hasLeft) OnRecevieSetPlayerOut(index);
-    }
-    OnRecevieSetRoundStartReady(0);
+    RemovePlayersWhoLeft(players);
+    constexpr float kNoCountdown = 0;
+    OnRecevieSetRoundStartReady(kNoCountdown);
     if (MapSetup(stageID) != Manager::kSuccess) return;
 
     Manager& manager = Manager::Instance();
@@ -286,23 +305,48 @@ void PVEMode::ApplyRaidSnapshot(const RaidSnapshotInfo& raid) {
     UpdateScoreBoardTeamKillCount(kUnchanged, teamKills);
     const auto boss = manager.GetBossNpc();
     const bool isBossFighting = boss && boss->_navMeshAgent;
-    if (isBossFighting) {
-        const int maxHealth = manager.playingStageInfo()->TGMH;
-        ShowBossHPUi(boss->_hp, maxHealth);
-    }
+    if (isBossFighting) ShowBossHealth(boss->_hp);
     UpdateRanks();
+}
+
+// Removes the players who have left the raid while this client was loading it.
+void PVEMode::RemovePlayersWhoLeft(const std::vector<RaiderSnapshotInfo>& remainingPlayers) {
+    for (const auto& [index, player] : std::map(_3rdPlayers)) {
+        const bool hasLeft = std::ranges::count(remainingPlayers, index, &RaiderSnapshotInfo::CI) == 0;
+        if (hasLeft) OnRecevieSetPlayerOut(index);
+    }
 }
 
 // Restores one player's position, weapon, health and score. Some values of the local player are in `raid`.
 void PVEMode::ApplyPlayerSnapshot(const RaiderSnapshotInfo& snapshot, const RaidSnapshotInfo& raid) {
-    const int index = snapshot.CI, health = snapshot.HP;
-    const int weaponID = snapshot.WID, weaponSlot = snapshot.WS;
-    const int protectionTime = raid.SMT, decisionTime = raid.RDW;  // seconds; the second is for a revival
-    const std::vector<ANS_GET_DROP_ITEM>& weapons = raid.WL;
+    const int index = snapshot.CI, health = snapshot.HP, kills = snapshot.KC, armour = snapshot.AP;
+    const int decisionTime = raid.RDW;  // seconds that are left to decide about a revival
     const bool hasSpentPoints = raid.PB;
     const bool isLocalPlayer = IsLocalPlayer(index);
 
-    if (isLocalPlayer && health > 0) {
+    RespawnFromSnapshot(snapshot, raid);
+    constexpr int kNoWeapon = 0, kBody = static_cast<int>(eHitBoxType::Body);
+    const bool isDead = health == 0;
+    if (isDead) OnRecevieSetDie(index, index, kNoWeapon, kBody);
+    if (isLocalPlayer && decisionTime > 0) ShowReviveMenuUi(static_cast<float>(decisionTime));
+
+    ApplyStatistics(*this, snapshot);
+    if (const Player player = Get3rdPlayer(index)) player->replicationData._ap = armour;
+    if (!isLocalPlayer) return;
+    UpdateScoreBoardTeamKillCount(kills, kUnchanged);
+    if (hasSpentPoints)
+        SpendPoints(cStartPvePoint);  // all, because a box costs as much as players start with
+}
+
+// Spawns a player at the position of the snapshot, with the weapons that he had. Dead players are spawned,
+// too, and die again afterwards.
+void PVEMode::RespawnFromSnapshot(const RaiderSnapshotInfo& snapshot, const RaidSnapshotInfo& raid) {
+    const int index = snapshot.CI, health = snapshot.HP;
+    const int weaponID = snapshot.WID, weaponSlot = snapshot.WS;
+    const bool isLocalPlayerAlive = IsLocalPlayer(index) && health > 0;
+    if (isLocalPlayerAlive) {
+        const int protectionTime = raid.SMT;  // seconds
+        const std::vector<ANS_GET_DROP_ITEM>& weapons = raid.WL;
         OnRecevieSetRespawn(index, snapshot.vPos, static_cast<float>(protectionTime));
         RestoreWeapons(weapons, static_cast<eEquipSlot>(weaponSlot));
     } else {
@@ -311,37 +355,28 @@ void PVEMode::ApplyPlayerSnapshot(const RaiderSnapshotInfo& snapshot, const Raid
         constexpr bool kTakesInHand = true;
         OnRecevieSetWeaponInfo(index, weaponID, weaponSlot, kTakesInHand);
     }
-    constexpr int kNoWeapon = 0, kBody = static_cast<int>(eHitBoxType::Body);
-    if (health == 0) OnRecevieSetDie(index, index, kNoWeapon, kBody);
-    if (isLocalPlayer && decisionTime > 0) ShowReviveMenuUi(static_cast<float>(decisionTime));
-
-    ApplyStatistics(*this, snapshot);
-    if (const Player player = Get3rdPlayer(index)) player->replicationData._ap = snapshot.AP;  // armour
-    if (!isLocalPlayer) return;
-    const int kills = snapshot.KC;
-    UpdateScoreBoardTeamKillCount(kills, kUnchanged);
-    if (hasSpentPoints)
-        SpendPoints(cStartPvePoint);  // all, because a box costs as much as players start with
 }
 
 // Gives the local player exactly the weapons and rounds that he had when he lost the connection, because he
 // may have found weapons and used up grenades since the raid began.
 void PVEMode::RestoreWeapons(const std::vector<ANS_GET_DROP_ITEM>& weapons, eEquipSlot activeSlot) {
-    constexpr int kGrenadeSlot = static_cast<int>(eEquipSlot::WEAPONSLOT_THROWN);
     const auto slots = _gamePlayer->weaponSlotMgr();
     for (int slot = 0; slot <= kGrenadeSlot; ++slot) slots->Remove(static_cast<eEquipSlot>(slot));
-    for (const ANS_GET_DROP_ITEM& weapon : weapons) {
-        const int slot = weapon.WS, magazineSize = weapon.MZ;
-        const int reserveAmmo = weapon.MA, loadedAmmo = weapon.CA;
-        constexpr int kSuccess = 0, kNoUid = 0;
-        constexpr bool kTakesInHand = false;  // the active weapon is selected at the end
-        const bool isUsedUp = slot == kGrenadeSlot && loadedAmmo <= 0;
-        if (!isUsedUp)
-            OnRecevieSetGetDropItem(kSuccess, kNoUid, weapon.ID, slot, reserveAmmo, loadedAmmo, magazineSize,
-                                    kTakesInHand);
-    }
+    for (const ANS_GET_DROP_ITEM& weapon : weapons) GiveWeapon(weapon);
     _gamePlayer->SendChangeWeaponSlot(slots->GetPlayerWeapon(activeSlot) ? activeSlot
                                                                          : slots->GetFirstEquipSlot());
+}
+
+// Gives the local player a weapon with its rounds, unless it is a grenade that he has thrown already.
+void PVEMode::GiveWeapon(const ANS_GET_DROP_ITEM& weapon) {
+    constexpr int kSuccess = 0, kNoUid = 0;
+    constexpr bool kTakesInHand = false;  // RestoreWeapons() selects the active weapon at its end
+    const int slot = weapon.WS, magazineSize = weapon.MZ;
+    const int reserveAmmo = weapon.MA, loadedAmmo = weapon.CA;
+    const bool isUsedUp = slot == kGrenadeSlot && loadedAmmo <= 0;
+    if (isUsedUp) return;
+    OnRecevieSetGetDropItem(kSuccess, kNoUid, weapon.ID, slot, reserveAmmo, loadedAmmo, magazineSize,
+                            kTakesInHand);
 }
 
 // ---- pushes ----
@@ -378,16 +413,24 @@ void PVEMode::SubscribeToStagePushes() {
         +[](Mode&, const SYNC_ROUND_TIME& push) { RaidEvents::Instance().stageTimeUpdated(push.roundTime); });
 }
 
+namespace {
+
+// The host has decided that a monster moves. All clients start the move after the same delay.
+void QueueMonsterMove(const SYNC_MONSTER_VELOCITY_ROTATION& push) {
+    Manager& manager = Manager::Instance();
+    const float now = manager._gameFrame;  // seconds on the stage's clock
+    manager.AddSyncInfo(std::make_shared<SyncMove>(push.UID, now + kMoveDelay, push.vFromPos, push.vToPos));
+}
+
+}  // namespace
+
 // Registers handlers for damage, and for the decisions of the host: the player whose client controls the
 // monsters for all.
 void PVEMode::SubscribeToMonsterPushes() {
     using Mode = PVEMode;
     Listen(
-        "SYNC_MONSTER_VELOCITY_ROTATION", +[](Mode&, const SYNC_MONSTER_VELOCITY_ROTATION& push) {
-            Manager& manager = Manager::Instance();
-            const float startTime = manager._gameFrame + kMoveDelay;
-            manager.AddSyncInfo(std::make_shared<SyncMove>(push.UID, startTime, push.vFromPos, push.vToPos));
-        });
+        "SYNC_MONSTER_VELOCITY_ROTATION",
+        +[](Mode&, const SYNC_MONSTER_VELOCITY_ROTATION& push) { QueueMonsterMove(push); });
     Listen(
         "SYNC_MONSTER_CHANGE_STATE", +[](Mode&, const SYNC_MONSTER_CHANGE_STATE& push) {
             Manager::Instance().AddSyncInfo(std::make_shared<SyncState>(push.UID, push.State));
@@ -410,17 +453,18 @@ void PVEMode::SubscribeToItemPushes() {
     Listen(
         "SYNC_ITEM_RESPAWN", +[](Mode& mode, const SYNC_ITEM_RESPAWN& push) {
             constexpr int kFree = 0;  // a box costs points only when it is opened for the first time
-            mode.FinishPickup(push.UID, false);
+            constexpr bool kHasGotItem = false;  // a request of the local player for the old item has failed
+            mode.FinishPickup(push.UID, kHasGotItem);
             Manager::Instance().ActiveInteractItem(push.stageID, push.UID, kFree);
         });
     Listen(
-        "SYNC_STAGE_GET_ITEM",
-        +[](Mode& mode, const SYNC_STAGE_GET_ITEM& push) { mode.OnStageGetItem(push); });
+        "SYNC_STAGE_GET_ITEM", +[](Mode& mode, const SYNC_STAGE_GET_ITEM& push) { mode.OnItemTaken(push); });
     Listen(
         "SYNC_PLAYER_REVIVAL", +[](Mode& mode, const SYNC_PLAYER_REVIVAL& push) {
             const int playerIndex = push.CI;
             const auto decision = static_cast<RaidResapwnType>(push.UT);
-            if (decision == RaidResapwnType::eCashCoin) mode.OnPlayerRevival(playerIndex);
+            const bool hasPaid = decision == RaidResapwnType::eCashCoin;  // or else has given up
+            if (hasPaid) mode.OnPlayerRevival(playerIndex);
         });
 }
 
@@ -471,14 +515,15 @@ int PVEMode::MapSetup(int startStageID) {
     manager.onInteractItemActive = &FillBox;
     std::vector<Player> players;
     for (const auto& [index, player] : _3rdPlayers) players.push_back(player);
-    OpenGates(startStageID);
+    RestoreGates(startStageID);
     const std::vector<StageInfo>& stages = _ansSYNC_STAGE_LIST_INFO().SI;
     return manager.Setup(startStageID, stages, players);
 }
 
-// Puts the gates of the map into the position that they have in a stage: those of all stages up to it are
-// open, and the gate behind a boss fight is closed.
-void PVEMode::OpenGates(int startStageID) {
+// Opens the gates of a stage and of all stages before it, because players can join a running raid. In the
+// boss stage, the gate behind the players is closed. The list of stages is in the order in which they are
+// played.
+void PVEMode::RestoreGates(int startStageID) {
     const auto world = QivWorld::instance();
     if (!world) return;
     const int mapID = GameRoom::currentRoomInfo().MI;
@@ -486,7 +531,8 @@ void PVEMode::OpenGates(int startStageID) {
     for (const StageInfo& stage : stages) {
         const StageData* data = MapTool::DataV2::MapDataManager::FindStage(mapID, stage.ID);
         if (!data) continue;
-        world->FinishMapAnimation(DataUtil::StringToList(data->_stageStartAnimation));
+        const auto gateOpenings = DataUtil::StringToList(data->_stageStartAnimation);
+        world->FinishMapAnimation(gateOpenings);
         if (data->_stageType == kBossStage) world->FinishMapAnimation({kCloseGateAnimation});
         if (stage.ID == startStageID) return;
     }
@@ -525,32 +571,42 @@ void PVEMode::StageStart() {
     ShowStageStartUi(*stage);
 }
 
-// Ends a stage and continues with the next one, after its cut scene. The id 0 means that there is none.
-// Returns kNoNextStage then, and otherwise a Manager::Result.
+// Ends a stage. If NextStageID is 0, there is no next stage, and the function returns kNoNextStage.
+// Otherwise, it returns a Manager::Result.
 int PVEMode::StageEnd(int NextStageID) {
     constexpr int kNoNextStage = -1;
-    if (NextStageID == 0) return kNoNextStage;
+    return NextStageID == 0 ? kNoNextStage : ContinueWithStage(NextStageID);
+}
+
+// Replaces the current stage by another one, which begins after its cut scene. Returns a Manager::Result.
+int PVEMode::ContinueWithStage(int stageID) {
     Manager& manager = Manager::Instance();
     if (const StageData* finished = manager.playingStageData())
         InteractItemElement::DeactivateStageItem(finished->_id);
-    manager.SetPause(true);  // until the cut scene has ended
-    const int result = manager.StageChange(NextStageID);
+    manager.SetPause(true);  // until OnCutSceneEnd()
+    const int result = manager.StageChange(stageID);
     if (result != Manager::kSuccess) {
-        QivLog::LogError("[ StageEnd ] no such stage: " + std::to_string(NextStageID));
+        QivLog::LogError("[ StageEnd ] no such stage: " + std::to_string(stageID));
         manager.SetPause(false);
         return result;
     }
+    PlayStageTransition(stageID);
+    return Manager::kSuccess;
+}
+
+// Opens the gate to a new stage, and plays the stage's cut scene without the HUD.
+void PVEMode::PlayStageTransition(int stageID) {
     SetGameHudRootAlpha(false, 0);
-    StageChangeUI(NextStageID);
+    StageChangeUI(stageID);
     phase = Phase::Ready;
 
+    const StageData& stage = *Manager::Instance().playingStageData();
     if (const auto world = QivWorld::instance())
-        world->PlayMapAnimation(DataUtil::StringToList(manager.playingStageData()->_stageStartAnimation));
+        world->PlayMapAnimation(DataUtil::StringToList(stage._stageStartAnimation));
     if (const auto cutScenes = CutSceneSequencer::Instance())
-        cutScenes->Play(NextStageID, {this, &PVEMode::OnCutSceneEnd});
+        cutScenes->Play(stageID, {this, &PVEMode::OnCutSceneEnd});
     else
         OnCutSceneEnd();
-    return Manager::kSuccess;
 }
 
 // Begins the next stage, unless the players have lost the match during the cut scene.
@@ -577,6 +633,16 @@ void PVEMode::StartBossFight() {
     if (const auto world = QivWorld::instance()) world->PlayMapAnimation({kCloseGateAnimation});
 }
 
+namespace {
+
+void KillAllMonsters() {
+    for (const auto& monster : std::vector(Manager::Instance().GetLiveNpcList()))
+        if (monster)
+            monster->SyncFrameState(eSyncFrameEvent::dead, std::make_shared<SyncDead>(monster->_uid));
+}
+
+}  // namespace
+
 // Ends the raid: all monsters die, and the result is shown.
 void PVEMode::OnReceiveGameEnd(int winTeam) {
     // A running cut scene would hide the result.
@@ -584,14 +650,11 @@ void PVEMode::OnReceiveGameEnd(int winTeam) {
     Define::SoundMgr().StopBGM();
     _music = nullptr;  // the sound object is reused for the music of the result
     RaidEvents::Instance().reviveOfferEnded();
-    Manager& manager = Manager::Instance();
-    const auto [stageNumber, stageCount] = manager.StageProgress();
+    const auto [stageNumber, stageCount] = Manager::Instance().StageProgress();
     LastMatch::Instance().reachedStage = stageNumber;
     LastMatch::Instance().stageCount = stageCount;
     GameMode::OnReceiveGameEnd(winTeam);
-    for (const auto& monster : std::vector(manager.GetLiveNpcList()))
-        if (monster)
-            monster->SyncFrameState(eSyncFrameEvent::dead, std::make_shared<SyncDead>(monster->_uid));
+    KillAllMonsters();
 }
 
 // ---- decisions about monsters, sent by the host ----

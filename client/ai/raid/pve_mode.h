@@ -18,6 +18,7 @@ namespace MapTool::DataV2 {
 struct StageData;
 }
 namespace QivServerCommon::GameProtocol {
+struct AIGameUserData;
 struct ANS_GET_DROP_ITEM;
 struct ANS_PLAYER_REVIVAL;
 struct RaidSnapshotInfo;
@@ -82,7 +83,7 @@ public:
     void OnSYNC_REMOVE_DROP_ITEM(Hub& hub, const Push& push) override;
     void OnMsgSCDie(Hub& hub, const Push& push) override;
     void OnRecevieSetPlayerOut(int charIndex) override;
-    void OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) override;
+    void OnRecevieSetRespawn(int charIndex, const glm::vec3& position, float protectionTime) override;
     void OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) override;
     void OnRecevieSetGameReplicationInfo(int type, int value1, int value2) override;
     void OnReceiveGameEnd(int winTeam) override;
@@ -91,8 +92,9 @@ public:
     int StageReady(float waitTime, int startStageID);  // returns a Manager::Result
     void StageStart();
     int StageEnd(int NextStageID);  // returns a Manager::Result, or -1 after the last stage
-    void DamageUpdate(int uid, int charIndex, int damage, const std::vector<std::uint8_t>& hitList,
-                      int monsterHp);  // monsterHp is -1 if the server doesn't send it
+    void DamageUpdate(int monsterUid, int attackerIndex, int damage,
+                      const std::vector<std::uint8_t>& hitBoxes,
+                      int healthLeft);  // healthLeft is -1 if the server doesn't send it
 
     static bool GetStageInfoMessage(const MapTool::DataV2::StageData& stage, int& titleID, int& messageID,
                                     std::string& iconName);
@@ -105,12 +107,16 @@ private:
     void SubscribeToMonsterPushes();
     void SubscribeToItemPushes();
 
+    void AddPlayer(const QivServerCommon::GameProtocol::AIGameUserData& user);
     void CreateModels();
+    void SetUpLocalPlayer(const Player& player);
     int MapSetup(int startStageID);
-    void OpenGates(int startStageID);
+    void RestoreGates(int startStageID);
     void SpawnPlayers();
     void ShowArms();
     void PlayMusic();
+    int ContinueWithStage(int stageID);
+    void PlayStageTransition(int stageID);
     void OnCutSceneEnd();
     void StartBossFight();
     void SendGameFrame(float dt);
@@ -120,21 +126,30 @@ private:
     void ApplyRaidSnapshot(const QivServerCommon::GameProtocol::RaidSnapshotInfo& raid);
     void ApplyPlayerSnapshot(const QivServerCommon::GameProtocol::RaiderSnapshotInfo& snapshot,
                              const QivServerCommon::GameProtocol::RaidSnapshotInfo& raid);
+    void RemovePlayersWhoLeft(
+        const std::vector<QivServerCommon::GameProtocol::RaiderSnapshotInfo>& remainingPlayers);
+    void RespawnFromSnapshot(const QivServerCommon::GameProtocol::RaiderSnapshotInfo& snapshot,
+                             const QivServerCommon::GameProtocol::RaidSnapshotInfo& raid);
     void RestoreWeapons(const std::vector<QivServerCommon::GameProtocol::ANS_GET_DROP_ITEM>& weapons,
                         eEquipSlot activeSlot);
+    void GiveWeapon(const QivServerCommon::GameProtocol::ANS_GET_DROP_ITEM& weapon);
 
     // ---- death and revival ----
 
     void OnRevivalAnswer(const QivServerCommon::GameProtocol::ANS_PLAYER_REVIVAL& answer);
     void OnPlayerRevival(int charIndex);
     void ObserveAfterDeath(const Player& killer) override;
+    void LetPlayerDie(int playerIndex, int weaponItemID, int hitBoxType);
+    void ObserveRespawnedPlayer(int playerIndex);
     void OnLocalPlayerRespawned(const glm::vec3& position, float protectionTime);
 
     // ---- monsters and items ----
 
+    std::vector<std::int16_t> HitMonstersWithExplosion(const WEAPONINFO& weapon, const glm::vec3& explosion);
     void OnMonsterAttackPlayer(const QivServerCommon::GameProtocol::SYNC_MONSTER_ATTACK_PLAYER& push);
     void OnMonsterDie(const QivServerCommon::GameProtocol::SYNC_MONSTER_DIE& push);
-    void OnStageGetItem(const QivServerCommon::GameProtocol::SYNC_STAGE_GET_ITEM& push);
+    void OnItemTaken(const QivServerCommon::GameProtocol::SYNC_STAGE_GET_ITEM& push);
+    void PlayPickupSound(const char* sound, int finderIndex);
     void RemoveItem(int uid);
     void SpendPoints(int points) override;
     void HealEffect(int playerIndex, int changeValue);
@@ -149,7 +164,9 @@ private:
     void UpdateScoreBoardGoalKil(int killCount);
     void UpdateScoreBoardTeamKillCount(int myKillCount, int allKillCount);  // or kUnchanged
     void UpdateRanks();
-    void CheckBossStage(const StageData& stage);
+    void CheckBossStage(const StageData& stage) { UpdateBossHealthBar(stage); }
+    void UpdateBossHealthBar(const StageData& stage);
+    void ShowBossHealth(int health);
     void ShowBossHPUi(int curHP, int maxHP);
     void HideBossHPUi();
     void ShowHitUi(int characterIndex, int attackerIndex, int damage);

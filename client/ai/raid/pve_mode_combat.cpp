@@ -72,21 +72,17 @@ glm::vec3 DropPosition(const SYNC_MONSTER_DIE& push, const NPC& monster) {
 
 // ---- damage and death of monsters ----
 
-// Shows that a monster has been hit, and updates its health. `monsterHp` is the health that is left, or -1 if
-// the server hasn't sent it. If the monster is the boss, the health bar on the HUD follows.
-void PVEMode::DamageUpdate(int uid, int charIndex, int damage, const std::vector<std::uint8_t>& hitList,
-                           int monsterHp) {
-    const auto monster = Manager::Instance().GetLiveNpc(uid);
+// A player has hit a monster: shows the hit, and updates the monster's health. `healthLeft` is -1 if the
+// server hasn't sent it. If the monster is the boss, the health bar on the HUD follows.
+void PVEMode::DamageUpdate(int monsterUid, int attackerIndex, int damage,
+                           const std::vector<std::uint8_t>& hitBoxes, int healthLeft) {
+    const auto monster = Manager::Instance().GetLiveNpc(monsterUid);
     if (!monster) return;
-    if (auto* zombie = AsZombie(monster)) zombie->Hit(charIndex, damage, hitList);
-    const bool hasServerHealth = monsterHp != -1;
-    monster->_hp = hasServerHealth ? monsterHp : monster->_hp - damage;
+    if (auto* zombie = AsZombie(monster)) zombie->Hit(attackerIndex, damage, hitBoxes);
+    const bool hasServerHealth = healthLeft != -1;
+    monster->_hp = hasServerHealth ? healthLeft : monster->_hp - damage;
     const bool isBoss = monster->_monsterData && monster->_monsterData->isBoss;
-    const auto* stage = Manager::Instance().playingStageInfo();
-    if (isBoss && stage) {
-        const int maxHealth = stage->TGMH;
-        ShowBossHPUi(monster->_hp, maxHealth);
-    }
+    if (isBoss) ShowBossHealth(monster->_hp);
 }
 
 // A monster has died: lets it fall, places the item that it drops, and updates the number of kills.
@@ -120,23 +116,29 @@ void PVEMode::OnMsgSCDie(Hub&, const Push& push) {
     if (IsLocalPlayer(death.charIndex)) ShowReviveMenuUi(static_cast<float>(decisionTime));
 }
 
-// Lets a player die. The killer is a monster, so his index is ignored: it names no player.
+// The killer's index is ignored, because the killer is a monster.
 void PVEMode::OnRecevieSetDie(int charIndex, int /*killerIndex*/, int killWeaponItemID, int hitBoxType) {
-    const Player victim = Get3rdPlayer(charIndex);
+    LetPlayerDie(charIndex, killWeaponItemID, hitBoxType);
+}
+
+// Shows a player's death with the dead body, the camera and a chat message, and updates the ranking.
+void PVEMode::LetPlayerDie(int playerIndex, int weaponItemID, int hitBoxType) {
+    const Player victim = Get3rdPlayer(playerIndex);
     if (!victim) return;
-    const bool isLocalPlayer = IsLocalPlayer(charIndex);
-    const bool isObserved = Cameras::Instance().currentPlayer == charIndex;
-    if (isLocalPlayer || isObserved) StartDieCamera({});
+    const bool isLocalPlayer = IsLocalPlayer(playerIndex);
+    const bool isObserved = Cameras::Instance().currentPlayer == playerIndex;
+    const Player noKiller;  // that the camera could show
+    if (isLocalPlayer || isObserved) StartDieCamera(noKiller);
     if (isLocalPlayer) {
         OnVisibleGVModel(victim, true);
         _gamePlayer->OnDie();
-        MatchEvents::Instance().crossHairVisibilityChanged(false, killWeaponItemID);
+        MatchEvents::Instance().crossHairVisibilityChanged(false, weaponItemID);
         victim->replicationData._hp = 0;
     } else {
         constexpr int kPlayerHasFallen = 110674;  // "{0} has fallen."
         AddSystemChatMessage(kPlayerHasFallen, victim->strUserName);
     }
-    victim->OnDie(victim->GetPos(), killWeaponItemID, hitBoxType);
+    victim->OnDie(victim->GetPos(), weaponItemID, hitBoxType);
     if (_gameHud) UpdateRanks();
 }
 
@@ -160,23 +162,27 @@ void PVEMode::GiveUpRevival() {
     ObserveAfterDeath({});
 }
 
-// Spawns a player. Monsters leave the area, and ignore him for `superModeTime` seconds. An eliminated local
-// player, who can only watch, gets somebody to observe.
-void PVEMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) {
-    GameMode::OnRecevieSetRespawn(charIndex, vPos, superModeTime);
+// Spawns a player. Monsters leave the area, and ignore him for `protectionTime` seconds.
+void PVEMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& position, float protectionTime) {
+    GameMode::OnRecevieSetRespawn(charIndex, position, protectionTime);
     Manager& manager = Manager::Instance();
-    manager.ClearSpawnArea(vPos);
+    manager.ClearSpawnArea(position);
     if (_gameHud) UpdateRanks();
     if (auto* const player = manager.GetPlayer(charIndex))
-        player->_ignoredByMonstersUntil = World::current->clock.gameTime + superModeTime;
-    if (IsLocalPlayer(charIndex)) return OnLocalPlayerRespawned(vPos, superModeTime);
+        player->_ignoredByMonstersUntil = World::current->clock.gameTime + protectionTime;
+    if (IsLocalPlayer(charIndex))
+        OnLocalPlayerRespawned(position, protectionTime);
+    else if (_isEliminated)
+        ObserveRespawnedPlayer(charIndex);
+}
 
-    // An eliminated player may have had nobody to observe until now.
-    if (!_isEliminated) return;
+// Lets the eliminated local player, who can only watch, observe a player who has respawned, unless he
+// observes another one already.
+void PVEMode::ObserveRespawnedPlayer(int playerIndex) {
     const bool isObserving = Cameras::Instance().currentState == Cameras::CameraState::ObservePV;
     if (!isObserving) {
         _coDieCamera.Stop();
-        ObserveNextPlayer(charIndex);
+        ObserveNextPlayer(playerIndex);
     }
     MatchEvents::Instance().observingStarted();
 }
@@ -227,30 +233,34 @@ bool PVEMode::SendGetGameConsumable(int uid, int points) {
     return true;
 }
 
-// Applies the effect of an item that a player has taken. Its sound comes from the finder's position, or from
-// everywhere if the camera shows the match through his eyes.
-void PVEMode::OnStageGetItem(const SYNC_STAGE_GET_ITEM& push) {
+// A player has taken an item: applies its effect, and removes the item.
+void PVEMode::OnItemTaken(const SYNC_STAGE_GET_ITEM& push) {
     const int finderIndex = push.CI, newHealth = push.TV;
     const auto effect = static_cast<ItemFuncType>(push.FT);
     const bool isObserved = Cameras::Instance().currentPlayer == finderIndex;
-    const Player finder = Get3rdPlayer(finderIndex);
-    const auto playSound = [&](const char* sound) {
-        if (isObserved || !finder)
-            Define::SoundMgr().PlaySound(sound, nullptr, false);
-        else
-            Define::SoundMgr().PlaySound(sound, finder->GetPos());
-    };
     if (isObserved) RaidEvents::Instance().consumableFound(effect);
     if (effect == ItemFuncType::AllAmmoRefill) {
         AmmoPackEffect(finderIndex);
-        playSound("drop_item_magazine");
+        PlayPickupSound("drop_item_magazine", finderIndex);
     }
     if (effect == ItemFuncType::HealPlayer_Absolute) {
         HealEffect(finderIndex, newHealth);
-        playSound("drop_item_hp");
+        PlayPickupSound("drop_item_hp", finderIndex);
     }
-    if (IsLocalPlayer(finderIndex)) FinishPickup(push.UID, true);
+    constexpr bool kHasGotItem = true;
+    if (IsLocalPlayer(finderIndex)) FinishPickup(push.UID, kHasGotItem);
     RemoveItem(push.UID);
+}
+
+// Plays a sound at the position of the player who has found an item, or everywhere if the camera shows the
+// match through this player's eyes.
+void PVEMode::PlayPickupSound(const char* sound, int finderIndex) {
+    const bool isObserved = Cameras::Instance().currentPlayer == finderIndex;
+    const Player finder = Get3rdPlayer(finderIndex);
+    if (isObserved || !finder)
+        Define::SoundMgr().PlaySound(sound, nullptr, false);
+    else
+        Define::SoundMgr().PlaySound(sound, finder->GetPos());
 }
 
 void PVEMode::OnSYNC_REMOVE_DROP_ITEM(Hub&, const Push& push) {
@@ -263,7 +273,8 @@ void PVEMode::OnSYNC_REMOVE_DROP_ITEM(Hub&, const Push& push) {
 void PVEMode::RemoveItem(int uid) {
     const bool wasInBox = InteractItemElement::Deactivate(uid);
     if (!wasInBox) DropItemElement::Remove(uid);
-    if (_pendingPickup && !_pendingPickup->isWeapon) FinishPickup(uid, false);
+    constexpr bool kHasGotItem = false;
+    if (_pendingPickup && !_pendingPickup->isWeapon) FinishPickup(uid, kHasGotItem);
 }
 
 void PVEMode::SpendPoints(int points) {
@@ -284,24 +295,30 @@ void PVEMode::HealEffect(int playerIndex, int changeValue) {
         Define::EffectManager().Spawn(eEventName::GVHeal_Target, model, 3);  // 3 seconds
 }
 
-// Refills all guns of a player who has taken an ammunition pack. The reserve becomes as large as at the
-// beginning of the match. If the player already has more than that, the reserve doesn't change.
+namespace {
+
+// Fills the magazine of a gun. The reserve becomes as large as at the beginning of the match. If the player
+// already has more than that, the reserve doesn't change.
+void RefillGun(PlayerWeapon& gun, int initialReserve) {
+    const auto refill = [&](int fullReserve, int loadedAmmo, int magazineSize) {
+        const int currentReserve = gun.CurMaxAmmo;
+        gun.SetAmmo(std::max({fullReserve, initialReserve, currentReserve}), loadedAmmo, magazineSize);
+    };
+    PlayerWeapon::SetAmmoByLocalData(*gun.weaponInfo, refill);  // calls refill with full ammunition
+}
+
+}  // namespace
+
+// Refills all guns of a player who has taken an ammunition pack.
 void PVEMode::AmmoPackEffect(int playerIndex) {
     using enum eEquipSlot;
     const Player player = Get3rdPlayer(playerIndex);
     if (!player) return;
     for (const auto slot : {WEAPONSLOT_MAIN_1, WEAPONSLOT_MAIN_2, WEAPONSLOT_PISTOL}) {
-        const auto weapon = player->weaponSlotMgr->GetPlayerWeapon(slot);
-        if (!weapon || !weapon->weaponInfo) continue;
-        const auto refill = [&](int reserveAmmo, int loadedAmmo, int magazineSize) {
-            const int initialReserve = player->weaponSlotMgr->InitialReserveAmmo(slot);
-            const int currentReserve = weapon->CurMaxAmmo;
-            weapon->SetAmmo(std::max({reserveAmmo, initialReserve, currentReserve}), loadedAmmo,
-                            magazineSize);
-        };
-        PlayerWeapon::SetAmmoByLocalData(*weapon->weaponInfo, refill);  // calls refill with full ammunition
+        const auto gun = player->weaponSlotMgr->GetPlayerWeapon(slot);
+        if (gun && gun->weaponInfo) RefillGun(*gun, player->weaponSlotMgr->InitialReserveAmmo(slot));
     }
-    if (IsLocalPlayer(playerIndex)) _pvPlayerViewer->PlayHealEffect();
+    if (IsLocalPlayer(playerIndex)) _pvPlayerViewer->PlayHealEffect();  // ammunition has the same effect
 }
 
 // ---- knives and explosions ----
@@ -331,32 +348,45 @@ float SquaredBlastDistance(const NPC& monster, const glm::vec3& explosion) {
     return nearest;
 }
 
-}  // namespace
-
-// Returns the monsters that an explosion of the local player hurts, and tells the server. Explosions of other
-// players hurt none here, because their own clients report them.
-std::vector<std::int16_t> PVEMode::CheckAIBomb(int attacker, const WEAPONINFO& weapon,
-                                               const glm::vec3& explosion) {
+// Returns whether an explosion is near enough to hurt a monster, and no obstacle protects the monster.
+//
+// The squared distance is compared with the plain range on purpose: explosions hurt monsters only within the
+// square root of the range.
+bool IsHurtByExplosion(const NPC& monster, const glm::vec3& explosion, const WEAPONINFO& weapon,
+                       LayerMask obstacles) {
     constexpr glm::vec3 kChestHeight{0, 1.5f, 0};
     constexpr glm::vec3 kRayHeight{0, 1, 0};  // above the explosion
     constexpr float kExtraRange = 5;
-    constexpr int kExplosion = 0;  // the server takes hits without a weapon for those of an explosion
-    std::vector<std::int16_t> hurtMonsters;
-    if (!IsLocalPlayer(attacker)) return hurtMonsters;
+    const float squaredDistance = SquaredBlastDistance(monster, explosion);
+    if (squaredDistance > weapon.fRange + kExtraRange) return false;
+    const glm::vec3 toChest = monster.GetPos() - explosion + kChestHeight;
+    const Hit hit = CastRay(explosion + kRayHeight, toChest, glm::length(toChest), obstacles);
+    return !BlocksBlast(hit) && DealsBlastDamage(weapon, std::sqrt(squaredDistance));
+}
+
+}  // namespace
+
+// Returns the monsters that an explosion hurts. Explosions of other players hurt none here, because their own
+// clients report them.
+std::vector<std::int16_t> PVEMode::CheckAIBomb(int attacker, const WEAPONINFO& weapon,
+                                               const glm::vec3& explosion) {
+    if (!IsLocalPlayer(attacker)) return {};
+    return HitMonstersWithExplosion(weapon, explosion);
+}
+
+// Tells the server which monsters an explosion of the local player hurts, and returns their uids.
+std::vector<std::int16_t> PVEMode::HitMonstersWithExplosion(const WEAPONINFO& weapon,
+                                                            const glm::vec3& explosion) {
+    constexpr int kNoWeaponID = 0;  // tells the server that an explosion has hit the monsters
     const LayerMask obstacles = World::current->layers.Mask({"WorldModel"}) |
                                 static_cast<LayerMask>(_gamePlayer->GetEnemyHitBoxLayer());
+    std::vector<std::int16_t> hurtMonsters;
     for (const auto& monster : Manager::Instance().GetLiveNpcList()) {
-        if (!monster || monster->_isDead) continue;
-        // The squared distance is compared with the plain range on purpose: only near explosions hurt
-        // monsters.
-        const float squaredDistance = SquaredBlastDistance(*monster, explosion);
-        if (squaredDistance > weapon.fRange + kExtraRange) continue;
-        const glm::vec3 toChest = monster->GetPos() - explosion + kChestHeight;
-        const Hit hit = CastRay(explosion + kRayHeight, toChest, glm::length(toChest), obstacles);
-        if (!BlocksBlast(hit) && DealsBlastDamage(weapon, std::sqrt(squaredDistance)))
+        const bool isAlive = monster && !monster->_isDead;
+        if (isAlive && IsHurtByExplosion(*monster, explosion, weapon, obstacles))
             hurtMonsters.push_back(static_cast<std::int16_t>(monster->_uid));
     }
-    if (!hurtMonsters.empty()) SendMonsterHits(kExplosion, hurtMonsters);
+    if (!hurtMonsters.empty()) SendMonsterHits(kNoWeaponID, hurtMonsters);
     return hurtMonsters;
 }
 

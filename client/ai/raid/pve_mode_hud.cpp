@@ -46,7 +46,7 @@ void PVEMode::StageChangeUI(int stageID) {
         return HideBossHPUi();
     }
     InitScoreBoardUi(*stage);
-    CheckBossStage(*stage);
+    UpdateBossHealthBar(*stage);
 }
 
 // Announces the goal of a stage in the middle of the screen.
@@ -58,8 +58,8 @@ void PVEMode::ShowStageStartUi(const StageData& stage) {
               iconName);
 }
 
-// Finds the texts and the icon that explain the first goal of a stage that has any. Returns false if none
-// has.
+// Finds the first goal of the stage for which an announcement exists, and returns its texts and icon. Returns
+// false if no goal has an announcement.
 bool PVEMode::GetStageInfoMessage(const StageData& stage, int& titleID, int& messageID,
                                   std::string& iconName) {
     struct Announcement {
@@ -103,8 +103,9 @@ void PVEMode::InitScoreBoardUi(const StageData& stage) {
         using enum eStageClearCondition;
         const auto goalType = goal._scc;
         int killsOrSeconds = goal._vbscc;
+        const bool isTimeGoal = goalType == outTime || goalType == limitTime;  // to survive, or to be fast
         if (goalType == monsterKillCount) killsOrSeconds = stage.RequiredKills(goal, monsterCount);
-        if (goalType == outTime || goalType == limitTime) killsOrSeconds -= elapsedSeconds;
+        if (isTimeGoal) killsOrSeconds -= elapsedSeconds;
         Events().goalAdded(goalType, killsOrSeconds);
     }
 }
@@ -126,15 +127,25 @@ void PVEMode::UpdateRanks() {
 
 // ---- the boss ----
 
-// Shows the boss's health bar in stages whose goal is to kill a certain monster, and hides it in all others.
-void PVEMode::CheckBossStage(const StageData& stage) {
-    const auto* stageInfo = Manager::Instance().playingStageInfo();
-    if (!HasListener(Events().bossHealthShown, "[ CheckBossStage ] NHUDZombieHPinfo is null") || !stageInfo)
-        return;
+namespace {
+
+// Returns the goal to kill the boss, or null if the stage has no such goal.
+const MapTool::StageClearConditionInfo* FindBossGoal(const MapTool::DataV2::StageData& stage) {
     const auto& goals = stage._stageClearCondList;
     const auto bossGoal = std::ranges::find(goals, eStageClearCondition::tagetMonsterKill,
                                             &MapTool::StageClearConditionInfo::_scc);
-    if (bossGoal == goals.end()) return Events().bossHealthHidden();
+    return bossGoal == goals.end() ? nullptr : &*bossGoal;
+}
+
+}  // namespace
+
+// Shows the boss's health bar in stages whose goal is to kill the boss, and hides it in all others.
+void PVEMode::UpdateBossHealthBar(const StageData& stage) {
+    const auto* stageInfo = Manager::Instance().playingStageInfo();
+    if (!HasListener(Events().bossHealthShown, "[ CheckBossStage ] NHUDZombieHPinfo is null") || !stageInfo)
+        return;
+    const auto* bossGoal = FindBossGoal(stage);
+    if (!bossGoal) return Events().bossHealthHidden();
     const int monsterID = bossGoal->_vbscc;
     const auto* monsterTable = QivData::GameData::getZombieInfoTable();
     const auto* row = monsterTable ? monsterTable->GetItem(monsterID) : nullptr;
@@ -143,6 +154,14 @@ void PVEMode::CheckBossStage(const StageData& stage) {
                                 std::to_string(monsterID));
     const int maxHealth = stageInfo->TGMH;
     Events().bossHealthShown(row->ThumbNail, row->NameID, maxHealth, maxHealth);
+}
+
+// Updates the health bar of the current stage's boss.
+void PVEMode::ShowBossHealth(int health) {
+    const auto* stageInfo = Manager::Instance().playingStageInfo();
+    if (!stageInfo) return;
+    const int maxHealth = stageInfo->TGMH;
+    ShowBossHPUi(health, maxHealth);
 }
 
 void PVEMode::ShowBossHPUi(int curHP, int maxHP) {

@@ -16,27 +16,36 @@ using namespace QivServerCommon::GameProtocol;
 
 // ---- the local player ----
 
-// Remembers which monster a pellet has hit, and shows the hit. SendFire() tells the server the monster's uid,
-// so the bullet itself says that it has hit no player.
-void PVEGamePlayer::OnPelletTraced(const AttackRayResult& hit, const glm::vec3& from,
-                                   FIREBULLETINFO& bullet) {
-    const std::int16_t hitUid = hit.hitCharIndex;
-    bullet.hitCharIndex = AttackRayResult::NOBODY;
-    uidList.push_back(hitUid);
+namespace {
 
+// Shows the hit marker of the HUD, and blood, if a pellet has hit a monster.
+void ShowMonsterHit(const AttackRayResult& hit, int monsterUid, const glm::vec3& from) {
     const auto& layers = engine::World::current->layers;
     const bool isHitBox =
         hit.hitLayer == layers.IndexOf("HitBox_BL") || hit.hitLayer == layers.IndexOf("HitBox_GR");
     if (!isHitBox) return;
     constexpr bool kWasKill = false;  // the server tells later whether the monster has died
     MatchEvents::Instance().hitConfirmed(kWasKill);
-    const auto monster = PVE::Manager::Instance().GetLiveNpc(hitUid);
+    const auto monster = PVE::Manager::Instance().GetLiveNpc(monsterUid);
     if (auto* zombie = dynamic_cast<PVE::NormalZombieSyncObject*>(monster.Get()))
         zombie->SpawnBloodEffect(from, hit.point);
 }
 
-// Sends a shot twice: as the shot of every match, which others see and hear, and with the monsters that it
-// has hit, which the server hurts.
+}  // namespace
+
+// Remembers which monster a pellet has hit, and shows the hit. `bullet.hitCharIndex` is only for players, so
+// it is set to NOBODY. SendFire() sends the monster's uid separately, with one entry for each pellet, also
+// for those that have hit nothing.
+void PVEGamePlayer::OnPelletTraced(const AttackRayResult& hit, const glm::vec3& from,
+                                   FIREBULLETINFO& bullet) {
+    const std::int16_t monsterUid = hit.hitCharIndex;
+    bullet.hitCharIndex = AttackRayResult::NOBODY;
+    uidList.push_back(monsterUid);
+    ShowMonsterHit(hit, monsterUid, from);
+}
+
+// Sends two messages for each shot: the one that all game modes send, so that other players see and hear the
+// shot, and one that lists the monsters that were hit, so that the server hurts them.
 void PVEGamePlayer::SendFire(int weaponItemID, const Bullets& bulletList) {
     GamePlayer::SendFire(weaponItemID, bulletList);
     UPDATE_PLAYER_ATTACK_MONSTER attack;

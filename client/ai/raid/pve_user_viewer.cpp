@@ -26,13 +26,13 @@ namespace {
 constexpr int kRevivalCoinCount = 101019;  // "Revival coins: {0}"
 constexpr int kNoRevivalCoins = 300173;    // "No revival coins. Shop: {0} gold each"
 
-// Copies a slot until there are `count` of them. Slots of earlier calls are reused.
+// Copies `slotTemplate` into the grid until there are `count` slots. Slots of earlier calls are reused.
 template <class T>
-void CreateMissingSlots(std::vector<Ref<T>>& slots, std::size_t count, const Ref<T>& original,
+void CreateMissingSlots(std::vector<Ref<T>>& slots, std::size_t count, const Ref<T>& slotTemplate,
                         const Ref<Grid>& grid) {
     if (slots.size() >= count) return;
     while (slots.size() < count) {
-        const auto copy = Copy(&original->Owner(), &grid->Owner());
+        const auto copy = Copy(&slotTemplate->Owner(), &grid->Owner());
         copy->SetLocalScale(glm::vec3(1));
         slots.push_back(copy->template Get<T>());
     }
@@ -67,10 +67,10 @@ std::string FormatRevivalCoins(int count) {
 // ---- rewards ----
 
 // Shows the rewards of one rank under its title.
-void PVERewardPopupSlot::Show(const std::string& title, const Ref<RewardUIItem>& originalSlot,
+void PVERewardPopupSlot::Show(const std::string& title, const Ref<RewardUIItem>& itemTemplate,
                               const Rewards& rewards) {
     _titleText->text = title;
-    CreateMissingSlots(_slots, rewards.size(), originalSlot, _itemSlotRoot);
+    CreateMissingSlots(_slots, rewards.size(), itemTemplate, _itemSlotRoot);
     for (std::size_t i = 0; i < _slots.size(); ++i) {
         if (i < rewards.size()) {
             const auto item = ToInventoryItem(*rewards[i]);
@@ -109,12 +109,14 @@ std::vector<RankRewards> GroupByRank(const std::vector<const QivData::AiZombieRe
 // Opens the popup with one group of rewards for each rank.
 void PVERewardPopup::Show(const std::vector<const QivData::AiZombieRewordInfoTable::Info*>& rewards) {
     const std::vector<RankRewards> groups = GroupByRank(rewards);
+    const Ref<PVERewardPopupSlot>& groupTemplate = _originalPopupSlot;
+    const Ref<RewardUIItem>& itemTemplate = _originalItemSlot;
     Owner().SetActive(true);
-    CreateMissingSlots(_slots, groups.size(), _originalPopupSlot, _popupSlotRoot);
+    CreateMissingSlots(_slots, groups.size(), groupTemplate, _popupSlotRoot);
     for (std::size_t i = 0; i < _slots.size(); ++i) {
         if (i < groups.size()) {
             const std::string title = Format(UILabelEx::GetString(text_id::kRank), groups[i].rank);
-            _slots[i]->Show(title, _originalItemSlot, groups[i].rewards);
+            _slots[i]->Show(title, itemTemplate, groups[i].rewards);
         } else {
             _slots[i]->Hide();
         }

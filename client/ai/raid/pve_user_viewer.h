@@ -29,7 +29,7 @@ public:
     HAS_FIELDS(PVERewardPopupSlot)
 
     using Rewards = std::vector<const QivData::RewardInfoTable::Info*>;
-    void Show(const std::string& title, const engine::Ref<RewardUIItem>& originalSlot,
+    void Show(const std::string& title, const engine::Ref<RewardUIItem>& itemTemplate,
               const Rewards& rewards);
     void Hide() { Owner().SetActive(false); }
 

@@ -35,7 +35,7 @@ public:
 
     Signal<int, int, const std::string&> stageStarted;     // text ids of title and message, icon name
     Signal<> goalsReset;                                   // the HUD forgets the goals of the last stage
-    Signal<MapTool::eStageClearCondition, int> goalAdded;  // a goal of the stage, and its seconds or kills
+    Signal<MapTool::eStageClearCondition, int> goalAdded;  // a goal, and the seconds or kills it requires
     Signal<int> goalProgressChanged;                       // kills in this stage
     Signal<int> stageTimeUpdated;                          // seconds left, sent repeatedly
 

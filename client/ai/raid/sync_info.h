@@ -15,7 +15,7 @@ struct SyncInfo {
         : _frame(frame), _type(type), _uid(uid) {}
     virtual ~SyncInfo() = default;
 
-    float _frame;  // when to carry it out, in seconds on the stage's clock
+    float _frame;  // when the monster carries out this decision, in seconds on the stage's clock
     eSyncFrameEvent _type;
     int _uid;  // the monster's unique id
 };

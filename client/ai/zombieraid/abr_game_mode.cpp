@@ -55,7 +55,7 @@ Ref<ABRGamePlayer> ABRGameMode::LocalPlayer() const {
 
 void ABRGameMode::EnterWorld() {
     GameMode::EnterWorld();
-    Define::SoundMgr().PlayBgm("sound_zombie_bgm_ingame");  // the manager may replace it
+    Define::SoundMgr().PlayBgm("sound_zombie_bgm_ingame");  // AIManager::Init() may start other music
     const auto manager = AIManager::Instance();
     if (!manager) return QivLog::LogError("the map has no AIManager");
     manager->Init();
@@ -80,47 +80,55 @@ GameMode::PlayerData& ABRGameMode::UpdateModeItem(const QivServerCommon::LobbyPr
 
 namespace {
 
-// Adds the kinds of zombies that appear in a round. `kinds` contains each only once.
-void AddZombieKinds(const QivData::ZombieRoundInfoTable::Info& round, std::vector<int>& kinds) {
+// Adds the ids of the zombies that appear in a round. `zombieIDs` contains each only once.
+void AddZombieIDs(const QivData::ZombieRoundInfoTable::Info& round, std::vector<int>& zombieIDs) {
+    constexpr bool kWithoutRepetition = true;
     const auto* const waveTable = GameData::getZombieWaveInfoTable();
     for (const std::string* const waveList :
          {&round.Round1, &round.Round2, &round.Round3, &round.Round4, &round.Round5, &round.HiddenRound})
         for (const int wave : DataUtil::SplitValueBy(*waveList))
             if (const auto* const row = waveTable->GetItem(wave))
-                AIManager::StringToUniqueIntList(row->MobList, kinds, true);
+                AIManager::StringToUniqueIntList(row->MobList, zombieIDs, kWithoutRepetition);
+}
+
+void DownloadSound(const std::string& name) {
+    constexpr bool kStaysLoaded = false;  // after the match
+    Define::SoundMgr().Download(name, kStaysLoaded);
 }
 
 void DownloadZombie(const QivData::ZombieInfoTable::Info& row) {
     Define::TextureMgr().Download(row.ThumbNail, {});
     Define::QivGVModelFactory().DownloadZombie(row.BundleName);
-    for (const std::string& sound : DataUtil::StringToList(row.Sounds))
-        Define::SoundMgr().Download(sound, false);
+    for (const std::string& sound : DataUtil::StringToList(row.Sounds)) DownloadSound(sound);
+}
+
+// Downloads the music and the zombies of all rounds that a map can have at the room's difficulty.
+void DownloadRounds(int mapID) {
+    const auto* const roundTable = GameData::getZombieRoundInfoTable();
+    const auto* const zombieTable = GameData::getZombieInfoTable();
+    const bool hasAllTables = roundTable && GameData::getZombieWaveInfoTable() && zombieTable;
+    if (!hasAllTables) return;
+    const auto& roomOptions = GameRoom::currentRoomInfo().RO;
+    const int difficulty = roomOptions.D;
+    std::vector<int> zombieIDs;
+    for (const auto* const round : roundTable->GetAllItemSameID(mapID, difficulty)) {
+        const bool hasMusic = !round->BGM.empty() && round->BGM != "NONE";
+        if (hasMusic) DownloadSound(round->BGM);
+        AddZombieIDs(*round, zombieIDs);
+    }
+    for (const int zombieID : zombieIDs)
+        if (const auto* const row = zombieTable->GetItem(zombieID)) DownloadZombie(*row);
 }
 
 }  // namespace
 
-// Downloads the special weapons, the music, and the zombies of all rounds that this map can have.
+// Downloads the special weapons, the music and the zombies of a map.
 void ABRGameMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
     GameMode::DownloadResource(map);
-    auto& sounds = Define::SoundMgr();
-    for (const auto item : {eFixedItem::Syringe, eFixedItem::GLM_revolver, eFixedItem::RPG_7})
-        IngameLoader::Instance().DownLoadWeaponDatas(ItemManager::GetFixedItemID(item));
-    for (const char* const sound : {"sound_zombie_bgm_ingame", "sound_zombie_bgm_end"})
-        sounds.Download(sound, false);
-
-    const auto* const roundTable = GameData::getZombieRoundInfoTable();
-    const auto* const zombieTable = GameData::getZombieInfoTable();
-    if (!roundTable || !GameData::getZombieWaveInfoTable() || !zombieTable) return;
-    const auto& roomOptions = GameRoom::currentRoomInfo().RO;
-    const int difficulty = roomOptions.D;
-    std::vector<int> kinds;
-    for (const auto* const round : roundTable->GetAllItemSameID(map.ID, difficulty)) {
-        const bool hasMusic = !round->BGM.empty() && round->BGM != "NONE";
-        if (hasMusic) sounds.Download(round->BGM, false);
-        AddZombieKinds(*round, kinds);
-    }
-    for (const int kind : kinds)
-        if (const auto* const row = zombieTable->GetItem(kind)) DownloadZombie(*row);
+    for (const auto weapon : {eFixedItem::Syringe, eFixedItem::GLM_revolver, eFixedItem::RPG_7})
+        IngameLoader::Instance().DownLoadWeaponDatas(ItemManager::GetFixedItemID(weapon));
+    for (const char* const music : {"sound_zombie_bgm_ingame", "sound_zombie_bgm_end"}) DownloadSound(music);
+    DownloadRounds(map.ID);
 }
 
 // ---- pushes ----
@@ -142,11 +150,8 @@ void ABRGameMode::SubscribeToZombiePushes() {
         });
     Listen(
         "SYNC_RAID_MONSTER_INFO", +[](Mode& mode, const SYNC_RAID_MONSTER_INFO& push) {
-            mode.OnRecevieSetRoundStart();
-            const auto manager = AIManager::Instance();
-            ++AIManager::CurrentRound();
             const std::vector<Monster_Info>& zombies = push.ml;
-            manager->RunCoroutine(manager->DoOneRound(zombies));
+            mode.StartRound(zombies);
         });
     Listen(
         "SYNC_RAID_MONSETER_DIE",
@@ -156,6 +161,14 @@ void ABRGameMode::SubscribeToZombiePushes() {
             const int attackerIndex = push.AI, damage = push.MD, healthLeft = push.MH, weaponID = push.WID;
             AIManager::Instance()->OnZombieGotDamage(push.UID, attackerIndex, damage, healthLeft, weaponID);
         });
+}
+
+// Starts the next round. The server announces its zombies.
+void ABRGameMode::StartRound(const std::vector<Monster_Info>& zombies) {
+    OnRecevieSetRoundStart();
+    const auto manager = AIManager::Instance();
+    ++AIManager::CurrentRound();
+    manager->RunCoroutine(manager->DoOneRound(zombies));
 }
 
 // Registers handlers for the shots and the damage of players, and for the supplies that they use.
@@ -266,63 +279,81 @@ int ABRGameMode::GetAllScore() const {
 // ---- supplies and attacks ----
 
 // Tells the server that the local player has used a supply of the map: opened a crate, or taken ammunition or
-// a special weapon. `supplyValue` is the item id of the special weapon.
-void ABRGameMode::SendSupply(int /*playerIndex*/, int supplyType, int supplyValue, int supplyIndex) {
+// a special weapon. `specialWeaponID` is only used for the latter.
+void ABRGameMode::SendSupply(int /*playerIndex*/, int supplyType, int specialWeaponID, int supplyIndex) {
     enum { Crate, Ammunition, SpecialWeapon };
     constexpr int kNoWeapon = 0;
     const auto player = LocalPlayer();
     if (!player) return;
-    if (supplyType == Crate) Game_Interwork::update_UPDATE_SUPLY(kOpenedCrate, supplyIndex, kNoWeapon);
-    if (supplyType == Ammunition && player->GetCurWeapon())
-        Game_Interwork::update_UPDATE_SUPLY(kTakenAmmunition, player->GetCurWeapon()->weaponItemID,
-                                            kNoWeapon);
-    if (supplyType == SpecialWeapon && WeaponButeManager::GetWeaponInfo(supplyValue)) {
+    const auto sendSupplyUsed = &Game_Interwork::update_UPDATE_SUPLY;
+    if (supplyType == Crate) sendSupplyUsed(kOpenedCrate, supplyIndex, kNoWeapon);
+    if (supplyType == Ammunition && player->GetCurWeapon()) {
+        const int refilledWeaponID = player->GetCurWeapon()->weaponItemID;
+        sendSupplyUsed(kTakenAmmunition, refilledWeaponID, kNoWeapon);
+    }
+    if (supplyType == SpecialWeapon && WeaponButeManager::GetWeaponInfo(specialWeaponID)) {
         player->isUsingSpecialWeapon = true;
-        Game_Interwork::update_UPDATE_SUPLY(kTakenSpecialWeapon, supplyIndex, supplyValue);
+        sendSupplyUsed(kTakenSpecialWeapon, supplyIndex, specialWeaponID);
     }
 }
 
 // Reports that the local player has hit a zombie with his knife. The server treats that as a shot with one
 // bullet.
-void ABRGameMode::SendKnifeAttack(Game3rdPlayer& sender, int, int weaponItemID, int hitCharIndex,
-                                  int hitBoxType, const glm::vec3& shotDir) {
+void ABRGameMode::SendKnifeAttack(Game3rdPlayer& attacker, int /*attackType*/, int weaponItemID,
+                                  int zombieUid, int hitBoxType, const glm::vec3& shotDir) {
     const auto localPlayer = LocalPlayer();
     const auto manager = AIManager::Instance();
-    const auto zombie = manager ? manager->GetZombieByUID(hitCharIndex) : nullptr;
+    const auto zombie = manager ? manager->GetZombieByUID(zombieUid) : nullptr;
     const auto hitBox = zombie ? zombie->GetHitBox(static_cast<eHitBoxType>(hitBoxType)) : nullptr;
     if (!localPlayer || !hitBox) return;
     AttackRayResult hit;
     hit.point = hitBox->Owner().Global().position;
     hit.hitLayer = hitBox->Owner().layer;
-    hit.hitCharIndex = static_cast<std::int16_t>(hitCharIndex);
+    hit.hitCharIndex = static_cast<std::int16_t>(zombieUid);
     hit.hitNodeType = hitBox->type;
-    if (!localPlayer->HitZombie(hit, sender.GetEyePos())) return;
+    const bool isZombieHit = localPlayer->HitZombie(hit, attacker.GetEyePos());
+    if (!isZombieHit) return;
     FIREBULLETINFO bullet;
     bullet.shotDir = shotDir;
-    bullet.hitCharIndex = AttackRayResult::NOBODY;
+    bullet.hitCharIndex = AttackRayResult::NOBODY;  // This field is only for players.
     bullet.hitNodeType = static_cast<std::int16_t>(hitBoxType);
     Game_Interwork::update_UPDATE_RAID_FIRE(localPlayer->GetPlayerIndex(), weaponItemID, {hit.hitCharIndex},
                                             {bullet});
 }
 
-// Returns the zombies that an explosion of the local player hurts, and tells the server. Explosions of other
-// players hurt none here, because their own clients report them.
+namespace {
+
+// Returns whether a zombie is in the range of an explosion, and no wall protects it.
+bool IsHurtByExplosion(const AIZombieBase& zombie, const glm::vec3& explosion, const WEAPONINFO& weapon) {
+    constexpr glm::vec3 kChestHeight{0, 2.5f, 0};
+    const glm::vec3 toChest = zombie.Owner().Global().position + kChestHeight - explosion;
+    const float distance = glm::length(toChest);
+    if (distance > weapon.fRange) return false;
+    const LayerMask walls = World::current->layers.Mask({"WorldModel"});
+    const Hit wall = CastRay(explosion, toChest, distance, walls);
+    return !BlocksBlast(wall) && DealsBlastDamage(weapon, distance);
+}
+
+}  // namespace
+
+// Returns the zombies that an explosion hurts. Explosions of other players hurt none here, because their own
+// clients report them.
 std::vector<std::int16_t> ABRGameMode::CheckAIBomb(int attacker, const WEAPONINFO& weapon,
                                                    const glm::vec3& explosion) {
-    constexpr glm::vec3 kChestHeight{0, 2.5f, 0};
+    if (!IsLocalPlayer(attacker) || !AIManager::Instance()) return {};
+    return HitZombiesWithExplosion(weapon, explosion);
+}
+
+// Hits all zombies that an explosion of the local player reaches, and tells the server. Returns their uids.
+std::vector<std::int16_t> ABRGameMode::HitZombiesWithExplosion(const WEAPONINFO& weapon,
+                                                               const glm::vec3& explosion) {
     constexpr int kNoDamage = 0, kUnknownHealth = -1;  // the server decides about both
-    const auto manager = AIManager::Instance();
+    const int attacker = _gamePlayer->GetPlayerIndex();
     std::vector<std::int16_t> hurtZombies;
-    if (!IsLocalPlayer(attacker) || !manager) return hurtZombies;
-    const LayerMask walls = World::current->layers.Mask({"WorldModel"});
-    for (const auto& [uid, zombie] : manager->GetZombieDict()) {
-        if (!zombie || zombie->IsDead()) continue;
-        const glm::vec3 toZombie = zombie->Owner().Global().position + kChestHeight - explosion;
-        const float distance = glm::length(toZombie);
-        if (distance > weapon.fRange) continue;
-        const Hit wall = CastRay(explosion, toZombie, distance, walls);
-        if (BlocksBlast(wall) || !DealsBlastDamage(weapon, distance)) continue;
+    for (const auto& [uid, zombie] : AIManager::Instance()->GetZombieDict()) {
+        if (!zombie || zombie->IsDead() || !IsHurtByExplosion(*zombie, explosion, weapon)) continue;
         hurtZombies.push_back(static_cast<std::int16_t>(uid));
+        // The zombie flinches immediately, and loses health when the server says so.
         zombie->OnHit(weapon.weaponItemID, attacker, eHitBoxType::Body, kNoDamage, kUnknownHealth);
     }
     if (!hurtZombies.empty())

@@ -8,12 +8,15 @@
 #include "client/net/protocol/room_info.h"
 
 class ABRGamePlayer;
+namespace QivServerCommon::GameProtocol {
+struct Monster_Info;
+}
 
 class ABRGameMode : public GameMode {
 public:
     enum class ABRDifficult : int { Easy, Normal, Hard };
 
-    static ABRGameMode* Current();  // null outside this raid
+    static ABRGameMode* Current();  // null unless the current match is a zombie raid of this mode
 
     void AddGamePlayerComponent(engine::SceneObject& object) override;
     engine::Owned<Game3rdPlayer> Create3rdPlayer() override;
@@ -35,9 +38,9 @@ public:
 
     // ---- attacks, supplies and deaths ----
 
-    void SendSupply(int playerIndex, int supplyType, int supplyValue, int supplyIndex);
-    void SendKnifeAttack(Game3rdPlayer& sender, int attackType, int weaponIndex, int hitCharIndex,
-                         int hitNode, const glm::vec3& shotDir) override;
+    void SendSupply(int playerIndex, int supplyType, int specialWeaponID, int supplyIndex);
+    void SendKnifeAttack(Game3rdPlayer& attacker, int attackType, int weaponItemID, int zombieUid,
+                         int hitBoxType, const glm::vec3& shotDir) override;
     bool HasMonsters() const override { return true; }
     std::vector<std::int16_t> CheckAIBomb(int attacker, const WEAPONINFO& weapon,
                                           const glm::vec3& explosion) override;
@@ -49,6 +52,8 @@ public:
 private:
     void SubscribeToZombiePushes();
     void SubscribeToPlayerPushes();
+    std::vector<std::int16_t> HitZombiesWithExplosion(const WEAPONINFO& weapon, const glm::vec3& explosion);
+    void StartRound(const std::vector<QivServerCommon::GameProtocol::Monster_Info>& zombies);
     void OnLifeChange(int charIdx, int value, std::int64_t itemUID);
     void OnRaidSupply(int charIndex, int type, int supplyIndex, int weaponID);
     void OnUseSupplyItem(int charIndex, int type, int newHealth, int coinsLeft);

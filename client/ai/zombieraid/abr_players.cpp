@@ -46,29 +46,39 @@ void ABRGamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
 void ABRGamePlayer::SetDeadState(bool dead) {
     GamePlayer::SetDeadState(dead);
     hitboxM.SetActiveCollider(!dead);
-    if (dead) SetInterectSupply(0, {}, {});
+    if (dead) StopUsingSupply();
 }
 
 // ---- shots ----
 
-// Remembers the zombie that a pellet has hit. The bullet itself says that it has hit no player.
+// Remembers the zombie that a pellet has hit, for SendFire(). `bullet.hitCharIndex` is only for players, so
+// it is set to NOBODY.
 void ABRGamePlayer::OnPelletTraced(const AttackRayResult& hit, const glm::vec3& from,
                                    QivServerCommon::GameProtocol::FIREBULLETINFO& bullet) {
     bullet.hitCharIndex = AttackRayResult::NOBODY;
-    if (HitZombie(hit, from)) _hitZombies.push_back(hit.hitCharIndex);
+    const bool isZombieHit = HitZombie(hit, from);
+    if (isZombieHit) _hitZombies.push_back(hit.hitCharIndex);
 }
 
-// Shows that a zombie has been hit. It flinches immediately, and loses health when the server says so.
-// Returns false if the ray has hit something else, or a dead zombie.
-bool ABRGamePlayer::HitZombie(const AttackRayResult& hit, const glm::vec3& from) {
+namespace {
+
+// Returns the living zombie that a ray has hit, or null if it has hit something else.
+Ref<AIZombieBase> FindHitZombie(const AttackRayResult& hit) {
     const auto& layers = World::current->layers;
     const bool isHitBox =
         hit.hitLayer == layers.IndexOf("HitBox_BL") || hit.hitLayer == layers.IndexOf("HitBox_GR");
-    if (!isHitBox) return false;
-    const auto manager = AIManager::Instance();
+    const auto manager = isHitBox ? AIManager::Instance() : nullptr;
     const auto zombie = manager ? manager->GetZombieByUID(hit.hitCharIndex) : nullptr;
-    if (!zombie || zombie->IsDead()) return false;
+    return zombie && !zombie->IsDead() ? zombie : nullptr;
+}
 
+}  // namespace
+
+// If a ray has hit a living zombie, shows the hit with a sound, blood and the HUD's hit marker, and returns
+// true. The zombie flinches immediately, and loses health when the server says so.
+bool ABRGamePlayer::HitZombie(const AttackRayResult& hit, const glm::vec3& from) {
+    const auto zombie = FindHitZombie(hit);
+    if (!zombie) return false;
     Define::SoundMgr().PlaySound("sound_hit_e", nullptr, false);
     constexpr float kEffectDuration = 3;  // seconds
     const glm::quat bloodDirection = RotationFacing(hit.point - from);
@@ -96,9 +106,23 @@ void ABRGamePlayer::ChangeWeapon(const Weapon& weapon) {
     isUsingSpecialWeapon = info && info->nWeaponClass == WEAPON_CLASS_LAUNCHER;
 }
 
-// Starts to use a supply: the HUD shows the progress, and `endCallback` is called when the player has waited
-// long enough. Without a callback, he stops using it. `seeTarget` is what he looks at meanwhile.
+// Starts to use a supply: `endCallback` is called when the player has waited long enough. `seeTarget` is what
+// the player looks at meanwhile. Without a callback, the player stops using the supply.
 void ABRGamePlayer::SetInterectSupply(int type, const Ref<SceneObject>& seeTarget, Handler<> endCallback) {
+    SupplyEndCallback = std::move(endCallback);
+    SeeTargetObject = seeTarget;
+    SupplyType = type;
+    const bool isStarting = SupplyEndCallback.IsValid();
+    if (isStarting)
+        ShowSupplyProgress(type);
+    else
+        MatchEvents::Instance().progressEnded();
+}
+
+void ABRGamePlayer::StopUsingSupply() { SetInterectSupply(0, {}, {}); }
+
+// Shows on the HUD how long the player still has to wait for a supply. OnSupplyEnd() is called at the end.
+void ABRGamePlayer::ShowSupplyProgress(int supplyType) {
     struct Progress {
         int textID;
         float duration;  // seconds
@@ -106,13 +130,9 @@ void ABRGamePlayer::SetInterectSupply(int type, const Ref<SceneObject>& seeTarge
     constexpr Progress kProgressByType[] = {{100443, 10},  // "Opening the supply crate"
                                             {100444, 2},   // "Taking ammunition"
                                             {100445, 2}};  // "Taking medicine"
-    SupplyEndCallback = std::move(endCallback);
-    SeeTargetObject = seeTarget;
-    SupplyType = type;
-    if (!SupplyEndCallback.IsValid()) return MatchEvents::Instance().progressEnded();
-    const bool isKnownType = type >= 0 && type < static_cast<int>(std::size(kProgressByType));
+    const bool isKnownType = supplyType >= 0 && supplyType < static_cast<int>(std::size(kProgressByType));
     if (isUsingSpecialWeapon || !isKnownType) return;
-    const auto& [textID, duration] = kProgressByType[type];
+    const auto& [textID, duration] = kProgressByType[supplyType];
     MatchEvents::Instance().progressStarted(textID, duration, {this, &ABRGamePlayer::OnSupplyEnd});
 }
 
@@ -121,7 +141,8 @@ void ABRGamePlayer::OnSupplyEnd() {
     endCallback();
 }
 
-// Called when the player has healed himself. After his last syringe, he takes his previous weapon again.
+// Called when the player has healed himself. `usedUp`: it was his last syringe, so he takes his previous
+// weapon again.
 void ABRGamePlayer::OnLifeChange(bool usedUp) {
     _fireButton.Release();
     if (usedUp) ChangePreWeapon();
@@ -134,11 +155,10 @@ void ABRGamePlayer::OnLifeChange(bool usedUp) {
 void ABRGame3rdPlayer::Update(float deltaTime) {
     constexpr float kMaxDepth = 5.5f;  // below his eyes
     Game3rdPlayer::Update(deltaTime);
-    glm::vec3& groundBelow = Abs_Floor;
     if (const auto ground = NearestGround(GetPos(), 1)) {
-        groundBelow = *ground;
+        Abs_Floor = *ground;  // the ground below the player
         return;
     }
     const LayerMask floors = World::current->layers.Mask({"Character_Collider"});
-    if (const Hit floor = CastRay(GetEyePos(), {0, -1, 0}, kMaxDepth, floors)) groundBelow = floor.point;
+    if (const Hit floor = CastRay(GetEyePos(), {0, -1, 0}, kMaxDepth, floors)) Abs_Floor = floor.point;
 }

@@ -17,6 +17,7 @@ public:
 
     void SetInterectSupply(int type, const engine::Ref<engine::SceneObject>& seeTarget,
                            engine::Handler<> endCallback);
+    void StopUsingSupply();
     void OnLifeChange(bool usedUp);
     bool HitZombie(const AttackRayResult& hit, const glm::vec3& from);
 
@@ -30,6 +31,7 @@ private:
     void OnPelletTraced(const AttackRayResult& hit, const glm::vec3& from,
                         QivServerCommon::GameProtocol::FIREBULLETINFO& bullet) override;
     engine::Coroutine WaitForModel();
+    void ShowSupplyProgress(int supplyType);
     void OnSupplyEnd();
 
     HitBoxManager hitboxM;  // hit boxes that zombies can hit
@@ -45,5 +47,5 @@ public:
     void Update(float deltaTime) override;
 
     glm::vec3 Abs_Floor{0};                   // the ground below the player, where zombies can walk
-    glm::vec3 HalfSizeBox{0.3f, 0.1f, 0.3f};  // half the size of the space that he takes up there
+    glm::vec3 HalfSizeBox{0.3f, 0.1f, 0.3f};  // half the size of the box that the feet take up on the ground
 };

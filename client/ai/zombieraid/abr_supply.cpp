@@ -29,8 +29,10 @@ void ABRSupply::OnTriggerEnter(Collider& other) {
     const auto* const mode = ABRGameMode::Current();
     const auto player = mode ? mode->LocalPlayer() : nullptr;
     const auto slots = player && player->GetMy3rdPlayer() ? player->weaponSlotMgr() : nullptr;
-    if (!slots || slots->curSlot == eEquipSlot::WEAPONSLOT_MAX || player->isUsingSpecialWeapon) return;
-    if (IsImmediately) return GetSupply();  // a supply that needs no waiting
+    const bool hasWeaponInHand = slots && slots->curSlot != eEquipSlot::WEAPONSLOT_MAX;
+    if (!hasWeaponInHand || player->isUsingSpecialWeapon) return;
+    const bool needsNoWaiting = IsImmediately;
+    if (needsNoWaiting) return GetSupply();
     _user = player;
     player->SetInterectSupply(SupplyType, SeeTargetObject, {this, &ABRSupply::GetSupply});
 }
@@ -46,7 +48,7 @@ void ABRSupply::OnDeactivated() { CancelUse(); }
 
 void ABRSupply::CancelUse() {
     const auto user = std::exchange(_user, nullptr);
-    if (user) user->SetInterectSupply(0, {}, {});
+    if (user) user->StopUsingSupply();
 }
 
 // Asks the server for the content of the supply.

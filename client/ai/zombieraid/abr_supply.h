@@ -12,8 +12,8 @@ public:
     engine::Ref<engine::SceneObject> SeeTargetObject;  // what the player looks at while he uses the supply
     int SupplyType = 0;                                // 0: crate, 1: ammunition, 2: special weapon
     int SupplyValue = 0;                               // item id of the special weapon
-    bool IsImmediately = false;                        // used on entering, without waiting
-    bool IsInfinity = true;                            // can be used more than once
+    bool IsImmediately = false;  // the player gets the supply on touching it, without waiting
+    bool IsInfinity = true;      // can be used more than once
     bool CanInterect = true;
     int ShowRound = -1;  // the wave, from 1, in which the supply appears; -1: it is always there
     HAS_FIELDS(ABRSupply)

@@ -14,17 +14,15 @@ FIELDS(AIEnemyController, void, _Animator, _Agent, _Box)
 
 // ---- start and end ----
 
-// Puts the enemy on the ground below its position, and starts its coroutines.
+// Puts the enemy on the ground, and lets it choose and carry out actions.
 void AIEnemyController::Init() {
-    constexpr float kSearchRadius = 500;
     SceneObject& object = Owner();
     if (!_Agent) _Agent = object.Get<NavAgent>();
     if (!_Agent) _Agent = object.Add<NavAgent>();
-    if (const auto ground = NearestGround(object.Global().position, kSearchRadius))
-        object.SetPosition(*ground);
-    SnapToFloor();
+    PlaceOnGround();
 
-    // Models are reused, and deactivating one ends what its last enemy still did.
+    // Models are reused. Deactivating the object stops the coroutines of the enemy that had this model
+    // before.
     object.SetActive(false);
     object.SetActive(true);
 
@@ -37,6 +35,13 @@ void AIEnemyController::Init() {
     RestartStateLoop();
     if (!_Box) _Box = object.Add<BoxCollider>();
     _Box->Owner().layer = World::current->layers.IndexOf("GVModel");
+}
+
+void AIEnemyController::PlaceOnGround() {
+    constexpr float kSearchRadius = 500;
+    if (const auto ground = NearestGround(Owner().Global().position, kSearchRadius))
+        Owner().SetPosition(*ground);
+    SnapToFloor();
 }
 
 // Puts the enemy exactly on the floor, because the navigation mesh only roughly follows it. The search starts
@@ -74,7 +79,8 @@ Coroutine AIEnemyController::MindUpdate() {
 
 // Chooses what the enemy does next, by the mood it is in: without a target, following one, or attacking.
 void AIEnemyController::FindTarget() {
-    if (!FindingTargetActive) return;  // a special attack is going on, for example
+    const bool choosesActions = FindingTargetActive;
+    if (!choosesActions) return;
     switch (CurrentState) {
         case State::Normal:
             return OnNormal();
@@ -87,8 +93,8 @@ void AIEnemyController::FindTarget() {
 
 // ---- states ----
 
-// Runs the current state again and again. A state can force another one while it starts: then a new loop runs
-// already, and this one ends.
+// Runs the current state again and again. StartState() may force another state, and thereby start a new
+// StateUpdate(). The old one then has to end.
 Coroutine AIEnemyController::StateUpdate() {
     const int loopId = _stateLoopId;
     for (;;) {
@@ -104,8 +110,8 @@ Coroutine AIEnemyController::StateUpdate() {
     }
 }
 
-// Stops the current state and starts the one that is set now. Starting it can call this function again: then
-// the handle of the inner call is kept, because its loop is the one that goes on.
+// Stops the current state and starts the one that is set now. Starting the state can call this function
+// again. The nested call has then started the valid loop already, so its coroutine handle isn't overwritten.
 void AIEnemyController::RestartStateLoop() {
     UpdateStateCoroutine.Stop();
     Current_State.Stop();
@@ -117,7 +123,7 @@ void AIEnemyController::RestartStateLoop() {
 // Sets the next state. If it is forced, it starts immediately, otherwise when the current one has ended.
 void AIEnemyController::SetNext(const std::string& stateName, bool isForced) {
     if (stateName.empty()) return;
-    Prive_State = Current_State_Name;  // the state before the next one
+    Prive_State = Current_State_Name;  // the state that has been current until now
     Current_State_Name = stateName;
     if (isForced) RestartStateLoop();
 }

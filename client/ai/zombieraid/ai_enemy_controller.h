@@ -32,7 +32,7 @@ public:
     HAS_FIELDS(AIEnemyController)
 
     void Init();
-    void StopUpdate();   // ends both coroutines, and everything else that the enemy does
+    void StopUpdate();   // ends the search for a target, the current state and everything else that it does
     void ResetState();   // starts the current state again
     void ReStartMind();  // starts the search for a target again
 
@@ -44,18 +44,19 @@ public:
     void SetAnimation(const std::string& AnimName, float speed);
     void SetAnimState(const std::string& valName, bool TF);
 
-    std::string StartIndex;          // the first state
-    std::string Current_State_Name;  // the state that runs, or that follows when it ends
-    std::string Prive_State_Name;    // the state that was started last
-    std::string Prive_State;         // the state before the last SetNext()
+    std::string StartIndex;  // the first state
+    std::string
+        Current_State_Name;        // the current state, or the next one if the running state has to end first
+    std::string Prive_State_Name;  // the state that was started last
+    std::string Prive_State;       // the state before the last SetNext()
     std::string CurrentPlaingAnim;
     Ref<StrategicPoint> CurrentTarget;
     glm::vec3 TargetPos{0};
-    State CurrentState = State::Normal;
-    bool SendServerMessage = true;  // whether this client is the room master's
+    State CurrentState = State::Normal;  // the mood, see SetMood()
+    bool SendServerMessage = true;       // whether this client is the room master's; never read
     bool CanMove = true;
-    bool FindingTargetActive = true;
-    float PointDistenceRange = 5;  // unused
+    bool FindingTargetActive = true;  // whether the enemy chooses actions, see StopChoosingActions()
+    float PointDistenceRange = 5;     // unused
 
 protected:
     virtual engine::CoroutineHandle StartState(const std::string& state) = 0;
@@ -66,6 +67,13 @@ protected:
     virtual void OnUpdate() {}
     virtual void OnOffMesh() {}
 
+    void SetMood(State mood) { CurrentState = mood; }
+
+    // While an enemy is in a special attack, for example, it chooses no other actions.
+    void StopChoosingActions() { FindingTargetActive = false; }
+    void ResumeChoosingActions() { FindingTargetActive = true; }
+
+    void PlaceOnGround();
     void SnapToFloor();
     bool IsOnGround() const;  // whether the agent is on the navigation mesh and can be given a destination
     engine::Coroutine MindUpdate();

@@ -33,8 +33,8 @@ REGISTER_COMPONENT(AIManager)
 
 namespace {
 
-constexpr int kGroupKind = 3;  // row of the zombies that come in groups
-constexpr int kGroupSize = 3;  // a leader and two members
+constexpr int kGroupZombieID = 3;  // the kind of zombie that comes in groups: its id in the zombie table
+constexpr int kFollowerCount = 2;  // in each group, besides the leader
 
 // The state of the manager's static functions.
 struct SharedState {
@@ -46,9 +46,9 @@ struct SharedState {
 
 double RealTime() { return World::current->clock.realTime; }
 
-const QivData::ZombieInfoTable::Info* FindZombieRow(int kind) {
+const QivData::ZombieInfoTable::Info* FindZombieRow(int zombieID) {
     const auto* const zombieTable = GameData::getZombieInfoTable();
-    return zombieTable ? zombieTable->GetItem(kind) : nullptr;
+    return zombieTable ? zombieTable->GetItem(zombieID) : nullptr;
 }
 
 // Returns the rounds that the room's map can have at the chosen difficulty.
@@ -77,20 +77,30 @@ void AIManager::OnCreated() { SharedState::Instance().manager = this; }
 
 // ---- start and end of the match ----
 
-// Collects the way points and spawn points of the map, and chooses how strong its zombies are.
+// Prepares the manager for a match.
 void AIManager::Init() {
     remainEnemy = 0;
+    ZacoIDX = -1;  // no group of zombies has a leader yet
+    CollectWayPointsAndSpawnPoints();
+    ChooseDifficultyAndMusic();
+}
+
+void AIManager::CollectWayPointsAndSpawnPoints() {
     Paths = PathRoot ? PathRoot->FindAllInDescendants<StrategicPoint>() : std::vector<Ref<StrategicPoint>>();
     Spawns.clear();
     for (std::size_t i = 0; i < _SpawnList.size(); ++i) Spawns[static_cast<int>(i)] = _SpawnList[i];
-    ZacoIDX = -1;  // no group of zombies has a leader yet
-    const auto rounds = FindRounds();
-    if (rounds.empty()) return;
-    const auto& round = *RandomElement(rounds);
-    MultiZombieAttack = round.Multi_ATT;  // factor for the damage that zombies do
-    MultiZombieHP = round.Multi_HP;       // factor for their health
-    const bool hasMusic = !round.BGM.empty() && round.BGM != "NONE";
-    if (hasMusic) Define::SoundMgr().PlayBgm(round.BGM);
+}
+
+// The table can have several variants of a map at the same difficulty. Chooses one of them by chance: it says
+// how strong the zombies are, and which music is played.
+void AIManager::ChooseDifficultyAndMusic() {
+    const auto variants = FindRounds();
+    if (variants.empty()) return;
+    const auto& variant = *RandomElement(variants);
+    MultiZombieAttack = variant.Multi_ATT;
+    MultiZombieHP = variant.Multi_HP;
+    const bool hasMusic = !variant.BGM.empty() && variant.BGM != "NONE";
+    if (hasMusic) Define::SoundMgr().PlayBgm(variant.BGM);
 }
 
 // Removes all zombies and everything else that the next match would find.
@@ -109,22 +119,26 @@ void AIManager::OnExitWorld() {
 
 // Spawns the zombies that the server has announced for the current round, wave by wave. A wave begins when
 // all zombies of the last one are dead, or after a time limit.
-Coroutine AIManager::DoOneRound(std::vector<Monster_Info> MobList) {
-    constexpr double kDelay = 2;                      // seconds until the first wave
-    remainEnemy += static_cast<int>(MobList.size());  // announced zombies that aren't dead yet
+Coroutine AIManager::DoOneRound(std::vector<Monster_Info> announcedZombies) {
+    constexpr double kDelay = 2;  // seconds until the first wave
+    remainEnemy += static_cast<int>(announcedZombies.size());
     const auto rounds = FindRounds();
     if (rounds.empty()) co_return;
-    const float timeLimit = rounds.front()->Force_Start_RoundTime;
+    const float waveTimeLimit = rounds.front()->Force_Start_RoundTime;  // seconds
     const int round = CurrentRound();
-    if (!AddToWaves(round, MobList)) co_return;
+    if (!AddToWaves(round, announcedZombies)) co_return;
     co_await Seconds(kDelay);
-    for (const auto& [waveIndex, monsters] : RoundInfomation[round]) {
-        ShowSupplies(waveIndex + 1);
-        for (const Monster_Info& monster : std::vector(monsters)) {
-            const int kind = monster.ID, spawnPoint = monster.RP, targetPlayer = monster.CI;
-            SpawnAI(monster.UID, kind, spawnPoint, targetPlayer);
-        }
-        co_await WaitForEnd(timeLimit);
+    for (const auto& [waveIndex, zombies] : RoundInfomation[round]) {
+        ShowSupplies(waveIndex + 1);  // Supplies name their wave by its number, which starts at 1.
+        SpawnWave(zombies);
+        co_await WaitForEnd(waveTimeLimit);
+    }
+}
+
+void AIManager::SpawnWave(std::vector<Monster_Info> zombies) {
+    for (const Monster_Info& zombie : zombies) {
+        const int zombieID = zombie.ID, spawnPoint = zombie.RP, targetPlayer = zombie.CI;
+        SpawnAI(zombie.UID, zombieID, spawnPoint, targetPlayer);
     }
 }
 
@@ -165,7 +179,7 @@ namespace {
 // A wave as the table describes it: how many zombies of which kinds appear, and at which spawn points.
 struct WaveInfo {
     std::vector<int> spawnPoints;
-    std::vector<int> kinds, counts;  // counts[i] zombies of kinds[i]
+    std::vector<int> zombieIDs, counts;  // counts[i] zombies of the kind zombieIDs[i]
 };
 
 // Reads a row of the wave table. The result is empty if there is no such row.
@@ -176,7 +190,7 @@ WaveInfo ReadWave(int waveIndex) {
     constexpr bool kWithoutRepetition = true, kAll = false;
     if (row) {
         AIManager::StringToUniqueIntList(row->RespawnPos, wave.spawnPoints, kWithoutRepetition);
-        AIManager::StringToUniqueIntList(row->MobList, wave.kinds, kAll);
+        AIManager::StringToUniqueIntList(row->MobList, wave.zombieIDs, kAll);
         AIManager::StringToUniqueIntList(row->Counts, wave.counts, kAll);
     } else {
         QivLog::LogError("Inff is null");
@@ -188,22 +202,21 @@ WaveInfo ReadWave(int waveIndex) {
 
 // Spawns a wave at random spawn points, and waits until its zombies are dead. Unlike in DoOneRound(), this
 // client chooses the zombies itself: `waveIndex` is their row in the wave table.
-Coroutine AIManager::Round(int waveIndex, float timeLimit, bool isLastWave) {
+Coroutine AIManager::RunWave(int waveIndex, float timeLimit, bool isLastWave) {
     constexpr int kLastRound = 5;
     const bool isEndOfMatch = CurrentRound() == kLastRound && isLastWave;
     if (isEndOfMatch) timeLimit = 0;  // players have to kill all zombies
 
-    const auto [spawnPoints, kinds, counts] = ReadWave(waveIndex);
-    const bool isRowIncomplete = kinds.size() != counts.size();  // the spawning ends where a count is missing
+    const auto [spawnPoints, zombieIDs, counts] = ReadWave(waveIndex);
+    const bool isRowIncomplete = zombieIDs.size() != counts.size();
     if (isRowIncomplete) co_await NextFrame();
-    for (std::size_t i = 0; i < kinds.size() && !spawnPoints.empty(); ++i) {
-        if (i >= counts.size()) co_return;
-        const int kind = kinds[i];
-        const auto* const row = FindZombieRow(kind);
-        const int groupSize = kind == kGroupKind ? kGroupSize : 1;
-        for (int group = 0; group < counts[i]; ++group) {
-            const int spawnPoint = RandomElement(spawnPoints);
-            for (int member = 0; member < groupSize; ++member) AnnounceAndSpawn(kind, spawnPoint);
+    for (std::size_t i = 0; i < zombieIDs.size() && !spawnPoints.empty(); ++i) {
+        const bool isCountMissing = i >= counts.size();
+        if (isCountMissing) co_return;
+        const int zombieID = zombieIDs[i];
+        const auto* const row = FindZombieRow(zombieID);
+        for (int spawned = 0; spawned < counts[i]; ++spawned) {
+            SpawnZombieOrGroup(zombieID, RandomElement(spawnPoints));
             co_await Seconds(row ? row->SpawnDelay : 0);
         }
     }
@@ -211,13 +224,19 @@ Coroutine AIManager::Round(int waveIndex, float timeLimit, bool isLastWave) {
     co_await NextFrame();
 }
 
+// Spawns a zombie, or a leader with its followers if this kind of zombie comes in groups.
+void AIManager::SpawnZombieOrGroup(int zombieID, int spawnPoint) {
+    const int zombieCount = zombieID == kGroupZombieID ? 1 + kFollowerCount : 1;
+    for (int i = 0; i < zombieCount; ++i) AnnounceAndSpawn(zombieID, spawnPoint);
+}
+
 // Spawns a zombie, and tells the server so that the other clients spawn it, too.
-void AIManager::AnnounceAndSpawn(int kind, int spawnPoint) {
+void AIManager::AnnounceAndSpawn(int zombieID, int spawnPoint) {
     const int uid = udx++;  // uid of the next zombie
     UPDATE_TEST_AI announcement;
-    announcement.M = Format("AISpawn,{0},{1},{2}", uid, kind, spawnPoint);  // text of the command
+    announcement.M = Format("AISpawn,{0},{1},{2}", uid, zombieID, spawnPoint);  // text of the command
     QivSignalR::Manager::Notify(QivSignalR::eHubType::game, announcement);
-    SpawnAI(uid, kind, spawnPoint);
+    SpawnAI(uid, zombieID, spawnPoint);
 }
 
 // ---- creating zombies ----
@@ -270,17 +289,18 @@ int MultiplyAndRoundUp(int value, float factor) {
 
 }  // namespace
 
-// Creates a zombie that is still inactive. Returns null if its uid is already in use, or if its kind or its
-// model doesn't exist.
-AIManager::Zombie AIManager::CreateZombie(int uid, int kind) {
-    if (EnemyList.contains(uid) || Spawns.empty()) return nullptr;
-    const auto* const row = FindZombieRow(kind);
+// Creates a zombie that is still inactive. Returns null if its uid is already in use, if its kind or its
+// model doesn't exist, or if the map has no spawn points where it could appear.
+AIManager::Zombie AIManager::CreateZombie(int uid, int zombieID) {
+    const bool isUidInUse = EnemyList.contains(uid);
+    if (isUidInUse || Spawns.empty()) return nullptr;
+    const auto* const row = FindZombieRow(zombieID);
     Info info;
     if (!row || !ReadZombieInfo(*row, info)) return nullptr;
-    info.ZombieID = kind;
+    info.ZombieID = zombieID;
     info.Index = uid;
     info.MaxHp = info.CurHp = MultiplyAndRoundUp(row->HP, MultiZombieHP);
-    info.DamagePerAmmo = MultiplyAndRoundUp(row->Damage, MultiZombieAttack);  // damage of each hit
+    info.DamagePerAmmo = MultiplyAndRoundUp(row->Damage, MultiZombieAttack);
 
     auto& models = Define::QivGVModelFactory();
     const auto model = models.CreateAndGetZombie(row->BundleName);
@@ -305,32 +325,32 @@ void AIManager::StartZombie(const Zombie& zombie, int spawnIndex) {
 }
 
 // Spawns a zombie that attacks the player whom the server has chosen.
-void AIManager::SpawnAI(int uid, int kind, int spawnIndex, int targetPlayer) {
-    const Zombie zombie = CreateZombie(uid, kind);
+void AIManager::SpawnAI(int uid, int zombieID, int spawnIndex, int targetPlayer) {
+    const Zombie zombie = CreateZombie(uid, zombieID);
     if (!zombie) return;
     StartZombie(zombie, spawnIndex);
     zombie->TargetIdx = targetPlayer;
 }
 
-// Spawns a zombie without a target. Zombies that come in groups join the group of the last leader, or lead a
-// new one if that group is complete or its leader is dead.
-void AIManager::SpawnAI(int uid, int kind, int spawnIndex) {
-    const Zombie zombie = CreateZombie(uid, kind);
+// Spawns a zombie without a target.
+void AIManager::SpawnAI(int uid, int zombieID, int spawnIndex) {
+    const Zombie zombie = CreateZombie(uid, zombieID);
     if (!zombie) return;
-    if (auto* const groupZombie = dynamic_cast<ABRSamZacoZombie*>(zombie.Get())) {
-        constexpr std::size_t kMemberCount = kGroupSize - 1;
-        const auto& groups = ABRSamZacoZombie::Groups();
-        int& lastLeaderUid = ZacoIDX;
-        const auto lastGroup = groups.find(lastLeaderUid);
-        const bool hasRoom = lastGroup != groups.end() && lastGroup->second.size() < kMemberCount;
-        if (hasRoom) {
-            groupZombie->SetLeader(lastLeaderUid);
-        } else {
-            groupZombie->StartGroup();
-            lastLeaderUid = uid;
-        }
-    }
+    if (auto* const groupZombie = dynamic_cast<ABRSamZacoZombie*>(zombie.Get()))
+        JoinOrStartGroup(*groupZombie);
     StartZombie(zombie, spawnIndex);
+}
+
+// Lets a zombie join the group of the last leader, or lead a new group if that one is complete or its leader
+// is dead.
+void AIManager::JoinOrStartGroup(ABRSamZacoZombie& zombie) {
+    const int lastLeaderUid = ZacoIDX;
+    const auto& groups = ABRSamZacoZombie::Groups();
+    const auto lastGroup = groups.find(lastLeaderUid);
+    const bool hasRoom = lastGroup != groups.end() && lastGroup->second.size() < kFollowerCount;
+    if (hasRoom) return zombie.SetLeader(lastLeaderUid);
+    zombie.StartGroup();
+    ZacoIDX = zombie.Index();  // uid of the last leader
 }
 
 // ---- decisions of the server ----
@@ -349,7 +369,7 @@ void AIManager::OnDieZombie(int ZombieUID) {
     const Zombie zombie = GetZombieByUID(ZombieUID);
     if (!zombie || zombie->IsDead()) return;
     zombie->StopUpdate();
-    zombie->SetState("Die", true);  // true: at once
+    zombie->SwitchNow("Die");
 }
 
 namespace {
@@ -376,7 +396,7 @@ void AIManager::ChangeMonsterPic(const std::vector<Monster_Pick_Info>& infs) {
         if (!zombie) continue;
         zombie->TargetIdx = newTarget;
         zombie->OnChangeTarget();
-        zombie->SetState("Move", false);  // false: after the current state
+        zombie->SwitchAfterwards("Move");
     }
 }
 
@@ -409,14 +429,19 @@ void AIManager::RemoveAllZombie() {
 
 // ---- way points ----
 
-// Returns the way point nearest to a position. If all are extremely far away, it is the first one.
 Ref<StrategicPoint> AIManager::GetMostShortPosition(const glm::vec3& pos) const {
+    return FindNearestWayPoint(pos);
+}
+
+// Returns the way point nearest to a position. If all are extremely far away, it is the first one.
+Ref<StrategicPoint> AIManager::FindNearestWayPoint(const glm::vec3& position) const {
     constexpr float kMaxDistance = 9999;
+    const auto& wayPoints = Paths;
     float shortestDistance = kMaxDistance;
-    Ref<StrategicPoint> nearest = Paths.empty() ? nullptr : Paths[0];
-    for (const auto& point : Paths) {
+    Ref<StrategicPoint> nearest = wayPoints.empty() ? nullptr : wayPoints[0];
+    for (const auto& point : wayPoints) {
         if (!point) continue;
-        const float distance = glm::distance(point->Pos(), pos);
+        const float distance = glm::distance(point->Pos(), position);
         if (distance >= shortestDistance) continue;
         shortestDistance = distance;
         nearest = point;
@@ -441,7 +466,8 @@ void AIManager::RemoveSupply(int index) {
 
 // ---- comma-separated lists ----
 
-// Appends the numbers of a list to `res`, if `isUnique` only those that it doesn't contain yet.
+// Appends the numbers in the text `st` to `res`. If `isUnique` is true, numbers that `res` already contains
+// are skipped.
 void AIManager::StringToUniqueIntList(const std::string& st, std::vector<int>& res, bool isUnique) {
     for (const int value : DataUtil::SplitValueBy(st))
         if (!isUnique || std::ranges::count(res, value) == 0) res.push_back(value);

@@ -14,6 +14,7 @@ namespace QivServerCommon::GameProtocol {
 struct Monster_Info;
 struct Monster_Pick_Info;
 }  // namespace QivServerCommon::GameProtocol
+class ABRSamZacoZombie;
 class ABRSupply;
 class AIZombieBase;
 class StrategicPoint;
@@ -40,13 +41,16 @@ public:
 
     // ---- waves ----
 
-    engine::Coroutine DoOneRound(std::vector<Monster_Info> MobList);
-    engine::Coroutine Round(int waveIndex, float timeLimit, bool isLastWave);
-    void SpawnAI(int uid, int kind, int spawnIndex, int targetPlayer);
-    void SpawnAI(int uid, int kind, int spawnIndex);
+    engine::Coroutine DoOneRound(std::vector<Monster_Info> announcedZombies);
+    engine::Coroutine Round(int waveIndex, float timeLimit, bool isLastWave) {
+        return RunWave(waveIndex, timeLimit, isLastWave);
+    }
+    engine::Coroutine RunWave(int waveIndex, float timeLimit, bool isLastWave);
+    void SpawnAI(int uid, int zombieID, int spawnIndex, int targetPlayer);
+    void SpawnAI(int uid, int zombieID, int spawnIndex);
 
-    int remainEnemy = 0;  // announced zombies that aren't dead yet
-    float MultiZombieHP = 1, MultiZombieAttack = 1;
+    int remainEnemy = 0;                             // announced zombies that aren't dead yet
+    float MultiZombieHP = 1, MultiZombieAttack = 1;  // factors for the zombies' health and damage
 
     // ---- decisions of the server ----
 
@@ -65,6 +69,7 @@ public:
     // ---- way points: null if the map has none ----
 
     Ref<StrategicPoint> GetMostShortPosition(const glm::vec3& pos) const;
+    Ref<StrategicPoint> FindNearestWayPoint(const glm::vec3& position) const;
     Ref<StrategicPoint> GetRandomPos() const;
 
     // ---- supplies that appear with a wave ----
@@ -80,12 +85,17 @@ public:
 
 private:
     void OnCreated() override;
+    void CollectWayPointsAndSpawnPoints();
+    void ChooseDifficultyAndMusic();
     bool AddToWaves(int round, const std::vector<Monster_Info>& monsters);
     engine::Coroutine WaitForEnd(float timeLimit);
     static void ShowSupplies(int waveNumber);
-    Zombie CreateZombie(int uid, int kind);
+    void SpawnWave(std::vector<Monster_Info> zombies);
+    void SpawnZombieOrGroup(int zombieID, int spawnPoint);
+    void AnnounceAndSpawn(int zombieID, int spawnPoint);
+    Zombie CreateZombie(int uid, int zombieID);
     void StartZombie(const Zombie& zombie, int spawnIndex);
-    void AnnounceAndSpawn(int kind, int spawnPoint);
+    void JoinOrStartGroup(ABRSamZacoZombie& zombie);
 
     std::map<int, Zombie> EnemyList;  // by uid
     std::map<int, Ref<StrategicPoint>> Spawns;

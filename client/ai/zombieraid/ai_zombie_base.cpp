@@ -61,7 +61,7 @@ void SetUpAgent(NavAgent& agent, float speed, float acceleration, bool canJump) 
     agent.speed = speed;
     agent.turnSpeed = 200;  // degrees per second
     agent.acceleration = acceleration;
-    agent.crossesLinks = false;  // JumpSolver() does it
+    agent.crossesLinks = false;  // JumpSolver() moves the zombie across links.
     agent.radius = 1;
     agent.updatesRotation = true;
     agent.isStopped = false;
@@ -70,22 +70,11 @@ void SetUpAgent(NavAgent& agent, float speed, float acceleration, bool canJump) 
 
 }  // namespace
 
-// Resets everything that an earlier zombie with the same model has left behind.
+// Prepares the zombie for its life: its hit boxes, its abilities, its agent and the events of its animations.
 void AIZombieBase::OnInit() {
-    isDead = isOnOffmesh = false;
-    _lastHitTime = 0;
-    TargetIdx = -1;
-    PlayHit = FindingTargetActive = true;  // hits make it flinch, and it chooses its actions
-    HitCoroutine = {};
-    DamageSaver.clear();  // damage by attacker
-    CurrentState = State::Normal;
-    SendServerMessage = GameRoom::IsMaster();  // true only on the room master's client
-
-    // The hit boxes belong to the team that the local player doesn't belong to, so that shots can hit them.
-    const auto* player = LocalPlayer();
-    const int enemyTeam = player && player->team != 0 ? 0 : 1;
-    constexpr int kNoCharacterItem = -1;
-    hitManager.Init(&Owner(), Index(), enemyTeam, kNoCharacterItem);
+    ForgetLastZombie();
+    SendServerMessage = GameRoom::IsMaster();
+    SetUpHitBoxes();
     AddState();
 
     SetUpAgent(*_Agent, _MyInfo.MoveSpeed, kInstantAcceleration, CanJump);
@@ -94,6 +83,27 @@ void AIZombieBase::OnInit() {
     if (_Box) _Box->SetEnabled(true);
     PlaySound(ZSoundType::Spawn);
     RunCoroutine(JumpSolver());
+}
+
+// Resets everything that an earlier zombie with the same model has left behind.
+void AIZombieBase::ForgetLastZombie() {
+    isDead = isOnOffmesh = false;
+    _lastHitTime = 0;
+    TargetIdx = -1;
+    PlayHit = true;  // Hits make the zombie flinch.
+    ResumeChoosingActions();
+    HitCoroutine = {};
+    DamageSaver.clear();  // damage by attacker
+    SetMood(State::Normal);
+}
+
+// Creates the hit boxes. They belong to the team that the local player doesn't belong to, so that shots can
+// hit them.
+void AIZombieBase::SetUpHitBoxes() {
+    constexpr int kNoCharacterItem = -1;
+    const auto* player = LocalPlayer();
+    const int enemyTeam = player && player->team != 0 ? 0 : 1;
+    hitManager.Init(&Owner(), Index(), enemyTeam, kNoCharacterItem);
 }
 
 void AIZombieBase::OnChangeRoomMaster() {
@@ -109,31 +119,37 @@ void AIZombieBase::SetState(const std::string& stateName, bool isForeced) {
 // Lets the zombie fall, and removes it after a few seconds.
 Coroutine AIZombieBase::Die() {
     constexpr float kTimeOnGround = 3;  // seconds
-    hitManager.SetActiveCollider(false);
-    if (AttackRange) AttackRange->ResetCheck();
-    if (_Box) _Box->SetEnabled(false);
+    DisableColliders();
     if (const auto manager = AIManager::Instance()) --manager->remainEnemy;
     isDead = true;
     _Agent->isStopped = true;
     _Agent->SetEnabled(false);
-    const bool isInAir = isOnOffmesh;
-    if (isInAir) SnapToFloor();
+    if (IsJumping()) SnapToFloor();
     PlaySound(ZSoundType::Die);
     CanMove = false;
     const bool usesFirstAnimation = Random::Instance().NextInt(0, 2) == 0;
     SetAnimation(usesFirstAnimation ? "Death" : "Death00", 1);
     co_await Seconds(kTimeOnGround);
     OnDie();
-    co_await NextFrame();
+    co_await NextFrame();  // OnDie() has stopped this coroutine, which ends here.
 }
 
+// Lets shots and players pass through the dead zombie, which doesn't hurt players any more either.
+void AIZombieBase::DisableColliders() {
+    hitManager.SetActiveCollider(false);
+    if (AttackRange) AttackRange->ResetCheck();
+    if (_Box) _Box->SetEnabled(false);
+}
+
+// Removes the dead zombie from the map.
 void AIZombieBase::OnDie() {
     Current_State_Name = StartIndex;
     StopUpdate();
     if (const auto manager = AIManager::Instance()) manager->RemoveZombie(Index(), ZombieType);
 }
 
-// Starts the coroutine of a state. Kinds override it to add states of their own.
+// Starts the coroutine of a state. The classes of the different kinds of zombies override this function to
+// add their own states.
 CoroutineHandle AIZombieBase::StartState(const std::string& state) {
     if (state == "Move") return RunCoroutine(Move());
     if (state == "Move_test") return RunCoroutine(Move_test());
@@ -184,58 +200,76 @@ float AIZombieBase::DistanceTo(const Game3rdPlayer& player) const {
 // ---- choosing what to do, twenty times a second ----
 
 void AIZombieBase::StartIdling() {
-    if (Current_State_Name != "Idle") SetState("Idle", true);  // true: at once
+    if (Current_State_Name != "Idle") SwitchNow("Idle");
+}
+
+// The target is dead or has left. The zombie stands still until it has a new one.
+void AIZombieBase::LoseTarget() {
+    StartIdling();
+    SetMood(State::Normal);
+}
+
+// Starts the special attack that some kinds of zombies have. The zombie chooses no other actions until the
+// attack has ended, and hits never make it flinch again.
+void AIZombieBase::StartSpecialAttack() {
+    if (Current_State_Name == "SpecialAttack") return;
+    PlayHit = false;
+    StopChoosingActions();
+    SwitchNow("SpecialAttack");
 }
 
 // Without a target, the zombie stands still.
 void AIZombieBase::OnNormal() {
     if (!Target()) return StartIdling();
     OnChangeTarget();
-    CurrentState = State::Alert;
+    SetMood(State::Alert);
 }
 
 // The mood "Alert": follows the target until it is in attack range. Then the mood becomes "Rage".
 void AIZombieBase::OnAlert() {
     const Player player = Target();
-    if (!player) {
-        StartIdling();
-        CurrentState = State::Normal;
-        return;
-    }
+    if (!player) return LoseTarget();
     SetTarget(GroundBelow(*player));
     if (_Agent->HasPath()) _Agent->acceleration = kInstantAcceleration;
     _Agent->SetEnabled(true);
     const bool isInRange = DistanceTo(*player) < _MyInfo.AttackRange;
-    const bool isJumping = isOnOffmesh;
-    if (isInRange && !isJumping) CurrentState = State::Rage;
+    if (isInRange && !IsJumping()) SetMood(State::Rage);
 }
 
 // The mood "Rage", which begins when the target is in attack range: attacks the target, or goes on following
 // it if it has moved away or is behind a wall. A zombie that is stuck walks to a way point first.
 void AIZombieBase::OnRage() {
     const Player player = Target();
-    if (!player) {
-        StartIdling();
-        CurrentState = State::Normal;
-        return;
-    }
+    if (!player) return LoseTarget();
     SetTarget(GroundBelow(*player));
     _Agent->SetEnabled(true);
     if (IsStuck()) {
         GoToNearestWayPoint();
-        CurrentState = State::Normal;
+        SetMood(State::Normal);
         return;
     }
-    const bool canAttack = DistanceTo(*player) < _MyInfo.AttackRange && CalcTarget(player->GetEyePos());
-    if (!canAttack) return SetState("Move", false);  // false: after the current state
+    if (!CanAttack(*player)) return SwitchAfterwards("Move");
+    StopAndAttack();
+}
+
+// Starts an attack, at once if the zombie is walking. Other states end first.
+void AIZombieBase::StopAndAttack() {
     if (_Agent->HasPath()) _Agent->acceleration = kBrakingAcceleration;
     const bool isWalking = Current_State_Name == "Move";
-    SetState("Attack", isWalking);  // other states end first
+    if (isWalking)
+        SwitchNow("Attack");
+    else
+        SwitchAfterwards("Attack");
     LookTarget();
 }
 
+// Returns whether a player is in attack range and not behind a wall.
+bool AIZombieBase::CanAttack(const Game3rdPlayer& player) const {
+    return DistanceTo(player) < _MyInfo.AttackRange && CanSee(player.GetEyePos());
+}
+
 void AIZombieBase::OnUpdate() {
-    if (_Agent && !_Agent->updatesRotation && !isOnOffmesh) LookTarget();
+    if (_Agent && !_Agent->updatesRotation && !IsJumping()) LookTarget();
 }
 
 // Whether the zombie has arrived at its destination, but can't reach its target from there.
@@ -246,18 +280,18 @@ bool AIZombieBase::IsStuck() const {
 
 void AIZombieBase::GoToNearestWayPoint() {
     if (const auto manager = AIManager::Instance())
-        SetTarget(manager->GetMostShortPosition(Owner().Global().position));
+        SetTarget(manager->FindNearestWayPoint(Owner().Global().position));
 }
 
 // Returns the position from which the zombie throws, and from which it looks for its target.
 glm::vec3 AIZombieBase::GetShootPos() const { return Owner().Global().position + 3.0f * kUp; }
 
-// Whether no wall is between the zombie and a player whose eyes are at `Pos`.
-bool AIZombieBase::CalcTarget(const glm::vec3& Pos) const {
+// Returns whether no wall is between the zombie and a player whose eyes are at `eyePosition`.
+bool AIZombieBase::CanSee(const glm::vec3& eyePosition) const {
     constexpr float kChestBelowEyes = 1.5f;
     constexpr glm::vec3 kHalfSize(0.5f);
     const glm::vec3 from = GetShootPos();
-    const glm::vec3 toChest = Pos - kChestBelowEyes * kUp - from;
+    const glm::vec3 toChest = eyePosition - kChestBelowEyes * kUp - from;
     const LayerMask walls = World::current->layers.Mask({"WorldModel"});
     return !CastBox(from, kHalfSize, Owner().Global().rotation, toChest, glm::length(toChest), walls);
 }
@@ -290,7 +324,6 @@ void AIZombieBase::Walk(const std::string& animation, float speed) {
     _Agent->SetDestination(TargetPos);
     _Agent->isStopped = false;
     SetAnimation(animation, speed);
-    if (_Animator) NextAnimTime = RealTime() + _Animator->CurrentState().duration;
 
     // On the way to a jump, the zombie doesn't step aside for others, or it would miss the start of the link.
     const auto nextJump = _Agent->NextLink();
@@ -300,22 +333,23 @@ void AIZombieBase::Walk(const std::string& animation, float speed) {
 // The state "Move": walks or runs to the target for a moment, then starts again with the target's new
 // position.
 Coroutine AIZombieBase::Move() {
-    NextAnimTime = -1;  // the end of the current animation is unknown
-    const bool isJumping = isOnOffmesh;
-    const bool canWalk = !isJumping && CanMove && TargetIdx != -1;
+    const bool hasTarget = TargetIdx != -1;
+    const bool canWalk = !IsJumping() && CanMove && hasTarget;
     if (!canWalk) {
-        if (!isJumping) _Agent->SetEnabled(false);  // a jump still needs the agent
+        if (!IsJumping()) _Agent->SetEnabled(false);  // a jump still needs the agent
         co_await NextFrame();
         co_return;
     }
-    const bool isRunning = isHaveRun && CurrentState != State::Normal;
+    const bool canRun = isHaveRun, isCalm = CurrentState == State::Normal;
+    const bool isRunning = canRun && !isCalm;
     constexpr double kStepTime = 0.2;  // seconds until the zombie looks for the target's new position
     Walk(isRunning ? "Run" : "Walk", isRunning ? 1 : MoveAnimSpeed);
     co_await Seconds(kStepTime);
     co_await NextFrame();
 }
 
-// The state "Move_test": walks along the path without the agent's help. It exists only for tests.
+// The state "Move_test": walks along the path without the agent's help. It exists only for tests of the
+// navigation; no zombie enters it in a match.
 Coroutine AIZombieBase::Move_test() {
     constexpr std::size_t kNextCorner = 1;  // corner 0 is the zombie's own position
     constexpr double kStepInterval = 0.01;  // seconds
@@ -334,24 +368,27 @@ Coroutine AIZombieBase::Move_test() {
 
 // The state "Idle": stands still until the zombie has a target.
 Coroutine AIZombieBase::Idle() {
+    constexpr double kCheckInterval = 1;  // seconds
     CanMove = false;
-    NextAnimTime = -1;  // the end of the current animation is unknown
-    double& nextAnimationStart = IdleTime;
-    nextAnimationStart = 0;
+    IdleTime = 0;  // The animation starts at once.
     for (;;) {
         _Agent->SetEnabled(false);
-        if (RealTime() >= nextAnimationStart) {
-            SetAnimation("Idle", 1);
-            nextAnimationStart = RealTime() + (_Animator ? _Animator->CurrentState().duration : 0);
-        }
+        if (RealTime() >= IdleTime) PlayIdleAnimation();
         if (Target()) break;
-        co_await Seconds(1);
+        co_await Seconds(kCheckInterval);
     }
     CanMove = true;
-    CurrentState = State::Alert;
-    SetState("Move", true);  // true: at once
+    SetMood(State::Alert);
+    SwitchNow("Move");
 }
 
+// Starts the idle animation, and remembers when it has to start again.
+void AIZombieBase::PlayIdleAnimation() {
+    SetAnimation("Idle", 1);
+    IdleTime = RealTime() + (_Animator ? _Animator->CurrentState().duration : 0);
+}
+
+// These states do nothing unless a kind of zombie overrides them.
 Coroutine AIZombieBase::Attack() { co_await NextFrame(); }
 Coroutine AIZombieBase::OffMeshControll() { co_await NextFrame(); }
 
@@ -368,7 +405,7 @@ Coroutine AIZombieBase::PerformAttack(std::string animation, float seconds) {
 
 // Walks towards a player. Returns whether he is in attack range.
 bool AIZombieBase::Chase(const Game3rdPlayer& player) {
-    if (isOnOffmesh) return false;  // the zombie is jumping
+    if (IsJumping()) return false;
     _Agent->acceleration = _Agent->speed;
     TargetPos = player.GetPos();
     _Agent->SetDestination(TargetPos);
@@ -380,55 +417,61 @@ bool AIZombieBase::Chase(const Game3rdPlayer& player) {
 // Waits until the path leads over a link, and lets the zombie cross it. One that can't jump marks the link,
 // so that paths of such zombies avoid it from then on.
 Coroutine AIZombieBase::JumpSolver() {
-    constexpr double kRetryInterval = 0.5;  // seconds after a link that the zombie can't cross
+    constexpr double kRetryInterval = 0.5;  // seconds that a zombie waits at a link that it can't cross
     for (;; co_await NextFrame()) {
         if (!_Agent->IsRunning() || !_Agent->IsOnLink()) continue;
         if (!CanJump) {
             if (const auto link = _Agent->NextLink()) link->area = kJumpArea;
             co_await Seconds(kRetryInterval);
-        } else if (offtype == OffMeshMethod::NormalSpeed) {
-            co_await Jump();
-        } else {  // this kind of zombie is at the other end at once
-            _Agent->CompleteLink(_Agent->LinkEnd());
+            continue;
         }
+        const bool jumpsOverLinks = offtype == OffMeshMethod::NormalSpeed;
+        if (jumpsOverLinks)
+            co_await Jump();
+        else
+            _Agent->CompleteLink(_Agent->LinkEnd());  // The zombie is at the other end at once.
     }
 }
 
 namespace {
 
 // Times of a jump, in seconds.
-constexpr double kTakeOffTime = 0.5, kAirTime = 0.9, kLandingTime = 0.7;
+constexpr double kTakeOffTime = 0.5, kAirTime = 0.9;
 
 }  // namespace
 
-// Jumps to the end of the current link, and a little further, so that the zombie doesn't land on an edge.
+// Jumps to the end of the current link. Meanwhile, the zombie chooses no actions.
 Coroutine AIZombieBase::Jump() {
-    constexpr float kCurveHeight = 8, kCurveDepth = -5;  // relative to the start
-    constexpr float kDistanceBehindLink = 8, kSearchRadius = 2;
-    bool &isJumping = isOnOffmesh, &choosesActions = FindingTargetActive;
-    isJumping = true;
-    const bool choseActionsBefore = choosesActions;
-    choosesActions = false;
-    _Agent->avoidsAgents = _Agent->updatesRotation = false;
+    const bool choseActionsBefore = FindingTargetActive;  // false during a special attack
+    isOnOffmesh = true;                                   // The zombie is jumping.
+    StopChoosingActions();
+    _Agent->avoidsAgents = false;  // until the zombie walks again
+    _Agent->updatesRotation = false;
 
-    const glm::vec3 start = Owner().Global().position, linkEnd = _Agent->LinkEnd();
-    LookTarget(linkEnd);
-    const glm::vec3 behindLink = linkEnd + Owner().Global().Forward() * kDistanceBehindLink;
-    const glm::vec3 landing = NearestGround(behindLink, kSearchRadius).value_or(linkEnd);
-    // The control points of the curve pull the zombie up first, and down to the landing position later.
-    const std::vector<glm::vec3> curve{
-        start, start + kCurveHeight * kUp, {landing.x, start.y + kCurveDepth, landing.z}, landing};
-
-    NextAnimTime = RealTime() + kAirTime + kLandingTime;
+    LookTarget(_Agent->LinkEnd());
+    const std::vector<glm::vec3> curve = JumpCurveOver(_Agent->LinkEnd());
     SetAnimation("JumpUp", 1);
     co_await Seconds(kTakeOffTime);
     PlaySound(ZSoundType::Jump);
     co_await FlyAlongCurve(curve);
 
+    const glm::vec3 landing = curve.back();
     _Agent->CompleteLink(landing);
-    isJumping = false;
-    if (choseActionsBefore) choosesActions = true;  // a special attack may also have turned it on meanwhile
+    isOnOffmesh = false;  // The jump has ended.
+    // A special attack resumes the choice of actions itself at its end, which may have come during the jump.
+    if (choseActionsBefore) ResumeChoosingActions();
     _Agent->updatesRotation = true;
+}
+
+// Returns the control points of the curve on which the zombie jumps over a link. They pull it up first, and
+// down to the landing position later. It lands a little behind the link's end, and not on an edge.
+std::vector<glm::vec3> AIZombieBase::JumpCurveOver(const glm::vec3& linkEnd) const {
+    constexpr float kCurveHeight = 8, kCurveDepth = -5;  // relative to the start
+    constexpr float kDistanceBehindLink = 8, kSearchRadius = 2;
+    const glm::vec3 start = Owner().Global().position;
+    const glm::vec3 behindLink = linkEnd + Owner().Global().Forward() * kDistanceBehindLink;
+    const glm::vec3 landing = NearestGround(behindLink, kSearchRadius).value_or(linkEnd);
+    return {start, start + kCurveHeight * kUp, {landing.x, start.y + kCurveDepth, landing.z}, landing};
 }
 
 // Moves the zombie along a Bezier curve, and plays the landing animation shortly before its end.
@@ -461,14 +504,7 @@ void AIZombieBase::OnHit(int /*weaponType*/, int PlayerUID, eHitBoxType /*hitBox
     _MyInfo.CurHp = RemainHP != -1 ? RemainHP : _MyInfo.CurHp - Damage;
     if (_MyInfo.CurHp <= 0) return;
 
-    // The damage is counted for each player. When one reaches the limit, all start again from 0.
-    auto& damageByPlayer = DamageSaver;
-    float& damageOfPlayer = damageByPlayer[PlayerUID];
-    const bool isBelowLimit = _MyInfo.RageDamageLimit > damageOfPlayer + static_cast<float>(Damage);
-    if (isBelowLimit)
-        damageOfPlayer += static_cast<float>(Damage);
-    else
-        damageByPlayer.clear();
+    CountDamage(PlayerUID, static_cast<float>(Damage));
 
     const bool canFlinch = PlayHit;
     if (!canFlinch || RealTime() - _lastHitTime < kFlinchInterval) return;
@@ -476,21 +512,39 @@ void AIZombieBase::OnHit(int /*weaponType*/, int PlayerUID, eHitBoxType /*hitBox
     if (!HitCoroutine.IsRunning()) HitCoroutine = RunCoroutine(Hit());
 }
 
-// Flinches: plays an animation, and stops the zombie meanwhile unless it resists stunning. This takes a
-// second; only an animation that is blended from several clips has a duration of its own.
-Coroutine AIZombieBase::Hit() {
+// Counts the damage that each player has done. When one player reaches the limit, all counts start again from
+// 0. At present, nothing depends on these counts.
+void AIZombieBase::CountDamage(int playerIndex, float damage) {
+    float& damageOfPlayer = DamageSaver[playerIndex];
+    const bool isBelowLimit = _MyInfo.RageDamageLimit > damageOfPlayer + damage;
+    if (isBelowLimit)
+        damageOfPlayer += damage;
+    else
+        DamageSaver.clear();
+}
+
+// Flinches: plays an animation, and stops the zombie meanwhile unless it resists stunning.
+Coroutine AIZombieBase::Flinch() {
     PlaySound(ZSoundType::Hit);
     SetAnimation("Hit", 1);
-    const auto clips = _Animator ? _Animator->ClipsPlaying() : ClipList();
-    const bool isBlended = clips.size() >= 2;
-    const double duration = isBlended ? clips[0]->seconds * _Animator->CurrentState().normalisedTime : 1;
-    if (!Stun_resistance && IsOnGround()) {
+    const double duration = FlinchDuration();
+    const bool resistsStunning = Stun_resistance;
+    if (!resistsStunning && IsOnGround()) {
         _Agent->acceleration = kBrakingAcceleration;
         StopMoving();
     }
     co_await Seconds(duration);
     CanMove = true;
     co_await NextFrame();
+}
+
+// Returns how many seconds the zombie flinches: normally one. While the animator blends two clips, it is the
+// time for which the first of them has been playing.
+double AIZombieBase::FlinchDuration() const {
+    constexpr double kNormalDuration = 1;
+    const auto clips = _Animator ? _Animator->ClipsPlaying() : ClipList();
+    const bool isBlending = clips.size() >= 2;
+    return isBlending ? clips[0]->seconds * _Animator->CurrentState().normalisedTime : kNormalDuration;
 }
 
 // Tells the server that the zombie has hit a player. Each client reports only hits on its own player, so that

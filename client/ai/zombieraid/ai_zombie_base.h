@@ -26,10 +26,10 @@ public:
         float MoveSpeed = 0, AttackRange = 0, SerchRange = 0;
         float SplashRange = 0;  // radius of explosions
         float Accelration = 0;
-        float AttackNum = 0;  // seconds that an attack takes
-        int DamagePerAmmo = 0;
+        float AttackNum = 0;          // seconds that an attack takes
+        int DamagePerAmmo = 0;        // of each hit on a player
         int Shild = 0;                // damage that the shield absorbs
-        float RageDamageLimit = 100;  // see DamageSaver
+        float RageDamageLimit = 100;  // see CountDamage()
         int ReseultScore = 0;
         bool isBoss = false, isHaveShiled = false;
         float ShiledTime = 0;  // seconds until the shield disappears; 0: only damage destroys it
@@ -51,6 +51,8 @@ public:
 
     void InitZombieInfo(const ZombieInfomation& info);
     virtual void SetState(const std::string& stateName, bool isForeced);
+    void SwitchNow(const std::string& state) { SetState(state, true); }
+    void SwitchAfterwards(const std::string& state) { SetState(state, false); }  // after the current state
     virtual void OnHit(int weaponType, int PlayerUID, eHitBoxType hitNode, int Damage, int RemainHP);
     virtual void OnChangeTarget() {}
     virtual void ChangeRoomMasterInfo() {}
@@ -67,8 +69,7 @@ public:
     float EndTime = -1;          // unused
     ZombieInfomation _MyInfo;
 
-    // Damage by attacker. When that of one attacker reaches RageDamageLimit, all start again from 0.
-    std::map<int, float> DamageSaver;
+    std::map<int, float> DamageSaver;  // damage by attacker, see CountDamage()
 
     // ---- states ----
 
@@ -82,16 +83,22 @@ public:
     void PlaySound(ZSoundType type);
 
 protected:
-    static constexpr float kInstantAcceleration = 5e9f,
-                           kBrakingAcceleration = 120;  // metres per second squared
+    // Accelerations in metres per second squared. With the first one, zombies start and stop at once. With
+    // the second one, they slow down before they stop.
+    static constexpr float kInstantAcceleration = 5e9f, kBrakingAcceleration = 120;
 
     engine::CoroutineHandle StartState(const std::string& state) override;
     virtual void AddState() {}  // sets the first state and the abilities of a kind
     virtual glm::vec3 GetShootPos() const;
     virtual void LookTarget();
-    virtual engine::Coroutine Hit();
+    virtual engine::Coroutine Hit() { return Flinch(); }
+    engine::Coroutine Flinch();
+    double FlinchDuration() const;
+    void CountDamage(int playerIndex, float damage);
     void LookTarget(const glm::vec3& Pos);
-    bool CalcTarget(const glm::vec3& Pos) const;
+    bool CalcTarget(const glm::vec3& Pos) const { return CanSee(Pos); }
+    bool CanSee(const glm::vec3& eyePosition) const;
+    bool CanAttack(const Game3rdPlayer& player) const;
     float GetAcceleration() const { return kInstantAcceleration; }
     void AddDamageToPlayer(engine::SceneObject& target);
 
@@ -114,7 +121,12 @@ protected:
 
     // ---- actions that kinds use in their states ----
 
+    bool IsJumping() const { return isOnOffmesh; }
+    float AttackSeconds() const { return _MyInfo.AttackNum; }
     void StartIdling();
+    void LoseTarget();
+    void StartSpecialAttack();
+    void StopAndAttack();
     void StopMoving();
     void ResumeMoving();
     void Walk(const std::string& animation, float speed);
@@ -124,18 +136,24 @@ protected:
     engine::Coroutine PerformAttack(std::string animation, float seconds);
 
     bool isDead = false;
-    bool isOnOffmesh = false;  // the zombie is jumping
+    bool isOnOffmesh = false;  // see IsJumping()
     bool PlayHit = true;       // hits make the zombie flinch
 
-    // Seconds on the real-time clock: when the current animation ends, when the idle animation has to start
-    // again, and when the zombie has last flinched.
-    double NextAnimTime = -1, IdleTime = 0, _lastHitTime = 0;
+    // Seconds on the real-time clock: when the idle animation has to start again, and when the zombie has
+    // last flinched.
+    double IdleTime = 0, _lastHitTime = 0;
+    double NextAnimTime = -1;  // unused
     engine::CoroutineHandle HitCoroutine;
     HitBoxManager hitManager;
 
 private:
+    void ForgetLastZombie();
+    void SetUpHitBoxes();
+    void DisableColliders();
+    void PlayIdleAnimation();
     engine::Coroutine JumpSolver();
     engine::Coroutine Jump();
+    std::vector<glm::vec3> JumpCurveOver(const glm::vec3& linkEnd) const;
     engine::Coroutine FlyAlongCurve(std::vector<glm::vec3> curve);
 };
 

@@ -71,7 +71,7 @@ void ABRNormalZombie::AddState() {
     isHaveRun = CanJump = true;
 }
 
-Coroutine ABRNormalZombie::Attack() { co_await PerformAttack("Attack", _MyInfo.AttackNum); }
+Coroutine ABRNormalZombie::Attack() { co_await PerformAttack("Attack", AttackSeconds()); }
 
 // ---- the hulk ----
 
@@ -94,35 +94,35 @@ Coroutine ABRHulkZombie::Attack() {
     co_await PerformAttack("Attack00", kDuration);
 }
 
-// Attacks a new target with the special attack. Hits no longer make the zombie flinch.
-void ABRHulkZombie::OnChangeTarget() {
-    if (Current_State_Name == "SpecialAttack") return;
-    PlayHit = FindingTargetActive = false;  // the zombie neither flinches nor chooses other actions
-    SetState("SpecialAttack", true);        // true: at once
-}
+void ABRHulkZombie::OnChangeTarget() { StartSpecialAttack(); }
 
 // Runs to the target at double speed, and attacks it once.
-Coroutine ABRHulkZombie::SpecialAttack() {
-    constexpr double kAttackTime = 2;  // seconds
+Coroutine ABRHulkZombie::Charge() {
     _Agent->SetEnabled(true);
     _Agent->speed = 2 * _MyInfo.MoveSpeed;
     ResumeMoving();
     while (const Player player = Target()) {
         const bool isInRange = Chase(*player);
-        const bool isJumping = isOnOffmesh;
-        if (!isJumping) SetAnimation(isInRange ? "Attack" : "Run", 1);
         if (isInRange) {
-            _Agent->acceleration = kBrakingAcceleration;
-            _Agent->isStopped = true;
-            PlaySound(ZSoundType::Attack);
-            co_await Seconds(kAttackTime);
+            co_await StopAndStrike();
             break;
         }
+        if (!IsJumping()) SetAnimation("Run", 1);
         co_await Seconds(kChaseInterval);
     }
     _Agent->speed = _MyInfo.MoveSpeed;
-    FindingTargetActive = true;  // chooses its actions again
+    ResumeChoosingActions();
     co_await NextFrame();
+}
+
+// Stands still and strikes. The zombie walks on when it enters the state "Move".
+Coroutine ABRHulkZombie::StopAndStrike() {
+    constexpr double kAttackTime = 2;  // seconds
+    SetAnimation("Attack", 1);
+    _Agent->acceleration = kBrakingAcceleration;
+    _Agent->isStopped = true;
+    PlaySound(ZSoundType::Attack);
+    co_await Seconds(kAttackTime);
 }
 
 // ---- the ghost ----
@@ -139,9 +139,7 @@ void ABRGhostZombie::AddState() {
 
 // Unlike other zombies, the ghost also walks on when it has lost its target.
 Coroutine ABRGhostZombie::Move() {
-    NextAnimTime = -1;  // the end of the current animation is unknown
-    const bool isJumping = isOnOffmesh;
-    if (!isJumping && CanMove) {
+    if (!IsJumping() && CanMove) {
         Walk("Run", MoveAnimSpeed);
         co_await Seconds(kChaseInterval);
     }
@@ -152,7 +150,7 @@ Coroutine ABRGhostZombie::Attack() {
     StopMoving();
     SetAnimation("Attack00", 1);
     PlaySound(ZSoundType::Attack);
-    co_await Seconds(_MyInfo.AttackNum);
+    co_await Seconds(AttackSeconds());
     ResumeMoving();
     co_await NextFrame();
 }
@@ -163,16 +161,17 @@ void ABRGhostZombie::OnHit(int weaponType, int PlayerUID, eHitBoxType hitBoxType
     if (!isInvulnerable) return AIZombieBase::OnHit(weaponType, PlayerUID, hitBoxType, Damage, RemainHP);
     const bool hasTarget = TargetIdx != -1;
     if (!hasTarget) return;
-    FindingTargetActive = false;       // chooses no other actions
-    MultiAttIdx = PlayerUID;           // the player that the ghost hits back at
-    SetState("SpecialAttack", false);  // false: after the current state
+    StopChoosingActions();
+    MultiAttIdx = PlayerUID;  // the player whom the ghost hits back at
+    SwitchAfterwards("SpecialAttack");
 }
 
-// Hits back at the player who has shot at the ghost.
-Coroutine ABRGhostZombie::SpecialAttack() {
+// Hits back at the player who has shot at the ghost. The animation's events turn on the collider that hurts
+// players.
+Coroutine ABRGhostZombie::HitBack() {
     constexpr double kStrikeTime = 0.5, kPauseTime = 0.5;  // seconds
-    const bool hasAttacker = MultiAttIdx != -1;
-    if (hasAttacker) {
+    const bool hasShooter = MultiAttIdx != -1;
+    if (hasShooter) {
         StopMoving();
         LookTarget();
         SetAnimation("Attack", 1);
@@ -181,15 +180,15 @@ Coroutine ABRGhostZombie::SpecialAttack() {
         ResumeMoving();
         co_await Seconds(kPauseTime);
     }
-    FindingTargetActive = true;  // chooses its actions again
+    ResumeChoosingActions();
     co_await NextFrame();
 }
 
 // Turns towards the player whom the ghost hits back at, or else towards its destination.
 void ABRGhostZombie::LookTarget() {
-    const int attackerIndex = MultiAttIdx;
-    if (attackerIndex == -1) return AIZombieBase::LookTarget(TargetPos);
-    if (const Player player = FindPlayer(attackerIndex)) AIZombieBase::LookTarget(player->GetPos());
+    const int shooterIndex = MultiAttIdx;
+    if (shooterIndex == -1) return AIZombieBase::LookTarget(TargetPos);
+    if (const Player player = FindPlayer(shooterIndex)) AIZombieBase::LookTarget(player->GetPos());
 }
 
 void ABRGhostZombie::OnNormal() {
@@ -211,15 +210,15 @@ void ABRHostZombie::AddState() {
 
 // Stands still and throws projectiles at several players.
 Coroutine ABRHostZombie::Attack() {
+    constexpr double kThrowTime = 1;  // seconds until the animation throws
     StopMoving();
     if (!Target()) co_return;
     SetAnimation("Attack", 1);
     PlaySound(ZSoundType::Attack);
-    co_await Seconds(1);  // until the animation throws
+    co_await Seconds(kThrowTime);
     PlaySound(ZSoundType::Attack);
     ThrowProjectiles();
-    const float attackSeconds = _MyInfo.AttackNum;
-    co_await Seconds(attackSeconds);
+    co_await Seconds(AttackSeconds());
     ResumeMoving();
     co_await NextFrame();
 }
@@ -230,8 +229,8 @@ void ABRHostZombie::ThrowProjectiles() {
     for (const Player& player : ChooseTargets(mainTarget)) ThrowProjectileAt(*player);
 }
 
-// Returns the target and, for each tenth of its health that the zombie has lost, another player in attack
-// range, but no more than three.
+// Returns the target and up to three other players in attack range: one for each tenth of its health that the
+// zombie has lost.
 std::vector<AIZombieBase::Player> ABRHostZombie::ChooseTargets(const Player& mainTarget) const {
     constexpr int kMaxExtraTargets = 3;
     const int extraTargets = std::clamp(LostHealthTenths(_MyInfo), 0, kMaxExtraTargets);
@@ -254,10 +253,11 @@ void ABRHostZombie::ThrowProjectileAt(const Game3rdPlayer& player) {
     if (!projectile) return Destroy(object);
     const glm::vec3 start = GetShootPos();
     const glm::vec3 direction = player.GetEyePos() - kChestBelowEyes * kUp - start;
+    const Handler<> removeProjectile{projectile.Get(), [object] { Destroy(object); }};
     constexpr int kReportsNoHit = -1;
-    const int reportedKind = GameRoom::IsMaster() ? _MyInfo.ZombieID : kReportsNoHit;
-    projectile->Init(start, direction, kSpeed, {projectile.Get(), [object] { Destroy(object); }},
-                     reportedKind, Index());
+    const int zombieTableRow = GameRoom::IsMaster() ? _MyInfo.ZombieID : kReportsNoHit;
+    const int zombieUid = Index();
+    projectile->Init(start, direction, kSpeed, removeProjectile, zombieTableRow, zombieUid);
 }
 
 // ---- the elite ----
@@ -281,7 +281,7 @@ void ABREliteZombie::AddState() {
         SpecialAttackRange->_Detector = {this, &ABREliteZombie::SpecialAttack_AddDamageToPlayer};
 }
 
-Coroutine ABREliteZombie::Attack() { co_await PerformAttack("Attack", _MyInfo.AttackNum); }
+Coroutine ABREliteZombie::Attack() { co_await PerformAttack("Attack", AttackSeconds()); }
 
 // Tells the server that the rotating attack has hit a player.
 void ABREliteZombie::SpecialAttack_AddDamageToPlayer(SceneObject& target) {
@@ -290,15 +290,10 @@ void ABREliteZombie::SpecialAttack_AddDamageToPlayer(SceneObject& target) {
         Game_Interwork::update_UPDATE_RAID_DAMAGE(Index(), SpecialAttackDamage, player->playerIndex);
 }
 
-// Attacks a new target with the special attack. Hits no longer make the zombie flinch.
-void ABREliteZombie::OnChangeTarget() {
-    if (Current_State_Name == "SpecialAttack") return;
-    PlayHit = FindingTargetActive = false;  // the zombie neither flinches nor chooses other actions
-    SetState("SpecialAttack", true);        // true: at once
-}
+void ABREliteZombie::OnChangeTarget() { StartSpecialAttack(); }
 
-// Walks to the target, then starts to spin.
-Coroutine ABREliteZombie::SpecialAttack() {
+// The state "SpecialAttack": walks to the target, and then starts to spin, in the state "SpecialAttackDo".
+Coroutine ABREliteZombie::ApproachToSpin() {
     _Agent->SetEnabled(true);
     _Agent->speed = _MyInfo.MoveSpeed;
     ResumeMoving();
@@ -309,23 +304,24 @@ Coroutine ABREliteZombie::SpecialAttack() {
             _Agent->isStopped = true;
             SetAnimation("RotatingAttack", SpinSpeed);
             PlaySound(ZSoundType::Attack);
-            SetState("SpecialAttackDo", true);  // true: at once
+            SwitchNow("SpecialAttackDo");
             co_return;
         }
-        const bool isJumping = isOnOffmesh;
-        if (!isJumping) SetAnimation("Walk", 1);
+        if (!IsJumping()) SetAnimation("Walk", 1);
         co_await Seconds(kChaseInterval);
     }
-    FindingTargetActive = true;  // chooses its actions again
-    NextAnimTime = -1;           // the end of the current animation is unknown
+    ResumeChoosingActions();
 }
 
-// Spins for some seconds, and follows the target meanwhile.
-Coroutine ABREliteZombie::SpecialAttackDo() {
+// The state "SpecialAttackDo": spins for some seconds, and follows the target meanwhile. The events of the
+// animation turn on the collider that hurts players.
+Coroutine ABREliteZombie::Spin() {
     constexpr double kSteeringInterval = 0.01;  // seconds
     _Agent->SetEnabled(true);
     _Agent->speed = _MyInfo.MoveSpeed;
-    _Agent->isStopped = CanMove = FindingTargetActive = false;  // walks, and chooses no other actions
+    _Agent->isStopped = false;
+    CanMove = false;  // Only this state moves the zombie.
+    StopChoosingActions();
     const double endTime = World::current->clock.gameTime + SpecialAttackTime;
     while (World::current->clock.gameTime < endTime) {
         const Player player = Target();
@@ -338,53 +334,72 @@ Coroutine ABREliteZombie::SpecialAttackDo() {
         co_await Seconds(kSteeringInterval);
     }
     ResumeMoving();
-    FindingTargetActive = true;  // chooses its actions again
-    NextAnimTime = -1;           // the end of the current animation is unknown
-    SetState("Move", true);      // true: at once
+    ResumeChoosingActions();
+    SwitchNow("Move");
 }
 
-// The shield absorbs damage until it breaks. Hits that it absorbs completely neither hurt nor stop the
-// zombie. Whenever the zombie has lost another tenth of its health, it prepares to fire missiles.
+// Hits that the shield absorbs completely neither hurt nor stop the zombie. Whenever the zombie has lost
+// another tenth of its health, it prepares to fire missiles.
 void ABREliteZombie::OnHit(int weaponType, int PlayerUID, eHitBoxType hitBoxType, int Damage, int remain) {
     if (IsDead()) return;
     const bool hasShield = ShieldHP > 0;
-    const int remainingDamage = Damage - std::max(ShieldHP, 0);
     Stun_resistance = hasShield;
-    ShieldHP = std::max(ShieldHP - Damage, 0);
-    if (!hasShield || remainingDamage > 0) {
+    const int remainingDamage = AbsorbDamage(Damage);
+    const bool isHurt = !hasShield || remainingDamage > 0;
+    if (isHurt) {
         AIZombieBase::OnHit(weaponType, PlayerUID, hitBoxType, remainingDamage, remain);
-        DropShield();
+        DropShield();  // The damage has broken it.
     }
     if (_MyInfo.CurHp > 0 && IsVolleyDue() && Current_State_Name != "MissileShootReady")
-        SetState("MissileShootReady", true);  // true: at once
+        SwitchNow("MissileShootReady");
 }
 
-// Whether the zombie has fired fewer volleys than it has lost tenths of its health.
-bool ABREliteZombie::IsVolleyDue() const { return iShooted < LostHealthTenths(_MyInfo); }
+// Weakens the shield by the damage of a hit, and returns the damage that the shield doesn't absorb.
+int ABREliteZombie::AbsorbDamage(int damage) {
+    const int remainingDamage = damage - std::max(ShieldHP, 0);
+    ShieldHP = std::max(ShieldHP - damage, 0);
+    return remainingDamage;
+}
+
+// The zombie fires one volley for each tenth of its health that it loses. Returns whether it still has to
+// fire one.
+bool ABREliteZombie::IsVolleyDue() const {
+    const int firedVolleys = iShooted;
+    return firedVolleys < LostHealthTenths(_MyInfo);
+}
+
+namespace {
+
+// Returns the positions of the nearest living players, but no more than `maxCount`.
+std::vector<glm::vec3> PositionsOfNearestPlayers(const glm::vec3& position, std::size_t maxCount) {
+    std::vector<glm::vec3> positions;
+    for (const AIZombieBase::Player& player : PlayersByDistance(position))
+        if (positions.size() < maxCount) positions.push_back(player->GetPos());
+    return positions;
+}
+
+}  // namespace
 
 // The state "MissileShootReady": raises the shield, aims for some seconds, and then fires a missile at each
 // of the three nearest players. The missiles go to where the players stood when the zombie began to aim, so
 // that they can get away.
-Coroutine ABREliteZombie::MissileShootReady() {
+Coroutine ABREliteZombie::AimAndFireVolley() {
     constexpr std::size_t kMissileCount = 3;
     constexpr double kAimingTime = 3;  // seconds
-    int& firedVolleys = iShooted;
-    ++firedVolleys;
+    ++iShooted;                        // number of fired volleys
     Setshield();
-    FindingTargetActive = false;  // chooses no other actions
+    StopChoosingActions();
     StopMoving();
-    std::vector<glm::vec3> targets;
-    for (const Player& player : PlayersByDistance(Owner().Global().position))
-        if (targets.size() < kMissileCount) targets.push_back(player->GetPos());
+    const std::vector<glm::vec3> targets =
+        PositionsOfNearestPlayers(Owner().Global().position, kMissileCount);
     SetAnimation("ReadyRocket", 1);
     co_await Seconds(kAimingTime);
     SetAnimation("FireRocket", 1);
     for (const glm::vec3& target : targets) FireMissile(target);
-    FindingTargetActive = true;    // chooses its actions again
-    NextAnimTime = -1;             // the end of the current animation is unknown
-    if (IsVolleyDue()) co_return;  // the state starts again
+    ResumeChoosingActions();
+    if (IsVolleyDue()) co_return;  // A state that ends without a next one starts again.
     ResumeMoving();
-    SetState("Move", false);  // false: after the current state
+    SwitchAfterwards("Move");
 }
 
 // Fires a missile that rises above the zombie and comes down at `pos`.
@@ -402,6 +417,8 @@ void ABREliteZombie::FireMissile(const glm::vec3& pos) {
     missile->DestroyCallback = {missile.Get(), explode};
     const glm::vec3 start = GetShootPos();
     const glm::vec3 aboveStart = start + MaxHight * kUp, aboveTarget = pos + MaxHight * kUp;
+    // The missile flies from the start to above the start, then to above the target and down to the target.
+    // The function expects these points in another order.
     missile->SetCurvInfo(start, aboveTarget, aboveStart, pos, kFlightTime);
 }
 
@@ -441,21 +458,19 @@ void ABRRedZacoZombie::OnRage() {
     _Agent->speed = _MyInfo.MoveSpeed;
     if (ExplosionPos) return RunToExplosion();
     const Player player = FindPlayer(TargetIdx);
-    if (player && player->IsDead) {
-        CurrentState = State::Normal;
-        return;
-    }
+    const bool isTargetDead = player && player->IsDead;
+    if (isTargetDead) return SetMood(State::Normal);
     if (player) {
         const glm::vec3 position = GroundBelow(*player);
         SetTarget(position);
         if (!IsStuck()) {
             ExplosionPos = position;
-            return SetState("Move", false);  // false: after the current state
+            return SwitchAfterwards("Move");
         }
     }
     TargetIdx = -1;
     GoToNearestWayPoint();
-    CurrentState = State::Normal;
+    SetMood(State::Normal);
 }
 
 // Runs to the chosen position at triple speed, and explodes there.
@@ -465,11 +480,9 @@ void ABRRedZacoZombie::RunToExplosion() {
     SetTarget(*ExplosionPos);
     const float distance = glm::distance(Owner().Global().position, *ExplosionPos);
     const bool isAtPathEnd = _Agent->HasPath() && _Agent->RemainingDistance() < kArrivalDistance;
-    if (distance >= kArrivalDistance && !isAtPathEnd) return SetState("Move", false);
-    if (_Agent->HasPath()) _Agent->acceleration = kBrakingAcceleration;
-    const bool isWalking = Current_State_Name == "Move";
-    SetState("Attack", isWalking);  // other states end first
-    LookTarget();
+    const bool hasArrived = distance < kArrivalDistance || isAtPathEnd;
+    if (!hasArrived) return SwitchAfterwards("Move");
+    StopAndAttack();
 }
 
 // Tells the server that the zombie blows itself up. It explodes in Die(), when the server has answered.
@@ -481,7 +494,7 @@ Coroutine ABRRedZacoZombie::Attack() {
     PlaySound(ZSoundType::Attack);
     Game_Interwork::update_UPDATE_MONSTER_SUICIDE(Index());
     co_await Seconds(kMaxAnswerTime);
-    SetState("Idle", true);  // true: at once
+    SwitchNow("Idle");
 }
 
 Coroutine ABRRedZacoZombie::Die() {
@@ -501,30 +514,35 @@ std::map<int, ABRSamZacoZombie::Group>& ABRSamZacoZombie::Groups() {
     return ProcessState::Get<AllGroups>().byLeader;
 }
 
-// Joins the group of the zombie with the uid `idx`, its leader. Members walk on both sides of the leader, and
-// this one keeps its side if that is free.
-void ABRSamZacoZombie::SetLeader(int idx) {
-    constexpr int kLeft = 1, kRight = 2;
-    const auto found = Groups().find(idx);
+// Joins the group of the leader with the uid `leaderUid`.
+void ABRSamZacoZombie::SetLeader(int leaderUid) {
+    const auto found = Groups().find(leaderUid);
     if (found == Groups().end()) return;
-    Group& members = found->second;
-    const auto isTaken = [&members](int side) {
-        return std::ranges::any_of(
-            members, [side](const auto& member) { return member && member->LeftRight == side; });
-    };
-    int& ownSide = LeftRight;  // 0: none yet
-    const bool hasFreeSide = ownSide != 0 && !isTaken(ownSide);
-    if (!hasFreeSide) ownSide = isTaken(kLeft) ? kRight : kLeft;
-    members.push_back(this);
+    Group& followers = found->second;
+    LeftRight = ChooseSide(followers);
+    followers.push_back(this);
     IsLeader = false;
-    MasterIDX = idx;  // uid of the leader
+    MasterIDX = leaderUid;
+}
+
+// Returns the side of the leader on which the zombie will walk. It keeps the side where it walked before if
+// no follower is there.
+int ABRSamZacoZombie::ChooseSide(const Group& followers) const {
+    const auto isTaken = [&followers](int side) {
+        return std::ranges::any_of(
+            followers, [side](const auto& follower) { return follower && follower->LeftRight == side; });
+    };
+    const int previousSide = LeftRight;
+    const bool canKeepSide = previousSide != kNoSide && !isTaken(previousSide);
+    if (canKeepSide) return previousSide;
+    return isTaken(kLeft) ? kRight : kLeft;
 }
 
 // Becomes the leader of a new group.
 void ABRSamZacoZombie::StartGroup() {
     IsLeader = true;
-    LeftRight = 0;
-    MasterIDX = Index();
+    LeftRight = kNoSide;
+    MasterIDX = Index();  // uid of the leader
     Groups()[MasterIDX].clear();
 }
 
@@ -532,7 +550,7 @@ void ABRSamZacoZombie::StartGroup() {
 void ABRSamZacoZombie::LeaveGroup() {
     const int leaderUid = MasterIDX;
     MasterIDX = -1;
-    LeftRight = 0;
+    LeftRight = kNoSide;
     const auto found = Groups().find(leaderUid);
     if (found == Groups().end()) return;
     if (!IsLeader) {
@@ -540,20 +558,20 @@ void ABRSamZacoZombie::LeaveGroup() {
         return;
     }
     IsLeader = false;
-    const Group members = std::move(found->second);
+    const Group followers = std::move(found->second);
     Groups().erase(found);
-    FindNewLeader(members);
+    AppointNewLeader(followers);
 }
 
-// Makes the first living member of a group the leader of the others.
-void ABRSamZacoZombie::FindNewLeader(const Group& members) {
+// Makes the first living follower of a dead leader the leader of the others.
+void ABRSamZacoZombie::AppointNewLeader(const Group& followers) {
     Ref<ABRSamZacoZombie> newLeader;
-    for (const auto& member : members) {
-        if (!member || member->IsDead()) continue;
+    for (const auto& follower : followers) {
+        if (!follower || follower->IsDead()) continue;
         if (newLeader) {
-            member->SetLeader(newLeader->Index());
+            follower->SetLeader(newLeader->Index());
         } else {
-            newLeader = member;
+            newLeader = follower;
             newLeader->StartGroup();
             newLeader->SendServerMessage = true;
         }
@@ -578,76 +596,79 @@ Ref<AIZombieBase> ABRSamZacoZombie::Leader() const {
     return manager ? manager->GetZombieByUID(MasterIDX) : nullptr;
 }
 
-// A member doesn't follow the target itself. It stays beside its leader until the target is in attack range.
+// A follower doesn't follow the target itself. It stays beside its leader until the target is in attack
+// range.
 void ABRSamZacoZombie::OnAlert() {
     const Player player = Leader() ? Target() : nullptr;
     if (!player) return AIZombieBase::OnAlert();
     const bool isInRange = DistanceTo(*player) < _MyInfo.AttackRange;
-    const bool isJumping = isOnOffmesh;
-    if (isInRange && !isJumping) CurrentState = State::Rage;
+    if (isInRange && !IsJumping()) SetMood(State::Rage);
 }
 
-// Sends a member to its side of the leader, or to the leader itself if no path leads there.
+// Sends a follower to its side of the leader, or to the leader itself if no path leads there.
 void ABRSamZacoZombie::FollowLeader() {
-    constexpr float kDistance = 3;  // metres between the leader and a member
+    constexpr float kDistance = 3;  // metres between the leader and a follower
     const auto leader = Leader();
     if (!leader) return;
     const glm::vec3 leaderPosition = leader->Owner().Global().position;
-    const bool isLeftMember = LeftRight == 1;
-    const glm::vec3 side = leaderPosition + glm::vec3(0, 0, isLeftMember ? -kDistance : kDistance);
+    const float sideOffset = LeftRight == kLeft ? -kDistance : kDistance;
+    const glm::vec3 side = leaderPosition + glm::vec3(0, 0, sideOffset);
     _Agent->SetEnabled(true);
     const bool isReachable = IsOnGround() && _Agent->FindPathTo(side).status == NavPath::Complete;
     SetTarget(isReachable ? side : leaderPosition);
 }
 
-// Gives all members of the group the leader's target, and lets them walk.
-void ABRSamZacoZombie::LetMembersFollow() {
+// Gives all followers of the group the leader's target, and lets them walk.
+void ABRSamZacoZombie::LetFollowersWalk() {
     const auto found = Groups().find(MasterIDX);
     if (found == Groups().end()) return;
-    for (const auto& member : Group(found->second)) {
-        if (!member) continue;
-        member->TargetIdx = TargetIdx;
-        member->SetState("Move", false);  // false: after the current state
+    for (const auto& follower : Group(found->second)) {
+        if (!follower) continue;
+        follower->TargetIdx = TargetIdx;
+        follower->SwitchAfterwards("Move");
     }
 }
 
-// Walks to the target. A member walks beside its leader instead, who also tells the members when to walk.
+// Walks to the target. A follower walks beside its leader instead, who also tells the followers when to walk.
 Coroutine ABRSamZacoZombie::Move() {
-    const bool isJumping = isOnOffmesh;
-    if (!isJumping) {
+    if (!IsJumping()) {
         FollowLeader();
-        if (IsLeader) LetMembersFollow();
+        if (IsLeader) LetFollowersWalk();
     }
     co_await AIZombieBase::Move();
 }
 
-// Lets those members attack who are near enough to the leader's target.
-void ABRSamZacoZombie::LetMembersAttack(const Game3rdPlayer& target) {
+// Lets those followers attack who are near enough to the leader's target.
+void ABRSamZacoZombie::LetFollowersAttack(const Game3rdPlayer& target) {
     const auto found = Groups().find(MasterIDX);
     if (found == Groups().end()) return;
-    for (const auto& member : Group(found->second)) {
-        if (!member || member->DistanceTo(target) >= _MyInfo.AttackRange) continue;
-        member->TargetIdx = TargetIdx;
-        member->SetState("Attack", false);  // false: after the current state
+    for (const auto& follower : Group(found->second)) {
+        if (!follower || follower->DistanceTo(target) >= _MyInfo.AttackRange) continue;
+        follower->TargetIdx = TargetIdx;
+        follower->SwitchAfterwards("Attack");
     }
 }
 
-// Attacks the target. An attack takes a second longer for each member that the group has lost.
+// Attacks the target. The events of the animation turn on the collider that hurts players.
 Coroutine ABRSamZacoZombie::Attack() {
-    constexpr float kFullMemberCount = 2;
     StopMoving();
     const Player player = Target();
     if (!player) co_return;
-    if (IsLeader) LetMembersAttack(*player);
+    if (IsLeader) LetFollowersAttack(*player);
     SetAnimation("Attack", 1);
     PlaySound(ZSoundType::Attack);
-    const auto group = Groups().find(MasterIDX);
-    const float lostMembers =
-        group == Groups().end() ? 0 : kFullMemberCount - static_cast<float>(group->second.size());
-    const float attackSeconds = _MyInfo.AttackNum;
-    co_await Seconds(attackSeconds + lostMembers);
+    co_await Seconds(AttackDuration());
     ResumeMoving();
     co_await NextFrame();
+}
+
+// Returns how many seconds an attack takes: a second longer for each follower that the group has lost.
+float ABRSamZacoZombie::AttackDuration() const {
+    constexpr float kFullFollowerCount = 2;
+    const auto group = Groups().find(MasterIDX);
+    const float lostFollowers =
+        group == Groups().end() ? 0 : kFullFollowerCount - static_cast<float>(group->second.size());
+    return AttackSeconds() + lostFollowers;
 }
 
 Coroutine ABRSamZacoZombie::Die() {

@@ -20,12 +20,16 @@ public:
     HAS_FIELDS(ABRHulkZombie)
     engine::Coroutine Move() override;
     engine::Coroutine Attack() override;
-    engine::Coroutine SpecialAttack();
+    engine::Coroutine SpecialAttack() { return Charge(); }
     void OnChangeTarget() override;
 
 protected:
     engine::CoroutineHandle StartState(const std::string& state) override;
     void AddState() override;
+
+private:
+    engine::Coroutine Charge();
+    engine::Coroutine StopAndStrike();
 };
 
 // Is invulnerable while it attacks, and hits back at whoever shoots at it then.
@@ -34,7 +38,7 @@ public:
     HAS_FIELDS(ABRGhostZombie)
     engine::Coroutine Move() override;
     engine::Coroutine Attack() override;
-    engine::Coroutine SpecialAttack();
+    engine::Coroutine SpecialAttack() { return HitBack(); }
     void OnHit(int weaponType, int PlayerUID, eHitBoxType hitNode, int Damage, int RemainHP) override;
 
 protected:
@@ -45,6 +49,8 @@ protected:
     void OnRage() override;
 
 private:
+    engine::Coroutine HitBack();
+
     int MultiAttIdx = -1;  // index of the player whom the zombie hits back at
 };
 
@@ -77,9 +83,9 @@ public:
     HAS_FIELDS(ABREliteZombie)
 
     engine::Coroutine Attack() override;
-    engine::Coroutine SpecialAttack();
-    engine::Coroutine SpecialAttackDo();
-    engine::Coroutine MissileShootReady();
+    engine::Coroutine SpecialAttack() { return ApproachToSpin(); }
+    engine::Coroutine SpecialAttackDo() { return Spin(); }
+    engine::Coroutine MissileShootReady() { return AimAndFireVolley(); }
     void OnHit(int weaponType, int PlayerUID, eHitBoxType hitNode, int Damage, int remain) override;
     void OnChangeTarget() override;
 
@@ -91,11 +97,15 @@ protected:
     void AddState() override;
 
 private:
+    engine::Coroutine ApproachToSpin();
+    engine::Coroutine Spin();
+    engine::Coroutine AimAndFireVolley();
     void SpecialAttack_AddDamageToPlayer(engine::SceneObject& target);
     void Setshield();
     void DropShield();
     engine::Coroutine ShiledCalc();
     void FireMissile(const glm::vec3& pos);
+    int AbsorbDamage(int damage);
     bool IsVolleyDue() const;
 
     engine::CoroutineHandle ShiledTimeCalcer;
@@ -119,24 +129,24 @@ private:
     std::optional<glm::vec3> ExplosionPos;  // empty until the zombie has chosen a position
 };
 
-// Comes in groups of three: a leader with one member at each side.
+// Comes in groups of three: a leader with one follower at each side.
 class ABRSamZacoZombie : public AIZombieBase {
 public:
     using Group = std::vector<Ref<ABRSamZacoZombie>>;
     HAS_FIELDS(ABRSamZacoZombie)
 
-    static std::map<int, Group>& Groups();  // the members of each group, by the uid of its leader
+    static std::map<int, Group>& Groups();  // the followers in each group, by the uid of its leader
 
     engine::Coroutine Move() override;
     engine::Coroutine Attack() override;
     engine::Coroutine Die() override;
     void OnDie() override;
-    void SetLeader(int idx);
+    void SetLeader(int leaderUid);
     void StartGroup();
 
     bool IsLeader = false;
     int MasterIDX = -1;  // uid of the group's leader; -1 without a group
-    int LeftRight = 0;   // a member's side: 1 is left, 2 is right
+    int LeftRight = 0;   // the side of the leader on which a follower walks, a value of Side
     bool IsRageMode = true;
 
 protected:
@@ -146,10 +156,14 @@ protected:
     glm::vec3 GetShootPos() const override;
 
 private:
+    enum Side : int { kNoSide, kLeft, kRight };
+
     Ref<AIZombieBase> Leader() const;  // null for leaders, and for zombies without a group
+    int ChooseSide(const Group& followers) const;
+    float AttackDuration() const;
     void FollowLeader();
-    void LetMembersFollow();
-    void LetMembersAttack(const Game3rdPlayer& target);
+    void LetFollowersWalk();
+    void LetFollowersAttack(const Game3rdPlayer& target);
     void LeaveGroup();
-    static void FindNewLeader(const Group& members);
+    static void AppointNewLeader(const Group& followers);
 };

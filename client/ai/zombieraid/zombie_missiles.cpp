@@ -32,28 +32,32 @@ bool IsInMask(LayerMask mask, int layer) { return (mask >> layer & 1) != 0; }
 
 // ---- projectiles ----
 
-// Throws the projectile. `EndCall` is called when it has hit something. `Zombieindex` is the thrower's row in
-// the zombie table, or -1 if another client reports the hit.
-void ABRZombieProjectile::Init(const glm::vec3& StartPos, const glm::vec3& Dir, float Speed,
-                               Handler<> EndCall, int Zombieindex, int zombieUID) {
-    const Layers& layers = World::current->layers;
+// Throws the projectile. `onHit` is called when it has hit something. `zombieTableRow` is the row of the
+// thrower's kind in the zombie table, or -1 if another client reports the hit.
+void ABRZombieProjectile::Init(const glm::vec3& StartPos, const glm::vec3& Dir, float Speed, Handler<> onHit,
+                               int zombieTableRow, int zombieUID) {
     const auto* const zombieTable = QivData::GameData::getZombieInfoTable();
-    Shooter = zombieTable ? zombieTable->GetItem(Zombieindex) : nullptr;
+    Shooter = zombieTable ? zombieTable->GetItem(zombieTableRow) : nullptr;
     UID = zombieUID;
     _Speed = Speed;
     _StartPos = StartPos;
     _Dir = Dir;
-    EndEvent = std::move(EndCall);
+    EndEvent = std::move(onHit);
     _hasHit = false;
-    before = glm::vec3(0);
+    before = glm::vec3(0);  // the previous position
+    PlaceAtStart();
+    if (Owner().IsActive()) _Move = RunCoroutine(Fly());
+}
 
+// Puts the projectile at its start position, and lets it detect what it touches.
+void ABRZombieProjectile::PlaceAtStart() {
+    const Layers& layers = World::current->layers;
     SceneObject& object = Owner();
-    object.SetRotation(RotationFacing(Dir));
-    object.SetPosition(StartPos);
+    object.SetRotation(RotationFacing(_Dir));
+    object.SetPosition(_StartPos);
     object.layer = layers.IndexOf("CheckCharacter");
     if (const auto model = object.Child(std::size_t{0})) model->layer = layers.IndexOf("Default");
     if (const auto collider = _collider ? _collider : object.Get<Collider>()) collider->isTrigger = true;
-    if (object.IsActive()) _Move = RunCoroutine(Fly());
 }
 
 // Moves the projectile. Each step is checked for obstacles, because a fast projectile could skip thin ones.
@@ -61,36 +65,47 @@ Coroutine ABRZombieProjectile::Fly() {
     constexpr glm::vec3 kHalfSize{0.5f, 0.5f, 0.5f};
     const glm::vec3 direction = Normalised(_Dir);
     for (;; co_await NextFrame()) {
-        before = Owner().Global().position;
+        const glm::vec3 previousPosition = Owner().Global().position;
+        before = previousPosition;
         const float distance = _Speed * static_cast<float>(World::current->clock.deltaTime);
-        Owner().SetPosition(before + direction * distance);
+        Owner().SetPosition(previousPosition + direction * distance);
         const glm::quat rotation = Owner().Global().rotation;
-        if (const Hit hit = CastBox(before, kHalfSize, rotation, direction, distance, Obstacles()))
-            Damage(hit.Object());
+        if (const Hit hit = CastBox(previousPosition, kHalfSize, rotation, direction, distance, Obstacles()))
+            OnHit(hit.Object());
     }
 }
 
 void ABRZombieProjectile::OnTriggerEnter(Collider& other) {
     TriggerVolume::OnTriggerEnter(other);
-    if (IsInMask(Obstacles(), other.Owner().layer)) Damage(other.Owner());
+    if (IsInMask(Obstacles(), other.Owner().layer)) OnHit(other.Owner());
 }
 
+namespace {
+
+// Returns the player to whom a hit box belongs, or null if the object is something else.
+Ref<Game3rdPlayer> FindHitPlayer(const SceneObject& hitObject) {
+    const bool isWall = hitObject.layer == World::current->layers.IndexOf("WorldModel");
+    const auto hitBox = isWall ? nullptr : hitObject.Get<HitBox>();
+    const auto client = Define::QivClient();
+    const auto* const mode = client ? client->GetGameMode() : nullptr;
+    return hitBox && mode ? mode->Get3rdPlayer(hitBox->ParentCharacterIndex) : nullptr;
+}
+
+}  // namespace
+
 // Ends the flight at the first object that the projectile hits, and tells the server if that is a player.
-void ABRZombieProjectile::Damage(SceneObject& obj) {
+void ABRZombieProjectile::OnHit(SceneObject& hitObject) {
     if (_hasHit) return;
     _hasHit = true;
     _Move.Stop();
-    const bool isWall = obj.layer == World::current->layers.IndexOf("WorldModel");
-    const auto hitBox = isWall ? nullptr : obj.Get<HitBox>();
-    const auto client = Define::QivClient();
-    const auto* const mode = client ? client->GetGameMode() : nullptr;
-    const auto player = hitBox && mode ? mode->Get3rdPlayer(hitBox->ParentCharacterIndex) : nullptr;
+    const auto player = FindHitPlayer(hitObject);
     const bool canBeHurt =
         player && !player->IsDead && player->replicationData._hp >= 0 && !player->IsSuperMode();
-    const bool reportsHit = Shooter != nullptr;  // otherwise another client does
+    const bool reportsHit = Shooter != nullptr;  // Otherwise, another client does.
     if (canBeHurt && reportsHit)
         Game_Interwork::update_UPDATE_RAID_DAMAGE(UID, Shooter->Damage, player->playerIndex);
-    EndEvent();
+    const Handler<>& onHit = EndEvent;
+    onHit();
 }
 
 // ---- missiles ----
@@ -105,7 +120,8 @@ void EliteMissileScript::SetCurvInfo(const glm::vec3& start, const glm::vec3& ab
     RunCoroutine(Fly(fromEndToStart, flightTime));
 }
 
-// Moves the missile along a curve whose points begin at the destination, and lets it explode there.
+// Moves the missile along a Bezier curve to its destination, where it explodes. `points` are in reverse
+// order: the destination is the first one.
 Coroutine EliteMissileScript::Fly(std::vector<glm::vec3> points, float flightTime) {
     const double arrivalTime = World::current->clock.realTime + flightTime;
     bool hasArrived = false;
@@ -114,7 +130,7 @@ Coroutine EliteMissileScript::Fly(std::vector<glm::vec3> points, float flightTim
         hasArrived = timeLeft <= 0;
         const float fractionLeft = Clamp01(static_cast<float>(timeLeft / flightTime));
         const glm::vec3 position = Bezier::GetPosition(points, fractionLeft);
-        const glm::vec3 pointAhead = Lerp(points[0], points[1], fractionLeft);
+        const glm::vec3 pointAhead = Lerp(points[0], points[1], fractionLeft);  // on the last part of the way
         Owner().SetPosition(position);
         Owner().SetRotation(RotationFacing(pointAhead - position));
         co_await NextFrame();

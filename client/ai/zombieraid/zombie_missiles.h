@@ -16,22 +16,26 @@ class ABRZombieProjectile : public TriggerVolume {
 public:
     HAS_FIELDS(ABRZombieProjectile)
 
-    // `Zombieindex` is the thrower's row in the zombie table, or -1 if this client doesn't report hits.
-    // `zombieUID` is the thrower itself.
-    void Init(const glm::vec3& StartPos, const glm::vec3& Dir, float Speed, engine::Handler<> EndCall,
-              int Zombieindex, int zombieUID);
-    void Damage(engine::SceneObject& obj);
+    // `zombieTableRow` is the row of the thrower's kind in the zombie table, or -1 if this client doesn't
+    // report hits. `zombieUID` is the uid of the zombie that throws.
+    void Init(const glm::vec3& StartPos, const glm::vec3& Dir, float Speed, engine::Handler<> onHit,
+              int zombieTableRow, int zombieUID);
+    void Damage(engine::SceneObject& obj) { OnHit(obj); }
     void OffObj() { EndEvent(); }
 
     float _Speed = -1;  // metres per second
     glm::vec3 _StartPos{0}, _Dir{0};
-    engine::Handler<> EndEvent;
+    engine::Handler<> EndEvent;  // called when the projectile has hit something
+    // The table's row for the zombie that has thrown the projectile, or null if another client reports the
+    // hit.
     const QivData::ZombieInfoTable::Info* Shooter = nullptr;
-    int UID = -1;
+    int UID = -1;  // of the zombie that has thrown the projectile
 
 private:
     void OnTriggerEnter(engine::Collider& other) override;
     void OnDeactivated() override { StopCoroutines(); }
+    void PlaceAtStart();
+    void OnHit(engine::SceneObject& hitObject);
     engine::Coroutine Fly();
 
     engine::CoroutineHandle _Move;
