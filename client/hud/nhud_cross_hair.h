@@ -19,11 +19,15 @@ public:
     engine::Ref<engine::Sprite> m_LineLeftTop, m_LineRightTop, m_LineLeftDown, m_LineRightDown;
     HAS_FIELDS(CrossHair_TypeA)
 
-    // Moves the lines to this distance from the centre, in screen units. 0 hides them.
-    void SetCrossHairValue(float distance);
+    // Sets the gap between the centre and each line, in units of the HUD's layout. 0 hides the lines.
+    void SetCrossHairValue(float gap);
     void SetColour(const engine::Colour& colour);
     void ShowLines(bool isShow);
     void ShowHit(bool isShow, const engine::Colour& colour);
+
+private:
+    void MoveLines(float gap);
+    void MoveHitMarker(float gap);
 };
 
 // The cross-hair of launchers, which each have a picture of their own.
@@ -51,7 +55,7 @@ private:
     void UpdateColour();
     void UpdateRecoilDirectionRow(const GamePlayer& me, const WEAPONINFO& weapon);
     void UpdateSpread(const GamePlayer& me, const WEAPONINFO& weapon);
-    void UpdateOpening(const GamePlayer& me, const WEAPONINFO& weapon, float smallestOpening);
+    void UpdateBloom(const GamePlayer& me, const WEAPONINFO& weapon, float minBloom);
     void SetCrossHairSize(float size);
     void HideHitMarker();
 

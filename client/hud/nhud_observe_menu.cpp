@@ -39,8 +39,8 @@ REGISTER_COMPONENT(NHUDObserveMenu)
 
 namespace {
 
-constexpr bool kFirstPerson = true, kThirdPerson = false;    // for ChangeObserverView
-constexpr bool kNextPlayer = true, kPreviousPlayer = false;  // for MoveToNextPlayer
+constexpr bool kFirstPerson = true, kThirdPerson = false;  // for ChangeObserverView
+constexpr bool kDownTheList = true, kUpTheList = false;    // for MoveToNextPlayer
 
 GameCameraManager& Cameras() { return GameCameraManager::Instance(); }
 
@@ -95,18 +95,21 @@ void ObserverUserInfo::UpdateUser(const Game3rdPlayer& player) {
 // Connects the buttons of the observer's menu with their actions. Those that change the camera have no effect
 // until a round begins, because there is nobody to observe before.
 void NHUDObserveMenu::OnInit() {
+    const auto& firstPersonButton = _changePVObserverBtn;
+    const auto& thirdPersonButton = _changeGVObserverBtn;
+    constexpr bool kOpenLists = true, kCloseLists = false;
     const auto onClick = [this](const Ref<Button>& button, auto action) {
         if (button) button->onClick.Add({this, action});
     };
-    onClick(_changePVObserverBtn, [this] { ChangeObserverView(kFirstPerson); });
-    onClick(_changeGVObserverBtn, [this] { ChangeObserverView(kThirdPerson); });
-    onClick(_userLeftBtn, [this] { MoveToNextPlayer(kPreviousPlayer); });
-    onClick(_userRightBtn, [this] { MoveToNextPlayer(kNextPlayer); });
-    onClick(_openBtn, [this] { OnClickListShowBtn(true); });
-    onClick(_closeBtn, [this] { OnClickListShowBtn(false); });
+    onClick(firstPersonButton, [this] { ChangeObserverView(kFirstPerson); });
+    onClick(thirdPersonButton, [this] { ChangeObserverView(kThirdPerson); });
+    onClick(_userLeftBtn, [this] { MoveToNextPlayer(kUpTheList); });
+    onClick(_userRightBtn, [this] { MoveToNextPlayer(kDownTheList); });
+    onClick(_openBtn, [this] { OnClickListShowBtn(kOpenLists); });
+    onClick(_closeBtn, [this] { OnClickListShowBtn(kCloseLists); });
     onClick(_helpPopupCloseBtn, [this] { _helpPopup->Close(); });
     BindTouchAreas();
-    for (const auto& original : {_originRedProp, _originBlueProp}) SetActive(original, false);
+    for (const auto& rowTemplate : {_originRedProp, _originBlueProp}) SetActive(rowTemplate, false);
     SetActive(_UserInfoUi, false);
     SetActive(_openBtn, false);
     _canInteract = false;
@@ -151,29 +154,35 @@ NHUDObserveMenu::Prop NHUDObserveMenu::FindUserProp(int index) const {
     return found == _userProps.end() ? nullptr : *found;
 }
 
-// Adds a row for this player to the list of their team, and shows their name over their head.
+// A player has joined: adds a row to the list of their team, and a name tag over their head.
 void NHUDObserveMenu::AddUser(const Game3rdPlayer& player) {
-    const auto& original = player.team == 0 ? _originRedProp : _originBlueProp;
-    const auto& grid = player.team == 0 ? _redBtnRoot : _blueBtnRoot;
-    if (!original || !grid) return;
-    const Prop row = Copy(&original->Owner(), &grid->Owner())->Get<ObserverUserProp>();
-    row->targetUserIndex = player.playerIndex;
-    if (row->_playerBtn)
-        row->_playerBtn->onClick.Add({this, [this, index = player.playerIndex] {
-                                          if (!hud::IsWatched(index)) MoveToPlayer(index);
-                                      }});
+    const auto& rowTemplate = player.team == 0 ? _originRedProp : _originBlueProp;
+    const auto& teamList = player.team == 0 ? _redBtnRoot : _blueBtnRoot;
+    if (!rowTemplate || !teamList) return;
+    const Prop row = Copy(&rowTemplate->Owner(), &teamList->Owner())->Get<ObserverUserProp>();
+    AddRow(row, player.playerIndex);
+    if (const auto nameTags = NHUDManager::Find<NHUDObjectMarkeManager>())
+        nameTags->AddUserName(player.playerIndex);
+}
+
+// Lets the camera follow the player when their row is clicked. A click on the row of the watched player does
+// nothing, because it would turn the third-person camera back to its first direction.
+void NHUDObserveMenu::AddRow(const Prop& row, int characterIndex) {
+    const auto watchPlayer = [this, characterIndex] {
+        if (!hud::IsWatched(characterIndex)) MoveToPlayer(characterIndex);
+    };
+    row->targetUserIndex = characterIndex;
+    if (row->_playerBtn) row->_playerBtn->onClick.Add({this, watchPlayer});
     row->Owner().SetActive(true);
     _userProps.push_back(row);
-    if (const auto marks = NHUDManager::Find<NHUDObjectMarkeManager>())
-        marks->AddUserName(player.playerIndex);
 }
 
 // Removes the row of a player who has left. If the camera followed them, it moves on to the next player. When
 // nobody is left, the observer leaves the match, too.
 void NHUDObserveMenu::RemoveUser(ObserverUserProp& row) {
     const bool wasWatched = hud::IsWatched(row.targetUserIndex);
-    if (const auto marks = NHUDManager::Find<NHUDObjectMarkeManager>())
-        marks->SetUserNameShow(row.targetUserIndex, false);
+    if (const auto nameTags = NHUDManager::Find<NHUDObjectMarkeManager>())
+        nameTags->SetUserNameShow(row.targetUserIndex, false);
     Destroy(&row.Owner());
     std::erase(_userProps, &row);
     if (!wasWatched) return;
@@ -197,13 +206,20 @@ void NHUDObserveMenu::AddNewPlayers() {
     }
 }
 
-// Updates the rows and the names over the players' heads, and removes players who have left. While the lists
-// are open, they hide the names behind them.
+// While the lists of players are open, no name tag shows under them.
+void NHUDObserveMenu::HideNamesUnderLists() {
+    const auto nameTags = NHUDManager::Find<NHUDObjectMarkeManager>();
+    if (!nameTags) return;
+    const bool areListsOpen = _closeBtn && _closeBtn->Owner().IsLocallyActive();  // see OnClickListShowBtn
+    nameTags->occludingWidgets.clear();
+    if (areListsOpen) nameTags->occludingWidgets = {_redBtnRoot, _blueBtnRoot};
+}
+
+// Updates the rows and name tags of all players, and removes those of players who have left. The watched player
+// and the dead have no name tag.
 void NHUDObserveMenu::UpdateRows() {
-    const auto marks = NHUDManager::Find<NHUDObjectMarkeManager>();
-    const bool areListsOpen = _closeBtn && _closeBtn->Owner().IsLocallyActive();
-    if (marks) marks->occludingWidgets.clear();
-    if (marks && areListsOpen) marks->occludingWidgets = {_redBtnRoot, _blueBtnRoot};
+    const auto nameTags = NHUDManager::Find<NHUDObjectMarkeManager>();
+    HideNamesUnderLists();
     for (const Prop& row : std::vector(_userProps)) {  // a copy, because RemoveUser changes the list
         const auto player = hud::FindPlayer(row->targetUserIndex);
         if (!player) {
@@ -212,12 +228,12 @@ void NHUDObserveMenu::UpdateRows() {
         }
         const bool isWatched = hud::IsWatched(player->playerIndex);
         row->UpdateUser(*player, isWatched);
-        if (marks) marks->SetUserNameShow(player->playerIndex, !isWatched && !player->IsDead);
+        if (nameTags) nameTags->SetUserNameShow(player->playerIndex, !isWatched && !player->IsDead);
     }
 }
 
-// Shows the state of the watched player. When they die, the camera moves on to another player; after the end
-// of the round it only changes to the view of the dead.
+// Shows the state of the watched player. When they die, the camera moves on to another player. After the end of
+// the round, it stays with the dead player and only changes to the death camera.
 void NHUDObserveMenu::UpdateWatchedPlayer() {
     const auto watched = hud::WatchedPlayer();
     SetActive(_UserInfoUi, bool(watched));
@@ -308,8 +324,8 @@ void NHUDObserveMenu::CheckKeyPress() {
     if (controls.WasPressed(keys::CapsLock) && _currentObserveMode == CameraState::ObserveGV)
         _mouseTurnsThirdPerson = !_mouseTurnsThirdPerson;
     if (!controls.isCursorLocked) return;
-    if (controls.WasPressed(keys::Mouse0)) MoveToNextPlayer(kPreviousPlayer);
-    if (controls.WasPressed(keys::Mouse1)) MoveToNextPlayer(kNextPlayer);
+    if (controls.WasPressed(keys::Mouse0)) MoveToNextPlayer(kUpTheList);
+    if (controls.WasPressed(keys::Mouse1)) MoveToNextPlayer(kDownTheList);
 }
 
 void NHUDObserveMenu::CheckMouseClick() {
@@ -321,8 +337,8 @@ void NHUDObserveMenu::WatchNextPlayer() {
     if (const auto next = NextLivingPlayer()) MoveToPlayer(next->playerIndex);
 }
 
-// Shows how the watched player dies. If they respawn in time, the camera stays with them; otherwise it moves
-// on to the next player, as soon as there is one.
+// Shows how the watched player dies. If they respawn within the time that the mode allows (see WaitForRespawn),
+// the camera stays with them; otherwise it moves on to the next player, as soon as there is one.
 Coroutine NHUDObserveMenu::DieObserverChange() {
     if (const auto deadPlayer = hud::WatchedPlayer()) {
         // The third-person view shows the death without a change of the camera.

@@ -82,6 +82,8 @@ private:
     void UpdateWatchedPlayer();
     Prop FindUserProp(int index) const;
     void AddUser(const Game3rdPlayer& player);
+    void AddRow(const Prop& row, int characterIndex);
+    void HideNamesUnderLists();
     void RemoveUser(ObserverUserProp& prop);
     void MoveToPlayer(int index);
     void MoveToNextPlayer(bool isRight);

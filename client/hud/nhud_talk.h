@@ -41,14 +41,16 @@ public:
     void OnUpdate() override;
 
 private:
-    void OnShowRadioUITab(int tab);
+    void OnShowRadioUITab(int tab) { ToggleTab(tab); }
+    void ToggleTab(int tab);
+    void OpenTab(int tab);
     void SendMessage(const Game3rdPlayer& speaker, int message);
     bool CheckCanSendRadioMessage();
     void OnReceiveRadioMessage(int charIndex, int message);
 
     int CurState = -1;  // the open tab, or -1
     engine::CoroutineHandle _delayedHide;
-    int SoundPlayCount = 0;                          // number of messages that the rate limit counts
+    int SoundPlayCount = 0;                          // see CheckCanSendRadioMessage
     bool BlockMessage = false;                       // whether the player has sent too many messages
     double _lastSendTime = 0, _lastBlockedTime = 0;  // on the real-time clock
 };
