@@ -74,8 +74,8 @@ void PlaySound(const std::string& name) {
     Define::SoundMgr().PlaySound(name, noSource, kIsFromOtherPlayer);
 }
 
-// A voice announces the last minute, and a sound counts the last five seconds. The clock is updated many times a
-// second, so a sound plays only if the label still shows the old time.
+// A voice announces the last minute, and a sound counts the last five seconds. The clock is updated many
+// times a second, so a sound plays only if the label still shows the old time.
 static void PlayCountdownSounds(const Label& label, int secondsLeft, const std::string& newText) {
     constexpr int kSecondsWithSound = 5;
     const bool hasLastMinuteBegun = secondsLeft == 59 && label.colour == kWhite;  // red from now on
@@ -85,8 +85,8 @@ static void PlayCountdownSounds(const Label& label, int secondsLeft, const std::
     if (isCounted && isNewSecond) PlaySound("sound_daegi_bang_count");
 }
 
-// Shows the time left in minutes and seconds, with sounds near the end. In the last minute, the label is red and
-// blinks.
+// Shows the time left in minutes and seconds, with sounds near the end. In the last minute, the label is red
+// and blinks.
 void ShowTime(const Ref<Label>& label, double seconds) {
     constexpr double kMaxSeconds = 24 * 3600;
     const int secondsLeft = static_cast<int>(std::clamp(seconds, 0.0, kMaxSeconds));

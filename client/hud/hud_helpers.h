@@ -39,8 +39,8 @@ bool IsWatched(int index);
 
 // ---- screen, time and sound ----
 
-// Converts a position in the world to a position on the screen, in units of the HUD's layout from the centre. z
-// is negative for positions behind the camera.
+// Converts a position in the world to a position on the screen, in units of the HUD's layout from the centre.
+// z is negative for positions behind the camera.
 glm::vec3 WorldToScreen(const glm::vec3& position);
 bool AreOverlapping(engine::Widget& first, engine::Widget& second);  // on the screen
 
@@ -72,8 +72,8 @@ inline void SetColour(const Ref<engine::Widget>& widget, const engine::Colour& c
     if (widget) widget->colour = colour;
 }
 
-// Makes a handler for messages that the server sends unasked. It parses the message into a struct of type Push
-// and calls onPush with it.
+// Makes a handler for messages that the server sends unasked. It parses the message into a struct of type
+// Push and calls onPush with it.
 template <class Push, class Function>
 engine::HubProxy::OnMessage MakePushHandler(engine::Object* owner, Function onPush) {
     return {owner, [onPush](engine::HubProxy&, const engine::HubMessage& message) {

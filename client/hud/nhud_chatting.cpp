@@ -134,8 +134,8 @@ void NHUDChatting::AddMessage(const std::string& line, ChattingType type) {
     if (_ChatArea) _ChatArea->Add(line, static_cast<int>(type));
 }
 
-// Shows the new value of a game option as a line in the chat. If the last line was about an option, too, it is
-// replaced, so that a value that the player changes step by step doesn't fill the chat.
+// Shows the new value of a game option as a line in the chat. If the last line was about an option, too, it
+// is replaced, so that a value that the player changes step by step doesn't fill the chat.
 void NHUDChatting::ShowSettingChange(const std::string& line) {
     if (!_ChatArea) return;
     auto& lines = _ChatArea->Paragraphs();

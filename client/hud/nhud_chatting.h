@@ -32,7 +32,8 @@ public:
 
     void SendChatting();
     // A touch on the chat button takes the focus from the input, and that closes the chat before the click
-    // arrives. So PressButton remembers whether the chat was open, and ClickButton closes or opens it accordingly.
+    // arrives. So PressButton remembers whether the chat was open, and ClickButton closes or opens it
+    // accordingly.
     void PressButton() { _wasOpenOnPress = isChattingShow; }
     void ClickButton() { _wasOpenOnPress ? HideChatting() : ShowChatting(); }
 

@@ -146,17 +146,12 @@ void NHUDCrossHair::HideHitMarker() {
 // Updates the colour and size of the cross-hair for the watched player's weapon. Sniper rifles show none, but
 // their spread is updated like that of other weapons, because the shots follow it.
 void NHUDCrossHair::OnUpdate() {
-    auto& previousWeaponID = privWeaponIndex;
-    constexpr float kInvisible = 0;
     constexpr float kFixedSize = 4;  // for weapons without spread
     const GamePlayer* me = hud::LocalPlayer();
     const auto watched = hud::WatchedPlayer();
     const WEAPONINFO* weapon = watched ? watched->curWeaponInfo : nullptr;
     if (!me || !weapon || !_TypeA) return;
-    if (weapon->weaponItemID != previousWeaponID) {
-        previousWeaponID = weapon->weaponItemID;
-        _TypeA->SetCrossHairValue(kInvisible);
-    }
+
     UpdateColour();
     UpdateRecoilDirectionRow(*me, *weapon);
     const bool hasSpread = weapon->fDetailPerturbShotRatio[0][0] != 0;
@@ -164,6 +159,7 @@ void NHUDCrossHair::OnUpdate() {
         UpdateSpread(*me, *weapon);
     else
         SetCrossHairSize(kFixedSize);
+    constexpr float kInvisible = 0;
     if (weapon->nWeaponClass == WEAPON_CLASS_SNIPER) _TypeA->SetCrossHairValue(kInvisible);
 }
 

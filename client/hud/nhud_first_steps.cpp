@@ -80,7 +80,8 @@ bool IsLivingEnemy(const GamePlayer& me, int index, const Ref<Game3rdPlayer>& pl
            !hud::Mode()->IsSameTeam(me, *player);
 }
 
-// Returns the distance of the nearest enemy whom the player can see near the centre of the view, or kNoEnemyDistance.
+// Returns the distance of the nearest enemy whom the player can see near the centre of the view, or
+// kNoEnemyDistance.
 float NearestVisibleEnemyDistance(const GamePlayer& me) {
     constexpr float kMinCosine = 0.8f;  // cosine of the largest angle between view direction and enemy
     constexpr glm::vec3 kMonsterEyeHeight(0, 3, 0);  // above its position

@@ -56,8 +56,8 @@ constexpr std::array<MarkAppearance, 10> kMarkAppearances{{{"", ""},
                                                            {"First_Kill", "sound_sol_rad_res_allm_god_01"},
                                                            {"Head_Shot", "sound_Ann_Kil_Me_Hea_01"}}};
 
-// Answers whether a kill by this player can be the first kill that is announced to the local player. Each team
-// has a first kill of its own; in a deathmatch, there is one for all players.
+// Answers whether a kill by this player can be the first kill that is announced to the local player. Each
+// team has a first kill of its own; in a deathmatch, there is one for all players.
 bool CountsAsFirstKill(const Game3rdPlayer& killer) {
     return hud::DeathmatchMode() || killer.team == hud::MyTeam();
 }
@@ -87,25 +87,26 @@ void NHUDKillMarkShower::AddPacketListner() {
                }));
 }
 
-// Shows marks for the local player's kills and for the first kill of the match. Several kills without dying get
-// a better mark, so they are counted until the player dies. Kills by the bomb, of teammates and of oneself
-// don't count.
+// Shows marks for the local player's kills and for the first kill of the match. Several kills without dying
+// get a better mark, so they are counted until the player dies. Kills by the bomb, of teammates and of
+// oneself don't count.
 void NHUDKillMarkShower::OnKill(int victimIndex, int killerIndex, int weaponItemID, int hitBoxType) {
     const auto victim = hud::FindPlayer(victimIndex), killer = hud::FindPlayer(killerIndex);
     const bool isByBomb = weaponItemID == ItemManager::GetFixedItemID(eFixedItem::C4);
     if (isByBomb || !victim || !killer) return;
+    if (hud::IsLocalPlayer(victimIndex)) victim->killCombo = 0;
     const bool isEnemy = !hud::Mode()->IsSameTeam(*killer, *victim);
-    const bool isOwnKill = hud::IsLocalPlayer(killerIndex);
-    const bool isKillByOther = isEnemy && !isOwnKill;
-    if (isKillByOther && !_hadFirstKill) {
-        ++killer->killCombo;
-        if (CountsAsFirstKill(*killer)) ShowFirstKill(*killer, victim->strUserName);
-    }
+    if (!isEnemy) return;
     const bool isHeadShot = hitBoxType == static_cast<int>(eHitBoxType::Head);
-    if (hud::IsLocalPlayer(victimIndex))
-        victim->killCombo = 0;
-    else if (isOwnKill && isEnemy)
+    if (hud::IsLocalPlayer(killerIndex))
         OnOwnKill(*killer, *victim, isHeadShot);
+    else
+        OnOtherPlayersKill(*killer, *victim);
+}
+
+// Other players' kills only matter for the announcement of the first kill.
+void NHUDKillMarkShower::OnOtherPlayersKill(const Game3rdPlayer& killer, const Game3rdPlayer& victim) {
+    if (!_hadFirstKill && CountsAsFirstKill(killer)) ShowFirstKill(killer, victim.strUserName);
 }
 
 // Shows the marks and the icon for a kill by the local player.
@@ -154,8 +155,8 @@ void NHUDKillMarkShower::ClearOwnMarks() {
     SetActive(KillMarkWidget, false);
 }
 
-// Shows the waiting marks one after the other: each grows, then its text shows, then it fades out. A mark stays
-// in the queue while it is on the screen, because Add puts new ones behind it.
+// Shows the waiting marks one after the other: each grows, then its text shows, then it fades out. A mark
+// stays in the queue while it is on the screen, because Add puts new ones behind it.
 Coroutine NHUDKillMarkShower::ShowKillMark() {
     constexpr float kNormalSeconds = 0.6f;
     const auto growTween = KillMarkWidget ? KillMarkWidget->Owner().Get<ScaleTween>() : nullptr;
@@ -234,8 +235,8 @@ namespace {
 // For some deaths, the server sends one of these values instead of a weapon's item id.
 constexpr int kFallOutOfMap = 0, kBombExplosion = 110000004;
 
-// In a deathmatch, all names are white. In bomb matches, the attackers' names are red and the defenders' blue;
-// in other modes, each name has the colour of its team.
+// In a deathmatch, all names are white. In bomb matches, the attackers' names are red and the defenders'
+// blue; in other modes, each name has the colour of its team.
 const Colour& KillListColour(const Game3rdPlayer& player) {
     if (hud::IsMode(ModeIndex_DeathMatch)) return hud::kWhite;
     const BombGameMode* bombMode = BombGameMode::Current();

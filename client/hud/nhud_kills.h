@@ -45,6 +45,7 @@ private:
     };
     engine::Coroutine ShowKillMark();
     void OnOwnKill(Game3rdPlayer& killer, const Game3rdPlayer& victim, bool isHeadShot);
+    void OnOtherPlayersKill(const Game3rdPlayer& killer, const Game3rdPlayer& victim);
     void ShowFirstKill(const Game3rdPlayer& killer, const std::string& victimName);
     void ClearOwnMarks();
     void Add(int type, float seconds = 0, std::string text = "");

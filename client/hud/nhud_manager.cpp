@@ -145,8 +145,11 @@ using Kind = NHUDWindow::Kind;
 // chat, that is the text entry: the player finishes writing before answering the question.
 Ref<NHUDWindow> NHUDManager::FrontWindow() const {
     Ref<NHUDWindow> front;
-    for (const auto& window : _windows)
-        if (window && window->IsOpen() && (!front || front->kind == Kind::Question)) front = window;
+    for (const auto& window : _windows) {
+        if (!window || !window->IsOpen()) continue;
+        const bool isInFront = !front || front->kind == Kind::Question;
+        if (isInFront) front = window;
+    }
     return front;
 }
 

@@ -63,15 +63,16 @@ void BindMatchAndRounds(NHUDManager& hud, MatchEvents& match) {
     match.worldEntered.Add({&hud, &NHUDManager::EnterWorld});
     match.worldLeft.Add({&hud, &NHUDManager::ExitWorld});
     match.startCameraToggled.Add({&hud, &NHUDManager::SetStartCameraHudActive});
-    // An inactive HUD ignores the server's messages. An invisible one goes on working behind the loading screen.
+    // An inactive HUD ignores the server's messages. An invisible one goes on working behind the loading
+    // screen.
     match.hudActiveChanged.Add({&hud, [&hud](bool shown) { hud.Owner().SetActive(shown); }});
     match.hudVisibilityChanged.Add({&hud, [&hud](bool visible) { visible ? hud.Show() : hud.Hide(); }});
 
     BindSignal<NHUDObserveMenu>(hud, match.roundCountdownStarted, kStartObserving);
     BindSignal<NHUDRoundStart>(hud, match.roundCountdownStarted, &NHUDRoundStart::OnRoundStartReady);
     HideOn<NHUDRoundStart>(hud, match.roundCountdownEnded);
-    // NHUDRoundStart tells players who joined late to wait for the next round. It hides at the end of the round, so
-    // that they see the result.
+    // NHUDRoundStart tells players who joined late to wait for the next round. It hides at the end of the
+    // round, so that they see the result.
     HideOn<NHUDRoundStart>(hud, match.roundEnded);
     BindSignal<NHUDMatchInfo>(hud, match.roundEnded, &NHUDMatchInfo::OnRecRoundStartReady);
 
@@ -191,8 +192,8 @@ void BindRaid(NHUDManager& hud, PVE::RaidEvents& raid) {
 
 }  // namespace
 
-// Connects the HUD with a new match: gives the match pointers to the elements that it has to ask for something,
-// such as touch input, and subscribes to its events.
+// Connects the HUD with a new match: gives the match pointers to the elements that it has to ask for
+// something, such as touch input, and subscribes to its events.
 void NHUDManager::BindMatch(MatchEvents& match) {
     match.hud = this;
     match.touchInput = GetHUD<NHUDMobileInputUI>();

@@ -81,8 +81,8 @@ void ShowIconType(NHUDMinimapProps& icon, NHUDMap::MinimapPropType type) {
     icon.Icon->size *= appearance.iconSize;
 }
 
-// Once the bomb is planted, attackers see only that site. Defenders see both sites until somebody of their team
-// has found the bomb: from then on, the icon of the bomb shows them where to go.
+// Once the bomb is planted, attackers see only that site. Defenders see both sites until somebody of their
+// team has found the bomb: from then on, the icon of the bomb shows them where to go.
 bool IsSiteVisible(const BombGameMode& mode, const BombGamePlayer& me, eBombSite site) {
     const eBombSite siteWithBomb = mode._curBombSite;
     const bool isPlantedElsewhere = siteWithBomb != BOBMSITE_NONE && siteWithBomb != site;

@@ -64,8 +64,8 @@ void NHUDMatchInfo::Fade(const Ref<Widget>& widget, float alpha, float seconds) 
     if (widget) QivHudUtility::StartFadeOut(*this, widget, alpha, seconds);
 }
 
-// Fades the result in and out again. If the teams change sides, that is shown before the result disappears, and
-// a text announces the second half of the match after it.
+// Fades the result in and out again. If the teams change sides, that is shown before the result disappears,
+// and a text announces the second half of the match after it.
 Coroutine NHUDMatchInfo::PlayResult(int winTeam, bool isSideChange) {
     const auto& sideChangePanel = RuleChangeRoot;
     constexpr float kBackgroundAlpha = 0.7f, kQuickFade = 0.5f, kSlowFade = 1.5f;  // fades in seconds

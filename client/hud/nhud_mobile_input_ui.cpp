@@ -43,8 +43,8 @@ namespace {
 
 constexpr int kJumpKey = ' ', kZoomKey = 'z';
 
-// Positions of the finger that caused the current event, in units of the HUD's layout: where it is, and where it
-// came down.
+// Positions of the finger that caused the current event, in units of the HUD's layout: where it is, and where
+// it came down.
 glm::vec2 FingerPosition() { return Screen::Instance().ToUnits(UiEvent::Current().position); }
 glm::vec2 PressPosition() { return Screen::Instance().ToUnits(UiEvent::Current().pressPosition); }
 
@@ -52,8 +52,8 @@ void SetEnlarged(const Ref<TouchArea>& button, bool isEnlarged) {
     if (const auto tween = button ? button->Owner().Get<ScaleTween>() : nullptr) tween->Play(isEnlarged);
 }
 
-// A finger that was already on the screen when the widget appeared gets its press event late, after it has moved
-// (see Ui::AttachHeldFinger). Such a finger turns the view, but it isn't meant to fire.
+// A finger that was already on the screen when the widget appeared gets its press event late, after it has
+// moved (see Ui::AttachHeldFinger). Such a finger turns the view, but it isn't meant to fire.
 bool WasDownBeforeWidgetAppeared() { return UiEvent::Current().position != UiEvent::Current().pressPosition; }
 
 const WEAPONINFO* MyWeapon() {
@@ -100,7 +100,8 @@ namespace {
 class FixedPositionHandler : public FireButtonHandler {
 public:
     using FireButtonHandler::FireButtonHandler;
-    // A touch near the button fires, unless another button is nearer: then the player probably meant that one.
+    // A touch near the button fires, unless another button is nearer: then the player probably meant that
+    // one.
     bool IsMeant() const override {
         if (glm::length(OffsetFromHome()) > kReach) return false;
         const float reachInPixels = kReach * Screen::Instance().PixelsPerUnit();
@@ -122,8 +123,8 @@ public:
     }
 
 private:
-    // In units of the HUD's layout: how far from the button a finger still counts, and how far the button moves
-    // from its place at most, even if the finger goes farther.
+    // In units of the HUD's layout: how far from the button a finger still counts, and how far the button
+    // moves from its place at most, even if the finger goes farther.
     static constexpr float kReach = 110, kFarthest = 90;
 
     glm::vec2 Home() const {
@@ -170,27 +171,31 @@ void NHUDMobileInputUI::OnInit() {
 // view.
 void NHUDMobileInputUI::BindTouchAreas() {
     using Self = NHUDMobileInputUI;
-    if (MoveInput) {
-        MoveInput->onPress.Add({this, &Self::OnMovePress});
-        MoveInput->onDrag.Add({this, &Self::OnMoveDrag});
-        MoveInput->onRelease.Add({this, &Self::OnMoveRelease});
+    const auto& stickArea = MoveInput;
+    const auto& freeArea = AimInput;  // the part of the screen without buttons
+    const auto& areasWithButtons = DragAreas;
+    const auto& scoreButton = _infoBtn;
+    if (stickArea) {
+        stickArea->onPress.Add({this, &Self::OnMovePress});
+        stickArea->onDrag.Add({this, &Self::OnMoveDrag});
+        stickArea->onRelease.Add({this, &Self::OnMoveRelease});
     }
-    if (AimInput) AimInput->onPress.Add({this, &Self::OnAimClick});
+    if (freeArea) freeArea->onPress.Add({this, &Self::OnAimClick});
 
-    std::vector<Ref<TouchArea>> areasThatTurnView = DragAreas;
-    areasThatTurnView.insert(areasThatTurnView.end(), {AimInput, FireBtn});
+    std::vector<Ref<TouchArea>> areasThatTurnView = areasWithButtons;
+    areasThatTurnView.insert(areasThatTurnView.end(), {freeArea, FireBtn});
     for (const auto& area : areasThatTurnView) {
         if (!area) continue;
         area->onDragStart.Add({this, &Self::OnAimDragStart});
         area->onDrag.Add({this, &Self::OnAimDrag});
         area->onDragEnd.Add({this, &Self::OnAimDragEnd});
     }
-    for (const auto& area : {AimInput, FireBtn})
+    for (const auto& area : {freeArea, FireBtn})
         if (area) area->onRelease.Add({this, &Self::OnAimRelease});
     if (FireBtn) FireBtn->onPress.Add({this, &Self::OnFirePress});
-    if (_infoBtn) {
-        _infoBtn->onPress.Add({this, [this] { OnInfoBtnPress(true); }});
-        _infoBtn->onRelease.Add({this, [this] { OnInfoBtnPress(false); }});
+    if (scoreButton) {
+        scoreButton->onPress.Add({this, [this] { OnInfoBtnPress(true); }});
+        scoreButton->onRelease.Add({this, [this] { OnInfoBtnPress(false); }});
     }
 }
 
@@ -208,8 +213,8 @@ void NHUDMobileInputUI::OnFrame() {
     if (isFiring) ReleaseSilentFinger();
 }
 
-// GamePlayer reads only one pressed button in each frame. If two were pressed at once, this passes on the second
-// one in the next frame.
+// GamePlayer reads only one pressed button in each frame. If two were pressed at once, this passes on the
+// second one in the next frame.
 void NHUDMobileInputUI::PassOnNextKey() {
     auto& pressedKey = ButtonKeyCode;
     if (pressedKey != 0) return;  // not read yet
@@ -300,8 +305,8 @@ void NHUDMobileInputUI::OnMoveDrag() {
 }
 
 // A finger that rests in the centre of the stick and sends no events keeps the stick, even if another finger
-// pulls, because the player may stand still to defuse the bomb. Only when that other finger is lifted does the
-// resting one lose the stick.
+// pulls, because the player may stand still to defuse the bomb. Only when that other finger is lifted does
+// the resting one lose the stick.
 void NHUDMobileInputUI::OnMoveRelease() {
     if (_stickPower == 0 && IsPulling(UiEvent::Current().position)) _stick.Drag();
     _stick.Release();
@@ -371,8 +376,8 @@ void NHUDMobileInputUI::TurnView() {
     if (const auto aim = NHUDUtil::instance()) aim->CheckDragAssist(UiEvent::Current().movement);
 }
 
-// Returns how far the view follows the finger in this event, in pixels. The view stays half a pixel behind, so
-// that the trembling of a resting finger doesn't turn it.
+// Returns how far the view follows the finger in this event, in pixels. The view stays half a pixel behind,
+// so that the trembling of a resting finger doesn't turn it.
 glm::vec2 NHUDMobileInputUI::FollowFinger() {
     constexpr float kSlack = 0.5f;  // pixels
     const UiEvent& event = UiEvent::Current();
@@ -472,8 +477,8 @@ void NHUDMobileInputUI::OnFireEnd() {
 
 static bool IsReloading() { return hud::LocalPlayer() && hud::LocalPlayer()->GetHandAct() == HANDACT_RELOAD; }
 
-// Makes GamePlayer act as if this key had been pressed. If another button was pressed in the same frame, the key
-// waits for the next frame.
+// Makes GamePlayer act as if this key had been pressed. If another button was pressed in the same frame, the
+// key waits for the next frame.
 void NHUDMobileInputUI::PressKey(int key) {
     auto& pressedKey = ButtonKeyCode;
     auto& keyForNextFrame = _nextKeyCode;
@@ -522,8 +527,8 @@ Ref<NHUDBase> NHUDMobileInputUI::FindScoreBoard() {
     return NHUDManager::Find<NHUDTabBoard>();
 }
 
-// Tapping the score button opens the scores, and the next tap closes them. Holding the button shows them until
-// it is released.
+// Tapping the score button opens the scores, and the next tap closes them. Holding the button shows them
+// until it is released.
 void NHUDMobileInputUI::PressScoreButton() {
     const auto scores = FindScoreBoard();
     if (!scores) return;

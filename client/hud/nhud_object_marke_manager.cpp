@@ -149,8 +149,8 @@ void NHUDObjectMarkeManager::OnUpdate() {
     }
 }
 
-// Moves a mark over its object on the screen. Icons change their size with the distance; names keep theirs, but
-// are hidden under other widgets.
+// Moves a mark over its object on the screen. Icons change their size with the distance; names keep theirs,
+// but are hidden under other widgets.
 void NHUDObjectMarkeManager::UpdateMarkPosition(NHUDObjectMark& mark) const {
     const auto& target = mark.traceObject;
     const glm::vec3 position =

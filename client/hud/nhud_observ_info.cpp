@@ -25,8 +25,8 @@ void NHUDObservInfo::Hide() {
     NHUDBase::Hide();
 }
 
-// Shows the panel only while the camera follows another player. Right after death, and when no teammate is left,
-// the camera is still at the player's own character.
+// Shows the panel only while the camera follows another player. Right after death, and when no teammate is
+// left, the camera is still at the player's own character.
 void NHUDObservInfo::OnUpdate() {
     const auto watched = _isEnabled ? hud::WatchedPlayer() : nullptr;
     const bool isOtherPlayer = watched && watched != hud::MyCharacter();

@@ -42,11 +42,12 @@ namespace {
 constexpr bool kFirstPerson = true, kThirdPerson = false;  // for ChangeObserverView
 constexpr bool kDownTheList = true, kUpTheList = false;    // for MoveToNextPlayer
 
-GameCameraManager& Cameras() { return GameCameraManager::Instance(); }
+GameCameraManager& CameraManager() { return GameCameraManager::Instance(); }
 
 // Returns the next living player to watch. That is the player who is watched now only if no other is alive.
 Ref<Game3rdPlayer> NextLivingPlayer() {
-    const auto next = hud::Mode() ? hud::Mode()->GetSurvivalNext3rdPlayer(Cameras().currentPlayer) : nullptr;
+    const auto next =
+        hud::Mode() ? hud::Mode()->GetSurvivalNext3rdPlayer(CameraManager().currentPlayer) : nullptr;
     if (next) return next;
     const auto watched = hud::WatchedPlayer();
     return watched && !watched->IsDead ? watched : nullptr;
@@ -215,8 +216,8 @@ void NHUDObserveMenu::HideNamesUnderLists() {
     if (areListsOpen) nameTags->occludingWidgets = {_redBtnRoot, _blueBtnRoot};
 }
 
-// Updates the rows and name tags of all players, and removes those of players who have left. The watched player
-// and the dead have no name tag.
+// Updates the rows and name tags of all players, and removes those of players who have left. The watched
+// player and the dead have no name tag.
 void NHUDObserveMenu::UpdateRows() {
     const auto nameTags = NHUDManager::Find<NHUDObjectMarkeManager>();
     HideNamesUnderLists();
@@ -232,8 +233,8 @@ void NHUDObserveMenu::UpdateRows() {
     }
 }
 
-// Shows the state of the watched player. When they die, the camera moves on to another player. After the end of
-// the round, it stays with the dead player and only changes to the death camera.
+// Shows the state of the watched player. When they die, the camera moves on to another player. After the end
+// of the round, it stays with the dead player and only changes to the death camera.
 void NHUDObserveMenu::UpdateWatchedPlayer() {
     const auto watched = hud::WatchedPlayer();
     SetActive(_UserInfoUi, bool(watched));
@@ -242,8 +243,8 @@ void NHUDObserveMenu::UpdateWatchedPlayer() {
     if (isAlive) return;
     if (_canInteract) {
         if (!_changeNextObserver.IsRunning()) _changeNextObserver = RunCoroutine(DieObserverChange());
-    } else if (watched && Cameras().currentState == CameraState::ObservePV) {
-        Cameras().SetCameraMode(CameraState::DeadCam);
+    } else if (watched && CameraManager().currentState == CameraState::ObservePV) {
+        CameraManager().SetCameraMode(CameraState::DeadCam);
     }
 }
 
@@ -263,37 +264,37 @@ void NHUDObserveMenu::MoveToPlayer(int index) {
     const auto player = hud::FindPlayer(index);
     if (!_canInteract || !player || player->IsDead) return;
     _changeNextObserver.Stop();
-    Cameras().thirdCameraRotation = {0, 0};
-    Cameras().SetPlayer(index, _currentObserveMode);
+    CameraManager().thirdCameraRotation = {0, 0};
+    CameraManager().SetPlayer(index, _currentObserveMode);
     const bool isFirstPerson = _currentObserveMode == CameraState::ObservePV;
     SetActive(_pvObserverSelected, isFirstPerson);
     SetActive(_gvObserverSelected, !isFirstPerson);
 }
 
 // Follows the next living player in the order of the rows, or the previous one.
-void NHUDObserveMenu::MoveToNextPlayer(bool isRight) {
+void NHUDObserveMenu::MoveToNextPlayer(bool isDownTheList) {
     const int count = static_cast<int>(_userProps.size());
-    const auto currentRow = FindUserProp(Cameras().currentPlayer);
+    const auto currentRow = FindUserProp(CameraManager().currentPlayer);
     const int current = static_cast<int>(std::ranges::find(_userProps, currentRow) - _userProps.begin());
     for (int step = 1; step < count; ++step) {
-        const int next = (current + (isRight ? step : count - step)) % count;
+        const int next = (current + (isDownTheList ? step : count - step)) % count;
         const auto player = hud::FindPlayer(_userProps[static_cast<std::size_t>(next)]->targetUserIndex);
         if (player && !player->IsDead) return MoveToPlayer(player->playerIndex);
     }
 }
 
 // Changes between the first-person view (PV) and the third-person view (GV).
-void NHUDObserveMenu::ChangeObserverView(bool isPV) {
-    const CameraState view = isPV ? CameraState::ObservePV : CameraState::ObserveGV;
+void NHUDObserveMenu::ChangeObserverView(bool isFirstPerson) {
+    const CameraState view = isFirstPerson ? CameraState::ObservePV : CameraState::ObserveGV;
     if (!_canInteract || _currentObserveMode == view) return;
     _currentObserveMode = view;
-    MoveToPlayer(Cameras().currentPlayer);
+    MoveToPlayer(CameraManager().currentPlayer);
 }
 
 void NHUDObserveMenu::Rotate3rdCamera(const glm::vec2& drag) {
     constexpr float kDegreesPerPixel = 0.25f, kMaxPitch = 85;
     if (_currentObserveMode != CameraState::ObserveGV) return;
-    glm::vec2& rotation = Cameras().thirdCameraRotation;
+    glm::vec2& rotation = CameraManager().thirdCameraRotation;
     const float pitch = std::clamp(rotation.x - drag.y * kDegreesPerPixel, -kMaxPitch, kMaxPitch);
     const float yaw = rotation.y + drag.x * kDegreesPerPixel;
     rotation = {pitch, yaw};
@@ -337,12 +338,14 @@ void NHUDObserveMenu::WatchNextPlayer() {
     if (const auto next = NextLivingPlayer()) MoveToPlayer(next->playerIndex);
 }
 
-// Shows how the watched player dies. If they respawn within the time that the mode allows (see WaitForRespawn),
-// the camera stays with them; otherwise it moves on to the next player, as soon as there is one.
-Coroutine NHUDObserveMenu::DieObserverChange() {
+// Shows how the watched player dies. If they respawn within the time that the mode allows (see
+// WaitForRespawn), the camera stays with them; otherwise it moves on to the next player, as soon as there is
+// one.
+Coroutine NHUDObserveMenu::ShowDeathOfWatchedPlayer() {
     if (const auto deadPlayer = hud::WatchedPlayer()) {
         // The third-person view shows the death without a change of the camera.
-        if (Cameras().currentState == CameraState::ObservePV) Cameras().SetCameraMode(CameraState::DeadCam);
+        if (CameraManager().currentState == CameraState::ObservePV)
+            CameraManager().SetCameraMode(CameraState::DeadCam);
         co_await hud::Mode()->WaitForRespawn(deadPlayer);
         if (deadPlayer && !deadPlayer->IsDead) co_return MoveToPlayer(deadPlayer->playerIndex);
     }

@@ -86,15 +86,16 @@ private:
     void HideNamesUnderLists();
     void RemoveUser(ObserverUserProp& prop);
     void MoveToPlayer(int index);
-    void MoveToNextPlayer(bool isRight);
-    void ChangeObserverView(bool isPV);
+    void MoveToNextPlayer(bool isDownTheList);
+    void ChangeObserverView(bool isFirstPerson);
     void OnClickListShowBtn(bool isOpen);
     void Rotate3rdCamera(const glm::vec2& drag);
     void OnFrame() override;
     void CheckKeyPress();
     void CheckMouseClick();
     void WatchNextPlayer();
-    engine::Coroutine DieObserverChange();
+    engine::Coroutine DieObserverChange() { return ShowDeathOfWatchedPlayer(); }
+    engine::Coroutine ShowDeathOfWatchedPlayer();
 
     std::vector<Prop> _userProps;
     bool _canInteract = false;  // whether the observer can choose players: only during a round

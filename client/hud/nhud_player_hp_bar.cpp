@@ -87,8 +87,8 @@ private:
         PlaceAboveOthers(plate, {head.x, isOnCrossHair ? kCrossHairArea.y : y});
     }
 
-    // Puts the name of a player outside the view at the left or right edge of the screen, on the side where the
-    // player is, below the minimap and above the stick. Further names follow below it.
+    // Puts the name of a player outside the view at the left or right edge of the screen, on the side where
+    // the player is, below the minimap and above the stick. Further names follow below it.
     void PutAtEdge(NHUDHpBarProp& plate, bool isRight) {
         constexpr float kEdge = 0.93f, kTop = 60, kWidthOfTouchButtons = 110;
         const float buttons = Controls::Instance().usesTouch ? kWidthOfTouchButtons : 0;
@@ -98,8 +98,8 @@ private:
         ++namesAtEdge;
     }
 
-    // Places the name at this position, or above the names that are there already. The name is invisible where it
-    // would cover the scores or the minimap.
+    // Places the name at this position, or above the names that are there already. The name is invisible
+    // where it would cover the scores or the minimap.
     void PlaceAboveOthers(NHUDHpBarProp& plate, glm::vec2 position) {
         constexpr float kMargin = 8;  // to the edge of the screen, which would cut the name off
         const float width = NameWidth(plate);
@@ -226,7 +226,7 @@ void NHUDPlayerName::OnInit() {
 void NHUDPlayerName::OnUpdate() {
     auto& fadeStep = alpSetting;
     constexpr int kMaxStep = 3;
-    constexpr float kAlphaPerStep = 0.3f;
+    constexpr float kAlphaPerStep = 0.3f;  // 0.9 at the end of the fade
     const auto aim = NHUDUtil::instance();
     if (!aim || !UserNameLabel) return;
     const bool isOnEnemy = aim->IsAiming;

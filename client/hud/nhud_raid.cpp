@@ -119,8 +119,8 @@ void NHUDZombieScoreBoard::UpdateGoalValueText(int currentValue) {
     SetText(_goalValueText, Format("{0}/{1}", currentValue, _targetKillCount));
 }
 
-// The server sends the time left in the stage. A message that was delayed on its way would move the end of the
-// stage to a later time, so only earlier ends are accepted.
+// The server sends the time left in the stage. A message that was delayed on its way would move the end of
+// the stage to a later time, so only earlier ends are accepted.
 void NHUDZombieScoreBoard::SyncTimeLeft(int seconds) { _gameTime = std::min(_gameTime, Now() + seconds); }
 
 void NHUDZombieScoreBoard::OnUpdate() {

@@ -45,8 +45,8 @@ void NHUDRoundResult::SetResult(int winTeam) {
     if (hud::Mode() && !isLeavingMatch) ShowResultBanner(winTeam);
 }
 
-// Plays the animation of the banner for victory, defeat or a draw. After it, the scene with the results of the
-// match is loaded, see OnTweenFinished.
+// Plays the animation of the banner for victory, defeat or a draw. After it, the scene with the results of
+// the match is loaded, see OnTweenFinished.
 void NHUDRoundResult::ShowResultBanner(int winTeam) {
     constexpr int kDrawnMatch = -1;
     const auto& banner = winTeam == kDrawnMatch ? gameDraw : hud::IsVictory(winTeam) ? gameWin : gameLose;

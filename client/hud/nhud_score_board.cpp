@@ -50,8 +50,7 @@ void SetOutline(const Ref<Label>& label, Colour colour) {
 
 }  // namespace
 
-// Subscribes to the server's messages that start, set and correct the clock of the round, and that announce
-// the goal of the match.
+// Subscribes to the server's messages about the clock of the round and the goal of the match.
 void NHUDScoreBoard::AddPacketListner() {
     AddListner("SYNC_ROUND_START", hud::MakePushHandler<SYNC_ROUND_START>(
                                        this, [this](const SYNC_ROUND_START&) { StartClock(); }));

@@ -43,8 +43,8 @@ private:
     void ShowDeathmatchScores(const DMGameMode& deathmatch);
 
     double GameEndTime = 0;  // when the round ends, on the real-time clock; only valid while the clock runs
-    // The seconds on the clock while it doesn't run: the length of the next round, or the time left in a round
-    // that is interrupted because the match waits for a player.
+    // The seconds on the clock while it doesn't run: the length of the next round, or the time left in a
+    // round that is interrupted because the match waits for a player.
     float GoalTime = 0;
     bool GameStarted = false;  // whether the clock runs
 };

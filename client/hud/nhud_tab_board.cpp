@@ -108,7 +108,8 @@ std::ptrdiff_t RankInResults(const std::vector<Ref<Game3rdPlayer>>& players,
     return 1 + std::ranges::count_if(players, isBetter);
 }
 
-// Shows a player's rank, name and kills in a line of the ranking. The line of the local player is highlighted.
+// Shows a player's rank, name and kills in a line of the ranking. The line of the local player is
+// highlighted.
 void ShowRankedPlayer(const Ref<Label>& line, int rank, const Game3rdPlayer& player, bool isLocalPlayer) {
     SetText(line, Format("{0}  {1}", rank, player.strUserName));
     if (const auto killsObject = line->Owner().Child("kills"))
@@ -118,8 +119,9 @@ void ShowRankedPlayer(const Ref<Label>& line, int rank, const Game3rdPlayer& pla
 
 }  // namespace
 
-// Shows the ranking by kills, in which players with equal kills share a rank. The label for the local player's
-// own rank shows the one that they would have in the results, which is never shared if other scores differ.
+// Shows the ranking by kills, in which players with equal kills share a rank. The label for the local
+// player's own rank shows the one that they would have in the results, which is never shared if other scores
+// differ.
 void NHUDDMRank::OnUpdate() {
     const auto& lines = OnList;
     const auto& ownRankLabel = Num;

@@ -121,9 +121,9 @@ void NHUDMobileRadioMessage::SendMessage(const Game3rdPlayer& speaker, int messa
     ShowInChat(speaker, message);
 }
 
-// Counts an attempt to send a radio message, and answers whether the message may be sent. Attempts are counted
-// in pairs: if the second one follows within two seconds, no message can be sent for three seconds. Attempts
-// during that time count, too, and can prolong it.
+// Counts an attempt to send a radio message, and answers whether the message may be sent. Attempts are
+// counted in pairs: if the second one follows within two seconds, no message can be sent for three seconds.
+// Attempts during that time count, too, and can prolong it.
 bool NHUDMobileRadioMessage::CheckCanSendRadioMessage() {
     auto& isBlocked = BlockMessage;
     auto& attempts = SoundPlayCount;
