@@ -125,11 +125,10 @@ void NHUDCrossHair::OnShow(bool isShow, int weaponID) {
 }
 
 // Shows the hit marker for a moment: white for a hit, red for a kill. A hit right after a kill leaves it red.
-void NHUDCrossHair::CombateState(bool targetIsDead) {
+void NHUDCrossHair::ShowHitMarker(bool isKill) {
     auto& isHitMarkerShown = m_isCombate;
     constexpr double kMarkerSeconds = 0.2;
-    if (_TypeA && (targetIsDead || !isHitMarkerShown))
-        _TypeA->ShowHit(true, targetIsDead ? hud::kRed : hud::kWhite);
+    if (_TypeA && (isKill || !isHitMarkerShown)) _TypeA->ShowHit(true, isKill ? hud::kRed : hud::kWhite);
     isHitMarkerShown = true;
     Coroutine_ReleaseCombate.Stop();
     Coroutine_ReleaseCombate = CallLater(kMarkerSeconds, {this, &NHUDCrossHair::HideHitMarker});

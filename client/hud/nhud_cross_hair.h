@@ -46,7 +46,7 @@ public:
     HAS_FIELDS(NHUDCrossHair)
 
     void OnShow(bool isShow, int weaponID);
-    void CombateState(bool targetIsDead);  // marks a hit
+    void CombateState(bool targetIsDead) { ShowHitMarker(targetIsDead); }
 
     void OnInit() override;
     void OnUpdate() override;
@@ -57,6 +57,7 @@ private:
     void UpdateSpread(const GamePlayer& me, const WEAPONINFO& weapon);
     void UpdateBloom(const GamePlayer& me, const WEAPONINFO& weapon, float minBloom);
     void SetCrossHairSize(float size);
+    void ShowHitMarker(bool isKill);
     void HideHitMarker();
 
     bool m_isCombate = false;  // whether the hit marker shows

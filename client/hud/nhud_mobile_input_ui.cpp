@@ -282,7 +282,7 @@ void NHUDMobileInputUI::CentreStick() {
 // Answers whether a finger at this position, in pixels, pulls the stick. A palm that lies on the screen rolls
 // by some millimetres, which doesn't count.
 static bool IsPulling(const glm::vec2& fingerPosition) {
-    constexpr float kMinDistance = 50;  // from where the finger came down, in screen units
+    constexpr float kMinDistance = 50;  // from where the finger came down, in units of the HUD's layout
     return glm::distance(Screen::Instance().ToUnits(fingerPosition), PressPosition()) >= kMinDistance;
 }
 

@@ -115,7 +115,7 @@ private:
     std::optional<int> _firingFinger;          // the finger that fires
     std::optional<int> _fingerOnFireButton;    // the finger that the fire button follows
     std::map<int, glm::vec2> _viewFollowedTo;  // by finger: up to which point the view has turned, in pixels
-    float stickAreaSize = 1;                   // radius of the stick's circle, in screen units
+    float stickAreaSize = 1;                   // radius of the stick's circle, in units of the HUD's layout
     glm::vec3 _stickHome{0};                   // where the circle shows while no finger touches it
     std::optional<int> _currTouchID;           // the finger that holds the stick
     bool showZoomBtn = true;                   // whether the weapon can zoom

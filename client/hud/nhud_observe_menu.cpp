@@ -140,7 +140,7 @@ void NHUDObserveMenu::AddPacketListner() {
 }
 
 // Slides the lists of players in or out.
-void NHUDObserveMenu::OnClickListShowBtn(bool isOpen) {
+void NHUDObserveMenu::SetListsOpen(bool isOpen) {
     for (const auto& tween : _userPropTweener)
         if (tween) tween->Play(isOpen);
     SetActive(_openBtn, !isOpen);
@@ -166,8 +166,8 @@ void NHUDObserveMenu::AddUser(const Game3rdPlayer& player) {
         nameTags->AddUserName(player.playerIndex);
 }
 
-// Lets the camera follow the player when their row is clicked. A click on the row of the watched player does
-// nothing, because it would turn the third-person camera back to its first direction.
+// Adds the row of a player. A click on it lets the camera follow that player. For the player who is watched
+// already, a click does nothing, because it would turn the third-person camera back to its first direction.
 void NHUDObserveMenu::AddRow(const Prop& row, int characterIndex) {
     const auto watchPlayer = [this, characterIndex] {
         if (!hud::IsWatched(characterIndex)) MoveToPlayer(characterIndex);
@@ -211,7 +211,7 @@ void NHUDObserveMenu::AddNewPlayers() {
 void NHUDObserveMenu::HideNamesUnderLists() {
     const auto nameTags = NHUDManager::Find<NHUDObjectMarkeManager>();
     if (!nameTags) return;
-    const bool areListsOpen = _closeBtn && _closeBtn->Owner().IsLocallyActive();  // see OnClickListShowBtn
+    const bool areListsOpen = _closeBtn && _closeBtn->Owner().IsLocallyActive();
     nameTags->occludingWidgets.clear();
     if (areListsOpen) nameTags->occludingWidgets = {_redBtnRoot, _blueBtnRoot};
 }

@@ -88,7 +88,8 @@ private:
     void MoveToPlayer(int index);
     void MoveToNextPlayer(bool isDownTheList);
     void ChangeObserverView(bool isFirstPerson);
-    void OnClickListShowBtn(bool isOpen);
+    void OnClickListShowBtn(bool isOpen) { SetListsOpen(isOpen); }
+    void SetListsOpen(bool isOpen);
     void Rotate3rdCamera(const glm::vec2& drag);
     void OnFrame() override;
     void CheckKeyPress();

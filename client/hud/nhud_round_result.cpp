@@ -110,11 +110,13 @@ void NHUDRoundResult::ExitWorld() {
     fadeToBlack->Restart();
 }
 
-Coroutine NHUDRoundResult::_waitForChangeScene() {
-    constexpr double kResultSeconds = 3;
-    co_await Seconds(kResultSeconds);
-    SetActive(endGameSceneBG, true);
-    if (endGameSceneBG) endGameSceneBG->Restart();
-    co_await Seconds(endGameSceneBG ? endGameSceneBG->duration : 0);
+// Leaves the banner on the screen for some seconds, fades to black, and loads the scene with the results.
+Coroutine NHUDRoundResult::FadeToResults() {
+    const auto& fadeToBlack = endGameSceneBG;
+    constexpr double kBannerSeconds = 3;
+    co_await Seconds(kBannerSeconds);
+    SetActive(fadeToBlack, true);
+    if (fadeToBlack) fadeToBlack->Restart();
+    co_await Seconds(fadeToBlack ? fadeToBlack->duration : 0);
     Define::QivClient()->OnExitWorld(QivClient::eReasonExit_Result);
 }

@@ -23,7 +23,8 @@ private:
     void HideOtherElements();
     void ShowWinnerName(int team);
     void OnTweenFinished();
-    engine::Coroutine _waitForChangeScene();
+    engine::Coroutine _waitForChangeScene() { return FadeToResults(); }
+    engine::Coroutine FadeToResults();
 
     engine::CoroutineHandle _sceneChange;  // leads to the scene with the results of the match
 };

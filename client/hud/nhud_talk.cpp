@@ -124,7 +124,7 @@ void NHUDMobileRadioMessage::SendMessage(const Game3rdPlayer& speaker, int messa
 // Counts an attempt to send a radio message, and answers whether the message may be sent. Attempts are
 // counted in pairs: if the second one follows within two seconds, no message can be sent for three seconds.
 // Attempts during that time count, too, and can prolong it.
-bool NHUDMobileRadioMessage::CheckCanSendRadioMessage() {
+bool NHUDMobileRadioMessage::CountAttemptToSend() {
     auto& isBlocked = BlockMessage;
     auto& attempts = SoundPlayCount;
     constexpr int kNextBeginsPair = 0;

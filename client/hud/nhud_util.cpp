@@ -106,7 +106,7 @@ void NHUDUtil::ForgetLostTarget() {
 
 // Answers whether the cross-hair is on an enemy. Such an enemy becomes the target of aim assist, and the name
 // of an enemy player shows.
-bool NHUDUtil::CheckIsAiming() {
+bool NHUDUtil::TargetEnemyUnderCrossHair() {
     constexpr float kMaxDistance = Dist;
     HideAimedName();
     GamePlayer& me = *hud::LocalPlayer();
@@ -226,15 +226,15 @@ bool NHUDUtil::AssistWithPlayer(GamePlayer& me, const AssistCollider& collider, 
 
 // Switches aim assist off when the player drags away from the enemy, and on again when they drag back.
 // Vertical drags leave it as it is.
-void NHUDUtil::CheckDragAssist(const glm::vec2& delta) {
+void NHUDUtil::UpdateAssistAfterDrag(const glm::vec2& drag) {
     GamePlayer* me = hud::LocalPlayer();
     if (!_isAssistEnabled || !me || !IsFireButtonHeld()) return;
     if (!_isEnemyNearCrossHair) _assistTarget = {};  // the enemy is gone, and the player looks for another
     if (!_assistTarget.hitBox) return;
     const glm::vec3 targetOnScreen = hud::WorldToScreen(_assistTarget.hitBox->Owner().Global().position);
     const bool isTargetLeft = targetOnScreen.x < 0;  // 0 is the centre of the screen
-    const bool isDragAwayFromTarget = isTargetLeft ? delta.x > 0 : delta.x < 0;
-    const bool isVerticalDrag = delta.x == 0;
+    const bool isDragAwayFromTarget = isTargetLeft ? drag.x > 0 : drag.x < 0;
+    const bool isVerticalDrag = drag.x == 0;
     if (!isVerticalDrag) _hasDraggedAway = isDragAwayFromTarget;
     if (_hasDraggedAway)
         me->ClearAssistAim();

@@ -25,7 +25,7 @@ public:
 
     void Init();  // switches aim assist on; not called for observers
     // Called when a finger turns the view. Dragging away from the enemy switches aim assist off.
-    void CheckDragAssist(const glm::vec2& delta);
+    void CheckDragAssist(const glm::vec2& delta) { UpdateAssistAfterDrag(delta); }
 
 private:
     static constexpr float Dist = 200;  // how far away an enemy can be, in world units
@@ -33,7 +33,9 @@ private:
     void OnCreated() override;
     void OnFrame() override;
     void ForgetLostTarget();
-    bool CheckIsAiming();
+    bool CheckIsAiming() { return TargetEnemyUnderCrossHair(); }
+    bool TargetEnemyUnderCrossHair();
+    void UpdateAssistAfterDrag(const glm::vec2& drag);
     bool CheckAimedPlayer(const engine::Ref<Game3rdPlayer>& player, const engine::Ref<Game3rdPlayer>& me);
     void SetAssistTarget(const engine::Ref<HitBox>& hitBox, const glm::vec3& aimPoint);
     void CheckAssistAiming(GamePlayer& me);
