@@ -68,24 +68,32 @@ double Now() { return World::current->clock.realTime; }
 Wait UntilRealTime(double time) {
     return Until([time] { return Now() >= time; });
 }
-void PlaySound(const std::string& name) { Define::SoundMgr().PlaySound(name, Ref<SceneObject>(), false); }
+void PlaySound(const std::string& name) {
+    const Ref<SceneObject> noSource;
+    constexpr bool kIsFromOtherPlayer = false;
+    Define::SoundMgr().PlaySound(name, noSource, kIsFromOtherPlayer);
+}
 
-// Shows the time left in minutes and seconds. In the last minute the label is red and blinks; a voice
-// announces its beginning, and a sound counts the last five seconds. This is called many times a second, so
-// each sound only plays when the label hasn't shown the new colour or text yet.
-void ShowTime(const Ref<Label>& label, double seconds) {
+// A voice announces the last minute, and a sound counts the last five seconds. The clock is updated many
+// times a second, so a sound plays only if the label still shows the old time.
+static void PlayCountdownSounds(const Label& label, int secondsLeft, const std::string& newText) {
     constexpr int kSecondsWithSound = 5;
+    const bool hasLastMinuteBegun = secondsLeft == 59 && label.colour == kWhite;  // red from now on
+    if (hasLastMinuteBegun) PlaySound("sound_ann_last_minute");
+    const bool isCounted = secondsLeft > 0 && secondsLeft <= kSecondsWithSound;
+    const bool isNewSecond = label.text != newText;
+    if (isCounted && isNewSecond) PlaySound("sound_daegi_bang_count");
+}
+
+// Shows the time left in minutes and seconds, with sounds near the end. In the last minute, the label is red
+// and blinks.
+void ShowTime(const Ref<Label>& label, double seconds) {
     constexpr double kMaxSeconds = 24 * 3600;
     const int secondsLeft = static_cast<int>(std::clamp(seconds, 0.0, kMaxSeconds));
-    const bool isLastMinute = secondsLeft < 60;
-    const bool hasLastMinuteBegun = secondsLeft == 59 && label && label->colour == kWhite;
-    if (hasLastMinuteBegun) PlaySound("sound_ann_last_minute");
-
     const std::string text = Format("{0} : {1:00}", secondsLeft / 60, secondsLeft % 60);
-    const bool hasSound = secondsLeft > 0 && secondsLeft <= kSecondsWithSound;
-    const bool isNewSecond = label && label->text != text;
-    if (hasSound && isNewSecond) PlaySound("sound_daegi_bang_count");
+    if (label) PlayCountdownSounds(*label, secondsLeft, text);
     SetText(label, text);
+    const bool isLastMinute = secondsLeft < 60;
     SetColour(label, isLastMinute ? kWarningRed : kWhite);
 
     const bool isDimmed = isLastMinute && std::fmod(Now(), 1) >= 0.5;
@@ -98,7 +106,7 @@ std::string ItemName(int itemID) {
     return item ? UILabelEx::GetString(item->NameStringID) : "";
 }
 
-// Shows the texture of that name, and downloads it first if needed. The picture is hidden until it is there.
+// Shows the texture with this name. If it has to be downloaded first, the picture is hidden until then.
 void ShowPicture(const Ref<Picture>& picture, const std::string& name) {
     if (!picture) return;
     const std::string key = ToLower(name);

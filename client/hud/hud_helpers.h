@@ -28,22 +28,25 @@ GameMode* Mode();  // null outside a match
 bool IsMode(eModeIndex mode);
 const DMGameMode* DeathmatchMode();  // null in other modes
 GamePlayer* LocalPlayer();           // input, camera and weapons of the player at this device, or null
-Ref<Game3rdPlayer> MyCharacter();    // the same player's body, as other players see it
+Ref<Game3rdPlayer> MyCharacter();  // the body of the player at this device, as other players see it; or null
 bool IsLocalPlayer(int index);
-int MyTeam();              // -1 without a local player
-bool IsVictory(int team);  // whether this team's win is shown as a victory; observers see each win as one
+int MyTeam();  // -1 without a local player
+// Answers whether a win of this team is shown as a victory. For observers, the win of any team is.
+bool IsVictory(int team);
 Ref<Game3rdPlayer> FindPlayer(int index);
 Ref<Game3rdPlayer> WatchedPlayer();  // the player whom the cameras follow
 bool IsWatched(int index);
 
 // ---- screen, time and sound ----
 
-// Converts a position in the world to screen units. z is negative for positions behind the camera.
+// Converts a position in the world to a position on the screen, in units of the HUD's layout from the centre.
+// z is negative for positions behind the camera.
 glm::vec3 WorldToScreen(const glm::vec3& position);
 bool AreOverlapping(engine::Widget& first, engine::Widget& second);  // on the screen
 
 double Now();  // the real-time clock in seconds; it also runs while the game is paused
-// Animations between rounds wait for the real time, because the server doesn't wait for slow devices.
+// Animations between rounds wait by the real-time clock: game time runs late on slow devices, but the server
+// begins the next round on time.
 engine::Wait UntilRealTime(double time);
 void PlaySound(const std::string& name);  // at full volume, without a position in the world
 
@@ -69,7 +72,8 @@ inline void SetColour(const Ref<engine::Widget>& widget, const engine::Colour& c
     if (widget) widget->colour = colour;
 }
 
-// Makes a message handler that parses a push of the server into its record and calls the function with it.
+// Makes a handler for messages that the server sends unasked. It parses the message into a struct of type
+// Push and calls onPush with it.
 template <class Push, class Function>
 engine::HubProxy::OnMessage MakePushHandler(engine::Object* owner, Function onPush) {
     return {owner, [onPush](engine::HubProxy&, const engine::HubMessage& message) {

@@ -10,7 +10,7 @@ class NHUDBase : public engine::Component {
 public:
     bool useUpdate = true;       // whether OnUpdate is called while the element is enabled
     float UpdateTime = 0.1f;     // seconds between two calls of OnUpdate; 0 calls it in each frame
-    bool isHideOnStart = false;  // whether the element hides when the match switches on its first camera
+    bool isHideOnStart = false;  // whether the element hides when the camera flight before a match begins
     // The visible part. Hide() hides this object only, so that the element goes on receiving messages.
     engine::Ref<engine::SceneObject> UiRoot;
     HAS_FIELDS(NHUDBase)
@@ -25,7 +25,7 @@ public:
     virtual void EnterWorld() {}
     virtual void ExitWorld() {}
 
-    void Init();  // calls AddPacketListner and OnInit, unless that has happened
+    void Init();  // calls AddPacketListner and OnInit, unless they have already been called in this match
     bool IsShown() const;
 
     void OnActivated() override;

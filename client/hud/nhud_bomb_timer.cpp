@@ -19,21 +19,27 @@ void NHUDBombTimer::StartCountdown(float seconds, Handler<> onDone) {
     Show();
 }
 
-// Shows the time left to two decimals, beeps, and ends when the bomb explodes.
+// Shows the seconds until the explosion with two decimals, beeps, and hides the timer when the bomb explodes.
 void NHUDBombTimer::OnFrame() {
-    constexpr double kLastSeconds = 5;
-    constexpr int kWithinLastSeconds = -1;
     if (!IsShown()) return;
     const double secondsLeft = _explosionTime - Now();
     SetText(TimeText, Format("{0:N2}", std::max(secondsLeft, 0.0)));
-
-    // Beep once a second. In the last five seconds a single sound plays instead.
-    const int second = secondsLeft > kLastSeconds ? static_cast<int>(secondsLeft) : kWithinLastSeconds;
-    if (second != _lastBeepSecond) {
-        _lastBeepSecond = second;
-        hud::PlaySound(second == kWithinLastSeconds ? "sound_c4_beep_5s" : "sound_c4_beep_10s");
-    }
-    if (secondsLeft >= 0) return;
+    Beep(secondsLeft);
+    const bool hasExploded = secondsLeft < 0;
+    if (!hasExploded) return;
     Hide();
     _onDone();
+}
+
+// Beeps once a second. For the last five seconds, there is a single sound that lasts until the explosion.
+void NHUDBombTimer::Beep(double secondsLeft) {
+    constexpr double kFinalSoundSeconds = 5;
+    if (secondsLeft <= kFinalSoundSeconds) {
+        if (_lastBeepSecond != kFinalSound) hud::PlaySound("sound_c4_beep_5s");
+        _lastBeepSecond = kFinalSound;
+        return;
+    }
+    const int second = static_cast<int>(secondsLeft);
+    if (second != _lastBeepSecond) hud::PlaySound("sound_c4_beep_10s");
+    _lastBeepSecond = second;
 }

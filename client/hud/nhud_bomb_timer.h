@@ -17,9 +17,13 @@ public:
     void CancleCountDown() { Hide(); }
 
 private:
+    // In place of the seconds at the last beep: the sound of the last five seconds has begun.
+    static constexpr int kFinalSound = -1;
+
     void OnFrame() override;
+    void Beep(double secondsLeft);
 
     double _explosionTime = 0;  // on the real-time clock
-    int _lastBeepSecond = 0;    // seconds that were left at the last beep, or -1 in the last five seconds
+    int _lastBeepSecond = 0;    // seconds that were left at the last beep, or kFinalSound
     engine::Handler<> _onDone;
 };

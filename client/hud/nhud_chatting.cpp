@@ -50,6 +50,25 @@ std::string RecipientName(ChattingType type, const std::string& whisperTarget) {
     }
 }
 
+struct RecentLine {
+    const std::string* text;
+    double secondsLeft;  // until the line disappears
+};
+
+// Returns the lines of the last 15 seconds, the newest last. If there are too many, the oldest are left out.
+std::vector<RecentLine> CollectRecentLines(const UITextListEx& chat, std::size_t maxCount) {
+    constexpr double kVisibleSeconds = 15;
+    std::vector<RecentLine> lines;
+    for (const auto& paragraph : chat.Paragraphs()) {
+        const double secondsLeft = paragraph.receivedTime + kVisibleSeconds - World::current->clock.realTime;
+        if (secondsLeft <= 0) continue;
+        for (const std::string& line : paragraph.lines) lines.push_back({&line, secondsLeft});
+    }
+    if (lines.size() > maxCount)
+        lines.erase(lines.begin(), lines.end() - static_cast<std::ptrdiff_t>(maxCount));
+    return lines;
+}
+
 }  // namespace
 
 // Begins a match with an empty, closed chat whose messages go to everybody.
@@ -86,8 +105,9 @@ void NHUDChatting::OnEnterClick() {
 
 // Opens the chat and puts the cursor into the input.
 void NHUDChatting::ShowChatting() {
+    const auto& inputLine = NormalVIewObject;
     BringToFront();
-    SetActive(NormalVIewObject, true);  // the input line
+    SetActive(inputLine, true);
     SetActive(_ChatArea, true);
     if (_TextInput) {
         // With a keyboard, the hint also says that Enter on an empty line closes the chat.
@@ -101,9 +121,10 @@ void NHUDChatting::ShowChatting() {
 }
 
 void NHUDChatting::HideChatting() {
+    const auto& inputLine = NormalVIewObject;
     if (_TextInput) _TextInput->Focus(false);
     ClearEmptyWhisper();  // otherwise the next message would go to one player only
-    SetActive(NormalVIewObject, false);
+    SetActive(inputLine, false);
     SetActive(_ChatArea, false);
     if (_ChatArea) _ChatArea->scroll = 1;  // back to the newest line
     isChattingShow = false;
@@ -113,7 +134,8 @@ void NHUDChatting::AddMessage(const std::string& line, ChattingType type) {
     if (_ChatArea) _ChatArea->Add(line, static_cast<int>(type));
 }
 
-// Shows the new value of a setting. While the player changes it step by step, only the last value stays.
+// Shows the new value of a game option as a line in the chat. If the last line was about an option, too, it
+// is replaced, so that a value that the player changes step by step doesn't fill the chat.
 void NHUDChatting::ShowSettingChange(const std::string& line) {
     if (!_ChatArea) return;
     auto& lines = _ChatArea->Paragraphs();
@@ -133,31 +155,18 @@ void NHUDChatting::SendChatting() {
     if (_ChatArea) _ChatArea->scroll = 1;  // shows the message that was just sent
 }
 
-// Shows the newest lines while the chat is closed. Each stays for 15 seconds and fades out.
+// Shows the newest lines while the chat is closed. Each fades out after some seconds.
 void NHUDChatting::ShowRecentLines() {
-    const auto& recentLineLabels = News;
-    constexpr double kVisibleSeconds = 15, kFadeSeconds = 0.5;
-    struct RecentLine {
-        const std::string* text;
-        double secondsLeft;
-    };
+    const auto& labels = News;
+    constexpr double kFadeSeconds = 0.5;
     std::vector<RecentLine> lines;
-    if (_ChatArea && !isChattingShow)
-        for (const auto& paragraph : _ChatArea->Paragraphs()) {
-            const double secondsLeft =
-                paragraph.receivedTime + kVisibleSeconds - World::current->clock.realTime;
-            if (secondsLeft <= 0) continue;
-            for (const std::string& line : paragraph.lines) lines.push_back({&line, secondsLeft});
-        }
-    if (lines.size() > recentLineLabels.size())
-        lines.erase(lines.begin(), lines.end() - std::ssize(recentLineLabels));
-
-    for (std::size_t i = 0; i < recentLineLabels.size(); ++i) {
+    if (_ChatArea && !isChattingShow) lines = CollectRecentLines(*_ChatArea, labels.size());
+    for (std::size_t i = 0; i < labels.size(); ++i) {
         const bool hasLine = i < lines.size();
-        SetActive(recentLineLabels[i], hasLine);
-        if (!recentLineLabels[i] || !hasLine) continue;
-        recentLineLabels[i]->text = *lines[i].text;
-        recentLineLabels[i]->alpha = static_cast<float>(std::min(lines[i].secondsLeft / kFadeSeconds, 1.0));
+        SetActive(labels[i], hasLine);
+        if (!labels[i] || !hasLine) continue;
+        labels[i]->text = *lines[i].text;
+        labels[i]->alpha = static_cast<float>(std::min(lines[i].secondsLeft / kFadeSeconds, 1.0));
     }
 }
 
@@ -175,17 +184,18 @@ void NHUDChatting::OnFrame() {
 
 // Closes the chat when the input has lost the focus, or when the player hasn't typed for a while.
 void NHUDChatting::OnUpdate() {
-    auto& lastChangeTime = openTime;
+    auto& lastTypedTime = openTime;
     auto& previousTextLength = saveValue;
-    constexpr double Max_OpenTime = 15;  // seconds without a change of the text
+    constexpr double Max_OpenTime = 15;  // seconds that the chat stays open although the player doesn't type
     if (!isChattingShow || !_TextInput) return;
     ShowRecipients();
     const double now = World::current->clock.realTime;
     if (_TextInput->text.size() != previousTextLength) {
         previousTextLength = _TextInput->text.size();
-        lastChangeTime = now;
+        lastTypedTime = now;
     }
-    if (now - lastChangeTime > Max_OpenTime || IsAboutToClose()) HideChatting();
+    const bool isIdle = now - lastTypedTime > Max_OpenTime;
+    if (isIdle || IsAboutToClose()) HideChatting();
 }
 
 bool NHUDChatting::IsAboutToClose() const { return isChattingShow && _TextInput && !_TextInput->IsFocused(); }

@@ -31,8 +31,9 @@ public:
     void ShowSettingChange(const std::string& line);  // replaces the last line if that was a setting, too
 
     void SendChatting();
-    // The chat button. Touching it takes the focus from the input, which closes the chat before the click
-    // comes. So the click goes by whether the chat was open when the button was pressed.
+    // A touch on the chat button takes the focus from the input, and that closes the chat before the click
+    // arrives. So PressButton remembers whether the chat was open, and ClickButton closes or opens it
+    // accordingly.
     void PressButton() { _wasOpenOnPress = isChattingShow; }
     void ClickButton() { _wasOpenOnPress ? HideChatting() : ShowChatting(); }
 

@@ -57,22 +57,29 @@ MovementState MovementStateOf(const GamePlayer& me, const WEAPONINFO& weapon) {
 
 // ---- the two kinds of cross-hairs ----
 
-// Moves the four lines to this distance from the centre, and the hit marker half as far. At 0, the lines are
-// invisible.
-void CrossHair_TypeA::SetCrossHairValue(float distance) {
-    MoveTo(m_LineLeft, -distance, 0);
-    MoveTo(m_LineRight, distance, 0);
-    MoveTo(m_LineUp, 0, distance);
-    MoveTo(m_LineDown, 0, -distance);
-    for (const auto& line : {m_LineLeft, m_LineRight, m_LineUp, m_LineDown})
-        if (line) line->alpha = distance > 0 ? 1 : 0;
+// Moves the lines and the hit marker apart, so that they show the spread of the shots.
+void CrossHair_TypeA::SetCrossHairValue(float gap) {
+    constexpr float kMinHitMarkerGap = 8;
+    MoveLines(gap);
+    MoveHitMarker(std::max(gap / 2, kMinHitMarkerGap));
+}
 
-    constexpr float kSmallestHitMarker = 8;
-    const float hitMarkerDistance = std::max(distance / 2, kSmallestHitMarker);
-    MoveTo(m_LineLeftTop, -hitMarkerDistance, hitMarkerDistance);
-    MoveTo(m_LineRightTop, hitMarkerDistance, hitMarkerDistance);
-    MoveTo(m_LineLeftDown, -hitMarkerDistance, -hitMarkerDistance);
-    MoveTo(m_LineRightDown, hitMarkerDistance, -hitMarkerDistance);
+// Moves the four lines to this distance from the centre. At 0, they are invisible.
+void CrossHair_TypeA::MoveLines(float gap) {
+    MoveTo(m_LineLeft, -gap, 0);
+    MoveTo(m_LineRight, gap, 0);
+    MoveTo(m_LineUp, 0, gap);
+    MoveTo(m_LineDown, 0, -gap);
+    for (const auto& line : {m_LineLeft, m_LineRight, m_LineUp, m_LineDown})
+        if (line) line->alpha = gap > 0 ? 1 : 0;
+}
+
+// The hit marker consists of four diagonal lines.
+void CrossHair_TypeA::MoveHitMarker(float gap) {
+    MoveTo(m_LineLeftTop, -gap, gap);
+    MoveTo(m_LineRightTop, gap, gap);
+    MoveTo(m_LineLeftDown, -gap, -gap);
+    MoveTo(m_LineRightDown, gap, -gap);
 }
 
 void CrossHair_TypeA::SetColour(const Colour& colour) {
@@ -108,21 +115,20 @@ void NHUDCrossHair::OnInit() {
 // Shows the cross-hair that fits the weapon, or hides both. _TypeA consists of four lines that move apart
 // with the spread of the shots; _TypeB contains the sights of the launchers.
 void NHUDCrossHair::OnShow(bool isShow, int weaponID) {
-    constexpr float kOpeningOfNewWeapon = 0.2f;
+    constexpr float kBloomOfNewWeapon = 0.2f;
     const WEAPONINFO* weapon = isShow ? WeaponButeManager::GetWeaponInfo(weaponID) : nullptr;
     if (isShow && !weapon) return;
     const bool isLauncher = weapon && weapon->nWeaponClass == WEAPON_CLASS_LAUNCHER;
     if (_TypeA) _TypeA->ShowLines(isShow && !isLauncher);
     if (_TypeB) isLauncher ? _TypeB->ShowFor(weaponID) : _TypeB->Owner().SetActive(false);
-    if (isShow && !isLauncher) m_fCircleRealSize = kOpeningOfNewWeapon;
+    if (isShow && !isLauncher) m_fCircleRealSize = kBloomOfNewWeapon;
 }
 
 // Shows the hit marker for a moment: white for a hit, red for a kill. A hit right after a kill leaves it red.
-void NHUDCrossHair::CombateState(bool targetIsDead) {
+void NHUDCrossHair::ShowHitMarker(bool isKill) {
     auto& isHitMarkerShown = m_isCombate;
     constexpr double kMarkerSeconds = 0.2;
-    if (_TypeA && (targetIsDead || !isHitMarkerShown))
-        _TypeA->ShowHit(true, targetIsDead ? hud::kRed : hud::kWhite);
+    if (_TypeA && (isKill || !isHitMarkerShown)) _TypeA->ShowHit(true, isKill ? hud::kRed : hud::kWhite);
     isHitMarkerShown = true;
     Coroutine_ReleaseCombate.Stop();
     Coroutine_ReleaseCombate = CallLater(kMarkerSeconds, {this, &NHUDCrossHair::HideHitMarker});
@@ -133,21 +139,18 @@ void NHUDCrossHair::HideHitMarker() {
     if (_TypeA) _TypeA->ShowHit(false, hud::kWhite);
 }
 
-// ---- how far the cross-hair opens ----
+// ---- spread: how far shots miss the centre of the cross-hair ----
+// Bloom is the part of the spread that grows with each shot of a burst and recovers after it.
 
 // Updates the colour and size of the cross-hair for the watched player's weapon. Sniper rifles show none, but
 // their spread is updated like that of other weapons, because the shots follow it.
 void NHUDCrossHair::OnUpdate() {
-    auto& previousWeaponID = privWeaponIndex;
     constexpr float kFixedSize = 4;  // for weapons without spread
     const GamePlayer* me = hud::LocalPlayer();
     const auto watched = hud::WatchedPlayer();
     const WEAPONINFO* weapon = watched ? watched->curWeaponInfo : nullptr;
     if (!me || !weapon || !_TypeA) return;
-    if (weapon->weaponItemID != previousWeaponID) {
-        previousWeaponID = weapon->weaponItemID;
-        _TypeA->SetCrossHairValue(0);
-    }
+
     UpdateColour();
     UpdateRecoilDirectionRow(*me, *weapon);
     const bool hasSpread = weapon->fDetailPerturbShotRatio[0][0] != 0;
@@ -173,7 +176,8 @@ void NHUDCrossHair::UpdateColour() {
 // Finds the row of the weapon's recoil directions that applies to the number of shots in the current burst.
 void NHUDCrossHair::UpdateRecoilDirectionRow(const GamePlayer& me, const WEAPONINFO& weapon) {
     const int shots = me.ShotsInBurst();
-    const auto& rows = weapon.uSideReactDirect;  // each row begins with the last shot that it applies to
+    // The first value of a row is the number of the last shot in a burst to which the row applies.
+    const auto& rows = weapon.uSideReactDirect;
     for (std::size_t row = 1; row < rows.size(); ++row) {
         const bool isAfterPreviousRow = row == 1 || shots > rows[row - 1][0];
         if (!isAfterPreviousRow || shots > rows[row][0]) continue;
@@ -182,49 +186,64 @@ void NHUDCrossHair::UpdateRecoilDirectionRow(const GamePlayer& me, const WEAPONI
     }
 }
 
-// Sets the size of the cross-hair by the spread of the weapon's shots. Spread depends on the zoom step, on
-// how the player moves, and on how far earlier shots have opened the cross-hair.
-void NHUDCrossHair::UpdateSpread(const GamePlayer& me, const WEAPONINFO& weapon) {
-    const auto& opening = m_fCircleRealSize;     // how far earlier shots have opened the cross-hair
-    constexpr float kUnitsPerSpread = 1361.92f;  // converts the table's spread into screen units
-    const std::size_t row = weapon.ZoomTableRow(me.GetZoomStep());
-    const std::size_t column = MovementStateOf(me, weapon);
-    m_nCurDetailMoveIndex = column;  // the shots use the same column
+namespace {
 
-    // What shows now, and what the next shot spreads by, is the opening before this update.
-    m_fLastTargetSize = opening;
-    const float smallestSpread = weapon.fMinPerturb[row][column];
-    const float largestSpread = weapon.fMaxPerturb[row][column];
-    const float size = Lerp(smallestSpread, largestSpread, opening) * kUnitsPerSpread;
-
-    // Only sniper rifles open differently at each zoom step. Other weapons always open as in the normal view.
-    const bool isSniper = weapon.nWeaponClass == WEAPON_CLASS_SNIPER;
-    const std::size_t openingRow = isSniper ? row : WEAPONINFO::kNormalView;
-    // The table says how far the cross-hair can close: 0 not at all, 1 completely.
-    const float smallestOpening = 1 - weapon.fDetailPerturbShotRatio[openingRow][column];
-    UpdateOpening(me, weapon, smallestOpening);
-    SetCrossHairSize(size * weapon.fCrossHairSizeRatioPerRealSize[column] / 2);
+// Returns how far the lines of the cross-hair are from its centre, in units of the HUD's layout. `tableRow`
+// stands for the zoom step, `tableColumn` for the player's movement.
+float SpreadOnScreen(const WEAPONINFO& weapon, std::size_t tableRow, std::size_t tableColumn, float bloom) {
+    constexpr float kUnitsPerSpread = 1361.92f;  // converts the table's spread into units of the layout
+    const float minSpread = weapon.fMinPerturb[tableRow][tableColumn];
+    const float maxSpread = weapon.fMaxPerturb[tableRow][tableColumn];
+    const float spread = Lerp(minSpread, maxSpread, bloom) * kUnitsPerSpread;
+    const float crossHairWidth = spread * weapon.fCrossHairSizeRatioPerRealSize[tableColumn];
+    return crossHairWidth / 2;
 }
 
-// Opens the cross-hair with each shot, and otherwise lets it close again. Each shot doubles the opening and
-// adds the weapon's own value, so that long bursts become inaccurate quickly.
-void NHUDCrossHair::UpdateOpening(const GamePlayer& me, const WEAPONINFO& weapon, float smallestOpening) {
-    auto& opening = m_fCircleRealSize;
+// Returns the smallest bloom to which the weapon recovers. Only that of sniper rifles depends on the zoom
+// step; all other weapons have the values of the normal view.
+float MinBloom(const WEAPONINFO& weapon, std::size_t tableRow, std::size_t tableColumn) {
+    const bool isSniper = weapon.nWeaponClass == WEAPON_CLASS_SNIPER;
+    const std::size_t row = isSniper ? tableRow : WEAPONINFO::kNormalView;
+    const float recoverableFraction = weapon.fDetailPerturbShotRatio[row][tableColumn];
+    return 1 - recoverableFraction;
+}
+
+}  // namespace
+
+// Shows how far the weapon's next shot can miss. That depends on the zoom step, on how the player moves, and
+// on the bloom of earlier shots.
+void NHUDCrossHair::UpdateSpread(const GamePlayer& me, const WEAPONINFO& weapon) {
+    const std::size_t tableRow = weapon.ZoomTableRow(me.GetZoomStep());
+    const std::size_t tableColumn = MovementStateOf(me, weapon);
+    const float shownBloom = m_fCircleRealSize;
+    // The next shot uses the same values as the cross-hair, so that it lands inside.
+    m_nCurDetailMoveIndex = tableColumn;
+    m_fLastTargetSize = shownBloom;
+    SetCrossHairSize(SpreadOnScreen(weapon, tableRow, tableColumn, shownBloom));
+    UpdateBloom(me, weapon, MinBloom(weapon, tableRow, tableColumn));
+}
+
+// Increases the bloom with each shot, and otherwise lets it recover. Each shot doubles the bloom and adds the
+// weapon's own value, so that long bursts become inaccurate quickly.
+void NHUDCrossHair::UpdateBloom(const GamePlayer& me, const WEAPONINFO& weapon, float minBloom) {
+    auto& bloom = m_fCircleRealSize;
     auto& previousShots = m_nTempShotCount;
-    constexpr float kSecondsPerUpdate = 1 / 60.0f;  // fixed, so that the frame rate doesn't change the spread
-    opening = std::max(opening, smallestOpening);
+    const float bloomPerShot = weapon.fChangeMovingRealSizeIncrease[0];  // the other values aren't used
+    const float maxBloom = weapon.fChangeMovingRealSizeMin;              // a maximum, in spite of its name
+    // OnUpdate is called at a fixed rate, so the recovery doesn't depend on the frame rate.
+    constexpr float kRecoveryStep = 1 / 60.0f;
+    bloom = std::max(bloom, minBloom);
     const int shots = me.GetShotRepeatCount();
     const bool hasFired = shots >= 1 && shots != previousShots;
     if (hasFired)
-        opening = 2 * opening + weapon.fChangeMovingRealSizeIncrease[0];
-    else if (opening != smallestOpening)
-        opening -= kSecondsPerUpdate * weapon.fChangeMovingRealSizeDecrease;
+        bloom = 2 * bloom + bloomPerShot;
+    else if (bloom != minBloom)
+        bloom -= kRecoveryStep * weapon.fChangeMovingRealSizeDecrease;
     previousShots = shots;
-    opening = std::max(opening, 0.0f);
+    bloom = std::max(bloom, 0.0f);
 
-    const float largestOpening = weapon.fChangeMovingRealSizeMin;  // a maximum, in spite of its name
     const bool isSniper = weapon.nWeaponClass == WEAPON_CLASS_SNIPER;
-    if (opening > largestOpening) opening = isSniper ? smallestOpening : largestOpening;
+    if (bloom > maxBloom) bloom = isSniper ? minBloom : maxBloom;
 }
 
 void NHUDCrossHair::SetCrossHairSize(float size) {

@@ -19,11 +19,15 @@ public:
     engine::Ref<engine::Sprite> m_LineLeftTop, m_LineRightTop, m_LineLeftDown, m_LineRightDown;
     HAS_FIELDS(CrossHair_TypeA)
 
-    // Moves the lines to this distance from the centre, in screen units. 0 hides them.
-    void SetCrossHairValue(float distance);
+    // Sets the gap between the centre and each line, in units of the HUD's layout. 0 hides the lines.
+    void SetCrossHairValue(float gap);
     void SetColour(const engine::Colour& colour);
     void ShowLines(bool isShow);
     void ShowHit(bool isShow, const engine::Colour& colour);
+
+private:
+    void MoveLines(float gap);
+    void MoveHitMarker(float gap);
 };
 
 // The cross-hair of launchers, which each have a picture of their own.
@@ -42,7 +46,7 @@ public:
     HAS_FIELDS(NHUDCrossHair)
 
     void OnShow(bool isShow, int weaponID);
-    void CombateState(bool targetIsDead);  // marks a hit
+    void CombateState(bool targetIsDead) { ShowHitMarker(targetIsDead); }
 
     void OnInit() override;
     void OnUpdate() override;
@@ -51,12 +55,13 @@ private:
     void UpdateColour();
     void UpdateRecoilDirectionRow(const GamePlayer& me, const WEAPONINFO& weapon);
     void UpdateSpread(const GamePlayer& me, const WEAPONINFO& weapon);
-    void UpdateOpening(const GamePlayer& me, const WEAPONINFO& weapon, float smallestOpening);
+    void UpdateBloom(const GamePlayer& me, const WEAPONINFO& weapon, float minBloom);
     void SetCrossHairSize(float size);
+    void ShowHitMarker(bool isKill);
     void HideHitMarker();
 
     bool m_isCombate = false;  // whether the hit marker shows
     int m_nTempShotCount = 0;  // number of shots in the burst at the last update
-    int privWeaponIndex = -1;  // item id of the weapon at the last update
+
     engine::CoroutineHandle Coroutine_ReleaseCombate;
 };

@@ -32,32 +32,36 @@ REGISTER_COMPONENT(NHUDFirstSteps)
 
 namespace {
 
-const char* SettingsKey(bool withTouch) { return withTouch ? "firstStepsThumbs" : "firstStepsKeys"; }
+// Returns the name under which the settings store the learned steps. Touch controls have steps of their own,
+// because a player who can play with keys doesn't know them yet.
+const char* LearnedStepsKey(bool withTouch) { return withTouch ? "firstStepsThumbs" : "firstStepsKeys"; }
 
-// Texts that name the control to touch.
-constexpr int kLeftThumb = 111261, kRightThumb = 111262, kOrangeButton = 111263, kRoundArrow = 111264;
-constexpr int kTouchBelow = 111265, kArrowsUp = 111266, kArrowsDown = 111267, kCrossHairButton = 111268;
-constexpr int kGrenadeThenOrangeButton = 111269, kMap = 111270;
-// Texts that name the action.
+// Ids of texts that name the control to touch.
+constexpr int kUseLeftThumb = 111261, kUseRightThumb = 111262, kTouchOrangeButton = 111263,
+              kTouchRoundArrow = 111264;
+constexpr int kTouchBelow = 111265, kTouchArrowsUp = 111266, kTouchArrowsDown = 111267,
+              kTouchCrossHair = 111268;
+constexpr int kTouchGrenadeAndFire = 111269, kLookAtMap = 111270;
+// Ids of texts that name the action.
 constexpr int kLookAround = 111202, kChangeWeapons = 111203, kLookThroughSights = 111226;
 constexpr int kThrowGrenade = 111227, kArrowsLeadToFight = 111228;
 
 struct Hint {
-    std::array<int, 4> keys;  // 0 where there is none
-    int touchText;            // what to touch instead of the keys; also shown if there are no keys
-    int actionText;           // what the player does by that
+    std::array<int, 4> keys;  // the keys for the action; unused elements are 0
+    int touchText;            // text id of what to touch instead of the keys; also shown if there are no keys
+    int actionText;           // text id of what the control does
 };
 // The index is NHUDFirstSteps::Step.
-constexpr Hint kHints[] = {{{'w', 'a', 's', 'd'}, kLeftThumb, text_id::kKeyWalk},
-                           {{kMouseKey}, kRightThumb, kLookAround},
-                           {{keys::Mouse0}, kOrangeButton, text_id::kKeyFire},
-                           {{'r'}, kRoundArrow, text_id::kKeyReload},
+constexpr Hint kHints[] = {{{'w', 'a', 's', 'd'}, kUseLeftThumb, text_id::kKeyWalk},
+                           {{kMouseKey}, kUseRightThumb, kLookAround},
+                           {{keys::Mouse0}, kTouchOrangeButton, text_id::kKeyFire},
+                           {{'r'}, kTouchRoundArrow, text_id::kKeyReload},
                            {{'1', '2', '3'}, kTouchBelow, kChangeWeapons},
-                           {{keys::Space}, kArrowsUp, text_id::kKeyJump},
-                           {{keys::LeftShift}, kArrowsDown, text_id::kKeyDuck},
-                           {{keys::Mouse1}, kCrossHairButton, kLookThroughSights},
-                           {{'4', keys::Mouse0}, kGrenadeThenOrangeButton, kThrowGrenade},
-                           {{}, kMap, kArrowsLeadToFight}};
+                           {{keys::Space}, kTouchArrowsUp, text_id::kKeyJump},
+                           {{keys::LeftShift}, kTouchArrowsDown, text_id::kKeyDuck},
+                           {{keys::Mouse1}, kTouchCrossHair, kLookThroughSights},
+                           {{'4', keys::Mouse0}, kTouchGrenadeAndFire, kThrowGrenade},
+                           {{}, kLookAtMap, kArrowsLeadToFight}};
 
 // Returns the names of the keys to press, like "W A S D", or what to touch.
 std::string ControlNames(const Hint& hint, bool withTouch) {
@@ -69,21 +73,22 @@ std::string ControlNames(const Hint& hint, bool withTouch) {
     return names;
 }
 
-constexpr float kNoEnemy = std::numeric_limits<float>::infinity();
+constexpr float kNoEnemyDistance = std::numeric_limits<float>::infinity();
 
 bool IsLivingEnemy(const GamePlayer& me, int index, const Ref<Game3rdPlayer>& player) {
     return player && !player->IsDead && player->isParticipate && !hud::IsLocalPlayer(index) &&
            !hud::Mode()->IsSameTeam(me, *player);
 }
 
-// Returns the distance of the nearest enemy whom the player can see near the centre of the view, or kNoEnemy.
+// Returns the distance of the nearest enemy whom the player can see near the centre of the view, or
+// kNoEnemyDistance.
 float NearestVisibleEnemyDistance(const GamePlayer& me) {
     constexpr float kMinCosine = 0.8f;  // cosine of the largest angle between view direction and enemy
     constexpr glm::vec3 kMonsterEyeHeight(0, 3, 0);  // above its position
     const glm::vec3 eyes = GameCameraManager::ViewPosition();
     const glm::vec3 viewDirection = GameCameraManager::ViewDirection();
     const LayerMask walls = World::current->layers.Mask({"WorldModel"});
-    float nearest = kNoEnemy;
+    float nearest = kNoEnemyDistance;
     const auto checkEnemy = [&](const glm::vec3& position) {
         const glm::vec3 offset = position - eyes;
         const float distance = glm::length(offset);
@@ -117,15 +122,16 @@ bool IsHintAreaInUse() {
 }  // namespace
 
 bool NHUDFirstSteps::HasLearnedControls(bool withTouch) {
-    return Settings::Instance().GetInt(SettingsKey(withTouch)) != 0;
+    return Settings::Instance().GetInt(LearnedStepsKey(withTouch)) != 0;
 }
 
-void NHUDFirstSteps::OnInit() {
+// Loads what the player has learned with the current kind of controls, and hides the old hint.
+void NHUDFirstSteps::LoadProgress() {
     Hide();
     _lastState.reset();
     _hintTimes = {};
     _usesTouch = Controls::Instance().usesTouch;
-    _learnedSteps = static_cast<unsigned>(Settings::Instance().GetInt(SettingsKey(_usesTouch)));
+    _learnedSteps = static_cast<unsigned>(Settings::Instance().GetInt(LearnedStepsKey(_usesTouch)));
 }
 
 // Finds out what the player has learned since the last update, and shows the next hint. What has been learned
@@ -133,7 +139,7 @@ void NHUDFirstSteps::OnInit() {
 // anew.
 void NHUDFirstSteps::OnUpdate() {
     const bool hasChangedControls = Controls::Instance().usesTouch != _usesTouch;
-    if (hasChangedControls) OnInit();
+    if (hasChangedControls) LoadProgress();
     if (_learnedSteps == kAllSteps) return;
     const GamePlayer* me = hud::LocalPlayer();
     const auto slots = me && me->GetMy3rdPlayer() ? me->weaponSlotMgr() : nullptr;
@@ -159,22 +165,28 @@ void NHUDFirstSteps::ShowHint(Step step) {
 
 // ---- what the player has learned ----
 
-// Compares the player's state with the last update, to find out which controls the player has learned to use.
-// After a respawn, there is nothing to compare yet.
-void NHUDFirstSteps::UpdateProgress(const GamePlayer& me, const GameWeaponSlotMgr& slots) {
+NHUDFirstSteps::PlayerState NHUDFirstSteps::CurrentState(const GamePlayer& me,
+                                                         const GameWeaponSlotMgr& slots) {
     const auto weapon = slots.GetCurPlayerWeapon();
     const auto grenade = slots.GetPlayerWeapon(eEquipSlot::WEAPONSLOT_THROWN);
-    const PlayerState state{.slot = slots.curSlot,
-                            .ammo = weapon ? weapon->CurAmmo : 0,
-                            .grenades = grenade ? grenade->CurAmmo : 0,
-                            .position = me.Owner().Global().position,
-                            .viewRotation = me.cameraLookRotation};
+    return {.slot = slots.curSlot,
+            .ammo = weapon ? weapon->CurAmmo : 0,
+            .grenades = grenade ? grenade->CurAmmo : 0,
+            .position = me.Owner().Global().position,
+            .viewRotation = me.cameraLookRotation};
+}
+
+// Compares the player's state with the last update, to find out which controls the player has learned to use.
+// During the countdown before a round, nothing is learned, because the player can't act yet.
+void NHUDFirstSteps::UpdateProgress(const GamePlayer& me, const GameWeaponSlotMgr& slots) {
+    const PlayerState state = CurrentState(me, slots);
     _enemyDistance = NearestVisibleEnemyDistance(me);
-    const bool hasRespawned = !_lastState;
-    if (hasRespawned) {
+    const bool hasJustSpawned = !_lastState;  // so there is nothing to compare yet
+    const bool isCountingDown = me.isRoundReady();
+    if (hasJustSpawned) {
         _lastShotTime = 0;
         _enemySeenTime = hud::Now();
-    } else if (!me.isRoundReady()) {
+    } else if (!isCountingDown) {
         DetectLearnedSteps(me, *_lastState, state);
     }
     _lastState = state;
@@ -198,9 +210,10 @@ void NHUDFirstSteps::DetectLearnedSteps(const GamePlayer& me, const PlayerState&
     if (me.movement.GetMovementType() == MOVETYPE_DUCKWALK) MarkLearned(Duck);
     if (me.GetZoomStep() > 0) MarkLearned(Aim);
     if (now.grenades < before.grenades) MarkLearned(Throw);
-    if (_enemyDistance < kNoEnemy) {
-        const bool hasFollowedMap = _hintTimes[FollowMap] != 0;
-        if (hasFollowedMap) MarkLearned(FollowMap);
+    const bool isEnemyVisible = _enemyDistance < kNoEnemyDistance;
+    if (isEnemyVisible) {
+        const bool wasToldToFollowMap = _hintTimes[FollowMap] != 0;
+        if (wasToldToFollowMap) MarkLearned(FollowMap);  // the map has led the player to an enemy
         _enemySeenTime = hud::Now();
     }
 }
@@ -227,7 +240,7 @@ void NHUDFirstSteps::DetectWalkingAndLooking(const PlayerState& before, const Pl
 void NHUDFirstSteps::MarkLearned(Step step) {
     if (HasLearned(step)) return;
     _learnedSteps |= 1u << step;
-    Settings::Instance().Set(SettingsKey(_usesTouch), static_cast<int>(_learnedSteps));
+    Settings::Instance().Set(LearnedStepsKey(_usesTouch), static_cast<int>(_learnedSteps));
     Settings::Instance().Save();
     if (_learnedSteps == kAllSteps) Hide();
 }
@@ -241,15 +254,17 @@ bool NHUDFirstSteps::CanShowHint(Step step) const {
 }
 
 // Returns the hint that helps the player most at this moment, if any. Walking and looking around come first,
-// because nothing else works without them.
+// because nothing else works without them. These two, firing and reloading are urgent: their hints stay until
+// the player has learned them. During the countdown before a round, the player can't do anything else.
 std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHint(const GamePlayer& me,
                                                              const GameWeaponSlotMgr& slots) const {
     constexpr float kSightsDistance = 45;  // enemies farther away are hard to hit without using the sights
     if (!HasLearned(Walk)) return Walk;
     if (!HasLearned(Look)) return Look;
-    if (me.isRoundReady()) return {};
+    const bool isCountingDown = me.isRoundReady();
+    if (isCountingDown) return {};
 
-    const bool isEnemyVisible = _enemyDistance < kNoEnemy;
+    const bool isEnemyVisible = _enemyDistance < kNoEnemyDistance;
     if (!HasLearned(Fire) && isEnemyVisible) return Fire;
     const auto weapon = slots.GetCurPlayerWeapon();
     const bool isMagazineHalfEmpty = weapon && weapon->CanReload() && weapon->CurAmmo * 2 <= weapon->Magazine;
@@ -257,7 +272,7 @@ std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHint(const GamePlayer& m
     if (!isEnemyVisible) return NextHintOutsideFight(me);
 
     const WEAPONINFO* weaponInfo = me.CurWeaponInfo();
-    const bool hasSights = weaponInfo && weaponInfo->uZoomFOVFullStep > 1;
+    const bool hasSights = weaponInfo && weaponInfo->uZoomFOVFullStep > 1;  // number of zoom steps
     if (hasSights && _enemyDistance > kSightsDistance && CanShowHint(Aim)) return Aim;
     return {};
 }

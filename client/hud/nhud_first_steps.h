@@ -20,7 +20,7 @@ public:
     engine::Ref<engine::Label> Text;
     HAS_FIELDS(NHUDFirstSteps)
 
-    void OnInit() override;
+    void OnInit() override { LoadProgress(); }
     void OnUpdate() override;
 
     // Whether the player has learned anything with touch controls, or with keyboard and mouse.
@@ -50,6 +50,8 @@ private:
         glm::quat viewRotation;
     };
 
+    void LoadProgress();
+    static PlayerState CurrentState(const GamePlayer& me, const GameWeaponSlotMgr& slots);
     void UpdateProgress(const GamePlayer& me, const GameWeaponSlotMgr& slots);
     void DetectLearnedSteps(const GamePlayer& me, const PlayerState& before, const PlayerState& now);
     void DetectWalkingAndLooking(const PlayerState& before, const PlayerState& now, bool hasFired);
@@ -57,7 +59,8 @@ private:
     std::optional<Step> NextHintOutsideFight(const GamePlayer& me) const;
     void ShowHint(Step step);
     bool HasLearned(Step step) const { return _learnedSteps >> step & 1; }
-    bool CanShowHint(Step step) const;  // false once a hint that isn't urgent has shown for some seconds
+    // Whether the hint for this step may still show. Hints that aren't urgent disappear after some seconds.
+    bool CanShowHint(Step step) const;
     void MarkLearned(Step step);
 
     unsigned _learnedSteps = 0;             // a bit for each Step, with the current kind of controls
@@ -65,7 +68,7 @@ private:
     std::optional<PlayerState> _lastState;  // at the last update; empty while the player is dead
     int _updatesWalked = 0;                 // number of updates in which the player moved
     float _angleTurned = 0;                 // how far the player has turned the view so far, in radians
-    float _enemyDistance = 0;               // distance of the nearest visible enemy, or kNoEnemy
+    float _enemyDistance = 0;               // distance of the nearest visible enemy, or kNoEnemyDistance
     double _lastShotTime = 0;               // 0 if the player hasn't fired since the last respawn
     double _enemySeenTime = 0;              // when an enemy was last visible, or the time of the last respawn
     std::array<double, kStepCount> _hintTimes{};  // when each hint was first shown in this match, or 0

@@ -16,21 +16,29 @@ REGISTER_COMPONENT(NHUDFlashBang)
 
 void NHUDFlashBang::OnInit() { Hide(); }
 
-// Blinds the player for so many seconds. A weaker flash after a strong one doesn't shorten the first.
+// Blinds the player for so many seconds: first the screen is white, then the white fades.
 void NHUDFlashBang::ShowFlashBangScreen(float seconds) {
-    constexpr float kWhitePart = 0.4f, kFadingPart = 0.6f;  // fractions of the time
+    constexpr float kWhiteFraction = 0.4f, kFadingFraction = 0.6f;  // of the time that the player is blinded
+    constexpr double kMinFadeSeconds = 0.1;
     const auto roundToTenths = [](float value) { return RoundHalfToEven(value * 10) / 10; };
-    const double fadeStart = World::current->clock.gameTime + roundToTenths(seconds * kWhitePart);
-    const double fadeEnd = fadeStart + std::max(roundToTenths(seconds * kFadingPart), 0.1);
-    _fadeStartTime = IsShown() ? std::max(_fadeStartTime, fadeStart) : fadeStart;
-    _fadeEndTime = IsShown() ? std::max(_fadeEndTime, fadeEnd) : fadeEnd;
+    const double fadeStart = World::current->clock.gameTime + roundToTenths(seconds * kWhiteFraction);
+    const double fadeEnd = fadeStart + std::max(roundToTenths(seconds * kFadingFraction), kMinFadeSeconds);
+    ExtendFlash(fadeStart, fadeEnd);
     _coFlash.Stop();
     _coFlash = RunCoroutine(FlashBang());
 }
 
-// Shows the white screen and, below it, a picture of what the player saw last. Both fade together.
+// A weaker flash after a strong one doesn't shorten the first.
+void NHUDFlashBang::ExtendFlash(double fadeStart, double fadeEnd) {
+    const bool isBlindAlready = IsShown();
+    _fadeStartTime = isBlindAlready ? std::max(_fadeStartTime, fadeStart) : fadeStart;
+    _fadeEndTime = isBlindAlready ? std::max(_fadeEndTime, fadeEnd) : fadeEnd;
+}
+
+// Shows the white screen and, behind it, a picture of what the player saw last. Both fade together.
 Coroutine NHUDFlashBang::FlashBang() {
     const auto& lastViewPicture = ScreenEffectTexture;
+    const auto& lastViewAlpha = StartAlpha;
     if (lastViewPicture) lastViewPicture->texture = GameCameraManager::Instance().GetScreenCapture();
     Show();
     const double fadeDuration = _fadeEndTime - _fadeStartTime;
@@ -38,7 +46,7 @@ Coroutine NHUDFlashBang::FlashBang() {
         const double now = World::current->clock.gameTime;
         const float faded = Clamp01(static_cast<float>((now - _fadeStartTime) / fadeDuration));  // 0 to 1
         if (WhiteImage) WhiteImage->alpha = 1 - faded;
-        if (lastViewPicture) lastViewPicture->alpha = StartAlpha * (1 - faded);
+        if (lastViewPicture) lastViewPicture->alpha = lastViewAlpha * (1 - faded);
         co_await NextFrame();
     }
     Hide();

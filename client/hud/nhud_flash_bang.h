@@ -1,5 +1,5 @@
-// Blinds the player after a flash-bang: the screen turns white, then a fading after-image of the moment of
-// the explosion remains.
+// Blinds the player after a flash-bang: the screen turns white. While the white fades, a picture of what the
+// player saw last covers the present view.
 #pragma once
 
 #include "client/hud/nhud_base.h"
@@ -11,9 +11,9 @@ class Sprite;
 
 class NHUDFlashBang : public NHUDBase {
 public:
-    engine::Ref<engine::Picture> ScreenEffectTexture;  // the after-image
+    engine::Ref<engine::Picture> ScreenEffectTexture;  // a picture of what the player saw last
     engine::Ref<engine::Sprite> WhiteImage;
-    float StartAlpha = 0.7f;  // alpha of the after-image when it appears
+    float StartAlpha = 0.7f;  // alpha of that picture until it begins to fade
     HAS_FIELDS(NHUDFlashBang)
 
     void ShowFlashBangScreen(float seconds);
@@ -21,6 +21,7 @@ public:
     void OnInit() override;
 
 private:
+    void ExtendFlash(double fadeStart, double fadeEnd);
     engine::Coroutine FlashBang();
 
     // In game time: when the white screen begins to fade, and when it is gone.

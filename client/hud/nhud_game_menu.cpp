@@ -67,6 +67,7 @@ void NHUDOption::OnInit() {
 // which one is on; its index in the group is the option's value. Options that can only be on or off have two
 // toggles, and the first one means "on".
 void NHUDOption::BindToggles() {
+    const auto isOn = [](int index) { return index == 0; };
     const auto bindGroup = [this](const std::vector<Ref<Toggle>>& group, auto applyOption) {
         for (int i = 0; i < static_cast<int>(group.size()); ++i)
             if (Toggle* toggle = group[static_cast<std::size_t>(i)].Get())
@@ -79,11 +80,11 @@ void NHUDOption::BindToggles() {
         GameOption::Save();
         ShowOptions();  // because the quality level also switches post-processing on or off
     });
-    bindGroup(_WorldLight, [](int index) { GameOption::ActiveWorldLight(index == 0); });
-    bindGroup(_ModelLight, [](int index) { GameOption::ActiveCharLight(index == 0); });
-    bindGroup(_Sound, [](int index) { GameOption::ActiveSound(index == 0); });
+    bindGroup(_WorldLight, [isOn](int index) { GameOption::ActiveWorldLight(isOn(index)); });
+    bindGroup(_ModelLight, [isOn](int index) { GameOption::ActiveCharLight(isOn(index)); });
+    bindGroup(_Sound, [isOn](int index) { GameOption::ActiveSound(isOn(index)); });
     bindGroup(_Effect, [](int index) { GameOption::ChangeEffectLevel(static_cast<eEffectLevel>(index)); });
-    bindGroup(_PostProc, [](int index) { GameOption::PostProcessingEnable(index == 0); });
+    bindGroup(_PostProc, [isOn](int index) { GameOption::PostProcessingEnable(isOn(index)); });
 }
 
 // The sensitivity changes at once, but is saved only when the slider has rested for a moment.
@@ -113,20 +114,23 @@ void NHUDOption::Hide() {
 
 void NHUDOption::OnBack() { MatchEvents::Instance().menuRequested(); }  // Escape leads back to the menu
 
-// Sets the toggles and sliders to the current options. Options that can only be on or off have two toggles: 0
-// is the one for "on", 1 the one for "off".
+// Sets the toggles and sliders to the current options.
 void NHUDOption::ShowOptions() {
     const auto& options = GameOption::Current();
-    const auto select = [](const std::vector<Ref<Toggle>>& group, int selected) {
+    const auto selectToggle = [](const std::vector<Ref<Toggle>>& group, int selected) {
         for (int i = 0; i < static_cast<int>(group.size()); ++i)
             if (const auto& toggle = group[static_cast<std::size_t>(i)]) toggle->isOn = i == selected;
     };
-    select(_GraphicQuality, static_cast<int>(options.GraphicQuality));
-    select(_WorldLight, options.WordlLight ? 0 : 1);
-    select(_ModelLight, options.ModelLight ? 0 : 1);
-    select(_Sound, options.PlaySound ? 0 : 1);
-    select(_Effect, static_cast<int>(options.EffectLevel));
-    select(_PostProc, options.PostProcessing ? 0 : 1);
+    const auto selectOnOrOff = [&](const std::vector<Ref<Toggle>>& group, bool isOn) {
+        constexpr int kOnToggle = 0, kOffToggle = 1;
+        selectToggle(group, isOn ? kOnToggle : kOffToggle);
+    };
+    selectToggle(_GraphicQuality, static_cast<int>(options.GraphicQuality));
+    selectOnOrOff(_WorldLight, options.WordlLight);
+    selectOnOrOff(_ModelLight, options.ModelLight);
+    selectOnOrOff(_Sound, options.PlaySound);
+    selectToggle(_Effect, static_cast<int>(options.EffectLevel));
+    selectOnOrOff(_PostProc, options.PostProcessing);
     ShowSensitivity();
 }
 

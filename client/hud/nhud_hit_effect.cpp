@@ -46,7 +46,7 @@ void NHUDHitEffect::OnInit() {
 }
 
 // Subscribes to the server's messages about damage, which the effects show. The red edges of the screen
-// belong to one life of the watched player, so they disappear when he dies or respawns.
+// belong to one life of the watched player, so they disappear when that player dies or respawns.
 void NHUDHitEffect::AddPacketListner() {
     AddListner("SYNC_RESPAWN", hud::MakePushHandler<SYNC_RESPAWN>(this, [this](const SYNC_RESPAWN& push) {
                    if (hud::IsWatched(push.charIndex)) Hide();
@@ -59,7 +59,7 @@ void NHUDHitEffect::AddPacketListner() {
                }));
 }
 
-// Hides the arrows of earlier hits. New hits show arrows of their own.
+// Prepares the element for new hits: hides the arrows of earlier ones.
 void NHUDHitEffect::Show() {
     for (Arrow& arrow : _arrows) {
         SetActive(arrow.widget, false);
@@ -144,8 +144,11 @@ void NHUDHitEffect::OnUpdate() {
         const auto secondsShown = static_cast<float>(World::current->clock.realTime - arrow.hitTime);
         arrow.widget->alpha = 1 - Clamp01(secondsShown);
         const bool isExpired = secondsShown >= 1;
-        if (!isExpired && (keepsDirection || PointAtAttacker(arrow))) continue;
-        SetActive(arrow.widget, false);
-        arrow.attacker = kNoAttacker;
+        bool hasAttackerLeft = false;
+        if (!isExpired && !keepsDirection) hasAttackerLeft = !PointAtAttacker(arrow);
+        if (isExpired || hasAttackerLeft) {
+            SetActive(arrow.widget, false);
+            arrow.attacker = kNoAttacker;
+        }
     }
 }

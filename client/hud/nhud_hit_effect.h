@@ -21,8 +21,8 @@ public:
     void ShowDamageArrow(int attackerIndex);  // in a raid, the index of a monster
     void ClearEffects();                      // used when the camera moves on to another player
 
-    void Show() override;  // hides the arrows, so that new ones can show
-    void Hide() override;  // hides the red
+    void Show() override;  // prepares the element for new hits: hides the arrows of earlier ones
+    void Hide() override;  // hides the red edges of the screen
     void OnInit() override;
     void AddPacketListner() override;
     void OnUpdate() override;

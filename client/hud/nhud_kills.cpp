@@ -44,7 +44,7 @@ constexpr int kFirstKillOfMatch = 110671;  // "First kill: {1} killed {2}"
 struct MarkAppearance {
     const char *sprite, *voice;
 };
-// By NHUDKillMarkShower::eKillMarkType.
+// The index is NHUDKillMarkShower::eKillMarkType.
 constexpr std::array<MarkAppearance, 10> kMarkAppearances{{{"", ""},
                                                            {"Nice_Kill", ""},
                                                            {"Double_Kill", "sound_ann_kil_me_kill_02_01"},
@@ -56,9 +56,9 @@ constexpr std::array<MarkAppearance, 10> kMarkAppearances{{{"", ""},
                                                            {"First_Kill", "sound_sol_rad_res_allm_god_01"},
                                                            {"Head_Shot", "sound_Ann_Kil_Me_Hea_01"}}};
 
-// Answers whether a first kill by this player is announced to the local player. Each team has a first kill of
-// its own; in a deathmatch, there is one for all players.
-bool SharesFirstKill(const Game3rdPlayer& killer) {
+// Answers whether a kill by this player can be the first kill that is announced to the local player. Each
+// team has a first kill of its own; in a deathmatch, there is one for all players.
+bool CountsAsFirstKill(const Game3rdPlayer& killer) {
     return hud::DeathmatchMode() || killer.team == hud::MyTeam();
 }
 
@@ -76,7 +76,7 @@ void NHUDKillMarkShower::OnLateJoin() {
     const int teamScore = hud::MyTeam() == 0 ? mode.RedTeamScore : mode.BlueTeamScore;
     const auto hasKilled = [](const auto& entry) {
         const auto& player = entry.second;
-        return player && SharesFirstKill(*player) && player->replicationData._kill > 0;
+        return player && CountsAsFirstKill(*player) && player->replicationData._kill > 0;
     };
     _hadFirstKill = teamScore > 0 || std::ranges::any_of(mode.Get3rdPlayerDictionary(), hasKilled);
 }
@@ -87,23 +87,26 @@ void NHUDKillMarkShower::AddPacketListner() {
                }));
 }
 
-// Shows marks for the player's own kills and for the first kill of the match. `killCombo` counts the
-// player's kills since the last death, because several in a row get a better mark. Kills by the bomb, of
-// teammates and of oneself don't count.
-void NHUDKillMarkShower::OnKill(int victimIndex, int killerIndex, int weaponItemID, int hitNode) {
+// Shows marks for the local player's kills and for the first kill of the match. Several kills without dying
+// get a better mark, so they are counted until the player dies. Kills by the bomb, of teammates and of
+// oneself don't count.
+void NHUDKillMarkShower::OnKill(int victimIndex, int killerIndex, int weaponItemID, int hitBoxType) {
     const auto victim = hud::FindPlayer(victimIndex), killer = hud::FindPlayer(killerIndex);
     const bool isByBomb = weaponItemID == ItemManager::GetFixedItemID(eFixedItem::C4);
     if (isByBomb || !victim || !killer) return;
+    if (hud::IsLocalPlayer(victimIndex)) victim->killCombo = 0;
     const bool isEnemy = !hud::Mode()->IsSameTeam(*killer, *victim);
-    const bool isOwnKill = hud::IsLocalPlayer(killerIndex);
-    if (!isOwnKill && !_hadFirstKill && isEnemy) {
-        ++killer->killCombo;
-        if (SharesFirstKill(*killer)) ShowFirstKill(*killer, victim->strUserName);
-    }
-    if (hud::IsLocalPlayer(victimIndex))
-        victim->killCombo = 0;
-    else if (isOwnKill && isEnemy)
-        OnOwnKill(*killer, *victim, hitNode == static_cast<int>(eHitBoxType::Head));
+    if (!isEnemy) return;
+    const bool isHeadShot = hitBoxType == static_cast<int>(eHitBoxType::Head);
+    if (hud::IsLocalPlayer(killerIndex))
+        OnOwnKill(*killer, *victim, isHeadShot);
+    else
+        OnOtherPlayersKill(*killer, *victim);
+}
+
+// Other players' kills only matter for the announcement of the first kill.
+void NHUDKillMarkShower::OnOtherPlayersKill(const Game3rdPlayer& killer, const Game3rdPlayer& victim) {
+    if (!_hadFirstKill && CountsAsFirstKill(killer)) ShowFirstKill(killer, victim.strUserName);
 }
 
 // Shows the marks and the icon for a kill by the local player.
@@ -152,7 +155,8 @@ void NHUDKillMarkShower::ClearOwnMarks() {
     SetActive(KillMarkWidget, false);
 }
 
-// Shows the waiting marks one after the other: each grows, then its text shows, then it fades out.
+// Shows the waiting marks one after the other: each grows, then its text shows, then it fades out. A mark
+// stays in the queue while it is on the screen, because Add puts new ones behind it.
 Coroutine NHUDKillMarkShower::ShowKillMark() {
     constexpr float kNormalSeconds = 0.6f;
     const auto growTween = KillMarkWidget ? KillMarkWidget->Owner().Get<ScaleTween>() : nullptr;
@@ -173,7 +177,8 @@ Coroutine NHUDKillMarkShower::ShowKillMark() {
         if (fadeTween) fadeTween->Restart();
         co_await Seconds(fadeTween ? fadeTween->duration : 0);
         SetActive(KillMarkWidget, false);
-        if (!_marks.empty()) _marks.pop_front();  // OnInit can have removed all marks meanwhile
+        const bool hasMatchRestarted = _marks.empty();  // OnInit removes all marks
+        if (!hasMatchRestarted) _marks.pop_front();
     }
 }
 
@@ -183,11 +188,14 @@ void NHUDKillMarkSaver::OnInit() { SetActive(OriginMarker, false); }
 
 // Adds an icon for a kill. In a full row, it waits until the oldest icon has made room.
 void NHUDKillMarkSaver::AddKillMark(const std::string& sprite) {
+    const auto& iconTemplate = OriginMarker;
+    const auto& iconRow = MarkshowerRoot;
     auto& icons = MarkList;
     auto& waitingKills = waitList;
-    if (!OriginMarker || !MarkshowerRoot) return;
-    if (icons.size() < MaxShow) {
-        icons.push_back(Copy(&OriginMarker->Owner(), &MarkshowerRoot->Owner())->Get<Sprite>());
+    if (!iconTemplate || !iconRow) return;
+    const bool isRowFull = icons.size() >= MaxShow;
+    if (!isRowFull) {
+        icons.push_back(Copy(&iconTemplate->Owner(), &iconRow->Owner())->Get<Sprite>());
         return ShowMark(icons.back(), sprite);
     }
     waitingKills.push_back(sprite);
@@ -202,7 +210,8 @@ void NHUDKillMarkSaver::ShowMark(const Mark& mark, const std::string& sprite) {
 
 // Shows the waiting kills in a row of icons that is full: the oldest icon disappears, moves to the end of the
 // row, and shows the new kill there.
-Coroutine NHUDKillMarkSaver::MarkMover() {
+Coroutine NHUDKillMarkSaver::ShowWaitingKills() {
+    const auto& iconRow = MarkshowerRoot;
     auto& icons = MarkList;
     auto& waitingKills = waitList;
     constexpr double kHiddenSeconds = 0.2, kSecondsToNextKill = 0.6;
@@ -212,7 +221,7 @@ Coroutine NHUDKillMarkSaver::MarkMover() {
         icons.push_back(oldestIcon);
         oldestIcon->Owner().SetActive(false);
         co_await Seconds(kHiddenSeconds);
-        oldestIcon->Owner().SetSiblingIndex(MarkshowerRoot->Owner().ChildCount());
+        oldestIcon->Owner().SetSiblingIndex(iconRow->Owner().ChildCount());
         ShowMark(oldestIcon, waitingKills.front());
         waitingKills.pop_front();
         co_await Seconds(kSecondsToNextKill);
@@ -223,10 +232,11 @@ Coroutine NHUDKillMarkSaver::MarkMover() {
 
 namespace {
 
-// Values of a killing weapon's item id that stand for no weapon of a player.
+// For some deaths, the server sends one of these values instead of a weapon's item id.
 constexpr int kFallOutOfMap = 0, kBombExplosion = 110000004;
 
-// In a deathmatch, all names are white. Otherwise the red team's are red; in bomb matches, the attackers'.
+// In a deathmatch, all names are white. In bomb matches, the attackers' names are red and the defenders'
+// blue; in other modes, each name has the colour of its team.
 const Colour& KillListColour(const Game3rdPlayer& player) {
     if (hud::IsMode(ModeIndex_DeathMatch)) return hud::kWhite;
     const BombGameMode* bombMode = BombGameMode::Current();
@@ -241,24 +251,34 @@ bool IsPremiumItem(int itemID) {
 
 }  // namespace
 
-// Fills the line of the kill list: killer, weapon and victim. The killer's name is missing for deaths by a
-// fall or by the bomb. The pictures of premium weapons blink.
-void NHUDKillMessageSlot::SetInfomation(const Game3rdPlayer* killer, const Game3rdPlayer& killed,
-                                        int weaponItemID) {
-    const auto& blinkTween = _textureAlphaTween;
-    const bool isAccident = weaponItemID == kFallOutOfMap || weaponItemID == kBombExplosion ||
-                            weaponItemID == ItemManager::GetFixedItemID(eFixedItem::C4);
+// Shows killer, weapon and victim in this line of the kill list. The pictures of premium weapons blink.
+void NHUDKillMessageSlot::SetInfomation(const Game3rdPlayer* killer, const Game3rdPlayer& victim,
+                                        int causeOfDeath) {
+    const bool isFall = causeOfDeath == kFallOutOfMap;
+    const bool isBomb =
+        causeOfDeath == kBombExplosion || causeOfDeath == ItemManager::GetFixedItemID(eFixedItem::C4);
+    ShowNames(killer, victim, isFall || isBomb);
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(causeOfDeath);
+    if (weapon)
+        hud::ShowPicture(GunImage, weapon->szKillLogIcon);
+    else if (isFall)
+        hud::ShowPicture(GunImage, "");
+    SetPictureBlinking(IsPremiumItem(causeOfDeath));
+}
+
+// An accident, such as a fall, has no killer to name.
+void NHUDKillMessageSlot::ShowNames(const Game3rdPlayer* killer, const Game3rdPlayer& victim,
+                                    bool isAccident) {
     SetText(KillerNameText, killer && !isAccident ? killer->strUserName : "");
-    SetText(KilledNameText, killed.strUserName);
+    SetText(KilledNameText, victim.strUserName);
     if (killer) hud::SetColour(KillerNameText, KillListColour(*killer));
-    hud::SetColour(KilledNameText, KillListColour(killed));
+    hud::SetColour(KilledNameText, KillListColour(victim));
+}
 
-    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
-    if (weapon || weaponItemID == kFallOutOfMap)
-        hud::ShowPicture(GunImage, weapon ? weapon->szKillLogIcon : "");
-
+void NHUDKillMessageSlot::SetPictureBlinking(bool isBlinking) {
+    const auto& blinkTween = _textureAlphaTween;
     if (!blinkTween) return;
-    if (IsPremiumItem(weaponItemID)) {
+    if (isBlinking) {
         blinkTween->Restart();
     } else {
         blinkTween->Stop();
@@ -279,41 +299,51 @@ void NHUDKillMessage::AddPacketListner() {
                }));
 }
 
-// Adds a line to the list of kills, which disappears after a moment. Raids, in which all players fight
-// monsters together, have no such list. Lines that have disappeared are used again, and a new one is only
-// created if all are on the screen.
+// A player has died. Raids, in which all players fight monsters together, have no list of kills.
 void NHUDKillMessage::OnMsgSCDie(int victimIndex, int weaponItemID, int killerIndex) {
+    const auto victim = hud::FindPlayer(victimIndex), killer = hud::FindPlayer(killerIndex);
+    if (!victim || !OriginSlot || !KillMessageRoot || hud::IsMode(ModeIndex_AIRaid)) return;
+    AddKill(killer.Get(), *victim, weaponItemID);
+}
+
+// Returns a line that has disappeared, to use it again. Creates a new one only if all are on the screen.
+NHUDKillMessage::Line NHUDKillMessage::TakeHiddenLine() {
     const auto& lineTemplate = OriginSlot;
     auto& hiddenLines = OffSlots;
-    auto& visibleLines = ShowList;
-    const auto victim = hud::FindPlayer(victimIndex), killer = hud::FindPlayer(killerIndex);
-    if (!victim || !lineTemplate || !KillMessageRoot || hud::IsMode(ModeIndex_AIRaid)) return;
     if (hiddenLines.empty())
         hiddenLines.push_back(
             Copy(&lineTemplate->Owner(), &KillMessageRoot->Owner())->Get<NHUDKillMessageSlot>());
     const Line line = hiddenLines.back();
     hiddenLines.pop_back();
-    line->Owner().SetSiblingIndex(KillMessageRoot->Owner().ChildCount());  // below the other lines
+    return line;
+}
+
+// Adds a line at the bottom of the list of kills. The line disappears after a moment.
+void NHUDKillMessage::AddKill(const Game3rdPlayer* killer, const Game3rdPlayer& victim, int causeOfDeath) {
+    auto& visibleLines = ShowList;
+    const Line line = TakeHiddenLine();
+    line->Owner().SetSiblingIndex(KillMessageRoot->Owner().ChildCount());
     line->Owner().SetActive(true);
     if (line->AlphaTween) {
         line->AlphaTween->Stop();
         line->AlphaTween->SetValue(1);
     }
-    line->SetInfomation(killer.Get(), *victim, weaponItemID);
+    line->SetInfomation(killer, victim, causeOfDeath);
     visibleLines.push_back(line);
     if (!HiderCoroutine.IsRunning()) HiderCoroutine = RunCoroutine(HideCheck());
 }
 
 // Fades out the oldest line after a second. If there are too many lines, it fades at once, so the coroutine
 // waits in short steps and counts the lines after each.
-Coroutine NHUDKillMessage::HideCheck() {
+Coroutine NHUDKillMessage::HideOldLines() {
     auto& visibleLines = ShowList;
     auto& hiddenLines = OffSlots;
+    constexpr std::size_t kMaxVisibleLines = MaxShow;
     constexpr double kStepSeconds = 0.1;
     constexpr int kStepsVisible = 10;
     while (!visibleLines.empty()) {
         const Line line = visibleLines.front();
-        for (int step = 0; step < kStepsVisible && visibleLines.size() <= MaxShow; ++step)
+        for (int step = 0; step < kStepsVisible && visibleLines.size() <= kMaxVisibleLines; ++step)
             co_await Seconds(kStepSeconds);
         if (line->AlphaTween) line->AlphaTween->Restart();
         co_await Seconds(line->AlphaTween ? line->AlphaTween->duration : 0);

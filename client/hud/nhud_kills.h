@@ -27,10 +27,11 @@ public:
 
     engine::Ref<engine::Sprite> KillMarkImage;
     engine::Ref<engine::Label> KillMarkText;
-    engine::Ref<engine::Widget> KillMarkWidget;  // contains both; has a ScaleTween and an AlphaTween
+    // Contains the picture and the text of the mark. Has a ScaleTween and an AlphaTween.
+    engine::Ref<engine::Widget> KillMarkWidget;
     HAS_FIELDS(NHUDKillMarkShower)
 
-    void OnKill(int victimIndex, int killerIndex, int weaponItemID, int hitNode);
+    void OnKill(int victimIndex, int killerIndex, int weaponItemID, int hitBoxType);
     void OnLateJoin();  // the player has joined a running match
 
     void OnInit() override;
@@ -44,6 +45,7 @@ private:
     };
     engine::Coroutine ShowKillMark();
     void OnOwnKill(Game3rdPlayer& killer, const Game3rdPlayer& victim, bool isHeadShot);
+    void OnOtherPlayersKill(const Game3rdPlayer& killer, const Game3rdPlayer& victim);
     void ShowFirstKill(const Game3rdPlayer& killer, const std::string& victimName);
     void ClearOwnMarks();
     void Add(int type, float seconds = 0, std::string text = "");
@@ -71,7 +73,8 @@ private:
     static constexpr std::size_t MaxShow = 12;
 
     void ShowMark(const Mark& mark, const std::string& sprite);
-    engine::Coroutine MarkMover();
+    engine::Coroutine MarkMover() { return ShowWaitingKills(); }
+    engine::Coroutine ShowWaitingKills();
 
     std::deque<Mark> MarkList;         // the oldest first
     std::deque<std::string> waitList;  // sprites of the kills that aren't shown yet
@@ -88,7 +91,12 @@ public:
     engine::Ref<engine::AlphaTween> _textureAlphaTween;  // lets the picture of a premium weapon blink
     HAS_FIELDS(NHUDKillMessageSlot)
 
-    void SetInfomation(const Game3rdPlayer* killer, const Game3rdPlayer& killed, int weaponIndex);
+    // `causeOfDeath` is the item id of a weapon, or a value that stands for an accident.
+    void SetInfomation(const Game3rdPlayer* killer, const Game3rdPlayer& victim, int causeOfDeath);
+
+private:
+    void ShowNames(const Game3rdPlayer* killer, const Game3rdPlayer& victim, bool isAccident);
+    void SetPictureBlinking(bool isBlinking);
 };
 
 // The list of the latest kills of all players.
@@ -107,7 +115,10 @@ private:
     using Line = engine::Ref<NHUDKillMessageSlot>;
     static constexpr std::size_t MaxShow = 3;
 
-    engine::Coroutine HideCheck();
+    void AddKill(const Game3rdPlayer* killer, const Game3rdPlayer& victim, int causeOfDeath);
+    Line TakeHiddenLine();
+    engine::Coroutine HideCheck() { return HideOldLines(); }
+    engine::Coroutine HideOldLines();
 
     std::deque<Line> ShowList;   // the visible lines, the oldest first
     std::vector<Line> OffSlots;  // hidden lines to use again

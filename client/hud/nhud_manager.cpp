@@ -53,14 +53,22 @@ void NHUDManager::OnCreated() {
     BindMatch(MatchEvents::Instance());
 }
 
-// Initialises all elements at the beginning of a match, and shows those for a player, a raid or an observer.
 void NHUDManager::InitIalize() {
     NotificationManager::SetCurrent(notificationManager);
     Owner().SetActive(true);
+    InitElements();
+    ShowElementsForPlayer();
+}
+
+void NHUDManager::InitElements() {
     for (const auto& element : Owner().FindAllInDescendants<NHUDBase>()) {
         // Called through a handler, which catches exceptions: if one element fails, the others still work.
         Handler<>(element.Get(), &NHUDBase::Init)();
     }
+}
+
+// Shows the elements for an observer, for a raid, or for any other match.
+void NHUDManager::ShowElementsForPlayer() {
     const auto* me = GameRoom::me();
     const bool isObserver = me && me->TI == kObserverTeam;  // TI is the player's team
     if (isObserver)
@@ -133,12 +141,15 @@ void NHUDManager::Hide() {
 
 using Kind = NHUDWindow::Kind;
 
-// Only a question can be open together with another window, which is then in front: the player finishes
-// writing before answering.
+// Returns the window that gets Escape and Enter. If a question is open together with a text entry such as the
+// chat, that is the text entry: the player finishes writing before answering the question.
 Ref<NHUDWindow> NHUDManager::FrontWindow() const {
     Ref<NHUDWindow> front;
-    for (const auto& window : _windows)
-        if (window && window->IsOpen() && (!front || front->kind == Kind::Question)) front = window;
+    for (const auto& window : _windows) {
+        if (!window || !window->IsOpen()) continue;
+        const bool isInFront = !front || front->kind == Kind::Question;
+        if (isInFront) front = window;
+    }
     return front;
 }
 
@@ -169,8 +180,8 @@ bool NHUDManager::CapturesKeys() const {
     return (front && front->CapturesKeys()) || IsInputBlocked();
 }
 
-// Answers whether keys have no effect, as touches have none: while the HUD is invisible, for example during a
-// cut scene, while something loads, and while a popup blocks the screen.
+// Answers whether keys must be ignored. That is so whenever touches can't reach the HUD either: while it is
+// invisible, for example during a cut scene, while something loads, and while a popup blocks the screen.
 bool NHUDManager::IsInputBlocked() const {
     const auto panel = Owner().Get<Panel>();
     return (panel && panel->alpha == 0) || SubLoading::IsVisible() || PopupManager::IsActiveIssueToken();

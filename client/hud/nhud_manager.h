@@ -57,6 +57,8 @@ public:
     static void LoadEndGameScene();
 
 private:
+    void InitElements();
+    void ShowElementsForPlayer();
     template <class... Elements>
     void SetElementsShown(bool shown);
     void BindMatch(MatchEvents& match);  // in nhud_manager_bindings.cpp

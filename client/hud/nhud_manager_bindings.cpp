@@ -53,22 +53,27 @@ void HideOn(NHUDManager& hud, Signal<Args...>& event) {
     BindSignal<Element>(hud, event, [](Element& element, Args...) { element.Hide(); });
 }
 
+constexpr auto kStartObserving = [](NHUDObserveMenu& menu, auto...) {
+    if (GameCameraManager::isObserverTeam()) menu.OnRoundStartReady();
+};
+
 // Shows what happens before and after rounds, and keeps lists of players up to date.
 void BindMatchAndRounds(NHUDManager& hud, MatchEvents& match) {
     match.matchInitialised.Add({&hud, &NHUDManager::InitIalize});
     match.worldEntered.Add({&hud, &NHUDManager::EnterWorld});
     match.worldLeft.Add({&hud, &NHUDManager::ExitWorld});
     match.startCameraToggled.Add({&hud, &NHUDManager::SetStartCameraHudActive});
+    // An inactive HUD ignores the server's messages. An invisible one goes on working behind the loading
+    // screen.
     match.hudActiveChanged.Add({&hud, [&hud](bool shown) { hud.Owner().SetActive(shown); }});
     match.hudVisibilityChanged.Add({&hud, [&hud](bool visible) { visible ? hud.Show() : hud.Hide(); }});
 
-    const auto startObserving = [](NHUDObserveMenu& menu, auto...) {
-        if (GameCameraManager::isObserverTeam()) menu.OnRoundStartReady();
-    };
-    BindSignal<NHUDObserveMenu>(hud, match.roundCountdownStarted, startObserving);
+    BindSignal<NHUDObserveMenu>(hud, match.roundCountdownStarted, kStartObserving);
     BindSignal<NHUDRoundStart>(hud, match.roundCountdownStarted, &NHUDRoundStart::OnRoundStartReady);
     HideOn<NHUDRoundStart>(hud, match.roundCountdownEnded);
-    HideOn<NHUDRoundStart>(hud, match.roundEnded);  // a player who waited for this round sees its result
+    // NHUDRoundStart tells players who joined late to wait for the next round. It hides at the end of the
+    // round, so that they see the result.
+    HideOn<NHUDRoundStart>(hud, match.roundEnded);
     BindSignal<NHUDMatchInfo>(hud, match.roundEnded, &NHUDMatchInfo::OnRecRoundStartReady);
 
     BindSignal<NHUDTabBoard>(hud, match.playerJoined, &NHUDTabBoard::OnMsgSCPlayerIn);
@@ -76,31 +81,43 @@ void BindMatchAndRounds(NHUDManager& hud, MatchEvents& match) {
                                 [](NHUDPlayerHpBar& namePlates, int characterIndex, int /*team*/) {
                                     namePlates.OnPlayerIn(characterIndex);
                                 });
+}
+
+// Prepares the HUD of a player who has joined a running match.
+void BindLateJoin(NHUDManager& hud, MatchEvents& match) {
     HideOn<NHUDPlayerHpBar>(hud, match.joinedInProgress);
     BindSignal<NHUDScoreBoard>(hud, match.joinedInProgress, &NHUDScoreBoard::OnLateJoin);
     BindSignal<NHUDKillMarkShower>(hud, match.joinedInProgress, &NHUDKillMarkShower::OnLateJoin);
-    BindSignal<NHUDObserveMenu>(hud, match.joinedInProgress, startObserving);
+    BindSignal<NHUDObserveMenu>(hud, match.joinedInProgress, kStartObserving);
     BindSignal<NHUDRoundStart>(hud, match.joinedInProgress, &NHUDRoundStart::OnLateJoin);
 }
 
-// Shows and hides elements when the local player spawns, is hit, dies or watches others.
-void BindLocalPlayer(NHUDManager& hud, MatchEvents& match) {
+// Changes between the HUD of a living player and that of a dead one who watches others.
+void BindSpawnAndDeath(NHUDManager& hud, MatchEvents& match) {
     HideOn<NHUDObservInfo>(hud, match.localPlayerSpawned);
     ShowOn<NHUDPlayerInfomation>(hud, match.localPlayerSpawned);
     ShowOn<NHUDPlayerHpBar>(hud, match.localPlayerSpawned);  // hidden until now for a player who joined late
     ShowOn<NHUDMobileInputUI>(hud, match.localPlayerSpawned);
     BindSignal<NHUDMobileInputUI>(hud, match.localPlayerSpawned, &NHUDMobileInputUI::ShowLiveUI);
+    HideOn<NHUDFlashBang>(hud, match.localPlayerSpawned);
+
+    BindSignal<NHUDRespawn>(hud, match.localPlayerDied, &NHUDRespawn::RespawnStart);
+
     BindSignal<NHUDMobileInputUI>(hud, match.observingStarted, &NHUDMobileInputUI::ShowObserverUI);
     HideOn<NHUDPlayerInfomation>(hud, match.observingStarted);
     ShowOn<NHUDObservInfo>(hud, match.observingStarted);
     HideOn<NHUDObservInfo>(hud, match.nobodyToObserve);
+
     BindSignal<NHUDObservInfo>(hud, match.viewedPlayerChanged, &NHUDObservInfo::OnUpdate);
-    BindSignal<NHUDRespawn>(hud, match.localPlayerDied, &NHUDRespawn::RespawnStart);
-    BindSignal<NHUDHitEffect>(hud, match.damageTaken, &NHUDHitEffect::OnDamage);
     BindSignal<NHUDHitEffect>(hud, match.viewedPlayerChanged, &NHUDHitEffect::ClearEffects);
-    BindSignal<NHUDFlashBang>(hud, match.playerBlinded, &NHUDFlashBang::ShowFlashBangScreen);
     HideOn<NHUDFlashBang>(hud, match.viewedPlayerChanged);
-    HideOn<NHUDFlashBang>(hud, match.localPlayerSpawned);
+}
+
+// Shows damage, flash-bangs, and the progress of actions that take time.
+void BindEffectsAndProgress(NHUDManager& hud, MatchEvents& match) {
+    BindSignal<NHUDHitEffect>(hud, match.damageTaken, &NHUDHitEffect::OnDamage);
+    BindSignal<NHUDFlashBang>(hud, match.playerBlinded, &NHUDFlashBang::ShowFlashBangScreen);
+    // A lambda, because ShowProgress has two overloads.
     BindSignal<NHUDProgressBar>(hud, match.progressStarted,
                                 [](NHUDProgressBar& bar, int textID, float seconds, const Handler<>& onDone) {
                                     bar.ShowProgress(textID, seconds, onDone);
@@ -121,17 +138,18 @@ void BindWeapons(NHUDManager& hud, MatchEvents& match) {
     BindSignal<NHUDWeaponChange>(hud, match.pickupWithdrawn, &NHUDWeaponChange::HideWeaponChange);
 }
 
+// Returns the chat of the HUD, or null. GetHUD wouldn't find it, because the layout contains a derived class.
+Ref<NHUDChatting> FindChat(NHUDManager& hud) { return hud.Owner().FindInDescendants<NHUDChatting>(); }
+
 // Shows prompts, chat messages, changed settings and the menu.
 void BindMessagesAndMenu(NHUDManager& hud, MatchEvents& match) {
     BindSignal<NHUDMessageShower>(hud, match.promptShown, &NHUDMessageShower::ShowMessage);
     BindSignal<NHUDMessageShower>(hud, match.promptHidden, &NHUDMessageShower::HIdeMessage);
     match.chatMessageAdded.Add({&hud, [&hud](const std::string& line, ChattingType type) {
-                                    if (const auto chat = hud.Owner().FindInDescendants<NHUDChatting>())
-                                        chat->AddMessage(line, type);
+                                    if (const auto chat = FindChat(hud)) chat->AddMessage(line, type);
                                 }});
     match.settingChanged.Add({&hud, [&hud](const std::string& line) {
-                                  if (const auto chat = hud.Owner().FindInDescendants<NHUDChatting>())
-                                      chat->ShowSettingChange(line);
+                                  if (const auto chat = FindChat(hud)) chat->ShowSettingChange(line);
                               }});
     ShowOn<NHUDGameMenu>(hud, match.menuRequested);
 }
@@ -150,9 +168,9 @@ void BindBomb(NHUDManager& hud, MatchEvents& match) {
     BindSignal<NHUDMobileInputUI>(hud, match.canDefuse, &NHUDMobileInputUI::EnableDisarmBomb);
 }
 
-// Shows the stages, scores and boss monsters of a raid, and offers dead players to revive.
+// Shows the stages, scores and boss monsters of a raid, and lets dead players choose to be revived.
 void BindRaid(NHUDManager& hud, PVE::RaidEvents& raid) {
-    raid.reviveMenu = hud.GetHUD<NHUDZombieReviveMenu>();
+    raid.reviveMenu = hud.GetHUD<NHUDZombieReviveMenu>();  // the raid asks the menu whether it is open
     BindSignal<NHUDZombieStageInfo>(hud, raid.stageStarted, &NHUDZombieStageInfo::ShowStageInfo);
     BindSignal<NHUDZombieScoreBoard>(hud, raid.goalsReset, &NHUDZombieScoreBoard::ResetGoalValues);
     BindSignal<NHUDZombieScoreBoard>(hud, raid.goalAdded, &NHUDZombieScoreBoard::InitGoalUi);
@@ -174,16 +192,20 @@ void BindRaid(NHUDManager& hud, PVE::RaidEvents& raid) {
 
 }  // namespace
 
-// Connects the HUD with a new match: sets what the match asks of the HUD, then subscribes to its events.
+// Connects the HUD with a new match: gives the match pointers to the elements that it has to ask for
+// something, such as touch input, and subscribes to its events.
 void NHUDManager::BindMatch(MatchEvents& match) {
     match.hud = this;
     match.touchInput = GetHUD<NHUDMobileInputUI>();
     match.crossHair = GetHUD<NHUDCrossHair>();
+    // The match can outlive the HUD, so it only gets weak references, which become null.
     match.needsCursor = [hud = match.hud] { return hud && hud->NeedsPointer(); };
     match.isChatClosing = [chat = GetHUD<NHUDMobileChatting>()] { return chat && chat->IsAboutToClose(); };
 
     BindMatchAndRounds(*this, match);
-    BindLocalPlayer(*this, match);
+    BindLateJoin(*this, match);
+    BindSpawnAndDeath(*this, match);
+    BindEffectsAndProgress(*this, match);
     BindWeapons(*this, match);
     BindMessagesAndMenu(*this, match);
     BindBomb(*this, match);

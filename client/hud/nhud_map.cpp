@@ -44,7 +44,7 @@ struct PropInfomation {
     float iconSize;  // factor for the size of the sprite in the atlas
     Colour colour;
 };
-// By NHUDMap::MinimapPropType.
+// The icon of each type of object; the index is NHUDMap::MinimapPropType.
 constexpr std::array<PropInfomation, 10> kIcons{{{"", 0, 1, hud::kWhite},
                                                  {"icon_updown", 3, 2, hud::kWhite},
                                                  {"ping_icon", 2, 2, hud::kGreen},
@@ -69,7 +69,7 @@ bool IsEnemyOfWatched(const Game3rdPlayer& player) {
     return !watched || !hud::Mode()->IsSameTeam(*watched, player);
 }
 
-// Shows the picture for this type of object. Nothing has to change if the icon has shown it before.
+// Gives the icon the picture for this type of object, unless it already has it.
 void ShowIconType(NHUDMinimapProps& icon, NHUDMap::MinimapPropType type) {
     if (icon.IconType == type) return;
     icon.IconType = type;
@@ -79,6 +79,17 @@ void ShowIconType(NHUDMinimapProps& icon, NHUDMap::MinimapPropType type) {
     icon.Icon->colour = appearance.colour;
     icon.Icon->SizeToImage();
     icon.Icon->size *= appearance.iconSize;
+}
+
+// Once the bomb is planted, attackers see only that site. Defenders see both sites until somebody of their
+// team has found the bomb: from then on, the icon of the bomb shows them where to go.
+bool IsSiteVisible(const BombGameMode& mode, const BombGamePlayer& me, eBombSite site) {
+    const eBombSite siteWithBomb = mode._curBombSite;
+    const bool isPlantedElsewhere = siteWithBomb != BOBMSITE_NONE && siteWithBomb != site;
+    const bool hasTeamFoundBomb = mode.IsReceiveFindOutC4;
+    if (me.PlayerRule == BombGamePlayer::BombRule::Attack) return !isPlantedElsewhere;
+    if (me.PlayerRule == BombGamePlayer::BombRule::Defense) return !hasTeamFoundBomb;
+    return true;
 }
 
 glm::vec2 Rotate(const glm::vec2& position, float degrees) {
@@ -143,27 +154,23 @@ void NHUDMap::AddPlayerIcons() {
     }
 }
 
-// Shows the bomb sites and where the bomb lies. Once the bomb is planted, attackers see only that site.
-// Defenders see both sites until somebody of their team has found the bomb, and the bomb itself only after
-// that.
+// Shows the bomb sites and where the bomb lies. Defenders see the bomb only after their team has found it.
 void NHUDMap::AddBombIcons() {
     const BombGameMode* bombMode = BombGameMode::Current();
     const auto me = bombMode ? bombMode->GetBombPlayer() : nullptr;
     if (!me) return;
-    const bool isAttacker = me->PlayerRule == BombGamePlayer::BombRule::Attack;
-    const bool isDefender = me->PlayerRule == BombGamePlayer::BombRule::Defense;
-    const bool isPlanted = bombMode->_curBombSite != BOBMSITE_NONE;
-    const bool hasTeamFoundBomb = bombMode->IsReceiveFindOutC4;
     for (const auto& [site, iconType, objectName] :
          {std::tuple(BOBMSITE_A, BoomSiteA, "BombSite1"), std::tuple(BOBMSITE_B, BoomSiteB, "BombSite2")}) {
-        const bool isPlantedElsewhere = isPlanted && bombMode->_curBombSite != site;
-        const bool isHidden = (isAttacker && isPlantedElsewhere) || (isDefender && hasTeamFoundBomb);
         const auto siteObject = World::current->Find(objectName);
-        if (!isHidden && siteObject) AddUprightIcon(iconType, siteObject->Global().position);
+        if (siteObject && IsSiteVisible(*bombMode, *me, site))
+            AddUprightIcon(iconType, siteObject->Global().position);
     }
-    const auto droppedBomb = bombMode->DroppedC4ActiveSelf() ? bombMode->GetDroppedC4Transform() : nullptr;
-    if (droppedBomb && (!isDefender || hasTeamFoundBomb))
-        AddUprightIcon(DropedC4, droppedBomb->Global().position);
+    const bool isOnGround = bombMode->DroppedC4ActiveSelf();  // dropped or planted
+    const auto bombOnGround = isOnGround ? bombMode->GetDroppedC4Transform() : nullptr;
+    const bool isDefender = me->PlayerRule == BombGamePlayer::BombRule::Defense;
+    const bool hasTeamFoundBomb = bombMode->IsReceiveFindOutC4;
+    if (bombOnGround && (!isDefender || hasTeamFoundBomb))
+        AddUprightIcon(DropedC4, bombOnGround->Global().position);
 }
 
 // In a raid, shows living monsters and the boxes that still contain something.
@@ -182,8 +189,10 @@ void NHUDMap::AddUprightIcon(MinimapPropType type, const glm::vec3& position) {
 // Shows one more icon at a position of the world, rotated by so many degrees on the map. All icons are placed
 // again in each frame, for which the objects of the last frame are reused.
 void NHUDMap::AddIcon(MinimapPropType type, const glm::vec3& position, float rotation) {
-    if (_iconCount == _icons.size()) {
-        const auto copy = OriginProp ? Copy(&OriginProp->Owner(), RotationObject) : nullptr;
+    const auto& iconTemplate = OriginProp;
+    const bool needsNewIcon = _iconCount == _icons.size();
+    if (needsNewIcon) {
+        const auto copy = iconTemplate ? Copy(&iconTemplate->Owner(), RotationObject) : nullptr;
         _icons.push_back(copy ? copy->Get<NHUDMinimapProps>() : nullptr);
     }
     const auto& icon = _icons[_iconCount];
@@ -224,27 +233,38 @@ float NHUDMinimap::MapRotation() const {
     return watched ? HeadingOf(*watched) : 0;
 }
 
-// Keeps the watched player in the centre of the minimap, and shows the name of the area where they are. The
-// plus and minus keys change the scale.
 void NHUDMinimap::OnUpdate() {
+    HandleZoomKeys();
+    const auto watched = hud::WatchedPlayer();
+    const bool hasMap = _isActive;
+    if (hasMap && watched) CentreOnPlayer(*watched);
+    ShowAreaName(watched);
+    NHUDMap::OnUpdate();
+}
+
+// Changes the scale by 1 per second while the plus or minus key is held.
+void NHUDMinimap::HandleZoomKeys() {
     const Controls& controls = Controls::Instance();
-    // A held key changes the scale by 1 per second.
     const auto zoomStep = static_cast<float>(World::current->clock.deltaTime);
     if (controls.IsHeld('=') || controls.IsHeld(keys::KeypadPlus))
         UpdateMinimapScale(_miniMapScale + zoomStep);
     if (controls.IsHeld('-') || controls.IsHeld(keys::KeypadMinus))
         UpdateMinimapScale(_miniMapScale - zoomStep);
-    const auto watched = hud::WatchedPlayer();
-    if (_isActive && watched) {
-        const glm::vec2 playerOnMap = GetRaderTargetPos(watched->GetPos());
-        MapTexture->Owner().SetLocalPosition({-playerOnMap, 0});
-        RotationObject->SetLocalRotation(AxisAngle({0, 0, 1}, MapRotation()));
-    }
+}
+
+// Moves and turns the map, so that the player stays in its centre and always looks up.
+void NHUDMinimap::CentreOnPlayer(const Game3rdPlayer& player) {
+    const glm::vec2 playerOnMap = GetRaderTargetPos(player.GetPos());
+    MapTexture->Owner().SetLocalPosition({-playerOnMap, 0});
+    RotationObject->SetLocalRotation(AxisAngle({0, 0, 1}, MapRotation()));
+}
+
+// Shows the name of the area where the player is, if that area has one.
+void NHUDMinimap::ShowAreaName(const Ref<Game3rdPlayer>& player) {
     const auto area = std::ranges::find_if(_areas, [&](const auto& candidate) {
-        return watched && candidate && candidate->Contains(watched->GetPos());
+        return player && candidate && candidate->Contains(player->GetPos());
     });
     hud::SetText(AreaNameLabel, area == _areas.end() ? "" : UILabelEx::GetString((*area)->areaName));
-    NHUDMap::OnUpdate();
 }
 
 bool NHUDMinimap::Covers(Widget& widget) const {

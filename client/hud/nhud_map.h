@@ -98,6 +98,9 @@ public:
 private:
     float MapRotation() const override;
     void UpdateMinimapScale(float value);
+    void HandleZoomKeys();
+    void CentreOnPlayer(const Game3rdPlayer& player);
+    void ShowAreaName(const engine::Ref<Game3rdPlayer>& player);
 
     std::vector<engine::Ref<AreaPosName>> _areas;
 };

@@ -19,14 +19,19 @@ public:
     HAS_FIELDS(NHUDMatchInfo)
 
     void OnInit() override { Hide(); }
-    void OnRecRoundStartReady(int winTeam, bool isSideChange);  // winTeam is -1 for a draw
+    // Shows who has won the round; winTeam is -1 for a draw. In spite of its name, this is called when a
+    // round has ended.
+    void OnRecRoundStartReady(int winTeam, bool isSideChange) { ShowRoundResult(winTeam, isSideChange); }
 
 private:
-    engine::Coroutine Anima(int winTeam, bool isSideChange);
+    void ShowRoundResult(int winTeam, bool isSideChange);
+    const engine::Ref<engine::Label>& ResultLabel(int winTeam) const;
+    void MakeInvisible();
+    engine::Coroutine Anima(int winTeam, bool isSideChange) { return PlayResult(winTeam, isSideChange); }
+    engine::Coroutine PlayResult(int winTeam, bool isSideChange);
     engine::Coroutine ChangeSides(double startTime);
     void Fade(const engine::Ref<engine::Widget>& widget, float alpha, float seconds);
-    // Colours the icons of attack and defence. At 0 the red team attacks, at 1 the blue team.
-    void SetSideColours(float blueAttacks);
+    void SetSideColours(float blueAttackFraction);
 
     engine::CoroutineHandle AnimaCo;
 };

@@ -43,7 +43,8 @@ namespace {
 
 constexpr int kJumpKey = ' ', kZoomKey = 'z';
 
-// Positions of the current finger in screen units: where it is, and where it came down.
+// Positions of the finger that caused the current event, in units of the HUD's layout: where it is, and where
+// it came down.
 glm::vec2 FingerPosition() { return Screen::Instance().ToUnits(UiEvent::Current().position); }
 glm::vec2 PressPosition() { return Screen::Instance().ToUnits(UiEvent::Current().pressPosition); }
 
@@ -51,9 +52,9 @@ void SetEnlarged(const Ref<TouchArea>& button, bool isEnlarged) {
     if (const auto tween = button ? button->Owner().Get<ScaleTween>() : nullptr) tween->Play(isEnlarged);
 }
 
-// Answers whether the finger came down before the touched widget appeared, see Ui::AttachHeldFinger. Such a
-// finger turns the view, but it isn't meant to fire.
-bool HasMovedBeforePress() { return UiEvent::Current().position != UiEvent::Current().pressPosition; }
+// A finger that was already on the screen when the widget appeared gets its press event late, after it has
+// moved (see Ui::AttachHeldFinger). Such a finger turns the view, but it isn't meant to fire.
+bool WasDownBeforeWidgetAppeared() { return UiEvent::Current().position != UiEvent::Current().pressPosition; }
 
 const WEAPONINFO* MyWeapon() {
     return hud::LocalPlayer() ? hud::LocalPlayer()->RequestedWeaponInfo() : nullptr;
@@ -99,7 +100,8 @@ namespace {
 class FixedPositionHandler : public FireButtonHandler {
 public:
     using FireButtonHandler::FireButtonHandler;
-    // A touch near the button fires, unless another button is nearer, which the player has missed.
+    // A touch near the button fires, unless another button is nearer: then the player probably meant that
+    // one.
     bool IsMeant() const override {
         if (glm::length(OffsetFromHome()) > kReach) return false;
         const float reachInPixels = kReach * Screen::Instance().PixelsPerUnit();
@@ -121,8 +123,9 @@ public:
     }
 
 private:
-    static constexpr float kReach = 110;    // how far from the button a finger still counts, in screen units
-    static constexpr float kFarthest = 90;  // how far the button follows a finger that goes farther than that
+    // In units of the HUD's layout: how far from the button a finger still counts, and how far the button
+    // moves from its place at most, even if the finger goes farther.
+    static constexpr float kReach = 110, kFarthest = 90;
 
     glm::vec2 Home() const {
         const auto parent = _button ? _button->Owner().Parent() : nullptr;
@@ -168,27 +171,31 @@ void NHUDMobileInputUI::OnInit() {
 // view.
 void NHUDMobileInputUI::BindTouchAreas() {
     using Self = NHUDMobileInputUI;
-    if (MoveInput) {
-        MoveInput->onPress.Add({this, &Self::OnMovePress});
-        MoveInput->onDrag.Add({this, &Self::OnMoveDrag});
-        MoveInput->onRelease.Add({this, &Self::OnMoveRelease});
+    const auto& stickArea = MoveInput;
+    const auto& freeArea = AimInput;  // the part of the screen without buttons
+    const auto& areasWithButtons = DragAreas;
+    const auto& scoreButton = _infoBtn;
+    if (stickArea) {
+        stickArea->onPress.Add({this, &Self::OnMovePress});
+        stickArea->onDrag.Add({this, &Self::OnMoveDrag});
+        stickArea->onRelease.Add({this, &Self::OnMoveRelease});
     }
-    if (AimInput) AimInput->onPress.Add({this, &Self::OnAimClick});
+    if (freeArea) freeArea->onPress.Add({this, &Self::OnAimClick});
 
-    std::vector<Ref<TouchArea>> areasThatTurnView = DragAreas;
-    areasThatTurnView.insert(areasThatTurnView.end(), {AimInput, FireBtn});
+    std::vector<Ref<TouchArea>> areasThatTurnView = areasWithButtons;
+    areasThatTurnView.insert(areasThatTurnView.end(), {freeArea, FireBtn});
     for (const auto& area : areasThatTurnView) {
         if (!area) continue;
         area->onDragStart.Add({this, &Self::OnAimDragStart});
         area->onDrag.Add({this, &Self::OnAimDrag});
         area->onDragEnd.Add({this, &Self::OnAimDragEnd});
     }
-    for (const auto& area : {AimInput, FireBtn})
+    for (const auto& area : {freeArea, FireBtn})
         if (area) area->onRelease.Add({this, &Self::OnAimRelease});
     if (FireBtn) FireBtn->onPress.Add({this, &Self::OnFirePress});
-    if (_infoBtn) {
-        _infoBtn->onPress.Add({this, [this] { OnInfoBtnPress(true); }});
-        _infoBtn->onRelease.Add({this, [this] { OnInfoBtnPress(false); }});
+    if (scoreButton) {
+        scoreButton->onPress.Add({this, [this] { OnInfoBtnPress(true); }});
+        scoreButton->onRelease.Add({this, [this] { OnInfoBtnPress(false); }});
     }
 }
 
@@ -198,22 +205,29 @@ void NHUDMobileInputUI::AddPacketListner() {
                }));
 }
 
-// The player reads the key of one pressed button in each frame. If two buttons were pressed at once, the
-// second key follows here. Then this updates which controls show and which finger fires.
 void NHUDMobileInputUI::OnFrame() {
-    auto& pressedKey = ButtonKeyCode;
-    if (pressedKey == 0) {
-        pressedKey = _nextKeyCode;
-        _nextKeyCode = 0;
-    }
+    PassOnNextKey();
     UpdateVisibility();
     for (const auto& area : {MoveInput, AimInput, FireBtn}) Ui::current->AttachHeldFinger(area);
-    if (IsFire) {
-        // A finger that hasn't moved for a minute has left the screen without a message from the system.
-        constexpr double kMaxSilentSeconds = 60;
-        _trigger.ReleaseIfSilent(kMaxSilentSeconds);
-        UpdateTrigger();
-    }
+    const bool isFiring = IsFire;
+    if (isFiring) ReleaseSilentFinger();
+}
+
+// GamePlayer reads only one pressed button in each frame. If two were pressed at once, this passes on the
+// second one in the next frame.
+void NHUDMobileInputUI::PassOnNextKey() {
+    auto& pressedKey = ButtonKeyCode;
+    if (pressedKey != 0) return;  // not read yet
+    pressedKey = _nextKeyCode;
+    _nextKeyCode = 0;
+}
+
+// Stops firing if the finger hasn't moved for a minute, because it has then left the screen without a message
+// from the system.
+void NHUDMobileInputUI::ReleaseSilentFinger() {
+    constexpr double kMaxSilentSeconds = 60;
+    _trigger.ReleaseIfSilent(kMaxSilentSeconds);
+    UpdateTrigger();
 }
 
 void NHUDMobileInputUI::UpdateVisibility() {
@@ -244,8 +258,8 @@ void NHUDMobileInputUI::ShowLiveUI() {
     OnFireEnd();
     ClearAimDelta();
     _trigger = {};
-    _fireFinger.reset();
-    _buttonFinger.reset();
+    _firingFinger.reset();
+    _fingerOnFireButton.reset();
     ButtonKeyCode = _nextKeyCode = 0;
     CancelDelayedShot();
     if (_fireBtnHandler) _fireBtnHandler->GoHome();
@@ -268,7 +282,7 @@ void NHUDMobileInputUI::CentreStick() {
 // Answers whether a finger at this position, in pixels, pulls the stick. A palm that lies on the screen rolls
 // by some millimetres, which doesn't count.
 static bool IsPulling(const glm::vec2& fingerPosition) {
-    constexpr float kMinDistance = 50;  // from where the finger came down, in screen units
+    constexpr float kMinDistance = 50;  // from where the finger came down, in units of the HUD's layout
     return glm::distance(Screen::Instance().ToUnits(fingerPosition), PressPosition()) >= kMinDistance;
 }
 
@@ -290,30 +304,34 @@ void NHUDMobileInputUI::OnMoveDrag() {
     UpdateStick();
 }
 
-// A silent finger in the centre of the stick keeps it for longer, because the player may stand still to
-// defuse the bomb. It loses the stick only when another finger has pulled without effect and is lifted.
+// A finger that rests in the centre of the stick and sends no events keeps the stick, even if another finger
+// pulls, because the player may stand still to defuse the bomb. Only when that other finger is lifted does
+// the resting one lose the stick.
 void NHUDMobileInputUI::OnMoveRelease() {
     if (_stickPower == 0 && IsPulling(UiEvent::Current().position)) _stick.Drag();
     _stick.Release();
     UpdateStick();
 }
 
-// Moves the stick to the finger that holds it, and sets the player's direction and speed by it. The trembling
-// of a resting finger has no effect, because any step would interrupt planting or defusing the bomb.
+// Moves the stick with the finger that holds it. Events of other fingers leave it as it is.
 void NHUDMobileInputUI::UpdateStick() {
+    auto& stickFinger = _currTouchID;
+    const bool hasNewFinger = stickFinger != _stick.FingerId();
+    stickFinger = _stick.FingerId();
+    if (hasNewFinger) CentreStick();
+    const bool isEventOfStickFinger = stickFinger == UiEvent::Current().fingerId;
+    if (isEventOfStickFinger) PullStick(PressPosition(), FingerPosition());
+}
+
+// Sets the player's direction and speed by the finger's distance from the stick's centre. The trembling of a
+// resting finger has no effect, because any step would interrupt planting or defusing the bomb.
+void NHUDMobileInputUI::PullStick(const glm::vec2& centre, const glm::vec2& finger) {
     const auto& circle = StickArea;
     const auto& knob = StickIn;
     const auto& stickRadius = stickAreaSize;
-    auto& stickFinger = _currTouchID;
     auto& knobOffset = _stickDir;    // also the direction in which the player walks
-    constexpr float kDeadZone = 10;  // in screen units
-    const bool isOtherFinger = stickFinger != _stick.FingerId();
-    stickFinger = _stick.FingerId();
-    if (isOtherFinger) CentreStick();
-    if (stickFinger != UiEvent::Current().fingerId) return;
-
-    const glm::vec2 centre = PressPosition();
-    const glm::vec2 offset = FingerPosition() - centre;
+    constexpr float kDeadZone = 10;  // in units of the HUD's layout
+    const glm::vec2 offset = finger - centre;
     const float distance = glm::length(offset);
     const glm::vec2 direction = distance > 0 ? offset / distance : glm::vec2(0);
     // Near the edge of the screen, a shorter way is enough for full speed.
@@ -328,11 +346,11 @@ void NHUDMobileInputUI::UpdateStick() {
 
 // A finger touches the area that turns the view. If it comes down near the fire button, it fires, too.
 void NHUDMobileInputUI::OnAimClick() {
-    if (HasMovedBeforePress()) return;
+    if (WasDownBeforeWidgetAppeared()) return;
     if (_fireBtnHandler->IsMeant()) OnFirePress();
     const int finger = UiEvent::Current().fingerId;
-    const bool isButtonHeldByOther = _buttonFinger && _buttonFinger != finger;
-    if (!isButtonHeldByOther && _fireBtnHandler->OnClickEvent()) _buttonFinger = finger;
+    const bool isButtonHeldByOther = _fingerOnFireButton && _fingerOnFireButton != finger;
+    if (!isButtonHeldByOther && _fireBtnHandler->OnClickEvent()) _fingerOnFireButton = finger;
 }
 
 void NHUDMobileInputUI::OnAimDragStart() {
@@ -343,15 +361,25 @@ void NHUDMobileInputUI::OnAimDragStart() {
 void NHUDMobileInputUI::OnAimDrag() {
     _trigger.Drag();
     UpdateTrigger();
-    if (_buttonFinger == UiEvent::Current().fingerId) _fireBtnHandler->OnDragEvent();
+    if (_fingerOnFireButton == UiEvent::Current().fingerId) _fireBtnHandler->OnDragEvent();
     TurnView();
 }
 
-// Turns the view after the finger. The view stays half a pixel behind, so that the trembling of a resting
-// finger doesn't turn it.
+// Turns the view after the finger.
 void NHUDMobileInputUI::TurnView() {
-    constexpr float kSlack = 0.5f;                   // pixels
-    constexpr glm::vec2 kDeltaPerScreen(120, 2.5f);  // what a drag across the whole screen adds to AngleDelta
+    // What a drag across the whole screen adds to AngleDelta, in the units that GamePlayer expects.
+    constexpr glm::vec2 kDeltaPerScreen(120, 2.5f);
+    const glm::vec2 step = FollowFinger();
+    const bool isResting = step == glm::vec2(0);
+    if (isResting) return;
+    AngleDelta += step / Screen::Instance().size * kDeltaPerScreen;
+    if (const auto aim = NHUDUtil::instance()) aim->CheckDragAssist(UiEvent::Current().movement);
+}
+
+// Returns how far the view follows the finger in this event, in pixels. The view stays half a pixel behind,
+// so that the trembling of a resting finger doesn't turn it.
+glm::vec2 NHUDMobileInputUI::FollowFinger() {
+    constexpr float kSlack = 0.5f;  // pixels
     const UiEvent& event = UiEvent::Current();
     const glm::vec2 previousPosition = event.position - event.movement;
     glm::vec2& followedTo = _viewFollowedTo.try_emplace(event.fingerId, previousPosition).first->second;
@@ -360,19 +388,18 @@ void NHUDMobileInputUI::TurnView() {
 
     const glm::vec2 offset = event.position - followedTo;
     const float distance = glm::length(offset);
-    if (distance <= kSlack) return;
+    if (distance <= kSlack) return glm::vec2(0);
     const glm::vec2 step = offset * (1 - kSlack / distance);
     followedTo += step;
-    AngleDelta += step / Screen::Instance().size * kDeltaPerScreen;
-    if (const auto aim = NHUDUtil::instance()) aim->CheckDragAssist(event.movement);
+    return step;
 }
 
 void NHUDMobileInputUI::OnAimDragEnd() { _viewFollowedTo.erase(UiEvent::Current().fingerId); }
 
 void NHUDMobileInputUI::OnAimRelease() {
     OnFireRelease();
-    if (_buttonFinger != UiEvent::Current().fingerId) return;
-    _buttonFinger.reset();
+    if (_fingerOnFireButton != UiEvent::Current().fingerId) return;
+    _fingerOnFireButton.reset();
     _fireBtnHandler->OnDragEndEvent();
 }
 
@@ -380,36 +407,39 @@ void NHUDMobileInputUI::OnAimRelease() {
 
 void NHUDMobileInputUI::SetFire(bool isFire) {
     IsFire = isFire;
-    // Stays set until the player has read it, because another finger may fire again in the same frame.
+    // Stays set until GamePlayer has read it, because another finger may fire again in the same frame.
     if (!isFire) IsCancelFire = true;
 }
 
 void NHUDMobileInputUI::OnFirePress() {
-    if (HasMovedBeforePress()) return;
+    if (WasDownBeforeWidgetAppeared()) return;
     _trigger.Press();
     UpdateTrigger();
 }
 
 void NHUDMobileInputUI::OnFireRelease() {
-    _trigger.Drag();  // the finger was there until now, so it counts before it is released
+    _trigger.Drag();  // a finger that was on the screen until now isn't a silent one
     _trigger.Release();
     UpdateTrigger();
 }
 
 // Starts or stops firing when another finger has got hold of the fire button, or none holds it any more.
-// Firing ends with the finger that began it, even if the player has changed weapons meanwhile.
 void NHUDMobileInputUI::UpdateTrigger() {
-    const auto previousFinger = _fireFinger;
-    _fireFinger = _trigger.FingerId();
-    if (_fireFinger == previousFinger) return;
-    const auto delayFire = FindDelayFire();
-    if (previousFinger) OnFireEnd();
-    if (!_fireFinger) {
-        if (delayFire) delayFire->OnReleaseFire();
-        return;
-    }
-    _buttonFinger = _fireFinger;
+    const auto previousFinger = _firingFinger;
+    _firingFinger = _trigger.FingerId();
+    if (_firingFinger == previousFinger) return;
+    if (previousFinger) OnFireEnd();  // even if the player has changed weapons since the finger came down
+    if (_firingFinger)
+        BeginFire();
+    else if (const auto delayFire = FindDelayFire())
+        delayFire->OnReleaseFire();
+}
+
+// Fires until the finger is lifted. Sniper rifles only fire when it is lifted.
+void NHUDMobileInputUI::BeginFire() {
+    _fingerOnFireButton = _firingFinger;  // the button on the screen follows this finger
     if (!MyWeapon()) return;
+    const auto delayFire = FindDelayFire();
     const bool firesOnRelease = delayFire && delayFire->OnPressFire();
     if (firesOnRelease) return;
     SetFire(true);
@@ -430,7 +460,7 @@ void NHUDMobileInputUI::CancelDelayedShot() {
 void NHUDMobileInputUI::Clear() {
     auto& pressedKey = ButtonKeyCode;
     auto& keyForNextFrame = _nextKeyCode;
-    const bool mayBeFiring = IsFire || IsCancelFire;  // the player may not have read IsCancelFire yet
+    const bool mayBeFiring = IsFire || IsCancelFire;  // GamePlayer may not have read IsCancelFire yet
     IsFire = false;
     if (mayBeFiring && hud::LocalPlayer()) hud::LocalPlayer()->CancelFireInput();
     if (pressedKey != kJumpKey) pressedKey = 0;
@@ -447,9 +477,9 @@ void NHUDMobileInputUI::OnFireEnd() {
 
 static bool IsReloading() { return hud::LocalPlayer() && hud::LocalPlayer()->GetHandAct() == HANDACT_RELOAD; }
 
-// Passes the key of a pressed button to the player. If another button was pressed in the same frame, the key
-// waits for the next frame.
-void NHUDMobileInputUI::SetKeyCode(int key) {
+// Makes GamePlayer act as if this key had been pressed. If another button was pressed in the same frame, the
+// key waits for the next frame.
+void NHUDMobileInputUI::PressKey(int key) {
     auto& pressedKey = ButtonKeyCode;
     auto& keyForNextFrame = _nextKeyCode;
     if (!QivClient::CanInputPlayer()) return;
@@ -484,7 +514,7 @@ void NHUDMobileInputUI::OnRadioButton() {
     if (RadioButton) RadioButton->Toggle();
 }
 
-// Sends the radio message with this index if the messages are listed. Answers false if they aren't.
+// Sends the radio message with this index if the list of messages is open. Answers whether it is.
 bool NHUDMobileInputUI::ChooseRadioMessage(int index) {
     const auto radioMessages = NHUDManager::Find<NHUDMobileRadioMessage>();
     if (!radioMessages || !radioMessages->IsShown()) return false;
@@ -497,20 +527,21 @@ Ref<NHUDBase> NHUDMobileInputUI::FindScoreBoard() {
     return NHUDManager::Find<NHUDTabBoard>();
 }
 
-// Tapping the score button opens the scores, and the next tap closes them. Holding it shows them until it is
-// released.
-void NHUDMobileInputUI::OnInfoBtnPress(bool pressed) {
+// Tapping the score button opens the scores, and the next tap closes them. Holding the button shows them
+// until it is released.
+void NHUDMobileInputUI::PressScoreButton() {
+    const auto scores = FindScoreBoard();
+    if (!scores) return;
+    _closesScoresOnRelease = scores->IsShown();
+    _scoreButtonPressTime = World::current->clock.realTime;
+    scores->Show();
+}
+
+void NHUDMobileInputUI::ReleaseScoreButton() {
     constexpr double kTapSeconds = 0.3;
-    const auto board = FindScoreBoard();
-    if (!board) return;
-    const double now = World::current->clock.realTime;
-    if (pressed) {
-        const bool closesOnRelease = board->IsShown();
-        _infoTapEnds = closesOnRelease ? 0 : now + kTapSeconds;  // 0 is over already
-        board->Show();
-    } else if (now > _infoTapEnds) {
-        board->Hide();
-    }
+    const auto scores = FindScoreBoard();
+    const bool wasHeld = World::current->clock.realTime > _scoreButtonPressTime + kTapSeconds;
+    if (scores && (wasHeld || _closesScoresOnRelease)) scores->Hide();
 }
 
 // ---- the scope ----
@@ -571,7 +602,8 @@ bool DelayFire::OnPressFire() {
     _weapon = weapon;
     _secondsHeld = 0;
     const bool firesAtOnce = !firesOnRelease;
-    if (firesAtOnce) _delayedFireEnd.Stop();  // otherwise it would end the shots of the new weapon
+    // Otherwise the end of a rifle's delayed shot would also stop the fire of the new weapon.
+    if (firesAtOnce) _delayedFireEnd.Stop();
     return firesOnRelease;
 }
 

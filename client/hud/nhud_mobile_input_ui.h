@@ -63,7 +63,7 @@ public:
 
     // ---- called by buttons ----
 
-    void SetKeyCode(int key);  // acts as if this key was pressed
+    void SetKeyCode(int key) { PressKey(key); }
     void SwapWeapon();
     void OnClickDuck();
     void SetDuckMode(bool isDuck) override;
@@ -82,36 +82,45 @@ private:
     void UpdateVisibility();
 
     void OnFrame() override;
+    void PressKey(int key);
+    void PassOnNextKey();
+    void ReleaseSilentFinger();
     void OnMovePress();
     void OnMoveDrag();
     void OnMoveRelease();
     void UpdateStick();
+    void PullStick(const glm::vec2& centre, const glm::vec2& finger);
     void OnAimClick();
     void OnAimDragStart();
     void OnAimDrag();
     void TurnView();
+    glm::vec2 FollowFinger();
     void OnAimDragEnd();
     void OnAimRelease();
     void OnFirePress();
     void OnFireRelease();
     void UpdateTrigger();
+    void BeginFire();
     engine::Ref<DelayFire> FindDelayFire() const;
     void CancelDelayedShot();  // releasing the fire button of a sniper rifle won't shoot
-    void OnInfoBtnPress(bool pressed);
+    void OnInfoBtnPress(bool pressed) { pressed ? PressScoreButton() : ReleaseScoreButton(); }
+    void PressScoreButton();
+    void ReleaseScoreButton();
     void CentreStick();
     void StopHiddenAction();
 
     std::unique_ptr<FireButtonHandler> _fireBtnHandler;
     int _nextKeyCode = 0;                      // a second button, pressed in the same frame as ButtonKeyCode
     engine::TouchCapture _trigger, _stick;     // decide which of several fingers fires, and which one walks
-    std::optional<int> _fireFinger;            // the finger that fires
-    std::optional<int> _buttonFinger;          // the finger that the fire button follows
+    std::optional<int> _firingFinger;          // the finger that fires
+    std::optional<int> _fingerOnFireButton;    // the finger that the fire button follows
     std::map<int, glm::vec2> _viewFollowedTo;  // by finger: up to which point the view has turned, in pixels
-    float stickAreaSize = 1;                   // radius of the stick's circle, in screen units
+    float stickAreaSize = 1;                   // radius of the stick's circle, in units of the HUD's layout
     glm::vec3 _stickHome{0};                   // where the circle shows while no finger touches it
     std::optional<int> _currTouchID;           // the finger that holds the stick
     bool showZoomBtn = true;                   // whether the weapon can zoom
-    double _infoTapEnds = 0;  // releasing the score button before this real time leaves the scores open
+    double _scoreButtonPressTime = 0;          // on the real-time clock
+    bool _closesScoresOnRelease = true;        // whether the scores were open when the button was pressed
 };
 
 // The fire button of sniper rifles: holding it looks through the scope, releasing it shoots.

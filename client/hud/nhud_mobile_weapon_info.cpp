@@ -30,19 +30,26 @@ void NHUDMobileWeaponInfo::OnInit() {
 // Shows the weapons of the watched player, and which one is selected.
 void NHUDMobileWeaponInfo::UpdateInfomation() {
     const auto watched = hud::WatchedPlayer();
-    const GameWeaponSlotMgr* slots = watched ? watched->weaponSlotMgr.get() : nullptr;
+    const GameWeaponSlotMgr* weapons = watched ? watched->weaponSlotMgr.get() : nullptr;
     const bool isLocalPlayer = watched && hud::IsLocalPlayer(watched->playerIndex);
-    eEquipSlot selected = slots ? slots->curSlot : eEquipSlot::None;
+    eEquipSlot selectedSlot = weapons ? weapons->curSlot : eEquipSlot::None;
     // A touched slot is marked at once, although the player needs some time to change weapons.
-    if (isLocalPlayer) selected = hud::LocalPlayer()->RequestedSlot();
-    for (const auto& slot : _slotList) {
-        if (!slot) continue;
-        const auto weapon = slots ? slots->GetPlayerWeapon(slot->_slotType) : nullptr;
+    if (isLocalPlayer) selectedSlot = hud::LocalPlayer()->RequestedSlot();
+    ShowWeapons(weapons, selectedSlot);
+}
+
+// Fills the slots on the screen. Without weapons (null), all of them are empty.
+void NHUDMobileWeaponInfo::ShowWeapons(const GameWeaponSlotMgr* weapons, eEquipSlot selectedSlot) {
+    const auto& slotWidgets = _slotList;
+    for (const auto& slotWidget : slotWidgets) {
+        if (!slotWidget) continue;
+        const eEquipSlot slot = slotWidget->_slotType;
+        const auto weapon = weapons ? weapons->GetPlayerWeapon(slot) : nullptr;
         const bool hasWeapon = weapon && weapon->enable && weapon->weaponInfo;
         if (hasWeapon)
-            slot->SetInfo(*weapon, slot->_slotType == selected);
+            slotWidget->SetInfo(*weapon, slot == selectedSlot);
         else
-            slot->SetEmpty();
+            slotWidget->SetEmpty();
     }
 }
 

@@ -11,6 +11,7 @@ class Button;
 class Label;
 class Picture;
 }  // namespace engine
+class GameWeaponSlotMgr;
 class PlayerWeapon;
 
 class MobileWeaponSlot : public engine::Component {
@@ -37,9 +38,12 @@ public:
     std::vector<engine::Ref<MobileWeaponSlot>> _slotList;
     HAS_FIELDS(NHUDMobileWeaponInfo)
 
-    void UpdateInfomation();  // shows the weapons of the watched player
+    void UpdateInfomation();
     void OnClickWeaponSlot(eEquipSlot slotType);
 
     void OnInit() override;
     void OnUpdate() override { UpdateInfomation(); }
+
+private:
+    void ShowWeapons(const GameWeaponSlotMgr* weapons, eEquipSlot selectedSlot);
 };

@@ -34,7 +34,7 @@ struct MarkInfomation {
     float heightAboveObject;  // in world units
 };
 
-// By ObjectMarkType.
+// The appearance of each type of mark; the index is ObjectMarkType.
 constexpr std::array<MarkInfomation, 6> kMarks{{{"", {1, 1, 1, 0.78f}, 0},
                                                 {"HUD_A", {1, 1, 1, 0.78f}, 0},
                                                 {"HUD_B", {1, 1, 1, 0.78f}, 0},
@@ -44,21 +44,34 @@ constexpr std::array<MarkInfomation, 6> kMarks{{{"", {1, 1, 1, 0.78f}, 0},
 
 const MarkInfomation& AppearanceOf(ObjectMarkType type) { return kMarks[static_cast<std::size_t>(type)]; }
 
+// Icons of near objects are larger, and more transparent, so that they hide nothing.
+void ScaleIconByDistance(NHUDObjectMark& mark) {
+    constexpr float MAX_SIZE_DISTANCE = 5;  // icons of nearer objects don't grow any more
+    constexpr float kMaxScale = 5, kMinDistance = 0.1f;
+    constexpr float kOpaqueDistance = 20, kMinOpacity = 0.25f;
+    const float scale =
+        std::clamp(kMaxScale * MAX_SIZE_DISTANCE / std::max(mark.distance, kMinDistance), 1.0f, kMaxScale);
+    mark.Owner().SetLocalScale({scale, scale, 1});
+    if (mark._Icon) mark._Icon->alpha = std::clamp(mark.distance / kOpaqueDistance, kMinOpacity, 1.0f);
+}
+
 }  // namespace
 
 // ---- objects ----
 
 // Creates the marks for the bomb sites and the bomb. They show once they have an object to follow.
 void NHUDObjectMarkeManager::OnInit() {
-    SetActive(_originalObject, false);
-    SetActive(_originNameMark, false);
-    if (!_originalObject) return;
+    const auto& markTemplate = _originalObject;
+    const auto& nameTagTemplate = _originNameMark;
+    SetActive(markTemplate, false);
+    SetActive(nameTagTemplate, false);
+    if (!markTemplate) return;
     for (const auto type : {ObjectMarkType::BombSiteA, ObjectMarkType::BombSiteB, ObjectMarkType::DropedC4,
                             ObjectMarkType::PlacedC4}) {
-        const auto mark = Copy(&_originalObject->Owner(), UiRoot)->Get<NHUDObjectMark>();
+        const auto mark = Copy(&markTemplate->Owner(), UiRoot)->Get<NHUDObjectMark>();
         mark->markType = type;
         if (mark->_Icon) {
-            mark->_Icon->name = AppearanceOf(type).spriteName;
+            mark->_Icon->name = AppearanceOf(type).spriteName;  // a sprite's name selects its image
             mark->_Icon->colour = AppearanceOf(type).color;
         }
         _markList.push_back(mark);
@@ -89,13 +102,16 @@ void NHUDObjectMarkeManager::ShowMark(ObjectMarkType type, bool show) {
 
 // Adds a mark that follows an object on the screen, so that the player finds it. Returns the id of the new
 // mark, or -1 if the layout has no marks.
-int NHUDObjectMarkeManager::AddItem(const std::string& name, const std::string& sprite,
-                                    const Ref<SceneObject>& target) {
+int NHUDObjectMarkeManager::AddMarker(const std::string& name, const std::string& sprite,
+                                      const Ref<SceneObject>& target) {
     constexpr int kNoMark = -1;
-    if (!_originalObject) return kNoMark;
-    const Mark mark = Copy(&_originalObject->Owner(), UiRoot)->Get<NHUDObjectMark>();
+    const auto& markTemplate = _originalObject;
+    auto& nextId = _uid;
+    if (!markTemplate) return kNoMark;
+    const Mark mark = Copy(&markTemplate->Owner(), UiRoot)->Get<NHUDObjectMark>();
     mark->Owner().name = name;
-    mark->_uid = _uid++;
+    mark->_uid = nextId;
+    ++nextId;
     mark->traceObject = target;
     mark->isShow = true;
     if (mark->_Icon) {
@@ -107,12 +123,12 @@ int NHUDObjectMarkeManager::AddItem(const std::string& name, const std::string& 
 }
 
 int NHUDObjectMarkeManager::AddTraceDropItem(const std::string& markName, const Ref<SceneObject>& target) {
-    return AddItem(markName, markName, target);
+    return AddMarker(markName, markName, target);
 }
 
 int NHUDObjectMarkeManager::AddPVEDropItem(const QivData::ConsumableInfo::Info& item,
                                            const Ref<SceneObject>& target) {
-    return AddItem(std::to_string(item.ID), "HUD_A", target);
+    return AddMarker(std::to_string(item.ID), "HUD_A", target);
 }
 
 void NHUDObjectMarkeManager::RemoveMark(int uid) {
@@ -133,25 +149,22 @@ void NHUDObjectMarkeManager::OnUpdate() {
     }
 }
 
-// Moves a mark over its object on the screen. Icons of near objects are larger, and more transparent, so that
-// they hide nothing; names keep their size.
+// Moves a mark over its object on the screen. Icons change their size with the distance; names keep theirs,
+// but are hidden under other widgets.
 void NHUDObjectMarkeManager::UpdateMarkPosition(NHUDObjectMark& mark) const {
-    constexpr float kMaxSize = 5;  // factor for the icons of objects within MAX_SIZE_DISTANCE
-    constexpr float MAX_SIZE_DISTANCE = 5, kOpaqueDistance = 20, kMinDistance = 0.1f, kMinOpacity = 0.25f;
+    const auto& target = mark.traceObject;
     const glm::vec3 position =
-        mark.traceObject->Global().position + glm::vec3(0, AppearanceOf(mark.markType).heightAboveObject, 0);
+        target->Global().position + glm::vec3(0, AppearanceOf(mark.markType).heightAboveObject, 0);
     mark.distance = glm::distance(position, GameCameraManager::ViewPosition());
     const glm::vec3 screenPosition = hud::WorldToScreen(position);
     const bool isBehindCamera = screenPosition.z < 0;
     mark.Owner().SetActive(!isBehindCamera);
     if (isBehindCamera) return;
     mark.Owner().SetPosition({screenPosition.x, screenPosition.y, 0});
-    if (mark._userNameLabel) return mark.Owner().SetActive(!IsNameCovered(*mark._userNameLabel));
-
-    const float size =
-        std::clamp(kMaxSize * MAX_SIZE_DISTANCE / std::max(mark.distance, kMinDistance), 1.0f, kMaxSize);
-    mark.Owner().SetLocalScale({size, size, 1});
-    if (mark._Icon) mark._Icon->alpha = std::clamp(mark.distance / kOpaqueDistance, kMinOpacity, 1.0f);
+    if (mark._userNameLabel)
+        mark.Owner().SetActive(!IsNameCovered(*mark._userNameLabel));
+    else
+        ScaleIconByDistance(mark);
 }
 
 bool NHUDObjectMarkeManager::IsNameCovered(Widget& name) const {
@@ -171,27 +184,34 @@ NHUDObjectMarkeManager::Mark NHUDObjectMarkeManager::FindUserMark(int characterI
     return found == _markList.end() ? nullptr : *found;
 }
 
-// Creates a mark with the player's name, which follows the player's head.
 void NHUDObjectMarkeManager::AddUserName(int characterIndex) {
-    constexpr Colour kRedPlate{0.341f, 0.098f, 0.117f, 1}, kBluePlate{0.023f, 0.074f, 0.105f, 1};
     const auto player = hud::FindPlayer(characterIndex);
-    if (!player || !_originNameMark) return;
-    Mark mark = FindUserMark(characterIndex);
-    if (!mark) {
-        mark = Copy(&_originNameMark->Owner(), UiRoot)->Get<NHUDObjectMark>();
-        _markList.push_back(mark);
+    if (player && _originNameMark) AddNameTag(*player);
+}
+
+// Creates a mark with the player's name, which follows the player's head. A player who has one already, for
+// example after leaving and joining again, keeps it.
+void NHUDObjectMarkeManager::AddNameTag(const Game3rdPlayer& player) {
+    constexpr Colour kRedPlate{0.341f, 0.098f, 0.117f, 1}, kBluePlate{0.023f, 0.074f, 0.105f, 1};
+    const auto& nameTagTemplate = _originNameMark;
+    Mark nameTag = FindUserMark(player.playerIndex);
+    if (!nameTag) {
+        nameTag = Copy(&nameTagTemplate->Owner(), UiRoot)->Get<NHUDObjectMark>();
+        _markList.push_back(nameTag);
     }
-    mark->markType = ObjectMarkType::ObserverPlayerName;
-    mark->traceUser = characterIndex;
-    const auto head = player->GetGvHitBox(eHitBoxType::Head);
-    mark->traceObject = head ? Ref<SceneObject>(&head->Owner()) : player->GetTrans();
-    hud::SetColour(mark->_Icon, player->team == 0 ? kRedPlate : kBluePlate);
-    SetText(mark->_userNameLabel, player->strUserName);
+    nameTag->markType = ObjectMarkType::ObserverPlayerName;
+    nameTag->traceUser = player.playerIndex;
+    const auto head = player.GetGvHitBox(eHitBoxType::Head);
+    nameTag->traceObject = head ? Ref<SceneObject>(&head->Owner()) : player.GetTrans();
+    const auto& namePlate = nameTag->_Icon;
+    hud::SetColour(namePlate, player.team == 0 ? kRedPlate : kBluePlate);
+    SetText(nameTag->_userNameLabel, player.strUserName);
 }
 
 void NHUDObjectMarkeManager::SetUserNameShow(int characterIndex, bool isShow) {
     const Mark mark = FindUserMark(characterIndex);
     if (!mark) return;
     mark->isShow = isShow;
-    if (!isShow) mark->Owner().SetActive(false);  // OnUpdate shows it, once it has moved it to the player
+    if (!isShow)
+        mark->Owner().SetActive(false);  // OnUpdate shows the mark after moving it over the player's head
 }

@@ -13,6 +13,8 @@ class Sprite;
 class Widget;
 }  // namespace engine
 
+class Game3rdPlayer;
+
 namespace QivData::ConsumableInfo {
 struct Info;
 }
@@ -54,13 +56,14 @@ public:
 
 private:
     using Mark = engine::Ref<NHUDObjectMark>;
-    int AddItem(const std::string& name, const std::string& sprite,
-                const engine::Ref<engine::SceneObject>& target);
+    int AddMarker(const std::string& name, const std::string& sprite,
+                  const engine::Ref<engine::SceneObject>& target);
     bool IsNameCovered(engine::Widget& name) const;
     Mark GetObjectMark(ObjectMarkType type) const;
     Mark FindUserMark(int characterIndex) const;
+    void AddNameTag(const Game3rdPlayer& player);
     void UpdateMarkPosition(NHUDObjectMark& mark) const;
 
     std::vector<Mark> _markList;
-    int _uid = 0;  // the id of the next item
+    int _uid = 0;  // the id that the next item's mark gets
 };

@@ -26,7 +26,7 @@ void NHUDObservInfo::Hide() {
 }
 
 // Shows the panel only while the camera follows another player. Right after death, and when no teammate is
-// left, it still belongs to the player's own character.
+// left, the camera is still at the player's own character.
 void NHUDObservInfo::OnUpdate() {
     const auto watched = _isEnabled ? hud::WatchedPlayer() : nullptr;
     const bool isOtherPlayer = watched && watched != hud::MyCharacter();

@@ -39,14 +39,15 @@ REGISTER_COMPONENT(NHUDObserveMenu)
 
 namespace {
 
-constexpr bool kFirstPerson = true, kThirdPerson = false;    // for ChangeObserverView
-constexpr bool kNextPlayer = true, kPreviousPlayer = false;  // for MoveToNextPlayer
+constexpr bool kFirstPerson = true, kThirdPerson = false;  // for ChangeObserverView
+constexpr bool kDownTheList = true, kUpTheList = false;    // for MoveToNextPlayer
 
-GameCameraManager& Cameras() { return GameCameraManager::Instance(); }
+GameCameraManager& CameraManager() { return GameCameraManager::Instance(); }
 
 // Returns the next living player to watch. That is the player who is watched now only if no other is alive.
 Ref<Game3rdPlayer> NextLivingPlayer() {
-    const auto next = hud::Mode() ? hud::Mode()->GetSurvivalNext3rdPlayer(Cameras().currentPlayer) : nullptr;
+    const auto next =
+        hud::Mode() ? hud::Mode()->GetSurvivalNext3rdPlayer(CameraManager().currentPlayer) : nullptr;
     if (next) return next;
     const auto watched = hud::WatchedPlayer();
     return watched && !watched->IsDead ? watched : nullptr;
@@ -95,18 +96,21 @@ void ObserverUserInfo::UpdateUser(const Game3rdPlayer& player) {
 // Connects the buttons of the observer's menu with their actions. Those that change the camera have no effect
 // until a round begins, because there is nobody to observe before.
 void NHUDObserveMenu::OnInit() {
+    const auto& firstPersonButton = _changePVObserverBtn;
+    const auto& thirdPersonButton = _changeGVObserverBtn;
+    constexpr bool kOpenLists = true, kCloseLists = false;
     const auto onClick = [this](const Ref<Button>& button, auto action) {
         if (button) button->onClick.Add({this, action});
     };
-    onClick(_changePVObserverBtn, [this] { ChangeObserverView(kFirstPerson); });
-    onClick(_changeGVObserverBtn, [this] { ChangeObserverView(kThirdPerson); });
-    onClick(_userLeftBtn, [this] { MoveToNextPlayer(kPreviousPlayer); });
-    onClick(_userRightBtn, [this] { MoveToNextPlayer(kNextPlayer); });
-    onClick(_openBtn, [this] { OnClickListShowBtn(true); });
-    onClick(_closeBtn, [this] { OnClickListShowBtn(false); });
+    onClick(firstPersonButton, [this] { ChangeObserverView(kFirstPerson); });
+    onClick(thirdPersonButton, [this] { ChangeObserverView(kThirdPerson); });
+    onClick(_userLeftBtn, [this] { MoveToNextPlayer(kUpTheList); });
+    onClick(_userRightBtn, [this] { MoveToNextPlayer(kDownTheList); });
+    onClick(_openBtn, [this] { OnClickListShowBtn(kOpenLists); });
+    onClick(_closeBtn, [this] { OnClickListShowBtn(kCloseLists); });
     onClick(_helpPopupCloseBtn, [this] { _helpPopup->Close(); });
     BindTouchAreas();
-    for (const auto& original : {_originRedProp, _originBlueProp}) SetActive(original, false);
+    for (const auto& rowTemplate : {_originRedProp, _originBlueProp}) SetActive(rowTemplate, false);
     SetActive(_UserInfoUi, false);
     SetActive(_openBtn, false);
     _canInteract = false;
@@ -136,7 +140,7 @@ void NHUDObserveMenu::AddPacketListner() {
 }
 
 // Slides the lists of players in or out.
-void NHUDObserveMenu::OnClickListShowBtn(bool isOpen) {
+void NHUDObserveMenu::SetListsOpen(bool isOpen) {
     for (const auto& tween : _userPropTweener)
         if (tween) tween->Play(isOpen);
     SetActive(_openBtn, !isOpen);
@@ -151,29 +155,35 @@ NHUDObserveMenu::Prop NHUDObserveMenu::FindUserProp(int index) const {
     return found == _userProps.end() ? nullptr : *found;
 }
 
-// Adds a row for this player to the list of their team, and shows their name over their head.
+// A player has joined: adds a row to the list of their team, and a name tag over their head.
 void NHUDObserveMenu::AddUser(const Game3rdPlayer& player) {
-    const auto& original = player.team == 0 ? _originRedProp : _originBlueProp;
-    const auto& grid = player.team == 0 ? _redBtnRoot : _blueBtnRoot;
-    if (!original || !grid) return;
-    const Prop row = Copy(&original->Owner(), &grid->Owner())->Get<ObserverUserProp>();
-    row->targetUserIndex = player.playerIndex;
-    if (row->_playerBtn)
-        row->_playerBtn->onClick.Add({this, [this, index = player.playerIndex] {
-                                          if (!hud::IsWatched(index)) MoveToPlayer(index);
-                                      }});
+    const auto& rowTemplate = player.team == 0 ? _originRedProp : _originBlueProp;
+    const auto& teamList = player.team == 0 ? _redBtnRoot : _blueBtnRoot;
+    if (!rowTemplate || !teamList) return;
+    const Prop row = Copy(&rowTemplate->Owner(), &teamList->Owner())->Get<ObserverUserProp>();
+    AddRow(row, player.playerIndex);
+    if (const auto nameTags = NHUDManager::Find<NHUDObjectMarkeManager>())
+        nameTags->AddUserName(player.playerIndex);
+}
+
+// Adds the row of a player. A click on it lets the camera follow that player. For the player who is watched
+// already, a click does nothing, because it would turn the third-person camera back to its first direction.
+void NHUDObserveMenu::AddRow(const Prop& row, int characterIndex) {
+    const auto watchPlayer = [this, characterIndex] {
+        if (!hud::IsWatched(characterIndex)) MoveToPlayer(characterIndex);
+    };
+    row->targetUserIndex = characterIndex;
+    if (row->_playerBtn) row->_playerBtn->onClick.Add({this, watchPlayer});
     row->Owner().SetActive(true);
     _userProps.push_back(row);
-    if (const auto marks = NHUDManager::Find<NHUDObjectMarkeManager>())
-        marks->AddUserName(player.playerIndex);
 }
 
 // Removes the row of a player who has left. If the camera followed them, it moves on to the next player. When
 // nobody is left, the observer leaves the match, too.
 void NHUDObserveMenu::RemoveUser(ObserverUserProp& row) {
     const bool wasWatched = hud::IsWatched(row.targetUserIndex);
-    if (const auto marks = NHUDManager::Find<NHUDObjectMarkeManager>())
-        marks->SetUserNameShow(row.targetUserIndex, false);
+    if (const auto nameTags = NHUDManager::Find<NHUDObjectMarkeManager>())
+        nameTags->SetUserNameShow(row.targetUserIndex, false);
     Destroy(&row.Owner());
     std::erase(_userProps, &row);
     if (!wasWatched) return;
@@ -197,13 +207,20 @@ void NHUDObserveMenu::AddNewPlayers() {
     }
 }
 
-// Updates the rows and the names over the players' heads, and removes players who have left. While the lists
-// are open, they hide the names behind them.
-void NHUDObserveMenu::UpdateRows() {
-    const auto marks = NHUDManager::Find<NHUDObjectMarkeManager>();
+// While the lists of players are open, no name tag shows under them.
+void NHUDObserveMenu::HideNamesUnderLists() {
+    const auto nameTags = NHUDManager::Find<NHUDObjectMarkeManager>();
+    if (!nameTags) return;
     const bool areListsOpen = _closeBtn && _closeBtn->Owner().IsLocallyActive();
-    if (marks) marks->occludingWidgets.clear();
-    if (marks && areListsOpen) marks->occludingWidgets = {_redBtnRoot, _blueBtnRoot};
+    nameTags->occludingWidgets.clear();
+    if (areListsOpen) nameTags->occludingWidgets = {_redBtnRoot, _blueBtnRoot};
+}
+
+// Updates the rows and name tags of all players, and removes those of players who have left. The watched
+// player and the dead have no name tag.
+void NHUDObserveMenu::UpdateRows() {
+    const auto nameTags = NHUDManager::Find<NHUDObjectMarkeManager>();
+    HideNamesUnderLists();
     for (const Prop& row : std::vector(_userProps)) {  // a copy, because RemoveUser changes the list
         const auto player = hud::FindPlayer(row->targetUserIndex);
         if (!player) {
@@ -212,12 +229,12 @@ void NHUDObserveMenu::UpdateRows() {
         }
         const bool isWatched = hud::IsWatched(player->playerIndex);
         row->UpdateUser(*player, isWatched);
-        if (marks) marks->SetUserNameShow(player->playerIndex, !isWatched && !player->IsDead);
+        if (nameTags) nameTags->SetUserNameShow(player->playerIndex, !isWatched && !player->IsDead);
     }
 }
 
-// Shows the state of the watched player. When they die, the camera moves on to another player; after the end
-// of the round it only changes to the view of the dead.
+// Shows the state of the watched player. When they die, the camera moves on to another player. After the end
+// of the round, it stays with the dead player and only changes to the death camera.
 void NHUDObserveMenu::UpdateWatchedPlayer() {
     const auto watched = hud::WatchedPlayer();
     SetActive(_UserInfoUi, bool(watched));
@@ -226,8 +243,8 @@ void NHUDObserveMenu::UpdateWatchedPlayer() {
     if (isAlive) return;
     if (_canInteract) {
         if (!_changeNextObserver.IsRunning()) _changeNextObserver = RunCoroutine(DieObserverChange());
-    } else if (watched && Cameras().currentState == CameraState::ObservePV) {
-        Cameras().SetCameraMode(CameraState::DeadCam);
+    } else if (watched && CameraManager().currentState == CameraState::ObservePV) {
+        CameraManager().SetCameraMode(CameraState::DeadCam);
     }
 }
 
@@ -247,37 +264,37 @@ void NHUDObserveMenu::MoveToPlayer(int index) {
     const auto player = hud::FindPlayer(index);
     if (!_canInteract || !player || player->IsDead) return;
     _changeNextObserver.Stop();
-    Cameras().thirdCameraRotation = {0, 0};
-    Cameras().SetPlayer(index, _currentObserveMode);
+    CameraManager().thirdCameraRotation = {0, 0};
+    CameraManager().SetPlayer(index, _currentObserveMode);
     const bool isFirstPerson = _currentObserveMode == CameraState::ObservePV;
     SetActive(_pvObserverSelected, isFirstPerson);
     SetActive(_gvObserverSelected, !isFirstPerson);
 }
 
 // Follows the next living player in the order of the rows, or the previous one.
-void NHUDObserveMenu::MoveToNextPlayer(bool isRight) {
+void NHUDObserveMenu::MoveToNextPlayer(bool isDownTheList) {
     const int count = static_cast<int>(_userProps.size());
-    const auto currentRow = FindUserProp(Cameras().currentPlayer);
+    const auto currentRow = FindUserProp(CameraManager().currentPlayer);
     const int current = static_cast<int>(std::ranges::find(_userProps, currentRow) - _userProps.begin());
     for (int step = 1; step < count; ++step) {
-        const int next = (current + (isRight ? step : count - step)) % count;
+        const int next = (current + (isDownTheList ? step : count - step)) % count;
         const auto player = hud::FindPlayer(_userProps[static_cast<std::size_t>(next)]->targetUserIndex);
         if (player && !player->IsDead) return MoveToPlayer(player->playerIndex);
     }
 }
 
 // Changes between the first-person view (PV) and the third-person view (GV).
-void NHUDObserveMenu::ChangeObserverView(bool isPV) {
-    const CameraState view = isPV ? CameraState::ObservePV : CameraState::ObserveGV;
+void NHUDObserveMenu::ChangeObserverView(bool isFirstPerson) {
+    const CameraState view = isFirstPerson ? CameraState::ObservePV : CameraState::ObserveGV;
     if (!_canInteract || _currentObserveMode == view) return;
     _currentObserveMode = view;
-    MoveToPlayer(Cameras().currentPlayer);
+    MoveToPlayer(CameraManager().currentPlayer);
 }
 
 void NHUDObserveMenu::Rotate3rdCamera(const glm::vec2& drag) {
     constexpr float kDegreesPerPixel = 0.25f, kMaxPitch = 85;
     if (_currentObserveMode != CameraState::ObserveGV) return;
-    glm::vec2& rotation = Cameras().thirdCameraRotation;
+    glm::vec2& rotation = CameraManager().thirdCameraRotation;
     const float pitch = std::clamp(rotation.x - drag.y * kDegreesPerPixel, -kMaxPitch, kMaxPitch);
     const float yaw = rotation.y + drag.x * kDegreesPerPixel;
     rotation = {pitch, yaw};
@@ -308,8 +325,8 @@ void NHUDObserveMenu::CheckKeyPress() {
     if (controls.WasPressed(keys::CapsLock) && _currentObserveMode == CameraState::ObserveGV)
         _mouseTurnsThirdPerson = !_mouseTurnsThirdPerson;
     if (!controls.isCursorLocked) return;
-    if (controls.WasPressed(keys::Mouse0)) MoveToNextPlayer(kPreviousPlayer);
-    if (controls.WasPressed(keys::Mouse1)) MoveToNextPlayer(kNextPlayer);
+    if (controls.WasPressed(keys::Mouse0)) MoveToNextPlayer(kUpTheList);
+    if (controls.WasPressed(keys::Mouse1)) MoveToNextPlayer(kDownTheList);
 }
 
 void NHUDObserveMenu::CheckMouseClick() {
@@ -321,12 +338,14 @@ void NHUDObserveMenu::WatchNextPlayer() {
     if (const auto next = NextLivingPlayer()) MoveToPlayer(next->playerIndex);
 }
 
-// Shows how the watched player dies. If they respawn in time, the camera stays with them; otherwise it moves
-// on to the next player, as soon as there is one.
-Coroutine NHUDObserveMenu::DieObserverChange() {
+// Shows how the watched player dies. If they respawn within the time that the mode allows (see
+// WaitForRespawn), the camera stays with them; otherwise it moves on to the next player, as soon as there is
+// one.
+Coroutine NHUDObserveMenu::ShowDeathOfWatchedPlayer() {
     if (const auto deadPlayer = hud::WatchedPlayer()) {
         // The third-person view shows the death without a change of the camera.
-        if (Cameras().currentState == CameraState::ObservePV) Cameras().SetCameraMode(CameraState::DeadCam);
+        if (CameraManager().currentState == CameraState::ObservePV)
+            CameraManager().SetCameraMode(CameraState::DeadCam);
         co_await hud::Mode()->WaitForRespawn(deadPlayer);
         if (deadPlayer && !deadPlayer->IsDead) co_return MoveToPlayer(deadPlayer->playerIndex);
     }

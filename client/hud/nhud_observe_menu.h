@@ -82,17 +82,21 @@ private:
     void UpdateWatchedPlayer();
     Prop FindUserProp(int index) const;
     void AddUser(const Game3rdPlayer& player);
+    void AddRow(const Prop& row, int characterIndex);
+    void HideNamesUnderLists();
     void RemoveUser(ObserverUserProp& prop);
     void MoveToPlayer(int index);
-    void MoveToNextPlayer(bool isRight);
-    void ChangeObserverView(bool isPV);
-    void OnClickListShowBtn(bool isOpen);
+    void MoveToNextPlayer(bool isDownTheList);
+    void ChangeObserverView(bool isFirstPerson);
+    void OnClickListShowBtn(bool isOpen) { SetListsOpen(isOpen); }
+    void SetListsOpen(bool isOpen);
     void Rotate3rdCamera(const glm::vec2& drag);
     void OnFrame() override;
     void CheckKeyPress();
     void CheckMouseClick();
     void WatchNextPlayer();
-    engine::Coroutine DieObserverChange();
+    engine::Coroutine DieObserverChange() { return ShowDeathOfWatchedPlayer(); }
+    engine::Coroutine ShowDeathOfWatchedPlayer();
 
     std::vector<Prop> _userProps;
     bool _canInteract = false;  // whether the observer can choose players: only during a round

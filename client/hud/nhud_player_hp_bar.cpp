@@ -50,7 +50,12 @@ float NameAlpha(bool isInView, const glm::vec3& headPosition) {
     return IsBehindWall(headPosition) ? 0.35f : 1;
 }
 
-constexpr float kNameHeight = 22;  // in screen units, like all sizes below
+void ShowName(const NHUDHpBarProp& plate, const Game3rdPlayer& player, bool isEnemy) {
+    SetText(plate.PlayerName, player.strUserName);
+    hud::SetColour(plate.PlayerName, isEnemy ? hud::kRed : hud::kWhite);
+}
+
+constexpr float kNameHeight = 22;  // in units of the HUD's layout, like all sizes below
 float NameWidth(const NHUDHpBarProp& plate) {
     return plate.PlayerName ? plate.PlayerName->UpdateSize().x : 0;
 }
@@ -79,34 +84,29 @@ private:
         constexpr float kLowest = -0.75f, kHighest = 0.8f;  // fractions of half the screen's height
         const bool isOnCrossHair = std::abs(head.x) < kCrossHairArea.x && std::abs(head.y) < kCrossHairArea.y;
         const float y = std::clamp(head.y, kLowest * halfScreen_.y, kHighest * halfScreen_.y);
-        Put(plate, {head.x, isOnCrossHair ? kCrossHairArea.y : y});
+        PlaceAboveOthers(plate, {head.x, isOnCrossHair ? kCrossHairArea.y : y});
     }
 
-    // Puts the name of a player outside the view at that edge of the screen, between minimap and stick.
-    // Further names follow below it.
+    // Puts the name of a player outside the view at the left or right edge of the screen, on the side where
+    // the player is, below the minimap and above the stick. Further names follow below it.
     void PutAtEdge(NHUDHpBarProp& plate, bool isRight) {
         constexpr float kEdge = 0.93f, kTop = 60, kWidthOfTouchButtons = 110;
         const float buttons = Controls::Instance().usesTouch ? kWidthOfTouchButtons : 0;
         const float x = isRight ? kEdge * halfScreen_.x - buttons : -kEdge * halfScreen_.x;
         float& namesAtEdge = namesAtEdge_[isRight];
-        Put(plate, {x, kTop - kNameHeight * namesAtEdge});
+        PlaceAboveOthers(plate, {x, kTop - kNameHeight * namesAtEdge});
         ++namesAtEdge;
     }
 
-    // Moves the name up until it covers no other. It is invisible where it would cover the scores or the
-    // minimap.
-    void Put(NHUDHpBarProp& plate, glm::vec2 position) {
+    // Places the name at this position, or above the names that are there already. The name is invisible
+    // where it would cover the scores or the minimap.
+    void PlaceAboveOthers(NHUDHpBarProp& plate, glm::vec2 position) {
         constexpr float kMargin = 8;  // to the edge of the screen, which would cut the name off
         const float width = NameWidth(plate);
         const float maxX = std::max(halfScreen_.x - width / 2 - kMargin, 0.0f);
         position.x = std::clamp(position.x, -maxX, maxX);
-        const auto overlaps = [&](const NHUDHpBarProp* other) {
-            const glm::vec2 distance = glm::abs(glm::vec2(other->Owner().Global().position) - position);
-            return distance.x < (width + NameWidth(*other)) / 2 && distance.y < kNameHeight - 0.5f;
-        };
-        const auto findOverlappingName = [&] { return std::ranges::find_if(placed_, overlaps); };
-        for (auto other = findOverlappingName(); other != placed_.end(); other = findOverlappingName())
-            position.y = (*other)->Owner().Global().position.y + kNameHeight;
+        while (const NHUDHpBarProp* other = FindOverlappingName(position, width))
+            position.y = other->Owner().Global().position.y + kNameHeight;
         plate.Owner().SetPosition({position, 0});
 
         const auto minimap = NHUDManager::Find<NHUDMinimap>();
@@ -114,6 +114,17 @@ private:
                                       (minimap && plate.PlayerName && minimap->Covers(*plate.PlayerName));
         if (plate.PlayerName && isOnOtherElement) plate.PlayerName->alpha = 0;
         placed_.push_back(&plate);
+    }
+
+    // Returns a name that one of this width would cover at this position, or null.
+    const NHUDHpBarProp* FindOverlappingName(const glm::vec2& position, float width) const {
+        constexpr float kTolerance = 0.5f;  // names that stand exactly above each other don't overlap
+        const auto overlaps = [&](const NHUDHpBarProp* other) {
+            const glm::vec2 distance = glm::abs(glm::vec2(other->Owner().Global().position) - position);
+            return distance.x < (width + NameWidth(*other)) / 2 && distance.y < kNameHeight - kTolerance;
+        };
+        const auto found = std::ranges::find_if(placed_, overlaps);
+        return found == placed_.end() ? nullptr : *found;
     }
 
     bool IsOnScores(const glm::vec2& position, float width) const {
@@ -168,7 +179,7 @@ void NHUDPlayerHpBar::OnUpdate() {
     const auto& namePlates = playerHpBarList;
     const auto myCharacter = hud::MyCharacter();
     if (!myCharacter) return;
-    RemoveUnusedPlates();
+    RemoveUnusedPlates();  // so each of the remaining ones has a player
 
     // After death, the player sees through the eyes of a teammate, whose own name isn't shown.
     const auto viewer = hud::WatchedPlayer() ? hud::WatchedPlayer() : myCharacter;
@@ -178,14 +189,13 @@ void NHUDPlayerHpBar::OnUpdate() {
     for (const auto& [characterIndex, plate] : namePlates) {
         const auto player = hud::FindPlayer(characterIndex);
         const bool isEnemy = player->team != myCharacter->team;
-        SetText(plate->PlayerName, player->strUserName);
-        hud::SetColour(plate->PlayerName, isEnemy ? hud::kRed : hud::kWhite);
+        ShowName(*plate, *player, isEnemy);
 
         const Ref<SceneObject> head = player == viewer ? nullptr : player->Gv_InfoPos();
         const glm::vec3 screenPosition = head ? hud::WorldToScreen(head->Global().position) : kBehindCamera;
         const bool isInView = layout.IsInView(screenPosition);
-        // Enemies are named only while the player aims at them, teammates whenever they are visible or near.
         const bool isAimedAt = characterIndex == lastAimedIndex;
+        // Enemies are named only while the player aims at them, teammates whenever they are visible or near.
         const bool isNamed = isEnemy ? (isInView && isAimedAt) : (isInView || AreNear(head, viewerHead));
         const bool isShown = head && !player->IsDead && isNamed;
         SetActive(plate, isShown);
@@ -216,14 +226,15 @@ void NHUDPlayerName::OnInit() {
 void NHUDPlayerName::OnUpdate() {
     auto& fadeStep = alpSetting;
     constexpr int kMaxStep = 3;
-    constexpr float kAlphaPerStep = 0.3f;
+    constexpr float kAlphaPerStep = 0.3f;  // 0.9 at the end of the fade
     const auto aim = NHUDUtil::instance();
     if (!aim || !UserNameLabel) return;
-    if (aim->IsAiming && aim->TargetPlayer) SetText(UserNameLabel, aim->TargetPlayer->strUserName);
+    const bool isOnEnemy = aim->IsAiming;
+    const auto& enemy = aim->TargetPlayer;
+    if (isOnEnemy && enemy) SetText(UserNameLabel, enemy->strUserName);
     const auto namePlates = NHUDManager::Find<NHUDPlayerHpBar>();
-    const bool hasNamePlate =
-        aim->TargetPlayer && namePlates && namePlates->HasNamePlate(aim->TargetPlayer->playerIndex);
-    const bool isShown = aim->IsAiming && !hasNamePlate;
+    const bool hasNamePlate = enemy && namePlates && namePlates->HasNamePlate(enemy->playerIndex);
+    const bool isShown = isOnEnemy && !hasNamePlate;
     fadeStep = std::clamp(fadeStep + (isShown ? 1 : -1), 0, kMaxStep);
     UserNameLabel->alpha = kAlphaPerStep * static_cast<float>(fadeStep);
 }

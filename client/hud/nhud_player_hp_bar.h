@@ -48,5 +48,5 @@ public:
     void OnUpdate() override;
 
 private:
-    int alpSetting = 0;  // how far the name has faded in: 0 is invisible, 3 fully visible
+    int alpSetting = 0;  // how far the name has faded in: 0 is invisible, 3 is the end of the fade
 };

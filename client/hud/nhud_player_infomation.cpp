@@ -39,23 +39,25 @@ void NHUDPlayerInfomation::OnUpdate() {
     if (!myCharacter) return;
     if (_shownCharacterID != myCharacter->characterID) {
         _shownCharacterID = myCharacter->characterID;
-        SetupCharacterThumbnail();
+        ShowPortrait(myCharacter->characterID);
     }
+    const auto& healthBar = PlayerHp;
+    const auto& armourBar = PlayerAP;
+    const int health = myCharacter->replicationData._hp, armour = myCharacter->replicationData._ap;
     const auto showValue = [](const Ref<ProgressBar>& bar, const Ref<Label>& text, int value) {
         constexpr float kMaxValue = 100;
         SetText(text, std::to_string(std::max(value, 0)));
         if (bar) bar->value = static_cast<float>(value) / kMaxValue;
     };
-    showValue(PlayerHp, PlayerHpText, myCharacter->replicationData._hp);
-    showValue(PlayerAP, PlayerApText, myCharacter->replicationData._ap);
-    if (PlayerHp) hud::SetColour(PlayerHp->bar, PlayerHp->value < 0.5f ? hud::kRed : hud::kWhite);
+    showValue(healthBar, PlayerHpText, health);
+    showValue(armourBar, PlayerApText, armour);
+    constexpr float kLowHealth = 0.5f;  // fraction of the full bar
+    if (healthBar) hud::SetColour(healthBar->bar, healthBar->value < kLowHealth ? hud::kRed : hud::kWhite);
 }
 
-void NHUDPlayerInfomation::SetupCharacterThumbnail() {
-    const auto myCharacter = hud::MyCharacter();
-    if (!myCharacter) return;
-    if (const auto* item = QivData::GameData::FindItem(myCharacter->characterID))
-        hud::ShowPicture(_characterThumbnail, item->LobbyIcon);
+void NHUDPlayerInfomation::ShowPortrait(int characterID) {
+    if (const auto* character = QivData::GameData::FindItem(characterID))
+        hud::ShowPicture(_characterThumbnail, character->LobbyIcon);
 }
 
 void NHUDPlayerInfomation::InitWeaponSlot() {

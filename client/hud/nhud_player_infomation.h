@@ -11,7 +11,7 @@ class ProgressBar;
 
 class NHUDPlayerInfomation : public NHUDBase {
 public:
-    engine::Ref<engine::ProgressBar> PlayerHp, PlayerAP;
+    engine::Ref<engine::ProgressBar> PlayerHp, PlayerAP;  // health and armour
     engine::Ref<engine::Label> PlayerHpText, PlayerApText, UserName;
     engine::Ref<engine::Picture> _characterThumbnail;
     engine::Ref<engine::SceneObject> _bombMark;  // visible while the player carries the bomb
@@ -25,7 +25,7 @@ public:
     void OnUpdate() override;
 
 private:
-    void SetupCharacterThumbnail();
+    void ShowPortrait(int characterID);
 
     int _shownCharacterID = 0;  // item id of the character whose picture shows
 };

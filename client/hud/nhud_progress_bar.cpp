@@ -24,7 +24,7 @@ void NHUDProgressBar::ShowProgress(const std::string& message, float seconds, Ha
 }
 
 // Fills the bar within so many seconds, hides it and calls the handler.
-Coroutine NHUDProgressBar::StartPrograss(float seconds, Handler<> onDone) {
+Coroutine NHUDProgressBar::FillBar(float seconds, Handler<> onDone) {
     const double startTime = Now();
     while (Now() - startTime < seconds) {
         if (Bar) Bar->value = static_cast<float>(Now() - startTime) / seconds;

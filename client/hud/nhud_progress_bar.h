@@ -23,7 +23,10 @@ public:
     void HIdeProgress() { Hide(); }
 
 private:
-    engine::Coroutine StartPrograss(float seconds, engine::Handler<> onDone);
+    engine::Coroutine StartPrograss(float seconds, engine::Handler<> onDone) {
+        return FillBar(seconds, std::move(onDone));
+    }
+    engine::Coroutine FillBar(float seconds, engine::Handler<> onDone);
 
     engine::CoroutineHandle ProgCor;
 };

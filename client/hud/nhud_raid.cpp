@@ -88,31 +88,39 @@ void NHUDZombieScoreBoard::ResetGoalValues() {
     }
 }
 
-// Shows the goal of a raid's stage. `value` is a time in seconds that the players have to survive (outTime)
-// or must not exceed (limitTime), or the number of monsters that they have to kill.
+// Shows the goal of a raid's stage: a time that the players have to survive or must not exceed, or the number
+// of monsters that they have to kill.
 void NHUDZombieScoreBoard::InitGoalUi(MapTool::eStageClearCondition clearCondition, int value) {
-    auto& stageEndTime = _gameTime;
-    auto& hasTimeLimit = _calcTime;
     using enum MapTool::eStageClearCondition;
-    const bool hasTimeGoal = clearCondition == outTime || clearCondition == limitTime;
-    if (hasTimeGoal) {
-        stageEndTime = Now() + value;
-        hasTimeLimit = true;
-        OnUpdate();  // shows the time left at once
-    } else if (clearCondition == monsterKillCount) {
-        hud::SetStringID(_goalText, kMonstersDefeated);
-        _targetKillCount = value;
-        UpdateGoalValueText(0);
-        SetActive(_goalValueText, true);
-    }
+    const bool mustSurvive = clearCondition == outTime;
+    const bool hasTimeLimit = clearCondition == limitTime;
+    if (mustSurvive || hasTimeLimit)
+        ShowTimeGoal(value);
+    else if (clearCondition == monsterKillCount)
+        ShowKillGoal(value);
+}
+
+void NHUDZombieScoreBoard::ShowTimeGoal(int seconds) {
+    auto& stageEndTime = _gameTime;
+    auto& hasTimeGoal = _calcTime;
+    stageEndTime = Now() + seconds;
+    hasTimeGoal = true;
+    OnUpdate();  // shows the time left at once
+}
+
+void NHUDZombieScoreBoard::ShowKillGoal(int monsterCount) {
+    hud::SetStringID(_goalText, kMonstersDefeated);
+    _targetKillCount = monsterCount;
+    UpdateGoalValueText(0);
+    SetActive(_goalValueText, true);
 }
 
 void NHUDZombieScoreBoard::UpdateGoalValueText(int currentValue) {
     SetText(_goalValueText, Format("{0}/{1}", currentValue, _targetKillCount));
 }
 
-// The server sends the time left in the stage. The message can arrive late but never early, so a later end
-// than the known one is a delay of the connection, and is ignored.
+// The server sends the time left in the stage. A message that was delayed on its way would move the end of
+// the stage to a later time, so only earlier ends are accepted.
 void NHUDZombieScoreBoard::SyncTimeLeft(int seconds) { _gameTime = std::min(_gameTime, Now() + seconds); }
 
 void NHUDZombieScoreBoard::OnUpdate() {
@@ -191,40 +199,48 @@ bool NHUDZombieReviveMenu::IsRevivePopupActive() const {
 
 // Asks a player who has died in a raid whether to revive for a coin. A player without coins only sees a
 // message.
-void NHUDZombieReviveMenu::ShowRevivePopup(float waitTime) {
+void NHUDZombieReviveMenu::ShowRevivePopup(float secondsToAnswer) {
     auto& answerDeadline = _waitTime;
-    auto& fullAnswerDeadline = _fullWaitTime;
+    auto& originalDeadline = _fullWaitTime;
     auto& canAnswer = _isPossiableRevive;
     constexpr double kMessageSeconds = 5;
-    if (waitTime == 0) return;
+    const bool hasTimeToAnswer = secondsToAnswer != 0;
+    if (!hasTimeToAnswer) return;
     if (_coinCount <= 0) return ShowMessage(FormatRevivalCoins(0), kMessageSeconds);
     BringToFront();
     _questionTime = Now();
-    answerDeadline = fullAnswerDeadline = _questionTime + waitTime;
+    originalDeadline = _questionTime + secondsToAnswer;
+    answerDeadline = originalDeadline;
     canAnswer = true;
     SetActive(_revivePopupRoot, true);
     OnUpdate();
 }
 
-// The server sends the time left to decide. The message can arrive late but never early, so a later end than
-// the known one is a delay of the connection, and is ignored.
+// The server sends the time left to decide. A message that was delayed on its way would extend that time, so
+// only earlier deadlines are accepted.
 void NHUDZombieReviveMenu::SyncTimeLeft(int seconds) { _waitTime = std::min(_waitTime, Now() + seconds); }
 
-// Shows the time that a dead player has left to accept a revival. When it is over, the player gives up.
+// Shows the seconds that a dead player has left to accept a revival. A player who lets the time run out
+// declines it.
 void NHUDZombieReviveMenu::OnUpdate() {
-    auto& canAnswer = _isPossiableRevive;
+    const bool canAnswer = _isPossiableRevive;
     const auto& answerDeadline = _waitTime;
     if (!canAnswer) return;
     const int secondsLeft = static_cast<int>(std::ceil(answerDeadline - Now()));
-    const bool isTimeOver = secondsLeft < 0;
-    canAnswer = !isTimeOver;
-    SetText(_reviveCountDownText,
-            isTimeOver ? "0" : Format(UILabelEx::GetString(kReviveCountdown), secondsLeft));
-    if (!isTimeOver) return;
+    const bool isTimeOver = secondsLeft < 0;  // "0" shows for a second
+    if (!isTimeOver)
+        return SetText(_reviveCountDownText, Format(UILabelEx::GetString(kReviveCountdown), secondsLeft));
+    SetText(_reviveCountDownText, "0");
+    DeclineRevival();
+}
+
+// Closes the question, lets the camera follow the players who are still alive, and tells the server.
+void NHUDZombieReviveMenu::DeclineRevival() {
+    _isPossiableRevive = false;
     auto* const raid = PVE::PVEMode::Current();
     if (!raid) return;
-    raid->GiveUpRevival();                                       // ends the offer, and shows the others
-    raid->RequestPlayerRevival(RaidResapwnType::eGameOver, {});  // tells the server
+    raid->GiveUpRevival();
+    raid->RequestPlayerRevival(RaidResapwnType::eGameOver, {});
 }
 
 // Reviving costs a coin. A player who is still shooting or opening the chat when the question appears could
@@ -280,11 +296,13 @@ void NHUDZombieReviveMenu::HidePopups() {
     SetActive(_revivePopupRoot, false);
 }
 
-// Announces that another player has revived. That also gives back the full time to decide, which may have
-// been shortened while no player was alive.
+// Announces that another player has revived. The raid then goes on, so the local player has the full time to
+// decide again; the server shortens it while no player is alive.
 void NHUDZombieReviveMenu::ShowReviveMessage(const std::string& userName) {
     constexpr double REVIVE_MESSAGE_WAIT_TIME = 2;
-    _waitTime = _fullWaitTime;  // both are points in time
+    auto& answerDeadline = _waitTime;
+    const auto& originalDeadline = _fullWaitTime;
+    answerDeadline = originalDeadline;
     ShowMessage(Format(UILabelEx::GetString(kPlayerRevived), userName), REVIVE_MESSAGE_WAIT_TIME);
 }
 
@@ -300,9 +318,10 @@ void NHUDZombieReviveMenu::HideMessage() { SetActive(_reviveMessageRoot, false);
 // ---- announcement of a stage ----
 
 // Announces a stage of the raid. The icon is optional. An announcement that still shows is replaced.
-void NHUDZombieStageInfo::ShowStageInfo(int titleStringID, int messageStringID, const std::string& iconName) {
-    SetActive(_messageIcon, !IsBlank(iconName));
-    if (_messageIcon) _messageIcon->name = iconName;
+void NHUDZombieStageInfo::ShowStageInfo(int titleStringID, int messageStringID,
+                                        const std::string& iconSprite) {
+    SetActive(_messageIcon, !IsBlank(iconSprite));
+    if (_messageIcon) _messageIcon->name = iconSprite;  // a sprite's name selects its image
     Show();
     hud::SetStringID(_titleText, titleStringID);
     hud::SetStringID(_messageText, messageStringID);
@@ -313,6 +332,8 @@ void NHUDZombieStageInfo::ShowStageInfo(int titleStringID, int messageStringID, 
 // Lets the message appear, shows it for a moment, and lets it disappear again.
 Coroutine NHUDZombieStageInfo::ShowAnimation() {
     constexpr double MESSAGE_SHOW_TIME = 1;
+    constexpr bool kBackwards = false;
+    const auto& fadeOut = _endTweener;
     SetActive(_backGround, true);
     float appearSeconds = 0;
     if (_messageBoxRoot)
@@ -321,10 +342,10 @@ Coroutine NHUDZombieStageInfo::ShowAnimation() {
             appearSeconds = std::max(appearSeconds, tween->delay + tween->duration);
         }
     co_await Seconds(appearSeconds + MESSAGE_SHOW_TIME);
-    if (_endTweener) _endTweener->Restart();
-    co_await Seconds(_endTweener ? _endTweener->duration : 0);
+    if (fadeOut) fadeOut->Restart();
+    co_await Seconds(fadeOut ? fadeOut->duration : 0);
     SetActive(_backGround, false);
-    if (_endTweener) _endTweener->Restart(false);  // backwards: fades the next message in
+    if (fadeOut) fadeOut->Restart(kBackwards);  // otherwise the next message would be invisible
     Hide();
 }
 

@@ -43,6 +43,9 @@ public:
     void OnUpdate() override;
 
 private:
+    void ShowTimeGoal(int seconds);
+    void ShowKillGoal(int monsterCount);
+
     double _gameTime = 0;    // when the stage ends, on the real-time clock
     bool _calcTime = false;  // whether the stage has a time limit
     int _targetKillCount = 0;
@@ -90,7 +93,7 @@ public:
     HAS_FIELDS(NHUDZombieReviveMenu)
 
     bool IsRevivePopupActive() const override;
-    void ShowRevivePopup(float waitTime);  // seconds to decide
+    void ShowRevivePopup(float secondsToAnswer);
     void SyncTimeLeft(int seconds);
     void ShowReviveMessage(const std::string& userName);  // another player has revived
     void HidePopups();
@@ -108,6 +111,7 @@ private:
     void OnFrame() override;
     void OnClickReviveBtn();
     void OnClickExitBtn();
+    void DeclineRevival();
     void RequestRevival(PVE::RaidResapwnType type);
     void OnRevivalAnswer(PVE::RaidResapwnType type, bool isAccepted, int coinsLeft);
     void SetCoins(int count);
@@ -116,9 +120,9 @@ private:
 
     int _coinCount = 0;
     // Times on the real-time clock:
-    double _questionTime = 0;         // when the question appeared
-    double _waitTime = 0;             // until when the player can answer
-    double _fullWaitTime = 0;         // the value of _waitTime before the server shortened it
+    double _questionTime = 0;         // when the question appeared; input is ignored for a moment after it
+    double _waitTime = 0;             // until when the player can answer; the server can shorten it
+    double _fullWaitTime = 0;         // the deadline at first, which applies again when somebody revives
     bool _isPossiableRevive = false;  // whether the player can answer now
     NHUDQuestion _question;           // whether the player really wants to give up
     engine::CoroutineHandle _hideWaitCoroutine;
@@ -134,7 +138,7 @@ public:
     engine::Ref<engine::Tween> _endTweener;
     HAS_FIELDS(NHUDZombieStageInfo)
 
-    void ShowStageInfo(int titleStringID, int messageStringID, const std::string& iconName);
+    void ShowStageInfo(int titleStringID, int messageStringID, const std::string& iconSprite);
     void OnInit() override { Hide(); }
 
 private:

@@ -31,8 +31,8 @@ constexpr int kKilledYourself = 110637;  // "You got yourself with: {0}"
 constexpr int kUnknownWeapon = 100385;
 constexpr int kFromFront = 110633;  // "from the front, {0} m away"; right, back and left follow
 
-// Describes where the killer was, like "from the front, 12 m away". The direction goes by where the player
-// looked when they died, because the body that they see now may have fallen in any direction.
+// Describes where the killer was, like "from the front, 12 m away". The direction is relative to the player's
+// view at the moment of death, not to the dead body, which may have fallen in any direction.
 std::string KillerDirection() {
     constexpr float kUnitsPerMetre = 2.55f;
     const auto myCharacter = hud::MyCharacter();
@@ -50,10 +50,19 @@ std::string Highlighted(const std::string& text) { return Format("[67BAFF]{0}[-]
 
 }  // namespace
 
-// Shows who has killed the player, by which weapon and from where. In modes without respawn, nothing shows.
+// In modes without respawn, the player watches others after death, and nothing shows here.
 void NHUDRespawn::RespawnStart(const std::string& killerName, int weaponItemID) {
-    const auto& causeOfDeathLabel = DieReson;
     if (!hud::Mode()->AllowsRespawn()) return;
+    ShowCauseOfDeath(killerName, weaponItemID);
+    _deathTime = Now();
+    Show();
+    SetOtherElementsShown(false);
+}
+
+// Shows who has killed the player, by which weapon and from where.
+void NHUDRespawn::ShowCauseOfDeath(const std::string& killerName, int weaponItemID) {
+    const auto& causeOfDeathLabel = DieReson;
+    const auto& killerDirectionLabel = FromWhere;
     std::string weapon = hud::ItemName(weaponItemID);
     if (weapon.empty()) weapon = UILabelEx::GetString(kUnknownWeapon);
     weapon = Highlighted(weapon);
@@ -64,10 +73,7 @@ void NHUDRespawn::RespawnStart(const std::string& killerName, int weaponItemID) 
     else
         SetText(causeOfDeathLabel,
                 Format(UILabelEx::GetString(kKilledBy), Highlighted(EscapeMarkup(killerName)), weapon));
-    SetText(FromWhere, KillerDirection());
-    _deathTime = Now();
-    Show();
-    SetOtherElementsShown(false);
+    SetText(killerDirectionLabel, KillerDirection());
 }
 
 // Fills the bar until the player respawns.
@@ -87,7 +93,7 @@ void NHUDRespawn::RespawnComplete() {
     SetOtherElementsShown(true);
 }
 
-// Shows or hides the player's health, the minimap and what belongs to them.
+// Shows or hides the player's health, the minimap, and the objects in Away.
 void NHUDRespawn::SetOtherElementsShown(bool shown) {
     if (const auto health = NHUDManager::Find<NHUDPlayerInfomation>())
         shown ? health->Show() : health->Hide();

@@ -18,9 +18,10 @@ public:
     std::vector<engine::Ref<engine::SceneObject>> Away;  // further objects that are hidden until the respawn
     HAS_FIELDS(NHUDRespawn)
 
-    void RespawnStart(const std::string& killerName, int weaponItemID);
+    void RespawnStart(const std::string& killerName, int weaponItemID);  // the player has died
 
 private:
+    void ShowCauseOfDeath(const std::string& killerName, int weaponItemID);
     void OnFrame() override;
     void RespawnComplete();
     void SetOtherElementsShown(bool shown);

@@ -39,10 +39,16 @@ void NHUDRoundResult::AddPacketListner() {
                                     this, [this](const SYNC_GAME_END& push) { SetResult(push.winTeam); }));
 }
 
-// Plays the animation of the banner for victory, defeat or a draw. The results follow.
+// The match is over. Once the change to the scene with the results has begun, a repeated call has no effect.
 void NHUDRoundResult::SetResult(int winTeam) {
+    const bool isLeavingMatch = _sceneChange.IsRunning();
+    if (hud::Mode() && !isLeavingMatch) ShowResultBanner(winTeam);
+}
+
+// Plays the animation of the banner for victory, defeat or a draw. After it, the scene with the results of
+// the match is loaded, see OnTweenFinished.
+void NHUDRoundResult::ShowResultBanner(int winTeam) {
     constexpr int kDrawnMatch = -1;
-    if (!hud::Mode() || _sceneChange.IsRunning()) return;
     const auto& banner = winTeam == kDrawnMatch ? gameDraw : hud::IsVictory(winTeam) ? gameWin : gameLose;
     for (const auto& each : {gameWin, gameLose, gameDraw}) SetActive(each, each == banner);
     const bool isObserver = hud::MyTeam() == Game3rdPlayer::OBSERVER_TEAM;
@@ -83,6 +89,7 @@ void NHUDRoundResult::ShowWinnerName(int team) {
                           bestPlayer ? bestPlayer->strUserName : UILabelEx::GetString(teamName)));
 }
 
+// The banner's animation has ended.
 void NHUDRoundResult::OnTweenFinished() {
     if (!_sceneChange.IsRunning()) _sceneChange = RunCoroutine(_waitForChangeScene());
 }
@@ -103,11 +110,13 @@ void NHUDRoundResult::ExitWorld() {
     fadeToBlack->Restart();
 }
 
-Coroutine NHUDRoundResult::_waitForChangeScene() {
-    constexpr double kResultSeconds = 3;
-    co_await Seconds(kResultSeconds);
-    SetActive(endGameSceneBG, true);
-    if (endGameSceneBG) endGameSceneBG->Restart();
-    co_await Seconds(endGameSceneBG ? endGameSceneBG->duration : 0);
+// Leaves the banner on the screen for some seconds, fades to black, and loads the scene with the results.
+Coroutine NHUDRoundResult::FadeToResults() {
+    const auto& fadeToBlack = endGameSceneBG;
+    constexpr double kBannerSeconds = 3;
+    co_await Seconds(kBannerSeconds);
+    SetActive(fadeToBlack, true);
+    if (fadeToBlack) fadeToBlack->Restart();
+    co_await Seconds(fadeToBlack ? fadeToBlack->duration : 0);
     Define::QivClient()->OnExitWorld(QivClient::eReasonExit_Result);
 }

@@ -19,10 +19,12 @@ public:
     void SetResult(int winTeam);  // -1 for a draw
 
 private:
+    void ShowResultBanner(int winTeam);
     void HideOtherElements();
     void ShowWinnerName(int team);
     void OnTweenFinished();
-    engine::Coroutine _waitForChangeScene();
+    engine::Coroutine _waitForChangeScene() { return FadeToResults(); }
+    engine::Coroutine FadeToResults();
 
-    engine::CoroutineHandle _sceneChange;
+    engine::CoroutineHandle _sceneChange;  // leads to the scene with the results of the match
 };

@@ -39,13 +39,13 @@ void NHUDRoundStart::OnInit() {
 }
 
 void NHUDRoundStart::Hide() {
-    OnRoundStart();  // stops the countdown, which would still make sounds
+    EndCountdown();  // otherwise it would still make sounds
     NHUDBase::Hide();
 }
 
 void NHUDRoundStart::AddPacketListner() {
     AddListner("SYNC_ROUND_START", hud::MakePushHandler<SYNC_ROUND_START>(
-                                       this, [this](const SYNC_ROUND_START&) { OnRoundStart(); }));
+                                       this, [this](const SYNC_ROUND_START&) { EndCountdown(); }));
     AddListner("SYNC_WAIT_OTHER_PLAYER",
                hud::MakePushHandler<SYNC_WAIT_OTHER_PLAYER>(
                    this, [this](const SYNC_WAIT_OTHER_PLAYER&) { OnMsgSCWaitOtherPlayer(); }));
@@ -113,9 +113,9 @@ void NHUDRoundStart::ShowGoal() {
 
 // Shows the goal as soon as the result of the previous round has disappeared, and counts down the last
 // seconds.
-Coroutine NHUDRoundStart::RoundStart(float waitTime) {
+Coroutine NHUDRoundStart::RunCountdown(float secondsToStart) {
     constexpr int kCountdownSeconds = 3;
-    const double roundStart = Now() + waitTime, countdownStart = roundStart - kCountdownSeconds;
+    const double roundStart = Now() + secondsToStart, countdownStart = roundStart - kCountdownSeconds;
     const auto previousResult = NHUDManager::Find<NHUDMatchInfo>();
     SetActive(CountDownText, false);
     co_await Until([previousResult, countdownStart] {
@@ -133,10 +133,10 @@ Coroutine NHUDRoundStart::RoundStart(float waitTime) {
         if (CountDownScaleTween) CountDownScaleTween->Restart();
         co_await hud::UntilRealTime(nextNumberTime);
     }
-    OnRoundStart();
+    EndCountdown();
 }
 
-void NHUDRoundStart::OnRoundStart() {
+void NHUDRoundStart::EndCountdown() {
     _coRoundStart.Stop();
     for (const Ref<Widget>& widget : {Filter, Ref<Widget>(CountDownText), ModeGoalPanel})
         SetActive(widget, false);

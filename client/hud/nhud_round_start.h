@@ -29,9 +29,10 @@ public:
 private:
     void OnMsgSCWaitOtherPlayer();
     void ShowWaitReason(int stringID);
-    void OnRoundStart();
+    void EndCountdown();
     void ShowGoal();
-    engine::Coroutine RoundStart(float waitTime);
+    engine::Coroutine RoundStart(float secondsToStart) { return RunCountdown(secondsToStart); }
+    engine::Coroutine RunCountdown(float secondsToStart);
 
     engine::CoroutineHandle _coRoundStart;
 };

@@ -26,7 +26,7 @@ constexpr int kRoundsToWin = 2110102, kKillsToWin = 583;
 
 // Shows an icon for each player of the team: the living first, then the dead in black. The player's own team
 // has its colour, the other one is grey.
-void ShowUnits(const std::vector<Ref<Sprite>>& icons, int team) {
+void ShowLivingPlayers(const std::vector<Ref<Sprite>>& icons, int team) {
     constexpr Colour kDead{0.098f, 0.098f, 0.098f, 1}, kOtherTeam{0.392f, 0.396f, 0.392f, 1};
     std::size_t playerCount = 0, livingCount = 0;
     for (const auto& [index, player] : hud::Mode()->Get3rdPlayerDictionary()) {
@@ -50,55 +50,62 @@ void SetOutline(const Ref<Label>& label, Colour colour) {
 
 }  // namespace
 
-// Subscribes to the server's messages that start, set and correct the clock of the round, and that announce
-// the goal of the match.
+// Subscribes to the server's messages about the clock of the round and the goal of the match.
 void NHUDScoreBoard::AddPacketListner() {
-    AddListner("SYNC_ROUND_START",
-               hud::MakePushHandler<SYNC_ROUND_START>(this, [this](const SYNC_ROUND_START&) {
-                   GameStarted = true;
-                   CountDown(GoalTime);
-               }));
+    AddListner("SYNC_ROUND_START", hud::MakePushHandler<SYNC_ROUND_START>(
+                                       this, [this](const SYNC_ROUND_START&) { StartClock(); }));
     AddListner("SYNC_ROUND_START_READY",
                hud::MakePushHandler<SYNC_ROUND_START_READY>(this, [this](const SYNC_ROUND_START_READY& push) {
                    SetGameInfo(push.goalRoundWin, push.goalTime, push.goalKill);
                }));
-    AddListner("SYNC_WAIT_OTHER_PLAYER",
-               hud::MakePushHandler<SYNC_WAIT_OTHER_PLAYER>(
-                   this, [this](const SYNC_WAIT_OTHER_PLAYER&) { OnWaitForOtherPlayer(); }));
+    AddListner("SYNC_WAIT_OTHER_PLAYER", hud::MakePushHandler<SYNC_WAIT_OTHER_PLAYER>(
+                                             this, [this](const SYNC_WAIT_OTHER_PLAYER&) { PauseClock(); }));
     AddListner("SYNC_ROUND_TIME",
                hud::MakePushHandler<SYNC_ROUND_TIME>(
-                   this, [this](const SYNC_ROUND_TIME& push) { OnTimeUpdate(push.roundTime); }));
+                   this, [this](const SYNC_ROUND_TIME& push) { SyncTimeLeft(push.roundTime); }));
+}
+
+// A new round begins, or an interrupted one continues.
+void NHUDScoreBoard::StartClock() {
+    const float secondsOnClock = GoalTime;
+    GameStarted = true;
+    CountDown(secondsOnClock);
 }
 
 // Stops the clock while the match waits for a player. It goes on with the time that is left now.
-void NHUDScoreBoard::OnWaitForOtherPlayer() {
+void NHUDScoreBoard::PauseClock() {
     if (!GameStarted) return;
     GameStarted = false;
     GoalTime = static_cast<float>(GameEndTime - hud::Now());  // the seconds that are left
 }
 
-// The server sends the time left in the round. The message can arrive late but never early, so a later end
-// than the known one is a delay of the connection, and is ignored.
-void NHUDScoreBoard::OnTimeUpdate(int secondsLeft) {
+// The server sends the time left in the round. A message that was delayed on its way would move the end of
+// the round to a later time, so only earlier ends are accepted.
+void NHUDScoreBoard::SyncTimeLeft(int secondsLeft) {
     if (GameStarted)
         GameEndTime = std::min(GameEndTime, hud::Now() + secondsLeft);
     else
         GoalTime = static_cast<float>(secondsLeft);
 }
 
-// Shows the goal of the match. The clock stands at the length of a round until the round starts.
-void NHUDScoreBoard::SetGameInfo(int goalRoundWin, int goalTime, int goalKill) {
-    const auto& leftScore = MyScore;
-    const auto& rightScore = EnemyScore;
-    auto& hasRoundStarted = GameStarted;
-    auto& roundSeconds = GoalTime;  // the clock shows them until the round starts
-    hasRoundStarted = false;
-    if (goalTime > 0) roundSeconds = static_cast<float>(goalTime);
+// Prepares the next round. Until it starts, the clock stands at the length of a round.
+void NHUDScoreBoard::SetGameInfo(int roundsToWin, int roundSeconds, int killsToWin) {
+    GameStarted = false;
+    if (roundSeconds > 0) GoalTime = static_cast<float>(roundSeconds);
+    ShowGoal(roundsToWin, killsToWin);
+    HighlightOwnScore();
+}
+
+void NHUDScoreBoard::ShowGoal(int roundsToWin, int killsToWin) {
     const bool countsRounds = hud::IsMode(ModeIndex_Eliminate) || hud::IsMode(ModeIndex_BombMatch);
     hud::SetStringID(_goalText, countsRounds ? kRoundsToWin : kKillsToWin);
-    SetText(_goalValueText, std::to_string(countsRounds ? goalRoundWin : goalKill));
+    SetText(_goalValueText, std::to_string(countsRounds ? roundsToWin : killsToWin));
+}
 
-    // The player's own score has a coloured outline, the other one a grey one.
+// The player's own score has a coloured outline, the other one a grey one.
+void NHUDScoreBoard::HighlightOwnScore() {
+    const auto& leftScore = MyScore;
+    const auto& rightScore = EnemyScore;
     constexpr Colour kGrey{0.392f, 0.392f, 0.392f, 1}, kDeathmatchYellow{0.957f, 0.722f, 0.176f, 1};
     const bool isRedTeam = hud::MyTeam() == 0;
     if (hud::DeathmatchMode()) {
@@ -123,25 +130,33 @@ void NHUDScoreBoard::OnLateJoin() {
 
 void NHUDScoreBoard::CountDown(float seconds) { GameEndTime = hud::Now() + seconds; }
 
-// Shows the time left and the scores. The clock stops when the round is over.
 void NHUDScoreBoard::OnUpdate() {
-    const auto& leftScore = MyScore;
-    const auto& rightScore = EnemyScore;
-    const auto& hasRoundStarted = GameStarted;
-    const auto& secondsAtStart = GoalTime;  // the clock when the next round starts, or a paused one continues
     const GameMode* mode = hud::Mode();
     if (!mode || !IsShown()) return;  // hidden in raids, which show and announce the time themselves
-    const bool isClockStopped = hasRoundStarted && IsRoundOver(mode->phase);
-    if (!isClockStopped) {
-        const double secondsLeft = hasRoundStarted ? GameEndTime - hud::Now() : secondsAtStart;
-        hud::ShowTime(_gameTimeText, secondsLeft);
-    }
-    if (const auto* deathmatch = hud::DeathmatchMode()) return ShowDeathmatchScores(*deathmatch);
-    SetText(leftScore, std::to_string(mode->RedTeamScore));
-    SetText(rightScore, std::to_string(mode->BlueTeamScore));
+    UpdateClock(*mode);
+    if (const auto* deathmatch = hud::DeathmatchMode())
+        ShowDeathmatchScores(*deathmatch);
+    else
+        ShowTeamScores(*mode);
+}
+
+// Shows the time left in the round. After the round, the clock keeps the time at which the round ended.
+void NHUDScoreBoard::UpdateClock(const GameMode& mode) {
+    const bool isRunning = GameStarted;
+    if (isRunning && IsRoundOver(mode.phase)) return;
+    const double secondsLeft = isRunning ? GameEndTime - hud::Now() : GoalTime;
+    hud::ShowTime(_gameTimeText, secondsLeft);
+}
+
+// Shows the scores and the living players of both teams: always red on the left and blue on the right.
+void NHUDScoreBoard::ShowTeamScores(const GameMode& mode) {
     constexpr int kRedTeamIndex = 0, kBlueTeamIndex = 1;
-    ShowUnits(LeftTeamUnit, kRedTeamIndex);
-    ShowUnits(RightTeamUnit, kBlueTeamIndex);
+    const auto& redScore = MyScore;
+    const auto& blueScore = EnemyScore;
+    SetText(redScore, std::to_string(mode.RedTeamScore));
+    SetText(blueScore, std::to_string(mode.BlueTeamScore));
+    ShowLivingPlayers(LeftTeamUnit, kRedTeamIndex);
+    ShowLivingPlayers(RightTeamUnit, kBlueTeamIndex);
 }
 
 // Shows the kills of the player, or of the player whom an observer watches, beside those of the best player.
@@ -149,7 +164,8 @@ void NHUDScoreBoard::ShowDeathmatchScores(const DMGameMode& deathmatch) {
     const bool isObserver = hud::MyTeam() == Game3rdPlayer::OBSERVER_TEAM;
     const auto player = isObserver ? hud::WatchedPlayer() : hud::MyCharacter();
     const auto& ranking = deathmatch.GetUserRank();
-    SetText(MyScore, std::to_string(player ? player->replicationData._kill : 0));
-    if (!ranking.empty() && ranking[0])
-        SetText(EnemyScore, std::to_string(ranking[0]->replicationData._kill));
+    const auto& ownKills = MyScore;
+    const auto& mostKills = EnemyScore;
+    SetText(ownKills, std::to_string(player ? player->replicationData._kill : 0));
+    if (!ranking.empty() && ranking[0]) SetText(mostKills, std::to_string(ranking[0]->replicationData._kill));
 }

@@ -11,6 +11,7 @@ class Label;
 class Sprite;
 }  // namespace engine
 class DMGameMode;
+class GameMode;
 class UILabelEx;
 
 class NHUDScoreBoard : public NHUDBase {
@@ -26,17 +27,24 @@ public:
     void AddPacketListner() override;
     void OnUpdate() override;
     // Shows how many rounds or kills win the match, and how many seconds a round lasts.
-    void SetGameInfo(int goalRoundWin, int goalTime, int goalKill);
+    void SetGameInfo(int roundsToWin, int roundSeconds, int killsToWin);
     // The player has joined a running match. The server sends the time left right after that.
     void OnLateJoin();
     void CountDown(float seconds);  // to the end of the round, or to the explosion of the bomb
 
 private:
-    void OnWaitForOtherPlayer();
-    void OnTimeUpdate(int secondsLeft);
+    void PauseClock();
+    void SyncTimeLeft(int secondsLeft);
+    void StartClock();
+    void UpdateClock(const GameMode& mode);
+    void ShowGoal(int roundsToWin, int killsToWin);
+    void HighlightOwnScore();
+    void ShowTeamScores(const GameMode& mode);
     void ShowDeathmatchScores(const DMGameMode& deathmatch);
 
-    double GameEndTime = 0;    // on the real-time clock, while GameStarted is set
-    float GoalTime = 0;        // seconds of the next round, or those that are left while the match waits
+    double GameEndTime = 0;  // when the round ends, on the real-time clock; only valid while the clock runs
+    // The seconds on the clock while it doesn't run: the length of the next round, or the time left in a
+    // round that is interrupted because the match waits for a player.
+    float GoalTime = 0;
     bool GameStarted = false;  // whether the clock runs
 };

@@ -108,10 +108,20 @@ std::ptrdiff_t RankInResults(const std::vector<Ref<Game3rdPlayer>>& players,
     return 1 + std::ranges::count_if(players, isBetter);
 }
 
+// Shows a player's rank, name and kills in a line of the ranking. The line of the local player is
+// highlighted.
+void ShowRankedPlayer(const Ref<Label>& line, int rank, const Game3rdPlayer& player, bool isLocalPlayer) {
+    SetText(line, Format("{0}  {1}", rank, player.strUserName));
+    if (const auto killsObject = line->Owner().Child("kills"))
+        SetText(killsObject->Get<Label>(), std::to_string(player.replicationData._kill));
+    hud::SetColour(line, isLocalPlayer ? hud::kHighlight : hud::kWhite);
+}
+
 }  // namespace
 
-// Shows the ranking by kills, in which players with equal kills share a rank. The local player's rank in the
-// results shows separately, too.
+// Shows the ranking by kills, in which players with equal kills share a rank. The label for the local
+// player's own rank shows the one that they would have in the results, which is never shared if other scores
+// differ.
 void NHUDDMRank::OnUpdate() {
     const auto& lines = OnList;
     const auto& ownRankLabel = Num;
@@ -120,20 +130,17 @@ void NHUDDMRank::OnUpdate() {
     if (!deathmatch) return;
     const auto& ranking = deathmatch->GetUserRank();
     if (SlotRoot) SlotRoot->columns = ranking.size() > kLinesOfOneColumn ? 2 : 1;
-    std::size_t rank = 0;
+    int sharedRank = 0;
     for (std::size_t i = 0; i < lines.size(); ++i) {
         const auto player = i < ranking.size() ? ranking[i] : nullptr;
         SetActive(lines[i], bool(player));
         if (!player) continue;
-        const int kills = player->replicationData._kill;
-        const bool sharesRank = i > 0 && ranking[i - 1] && ranking[i - 1]->replicationData._kill == kills;
-        if (!sharesRank) rank = i + 1;
-        SetText(lines[i], Format("{0}  {1}", static_cast<int>(rank), player->strUserName));
-        if (const auto killsObject = lines[i]->Owner().Child("kills"))
-            SetText(killsObject->Get<Label>(), std::to_string(kills));
-
+        const auto playerAbove = i > 0 ? ranking[i - 1] : nullptr;
+        const bool hasEqualKills =
+            playerAbove && playerAbove->replicationData._kill == player->replicationData._kill;
+        if (!hasEqualKills) sharedRank = static_cast<int>(i) + 1;
         const bool isLocalPlayer = player == hud::MyCharacter();
-        hud::SetColour(lines[i], isLocalPlayer ? hud::kHighlight : hud::kWhite);
+        ShowRankedPlayer(lines[i], sharedRank, *player, isLocalPlayer);
         if (isLocalPlayer) SetText(ownRankLabel, std::to_string(RankInResults(ranking, player)));
     }
 }

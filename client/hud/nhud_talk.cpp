@@ -73,12 +73,21 @@ void NHUDMobileRadioMessage::Hide() {
     CurState = kNoTab;
 }
 
-// Opens a tab of the list, or closes the list if that tab is open already.
-void NHUDMobileRadioMessage::OnShowRadioUITab(int tab) {
-    auto& openTab = CurState;
+// Opens a tab of the list, or closes the list if that tab is open already. Without teammates, and for dead
+// players, the list stays closed.
+void NHUDMobileRadioMessage::ToggleTab(int tab) {
+    const int openTab = CurState;
+    const bool canSendMessages = HasTeammates() && !hud::LocalPlayer()->GetDeadState();
+    if (canSendMessages && tab != openTab)
+        OpenTab(tab);
+    else
+        Hide();
+}
+
+// Shows the messages of a tab for some seconds.
+void NHUDMobileRadioMessage::OpenTab(int tab) {
     constexpr double kVisibleSeconds = 6;  // after that, the number keys select weapons again
-    if (!HasTeammates() || hud::LocalPlayer()->GetDeadState() || tab == openTab) return Hide();
-    openTab = tab;
+    CurState = tab;
     for (int i = 0; i < static_cast<int>(MessageUILabels.size()); ++i) {
         const int textID = kFirstMessageText + tab * kMessagesPerTab + i;
         SetText(MessageUILabels[static_cast<std::size_t>(i)],
@@ -112,26 +121,29 @@ void NHUDMobileRadioMessage::SendMessage(const Game3rdPlayer& speaker, int messa
     ShowInChat(speaker, message);
 }
 
-// Answers whether the player may send a radio message now. Two attempts within two seconds are too many:
-// after that, no message can be sent for three seconds.
-bool NHUDMobileRadioMessage::CheckCanSendRadioMessage() {
+// Counts an attempt to send a radio message, and answers whether the message may be sent. Attempts are
+// counted in pairs: if the second one follows within two seconds, no message can be sent for three seconds.
+// Attempts during that time count, too, and can prolong it.
+bool NHUDMobileRadioMessage::CountAttemptToSend() {
     auto& isBlocked = BlockMessage;
-    auto& countedMessages = SoundPlayCount;
+    auto& attempts = SoundPlayCount;
+    constexpr int kNextBeginsPair = 0;
     constexpr double RADIO_PENALTY_CHECK_TIME = 2, RADIO_PENALTY_TIME = 3;
     const double now = World::current->clock.realTime;
     if (isBlocked && now - _lastBlockedTime > RADIO_PENALTY_TIME) {
         isBlocked = false;
-        countedMessages = 0;
+        attempts = kNextBeginsPair;
     }
-    const bool isFirstMessage = countedMessages == 0;
-    ++countedMessages;
-    if (isFirstMessage) {
+    const bool isFirstOfPair = attempts == kNextBeginsPair;
+    const bool isTooSoon = !isFirstOfPair && now - _lastSendTime <= RADIO_PENALTY_CHECK_TIME;
+    ++attempts;
+    if (isFirstOfPair) {
         _lastSendTime = now;
-    } else if (now - _lastSendTime <= RADIO_PENALTY_CHECK_TIME) {
+    } else if (isTooSoon) {
         isBlocked = true;
         _lastBlockedTime = now;
     } else {
-        countedMessages = 0;
+        attempts = kNextBeginsPair;
     }
     return !isBlocked;
 }

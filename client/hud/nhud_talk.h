@@ -41,14 +41,17 @@ public:
     void OnUpdate() override;
 
 private:
-    void OnShowRadioUITab(int tab);
+    void OnShowRadioUITab(int tab) { ToggleTab(tab); }
+    void ToggleTab(int tab);
+    void OpenTab(int tab);
     void SendMessage(const Game3rdPlayer& speaker, int message);
-    bool CheckCanSendRadioMessage();
+    bool CheckCanSendRadioMessage() { return CountAttemptToSend(); }
+    bool CountAttemptToSend();
     void OnReceiveRadioMessage(int charIndex, int message);
 
     int CurState = -1;  // the open tab, or -1
     engine::CoroutineHandle _delayedHide;
-    int SoundPlayCount = 0;                          // number of messages that the rate limit counts
+    int SoundPlayCount = 0;                          // number of attempts to send, see CountAttemptToSend
     bool BlockMessage = false;                       // whether the player has sent too many messages
     double _lastSendTime = 0, _lastBlockedTime = 0;  // on the real-time clock
 };

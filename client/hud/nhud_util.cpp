@@ -51,7 +51,8 @@ bool IsUnscopedSniperRifle(const GamePlayer& me, const WEAPONINFO& weapon) {
     return weapon.nWeaponClass == WEAPON_CLASS_SNIPER && me.GetZoomStep() == 0;
 }
 
-bool HasAimAssist(const GamePlayer& me) {
+// Aim assist helps only with guns, and with sniper rifles only through the scope.
+bool CanWeaponUseAssist(const GamePlayer& me) {
     const WEAPONINFO* weapon = me.CurWeaponInfo();
     if (!weapon) return true;
     const bool isGun =
@@ -65,50 +66,70 @@ bool IsOutsideFieldOfView(const glm::vec3& offsetFromCamera) {
            Cameras::Instance().GetCameraFov(Cameras::CameraType::PvCamera);
 }
 
+// Returns what is under the cross-hair: an enemy's or a teammate's hit box, or a wall that hides them.
+Hit CastRayThroughCrossHair(float maxDistance) {
+    const LayerMask hitBoxesOfBothTeams = World::current->layers.Mask({"HitBox_BL", "HitBox_GR"});
+    return CastRay(Cameras::ViewPosition(), Cameras::ViewDirection(), maxDistance,
+                   hitBoxesOfBothTeams | Walls());
+}
+
 }  // namespace
 
 Ref<NHUDUtil> NHUDUtil::instance() { return ProcessState::Get<CurrentUtil>().util; }
 void NHUDUtil::OnCreated() { ProcessState::Get<CurrentUtil>().util = this; }
 void NHUDUtil::Init() { _isAssistEnabled = true; }
 
-// Finds out whom the player aims at. If that is nobody and a finger fires, aim assist looks for an enemy
-// nearby.
+// Finds out whether the cross-hair is on an enemy. If it is beside one while a finger fires, aim assist turns
+// the view to that enemy. Players with a mouse get no such help.
 void NHUDUtil::OnFrame() {
-    if (!IsFireButtonHeld()) _isAssistRefused = false;
-    if (!IsFireButtonHeld() || _isAssistRefused || !IsTargetVisible()) _assistTarget = {};
+    ForgetLostTarget();
     GamePlayer* me = hud::LocalPlayer();
-    IsAiming = me && CheckIsAiming();
+    const bool isOnEnemy = me && CheckIsAiming();
+    IsAiming = isOnEnemy;
     if (!me) return;
-    if (!IsAiming && _isAssistEnabled && IsFireButtonHeld()) return CheckAssistAiming(*me);
-    me->ClearAssistAim();  // only players who fire by touch and aim beside the enemy get help
-    _isEnemyNearCrossHair = IsAiming;
+    const bool needsAssist = !isOnEnemy && _isAssistEnabled && IsFireButtonHeld();
+    if (needsAssist) {
+        CheckAssistAiming(*me);
+    } else {
+        me->ClearAssistAim();
+        _isEnemyNearCrossHair = isOnEnemy;
+    }
 }
 
-// Finds out whether the cross-hair is on an enemy, shows the enemy's name and makes them the target of aim
-// assist.
-bool NHUDUtil::CheckIsAiming() {
+// Aim assist lets go of its target when the player stops firing or drags away from the enemy, and when the
+// enemy dies or disappears behind a wall.
+void NHUDUtil::ForgetLostTarget() {
+    const bool isFiring = IsFireButtonHeld();
+    if (!isFiring) _hasDraggedAway = false;
+    if (!isFiring || _hasDraggedAway || !IsTargetVisible()) _assistTarget = {};
+}
+
+// Answers whether the cross-hair is on an enemy. Such an enemy becomes the target of aim assist, and the name
+// of an enemy player shows.
+bool NHUDUtil::TargetEnemyUnderCrossHair() {
     constexpr float kMaxDistance = Dist;
     HideAimedName();
     GamePlayer& me = *hud::LocalPlayer();
     const WEAPONINFO* weapon = me.CurWeaponInfo();
     if (!weapon || IsUnscopedSniperRifle(me, *weapon)) return false;
     me.UpdateAssistTime();  // pauses aim assist a second after the last press or drag
-    // HitBox_BL and HitBox_GR are the layers of the two sides' hit boxes. Walls (WorldModel) hide them.
-    const Hit hit = CastRay(Cameras::ViewPosition(), Cameras::ViewDirection(), kMaxDistance,
-                            World::current->layers.Mask({"HitBox_BL", "HitBox_GR", "WorldModel"}));
+    const Hit hit = CastRayThroughCrossHair(kMaxDistance);
     const auto hitBox = hit ? hit.Object().Get<HitBox>() : nullptr;
-    const auto player = hitBox ? hud::FindPlayer(hitBox->ParentCharacterIndex) : nullptr;
-    const auto myCharacter = me.GetMy3rdPlayer();
-    if (hud::IsMode(ModeIndex_AIRaid)) {
-        const bool isMonster = hitBox && !player;  // in a raid, all players are on one side
-        if (!isMonster) return false;
-    } else {
-        if (!player || !myCharacter) return false;
-        TargetPlayer = player;
-        if (hud::Mode()->IsSameTeam(*player, *myCharacter)) return false;
-        ShowAimedName(player->playerIndex);
-    }
-    SetAssistTarget(hitBox, hit.point);
+    if (!hitBox) return false;
+    const auto player = hud::FindPlayer(hitBox->ParentCharacterIndex);
+    // In a raid, all players are on one side, so only monsters are enemies.
+    const bool isEnemy =
+        hud::IsMode(ModeIndex_AIRaid) ? !player : CheckAimedPlayer(player, me.GetMy3rdPlayer());
+    if (isEnemy) SetAssistTarget(hitBox, hit.point);
+    return isEnemy;
+}
+
+// Remembers the player under the cross-hair, and shows the name if that is an enemy. Answers whether it is.
+bool NHUDUtil::CheckAimedPlayer(const Ref<Game3rdPlayer>& player, const Ref<Game3rdPlayer>& me) {
+    if (!player || !me) return false;
+    TargetPlayer = player;
+    if (hud::Mode()->IsSameTeam(*player, *me)) return false;
+    ShowAimedName(player->playerIndex);
     return true;
 }
 
@@ -135,8 +156,8 @@ bool NHUDUtil::IsTargetVisible() const {
 // Lets aim assist turn the view towards an enemy near the cross-hair. Stops it if there is no enemy, or if
 // the player has dragged the view away from the enemy.
 void NHUDUtil::CheckAssistAiming(GamePlayer& me) {
-    _isEnemyNearCrossHair = FindAssistTarget(me);
-    if (!_isEnemyNearCrossHair || _isAssistRefused) me.ClearAssistAim();
+    _isEnemyNearCrossHair = AimAtNearbyEnemy(me);
+    if (!_isEnemyNearCrossHair || _hasDraggedAway) me.ClearAssistAim();
 }
 
 // Returns the first assist collider in this direction, or no hit if a wall comes before it. While the player
@@ -161,20 +182,22 @@ Hit NHUDUtil::CastForAssistCollider(const glm::vec3& direction, float length) co
 }
 
 // Looks for an enemy near the cross-hair and turns the view towards them. Answers false if there is none. If
-// the enemy is too far aside, the view keeps the direction that it was given before.
-bool NHUDUtil::FindAssistTarget(GamePlayer& me) {
+// the enemy is outside the field of view, aim assist keeps the point that it was turning to before.
+bool NHUDUtil::AimAtNearbyEnemy(GamePlayer& me) {
     constexpr float kMaxDistance = Dist;
-    if (!HasAimAssist(me)) return false;
+    if (!CanWeaponUseAssist(me)) return false;
     const Hit hitInView = CastForAssistCollider(Cameras::ViewDirection(), kMaxDistance);
     if (!hitInView) return false;
 
-    // The colliders are larger than the body, so their centre can be behind a wall or another enemy.
+    // The colliders are larger than the body, so their centre can be behind a wall or another enemy. That
+    // other enemy then becomes the target.
     const glm::vec3 offset = hitInView.Object().Global().position - Cameras::ViewPosition();
-    const Hit hit = CastForAssistCollider(offset, glm::length(offset));
-    if (!hit || IsHiddenByWall(offset)) return false;
+    const Hit hitAtCentre = CastForAssistCollider(offset, glm::length(offset));
+    if (!hitAtCentre || IsHiddenByWall(offset)) return false;
 
-    const auto collider = hit.Object().FindInAncestors<AssistCollider>();
-    const bool canTurnView = !IsOutsideFieldOfView(offset) && me.CanAssist();
+    const auto collider = hitAtCentre.Object().FindInAncestors<AssistCollider>();
+    const bool hasTouchedLately = me.CanAssist();  // aim assist pauses a second after the last press or drag
+    const bool canTurnView = !IsOutsideFieldOfView(offset) && hasTouchedLately;
     return hud::IsMode(ModeIndex_AIRaid) ? AssistWithMonster(me, *collider, canTurnView)
                                          : AssistWithPlayer(me, *collider, canTurnView);
 }
@@ -202,16 +225,18 @@ bool NHUDUtil::AssistWithPlayer(GamePlayer& me, const AssistCollider& collider, 
 }
 
 // Switches aim assist off when the player drags away from the enemy, and on again when they drag back.
-void NHUDUtil::CheckDragAssist(const glm::vec2& delta) {
+// Vertical drags leave it as it is.
+void NHUDUtil::UpdateAssistAfterDrag(const glm::vec2& drag) {
     GamePlayer* me = hud::LocalPlayer();
     if (!_isAssistEnabled || !me || !IsFireButtonHeld()) return;
     if (!_isEnemyNearCrossHair) _assistTarget = {};  // the enemy is gone, and the player looks for another
     if (!_assistTarget.hitBox) return;
     const glm::vec3 targetOnScreen = hud::WorldToScreen(_assistTarget.hitBox->Owner().Global().position);
     const bool isTargetLeft = targetOnScreen.x < 0;  // 0 is the centre of the screen
-    const bool isSideways = delta.x != 0;            // vertical drags leave aim assist as it is
-    if (isSideways) _isAssistRefused = isTargetLeft ? delta.x > 0 : delta.x < 0;
-    if (_isAssistRefused)
+    const bool isDragAwayFromTarget = isTargetLeft ? drag.x > 0 : drag.x < 0;
+    const bool isVerticalDrag = drag.x == 0;
+    if (!isVerticalDrag) _hasDraggedAway = isDragAwayFromTarget;
+    if (_hasDraggedAway)
         me->ClearAssistAim();
     else
         me->ClearUnInputTime();  // keeps aim assist on for another second

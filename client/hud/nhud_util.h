@@ -19,24 +19,28 @@ public:
     static engine::Ref<NHUDUtil> instance();
 
     bool IsAiming = false;                    // whether the cross-hair is on an enemy in this frame
-    engine::Ref<Game3rdPlayer> TargetPlayer;  // the last player that was aimed at
+    engine::Ref<Game3rdPlayer> TargetPlayer;  // the last player who was under the cross-hair
     engine::Handler<int /*character*/> ShowAimedName;
     engine::Handler<> HideAimedName;
 
     void Init();  // switches aim assist on; not called for observers
     // Called when a finger turns the view. Dragging away from the enemy switches aim assist off.
-    void CheckDragAssist(const glm::vec2& delta);
+    void CheckDragAssist(const glm::vec2& delta) { UpdateAssistAfterDrag(delta); }
 
 private:
     static constexpr float Dist = 200;  // how far away an enemy can be, in world units
 
     void OnCreated() override;
     void OnFrame() override;
-    bool CheckIsAiming();
+    void ForgetLostTarget();
+    bool CheckIsAiming() { return TargetEnemyUnderCrossHair(); }
+    bool TargetEnemyUnderCrossHair();
+    void UpdateAssistAfterDrag(const glm::vec2& drag);
+    bool CheckAimedPlayer(const engine::Ref<Game3rdPlayer>& player, const engine::Ref<Game3rdPlayer>& me);
     void SetAssistTarget(const engine::Ref<HitBox>& hitBox, const glm::vec3& aimPoint);
     void CheckAssistAiming(GamePlayer& me);
     bool IsTargetVisible() const;
-    bool FindAssistTarget(GamePlayer& me);
+    bool AimAtNearbyEnemy(GamePlayer& me);
     bool AssistWithMonster(GamePlayer& me, const AssistCollider& collider, bool canTurnView);
     bool AssistWithPlayer(GamePlayer& me, const AssistCollider& collider, bool canTurnView);
     engine::Hit CastForAssistCollider(const glm::vec3& direction, float length) const;
@@ -44,9 +48,9 @@ private:
     bool _isAssistEnabled = false;
     bool _isEnemyNearCrossHair = false;  // whether an enemy is near enough to the cross-hair for aim assist
     // Whether the player dragged away from the enemy. Dragging back, or firing anew, resets it.
-    bool _isAssistRefused = false;
+    bool _hasDraggedAway = false;
     struct {
         engine::Ref<HitBox> hitBox;
-        glm::vec3 localAimPoint{0};  // where the cross-hair was on the hit box, in its space
+        glm::vec3 localAimPoint{0};  // where the cross-hair was on the hit box, in the hit box's local space
     } _assistTarget;                 // the enemy that the finger on the fire button is shooting at
 };

@@ -25,16 +25,16 @@ void NHUDWeaponChange::OnInit() {
     if (_weaponChangeTweener) _weaponChangeTweener->finished.Add({this, &NHUDWeaponChange::OnTweenFinished});
 }
 
-// Offers an item that the player can pick up, such as a weapon on the ground. The callback runs when the
+// Offers an item that the player can pick up, such as a weapon on the ground. `pickUp` is called when the
 // player accepts. It returns whether the item was requested from the server; if not, the offer stays.
-void NHUDWeaponChange::ShowWeaponChange(OnClickChange onClickChange, int itemID) {
+void NHUDWeaponChange::OfferPickup(OnClickChange pickUp, int itemID) {
     auto& offeredItemID = _currentShow;
-    auto& pickUp = _onClickChangeCallBack;
+    auto& onAccept = _onClickChangeCallBack;
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(itemID);
     const auto* item = QivData::GameData::FindItem(itemID);
     if (!item) return;
     offeredItemID = itemID;
-    pickUp = std::move(onClickChange);
+    onAccept = std::move(pickUp);
     SetText(_weaponNameText, hud::ItemName(itemID));
     // Boxes can also contain other items, such as medicine, which have no icon for the HUD.
     hud::ShowPicture(_weaponTexture, weapon ? weapon->szHudIcon : item->LobbyIcon);
@@ -43,12 +43,12 @@ void NHUDWeaponChange::ShowWeaponChange(OnClickChange onClickChange, int itemID)
 }
 
 // Withdraws the offer of this item, and lets it fade out.
-void NHUDWeaponChange::HideWeaponChange(int itemID) {
+void NHUDWeaponChange::WithdrawOffer(int itemID) {
     auto& offeredItemID = _currentShow;
-    auto& pickUp = _onClickChangeCallBack;
+    auto& onAccept = _onClickChangeCallBack;
     if (itemID != offeredItemID) return;
     offeredItemID = -1;
-    pickUp = {};
+    onAccept = {};
     if (_weaponChangeTweener)
         _weaponChangeTweener->Play(false);
     else
@@ -66,7 +66,7 @@ void NHUDWeaponChange::OnFrame() {
     const GameMode* mode = hud::Mode();
     const bool isRoundOver = !mode || IsRoundOver(mode->phase);
     const bool isDead = hud::LocalPlayer() && hud::LocalPlayer()->GetDeadState();
-    if (isRoundOver || isDead) HideWeaponChange(offeredItemID);
+    if (isRoundOver || isDead) WithdrawOffer(offeredItemID);
     if (offeredItemID != -1 && Controls::Instance().WasPressed('f')) OnClickWeaponChangeBtn();
 }
 
@@ -75,5 +75,5 @@ void NHUDWeaponChange::OnClickWeaponChangeBtn() {
     // Copied, because picking the item up can withdraw the offer or replace it by the next one.
     const auto pickUp = _onClickChangeCallBack;
     const int itemID = _currentShow;
-    if (pickUp && pickUp()) HideWeaponChange(itemID);
+    if (pickUp && pickUp()) WithdrawOffer(itemID);
 }

@@ -22,16 +22,18 @@ public:
     engine::Ref<engine::Tween> _weaponChangeTweener;
     HAS_FIELDS(NHUDWeaponChange)
 
-    void ShowWeaponChange(OnClickChange onClickChange, int itemID);
-    void HideWeaponChange(int itemID);  // does nothing if another item is offered by now
+    void ShowWeaponChange(OnClickChange pickUp, int itemID) { OfferPickup(std::move(pickUp), itemID); }
+    void HideWeaponChange(int itemID) { WithdrawOffer(itemID); }
 
     void OnInit() override;
 
 private:
+    void OfferPickup(OnClickChange pickUp, int itemID);
+    void WithdrawOffer(int itemID);  // does nothing if another item is offered by now
     void OnFrame() override;
     void OnClickWeaponChangeBtn();
     void OnTweenFinished();
 
-    OnClickChange _onClickChangeCallBack;
-    int _currentShow = -1;  // id of the offered item, or -1
+    OnClickChange _onClickChangeCallBack;  // picks up the offered item
+    int _currentShow = -1;                 // id of the offered item, or -1
 };

@@ -7,7 +7,8 @@
 
 class NHUDWindow : public NHUDBase {
 public:
-    // In ascending order of priority. All but overlays show the mouse pointer.
+    // In ascending order of priority: a window can only stay open beside another if both are at least
+    // questions. All but overlays show the mouse pointer.
     enum class Kind {
         Overlay,   // the player goes on playing, for example while the scores are shown
         Choice,    // a menu

@@ -33,7 +33,8 @@ void NHUDZoomScope::Show() {
     SetScopeVisible(true);
 }
 
-// Weapons with a scope (full zoom) have no cross-hair without it; others get theirs back.
+// The player no longer looks through the scope. Weapons with a real scope (full zoom) show no cross-hair
+// without it; for all other weapons, the cross-hair appears again.
 void NHUDZoomScope::Hide() {
     SetScopeVisible(false);
     const auto watched = hud::WatchedPlayer();
