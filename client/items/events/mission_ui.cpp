@@ -133,10 +133,12 @@ void MissionUI::ShowRows(MissionType type, int wantedPage) {
     for (std::size_t i = 0; i < rows.size(); ++i) {
         const std::size_t index = firstMission + i;
         const MissionRef mission = index < missions.size() ? missions[index] : nullptr;
-        if (mission)
-            rows[i]->UpdateInfo(*mission, {this, [this, id = mission->_id] { req_mission_reward(id); }});
-        else
+        if (!mission) {
             rows[i]->SetEnable(false);
+            continue;
+        }
+        const auto claimReward = [this, missionID = mission->_id] { req_mission_reward(missionID); };
+        rows[i]->UpdateInfo(*mission, {this, claimReward});
     }
 }
 
@@ -156,28 +158,41 @@ void MissionUI::req_mission_reward(int missionID) {
                                          Manager::kBlockInput);
 }
 
-// Handles the answer to a claim. If the server accepts the claim, the answer can bring the mission that
-// follows the completed one. If it refuses, the answer brings the mission's real progress.
+// Handles the server's answer to the claim of a reward.
 void MissionUI::ans_mission_reward(const ANS_MISSION_REWARD& answer) {
-    const bool isAccepted = answer.RS == eRtn_Success;  // result code
+    const int resultCode = answer.RS, rewardItem = answer.GI, newCount = answer.C;
     const MissionData& mission = answer.MI;
-    const bool hasMission = mission.ID != 0;
     _waitingPage->SetActive(false);
     _req_mission_reward_sendinig = false;  // no claim runs any more
-    const int claimedMission = requestMissionNum;
-    if (isAccepted) UpdateCompleteMission(claimedMission);
-    if (hasMission) UpdateMissionData(mission);
-    if (isAccepted && hasMission) {
-        AddDisplayData(mission);  // lists the mission on the page
-        AddSyncData(mission);     // lets the client count the mission's progress
+    if (resultCode == eRtn_Success)
+        OnClaimAccepted(mission, rewardItem, newCount);
+    else
+        OnClaimRefused(mission);
+}
+
+// Completes the claimed mission and gives the player the reward. `nextMission` is the mission that follows
+// the completed one; its id is 0 if there is none.
+void MissionUI::OnClaimAccepted(const MissionData& nextMission, int rewardItem, int newCount) {
+    const int claimedMissionID = requestMissionNum;
+    UpdateCompleteMission(claimedMissionID);
+    const bool hasNextMission = nextMission.ID != 0;
+    if (hasNextMission) {
+        UpdateMissionData(nextMission);
+        AddDisplayData(nextMission);  // lists the mission on the page
+        AddSyncData(nextMission);     // lets the client count the mission's progress
     }
-    SortDisplayData();
-    SyncMissionUI();
-    if (!isAccepted) return;
+    SortAndRedraw();
     Define::SoundMgr().PlaySound("ui_buy", {}, false);
     UpdateRewardIndicator();
-    const int rewardItem = answer.GI, newCount = answer.C;
     UpdateReceiveItem(rewardItem, newCount);
+}
+
+// Shows the mission's real progress, which the server sends when it refuses a claim. An id of 0 means that it
+// has sent none.
+void MissionUI::OnClaimRefused(const MissionData& mission) {
+    const bool hasMission = mission.ID != 0;
+    if (hasMission) UpdateMissionData(mission);
+    SortAndRedraw();
 }
 
 // Updates the player's count of an item, which is an eFixedItem such as gold, and shows how much was

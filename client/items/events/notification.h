@@ -21,7 +21,9 @@ enum class eNoticeType : int {
 class Notification {
 public:
     struct State : engine::Object {
-        ~State() override { closeCountdown.Stop(); }  // the player has left these servers
+        // The state is destroyed when the player leaves the servers, so their count-down no longer concerns
+        // him.
+        ~State() override { closeCountdown.Stop(); }
 
         std::string notificationLineText;   // empty: there is no notice
         float notificationLineTiming = 0;   // pause before the text runs across the screen again, in seconds
@@ -50,5 +52,6 @@ public:
 private:
     static void DoFunctionByType();
     static void StartCloseCountdown();
+    static void MoveToMaintenanceScreen();
     static engine::Coroutine QuitClientTimer();
 };

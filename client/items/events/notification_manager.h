@@ -26,7 +26,7 @@ public:
 
 private:
     void SetTextStyle();
-    void PlaceInFreeStrip();
+    void MoveIntoFreeStrip();
     engine::Coroutine Flow(float pauseSeconds, float passSeconds);
 
     engine::CoroutineHandle flowCoroutine;

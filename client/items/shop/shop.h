@@ -42,7 +42,7 @@ public:
     static const Row* FindRow(int shopItemID);       // null if the shop table has no such row
     static std::string PriceText(const Row& row);    // with the currency's sign for real money
     static const char* CurrencyIcon(int priceType);  // name of the icon; "" for real money
-    static bool IsOwned(int itemID);                 // always false for counters like gold
+    static bool IsOwned(int itemID);                 // always false for counted items like gold
     static bool IsOwnedPermanently(int itemID);      // the player has no use for another one
     static void RequestBuyPopup(const Row& row);
     static int PurchaseErrorTextID(int result);  // the text for an error code of the server
@@ -60,7 +60,8 @@ public:
 
     // ---- requests ----
 
-    static constexpr int kTodaysReward = -1;  // level of the monthly package's rewards
+    // Passed to req_package_reward() instead of a level: claims today's reward of the monthly package.
+    static constexpr int kTodaysReward = -1;
 
     // For purchases, extensions and the server's time: if the player clicks twice, both requests are sent,
     // but only the second callback is called, and only once.

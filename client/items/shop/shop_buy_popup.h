@@ -55,7 +55,8 @@ private:
     void SetPopUp();
     static std::string Description(const Shop::Row& row);
     void CheckItemOwned(int itemID);
-    void SetPriceInfomation();
+    void SetPriceInfomation() { ShowPriceOptions(); }
+    void ShowPriceOptions();
     int CheckBalance();
     bool CanBuyItem();
     void StartWaiting();
