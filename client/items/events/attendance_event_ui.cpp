@@ -77,9 +77,9 @@ void AttendanceExtraCheckPopup::OnClickConfirm() {
 
 // Shows the reward for one day of an event. `missedDayPopup` asks the player to pay if he claims the reward
 // of a missed day. `onClaimed` runs after he has claimed the reward.
-void AttendanceProductObject::SetProductInfo(const AttendanceProductInfo& reward,
-                                             const Ref<AttendanceExtraCheckPopup>& missedDayPopup,
-                                             Handler<> onClaimed) {
+void AttendanceProductObject::ShowReward(const AttendanceProductInfo& reward,
+                                         const Ref<AttendanceExtraCheckPopup>& missedDayPopup,
+                                         Handler<> onClaimed) {
     _productInfo = reward;
     _onClaimed = std::move(onClaimed);
     _checkPopup = missedDayPopup;
@@ -92,12 +92,12 @@ void AttendanceProductObject::SetProductInfo(const AttendanceProductInfo& reward
     const bool isCounted = ItemManager::IsCountedItem(reward.ItemID);
     _timeAndCount->text =
         isCounted ? Format("{0:N0}", reward.ItemCount) : Etc::GetRemainTime(reward.ramainTime);
-    UpdateInfo();
+    ShowClaimState();
 }
 
 // Shows whether the day's reward is claimed, can be claimed today, or was missed. A missed reward can still
 // be claimed, but that can cost something.
-void AttendanceProductObject::UpdateInfo() {
+void AttendanceProductObject::ShowClaimState() {
     const AttendanceProductInfo& reward = _productInfo;
     const int day = reward.turn;
     const int today = Attendance().CurrentDay(reward.eventID).value_or(-1);  // -1: the event doesn't run
@@ -167,7 +167,7 @@ void AttendanceProductObject::ShowItemInfo() {
 // ---- AttendanceEventTabUi ----
 
 // Shows the rewards of an event, with a cell for each day. Without rewards the event's tab is hidden.
-void AttendanceEventTabUi::InitProduct(const std::vector<AttendanceProductInfo>& dailyRewards,
+void AttendanceEventTabUi::ShowRewards(const std::vector<AttendanceProductInfo>& dailyRewards,
                                        const Ref<AttendanceExtraCheckPopup>& missedDayPopup) {
     const auto& dayCells = _eventProductList;
     _tabButtonUI->Owner().SetActive(!dailyRewards.empty());

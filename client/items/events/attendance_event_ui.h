@@ -46,12 +46,18 @@ public:
 
     void SetProductInfo(const AttendanceProductInfo& reward,
                         const engine::Ref<AttendanceExtraCheckPopup>& missedDayPopup,
-                        engine::Handler<> onClaimed);
-    void UpdateInfo();
+                        engine::Handler<> onClaimed) {
+        ShowReward(reward, missedDayPopup, std::move(onClaimed));
+    }
+    void UpdateInfo() { ShowClaimState(); }
     void OnClickEvent();
     void ShowItemInfo();
 
 private:
+    void ShowReward(const AttendanceProductInfo& reward,
+                    const engine::Ref<AttendanceExtraCheckPopup>& missedDayPopup,
+                    engine::Handler<> onClaimed);
+    void ShowClaimState();
     void LabelClaimButton(bool isToday, bool hasPrice);
     void ClaimReward(eAttendanceReqType type);
     void OnRewardClaimed();
@@ -73,11 +79,15 @@ public:
     HAS_FIELDS(AttendanceEventTabUi)
 
     void InitProduct(const std::vector<AttendanceProductInfo>& dailyRewards,
-                     const engine::Ref<AttendanceExtraCheckPopup>& missedDayPopup);
+                     const engine::Ref<AttendanceExtraCheckPopup>& missedDayPopup) {
+        ShowRewards(dailyRewards, missedDayPopup);
+    }
     void ShowTab(bool show);
     bool IsCollectible() const;  // whether today's reward can be claimed
 
 private:
+    void ShowRewards(const std::vector<AttendanceProductInfo>& dailyRewards,
+                     const engine::Ref<AttendanceExtraCheckPopup>& missedDayPopup);
     void ShowTitleAndBanner();
     void UpdateNewIndicator();
 

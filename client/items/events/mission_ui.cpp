@@ -197,7 +197,7 @@ void MissionUI::OnClaimRefused(const MissionData& mission) {
 
 // Updates the player's count of an item, which is an eFixedItem such as gold, and shows how much was
 // received. The server sends the new total.
-void MissionUI::UpdateReceiveItem(int fixedItem, int newCount) {
+void MissionUI::ReceiveReward(int fixedItem, int newCount) {
     const int oldCount = ItemManager::Instance().GetFixedItemCountByIdx(fixedItem);
     MyInfo::Instance().SetFixedItemByIdx(fixedItem, newCount);
     const int itemID = ItemManager::GetFixedItemID(static_cast<eFixedItem>(fixedItem));

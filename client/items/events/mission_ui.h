@@ -62,7 +62,7 @@ public:
     // Takes the progress that the server sends when the player enters the lobby. `completeMission` has the
     // ids of missions whose reward has been claimed.
     static void Login(std::vector<MissionData> missionData, const std::vector<int>& completeMission);
-    static void InitDatas(const std::vector<MissionData>& data);
+    static void InitDatas(const std::vector<MissionData>& data) { ReplaceAllProgress(data); }
 
     static void FUNC_SYNC_MISSION_DATA(engine::HubProxy& hub, const engine::HubMessage& push);
     static void FUNC_SYNC_NEW_MISSION_DATA(engine::HubProxy& hub, const engine::HubMessage& push);
@@ -102,8 +102,10 @@ private:
     void ans_mission_reward(const QivServerCommon::LobbyProtocol::ANS_MISSION_REWARD& answer);
     void OnClaimAccepted(const MissionData& nextMission, int rewardItem, int newCount);
     static void OnClaimRefused(const MissionData& mission);
-    void UpdateReceiveItem(int fixedItem, int newCount);
+    void UpdateReceiveItem(int fixedItem, int newCount) { ReceiveReward(fixedItem, newCount); }
+    void ReceiveReward(int fixedItem, int newCount);
 
+    static void ReplaceAllProgress(const std::vector<MissionData>& missions);
     static void CreateMissionsFromTable();
     static void StartNewMissions(const std::vector<MissionData>& newMissions);
     static void SortAndRedraw();

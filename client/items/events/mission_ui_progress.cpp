@@ -104,9 +104,9 @@ void MissionUI::CreateMissionsFromTable() {
 
 // Replaces all progress by what the server has sent. The page only lists missions that the server has sent
 // progress for.
-void MissionUI::InitDatas(const std::vector<MissionData>& data) {
+void MissionUI::ReplaceAllProgress(const std::vector<MissionData>& missions) {
     CreateMissionsFromTable();
-    for (const MissionData& progress : data) {
+    for (const MissionData& progress : missions) {
         const MissionRef mission = FindMissionInfoByID(progress.ID);
         if (!mission) continue;  // the server has another version of the table
         mission->_data = progress;

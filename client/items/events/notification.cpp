@@ -49,7 +49,7 @@ void Notification::MoveToMaintenanceScreen() {
 }
 
 // Starts or cancels the count-down to the maintenance, as the current notice demands.
-void Notification::DoFunctionByType() {
+void Notification::UpdateCountDown() {
     switch (CurrentState().currentNotificationType) {
         case eNoticeType::ServerCheck:
             return StartCloseCountdown();
@@ -107,7 +107,7 @@ void Notification::FUNC_SYNC_CANCEL_EMERGENCY_NOTICE(HubProxy&, const HubMessage
 
 // Counts the seconds until the servers close, and then moves the player to the maintenance screen. Measures
 // the real time that has passed, because the game's clock falls behind when frames are slow.
-Coroutine Notification::QuitClientTimer() {
+Coroutine Notification::CountDownToMaintenance() {
     double lastUpdate = World::current->clock.realTime;
     while (CurrentState().secondsUntilServerClose > 0.5) {  // less is shown as 00:00
         co_await Seconds(1);

@@ -50,8 +50,10 @@ public:
     static bool IsServerCloseCountDown();
 
 private:
-    static void DoFunctionByType();
+    static void DoFunctionByType() { UpdateCountDown(); }
+    static void UpdateCountDown();
     static void StartCloseCountdown();
     static void MoveToMaintenanceScreen();
-    static engine::Coroutine QuitClientTimer();
+    static engine::Coroutine QuitClientTimer() { return CountDownToMaintenance(); }
+    static engine::Coroutine CountDownToMaintenance();
 };

@@ -117,7 +117,7 @@ void NoticeMessageLineElement::Show(const std::string& message, float pauseSecon
 // Sets the colour and size of the text and the height of its line, and places the line. Urgent notices have
 // large orange letters. Other notices are as high as the strip at the bottom of the screen that some scenes
 // keep free for notices.
-void NoticeMessageLineElement::SetTextStyle() {
+void NoticeMessageLineElement::StyleAndPlaceLine() {
     static constexpr Colour NORMAL_COLOR{1, 1, 1, 1}, EMERGENCY_COLOR{0.96f, 0.525f, 0.011f, 1};
     constexpr int kUrgentFontSize = 42, kNormalFontSize = 20;
     constexpr float kUrgentLineHeight = 66, kNormalLineHeight = 45;
@@ -153,7 +153,7 @@ void NoticeMessageLineElement::MoveIntoFreeStrip() {
 
 // Moves the text from the right edge of the line to beyond the left one, as often as the notice demands, with
 // a pause after each pass.
-Coroutine NoticeMessageLineElement::Flow(float pauseSeconds, float passSeconds) {
+Coroutine NoticeMessageLineElement::ScrollText(float pauseSeconds, float passSeconds) {
     constexpr float kMargin = 20;  // how far the text moves beyond the left edge
     const float halfLineWidth = lineWidget->UpdateSize().x / 2;
     const float textWidth = flowText->UpdateSize().x;

@@ -190,7 +190,7 @@ void OpenEventManager::RequestUserBlobData() {
 
 // Queues the events that the server reports as pending: popups and pages that open by themselves in the
 // lobby, one after the other. Both parameters are bit fields.
-void OpenEventManager::ParseEventBlobData(std::span<const std::uint8_t> accountState,
+void OpenEventManager::QueuePendingEvents(std::span<const std::uint8_t> accountState,
                                           std::span<const std::uint8_t> pendingEvents) {
     constexpr int kAttendanceBit = 0, kLevelUpBit = 1, kDailyPackageBit = 3;  // in pendingEvents
     const auto isSet = [](int bit, std::span<const std::uint8_t> bits) {

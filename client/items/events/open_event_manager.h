@@ -64,6 +64,10 @@ private:
 
     void RequestUserBlobData();
     void ParseEventBlobData(std::span<const std::uint8_t> accountState,
+                            std::span<const std::uint8_t> pendingEvents) {
+        QueuePendingEvents(accountState, pendingEvents);
+    }
+    void QueuePendingEvents(std::span<const std::uint8_t> accountState,
                             std::span<const std::uint8_t> pendingEvents);
     void UpdateAttendanceIndicator();
 

@@ -149,7 +149,7 @@ void InventoryUiItemPiece::SetInformation(const ItemBase& piece) {
 
 // Shows an item of the player, and from now on updates its remaining time. `itemLocate` is the list that the
 // cell belongs to. It decides what a click on the cell offers.
-ItemManager::Item InventoryUiItem::Init(std::int64_t uid, eItemLocate itemLocate) {
+ItemManager::Item InventoryUiItem::ShowItem(std::int64_t uid, eItemLocate itemLocate) {
     _uid = uid;
     itemlocate = itemLocate;
     const auto item = ItemManager::Instance().GetItem(uid);

@@ -90,7 +90,9 @@ public:
     HAS_FIELDS(InventoryUiItem)
 
     // Shows an item of the player. If he has no such item, the cell is hidden and null is returned.
-    virtual ItemManager::Item Init(std::int64_t uid, eItemLocate itemLocate);
+    virtual ItemManager::Item Init(std::int64_t uid, eItemLocate itemLocate) {
+        return ShowItem(uid, itemLocate);
+    }
     virtual bool UpdateUi();  // returns whether the item's time is running out, so that updates have to go on
     void OnClick();
 
@@ -105,6 +107,7 @@ protected:
 
 private:
     void OnActivated() override { StartTimeUpdates(); }
+    ItemManager::Item ShowItem(std::int64_t uid, eItemLocate itemLocate);
     void StartTimeUpdates();
     engine::Coroutine UpdateEverySecond();
     void ShowAmount(const ItemBase& item);

@@ -84,8 +84,8 @@ void PriceRoot::Show(const Shop::Row& row) const {
 
 // Shows a random box that the shop sells. `onRequestBuy` runs when one of its price buttons is clicked,
 // `onClickShowItemList` when the player wants to see what the box can contain.
-void GachaShopElement::SetInfomation(const Shop::Row& row, const OnRequestBuy& onRequestBuy,
-                                     const OnClickShowItemList& onClickShowItemList) {
+void GachaShopElement::ShowBox(const Shop::Row& row, const OnRequestBuy& onRequestBuy,
+                               const OnClickShowItemList& onClickShowItemList) {
     Owner().SetActive(true);
     _itemNameLabel->SetStringID(row.ItemNameID);
     _itemTextureLoader->SetTextureInBundle(row.ThumbNail);

@@ -46,7 +46,7 @@ void PackageBuyPopup::ShowItemPopUp(int shopItemID, PurchaseHandler purchase) {
 }
 
 // Fills the popup with the package's name, contents and price.
-void PackageBuyPopup::SetPopup(const Shop::Row& row, const QivData::PackageInfoTable::Info& package) {
+void PackageBuyPopup::ShowPackage(const Shop::Row& row, const QivData::PackageInfoTable::Info& package) {
     ItemName->SetStringID(row.ItemNameID);
     ExplainText->SetStringID(row.Explain);
     ItemImage->SetTextureInBundle(GameData::FindItem(row.GetItemCode)->LobbyIcon);

@@ -119,7 +119,7 @@ void ShopBuyPopup::ShowItemPopup(int shopItemID, OnPopupClose onClose) {
 
 // Fills the popup with the selected item and its price options. The offer that the player has clicked is the
 // selected price; ChangeHold() also shows the others.
-void ShopBuyPopup::SetPopUp() {
+void ShopBuyPopup::ShowSelectedOffer() {
     const Shop::Row& row = *SelectedRow();
     for (const auto& root : {ResultRoot, linkBillingRoot, LoadingUI}) root->SetActive(false);
     PriceInfoRoot->SetActive(true);
@@ -146,7 +146,7 @@ std::string ShopBuyPopup::Description(const Shop::Row& row) {
 
 // Shows the buttons that suit the item: most can be bought again, others can only be used longer once the
 // player owns one. An item that never expires can't be extended.
-void ShopBuyPopup::CheckItemOwned(int itemID) {
+void ShopBuyPopup::ShowPurchaseButtons(int itemID) {
     enum PurchaseType { ExtendOnly, BuyOnly, BuyOrExtend, AlwaysBuy };  // the column Type of the item table
     const auto ownedItems = ItemManager::Instance().GetAllItemByID(itemID);
     const bool isCounted = ItemManager::IsCountedItem(itemID);

@@ -52,9 +52,11 @@ public:
 
 private:
     const Shop::Row* SelectedRow() const;
-    void SetPopUp();
+    void SetPopUp() { ShowSelectedOffer(); }
+    void ShowSelectedOffer();
     static std::string Description(const Shop::Row& row);
-    void CheckItemOwned(int itemID);
+    void CheckItemOwned(int itemID) { ShowPurchaseButtons(itemID); }
+    void ShowPurchaseButtons(int itemID);
     void SetPriceInfomation() { ShowPriceOptions(); }
     void ShowPriceOptions();
     int CheckBalance();

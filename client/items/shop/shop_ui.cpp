@@ -270,7 +270,7 @@ void ShopUi::RefreshItems() { Shop::req_server_time({this, &ShopUi::SetItem}); }
 
 // Shows the items of the selected categories in the viewer for them, because random boxes, premium items and
 // money look different from other items. Also ends the preview of the last item on the lobby's character.
-void ShopUi::SetItem() {
+void ShopUi::ShowItems() {
     std::vector<int> items = ItemsOfCategory();
     HideViewers();
     if (const auto lobby = LobbyScene::instance()) lobby->ResetCharacterPreview();

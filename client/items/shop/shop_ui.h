@@ -62,7 +62,8 @@ private:
     void OnChangeTopCategory(int topCategory, int midCategory);
     void SetSideCategory();
     void RefreshItems();
-    void SetItem();
+    void SetItem() { ShowItems(); }
+    void ShowItems();
     std::vector<int> ItemsOfCategory() const;
     engine::Ref<ShopViewer> CurrentViewer() const;
     void HideViewers();
