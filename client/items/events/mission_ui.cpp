@@ -71,7 +71,8 @@ void MissionUI::SelectPageWithReward(MissionType type) {
     if (withReward == missions.end()) return;
     const auto rowsPerPage =
         static_cast<int>(_typeRoot[type]->FindAllInDescendants<MissionUIElement>().size());
-    _pageSave[type] = static_cast<int>(withReward - missions.begin()) / std::max(rowsPerPage, 1);
+    const int missionIndex = static_cast<int>(withReward - missions.begin());
+    _pageSave[type] = missionIndex / std::max(rowsPerPage, 1);  // the page that the tab opens on
 }
 
 void MissionUI::OnClickCloseBtn() { LobbyScene::instance()->CloseContentsByContentsKey(contentsKey); }
@@ -126,7 +127,7 @@ void MissionUI::ShowRows(MissionType type, int wantedPage) {
     const int rowsPerPage = static_cast<int>(rows.size());
     const int pageCount = PageButtons::PageCountFor(static_cast<int>(missions.size()), rowsPerPage);
     const int page = std::clamp(wantedPage, 0, std::max(pageCount - 1, 0));
-    _pageSave[type] = page;
+    _pageSave[type] = page;  // so that the tab shows this page again
     _pages->Show(page, pageCount);
 
     const auto firstMission = static_cast<std::size_t>(page * rowsPerPage);
@@ -195,13 +196,13 @@ void MissionUI::OnClaimRefused(const MissionData& mission) {
     SortAndRedraw();
 }
 
-// Updates the player's count of an item, which is an eFixedItem such as gold, and shows how much was
-// received. The server sends the new total.
-void MissionUI::ReceiveReward(int fixedItem, int newCount) {
-    const int oldCount = ItemManager::Instance().GetFixedItemCountByIdx(fixedItem);
-    MyInfo::Instance().SetFixedItemByIdx(fixedItem, newCount);
-    const int itemID = ItemManager::GetFixedItemID(static_cast<eFixedItem>(fixedItem));
-    const std::string received = ItemManager::FormatItemCount(itemID, newCount - oldCount);
-    _signalBox->Show(Format(UILabelEx::GetString(kReceivedItem), received),
-                     {this, [this] { OnClickMissionType(_currentType); }});
+// Adds the reward to what the player has, and shows how much he has received. `currency` is an eFixedItem
+// such as gold. The server only sends the new balance, so the amount is the difference to the old one.
+void MissionUI::ReceiveReward(int currency, int newBalance) {
+    const int oldBalance = ItemManager::Instance().GetFixedItemCountByIdx(currency);
+    MyInfo::Instance().SetFixedItemByIdx(currency, newBalance);
+    const int itemID = ItemManager::GetFixedItemID(static_cast<eFixedItem>(currency));
+    const std::string received = ItemManager::FormatItemCount(itemID, newBalance - oldBalance);
+    const auto showTabAgain = [this] { OnClickMissionType(_currentType); };
+    _signalBox->Show(Format(UILabelEx::GetString(kReceivedItem), received), {this, showTabAgain});
 }

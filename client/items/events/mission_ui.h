@@ -103,7 +103,7 @@ private:
     void OnClaimAccepted(const MissionData& nextMission, int rewardItem, int newCount);
     static void OnClaimRefused(const MissionData& mission);
     void UpdateReceiveItem(int fixedItem, int newCount) { ReceiveReward(fixedItem, newCount); }
-    void ReceiveReward(int fixedItem, int newCount);
+    void ReceiveReward(int currency, int newBalance);
 
     static void ReplaceAllProgress(const std::vector<MissionData>& missions);
     static void CreateMissionsFromTable();

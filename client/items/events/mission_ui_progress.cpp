@@ -102,8 +102,7 @@ void MissionUI::CreateMissionsFromTable() {
     }
 }
 
-// Replaces all progress by what the server has sent. The page only lists missions that the server has sent
-// progress for.
+// Replaces all progress by what the server has sent. The page lists no other missions than those.
 void MissionUI::ReplaceAllProgress(const std::vector<MissionData>& missions) {
     CreateMissionsFromTable();
     for (const MissionData& progress : missions) {

@@ -62,8 +62,7 @@ void ShowMessage(const std::string& text) {
     MessageManager::AddMessage(MessageManager::Normal, text, kSeconds);
 }
 
-// Makes this the player's current bag, here and on the server, and shows its equipment on the lobby's
-// character.
+// Makes this the player's current bag, here and on the server. The lobby's character shows its equipment.
 void ChangeToBag(int bag) {
     Inventory::update_ChangeBag(bag);
     if (const auto lobby = LobbyScene::instance()) lobby->ResetCharacterPreview();

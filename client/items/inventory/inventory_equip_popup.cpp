@@ -155,8 +155,7 @@ bool InventoryEquipPremium::Show() {
     return isOpening;
 }
 
-// Fills the popup with the item for which ShowPopup() was called. Returns whether the popup was closed
-// before.
+// Fills the popup with the item for which ShowPopup() was called.
 bool InventoryEquipPopup::Show() {
     const bool isOpening = UiContents::Show();
     const auto item = OpenedItem::Instance().item;
@@ -194,8 +193,7 @@ void InventoryEquipPopup::ShowPieces(const ItemBase& piece) {
     ShowPieceProgress(piece.ItemCount, row->NeedCount);
 }
 
-// Lists the places where the player finds more pieces. `pieceRowID` is the id of a row in the table of
-// pieces.
+// Lists the places where the player finds more pieces. `pieceRowID` is an id in the table of pieces.
 void InventoryEquipPopup::ShowWhereToFindPieces(int pieceRowID) {
     const auto places = QivData::GameData::getItemPieceInfoTable()->GetAcquisitions(pieceRowID);
     for (std::size_t i = 0; i < acquisitionLabel.size(); ++i) {
@@ -289,7 +287,8 @@ void InventoryEquipPopup::SendBagChanges(const ItemManager::EventLog& log) {
 }
 
 // Redraws what has changed in the bags, and closes the popup. If the server has refused the changes (`result`
-// isn't 0), the player is told so, but the bags stay changed here.
+// isn't 0), the player is told so. The bags stay changed here until the lobby loads them from the server
+// again.
 void InventoryEquipPopup::OnBagChangesSent(const ItemManager::EventLog& log, int result) {
     const auto onMessageGone = [this] { equipErrorMessage = -1; };
     if (result != 0)

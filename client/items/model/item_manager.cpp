@@ -310,13 +310,12 @@ const BagInfo* ItemManager::Bag(int idx) const {
 
 // Replaces the contents of a bag with those that the server has sent: an item's unique id for each slot, or
 // 0. Ignores items that the player doesn't own or that can't be put into a bag.
-void ItemManager::InitBag(int idx, const std::vector<std::int64_t>& uids) {
-    if (idx < 0) return;
-    _bags[idx] = {};
-    for (std::size_t slot = 0; slot < uids.size(); ++slot) {
-        const Item item = GetItem(uids[slot]);
-        if (item && (item->kind == Kind::weapon || item->kind == Kind::costumeItem))
-            SetEquipWeapon(item->UID, static_cast<eEquipSlot>(slot), idx);
+void ItemManager::ReplaceBagContents(int bagIndex, const std::vector<std::int64_t>& itemUIDs) {
+    _bags[bagIndex] = {};
+    for (std::size_t slot = 0; slot < itemUIDs.size(); ++slot) {
+        const Item item = GetItem(itemUIDs[slot]);
+        const bool fitsIntoBag = item && (item->kind == Kind::weapon || item->kind == Kind::costumeItem);
+        if (fitsIntoBag) SetEquipWeapon(item->UID, static_cast<eEquipSlot>(slot), bagIndex);
     }
 }
 

@@ -99,7 +99,9 @@ public:
     static constexpr int kCurrentBag = -1;  // for SetEquipWeapon() and GetItemByEquipInfo()
     static constexpr int kNoBag = -1;       // returned by GetEquipBagIdx() if the item is in no bag
 
-    void InitBag(int idx, const std::vector<std::int64_t>& uids);  // unique ids by slot
+    void InitBag(int idx, const std::vector<std::int64_t>& uids) {  // unique ids by slot
+        if (idx >= 0) ReplaceBagContents(idx, uids);
+    }
 
     // Puts an item into a bag, and takes it out of the bag in which it was before, because an item can be in
     // one bag only. The slot that becomes free is filled with the second main weapon or a default knife.
@@ -142,6 +144,7 @@ private:
     Item FindOrAddItem(std::int64_t uid, int itemID);
     Item AddItem(std::int64_t uid, int id);
     void Remove(std::int64_t uid);
+    void ReplaceBagContents(int bagIndex, const std::vector<std::int64_t>& itemUIDs);
     void EquipItem(std::int64_t uid, const BagPosition& position, EventLog* eventLog);
     BagPosition RemoveFromBag(std::int64_t uid, EventLog* eventLog);
     void FillEmptySlot(const BagPosition& position, std::int64_t excludedUID, EventLog* eventLog);

@@ -37,8 +37,7 @@ constexpr int kThankYou = 100556;      // "Thank you for your purchase."
 
 constexpr int kCashCurrency = static_cast<int>(eFixedItem::Point2);
 
-// The price of an offer as the platform's store displays it. "" if there is no store, or if it doesn't sell
-// the offer.
+// The price of an offer as the platform's store displays it. "" if there is no store that sells the offer.
 std::string MarketPrice(int shopItemID) {
     const auto* store = Elements::iap();
     return store ? store->GetMarketPrice(shopItemID) : "";

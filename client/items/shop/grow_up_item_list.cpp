@@ -53,8 +53,7 @@ std::string PackageReward::AmountText() const {
     return Etc::GetRemainTime(Etc::HourToSecond(std::max(hours, -1)));
 }
 
-// The item's name with how many there are or how long it can be used. "" for items that the shop doesn't
-// sell.
+// The item's name, and how many there are or how long it can be used. "" if the shop doesn't sell the item.
 std::string PackageReward::Description() const {
     const auto* item = GameData::FindItem(itemID);
     if (!item || !GameData::getShopInfoTabel()->GetItemByGetItemCode(itemID)) return "";

@@ -264,7 +264,7 @@ void ShopUi::OnSelectSideBtn(int index) {
 
 // ---- list of items ----
 
-// Lists the items of the selected categories. Asks for the server's time first, because it decides what is on
+// Lists the items of the selected categories. The server's time is requested first: it decides what is on
 // sale.
 void ShopUi::RefreshItems() { Shop::req_server_time({this, &ShopUi::SetItem}); }
 

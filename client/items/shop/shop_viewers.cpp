@@ -78,8 +78,8 @@ void PremiumShopViewer::ShowItems(const Rows& showList) {
     if (!showList.empty()) ShowOffer(*showList[0]);
 }
 
-// Shows an offer, and previews its item on the lobby's character. The item can't be bought if the player owns
-// it permanently.
+// Shows an offer, and previews its item on the lobby's character. If the player owns the item permanently, it
+// can't be bought again.
 void PremiumShopViewer::ShowOffer(const Row& row) {
     _currentShow = row.ID;  // what the buy button buys
     _itemNameLabel->SetStringID(row.ItemNameID);
