@@ -49,7 +49,7 @@ void AttendanceEventDataHandler::Init() {
 
 // Requests the attendance events, unless they were already requested today. "Today" is the server's day, so
 // its time is requested first.
-void AttendanceEventDataHandler::SendEventList(Handler<> callback) {
+void AttendanceEventDataHandler::RequestTodaysEvents(Handler<> callback) {
     const auto onServerTime = [this, callback](const ANS_SERVER_TIME& answer) {
         const int resultCode = answer.RS;
         const auto serverTime = Date::Parse(answer.dt, "yyyy-MM-dd HH:mm:ss");
@@ -87,8 +87,8 @@ void AttendanceEventDataHandler::RequestEventsOfNewDay() {
 
 // Claims the reward for one day of an event; days are counted from 0. `onClaimed` only runs if the player
 // gets the reward.
-void AttendanceEventDataHandler::SendCheckEvent(eAttendanceReqType type, int eventID, int day,
-                                                Handler<> onClaimed) {
+void AttendanceEventDataHandler::ClaimReward(eAttendanceReqType type, int eventID, int day,
+                                             Handler<> onClaimed) {
     REQ_CHECK_ATTENDANCE_EVENT request;
     request.ReqType = static_cast<std::uint8_t>(type);
     request.EventID = eventID;

@@ -42,10 +42,12 @@ public:
     void Init();  // forgets the events, so that they are requested again
 
     // Requests the events from the server, at most once per day. The callback always runs.
-    void SendEventList(engine::Handler<> callback);
+    void SendEventList(engine::Handler<> callback) { RequestTodaysEvents(std::move(callback)); }
     // Claims the reward of one day. `onClaimed` runs only if the server accepts the claim. Otherwise the
     // player sees an error, or the new day if the server's day has changed.
-    void SendCheckEvent(eAttendanceReqType type, int eventID, int day, engine::Handler<> onClaimed);
+    void SendCheckEvent(eAttendanceReqType type, int eventID, int day, engine::Handler<> onClaimed) {
+        ClaimReward(type, eventID, day, std::move(onClaimed));
+    }
 
     bool isCollectibleEvent() const;  // whether any of today's rewards can still be claimed
     void MarkSeen() { _lastSeenDay = _requestedOnDay; }
@@ -59,6 +61,8 @@ public:
     static std::vector<AttendanceProductInfo> MakeEventData(int eventId) { return DailyRewards(eventId); }
 
 private:
+    void RequestTodaysEvents(engine::Handler<> callback);
+    void ClaimReward(eAttendanceReqType type, int eventID, int day, engine::Handler<> onClaimed);
     void RequestEventList(engine::Handler<> callback);
     void RequestEventsOfNewDay();
     // `index` is the event's position among the running events.

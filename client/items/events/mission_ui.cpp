@@ -147,11 +147,11 @@ void MissionUI::ShowRows(MissionType type, int wantedPage) {
 
 // Claims the reward of a mission. Only one claim runs at a time, because its answer doesn't always say which
 // mission was claimed.
-void MissionUI::req_mission_reward(int missionID) {
+void MissionUI::ClaimReward(int missionID) {
     _waitingPage->SetActive(true);
-    bool& isClaimRunning = _req_mission_reward_sendinig;
+    const bool isClaimRunning = _req_mission_reward_sendinig;
     if (isClaimRunning) return;
-    isClaimRunning = true;
+    _req_mission_reward_sendinig = true;
     requestMissionNum = missionID;  // the answer may only name the mission that follows
     REQ_MISSION_REWARD request;
     request.MI = missionID;

@@ -98,7 +98,8 @@ private:
     void ShowTabs(MissionType selected);
     void ShowRows(MissionType type, int wantedPage);
     void SelectPageWithReward(MissionType type);
-    void req_mission_reward(int missionID);
+    void req_mission_reward(int missionID) { ClaimReward(missionID); }
+    void ClaimReward(int missionID);
     void ans_mission_reward(const QivServerCommon::LobbyProtocol::ANS_MISSION_REWARD& answer);
     void OnClaimAccepted(const MissionData& nextMission, int rewardItem, int newCount);
     static void OnClaimRefused(const MissionData& mission);

@@ -175,7 +175,7 @@ void OpenEventManager::InitOpenEvent() {
 
 // Asks the server which events are pending, and opens the first one. If the request fails, it is repeated
 // when the main page is shown the next time.
-void OpenEventManager::RequestUserBlobData() {
+void OpenEventManager::RequestPendingEvents() {
     const auto onAnswer = [this](const ANS_USER_BLOB_DATA& answer) {
         const int resultCode = answer.RS;
         if (resultCode != eRtn_Success) return;

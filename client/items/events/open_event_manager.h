@@ -62,7 +62,8 @@ private:
         int openCount = -1;  // how often the event may still be queued; -1: without limit
     };
 
-    void RequestUserBlobData();
+    void RequestUserBlobData() { RequestPendingEvents(); }
+    void RequestPendingEvents();
     void ParseEventBlobData(std::span<const std::uint8_t> accountState,
                             std::span<const std::uint8_t> pendingEvents) {
         QueuePendingEvents(accountState, pendingEvents);

@@ -302,8 +302,8 @@ void Shop::req_buy_item(int shopItemID, OnBuyResult callback) {
 
 // Buys more time for an item that the player owns. The callback gets the seconds for which the item could be
 // used before (`secondsBefore`) and can be used now, so that the popup can show both.
-void Shop::req_period_extention(std::int64_t itemUID, int shopItemID, int secondsBefore,
-                                OnPeriodExtentionResult callback) {
+void Shop::ExtendUsableTime(std::int64_t itemUID, int shopItemID, int secondsBefore,
+                            OnPeriodExtentionResult callback) {
     PendingRequests::Instance().onExtensionResult = std::move(callback);
     REQ_ITEM_PERIOD_EXTENTION request;
     request.IUID = itemUID;

@@ -70,11 +70,17 @@ public:
     using OnGetPackageReward = Handler<const QivServerCommon::LobbyProtocol::PackageInfo&>;
     static void req_buy_item(int shopItemID, OnBuyResult callback);
     static void req_period_extention(std::int64_t itemUID, int shopItemID, int secondsBefore,
-                                     OnPeriodExtentionResult callback);
+                                     OnPeriodExtentionResult callback) {
+        ExtendUsableTime(itemUID, shopItemID, secondsBefore, std::move(callback));
+    }
     static void req_server_time(Handler<> callback);  // not called if the server refuses
     // The callback isn't called if the server refuses.
     static void req_package_reward(int packageGroup, int level, const OnGetPackageReward& callback);
     static void req_user_shop_info(Handler<> callback);  // fetches the progress towards rare items in boxes
 
     static engine::Date& currentServerTime();  // the answer to the last req_server_time
+
+private:
+    static void ExtendUsableTime(std::int64_t itemUID, int shopItemID, int secondsBefore,
+                                 OnPeriodExtentionResult callback);
 };

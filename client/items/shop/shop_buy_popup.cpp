@@ -86,7 +86,7 @@ bool IsDeliveredAtOnce(const QivData::PackageInfoTable::Info& package) {
 // ---- price option ----
 
 // Shows the price of an option, what the player gets for it, and the discount.
-void ShopPriceInfomation::SetInfomation(const Shop::Row& row, bool isSelected) {
+void ShopPriceInfomation::ShowPriceOption(const Shop::Row& row, bool isSelected) {
     holdinfo = row.ID;  // what a click selects
     PriceType->name = Shop::CurrencyIcon(row.PriceType);
     Price->text = Format("{0:N0}", row.Price);

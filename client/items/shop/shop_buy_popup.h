@@ -18,10 +18,12 @@ public:
     engine::Ref<engine::Label> Price, DayText, SaleValue;
     HAS_FIELDS(ShopPriceInfomation)
 
-    void SetInfomation(const Shop::Row& row, bool isSelected);
+    void SetInfomation(const Shop::Row& row, bool isSelected) { ShowPriceOption(row, isSelected); }
     void OnClick();
 
 private:
+    void ShowPriceOption(const Shop::Row& row, bool isSelected);
+
     int holdinfo = -1;  // id of the option in the shop table
 };
 

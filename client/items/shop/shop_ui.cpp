@@ -173,8 +173,8 @@ void ShopUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
 // them, too. Callbacks can't return a value, so two of them write their answer into a parameter.
 void ShopUi::SetPageCallbacks() {
     const auto checkSelected = [this](const Row& row, bool& isSelected) {
-        const int selectedOfferID = SingleTarget;
-        isSelected = row.ID == selectedOfferID;
+        const int selectedOffer = SingleTarget;
+        isSelected = row.ID == selectedOffer;
     };
     const auto checkOnSale = [](const Row& row, bool& isOnSale) { isOnSale = IsOnSale(row); };
     const auto selectPrice = [this](const Row& row) { buyPopup->ChangeHold(row.ID); };
@@ -199,8 +199,7 @@ bool ShopUi::Show() {
     HideViewers();
     OnChangeTopCategory(firstOpenTopCategory, firstOpenMidCategory);
     if (!MyInfo::Instance().isStackInfoRecived()) Shop::req_user_shop_info({this, &ShopUi::RefreshViewer});
-    LobbyScene::isShowNewShopItems() =
-        true;  // the player has seen the new items: the lobby marks them no more
+    LobbyScene::isShowNewShopItems() = true;  // the player has seen them, so the lobby no longer marks them
     if (const auto lobby = LobbyScene::instance()) lobby->Show3DCharacter_lobbymain();
     return isOpening;
 }
