@@ -58,9 +58,9 @@ MissionUI::MissionList FindMissionsThatCount(eMissionConditionType conditionType
 // Begins a mission anew. The player may have completed it on an earlier day, which doesn't count any more.
 void RestartMission(MissionInfo& mission, const MissionData& progress) {
     mission._data = progress;
-    mission._state =
-        MissionInfo::InProgress;  // otherwise SetState() would keep a completed mission completed
-    mission.SetState();           // updates the state from the progress
+    // SetState() computes the state from the progress, but would keep a completed mission completed.
+    mission._state = MissionInfo::InProgress;
+    mission.SetState();
 }
 
 }  // namespace
