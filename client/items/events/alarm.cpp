@@ -21,18 +21,21 @@ Alarm& Alarm::instance() {
 
 void Alarm::OnCreated() { KeepAcrossScenes(&Owner()); }
 
-// Asks the server for its time and remembers the difference to the local clock. The difference is rounded to
-// quarters of an hour, as time zones are: smaller differences come from inaccurate clocks, and would make
-// the game show reset times like 00:03.
-void Alarm::Request_ServerTime(Handler<> onRecevieSuccess) {
-    const auto onAnswer = [this, onRecevieSuccess](const LobbyProtocol::ANS_SERVER_TIME& answer) {
-        constexpr std::int64_t kQuarterHour = 15 * 60 * Date::kSecond;
-        if (const auto serverTime = Date::Parse(answer.dt, "yyyy-MM-dd HH:mm:ss")) {
-            const double quarterHours =
-                static_cast<double>(serverTime->ticks - Date::LocalNow().ticks) / kQuarterHour;
-            _serverTimeOffset = std::llround(quarterHours) * kQuarterHour;
-        }
-        onRecevieSuccess();
+// Remembers how much the server's clock differs from the local one. The difference is rounded to quarters of
+// an hour, as time zones are: smaller differences come from inaccurate clocks, and would make the game show
+// reset times like 00:03.
+void Alarm::SetServerTime(const Date& serverTime) {
+    constexpr std::int64_t kQuarterHour = 15 * 60 * Date::kSecond;
+    const double quarterHours = static_cast<double>(serverTime.ticks - Date::LocalNow().ticks) / kQuarterHour;
+    _serverTimeOffset = std::llround(quarterHours) * kQuarterHour;
+}
+
+// Asks the lobby server for its time. `onAnswered` runs even if the answer contains no time.
+void Alarm::Request_ServerTime(Handler<> onAnswered) {
+    const auto onAnswer = [this, onAnswered](const LobbyProtocol::ANS_SERVER_TIME& answer) {
+        const auto& timeText = answer.dt;
+        if (const auto serverTime = Date::Parse(timeText, "yyyy-MM-dd HH:mm:ss")) SetServerTime(*serverTime);
+        onAnswered();
     };
     QivSignalR::Manager::Request<LobbyProtocol::ANS_SERVER_TIME>(
         QivSignalR::eHubType::lobby, LobbyProtocol::REQ_SERVER_TIME(), {this, onAnswer},

@@ -11,15 +11,16 @@ public:
 
     static Alarm& instance();
 
-    // Asks the lobby server for its time. The handler is called even if the request fails, because the player
-    // enters the lobby from there.
-    void Request_ServerTime(engine::Handler<> onRecevieSuccess);
+    // Asks the lobby server for its time. `onAnswered` also runs if the request fails, because it lets the
+    // player enter the lobby.
+    void Request_ServerTime(engine::Handler<> onAnswered);
 
     // When the missions that change every `periodDays` days are renewed next, in this device's local time.
     engine::Date NextResetTime(int periodDays) const;
 
 private:
     void OnCreated() override;
+    void SetServerTime(const engine::Date& serverTime);
 
     std::int64_t _serverTimeOffset = 0;  // server time minus local time, in ticks
 };

@@ -21,21 +21,42 @@ using QivData::GameData;
 using QivSignalR::eHubType;
 using QivSignalR::Manager;
 
+namespace {
+
+// Shows why the server has refused to hand out a reward.
+void ShowClaimError(int resultCode) {
+    constexpr float kMessageSeconds = 2;
+    QivLog::LogError("ANS_CHECK_ATTENDANCE_EVENT Error: " + std::to_string(resultCode));
+    MessageManager::ShowError(QivSignalR::ErrorTextId(resultCode, text_id::kConnectionFailed),
+                              kMessageSeconds);
+}
+
+// Stores the player's new balance of gold or cash. Ignores other values of `currency` (an eFixedItem): the
+// server only sends a currency if the player has paid for a late claim.
+void UpdateBalanceAfterClaim(int currency, int balance) {
+    const bool isGold = currency == static_cast<int>(eFixedItem::Point1);
+    const bool isCash = currency == static_cast<int>(eFixedItem::Point2);
+    if (isGold || isCash) ItemManager::Instance().SetFixedItemCountByIdx(currency, balance);
+}
+
+}  // namespace
+
 void AttendanceEventDataHandler::Init() {
     dataList.clear();
     checkList.clear();
-    _listDay = -1;
+    _requestedOnDay = -1;
 }
 
 // Requests the attendance events, unless they were already requested today. "Today" is the server's day, so
 // its time is requested first.
-void AttendanceEventDataHandler::SendEventList(Handler<> callback) {
+void AttendanceEventDataHandler::RequestTodaysEvents(Handler<> callback) {
     const auto onServerTime = [this, callback](const ANS_SERVER_TIME& answer) {
+        const int resultCode = answer.RS;
         const auto serverTime = Date::Parse(answer.dt, "yyyy-MM-dd HH:mm:ss");
-        if (answer.RS != eRtn_Success || !serverTime) return callback();  // result code
+        if (resultCode != eRtn_Success || !serverTime) return callback();
         const std::int64_t today = serverTime->ticks / Date::kDay;
-        if (_listDay == today) return callback();
-        _listDay = today;
+        if (_requestedOnDay == today) return callback();
+        _requestedOnDay = today;
         RequestEventList(callback);
     };
     Manager::Request<ANS_SERVER_TIME>(eHubType::lobby, REQ_SERVER_TIME(), {this, onServerTime},
@@ -58,35 +79,28 @@ void AttendanceEventDataHandler::RequestEventList(Handler<> callback) {
                                                 {this, onEventList}, Manager::kBlockInput);
 }
 
-// Claims the reward for one day of an event. If a new day has begun on the server since the events were
-// fetched, they are fetched again instead, so that the page shows the new day.
-void AttendanceEventDataHandler::SendCheckEvent(eAttendanceReqType type, int eventID, int attendanceTurn,
-                                                Handler<> onClaimed) {
+// Requests the events again because the server's day has changed, so that the page shows the new day.
+void AttendanceEventDataHandler::RequestEventsOfNewDay() {
+    _requestedOnDay = -1;  // otherwise the old events would count as today's
+    SendEventList(onNewDay);
+}
+
+// Claims the reward for one day of an event; days are counted from 0. `onClaimed` only runs if the player
+// gets the reward.
+void AttendanceEventDataHandler::ClaimReward(eAttendanceReqType type, int eventID, int day,
+                                             Handler<> onClaimed) {
     REQ_CHECK_ATTENDANCE_EVENT request;
     request.ReqType = static_cast<std::uint8_t>(type);
     request.EventID = eventID;
-    request.AttendanceTurn = attendanceTurn;
-    const auto onAnswer = [this, eventID, attendanceTurn,
-                           onClaimed](const ANS_CHECK_ATTENDANCE_EVENT& answer) {
+    request.AttendanceTurn = day;
+    const auto onAnswer = [this, eventID, day, onClaimed](const ANS_CHECK_ATTENDANCE_EVENT& answer) {
         const int resultCode = answer.RS;
-        if (resultCode == eRtn_User_AttendanceTurn_Not_Match) {  // the server's day has changed
-            _listDay = -1;  // otherwise the old events would count as today's
-            return SendEventList(onNewDay);
-        }
-        if (resultCode != eRtn_Success) {
-            constexpr float kMessageSeconds = 2;
-            QivLog::LogError("ANS_CHECK_ATTENDANCE_EVENT Error: " + std::to_string(resultCode));
-            MessageManager::ShowError(QivSignalR::ErrorTextId(resultCode, text_id::kConnectionFailed),
-                                      kMessageSeconds);
-            return;
-        }
-        // The server only sends a currency (Point1: gold, Point2: cash) and its new balance if the player has
-        // paid for a late claim.
+        const bool hasNewDayBegun = resultCode == eRtn_User_AttendanceTurn_Not_Match;
+        if (hasNewDayBegun) return RequestEventsOfNewDay();
+        if (resultCode != eRtn_Success) return ShowClaimError(resultCode);
         const int currency = answer.GI, balance = answer.C;
-        const bool hasPaid = currency == static_cast<int>(eFixedItem::Point1) ||
-                             currency == static_cast<int>(eFixedItem::Point2);
-        if (hasPaid) ItemManager::Instance().SetFixedItemCountByIdx(currency, balance);
-        checkList.push_back({.EventID = eventID, .AttendanceTurn = attendanceTurn});
+        UpdateBalanceAfterClaim(currency, balance);
+        checkList.push_back({.EventID = eventID, .AttendanceTurn = day});  // the claimed days
         onClaimed();
     };
     Manager::Request<ANS_CHECK_ATTENDANCE_EVENT>(eHubType::lobby, request, {this, onAnswer},
@@ -100,40 +114,45 @@ bool AttendanceEventDataHandler::isCollectibleEvent() const {
     });
 }
 
-bool AttendanceEventDataHandler::IsClaimed(int eventID, int turn) const {
+bool AttendanceEventDataHandler::IsClaimed(int eventID, int day) const {
     return std::ranges::any_of(checkList, [=](const CheckAttendanceData& claimed) {
-        return claimed.EventID == eventID && claimed.AttendanceTurn == turn;
+        return claimed.EventID == eventID && claimed.AttendanceTurn == day;
     });
 }
 
 // Returns which day of the event is today, counted from 0, or null if the event doesn't run.
-std::optional<int> AttendanceEventDataHandler::CurrentTurn(int eventID) const {
+std::optional<int> AttendanceEventDataHandler::CurrentDay(int eventID) const {
     const auto event = std::ranges::find(dataList, eventID, &AttendanceData::EventID);
     if (event == dataList.end()) return std::nullopt;
     return event->CurAttendanceTurn;
 }
 
-std::vector<AttendanceProductInfo> AttendanceEventDataHandler::RewardsOfEvent(std::size_t index) const {
+std::vector<AttendanceProductInfo> AttendanceEventDataHandler::RewardsOfRunningEvent(
+    std::size_t index) const {
     if (index >= dataList.size()) return {};
-    return MakeEventData(dataList[index].EventID);
+    return DailyRewards(dataList[index].EventID);
 }
 
-// Returns what the player can claim on each day (`turn`) of an event, as the data tables define it. The
-// server only sends which events run. The list is empty if the tables don't have the event.
-std::vector<AttendanceProductInfo> AttendanceEventDataHandler::MakeEventData(int eventId) {
-    std::vector<AttendanceProductInfo> products;
+// Returns the reward for each day of an event, as the data tables define it. The server only sends which
+// events run. The list is empty if the tables don't have the event.
+std::vector<AttendanceProductInfo> AttendanceEventDataHandler::DailyRewards(int eventID) {
+    std::vector<AttendanceProductInfo> dailyRewards;
     const auto* events = GameData::getEventDataTable();
-    const auto* rewards = GameData::getAttendanceRewardTable();
-    const auto* event = events ? events->GetItem(eventId) : nullptr;
-    if (!event || !rewards) return products;
-    for (const auto* reward : rewards->GetItemGroupID(event->RewardGroupID))
-        products.push_back({.type = static_cast<eAttendanceCheckType>(event->EventType),
-                            .eventID = eventId,
-                            .turn = reward->AttendanceTurn,
-                            .ItemID = reward->RewardItemID,
-                            .ItemCount = reward->RewardItemCount,
-                            .ramainTime = Utils::Etc::HourToSecond(reward->RewardItemHour),
-                            .demandItemID = reward->exteraattendaceItemID,  // currency for a missed day
-                            .demandPrice = reward->exteraattendacePrice});
-    return products;
+    const auto* rewardTable = GameData::getAttendanceRewardTable();
+    const auto* event = events ? events->GetItem(eventID) : nullptr;
+    if (!event || !rewardTable) return dailyRewards;
+    for (const auto* row : rewardTable->GetItemGroupID(event->RewardGroupID)) {
+        const int day = row->AttendanceTurn;
+        const int usableSeconds = Utils::Etc::HourToSecond(row->RewardItemHour);
+        const int lateClaimCurrency = row->exteraattendaceItemID, lateClaimPrice = row->exteraattendacePrice;
+        dailyRewards.push_back({.type = static_cast<eAttendanceCheckType>(event->EventType),
+                                .eventID = eventID,
+                                .turn = day,
+                                .ItemID = row->RewardItemID,
+                                .ItemCount = row->RewardItemCount,
+                                .ramainTime = usableSeconds,
+                                .demandItemID = lateClaimCurrency,
+                                .demandPrice = lateClaimPrice});
+    }
+    return dailyRewards;
 }

@@ -42,29 +42,34 @@ public:
     void Init();  // forgets the events, so that they are requested again
 
     // Requests the events from the server, at most once per day. The callback always runs.
-    void SendEventList(engine::Handler<> callback);
+    void SendEventList(engine::Handler<> callback) { RequestTodaysEvents(std::move(callback)); }
     // Claims the reward of one day. `onClaimed` runs only if the server accepts the claim. Otherwise the
     // player sees an error, or the new day if the server's day has changed.
-    void SendCheckEvent(eAttendanceReqType type, int eventID, int attendanceTurn,
-                        engine::Handler<> onClaimed);
+    void SendCheckEvent(eAttendanceReqType type, int eventID, int day, engine::Handler<> onClaimed) {
+        ClaimReward(type, eventID, day, std::move(onClaimed));
+    }
 
     bool isCollectibleEvent() const;  // whether any of today's rewards can still be claimed
-    void MarkSeen() { _lastSeenDay = _listDay; }
+    void MarkSeen() { _lastSeenDay = _requestedOnDay; }
     // Whether there is a reward for today, and the player hasn't opened the page today.
-    bool HasUnseenReward() const { return isCollectibleEvent() && _lastSeenDay != _listDay; }
-    bool IsClaimed(int eventID, int turn) const;
-    std::optional<int> CurrentTurn(int eventID) const;  // null if the event doesn't run
+    bool HasUnseenReward() const { return isCollectibleEvent() && _lastSeenDay != _requestedOnDay; }
+    bool IsClaimed(int eventID, int day) const;
+    std::optional<int> CurrentDay(int eventID) const;  // counted from 0; null if the event doesn't run
 
-    std::vector<AttendanceProductInfo> GetweeklyEventData() const { return RewardsOfEvent(0); }
-    std::vector<AttendanceProductInfo> GetAccumulateEventData() const { return RewardsOfEvent(1); }
-    static std::vector<AttendanceProductInfo> MakeEventData(int eventId);
+    std::vector<AttendanceProductInfo> GetweeklyEventData() const { return RewardsOfRunningEvent(0); }
+    std::vector<AttendanceProductInfo> GetAccumulateEventData() const { return RewardsOfRunningEvent(1); }
+    static std::vector<AttendanceProductInfo> MakeEventData(int eventId) { return DailyRewards(eventId); }
 
 private:
+    void RequestTodaysEvents(engine::Handler<> callback);
+    void ClaimReward(eAttendanceReqType type, int eventID, int day, engine::Handler<> onClaimed);
     void RequestEventList(engine::Handler<> callback);
+    void RequestEventsOfNewDay();
     // `index` is the event's position among the running events.
-    std::vector<AttendanceProductInfo> RewardsOfEvent(std::size_t index) const;
+    std::vector<AttendanceProductInfo> RewardsOfRunningEvent(std::size_t index) const;
+    static std::vector<AttendanceProductInfo> DailyRewards(int eventID);
 
     // Days of the server's calendar, counted from the year 1.
-    std::int64_t _listDay = -1;      // when dataList was requested; -1: it has to be requested again
-    std::int64_t _lastSeenDay = -1;  // the last day whose rewards the player has seen
+    std::int64_t _requestedOnDay = -1;  // when dataList was requested; -1: it has to be requested again
+    std::int64_t _lastSeenDay = -1;     // the last day whose rewards the player has seen
 };

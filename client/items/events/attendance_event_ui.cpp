@@ -75,51 +75,66 @@ void AttendanceExtraCheckPopup::OnClickConfirm() {
 
 // ---- AttendanceProductObject ----
 
-// Shows the reward for one day of an event. `onClaimed` runs after the player has claimed it.
-void AttendanceProductObject::SetProductInfo(const AttendanceProductInfo& info,
-                                             const Ref<AttendanceExtraCheckPopup>& latePaymentPopup,
-                                             Handler<> onClaimed) {
-    _productInfo = info;
+// Shows the reward for one day of an event. `missedDayPopup` asks the player to pay if he claims the reward
+// of a missed day. `onClaimed` runs after he has claimed the reward.
+void AttendanceProductObject::ShowReward(const AttendanceProductInfo& reward,
+                                         const Ref<AttendanceExtraCheckPopup>& missedDayPopup,
+                                         Handler<> onClaimed) {
+    _productInfo = reward;
     _onClaimed = std::move(onClaimed);
-    _checkPopup = latePaymentPopup;
-    const auto* item = QivData::GameData::FindItem(info.ItemID);
+    _checkPopup = missedDayPopup;
+    const auto* item = QivData::GameData::FindItem(reward.ItemID);
     if (item) {
         _itemName->SetStringID(item->NameStringID);
         _texture->SetTextureInBundle(item->LobbyIcon);
     }
-    const bool isCounted = ItemManager::GetFixedItemIndexByItemID(info.ItemID) >= 0;  // such as money
-    _timeAndCount->text = isCounted ? Format("{0:N0}", info.ItemCount) : Etc::GetRemainTime(info.ramainTime);
-    UpdateInfo();
+    // The player gets a number of money and the like, and can use other items for a limited time.
+    const bool isCounted = ItemManager::IsCountedItem(reward.ItemID);
+    _timeAndCount->text =
+        isCounted ? Format("{0:N0}", reward.ItemCount) : Etc::GetRemainTime(reward.ramainTime);
+    ShowClaimState();
 }
 
-// Shows whether the day's reward is claimed, can be claimed today, or was missed. The button for a missed day
-// shows its price, or "Missed" if claiming it late is free.
-void AttendanceProductObject::UpdateInfo() {
+// Shows whether the day's reward is claimed, can be claimed today, or was missed. A missed reward can still
+// be claimed, but that can cost something.
+void AttendanceProductObject::ShowClaimState() {
     const AttendanceProductInfo& reward = _productInfo;
-    const int today = Attendance().CurrentTurn(reward.eventID).value_or(-1);  // -1: the event doesn't run
-    const bool isClaimed = Attendance().IsClaimed(reward.eventID, reward.turn);
-    const bool isToday = reward.turn == today;
-    // In events of the other type, the next day only begins after a claim, so that no day can be missed.
-    const bool isMissed = reward.turn < today && reward.type == eAttendanceCheckType::Day_Starting_Type;
-    const bool showsPrice = isMissed && !isClaimed && reward.demandItemID != 0;
+    const int day = reward.turn;
+    const int today = Attendance().CurrentDay(reward.eventID).value_or(-1);  // -1: the event doesn't run
+    const bool isToday = day == today;
+    const bool isClaimed = Attendance().IsClaimed(reward.eventID, day);
+    // Days can only be missed in events that follow the calendar. In events of type Day_Accumulate_Type, the
+    // next day begins after the player has claimed one.
+    const bool isMissed = day < today && reward.type == eAttendanceCheckType::Day_Starting_Type;
+    const bool canClaim = !isClaimed && (isToday || isMissed);
+    const bool hasPrice = !isClaimed && isMissed && reward.demandItemID != 0;
 
     _productTitleLabel->text =
-        isToday ? UILabelEx::GetString(kToday) : Format(UILabelEx::GetString(kDayNumber), reward.turn + 1);
-    _closeObj->SetActive(isClaimed);  // marks a claimed reward
-    _selectObj->SetActive(isToday);   // highlights the day
-    _checkBtn->Owner().SetActive(!isClaimed && (isToday || isMissed));
-    _demandPriceType->Owner().SetActive(showsPrice);
-    _demandPriceLabel->Owner().SetActive(showsPrice);
-    _demandPriceType->name = CurrencyIcon(ItemManager::GetFixedItemIndexByItemID(reward.demandItemID));
-    _demandPriceLabel->text = Format("{0:N0}", reward.demandPrice);
+        isToday ? UILabelEx::GetString(kToday) : Format(UILabelEx::GetString(kDayNumber), day + 1);
+    const auto &claimedMark = _closeObj, &todayHighlight = _selectObj;
+    const auto& claimButton = _checkBtn;
+    claimedMark->SetActive(isClaimed);
+    todayHighlight->SetActive(isToday);
+    claimButton->Owner().SetActive(canClaim);
+    LabelClaimButton(isToday, hasPrice);
+}
+
+// Labels the button that claims the reward: "Claim" for today. For a missed day, the button shows the price
+// of the late claim, or "Missed" if it is free.
+void AttendanceProductObject::LabelClaimButton(bool isToday, bool hasPrice) {
+    const int lateClaimCurrency = _productInfo.demandItemID, lateClaimPrice = _productInfo.demandPrice;
+    _demandPriceType->Owner().SetActive(hasPrice);
+    _demandPriceLabel->Owner().SetActive(hasPrice);
+    _demandPriceType->name = CurrencyIcon(ItemManager::GetFixedItemIndexByItemID(lateClaimCurrency));
+    _demandPriceLabel->text = Format("{0:N0}", lateClaimPrice);
     _buttonLabel->text = UILabelEx::GetString(isToday ? kClaim : kMissed);
-    _buttonLabel->Owner().SetActive(!showsPrice);
+    _buttonLabel->Owner().SetActive(!hasPrice);
 }
 
 // Claims the reward of today or of a missed day; asks first if the missed day has a price. The reward of a
 // day to come can only be looked at.
 void AttendanceProductObject::OnClickEvent() {
-    const int today = Attendance().CurrentTurn(_productInfo.eventID).value_or(-1);
+    const int today = Attendance().CurrentDay(_productInfo.eventID).value_or(-1);
     if (_productInfo.turn > today) return ShowItemInfo();
     if (_productInfo.turn == today) return ClaimReward(eAttendanceReqType::Normal_Attendance);
     const auto claimLate = [this] { ClaimReward(eAttendanceReqType::Extra_Attendance); };
@@ -151,19 +166,21 @@ void AttendanceProductObject::ShowItemInfo() {
 
 // ---- AttendanceEventTabUi ----
 
-// Fills the cells with the rewards of an event. Without rewards the event's tab is hidden.
-void AttendanceEventTabUi::InitProduct(const std::vector<AttendanceProductInfo>& products,
-                                       const Ref<AttendanceExtraCheckPopup>& latePaymentPopup) {
-    _tabButtonUI->Owner().SetActive(!products.empty());
-    for (std::size_t i = 0; i < _eventProductList.size(); ++i) {
-        _eventProductList[i]->Owner().SetActive(i < products.size());
-        if (i < products.size())
-            _eventProductList[i]->SetProductInfo(products[i], latePaymentPopup,
-                                                 {this, &AttendanceEventTabUi::UpdateNewIndicator});
+// Shows the rewards of an event, with a cell for each day. Without rewards the event's tab is hidden.
+void AttendanceEventTabUi::ShowRewards(const std::vector<AttendanceProductInfo>& dailyRewards,
+                                       const Ref<AttendanceExtraCheckPopup>& missedDayPopup) {
+    const auto& dayCells = _eventProductList;
+    _tabButtonUI->Owner().SetActive(!dailyRewards.empty());
+    for (std::size_t day = 0; day < dayCells.size(); ++day) {
+        const bool hasReward = day < dailyRewards.size();
+        dayCells[day]->Owner().SetActive(hasReward);
+        if (hasReward)
+            dayCells[day]->SetProductInfo(dailyRewards[day], missedDayPopup,
+                                          {this, &AttendanceEventTabUi::UpdateNewIndicator});
     }
-    _eventID = products.empty() ? 0 : products[0].eventID;
+    _eventID = dailyRewards.empty() ? 0 : dailyRewards[0].eventID;
     UpdateNewIndicator();
-    if (!products.empty()) ShowTitleAndBanner();
+    if (!dailyRewards.empty()) ShowTitleAndBanner();
 }
 
 void AttendanceEventTabUi::ShowTitleAndBanner() {
@@ -180,7 +197,7 @@ void AttendanceEventTabUi::ShowTab(bool show) {
 }
 
 bool AttendanceEventTabUi::IsCollectible() const {
-    const auto today = Attendance().CurrentTurn(_eventID);
+    const auto today = Attendance().CurrentDay(_eventID);
     return today && !Attendance().IsClaimed(_eventID, *today);
 }
 

@@ -44,14 +44,21 @@ public:
     engine::Ref<UITextureLoader> _texture;
     HAS_FIELDS(AttendanceProductObject)
 
-    void SetProductInfo(const AttendanceProductInfo& info,
-                        const engine::Ref<AttendanceExtraCheckPopup>& latePaymentPopup,
-                        engine::Handler<> onClaimed);
-    void UpdateInfo();
+    void SetProductInfo(const AttendanceProductInfo& reward,
+                        const engine::Ref<AttendanceExtraCheckPopup>& missedDayPopup,
+                        engine::Handler<> onClaimed) {
+        ShowReward(reward, missedDayPopup, std::move(onClaimed));
+    }
+    void UpdateInfo() { ShowClaimState(); }
     void OnClickEvent();
     void ShowItemInfo();
 
 private:
+    void ShowReward(const AttendanceProductInfo& reward,
+                    const engine::Ref<AttendanceExtraCheckPopup>& missedDayPopup,
+                    engine::Handler<> onClaimed);
+    void ShowClaimState();
+    void LabelClaimButton(bool isToday, bool hasPrice);
     void ClaimReward(eAttendanceReqType type);
     void OnRewardClaimed();
 
@@ -71,12 +78,16 @@ public:
     std::vector<engine::Ref<AttendanceProductObject>> _eventProductList;  // a cell for each day
     HAS_FIELDS(AttendanceEventTabUi)
 
-    void InitProduct(const std::vector<AttendanceProductInfo>& products,
-                     const engine::Ref<AttendanceExtraCheckPopup>& latePaymentPopup);
+    void InitProduct(const std::vector<AttendanceProductInfo>& dailyRewards,
+                     const engine::Ref<AttendanceExtraCheckPopup>& missedDayPopup) {
+        ShowRewards(dailyRewards, missedDayPopup);
+    }
     void ShowTab(bool show);
     bool IsCollectible() const;  // whether today's reward can be claimed
 
 private:
+    void ShowRewards(const std::vector<AttendanceProductInfo>& dailyRewards,
+                     const engine::Ref<AttendanceExtraCheckPopup>& missedDayPopup);
     void ShowTitleAndBanner();
     void UpdateNewIndicator();
 

@@ -33,7 +33,9 @@ REGISTER_COMPONENT(LobbyRewardItemListUI)
 // Shows an item with its name and icon. Items that are counted, like money, show their number; the others
 // show how long they can be used.
 void FirstLoginUiItem::SetInfo(const ItemBase& item) {
-    constexpr int kLastCounted = static_cast<int>(eFixedItem::Syringe);  // weapons and prices follow it
+    // The last counted item in eFixedItem. The values after it stand for weapons, and for prices in real
+    // money.
+    constexpr int kLastCounted = static_cast<int>(eFixedItem::Syringe);
     const int fixedItem = ItemManager::GetFixedItemIndexByItemID(item.itemID);
     const bool isCounted = fixedItem >= 0 && fixedItem <= kLastCounted;
     _itemName->SetStringID(item.nameStringID());
@@ -55,34 +57,30 @@ void GiftPage::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
 // Asks the server which items and how much money a new account gets, and shows them.
 void GiftPage::RequestDefaultItem() {
     const auto onAnswer = [this](const ANS_PLAYER_DEFAULT_ITEM& answer) {
+        const int resultCode = answer.RS;
         const std::vector<InventoryItem>& items = answer.IL;
-        const std::vector<int>& fixedItemCounts = answer.GD;
-        if (answer.RS == eRtn_Success) ShowGifts(items, fixedItemCounts);  // result code
+        const std::vector<int>& currencyAmounts = answer.GD;
+        if (resultCode == eRtn_Success) ShowGifts(items, currencyAmounts);
     };
     Manager::Request<ANS_PLAYER_DEFAULT_ITEM>(eHubType::lobby, REQ_PLAYER_DEFAULT_ITEM(), {this, onAnswer},
                                               Manager::kBlockInput);
 }
 
-// Shows a cell for each item, and for each count that isn't 0. The counts belong to "fixed items" such as
-// money, in the order of eFixedItem. Does nothing if the player has closed the page meanwhile.
-void GiftPage::ShowGifts(const std::vector<InventoryItem>& items, const std::vector<int>& fixedItemCounts) {
+// Shows a cell for each item, and for each currency that the gift contains. `currencyAmounts` has the amounts
+// of gold, cash, tickets and the like in the order of eFixedItem; 0 if the gift contains none. Does nothing
+// if the player has closed the page meanwhile.
+void GiftPage::ShowGifts(const std::vector<InventoryItem>& items, const std::vector<int>& currencyAmounts) {
     if (!contentsRoot->Owner().IsActive()) return;
     HideCells();
     const auto addCell = [this](const Owned<ItemBase>& item) {
         if (item) AddCell(*item);
     };
-    for (const InventoryItem& item : items) {
-        const bool isInUse = item.IA;
-        const int lifetimeHours = item.EH, count = item.C;
-        addCell(ItemManager::CreatePreviewItem(item.ID, item.RemainTime, isInUse, lifetimeHours, count));
-    }
-    for (std::size_t i = 0; i < fixedItemCounts.size(); ++i) {
-        constexpr int kForever = ItemBase::kForever;
-        constexpr bool kIsInUse = true;
-        const int count = fixedItemCounts[i];
-        if (count == 0) continue;
-        const int itemID = ItemManager::GetFixedItemID(static_cast<eFixedItem>(i));
-        addCell(ItemManager::CreatePreviewItem(itemID, kForever, kIsInUse, kForever, count));
+    for (const InventoryItem& item : items) addCell(ItemManager::CreatePreviewItem(item));
+    for (std::size_t currency = 0; currency < currencyAmounts.size(); ++currency) {
+        const int amount = currencyAmounts[currency];
+        if (amount == 0) continue;
+        const int itemID = ItemManager::GetFixedItemID(static_cast<eFixedItem>(currency));
+        addCell(ItemManager::CreatePermanentPreview(itemID, amount));
     }
 }
 
@@ -128,7 +126,8 @@ void LobbyRewardItemListUI::RequestGifts(eLoadContents page) {
 // Asks the server for the reward of players who registered before the game's release, and shows it.
 void LobbyRewardItemListUI::RequestPreRegisterItem() {
     const auto onAnswer = [this](const ANS_PRE_REGISTER_REWARD& answer) {
-        if (answer.RS == eRtn_Success) ShowGifts(answer.rewardList);  // result code
+        const int resultCode = answer.RS;
+        if (resultCode == eRtn_Success) ShowGifts(answer.rewardList);
     };
     Manager::Request<ANS_PRE_REGISTER_REWARD>(eHubType::lobby, REQ_PRE_REGISTER_REWARD(), {this, onAnswer},
                                               Manager::kBlockInput);

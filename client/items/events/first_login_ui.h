@@ -24,8 +24,8 @@ public:
     void SetInfo(const ItemBase& item);
 };
 
-// The base of these pages. The layout of each grid needs at least one cell, because the others are copied
-// from it.
+// The base class of the pages that show gifts. The layout of each grid needs at least one cell, because
+// further cells are copied from it.
 class GiftPage : public UiContents {
 public:
     HAS_FIELDS(GiftPage)
@@ -41,7 +41,7 @@ protected:
     virtual void AddCell(const ItemBase& item) = 0;
 
     void RequestDefaultItem();
-    void ShowGifts(const std::vector<InventoryItem>& items, const std::vector<int>& fixedItemCounts = {});
+    void ShowGifts(const std::vector<InventoryItem>& items, const std::vector<int>& currencyAmounts = {});
 };
 
 // Shows the weapons and characters of a new account in separate grids, and leaves out everything else.

@@ -29,24 +29,18 @@ namespace {
 constexpr int kRankAndStep = 800;                // "{0} {1}", the names of a rank and of a step within it
 constexpr int kLevelRewardsSentByMail = 100841;  // "Your level-up rewards are in the mail."
 
-// Returns the name of a level's rank, in a text that has room for the rank and for the step within it.
+// Inserts the names of a level's rank and step into the text with this id, which has the placeholders {0} and
+// {1}. A rank consists of several steps, and each step is a level.
 std::string FormatRank(int formatTextId, const QivData::ExpInfoTable::Info& level) {
     return Format(UILabelEx::GetString(formatTextId), UILabelEx::GetString(level.RankStringID),
                   UILabelEx::GetString(level.StepStringID));
-}
-
-// Creates an item that only this popup shows, because the reward isn't in the inventory yet.
-auto PreviewOf(const InventoryItem& reward) {
-    const bool isInUse = reward.IA;
-    const int lifetimeHours = reward.EH, count = reward.C;
-    return ItemManager::CreatePreviewItem(reward.ID, reward.RemainTime, isInUse, lifetimeHours, count);
 }
 
 }  // namespace
 
 // Shows a reward, or hides the cell if there is none. Money and other counted items show how many there are.
 void LevelUpUIItem::Show(const InventoryItem* item) {
-    const auto preview = item ? PreviewOf(*item) : nullptr;
+    const auto preview = item ? ItemManager::CreatePreviewItem(*item) : nullptr;
     Owner().SetActive(preview != nullptr);
     if (!preview) return;
     if (!_itemUi) SetItemUi(new ItemUI::Base);
@@ -72,19 +66,20 @@ void LevelUpPopupUI::OpenRewardPopup(const RewardManager::LevelReward& reward) {
             "LevelUP", {{"level", std::to_string(reward.Level)}, {"NickName", MyInfo::Instance().NickName}});
 }
 
-// Shows the badges and names of the rank that the player had, and of the one just reached.
+// Shows the badge and name of the level that the player had, and of the one just reached.
 void LevelUpPopupUI::SetRankData(int reachedLevel) {
     const auto* table = QivData::GameData::getExpInfoTable();
     if (!table) return;
     const auto& levels = table->Infos.Info;
     const auto reached = std::ranges::find(levels, reachedLevel, &QivData::ExpInfoTable::Info::Level);
     if (reached == levels.end()) return;
-    const auto& before = reached == levels.begin() ? *reached : *std::prev(reached);
-    // A badge is chosen by experience. Max_Value is where the next level begins, so one less is still this
-    // level.
-    _beforeRankUI->UpdateUI(before.Max_Value - 1);
-    _nextRankUI->UpdateUI(reached->Max_Value - 1);
-    _beforeRankLabel->text = FormatRank(kRankAndStep, before);
+    const auto& previous = reached == levels.begin() ? *reached : *std::prev(reached);
+    // RankUI chooses the badge by the player's experience. Max_Value is the experience at which the next
+    // level begins, so that one less is the highest that still belongs to the level.
+    const auto highestExpOf = [](const auto& level) { return level.Max_Value - 1; };
+    _beforeRankUI->UpdateUI(highestExpOf(previous));
+    _nextRankUI->UpdateUI(highestExpOf(*reached));
+    _beforeRankLabel->text = FormatRank(kRankAndStep, previous);
     _nextRankLabel->text = FormatRank(kRankAndStep, *reached);
     _titleLabel->text = FormatRank(text_id::kPromoted, *reached);
 }

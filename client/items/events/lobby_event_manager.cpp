@@ -69,7 +69,7 @@ std::vector<EventInfo> LobbyEventManager::ActiveEvents() {
     return events;
 }
 
-// Adds the events that the server has sent to the list, without those that it already contains.
+// Adds to the list all events known from the server that it doesn't contain yet.
 void LobbyEventManager::SetEventInfo(std::vector<EventInfo>& list) { AddMissingEvents(list, KnownEvents()); }
 
 bool LobbyEventManager::CheckBurningEvent(eEventType type) {

@@ -30,9 +30,13 @@ void ShowMissionState(const std::vector<Ref<SceneObject>>& stateObjects, Mission
         if (stateObjects[i]) stateObjects[i]->SetActive(i == static_cast<std::size_t>(state));
 }
 
-struct LastClickedGoods {
-    Ref<MissionUIGoods> cell;
-};
+// The reward cell that the player has clicked last.
+Ref<MissionUIGoods>& LastClickedCell() {
+    struct LastClick {
+        Ref<MissionUIGoods> cell;
+    };
+    return ProcessState::Get<LastClick>().cell;
+}
 
 }  // namespace
 
@@ -42,15 +46,14 @@ struct LastClickedGoods {
 // yet.
 void MissionUIItem::Show(const MissionInfo& mission, const Handler<>& claimReward) {
     const int itemID = mission._tableInfo.RewardItem, itemCount = mission._tableInfo.RewardValue;
-    constexpr int kForever = ItemBase::kForever;
-    constexpr bool kIsInUse = false;
-    const auto item = ItemManager::CreatePreviewItem(itemID, kForever, kIsInUse, kForever, itemCount);
-    Owner().SetActive(item != nullptr);
-    if (!item) return;
-    auto* itemUi = new ItemUI::MailItem;  // made for mails: a click takes the item
-    if (mission._state == MissionInfo::RewardAvailable) itemUi->_getItem = claimReward;
-    SetItemUi(itemUi);
-    itemUi->UpdateUi(*this, *item);
+    const auto reward = ItemManager::CreatePermanentPreview(itemID, itemCount);
+    Owner().SetActive(reward != nullptr);
+    if (!reward) return;
+    auto* itemUi = new ItemUI::MailItem;  // rewards are claimed by a click, like the items of a mail
+    const bool canClaim = mission._state == MissionInfo::RewardAvailable;
+    if (canClaim) itemUi->_getItem = claimReward;  // runs when the cell is clicked
+    SetItemUi(itemUi);                             // the cell owns it from now on
+    itemUi->UpdateUi(*this, *reward);
     ShowMissionState(_missionItemState, mission._state);
 }
 
@@ -66,9 +69,8 @@ void MissionUIGoods::Init(const MissionInfo& mission) {
 // Detects double clicks: two clicks within a short time, without a click on another cell between them.
 void MissionUIGoods::OnClick() {
     constexpr double kDoubleClickTime = 0.2;  // seconds
-    Ref<MissionUIGoods>& lastClicked = ProcessState::Get<LastClickedGoods>().cell;
-    const bool isSameCell = lastClicked == this;
-    lastClicked = this;
+    const bool isSameCell = LastClickedCell() == this;
+    LastClickedCell() = this;
 
     const double now = World::current->clock.realTime;
     const bool isDoubleClick = isSameCell && now - _lastClickTime < kDoubleClickTime;

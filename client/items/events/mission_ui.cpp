@@ -71,7 +71,8 @@ void MissionUI::SelectPageWithReward(MissionType type) {
     if (withReward == missions.end()) return;
     const auto rowsPerPage =
         static_cast<int>(_typeRoot[type]->FindAllInDescendants<MissionUIElement>().size());
-    _pageSave[type] = static_cast<int>(withReward - missions.begin()) / std::max(rowsPerPage, 1);
+    const int missionIndex = static_cast<int>(withReward - missions.begin());
+    _pageSave[type] = missionIndex / std::max(rowsPerPage, 1);  // the page that the tab opens on
 }
 
 void MissionUI::OnClickCloseBtn() { LobbyScene::instance()->CloseContentsByContentsKey(contentsKey); }
@@ -126,17 +127,19 @@ void MissionUI::ShowRows(MissionType type, int wantedPage) {
     const int rowsPerPage = static_cast<int>(rows.size());
     const int pageCount = PageButtons::PageCountFor(static_cast<int>(missions.size()), rowsPerPage);
     const int page = std::clamp(wantedPage, 0, std::max(pageCount - 1, 0));
-    _pageSave[type] = page;
+    _pageSave[type] = page;  // so that the tab shows this page again
     _pages->Show(page, pageCount);
 
     const auto firstMission = static_cast<std::size_t>(page * rowsPerPage);
     for (std::size_t i = 0; i < rows.size(); ++i) {
         const std::size_t index = firstMission + i;
         const MissionRef mission = index < missions.size() ? missions[index] : nullptr;
-        if (mission)
-            rows[i]->UpdateInfo(*mission, {this, [this, id = mission->_id] { req_mission_reward(id); }});
-        else
+        if (!mission) {
             rows[i]->SetEnable(false);
+            continue;
+        }
+        const auto claimReward = [this, missionID = mission->_id] { req_mission_reward(missionID); };
+        rows[i]->UpdateInfo(*mission, {this, claimReward});
     }
 }
 
@@ -144,11 +147,11 @@ void MissionUI::ShowRows(MissionType type, int wantedPage) {
 
 // Claims the reward of a mission. Only one claim runs at a time, because its answer doesn't always say which
 // mission was claimed.
-void MissionUI::req_mission_reward(int missionID) {
+void MissionUI::ClaimReward(int missionID) {
     _waitingPage->SetActive(true);
-    bool& isClaimRunning = _req_mission_reward_sendinig;
+    const bool isClaimRunning = _req_mission_reward_sendinig;
     if (isClaimRunning) return;
-    isClaimRunning = true;
+    _req_mission_reward_sendinig = true;
     requestMissionNum = missionID;  // the answer may only name the mission that follows
     REQ_MISSION_REWARD request;
     request.MI = missionID;
@@ -156,37 +159,50 @@ void MissionUI::req_mission_reward(int missionID) {
                                          Manager::kBlockInput);
 }
 
-// Handles the answer to a claim. If the server accepts the claim, the answer can bring the mission that
-// follows the completed one. If it refuses, the answer brings the mission's real progress.
+// Handles the server's answer to the claim of a reward.
 void MissionUI::ans_mission_reward(const ANS_MISSION_REWARD& answer) {
-    const bool isAccepted = answer.RS == eRtn_Success;  // result code
+    const int resultCode = answer.RS, rewardItem = answer.GI, newCount = answer.C;
     const MissionData& mission = answer.MI;
-    const bool hasMission = mission.ID != 0;
     _waitingPage->SetActive(false);
     _req_mission_reward_sendinig = false;  // no claim runs any more
-    const int claimedMission = requestMissionNum;
-    if (isAccepted) UpdateCompleteMission(claimedMission);
-    if (hasMission) UpdateMissionData(mission);
-    if (isAccepted && hasMission) {
-        AddDisplayData(mission);  // lists the mission on the page
-        AddSyncData(mission);     // lets the client count the mission's progress
+    if (resultCode == eRtn_Success)
+        OnClaimAccepted(mission, rewardItem, newCount);
+    else
+        OnClaimRefused(mission);
+}
+
+// Completes the claimed mission and gives the player the reward. `nextMission` is the mission that follows
+// the completed one; its id is 0 if there is none.
+void MissionUI::OnClaimAccepted(const MissionData& nextMission, int rewardItem, int newCount) {
+    const int claimedMissionID = requestMissionNum;
+    UpdateCompleteMission(claimedMissionID);
+    const bool hasNextMission = nextMission.ID != 0;
+    if (hasNextMission) {
+        UpdateMissionData(nextMission);
+        AddDisplayData(nextMission);  // lists the mission on the page
+        AddSyncData(nextMission);     // lets the client count the mission's progress
     }
-    SortDisplayData();
-    SyncMissionUI();
-    if (!isAccepted) return;
+    SortAndRedraw();
     Define::SoundMgr().PlaySound("ui_buy", {}, false);
     UpdateRewardIndicator();
-    const int rewardItem = answer.GI, newCount = answer.C;
     UpdateReceiveItem(rewardItem, newCount);
 }
 
-// Updates the player's count of an item, which is an eFixedItem such as gold, and shows how much was
-// received. The server sends the new total.
-void MissionUI::UpdateReceiveItem(int fixedItem, int newCount) {
-    const int oldCount = ItemManager::Instance().GetFixedItemCountByIdx(fixedItem);
-    MyInfo::Instance().SetFixedItemByIdx(fixedItem, newCount);
-    const int itemID = ItemManager::GetFixedItemID(static_cast<eFixedItem>(fixedItem));
-    const std::string received = ItemManager::FormatItemCount(itemID, newCount - oldCount);
-    _signalBox->Show(Format(UILabelEx::GetString(kReceivedItem), received),
-                     {this, [this] { OnClickMissionType(_currentType); }});
+// Shows the mission's real progress, which the server sends when it refuses a claim. An id of 0 means that it
+// has sent none.
+void MissionUI::OnClaimRefused(const MissionData& mission) {
+    const bool hasMission = mission.ID != 0;
+    if (hasMission) UpdateMissionData(mission);
+    SortAndRedraw();
+}
+
+// Adds the reward to what the player has, and shows how much he has received. `currency` is an eFixedItem
+// such as gold. The server only sends the new balance, so the amount is the difference to the old one.
+void MissionUI::ReceiveReward(int currency, int newBalance) {
+    const int oldBalance = ItemManager::Instance().GetFixedItemCountByIdx(currency);
+    MyInfo::Instance().SetFixedItemByIdx(currency, newBalance);
+    const int itemID = ItemManager::GetFixedItemID(static_cast<eFixedItem>(currency));
+    const std::string received = ItemManager::FormatItemCount(itemID, newBalance - oldBalance);
+    const auto showTabAgain = [this] { OnClickMissionType(_currentType); };
+    _signalBox->Show(Format(UILabelEx::GetString(kReceivedItem), received), {this, showTabAgain});
 }

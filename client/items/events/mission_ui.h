@@ -62,7 +62,7 @@ public:
     // Takes the progress that the server sends when the player enters the lobby. `completeMission` has the
     // ids of missions whose reward has been claimed.
     static void Login(std::vector<MissionData> missionData, const std::vector<int>& completeMission);
-    static void InitDatas(const std::vector<MissionData>& data);
+    static void InitDatas(const std::vector<MissionData>& data) { ReplaceAllProgress(data); }
 
     static void FUNC_SYNC_MISSION_DATA(engine::HubProxy& hub, const engine::HubMessage& push);
     static void FUNC_SYNC_NEW_MISSION_DATA(engine::HubProxy& hub, const engine::HubMessage& push);
@@ -76,13 +76,13 @@ public:
 
     static MissionRef FindMissionInfoByID(int id);
     static const MissionList& DisplayedMissions(MissionType type);  // in the order on the page
-    // The missions that count a condition and aren't completed yet.
+    // The uncompleted missions whose progress grows with this condition, such as a kill or a won match.
     static MissionList GetMissionDataByConditionType(eMissionConditionType conditionType);
     static bool IsRemainReward();  // whether the player can claim a reward
     static bool IsRemainReward(MissionType type);
 
-    // Matches that the player starts and ends. The client itself counts those against bots, because the
-    // server doesn't see them.
+    // Called when a match starts and ends. The client only counts matches against bots towards the missions,
+    // because the server doesn't see those.
     static void GameStartSync(eModeIndex modeIdx);
     static void GameEndSync(eModeIndex modeIdx);
     static void PlayGameSync(int misisonDetailType);
@@ -98,11 +98,19 @@ private:
     void ShowTabs(MissionType selected);
     void ShowRows(MissionType type, int wantedPage);
     void SelectPageWithReward(MissionType type);
-    void req_mission_reward(int missionID);
+    void req_mission_reward(int missionID) { ClaimReward(missionID); }
+    void ClaimReward(int missionID);
     void ans_mission_reward(const QivServerCommon::LobbyProtocol::ANS_MISSION_REWARD& answer);
-    void UpdateReceiveItem(int fixedItem, int newCount);
+    void OnClaimAccepted(const MissionData& nextMission, int rewardItem, int newCount);
+    static void OnClaimRefused(const MissionData& mission);
+    void UpdateReceiveItem(int fixedItem, int newCount) { ReceiveReward(fixedItem, newCount); }
+    void ReceiveReward(int currency, int newBalance);
 
-    static void AddDisplayInfo(const MissionRef& mission);
+    static void ReplaceAllProgress(const std::vector<MissionData>& missions);
+    static void CreateMissionsFromTable();
+    static void StartNewMissions(const std::vector<MissionData>& newMissions);
+    static void SortAndRedraw();
+    static void ListOnPage(const MissionRef& mission);
     static void AddSyncInfo(const MissionRef& mission);
     static void ReplaceMissions(MissionType type, const MissionList& missions);
     static void UpdateRewardIndicator();  // the mark on the lobby's mission button while there is a reward

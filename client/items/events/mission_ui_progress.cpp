@@ -31,8 +31,11 @@ struct MissionLists {
     static MissionLists& Instance() { return AccountState::Of<MissionLists>(); }
 };
 
-// The client can count all conditions before this one.
-constexpr int kCountedConditions = static_cast<int>(eMissionConditionType::eChangNickName);
+// Tells whether the client can count the progress of missions with this condition. Those from eChangNickName
+// on are left to the server.
+bool CanClientCount(int condition) {
+    return condition >= 0 && condition < static_cast<int>(eMissionConditionType::eChangNickName);
+}
 
 // Tells whether the game's configuration has switched missions off.
 bool AreMissionsDisabled() { return DialogPopup::IsCloseContents(eLoadContents::mission); }
@@ -41,8 +44,8 @@ void AddIfMissing(MissionUI::MissionList& list, const MissionUI::MissionRef& mis
     if (std::ranges::count(list, mission) == 0) list.push_back(mission);
 }
 
-// Returns the missions that count something, for example playing a match (eMatchGame) against bots
-// (eTraining). The meaning of the details depends on the condition; see eMissionConditionDetailType.
+// Returns the missions whose progress grows with an event, for example playing a match (eMatchGame) against
+// bots (eTraining). What the two details stand for depends on the condition; see eMissionConditionDetailType.
 MissionUI::MissionList FindMissionsThatCount(eMissionConditionType conditionType, int detailType1,
                                              int detailType2) {
     auto missions = MissionUI::GetMissionDataByConditionType(conditionType);
@@ -50,6 +53,14 @@ MissionUI::MissionList FindMissionsThatCount(eMissionConditionType conditionType
         return mission->_tableInfo.Data1 != detailType1 || mission->_tableInfo.Data2 != detailType2;
     });
     return missions;
+}
+
+// Begins a mission anew. The player may have completed it on an earlier day, which doesn't count any more.
+void RestartMission(MissionInfo& mission, const MissionData& progress) {
+    mission._data = progress;
+    // SetState() computes the state from the progress, but would keep a completed mission completed.
+    mission._state = MissionInfo::InProgress;
+    mission.SetState();
 }
 
 }  // namespace
@@ -78,30 +89,30 @@ void MissionUI::Login(std::vector<MissionData> missionData, const std::vector<in
     UpdateRewardIndicator();
 }
 
-// Forgets all progress and creates the missions anew: one for each row of the mission table. Only those that
-// the server has sent progress for are listed on the page. `_syncInfo` lists the missions whose progress the
-// client can count, by their condition.
-void MissionUI::InitDatas(const std::vector<MissionData>& data) {
+// Forgets all missions and their progress, and creates a mission for each row of the mission table.
+void MissionUI::CreateMissionsFromTable() {
     MissionLists& lists = MissionLists::Instance();
     lists = {};
-    if (const auto* table = QivData::GameData::GetMissionInfoTable())
-        for (const auto& row : table->Infos.Info) {
-            auto& mission = lists._allInfo.emplace_back(new MissionInfo);
-            mission->_id = row.ID;
-            mission->_tableInfo = row;
-        }
-    // The client only counts missions whose condition has a list here.
-    for (int condition = 0; condition < kCountedConditions; ++condition)
-        lists._syncInfo.emplace(condition, MissionList());
+    const auto* table = QivData::GameData::GetMissionInfoTable();
+    if (!table) return;
+    for (const auto& row : table->Infos.Info) {
+        auto& mission = lists._allInfo.emplace_back(new MissionInfo);
+        mission->_id = row.ID;
+        mission->_tableInfo = row;
+    }
+}
 
-    for (const MissionData& progress : data) {
+// Replaces all progress by what the server has sent. The page lists no other missions than those.
+void MissionUI::ReplaceAllProgress(const std::vector<MissionData>& missions) {
+    CreateMissionsFromTable();
+    for (const MissionData& progress : missions) {
         const MissionRef mission = FindMissionInfoByID(progress.ID);
         if (!mission) continue;  // the server has another version of the table
         mission->_data = progress;
-        mission->SetState();
+        mission->SetState();  // updates the state from the progress
         const bool isRewardClaimed = progress.IC;
         if (!isRewardClaimed) AddSyncInfo(mission);  // lets the client count its progress
-        AddDisplayInfo(mission);                     // lists it on the page
+        ListOnPage(mission);
     }
     SortDisplayData();
 }
@@ -111,35 +122,35 @@ REGISTER_PUSH_HANDLER("SYNC_MISSION_DATA", &MissionUI::FUNC_SYNC_MISSION_DATA, l
 
 // Handles the server's message that the player has made progress.
 void MissionUI::FUNC_SYNC_MISSION_DATA(HubProxy&, const HubMessage& push) {
-    UpdateMissionData(ReadPush<SYNC_MISSION_DATA>(push).MD);  // missions
-    SortDisplayData();
-    SyncMissionUI();
+    const std::vector<MissionData> missions = ReadPush<SYNC_MISSION_DATA>(push).MD;
+    UpdateMissionData(missions);
+    SortAndRedraw();
     UpdateRewardIndicator();
 }
 
 REGISTER_PUSH_HANDLER("SYNC_NEW_MISSION_DATA", &MissionUI::FUNC_SYNC_NEW_MISSION_DATA, lobby)
 
-// Handles the server's message that a new day or week has begun: the new daily or weekly missions replace the
-// old ones.
+// Handles the server's message that a new day or week has begun.
 void MissionUI::FUNC_SYNC_NEW_MISSION_DATA(HubProxy&, const HubMessage& push) {
-    const std::vector<MissionData> receivedMissions = ReadPush<SYNC_NEW_MISSION_DATA>(push).MD;
-    std::array<MissionList, Max> newMissions;  // by MissionType
-    for (const MissionData& progress : receivedMissions) {
+    StartNewMissions(ReadPush<SYNC_NEW_MISSION_DATA>(push).MD);
+}
+
+// Replaces the daily missions, the weekly missions or both by new ones.
+void MissionUI::StartNewMissions(const std::vector<MissionData>& newMissions) {
+    std::array<MissionList, Max> missionsByType;
+    for (const MissionData& progress : newMissions) {
         const MissionRef mission = FindMissionInfoByID(progress.ID);
         if (!mission) continue;
-        mission->_data = progress;
-        mission->_state = MissionInfo::InProgress;  // the player may have completed it on an earlier day
-        mission->SetState();
-        const int type = mission->_tableInfo.Class;
+        RestartMission(*mission, progress);
+        const int type = mission->_tableInfo.Class;  // a MissionType
         if (type == Daily || type == Weekly)
-            newMissions[type].push_back(mission);
-        else
+            missionsByType[type].push_back(mission);
+        else  // "Wrong type of mission"
             QivLog::LogError("미션 타입 에러, errerNum = " + std::to_string(type));
     }
     for (const MissionType type : {Daily, Weekly})
-        if (!newMissions[type].empty()) ReplaceMissions(type, newMissions[type]);
-    SortDisplayData();
-    SyncMissionUI();  // redraws the page if it is open
+        if (!missionsByType[type].empty()) ReplaceMissions(type, missionsByType[type]);
+    SortAndRedraw();
     UpdateRewardIndicator();
 }
 
@@ -172,24 +183,29 @@ void MissionUI::UpdateCompleteMission(int id) {
 // ---- lists of missions ----
 
 void MissionUI::AddDisplayData(const MissionData& data) {
-    if (const MissionRef mission = FindMissionInfoByID(data.ID)) AddDisplayInfo(mission);
+    if (const MissionRef mission = FindMissionInfoByID(data.ID)) ListOnPage(mission);
 }
 
 void MissionUI::AddSyncData(const MissionData& data) {
     if (const MissionRef mission = FindMissionInfoByID(data.ID)) AddSyncInfo(mission);
 }
 
-// Lists a mission on the page.
-void MissionUI::AddDisplayInfo(const MissionRef& mission) {
-    const int type = mission->_tableInfo.Class;
+void MissionUI::ListOnPage(const MissionRef& mission) {
+    const int type = mission->_tableInfo.Class;  // a MissionType
     if (type >= 0 && type < Max) AddIfMissing(MissionLists::Instance()._displayInfo[type], mission);
 }
 
 // Lets the client count the mission's progress, if it can count the mission's condition.
 void MissionUI::AddSyncInfo(const MissionRef& mission) {
     auto& missionsByCondition = MissionLists::Instance()._syncInfo;
-    const auto found = missionsByCondition.find(mission->_tableInfo.Condition);
-    if (found != missionsByCondition.end()) AddIfMissing(found->second, mission);
+    const int condition = mission->_tableInfo.Condition;
+    if (CanClientCount(condition)) AddIfMissing(missionsByCondition[condition], mission);
+}
+
+// Puts the missions into the page's order, and redraws the page if it is open.
+void MissionUI::SortAndRedraw() {
+    SortDisplayData();
+    SyncMissionUI();
 }
 
 // Sorts the missions as the page shows them. Daily and weekly missions begin with the lowest goal. Special
@@ -198,7 +214,8 @@ void MissionUI::SortDisplayData() {
     auto& missionsByType = MissionLists::Instance()._displayInfo;
     for (const MissionType type : {Daily, Weekly})
         std::ranges::sort(missionsByType[type], {}, [](const MissionRef& mission) {
-            return std::pair(mission->_tableInfo.Value, mission->_id);
+            const int goal = mission->_tableInfo.Value;
+            return std::pair(goal, mission->_id);
         });
 
     const auto isCompleted = [](const MissionRef& mission) {
@@ -225,8 +242,8 @@ const MissionUI::MissionList& MissionUI::DisplayedMissions(MissionType type) {
     return MissionLists::Instance()._displayInfo.at(type);
 }
 
-// Returns the missions that count a condition, such as won matches. The list is empty while missions are
-// disabled.
+// Returns the missions whose progress grows with this condition, such as winning a match. The list is empty
+// while missions are disabled.
 MissionUI::MissionList MissionUI::GetMissionDataByConditionType(eMissionConditionType conditionType) {
     if (AreMissionsDisabled()) return {};
     const auto& missionsByCondition = MissionLists::Instance()._syncInfo;
@@ -278,9 +295,9 @@ void MissionUI::PlayGameSync(int misisonDetailType) {
     SendMissionData(eMissionConditionType::eMatchGame, 1, misisonDetailType, 0);
 }
 
-// Adds `count` to the progress of all missions that count an event, for example a match (the condition)
-// against bots (the first detail). Progress stops at the mission's goal. The server isn't notified;
-// SendMissionData() does that.
+// Adds `count` to the progress of all missions for an event, for example a match (the condition) against bots
+// (the first detail; there is no second one, so it is 0). Progress stops at the mission's goal. The server
+// isn't notified; SendMissionData() does that.
 void MissionUI::IncreaseProgressValue(eMissionConditionType conditionType, int count, int detailType1,
                                       int detailType2) {
     if (AreMissionsDisabled()) return;
@@ -295,11 +312,12 @@ void MissionUI::IncreaseProgressValue(eMissionConditionType conditionType, int c
     SyncMissionUI();
 }
 
-// Reports progress that the client has counted to the server.
+// Reports to the server the progress that the client has counted.
 void MissionUI::SendMissionData(eMissionConditionType conditionType, int count, int detailType1,
                                 int detailType2) {
     UPDATE_MISSION_DATA update;
+    std::vector<MissionData>& missions = update.MD;
     for (const MissionRef& mission : FindMissionsThatCount(conditionType, detailType1, detailType2))
-        update.MD.push_back({.ID = mission->_id, .V = count});  // missions, progress
-    if (!update.MD.empty()) QivSignalR::Manager::Notify(QivSignalR::eHubType::lobby, update);  // missions
+        missions.push_back({.ID = mission->_id, .V = count});  // V: progress
+    if (!missions.empty()) QivSignalR::Manager::Notify(QivSignalR::eHubType::lobby, update);
 }

@@ -22,31 +22,34 @@ Notification::State& Notification::CurrentState() { return ProcessState::Get<Sta
 
 REGISTER_PUSH_HANDLER("SYNC_NOTICE", &Notification::FUNC_SYNC_NOTICE, auth, lobby)
 
-// Handles a notice to all players: shows its text and does what its type demands. If the servers close now,
-// the player leaves for the maintenance screen at once.
+// Handles a notice to all players: shows its text, and starts or cancels the count-down to the maintenance.
+// If the servers close now, the player leaves for the maintenance screen at once.
 void Notification::FUNC_SYNC_NOTICE(HubProxy&, const HubMessage& push) {
     const auto notice = ReadPush<BaseProtocol::SYNC_NOTICE>(push);
+    const auto type = static_cast<eNoticeType>(notice.NT);
     const std::string& text = notice.M;
-    const int pauseSeconds = notice.I;
+    const int pauseSeconds = notice.I, passCount = notice.PlayCnt;  // how the text runs across the screen
+    const bool isMaintenanceNow = type == eNoticeType::ServerCheck && notice.ClosingRemain == 0;
+
     State& state = CurrentState();
-    state.currentNotificationType = static_cast<eNoticeType>(notice.NT);
+    state.currentNotificationType = type;
     state.notificationLineText = text;
-    state.notificationLineTiming = static_cast<float>(pauseSeconds);  // between two passes of the text
-    state.notificationLinePlayCount = notice.PlayCnt;                 // how often the text passes
+    state.notificationLineTiming = static_cast<float>(pauseSeconds);
+    state.notificationLinePlayCount = passCount;
     state.secondsUntilServerClose = notice.ClosingRemain;
-    const bool isMaintenanceNow =
-        state.currentNotificationType == eNoticeType::ServerCheck && notice.ClosingRemain == 0;
-    if (isMaintenanceNow) {
-        Reset();  // ends the notice and the count-down
-        if (const auto client = Define::QivClient()) client->MoveToServerCheckScene();
-        return;
-    }
-    state.onNotificationLine(text, pauseSeconds, notice.PlayCnt);
-    DoFunctionByType();
+    if (isMaintenanceNow) return MoveToMaintenanceScreen();
+    state.onNotificationLine(text, pauseSeconds, passCount);
+    DoFunctionByType();  // starts or cancels the count-down
+}
+
+// Ends the current notice, and moves the player to the screen that says that the servers are closed.
+void Notification::MoveToMaintenanceScreen() {
+    Reset();
+    if (const auto client = Define::QivClient()) client->MoveToServerCheckScene();
 }
 
 // Starts or cancels the count-down to the maintenance, as the current notice demands.
-void Notification::DoFunctionByType() {
+void Notification::UpdateCountDown() {
     switch (CurrentState().currentNotificationType) {
         case eNoticeType::ServerCheck:
             return StartCloseCountdown();
@@ -83,7 +86,8 @@ void Notification::FUNC_SYNC_EMERGENCY_NOTICE(HubProxy&, const HubMessage& push)
         state.currentNotificationType = eNoticeType::Emergency;
     state.notificationLineText = text;
     state.notificationLineTiming = static_cast<float>(pauseSeconds);  // between two passes of the text
-    constexpr int kPassCount = 1;  // ignored: the text passes once, or as often as the last notice has left
+    // Has no effect: the text passes as often as the previous notice still had to, but at least once.
+    constexpr int kPassCount = 1;
     state.onNotificationLine(text, pauseSeconds, kPassCount);
 }
 
@@ -103,7 +107,7 @@ void Notification::FUNC_SYNC_CANCEL_EMERGENCY_NOTICE(HubProxy&, const HubMessage
 
 // Counts the seconds until the servers close, and then moves the player to the maintenance screen. Measures
 // the real time that has passed, because the game's clock falls behind when frames are slow.
-Coroutine Notification::QuitClientTimer() {
+Coroutine Notification::CountDownToMaintenance() {
     double lastUpdate = World::current->clock.realTime;
     while (CurrentState().secondsUntilServerClose > 0.5) {  // less is shown as 00:00
         co_await Seconds(1);
@@ -113,8 +117,8 @@ Coroutine Notification::QuitClientTimer() {
         CurrentState().onChangeCloseTime(GetCurrentServerCloseTime());
     }
     co_await EndOfFrame();
-    Reset();  // ends the notice and the count-down
-    Define::QivClient()->MoveToServerCheckScene();
+    // Also stops this coroutine. That only takes effect at its next co_await, and there is none any more.
+    MoveToMaintenanceScreen();
 }
 
 // Ends the current notice and the count-down to the maintenance, and hides both.

@@ -21,7 +21,9 @@ enum class eNoticeType : int {
 class Notification {
 public:
     struct State : engine::Object {
-        ~State() override { closeCountdown.Stop(); }  // the player has left these servers
+        // The state is destroyed when the player leaves the servers, so their count-down no longer concerns
+        // him.
+        ~State() override { closeCountdown.Stop(); }
 
         std::string notificationLineText;   // empty: there is no notice
         float notificationLineTiming = 0;   // pause before the text runs across the screen again, in seconds
@@ -48,7 +50,10 @@ public:
     static bool IsServerCloseCountDown();
 
 private:
-    static void DoFunctionByType();
+    static void DoFunctionByType() { UpdateCountDown(); }
+    static void UpdateCountDown();
     static void StartCloseCountdown();
-    static engine::Coroutine QuitClientTimer();
+    static void MoveToMaintenanceScreen();
+    static engine::Coroutine QuitClientTimer() { return CountDownToMaintenance(); }
+    static engine::Coroutine CountDownToMaintenance();
 };

@@ -51,14 +51,14 @@ void NotificationManager::SetCurrent(const Ref<NotificationManager>& manager) {
     notification.onSetActiveCountDown = {};
     if (!manager) return;
     NotificationManager* const current = manager.Get();
-    const auto showLine = [current](const std::string& message, int pauseSeconds, int /*playCount*/) {
+    const auto showRunningText = [current](const std::string& message, int pauseSeconds, int /*playCount*/) {
         current->ShowNotification_Line(message, static_cast<float>(pauseSeconds));
     };
-    notification.onNotificationLine = {current, showLine};
+    notification.onNotificationLine = {current, showRunningText};
     notification.onNotificationLineCancel = {current, &NotificationManager::HideLine};
     notification.onChangeCloseTime = {current, &NotificationManager::SetCountDownText};
     notification.onSetActiveCountDown = {current, &NotificationManager::SetCountDownActive};
-    current->CheckNotifications();
+    current->CheckNotifications();  // shows the current notice
 }
 
 // Shows the current notice, and the time until the servers close if they are about to.
@@ -114,9 +114,10 @@ void NoticeMessageLineElement::Show(const std::string& message, float pauseSecon
     flowCoroutine = RunCoroutine(Flow(pauseSeconds, passSeconds));
 }
 
-// Shows urgent notices in large orange letters. Other notices fit into the strip at the bottom of the screen
-// that some scenes keep free for them.
-void NoticeMessageLineElement::SetTextStyle() {
+// Sets the colour and size of the text and the height of its line, and places the line. Urgent notices have
+// large orange letters. Other notices are as high as the strip at the bottom of the screen that some scenes
+// keep free for notices.
+void NoticeMessageLineElement::StyleAndPlaceLine() {
     static constexpr Colour NORMAL_COLOR{1, 1, 1, 1}, EMERGENCY_COLOR{0.96f, 0.525f, 0.011f, 1};
     constexpr int kUrgentFontSize = 42, kNormalFontSize = 20;
     constexpr float kUrgentLineHeight = 66, kNormalLineHeight = 45;
@@ -131,13 +132,13 @@ void NoticeMessageLineElement::SetTextStyle() {
         lineWidget->size.y = kUrgentLineHeight;
     else
         lineWidget->size.y = hasFreeStrip ? freeStripHeight : kNormalLineHeight;
-    if (hasFreeStrip) PlaceInFreeStrip();
+    if (hasFreeStrip) MoveIntoFreeStrip();
 }
 
-// Moves the line into the free strip at the bottom of the screen. A line that is higher than the strip
-// extends upwards. If the phone's navigation bar covers the strip, the line runs below the page's header
-// instead.
-void NoticeMessageLineElement::PlaceInFreeStrip() {
+// Moves the line into the free strip at the bottom of the screen. The line of an urgent notice is higher than
+// the strip and extends upwards. If the phone's navigation bar covers the strip, the line runs below the
+// page's header instead.
+void NoticeMessageLineElement::MoveIntoFreeStrip() {
     const float stripHeight = strip, pageHeaderHeight = head;
     const auto widget = Owner().Get<Widget>();
     const bool isStripCovered = Screen::Instance().safeInsetLow.y > 0;
@@ -152,7 +153,7 @@ void NoticeMessageLineElement::PlaceInFreeStrip() {
 
 // Moves the text from the right edge of the line to beyond the left one, as often as the notice demands, with
 // a pause after each pass.
-Coroutine NoticeMessageLineElement::Flow(float pauseSeconds, float passSeconds) {
+Coroutine NoticeMessageLineElement::ScrollText(float pauseSeconds, float passSeconds) {
     constexpr float kMargin = 20;  // how far the text moves beyond the left edge
     const float halfLineWidth = lineWidget->UpdateSize().x / 2;
     const float textWidth = flowText->UpdateSize().x;
@@ -160,15 +161,18 @@ Coroutine NoticeMessageLineElement::Flow(float pauseSeconds, float passSeconds) 
     flowText_Tween->to = {-halfLineWidth - textWidth - kMargin, 0, 0};
     flowText_Tween->duration = passSeconds;
     flowText_Tween->curve = Tween::Curve::Linear;
-    do {
+    bool hasPassesLeft = true;  // the text runs at least once
+    while (hasPassesLeft) {
         lineWidget->Owner().SetActive(true);
         flowText_Tween->Restart();
         co_await Seconds(passSeconds);
         lineWidget->Owner().SetActive(false);
         co_await Seconds(pauseSeconds);
-        // The passes that are left. A new notice may have changed their number meanwhile.
-        --Notification::CurrentState().notificationLinePlayCount;
-    } while (Notification::CurrentState().notificationLinePlayCount > 0);
+        // Looks the number up after each pass, because a new notice may have changed it.
+        int& remainingPasses = Notification::CurrentState().notificationLinePlayCount;
+        --remainingPasses;
+        hasPassesLeft = remainingPasses > 0;
+    }
     Hide();
 }
 

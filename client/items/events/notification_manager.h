@@ -25,9 +25,13 @@ public:
     void Hide();
 
 private:
-    void SetTextStyle();
-    void PlaceInFreeStrip();
-    engine::Coroutine Flow(float pauseSeconds, float passSeconds);
+    void SetTextStyle() { StyleAndPlaceLine(); }
+    void StyleAndPlaceLine();
+    void MoveIntoFreeStrip();
+    engine::Coroutine Flow(float pauseSeconds, float passSeconds) {
+        return ScrollText(pauseSeconds, passSeconds);
+    }
+    engine::Coroutine ScrollText(float pauseSeconds, float passSeconds);
 
     engine::CoroutineHandle flowCoroutine;
 };

@@ -111,10 +111,10 @@ class NaverPlugin : public ILobbyEvent {
     }
 };
 
-// Rewards customers of a partner's mobile network: they see the partner's objects in maps.
+// Rewards the customers of a partner, which is a mobile network: they see the partner's objects in maps.
 class KTRewardPlugin : public ILobbyEvent {
-    // Sends the phone's model and mobile network to the server, which answers whether the player gets the
-    // reward.
+    // Sends the phone's model and mobile network to the server, which answers whether the player is a
+    // customer of the partner and gets the reward. One who has received it earlier is a customer, too.
     void OpenEvent() override {
         REQ_KT_REWARD request;
         if (const auto* device = PlatformDependency::Elements::nativeProxy()) {
@@ -125,8 +125,8 @@ class KTRewardPlugin : public ILobbyEvent {
         const auto onAnswer = [this](const ANS_KT_REWARD& answer) {
             const int resultCode = answer.RS;
             const bool isCustomer = resultCode == eRtn_Success || resultCode == eRtn_KT_Already_Receive;
-            if (isCustomer && answer.receiveReward)
-                EventObjectManager::SetShowEvent(EventObjectManager::eEventType::ktUser);
+            const bool showsPartnerObjects = isCustomer && answer.receiveReward;
+            if (showsPartnerObjects) EventObjectManager::SetShowEvent(EventObjectManager::eEventType::ktUser);
             CloseEvent();
         };
         Manager::Request<ANS_KT_REWARD>(eHubType::lobby, request, {this, onAnswer}, Manager::kBlockInput);
@@ -175,11 +175,13 @@ void OpenEventManager::InitOpenEvent() {
 
 // Asks the server which events are pending, and opens the first one. If the request fails, it is repeated
 // when the main page is shown the next time.
-void OpenEventManager::RequestUserBlobData() {
+void OpenEventManager::RequestPendingEvents() {
     const auto onAnswer = [this](const ANS_USER_BLOB_DATA& answer) {
-        if (answer.RS != eRtn_Success) return;  // result code
+        const int resultCode = answer.RS;
+        if (resultCode != eRtn_Success) return;
         isLobbyFirst = false;
-        ParseEventBlobData(answer.BSB, answer.BPB);  // account state, pending events
+        const auto &accountState = answer.BSB, &pendingEvents = answer.BPB;
+        ParseEventBlobData(accountState, pendingEvents);  // queues the pending events
         StartOpenEvent();
     };
     Manager::Request<ANS_USER_BLOB_DATA>(eHubType::lobby, REQ_USER_BLOB_DATA(), {this, onAnswer},
@@ -188,27 +190,32 @@ void OpenEventManager::RequestUserBlobData() {
 
 // Queues the events that the server reports as pending: popups and pages that open by themselves in the
 // lobby, one after the other. Both parameters are bit fields.
-void OpenEventManager::ParseEventBlobData(std::span<const std::uint8_t> accountState,
+void OpenEventManager::QueuePendingEvents(std::span<const std::uint8_t> accountState,
                                           std::span<const std::uint8_t> pendingEvents) {
     constexpr int kAttendanceBit = 0, kLevelUpBit = 1, kDailyPackageBit = 3;  // in pendingEvents
     const auto isSet = [](int bit, std::span<const std::uint8_t> bits) {
         return Utils::GetBinaryStatusBlob(bit, bits);
     };
-    if (!isSet(kFirstGiftClaimedBit, accountState)) AddEvent(eLobbyEvent::accountMake);
-    if (isSet(kPartnerRewardBit, accountState)) AddEvent(eLobbyEvent::ktReward);
-    if (isSet(kLevelUpBit, pendingEvents)) {
-        RewardManager::Instance().LevelUpRewardExist();
+    const bool hasClaimedFirstGift = isSet(kFirstGiftClaimedBit, accountState);
+    const bool hasPartnerReward = isSet(kPartnerRewardBit, accountState);
+    const bool hasLevelUpReward = isSet(kLevelUpBit, pendingEvents);
+    const bool hasAttendanceReward = isSet(kAttendanceBit, pendingEvents);
+    const bool hasDailyPackageReward = isSet(kDailyPackageBit, pendingEvents);
+
+    if (!hasClaimedFirstGift) AddEvent(eLobbyEvent::accountMake);
+    if (hasPartnerReward) AddEvent(eLobbyEvent::ktReward);
+    if (hasLevelUpReward) {
+        RewardManager::Instance().LevelUpRewardExist();  // otherwise it wouldn't request the rewards
         AddEvent(eLobbyEvent::levelup);
     }
-    if (isSet(kAttendanceBit, pendingEvents))
+    if (hasAttendanceReward)
         AddEvent(eLobbyEvent::attendanceEvent);
     else
-        UpdateAttendanceIndicator();
-    if (isSet(kDailyPackageBit, pendingEvents)) AddEvent(eLobbyEvent::dailyPackage);
+        UpdateAttendanceIndicator();  // the page doesn't open by itself, but may have a reward left
+    if (hasDailyPackageReward) AddEvent(eLobbyEvent::dailyPackage);
 }
 
-// Marks the lobby's attendance button if the player can claim a reward. This is needed when the attendance
-// page doesn't open by itself.
+// Marks the lobby's attendance button if the player can claim a reward.
 void OpenEventManager::UpdateAttendanceIndicator() {
     auto& attendance = AttendanceEventDataHandler::Instance();
     const auto onEventList = [&attendance] {

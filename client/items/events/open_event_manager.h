@@ -62,8 +62,13 @@ private:
         int openCount = -1;  // how often the event may still be queued; -1: without limit
     };
 
-    void RequestUserBlobData();
+    void RequestUserBlobData() { RequestPendingEvents(); }
+    void RequestPendingEvents();
     void ParseEventBlobData(std::span<const std::uint8_t> accountState,
+                            std::span<const std::uint8_t> pendingEvents) {
+        QueuePendingEvents(accountState, pendingEvents);
+    }
+    void QueuePendingEvents(std::span<const std::uint8_t> accountState,
                             std::span<const std::uint8_t> pendingEvents);
     void UpdateAttendanceIndicator();
 

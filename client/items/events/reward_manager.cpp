@@ -21,7 +21,9 @@ void RewardManager::SendLevelUpReward(Handler<> callback) {
     isLevelUpReward = false;
     _levelUpRewardList.clear();
     const auto onAnswer = [this, callback](const ANS_REFERRAL_REWARD& answer) {
-        if (answer.RS == eRtn_Success) _levelUpRewardList = answer.LUR;  // result code, level rewards
+        const int resultCode = answer.RS;
+        const std::vector<LevelReward>& levelUpRewards = answer.LUR;
+        if (resultCode == eRtn_Success) _levelUpRewardList = levelUpRewards;
         callback();
     };
     Manager::Request<ANS_REFERRAL_REWARD>(eHubType::lobby, REQ_REFERRAL_REWARD(), {this, onAnswer},
@@ -36,7 +38,8 @@ void RewardManager::SendPushReward(const std::string& msg, Handler<> callback) {
     request.ReferralType = kPushMessage;
     request.ReferralStr = msg;
     const auto onAnswer = [callback](const ANS_REFERRAL_REWARD& answer) {
-        if (answer.RS == eRtn_Success) callback();  // result code
+        const int resultCode = answer.RS;
+        if (resultCode == eRtn_Success) callback();
     };
     Manager::Request<ANS_REFERRAL_REWARD>(eHubType::lobby, request, {this, onAnswer}, Manager::kBlockInput);
 }

@@ -23,7 +23,8 @@ REGISTER_COMPONENT(BagPreset)
 
 struct BagPreset::State : Object {
     Ref<BagPreset> panel;  // the one that was opened last
-    int rejectedBag = -1;  // a bag without a gun that the player had chosen when he closed the panel
+    // The bag without a gun that the player had chosen when he last closed the panel; kNoBag if it had a gun.
+    int lastUnarmedBag = ItemManager::kNoBag;
 
     static State& Instance() { return ProcessState::Get<State>(); }
 };
@@ -51,9 +52,20 @@ void SaveConfirmedUnarmedBag(int bag) {
     Settings::Instance().Save();
 }
 
+void ForgetConfirmedUnarmedBag() {
+    const bool isStored = ConfirmedUnarmedBag() != ItemManager::kNoBag;
+    if (isStored) SaveConfirmedUnarmedBag(ItemManager::kNoBag);
+}
+
 void ShowMessage(const std::string& text) {
     constexpr float kSeconds = 3;
     MessageManager::AddMessage(MessageManager::Normal, text, kSeconds);
+}
+
+// Makes this the player's current bag, here and on the server. The lobby's character shows its equipment.
+void ChangeToBag(int bag) {
+    Inventory::update_ChangeBag(bag);
+    if (const auto lobby = LobbyScene::instance()) lobby->ResetCharacterPreview();
 }
 
 }  // namespace
@@ -67,8 +79,7 @@ void BagPreset::UpdateUI(eEquipSlot slot) {
 bool BagPreset::Show() {
     State::Instance().panel = this;
     const bool isOpening = UiContents::Show();
-    constexpr bool kSendToServer = false;
-    SetBagInfo(ItemManager::Instance().currentBagIndex, kSendToServer);
+    ShowBag(ItemManager::Instance().currentBagIndex);
     _expiryCheck.Stop();
     _expiryCheck = RunCoroutine(ReplaceExpiredItems());
     return isOpening;
@@ -78,9 +89,10 @@ bool BagPreset::Show() {
 Coroutine BagPreset::ReplaceExpiredItems() {
     constexpr double kCheckInterval = 1, kRetryInterval = 10;  // seconds
     const auto onReplaced = [this] {
-        constexpr bool kSendToServer = true;
-        SetBagInfo(ItemManager::Instance().currentBagIndex, kSendToServer);
-        ItemUI::Base::onUpdateChildItems()({});  // the open page redraws its items
+        const int currentBag = ItemManager::Instance().currentBagIndex;
+        ChangeToBag(currentBag);  // takes expired equipment off the lobby's character
+        ShowBag(currentBag);
+        ItemUI::Base::RedrawItems({});  // removes the expired items from the open page
     };
     for (;;) {
         const bool hasExpiredItem = std::ranges::any_of(ItemManager::Instance().All<ItemBase>(),
@@ -94,21 +106,24 @@ Coroutine BagPreset::ReplaceExpiredItems() {
 // changes to one that has, because the player may not have noticed. If he then chooses the same bag again, he
 // means it: he keeps the bag, and the choice is stored.
 void BagPreset::Exit() {
-    constexpr int kNoBag = ItemManager::kNoBag;
     UiContents::Exit();
     _expiryCheck.Stop();
+    int& lastUnarmedBag = State::Instance().lastUnarmedBag;
     const int chosenBag = ItemManager::Instance().currentBagIndex;
-    const bool isArmed = HasGun(chosenBag);
-    const bool isChosenAgain = State::Instance().rejectedBag == chosenBag;
-    State::Instance().rejectedBag = isArmed ? kNoBag : chosenBag;
-
-    const bool isConfirmed = isChosenAgain || ConfirmedUnarmedBag() == chosenBag;
-    const int confirmedBag = !isArmed && isConfirmed ? chosenBag : kNoBag;
-    if (confirmedBag != ConfirmedUnarmedBag()) {
-        SaveConfirmedUnarmedBag(confirmedBag);
-        const int bagNumber = confirmedBag + 1;  // players count bags from 1
-        if (confirmedBag >= 0) ShowMessage(Format(UILabelEx::GetString(kUnarmedBagConfirmed), bagNumber));
+    if (HasGun(chosenBag)) {
+        lastUnarmedBag = ItemManager::kNoBag;
+        return ForgetConfirmedUnarmedBag();
     }
+    const bool isChosenAgain = lastUnarmedBag == chosenBag;
+    lastUnarmedBag = chosenBag;
+    const bool isConfirmedAlready = ConfirmedUnarmedBag() == chosenBag;
+    if (isConfirmedAlready) return;
+    if (isChosenAgain) {
+        SaveConfirmedUnarmedBag(chosenBag);
+        const int bagNumber = chosenBag + 1;  // players count bags from 1
+        return ShowMessage(Format(UILabelEx::GetString(kUnarmedBagConfirmed), bagNumber));
+    }
+    ForgetConfirmedUnarmedBag();
     SwitchToArmedBag();
 }
 
@@ -119,19 +134,19 @@ void BagPreset::SwitchToArmedBag() {
     if (HasGun(chosenBag) || ConfirmedUnarmedBag() == chosenBag) return;
     for (int bag = 0; bag < GameDefine::MAX_BAGPACK_SIZE; ++bag) {
         if (!HasGun(bag)) continue;
-        Inventory::update_ChangeBag(bag);
-        if (const auto lobby = LobbyScene::instance()) lobby->ResetCharacterPreview();
+        ChangeToBag(bag);
         return ShowMessage(Format(UILabelEx::GetString(kOtherBagTaken), chosenBag + 1, bag + 1));
     }
 }
 
-// Shows the contents of the current bag, and marks the button of bag `idx`. With `sendToServer`, the player
-// changes to that bag first.
+// Shows a bag. With `sendToServer`, the player changes to that bag first.
 void BagPreset::SetBagInfo(int idx, bool sendToServer) {
-    if (sendToServer) {
-        Inventory::update_ChangeBag(idx);
-        if (const auto lobby = LobbyScene::instance()) lobby->ResetCharacterPreview();
-    }
+    if (sendToServer) ChangeToBag(idx);
+    ShowBag(idx);
+}
+
+// Shows what the current bag contains, and marks its button; `idx` is its number.
+void BagPreset::ShowBag(int idx) {
     for (const auto& slot : slots) UpdateBag(slot.BagSlot);
     for (std::size_t i = 0; i < upperBtns.size(); ++i)
         upperBtns[i]->SetSelect(i == static_cast<std::size_t>(idx));

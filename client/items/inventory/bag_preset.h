@@ -35,6 +35,7 @@ public:
     static void SwitchToArmedBag();
 
 private:
+    void ShowBag(int idx);
     void UpdateBag(eEquipSlot slot);
     engine::Coroutine ReplaceExpiredItems();
     void OnChangedMainWeapon(int result);

@@ -34,7 +34,9 @@ REGISTER_COMPONENT(InventoryEquipPremium)
 
 namespace {
 
-constexpr int kAcquisitionTexts = 101126;    // where pieces can be found: add the number of an eAcquisition
+// The first of the texts that say where the pieces of an item can be found. The text id for an eAcquisition
+// is this id plus its value.
+constexpr int kFirstAcquisitionText = 101126;
 constexpr int kTakenOutOfOtherBag = 110863;  // "Taken out of {0}. Each thing is in one bag only."
 
 // What the open popup shows, and the list in which the player has clicked the item.
@@ -63,15 +65,15 @@ bool IsEquipped(const ItemBase& item) {
     return inventory.GetCurrentBagEquipSlot(item.UID) != eEquipSlot::None;
 }
 
-// The number of items that are used up, or for how long the player can use the item.
+// For items that the player consumes, how many he has; for all others, how long he can still use them.
 std::string AmountOrRemainingTime(const ItemBase& item) {
     const bool isCounted = item.ItemCount > 1 || item.kind == Kind::fixedItem;
     if (isCounted) return Format(UILabelEx::GetString(text_id::kItemCount), item.ItemCount);
     if (item.IsPermanent()) return UILabelEx::GetString(text_id::kPermanent);
     const bool isTimeRunning = item.remainTime != ItemBase::kForever && item.isActive;
     if (!isTimeRunning) return Etc::GetRemainTime(Etc::HourToSecond(item.expiredHour));
-    // Rewards for attendance are previews, whose remainTime is a number of seconds and not the time of
-    // expiry.
+    // The player doesn't own the items in the attendance list yet. Their remainTime is a number of seconds,
+    // and not the time at which they expire.
     const bool isExpiryTime = OpenedItem::Instance().openedFrom != InventoryUiItem::eItemLocate::attendance;
     return Etc::GetRemainTime(item.remainTime, isExpiryTime);
 }
@@ -85,6 +87,23 @@ void ShowTakenOutOfBag(int bag) {
                                Format(UILabelEx::GetString(kTakenOutOfOtherBag), bagName), kMessageSeconds);
 }
 
+// The ammunition that a weapon holds, like "30/90". Some items are better versions of a weapon, and have
+// buffs that let it hold more; the numbers include that.
+std::string AmmoWithBuffs(int itemID, const WEAPONINFO& weapon) {
+    WEAPONINFO weaponWithBuffs = weapon;
+    weaponWithBuffs.InitWeaponPassive(itemID);  // adds the item's buffs
+    int reserveAmmo = 0, magazineSize = 0;
+    // Sets nothing by itself: computes the ammunition and passes it to the callback at once.
+    PlayerWeapon::SetAmmoByLocalData(weaponWithBuffs, [&](int reserve, int /*loaded*/, int magazine) {
+        reserveAmmo = reserve;
+        magazineSize = magazine;
+    });
+    // For grenades, the second number is all that the player can carry; for guns, only the reserve.
+    const bool isThrown = weapon.equipSlot == eEquipSlot::WEAPONSLOT_THROWN;
+    const int secondNumber = isThrown ? magazineSize + reserveAmmo : reserveAmmo;
+    return Format("{0}/{1}", magazineSize, secondNumber);
+}
+
 }  // namespace
 
 // ---- values of weapons ----
@@ -94,8 +113,7 @@ void InventoryUiStatus::SetOriginal(int value) const {
     if (_slider) _slider->value = static_cast<float>(value) / 100;
 }
 
-// Shows the values of a weapon. For other items, everything is hidden. The ammunition includes what this item
-// adds to its weapon.
+// Shows the values of a weapon. For other items, everything is hidden.
 void WeaponStats::Show(int itemID) const {
     const bool isWeapon = QivData::Table::GetCode(itemID) == Kind::weapon;
     const WEAPONINFO* info = isWeapon ? WeaponButeManager::GetWeaponInfo(itemID) : nullptr;
@@ -106,16 +124,7 @@ void WeaponStats::Show(int itemID) const {
     SpeedStat.SetOriginal(info->WeaponStatus_RapidSpeed);
     ControlStat.SetOriginal(info->WeaponStatus_RecoilControl);
     AccuracyStat.SetOriginal(info->WeaponStatus_Accuracy);
-
-    WEAPONINFO weaponWithBuffs = *info;
-    weaponWithBuffs.InitWeaponPassive(itemID);  // adds the item's buffs
-    const bool isThrown = info->equipSlot == eEquipSlot::WEAPONSLOT_THROWN;
-    // Sets nothing by itself: computes the ammunition and passes it to the callback.
-    PlayerWeapon::SetAmmoByLocalData(weaponWithBuffs, [&](int reserve, int /*loaded*/, int magazineSize) {
-        // For grenades, the second number is all that the player can carry; for guns, only the reserve.
-        const int secondNumber = isThrown ? magazineSize + reserve : reserve;
-        if (AmmoLable) AmmoLable->text = Format("{0}/{1}", magazineSize, secondNumber);
-    });
+    if (AmmoLable) AmmoLable->text = AmmoWithBuffs(itemID, *info);
 }
 
 // ---- opening and closing ----
@@ -155,12 +164,12 @@ bool InventoryEquipPopup::Show() {
     ItemName->SetStringID(item->nameStringID());
     ItemDesc->SetStringID(item->descStringID());
     const std::string equippedIn = ItemUI::Base::GetEquipString(item->UID);
-    const auto& equippedInLabel = SetLable;
+    const auto &equippedInLabel = SetLable, &amountLabel = DateLable;
     equippedInLabel->Owner().SetActive(!equippedIn.empty());
     equippedInLabel->SetText(equippedIn);
-    DateLable->SetText(AmountOrRemainingTime(*item));  // not a date
+    amountLabel->SetText(AmountOrRemainingTime(*item));
     stats.Show(item->itemID);
-    if (item->kind == Kind::Item_Piece) ShowPieceProgress(*item);
+    if (item->kind == Kind::Item_Piece) ShowPieces(*item);
     SetButtonState(*item);
     return isOpening;
 }
@@ -170,24 +179,31 @@ void InventoryEquipPopup::Exit() {
     if (const auto lobby = LobbyScene::instance()) lobby->ResetCharacterPreview();
 }
 
-// Shows which item the player gets for his pieces, how many he has and needs, and where he finds more.
-void InventoryEquipPopup::ShowPieceProgress(const ItemBase& piece) {
+// Shows which item the player gets for his pieces, where he finds more, and how many he has and needs.
+void InventoryEquipPopup::ShowPieces(const ItemBase& piece) {
     const auto* table = QivData::GameData::getItemPieceInfoTable();
     const auto* row = table ? table->GetByItemID(piece.itemID) : nullptr;
     if (!row) return;
     stats.Show(row->GetItemCode);
     const auto* wholeItem = QivData::GameData::FindItem(row->GetItemCode);
     if (pieceGoalLabel && wholeItem) pieceGoalLabel->SetStringID(wholeItem->NameStringID);
-    DateLable->SetText("");
+    const auto& amountLabel = DateLable;
+    amountLabel->SetText("");  // the progress bar shows the number of pieces
+    ShowWhereToFindPieces(row->ID);
+    ShowPieceProgress(piece.ItemCount, row->NeedCount);
+}
 
-    const auto acquisitions = table->GetAcquisitions(row->ID);
+// Lists the places where the player finds more pieces. `pieceRowID` is an id in the table of pieces.
+void InventoryEquipPopup::ShowWhereToFindPieces(int pieceRowID) {
+    const auto places = QivData::GameData::getItemPieceInfoTable()->GetAcquisitions(pieceRowID);
     for (std::size_t i = 0; i < acquisitionLabel.size(); ++i) {
-        const bool isUsed = i < acquisitions.size();
+        const bool isUsed = i < places.size();
         acquisitionLabel[i]->Owner().SetActive(isUsed);
-        if (isUsed) acquisitionLabel[i]->SetStringID(kAcquisitionTexts + static_cast<int>(acquisitions[i]));
+        if (isUsed) acquisitionLabel[i]->SetStringID(kFirstAcquisitionText + static_cast<int>(places[i]));
     }
+}
 
-    const int ownedPieces = piece.ItemCount, neededPieces = row->NeedCount;
+void InventoryEquipPopup::ShowPieceProgress(int ownedPieces, int neededPieces) {
     if (pieceProgressLabel) pieceProgressLabel->text = Format("{0}/{1}", ownedPieces, neededPieces);
     if (pieceProgressBar && neededPieces > 0)
         pieceProgressBar->value =
@@ -195,8 +211,9 @@ void InventoryEquipPopup::ShowPieceProgress(const ItemBase& piece) {
 }
 
 // Shows the buttons that make sense for the item. In the inventory it can be equipped, and a main weapon has
-// a button for each of its two slots. In the bag it can be taken off, except for the default knife. Otherwise
-// there is only a button to close the popup, which the popup for pieces in the inventory doesn't need.
+// a button for each of its two slots. In the bag it can be taken off, except for the default knife. If there
+// is nothing to do with the item, there is an OK button. The popup for pieces in the inventory has none,
+// because its window has another button that closes it.
 void InventoryEquipPopup::SetButtonState(const ItemBase& item) {
     const eItemLocate openedFrom = OpenedItem::Instance().openedFrom;
     const bool isInInventory = openedFrom == eItemLocate::inven;
@@ -208,10 +225,11 @@ void InventoryEquipPopup::SetButtonState(const ItemBase& item) {
     const auto setVisible = [](const Ref<SceneObject>& button, bool isVisible) {
         if (button) button->SetActive(isVisible);
     };
+    const bool hasAction = canEquip || canTakeOff;
     setVisible(btnMainWeaponEquip, canEquip && isMainWeapon);
     setVisible(btnEquip, canEquip && !isMainWeapon);
     setVisible(btnUnEquip, canTakeOff);
-    setVisible(btnOk, !canEquip && !canTakeOff && !isPieceInInventory);
+    setVisible(btnOk, !hasAction && !isPieceInInventory);
 }
 
 // ---- buttons ----
@@ -229,8 +247,7 @@ void InventoryEquipPopup::OnClickUiBtn_EquipItem(eEquipSlot slot) {
     const int previousBag = inventory.GetEquipBagIdx(item->UID);
     const eEquipSlot targetSlot = slot == eEquipSlot::None ? SlotOf(*item) : slot;
     ItemManager::EventLog log;
-    // Also equips parts of a costume, in spite of its name.
-    inventory.SetEquipWeapon(item->UID, targetSlot, ItemManager::kCurrentBag, &log);
+    inventory.SetEquipWeapon(item->UID, targetSlot, ItemManager::kCurrentBag, &log);  // or part of a costume
     SendBagChanges(log);
     const bool wasInOtherBag = previousBag != ItemManager::kNoBag && previousBag != inventory.currentBagIndex;
     if (wasInOtherBag) ShowTakenOutOfBag(previousBag);
@@ -243,7 +260,7 @@ void InventoryEquipPopup::ChangeCharacter(std::int64_t uid) {
         const std::int64_t previousUID = inventory.currentCharacterUID;
         inventory.currentCharacterUID = uid;
         ItemUI::Base::CharacterViewChangeCharacter(uid);
-        ItemUI::Base::onUpdateChildItems()({previousUID, uid});
+        ItemUI::Base::RedrawItems({previousUID, uid});
         OnClickUiBtn_Close();
     };
     Inventory::request_ChangeCharacter(uid, {this, onAccepted});
@@ -270,7 +287,8 @@ void InventoryEquipPopup::SendBagChanges(const ItemManager::EventLog& log) {
 }
 
 // Redraws what has changed in the bags, and closes the popup. If the server has refused the changes (`result`
-// isn't 0), the player is told so, but the bags stay changed here.
+// isn't 0), the player is told so. The bags stay changed here until the lobby loads them from the server
+// again.
 void InventoryEquipPopup::OnBagChangesSent(const ItemManager::EventLog& log, int result) {
     const auto onMessageGone = [this] { equipErrorMessage = -1; };
     if (result != 0)
@@ -282,7 +300,7 @@ void InventoryEquipPopup::OnBagChangesSent(const ItemManager::EventLog& log, int
         if (event.bagpackIndex == ItemManager::Instance().currentBagIndex)
             BagPreset::UpdateUI(static_cast<eEquipSlot>(event.slotIndex));
     }
-    ItemUI::Base::onUpdateChildItems()(changedUIDs);
+    ItemUI::Base::RedrawItems(changedUIDs);
     OnClickUiBtn_Close();
     UpdateWeaponOfCharacter();
 }

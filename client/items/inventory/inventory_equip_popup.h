@@ -35,9 +35,8 @@ public:
 
     engine::Ref<UITextureLoader> ItemTextureLoader;
     engine::Ref<UILabelEx> ItemName, ItemDesc;
-    engine::Ref<UILabelEx> SetLable;  // the bag in which the item is
-    engine::Ref<UILabelEx>
-        DateLable;  // how many items there are, or for how long the player can use the item
+    engine::Ref<UILabelEx> SetLable;   // the bag in which the item is
+    engine::Ref<UILabelEx> DateLable;  // how many the player has, or for how long he can use the item
     WeaponStats stats;
     engine::Ref<engine::SceneObject> btnMainWeaponEquip, btnEquip, btnUnEquip, btnOk;
 
@@ -61,7 +60,9 @@ public:
     void OnClickUiBtn_Close();
 
 private:
-    void ShowPieceProgress(const ItemBase& piece);
+    void ShowPieces(const ItemBase& piece);
+    void ShowWhereToFindPieces(int pieceRowID);
+    void ShowPieceProgress(int ownedPieces, int neededPieces);
     void SetButtonState(const ItemBase& item);
     void OnClickUiBtn_EquipItem(eEquipSlot slot);  // None: the slot for this kind of item
     void ChangeCharacter(std::int64_t uid);

@@ -61,12 +61,12 @@ Items Costumes(const Options&) {
     return FindItems<ItemBase>([](const ItemBase& item) { return item.kind == ItemBase::Kind::costumeItem; });
 }
 
-// Counters that the player uses as items, like revival coins and syringes. Others, like currencies and
-// tickets, aren't listed.
-bool IsUsableCounter(const FixedItem& item) {
-    const int counterIndex = ItemManager::GetFixedItemIndexByItemID(item.itemID);
-    return counterIndex == static_cast<int>(eFixedItem::Revival_coin) ||
-           counterIndex > static_cast<int>(eFixedItem::RandomboxTicket);
+// Whether the player uses the item up in matches, like revival coins and syringes. Other counted items, like
+// currencies and tickets, aren't listed.
+bool IsConsumable(const FixedItem& item) {
+    const int countedItem = ItemManager::GetFixedItemIndexByItemID(item.itemID);
+    return countedItem == static_cast<int>(eFixedItem::Revival_coin) ||
+           countedItem > static_cast<int>(eFixedItem::RandomboxTicket);
 }
 
 // Pieces of items, and consumables.
@@ -75,8 +75,8 @@ Items OtherItems(const Options&) {
     Items items = FindItems<ItemPiece>([&](const ItemPiece& piece) {
         return pieceTable && pieceTable->GetByItemID(piece.itemID) != nullptr;
     });
-    const Items consumables = FindItems<FixedItem>(
-        [](const FixedItem& item) { return item.ItemCount > 0 && IsUsableCounter(item); });
+    const Items consumables =
+        FindItems<FixedItem>([](const FixedItem& item) { return item.ItemCount > 0 && IsConsumable(item); });
     items.insert(items.end(), consumables.begin(), consumables.end());
     return items;
 }
@@ -121,6 +121,18 @@ Items ItemsOfTab(int tab, int filter) {
 
 bool IsNew(const ItemManager::Item& item) { return ItemManager::Check_Inven_NewItem(item->UID); }
 
+// Puts new items first, and then the ones that the player got last: their unique ids are the highest.
+void SortNewestFirst(Items& items) {
+    const auto sortKey = [](const auto& item) { return std::pair(IsNew(item), item->UID); };
+    std::ranges::sort(items, std::ranges::greater(), sortKey);
+}
+
+// Remembers that the player has seen the items. They lose their "new" mark when the inventory is closed.
+void MarkAsSeen(const Items& items) {
+    for (const auto& item : items)
+        if (IsNew(item)) ItemManager::Add_Checked_NewItem(item->UID);
+}
+
 }  // namespace
 
 // ---- page ----
@@ -158,7 +170,7 @@ void InventoryUi::ShowBag() {
 void InventoryUi::SelectTab(int idx) {
     if (idx == _selectTabID || idx < 0 || idx >= std::ssize(kTabs)) return;
     _selectTabID = idx;
-    _selectFilter = -1;
+    _selectFilter = -1;  // otherwise SelectFilter() would ignore a filter with the same number
     for (std::size_t i = 0; i < _tabs.size(); ++i)
         _tabs[i].button->SetSelect(i == static_cast<std::size_t>(idx));
     SetUiFilter();
@@ -184,10 +196,10 @@ void InventoryUi::SetUiFilter() {
     }
 }
 
+// Opens or closes the list of filters.
 void InventoryUi::OnClick_OpenFilter() { filterRoot->SetActive(!filterRoot->IsLocallyActive()); }
 
-// Lists the selected tab's items for a filter: new items first, then the ones that the player got last.
-// Listed items count as seen, and lose their mark when the inventory is closed.
+// Lists the items of the selected tab for one of its filters, such as rifles.
 void InventoryUi::SelectFilter(int idx) {
     filterRoot->SetActive(false);
     const auto& filters = kTabs[_selectTabID].filters;
@@ -197,26 +209,25 @@ void InventoryUi::SelectFilter(int idx) {
     for (std::size_t i = 0; i < _filters.size(); ++i)
         _filters[i]->SetSelect(i == static_cast<std::size_t>(idx));
 
-    const auto sortKey = [](const auto& item) { return std::pair(IsNew(item), item->UID); };
-    _lastViewItems = ItemsOfTab(_selectTabID, idx);
-    std::ranges::sort(_lastViewItems, std::ranges::greater(), sortKey);
-    for (const auto& item : _lastViewItems)
-        if (IsNew(item)) ItemManager::Add_Checked_NewItem(item->UID);
-    UpdateUiApplyFilter(0);
+    _lastViewItems = ItemsOfTab(_selectTabID, idx);  // the list on all pages
+    SortNewestFirst(_lastViewItems);
+    MarkAsSeen(_lastViewItems);
+    ShowPage(0);
 }
 
-// Shows a page of the list. If there are fewer pages, it shows the last one.
-void InventoryUi::UpdateUiApplyFilter(int pageIndex) {
-    if (_emptyList) _emptyList->SetActive(_lastViewItems.empty());
+// Shows a page of the listed items. If there are fewer pages, it shows the last one.
+void InventoryUi::ShowPage(int pageIndex) {
+    const auto& listedItems = _lastViewItems;
+    if (_emptyList) _emptyList->SetActive(listedItems.empty());
     const auto cells = _itemPoolParent->FindAllInDescendants<InventoryUiItem>();
     const int cellsPerPage = static_cast<int>(cells.size());
-    const int itemCount = static_cast<int>(_lastViewItems.size());
+    const int itemCount = static_cast<int>(listedItems.size());
     const int pageCount = PageButtons::PageCountFor(itemCount, cellsPerPage);
     pageIndex = std::max(std::min(pageIndex, pageCount - 1), 0);
     _pages->Show(pageIndex, pageCount);
     auto itemIndex = static_cast<std::size_t>(pageIndex * cellsPerPage);
     for (const auto& cell : cells) {
-        const auto item = itemIndex < _lastViewItems.size() ? _lastViewItems[itemIndex] : nullptr;
+        const auto item = itemIndex < listedItems.size() ? listedItems[itemIndex] : nullptr;
         ++itemIndex;
         ItemUI::EquipItem::Show(*cell, item, InventoryUiItem::eItemLocate::inven);
     }
@@ -226,7 +237,7 @@ void InventoryUi::UpdateUiApplyFilter(int pageIndex) {
 // because the following items move up.
 void InventoryUi::UpdateChildItemsUi(const std::vector<std::int64_t>& changedUIDs) {
     const auto removedItems = std::erase_if(_lastViewItems, [](const auto& item) { return !item; });
-    if (removedItems > 0) return UpdateUiApplyFilter(_pages->CurrentPage());
+    if (removedItems > 0) return ShowPage(_pages->CurrentPage());
     for (const auto& cell : _itemPoolParent->FindAllInDescendants<InventoryUiItem>()) {
         const bool hasChanged = std::ranges::count(changedUIDs, cell->UID()) > 0;
         if (hasChanged && cell->Owner().IsLocallyActive()) cell->UpdateUi();

@@ -34,10 +34,11 @@ public:
     void SelectFilter(int idx);
     void OnClick_OpenFilter();
     void ShowBag();
-    void UpdateUiApplyFilter(int pageIndex);
+    void UpdateUiApplyFilter(int pageIndex) { ShowPage(pageIndex); }
 
 private:
     void OnDestroyed() override;
+    void ShowPage(int pageIndex);
     void SetUiFilter();
     void SetTabIndicator();
     void UpdateChildItemsUi(const std::vector<std::int64_t>& changedUIDs);

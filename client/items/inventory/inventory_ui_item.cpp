@@ -34,6 +34,12 @@ void SetVisible(const Ref<T>& part, bool isVisible) {
     if (part) part->Owner().SetActive(isVisible);
 }
 
+// Tells whether the item is being used up: its time starts when the player equips it, and has an end.
+bool IsTimeRunning(const ItemBase& item) {
+    const int now = static_cast<int>(World::current->clock.realTime);
+    return item.isActive && item.remainTime >= now;
+}
+
 }  // namespace
 
 // ---- what a cell shows about its item ----
@@ -98,8 +104,8 @@ Handler<const std::vector<std::int64_t>&>& ItemUI::Base::onUpdateChildItems() {
     return ProcessState::Get<Listener>().changed;
 }
 
-// Shows an item of the player in this cell. Null hides the cell. The ItemUI of a cell decides what it shows
-// and what a click does; with this one, a click opens the item's popup.
+// Shows an item of the player in this cell. Null hides the cell. A cell's ItemUI decides what the cell shows
+// and what a click does. With EquipItem, a click opens the item's popup.
 void ItemUI::EquipItem::Show(InventoryUiItem& cell, const ItemManager::Item& item,
                              InventoryUiItem::eItemLocate itemLocate) {
     if (!cell.HasItemUi()) {
@@ -143,7 +149,7 @@ void InventoryUiItemPiece::SetInformation(const ItemBase& piece) {
 
 // Shows an item of the player, and from now on updates its remaining time. `itemLocate` is the list that the
 // cell belongs to. It decides what a click on the cell offers.
-ItemManager::Item InventoryUiItem::Init(std::int64_t uid, eItemLocate itemLocate) {
+ItemManager::Item InventoryUiItem::ShowItem(std::int64_t uid, eItemLocate itemLocate) {
     _uid = uid;
     itemlocate = itemLocate;
     const auto item = ItemManager::Instance().GetItem(uid);
@@ -152,16 +158,23 @@ ItemManager::Item InventoryUiItem::Init(std::int64_t uid, eItemLocate itemLocate
     Owner().name = std::to_string(uid);
     if (!_itemUi) SetItemUi(new ItemUI::Base);
     _itemUi->UpdateUi(*this, *item);
-    const bool isPiece = item->kind == ItemBase::Kind::Item_Piece;
-    const bool isCounter = item->kind == ItemBase::Kind::fixedItem;
-    if (isPiece) SetText(_remainText, "");
-    // Counters never expire, so the label for the remaining time shows their number.
-    if (isCounter) SetText(_remainText, Format(UILabelEx::GetString(text_id::kItemCount), item->ItemCount));
+    ShowAmount(*item);
+    StartTimeUpdates();
+    return item;
+}
+
+// Shows how many the player has, for items that never expire: counted items like tickets, and pieces of an
+// item. Pieces have a part of the cell for themselves.
+void InventoryUiItem::ShowAmount(const ItemBase& item) {
+    const auto& amountOrTimeLabel = _remainText;
+    const bool isPiece = item.kind == ItemBase::Kind::Item_Piece;
+    const bool isCounted = item.kind == ItemBase::Kind::fixedItem;
+    if (isPiece) SetText(amountOrTimeLabel, "");
+    if (isCounted)
+        SetText(amountOrTimeLabel, Format(UILabelEx::GetString(text_id::kItemCount), item.ItemCount));
     SetVisible(countText, !isPiece);
     SetVisible(_inventoryItemPieceUI, isPiece);
-    if (isPiece && _inventoryItemPieceUI) _inventoryItemPieceUI->SetInformation(*item);
-    OnActivated();  // starts to update the remaining time
-    return item;
+    if (isPiece && _inventoryItemPieceUI) _inventoryItemPieceUI->SetInformation(item);
 }
 
 void InventoryUiItem::SetIcon(const std::string& iconName) {
@@ -179,32 +192,33 @@ bool InventoryUiItem::UpdateUi() {
     const bool isCounted =
         item->kind == ItemBase::Kind::Item_Piece || item->kind == ItemBase::Kind::fixedItem;
     const bool canExpire = !isCounted && !item->IsPermanent();
-    SetVisible(_newItemText, isNew);
-    SetVisible(_unusedText, !isNew && canExpire && !item->isActive);
-    return canExpire && ShowRemainingTime(*item);
+    const bool wasNeverUsed = canExpire && !item->isActive;
+    const auto &newLabel = _newItemText, &neverUsedLabel = _unusedText;
+    SetVisible(newLabel, isNew);
+    SetVisible(neverUsedLabel, wasNeverUsed && !isNew);
+    if (canExpire) ShowRemainingTime(*item);
+    return canExpire && IsTimeRunning(*item);
 }
 
-// Shows for how long the item can still be used. Returns false if the time doesn't run: the item was never
-// used, or it has expired.
-bool InventoryUiItem::ShowRemainingTime(const ItemBase& item) {
+// Shows for how long the item can still be used, or hides the cell if the item has expired. The time of an
+// item that was never used doesn't run yet, so that its whole lifetime is left.
+void InventoryUiItem::ShowRemainingTime(const ItemBase& item) {
     if (!item.isActive) {
         SetText(_remainText, Etc::GetRemainTime(Etc::HourToSecond(item.expiredHour)));
-        return false;
+        return;
     }
-    const int now = static_cast<int>(World::current->clock.realTime);
-    const bool isUsable = item.remainTime >= now;
+    const bool isUsable = IsTimeRunning(item);
     Owner().SetActive(isUsable);
     const bool isExpiryTime = itemlocate != eItemLocate::none;  // otherwise remainTime holds seconds
     if (isUsable) SetText(_remainText, Etc::GetRemainTime(item.remainTime, isExpiryTime));
-    return isUsable;
 }
 
-void InventoryUiItem::OnActivated() {
+// Updates the cell every second from now on, while the item's time is running out.
+void InventoryUiItem::StartTimeUpdates() {
     _coRemainTime.Stop();
     if (_uid != -1 && Owner().IsActive()) _coRemainTime = RunCoroutine(UpdateEverySecond());
 }
 
-// Updates the cell every second while the item's time is running out.
 Coroutine InventoryUiItem::UpdateEverySecond() {
     while (UpdateUi()) co_await Seconds(1);
 }

@@ -31,8 +31,11 @@ public:
     static void CharacterViewChangeWeapon(std::int64_t uid);
     static void CharacterViewChangeCostume(std::int64_t uid);
 
-    // To be called with the unique ids of items that have changed, so that the open page redraws them.
-    static engine::Handler<const std::vector<std::int64_t>&>& onUpdateChildItems();
+    // Lets the open page redraw the items with these unique ids, and remove items that no longer exist.
+    static void RedrawItems(const std::vector<std::int64_t>& changedUIDs) {
+        onUpdateChildItems()(changedUIDs);
+    }
+    static engine::Handler<const std::vector<std::int64_t>&>& onUpdateChildItems();  // set by the open page
 };
 
 // An item that the player owns. A click opens the popup with its details.
@@ -48,7 +51,7 @@ private:
 // An item that is attached to a mail. A click takes it.
 class MailItem : public Base {
 public:
-    engine::Handler<> _getItem;
+    engine::Handler<> _getItem;  // runs when the cell is clicked
     void OnClick(std::int64_t) override { _getItem(); }
 };
 
@@ -87,8 +90,10 @@ public:
     HAS_FIELDS(InventoryUiItem)
 
     // Shows an item of the player. If he has no such item, the cell is hidden and null is returned.
-    virtual ItemManager::Item Init(std::int64_t uid, eItemLocate itemLocate);
-    virtual bool UpdateUi();  // returns whether the remaining time has to be updated again
+    virtual ItemManager::Item Init(std::int64_t uid, eItemLocate itemLocate) {
+        return ShowItem(uid, itemLocate);
+    }
+    virtual bool UpdateUi();  // returns whether the item's time is running out, so that updates have to go on
     void OnClick();
 
     void SetItemUi(ItemUI::Base* itemUi) { _itemUi.reset(itemUi); }
@@ -101,9 +106,12 @@ protected:
     engine::Owned<ItemUI::Base> _itemUi;
 
 private:
-    void OnActivated() override;
+    void OnActivated() override { StartTimeUpdates(); }
+    ItemManager::Item ShowItem(std::int64_t uid, eItemLocate itemLocate);
+    void StartTimeUpdates();
     engine::Coroutine UpdateEverySecond();
-    bool ShowRemainingTime(const ItemBase& item);
+    void ShowAmount(const ItemBase& item);
+    void ShowRemainingTime(const ItemBase& item);
 
     std::int64_t _uid = -1;  // the item's unique id
     eItemLocate itemlocate = eItemLocate::none;

@@ -10,16 +10,16 @@ using QivSignalR::Manager;
 
 // The callbacks below belong to the account's ItemManager, so that answers are ignored after a logout.
 
-// Tells the server what was put into the bags and taken out of them, and updates the items that it returns.
-void Inventory::RequestCalcBagpackEvent(const ItemManager::EventLog& list,
-                                        engine::Handler<int> requestResult) {
+// Tells the server what was put into the bags and taken out of them. An item's time starts to run when it is
+// equipped for the first time, so the answer contains the items whose time runs from now on.
+void Inventory::SendBagChanges(const ItemManager::EventLog& bagChanges, engine::Handler<int> onDone) {
     REQ_BAGPACK_EVENT request;
-    request.EL = list;  // bag changes
-    const auto onAnswer = [requestResult](const ANS_BAGPACK_EVENT& answer) {
-        const std::vector<InventoryItem>& startedItems = answer.II;  // the items' time runs from now on
+    request.EL = bagChanges;
+    const auto onAnswer = [onDone](const ANS_BAGPACK_EVENT& answer) {
         const int resultCode = answer.RS;
-        for (const InventoryItem& item : startedItems) ItemManager::CreateItem(item);
-        requestResult(resultCode);
+        const std::vector<InventoryItem>& startedItems = answer.II;
+        for (const InventoryItem& item : startedItems) ItemManager::CreateItem(item);  // updates the item
+        onDone(resultCode);
     };
     Manager::Request<ANS_BAGPACK_EVENT>(eHubType::lobby, request, {&ItemManager::Instance(), onAnswer},
                                         Manager::kBlockInput);
@@ -30,9 +30,9 @@ void Inventory::request_ChangeCharacter(std::int64_t uid, engine::Handler<> onSu
     REQ_CHANGE_CHARACTER request;
     request.UID = uid;
     const auto onAnswer = [onSuccess](const ANS_CHANGE_CHARACTER& answer) {
-        const bool isAccepted = answer.RS == 0;  // result code
-        if (!isAccepted) return;
-        ItemManager::CreateItem(answer.activeCharacter);
+        const int resultCode = answer.RS;
+        if (resultCode != 0) return;
+        ItemManager::CreateItem(answer.activeCharacter);  // updates the item
         onSuccess();
     };
     Manager::Request<ANS_CHANGE_CHARACTER>(eHubType::lobby, request, {&ItemManager::Instance(), onAnswer},

@@ -8,12 +8,18 @@
 class Inventory {
 public:
     // Reports changes that were already made to the bags. They aren't undone if the server refuses them.
-    static void RequestCalcBagpackEvent(const ItemManager::EventLog& list,
-                                        engine::Handler<int> requestResult);
+    // `onDone` gets the server's result code, 0 for success.
+    static void RequestCalcBagpackEvent(const ItemManager::EventLog& bagChanges,
+                                        engine::Handler<int> onDone) {
+        SendBagChanges(bagChanges, std::move(onDone));
+    }
 
     // Calls `onSuccess` once the server has accepted the new character. The caller then sets it as the
     // current one. A refusal is ignored.
     static void request_ChangeCharacter(std::int64_t uid, engine::Handler<> onSuccess);
 
-    static void update_ChangeBag(int bagIdx);  // makes it the current bag
+    static void update_ChangeBag(int bagIdx);  // makes this bag the current one, and tells the server
+
+private:
+    static void SendBagChanges(const ItemManager::EventLog& bagChanges, engine::Handler<int> onDone);
 };

@@ -30,11 +30,12 @@ struct ItemManager::State : engine::Object {
 
 namespace {
 
-bool IsCounter(int counterIndex) {
-    return counterIndex >= 0 && counterIndex < static_cast<int>(eFixedItem::Max);
+// Whether the number is the eFixedItem of a counted item, such as gold or tickets.
+bool IsCountedItemIndex(int countedItem) {
+    return countedItem >= 0 && countedItem < static_cast<int>(eFixedItem::Max);
 }
-bool IsExperienceOrCurrency(int counterIndex) {
-    return counterIndex >= 0 && counterIndex <= static_cast<int>(eFixedItem::Point2);
+bool IsExperienceOrCurrency(int countedItem) {
+    return countedItem >= 0 && countedItem <= static_cast<int>(eFixedItem::Point2);
 }
 
 template <class T>
@@ -42,9 +43,10 @@ Owned<ItemBase> New() {
     return Owned<ItemBase>(new T);
 }
 
-// Makes an object of the class for this kind of item. Null for kinds that a player can't own. `counterIndex`
-// is the item's eFixedItem: experience and currencies have a class of their own.
-Owned<ItemBase> NewItemOfKind(Kind kind, int counterIndex) {
+// Makes an object of the class for this kind of item. Null for kinds that a player can't own. Counted items
+// have two classes: one for experience and the currencies, and one for the others, like tickets.
+// `countedItem` is the item's eFixedItem.
+Owned<ItemBase> NewItemOfKind(Kind kind, int countedItem) {
     switch (kind) {
         case Kind::weapon:
             return New<WeaponItem>();
@@ -57,7 +59,7 @@ Owned<ItemBase> NewItemOfKind(Kind kind, int counterIndex) {
         case Kind::Package:
             return New<PackageItem>();
         case Kind::fixedItem:
-            return IsExperienceOrCurrency(counterIndex) ? New<GoodsItem>() : New<FixedItem>();
+            return IsExperienceOrCurrency(countedItem) ? New<GoodsItem>() : New<FixedItem>();
         case Kind::Item_Piece:
             return New<ItemPiece>();
         default:
@@ -105,7 +107,7 @@ int ItemManager::GetFixedItemIndexByItemID(int itemID) {
     const auto& ids = fixedItemIds();
     const auto found = std::ranges::find(ids, itemID);
     const int index = static_cast<int>(found - ids.begin());
-    return found != ids.end() && IsCounter(index) ? index : -1;
+    return found != ids.end() && IsCountedItemIndex(index) ? index : -1;
 }
 
 // An item's name with its number, like "3,000 Gold" or "Crate Ticket x3". A single item is only named.
@@ -121,28 +123,34 @@ std::string ItemManager::FormatItemCount(int itemID, int count) {
 
 // ---- items ----
 
-// Updates the item with this unique id, or adds it to the account if it isn't there yet. An item without a
-// unique id (0) is the account's counter of that kind, or a new item. `remainTime` is in seconds,
-// `expireHour` the full lifetime in hours. With `applyRealTime`, the remaining time runs down from now on.
+// Updates an item of the account, or adds it if it isn't there yet. `remainTime` is in seconds, `expireHour`
+// the full lifetime in hours. With `applyRealTime`, the remaining time runs down from now on.
 ItemManager::Item ItemManager::CreateItem(std::int64_t uid, int id, int remainTime, bool isActive,
                                           int expireHour, int count, bool applyRealTime,
                                           ItemManager* manager) {
     if (id == 0 || !manager) return nullptr;
-    const int counterIndex = GetFixedItemIndexByItemID(id);
-    if (uid == 0 && counterIndex >= 0)
-        uid = manager->fixedItemUID[counterIndex];  // 0 if it doesn't exist yet
-    Item item = uid != 0 ? manager->GetItem(uid) : nullptr;
-    if (!item) item = manager->AddItem(uid != 0 ? uid : State::Instance().NextClientUID(), id);
-    if (!item) return nullptr;
-    item->Set(count, remainTime, isActive, expireHour, applyRealTime);
+    const Item item = manager->FindOrAddItem(uid, id);
+    if (item) item->Set(count, remainTime, isActive, expireHour, applyRealTime);
     return item;
+}
+
+// Returns the item with this unique id, and adds it if the account doesn't have it yet. Without a unique id
+// (0), it returns the account's only item if the item is a counted one, like gold, and otherwise adds a new
+// one. Null if a player can't own such an item.
+ItemManager::Item ItemManager::FindOrAddItem(std::int64_t uid, int itemID) {
+    const int countedItem = GetFixedItemIndexByItemID(itemID);
+    const bool isCounted = countedItem >= 0;
+    if (uid == 0 && isCounted) uid = fixedItemUID[countedItem];  // stays 0 if the account has none yet
+    if (uid == 0) return AddItem(State::Instance().NextClientUID(), itemID);
+    const Item existingItem = GetItem(uid);
+    return existingItem ? existingItem : AddItem(uid, itemID);
 }
 
 ItemManager::Item ItemManager::AddItem(std::int64_t uid, int id) {
     auto newItem = NewItem(uid, id);
     if (!newItem) return nullptr;
-    const int counterIndex = GetFixedItemIndexByItemID(id);
-    if (counterIndex >= 0) fixedItemUID[counterIndex] = uid;
+    const int countedItem = GetFixedItemIndexByItemID(id);
+    if (countedItem >= 0) fixedItemUID[countedItem] = uid;
     _items.push_back(std::move(newItem));
     return _items.back().get();
 }
@@ -172,6 +180,18 @@ Owned<ItemBase> ItemManager::CreatePreviewItem(int id, int remainTime, bool isAc
     auto item = NewItem(State::Instance().NextClientUID(), id);
     if (item) item->Set(count, remainTime, isActive, expireHour, false);
     return item;
+}
+
+Owned<ItemBase> ItemManager::CreatePreviewItem(const InventoryItem& item) {
+    const bool isInUse = item.IA;
+    const int lifetimeHours = item.EH, count = item.C;
+    return CreatePreviewItem(item.ID, item.RemainTime, isInUse, lifetimeHours, count);
+}
+
+Owned<ItemBase> ItemManager::CreatePermanentPreview(int itemID, int count) {
+    constexpr int kRemainingSeconds = ItemBase::kForever, kLifetimeHours = ItemBase::kForever;
+    constexpr bool kIsInUse = false;
+    return CreatePreviewItem(itemID, kRemainingSeconds, kIsInUse, kLifetimeHours, count);
 }
 
 ItemManager::Item ItemManager::GetItem(std::int64_t _uid) const {
@@ -226,12 +246,13 @@ void ItemManager::RemoveExpiredItem(const std::vector<std::int64_t>& expiredUIDs
                                     std::int64_t newCharacterUID,
                                     const std::vector<BagPackItem>& refilledBags) {
     for (const std::int64_t uid : expiredUIDs) {
-        constexpr bool kFillSlot = false;  // the server has chosen what fills it
+        constexpr bool kFillSlot = false;  // the server has chosen the item for the slot, see refilledBags
         UnEquipWeapon(uid, kFillSlot);
         Remove(uid);
     }
     if (newCharacterUID != 0) {
-        // Doesn't wait for the server's answer, because the old character no longer exists.
+        // Changes at once, because the old character no longer exists. The request is made all the same: its
+        // answer says for how long the new character can be used.
         currentCharacterUID = newCharacterUID;
         Inventory::request_ChangeCharacter(newCharacterUID, {});
     }
@@ -244,10 +265,10 @@ void ItemManager::DownLoadTextures() const {
             Define::TextureMgr().DownloadBundle(weapon->IconBundle(), weapon->lobbyIcon(), {});
 }
 
-// ---- counters ----
+// ---- counted items ----
 
 ItemManager::Item ItemManager::GetFixedItemBaseByIdx(int _idx) const {
-    return IsCounter(_idx) ? GetItem(fixedItemUID[_idx]) : nullptr;
+    return IsCountedItemIndex(_idx) ? GetItem(fixedItemUID[_idx]) : nullptr;
 }
 
 int ItemManager::GetFixedItemIndexByUID(std::int64_t _uid) const {
@@ -256,15 +277,15 @@ int ItemManager::GetFixedItemIndexByUID(std::int64_t _uid) const {
 }
 
 int ItemManager::GetFixedItemCountByIdx(int idx) const {
-    if (!IsCounter(idx)) return -1;
+    if (!IsCountedItemIndex(idx)) return -1;
     const Item item = GetFixedItemBaseByIdx(idx);
     return item ? item->ItemCount : 0;
 }
 
-// Sets one of the player's counters, like gold or tickets; `idx` is its eFixedItem. A counter is stored as an
-// item, which is created when the counter is set for the first time.
+// Sets how much the player has of a counted item, like gold or tickets; `idx` is its eFixedItem. The item is
+// created when its number is set for the first time.
 void ItemManager::SetFixedItemCountByIdx(int idx, int count) {
-    if (!IsCounter(idx)) return;
+    if (!IsCountedItemIndex(idx)) return;
     const bool isNew = fixedItemUID[idx] == 0;
     if (isNew)
         CreateItem(0, GetFixedItemID(static_cast<eFixedItem>(idx)), ItemBase::kForever, true,
@@ -273,7 +294,8 @@ void ItemManager::SetFixedItemCountByIdx(int idx, int count) {
         item->ItemCount = count;
 }
 
-// Sets the player's experience and all counters, which the server sends in the order of eFixedItem.
+// Sets the player's experience and the numbers of all other counted items, which the server sends in the
+// order of eFixedItem.
 void ItemManager::SetFixedItemByArray(const std::vector<int>& counts) {
     if (!counts.empty()) MyInfo::Instance().SetExp(counts[0]);
     for (std::size_t i = 1; i < counts.size(); ++i) SetFixedItemCountByIdx(static_cast<int>(i), counts[i]);
@@ -288,13 +310,12 @@ const BagInfo* ItemManager::Bag(int idx) const {
 
 // Replaces the contents of a bag with those that the server has sent: an item's unique id for each slot, or
 // 0. Ignores items that the player doesn't own or that can't be put into a bag.
-void ItemManager::InitBag(int idx, const std::vector<std::int64_t>& uids) {
-    if (idx < 0) return;
-    _bags[idx] = {};
-    for (std::size_t slot = 0; slot < uids.size(); ++slot) {
-        const Item item = GetItem(uids[slot]);
-        if (item && (item->kind == Kind::weapon || item->kind == Kind::costumeItem))
-            SetEquipWeapon(item->UID, static_cast<eEquipSlot>(slot), idx);
+void ItemManager::ReplaceBagContents(int bagIndex, const std::vector<std::int64_t>& itemUIDs) {
+    _bags[bagIndex] = {};
+    for (std::size_t slot = 0; slot < itemUIDs.size(); ++slot) {
+        const Item item = GetItem(itemUIDs[slot]);
+        const bool fitsIntoBag = item && (item->kind == Kind::weapon || item->kind == Kind::costumeItem);
+        if (fitsIntoBag) SetEquipWeapon(item->UID, static_cast<eEquipSlot>(slot), bagIndex);
     }
 }
 
@@ -316,29 +337,34 @@ void LogBagEvent(ItemManager::EventLog* log, const ItemManager& manager, int bag
 
 }  // namespace
 
-// Puts a weapon or a part of a costume into a slot of a bag, in place of what is there. If the first main
-// weapon's slot is taken and the second one is free, the item goes into the second. All changes are added to
-// `eventLog`, so that the caller can send them to the server.
+// Puts a weapon or a part of a costume into a slot of a bag. If the first main weapon's slot is taken and the
+// second one is free, the item goes into the second. All changes are added to `eventLog`, so that the caller
+// can send them to the server.
 void ItemManager::SetEquipWeapon(std::int64_t uid, eEquipSlot slot, int bagIdx, EventLog* eventLog) {
     using enum eEquipSlot;
     if (bagIdx == kCurrentBag) bagIdx = currentBagIndex;
-    BagInfo* bag = Bag(bagIdx);
+    const BagInfo* bag = Bag(bagIdx);
     if (!bag || uid == 0 || !BagInfo::IsValidSlot(slot)) return;
 
-    const std::int64_t firstMainWeapon = bag->GetSlotItemUID(WEAPONSLOT_MAIN_1);
-    if (slot == WEAPONSLOT_MAIN_1 && firstMainWeapon != 0) {
-        if (firstMainWeapon == uid) return;
-        const bool isSecondSlotFree = bag->GetSlotItemUID(WEAPONSLOT_MAIN_2) == 0;
-        if (isSecondSlotFree) slot = WEAPONSLOT_MAIN_2;
+    if (slot == WEAPONSLOT_MAIN_1) {
+        const std::int64_t firstWeapon = bag->GetSlotItemUID(WEAPONSLOT_MAIN_1);
+        const std::int64_t secondWeapon = bag->GetSlotItemUID(WEAPONSLOT_MAIN_2);
+        if (firstWeapon == uid) return;  // the item is there already
+        if (firstWeapon != 0 && secondWeapon == 0) slot = WEAPONSLOT_MAIN_2;
     }
+    EquipItem(uid, {bagIdx, slot}, eventLog);
+}
 
+// Moves an item to a slot of a bag, and takes out what was in that slot.
+void ItemManager::EquipItem(std::int64_t uid, const BagPosition& position, EventLog* eventLog) {
+    BagInfo& bag = _bags[position.bag];
     const BagPosition previousPosition = RemoveFromBag(uid, eventLog);
-    // Another item may have to fill the slot that this one leaves. `uid` is passed so that it isn't put back.
     FillEmptySlot(previousPosition, uid, eventLog);
-    RemoveFromBag(bag->GetSlotItemUID(slot), eventLog);  // takes out what is in the new slot
-    bag->Equip(slot, uid);
+    // The new slot is emptied last, because FillEmptySlot() may have moved an item into it.
+    RemoveFromBag(bag.GetSlotItemUID(position.slot), eventLog);
+    bag.Equip(position.slot, uid);
     constexpr bool kIsEquipped = true;
-    LogBagEvent(eventLog, *this, bagIdx, slot, uid, kIsEquipped);
+    LogBagEvent(eventLog, *this, position.bag, position.slot, uid, kIsEquipped);
 }
 
 void ItemManager::UnEquipWeapon(std::int64_t uid, bool autoEquip, EventLog* eventLog) {
@@ -432,16 +458,17 @@ eEquipSlot ItemManager::GetCurrentBagEquipSlot(std::int64_t uid) const {
 
 // ---- new items ----
 
-// Asks the server which items are marked as new.
+// Asks the server which items are marked as new. `callback` isn't called if the server refuses.
 void ItemManager::RequestInventoryNewItems(engine::Handler<> callback) {
     ItemManager* const manager = &Instance();
     const auto onAnswer = [manager, callback](const ANS_INVETORY_NEW_ITEM& answer) {
-        const bool isRefused = answer.RS != 0;  // result code
-        if (isRefused) return;
+        const int resultCode = answer.RS;
+        if (resultCode != 0) return;
         manager->inventoryNewUIDList = answer.NewItemList;
         callback();
     };
-    // The answer's name is given, because it is spelled differently from the name of its record.
+    // The message is called ANS_INVENTORY_NEW_ITEM, but its struct ANS_INVETORY_NEW_ITEM. So the name has to
+    // be given here.
     Manager::Request<ANS_INVETORY_NEW_ITEM>(eHubType::lobby, "ANS_INVENTORY_NEW_ITEM",
                                             REQ_INVENTORY_NEW_ITEM(), {manager, onAnswer},
                                             Manager::kBlockInput);

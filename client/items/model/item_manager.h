@@ -1,5 +1,7 @@
-// Everything that an account owns: items, counters (experience, currencies, tickets and the like), the
-// contents of the bags, and which items are marked as new.
+// Everything that an account owns: items, the contents of the bags, and which items are marked as new.
+//
+// Counted items are those of which every account has a number, which can be 0: experience, gold, cash,
+// tickets and the like. Each has an eFixedItem, which is the index `idx` of the functions below.
 //
 //     ItemManager& inventory = ItemManager::Instance();
 //     if (const auto weapon = inventory.GetEquipFirstWeapon()) Show(weapon->itemID);
@@ -44,13 +46,14 @@ public:
     static void Clear(const std::string& uKey);  // "" clears all accounts
 
     static std::vector<int>& fixedItemIds() { return FixedItemIds(); }
-    static int GetFixedItemID(eFixedItem type);                 // 0 if the table has no such counter
-    static int GetFixedItemIndexByItemID(int itemID);           // -1 if the item isn't a counter
+    static int GetFixedItemID(eFixedItem type);        // its item id; 0 if the table doesn't have it
+    static int GetFixedItemIndexByItemID(int itemID);  // its eFixedItem; -1 if the item isn't counted
+    static bool IsCountedItem(int itemID) { return GetFixedItemIndexByItemID(itemID) >= 0; }
     static std::string FormatItemCount(int itemID, int count);  // "3,000 Gold", "Crate Ticket x3"
 
     // ---- items ----
 
-    // Updates the item with this unique id, or adds it to the account. Without a unique id (0), a counter's
+    // Updates the item with this unique id, or adds it to the account. Without a unique id (0), a counted
     // item is updated, and any other item is added with an id made by the client. Null if a player can't own
     // such an item.
     static Item CreateItem(std::int64_t uid, int id, int remainTime, bool isActive, int expireHour, int count,
@@ -62,6 +65,8 @@ public:
     // Makes an item that is only displayed: no account owns it, and its remaining time doesn't run down.
     static engine::Owned<ItemBase> CreatePreviewItem(int id, int remainTime, bool isActive, int expireHour,
                                                      int count);
+    static engine::Owned<ItemBase> CreatePreviewItem(const InventoryItem& item);
+    static engine::Owned<ItemBase> CreatePermanentPreview(int itemID, int count);  // never expires
 
     Item GetItem(std::int64_t _uid) const;
     Item GetItemByID(int itemID) const;  // the first one, if there are several
@@ -78,20 +83,25 @@ public:
                            const std::vector<BagPackItem>& refilledBags);
     void DownLoadTextures() const;  // loads the weapons' icons for the lobby's pages in advance
 
-    // ---- counters, by eFixedItem ----
+    // ---- counted items, by eFixedItem ----
 
     Item GetFixedItemBaseByIdx(int _idx) const;
-    int GetFixedItemIndexByUID(std::int64_t _uid) const;  // -1 if the item isn't a counter
-    int GetFixedItemCountByIdx(int idx) const;            // -1 if there is no such counter
+    int GetFixedItemIndexByUID(std::int64_t _uid) const;  // -1 if the item isn't counted
+    int GetFixedItemCountByIdx(int idx) const;            // -1 if there is no such counted item
+    int GetBalance(int currencyItemID) const {            // how much the player has of this currency
+        return GetFixedItemCountByIdx(GetFixedItemIndexByItemID(currencyItemID));
+    }
     void SetFixedItemCountByIdx(int idx, int count);
     void SetFixedItemByArray(const std::vector<int>& counts);  // the first one is the experience
 
     // ---- bags ----
 
     static constexpr int kCurrentBag = -1;  // for SetEquipWeapon() and GetItemByEquipInfo()
-    static constexpr int kNoBag = -1;       // as index of the bag that holds an item
+    static constexpr int kNoBag = -1;       // returned by GetEquipBagIdx() if the item is in no bag
 
-    void InitBag(int idx, const std::vector<std::int64_t>& uids);  // unique ids by slot
+    void InitBag(int idx, const std::vector<std::int64_t>& uids) {  // unique ids by slot
+        if (idx >= 0) ReplaceBagContents(idx, uids);
+    }
 
     // Puts an item into a bag, and takes it out of the bag in which it was before, because an item can be in
     // one bag only. The slot that becomes free is filled with the second main weapon or a default knife.
@@ -120,7 +130,7 @@ public:
     static void Remove_Inven_NewItem(std::int64_t uid);
     static void Add_Checked_NewItem(std::int64_t uid);  // remembers that the player has seen the item
 
-    // Unique ids of the counters' items, by eFixedItem; 0 if the account has no such item yet.
+    // Unique ids of the counted items, by eFixedItem; 0 if the account has no such item yet.
     std::array<std::int64_t, static_cast<int>(eFixedItem::Max)> fixedItemUID{};
     std::int64_t currentCharacterUID = 0;
     int currentBagIndex = 0;
@@ -131,8 +141,11 @@ private:
         eEquipSlot slot = eEquipSlot::None;
     };
 
+    Item FindOrAddItem(std::int64_t uid, int itemID);
     Item AddItem(std::int64_t uid, int id);
     void Remove(std::int64_t uid);
+    void ReplaceBagContents(int bagIndex, const std::vector<std::int64_t>& itemUIDs);
+    void EquipItem(std::int64_t uid, const BagPosition& position, EventLog* eventLog);
     BagPosition RemoveFromBag(std::int64_t uid, EventLog* eventLog);
     void FillEmptySlot(const BagPosition& position, std::int64_t excludedUID, EventLog* eventLog);
     const BagInfo* Bag(int idx) const;

@@ -35,12 +35,18 @@ constexpr int kBonusAmount = 100538;   // "+{0}"
 constexpr int kBonusPercent = 100546;  // "+{0}%"
 constexpr int kThankYou = 100556;      // "Thank you for your purchase."
 
-constexpr int kCashCounter = static_cast<int>(eFixedItem::Point2);
+constexpr int kCashCurrency = static_cast<int>(eFixedItem::Point2);
 
-// The price as the platform's store displays it. "" if there is no store, or it doesn't sell this.
+// The price of an offer as the platform's store displays it. "" if there is no store that sells the offer.
 std::string MarketPrice(int shopItemID) {
     const auto* store = Elements::iap();
     return store ? store->GetMarketPrice(shopItemID) : "";
+}
+
+// Whether MarketPrice() has returned a placeholder, because the store hasn't loaded its prices yet.
+bool IsPriceLoading(const std::string& marketPrice) {
+    const auto* store = Elements::iap();
+    return store && marketPrice == store->priceReady();
 }
 
 // Shows a bonus like "+50", and hides the label if there is none.
@@ -54,40 +60,40 @@ void ShowBonus(const Ref<Label>& label, int textID, int bonus) {
 
 // ---- one offer ----
 
-// Shows how much gold or cash the player gets, the bonus and the price. Null hides the offer.
+// Shows an offer in this cell. Null hides the cell.
 void ShopProductItem::Init(const Shop::Row* row) {
-    CoroutineHandle& priceUpdate = co;
-    priceUpdate.Stop();  // the last update may still wait for the price of its offer
+    co.Stop();  // the cell may still wait for the price of its last offer
     Owner().SetActive(row != nullptr);
-    if (!row) return;
-    shopItemInfo = row->ID;  // what a click buys
-    if (title) title->SetStringID(row->ItemNameID);
-    if (uiTextureLoader) uiTextureLoader->SetTextureInBundle(row->ThumbNail);
-    getItemCount->text = Format("{0:N0}", row->GetItemCount);
-    getItemType->name = Shop::CurrencyIcon(row->GetItemCode);
-    ShowBonus(getItemBonusCount, kBonusAmount, row->BonusGetItemCount);
-    ShowBonus(getItemBonusPer, kBonusPercent, row->BonusRate);
-    priceType->name = Shop::CurrencyIcon(row->PriceType);
-
-    const std::string marketPrice = MarketPrice(row->ID);
-    price->text = marketPrice.empty() ? Shop::PriceText(*row) : marketPrice;
-    const auto* store = Elements::iap();
-    const bool isPriceLoading = store && marketPrice == store->priceReady();
-    if (isPriceLoading) priceUpdate = RunCoroutine(WaitForMarketPrice());
+    if (row) ShowOffer(*row);
 }
 
-// Checks every second whether the platform's store has loaded its prices, and then shows this one.
+// Shows how much gold or cash the player gets, the bonus and the price.
+void ShopProductItem::ShowOffer(const Shop::Row& row) {
+    shopItemInfo = row.ID;  // what a click buys
+    const auto& amountLabel = getItemCount;
+    const auto &boughtCurrencyIcon = getItemType, &priceCurrencyIcon = priceType;
+    if (title) title->SetStringID(row.ItemNameID);
+    if (uiTextureLoader) uiTextureLoader->SetTextureInBundle(row.ThumbNail);
+    amountLabel->text = Format("{0:N0}", row.GetItemCount);
+    boughtCurrencyIcon->name = Shop::CurrencyIcon(row.GetItemCode);
+    ShowBonus(getItemBonusCount, kBonusAmount, row.BonusGetItemCount);
+    ShowBonus(getItemBonusPer, kBonusPercent, row.BonusRate);
+    priceCurrencyIcon->name = Shop::CurrencyIcon(row.PriceType);
+
+    const std::string marketPrice = MarketPrice(row.ID);
+    price->text = marketPrice.empty() ? Shop::PriceText(row) : marketPrice;
+    if (IsPriceLoading(marketPrice)) co = RunCoroutine(WaitForMarketPrice());
+}
+
+// Checks every second whether the platform's store has loaded its prices. Once it has, shows the price of
+// this offer and ends.
 Coroutine ShopProductItem::WaitForMarketPrice() {
-    for (;;) {
+    std::string marketPrice;
+    do {
         co_await Seconds(1);
-        const auto* store = Elements::iap();
-        if (!store) co_return;
-        const std::string marketPrice = store->GetMarketPrice(shopItemInfo);
-        const bool isPriceLoading = marketPrice == store->priceReady();
-        if (isPriceLoading) continue;
-        if (!marketPrice.empty()) price->text = marketPrice;
-        co_return;
-    }
+        marketPrice = MarketPrice(shopItemInfo);
+    } while (IsPriceLoading(marketPrice));
+    if (!marketPrice.empty()) price->text = marketPrice;
 }
 
 // Starts the purchase. Gold is paid with cash, after a popup has asked for confirmation. Cash is paid with
@@ -95,7 +101,7 @@ Coroutine ShopProductItem::WaitForMarketPrice() {
 void ShopProductItem::OnClick() {
     const auto* row = Shop::FindRow(shopItemInfo);
     if (!row) return;
-    const bool isPaidWithCash = ItemManager::GetFixedItemIndexByItemID(row->PriceType) == kCashCounter;
+    const bool isPaidWithCash = ItemManager::GetFixedItemIndexByItemID(row->PriceType) == kCashCurrency;
     if (isPaidWithCash)
         LobbyScene::instance()->LoadContents_popup(eLoadContents::buygp, std::to_string(row->ID));
     else
@@ -114,10 +120,11 @@ void ShopProductItem::BuyWithRealMoney(const Shop::Row& row) {
         return;
     }
     MessageManager::ShowError(text_id::kNotOpenYet, MessageManager::kErrorSeconds);
-    // Sets the store up again, so that the prices are there when the player tries again.
+    // Connects to the store again, so that the prices are there when the player tries again.
     if (store) store->StoreInit({this, &ShopProductItem::InitStore}, {});
 }
 
+// The platform's store is connected: fetches its products with their prices.
 void ShopProductItem::InitStore() {
     if (auto* store = Elements::iap()) store->GetMarketProducts();
     Shop::OpenPage().onRefreshViewer();
@@ -127,8 +134,8 @@ void ShopProductItem::InitStore() {
 // meanwhile. If the player has bought cash, `newCash` is the new balance.
 void ShopProductItem::OnPurchaseSuccess(int newCash) {
     const auto* row = Shop::FindRow(shopItemInfo);
-    if (row && ItemManager::GetFixedItemIndexByItemID(row->GetItemCode) == kCashCounter)
-        MyInfo::Instance().SetFixedItemByIdx(kCashCounter, newCash);
+    if (row && ItemManager::GetFixedItemIndexByItemID(row->GetItemCode) == kCashCurrency)
+        MyInfo::Instance().SetFixedItemByIdx(kCashCurrency, newCash);
     const auto lobby = LobbyScene::instance();
     if (!lobby) return;
     lobby->SetUserEventClose(false);
@@ -176,17 +183,19 @@ void BuyGpPopup::ShowRoot(const Ref<SceneObject>& visibleRoot) {
 void BuyGpPopup::ShowOffer(const Shop::Row& row) {
     shopItemInfo = row.ID;  // what the buy button buys
     shopProductItem->Init(&row);
-    const int currencyIndex = ItemManager::GetFixedItemIndexByItemID(row.PriceType);
-    const int balance = ItemManager::Instance().GetFixedItemCountByIdx(currencyIndex);
+    const int balance = ItemManager::Instance().GetBalance(row.PriceType);
     const int balanceAfterwards = balance - row.Price;
-    ShowRoot(balanceAfterwards < 0 ? impossibleRoot : possibleRoot);
+    const bool canAfford = balanceAfterwards >= 0;
+    const auto &affordableRoot = possibleRoot, &tooExpensiveRoot = impossibleRoot;
+    ShowRoot(canAfford ? affordableRoot : tooExpensiveRoot);
     const auto [title, text] = Shop::GetInsufficientFundsText(row.PriceType);
     impossibleTitle->text = title;
     impossibleDesc->text = text;
-    current->text = Format("{0:N0}", balance);  // what the player has
+    const auto &balanceLabel = current, &balanceAfterwardsLabel = payTotal;
+    balanceLabel->text = Format("{0:N0}", balance);
     buyPrice->text = Format("{0:N0}", row.Price);
-    payTotal->text = Format("{0:N0}", balanceAfterwards);  // what would be left
-    buyButton->SetEnabled(true);
+    balanceAfterwardsLabel->text = Format("{0:N0}", balanceAfterwards);
+    buyButton->SetEnabled(true);  // the last purchase has disabled it
 }
 
 void BuyGpPopup::OnClick_Buy() {

@@ -20,6 +20,7 @@ public:
     void OnClick();
 
 private:
+    void ShowOffer(const Shop::Row& row);
     engine::Coroutine WaitForMarketPrice();
     void BuyWithRealMoney(const Shop::Row& row);
     void InitStore();

@@ -70,13 +70,13 @@ bool HasMissedFirstPurchase(const QivData::PackageInfoTable::Info& package) {
     return startDate && MyInfo::Instance().LastPayDate > *startDate;
 }
 
-// Whether the player already owns something that the packages of this group contain. Gold and other counters
-// are ignored, because every player has them.
+// Whether the player already owns something that the packages of this group contain. Gold and other counted
+// items are ignored, because every player has them.
 bool CheckExistItem(int packageGroup) {
     for (const auto* package : Packages().GetPackagesByPackageGroup(packageGroup))
         for (const PackageReward& reward : PackageReward::FromPackage(package->ID)) {
-            const bool isCounter = ItemManager::GetFixedItemIndexByItemID(reward.itemID) >= 0;
-            if (!isCounter && ItemManager::Instance().GetItemByID(reward.itemID)) return true;
+            const bool isCounted = ItemManager::IsCountedItem(reward.itemID);
+            if (!isCounted && ItemManager::Instance().GetItemByID(reward.itemID)) return true;
         }
     return false;
 }
@@ -193,8 +193,7 @@ void EventPackageShop::SetPackageCategory(int page) {
 }
 
 // Shows the current page anew, with what the player owns now. The first page lists all normal packages. The
-// other two show a single package each: the level package with its reward for each level, and the monthly
-// package with its reward for each day.
+// other two show a single package each: the level package or the monthly package.
 void EventPackageShop::Refresh() {
     if (_growUpRewardIndicator) _growUpRewardIndicator->SetActive(GrowUpItemList::HasUnclaimedReward());
     if (currentPage == Normal_Package) return normalPackageRoot->InitNormalPackageList();
@@ -205,11 +204,15 @@ void EventPackageShop::Refresh() {
     currentPackage = package ? package->ID : -1;
     if (!package) return;
     SetEventPackageInfo(*package);
-    constexpr bool kAreReceived = false;  // the page of the monthly package marks no day as received
-    if (isLevelPackage)
-        growUpRewardList->InitPackageItems(package->PackageGroup);
-    else
-        GrowUpItem::Show(dailyRewardList, PackageReward::FromPackage(currentPackage), kAreReceived);
+    ShowRewardsOfPackage(*package);
+}
+
+// Shows the rewards of the level package, level by level, or those of the monthly package for each day.
+void EventPackageShop::ShowRewardsOfPackage(const QivData::PackageInfoTable::Info& package) {
+    const bool isLevelPackage = currentPage == GrowUp_Package;
+    if (isLevelPackage) return growUpRewardList->InitPackageItems(package.PackageGroup);
+    constexpr bool kAreReceived = false;  // the monthly package's page doesn't show which days were claimed
+    GrowUpItem::Show(dailyRewardList, PackageReward::FromPackage(package.ID), kAreReceived);
 }
 
 // Shows the name, price and banner of the level or monthly package. If the player owns it, it can't be
@@ -290,15 +293,16 @@ void EventPackageShop::BuyWithRealMoney(const Shop::Row& row) {
     }
     buyPopup->StopWaiting();
     MessageManager::ShowError(text_id::kNotOpenYet, MessageManager::kErrorSeconds);
-    // Sets the store up again, so that the prices are there when the player tries again.
+    // Connects to the store again, so that the prices are there when the player tries again.
     if (store) store->StoreInit({this, &EventPackageShop::InitStore}, {});
 }
 
+// The platform's store is connected: fetches its products with their prices.
 void EventPackageShop::InitStore() {
     if (auto* store = Elements::iap()) store->GetMarketProducts();
 }
 
-// Reports the result to the popup that has started the purchase. Without one, the player reads it here.
+// Reports the result to the popup that has started the purchase. If no popup has, a message tells the player.
 // `result` is 0 for success.
 void EventPackageShop::OnBuyDone(int result) {
     const Shop::OnBuyResult notifyPopup = std::exchange(buyDoneAction, {});
@@ -311,11 +315,11 @@ void EventPackageShop::OnBuyDone(int result) {
 // The package was paid with real money: accepts touches again, which the lobby has blocked meanwhile. If the
 // player has bought cash, `newCash` is the new balance.
 void EventPackageShop::OnPurchaseSuccess(int newCash) {
-    constexpr int kCashCounter = static_cast<int>(eFixedItem::Point2);
+    constexpr int kCashCurrency = static_cast<int>(eFixedItem::Point2);
     const auto* row = Packages().GetPackageShopInfo(currentPackage);
     if (row) Shop::RecordPurchase(row->ID);
-    if (row && ItemManager::GetFixedItemIndexByItemID(row->GetItemCode) == kCashCounter)
-        MyInfo::Instance().SetFixedItemByIdx(kCashCounter, newCash);
+    if (row && ItemManager::GetFixedItemIndexByItemID(row->GetItemCode) == kCashCurrency)
+        MyInfo::Instance().SetFixedItemByIdx(kCashCurrency, newCash);
     if (const auto lobby = LobbyScene::instance()) lobby->SetUserEventClose(false);
     OnBuyDone(0);
     Refresh();
@@ -330,8 +334,8 @@ void EventPackageShop::OnPurchaseFail(int errorCode) {
     Refresh();
 }
 
-// Tells the player that he already owns what he wants to buy. If another one is of use to him, he is asked,
-// and `buyAnyway` runs when he agrees.
+// Tells the player that he already owns what he wants to buy. With `canBuy`, he can buy it once more: he is
+// asked whether he wants to, and `buyAnyway` runs when he agrees.
 void EventPackageShop::ShowNotifyOwnedItemPopup(bool canBuy, const Handler<>& buyAnyway) {
     if (canBuy)
         PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, kBuyAnywayQuestion, buyAnyway,
@@ -343,8 +347,8 @@ void EventPackageShop::ShowNotifyOwnedItemPopup(bool canBuy, const Handler<>& bu
 
 // ---- daily rewards of the monthly package ----
 
-// Asks for today's reward of each monthly package. The server decides whether it is due, because the date
-// there can differ from the player's.
+// Claims today's reward of each monthly package that the player has bought. The server decides whether it is
+// due, because the date there can differ from the player's. If it isn't, nothing is shown.
 void EventPackageShop::Request_MonthlyPackageReward() {
     const auto showReward = [](const PackageInfo& package) {
         const std::vector<int>& claimedDays = package.LSL;
@@ -352,7 +356,8 @@ void EventPackageShop::Request_MonthlyPackageReward() {
             PopupManager::ShowReward(text_id::kRewardTitle,
                                      Format(UILabelEx::GetString(kRewardInMail), claimedDays.back()));
     };
-    for (const PackageInfo& package : MyInfo::Instance().incompletePackageList) {
+    const std::vector<PackageInfo>& packagesWithRewardsLeft = MyInfo::Instance().incompletePackageList;
+    for (const PackageInfo& package : packagesWithRewardsLeft) {
         const int packageGroup = package.GID;
         const auto* tableRow = Packages().GetPackageHeadByPackageGroup(packageGroup);
         const bool isMonthly =

@@ -31,8 +31,8 @@ private:
     void ChangePage(int page);
 
     int currentCategory = All;
-    std::vector<int> normalPackageList;    // ids in the shop table of everything that can be bought
-    std::vector<int> _packagesOfCategory;  // ids in the shop table of the selected category
+    // Ids in the shop table of all packages that can be bought, and of those in the selected category.
+    std::vector<int> normalPackageList, _packagesOfCategory;
 };
 
 class EventPackageShop : public UiContents {
@@ -68,6 +68,7 @@ public:
 
 private:
     void Refresh();
+    void ShowRewardsOfPackage(const QivData::PackageInfoTable::Info& package);
     void SetEventPackageInfo(const QivData::PackageInfoTable::Info& package);
     void BuyPackage(int shopItemID);
     void BuyFromPopup(int package, const Shop::OnBuyResult& onResult);

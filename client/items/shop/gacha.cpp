@@ -23,21 +23,21 @@ struct OpenedBox {
 
 REGISTER_PUSH_HANDLER("SYNC_OPEN_RANDOMBOX", &Gacha::OnReciveGachaResult, lobby)
 
-// The server has opened a random box that the player has bought. Adds its contents to the player's items and
-// counters (gold and the like), and opens the page that shows them.
+// The server has opened a random box that the player has bought. Adds its contents, which are items or
+// currencies like gold, to what the player has, and opens the page that shows them.
 void Gacha::OnReciveGachaResult(engine::HubProxy&, const engine::HubMessage& push) {
     const auto message = QivSignalR::ReadPush<SYNC_OPEN_RANDOMBOX>(push);
     const int boxID = message.BID, boxesSinceRareItem = message.SPC;
     const std::vector<SelectedItem>& contents = message.SIL;
-    const std::vector<int>& counterIncreases = message.GD;
+    const std::vector<int>& currencyAmounts = message.GD;
     const std::vector<InventoryItem>& newItems = message.IL;
 
     OpenedBox::Instance().contents = contents;
     OpenedBox::Instance().id = boxID;
     MyInfo& player = MyInfo::Instance();
-    player.SetRandomBoxStack(boxID, boxesSinceRareItem);
-    for (std::size_t i = 0; i < counterIncreases.size(); ++i)
-        player.AddFixedItemByIndex(static_cast<int>(i), counterIncreases[i]);
+    player.SetRandomBoxStack(boxID, boxesSinceRareItem);  // a rare item is guaranteed after some boxes
+    for (std::size_t currency = 0; currency < currencyAmounts.size(); ++currency)
+        player.AddFixedItemByIndex(static_cast<int>(currency), currencyAmounts[currency]);
     for (const InventoryItem& item : newItems) ItemManager::ApplyReceivedItem(item);
 
     const auto lobby = LobbyScene::instance();

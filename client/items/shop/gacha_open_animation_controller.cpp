@@ -14,8 +14,9 @@ FIELDS(GachaOpenAnimationController, void, _normalBoxAnimator, _rareBoxAnimator,
        _rareBoxOpenEffect, _goldenBoxes)
 REGISTER_COMPONENT(GachaOpenAnimationController)
 
-// Plays the animation of the rare box if the result contains a rare item. To build up suspense, the rare box
-// and the rare effect sometimes appear without one.
+// Plays the animation of an opening box. The rare box and the rare effect announce that it contains a rare
+// item. To build up suspense, each of them sometimes appears without one. Golden boxes always look like the
+// rare box, so that only the effect tells what they contain.
 void GachaOpenAnimationController::DoOpenAnimation(int boxID, bool isRareIncluded,
                                                    Handler<> onAnimationDone) {
     constexpr float kFalseHintProbability = 0.05f;

@@ -84,8 +84,8 @@ void PriceRoot::Show(const Shop::Row& row) const {
 
 // Shows a random box that the shop sells. `onRequestBuy` runs when one of its price buttons is clicked,
 // `onClickShowItemList` when the player wants to see what the box can contain.
-void GachaShopElement::SetInfomation(const Shop::Row& row, const OnRequestBuy& onRequestBuy,
-                                     const OnClickShowItemList& onClickShowItemList) {
+void GachaShopElement::ShowBox(const Shop::Row& row, const OnRequestBuy& onRequestBuy,
+                               const OnClickShowItemList& onClickShowItemList) {
     Owner().SetActive(true);
     _itemNameLabel->SetStringID(row.ItemNameID);
     _itemTextureLoader->SetTextureInBundle(row.ThumbNail);
@@ -100,8 +100,8 @@ void GachaShopElement::SetInfomation(const Shop::Row& row, const OnRequestBuy& o
     ShowProgressToRareItem(boxID);
 }
 
-// Each row of the shop's group sells another number of the same box. Shows a button for each, and hides the
-// rest.
+// The rows of the shop table with this item group sell the same box in different quantities. Shows a price
+// button for each quantity, and hides the buttons that are left over.
 void GachaShopElement::ShowPriceButtons(int itemGroup, const OnRequestBuy& onRequestBuy) {
     auto offers = GameData::getShopInfoTabel()->GetSameGroupItems(itemGroup);
     std::ranges::sort(offers, {}, &Shop::Row::GetItemCount);
@@ -169,8 +169,7 @@ void PremiumGachaShopViewer::OnClickBuyItem(const Row& shopItemInfo) {
     };
     const auto* currency = GameData::FindItem(shopItemInfo.PriceType);
     const std::string currencyName = currency ? UILabelEx::GetString(currency->NameStringID) : "";
-    const int currencyIndex = ItemManager::GetFixedItemIndexByItemID(shopItemInfo.PriceType);
-    const int balance = ItemManager::Instance().GetFixedItemCountByIdx(currencyIndex);
+    const int balance = ItemManager::Instance().GetBalance(shopItemInfo.PriceType);
     const int boxCount = shopItemInfo.GetItemCount;
     const std::string question = Format(UILabelEx::GetString(kBuyBoxesQuestion), boxCount);
     const std::string price = Shop::PriceText(shopItemInfo) + " " + currencyName;
@@ -181,16 +180,16 @@ void PremiumGachaShopViewer::OnClickBuyItem(const Row& shopItemInfo) {
 
 // Only shows errors: after a purchase, the server opens the box itself and sends the contents (see Gacha).
 void PremiumGachaShopViewer::OnBuyResult(int result) {
-    const Row* row = Shop::FindRow(currentBilling);  // the offer that the player wanted to buy
-    currentBilling = -1;
-    if (result == 0 || !row) return;
+    const Row* wantedOffer = Shop::FindRow(currentBilling);
+    currentBilling = -1;  // no offer is being bought any more
+    if (result == 0 || !wantedOffer) return;
     switch (result) {
         case eRtn_MaxCount_Over_Randombox_RewardGoods:
             return PopupManager::ShowError(kLimitReached, text_id::kCrateRewardsFull);
         case eRtn_ShopItem_Not_Enough_Goods:
         case eRtn_DB_ShopItem_Not_Enough_Gold:
         case eRtn_ShopItem_Not_Enough_Cash:
-            return ShowInsufficientFunds(row->PriceType);
+            return ShowInsufficientFunds(wantedOffer->PriceType);
         default:
             return PopupManager::ShowError(text_id::kNotice, Shop::PurchaseErrorTextID(result));
     }

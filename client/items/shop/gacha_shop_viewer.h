@@ -49,10 +49,14 @@ public:
     using OnRequestBuy = engine::Handler<const Shop::Row&>;
     using OnClickShowItemList = engine::Handler<int /*text id of the name*/, int /*box*/>;
     void SetInfomation(const Shop::Row& row, const OnRequestBuy& onRequestBuy,
-                       const OnClickShowItemList& onClickShowItemList);
+                       const OnClickShowItemList& onClickShowItemList) {
+        ShowBox(row, onRequestBuy, onClickShowItemList);
+    }
     void SetDisable() { Owner().SetActive(false); }
 
 private:
+    void ShowBox(const Shop::Row& row, const OnRequestBuy& onRequestBuy,
+                 const OnClickShowItemList& onClickShowItemList);
     void ShowPriceButtons(int itemGroup, const OnRequestBuy& onRequestBuy);
     void ShowProgressToRareItem(int boxID);
 };

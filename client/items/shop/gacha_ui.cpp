@@ -30,20 +30,21 @@ constexpr const char* kSceneAsset = "gachabackground";  // the bundle and the as
 
 // ---- contents of the box ----
 
-// Starts to reveal the items, the best grade first. `is3View` is for up to three items, which are all on one
-// page.
-void GachaResultViewer::Show(Items items, bool is3View, Handler<> onClose) {
-    std::ranges::sort(items, std::ranges::greater(), &Gacha::SelectedItem::GR);  // grade
+// Starts to reveal the items, the best grade first. With `isOnePage`, there are up to three items, which are
+// all on one page.
+void GachaResultViewer::Show(Items items, bool isOnePage, Handler<> onClose) {
+    const auto gradeOf = [](const Gacha::SelectedItem& item) { return item.GR; };
+    std::ranges::sort(items, std::ranges::greater(), gradeOf);
     Owner().SetActive(true);
     _slots = _resultSlotRoot->FindAllInDescendants<GachaItemSlot>();
     _items = std::move(items);
     _onClose = std::move(onClose);
     _page = 0;
-    isShowFinished = false;
-    ShowArrows();
+    isShowFinished = false;  // the items have to be revealed first
+    UpdateArrows();
     _showEventCoroutine.Stop();
     _changePageCoroutine.Stop();
-    _showEventCoroutine = RunCoroutine(is3View ? ShowOpenThree() : ShowOpenEvent());
+    _showEventCoroutine = RunCoroutine(isOnePage ? ShowOpenThree() : ShowOpenEvent());
 }
 
 std::size_t GachaResultViewer::SlotsOnPage() const {
@@ -70,8 +71,9 @@ void GachaResultViewer::SlideGrid(const glm::vec3& from, const glm::vec3& to) {
     _itemGridTween->Restart();
 }
 
-// Shows the buttons that turn the pages, if there is a page in that direction.
-void GachaResultViewer::ShowArrows() {
+// Shows each button that turns the pages if there is a page in that direction, and hides it otherwise. Both
+// are hidden until all items have been revealed.
+void GachaResultViewer::UpdateArrows() {
     const auto setVisible = [](const Ref<Button>& arrow, bool isVisible) {
         if (arrow) arrow->Owner().SetActive(isVisible);
     };
@@ -80,7 +82,7 @@ void GachaResultViewer::ShowArrows() {
 }
 
 // Reveals up to three items, one after the other.
-Coroutine GachaResultViewer::ShowOpenThree() {
+Coroutine GachaResultViewer::RevealSinglePage() {
     constexpr double kSecondsPerItem = 0.5;
     ResetAllSlots();
     for (std::size_t i = 0; i < SlotsOnPage(); ++i) {
@@ -91,11 +93,12 @@ Coroutine GachaResultViewer::ShowOpenThree() {
 
 // Reveals many items, page by page. Each page slides in from the right and leaves to the left; the last one
 // stays.
-Coroutine GachaResultViewer::ShowOpenEvent() {
+Coroutine GachaResultViewer::RevealPageByPage() {
     constexpr double kSecondsPerItem = 0.1;
+    const glm::vec3 &beyondRightEdge = _rightToPos, &beyondLeftEdge = _leftToPos;
     for (;; ++_page) {
         ResetAllSlots();
-        SlideGrid(_rightToPos, _centerPos);
+        SlideGrid(beyondRightEdge, _centerPos);
         co_await Seconds(_itemGridTween->duration);
         for (std::size_t i = 0; i < SlotsOnPage(); ++i) {
             _slots[i]->Open(_items[_page * _slots.size() + i]);
@@ -103,11 +106,11 @@ Coroutine GachaResultViewer::ShowOpenEvent() {
         }
         co_await Seconds(_nextPageWaitTime);
         if (_page + 1 >= PageCount()) break;
-        SlideGrid(_centerPos, _leftToPos);
+        SlideGrid(_centerPos, beyondLeftEdge);
         co_await Seconds(_itemGridTween->duration);
     }
     isShowFinished = true;
-    ShowArrows();
+    UpdateArrows();
 }
 
 void GachaResultViewer::OnClickMovePage(bool isRight) {
@@ -124,7 +127,7 @@ Coroutine GachaResultViewer::MovePage(bool isRight) {
     RevealAllSlots();
     SlideGrid(isRight ? _rightToPos : _leftToPos, _centerPos);
     co_await Seconds(_itemGridTween->duration);
-    ShowArrows();
+    UpdateArrows();
 }
 
 // Returns to the shop's page for random boxes.
@@ -147,12 +150,12 @@ void GachaUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
 // Loads the 3D scene if necessary, and then opens the random box ("gacha") in it. The contents are shown
 // after the animation, which the back key skips.
 bool GachaUi::Show() {
-    constexpr int kBundlePriority = 256;  // ordinary content
+    constexpr int kBundlePriority = 256;  // the priority that all ordinary content is downloaded with
     for (const auto& viewer : {_resultOneViewer, _resultTenViewer}) viewer->Owner().SetActive(false);
     const bool isOpening = UiContents::Show();
     _resultItem = Gacha::GetGachaItemResult();
     _isOpen = true;
-    _backKeyToken.Acquire();
+    _backKeyToken.Acquire();  // the page gets the back key until Exit(), see OnFrame()
     if (_gachaSceneModel)
         DoOpenEvent();
     else
@@ -171,7 +174,7 @@ void GachaUi::OnGachaModelLoadDone() {
 }
 
 // Shows the 3D scene in place of the lobby, and plays the animation of the opening box.
-void GachaUi::DoOpenEvent() {
+void GachaUi::PlayOpeningAnimation() {
     _gachaSceneModel->Owner().SetActive(true);
     if (const auto lobby = LobbyScene::instance()) {
         lobby->SetLobbyLightActive(false);

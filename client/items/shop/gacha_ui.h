@@ -23,15 +23,17 @@ public:
     float _nextPageWaitTime = 2;  // seconds for which each page stays while the contents are revealed
     HAS_FIELDS(GachaResultViewer)
 
-    void Show(Items items, bool is3View, engine::Handler<> onClose);
+    void Show(Items items, bool isOnePage, engine::Handler<> onClose);
     void OnClickMovePage(bool isRight);
     void OnClickClose();
 
 private:
-    engine::Coroutine ShowOpenThree();
-    engine::Coroutine ShowOpenEvent();
+    engine::Coroutine ShowOpenThree() { return RevealSinglePage(); }
+    engine::Coroutine ShowOpenEvent() { return RevealPageByPage(); }
+    engine::Coroutine RevealSinglePage();
+    engine::Coroutine RevealPageByPage();
     engine::Coroutine MovePage(bool isRight);
-    void ShowArrows();
+    void UpdateArrows();
     void ResetAllSlots();
     void RevealAllSlots();
     void SlideGrid(const glm::vec3& from, const glm::vec3& to);
@@ -58,7 +60,8 @@ public:
 
 private:
     void OnGachaModelLoadDone();
-    void DoOpenEvent();
+    void DoOpenEvent() { PlayOpeningAnimation(); }
+    void PlayOpeningAnimation();
     void OnOpenEventDone();
     void CloseBox();
 

@@ -48,12 +48,12 @@ std::vector<PackageReward> PackageReward::FromPackage(int packageID) {
 }
 
 std::string PackageReward::AmountText() const {
-    const bool isCounter = ItemManager::GetFixedItemIndexByItemID(itemID) >= 0;
-    if (isCounter) return Format("{0:N0}", count);
+    const bool isCounted = ItemManager::IsCountedItem(itemID);
+    if (isCounted) return Format("{0:N0}", count);
     return Etc::GetRemainTime(Etc::HourToSecond(std::max(hours, -1)));
 }
 
-// The item's name with the number or the time. "" for items that the shop doesn't sell.
+// The item's name, and how many there are or how long it can be used. "" if the shop doesn't sell the item.
 std::string PackageReward::Description() const {
     const auto* item = GameData::FindItem(itemID);
     if (!item || !GameData::getShopInfoTabel()->GetItemByGetItemCode(itemID)) return "";
@@ -123,8 +123,9 @@ void GrowUpItemList::InitPackageItems(int packageGroup) {
     SetLevelItemInfo(SelectLevel());
 }
 
-// The level to show when the list is refreshed. If the current level's reward can't be claimed, it is the
-// first level for which that is possible. Before a level was selected (0), it is the first one with a reward.
+// Returns the level to show after a refresh: the current one if its reward can be claimed, otherwise the
+// first level whose reward can be. If there is none, the current level stays; at the start, when no level is
+// selected yet (0), it is the first one that has a reward.
 int GrowUpItemList::SelectLevel() const {
     const bool canClaimCurrent = CanClaim(currentPackageGroup, currentLevel);
     if (!canClaimCurrent)

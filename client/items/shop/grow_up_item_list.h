@@ -43,7 +43,8 @@ public:
     engine::Ref<engine::Label> levelRewardText;
     engine::Ref<engine::Button> levelRewardBtn, _leftBtn, _rightBtn;
     std::vector<engine::Ref<GrowUpItem>> itemInfoUIList;
-    int level_Max = 30, level_Inc = 1;  // the last level with a reward, and the steps between them
+    int level_Max = 30;  // the last level with a reward
+    int level_Inc = 1;   // the number of levels from one reward to the next
     HAS_FIELDS(GrowUpItemList)
 
     engine::Handler<> growUpRewardCompleteCallback;  // called after a reward has been claimed

@@ -22,7 +22,8 @@ namespace {
 
 constexpr int kFirstPurchaseOnly = 100938;  // "Each player can buy it once."
 
-// The first day of a first-purchase package as the player reads it; today if the table has none.
+// First-purchase packages are only for players who have bought nothing with real money since a certain day.
+// Returns that day in the date format of the player's language; today if the table has no day.
 std::string FormatStartDay(const QivData::PackageInfoTable::Info& package) {
     constexpr std::size_t kDayLength = 10;  // "yyyy-MM-dd", without the time behind it
     const std::string startDay = package.BuyChekStartday.substr(0, kDayLength);
@@ -45,7 +46,7 @@ void PackageBuyPopup::ShowItemPopUp(int shopItemID, PurchaseHandler purchase) {
 }
 
 // Fills the popup with the package's name, contents and price.
-void PackageBuyPopup::SetPopup(const Shop::Row& row, const QivData::PackageInfoTable::Info& package) {
+void PackageBuyPopup::ShowPackage(const Shop::Row& row, const QivData::PackageInfoTable::Info& package) {
     ItemName->SetStringID(row.ItemNameID);
     ExplainText->SetStringID(row.Explain);
     ItemImage->SetTextureInBundle(GameData::FindItem(row.GetItemCode)->LobbyIcon);
@@ -54,6 +55,7 @@ void PackageBuyPopup::SetPopup(const Shop::Row& row, const QivData::PackageInfoT
         packageItemList[i]->text = i < rewards.size() ? rewards[i].Description() : "";
         packageItemList[i]->Owner().SetActive(!packageItemList[i]->text.empty());
     }
+    // For first-purchase packages, the popup also explains who can buy them.
     const bool isForFirstPurchase = package.PackType == static_cast<int>(PackageType::FirstBuyPackage);
     firstBuyExplainRoot->SetActive(isForFirstPurchase);
     firstBuyPackageMark->SetActive(isForFirstPurchase);

@@ -28,7 +28,10 @@ public:
     void OnClickBtn_Buy();
 
 private:
-    void SetPopup(const Shop::Row& row, const QivData::PackageInfoTable::Info& package);
+    void SetPopup(const Shop::Row& row, const QivData::PackageInfoTable::Info& package) {
+        ShowPackage(row, package);
+    }
+    void ShowPackage(const Shop::Row& row, const QivData::PackageInfoTable::Info& package);
     void OnBuyDone(int result);
 
     int currentPackage = -1;  // id in the package table

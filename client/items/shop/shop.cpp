@@ -100,10 +100,11 @@ std::string Shop::PriceText(const Row& row) {
     return price;
 }
 
-// The name of the icon beside a price. Prices in real money have none.
+// The name of the icon beside a price; `priceType` is the currency's item id. Prices in real money have none.
 const char* Shop::CurrencyIcon(int priceType) {
-    switch (static_cast<eFixedItem>(ItemManager::GetFixedItemIndexByItemID(priceType))) {
-        case eFixedItem::Point1:
+    const auto currency = static_cast<eFixedItem>(ItemManager::GetFixedItemIndexByItemID(priceType));
+    switch (currency) {
+        case eFixedItem::Point1:  // gold
             return "coin";
         case eFixedItem::Point2:
             return "cash";
@@ -142,11 +143,12 @@ bool Shop::IsOwned(int itemID) {
     const auto* packages = QivData::GameData::getPackageInfoTable();
     const auto* package = packages ? packages->GetPackageInfoByItemID(itemID) : nullptr;
     if (package) return IsPackageOwned(*package);
-    const bool isCounter = QivData::Table::GetCode(itemID) == ItemBase::Kind::fixedItem;
-    return !isCounter && ItemManager::Instance().GetItemByID(itemID);
+    const bool isCounted = QivData::Table::GetCode(itemID) == ItemBase::Kind::fixedItem;
+    return !isCounted && ItemManager::Instance().GetItemByID(itemID);
 }
 
-// Only for characters and unique items. The player can use several weapons of the same kind, one in each bag.
+// Whether the player owns the item permanently and has no use for another one. That is only so for characters
+// and unique items. Of weapons and the like he can use several of the same kind, one in each bag.
 bool Shop::IsOwnedPermanently(int itemID) {
     const auto* item = QivData::GameData::FindItem(itemID);
     const bool isCharacter = QivData::Table::GetCode(itemID) == ItemBase::Kind::character;
@@ -154,23 +156,42 @@ bool Shop::IsOwnedPermanently(int itemID) {
     return isOneEnough && IsOwned(itemID) && HasPermanentItem(itemID);
 }
 
-// Opens the popup that sells an item. If the player already owns it, he is told so first. He can only go on
-// if another one is of use to him, which is never the case for packages. They are recognised by not being
-// among his items. `_notifiOwned` is the page's popup that tells him.
-void Shop::RequestBuyPopup(const Row& row) {
-    const int itemID = row.GetItemCode;
-    const auto openPopup = [shopItemID = row.ID] { OpenPage().onRequestShowBuyPopup(shopItemID); };
-    if (!IsOwned(itemID)) return openPopup();
+namespace {
 
-    constexpr bool kCanBuyAnother = true;
-    const bool isPackage = !ItemManager::Instance().GetItemByID(itemID);
-    if (isPackage || IsOwnedPermanently(itemID))
-        OpenPage()._notifiOwned(!kCanBuyAnother, {});
-    else if (HasPermanentItem(itemID))  // a weapon, of which each bag can contain one
-        PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, kBuyForAnotherBag,
-                                      {&OpenPage(), openPopup}, {});
-    else
-        OpenPage()._notifiOwned(kCanBuyAnother, {&OpenPage(), openPopup});
+// What it means for the player to buy an item, which depends on whether he already owns it.
+enum class PurchaseKind {
+    FirstOne,       // he doesn't have the item
+    ForAnotherBag,  // he has it permanently, but an item can only be in one bag
+    ForLongerUse,   // he only has it for a limited time
+    NotPossible,    // he can't use a second one, or has a package that can't be bought again
+};
+
+PurchaseKind KindOfPurchase(int itemID) {
+    if (!Shop::IsOwned(itemID)) return PurchaseKind::FirstOne;
+    const bool isPackage = !ItemManager::Instance().GetItemByID(itemID);  // packages aren't stored as items
+    if (isPackage || Shop::IsOwnedPermanently(itemID)) return PurchaseKind::NotPossible;
+    return HasPermanentItem(itemID) ? PurchaseKind::ForAnotherBag : PurchaseKind::ForLongerUse;
+}
+
+}  // namespace
+
+// Opens the popup that sells an item. If the player already owns the item, he is told so first, and asked
+// whether he wants another one if he can use it.
+void Shop::RequestBuyPopup(const Row& row) {
+    constexpr bool kCanBuyAnother = true, kCannotBuyAnother = false;
+    const auto openBuyPopup = [shopItemID = row.ID] { OpenPage().onRequestShowBuyPopup(shopItemID); };
+    const auto& showAlreadyOwned = OpenPage()._notifiOwned;  // the open page's own popup
+    switch (KindOfPurchase(row.GetItemCode)) {
+        case PurchaseKind::FirstOne:
+            return openBuyPopup();
+        case PurchaseKind::ForAnotherBag:
+            return PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, kBuyForAnotherBag,
+                                                 {&OpenPage(), openBuyPopup}, {});
+        case PurchaseKind::ForLongerUse:
+            return showAlreadyOwned(kCanBuyAnother, {&OpenPage(), openBuyPopup});
+        case PurchaseKind::NotPossible:
+            return showAlreadyOwned(kCannotBuyAnother, {});
+    }
 }
 
 // The text that tells the player why the server has refused a purchase.
@@ -181,12 +202,12 @@ int Shop::PurchaseErrorTextID(int result) {
         case eRtn_ShopItem_Not_Enough_Goods:
             return kNotEnoughMoney;
         case eRtn_ShopItem_Not_Selling_Time:
-        case eRtn_ShopItem_Not_Using:
+        case eRtn_ShopItem_Not_Using:  // the offer is switched off
             return kNotForSale;
         case eRtn_Restricted_Package_By_IncompleteReward:
             return kPackageHasRewardsLeft;
         case eRtn_Restricted_Package_By_Purchase_Count:
-        case eRtn_Restricted_Package_By_BuyCheckStartDay:
+        case eRtn_Restricted_Package_By_BuyCheckStartDay:  // a first-purchase package, but not his first one
             return kSoldOnlyOnce;
         case eRtn_MaxCount_Over_Randombox_RewardGoods:
             return text_id::kCrateRewardsFull;
@@ -216,6 +237,7 @@ void Shop::ShowPaymentFailed(int errorCode) {
                                 engine::Format("{0}({1})", UILabelEx::GetString(kPaymentFailed), errorCode));
 }
 
+// Remembers which packages the player has bought, because some are only sold once. Ignores other offers.
 void Shop::RecordPurchase(int shopItemID) {
     const auto* packages = QivData::GameData::getPackageInfoTable();
     if (const auto* package = packages ? packages->GetPackageInfoByShopID(shopItemID) : nullptr)
@@ -226,20 +248,21 @@ void Shop::RecordPurchase(int shopItemID) {
 
 namespace {
 
-// Adds what was bought to the player's items and counters, and subtracts the price.
+// Adds what was bought to the player's items and currencies, and subtracts the price. The purchase can bring
+// an item, a currency such as gold, or both.
 void ApplyPurchase(int shopItemID, const ANS_BUY_ITEM& answer) {
     const InventoryItem& boughtItem = answer.ii;
-    const int paidCounter = answer.GI, newPaidCount = answer.C;
-    const int boughtCounter = answer.PGI, newBoughtCount = answer.PC;
+    const int paidCurrency = answer.GI, newBalance = answer.C;
+    const int boughtCurrency = answer.PGI, newBoughtAmount = answer.PC;
+    const bool hasItem = boughtItem.UID != 0, hasBoughtCurrency = boughtCurrency != -1;
 
     Shop::RecordPurchase(shopItemID);
-    const bool hasItem = boughtItem.UID != 0;
     if (hasItem) {
         ItemManager::ApplyReceivedItem(boughtItem);
-        if (const auto lobby = LobbyScene::instance()) lobby->SetLobbyMainIndicator();
+        if (const auto lobby = LobbyScene::instance()) lobby->SetLobbyMainIndicator();  // marks new items
     }
-    MyInfo::Instance().SetFixedItemByIdx(paidCounter, newPaidCount);
-    if (boughtCounter != -1) MyInfo::Instance().SetFixedItemByIdx(boughtCounter, newBoughtCount);
+    MyInfo::Instance().SetFixedItemByIdx(paidCurrency, newBalance);
+    if (hasBoughtCurrency) MyInfo::Instance().SetFixedItemByIdx(boughtCurrency, newBoughtAmount);
     SendAnalytics("ItemBuySuccess", boughtItem, "Count", boughtItem.C);
 }
 
@@ -247,14 +270,16 @@ void ApplyPurchase(int shopItemID, const ANS_BUY_ITEM& answer) {
 // can use the item now, or ItemBase::kForever.
 int ApplyExtension(const ANS_ITEM_PERIOD_EXTENTION& answer) {
     const InventoryItem& extendedItem = answer.ii;
-    const int paidCounter = answer.GI, newPaidCount = answer.C;
+    const int paidCurrency = answer.GI, newBalance = answer.C;
 
-    const auto item = ItemManager::CreateItem(extendedItem);
-    MyInfo::Instance().SetFixedItemByIdx(paidCounter, newPaidCount);
+    const auto item = ItemManager::CreateItem(extendedItem);  // updates the item
+    MyInfo::Instance().SetFixedItemByIdx(paidCurrency, newBalance);
     int remainingSeconds = 0;
-    if (item)
-        remainingSeconds =
-            item->isActive ? extendedItem.RemainTime : Utils::Etc::HourToSecond(item->expiredHour);
+    if (item) {
+        // An item's time only starts when the player equips it. Before that, its whole lifetime is left.
+        const int lifetimeSeconds = Utils::Etc::HourToSecond(item->expiredHour);
+        remainingSeconds = item->isActive ? extendedItem.RemainTime : lifetimeSeconds;
+    }
     SendAnalytics("ItemPeriodSuccess", extendedItem, "RemainTime", extendedItem.RemainTime);
     return remainingSeconds;
 }
@@ -277,12 +302,12 @@ void Shop::req_buy_item(int shopItemID, OnBuyResult callback) {
 
 // Buys more time for an item that the player owns. The callback gets the seconds for which the item could be
 // used before (`secondsBefore`) and can be used now, so that the popup can show both.
-void Shop::req_period_extention(std::int64_t itemUID, int shopItemID, int secondsBefore,
-                                OnPeriodExtentionResult callback) {
+void Shop::ExtendUsableTime(std::int64_t itemUID, int shopItemID, int secondsBefore,
+                            OnPeriodExtentionResult callback) {
     PendingRequests::Instance().onExtensionResult = std::move(callback);
     REQ_ITEM_PERIOD_EXTENTION request;
     request.IUID = itemUID;
-    request.SIID = shopItemID;  // shop row
+    request.SIID = shopItemID;
     const auto onAnswer = [secondsBefore](const ANS_ITEM_PERIOD_EXTENTION& answer) {
         const int result = answer.RS;
         const int secondsAfter = result == 0 ? ApplyExtension(answer) : 0;
@@ -299,8 +324,9 @@ void Shop::req_period_extention(std::int64_t itemUID, int shopItemID, int second
 void Shop::req_server_time(Handler<> callback) {
     PendingRequests::Instance().onServerTime = std::move(callback);
     const auto onAnswer = [](const ANS_SERVER_TIME& answer) {
+        const int result = answer.RS;
         const auto time = engine::Date::Parse(answer.dt, "yyyy-MM-dd HH:mm:ss");
-        if (answer.RS != 0 || !time) return;  // result code
+        if (result != 0 || !time) return;
         currentServerTime() = *time;
         std::exchange(PendingRequests::Instance().onServerTime, {})();
     };
@@ -314,9 +340,10 @@ void Shop::req_package_reward(int packageGroup, int level, const OnGetPackageRew
     request.GID = packageGroup;
     request.LV = level;
     const auto onAnswer = [callback](const ANS_PACKAGE_REWARD& answer) {
+        const int result = answer.RS;
         const PackageInfo& package = answer.PI;
         MyInfo::Instance().UpdatePackage(package);  // a refusal, too, contains the package's current state
-        if (answer.RS == 0) callback(package);      // result code
+        if (result == 0) callback(package);
     };
     Manager::Request<ANS_PACKAGE_REWARD>(eHubType::lobby, request, {&PendingRequests::Instance(), onAnswer},
                                          Manager::kBlockInput);

@@ -42,7 +42,7 @@ public:
     static const Row* FindRow(int shopItemID);       // null if the shop table has no such row
     static std::string PriceText(const Row& row);    // with the currency's sign for real money
     static const char* CurrencyIcon(int priceType);  // name of the icon; "" for real money
-    static bool IsOwned(int itemID);                 // always false for counters like gold
+    static bool IsOwned(int itemID);                 // always false for counted items like gold
     static bool IsOwnedPermanently(int itemID);      // the player has no use for another one
     static void RequestBuyPopup(const Row& row);
     static int PurchaseErrorTextID(int result);  // the text for an error code of the server
@@ -60,7 +60,8 @@ public:
 
     // ---- requests ----
 
-    static constexpr int kTodaysReward = -1;  // level of the monthly package's rewards
+    // Passed to req_package_reward() instead of a level: claims today's reward of the monthly package.
+    static constexpr int kTodaysReward = -1;
 
     // For purchases, extensions and the server's time: if the player clicks twice, both requests are sent,
     // but only the second callback is called, and only once.
@@ -69,11 +70,17 @@ public:
     using OnGetPackageReward = Handler<const QivServerCommon::LobbyProtocol::PackageInfo&>;
     static void req_buy_item(int shopItemID, OnBuyResult callback);
     static void req_period_extention(std::int64_t itemUID, int shopItemID, int secondsBefore,
-                                     OnPeriodExtentionResult callback);
+                                     OnPeriodExtentionResult callback) {
+        ExtendUsableTime(itemUID, shopItemID, secondsBefore, std::move(callback));
+    }
     static void req_server_time(Handler<> callback);  // not called if the server refuses
     // The callback isn't called if the server refuses.
     static void req_package_reward(int packageGroup, int level, const OnGetPackageReward& callback);
     static void req_user_shop_info(Handler<> callback);  // fetches the progress towards rare items in boxes
 
     static engine::Date& currentServerTime();  // the answer to the last req_server_time
+
+private:
+    static void ExtendUsableTime(std::int64_t itemUID, int shopItemID, int secondsBefore,
+                                 OnPeriodExtentionResult callback);
 };

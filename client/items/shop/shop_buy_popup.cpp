@@ -42,8 +42,9 @@ int SecondsLeft(const ItemBase& item) {
     return std::max(item.remainTime - now, 0);
 }
 
-// Lists the other costume parts for the same slot, because only one of them can be worn at a time. "" if
-// there are none.
+// Returns the names of all other costume parts for the same slot, like "Cap, Helmet". The popup tells the
+// player that the offered part takes their place, because only one of them can be worn at a time. "" if there
+// are none.
 std::string NamesOfAlternatives(int itemID) {
     const auto* costume = GameData::FindCostume(itemID);
     std::string names;
@@ -72,12 +73,20 @@ bool HasUnequippedItem(int itemID) {
     });
 }
 
+// Whether the player gets everything in the package at once. Other packages deliver a reward for each level
+// that he reaches, or for each day.
+bool IsDeliveredAtOnce(const QivData::PackageInfoTable::Info& package) {
+    using QivData::PackageInfoTable::PackageType;
+    const auto type = static_cast<PackageType>(package.PackType);
+    return type != PackageType::GrowUpPackage && type != PackageType::MonthlyPackage;
+}
+
 }  // namespace
 
 // ---- price option ----
 
 // Shows the price of an option, what the player gets for it, and the discount.
-void ShopPriceInfomation::SetInfomation(const Shop::Row& row, bool isSelected) {
+void ShopPriceInfomation::ShowPriceOption(const Shop::Row& row, bool isSelected) {
     holdinfo = row.ID;  // what a click selects
     PriceType->name = Shop::CurrencyIcon(row.PriceType);
     Price->text = Format("{0:N0}", row.Price);
@@ -110,7 +119,7 @@ void ShopBuyPopup::ShowItemPopup(int shopItemID, OnPopupClose onClose) {
 
 // Fills the popup with the selected item and its price options. The offer that the player has clicked is the
 // selected price; ChangeHold() also shows the others.
-void ShopBuyPopup::SetPopUp() {
+void ShopBuyPopup::ShowSelectedOffer() {
     const Shop::Row& row = *SelectedRow();
     for (const auto& root : {ResultRoot, linkBillingRoot, LoadingUI}) root->SetActive(false);
     PriceInfoRoot->SetActive(true);
@@ -137,29 +146,29 @@ std::string ShopBuyPopup::Description(const Shop::Row& row) {
 
 // Shows the buttons that suit the item: most can be bought again, others can only be used longer once the
 // player owns one. An item that never expires can't be extended.
-void ShopBuyPopup::CheckItemOwned(int itemID) {
-    enum PurchaseType { ExtendOnly, BuyOnly, BuyOrExtend, AlwaysBuy };  // ItemBase::Type() in the item table
+void ShopBuyPopup::ShowPurchaseButtons(int itemID) {
+    enum PurchaseType { ExtendOnly, BuyOnly, BuyOrExtend, AlwaysBuy };  // the column Type of the item table
     const auto ownedItems = ItemManager::Instance().GetAllItemByID(itemID);
-    const bool isCounter = ItemManager::GetFixedItemIndexByItemID(itemID) >= 0;
+    const bool isCounted = ItemManager::IsCountedItem(itemID);
     const bool arePermanent =
         std::ranges::all_of(ownedItems, [](const auto& item) { return SecondsLeft(*item) < 0; });
-    const int purchaseType = ownedItems.empty() || isCounter ? BuyOnly : ownedItems[0]->Type();
-    _ownedText->Owner().SetActive(!ownedItems.empty() && !isCounter);
+    const int purchaseType = ownedItems.empty() || isCounted ? BuyOnly : ownedItems[0]->Type();
+    _ownedText->Owner().SetActive(!ownedItems.empty() && !isCounted);
     _buyBtnRoot->SetActive(purchaseType == BuyOnly || purchaseType == AlwaysBuy);
     _reBuyBtnRoot->SetActive(purchaseType == BuyOrExtend && !arePermanent);
     _extentionOnlyBtnRoot->SetActive(purchaseType == ExtendOnly && !arePermanent);
 }
 
-// Selects a price option.
+// Selects a price option; `shopItemID` is its id in the shop table.
 void ShopBuyPopup::ChangeHold(int shopItemID) {
     _currentHoldItem = shopItemID;
     if (!SelectedRow()) return;
     SetPriceInfomation();
-    CheckBalance();
+    CheckBalance();  // shows what the player would have left
 }
 
 // Shows all price options of the item, the shortest time first.
-void ShopBuyPopup::SetPriceInfomation() {
+void ShopBuyPopup::ShowPriceOptions() {
     auto rows = GameData::getShopInfoTabel()->GetSameGroupItems(SelectedRow()->ItemGroup);
     std::ranges::sort(rows, {}, [](const Shop::Row* row) { return std::pair(row->Hour, row->ID); });
     while (PriceInfoGrid->ChildCount() < rows.size()) Copy(PriceInfoGrid->Child(0), PriceInfoGrid);
@@ -178,8 +187,7 @@ void ShopBuyPopup::SetPriceInfomation() {
 // can't afford the item.
 int ShopBuyPopup::CheckBalance() {
     const Shop::Row& row = *SelectedRow();
-    const int currencyIndex = ItemManager::GetFixedItemIndexByItemID(row.PriceType);
-    const int balance = ItemManager::Instance().GetFixedItemCountByIdx(currencyIndex);
+    const int balance = ItemManager::Instance().GetBalance(row.PriceType);
     const int balanceAfterwards = balance - row.Price;
     MyMoneyText->text = Format("{0:N0}", balance);
     BalanceText->text = Format("{0:N0}", balanceAfterwards);
@@ -236,15 +244,13 @@ void ShopBuyPopup::ShowResult(bool isBought, const std::string& text) {
 // Tells the player whether the purchase has succeeded (`result` is 0), and where he finds what he has bought.
 void ShopBuyPopup::OnBuyDone(int result) {
     if (result != 0) return ShowResult(false, UILabelEx::GetString(Shop::PurchaseErrorTextID(result)));
+    const int boughtOfferID = _currentHoldItem;
     std::string message = UILabelEx::GetString(kBought);
-    if (const auto* package = GameData::getPackageInfoTable()->GetPackageInfoByShopID(_currentHoldItem)) {
-        using QivData::PackageInfoTable::PackageType;
-        // GrowUpPackage and the types behind it deliver their rewards one by one, for levels or days.
-        const bool isDeliveredAtOnce = package->PackType < static_cast<int>(PackageType::GrowUpPackage);
-        message += "\n" + UILabelEx::GetString(isDeliveredAtOnce ? text_id::kPackageSentByMail
-                                                                 : text_id::kPackageArrivesLater);
-    }
-    if (SelectedRow() && HasUnequippedItem(SelectedRow()->GetItemCode))
+    if (const auto* package = GameData::getPackageInfoTable()->GetPackageInfoByShopID(boughtOfferID))
+        message += "\n" + UILabelEx::GetString(IsDeliveredAtOnce(*package) ? text_id::kPackageSentByMail
+                                                                           : text_id::kPackageArrivesLater);
+    const Shop::Row* boughtOffer = SelectedRow();
+    if (boughtOffer && HasUnequippedItem(boughtOffer->GetItemCode))
         message += "\n" + UILabelEx::GetString(kEquipToUse);
     ShowResult(true, message);
     Shop::OpenPage().onRefreshViewer();  // now, because not every way to close the popup refreshes the page

@@ -18,10 +18,12 @@ public:
     engine::Ref<engine::Label> Price, DayText, SaleValue;
     HAS_FIELDS(ShopPriceInfomation)
 
-    void SetInfomation(const Shop::Row& row, bool isSelected);
+    void SetInfomation(const Shop::Row& row, bool isSelected) { ShowPriceOption(row, isSelected); }
     void OnClick();
 
 private:
+    void ShowPriceOption(const Shop::Row& row, bool isSelected);
+
     int holdinfo = -1;  // id of the option in the shop table
 };
 
@@ -52,10 +54,13 @@ public:
 
 private:
     const Shop::Row* SelectedRow() const;
-    void SetPopUp();
+    void SetPopUp() { ShowSelectedOffer(); }
+    void ShowSelectedOffer();
     static std::string Description(const Shop::Row& row);
-    void CheckItemOwned(int itemID);
-    void SetPriceInfomation();
+    void CheckItemOwned(int itemID) { ShowPurchaseButtons(itemID); }
+    void ShowPurchaseButtons(int itemID);
+    void SetPriceInfomation() { ShowPriceOptions(); }
+    void ShowPriceOptions();
     int CheckBalance();
     bool CanBuyItem();
     void StartWaiting();

@@ -68,11 +68,11 @@ int RibbonTextID(const Shop::Row& row) {
 }
 
 // How many items are sold, or for how long the player can use the item.
-std::string AmountText(const Shop::Row& row, bool isOwnedPermanently) {
+std::string AmountOrUsableTime(const Shop::Row& row, bool isOwnedPermanently) {
     const bool isSoldByCount = row.CountType == 1;
     if (isSoldByCount)
         return Format(UILabelEx::GetString(text_id::kItemCount), row.GetItemCount + row.BonusGetItemCount);
-    const int hours = isOwnedPermanently ? -1 : row.Hour;
+    const int hours = isOwnedPermanently ? ItemBase::kForever : row.Hour;
     return Etc::GetRemainTime(Etc::HourToSecond(hours));
 }
 
@@ -83,17 +83,19 @@ std::string AmountText(const Shop::Row& row, bool isOwnedPermanently) {
 void ShopItem::Show(const Shop::Row* row) {
     Owner().SetActive(row != nullptr);
     if (!row) return;
-    _itemID = row->ID;
+    _itemID = row->ID;  // the offer's id, which a click passes on
     if (!HasItemUi()) SetItemUi(new ItemUI::ShopItem(*this));
+    const auto &amountLabel = _remainText, &ribbonLabel = SpecialText;
     _name->SetStringID(row->ItemNameID);
     const bool isOwnedPermanently = Shop::IsOwnedPermanently(row->GetItemCode);
-    _remainText->SetText(AmountText(*row, isOwnedPermanently));  // a time or a number
+    amountLabel->SetText(AmountOrUsableTime(*row, isOwnedPermanently));
     PriceText->text = isOwnedPermanently ? "" : Shop::PriceText(*row);
     PricetypeIcon->name = isOwnedPermanently ? "" : Shop::CurrencyIcon(row->PriceType);
     const int ribbonTextID = RibbonTextID(*row);
-    SpecialText->Owner().SetActive(ribbonTextID != 0);
-    if (ribbonTextID != 0) SpecialText->SetStringID(ribbonTextID);
+    ribbonLabel->Owner().SetActive(ribbonTextID != 0);
+    if (ribbonTextID != 0) ribbonLabel->SetStringID(ribbonTextID);
     if (_ownedText) _ownedText->SetActive(Shop::IsOwned(row->GetItemCode));
-    OnSelected(Shop::IsMeSelected(*row));
+    const bool isSelected = Shop::IsMeSelected(*row);
+    OnSelected(isSelected);  // shows or hides the frame
     SetIcon(row->ThumbNail);
 }

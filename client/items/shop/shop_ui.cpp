@@ -36,12 +36,12 @@ constexpr auto kNoCategory = static_cast<ShopCategory>(-1);
 
 constexpr eFixedItem kGold = eFixedItem::Point1, kCash = eFixedItem::Point2;
 
-// The counter that an item id stands for. None for all other items.
-eFixedItem CounterOf(int itemID) {
+// The currency that an item id stands for. None for items that aren't counted.
+eFixedItem CurrencyOf(int itemID) {
     return static_cast<eFixedItem>(ItemManager::GetFixedItemIndexByItemID(itemID));
 }
 
-bool IsGoldOrCash(eFixedItem counter) { return counter == kGold || counter == kCash; }
+bool IsGoldOrCash(eFixedItem currency) { return currency == kGold || currency == kCash; }
 
 // A class of weapons or a type of grenades, by which the player can narrow down the list.
 struct SideCategory {
@@ -68,14 +68,15 @@ const std::vector<SideCategory>& SideCategoriesOf(int midCategory) {
     return kNoSideCategories;
 }
 
-// The middle categories that a top category has buttons for, from the first to the last one.
+// The middle categories (the second row of tabs) that belong to a top category, from the first to the last
+// one.
 std::pair<int, int> MidCategoriesOf(int topCategory) {
     if (topCategory == ShopUi::PremiumItem) return {ShopUi::PremiumWeapon, ShopUi::PremiumTicket};
     if (topCategory == ShopUi::Billing) return {ShopUi::Gp, ShopUi::Cash};
     return {ShopUi::All, ShopUi::Item};
 }
 
-// The category in the shop table that a middle category lists.
+// The category in the shop table whose offers a middle category (a tab of the second row) lists.
 ShopCategory ShopCategoryOf(int midCategory) {
     switch (midCategory) {
         case ShopUi::Main:
@@ -123,23 +124,24 @@ ShopViewer::ShopViewerType ViewerTypeOf(int midCategory) {
 }
 
 // The rows of the shop table that get a cell of their own. Rows of the same group sell the same item for
-// different times, so only one of them is listed, and its popup offers the others. The first row of a group
-// is listed; if it is for permanent use, the group's last permanent row takes its place. Each amount of gold
-// or cash has its own cell.
+// different times, so only one of them is listed, and its popup offers the others. Normally that is the first
+// row of the group. If the first row sells the item for permanent use, the last permanent row is listed
+// instead. Each amount of gold or cash has its own cell.
 std::vector<const Shop::Row*> ListedRows() {
     std::vector<const Shop::Row*> rows;
     const auto* table = GameData::getShopInfoTabel();
     if (!table) return rows;
     for (const Shop::Row& row : table->Infos.Info) {
-        const auto sameGroup = std::ranges::find(rows, row.ItemGroup, &Shop::Row::ItemGroup);
-        const bool isFirstOfGroup = sameGroup == rows.end();
-        if (IsGoldOrCash(CounterOf(row.GetItemCode)) || isFirstOfGroup) {
+        const auto listedRow = std::ranges::find(rows, row.ItemGroup, &Shop::Row::ItemGroup);
+        const bool isFirstOfGroup = listedRow == rows.end();
+        if (IsGoldOrCash(CurrencyOf(row.GetItemCode)) || isFirstOfGroup) {
             rows.push_back(&row);
             continue;
         }
-        const bool arePermanent = (*sameGroup)->Hour == ItemBase::kForever && row.Hour == ItemBase::kForever;
-        if (arePermanent) {
-            rows.erase(sameGroup);
+        const bool areBothPermanent =
+            (*listedRow)->Hour == ItemBase::kForever && row.Hour == ItemBase::kForever;
+        if (areBothPermanent) {  // the new row takes the place of the listed one, at the end of the list
+            rows.erase(listedRow);
             rows.push_back(&row);
         }
     }
@@ -168,17 +170,21 @@ void ShopUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
 }
 
 // Lets the cells, viewers and popups call this page. They don't know it, because the shop for packages uses
-// them, too.
+// them, too. Callbacks can't return a value, so two of them write their answer into a parameter.
 void ShopUi::SetPageCallbacks() {
+    const auto checkSelected = [this](const Row& row, bool& isSelected) {
+        const int selectedOffer = SingleTarget;
+        isSelected = row.ID == selectedOffer;
+    };
+    const auto checkOnSale = [](const Row& row, bool& isOnSale) { isOnSale = IsOnSale(row); };
+    const auto selectPrice = [this](const Row& row) { buyPopup->ChangeHold(row.ID); };
+
     Shop::PageCallbacks& callbacks = Shop::OpenPage();
     callbacks.onRequestShowBuyPopup = {this, &ShopUi::ShowBuyPopUp};
     callbacks._SetSelect = {this, &ShopUi::SetSelectSingle};
-    callbacks._SelectedCheck = {
-        this, [this](const Row& row, bool& isSelected) { isSelected = row.ID == SingleTarget; }};
-    // Whether an offer is on sale by the server's time.
-    callbacks._ServerTiemCheck = {this, [](const Row& row, bool& isOnSale) { isOnSale = IsOnSale(row); }};
-    // The player has selected another price in the popup.
-    callbacks._ChangeHold = {this, [this](const Row& row) { buyPopup->ChangeHold(row.ID); }};
+    callbacks._SelectedCheck = {this, checkSelected};
+    callbacks._ServerTiemCheck = {this, checkOnSale};
+    callbacks._ChangeHold = {this, selectPrice};
     callbacks._notifiOwned = {this, &ShopUi::ShowNotifiOwnedItemPopup};  // the player has the item already
     callbacks.onLinkToBilling = {this, &ShopUi::LinkToBillingPage};
     callbacks.onRefreshViewer = {this, &ShopUi::RefreshViewer};
@@ -193,7 +199,7 @@ bool ShopUi::Show() {
     HideViewers();
     OnChangeTopCategory(firstOpenTopCategory, firstOpenMidCategory);
     if (!MyInfo::Instance().isStackInfoRecived()) Shop::req_user_shop_info({this, &ShopUi::RefreshViewer});
-    LobbyScene::isShowNewShopItems() = true;  // the player has seen them
+    LobbyScene::isShowNewShopItems() = true;  // the player has seen them, so the lobby no longer marks them
     if (const auto lobby = LobbyScene::instance()) lobby->Show3DCharacter_lobbymain();
     return isOpening;
 }
@@ -206,7 +212,8 @@ void ShopUi::Exit() {
 
 // ---- categories ----
 
-// Selects a top category and one of its middle categories. `Total` stands for the first middle category.
+// Selects a top category and one of its middle categories, which are the second row of tabs. `Total` stands
+// for the first middle category.
 void ShopUi::OnChangeTopCategory(int topCategory, int midCategory) {
     _currentTopCategory = topCategory;
     for (std::size_t i = 0; i < TopCategoryBtns.size(); ++i)
@@ -251,17 +258,18 @@ void ShopUi::OnSelectSideBtn(int index) {
         SideCategoryBtns[i]->SetSelect(i == static_cast<std::size_t>(index));
     SelectedText->SetStringID(sideCategories[static_cast<std::size_t>(index)].textID);
     SideCategoryBtnRoot->SetActive(false);
-    RequestItems();
+    RefreshItems();
 }
 
 // ---- list of items ----
 
-// Asks for the server's time before the items are listed, because it decides what is on sale.
-void ShopUi::RequestItems() { Shop::req_server_time({this, &ShopUi::SetItem}); }
+// Lists the items of the selected categories. The server's time is requested first: it decides what is on
+// sale.
+void ShopUi::RefreshItems() { Shop::req_server_time({this, &ShopUi::SetItem}); }
 
 // Shows the items of the selected categories in the viewer for them, because random boxes, premium items and
 // money look different from other items. Also ends the preview of the last item on the lobby's character.
-void ShopUi::SetItem() {
+void ShopUi::ShowItems() {
     std::vector<int> items = ItemsOfCategory();
     HideViewers();
     if (const auto lobby = LobbyScene::instance()) lobby->ResetCharacterPreview();
@@ -302,14 +310,15 @@ void ShopUi::HideViewers() {
 
 bool ShopUi::IsOnSale(const Row& row) { return row.IsOnSale(Shop::currentServerTime()); }
 
-// Whether the selected top category contains this offer. The categories by currency don't list premium items,
-// which have a category of their own.
-bool ShopUi::CheckTopItem(const Row& row) const {
+// Whether the selected top category contains this offer. The top categories for gold and for cash list what
+// is sold for that currency, except premium items, which have a category of their own. Gold and random boxes
+// are sold for cash, but have categories of their own, too.
+bool ShopUi::IsInTopCategory(const Row& row) const {
     const auto* item = GameData::FindItem(row.GetItemCode);
     const bool isNormalItem = item && item->IsPremium != 1;
     const auto category = static_cast<ShopCategory>(row.Category1);
     const bool isCurrency = category == ShopCategory::Cash || category == ShopCategory::GP;
-    const eFixedItem paidWith = CounterOf(row.PriceType);
+    const eFixedItem paidWith = CurrencyOf(row.PriceType);
     switch (_currentTopCategory) {
         case NewItem:
             return isNormalItem && row.IsNew == 1;
@@ -318,14 +327,14 @@ bool ShopUi::CheckTopItem(const Row& row) const {
         case CashItem:
             return isNormalItem && paidWith == kCash && !isCurrency && category != kRandomBoxes;
         case PremiumItem:
-            return true;  // CheckMidItem() finds the premium items
+            return true;  // its middle categories only contain premium items, see IsInMidCategory()
         default:          // Billing, which sells gold and cash
             return isCurrency;
     }
 }
 
 // Whether the selected middle category contains this offer.
-bool ShopUi::CheckMidItem(const Row& row) const {
+bool ShopUi::IsInMidCategory(const Row& row) const {
     if (_currentMidCategory == All) return true;
     const bool isForPremiumItems =
         _currentMidCategory == PremiumWeapon || _currentMidCategory == PremiumCharacter;
@@ -337,7 +346,7 @@ bool ShopUi::CheckMidItem(const Row& row) const {
 }
 
 // Whether the selected side category contains this offer, by the weapon's class and the type of grenade.
-bool ShopUi::CheckSideItem(const Row& row) const {
+bool ShopUi::IsInSideCategory(const Row& row) const {
     const auto& sideCategories = SideCategoriesOf(_currentMidCategory);
     if (sideCategories.size() == 1) return true;  // the only one is "All"
     const SideCategory& selected = sideCategories[static_cast<std::size_t>(_currentSideCategory)];
@@ -359,7 +368,7 @@ void ShopUi::ShowBuyPopUp(int shopItemID) {
 // Opens the page for more of a currency if the player has asked for it in the popup. Otherwise the items are
 // drawn anew, because he may have bought one.
 void ShopUi::OnCloseBuyPopup(int priceType) {
-    const eFixedItem currency = CounterOf(priceType);
+    const eFixedItem currency = CurrencyOf(priceType);
     if (IsGoldOrCash(currency) || currency == eFixedItem::RandomboxTicket)
         LinkToBillingPage(priceType);
     else
@@ -373,7 +382,7 @@ void ShopUi::RefreshViewer() {
 
 // Opens the page where the player gets more of a currency.
 void ShopUi::LinkToBillingPage(int priceType) {
-    const eFixedItem currency = CounterOf(priceType);
+    const eFixedItem currency = CurrencyOf(priceType);
     if (currency == kGold) OnChangeTopCategory(Billing, Gp);
     if (currency == kCash) OnChangeTopCategory(Billing, Cash);
     if (currency == eFixedItem::RandomboxTicket) OnChangeTopCategory(PremiumItem, PremiumTicket);

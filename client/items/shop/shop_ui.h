@@ -1,5 +1,6 @@
-// The shop's page: everything that is on sale now, in three levels of categories. The top categories go by
-// currency, the middle ones by kind of item, and the side categories by class of weapon.
+// The shop's page: everything that is on sale now, in three levels of categories. The top categories are tabs
+// for the currencies and for premium items. The middle categories are a second row of tabs, by kind of item.
+// The side categories are a drop-down list, by class of weapon.
 #pragma once
 
 #include <vector>
@@ -60,14 +61,18 @@ private:
     void SetPageCallbacks();
     void OnChangeTopCategory(int topCategory, int midCategory);
     void SetSideCategory();
-    void RequestItems();
-    void SetItem();
+    void RefreshItems();
+    void SetItem() { ShowItems(); }
+    void ShowItems();
     std::vector<int> ItemsOfCategory() const;
     engine::Ref<ShopViewer> CurrentViewer() const;
     void HideViewers();
-    bool CheckTopItem(const Row& row) const;
-    bool CheckMidItem(const Row& row) const;
-    bool CheckSideItem(const Row& row) const;
+    bool CheckTopItem(const Row& row) const { return IsInTopCategory(row); }
+    bool CheckMidItem(const Row& row) const { return IsInMidCategory(row); }
+    bool CheckSideItem(const Row& row) const { return IsInSideCategory(row); }
+    bool IsInTopCategory(const Row& row) const;
+    bool IsInMidCategory(const Row& row) const;
+    bool IsInSideCategory(const Row& row) const;
 
     // ---- callbacks for the cells, viewers and popups of the page, see Shop::PageCallbacks ----
 

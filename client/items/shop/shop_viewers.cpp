@@ -73,15 +73,18 @@ void PremiumShopViewer::OnCreated() {
     _buyBtn->onClick.Add({this, &PremiumShopViewer::OnClickBuyItem});
 }
 
-// Shows the offer of the current page, and previews its item on the lobby's character. Premium items have a
-// page each. The item can't be bought if the player owns it permanently.
+// Premium items have a page each, so that the list has one offer at most.
 void PremiumShopViewer::ShowItems(const Rows& showList) {
-    if (showList.empty()) return;
-    const Row& row = *showList[0];
-    _currentShow = row.ID;
+    if (!showList.empty()) ShowOffer(*showList[0]);
+}
+
+// Shows an offer, and previews its item on the lobby's character. If the player owns the item permanently, it
+// can't be bought again.
+void PremiumShopViewer::ShowOffer(const Row& row) {
+    _currentShow = row.ID;  // what the buy button buys
     _itemNameLabel->SetStringID(row.ItemNameID);
     const bool isOwnedPermanently = Shop::IsOwnedPermanently(row.GetItemCode);
-    const int usableHours = isOwnedPermanently ? -1 : row.Hour;
+    const int usableHours = isOwnedPermanently ? ItemBase::kForever : row.Hour;
     _LimitTimeLabel->SetText(Etc::GetRemainTime(Etc::HourToSecond(usableHours)));
     _ownedText->SetActive(Shop::IsOwned(row.GetItemCode));
     _priceRoot->SetActive(!isOwnedPermanently);

@@ -67,6 +67,7 @@ private:
     void OnCreated() override;
     int ItemsPerPage() const override { return 1; }
     void ShowItems(const Rows& showList) override;
+    void ShowOffer(const Row& row);
     void OnClickBuyItem();
 
     int _currentShow = -1;  // id of the visible offer in the shop table
