@@ -31,20 +31,22 @@ glm::vec3 ParseVector(const std::string& list) {
     return {numbers[0], numbers[1], numbers[2]};
 }
 
-// Fills a table from columns of the weapon's row. Each column holds one row of that table as a list.
+// Fills one of the weapon's small tables, like that of its spread. Each of these columns of the weapon file
+// holds a list with the numbers of one row of the small table.
 template <class Table>
 void ReadRows(const Row& row, std::initializer_list<Column> columns, Table& table) {
     std::size_t index = 0;
     for (const Column column : columns) JsonLoader::SetArrData(row.*column, table[index++]);
 }
 
-// The last shot that a recoil entry applies to. 255 is as good as all further ones.
+// The number of the last shot to which a recoil entry applies. Larger numbers become 255, because no burst is
+// longer.
 std::uint8_t ParseShotNumber(float number) {
     return static_cast<std::uint8_t>(std::clamp(number, 0.0f, 255.0f));
 }
 
-// Fills the recoil of one zoom step. Each column holds an entry: its last shot, then the speeds at which
-// recoil fades and builds up.
+// Fills the recoil of one zoom step. Each column holds an entry: the number of the last shot to which it
+// applies, then the speeds at which recoil fades and builds up.
 void ReadShotReact(const Row& row, std::initializer_list<Column> columns,
                    std::array<SHOTREACT, 13>& entries) {
     std::size_t index = 0;
@@ -119,10 +121,10 @@ void ReadFireSounds(const Row& row, WEAPONINFO& weapon) {
     weapon._soundCount = firstPersonCount == 0 || thirdPersonCount == 0 ? 0 : thirdPersonCount - 1;
 }
 
-// Reads how fast recoil turns the gun sideways (yaw) and up (pitch) during a burst, because a long burst is
-// harder to control than single shots. ShotReactYaw1_2 is the column for the normal view (1) and the second
-// part of a burst (2). Columns that begin with 2 or 3 are for the zoom steps. They have no effect: those of
-// the normal view are used at every zoom step.
+// Reads how fast recoil turns the gun sideways (yaw) and up (pitch) during a burst. The name of a column ends
+// with two numbers: ShotReactYaw1_2 is for the normal view (1) and the second part of a burst (2). The
+// columns for the zoom steps (2 and 3) are read, too, but the game uses those of the normal view at every
+// zoom step.
 void ReadBurstRecoil(const Row& row, WEAPONINFO& weapon) {
     constexpr std::size_t kFirstZoomStep = 1, kSecondZoomStep = 2;
     auto &yaw = weapon.ShotReactYaw, &pitch = weapon.ShotReactPitch;
@@ -141,8 +143,9 @@ void ReadBurstRecoil(const Row& row, WEAPONINFO& weapon) {
 }
 
 // Reads how far shots spread ("Perturb") and how the gun kicks ("React"): with each shot ("DetailReact"), at
-// most ("FullReact"), and to which side ("SideReact"). Most values are arrays with a row for each zoom step.
-// In the weapon table, each such row is a column whose name ends with the row's number.
+// most ("FullReact"), and to which side ("SideReact"). These values are arrays with a row for each zoom step,
+// or for each part of a burst ("SideReact"). The weapon table has a column for each of these rows:
+// PerturbMin1 is the first row of fMinPerturb.
 void ReadSpreadAndRecoil(const Row& row, WEAPONINFO& weapon) {
     ReadRows(row, {&Row::PerturbMin1, &Row::PerturbMin2, &Row::PerturbMin3}, weapon.fMinPerturb);
     ReadRows(row, {&Row::PerturbMax1, &Row::PerturbMax2, &Row::PerturbMax3}, weapon.fMaxPerturb);
@@ -165,7 +168,8 @@ void ReadSpreadAndRecoil(const Row& row, WEAPONINFO& weapon) {
 }
 
 // Reads the models, animations and icons of the weapon. "PV" stands for the view of the player who holds it,
-// "GV" for what the others see. An "AnimController" is the name of a set of animation clips.
+// "GV" for what the others see. An "AnimController" is the name of a set of animation clips. The positions,
+// rotations and the scale without PV or GV are those of the first-person model.
 void ReadModels(const Row& row, WEAPONINFO& weapon) {
     weapon.szKillLogIcon = row.KillLogIcon;
     weapon.szHudIcon = row.HudIcon;
