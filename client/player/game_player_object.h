@@ -17,7 +17,7 @@ public:
     engine::Ref<engine::CharacterController> _controller;
     HAS_FIELDS(QivMoveObject)
 
-    glm::vec3 _Velocity{0}, _Acceleration{0};  // units per second, and per second squared
+    glm::vec3 _Velocity{0}, _Acceleration{0};  // world units per second, and per second squared
     float _FrictionCoefficient = QivData::MovementConstants::kFriction;
     bool _IsOnGround = true;
     glm::vec3 _GroundNormal{0, 1, 0};  // zero in the air
