@@ -248,6 +248,7 @@ protected:
     bool IsFrameTooLong(float frameTime);
     void TurnByTouch(const glm::vec2& drag);
     void UpdatePlayerCameraAssistRoatation(float frameTime);
+    void ApplyAimAssist(const glm::vec2& toTarget, float frameTime);
     void TurnView(float yaw, float pitch, float roll);
     void PointCamera();
     void UpdateAddAngles();
@@ -272,12 +273,14 @@ protected:
     bool IsChangingWeapon() const;
     bool CanQueueShot() const;
     void OnAttackKeyDown(bool isSecondaryAttack);
+    void TryAttack(const WEAPONINFO& weapon, bool isSecondaryAttack);
     void StartAttack(const WEAPONINFO& weapon, bool isSecondaryAttack);
     void ReadyGrenade();
     bool HoldsGrenadeReady() const;
     void OnFireWithoutAmmo();
     void InterruptReload(const WEAPONINFO& weapon);
     void OnAttackKeyDownShot();
+    void TryFireGun(const WEAPONINFO& weapon);
     bool TryStartShot(const WEAPONINFO& weapon);
     bool SpinUpBarrels(const WEAPONINFO& weapon);
     double ShotInterval(const WEAPONINFO& weapon) const;
@@ -285,6 +288,7 @@ protected:
     void StopShooting();
     void ProcessClientShooting();
     void ProcessShooting();
+    void FireBullets(const WEAPONINFO& weapon, bool isLeftHand);
     // Called for each pellet of a shot. In raids a pellet can hit a monster, and this writes the monster into
     // the message to the server.
     virtual void OnPelletTraced(const AttackRayResult&, const glm::vec3& /*from*/,
@@ -299,10 +303,14 @@ protected:
     float ChooseAnyRecoilSide(float yaw);
     void DrawRecoilNumbers(int burstRow);
     void PlayStateFire();
+    void PlayFireAnimation(bool isZoomed);
     void SetFireState(bool on);
     glm::vec3 CalculateWeaponPath(const WEAPONINFO& weapon, const glm::quat& gunRotation) const;
+    glm::vec2 RandomShotOffset(const WEAPONINFO& weapon, float spread, float maxSpread) const;
     virtual void ActionByModeItem() {}
     void OnAttackKeyDownKnife(bool isSecondaryAttack);
+    void StartKnifeAttack(bool isSecondaryAttack);
+    void PlayKnifeAttack(PV_ANIM_IDX animation, GVSyncIndex animationForOthers);
     void ReleaseChargedAttack();
     void ProcessClientShootingKnife();
     engine::Coroutine SwingKnife();
@@ -312,6 +320,7 @@ protected:
     void HitSurfaceWithKnife(const engine::Hit& surface, const glm::vec3& aim);
     void SendBreakableHit(int attackType);
     engine::Coroutine StartKnifeAttactCameraWave(float direction, float amplitude, float time);
+    engine::Coroutine SwingCamera(glm::vec2 farthestPitchAndYaw, float time);
     int KnifeAttackType() const;
     glm::quat AimRotation(float recoilFraction = 1) const;
     void OnZoomKeyDown();
@@ -320,6 +329,7 @@ protected:
     void SetZoom(const WEAPONINFO& weapon, int step, bool immediate);
     void ZoomFireStepAction(const WEAPONINFO& weapon);
     void QivOnModelKey(QivModelObject& model, KeyType event);
+    void OnAnimationEvent(KeyType event);
     void LoadMagazineOrShell();
     void EndReload(const WEAPONINFO& weapon);
     void CheckGrenadeAmmo();
@@ -340,6 +350,7 @@ protected:
     void OnExitInteractItme(InteractItemElement& item);
     void OnSlotEvent(eEquipSlot slot);
     bool RequestWeaponFromGround(int itemUID, eEquipSlot slot);
+    bool BuyWeapon(int itemID, int itemUID, int cost);
     bool RequestPickup(int itemUID, eEquipSlot slot, bool shouldEquip, int cost = 0);
 
     std::int16_t m_nPlayerIndex = 0;

@@ -244,9 +244,13 @@ bool GamePlayer::SendGetInteractItem(int itemID, int itemUID, int cost) {
     auto* const raidPlayer = dynamic_cast<PVE::PVE3rdPlayer*>(_my3rdPlayer.Get());
     if (_bDead || !raid || !raidPlayer) return false;
     if (raid->IsPickupPending() || raidPlayer->_pvePoint < cost) return false;
-    if (IsConsumable(itemID)) return raid->SendGetGameConsumable(itemUID, cost);
+    return IsConsumable(itemID) ? raid->SendGetGameConsumable(itemUID, cost)
+                                : BuyWeapon(itemID, itemUID, cost);
+}
+
+bool GamePlayer::BuyWeapon(int itemID, int itemUID, int cost) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(itemID);
     if (!weapon) return false;
-    const bool shouldEquip = ShouldEquipBoughtWeapon(*raidPlayer->weaponSlotMgr, weapon->equipSlot);
+    const bool shouldEquip = ShouldEquipBoughtWeapon(*_my3rdPlayer->weaponSlotMgr, weapon->equipSlot);
     return RequestPickup(itemUID, weapon->equipSlot, shouldEquip, cost);
 }

@@ -171,15 +171,19 @@ std::size_t GamePlayer::CameraRecoilRow() const {
 
 // ---- aim assist ----
 
-// Aim assist: turns the view a little towards the target. As long as recoil has moved the view, the rotation
-// only undoes that, and just the rest of it changes where the player aims. Otherwise the view would move past
-// the target when the recoil fades.
 void GamePlayer::UpdatePlayerCameraAssistRoatation(float frameTime) {
+    const bool hasTarget = IsAsissted;
+    if (!_bDead && hasTarget && CurWeaponInfo()) ApplyAimAssist(moveAssistPos, frameTime);
+}
+
+// Turns the view a little towards the target of aim assist. `toTarget` leads there from the centre of the
+// screen.
+//
+// As long as recoil has moved the view, the rotation only undoes that, and just the rest of it changes where
+// the player aims. Otherwise the view would move past the target when the recoil fades.
+void GamePlayer::ApplyAimAssist(const glm::vec2& toTarget, float frameTime) {
     // Radians per second, for each unit of the HUD's layout between the target and the centre of the screen.
     constexpr float kSpeed = 0.015f * 0.5f;
-    const bool hasTarget = IsAsissted;
-    if (_bDead || !hasTarget || !CurWeaponInfo()) return;
-    const glm::vec2 toTarget = moveAssistPos;  // from the centre of the screen
     const glm::vec2 rotation = glm::vec2(-toTarget.y, toTarget.x) * (frameTime * kSpeed);
     const glm::vec2 totalRotation = rotation + _recoilCompensation;
     _recoilCompensation = ClampToRecoil(totalRotation);

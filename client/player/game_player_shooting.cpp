@@ -140,20 +140,23 @@ void GamePlayer::CancelFireInput() {
     OnCancelAttackKeyDown(false);
 }
 
-// Attacks with the weapon in the player's hands, or reloads it if the magazine is empty. Runs in every frame
-// while the button is down. The secondary attack is that of a knife, and has a button of its own.
 void GamePlayer::OnAttackKeyDown(bool isSecondaryAttack) {
     const WEAPONINFO* weapon = CurWeaponInfo();
-    if (!weapon || _bDead) return;
+    if (weapon && !_bDead) TryAttack(*weapon, isSecondaryAttack);
+}
+
+// Attacks with the weapon in the player's hands, or reloads it if the magazine is empty. Runs in every frame
+// while the button is down. The secondary attack is that of a knife, and has a button of its own.
+void GamePlayer::TryAttack(const WEAPONINFO& weapon, bool isSecondaryAttack) {
     const WEAPON_HANDACT act = GetHandAct();
     const bool isThrowingGrenade = act == HANDACT_READYACT_END, isReloading = act == HANDACT_RELOAD;
     if (IsChangingWeapon()) return OnCancelAttackKeyDown(/*throwGrenade=*/false);  // ends the last burst
     if (isThrowingGrenade) return;
     if (!_curWeapon->IsExistAmmo()) return OnFireWithoutAmmo();
-    if (isReloading) return InterruptReload(*weapon);
+    if (isReloading) return InterruptReload(weapon);
     // While the button stays down, only automatic weapons go on. Others need a new press for each attack.
     const bool isNewPress = _fireButton.IsPending();
-    if (isSecondaryAttack || isNewPress || IsAutomatic(*weapon)) StartAttack(*weapon, isSecondaryAttack);
+    if (isSecondaryAttack || isNewPress || IsAutomatic(weapon)) StartAttack(weapon, isSecondaryAttack);
 }
 
 // Uses the weapon in the way of its kind.
@@ -208,14 +211,17 @@ void GamePlayer::InterruptReload(const WEAPONINFO& weapon) {
     PlayPVAnimation(PV_ANIM_IDX_RELOAD_TO_IDLE);
 }
 
+void GamePlayer::OnAttackKeyDownShot() { TryFireGun(*CurWeaponInfo()); }
+
 // Fires the gun if its rate of fire allows it. Semi-automatic guns need a new press of the button for each
 // shot.
-void GamePlayer::OnAttackKeyDownShot() {
-    const WEAPONINFO& weapon = *CurWeaponInfo();
-    if (!SpinUpBarrels(weapon)) return;
+void GamePlayer::TryFireGun(const WEAPONINFO& weapon) {
+    const bool canFire = SpinUpBarrels(weapon);
+    if (!canFire) return;
     const bool isNewPress = _fireButton.IsPending();
     if (IsSemiAutomatic(weapon)) _fireButton.Consume();  // also if it is too early for the next shot
-    if (!TryStartShot(weapon)) return;
+    const bool isShotDue = TryStartShot(weapon);
+    if (!isShotDue) return;
     _fireButton.Consume();
     // With a weapon made for the second main slot, a new press only plays the animation. The tables have no
     // such weapon: main weapons are made for the first slot, and also fit into the second.
@@ -434,15 +440,20 @@ void GamePlayer::SetFireState(bool on) {
     Mode().GetPvPlayerViewer().getAnimStateController().SetFireState(on);
 }
 
-// Plays the firing animation of the arms. While the weapon is being raised to the eye or lowered, the
-// animator decides when to start it. If the animation of the last shot has only just begun, it plays on, and
-// only the sound is added.
+// Lets the arms fire. While they raise the gun to the eye or lower it, the animator decides when to start the
+// firing animation. If the animation of the last shot has only just begun, it plays on, and only the sound is
+// added.
 void GamePlayer::PlayStateFire() {
     const WEAPON_HANDACT act = GetHandAct();
-    const bool isBlending = Mode().GetPvPlayerViewer().IsAnimationBlending();
-    if (act == HANDACT_IDLE_TO_ZOOM || act == HANDACT_ZOOM_TO_IDLE) return SetFireState(true);
-    if (isBlending && (act == HANDACT_ZOOM_FIRE || act == HANDACT_ATTACK)) return PlayPVGunFireSound();
-    const bool isZoomed = act == HANDACT_ZOOM || act == HANDACT_ZOOM_FIRE;
+    const bool isMovingGun = act == HANDACT_IDLE_TO_ZOOM || act == HANDACT_ZOOM_TO_IDLE;
+    const bool isFiring = act == HANDACT_ZOOM_FIRE || act == HANDACT_ATTACK;
+    const bool hasJustBegun = Mode().GetPvPlayerViewer().IsAnimationBlending();
+    if (isMovingGun) return SetFireState(true);
+    if (isFiring && hasJustBegun) return PlayPVGunFireSound();
+    PlayFireAnimation(/*isZoomed=*/act == HANDACT_ZOOM || act == HANDACT_ZOOM_FIRE);
+}
+
+void GamePlayer::PlayFireAnimation(bool isZoomed) {
     const bool isLeftHand = CurWeaponInfo()->bPairWeapon && _curWeapon->GetIsDualLeftAttack();
     if (isZoomed)
         PlayPVAnimation(PV_ANIM_IDX_ZOOM_FIRE);
@@ -450,14 +461,16 @@ void GamePlayer::PlayStateFire() {
         PlayPVAnimation(isLeftHand ? PV_ANIM_IDX_DUAL_FIRE : PV_ANIM_IDX_FIRE);
 }
 
-// Fires a shot: traces each of its pellets, shows them, and tells the server whom they have hit. The server
-// decides about the damage.
 void GamePlayer::ProcessShooting() {
     const WEAPONINFO& weapon = *CurWeaponInfo();
-    PvPlayerViewer& viewer = Mode().GetPvPlayerViewer();
-    const bool isLeftHand = _curWeapon->GetIsDualLeftAttack();
-    viewer.PlayFireEffect(weapon, isLeftHand);
+    const bool isLeftHand = _curWeapon->GetIsDualLeftAttack();  // of a pair of weapons
+    Mode().GetPvPlayerViewer().PlayFireEffect(weapon, isLeftHand);
+    FireBullets(weapon, isLeftHand);
+}
 
+// Traces each pellet of a shot, shows it, and tells the server whom the pellets have hit. The server decides
+// about the damage.
+void GamePlayer::FireBullets(const WEAPONINFO& weapon, bool isLeftHand) {
     const float recoilFraction = IsRecoilReduced() ? GunRate2 : 1;  // aiming steadies most guns
     const glm::quat gunRotation = AimRotation(recoilFraction);
     const glm::vec3 eye = Cameras::ViewPosition();
@@ -471,7 +484,7 @@ void GamePlayer::ProcessShooting() {
         bullet.hitCharIndex = hit.hitCharIndex;
         bullet.hitNodeType = static_cast<std::int16_t>(hit.hitNodeType);
         OnPelletTraced(hit, eye, bullet);  // in raids, reports the monster that was hit
-        viewer.PlayTracerEffect(weapon, hit, direction, isLeftHand);
+        Mode().GetPvPlayerViewer().PlayTracerEffect(weapon, hit, direction, isLeftHand);
     }
     SendFire(_curWeapon->weaponItemID, bullets);
 }
@@ -519,6 +532,14 @@ glm::vec3 GamePlayer::CalculateWeaponPath(const WEAPONINFO& weapon, const glm::q
     const auto crossHair = MatchEvents::Instance().crossHair;
     const float opening = crossHair ? crossHair->m_fLastTargetSize : 0;  // of the cross-hair, from 0 to 1
     const float spread = Lerp(minSpread, maxSpread, opening);
+    const glm::vec2 offset = RandomShotOffset(weapon, spread, maxSpread);
+    return glm::normalize(forward + gunRotation * glm::vec3(offset, 0));
+}
+
+// How far a shot goes to the right of the cross-hair's centre and above it, per unit of distance. Shots
+// spread to the side to which recoil turns the gun. Without such a side they stay closer to the centre. In
+// the air they spread more.
+glm::vec2 GamePlayer::RandomShotOffset(const WEAPONINFO& weapon, float spread, float maxSpread) const {
     Random& random = Random::Instance();
     const float right = random.NextFloat(-spread, spread), up = random.NextFloat(-spread, spread);
     glm::vec2 offset(right, up);
@@ -527,6 +548,5 @@ glm::vec3 GamePlayer::CalculateWeaponPath(const WEAPONINFO& weapon, const glm::q
     // Shots without a recoil side would move closer to the centre, but not those that are fired in the air.
     const bool followsRecoil = recoilSide != GUN_ROTATION_CENTER || !isInAir;
     if (followsRecoil) offset = FollowRecoil(offset, recoilSide, weapon);
-    if (isInAir) offset = SpreadInAir(offset, maxSpread);
-    return glm::normalize(forward + gunRotation * glm::vec3(offset, 0));
+    return isInAir ? SpreadInAir(offset, maxSpread) : offset;
 }

@@ -115,10 +115,12 @@ void GamePlayer::PlayPVGunFireSound() {
     if (weapon->CheckGunAttribute(eGunTypeLeftClick, GUN_LEFTCLICK::eSingleFire)) SetFireState(false);
 }
 
+void GamePlayer::QivOnModelKey(QivModelObject&, KeyType event) { OnAnimationEvent(event); }
+
 // Handles the events in the animation clips of the arms. A clip tells in this way when the knife can hit, or
 // when the magazine is in the gun. The clip of a player who has died plays on, but he does nothing any more.
 // Only the end of a knife's swing still counts.
-void GamePlayer::QivOnModelKey(QivModelObject&, KeyType event) {
+void GamePlayer::OnAnimationEvent(KeyType event) {
     if (_bDead && event != KeyType::KnifeOff) return;
     switch (event) {
         case KeyType::KnifeOn:
@@ -272,26 +274,31 @@ void GamePlayer::ExitZoom() {
 
 // ---- the knife ----
 
-// Starts a strike with the knife, unless another one is still going on. The second button strikes heavily or,
-// with some knives, charges a strike that follows when the button is released.
 void GamePlayer::OnAttackKeyDownKnife(bool isSecondaryAttack) {
     const WEAPON_HANDACT act = GetHandAct();
     const bool isStriking = act == HANDACT_ATTACK || act == HANDACT_KNIFE_NORMAL_TO_CRITICAL;
     const bool isCharged = act == HANDACT_CHARGE_READY;
-    if (isStriking || isCharged) return;
-    const auto playAttack = [&](PV_ANIM_IDX animation, GVSyncIndex animationForOthers) {
-        PlayPVAnimation(animation);
-        SendSyncGVAnimType(animationForOthers);
-    };
+    if (!isStriking && !isCharged) StartKnifeAttack(isSecondaryAttack);
+}
+
+// Plays an attack for the local player, and lets the other clients play it, too.
+void GamePlayer::PlayKnifeAttack(PV_ANIM_IDX animation, GVSyncIndex animationForOthers) {
+    PlayPVAnimation(animation);
+    SendSyncGVAnimType(animationForOthers);
+}
+
+// Starts a strike with the knife. The second button strikes heavily or, with some knives, charges a strike
+// that follows when the button is released. With other knives it does nothing.
+void GamePlayer::StartKnifeAttack(bool isSecondaryAttack) {
     const int secondaryAttacks = CurWeaponInfo()->GetKnifeAttribute(eKnifeTypeRightClick);
     const bool hasHeavyStrike = secondaryAttacks & KNIFE_RIGHTCLICK::eKnifeSpecialAttack;
     const bool hasChargedStrike = secondaryAttacks & KNIFE_RIGHTCLICK::eKnifeChargeAttack;
     if (!isSecondaryAttack)
-        playAttack(PV_ANIM_IDX_COMBO1, GVSync_KnifeCombo1);
+        PlayKnifeAttack(PV_ANIM_IDX_COMBO1, GVSync_KnifeCombo1);
     else if (hasHeavyStrike)
-        playAttack(PV_ANIM_IDX_BIGSHOT, GVSync_KnifeBitShot);
+        PlayKnifeAttack(PV_ANIM_IDX_BIGSHOT, GVSync_KnifeBitShot);
     else if (hasChargedStrike)
-        playAttack(PV_ANIM_IDX_IDLE_TO_CHARGE, GVSync_ChargeBegin);
+        PlayKnifeAttack(PV_ANIM_IDX_IDLE_TO_CHARGE, GVSync_ChargeBegin);
 }
 
 // The player has released the button of a charged attack. It strikes if it is fully charged, and is cancelled
@@ -408,11 +415,14 @@ float CameraSwing(float progress) {
 
 }  // namespace
 
-// Swings the camera, to show the weight of a strike. `direction` is in degrees: 0 is down, and 90 to the
-// right. `amplitude` is in radians, `time` in seconds.
+// `direction` is in degrees: 0 is down, and 90 to the right. `amplitude` is in radians, `time` in seconds.
 Coroutine GamePlayer::StartKnifeAttactCameraWave(float direction, float amplitude, float time) {
     const float angle = glm::radians(direction);
-    const glm::vec2 farthestPitchAndYaw = glm::vec2(std::cos(angle), std::sin(angle)) * amplitude;
+    return SwingCamera(glm::vec2(std::cos(angle), std::sin(angle)) * amplitude, time);
+}
+
+// Swings the camera out and back, to show the weight of a strike. `time` is in seconds.
+Coroutine GamePlayer::SwingCamera(glm::vec2 farthestPitchAndYaw, float time) {
     const double start = World::current->clock.realTime;
     float progress = 0;
     while (progress < 1) {

@@ -369,9 +369,18 @@ void PlayerMovement::Fall(glm::vec3& velocity, float dt) {
     if (velocity.y > -kFastFall) velocity.y -= kFallAcceleration * dt;
 }
 
+void PlayerMovement::CheckLandingPos(glm::vec3& velocity, float dt) {
+    UpdateAirState(velocity, dt);
+    if (!IsInAir()) {
+        m_bInAirDuck = _hasReleasedLadder = false;  // the player may duck in a jump and grab a ladder again
+        _fallTime = 0;
+    }
+    Prev_PlayerInAirState = m_ePlayerInAirState;
+}
+
 // Finds out whether the player has landed, has begun to fall, or has reached the end of a ladder, because he
 // moves differently in each of these states.
-void PlayerMovement::CheckLandingPos(glm::vec3& velocity, float dt) {
+void PlayerMovement::UpdateAirState(glm::vec3& velocity, float dt) {
     const bool isOnGround = Body()._IsOnGround;
     if (m_ePlayerInAirState == PLAYER_JUMP_STATE) {
         SlowJumpOnGround(velocity, dt);
@@ -384,11 +393,6 @@ void PlayerMovement::CheckLandingPos(glm::vec3& velocity, float dt) {
     } else if (!IsClimbing() && !isOnGround) {
         m_ePlayerInAirState = PLAYER_FALL_STATE;
     }
-    if (!IsInAir()) {
-        m_bInAirDuck = _hasReleasedLadder = false;  // the player may duck in a jump and grab a ladder again
-        _fallTime = 0;
-    }
-    Prev_PlayerInAirState = m_ePlayerInAirState;
 }
 
 // Plays the landing after a jump, here and on the other clients.
@@ -474,8 +478,13 @@ void PlayerMovement::UpdatePosRot() {
     if (_player.GetDeadState()) return;
     const double now = World::current->clock.gameTime;
     if (now - LastSendVelTime >= kInterval) SendPosition();
-    if (_player.cameraLookRotation == _lastSendMyRot || now - LastSendRotTime < kInterval) return;
-    LastSendRotTime = now;
+    const bool hasTurned = _player.cameraLookRotation != _lastSendMyRot;
+    if (hasTurned && now - LastSendRotTime >= kInterval) SendViewDirection();
+}
+
+// Tells the server where the player looks, and turns his character model there.
+void PlayerMovement::SendViewDirection() {
+    LastSendRotTime = World::current->clock.gameTime;
     _lastSendMyRot = _player.cameraLookRotation;
     _player.GetMy3rdPlayer()->SetLookRot(_player.cameraLookRotation, false);
     _player.Mode().SendVelocityRotation(Body().Position(), Body()._Velocity, _player.cameraLookRotation);

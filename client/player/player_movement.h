@@ -76,6 +76,7 @@ private:
     void StartJump(const glm::quat& heading, glm::vec3& velocity);
     void UpdateJump(float dt, glm::vec3& velocity);
     void CheckLandingPos(glm::vec3& velocity, float dt);
+    void UpdateAirState(glm::vec3& velocity, float dt);
     void Land();
     void Fall(glm::vec3& velocity, float dt);
     void SlowJumpOnGround(glm::vec3& velocity, float dt) const;
@@ -91,6 +92,7 @@ private:
     void StartSitDown(bool isSit);
     bool UpdateDuckStandUp() const;
     void UpdatePosRot();
+    void SendViewDirection();
     void PlayFootSound(bool isLeft);
 
     GamePlayer& _player;

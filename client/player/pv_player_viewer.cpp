@@ -65,7 +65,8 @@ float TransitionProgress(double startTime, double duration) {
     return duration > 0 ? Clamp01(static_cast<float>(elapsed / duration)) : 1;
 }
 
-// The state in which the arms play an animation. None for animations that the arms don't have.
+// The animation state in which the arms play an animation, which has another name there. None for animations
+// that the arms don't have.
 std::optional<PV_ANIM_STATE> StateOfAnimation(PV_ANIM_IDX animation) {
     static constexpr struct {
         PV_ANIM_IDX animation;

@@ -66,7 +66,8 @@ struct QivInputManager::State {
     void BindKeys();
 };
 
-// Gives each command its key, and forgets the functions that were registered for it.
+// Gives each command its key, and forgets the functions that were registered for it. A command does nothing
+// until another class registers a function. StatusBoard shows the scores of the match.
 void QivInputManager::State::BindKeys() {
     inputCommandMap.clear();
     for (const auto& [command, key] :

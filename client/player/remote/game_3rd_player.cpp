@@ -194,9 +194,17 @@ void Game3rdPlayer::PlayAnimation(GVAnimType type, float speed) {
     if (const auto model = CharacterModel()) GVModelAnimController::PlayAnim(*model, type, speed);
 }
 
-// Plays an animation that the player's own client has announced, so that the others see what he does. The
-// values of GVSyncIndex are the numbers of these announcements.
+// The player's own client has announced an animation, so that the others see what he does.
 void Game3rdPlayer::OnGvAnimSync(int announcement) {
+    if (IsDead) return;
+    if (announcement == GamePlayer::GVSync_ZoomIn) SetZoomed(true);
+    if (announcement == GamePlayer::GVSync_ZoomOut) SetZoomed(false);
+    PlayAnnouncedAnimation(announcement);
+}
+
+// The values of GVSyncIndex are the numbers of the announcements. Those that aren't in this table show
+// nothing here.
+void Game3rdPlayer::PlayAnnouncedAnimation(int announcement) {
     using Sync = GamePlayer;
     using enum GVAnimType;
     static constexpr struct {
@@ -217,9 +225,6 @@ void Game3rdPlayer::OnGvAnimSync(int announcement) {
         {Sync::GVSync_ChargeBegin, Charge},
         {Sync::GVSync_Custom_A, Custom_A},
     };
-    if (IsDead) return;
-    if (announcement == Sync::GVSync_ZoomIn) SetZoomed(true);
-    if (announcement == Sync::GVSync_ZoomOut) SetZoomed(false);
     for (const auto& row : kAnimations) {
         if (row.announced != announcement) continue;
         if (row.sound) Define::SoundMgr().PlaySound(row.sound, GetPos());

@@ -186,6 +186,7 @@ private:
     std::string VoiceSoundName(QivData::CharacterInfoTable::VoiceType type) const;
     void QivOnModelKey(QivModelObject& model, KeyType type);
     void OnAnimationSoundEvent(QivModelObject& model, eAnimationSoundEvent event);
+    void PlayAnnouncedAnimation(int announcement);
     void SetZoomed(bool isZoomed);
     void WearCostumes();
     void ShowPellet(const WEAPONINFO& weapon, const engine::Ref<engine::SceneObject>& muzzle,
@@ -196,6 +197,7 @@ private:
     void PlaySound(float deltaTime, bool isMoving);
     bool HasJustSpawned() const;
     void UpdateInterpolationTime(float sinceLastUpdate);
+    void StartInterpolation(const glm::vec3& position, const glm::vec3& velocity);
     void InterpolatePosition(float deltaTime, bool isUpToDate);
     void MoveTowardsGoal(float deltaTime);
     void UpdateHasMoved(bool isMoving);

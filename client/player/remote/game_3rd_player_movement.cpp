@@ -61,8 +61,7 @@ bool Game3rdPlayer::HasJustSpawned() const {
     return World::current->clock.gameTime - LastRecvSpawnTime <= kDuration;
 }
 
-// The server has sent a new position of the player. The character model moves there until the next update is
-// due.
+// The server has sent a new position of the player.
 //
 // Updates right after a respawn are ignored, because a slow connection may have delayed them from before it.
 // A player who stands still sends no more updates, though, so Update() uses his last position a little later.
@@ -70,17 +69,22 @@ void Game3rdPlayer::SetGoalPos(const glm::vec3& position, const glm::vec3& veloc
     if (IsDead) return;
     const bool isStanding = velocity == glm::vec3(0);
     _pendingStopPosition.reset();
-    if (HasJustSpawned()) {
-        if (isStanding) _pendingStopPosition = position;
-        return;
-    }
+    if (!HasJustSpawned())
+        StartInterpolation(position, velocity);
+    else if (isStanding)
+        _pendingStopPosition = position;
+}
+
+// Lets the character model move to a new position, and get there when the next update is due. `velocity` is
+// the player's own, and animates the legs.
+void Game3rdPlayer::StartInterpolation(const glm::vec3& position, const glm::vec3& velocity) {
     const double now = World::current->clock.realTime;
     const auto sinceLastUpdate = static_cast<float>(now - m_nLastTime);
     UpdateInterpolationTime(sinceLastUpdate);
     m_nLastTime = now;
     m_vGoalPos = position;
     m_vGoalDelta = (position - m_vCurPos) / _interpolationTime;  // the model's velocity on its way there
-    m_vVel = velocity;                                           // the player's own velocity, for the legs
+    m_vVel = velocity;
     _isInterpolating = true;
 }
 

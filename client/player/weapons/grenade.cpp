@@ -231,7 +231,7 @@ float Grenade::GetBlindSeconds(float squaredDistance, float range, bool isSeen) 
 Coroutine Grenade::FlashBang() {
     constexpr float kExplosionSeconds = 3;
     constexpr glm::quat kNoRotation{1, 0, 0, 0};
-    constexpr double kSecondsUntilBlind = 0.02;
+    constexpr double kSecondsUntilBlind = 0.02;  // shows the explosion for a moment before the white screen
     co_await WaitUntilLanded();
     const glm::vec3 position = GetPosition();
     const auto player = Mode().GetGamePlayer();
