@@ -349,6 +349,8 @@ protected:
     void OnInteractInteractItem(InteractItemElement& item);
     void OnExitInteractItme(InteractItemElement& item);
     void OnSlotEvent(eEquipSlot slot);
+    void SendDrop(const PlayerWeapon& weapon, eEquipSlot slot, eEquipSlot nextSlot,
+                  const glm::vec3& position);
     bool RequestWeaponFromGround(int itemUID, eEquipSlot slot);
     bool BuyWeapon(int itemID, int itemUID, int cost);
     bool RequestPickup(int itemUID, eEquipSlot slot, bool shouldEquip, int cost = 0);

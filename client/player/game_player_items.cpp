@@ -49,8 +49,7 @@ glm::vec3 DropPosition() {
 
 // ---- dropping ----
 
-// Drops a gun or the bomb, and answers whether that was possible. Other players can pick the item up with the
-// ammunition that is left. SendDropItem and SendDropC4 also put the next weapon into the player's hands.
+// Drops a gun or the bomb, and answers whether that was possible.
 bool GamePlayer::DropItem(eEquipSlot targetSlot) {
     const bool isBomb = targetSlot == kBombSlot;
     const auto slots = weaponSlotMgr();
@@ -59,18 +58,24 @@ bool GamePlayer::DropItem(eEquipSlot targetSlot) {
     if (!weapon) return false;
     const glm::vec3 position = DropPosition();
     slots->SetEnable(false, targetSlot);  // excludes the dropped weapon from the choice of the next slot
-    const eEquipSlot nextSlot = slots->GetFirstEquipSlot();
+    SendDrop(*weapon, targetSlot, /*nextSlot=*/slots->GetFirstEquipSlot(), position);
+    return true;
+}
+
+// Tells the server about a dropped item, which others can pick up with the ammunition that is left. This also
+// puts the weapon of `nextSlot` into the player's hands.
+void GamePlayer::SendDrop(const PlayerWeapon& weapon, eEquipSlot slot, eEquipSlot nextSlot,
+                          const glm::vec3& position) {
     const auto body = _my3rdPlayer->GetTrans();
     const glm::quat bodyRotation = body ? body->Global().rotation : glm::quat(1, 0, 0, 0);
     const glm::vec3 velocity = bodyRotation * glm::vec3(0, 0, 1);  // the item leaves the player forwards
     const glm::quat itemRotation = _my3rdPlayer->Gv_LookRot();
-    const int reserveAmmo = weapon->CurMaxAmmo, roundsInMagazine = weapon->CurAmmo;
-    if (isBomb)
+    const int reserveAmmo = weapon.CurMaxAmmo, roundsInMagazine = weapon.CurAmmo;
+    if (slot == kBombSlot)
         Mode().SendDropC4(*_my3rdPlayer, nextSlot, position, velocity, itemRotation);
     else
-        Mode().SendDropItem(*_my3rdPlayer, nextSlot, targetSlot, position, velocity, itemRotation,
-                            reserveAmmo, roundsInMagazine);
-    return true;
+        Mode().SendDropItem(*_my3rdPlayer, nextSlot, slot, position, velocity, itemRotation, reserveAmmo,
+                            roundsInMagazine);
 }
 
 // The server has confirmed that the weapon was dropped. Empties its slot. The two main weapons share a key,

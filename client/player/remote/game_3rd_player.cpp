@@ -53,14 +53,14 @@ Ref<Animator> Game3rdPlayer::CharacterAnimator() const {
 // ---- joining and leaving the match ----
 
 // Fills the record of a player who joins the match. Without `equipWeaponInfos` he keeps his weapons.
-void Game3rdPlayer::Init(const std::string& uKey, int index, int teamNumber, int characterItemID,
+void Game3rdPlayer::Init(const std::string& userKey, int index, int teamNumber, int characterItemID,
                          const std::string& userName, const WeaponList* equipWeaponInfos) {
-    ukey = uKey;
+    ukey = userKey;
     playerIndex = index;
     team = teamNumber;
     characterID = characterItemID;
     strUserName = userName;
-    const auto* user = GameRoom::sData().Find(uKey);
+    const auto* user = GameRoom::sData().Find(userKey);
     exp = user ? user->TE : 0;  // total experience
     characterPassive = std::make_shared<ActionManager::Passive>(characterID);
     ShootedPlayer = -1;  // no player has hit this one yet

@@ -75,7 +75,7 @@ public:
 
     // ---- joining and leaving the match ----
 
-    virtual void Init(const std::string& uKey, int index, int teamNumber, int characterItemID,
+    virtual void Init(const std::string& userKey, int index, int teamNumber, int characterItemID,
                       const std::string& userName, const WeaponList* equipWeaponInfos);
     virtual void CreateGvViewer();
     virtual void CreateModel(bool isMatchWaiting);

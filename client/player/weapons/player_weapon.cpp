@@ -31,10 +31,10 @@ void PlayerWeapon::Initialize(int itemID) {
     m_dwShootTime = 0;
 }
 
-void PlayerWeapon::SetAmmo(int maxAmmo, int curAmmo, int magazine) {
-    CurMaxAmmo = maxAmmo;
-    CurAmmo = curAmmo;
-    Magazine = magazine;
+void PlayerWeapon::SetAmmo(int reserveAmmo, int roundsInMagazine, int magazineSize) {
+    CurMaxAmmo = reserveAmmo;
+    CurAmmo = roundsInMagazine;
+    Magazine = magazineSize;
     SyncAmmoHud();
 }
 

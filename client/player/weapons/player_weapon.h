@@ -11,7 +11,7 @@ struct WEAPONINFO;
 class PlayerWeapon : public engine::Object {
 public:
     void Initialize(int itemID);
-    void SetAmmo(int maxAmmo, int curAmmo, int magazine);
+    void SetAmmo(int reserveAmmo, int roundsInMagazine, int magazineSize);
     void SyncAmmoHud();
 
     bool IsExistAmmo() const { return CurAmmo > 0; }         // in the magazine

@@ -238,9 +238,8 @@ void ReadKnife(const Row& row, WEAPONINFO& weapon) {
     weapon.fKnifeBigshotRange = {ParseVector(row.KnifeBigshotRange).x, 0, 0};
 }
 
-// Parses a row of the weapon table.
-WEAPONINFO ReadWeapon(const Row& row) {
-    WEAPONINFO weapon;
+// Reads what kind of weapon it is, and what its buttons do.
+void ReadKind(const Row& row, WEAPONINFO& weapon) {
     JsonLoader::SetGunAttributeType(weapon.tGunAttributes, row.GunAttributeType_LeftClick,
                                     row.GunAttributeType_RightClick, row.GunAttributeType_Zoom,
                                     row.GunAttributeType_Reload);
@@ -252,28 +251,42 @@ WEAPONINFO ReadWeapon(const Row& row) {
     weapon.equipSlot = static_cast<eEquipSlot>(row.TargetSlot);
     weapon.grenadeType = static_cast<GRENADE_TYPE_e>(row.grenadeType);
     weapon.bPairWeapon = row.PairWeapon;
+    weapon.isZoomAnimationAction = row.IsZoomAnimationAction;
+    weapon.ActionType = row.ActionType;
+    weapon.ActionValue = row.ActionValue;
+}
+
+// Reads the numbers that the inventory shows to describe the weapon.
+void ReadStatus(const Row& row, WEAPONINFO& weapon) {
     weapon.WeaponStatus_Damage = row.Status_Damage;
     weapon.WeaponStatus_RapidSpeed = row.Status_Speed;
     weapon.WeaponStatus_RecoilControl = row.Status_Recoil;
     weapon.WeaponStatus_Accuracy = row.Status_Accuracy;
-    weapon.ActionType = row.ActionType;
-    weapon.ActionValue = row.ActionValue;
-    weapon.ReloadRate = row.ReloadSpeed;
-    weapon.isZoomAnimationAction = row.IsZoomAnimationAction;
+}
 
+// Reads how much ammunition the weapon has, and what a shot does to its target.
+void ReadAmmoAndDamage(const Row& row, WEAPONINFO& weapon) {
+    weapon.ReloadRate = row.ReloadSpeed;
     weapon.fRange = static_cast<float>(row.Range);
     weapon.u16MaxAmmo = row.MaxAmmo;
     weapon.u16AmmoPerMagazine = row.AmmoPerMagazine;
     weapon.fAmmoDamage = static_cast<float>(row.AmmoDamage);
     weapon.shotsPerAmmo = static_cast<std::uint8_t>(std::clamp(row.ShotsPerAmmo, 0, 255));
-    weapon.fZoomInMoveSpeedPenalty = row.ZoomInMoveSpeedPenalty;
-    weapon.fMoveSpeedPenalty = row.MoveSpeedPenalty;
     weapon.fDamageFactorByDistance = row.DamageFactorByDistance;
     weapon.fDamageVariantionFactor = row.DamageVariantionFactor;
     weapon.fDamageCameraPenalty = row.DamageCameraPenalty;
-
     JsonLoader::SetArrData(row.Knockback, weapon.fKnockback);
     JsonLoader::SetArrData(row.SimpleDamageRatioPerNode, weapon.fDamageRatioPerNode);
+}
+
+// Parses a row of the weapon table.
+WEAPONINFO ReadWeapon(const Row& row) {
+    WEAPONINFO weapon;
+    ReadKind(row, weapon);
+    ReadStatus(row, weapon);
+    ReadAmmoAndDamage(row, weapon);
+    weapon.fZoomInMoveSpeedPenalty = row.ZoomInMoveSpeedPenalty;
+    weapon.fMoveSpeedPenalty = row.MoveSpeedPenalty;
     JsonLoader::SetArrData(row.PVModelFov, weapon._pvModelFov);
     JsonLoader::SetArrData(row.ZoomReactRate, weapon._zoomReactRate);
     constexpr float kFractionPerPercent = 0.01f;
