@@ -203,10 +203,10 @@ public:
 
     void SetCurWeapon(const Weapon& weapon) { _curWeapon = weapon; }
     virtual void ChangeWeapon(const Weapon& weapon);
-    eEquipSlot ChangeWeaponSlot(eEquipSlot slot);  // answers None if that isn't possible now
+    eEquipSlot ChangeWeaponSlot(eEquipSlot slot);  // returns None if that isn't possible now
     void UpdateInputWeaponSlot(int key);           // a number key was pressed
     void RequestWeapon(eEquipSlot slot);  // changes to the weapon as soon as the player's hands are free
-    bool ChangePreWeapon();               // to the previous weapon; answers whether that is possible
+    bool ChangePreWeapon();               // to the previous weapon; returns whether that is possible
     void WheelSlotChange(float scroll);
     virtual void SendChangeWeaponSlot(eEquipSlot slot);
     void EquipWeapon(eEquipSlot slot);  // without telling the server, because it knows already
@@ -214,7 +214,7 @@ public:
     void UpdateDropWeaponSlot(eEquipSlot dropSlot);  // the server has confirmed that the weapon was dropped
     void ClearDropWeaponList();  // forgets the items within reach, so that the HUD offers none
     // Ask the server for an item that lies on the ground, or for one from a box that costs raid points. They
-    // answer whether the request was sent.
+    // return whether the request was sent.
     bool SendGetDropItem(int itemID, int itemUID);
     bool SendGetInteractItem(int itemID, int itemUID, int cost);
     void PlayPVAnimation(PV_ANIM_IDX animation, float speed = 1);
@@ -227,7 +227,7 @@ public:
     virtual void SendFireRoket(int weaponItemID, const glm::vec3& from, const glm::vec3& to);
     virtual int GetEnemyHitBoxLayer() const;  // in spite of its name a mask of layers
 
-    // ---- watching others after death; both answer whether there was a player to watch ----
+    // ---- watching others after death; both return whether there was a player to watch ----
 
     bool ChangeToNextPlayer();
     bool ChangeToNextPlayer(int playerIndex);  // to this player

@@ -49,7 +49,7 @@ glm::vec3 DropPosition() {
 
 // ---- dropping ----
 
-// Drops a gun or the bomb, and answers whether that was possible.
+// Drops a gun or the bomb, and returns whether that was possible.
 bool GamePlayer::DropItem(eEquipSlot targetSlot) {
     const bool isBomb = targetSlot == kBombSlot;
     const auto slots = weaponSlotMgr();
@@ -241,7 +241,7 @@ bool ShouldEquipBoughtWeapon(const GameWeaponSlotMgr& slots, eEquipSlot boughtSl
 
 }  // namespace
 
-// Buys an item from a box in a raid, a match against monsters, and answers whether the request was sent.
+// Buys an item from a box in a raid, a match against monsters, and returns whether the request was sent.
 // `cost` is paid with points of that raid (_pvePoint). Consumables take effect at once. A weapon goes to its
 // own slot, in place of the weapon there.
 bool GamePlayer::SendGetInteractItem(int itemID, int itemUID, int cost) {

@@ -55,7 +55,7 @@ void QivMoveObject::Move(const glm::vec3& newPos) {
     _controller->Move(offset);
 }
 
-// Changes the velocity by friction and acceleration, and answers how far the body moves in `dt` seconds. The
+// Changes the velocity by friction and acceleration, and returns how far the body moves in `dt` seconds. The
 // velocity approaches the one at which both are equal. The result doesn't depend on the frame rate.
 glm::vec3 QivMoveObject::MoveWithFriction(float friction, const glm::vec3& acceleration, float dt) {
     const float decay = std::exp(-friction * dt);
@@ -79,7 +79,7 @@ glm::vec3 QivMoveObject::LadderUpdateMoment(float dt) {
     return MoveWithFriction(kLadderFriction, _Acceleration, dt);
 }
 
-// Applies friction on the ground and gravity in the air to the velocity, and answers how far the body moves.
+// Applies friction on the ground and gravity in the air to the velocity, and returns how far the body moves.
 glm::vec3 QivMoveObject::UpdateMoment(float dt) {
     constexpr float kMinRiseSpeed = 0.0007f;
     if (IsNegligible(_Velocity)) _Velocity = {0, 0, 0};

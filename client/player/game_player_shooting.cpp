@@ -241,7 +241,7 @@ bool GamePlayer::TryStartShot(const WEAPONINFO& weapon) {
     return true;
 }
 
-// Answers whether the gun can fire. The barrels of a heavy machine gun have to turn for a moment before, and
+// Returns whether the gun can fire. The barrels of a heavy machine gun have to turn for a moment before, and
 // do so until the button is released.
 bool GamePlayer::SpinUpBarrels(const WEAPONINFO& weapon) {
     constexpr double kSpinUpTime = 300;  // milliseconds
@@ -310,7 +310,7 @@ void GamePlayer::OnShotAck() {
     OnWeaponShotReact();
 }
 
-// Answers the number of this shot in its burst, by which the weapon table chooses the recoil. If the burst
+// Returns the number of this shot in its burst, by which the weapon table chooses the recoil. If the burst
 // has more shots than the magazine holds, further shots get a random earlier number.
 int GamePlayer::CountShotInBurst() {
     const int count = ShotsInBurst() + 1;
@@ -391,7 +391,7 @@ void GamePlayer::AddRecoil(const WEAPONINFO& weapon) {
     m_fAddGoalRoll = currentRoll * kGoalFraction;
 }
 
-// Chooses at random whether the gun kicks to the left, to the right or to neither side, and answers `yaw`
+// Chooses at random whether the gun kicks to the left, to the right or to neither side, and returns `yaw`
 // with the sign for that. The weapon table has the chances of each side, in a row for each part of a burst.
 float GamePlayer::ChooseRecoilSide(float yaw) {
     constexpr std::size_t kFirstBurstRow = 1;

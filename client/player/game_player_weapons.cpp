@@ -152,16 +152,16 @@ void GamePlayer::OnAnimationEvent(KeyType event) {
 
 // ---- reloading ----
 
-// Starts to reload, if the gun isn't full and there is ammunition in reserve. The scope is left. In spite of
-// its name, AddReloadSpeed_Percent is a factor for the speed here.
+// Starts to reload, if the gun isn't full and there is ammunition in reserve. This also ends the zoom.
 void GamePlayer::OnCommandOn_WeaponReaload() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon || !CanAct() || GetHandAct() == HANDACT_RELOAD) return;
     const bool isGrenade = weapon->equipSlot == eEquipSlot::WEAPONSLOT_THROWN;
     if (isGrenade || !_curWeapon->CanReload()) return;
-    SetZoom(*weapon, 0, true);
-    Mode().GetPvPlayerViewer().StartReload(
-        _my3rdPlayer->GetBuffedValue(ItemFuncType::AddReloadSpeed_Percent));
+    SetZoom(*weapon, 0, /*immediate=*/true);
+    // In spite of its name, this is a factor.
+    const float reloadSpeed = _my3rdPlayer->GetBuffedValue(ItemFuncType::AddReloadSpeed_Percent);
+    Mode().GetPvPlayerViewer().StartReload(reloadSpeed);
     SendReload();
 }
 
@@ -178,7 +178,7 @@ void GamePlayer::LoadMagazineOrShell() {
     PlayPVAnimation(PV_ANIM_IDX_RELOAD, reloadSpeed);
 }
 
-// Returns the arms to their normal pose, and tells the server that the gun is loaded. Shotguns have an
+// Puts the arms back into their normal pose, and tells the server that the gun is loaded. Shotguns have an
 // animation for that. If it plays already, the reload has ended before.
 void GamePlayer::EndReload(const WEAPONINFO& weapon) {
     const bool isShotgun = weapon.nWeaponClass == WEAPON_CLASS_SHOTGUN;
@@ -342,7 +342,7 @@ float GamePlayer::KnifeRange(const WEAPONINFO& weapon) const {
     return rangeByStrike[0];
 }
 
-// Looks for an enemy or another object in front of the blade, and strikes the nearer one. Answers whether the
+// Looks for an enemy or another object in front of the blade, and strikes the nearer one. Returns whether the
 // strike is over; otherwise this is called again in the next frame.
 bool GamePlayer::TryHitWithKnife() {
     constexpr float kBladeRadius = 0.5f;  // enemies are also hit that far beside the cross-hair
@@ -511,7 +511,7 @@ bool GamePlayer::CanEquip(eEquipSlot slot) const {
     return slot != eEquipSlot::WEAPONSLOT_THROWN || weapon->IsExistAmmo();
 }
 
-// Changes to the weapon in this slot, if the player can do that now. Answers the slot, otherwise None.
+// Changes to the weapon in this slot, if the player can do that now. Returns the slot, otherwise None.
 eEquipSlot GamePlayer::ChangeWeaponSlot(eEquipSlot slot) {
     if (_bDead || GetHandAct() == HANDACT_SELECT) return eEquipSlot::None;
     if (!CanEquip(slot) || slot == weaponSlotMgr()->curSlot) return eEquipSlot::None;
@@ -590,7 +590,7 @@ const WEAPONINFO* GamePlayer::RequestedWeaponInfo() const {
     return weapon ? weapon->weaponInfo : CurWeaponInfo();
 }
 
-// Changes to the weapon that the player held before. Answers false if there is none, or if it has no
+// Changes to the weapon that the player held before. Returns false if there is none, or if it has no
 // ammunition.
 bool GamePlayer::ChangePreWeapon() {
     const auto slots = weaponSlotMgr();

@@ -170,13 +170,13 @@ void PlayerMovement::Step(const WEAPONINFO& weapon, float dt) {
         ApplyMoveInput(weapon, velocity, dt);
     else if (!IsInAir())
         velocity.x = velocity.z = 0;
-    const bool hasJustJumped = m_bJumpFirstMoment;  // ApplyMoveInput has started a jump
-    if (!hasJustJumped)
-        CheckLandingPos(velocity, dt);  // a new jump is still on the ground, but hasn't landed
+    // A jump that ApplyMoveInput has just started is still on the ground, which doesn't count as landing.
+    const bool hasJustJumped = m_bJumpFirstMoment;
+    if (!hasJustJumped) CheckLandingPos(velocity, dt);
     UpdateJump(dt, velocity);
 
     body._Velocity = velocity;
-    // Both functions apply friction and gravity, and answer how far the body moves.
+    // Both functions apply friction and gravity, and return how far the body moves.
     const glm::vec3 offset = IsClimbing() ? body.LadderUpdateMoment(dt) : body.UpdateMoment(dt);
     MoveBody(offset, dt);
     body.UpdateGroundState();
@@ -231,7 +231,8 @@ bool PlayerMovement::IsWallInReach() const {
 void PlayerMovement::TryGrabLadder() {
     if (m_eLadderState == PLAYER_LADDER_NONE_STATE) return;
     const bool isMovingForward = _moveDir.z > 0;
-    if (Body()._IsOnGround && (!isMovingForward || !IsWallInReach())) {
+    const bool standsOnGround = Body()._IsOnGround && (!isMovingForward || !IsWallInReach());
+    if (standsOnGround) {
         m_eLadderState = PLAYER_LADDER_NONE_STATE;
         return;
     }
@@ -299,10 +300,9 @@ namespace {
 // The upward speed of a jump at a height above its start: the less is left of the full height, the slower.
 float JumpSpeedAt(float height, float startSpeed, float dt) {
     constexpr float kMinSpeed = 2.8f;  // world units per second, so that the jump reaches its full height
-    constexpr float kSpeedPerStepSecond =
-        35;  // a longer step is faster by this, for each second that it takes
+    constexpr float kExtraSpeed = 35;  // for each second that the step takes, so that longer steps are faster
     const float remainingFraction = 1 - height / MovementConstants::kJumpHeight;
-    return std::max(startSpeed * remainingFraction + dt * kSpeedPerStepSecond, kMinSpeed);
+    return std::max(startSpeed * remainingFraction + dt * kExtraSpeed, kMinSpeed);
 }
 
 }  // namespace
@@ -363,7 +363,7 @@ void PlayerMovement::Land() {
     StartSitDown(isDucking);
 }
 
-// Lets the player fall faster than by gravity alone, until he is fast enough.
+// Accelerates the fall more than gravity alone would, until the player falls at kFastFall.
 void PlayerMovement::Fall(glm::vec3& velocity, float dt) {
     DetectStuckFall(dt);
     if (velocity.y > -kFastFall) velocity.y -= kFallAcceleration * dt;

@@ -366,7 +366,7 @@ void PvPlayerViewer::PlayTracerEffect(const WEAPONINFO& weapon, const AttackRayR
                                   RotationFacing(direction), 1);
 }
 
-// Answers where the rocket starts.
+// Returns where the rocket starts.
 glm::vec3 PvPlayerViewer::PlayLauncherEffect(const PlayerWeapon& weapon, const glm::vec3& /*targetPos*/,
                                              int /*characterIdx*/) {
     if (!weapon.weaponInfo) return glm::vec3(0);

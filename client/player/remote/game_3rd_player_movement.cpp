@@ -177,10 +177,12 @@ void Game3rdPlayer::MoveTowardsGoal(float deltaTime) {
     const glm::vec3 toGoal = m_vGoalPos - m_vCurPos;
     const float smoothing = std::clamp(deltaTime * kSmoothing, kMinSmoothing, kMaxSmoothing);
     m_vCurGoalDelta = Lerp(m_vCurGoalDelta, m_vGoalDelta, smoothing);
-    const float step = glm::length(m_vCurGoalDelta) * deltaTime, distance = glm::length(toGoal);
-    _ProcessVelocityY(Normalised(toGoal));
-    const bool isGoalInReach = !_wasUpdated || distance <= step;
-    SetPos(isGoalInReach ? m_vGoalPos : m_vCurPos + toGoal * (step / distance));
+    const float modelSpeed = glm::length(m_vCurGoalDelta);
+    const float step = modelSpeed * deltaTime, distance = glm::length(toGoal);
+    _ProcessVelocityY(Normalised(toGoal));  // for the footsteps
+    const bool isFirstFrame = !_wasUpdated;
+    const bool reachesGoal = isFirstFrame || distance <= step;
+    SetPos(reachesGoal ? m_vGoalPos : m_vCurPos + toGoal * (step / distance));
 }
 
 // Makes a teammate transparent who stands close to the camera, so that he doesn't block the view.

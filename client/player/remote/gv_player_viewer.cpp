@@ -18,7 +18,7 @@ void GvPlayerViewer::OnCreated() {
 // ---- the model ----
 
 // Creates the character model at once, or after downloading it. `index` is the player's number in the match.
-// Answers whether the model exists already.
+// Returns whether the model exists already.
 bool GvPlayerViewer::CreateModel(int characterID, int team, int index, const OnKey& onAnimationEvent,
                                  const OnSound& onSoundEvent) {
     const auto acquireModel = [=, this] {
@@ -30,7 +30,7 @@ bool GvPlayerViewer::CreateModel(int characterID, int team, int index, const OnK
 }
 
 // Gets the model from the factory, and applies all calls that had to wait for it. `index` is the player's
-// number in the match. Answers false if the model hasn't been downloaded yet.
+// number in the match. Returns false if the model hasn't been downloaded yet.
 bool GvPlayerViewer::AcquireModel(int characterID, int team, int index, const OnKey& onAnimationEvent,
                                   const OnSound& onSoundEvent) {
     gv_CharacterModel = Define::QivGVModelFactory().GetCharacterGVModel(characterID);
@@ -113,7 +113,7 @@ void GvPlayerViewer::ChangeWeapon(int weaponID) {
     });
 }
 
-// Attaches the player's current weapon, which may have changed since its download began. Answers false if its
+// Attaches the player's current weapon, which may have changed since its download began. Returns false if its
 // animations haven't been downloaded.
 bool GvPlayerViewer::AttachWeapon() {
     if (!gv_CharacterModel) return false;

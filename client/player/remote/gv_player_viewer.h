@@ -22,7 +22,7 @@ public:
 
     // ---- the model ----
 
-    // Answers false if the model has to be downloaded first, and creates it after that.
+    // Returns false if the model has to be downloaded first, and creates it after that.
     bool CreateModel(int characterID, int team, int index, const OnKey& onAnimationEvent,
                      const OnSound& onSoundEvent);
     void RemoveGvModel();

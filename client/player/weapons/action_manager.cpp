@@ -105,7 +105,7 @@ bool ActionManager::IsPossible(WeaponActionType type, int value) {
 
 namespace {
 
-// Uses one of the player's items that heal or revive. Answers whether the request was sent to the server.
+// Uses one of the player's items that heal or revive. Returns whether the request was sent to the server.
 bool UseSupplyItem(int itemID) {
     const auto item = ItemManager::Instance().GetItemByID(itemID);
     const auto* consumable = GameData::FindConsumable(itemID);

@@ -29,7 +29,7 @@ public:
     bool IsEnableTargetSlot(eEquipSlot slot) const;    // whether the player can change to it
 
     void SelectSlot(eEquipSlot slot);
-    // Enables or disables the weapon of a slot, and answers that weapon. A disabled one can't be selected,
+    // Enables or disables the weapon of a slot, and returns that weapon. A disabled one can't be selected,
     // like a grenade that was thrown. None stands for the current slot.
     Weapon SetEnable(bool value, eEquipSlot slot = eEquipSlot::None);
     Weapon Replace(eEquipSlot slot, int weaponItemID, int reserveAmmo, int roundsInMagazine,

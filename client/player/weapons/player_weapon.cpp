@@ -46,7 +46,7 @@ void PlayerWeapon::ProcFire() {
     SyncAmmoHud();
 }
 
-// Moves ammunition from the reserve into the magazine, or the next grenade into the hand. Answers false if
+// Moves ammunition from the reserve into the magazine, or the next grenade into the hand. Returns false if
 // that isn't possible.
 bool PlayerWeapon::ProcReload() {
     if (!CanReload()) return false;

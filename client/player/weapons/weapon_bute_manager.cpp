@@ -107,7 +107,7 @@ void ReadAnimationSounds(const Row& row, WEAPONINFO& weapon) {
     }
 }
 
-// Answers how many names the list had.
+// Returns how many names the list had.
 int ParseFireSounds(const std::string& list, std::array<std::string, 4>& names) {
     std::size_t count = 0;
     for (std::string& name : DataUtil::StringToList(list))
