@@ -213,13 +213,16 @@ float PvPlayerViewer::ReloadSpeed() const {
 // its rocket again.
 void PvPlayerViewer::PlayPVAnimation(PV_ANIM_IDX animationIndex, float animationSpeed) {
     SetAnimatorSpeed(animationSpeed);
-    if (animationIndex == PV_ANIM_IDX_PREFIRE) return _state->arms.PlayAnimState("PreFire");
-    if (animationIndex == PV_ANIM_IDX_SELECT || animationIndex == PV_ANIM_IDX_RELOAD) ShowLoadedRocket(true);
+    const bool isSpinningUp = animationIndex == PV_ANIM_IDX_PREFIRE;  // the barrels of a heavy machine gun
+    const bool isRaisingWeapon = animationIndex == PV_ANIM_IDX_SELECT;
+    const bool isReloading = animationIndex == PV_ANIM_IDX_RELOAD;
+    if (isSpinningUp) return _state->arms.PlayAnimState("PreFire");
+    if (isRaisingWeapon || isReloading) ShowLoadedRocket(true);
     if (const auto state = StateOfAnimation(animationIndex)) {
         const float speed = StateSpeed(*state, animationSpeed);
         if (speed > 0) _state->arms.SetPVAnimState(*state, speed);
     }
-    if (animationIndex == PV_ANIM_IDX_SELECT) PoseArmsAgain();
+    if (isRaisingWeapon) PoseArmsAgain();
 }
 
 // The speed of an animation state, as a factor. It is 1 except for reloading, which buffs make faster.

@@ -341,7 +341,7 @@ void Game3rdPlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     const Hit ground = CastRay(pos + glm::vec3(0, 1, 0), {0, -1, 0}, kUnlimited, Obstacles());
     Teleport(ground ? ground.point : GetPos(), rot, CharPoseState::Pose_Stand);
     if (team == OBSERVER_TEAM) return;
-    if (model) model->SetSuperMode(Define::SUPERMODE_TIME);
+    if (model) model->SetSuperMode(Define::SUPERMODE_TIME);  // highlights the character
     SetGVWeaponRender(true);
     PlayAnimation(GVAnimType::Select, 1);
 }
