@@ -18,7 +18,8 @@ REGISTER_COMPONENT(AssistCollider)
 
 namespace {
 
-// The radius is one of the settings that the server sends. Without that setting it is 1.
+// The radius of the sphere by which aim assist finds an enemy's head or body. It is one of the settings that
+// the server sends, and 1 if that setting is missing.
 float DefaultRadius(eHitBoxType type) {
     const auto& config = ServiceManager::Instance().platformConfig;
     const std::string& text = type == eHitBoxType::Head ? config.HeadAssistRadius : config.BodyAssistRadius;
@@ -69,10 +70,10 @@ void AssistColliderManager::Init(int characterIndex, const HitBoxManager& hitBox
         const auto hitBox = hitBoxes.GetHitBox(type);
         const bool isEnemy = hitBox && IsInLayerMask(hitBox->Owner().layer, enemyLayers);
         if (!isEnemy) continue;
+        const glm::vec3& centre = type == eHitBoxType::Head ? kHeadCentre : kBodyCentre;
         const auto assistCollider = hitBox->Owner().Add<AssistCollider>();
         assistCollider->type = type;
-        assistCollider->SetHitBox(DefaultRadius(type), characterIndex,
-                                  type == eHitBoxType::Head ? kHeadCentre : kBodyCentre);
+        assistCollider->SetHitBox(DefaultRadius(type), characterIndex, centre);  // creates the sphere
         _HitCols.push_back(assistCollider);
     }
 }

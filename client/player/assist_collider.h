@@ -13,11 +13,11 @@ class SphereCollider;
 
 class AssistCollider : public engine::Component {
 public:
-    int ParentCharacterIndex = -1;  // the enemy
+    int ParentCharacterIndex = -1;  // index of the enemy to whom the sphere belongs
     eHitBoxType type = eHitBoxType::Max;
     HAS_FIELDS(AssistCollider)
 
-    // Creates the sphere around this object.
+    // Creates the sphere around this hit box by which aim assist finds the enemy.
     void SetHitBox(float radius, int characterIndex, const glm::vec3& centre);
     void ActiveCollider(bool active);
     void SetRadius(float radius);
@@ -28,11 +28,12 @@ private:
     engine::Ref<engine::SphereCollider> _collider;
 };
 
-// The spheres of one character.
+// The spheres around one enemy's head and body, by which aim assist finds him.
 class AssistColliderManager {
 public:
-    void Init(int characterIndex, const HitBoxManager& hitBoxes);  // creates them, if it is an enemy
-    void SetAllColliderRadius(float ratio);                        // relative to the normal radius
+    // Creates the spheres, if the character is an enemy of the local player.
+    void Init(int characterIndex, const HitBoxManager& hitBoxes);
+    void SetAllColliderRadius(float ratio);  // relative to the normal radius
     void SetActiveCollider(bool active);
     void ClearAssistCollider();
 

@@ -20,8 +20,8 @@ REGISTER_COMPONENT(BombGamePlayer)
 
 namespace {
 
-constexpr float kPlantingTime = 5, kDefusingTime = 7;            // seconds
-constexpr int kPlantingTheBomb = 1430, kDefusingTheBomb = 1431;  // texts above the progress bar
+constexpr float kPlantingTime = 5, kDefusingTime = 7;          // seconds
+constexpr int kPlantingTextID = 1430, kDefusingTextID = 1431;  // of the texts above the progress bar
 
 }  // namespace
 
@@ -50,18 +50,25 @@ bool BombGamePlayer::HasFloor() const {
                         World::current->layers.Mask({"WorldModel"})));
 }
 
-// Whether the player could start to defuse the bomb: he defends, isn't busy with the bomb already, and stands
-// next to it or looks at it from nearby.
-bool BombGamePlayer::CheckCanDefuseBomb() const {
-    constexpr float kStandingDistance = 4, kLookingDistance = 5;
-    if (PlayerRule == BombRule::Attack || playerBombState != PLAYER_BOMB_NONE) return false;
+// Whether the player stands next to the planted bomb. In the game mode, the bomb on the ground is `dropedC4`,
+// also when it has been planted.
+bool BombGamePlayer::IsNearPlantedBomb() const {
+    constexpr float kMaxDistance = 4;
     const auto* mode = BombGameMode::Current();
     const bool isPlanted =
         mode && mode->dropedC4 && mode->dropedC4->IsPlanted() && mode->DroppedC4ActiveSelf();
-    if (isPlanted) {
-        const glm::vec3 bombPosition = mode->GetDroppedC4Transform()->Global().position;
-        if (glm::distance(bombPosition, _PlayerObj->Position()) < kStandingDistance) return true;
-    }
+    if (!isPlanted) return false;
+    const glm::vec3 bombPosition = mode->GetDroppedC4Transform()->Global().position;
+    return glm::distance(bombPosition, _PlayerObj->Position()) < kMaxDistance;
+}
+
+// Whether the player could start to defuse the bomb: he defends, isn't busy with the bomb already, and stands
+// next to it or looks at it from nearby.
+bool BombGamePlayer::CheckCanDefuseBomb() const {
+    constexpr float kLookingDistance = 5;
+    const bool isAttacker = PlayerRule == BombRule::Attack, isBusy = playerBombState != PLAYER_BOMB_NONE;
+    if (isAttacker || isBusy) return false;
+    if (IsNearPlantedBomb()) return true;
     return bool(CastRay(Cameras::ViewPosition(), Cameras::ViewDirection(), kLookingDistance,
                         {World::current->layers.Mask({"C4"}), Triggers::Hit}));
 }
@@ -129,33 +136,36 @@ bool BombGamePlayer::CanPlant() const {
     return hasBomb && HasFloor();
 }
 
-// Starts to plant the bomb, and tells the server, to which the functions of Game_Interwork send messages. The
-// bomb is planted once the progress bar is full.
-void BombGamePlayer::SetToPlaceState(const glm::vec3& Pos, const glm::vec3& Rot) {
+void BombGamePlayer::SetToPlaceState(const glm::vec3& position, const glm::vec3& angles) {
     const auto* mode = BombGameMode::Current();
     const bool isPlantedAlready = mode && mode->CurrentBombSite() != BOBMSITE_NONE;
-    if (!mode || isPlantedAlready) return;
+    if (mode && !isPlantedAlready) StartPlanting(position, angles);
+}
+
+// Starts to plant the bomb, and tells the server, by the functions of Game_Interwork. The bomb is planted
+// once the progress bar is full.
+void BombGamePlayer::StartPlanting(const glm::vec3& position, const glm::vec3& angles) {
     if (weaponSlotMgr()->curSlot != kBombSlot) SendChangeWeaponSlot(kBombSlot);
     playerBombState = PLAYER_BOMB_SETUP;
     _actionButton.Consume();
     PlayPVAnimation(PV_ANIM_IDX_CUSTOM_A);             // the player's own arms plant the bomb
     Game_Interwork::update_START_BATTLE_ENGAGEMENT();  // planting counts as taking part in the fight
-    Game_Interwork::update_START_SETUP_C4(PlayerInBombsite, Pos, Rot);
+    Game_Interwork::update_START_SETUP_C4(PlayerInBombsite, position, angles);
     SendSyncGVAnimType(GVSync_Custom_A);  // the other players see him plant it
-    MatchEvents::Instance().progressStarted(kPlantingTheBomb, kPlantingTime,
-                                            {this, [this, Pos, Rot] { DonePlaceC4(Pos, Rot); }});
+    const auto finishPlanting = [this, position, angles] { DonePlaceC4(position, angles); };
+    MatchEvents::Instance().progressStarted(kPlantingTextID, kPlantingTime, {this, finishPlanting});
 }
 
 // The progress bar is full: the bomb is planted.
-void BombGamePlayer::DonePlaceC4(const glm::vec3& Pos, const glm::vec3& Rot) {
+void BombGamePlayer::DonePlaceC4(const glm::vec3& position, const glm::vec3& angles) {
     if (_bDead || playerBombState != PLAYER_BOMB_SETUP) return;
-    Game_Interwork::update_FINISH_SETUP_C4(Pos, Rot, PlayerInBombsite);
+    Game_Interwork::update_FINISH_SETUP_C4(position, angles, PlayerInBombsite);
     EndAction();
     PutAwayC4();
 }
 
-// Changes to the weapon that the player has asked for meanwhile, otherwise to his previous one, otherwise to
-// the first that he has.
+// Changes to the weapon that the player asked for while he held the bomb, otherwise to his previous weapon,
+// otherwise to the first that he has.
 void BombGamePlayer::PutAwayC4() {
     if (_bDead || !_my3rdPlayer) return;
     const auto slots = weaponSlotMgr();
@@ -171,7 +181,7 @@ void BombGamePlayer::StartDefuseBomb() {
     playerBombState = PLAYER_BOMB_DEFUSE;
     _actionButton.Consume();
     Game_Interwork::update_START_DEFUSE_C4(PlayerInBombsite);
-    MatchEvents::Instance().progressStarted(kDefusingTheBomb, kDefusingTime,
+    MatchEvents::Instance().progressStarted(kDefusingTextID, kDefusingTime,
                                             {this, &BombGamePlayer::DoneDefuse});
 }
 
@@ -190,13 +200,16 @@ void BombGamePlayer::EndAction() {
     MatchEvents::Instance().progressEnded();
 }
 
+void BombGamePlayer::SetToCancleState() {
+    if (playerBombState != PLAYER_BOMB_NONE) CancelAction(playerBombState);
+}
+
 // Stops planting or defusing before it is finished. The functions of Game_Interwork tell the server, and
 // SendSyncGVAnimType ends the animation that the other players see.
-void BombGamePlayer::SetToCancleState() {
-    const PlayerBombState cancelledState = playerBombState;
-    if (cancelledState == PLAYER_BOMB_NONE) return;
+void BombGamePlayer::CancelAction(PlayerBombState action) {
+    const bool wasPlanting = action == PLAYER_BOMB_SETUP;
     EndAction();
-    if (cancelledState == PLAYER_BOMB_SETUP) {
+    if (wasPlanting) {
         if (weaponSlotMgr()->curSlot == kBombSlot) PlayPVAnimation(PV_ANIM_IDX_IDLE);
         Game_Interwork::update_CANCEL_SETUP_C4(PlayerInBombsite);
         SendSyncGVAnimType(GVSync_C4_SetUp_Cancel);

@@ -7,8 +7,6 @@
 
 #include "client/player/game_player.h"
 
-inline constexpr eEquipSlot kBombSlot = eEquipSlot::MODEITEMSLOT1;
-
 class BombGamePlayer : public GamePlayer {
 public:
     enum class BombRule : int { Attack, Defense, Max };  // Max: an observer
@@ -20,7 +18,8 @@ public:
     void ActionByModeItem() override;  // the fire button is down, with the bomb in the player's hands
     void OnCommandOn_Action() override { _isActionKeyDown = true; }
 
-    void SetToPlaceState(const glm::vec3& Pos, const glm::vec3& Rot);  // starts to plant the bomb
+    // Starts to plant the bomb at this position, with these angles in degrees.
+    void SetToPlaceState(const glm::vec3& position, const glm::vec3& angles);
     void StartDefuseBomb();
     // Stops planting or defusing, because the player has died, walks, changes his weapon, or the round is
     // over. He has to press the button again to start anew.
@@ -36,7 +35,8 @@ public:
     int PlayerInBombsite = -1;  // index of the bomb site that the player entered last; -1: none yet
 
 private:
-    void DonePlaceC4(const glm::vec3& Pos, const glm::vec3& Rot);
+    void StartPlanting(const glm::vec3& position, const glm::vec3& angles);
+    void DonePlaceC4(const glm::vec3& position, const glm::vec3& angles);
     void DoneDefuse();
     void UpdateActionButton();
     void UpdateAction();
@@ -45,9 +45,11 @@ private:
     bool CanPlant() const;
     bool CheckCanDefuseBomb() const;
     bool HasFloor() const;
+    bool IsNearPlantedBomb() const;
     void EndAction();
+    void CancelAction(PlayerBombState action);
 
     bool _CanInterectC4 = false;
     bool _isActionKeyDown = false;  // in this frame
-    ButtonPress _actionButton;      // the key, or any button that stands for it
+    ButtonPress _actionButton;      // the key that plants and defuses, or a button on the screen for that
 };

@@ -46,24 +46,31 @@ const WEAPONINFO* GamePlayer::CurWeaponInfo() const { return _curWeapon ? _curWe
 
 // ---- joining, spawning and dying ----
 
-// Prepares the player for a match, once its world has been loaded: subscribes to items within reach and to
-// the ground under the player, and tells the controls which keys have to keep their order.
+// Prepares the player for a match, once its world has been loaded.
 void GamePlayer::Initialize() {
     _PlayerObj = Owner().Get<GamePlayerObject>();
     _PlayerObj->_Velocity = {0, 0, 0};
-    _PlayerObj->OnInteractDropItem = {this, &GamePlayer::OnInteractDropItem};
-    _PlayerObj->OnExitDropItem = {this, &GamePlayer::OnExitDropItem};
-    _PlayerObj->OnInteractInteractItem = {this, &GamePlayer::OnInteractInteractItem};
-    _PlayerObj->OnExitInteractItme = {this, &GamePlayer::OnExitInteractItme};
-    _PlayerObj->OnIsGroundChange = {this, [this](bool isOnGround) { movement.OnIsGroundChange(isOnGround); }};
+    SubscribeToBody(*_PlayerObj);
     InitVars();
-    for (const MatchKey& row : MatchKeys())
-        if (row.dependsOnOrder) Controls::Instance().orderedKeys.insert(row.key);
+    // Of some keys the last one that was pressed has to win, for example of those that choose a weapon.
+    for (const MatchKey& matchKey : MatchKeys())
+        if (matchKey.dependsOnOrder) Controls::Instance().orderedKeys.insert(matchKey.key);
     Cameras::Instance().ResetCameraFov();
 }
 
+// Subscribes to what the body notices: items on the ground, boxes that sell items, and the ground itself.
+void GamePlayer::SubscribeToBody(GamePlayerObject& body) {
+    body.OnInteractDropItem = {this, &GamePlayer::OnInteractDropItem};
+    body.OnExitDropItem = {this, &GamePlayer::OnExitDropItem};
+    body.OnInteractInteractItem = {this, &GamePlayer::OnInteractInteractItem};
+    body.OnExitInteractItme = {this, &GamePlayer::OnExitInteractItme};
+    body.OnIsGroundChange = {this, [this](bool isOnGround) { movement.OnIsGroundChange(isOnGround); }};
+}
+
+void GamePlayer::InitVars() { ResetForNewLife(); }
+
 // Resets what belongs to one life: the burst, the fire button, and which weapons the number keys select.
-void GamePlayer::InitVars() {
+void GamePlayer::ResetForNewLife() {
     multikillCount = 0;
     m_nShotRepeatCount = 0;  // shots in the current burst
     _barrelsReadyTime = 0;   // the barrels of a machine gun don't spin
@@ -72,7 +79,7 @@ void GamePlayer::InitVars() {
                              {'2', eEquipSlot::WEAPONSLOT_PISTOL},
                              {'3', eEquipSlot::WEAPONSLOT_MELEE},
                              {'4', eEquipSlot::WEAPONSLOT_THROWN},
-                             {'5', eEquipSlot::MODEITEMSLOT1}};
+                             {'5', kBombSlot}};
     m_dwUpdateAnglesYawTime = World::current->clock.realTime;  // when recoil was last updated
     movement.SetLadderState(PLAYER_LADDER_NONE_STATE);
 }
@@ -83,7 +90,8 @@ void GamePlayer::EnterMyInfo(std::int16_t index, std::uint8_t newTeam, const std
     team = newTeam;
 }
 
-// Connects the player with his third-person record, which holds his weapon slots.
+// Connects the player with his Game3rdPlayer. Every player of the match has such an object, which holds his
+// weapon slots. Whenever these change, the HUD is updated.
 void GamePlayer::SetMy3rdPlayer(const Ref<Game3rdPlayer>& record) {
     _my3rdPlayer = record;
     GameWeaponSlotMgr& slots = *record->weaponSlotMgr;
@@ -123,25 +131,29 @@ void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     const glm::vec3 spawnPosition = GroundBelow(pos);
     _PlayerObj->Owner().SetPosition(spawnPosition);
     _PlayerObj->_Velocity = {0, 0, 0};
-
-    PvPlayerViewer& viewer = Mode().GetPvPlayerViewer();
-    Cameras::Instance().SetPlayer(m_nPlayerIndex, Cameras::CameraState::PlayCam);
-    viewer.SetSitDown(false, /*isImmediate=*/true);
-    viewer.SetOnAnimationKeyEvent({this, &GamePlayer::QivOnModelKey});
-
+    ShowFirstPersonView();
     SetViewDirection(rot);
     _my3rdPlayer->OnRespawn(spawnPosition, rot);
     Mode().OnVisibleGVModel(_my3rdPlayer, false);  // players don't see their own body, only their arms
-    InitVars();
+    InitVars();                                    // forgets the previous life
     movement.SetInAirState(PLAYER_INAIR_NONE_STATE);
-
     if (isFirstSpawn) {
         _isFirstRespawn = true;
         HideLoadingScreen();
     }
     movement.SetMovementType(MOVETYPE_RUN);
-    viewer.SetSuperMode(Define::SUPERMODE_TIME);  // the arms glow while the player is invulnerable
+    // The arms glow while the player is invulnerable.
+    Mode().GetPvPlayerViewer().SetSuperMode(Define::SUPERMODE_TIME);
     MatchEvents::Instance().weaponSlotsChanged();
+}
+
+// Lets the camera look through the player's eyes, at the height of a standing player, and connects the events
+// in the animations of his arms.
+void GamePlayer::ShowFirstPersonView() {
+    PvPlayerViewer& viewer = Mode().GetPvPlayerViewer();
+    Cameras::Instance().SetPlayer(m_nPlayerIndex, Cameras::CameraState::PlayCam);
+    viewer.SetSitDown(false, /*isImmediate=*/true);
+    viewer.SetOnAnimationKeyEvent({this, &GamePlayer::QivOnModelKey});
 }
 
 // The player has entered the world of the match for the first time.
@@ -196,21 +208,22 @@ Coroutine GamePlayer::StartMultiKillTime(float time) {
 }
 
 bool GamePlayer::ChangeToNextPlayer() { return Mode().ObserveNextPlayer(); }
-bool GamePlayer::ChangeToNextPlayer(int index) { return Mode().ObserveNextPlayer(index); }
+bool GamePlayer::ChangeToNextPlayer(int playerIndex) { return Mode().ObserveNextPlayer(playerIndex); }
 
 // ---- the frame ----
 
 void GamePlayer::FirstUpdate() { movement.ClearInput(); }
 
-// Runs in every frame, but does nothing while the player watches somebody else.
+// Runs in every frame, but does nothing while the player watches somebody else. The player moves last, so
+// that his input takes effect in the same frame.
 void GamePlayer::OnUpdate(float deltaTime) {
     const bool isWatchingOthers = Cameras::Instance().currentPlayer != m_nPlayerIndex;
     if (isWatchingOthers || Cameras::isObserverTeam()) return;
-    UpdatePlayerCameraRoatation(deltaTime);
-    UpdateCheckInput();
-    UpdatePlayerCameraAssistRoatation(deltaTime);
+    UpdatePlayerCameraRoatation(deltaTime);        // the player turns the view
+    UpdateCheckInput();                            // keys and buttons
+    UpdatePlayerCameraAssistRoatation(deltaTime);  // aim assist turns the view
     movement.UpdateMovement(deltaTime);
-    movement.PlaySound(deltaTime);
+    movement.PlaySound(deltaTime);  // footsteps
 }
 
 // ---- messages to the server ----

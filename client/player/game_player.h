@@ -41,8 +41,11 @@ class InteractItemElement;
 class PlayerWeapon;
 class QivModelObject;
 struct AttackRayResult;
+struct MatchKey;
 struct WEAPONINFO;
 enum class KeyType : int;
+
+inline constexpr eEquipSlot kBombSlot = eEquipSlot::MODEITEMSLOT1;
 
 // The side to which a shot's recoil turns the gun.
 enum GUN_ROTATION_LEFT_CENTER_RIGHT : int { GUN_ROTATION_LEFT, GUN_ROTATION_CENTER, GUN_ROTATION_RIGHT };
@@ -110,7 +113,7 @@ public:
     using Weapon = engine::Ref<PlayerWeapon>;
     using Bullets = std::vector<QivServerCommon::GameProtocol::FIREBULLETINFO>;
 
-    static constexpr float GUNDIR_MAXPITCH = 1.53938f;  // how far the player can look up and down
+    static constexpr float GUNDIR_MAXPITCH = 1.53938f;  // how far the player can look up and down, in radians
 
     HAS_FIELDS(GamePlayer)
     GamePlayer();
@@ -121,7 +124,7 @@ public:
     virtual void Initialize();
     virtual void EnterMyInfo(std::int16_t index, std::uint8_t team, const std::string& nickName);
     virtual void OnRespawn(const glm::vec3& pos, const glm::quat& rot);
-    void SetViewDirection(const glm::quat& rot);  // looks in the direction of `rot`, and straight ahead
+    void SetViewDirection(const glm::quat& rot);  // turns the view to the yaw of `rot`, and levels it
     // Plays the sound and shakes the camera. Also called when the player who is being watched is hit.
     virtual void OnDamage(int weaponID, const engine::Ref<Game3rdPlayer>& by = {});
     void OnDie();
@@ -168,8 +171,8 @@ public:
     void SetTargetTm(const DisplayAttribute& monster, const AssistCollider& hit);
     void SetTargetTm(const glm::vec3& position);
     void ClearAssistAim();
-    // Aim assist pauses a second after the last press of the fire button, or the last drag while firing at an
-    // enemy. UpdateAssistTime counts that time, and ClearUnInputTime starts it again.
+    // Aim assist stops when a second has passed since the last press of the fire button, or the last drag
+    // while firing at an enemy. UpdateAssistTime counts that time, and ClearUnInputTime starts it again.
     void UpdateAssistTime();
     void ClearUnInputTime();
     bool CanAssist() const { return CanAssistAcivated; }
@@ -192,25 +195,26 @@ public:
     void KnifeAttactCameraWave(float direction, float distance, float time);
     int GetShotRepeatCount() const { return m_nShotRepeatCount; }
     WEAPON_HANDACT GetHandAct() const;
-    // A gun that fires again soon after a burst continues it. Until then the shots of the last burst count.
+    // The number of shots in the current burst. The shots of a burst also count for a moment after it,
+    // because a gun that fires again soon continues the burst.
     int ShotsInBurst() const;
     float GetAddYaw() const { return m_fAddYaw; }  // how far recoil has turned the gun
     float GetAddPitch() const { return m_fAddPitch; }
 
     void SetCurWeapon(const Weapon& weapon) { _curWeapon = weapon; }
     virtual void ChangeWeapon(const Weapon& weapon);
-    eEquipSlot ChangeWeaponSlot(eEquipSlot slot);  // answers None if that isn't possible now
+    eEquipSlot ChangeWeaponSlot(eEquipSlot slot);  // returns None if that isn't possible now
     void UpdateInputWeaponSlot(int key);           // a number key was pressed
     void RequestWeapon(eEquipSlot slot);  // changes to the weapon as soon as the player's hands are free
-    bool ChangePreWeapon();               // to the previous weapon; answers whether that is possible
+    bool ChangePreWeapon();               // to the previous weapon; returns whether that is possible
     void WheelSlotChange(float scroll);
     virtual void SendChangeWeaponSlot(eEquipSlot slot);
     void EquipWeapon(eEquipSlot slot);  // without telling the server, because it knows already
     virtual bool DropItem(eEquipSlot targetSlot);
     void UpdateDropWeaponSlot(eEquipSlot dropSlot);  // the server has confirmed that the weapon was dropped
-    void ClearDropWeaponList();                      // the player isn't offered any more items
+    void ClearDropWeaponList();  // forgets the items within reach, so that the HUD offers none
     // Ask the server for an item that lies on the ground, or for one from a box that costs raid points. They
-    // answer whether the request was sent.
+    // return whether the request was sent.
     bool SendGetDropItem(int itemID, int itemUID);
     bool SendGetInteractItem(int itemID, int itemUID, int cost);
     void PlayPVAnimation(PV_ANIM_IDX animation, float speed = 1);
@@ -223,13 +227,16 @@ public:
     virtual void SendFireRoket(int weaponItemID, const glm::vec3& from, const glm::vec3& to);
     virtual int GetEnemyHitBoxLayer() const;  // in spite of its name a mask of layers
 
-    // ---- watching others after death; both answer whether there was a player to watch ----
+    // ---- watching others after death; both return whether there was a player to watch ----
 
     bool ChangeToNextPlayer();
-    bool ChangeToNextPlayer(int index);
+    bool ChangeToNextPlayer(int playerIndex);  // to this player
 
 protected:
     void InitVars();
+    void ResetForNewLife();
+    void SubscribeToBody(GamePlayerObject& body);
+    void ShowFirstPersonView();
     void HideLoadingScreen();
     engine::Coroutine StartMultiKillTime(float time);
 
@@ -237,12 +244,20 @@ protected:
 
     void UpdatePlayerCameraRoatation(float frameTime);
     void TurnByMouse();
+    float RadiansPerMouseStep() const;
     bool IsFrameTooLong(float frameTime);
     void TurnByTouch(const glm::vec2& drag);
     void UpdatePlayerCameraAssistRoatation(float frameTime);
+    void ApplyAimAssist(const glm::vec2& toTarget, float frameTime);
+    void TurnView(float yaw, float pitch, float roll);
+    void PointCamera();
     void UpdateAddAngles();
-    void UpdateSightOffset();
+    void MoveRecoilYaw(const WEAPONINFO& weapon, float duration);
+    void MoveRecoilPitch(const WEAPONINFO& weapon, float duration);
+    float RecoilFractionAtZoom(const WEAPONINFO& weapon) const;
+    void PointSightAtShots();
     std::size_t CameraRecoilRow() const;
+    static std::size_t MovementColumn();
     bool IsRecoilReduced() const;
     glm::vec2 CameraRecoil() const;
     glm::vec2 ClampToRecoil(const glm::vec2& rotation) const;
@@ -250,23 +265,32 @@ protected:
     // ---- input and weapons ----
 
     void UpdateCheckInputPC(bool isAllowed);
+    void HandleKey(const MatchKey& matchKey, bool isDown);
     void UpdateCheckInputMobile(bool isAllowed);
     void HandleButton(int key);
     bool CanEquip(eEquipSlot slot) const;
     void RunQueuedInput();
     bool IsChangingWeapon() const;
     bool CanQueueShot() const;
-    void OnAttackKeyDown(bool special);
+    void OnAttackKeyDown(bool isSecondaryAttack);
+    void TryAttack(const WEAPONINFO& weapon, bool isSecondaryAttack);
+    void StartAttack(const WEAPONINFO& weapon, bool isSecondaryAttack);
+    void ReadyGrenade();
+    bool HoldsGrenadeReady() const;
     void OnFireWithoutAmmo();
     void InterruptReload(const WEAPONINFO& weapon);
     void OnAttackKeyDownShot();
+    void TryFireGun(const WEAPONINFO& weapon);
     bool TryStartShot(const WEAPONINFO& weapon);
     bool SpinUpBarrels(const WEAPONINFO& weapon);
     double ShotInterval(const WEAPONINFO& weapon) const;
     void OnCancelAttackKeyDown(bool throwGrenade);
+    void StopShooting();
     void ProcessClientShooting();
     void ProcessShooting();
-    // Raids change what the server is told about a pellet, because it has hit a monster instead of a player.
+    void FireBullets(const WEAPONINFO& weapon, bool isLeftHand);
+    // Called for each pellet of a shot. In raids a pellet can hit a monster, and this writes the monster into
+    // the message to the server.
     virtual void OnPelletTraced(const AttackRayResult&, const glm::vec3& /*from*/,
                                 QivServerCommon::GameProtocol::FIREBULLETINFO&) {}
     void ShootLauncher();
@@ -274,19 +298,29 @@ protected:
     void OnShotAck();
     int CountShotInBurst();
     void OnWeaponShotReact();
+    void AddRecoil(const WEAPONINFO& weapon);
     float ChooseRecoilSide(float yaw);
     float ChooseAnyRecoilSide(float yaw);
+    void DrawRecoilNumbers(int burstRow);
     void PlayStateFire();
+    void PlayFireAnimation(bool isZoomed);
     void SetFireState(bool on);
     glm::vec3 CalculateWeaponPath(const WEAPONINFO& weapon, const glm::quat& gunRotation) const;
+    glm::vec2 RandomShotOffset(const WEAPONINFO& weapon, float spread, float maxSpread) const;
     virtual void ActionByModeItem() {}
-    void OnAttackKeyDownKnife(bool special);
+    void OnAttackKeyDownKnife(bool isSecondaryAttack);
+    void StartKnifeAttack(bool isSecondaryAttack);
+    void PlayKnifeAttack(PV_ANIM_IDX animation, GVSyncIndex animationForOthers);
     void ReleaseChargedAttack();
     void ProcessClientShootingKnife();
     engine::Coroutine SwingKnife();
     bool TryHitWithKnife();
-    void HitWallWithKnife(const engine::Hit& wall, const glm::vec3& aim);
-    engine::Coroutine StartKnifeAttactCameraWave(float direction, float distance, float time);
+    float KnifeRange(const WEAPONINFO& weapon) const;
+    void HitEnemyWithKnife(int characterIndex, eHitBoxType bodyPart);
+    void HitSurfaceWithKnife(const engine::Hit& surface, const glm::vec3& aim);
+    void SendBreakableHit(int attackType);
+    engine::Coroutine StartKnifeAttactCameraWave(float direction, float amplitude, float time);
+    engine::Coroutine SwingCamera(glm::vec2 farthestPitchAndYaw, float time);
     int KnifeAttackType() const;
     glm::quat AimRotation(float recoilFraction = 1) const;
     void OnZoomKeyDown();
@@ -294,8 +328,10 @@ protected:
     int NextZoomStep() const;
     void SetZoom(const WEAPONINFO& weapon, int step, bool immediate);
     void ZoomFireStepAction(const WEAPONINFO& weapon);
-    void QivOnModelKey(QivModelObject& model, KeyType type);
-    void LoadMagazine();
+    void QivOnModelKey(QivModelObject& model, KeyType event);
+    void OnAnimationEvent(KeyType event);
+    void LoadMagazineOrShell();
+    void EndReload(const WEAPONINFO& weapon);
     void CheckGrenadeAmmo();
     void CheckLauncherAmmo();
     void PlayPVGunFireSound();
@@ -304,6 +340,8 @@ protected:
     // ---- dropping and picking up ----
 
     void UpdateDisplayDropItem();
+    engine::Ref<DropItemElement> FindUsefulItem() const;
+    void PickUpOrOffer(DropItemElement& item);
     bool HasWeaponWithAmmo(int itemID) const;
     std::optional<eEquipSlot> FindSlotFor(int weaponItemID) const;
     void OnInteractDropItem(DropItemElement& item);
@@ -311,6 +349,10 @@ protected:
     void OnInteractInteractItem(InteractItemElement& item);
     void OnExitInteractItme(InteractItemElement& item);
     void OnSlotEvent(eEquipSlot slot);
+    void SendDrop(const PlayerWeapon& weapon, eEquipSlot slot, eEquipSlot nextSlot,
+                  const glm::vec3& position);
+    bool RequestWeaponFromGround(int itemUID, eEquipSlot slot);
+    bool BuyWeapon(int itemID, int itemUID, int cost);
     bool RequestPickup(int itemUID, eEquipSlot slot, bool shouldEquip, int cost = 0);
 
     std::int16_t m_nPlayerIndex = 0;
@@ -326,16 +368,19 @@ protected:
 
     std::deque<float> _frameTimes;                               // durations of the last frames, in seconds
     float m_fMousePitch = 0, m_fMouseYaw = 0, m_fMouseRoll = 0;  // the view without recoil
-    bool _hasSightOffset = false;  // recoil moves the weapon's sight off the centre of the screen
+    bool _hasSightOffset = false;  // recoil has turned the weapon's sight away from the centre of the screen
     // Aiming steadies a gun, except for sniper rifles: only a fraction of the recoil is left.
-    static constexpr float GunRate = 0.2f;                             // fraction that moves the camera
-    static constexpr float GunRate2 = 0.5f;                            // fraction that moves the shots
-    float m_fAddPitch = 0, m_fAddYaw = 0, m_fAddRoll = 0;              // current recoil of the gun
-    float m_fAddGoalPitch = 0, m_fAddGoalYaw = 0, m_fAddGoalRoll = 0;  // where recoil moves to; 0: it fades
+    static constexpr float GunRate = 0.2f;                 // fraction that moves the camera
+    static constexpr float GunRate2 = 0.5f;                // fraction that moves the shots
+    float m_fAddPitch = 0, m_fAddYaw = 0, m_fAddRoll = 0;  // current recoil of the gun
+    // The angles towards which recoil turns the gun. 0 while the gun returns to its normal direction.
+    float m_fAddGoalPitch = 0, m_fAddGoalYaw = 0, m_fAddGoalRoll = 0;
     glm::vec2 _AddRotCamera{0};        // swing of the camera during a knife attack, see KnifeAttactCameraWave
-    glm::vec2 _recoilCompensation{0};  // aim assist turns the view against the recoil by this, until it fades
+    glm::vec2 _recoilCompensation{0};  // how far aim assist has turned the view against the present recoil
     double m_dwUpdateAnglesYawTime = 0;  // when the recoil was last updated, in seconds
-    glm::vec2 moveAssistPos{0};      // offset of the target from the centre of the screen, in layout units
+    // Where aim assist's target is, relative to the centre of the screen, in units of the HUD's layout. These
+    // don't depend on the number of pixels.
+    glm::vec2 moveAssistPos{0};
     bool IsAsissted = false;         // aim assist has a target
     bool CanAssistAcivated = false;  // false once unInputTime has passed a second
     float unInputTime = 0;           // seconds since ClearUnInputTime was last called
@@ -350,10 +395,11 @@ protected:
     int m_nShotRepeatCount = 0;       // shots in the current burst; 0 while the button is up
     int m_nOneShotRepeatCount = 0;    // shots in the previous burst
     GUN_ROTATION_LEFT_CENTER_RIGHT m_byGunRotLeftCenterRight = GUN_ROTATION_LEFT;  // side of the last recoil
-    // The side is chosen by the weapon's chances, see WEAPONINFO::uSideReactDirect.
+    // Recoil turns the gun to a random side. The weapon's chances for each side are in the table
+    // WEAPONINFO::uSideReactDirect.
     bool m_bLeftOrRight = true;     // false: left and right are swapped during this burst
-    int m_nPreSideDirectState = 0;  // the row for the previous shot
-    int m_iProbability = 0;         // the random number, 0 to 99
+    int m_nPreSideDirectState = 0;  // the row of that table which applied to the previous shot
+    int m_iProbability = 0;         // the random number that chooses the side, 0 to 99
     int m_uCurZoomStep = 0;         // 0: the normal view
     PV_ANIM_IDX _curAnimIndex = PV_ANIM_IDX_NONE;
     static constexpr int kMainWeaponKey = '1';        // both main weapons share this key

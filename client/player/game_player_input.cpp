@@ -18,42 +18,51 @@ void GamePlayer::UpdateCheckInput() {
     const bool isAllowed = Define::QivClient()->CanInputPlayer() && !_bDead;
     UpdateCheckInputPC(isAllowed);
     UpdateCheckInputMobile(isAllowed);
-    if (_isChargeReleased) {  // comes last, because the button may have been pressed in the same frame
+    // Runs after the keys, because the button of a charged attack can be pressed and released in one frame.
+    // Opening a menu releases it, too.
+    if (_isChargeReleased) {
         _isChargeReleased = false;
         ReleaseChargedAttack();
     }
+    // Shots, zoom and weapon changes are queued while the player's hands are busy.
     if (isAllowed)
         RunQueuedInput();
     else
         _queuedInput = {};
 }
 
-// Calls the actions of all keys that are down, or were until now, in the order in which they were pressed.
-// While input isn't allowed, because a menu is open or the player is dead, all keys count as released.
+// Reads the keyboard and the mouse buttons. Keys are handled in the order in which they were pressed, so that
+// the last one wins, for example when the player chooses two weapons. While input isn't allowed, because a
+// menu is open or the player is dead, all keys count as released.
 void GamePlayer::UpdateCheckInputPC(bool isAllowed) {
     const Controls& controls = Controls::Instance();
     isAllowed = isAllowed && controls.isCursorLocked;
     std::multimap<long, MatchKey> keysByPress;
-    for (const MatchKey& row : MatchKeys()) keysByPress.emplace(controls.PressNumber(row.key), row);
-    for (const auto& [pressNumber, row] : keysByPress) {
-        const bool isDown = isAllowed && controls.IsHeld(row.key);
-        const bool wasDown = _keysDown.contains(row.key);
-        if (isDown)
-            _keysDown.insert(row.key);
-        else
-            _keysDown.erase(row.key);
-        if (isDown && !wasDown && row.pressed) row.pressed(*this);
-        if (isDown && row.held) row.held(*this);
-        if (!isDown && wasDown && row.released) row.released(*this);
-    }
+    for (const MatchKey& matchKey : MatchKeys())
+        keysByPress.emplace(controls.PressNumber(matchKey.key), matchKey);
+    for (const auto& [pressNumber, matchKey] : keysByPress)
+        HandleKey(matchKey, isAllowed && controls.IsHeld(matchKey.key));
     if (isAllowed) WheelSlotChange(controls.Axis("Mouse ScrollWheel"));
+}
+
+// Calls what a key does when it is pressed, while it is down, and when it is released.
+void GamePlayer::HandleKey(const MatchKey& matchKey, bool isDown) {
+    const bool wasDown = _keysDown.contains(matchKey.key);  // in the previous frame
+    if (isDown)
+        _keysDown.insert(matchKey.key);
+    else
+        _keysDown.erase(matchKey.key);
+    if (isDown && !wasDown && matchKey.pressed) matchKey.pressed(*this);
+    if (isDown && matchKey.held) matchKey.held(*this);
+    if (!isDown && wasDown && matchKey.released) matchKey.released(*this);
 }
 
 // Reads the stick and the buttons on the screen. Releasing the fire button counts even if input isn't allowed
 // any more, because the player would go on firing otherwise.
 void GamePlayer::UpdateCheckInputMobile(bool isAllowed) {
     const auto touchInput = MatchEvents::Instance().touchInput;
-    if (touchInput && touchInput->IsCancelFire) {
+    const bool isFireReleased = touchInput && touchInput->IsCancelFire;
+    if (isFireReleased) {
         touchInput->IsCancelFire = false;
         OnCommandBtnUpOn_Shoot();
     }
@@ -66,14 +75,14 @@ void GamePlayer::UpdateCheckInputMobile(bool isAllowed) {
     if (touchInput->IsDuckMode)
         movement.OnCommandDuck();
     else
-        movement.SetNormalMoveType();
+        movement.SetNormalMoveType();  // stands up
 }
 
 // Does what a button on the screen means. Each button stands for a key, see engine/input/keys.h. Those of
 // weapons stand for the number keys.
 void GamePlayer::HandleButton(int key) {
     constexpr int kReload = 'r', kZoom = 'z';
-    UpdateInputWeaponSlot(key);
+    UpdateInputWeaponSlot(key);  // changes the weapon, if this is a number key
     switch (key) {
         case keys::Escape:
             MatchEvents::Instance().menuRequested();

@@ -49,8 +49,7 @@ glm::vec3 DropPosition() {
 
 // ---- dropping ----
 
-// Drops a gun or the bomb, and answers whether that was possible. Other players can pick the item up with the
-// ammunition that is left. The next weapon comes into the player's hands.
+// Drops a gun or the bomb, and returns whether that was possible.
 bool GamePlayer::DropItem(eEquipSlot targetSlot) {
     const bool isBomb = targetSlot == kBombSlot;
     const auto slots = weaponSlotMgr();
@@ -59,17 +58,24 @@ bool GamePlayer::DropItem(eEquipSlot targetSlot) {
     if (!weapon) return false;
     const glm::vec3 position = DropPosition();
     slots->SetEnable(false, targetSlot);  // excludes the dropped weapon from the choice of the next slot
-    const eEquipSlot nextSlot = slots->GetFirstEquipSlot();
+    SendDrop(*weapon, targetSlot, /*nextSlot=*/slots->GetFirstEquipSlot(), position);
+    return true;
+}
+
+// Tells the server about a dropped item, which others can pick up with the ammunition that is left. This also
+// puts the weapon of `nextSlot` into the player's hands.
+void GamePlayer::SendDrop(const PlayerWeapon& weapon, eEquipSlot slot, eEquipSlot nextSlot,
+                          const glm::vec3& position) {
     const auto body = _my3rdPlayer->GetTrans();
     const glm::quat bodyRotation = body ? body->Global().rotation : glm::quat(1, 0, 0, 0);
-    const glm::vec3 forward = bodyRotation * glm::vec3(0, 0, 1);
-    const glm::quat lookRotation = _my3rdPlayer->Gv_LookRot();
-    if (isBomb)
-        Mode().SendDropC4(*_my3rdPlayer, nextSlot, position, forward, lookRotation);
+    const glm::vec3 velocity = bodyRotation * glm::vec3(0, 0, 1);  // the item leaves the player forwards
+    const glm::quat itemRotation = _my3rdPlayer->Gv_LookRot();
+    const int reserveAmmo = weapon.CurMaxAmmo, roundsInMagazine = weapon.CurAmmo;
+    if (slot == kBombSlot)
+        Mode().SendDropC4(*_my3rdPlayer, nextSlot, position, velocity, itemRotation);
     else
-        Mode().SendDropItem(*_my3rdPlayer, nextSlot, targetSlot, position, forward, lookRotation,
-                            weapon->CurMaxAmmo, weapon->CurAmmo);  // rounds in reserve, and in the magazine
-    return true;
+        Mode().SendDropItem(*_my3rdPlayer, nextSlot, slot, position, velocity, itemRotation, reserveAmmo,
+                            roundsInMagazine);
 }
 
 // The server has confirmed that the weapon was dropped. Empties its slot. The two main weapons share a key,
@@ -131,24 +137,33 @@ bool GamePlayer::HasWeaponWithAmmo(int itemID) const {
     return false;
 }
 
-// Picks up the first useful item within reach if it is a consumable, or offers it on the HUD if it is a
-// weapon. The request for a consumable is repeated at every call until the server has granted it.
-void GamePlayer::UpdateDisplayDropItem() {
-    std::erase_if(_dropItemElements, [](const auto& element) { return !element; });
+// The first item within reach that the player can use: a consumable, or a weapon that has a slot and that he
+// doesn't carry already. Null if there is none.
+Ref<DropItemElement> GamePlayer::FindUsefulItem() const {
     const auto useful = std::ranges::find_if(_dropItemElements, [&](const auto& element) {
         const int itemID = element->ItemID();
         return IsConsumable(itemID) || (FindSlotFor(itemID) && !HasWeaponWithAmmo(itemID));
     });
-    const Ref<DropItemElement> previous = _offeredItem;
-    const Ref<DropItemElement> next = useful == _dropItemElements.end() ? nullptr : *useful;
-    _offeredItem = next;
-    if (previous && previous != next) previous->OnExitBound();  // ends its offer
-    if (!next) return;
-    const bool isOfferedAlready = previous == next && !IsConsumable(next->ItemID());
-    if (isOfferedAlready) return;
+    return useful == _dropItemElements.end() ? nullptr : *useful;
+}
+
+// Picks up the first useful item within reach, or offers it on the HUD. The request for a consumable is
+// repeated at every call until the server has granted it.
+void GamePlayer::UpdateDisplayDropItem() {
+    std::erase_if(_dropItemElements, [](const auto& element) { return !element; });
+    const Ref<DropItemElement> previousItem = _offeredItem, item = FindUsefulItem();
+    _offeredItem = item;
+    if (previousItem && previousItem != item) previousItem->OnExitBound();  // the HUD stops offering it
+    if (!item) return;
+    const bool isOfferedAlready = previousItem == item && !IsConsumable(item->ItemID());
+    if (!isOfferedAlready) PickUpOrOffer(*item);
+}
+
+// OnInteraction calls SendGetDropItem at once for a consumable. A weapon is offered on the HUD, and requested
+// when the player accepts the offer.
+void GamePlayer::PickUpOrOffer(DropItemElement& item) {
     const Ref<GamePlayer> self = this;
-    // Consumables are requested at once, weapons when the player accepts the offer on the HUD.
-    next->OnInteraction(
+    item.OnInteraction(
         [self](int itemID, int itemUID) { return self && self->SendGetDropItem(itemID, itemUID); });
 }
 
@@ -159,14 +174,11 @@ void GamePlayer::ClearDropWeaponList() {
         if (*element) (*element)->OnExitBound();
 }
 
-// Asks the server for an item on the ground. A gun that has no free slot is exchanged for the one in its
-// slot, but not while the server still has to answer another request, because the old gun would be dropped
-// for nothing.
+// Asks the server for an item on the ground, but not while the server still has to answer another request,
+// because a gun that is exchanged would be dropped for nothing.
 bool GamePlayer::SendGetDropItem(int itemID, int itemUID) {
-    if (_bDead || !_PlayerObj) return false;
-    const auto slots = weaponSlotMgr();
-    if (!slots || Mode().IsPickupPending()) return false;
-    if (IsConsumable(itemID)) {
+    if (_bDead || !_PlayerObj || !weaponSlotMgr() || Mode().IsPickupPending()) return false;
+    if (IsConsumable(itemID)) {  // only raids have them
         auto* const raid = PVE::PVEMode::Current();
         return raid && raid->SendGetGameConsumable(itemUID);
     }
@@ -176,13 +188,22 @@ bool GamePlayer::SendGetDropItem(int itemID, int itemUID) {
         return false;
     }
     const auto slot = FindSlotFor(itemID);
-    if (!slot) return false;
-    const Weapon oldWeapon = slots->GetPlayerWeapon(*slot);
+    return slot && RequestWeaponFromGround(itemUID, *slot);
+}
+
+// Asks the server for a weapon on the ground, which goes to this slot. If the slot isn't free, the player
+// drops the weapon there first.
+bool GamePlayer::RequestWeaponFromGround(int itemUID, eEquipSlot slot) {
+    const auto slots = weaponSlotMgr();
+    const Weapon oldWeapon = slots->GetPlayerWeapon(slot);
     const bool isExchange = oldWeapon && oldWeapon->enable;
-    if (isExchange && !DropItem(*slot)) return false;
-    const bool isBetterThanCurrent = *slot < slots->curSlot;  // slots are in order of preference
+    if (isExchange) {
+        const bool isDropped = DropItem(slot);
+        if (!isDropped) return false;
+    }
+    const bool isBetterThanCurrent = slot < slots->curSlot;  // slots are in order of preference
     const bool shouldEquip = isExchange || isBetterThanCurrent;
-    return RequestPickup(itemUID, *slot, shouldEquip);
+    return RequestPickup(itemUID, slot, shouldEquip);
 }
 
 // Asks the server for a weapon. With `shouldEquip` the player takes it in his hands at once, and the buttons
@@ -206,7 +227,21 @@ void GamePlayer::OnInteractInteractItem(InteractItemElement& item) {
 
 void GamePlayer::OnExitInteractItme(InteractItemElement& item) { item.OnExitBound(); }
 
-// Buys an item from a box in a raid, a match against monsters, and answers whether the request was sent.
+namespace {
+
+// Whether a weapon that the player buys comes into his hands at once: if it replaces the one in its slot, or
+// if it is better than the one that he holds.
+bool ShouldEquipBoughtWeapon(const GameWeaponSlotMgr& slots, eEquipSlot boughtSlot) {
+    const bool isReplacement = bool(slots.GetPlayerWeapon(boughtSlot));
+    // Slots are in order of preference, but the second main weapon is as good as the first one.
+    const bool holdsSecondMainWeapon = slots.curSlot == eEquipSlot::WEAPONSLOT_MAIN_2;
+    const bool isBetterThanCurrent = boughtSlot < slots.curSlot && !holdsSecondMainWeapon;
+    return isReplacement || isBetterThanCurrent;
+}
+
+}  // namespace
+
+// Buys an item from a box in a raid, a match against monsters, and returns whether the request was sent.
 // `cost` is paid with points of that raid (_pvePoint). Consumables take effect at once. A weapon goes to its
 // own slot, in place of the weapon there.
 bool GamePlayer::SendGetInteractItem(int itemID, int itemUID, int cost) {
@@ -214,14 +249,13 @@ bool GamePlayer::SendGetInteractItem(int itemID, int itemUID, int cost) {
     auto* const raidPlayer = dynamic_cast<PVE::PVE3rdPlayer*>(_my3rdPlayer.Get());
     if (_bDead || !raid || !raidPlayer) return false;
     if (raid->IsPickupPending() || raidPlayer->_pvePoint < cost) return false;
-    if (IsConsumable(itemID)) return raid->SendGetGameConsumable(itemUID, cost);
+    return IsConsumable(itemID) ? raid->SendGetGameConsumable(itemUID, cost)
+                                : BuyWeapon(itemID, itemUID, cost);
+}
+
+bool GamePlayer::BuyWeapon(int itemID, int itemUID, int cost) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(itemID);
     if (!weapon) return false;
-    const auto& slots = *raidPlayer->weaponSlotMgr;
-    const bool isReplacement = bool(slots.GetPlayerWeapon(weapon->equipSlot));
-    // Slots are in order of preference, but the second main weapon is as good as the first one.
-    const bool holdsSecondMainWeapon = slots.curSlot == eEquipSlot::WEAPONSLOT_MAIN_2;
-    const bool isBetterThanCurrent = weapon->equipSlot < slots.curSlot && !holdsSecondMainWeapon;
-    const bool shouldEquip = isReplacement || isBetterThanCurrent;
+    const bool shouldEquip = ShouldEquipBoughtWeapon(*_my3rdPlayer->weaponSlotMgr, weapon->equipSlot);
     return RequestPickup(itemUID, weapon->equipSlot, shouldEquip, cost);
 }

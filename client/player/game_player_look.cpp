@@ -35,8 +35,8 @@ float Magnification(const WEAPONINFO& weapon, int zoomStep) {
 
 // ---- turning the view ----
 
-// In a frame that took too long, touch doesn't turn the view, so that it doesn't jump. What a finger was
-// dragged meanwhile counts in the next frame. The mouse always turns the view.
+// Turns the view by mouse and touch. In a frame that took much longer than the previous ones, a drag of the
+// finger doesn't count yet. It turns the view in the next frame.
 void GamePlayer::UpdatePlayerCameraRoatation(float frameTime) {
     if (_bDead) return;
     TurnByMouse();
@@ -58,10 +58,11 @@ bool GamePlayer::IsFrameTooLong(float frameTime) {
     return isTooLong;
 }
 
-// `drag` is what a finger was moved, see TouchInput::AngleDelta. The same movement turns the view by the same
-// angle at any frame rate.
+// `drag` is how far fingers were dragged over the screen, in the units of TouchInput::AngleDelta. The same
+// movement turns the view by the same angle at any frame rate.
 void GamePlayer::TurnByTouch(const glm::vec2& drag) {
-    constexpr float kSlowestYaw = 1.0f / 60, kYawRange = 0.135f;  // radians per unit, by sensitivity
+    // Radians per unit of drag.x: at the lowest sensitivity, and how much the highest adds.
+    constexpr float kSlowestYaw = 1.0f / 60, kYawRange = 0.135f;
     if (drag != glm::vec2(0)) ClearAssistAim();
     const bool isZoomed = m_uCurZoomStep != 0;
     const float sensitivity =
@@ -70,64 +71,76 @@ void GamePlayer::TurnByTouch(const glm::vec2& drag) {
     UpdateRotation(drag.x * (sensitivity * kYawRange + kSlowestYaw) * zoomFactor, -drag.y * zoomFactor, 0);
 }
 
-// The same movement of the mouse always turns the view by the same angle, at any frame rate and window size.
-// Through a scope the image moves under the cross-hair as fast as without one.
+// Turns the view by as much as the mouse has moved in this frame.
 void GamePlayer::TurnByMouse() {
     const Controls& controls = Controls::Instance();
-    const WEAPONINFO* weapon = CurWeaponInfo();
-    const glm::vec2 mouseSteps(controls.Axis("Mouse X"), controls.Axis("Mouse Y"));
-    if (!controls.isCursorLocked || mouseSteps == glm::vec2(0)) return;
-    float radiansPerStep = QivInputManager::RadiansPerMouseStep(QivInputManager::MouseSensitivity());
-    const float magnification = weapon ? Magnification(*weapon, m_uCurZoomStep) : 0;
-    if (m_uCurZoomStep != 0 && magnification > 0) {
-        // The scope enlarges the image by the ratio of these tangents. The view turns more slowly by as much.
-        const float scopeFov = Define::_DEFAULT_FOV / magnification;
-        radiansPerStep = QivInputManager::RadiansPerMouseStep(QivInputManager::ZoomMouseSensitivity()) *
-                         std::tan(scopeFov / 2) / std::tan(Define::_DEFAULT_FOV / 2);
-    }
-    m_fMouseYaw = std::remainder(m_fMouseYaw + mouseSteps.x * radiansPerStep, glm::two_pi<float>());
+    const glm::vec2 mouseMovement(controls.Axis("Mouse X"), controls.Axis("Mouse Y"));
+    if (!controls.isCursorLocked || mouseMovement == glm::vec2(0)) return;
+    const float radiansPerStep = RadiansPerMouseStep();
+    m_fMouseYaw = std::remainder(m_fMouseYaw + mouseMovement.x * radiansPerStep, glm::two_pi<float>());
     m_fMousePitch =
-        std::clamp(m_fMousePitch - mouseSteps.y * radiansPerStep, -GUNDIR_MAXPITCH, GUNDIR_MAXPITCH);
+        std::clamp(m_fMousePitch - mouseMovement.y * radiansPerStep, -GUNDIR_MAXPITCH, GUNDIR_MAXPITCH);
 }
 
-// Turns the view by these angles, or less through a scope, and adds the recoil of the gun. Has to be called
-// in every frame, also with zeros, because the recoil moves on.
-void GamePlayer::UpdateRotation(float yaw, float pitch, float roll) {
+// How far one step of the mouse turns the view, at any frame rate and window size. Through a scope the image
+// moves under the cross-hair as fast as without one.
+float GamePlayer::RadiansPerMouseStep() const {
     const WEAPONINFO* weapon = CurWeaponInfo();
-    if (!weapon) return;
-    const float magnification = Magnification(*weapon, m_uCurZoomStep);
+    const float magnification = weapon ? Magnification(*weapon, m_uCurZoomStep) : 0;
     const bool isMagnified = m_uCurZoomStep != 0 && magnification > 0;
-    // Through a scope the view turns more slowly, the less of the world the scope shows.
-    constexpr float kScalePerRadian = 0.5f;  // rotation factor per radian of the scope's field of view
-    const float scale = isMagnified ? Define::_DEFAULT_FOV / magnification * kScalePerRadian : 1;
+    if (!isMagnified) return QivInputManager::RadiansPerMouseStep(QivInputManager::MouseSensitivity());
+    // The scope enlarges the image by the ratio of these tangents. The view turns more slowly by as much.
+    const float scopeFov = Define::_DEFAULT_FOV / magnification;
+    return QivInputManager::RadiansPerMouseStep(QivInputManager::ZoomMouseSensitivity()) *
+           std::tan(scopeFov / 2) / std::tan(Define::_DEFAULT_FOV / 2);
+}
+
+// Turns the view by these angles, and adds the recoil of the gun. Has to be called in every frame, also with
+// zeros, because the recoil moves on.
+void GamePlayer::UpdateRotation(float yaw, float pitch, float roll) {
+    if (!CurWeaponInfo()) return;
+    TurnView(yaw, pitch, roll);
+    UpdateAddAngles();  // moves the recoil on by one frame
+    _recoilCompensation = ClampToRecoil(_recoilCompensation);
+    PointCamera();
+    PointSightAtShots();
+}
+
+// Turns the view by these angles. Through a scope it turns more slowly, the less of the world the scope
+// shows.
+void GamePlayer::TurnView(float yaw, float pitch, float roll) {
+    constexpr float kFactorPerRadian = 0.5f;  // rotation factor per radian of the scope's field of view
+    const float magnification = Magnification(*CurWeaponInfo(), m_uCurZoomStep);
+    const bool isMagnified = m_uCurZoomStep != 0 && magnification > 0;
+    const float factor = isMagnified ? Define::_DEFAULT_FOV / magnification * kFactorPerRadian : 1;
     const bool isInvalid = std::isnan(yaw) || std::isnan(pitch) || std::isnan(roll);
     if (isInvalid) {  // the view would stay invalid for the rest of the match
         QivLog::LogError("The view can't turn by an angle that is not a number");
         yaw = pitch = roll = 0;
     }
-    float &viewYaw = m_fMouseYaw, &viewPitch = m_fMousePitch;  // mouse and touch both turn the view
-    viewYaw += yaw * scale;
-    m_fMouseRoll += roll * scale;
-    viewPitch = std::clamp(viewPitch + pitch * scale, -GUNDIR_MAXPITCH, GUNDIR_MAXPITCH);
-    UpdateAddAngles();
-    _recoilCompensation = ClampToRecoil(_recoilCompensation);
+    // In spite of their names, these members also hold what touch and aim assist have turned.
+    m_fMouseYaw += yaw * factor;
+    m_fMousePitch = std::clamp(m_fMousePitch + pitch * factor, -GUNDIR_MAXPITCH, GUNDIR_MAXPITCH);
+    m_fMouseRoll += roll * factor;
+}
 
-    const glm::vec2 knifeSwing = _AddRotCamera;
-    const glm::vec2 pitchAndYaw =
-        glm::vec2(viewPitch, viewYaw) + CameraRecoil() + _recoilCompensation + knifeSwing;
-    cameraLookRotation = FromEuler(glm::degrees(glm::vec3(pitchAndYaw, m_fAddRoll)));
-    UpdateSightOffset();
+// Points the camera to where the player looks, with recoil and with the swing of a knife attack.
+void GamePlayer::PointCamera() {
+    const glm::vec2 view(m_fMousePitch, m_fMouseYaw), knifeSwing = _AddRotCamera;
+    const float recoilRoll = m_fAddRoll;
+    const glm::vec2 pitchAndYaw = view + CameraRecoil() + _recoilCompensation + knifeSwing;
+    cameraLookRotation = FromEuler(glm::degrees(glm::vec3(pitchAndYaw, recoilRoll)));
 }
 
 // While the player aims, recoil moves his shots further than the camera. The weapon is turned by the
 // difference, so that its sight points to where the shots go.
-void GamePlayer::UpdateSightOffset() {
+void GamePlayer::PointSightAtShots() {
     const bool hadOffset = _hasSightOffset;
     _hasSightOffset = IsRecoilReduced() && (m_fAddPitch != 0 || m_fAddYaw != 0);
     if (!hadOffset && !_hasSightOffset) return;
     const glm::vec2 offset =
         _hasSightOffset ? glm::vec2(m_fAddPitch, m_fAddYaw) * (GunRate2 - GunRate) : glm::vec2(0);
-    Mode().GetPvPlayerViewer().SetSightOffset(offset);
+    Mode().GetPvPlayerViewer().TurnWeapon(offset);
 }
 
 // Aiming steadies all guns but sniper rifles.
@@ -135,8 +148,8 @@ bool GamePlayer::IsRecoilReduced() const {
     return m_uCurZoomStep != 0 && CurWeaponInfo()->nWeaponClass != WEAPON_CLASS_SNIPER;
 }
 
-// How far recoil turns the camera now. That is a fraction of the gun's recoil, which depends on the weapon
-// and the length of the burst.
+// How far recoil turns the camera now: by a fraction of the angle by which it turns the gun. The fraction
+// depends on the weapon and on the length of the burst.
 glm::vec2 GamePlayer::CameraRecoil() const {
     const CAMERAYAWPITCH& fraction = CurWeaponInfo()->CameraYawPitch[CameraRecoilRow()];
     return glm::vec2(m_fAddPitch * fraction.fCameraPitch, m_fAddYaw * fraction.fCameraYaw) *
@@ -158,13 +171,20 @@ std::size_t GamePlayer::CameraRecoilRow() const {
 
 // ---- aim assist ----
 
-// Aim assist: turns the view a little towards the target, which is moveAssistPos away from the centre of the
-// screen. The rotation first takes back what the recoil does to the view, and only what is left changes where
-// the player aims. Otherwise the view would move past the target when the recoil fades.
 void GamePlayer::UpdatePlayerCameraAssistRoatation(float frameTime) {
-    constexpr float kSpeed = 0.015f * 0.5f;  // radians per second, for each unit between target and centre
-    if (_bDead || !IsAsissted || !CurWeaponInfo()) return;  // IsAsissted: there is a target
-    const glm::vec2 rotation = glm::vec2(-moveAssistPos.y, moveAssistPos.x) * (frameTime * kSpeed);
+    const bool hasTarget = IsAsissted;
+    if (!_bDead && hasTarget && CurWeaponInfo()) ApplyAimAssist(moveAssistPos, frameTime);
+}
+
+// Turns the view a little towards the target of aim assist. `toTarget` leads there from the centre of the
+// screen.
+//
+// As long as recoil has moved the view, the rotation only undoes that, and just the rest of it changes where
+// the player aims. Otherwise the view would move past the target when the recoil fades.
+void GamePlayer::ApplyAimAssist(const glm::vec2& toTarget, float frameTime) {
+    // Radians per second, for each unit of the HUD's layout between the target and the centre of the screen.
+    constexpr float kSpeed = 0.015f * 0.5f;
+    const glm::vec2 rotation = glm::vec2(-toTarget.y, toTarget.x) * (frameTime * kSpeed);
     const glm::vec2 totalRotation = rotation + _recoilCompensation;
     _recoilCompensation = ClampToRecoil(totalRotation);
     const glm::vec2 aimRotation = totalRotation - _recoilCompensation;
@@ -194,8 +214,8 @@ void GamePlayer::SetTargetTm(const DisplayAttribute& monster, const AssistCollid
     SetTargetTm((body ? body->Owner() : monster.Owner()).Global().position);
 }
 
-// Remembers how far the target is from the centre of the screen, in units of the layout, so that aim assist
-// is as strong on screens with more pixels.
+// Remembers how far the target is from the centre of the screen. The distance is in units of the HUD's
+// layout, which don't depend on the number of pixels, so that aim assist is equally strong on all screens.
 void GamePlayer::SetTargetTm(const glm::vec3& position) {
     const Screen& screen = Screen::Instance();
     const glm::vec3 pixel = GameCameraManager::Instance().GetWorldToScreenPoint(
@@ -226,22 +246,20 @@ void FadeToZero(float& angle, float step) {
     angle = angle > 0 ? std::max(0.0f, angle - step) : std::min(0.0f, angle + step);
 }
 
+float StepTowards(float angle, float goal, float step) {
+    return angle >= goal ? std::max(angle - step, goal) : std::min(angle + step, goal);
+}
+
 // Moves a recoil angle towards its goal, as fast as the weapon table says. Without a goal, or beyond the
-// weapon's limit, the angle fades. A goal of 0 means that there is none. `duration` is in seconds;
-// more than have really passed speed the recoil up.
+// weapon's limit, the angle fades. A goal of 0 means that there is none. `duration` is in seconds. Callers
+// pass more than the time that has passed if the recoil should move faster.
 void UpdateRecoilAngle(float& angle, float& goal, bool isBeyondLimit, const SHOTREACT& speeds,
                        float duration) {
     constexpr float kTableSpeed = 100;  // radians per second for a speed of 1 in the weapon table
-    const float growth = duration * speeds.fIncrease * kTableSpeed;
-    const float fading = duration * speeds.fDecrease * kTableSpeed;
     if (isBeyondLimit) goal = 0;
-    if (goal == 0) return FadeToZero(angle, fading);
-    const bool isFalling = angle >= goal;
-    angle += isFalling ? -growth : growth;
-    const bool hasReachedGoal = isFalling ? angle <= goal : angle >= goal;
-    if (!hasReachedGoal) return;
-    angle = goal;
-    goal = 0;
+    if (goal == 0) return FadeToZero(angle, duration * speeds.fDecrease * kTableSpeed);
+    angle = StepTowards(angle, goal, duration * speeds.fIncrease * kTableSpeed);
+    if (angle == goal) goal = 0;
 }
 
 // Moves the roll to its goal at once, and lets it fade slowly after that. A goal of 0 means that there is
@@ -253,8 +271,8 @@ void UpdateRecoilRoll(float& roll, float& goal, float frameTime) {
     goal = 0;
 }
 
-// The entry that applies to this shot of a burst. With a `stretch` above 1, entries apply to more shots than
-// the weapon table says.
+// The entry of the weapon table with the speeds of recoil for this shot of a burst. With a `stretch` above 1,
+// each entry applies to more shots than the table says.
 const SHOTREACT& FindShotReact(int shot, const std::array<SHOTREACT, 13>& entries, float stretch) {
     const auto shotNumber = static_cast<float>(shot);
     float previousLastShot = -1;
@@ -268,34 +286,48 @@ const SHOTREACT& FindShotReact(int shot, const std::array<SHOTREACT, 13>& entrie
 
 }  // namespace
 
-// Moves the gun's recoil on by one frame: towards the goals that the last shot has set, or back to zero. The
-// weapon table gives the limits of the recoil as negative angles. Its values for the normal view are used at
-// every zoom step, and `recoilFraction` scales them.
+// How much of the recoil is left at the present zoom step, from 0 to 1. The weapon table's recoil for the
+// normal view is used at every zoom step, and scaled by this.
+float GamePlayer::RecoilFractionAtZoom(const WEAPONINFO& weapon) const {
+    return weapon._zoomReactRate[weapon.ZoomTableRow(m_uCurZoomStep)];
+}
+
+// Moves the gun's recoil on by one frame: towards the goals that the last shot has set, or back to zero. Aim
+// assist causes a second update in the same frame. That one finds no time left for the yaw, but moves pitch
+// and roll on by another frame.
 void GamePlayer::UpdateAddAngles() {
     const WEAPONINFO* weapon = CurWeaponInfo();
-    const auto crossHair = MatchEvents::Instance().crossHair;
     if (!weapon) return;
-    const float recoilFraction = weapon->_zoomReactRate[weapon->ZoomTableRow(m_uCurZoomStep)];
-    const float speed = 2 - recoilFraction;  // the less recoil a zoom step leaves, the faster it moves
-    const std::size_t movementColumn = crossHair ? crossHair->m_nCurDetailMoveIndex : 0;
     const double now = World::current->clock.realTime;
     const auto sinceLastUpdate = static_cast<float>(now - m_dwUpdateAnglesYawTime);
     m_dwUpdateAnglesYawTime = now;
     const auto frameTime = static_cast<float>(World::current->clock.deltaTime);
-    float &recoilYaw = m_fAddYaw, &recoilPitch = m_fAddPitch;
-
-    const SHOTREACT& yawSpeeds =
-        FindShotReact(m_nShotRepeatCount, weapon->ShotReactYaw[WEAPONINFO::kNormalView], speed);
-    const float yawLimit = recoilFraction * weapon->fFullReactYaw[WEAPONINFO::kNormalView][movementColumn];
-    const bool isYawBeyondLimit = -std::abs(recoilYaw) < yawLimit;  // yaw goes to both sides
-    UpdateRecoilAngle(recoilYaw, m_fAddGoalYaw, isYawBeyondLimit, yawSpeeds, speed * sinceLastUpdate);
-
-    const SHOTREACT& pitchSpeeds =
-        FindShotReact(m_nShotRepeatCount, weapon->ShotReactPitch[WEAPONINFO::kNormalView], speed);
-    const float pitchLimit =
-        recoilFraction * weapon->fFullReactPitch[WEAPONINFO::kNormalView][movementColumn];
-    const bool isPitchBeyondLimit = recoilPitch < pitchLimit;  // pitch only goes up, which is negative
-    UpdateRecoilAngle(recoilPitch, m_fAddGoalPitch, isPitchBeyondLimit, pitchSpeeds, speed * frameTime);
-
+    MoveRecoilYaw(*weapon, sinceLastUpdate);
+    MoveRecoilPitch(*weapon, frameTime);
     UpdateRecoilRoll(m_fAddRoll, m_fAddGoalRoll, frameTime);
+}
+
+// Recoil turns the gun to both sides, and the weapon table has a limit for that, as a negative angle.
+// `duration` is in seconds.
+void GamePlayer::MoveRecoilYaw(const WEAPONINFO& weapon, float duration) {
+    const float recoilFraction = RecoilFractionAtZoom(weapon);
+    const float speedFactor = 2 - recoilFraction;  // weaker recoil also moves faster
+    const SHOTREACT& speeds =
+        FindShotReact(m_nShotRepeatCount, weapon.ShotReactYaw[WEAPONINFO::kNormalView], speedFactor);
+    const float maxAngle = -recoilFraction * weapon.fFullReactYaw[WEAPONINFO::kNormalView][MovementColumn()];
+    const bool isBeyondLimit = std::abs(m_fAddYaw) > maxAngle;
+    UpdateRecoilAngle(m_fAddYaw, m_fAddGoalYaw, isBeyondLimit, speeds, speedFactor * duration);
+}
+
+// Recoil only lifts the gun, and never lowers it. Upward angles are negative, like the limit in the weapon
+// table. `duration` is in seconds.
+void GamePlayer::MoveRecoilPitch(const WEAPONINFO& weapon, float duration) {
+    const float recoilFraction = RecoilFractionAtZoom(weapon);
+    const float speedFactor = 2 - recoilFraction;  // weaker recoil also moves faster
+    const SHOTREACT& speeds =
+        FindShotReact(m_nShotRepeatCount, weapon.ShotReactPitch[WEAPONINFO::kNormalView], speedFactor);
+    const float highestAngle =
+        recoilFraction * weapon.fFullReactPitch[WEAPONINFO::kNormalView][MovementColumn()];
+    const bool isBeyondLimit = m_fAddPitch < highestAngle;
+    UpdateRecoilAngle(m_fAddPitch, m_fAddGoalPitch, isBeyondLimit, speeds, speedFactor * duration);
 }

@@ -17,7 +17,7 @@ REGISTER_COMPONENT(GamePlayerObject)
 
 namespace {
 
-constexpr glm::vec3 kGravity{0, -11.9f, 0};  // units per second squared
+constexpr glm::vec3 kGravity{0, -11.9f, 0};  // world units per second squared
 
 // Speeds and accelerations below this limit count as zero.
 bool IsNegligible(const glm::vec3& v) {
@@ -55,7 +55,8 @@ void QivMoveObject::Move(const glm::vec3& newPos) {
     _controller->Move(offset);
 }
 
-// Exact for any length of a step. The speed approaches the one at which friction and acceleration are equal.
+// Changes the velocity by friction and acceleration, and returns how far the body moves in `dt` seconds. The
+// velocity approaches the one at which both are equal. The result doesn't depend on the frame rate.
 glm::vec3 QivMoveObject::MoveWithFriction(float friction, const glm::vec3& acceleration, float dt) {
     const float decay = std::exp(-friction * dt);
     const glm::vec3 finalVelocity = acceleration / friction;
@@ -78,7 +79,7 @@ glm::vec3 QivMoveObject::LadderUpdateMoment(float dt) {
     return MoveWithFriction(kLadderFriction, _Acceleration, dt);
 }
 
-// Applies friction on the ground and gravity in the air to the velocity, and answers how far the body moves.
+// Applies friction on the ground and gravity in the air to the velocity, and returns how far the body moves.
 glm::vec3 QivMoveObject::UpdateMoment(float dt) {
     constexpr float kMinRiseSpeed = 0.0007f;
     if (IsNegligible(_Velocity)) _Velocity = {0, 0, 0};

@@ -17,7 +17,7 @@ public:
     engine::Ref<engine::CharacterController> _controller;
     HAS_FIELDS(QivMoveObject)
 
-    glm::vec3 _Velocity{0}, _Acceleration{0};  // units per second, and per second squared
+    glm::vec3 _Velocity{0}, _Acceleration{0};  // world units per second, and per second squared
     float _FrictionCoefficient = QivData::MovementConstants::kFriction;
     bool _IsOnGround = true;
     glm::vec3 _GroundNormal{0, 1, 0};  // zero in the air
@@ -32,7 +32,7 @@ public:
     void UpdateGroundState();            // finds out whether the body stands on the ground
     glm::vec3 Position() const { return Owner().Global().position; }
 
-    // Both change the velocity, and answer how far the body moves in `dt` seconds: on the ground with
+    // Both change the velocity, and return how far the body moves in `dt` seconds: on the ground with
     // friction, in the air with gravity, and on a ladder with friction in all directions.
     glm::vec3 UpdateMoment(float dt);
     glm::vec3 LadderUpdateMoment(float dt);

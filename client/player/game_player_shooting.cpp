@@ -73,8 +73,9 @@ constexpr HandActOfState kHandActs[] = {
     {PV_ANIM_STATE::ReloadToIdle, HANDACT_RELOAD},
 };
 
-// Whether a shot that is fired in this animation state of the arms adds to the burst. The recoil of a shot
-// depends on its number in the burst.
+// Whether a shot that is fired in this animation state of the arms adds to the burst, by whose length the
+// recoil is chosen. In the states that aren't listed, the arms do something else than holding or firing a
+// gun, like throwing a grenade.
 bool IsCountedInBurst(PV_ANIM_STATE state) {
     switch (state) {
         case PV_ANIM_STATE::Idle:
@@ -121,7 +122,8 @@ void GamePlayer::OnCommandBtnUpOn_Shoot() {
     if (_fireButton.IsPending() && CanAct()) OnAttackKeyDown(false);
     if (_fireButton.IsPending() && CanQueueShot()) _queuedInput.action = QueuedInput::Action::Shoot;
     _fireButton.Release();
-    OnCancelAttackKeyDown(CanAct());  // a grenade isn't thrown during a cut scene
+    // A grenade is only thrown if the player can act: not while he is dead, or before the round starts.
+    OnCancelAttackKeyDown(/*throwGrenade=*/CanAct());
 }
 
 // A short press also counts while the player takes a grenade into his hand, or finishes reloading a shotgun.
@@ -138,33 +140,49 @@ void GamePlayer::CancelFireInput() {
     OnCancelAttackKeyDown(false);
 }
 
-// Attacks with the weapon in the player's hands, or does what has to come before that. `special` is the
-// knife's second attack, which has a button of its own. A press of the fire button is pending until an attack
-// has used it up.
-void GamePlayer::OnAttackKeyDown(bool special) {
+void GamePlayer::OnAttackKeyDown(bool isSecondaryAttack) {
     const WEAPONINFO* weapon = CurWeaponInfo();
-    if (!weapon || _bDead) return;
+    if (weapon && !_bDead) TryAttack(*weapon, isSecondaryAttack);
+}
+
+// Attacks with the weapon in the player's hands, or reloads it if the magazine is empty. Runs in every frame
+// while the button is down. The secondary attack is that of a knife, and has a button of its own.
+void GamePlayer::TryAttack(const WEAPONINFO& weapon, bool isSecondaryAttack) {
     const WEAPON_HANDACT act = GetHandAct();
-    if (IsChangingWeapon()) return OnCancelAttackKeyDown(/*throwGrenade=*/false);
-    if (act == HANDACT_READYACT_END) return;  // a grenade is being thrown
+    const bool isThrowingGrenade = act == HANDACT_READYACT_END, isReloading = act == HANDACT_RELOAD;
+    if (IsChangingWeapon()) return OnCancelAttackKeyDown(/*throwGrenade=*/false);  // ends the last burst
+    if (isThrowingGrenade) return;
     if (!_curWeapon->IsExistAmmo()) return OnFireWithoutAmmo();
-    if (act == HANDACT_RELOAD) return InterruptReload(*weapon);
+    if (isReloading) return InterruptReload(weapon);
     // While the button stays down, only automatic weapons go on. Others need a new press for each attack.
-    const bool canAttack = special || _fireButton.IsPending() || IsAutomatic(*weapon);
-    if (!canAttack) return;
-    switch (weapon->equipSlot) {
+    const bool isNewPress = _fireButton.IsPending();
+    if (isSecondaryAttack || isNewPress || IsAutomatic(weapon)) StartAttack(weapon, isSecondaryAttack);
+}
+
+// Uses the weapon in the way of its kind.
+void GamePlayer::StartAttack(const WEAPONINFO& weapon, bool isSecondaryAttack) {
+    switch (weapon.equipSlot) {
         case eEquipSlot::WEAPONSLOT_THROWN:
-            if (act == HANDACT_READYACT_BEGIN || act == HANDACT_READYACT_PAUSE) return;  // held ready already
-            PlayPVAnimation(PV_ANIM_IDX_GRENADEBEGIN);
-            SendSyncGVAnimType(GVSync_GrenadeBegin);
-            return;
+            return ReadyGrenade();
         case eEquipSlot::WEAPONSLOT_MELEE:
-            return OnAttackKeyDownKnife(special);
-        case eEquipSlot::MODEITEMSLOT1:  // the bomb
-            return ActionByModeItem();
+            return OnAttackKeyDownKnife(isSecondaryAttack);
+        case kBombSlot:
+            return ActionByModeItem();  // plants the bomb
         default:
             return OnAttackKeyDownShot();
     }
+}
+
+bool GamePlayer::HoldsGrenadeReady() const {
+    const WEAPON_HANDACT act = GetHandAct();
+    return act == HANDACT_READYACT_BEGIN || act == HANDACT_READYACT_PAUSE;
+}
+
+// Raises the grenade. The player throws it when he releases the button.
+void GamePlayer::ReadyGrenade() {
+    if (HoldsGrenadeReady()) return;
+    PlayPVAnimation(PV_ANIM_IDX_GRENADEBEGIN);
+    SendSyncGVAnimType(GVSync_GrenadeBegin);
 }
 
 // Reloads, or takes another gun if no ammunition is left. If the player keeps the button down, a reloaded gun
@@ -193,14 +211,17 @@ void GamePlayer::InterruptReload(const WEAPONINFO& weapon) {
     PlayPVAnimation(PV_ANIM_IDX_RELOAD_TO_IDLE);
 }
 
+void GamePlayer::OnAttackKeyDownShot() { TryFireGun(*CurWeaponInfo()); }
+
 // Fires the gun if its rate of fire allows it. Semi-automatic guns need a new press of the button for each
 // shot.
-void GamePlayer::OnAttackKeyDownShot() {
-    const WEAPONINFO& weapon = *CurWeaponInfo();
-    if (!SpinUpBarrels(weapon)) return;
+void GamePlayer::TryFireGun(const WEAPONINFO& weapon) {
+    const bool canFire = SpinUpBarrels(weapon);
+    if (!canFire) return;
     const bool isNewPress = _fireButton.IsPending();
     if (IsSemiAutomatic(weapon)) _fireButton.Consume();  // also if it is too early for the next shot
-    if (!TryStartShot(weapon)) return;
+    const bool isShotDue = TryStartShot(weapon);
+    if (!isShotDue) return;
     _fireButton.Consume();
     // With a weapon made for the second main slot, a new press only plays the animation. The tables have no
     // such weapon: main weapons are made for the first slot, and also fit into the second.
@@ -220,7 +241,7 @@ bool GamePlayer::TryStartShot(const WEAPONINFO& weapon) {
     return true;
 }
 
-// Answers whether the gun can fire. The barrels of a heavy machine gun have to turn for a moment before, and
+// Returns whether the gun can fire. The barrels of a heavy machine gun have to turn for a moment before, and
 // do so until the button is released.
 bool GamePlayer::SpinUpBarrels(const WEAPONINFO& weapon) {
     constexpr double kSpinUpTime = 300;  // milliseconds
@@ -233,8 +254,9 @@ bool GamePlayer::SpinUpBarrels(const WEAPONINFO& weapon) {
     return NowInMilliseconds() >= _barrelsReadyTime;
 }
 
-// Whole milliseconds between two shots. In spite of its name, the value of AddFirerate_Percent is that time,
-// too, with all buffs. Some guns always fire at the rate that the weapon table has for their scope.
+// Whole milliseconds between two shots. In spite of its name, AddFirerate_Percent isn't a percentage here,
+// but this time after all buffs. Bolt-action rifles, and guns that fire automatically through a scope, always
+// have the rate that the weapon table gives for their scope.
 double GamePlayer::ShotInterval(const WEAPONINFO& weapon) const {
     const bool isBoltAction =
         IsSemiAutomatic(weapon) && weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom);
@@ -244,23 +266,25 @@ double GamePlayer::ShotInterval(const WEAPONINFO& weapon) const {
                                    : _my3rdPlayer->GetBuffedValue(ItemFuncType::AddFirerate_Percent));
 }
 
-// Ends what the fire button has started: the burst, and the spinning of barrels. With `throwGrenade` a
-// grenade that the player holds ready is thrown.
+// Ends what the fire button has started. With `throwGrenade` a grenade that the player holds ready is thrown.
 void GamePlayer::OnCancelAttackKeyDown(bool throwGrenade) {
     if (!CurWeaponInfo()) return;
+    StopShooting();
+    if (!throwGrenade || !HoldsGrenadeReady() || _bDead) return;
+    PlayPVAnimation(PV_ANIM_IDX_GRENADEEND);  // an event in this clip calls ThrowGrenade
+    OnShotAck();                              // a throw has recoil like a shot
+}
+
+// Ends the burst, the firing animation and the spinning of barrels.
+void GamePlayer::StopShooting() {
     if (m_nShotRepeatCount > 0) {
         m_nOneShotRepeatCount = m_nShotRepeatCount;  // the next shot continues this burst if it follows soon
         m_nShotRepeatCount = 0;
     }
     _barrelsReadyTime = 0;
     SetFireState(false);
-    if (_curAnimIndex == PV_ANIM_IDX_PREFIRE) PlayPVAnimation(PV_ANIM_IDX_IDLE);  // the barrels spin
-
-    const WEAPON_HANDACT act = GetHandAct();
-    const bool holdsGrenadeReady = act == HANDACT_READYACT_BEGIN || act == HANDACT_READYACT_PAUSE;
-    if (!throwGrenade || !holdsGrenadeReady || _bDead) return;
-    PlayPVAnimation(PV_ANIM_IDX_GRENADEEND);  // an event in this clip calls ThrowGrenade
-    OnShotAck();
+    const bool areBarrelsSpinning = _curAnimIndex == PV_ANIM_IDX_PREFIRE;
+    if (areBarrelsSpinning) PlayPVAnimation(PV_ANIM_IDX_IDLE);
 }
 
 // ---- one shot ----
@@ -286,8 +310,8 @@ void GamePlayer::OnShotAck() {
     OnWeaponShotReact();
 }
 
-// Answers the number of this shot in its burst, by which the weapon table chooses the recoil. A shot beyond
-// the size of the magazine gets the number of a random earlier one.
+// Returns the number of this shot in its burst, by which the weapon table chooses the recoil. If the burst
+// has more shots than the magazine holds, further shots get a random earlier number.
 int GamePlayer::CountShotInBurst() {
     const int count = ShotsInBurst() + 1;
     m_dwPreviousShotTime = NowInMilliseconds();
@@ -296,15 +320,23 @@ int GamePlayer::CountShotInBurst() {
     return magazineSize >= 2 && count > magazineSize ? Define::rand() % (magazineSize - 1) : count;
 }
 
-// The number of shots in the current burst. A gun that fires again soon after a burst continues it, so that
-// the shots of the last burst (m_nOneShotRepeatCount) count until then. How soon that has to be, in
-// milliseconds, is in dwDelayOneShootTimeMax.
+// The number of shots in the current burst. After the button has been released, this is the length of the
+// last burst for a moment, because the next shot would continue that burst.
 int GamePlayer::ShotsInBurst() const {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (m_nShotRepeatCount > 0 || !weapon) return m_nShotRepeatCount;
-    const bool canContinueBurst = !IsSemiAutomatic(*weapon) && !HasSpinningBarrels(*weapon);
+    const int shotsInLastBurst = m_nOneShotRepeatCount;
     const double sinceLastShot = NowInMilliseconds() - m_dwPreviousShotTime;
-    return canContinueBurst && sinceLastShot < weapon->dwDelayOneShootTimeMax ? m_nOneShotRepeatCount : 0;
+    const bool isSoonEnough = sinceLastShot < weapon->dwDelayOneShootTimeMax;
+    const bool canContinueBurst = !IsSemiAutomatic(*weapon) && !HasSpinningBarrels(*weapon) && isSoonEnough;
+    return canContinueBurst ? shotsInLastBurst : 0;
+}
+
+// The column of the weapon table's spread and recoil for the way in which the player moves: standing,
+// crouching, running, walking or in the air.
+std::size_t GamePlayer::MovementColumn() {
+    const auto crossHair = MatchEvents::Instance().crossHair;
+    return crossHair ? crossHair->m_nCurDetailMoveIndex : 0;
 }
 
 namespace {
@@ -322,65 +354,76 @@ float RecoilStrength(const WEAPONINFO& weapon, int zoomStep, std::size_t movemen
     return isInAir ? strength * kFactorInAir : strength;
 }
 
-}  // namespace
+// The columns of the table uSideReactDirect. Chances are in percent.
+enum RecoilSideColumn : std::size_t { kLastShot, kLeftChance, kCentreChance, kRightChance };
 
-// Sets how far the recoil of this shot lifts and turns the view. The members m_fAddGoal* are these goals. In
-// the next frames, UpdateAddAngles moves the current recoil, m_fAdd*, there. The pitch is negative, because
-// that lifts the view. The weapon table has a column for each way to move.
-void GamePlayer::OnWeaponShotReact() {
-    const WEAPONINFO* weapon = CurWeaponInfo();
-    if (!weapon) return;
-    const auto crossHair = MatchEvents::Instance().crossHair;
-    const std::size_t movementColumn = crossHair ? crossHair->m_nCurDetailMoveIndex : 0;
-    const float opening = crossHair ? crossHair->m_fCircleRealSize : 0;
-    const float strength =
-        RecoilStrength(*weapon, m_uCurZoomStep, movementColumn, opening, movement.IsInAir());
-    const float yaw = weapon->fDetailReactYawShotRatio[WEAPONINFO::kNormalView][movementColumn] * -strength;
-    const float pitch =
-        weapon->fDetailReactPitchShotRatio[WEAPONINFO::kNormalView][movementColumn] * -strength;
-    constexpr float kGoalFraction = 0.3f;  // applies to the sum of the current recoil and that of this shot
-    m_fAddGoalYaw = (ChooseRecoilSide(yaw) + m_fAddYaw) * kGoalFraction;
-    m_fAddGoalPitch = (pitch + m_fAddPitch) * kGoalFraction;
-    m_fAddGoalRoll = m_fAddRoll * kGoalFraction;
+// The side that a random number from 0 to 99 chooses, by a weapon's chances for each side. With
+// `areSidesSwapped` the chances of left and right are swapped.
+GUN_ROTATION_LEFT_CENTER_RIGHT SideByChance(const std::array<std::uint8_t, 4>& chances, int randomPercent,
+                                            bool areSidesSwapped) {
+    const int leftChance = chances[areSidesSwapped ? kRightChance : kLeftChance];
+    if (randomPercent < leftChance) return GUN_ROTATION_LEFT;
+    const bool isCentre = randomPercent <= leftChance + chances[kCentreChance];
+    return isCentre ? GUN_ROTATION_CENTER : GUN_ROTATION_RIGHT;
 }
 
-// Chooses at random whether the gun kicks to the left, to the right or to neither side, and answers `yaw`
-// with the sign for that. The table uSideReactDirect has the chances of the weapon, in a row for each part of
-// a burst. The random number is kept for such a part, so that its shots kick to the same side. In some bursts
-// the chances of left and right are swapped; the first row holds only the chance that they are not.
+}  // namespace
+
+void GamePlayer::OnWeaponShotReact() {
+    if (const WEAPONINFO* weapon = CurWeaponInfo()) AddRecoil(*weapon);
+}
+
+// Sets how far the recoil of this shot lifts and turns the gun. In the next frames, UpdateAddAngles moves the
+// gun towards these goals. The pitch is negative, because that lifts the gun.
+void GamePlayer::AddRecoil(const WEAPONINFO& weapon) {
+    constexpr float kGoalFraction = 0.3f;  // keeps the recoil of a long burst from growing without end
+    const auto crossHair = MatchEvents::Instance().crossHair;
+    const float opening = crossHair ? crossHair->m_fCircleRealSize : 0;  // how far the cross-hair is open
+    const std::size_t movementColumn = MovementColumn();
+    const float strength =
+        RecoilStrength(weapon, m_uCurZoomStep, movementColumn, opening, movement.IsInAir());
+    const float yaw = weapon.fDetailReactYawShotRatio[WEAPONINFO::kNormalView][movementColumn] * -strength;
+    const float pitch =
+        weapon.fDetailReactPitchShotRatio[WEAPONINFO::kNormalView][movementColumn] * -strength;
+    const float currentYaw = m_fAddYaw, currentPitch = m_fAddPitch, currentRoll = m_fAddRoll;
+    m_fAddGoalYaw = (ChooseRecoilSide(yaw) + currentYaw) * kGoalFraction;
+    m_fAddGoalPitch = (pitch + currentPitch) * kGoalFraction;
+    m_fAddGoalRoll = currentRoll * kGoalFraction;
+}
+
+// Chooses at random whether the gun kicks to the left, to the right or to neither side, and returns `yaw`
+// with the sign for that. The weapon table has the chances of each side, in a row for each part of a burst.
 float GamePlayer::ChooseRecoilSide(float yaw) {
-    enum Column { LastShot, LeftChance, CentreChance, RightChance };  // chances are in percent
-    constexpr std::size_t kUnswappedRow = 0, kUnswappedColumn = 1, kFirstBurstRow = 1;
+    constexpr std::size_t kFirstBurstRow = 1;
     const auto& table = CurWeaponInfo()->uSideReactDirect;
-    const bool hasChances = table[kFirstBurstRow][CentreChance] != 0;
+    const bool hasChances = table[kFirstBurstRow][kCentreChance] != 0;
     if (!hasChances) return ChooseAnyRecoilSide(yaw);
 
-    bool& isUnswapped = m_bLeftOrRight;
-    int& randomPercent = m_iProbability;
-    auto& chosenSide = m_byGunRotLeftCenterRight;
-    int& previousBurstRow = m_nPreSideDirectState;
     const auto crossHair = MatchEvents::Instance().crossHair;
     const int burstRow = crossHair ? crossHair->m_nCurSideDirectState : 0;
-    const bool isFirstShot = m_nShotRepeatCount == 1;
-    if (isFirstShot) {
-        const int unswappedChance = table[kUnswappedRow][kUnswappedColumn];
-        isUnswapped = Define::rand() % 100 < unswappedChance;
-    }
-    if (isFirstShot || burstRow != previousBurstRow) randomPercent = Define::rand() % 100;
-    previousBurstRow = burstRow;
-
+    DrawRecoilNumbers(burstRow);
+    const int randomPercent = m_iProbability;
+    const bool areSidesSwapped = !m_bLeftOrRight;
     const auto& chances = table.at(static_cast<std::size_t>(burstRow));
-    const int leftChance = chances[isUnswapped ? LeftChance : RightChance];
-    if (randomPercent < leftChance) {
-        chosenSide = GUN_ROTATION_LEFT;
-        return yaw;
+    const auto side = SideByChance(chances, randomPercent, areSidesSwapped);
+    m_byGunRotLeftCenterRight = side;  // the shot spreads to this side, too
+    if (side == GUN_ROTATION_CENTER) return 0;
+    return side == GUN_ROTATION_LEFT ? yaw : -yaw;
+}
+
+// Draws the random numbers that choose the side of the recoil. Each is kept for a while, so that shots that
+// follow each other kick to the same side. `burstRow` is the table's row for this part of the burst.
+void GamePlayer::DrawRecoilNumbers(int burstRow) {
+    constexpr std::size_t kUnswappedRow = 0, kUnswappedColumn = 1;
+    const bool isFirstShot = m_nShotRepeatCount == 1;
+    const bool isNewPartOfBurst = burstRow != m_nPreSideDirectState;
+    if (isFirstShot) {
+        // The chance that left and right are not swapped in this burst.
+        const int unswappedChance = CurWeaponInfo()->uSideReactDirect[kUnswappedRow][kUnswappedColumn];
+        m_bLeftOrRight = Define::rand() % 100 < unswappedChance;
     }
-    if (randomPercent <= leftChance + chances[CentreChance]) {
-        chosenSide = GUN_ROTATION_CENTER;
-        return 0;
-    }
-    chosenSide = GUN_ROTATION_RIGHT;
-    return -yaw;
+    if (isFirstShot || isNewPartOfBurst) m_iProbability = Define::rand() % 100;
+    m_nPreSideDirectState = burstRow;
 }
 
 // For guns whose table has no chances: the side to which the shots spread and the side to which the view
@@ -397,15 +440,20 @@ void GamePlayer::SetFireState(bool on) {
     Mode().GetPvPlayerViewer().getAnimStateController().SetFireState(on);
 }
 
-// Plays the firing animation of the arms. While the weapon is being raised to the eye or lowered, the
-// animator decides when to start it. If the animation of the last shot has only just begun, it plays on, and
-// only the sound is added.
+// Lets the arms fire. While they raise the gun to the eye or lower it, the animator decides when to start the
+// firing animation. If the animation of the last shot has only just begun, it plays on, and only the sound is
+// added.
 void GamePlayer::PlayStateFire() {
     const WEAPON_HANDACT act = GetHandAct();
-    const bool isBlending = Mode().GetPvPlayerViewer().IsAnimationBlending();
-    if (act == HANDACT_IDLE_TO_ZOOM || act == HANDACT_ZOOM_TO_IDLE) return SetFireState(true);
-    if (isBlending && (act == HANDACT_ZOOM_FIRE || act == HANDACT_ATTACK)) return PlayPVGunFireSound();
-    const bool isZoomed = act == HANDACT_ZOOM || act == HANDACT_ZOOM_FIRE;
+    const bool isMovingGun = act == HANDACT_IDLE_TO_ZOOM || act == HANDACT_ZOOM_TO_IDLE;
+    const bool isFiring = act == HANDACT_ZOOM_FIRE || act == HANDACT_ATTACK;
+    const bool hasJustBegun = Mode().GetPvPlayerViewer().IsAnimationBlending();
+    if (isMovingGun) return SetFireState(true);
+    if (isFiring && hasJustBegun) return PlayPVGunFireSound();
+    PlayFireAnimation(/*isZoomed=*/act == HANDACT_ZOOM || act == HANDACT_ZOOM_FIRE);
+}
+
+void GamePlayer::PlayFireAnimation(bool isZoomed) {
     const bool isLeftHand = CurWeaponInfo()->bPairWeapon && _curWeapon->GetIsDualLeftAttack();
     if (isZoomed)
         PlayPVAnimation(PV_ANIM_IDX_ZOOM_FIRE);
@@ -413,15 +461,17 @@ void GamePlayer::PlayStateFire() {
         PlayPVAnimation(isLeftHand ? PV_ANIM_IDX_DUAL_FIRE : PV_ANIM_IDX_FIRE);
 }
 
-// Fires a shot: traces each of its pellets, shows them, and tells the server whom they have hit. The server
-// decides about the damage.
 void GamePlayer::ProcessShooting() {
     const WEAPONINFO& weapon = *CurWeaponInfo();
-    PvPlayerViewer& viewer = Mode().GetPvPlayerViewer();
-    const bool isLeftHand = _curWeapon->GetIsDualLeftAttack();
-    viewer.PlayFireEffect(weapon, isLeftHand);
+    const bool isLeftHand = _curWeapon->GetIsDualLeftAttack();  // of a pair of weapons
+    Mode().GetPvPlayerViewer().PlayFireEffect(weapon, isLeftHand);
+    FireBullets(weapon, isLeftHand);
+}
 
-    const float recoilFraction = IsRecoilReduced() ? GunRate2 : 1;  // how much of the recoil moves the shot
+// Traces each pellet of a shot, shows it, and tells the server whom the pellets have hit. The server decides
+// about the damage.
+void GamePlayer::FireBullets(const WEAPONINFO& weapon, bool isLeftHand) {
+    const float recoilFraction = IsRecoilReduced() ? GunRate2 : 1;  // aiming steadies most guns
     const glm::quat gunRotation = AimRotation(recoilFraction);
     const glm::vec3 eye = Cameras::ViewPosition();
     Bullets bullets;
@@ -434,17 +484,27 @@ void GamePlayer::ProcessShooting() {
         bullet.hitCharIndex = hit.hitCharIndex;
         bullet.hitNodeType = static_cast<std::int16_t>(hit.hitNodeType);
         OnPelletTraced(hit, eye, bullet);  // in raids, reports the monster that was hit
-        viewer.PlayTracerEffect(weapon, hit, direction, isLeftHand);
+        Mode().GetPvPlayerViewer().PlayTracerEffect(weapon, hit, direction, isLeftHand);
     }
     SendFire(_curWeapon->weaponItemID, bullets);
 }
 
 namespace {
 
-// Moves a shot away from the centre by this distance, and by chance to the opposite side. `offset` is how far
-// the shot is from the centre in one direction.
+// Adds `distance` to how far a shot is from the centre, horizontally or vertically. In half of the cases the
+// result is mirrored.
 float SpreadFurther(float offset, float distance) {
-    return Define::rand() % 2 != 0 ? offset + distance : -offset - distance;
+    const bool isMirrored = Define::rand() % 2 == 0;
+    return isMirrored ? -offset - distance : offset + distance;
+}
+
+// Spreads the shot of a player who jumps or falls by another part of the largest spread.
+glm::vec2 SpreadInAir(const glm::vec2& offset, float maxSpread) {
+    constexpr float kExtraFraction = 0.3f;
+    const float extraSpread = maxSpread * kExtraFraction;
+    const float up = SpreadFurther(offset.y, extraSpread);
+    const float right = SpreadFurther(offset.x, extraSpread);
+    return {right, up};
 }
 
 // Moves a shot to the side to which recoil turns the gun. Without such a side it moves closer to the centre.
@@ -462,31 +522,31 @@ glm::vec2 FollowRecoil(const glm::vec2& offset, GUN_ROTATION_LEFT_CENTER_RIGHT r
 
 }  // namespace
 
-// A random direction within the spread, which is as wide as the cross-hair shows. Shots spread to the side to
-// which recoil turns the gun. Without such a side they stay closer to the centre. In the air they spread
-// more.
+// The random direction of a shot. It is within the spread, which is as wide as the cross-hair shows.
 glm::vec3 GamePlayer::CalculateWeaponPath(const WEAPONINFO& weapon, const glm::quat& gunRotation) const {
     const glm::vec3 forward = gunRotation * glm::vec3(0, 0, 1);
-    const auto crossHair = MatchEvents::Instance().crossHair;
-    const std::size_t row = weapon.ZoomTableRow(m_uCurZoomStep);
-    const std::size_t movementColumn = crossHair ? crossHair->m_nCurDetailMoveIndex : 0;
-    const float minSpread = weapon.fMinPerturb[row][movementColumn],
-                maxSpread = weapon.fMaxPerturb[row][movementColumn];
+    const std::size_t row = weapon.ZoomTableRow(m_uCurZoomStep), column = MovementColumn();
+    const float minSpread = weapon.fMinPerturb[row][column], maxSpread = weapon.fMaxPerturb[row][column];
     if (minSpread > maxSpread || maxSpread <= 0) return forward;  // the weapon table has no spread
 
+    const auto crossHair = MatchEvents::Instance().crossHair;
+    const float opening = crossHair ? crossHair->m_fLastTargetSize : 0;  // of the cross-hair, from 0 to 1
+    const float spread = Lerp(minSpread, maxSpread, opening);
+    const glm::vec2 offset = RandomShotOffset(weapon, spread, maxSpread);
+    return glm::normalize(forward + gunRotation * glm::vec3(offset, 0));
+}
+
+// How far a shot goes to the right of the cross-hair's centre and above it, per unit of distance. Shots
+// spread to the side to which recoil turns the gun. Without such a side they stay closer to the centre. In
+// the air they spread more.
+glm::vec2 GamePlayer::RandomShotOffset(const WEAPONINFO& weapon, float spread, float maxSpread) const {
     Random& random = Random::Instance();
-    // m_fLastTargetSize is how far the cross-hair is open, from 0 to 1.
-    const float spread = Lerp(minSpread, maxSpread, crossHair ? crossHair->m_fLastTargetSize : 0);
     const float right = random.NextFloat(-spread, spread), up = random.NextFloat(-spread, spread);
     glm::vec2 offset(right, up);
+    const auto recoilSide = m_byGunRotLeftCenterRight;
     const bool isInAir = movement.IsInAir();
-    const bool hasRecoilSide = m_byGunRotLeftCenterRight != GUN_ROTATION_CENTER;
-    if (hasRecoilSide || !isInAir) offset = FollowRecoil(offset, m_byGunRotLeftCenterRight, weapon);
-    if (isInAir) {
-        constexpr float kExtraFraction = 0.3f;
-        const float extraSpread = maxSpread * kExtraFraction;
-        offset.y = SpreadFurther(offset.y, extraSpread);
-        offset.x = SpreadFurther(offset.x, extraSpread);
-    }
-    return glm::normalize(forward + gunRotation * glm::vec3(offset, 0));
+    // Shots without a recoil side would move closer to the centre, but not those that are fired in the air.
+    const bool followsRecoil = recoilSide != GUN_ROTATION_CENTER || !isInAir;
+    if (followsRecoil) offset = FollowRecoil(offset, recoilSide, weapon);
+    return isInAir ? SpreadInAir(offset, maxSpread) : offset;
 }

@@ -30,7 +30,8 @@ using QivData::WeaponInfo::kHeavyMeleeAttack;
 namespace {
 
 constexpr glm::vec3 kForward{0, 0, 1};
-constexpr glm::vec3 kStrikeDirection = kForward;  // messages about knife attacks always have the same
+// All messages about knife attacks contain this direction, wherever the player looks.
+constexpr glm::vec3 kStrikeDirection = kForward;
 
 // The muzzle of a player who stands close to a wall is inside that wall, or behind it. What he fires starts
 // at his eyes then.
@@ -45,27 +46,42 @@ bool IsMuzzleClear(const glm::vec3& eye, const glm::vec3& muzzle, const glm::vec
 // Plays a sound of the local player, which has no position in the world.
 void PlayOwnSound(const std::string& name) { Define::SoundMgr().PlaySound(name, nullptr, false); }
 
-// Grenades fly a little higher than the player looks, unless he looks steeply up or down.
-glm::vec3 GetThrowForce(const glm::quat& look) {
-    constexpr float kForce = QivServerCommon::GameProtocol::UPDATE_THROW_GRENADE::kThrowForce;
-    constexpr float kMaxLift = 6, kLowestPitch = 40, kHighestPitch = 300;  // degrees
-    const float pitch = ToEuler(look).x;  // degrees: 0 is level, 90 straight down, 270 straight up
-    float lift = 0;                       // degrees; negative angles point up
-    if (pitch >= kHighestPitch) lift = -kMaxLift;
-    if (pitch <= kLowestPitch)
-        lift = (1 - pitch / 90) * -kMaxLift;  // less, the further down the player looks
-    return look * AxisAngle({1, 0, 0}, lift) * kForward * kForce;
+// How many degrees higher than the player looks a grenade flies. That is less, the further down he looks, and
+// nothing if he looks steeply up or down.
+float ThrowLift(float pitch) {
+    constexpr float kMaxLift = 6, kSteepestUp = -60, kSteepestDown = 40;  // degrees
+    const float signedPitch = pitch > 180 ? pitch - 360 : pitch;          // positive is down
+    const bool isLifted = signedPitch >= kSteepestUp && signedPitch <= kSteepestDown;
+    return isLifted ? (1 - std::max(signedPitch, 0.0f) / 90) * kMaxLift : 0;
 }
 
-// Describes where a strike has hit a wall, for the mark that it leaves there.
-AttackRayResult StrikeOnWall(const Hit& wall) {
+// The force that throws a grenade while the player looks in this direction.
+glm::vec3 ThrowForce(const glm::quat& look) {
+    constexpr float kForce = QivServerCommon::GameProtocol::UPDATE_THROW_GRENADE::kThrowForce;
+    const float pitch = ToEuler(look).x;  // degrees
+    const glm::quat upwards = AxisAngle({1, 0, 0}, -ThrowLift(pitch));
+    return look * upwards * kForward * kForce;
+}
+
+// Describes where a strike has hit a wall or an object, for the mark that it leaves there.
+AttackRayResult StrikeOnSurface(const Hit& surface) {
     AttackRayResult strike;
     strike.IsHit = true;
-    strike.point = wall.point;
-    strike.normal = wall.normal;
-    strike.hitLayer = wall.Object().layer;
-    strike.hitTag = wall.Object().tag;
+    strike.point = surface.point;
+    strike.normal = surface.normal;
+    strike.hitLayer = surface.Object().layer;
+    strike.hitTag = surface.Object().tag;
     return strike;
+}
+
+// Whether the second button of a knife attacks. For guns, it is the button of the scope.
+bool HasSecondaryAttack(const WEAPONINFO& weapon) {
+    constexpr int kSecondaryAttacks =
+        KNIFE_RIGHTCLICK::eKnifeSpecialAttack | KNIFE_RIGHTCLICK::eKnifeCriticalMode |
+        KNIFE_RIGHTCLICK::eKnifeLinkAttack | KNIFE_RIGHTCLICK::eKnifeChargeAttack |
+        KNIFE_RIGHTCLICK::eKnifeThrowAttack;
+    const bool isKnife = weapon.equipSlot == eEquipSlot::WEAPONSLOT_MELEE;
+    return isKnife && (weapon.GetKnifeAttribute(eKnifeTypeRightClick) & kSecondaryAttacks) != 0;
 }
 
 }  // namespace
@@ -84,8 +100,8 @@ void GamePlayer::PlayPVAnimation(PV_ANIM_IDX animation, float speed) {
     Mode().GetPvPlayerViewer().PlayPVAnimation(animation, speed);
 }
 
-// Plays the sound of a shot, and a warning when the magazine is nearly empty. For a semi-automatic weapon,
-// that is also the end of the shot.
+// Plays the sound of a shot, and a warning when the magazine is nearly empty. A semi-automatic weapon also
+// leaves its firing animation here, because each of its shots needs a new press of the button.
 void GamePlayer::PlayPVGunFireSound() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon || weapon->_soundCount < 0 || weapon->_PVGunSoundName[0].empty()) return;
@@ -99,14 +115,16 @@ void GamePlayer::PlayPVGunFireSound() {
     if (weapon->CheckGunAttribute(eGunTypeLeftClick, GUN_LEFTCLICK::eSingleFire)) SetFireState(false);
 }
 
-// Handles the events in the animation clips of the arms, which a KeyType names: a clip tells in this way when
-// the knife can hit, or when the magazine is in the gun. The clip of a player who has died plays on, so its
-// events are ignored then.
-void GamePlayer::QivOnModelKey(QivModelObject&, KeyType type) {
-    if (_bDead && type != KeyType::KnifeOff) return;
-    switch (type) {
+void GamePlayer::QivOnModelKey(QivModelObject&, KeyType event) { OnAnimationEvent(event); }
+
+// Handles the events in the animation clips of the arms. A clip tells in this way when the knife can hit, or
+// when the magazine is in the gun. The clip of a player who has died plays on, but he does nothing any more.
+// Only the end of a knife's swing still counts.
+void GamePlayer::OnAnimationEvent(KeyType event) {
+    if (_bDead && event != KeyType::KnifeOff) return;
+    switch (event) {
         case KeyType::KnifeOn:
-            ProcessClientShootingKnife();
+            ProcessClientShootingKnife();  // from now on the blade can hit
             break;
         case KeyType::KnifeOff:
             _knifeSwing.Stop();
@@ -115,17 +133,17 @@ void GamePlayer::QivOnModelKey(QivModelObject&, KeyType type) {
             ThrowGrenade();
             break;
         case KeyType::ThrowGrenadeEnd:
-            CheckGrenadeAmmo();
+            CheckGrenadeAmmo();  // takes the next grenade, or another weapon
             break;
         case KeyType::Reload:
-            LoadMagazine();
+            LoadMagazineOrShell();
             break;
         case KeyType::GunFireSound:
             PlayPVGunFireSound();
-            if (_curWeapon && !_curWeapon->IsExistAmmo()) OnCommandOn_WeaponReaload();
+            if (_curWeapon && !_curWeapon->IsExistAmmo()) OnCommandOn_WeaponReaload();  // after the last shot
             break;
         case KeyType::DoneFire:
-            CheckLauncherAmmo();
+            CheckLauncherAmmo();  // reloads, or takes another weapon
             break;
         default:
             break;
@@ -134,33 +152,38 @@ void GamePlayer::QivOnModelKey(QivModelObject&, KeyType type) {
 
 // ---- reloading ----
 
-// Starts to reload, if the gun isn't full and there is ammunition in reserve. The scope is left. In spite of
-// its name, AddReloadSpeed_Percent is a factor for the speed here.
+// Starts to reload, if the gun isn't full and there is ammunition in reserve. This also ends the zoom.
 void GamePlayer::OnCommandOn_WeaponReaload() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon || !CanAct() || GetHandAct() == HANDACT_RELOAD) return;
     const bool isGrenade = weapon->equipSlot == eEquipSlot::WEAPONSLOT_THROWN;
     if (isGrenade || !_curWeapon->CanReload()) return;
-    SetZoom(*weapon, 0, true);
-    Mode().GetPvPlayerViewer().StartReload(
-        _my3rdPlayer->GetBuffedValue(ItemFuncType::AddReloadSpeed_Percent));
+    SetZoom(*weapon, 0, /*immediate=*/true);
+    // In spite of its name, this is a factor.
+    const float reloadSpeed = _my3rdPlayer->GetBuffedValue(ItemFuncType::AddReloadSpeed_Percent);
+    Mode().GetPvPlayerViewer().StartReload(reloadSpeed);
     SendReload();
 }
 
-// The reload animation has put a magazine or a single shell into the gun. Plays it again for the next shell,
-// or ends reloading, and tells the other players. In spite of its name, AddReloadSpeed_Percent is a factor
-// here.
-void GamePlayer::LoadMagazine() {
+// The reload animation has put a magazine or a single shell into the gun. If shells are missing, the
+// animation plays again for the next one.
+void GamePlayer::LoadMagazineOrShell() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon) return;
-    _curWeapon->ProcReload();
-    if (_curWeapon->CanReload()) {  // the next shell
-        PlayPVAnimation(PV_ANIM_IDX_RELOAD,
-                        _my3rdPlayer->GetBuffedValue(ItemFuncType::AddReloadSpeed_Percent));
-        return;
-    }
-    const bool isShotgun = weapon->nWeaponClass == WEAPON_CLASS_SHOTGUN;
-    if (isShotgun && _curAnimIndex == PV_ANIM_IDX_RELOAD_TO_IDLE) return;  // finished already
+    _curWeapon->ProcReload();  // moves the ammunition from the reserve into the gun
+    const bool isShellMissing = _curWeapon->CanReload();
+    if (!isShellMissing) return EndReload(*weapon);
+    // In spite of its name, this is a factor.
+    const float reloadSpeed = _my3rdPlayer->GetBuffedValue(ItemFuncType::AddReloadSpeed_Percent);
+    PlayPVAnimation(PV_ANIM_IDX_RELOAD, reloadSpeed);
+}
+
+// Puts the arms back into their normal pose, and tells the server that the gun is loaded. Shotguns have an
+// animation for that. If it plays already, the reload has ended before.
+void GamePlayer::EndReload(const WEAPONINFO& weapon) {
+    const bool isShotgun = weapon.nWeaponClass == WEAPON_CLASS_SHOTGUN;
+    const bool hasEndedAlready = isShotgun && _curAnimIndex == PV_ANIM_IDX_RELOAD_TO_IDLE;
+    if (hasEndedAlready) return;
     PlayPVAnimation(isShotgun ? PV_ANIM_IDX_RELOAD_TO_IDLE : PV_ANIM_IDX_IDLE);
     SendReloadFinish();
     Mode().GetPvPlayerViewer().ResetWeaponAnimationState();
@@ -171,25 +194,23 @@ void GamePlayer::OnMessageReloadFinish() { Mode().GetPvPlayerViewer().FinishRelo
 
 // ---- zoom, and the weapon's second action ----
 
-// The second button of a weapon: the scope of a gun, or the heavy strike of a knife.
+// The second button of a weapon: the scope of a gun, or the heavy strike of a knife. While the player changes
+// his weapon, the button already belongs to the new one.
 void GamePlayer::OnCommandOn_WeaponSpecial() {
     const WEAPONINFO* weapon = RequestedWeaponInfo();
     if (!weapon || !CanAct() || GetHandAct() == HANDACT_RELOAD) return;
-    if (weapon->CheckGunAttribute(eGunTypeRightClick, GUN_RIGHTCLICK::eZoomMode)) return OnZoomKeyDown();
-    constexpr int kSecondAttacks = KNIFE_RIGHTCLICK::eKnifeSpecialAttack |
-                                   KNIFE_RIGHTCLICK::eKnifeCriticalMode | KNIFE_RIGHTCLICK::eKnifeLinkAttack |
-                                   KNIFE_RIGHTCLICK::eKnifeChargeAttack | KNIFE_RIGHTCLICK::eKnifeThrowAttack;
-    const bool isKnife = weapon->equipSlot == eEquipSlot::WEAPONSLOT_MELEE;
-    if (isKnife && (weapon->GetKnifeAttribute(eKnifeTypeRightClick) & kSecondAttacks))
-        OnAttackKeyDown(/*special=*/true);
+    const bool canZoom = weapon->CheckGunAttribute(eGunTypeRightClick, GUN_RIGHTCLICK::eZoomMode);
+    if (canZoom) return OnZoomKeyDown();
+    if (HasSecondaryAttack(*weapon)) OnAttackKeyDown(/*isSecondaryAttack=*/true);
 }
 
 // Changes to the next zoom step. While the player changes his weapon or works the bolt of a rifle, the zoom
-// waits until his hands are free.
+// waits until his hands are free. A rifle's bolt is worked after a shot, outside the scope.
 void GamePlayer::OnZoomKeyDown() {
     const WEAPONINFO& weapon = *RequestedWeaponInfo();
     const WEAPON_HANDACT act = GetHandAct();
-    if (act == HANDACT_IDLE_TO_ZOOM) return;
+    const bool isRaisingGunToEye = act == HANDACT_IDLE_TO_ZOOM;
+    if (isRaisingGunToEye) return;
     const bool isSniper = weapon.nWeaponClass == WEAPON_CLASS_SNIPER;
     const bool isWorkingBolt = isSniper && act == HANDACT_ATTACK && m_uCurZoomStep == 0;
     if (IsChangingWeapon() || isWorkingBolt) {
@@ -253,24 +274,31 @@ void GamePlayer::ExitZoom() {
 
 // ---- the knife ----
 
-// Starts a strike with the knife. Its kind depends on the button and on the knife: COMBO1 is the normal
-// strike, BIGSHOT the heavy one, and a charged one strikes when the button is released. The GVSync_*
-// animation shows it to the other players.
-void GamePlayer::OnAttackKeyDownKnife(bool special) {
+void GamePlayer::OnAttackKeyDownKnife(bool isSecondaryAttack) {
     const WEAPON_HANDACT act = GetHandAct();
-    if (act == HANDACT_ATTACK || act == HANDACT_CHARGE_READY || act == HANDACT_KNIFE_NORMAL_TO_CRITICAL)
-        return;
-    const auto playAttack = [&](PV_ANIM_IDX animation, GVSyncIndex animationForOthers) {
-        PlayPVAnimation(animation);
-        SendSyncGVAnimType(animationForOthers);
-    };
-    const int specialAttack = CurWeaponInfo()->GetKnifeAttribute(eKnifeTypeRightClick);
-    if (!special)
-        playAttack(PV_ANIM_IDX_COMBO1, GVSync_KnifeCombo1);
-    else if (specialAttack & KNIFE_RIGHTCLICK::eKnifeSpecialAttack)
-        playAttack(PV_ANIM_IDX_BIGSHOT, GVSync_KnifeBitShot);
-    else if (specialAttack & KNIFE_RIGHTCLICK::eKnifeChargeAttack)
-        playAttack(PV_ANIM_IDX_IDLE_TO_CHARGE, GVSync_ChargeBegin);
+    const bool isStriking = act == HANDACT_ATTACK || act == HANDACT_KNIFE_NORMAL_TO_CRITICAL;
+    const bool isCharged = act == HANDACT_CHARGE_READY;
+    if (!isStriking && !isCharged) StartKnifeAttack(isSecondaryAttack);
+}
+
+// Plays an attack for the local player, and lets the other clients play it, too.
+void GamePlayer::PlayKnifeAttack(PV_ANIM_IDX animation, GVSyncIndex animationForOthers) {
+    PlayPVAnimation(animation);
+    SendSyncGVAnimType(animationForOthers);
+}
+
+// Starts a strike with the knife. The second button strikes heavily or, with some knives, charges a strike
+// that follows when the button is released. With other knives it does nothing.
+void GamePlayer::StartKnifeAttack(bool isSecondaryAttack) {
+    const int secondaryAttacks = CurWeaponInfo()->GetKnifeAttribute(eKnifeTypeRightClick);
+    const bool hasHeavyStrike = secondaryAttacks & KNIFE_RIGHTCLICK::eKnifeSpecialAttack;
+    const bool hasChargedStrike = secondaryAttacks & KNIFE_RIGHTCLICK::eKnifeChargeAttack;
+    if (!isSecondaryAttack)
+        PlayKnifeAttack(PV_ANIM_IDX_COMBO1, GVSync_KnifeCombo1);
+    else if (hasHeavyStrike)
+        PlayKnifeAttack(PV_ANIM_IDX_BIGSHOT, GVSync_KnifeBitShot);
+    else if (hasChargedStrike)
+        PlayKnifeAttack(PV_ANIM_IDX_IDLE_TO_CHARGE, GVSync_ChargeBegin);
 }
 
 // The player has released the button of a charged attack. It strikes if it is fully charged, and is cancelled
@@ -283,7 +311,7 @@ void GamePlayer::ReleaseChargedAttack() {
     SendSyncGVAnimType(isCharged ? GVSync_KnifeBitShot : GVSync_ChargeCancel);
 }
 
-// The attack that the arms play, by the number that messages and the weapon table have for it.
+// The number of the knife attack whose animation is playing. Messages and the weapon table use these numbers.
 int GamePlayer::KnifeAttackType() const {
     constexpr int kFirstSlash = 0, kSecondSlash = 1;
     const WEAPONINFO* weapon = CurWeaponInfo();
@@ -307,46 +335,63 @@ Coroutine GamePlayer::SwingKnife() {
     while (!_bDead && !TryHitWithKnife()) co_await NextFrame();
 }
 
-// Looks for an enemy or a wall in front of the blade, and strikes the nearer one. Answers whether the strike
-// is over.
+// How far the present attack with the knife reaches. All strikes of a combo reach as far as the first one.
+float GamePlayer::KnifeRange(const WEAPONINFO& weapon) const {
+    const bool isHeavy = KnifeAttackType() == kHeavyMeleeAttack;
+    const auto& rangeByStrike = isHeavy ? weapon.fKnifeBigshotRange : weapon.fKnifeNormalRange;
+    return rangeByStrike[0];
+}
+
+// Looks for an enemy or another object in front of the blade, and strikes the nearer one. Returns whether the
+// strike is over; otherwise this is called again in the next frame.
 bool GamePlayer::TryHitWithKnife() {
+    constexpr float kBladeRadius = 0.5f;  // enemies are also hit that far beside the cross-hair
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon) return true;
-    constexpr float kBladeRadius = 0.5f;  // enemies are also hit that far beside the cross-hair
-    const bool isHeavy = KnifeAttackType() == kHeavyMeleeAttack;
-    const auto& rangeByComboStep = isHeavy ? weapon->fKnifeBigshotRange : weapon->fKnifeNormalRange;
-    const float range = rangeByComboStep[0];  // all steps of a combo reach as far as the first one
+    const float range = KnifeRange(*weapon);
     const glm::vec3 eye = Cameras::ViewPosition(), aim = AimRotation() * kForward;
     const Hit enemy = CastSphere(eye - aim * kBladeRadius, kBladeRadius, aim, range,
                                  {static_cast<LayerMask>(GetEnemyHitBoxLayer()), Triggers::Hit});
-    const Hit wall = CastRay(eye, aim, range, World::current->layers.Mask({"WorldModel", "Explosion"}));
+    const Hit surface = CastRay(eye, aim, range, World::current->layers.Mask({"WorldModel", "Explosion"}));
     const auto distanceTo = [&](const Hit& hit) { return glm::dot(hit.point - eye, aim); };
-    if (wall && (!enemy || distanceTo(wall) < distanceTo(enemy))) {
-        HitWallWithKnife(wall, aim);
+    const bool isSurfaceNearer = surface && (!enemy || distanceTo(surface) < distanceTo(enemy));
+    if (isSurfaceNearer) {
+        HitSurfaceWithKnife(surface, aim);
         return true;
     }
     const auto hitBox = enemy ? enemy.Object().Get<HitBox>() : nullptr;
     if (!hitBox) return false;
-    movement.SendPosition();  // the server judges from there whether the player can have hit anybody
-    Mode().SendKnifeAttack(*_my3rdPlayer, KnifeAttackType(), _curWeapon->weaponItemID,
-                           hitBox->ParentCharacterIndex, static_cast<int>(hitBox->type), kStrikeDirection);
-    PlayOwnSound("sound_karambit_hit_body");
-    constexpr bool kIsKill = false;  // the server tells later whether it was one
-    MatchEvents::Instance().hitConfirmed(kIsKill);
+    HitEnemyWithKnife(hitBox->ParentCharacterIndex, hitBox->type);
     return true;
 }
 
+// Tells the server whom the knife has hit, and confirms the hit to the player.
+void GamePlayer::HitEnemyWithKnife(int characterIndex, eHitBoxType bodyPart) {
+    constexpr bool kIsKill = false;  // the server tells later whether it was one
+    movement.SendPosition();         // the server judges from there whether the player can have hit anybody
+    Mode().SendKnifeAttack(*_my3rdPlayer, KnifeAttackType(), _curWeapon->weaponItemID, characterIndex,
+                           static_cast<int>(bodyPart), kStrikeDirection);
+    PlayOwnSound("sound_karambit_hit_body");
+    MatchEvents::Instance().hitConfirmed(kIsKill);
+}
+
 // Leaves the mark of a strike on a wall or another object, and damages the object if it can break.
-void GamePlayer::HitWallWithKnife(const Hit& wall, const glm::vec3& aim) {
-    constexpr std::size_t kNormalMark = 0, kHeavyMark = 2;
+void GamePlayer::HitSurfaceWithKnife(const Hit& surface, const glm::vec3& aim) {
+    constexpr std::size_t kFirstStrike = 0, kHeavyStrike = 2;  // 1 is the second strike of a combo
     const WEAPONINFO& weapon = *CurWeaponInfo();
     const int attackType = KnifeAttackType();
     const bool isHeavy = attackType == kHeavyMeleeAttack;
-    Mode().LeaveKnifeMark(StrikeOnWall(wall), weapon.fKnifeMarkAngle[isHeavy ? kHeavyMark : kNormalMark]);
-    const auto breakable = wall.Object().FindInAncestors<QivBreakableObject>();
+    const float markAngle = weapon.fKnifeMarkAngle[isHeavy ? kHeavyStrike : kFirstStrike];
+    Mode().LeaveKnifeMark(StrikeOnSurface(surface), markAngle);
+    const auto breakable = surface.Object().FindInAncestors<QivBreakableObject>();
     if (!breakable) return;
     breakable->GetHit(weapon, aim);
-    // An attack that hits nobody tells the other clients to damage the object, too.
+    SendBreakableHit(attackType);
+}
+
+// Lets the other clients damage the object that the knife has hit. They repeat every attack that they are
+// told of, and damage what is in its way. So this sends an attack without a victim.
+void GamePlayer::SendBreakableHit(int attackType) {
     constexpr int kNoBodyPart = 0;
     Mode().SendKnifeAttack(*_my3rdPlayer, attackType, _curWeapon->weaponItemID, AttackRayResult::NOBODY,
                            kNoBodyPart, kStrikeDirection);
@@ -358,18 +403,32 @@ void GamePlayer::KnifeAttactCameraWave(float direction, float distance, float ti
     _knifeAttackCoroutine = RunCoroutine(StartKnifeAttactCameraWave(direction, distance, time));
 }
 
-// Swings the camera out quickly and back slowly, to show the weight of a strike. UpdateRotation adds
-// _AddRotCamera to the view. `direction` is in degrees, `distance` in radians, `time` in seconds.
-Coroutine GamePlayer::StartKnifeAttactCameraWave(float direction, float distance, float time) {
+namespace {
+
+// How far the camera has swung out during a knife attack, from 0 to 1. It swings out quickly and back slowly.
+float CameraSwing(float progress) {
     constexpr float kTurningPoint = 0.3f;  // fraction of the time after which the camera swings back
+    const bool isSwingingOut = progress < kTurningPoint;
+    const float swing = isSwingingOut ? progress / kTurningPoint : (1 - progress) / (1 - kTurningPoint);
+    return std::clamp(swing, 0.0f, 1.0f);
+}
+
+}  // namespace
+
+// `direction` is in degrees: 0 is down, and 90 to the right. `amplitude` is in radians, `time` in seconds.
+Coroutine GamePlayer::StartKnifeAttactCameraWave(float direction, float amplitude, float time) {
     const float angle = glm::radians(direction);
-    const glm::vec2 farthest = glm::vec2(std::cos(angle), std::sin(angle)) * distance;
+    return SwingCamera(glm::vec2(std::cos(angle), std::sin(angle)) * amplitude, time);
+}
+
+// Swings the camera out and back, to show the weight of a strike. `time` is in seconds.
+Coroutine GamePlayer::SwingCamera(glm::vec2 farthestPitchAndYaw, float time) {
     const double start = World::current->clock.realTime;
-    for (float progress = 0; progress < 1; co_await NextFrame()) {
+    float progress = 0;
+    while (progress < 1) {
         progress = time > 0 ? static_cast<float>(World::current->clock.realTime - start) / time : 1;
-        const float swing =
-            progress < kTurningPoint ? progress / kTurningPoint : (1 - progress) / (1 - kTurningPoint);
-        _AddRotCamera = farthest * std::clamp(swing, 0.0f, 1.0f);
+        _AddRotCamera = farthestPitchAndYaw * CameraSwing(progress);  // PointCamera adds it to the view
+        co_await NextFrame();
     }
     _AddRotCamera = {0, 0};
 }
@@ -379,7 +438,7 @@ Coroutine GamePlayer::StartKnifeAttactCameraWave(float direction, float distance
 // Throws the grenade in the player's hand. An event in the throwing animation calls this.
 void GamePlayer::ThrowGrenade() {
     if (!_curWeapon) return;
-    const glm::vec3 force = GetThrowForce(Cameras::ViewRotation());
+    const glm::vec3 force = ThrowForce(Cameras::ViewRotation());
 
     const auto* character = QivData::GameData::FindCharacter(Mode().GetPvPlayerViewer().currentCharacterID);
     const bool isMan = character && character->Gender == "man";
@@ -437,8 +496,8 @@ void GamePlayer::ChangeWeapon(const Weapon& weapon) {
     if (!info) return;
     _my3rdPlayer->ChangeWeapon(weapon->weaponItemID);  // the player's body, as others see it
     MatchEvents::Instance().weaponChanged(m_nPlayerIndex, weapon->weaponItemID);
-    // Sniper rifles have a scope instead of a cross-hair.
-    const bool hasCrossHair = !info->CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom);
+    const bool hasScope = info->CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom);  // like sniper rifles
+    const bool hasCrossHair = !hasScope;
     MatchEvents::Instance().crossHairVisibilityChanged(hasCrossHair, weapon->weaponItemID);
     Mode().GetPvPlayerViewer().SetWeaponModel(weapon->weaponItemID);
     constexpr int kNoZoom = 0;
@@ -452,7 +511,7 @@ bool GamePlayer::CanEquip(eEquipSlot slot) const {
     return slot != eEquipSlot::WEAPONSLOT_THROWN || weapon->IsExistAmmo();
 }
 
-// Changes to the weapon in this slot, if the player can do that now. Answers the slot, otherwise None.
+// Changes to the weapon in this slot, if the player can do that now. Returns the slot, otherwise None.
 eEquipSlot GamePlayer::ChangeWeaponSlot(eEquipSlot slot) {
     if (_bDead || GetHandAct() == HANDACT_SELECT) return eEquipSlot::None;
     if (!CanEquip(slot) || slot == weaponSlotMgr()->curSlot) return eEquipSlot::None;
@@ -489,7 +548,7 @@ void GamePlayer::UpdateInputWeaponSlot(int key) {
 void GamePlayer::RequestWeapon(eEquipSlot slot) {
     if (!CanEquip(slot)) return;
     const auto slots = weaponSlotMgr();
-    ++slots->selectionCount;  // a weapon requested before isn't taken in hand
+    ++slots->selectionCount;  // a weapon that the player is just picking up isn't taken in hand any more
     _queuedInput = {.weaponSlot = slot == slots->curSlot ? eEquipSlot::None : slot};
     if (IsMainWeaponSlot(slot)) weaponSlotTargetByKey[kMainWeaponKey] = slot;
     RunQueuedInput();
@@ -497,10 +556,11 @@ void GamePlayer::RequestWeapon(eEquipSlot slot) {
     MatchEvents::Instance().weaponSlotsChanged();
 }
 
-// Waits while a weapon is being raised. Then it changes to the requested weapon or, if there is none, does
-// what the player wanted with the one in his hands.
+// Does what the player has asked for while his hands were busy: changes to the requested weapon or, if there
+// is none, zooms or fires. Runs in every frame, and does nothing while a weapon is being raised.
 void GamePlayer::RunQueuedInput() {
-    if (GetHandAct() == HANDACT_SELECT) return;
+    const bool isRaisingWeapon = GetHandAct() == HANDACT_SELECT;
+    if (isRaisingWeapon) return;
     const QueuedInput input = _queuedInput;
     _queuedInput = {};
     if (input.weaponSlot != eEquipSlot::None) {
@@ -530,7 +590,8 @@ const WEAPONINFO* GamePlayer::RequestedWeaponInfo() const {
     return weapon ? weapon->weaponInfo : CurWeaponInfo();
 }
 
-// Changes to the weapon that the player held before, unless it has no ammunition. Answers whether he has one.
+// Changes to the weapon that the player held before. Returns false if there is none, or if it has no
+// ammunition.
 bool GamePlayer::ChangePreWeapon() {
     const auto slots = weaponSlotMgr();
     if (_bDead || !slots || !slots->IsEnableTargetSlot(slots->prevSlot)) return false;
@@ -546,7 +607,7 @@ void GamePlayer::WheelSlotChange(float scroll) {
 // Changes to the next slot with a usable weapon. `direction` is 1 or -1. After the last slot comes the first.
 void GamePlayer::FindChangeEnableWeapon(int direction) {
     if (!weaponSlotMgr()) return;
-    constexpr int kSlotCount = static_cast<int>(eEquipSlot::MODEITEMSLOT1) + 1;  // the bomb's slot is last
+    constexpr int kSlotCount = static_cast<int>(kBombSlot) + 1;  // the bomb's slot is the last one
     const int startSlot = static_cast<int>(RequestedSlot());
     for (int step = 1; step < kSlotCount; ++step) {
         const int index = startSlot + direction * step + 2 * kSlotCount;  // never negative

@@ -10,7 +10,7 @@ enum class RagdollInfo : int;
 
 class HitBox : public engine::Component {
 public:
-    int ParentCharacterIndex = -1;  // the player or monster that it belongs to
+    int ParentCharacterIndex = -1;  // index of the player or monster to whom the hit box belongs
     eHitBoxType type = eHitBoxType::Max;
     RagdollInfo RelativeRagdoll{};  // the limb of the ragdoll that moves when this part is hit
     HAS_FIELDS(HitBox)

@@ -8,7 +8,8 @@ class TMGamePlayer : public GamePlayer {};
 
 class DMGamePlayer : public GamePlayer {
 public:
-    int GetEnemyHitBoxLayer() const override;  // both teams', because everybody is an enemy
+    // The hit box layers of both teams, because everybody is an enemy in this mode.
+    int GetEnemyHitBoxLayer() const override;
 };
 
 class HeadShotTDGamePlayer : public GamePlayer {};

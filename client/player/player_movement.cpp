@@ -23,7 +23,8 @@ using QivData::MovementConstants;
 
 namespace {
 
-// Speeds are in units per second, accelerations in units per second squared.
+// Speeds are in world units per second, accelerations in world units per second squared. A standing player is
+// 3.8 world units tall.
 constexpr float kAirAcceleration = 10;  // from steering during a jump
 constexpr float kJumpSpeed = 23.4f, kDuckedJumpSpeed = 29.4f;
 constexpr float kFallAcceleration = 50;  // until the player falls at kFastFall; from then on, gravity alone
@@ -44,6 +45,14 @@ void LimitRunningSpeed(glm::vec3& velocity, float maxSpeed) {
         velocity.x *= maxSpeed / speed;
         velocity.z *= maxSpeed / speed;
     }
+}
+
+// Into how many steps of about a sixtieth of a second a frame is split.
+int MovementStepCount(float frameTime) {
+    constexpr float kStepsPerSecond = 60;
+    constexpr float kTolerance =
+        0.1f;  // steps; so that slightly longer frames than usual still take one step
+    return 1 + static_cast<int>(frameTime * kStepsPerSecond - kTolerance);
 }
 
 }  // namespace
@@ -71,42 +80,51 @@ float PlayerMovement::GetMoveRatio() const {
     return _moveType == MOVETYPE_WALK || isAiming || isDucking ? 0.5f : 1;
 }
 
-// The change of velocity that the player's input causes. `dir` is relative to his view, `heading` turns it
-// into the world, and `ratio` is the fraction of the normal acceleration. In the air he can only steer while
-// a jump still rises.
-glm::vec3 PlayerMovement::NewUpdateMovement(const glm::vec3& dir, const glm::vec3& velocity,
-                                            const glm::quat& heading, float dt, float ratio) const {
+// The change of velocity that the player's input causes. `dir` is relative to his view, and `heading` turns
+// it into the world. In the air he can only steer while a jump still rises.
+glm::vec3 PlayerMovement::VelocityChange(const glm::vec3& dir, const glm::vec3& velocity,
+                                         const glm::quat& heading, float dt, float speedFactor) const {
     constexpr float kMinRiseSpeed = 0.5f;
-    if (dir == glm::vec3(0) || (!Body()._IsOnGround && !IsInAir())) return {0, 0, 0};
-    if (!IsInAir()) return heading * dir * (MovementConstants::kAcceleration * dt * ratio);
+    const bool isOnLadderOrOverEdge = !Body()._IsOnGround && !IsInAir();
+    if (dir == glm::vec3(0) || isOnLadderOrOverEdge) return {0, 0, 0};
+    if (!IsInAir()) return heading * dir * (MovementConstants::kAcceleration * dt * speedFactor);
     const float riseSpeed = glm::dot(velocity, m_rJumpedRot * glm::vec3(0, 1, 0));
     if (riseSpeed <= kMinRiseSpeed) return {0, 0, 0};
-    return heading * dir * (kAirAcceleration * dt * ratio) * glm::vec3(1, 0, 1);
+    return heading * dir * (kAirAcceleration * dt * speedFactor) * glm::vec3(1, 0, 1);
 }
 
-// Changes the velocity to what the player wants: on the ground, in the air or on a ladder. While a jump
-// rises, the player keeps the direction and the speed factor that he had on the ground.
-void PlayerMovement::ApplyMoveInput(const WEAPONINFO& weapon, glm::vec3& velocity, float dt) {
+// The factor for the player's acceleration and for his highest speed. Ducking, aiming and heavy weapons make
+// it smaller. While a jump rises, the player keeps the factor that he had on the ground.
+float PlayerMovement::UpdateSpeedFactor(const WEAPONINFO& weapon) {
     const bool isRising = m_ePlayerInAirState == PLAYER_JUMP_STATE;
-    float& speedFactor = m_fRatioBeforeJump;
-    if (!isRising) speedFactor = GetMoveRatio();
+    if (!isRising) m_fRatioBeforeJump = GetMoveRatio();
     const float accelerationBonus = isRising ? 0 : GameOption::Current().MoveingRate;
-    const float ratio =
-        (speedFactor + accelerationBonus) * (1 - weapon.GetWeaponWeightPenalty(_player.GetZoomStep()));
-    const glm::quat& jumpHeading = m_rJumpedRot;
-    const glm::quat heading =
-        isRising ? jumpHeading : FromEuler({0, ToEuler(GameCameraManager::ViewRotation()).y, 0});
+    const float weightPenalty = weapon.GetWeaponWeightPenalty(_player.GetZoomStep());
+    return (m_fRatioBeforeJump + accelerationBonus) * (1 - weightPenalty);
+}
+
+// The direction in which the player moves when he pushes the stick forward: that of his view or, while a jump
+// rises, that of the jump.
+glm::quat PlayerMovement::Heading() const {
+    const bool isRising = m_ePlayerInAirState == PLAYER_JUMP_STATE;
+    return isRising ? m_rJumpedRot : FromEuler({0, ToEuler(GameCameraManager::ViewRotation()).y, 0});
+}
+
+// Changes the velocity to what the player wants: on the ground, in the air or on a ladder.
+void PlayerMovement::ApplyMoveInput(const WEAPONINFO& weapon, glm::vec3& velocity, float dt) {
+    const float speedFactor = UpdateSpeedFactor(weapon);
+    const glm::quat heading = Heading();
     const glm::vec3 dir = Normalised({_moveDir.x, 0, _moveDir.z}) * _movePower;
-    velocity += NewUpdateMovement(dir, velocity, heading, dt, ratio);
+    velocity += VelocityChange(dir, velocity, heading, dt, speedFactor);
 
     TryGrabLadder();
-    const bool wantsToJump = _moveDir.y != 0;  // the jump key sets y
-    _moveDir.y = 0;                            // further steps of this frame start no other jump
-    if (wantsToJump) StartJump(heading, velocity);
+    const bool wantsToJump = _moveDir.y != 0;       // the jump key sets y
+    _moveDir.y = 0;                                 // further steps of this frame start no other jump
+    if (wantsToJump) StartJump(heading, velocity);  // or lets go of a ladder
     if (IsClimbing()) Climb(heading, velocity);
 
     // In spite of its name, kJumpSpeed limits the horizontal speed on the ground, too.
-    LimitRunningSpeed(velocity, std::max(ratio * MovementConstants::kJumpSpeed, 0.0f));
+    LimitRunningSpeed(velocity, std::max(speedFactor * MovementConstants::kJumpSpeed, 0.0f));
 }
 
 // Moves the player by one frame. At a low frame rate that takes several steps, so that he jumps as far and as
@@ -114,17 +132,20 @@ void PlayerMovement::ApplyMoveInput(const WEAPONINFO& weapon, glm::vec3& velocit
 void PlayerMovement::UpdateMovement(float frameTime) {
     const WEAPONINFO* weapon = _player.CurWeaponInfo();
     if (!weapon || frameTime <= 0) return;
-    constexpr float kStepsPerSecond = 60;
-    constexpr float kTolerance = 0.1f;  // steps; frames at 60 Hz differ a little in length
-    _prevPos = Body().Position();       // PlayFootSound compares it with the new position
-    const int stepCount = 1 + static_cast<int>(frameTime * kStepsPerSecond - kTolerance);
+    _prevPos = Body().Position();  // PlayFootSound compares it with the new position
+    const int stepCount = MovementStepCount(frameTime);
     for (int step = 0; step < stepCount; ++step) Step(*weapon, frameTime / static_cast<float>(stepCount));
+    MoveCameraAfterStep(frameTime);
+    UpdatePosRot();  // tells the server where the player is, and where he looks
+    const bool isDead = _player.GetDeadState();
+    if (!isDead) AnimateArms();
+}
 
+// Lets the camera rise smoothly after the player has taken a step of a staircase.
+void PlayerMovement::MoveCameraAfterStep(float frameTime) {
     constexpr float kCameraRiseSpeed = 8, kMaxCameraOffset = 1;
     _stepSmoothingOffset =
         std::clamp(_stepSmoothingOffset - kCameraRiseSpeed * frameTime, 0.0f, kMaxCameraOffset);
-    UpdatePosRot();
-    if (!_player.GetDeadState()) AnimateArms();
 }
 
 // The arms swing while the player runs, but not while he aims, because that would move the sight off its
@@ -142,22 +163,27 @@ void PlayerMovement::Step(const WEAPONINFO& weapon, float dt) {
     GamePlayerObject& body = Body();
     body._Acceleration = {0, 0, 0};
     glm::vec3 velocity = body._Velocity;
-    m_bJumpFirstMoment = false;  // ApplyMoveInput sets it if a jump starts in this step
-    if (_player.isRoundReady()) velocity.y = -kWaitingFallSpeed;  // the round has not started yet
+    const bool isWaitingForRound = _player.isRoundReady();
+    if (isWaitingForRound) velocity.y = -kWaitingFallSpeed;
+    m_bJumpFirstMoment = false;
     if (_player.CanAct())
         ApplyMoveInput(weapon, velocity, dt);
     else if (!IsInAir())
         velocity.x = velocity.z = 0;
-    if (!m_bJumpFirstMoment) CheckLandingPos(velocity, dt);
+    // A jump that ApplyMoveInput has just started is still on the ground, which doesn't count as landing.
+    const bool hasJustJumped = m_bJumpFirstMoment;
+    if (!hasJustJumped) CheckLandingPos(velocity, dt);
     UpdateJump(dt, velocity);
 
     body._Velocity = velocity;
-    MoveBody(IsClimbing() ? body.LadderUpdateMoment(dt) : body.UpdateMoment(dt), dt);
+    // Both functions apply friction and gravity, and return how far the body moves.
+    const glm::vec3 offset = IsClimbing() ? body.LadderUpdateMoment(dt) : body.UpdateMoment(dt);
+    MoveBody(offset, dt);
     body.UpdateGroundState();
 }
 
-// Moves the body as far as obstacles allow, and keeps it on ground that drops away, like stairs. The body
-// takes a step up at once, and _stepSmoothingOffset lets the camera follow smoothly.
+// Moves the body as far as obstacles allow. The body takes a step of a staircase at once, and
+// _stepSmoothingOffset lets the camera follow smoothly.
 void PlayerMovement::MoveBody(const glm::vec3& offset, float dt) {
     constexpr float kMinSquaredLength = 7e-5f;
     const bool isMoving = glm::dot(offset, offset) > kMinSquaredLength;
@@ -167,10 +193,17 @@ void PlayerMovement::MoveBody(const glm::vec3& offset, float dt) {
     body.Move(start + offset);
     const float stepHeight = body.Position().y - start.y - std::max(offset.y, 0.0f);
     _stepSmoothingOffset += std::max(stepHeight, 0.0f);
-    if (IsClimbing() || IsInAir()) return;
-    body._controller->SnapToGround(kSnapSpeed * dt + offset.y);
+    if (!IsClimbing() && !IsInAir()) FollowGround(start.y, offset.y, dt);
+}
+
+// Keeps a running player on ground that drops away, like stairs. He was at `startHeight` before this step.
+// His velocity has already moved him by `verticalOffset`, which is negative if he went down.
+void PlayerMovement::FollowGround(float startHeight, float verticalOffset, float dt) {
+    GamePlayerObject& body = Body();
+    const float maxDrop = kSnapSpeed * dt + verticalOffset;
+    body._controller->SnapToGround(maxDrop);
     // A player who runs over an edge starts to fall at the speed at which he has followed the ground.
-    const float verticalSpeed = (body.Position().y - start.y) / dt;
+    const float verticalSpeed = (body.Position().y - startHeight) / dt;
     body._Velocity.y = std::clamp(verticalSpeed, -kFastFall, 0.0f);
 }
 
@@ -193,12 +226,13 @@ bool PlayerMovement::IsWallInReach() const {
                         World::current->layers.Mask({"Character_Collider"})));
 }
 
-// Starts to climb if the player is near a ladder, has it within reach, and moves or jumps. On the ground he
-// has to move forward.
+// Starts to climb if the player is in the trigger of a ladder, has something to climb right in front of him,
+// and moves or jumps. On the ground he has to move forward.
 void PlayerMovement::TryGrabLadder() {
     if (m_eLadderState == PLAYER_LADDER_NONE_STATE) return;
     const bool isMovingForward = _moveDir.z > 0;
-    if (Body()._IsOnGround && (!isMovingForward || !IsWallInReach())) {
+    const bool standsOnGround = Body()._IsOnGround && (!isMovingForward || !IsWallInReach());
+    if (standsOnGround) {
         m_eLadderState = PLAYER_LADDER_NONE_STATE;
         return;
     }
@@ -249,9 +283,10 @@ void PlayerMovement::StartJump(const glm::quat& heading, glm::vec3& velocity) {
         return;
     }
     const float speed = _moveType == MOVETYPE_DUCKWALK ? kDuckedJumpSpeed : kJumpSpeed;
-    StartSitDown(false);
+    StartSitDown(false);  // stands up, even if the ground turns out to be too steep
     const float slope = glm::radians(AngleBetween({0, 1, 0}, Body()._GroundNormal));
-    if (!Body()._IsOnGround || slope >= kMaxSlope) return;
+    const bool canJump = Body()._IsOnGround && slope < kMaxSlope;
+    if (!canJump) return;
     m_fJumpFirstVelocityY = velocity.y = speed;
     m_ePlayerInAirState = PLAYER_JUMP_STATE;
     m_bJumpFirstMoment = true;  // this step can't end the jump yet
@@ -260,33 +295,41 @@ void PlayerMovement::StartJump(const glm::quat& heading, glm::vec3& velocity) {
     m_vJumpedPos = Body().Position();  // UpdateJump measures the height from here
 }
 
+namespace {
+
+// The upward speed of a jump at a height above its start: the less is left of the full height, the slower.
+float JumpSpeedAt(float height, float startSpeed, float dt) {
+    constexpr float kMinSpeed = 2.8f;  // world units per second, so that the jump reaches its full height
+    constexpr float kExtraSpeed = 35;  // for each second that the step takes, so that longer steps are faster
+    const float remainingFraction = 1 - height / MovementConstants::kJumpHeight;
+    return std::max(startSpeed * remainingFraction + dt * kExtraSpeed, kMinSpeed);
+}
+
+}  // namespace
+
 // Lets the jump rise more and more slowly. At its full height, or at a ceiling, the player starts to fall.
 void PlayerMovement::UpdateJump(float dt, glm::vec3& velocity) {
-    constexpr float kMinSpeed = 2.8f, kStoppedSpeed = 0.7f;  // units per second
-    constexpr float kExtraAcceleration = 35;                 // units per second squared
+    constexpr float kStoppedSpeed = 0.7f;  // world units per second
     if (m_ePlayerInAirState != PLAYER_JUMP_STATE) return;
     if (velocity.y <= 0) {
         m_ePlayerInAirState = PLAYER_JUMPFALL_STATE;
         return;
     }
-    float& previousHeight = m_fJumpBeforeHeight;
+    const bool hasJustJumped = m_bJumpFirstMoment;
     const float startSpeed = m_fJumpFirstVelocityY, startHeight = m_vJumpedPos.y;
-    const float height = Body().Position().y;
+    const float height = Body().Position().y, previousHeight = m_fJumpBeforeHeight;
     const float heightAboveStart = height - startHeight;
     const float actualSpeed = (height - previousHeight) / dt;
-    const float remainingFraction = 1 - heightAboveStart / MovementConstants::kJumpHeight;
-    float speed = std::max(startSpeed * remainingFraction + dt * kExtraAcceleration, kMinSpeed);
-    const bool hasHitCeiling = !m_bJumpFirstMoment && actualSpeed <= kStoppedSpeed;
-    if (heightAboveStart >= MovementConstants::kJumpHeight || hasHitCeiling) {
-        m_ePlayerInAirState = PLAYER_JUMPFALL_STATE;
-        speed = 0;
-    }
-    previousHeight = height;
+    const bool hasHitCeiling = !hasJustJumped && actualSpeed <= kStoppedSpeed;
+    const bool hasEnded = heightAboveStart >= MovementConstants::kJumpHeight || hasHitCeiling;
+    if (hasEnded) m_ePlayerInAirState = PLAYER_JUMPFALL_STATE;
+    const float speed = hasEnded ? 0 : JumpSpeedAt(heightAboveStart, startSpeed, dt);
     velocity.y = std::min(speed, startSpeed);
+    m_fJumpBeforeHeight = height;
     m_bJumpFirstMoment = false;
 }
 
-// A jump that hasn't left the ground yet loses speed, unless there is an obstacle right above the player.
+// Takes speed from a jump while the player still touches the ground, unless an obstacle is right above him.
 void PlayerMovement::SlowJumpOnGround(glm::vec3& velocity, float dt) const {
     constexpr float kDeceleration = 10;
     const Hit obstacle =
@@ -300,7 +343,7 @@ void PlayerMovement::SlowJumpOnGround(glm::vec3& velocity, float dt) const {
 // A player who has been falling for a while without getting anywhere is wedged between obstacles. Marks him
 // as stuck, which counts as standing on the ground, so that he can jump out.
 void PlayerMovement::DetectStuckFall(float dt) {
-    constexpr float kMinDistance = 0.6f, kMaxTime = 0.3f;  // units, seconds
+    constexpr float kMinDistance = 0.6f, kMaxTime = 0.3f;  // world units, seconds
     const glm::vec3 position = Body().Position();
     if (glm::distance(position, _fallCheckPosition) > kMinDistance) {
         _fallCheckPosition = position;
@@ -313,28 +356,43 @@ void PlayerMovement::DetectStuckFall(float dt) {
     _fallTime = 0;
 }
 
-// Finds out whether the player has landed, has begun to fall, or has reached the end of a ladder, because he
-// moves differently in each of these states. A falling player gets faster here.
+// The player has reached the ground after a jump or a fall. If he has ducked in the air, he ducks now.
+void PlayerMovement::Land() {
+    m_ePlayerInAirState = PLAYER_INAIR_NONE_STATE;
+    const bool isDucking = _moveType == MOVETYPE_DUCKWALK;
+    StartSitDown(isDucking);
+}
+
+// Accelerates the fall more than gravity alone would, until the player falls at kFastFall.
+void PlayerMovement::Fall(glm::vec3& velocity, float dt) {
+    DetectStuckFall(dt);
+    if (velocity.y > -kFastFall) velocity.y -= kFallAcceleration * dt;
+}
+
 void PlayerMovement::CheckLandingPos(glm::vec3& velocity, float dt) {
-    const bool isOnGround = Body()._IsOnGround;
-    if (m_ePlayerInAirState == PLAYER_JUMP_STATE) {
-        SlowJumpOnGround(velocity, dt);
-    } else if (IsInAir() && isOnGround) {
-        m_ePlayerInAirState = PLAYER_INAIR_NONE_STATE;
-        StartSitDown(_moveType == MOVETYPE_DUCKWALK);
-    } else if (IsInAir()) {
-        DetectStuckFall(dt);
-        if (velocity.y > -kFastFall) velocity.y -= kFallAcceleration * dt;
-    } else if (IsClimbing() && velocity.y >= 0) {
-        DetectLadderEnd(velocity);
-    } else if (!IsClimbing() && !isOnGround) {
-        m_ePlayerInAirState = PLAYER_FALL_STATE;
-    }
+    UpdateAirState(velocity, dt);
     if (!IsInAir()) {
         m_bInAirDuck = _hasReleasedLadder = false;  // the player may duck in a jump and grab a ladder again
         _fallTime = 0;
     }
     Prev_PlayerInAirState = m_ePlayerInAirState;
+}
+
+// Finds out whether the player has landed, has begun to fall, or has reached the end of a ladder, because he
+// moves differently in each of these states.
+void PlayerMovement::UpdateAirState(glm::vec3& velocity, float dt) {
+    const bool isOnGround = Body()._IsOnGround;
+    if (m_ePlayerInAirState == PLAYER_JUMP_STATE) {
+        SlowJumpOnGround(velocity, dt);
+    } else if (IsInAir() && isOnGround) {
+        Land();
+    } else if (IsInAir()) {
+        Fall(velocity, dt);
+    } else if (IsClimbing() && velocity.y >= 0) {
+        DetectLadderEnd(velocity);
+    } else if (!IsClimbing() && !isOnGround) {
+        m_ePlayerInAirState = PLAYER_FALL_STATE;
+    }
 }
 
 // Plays the landing after a jump, here and on the other clients.
@@ -420,8 +478,13 @@ void PlayerMovement::UpdatePosRot() {
     if (_player.GetDeadState()) return;
     const double now = World::current->clock.gameTime;
     if (now - LastSendVelTime >= kInterval) SendPosition();
-    if (_player.cameraLookRotation == _lastSendMyRot || now - LastSendRotTime < kInterval) return;
-    LastSendRotTime = now;
+    const bool hasTurned = _player.cameraLookRotation != _lastSendMyRot;
+    if (hasTurned && now - LastSendRotTime >= kInterval) SendViewDirection();
+}
+
+// Tells the server where the player looks, and turns his character model there.
+void PlayerMovement::SendViewDirection() {
+    LastSendRotTime = World::current->clock.gameTime;
     _lastSendMyRot = _player.cameraLookRotation;
     _player.GetMy3rdPlayer()->SetLookRot(_player.cameraLookRotation, false);
     _player.Mode().SendVelocityRotation(Body().Position(), Body()._Velocity, _player.cameraLookRotation);
@@ -431,7 +494,7 @@ void PlayerMovement::UpdatePosRot() {
 
 // Walking and ducking players make no sound. Heavy weapons slow the steps down.
 void PlayerMovement::PlaySound(float dt) {
-    constexpr float kMinSpeed = 0.05f, kStepInterval = 0.35f;  // units per second, seconds
+    constexpr float kMinSpeed = 0.05f, kStepInterval = 0.35f;  // world units per second, seconds
     if (_movePower == 0 || _moveType == MOVETYPE_WALK || _moveType == MOVETYPE_DUCKWALK) return;
     if (glm::length(Body()._Velocity) <= kMinSpeed) return;
     const WEAPONINFO* weapon = _player.CurWeaponInfo();
@@ -443,8 +506,9 @@ void PlayerMovement::PlaySound(float dt) {
     PlayFootSound(_isLeftFoot);
 }
 
-// Plays the sound of the ground under the player if he really moves: running against a wall is silent. The
-// local player's own steps are quieter than those of others, which tell him more.
+// Plays the sound of the ground under the player if he really moves: running against a wall is silent. Steps
+// on a ladder always sound, because climbing is slower than the slowest run that can be heard. The local
+// player's own steps are quieter than those of others, which tell him more.
 void PlayerMovement::PlayFootSound(bool isLeft) {
     constexpr float kVolume = 0.5f, kMinFrameTime = 1e-4f;
     const WEAPONINFO* weapon = _player.CurWeaponInfo();

@@ -45,7 +45,7 @@ public:
     void UpdateMovement(float frameTime);
     void PlaySound(float dt);  // footsteps
     void OnIsGroundChange(bool isOnGround);
-    void SendPosition();  // also called before each attack, because the server judges it from there
+    void SendPosition();  // also before each attack, because the server judges it by the last position
     void ForceNextPositionUpdate();  // sends the next position even if the player hasn't moved
     float StepSmoothingOffset() const { return _stepSmoothingOffset; }
 
@@ -63,15 +63,22 @@ private:
     void Step(const WEAPONINFO& weapon, float dt);
     void ApplyMoveInput(const WEAPONINFO& weapon, glm::vec3& velocity, float dt);
     void MoveBody(const glm::vec3& offset, float dt);
+    void FollowGround(float startHeight, float verticalOffset, float dt);
+    void MoveCameraAfterStep(float frameTime);
     void AnimateArms();
     float GetMoveRatio() const;
-    glm::vec3 NewUpdateMovement(const glm::vec3& dir, const glm::vec3& velocity, const glm::quat& heading,
-                                float dt, float ratio) const;
+    float UpdateSpeedFactor(const WEAPONINFO& weapon);
+    glm::quat Heading() const;
+    glm::vec3 VelocityChange(const glm::vec3& dir, const glm::vec3& velocity, const glm::quat& heading,
+                             float dt, float speedFactor) const;
 
     bool IsJumping() const;  // rising, or falling after a jump
     void StartJump(const glm::quat& heading, glm::vec3& velocity);
     void UpdateJump(float dt, glm::vec3& velocity);
     void CheckLandingPos(glm::vec3& velocity, float dt);
+    void UpdateAirState(glm::vec3& velocity, float dt);
+    void Land();
+    void Fall(glm::vec3& velocity, float dt);
     void SlowJumpOnGround(glm::vec3& velocity, float dt) const;
     void DetectStuckFall(float dt);
 
@@ -85,6 +92,7 @@ private:
     void StartSitDown(bool isSit);
     bool UpdateDuckStandUp() const;
     void UpdatePosRot();
+    void SendViewDirection();
     void PlayFootSound(bool isLeft);
 
     GamePlayer& _player;
@@ -105,15 +113,15 @@ private:
 
     bool m_bJumpFirstMoment = false;  // the jump has begun in this step
     float m_fRatioBeforeJump = 0;     // see GetMoveRatio; the speed of a jump can't be changed in the air
-    float m_fJumpFirstVelocityY = 0;  // upward speed at the start
-    float m_fJumpBeforeHeight = 0;    // height one step ago
-    glm::vec3 m_vJumpedPos{0};        // where it began
-    glm::quat m_rJumpedRot{1, 0, 0, 0};
+    float m_fJumpFirstVelocityY = 0;  // upward speed at the start of the jump
+    float m_fJumpBeforeHeight = 0;  // height of the player's feet in the world, in the previous call of Step
+    glm::vec3 m_vJumpedPos{0};      // where the jump began
+    glm::quat m_rJumpedRot{1, 0, 0, 0};  // the direction of the jump
 
     // ---- the current fall, see DetectStuckFall ----
 
     glm::vec3 _fallCheckPosition{0};
-    float _fallTime = 0;  // seconds that the player has been falling near that position
+    float _fallTime = 0;  // seconds that the player has been falling without getting away from there
 
     bool _isLeftFoot = false;
     float _curMoveSoundTime = 0;  // seconds since the last footstep

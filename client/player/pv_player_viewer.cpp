@@ -34,7 +34,7 @@ struct PvPlayerViewer::State {
     CoroutineHandle cameraHeightChange, modelMove, armsZoom, worldZoom;
     glm::vec3 modelPosition{0};  // relative to the camera, like the rotation
     glm::quat modelRotation{1, 0, 0, 0};
-    glm::quat sightRotation{1, 0, 0, 0};  // see SetSightOffset
+    glm::quat sightRotation{1, 0, 0, 0};  // see TurnWeapon
 
     void UpdateModelTransform() {
         if (!model) return;
@@ -65,7 +65,8 @@ float TransitionProgress(double startTime, double duration) {
     return duration > 0 ? Clamp01(static_cast<float>(elapsed / duration)) : 1;
 }
 
-// The state in which the arms play an animation. None for animations that the arms don't have.
+// The animation state in which the arms play an animation, which has another name there. None for animations
+// that the arms don't have.
 std::optional<PV_ANIM_STATE> StateOfAnimation(PV_ANIM_IDX animation) {
     static constexpr struct {
         PV_ANIM_IDX animation;
@@ -116,9 +117,14 @@ void PvPlayerViewer::OnExitWorld() {
         transition->Stop();
     _state->onAnimationKey = {};
     _state->arms = {};
+    RemoveArms();
+    currentCharacterID = currentWeapon = -1;
+}
+
+// Gives the model of the arms back to the factory, which can use it again.
+void PvPlayerViewer::RemoveArms() {
     if (const auto model = std::exchange(_state->model, nullptr))
         Define::QivPVModelFactory().RemovePvModel(model);
-    currentCharacterID = currentWeapon = -1;
 }
 
 // ---- arms and weapon ----
@@ -127,13 +133,12 @@ void PvPlayerViewer::OnExitWorld() {
 void PvPlayerViewer::ChangePVModel(int _characterID) {
     if (_characterID == currentCharacterID) return;
     currentCharacterID = _characterID;
-    if (const auto model = std::exchange(_state->model, nullptr))
-        Define::QivPVModelFactory().RemovePvModel(model);
+    RemoveArms();
     SetCharacter(_characterID);
 }
 
-// Creates the arms of a character, and attaches them to the camera. Their animation clips contain events
-// (ModelKey), by which the game knows when a magazine is in the gun, or a sound has to start.
+// Creates the arms of a character, and attaches them to the camera. Their animation clips contain events, by
+// which the game knows when a magazine is in the gun, or when a sound has to start.
 void PvPlayerViewer::SetCharacter(int _characterID) {
     const auto* character = QivData::GameData::FindCharacter(_characterID);
     const auto arms = character ? Define::QivPVModelFactory().GetPVModel(character->PVModel) : nullptr;
@@ -157,7 +162,7 @@ void PvPlayerViewer::OnModelKey(QivModelObject& model, KeyType key) {
     _state->onAnimationKey(model, key);
 }
 
-// Puts a weapon into the hands of the arms, and ends any zoom.
+// Puts a weapon into the hands of the arms, and ends any zoom. Without arms, only its item id is remembered.
 void PvPlayerViewer::SetWeaponModel(int itemID) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(itemID);
     if (!weapon) return;
@@ -176,7 +181,7 @@ void PvPlayerViewer::SetWeaponModel(int itemID) {
     _state->UpdateModelTransform();
     _state->arms.SetModelObj(model);
     _state->modelMove.Stop();
-    ResetCameraFov(*weapon);
+    ResetCameraFov(*weapon);  // ends the zoom
 }
 
 // Shows or hides the arms and what they hold.
@@ -197,7 +202,7 @@ void PvPlayerViewer::SetSuperMode(float seconds) {
 AK47Controller& PvPlayerViewer::getAnimStateController() const { return _state->arms; }
 void PvPlayerViewer::SetOnAnimationKeyEvent(OnKey callBack) { _state->onAnimationKey = std::move(callBack); }
 
-// The reload speed of the player whose view is shown, with all buffs. 0 if there is none.
+// The reload speed of the player whose view is shown, with all buffs. 0 if there is no such player.
 float PvPlayerViewer::ReloadSpeed() const {
     const auto* mode = Define::QivClient()->GetGameMode();
     const auto player = mode ? mode->Get3rdPlayer(Cameras::Instance().currentPlayer) : nullptr;
@@ -208,18 +213,29 @@ float PvPlayerViewer::ReloadSpeed() const {
 // its rocket again.
 void PvPlayerViewer::PlayPVAnimation(PV_ANIM_IDX animationIndex, float animationSpeed) {
     SetAnimatorSpeed(animationSpeed);
-    if (animationIndex == PV_ANIM_IDX_PREFIRE) return _state->arms.PlayAnimState("PreFire");
-    if (animationIndex == PV_ANIM_IDX_SELECT || animationIndex == PV_ANIM_IDX_RELOAD) ShowLoadedRocket(true);
+    const bool isSpinningUp = animationIndex == PV_ANIM_IDX_PREFIRE;  // the barrels of a heavy machine gun
+    const bool isRaisingWeapon = animationIndex == PV_ANIM_IDX_SELECT;
+    const bool isReloading = animationIndex == PV_ANIM_IDX_RELOAD;
+    if (isSpinningUp) return _state->arms.PlayAnimState("PreFire");
+    if (isRaisingWeapon || isReloading) ShowLoadedRocket(true);
     if (const auto state = StateOfAnimation(animationIndex)) {
-        float speed = 1;
-        if (*state == PV_ANIM_STATE::Reload) speed = animationSpeed;
-        if (*state == PV_ANIM_STATE::IdleToReload) speed = ReloadSpeed();
+        const float speed = StateSpeed(*state, animationSpeed);
         if (speed > 0) _state->arms.SetPVAnimState(*state, speed);
     }
-    // After a throw, or the last shot of a launcher, the next weapon comes when the arms have already been
-    // posed for this frame. They are posed again, so that the weapon isn't seen in the old pose.
+    if (isRaisingWeapon) PoseArmsAgain();
+}
+
+// The speed of an animation state, as a factor. It is 1 except for reloading, which buffs make faster.
+float PvPlayerViewer::StateSpeed(PV_ANIM_STATE state, float animationSpeed) const {
+    if (state == PV_ANIM_STATE::Reload) return animationSpeed;
+    return state == PV_ANIM_STATE::IdleToReload ? ReloadSpeed() : 1;
+}
+
+// After a throw, or the last shot of a launcher, the next weapon comes when the arms have already been posed
+// for this frame. They are posed again, so that the weapon isn't seen in the old pose.
+void PvPlayerViewer::PoseArmsAgain() {
     const auto animator = _state->model ? _state->model->GetAnimator() : nullptr;
-    if (animationIndex == PV_ANIM_IDX_SELECT && animator && animator->IsRunning()) animator->Advance(0);
+    if (animator && animator->IsRunning()) animator->Advance(0);
 }
 
 void PvPlayerViewer::SetAnimatorSpeed(float speed) {
@@ -272,7 +288,7 @@ void PvPlayerViewer::FinishReload() {
 }
 
 // Plays the weapon's sound for an event in an animation clip. The sounds of reloading stop when the player
-// changes his weapon, or the camera its view.
+// changes his weapon, or when the camera changes to another view.
 void PvPlayerViewer::OnAnimationSoundEvent(QivModelObject&, eAnimationSoundEvent eventKey) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(currentWeapon);
     const auto index = static_cast<std::size_t>(eventKey);  // eAnimationSoundEvent::None is out of range
@@ -282,8 +298,8 @@ void PvPlayerViewer::OnAnimationSoundEvent(QivModelObject&, eAnimationSoundEvent
         Define::SoundMgr().PlaySound(weapon->soundNameByEvent[index], nullptr, /*is3rdPlayer=*/false);
     if (!sound || !IsReload(eventKey)) return;
     sound->shouldContinue = [self = Ref<PvPlayerViewer>(this), weaponItemID = currentWeapon,
-                             cameraState = Cameras::Instance().currentState] {
-        return self && self->currentWeapon == weaponItemID && Cameras::Instance().currentState == cameraState;
+                             view = Cameras::Instance().currentState] {
+        return self && self->currentWeapon == weaponItemID && Cameras::Instance().currentState == view;
     };
 }
 
@@ -299,8 +315,8 @@ Ref<SceneObject> PvPlayerViewer::GetWeaponSocket(const WEAPONINFO& weapon, const
     return weaponModel ? weaponModel->GetSocket(socketName) : nullptr;
 }
 
-// The point in the world where the player sees the muzzle. The arms are drawn by a camera of their own with
-// another field of view, so that it differs from the position of the model.
+// The point in the world where the player sees the muzzle. That isn't the position of the muzzle's model,
+// because the arms are drawn by a camera of their own with another field of view.
 glm::vec3 PvPlayerViewer::MuzzlePosition(const WEAPONINFO& weapon, bool isDualLeft) const {
     const auto muzzle = GetWeaponSocket(weapon, "gunfire", isDualLeft);
     if (!muzzle) return glm::vec3(0);
@@ -353,7 +369,7 @@ void PvPlayerViewer::PlayTracerEffect(const WEAPONINFO& weapon, const AttackRayR
                                   RotationFacing(direction), 1);
 }
 
-// Answers where the rocket starts.
+// Returns where the rocket starts.
 glm::vec3 PvPlayerViewer::PlayLauncherEffect(const PlayerWeapon& weapon, const glm::vec3& /*targetPos*/,
                                              int /*characterIdx*/) {
     if (!weapon.weaponInfo) return glm::vec3(0);
@@ -388,7 +404,8 @@ void PvPlayerViewer::SetZoom(const WEAPONINFO& weapon, int toZoomStep, int prevZ
     if (toZoomStep == kSecondZoom) SetZoomCameraFov(weapon, kSecondZoom, /*isImmediate=*/true);
 }
 
-// Ends the zoom: the arms hold the weapon in its normal place again. Sniper rifles have no cross-hair there.
+// Ends the zoom: the arms hold the weapon in its normal position again. The cross-hair returns, too, except
+// for sniper rifles, which have none without zoom.
 void PvPlayerViewer::ShowNormalView(const WEAPONINFO& weapon) {
     MatchEvents& events = MatchEvents::Instance();
     ShowModel(true);
@@ -410,6 +427,7 @@ void PvPlayerViewer::ShowFirstZoom(const WEAPONINFO& weapon, int prevZoomStep, b
         constexpr int kNoWeapon = 0;
         MatchEvents::Instance().crossHairVisibilityChanged(false, kNoWeapon);
     }
+    // From the second magnification of a scope the player returns to the first one, without a transition.
     const bool isZoomImmediate = prevZoomStep == kSecondZoom || isImmediate;
     SetZoomCameraFov(weapon, kFirstZoom, isZoomImmediate);
     SetPVModelCameraFov(weapon, isZoomImmediate);
@@ -488,23 +506,33 @@ void PvPlayerViewer::PlaceModel(const glm::vec3& position, const glm::quat& rota
     _state->UpdateModelTransform();
 }
 
-// Turns the weapon, so that its sight points to where the shots go. The angles are converted from the field
-// of view of the world to that of the arms, because the two have a camera each.
-void PvPlayerViewer::SetSightOffset(const glm::vec2& angles) {
-    constexpr glm::quat kNoRotation{1, 0, 0, 0};
+namespace {
+
+// Converts angles from the centre of the screen, because the world and the arms have a camera each. The
+// result leads to the same point on the screen with the field of view of the camera that shows the arms.
+glm::vec2 WorldToArmsAngles(const glm::vec2& angles) {
     constexpr float kMinTangent = 0.01f;  // avoids a division by zero
-    if (angles == glm::vec2(0) && _state->sightRotation == kNoRotation) return;
     const auto tangentOfHalfFov = [](CameraType type) {
         return std::tan(glm::radians(Cameras::Instance().GetCameraFov(type) / 2));
     };
     const float ratio = tangentOfHalfFov(CameraType::PvCamera) /
                         std::max(tangentOfHalfFov(CameraType::GameCamera), kMinTangent);
-    const glm::vec2 armsAngles = glm::atan(glm::tan(angles) * ratio);
-    _state->sightRotation = FromEuler(glm::degrees(glm::vec3(armsAngles, 0)));
+    return glm::atan(glm::tan(angles) * ratio);
+}
+
+}  // namespace
+
+// Turns the weapon by these angles, pitch and yaw, so that its sight points to where the shots go.
+void PvPlayerViewer::TurnWeapon(const glm::vec2& angles) {
+    constexpr glm::quat kNoRotation{1, 0, 0, 0};
+    const bool isTurnedAlready = angles == glm::vec2(0) && _state->sightRotation == kNoRotation;
+    if (isTurnedAlready) return;
+    _state->sightRotation = FromEuler(glm::degrees(glm::vec3(WorldToArmsAngles(angles), 0)));
     _state->UpdateModelTransform();
 }
 
 // Moves the arms smoothly to a position in front of the camera, for as long as their current animation takes.
+// That animation starts in the next frame.
 Coroutine PvPlayerViewer::MoveModel(glm::vec3 position, glm::quat rotation) {
     co_await NextFrame();
     const Ref<QivPVModelObject> model = _state->model;
@@ -534,7 +562,7 @@ void PvPlayerViewer::SetSitDown(bool isSit, bool isImmediate) {
 
 // Moves the camera at the same speed at any frame rate.
 Coroutine PvPlayerViewer::MoveCameraHeight(bool isSit) {
-    constexpr float kSpeed = 6;  // units per second
+    constexpr float kSpeed = 6;  // world units per second
     const float targetHeight = (isSit ? Cameras::PV_SIT_POSITION : Cameras::PV_STAND_POSITION).y;
     while (cameraPos.y != targetHeight) {
         const float step = static_cast<float>(World::current->clock.deltaTime) * kSpeed;

@@ -22,6 +22,7 @@ struct WEAPONINFO;
 enum class KeyType : int;
 enum class eAnimationSoundEvent : int;
 enum PV_ANIM_IDX : int;
+enum class PV_ANIM_STATE : int;
 
 class PvPlayerViewer : public engine::Object {
 public:
@@ -40,7 +41,7 @@ public:
     void ResetCameraFov(const WEAPONINFO& weapon);
     // Turns the weapon by these angles (pitch and yaw, in radians) from the direction in which the camera
     // looks.
-    void SetSightOffset(const glm::vec2& angles);
+    void TurnWeapon(const glm::vec2& angles);
     void SetSitDown(bool isSit, bool isImmediate);
 
     void PlayPVAnimation(PV_ANIM_IDX animationIndex, float animationSpeed);
@@ -66,8 +67,11 @@ private:
     struct State;
 
     void SetCharacter(int _characterID);
+    void RemoveArms();
     void OnModelKey(QivModelObject& model, KeyType key);
     void OnAnimationSoundEvent(QivModelObject& model, eAnimationSoundEvent eventKey);
+    float StateSpeed(PV_ANIM_STATE state, float animationSpeed) const;
+    void PoseArmsAgain();
     void PlayWeaponAnimation(const std::string& animName);
     engine::Ref<engine::SceneObject> GetWeaponSocket(const WEAPONINFO& weapon, const std::string& socketName,
                                                      bool isDualWeaponSocket) const;

@@ -3,5 +3,6 @@
 
 struct QivPhysics {
     static void IgnoreLayerCollision(int layer1, int layer2, bool ignore);
-    static void IgnoreLayerCollisionAll(int layer);  // with all layers, also within itself
+    // Objects in this layer collide with nothing any more, not even with each other.
+    static void IgnoreLayerCollisionAll(int layer);
 };

@@ -15,17 +15,18 @@ REGISTER_COMPONENT(MatchKeyList)
 
 // Creates a line for each action. Keys that follow each other and do the same share a line.
 void MatchKeyList::OnCreated() {
-    int previousText = 0;
+    int previousDescription = 0;
     for (const MatchKey& matchKey : MatchKeys()) {
-        if (matchKey.text == 0) continue;  // keys without a description aren't listed
-        if (matchKey.text != previousText) {
+        const int description = matchKey.descriptionID;
+        if (description == 0) continue;  // keys without a description aren't listed
+        if (description != previousDescription) {
             const auto newLine = Copy(line.Get(), &Owner());
             newLine->SetActive(true);
-            newLine->FindDescendant("does")->Get<UILabelEx>()->SetStringID(matchKey.text);
+            newLine->FindDescendant("does")->Get<UILabelEx>()->SetStringID(description);
             lines_.push_back({.label = newLine->FindDescendant("keys")->Get<Label>(), .keys = {}});
         }
         lines_.back().keys.push_back(matchKey.key);
-        previousText = matchKey.text;
+        previousDescription = description;
     }
 }
 

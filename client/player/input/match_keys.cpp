@@ -17,7 +17,7 @@ namespace keys = engine::keys;
 
 namespace {
 
-// Texts for the list of keys, beside those that text_ids.h has.
+// Numbers of the texts that say what the keys do, beside those that text_ids.h has.
 constexpr int kScopeOrHeavyStrike = 111208;
 constexpr int kMainWeapons = 111210, kPistol = 111211, kKnife = 111212, kGrenade = 111213, kBomb = 111214;
 constexpr int kPreviousWeapon = 111215, kNextWeapon = 111224;
@@ -27,10 +27,11 @@ constexpr int kRadioCalls = 111218;
 constexpr int kScoreBoard = 111219, kChat = 111220, kMenu = 111221;
 constexpr int kSensitivity = 111222, kFullScreen = 111223, kZoomMap = 111229;
 
-// Names of keys.
-constexpr int kSpaceKeyName = 111251, kShiftKeyName = 111252, kTabKeyName = 111253, kReturnKeyName = 111254,
-              kEscapeKeyName = 111255;
-constexpr int kLeftButtonName = 111256, kRightButtonName = 111257, kWheelName = 111258, kMouseName = 111259;
+// Numbers of the texts with the names of keys.
+constexpr int kSpaceTextID = 111251, kShiftTextID = 111252, kTabTextID = 111253, kReturnTextID = 111254,
+              kEscapeTextID = 111255;
+constexpr int kLeftButtonTextID = 111256, kRightButtonTextID = 111257, kWheelTextID = 111258,
+              kMouseTextID = 111259;
 
 template <int Right, int Forward>
 void Walk(GamePlayer& player) {
@@ -50,6 +51,7 @@ void Select(GamePlayer& player) {
     if (!hasChosenCall) player.UpdateInputWeaponSlot(NumberKey);
 }
 
+// The actions of the keys, as functions that the table below can point to.
 void StartFiring(GamePlayer& player) { player.OnCommandOn_Shoot(); }
 void StopFiring(GamePlayer& player) { player.OnCommandBtnUpOn_Shoot(); }
 void StartSpecialAction(GamePlayer& player) { player.OnCommandOn_WeaponSpecial(); }
@@ -61,50 +63,52 @@ void PlantOrDefuse(GamePlayer& player) { player.OnCommandOn_Action(); }
 void DropCurrentWeapon(GamePlayer& player) { player.DropItem(player.weaponSlotMgr()->curSlot); }
 void TakePreviousWeapon(GamePlayer& player) { player.ChangePreWeapon(); }
 
-constexpr MatchKey InOrder(MatchKey row) {
-    row.dependsOnOrder = true;
-    return row;
+// Marks a key that has to be handled in the order in which the player presses keys. The last of them wins,
+// for example if he chooses two weapons.
+constexpr MatchKey InOrderOfPresses(MatchKey matchKey) {
+    matchKey.dependsOnOrder = true;
+    return matchKey;
 }
 
 constexpr MatchKey kKeys[] = {
-    {.key = 'w', .text = text_id::kKeyWalk, .held = &Walk<0, 1>},
-    {.key = 'a', .text = text_id::kKeyWalk, .held = &Walk<-1, 0>},
-    {.key = 's', .text = text_id::kKeyWalk, .held = &Walk<0, -1>},
-    {.key = 'd', .text = text_id::kKeyWalk, .held = &Walk<1, 0>},
-    {.key = keys::Space, .text = text_id::kKeyJump, .pressed = &Jump},
+    {.key = 'w', .descriptionID = text_id::kKeyWalk, .held = &Walk<0, 1>},
+    {.key = 'a', .descriptionID = text_id::kKeyWalk, .held = &Walk<-1, 0>},
+    {.key = 's', .descriptionID = text_id::kKeyWalk, .held = &Walk<0, -1>},
+    {.key = 'd', .descriptionID = text_id::kKeyWalk, .held = &Walk<1, 0>},
+    {.key = keys::Space, .descriptionID = text_id::kKeyJump, .pressed = &Jump},
     {.key = keys::LeftShift,
-     .text = text_id::kKeyDuck,
+     .descriptionID = text_id::kKeyDuck,
      .held = &SetDucking<true>,
      .released = &SetDucking<false>},
-    {.key = keys::Mouse0, .text = text_id::kKeyFire, .held = &StartFiring, .released = &StopFiring},
+    {.key = keys::Mouse0, .descriptionID = text_id::kKeyFire, .held = &StartFiring, .released = &StopFiring},
     {.key = keys::Mouse1,
-     .text = kScopeOrHeavyStrike,
+     .descriptionID = kScopeOrHeavyStrike,
      .pressed = &StartSpecialAction,
      .released = &StopSpecialAction},
-    {.key = 'r', .text = text_id::kKeyReload, .pressed = &Reload},
-    {.key = 'e', .text = kUseOrPlantBomb, .pressed = &Use, .held = &PlantOrDefuse},
-    InOrder({.key = 'g', .text = kDropWeapon, .pressed = &DropCurrentWeapon}),
-    InOrder({.key = '1', .text = kMainWeapons, .pressed = &Select<'1'>}),
-    InOrder({.key = '2', .text = kPistol, .pressed = &Select<'2'>}),
-    InOrder({.key = '3', .text = kKnife, .pressed = &Select<'3'>}),
-    InOrder({.key = '4', .text = kGrenade, .pressed = &Select<'4'>}),
-    InOrder({.key = '5', .text = kBomb, .pressed = &Select<'5'>}),
-    InOrder({.key = 'q', .text = kPreviousWeapon, .pressed = &TakePreviousWeapon}),
+    {.key = 'r', .descriptionID = text_id::kKeyReload, .pressed = &Reload},
+    {.key = 'e', .descriptionID = kUseOrPlantBomb, .pressed = &Use, .held = &PlantOrDefuse},
+    InOrderOfPresses({.key = 'g', .descriptionID = kDropWeapon, .pressed = &DropCurrentWeapon}),
+    InOrderOfPresses({.key = '1', .descriptionID = kMainWeapons, .pressed = &Select<'1'>}),
+    InOrderOfPresses({.key = '2', .descriptionID = kPistol, .pressed = &Select<'2'>}),
+    InOrderOfPresses({.key = '3', .descriptionID = kKnife, .pressed = &Select<'3'>}),
+    InOrderOfPresses({.key = '4', .descriptionID = kGrenade, .pressed = &Select<'4'>}),
+    InOrderOfPresses({.key = '5', .descriptionID = kBomb, .pressed = &Select<'5'>}),
+    InOrderOfPresses({.key = 'q', .descriptionID = kPreviousWeapon, .pressed = &TakePreviousWeapon}),
 
     // Other classes react to these keys.
-    {.key = kWheelKey, .text = kNextWeapon},
-    {.key = 'f', .text = kPickUp},
-    {.key = 'z', .text = kRadioCalls},
-    {.key = 'x', .text = kRadioCalls},
-    {.key = 'c', .text = kRadioCalls},
-    {.key = keys::Tab, .text = kScoreBoard},
-    {.key = keys::Return, .text = kChat},
-    {.key = keys::Escape, .text = kMenu},
-    {.key = '[', .text = kSensitivity},
-    {.key = ']', .text = kSensitivity},
-    {.key = '-', .text = kZoomMap},
-    {.key = '=', .text = kZoomMap},
-    {.key = keys::F11, .text = kFullScreen},
+    {.key = kWheelKey, .descriptionID = kNextWeapon},
+    {.key = 'f', .descriptionID = kPickUp},
+    {.key = 'z', .descriptionID = kRadioCalls},
+    {.key = 'x', .descriptionID = kRadioCalls},
+    {.key = 'c', .descriptionID = kRadioCalls},
+    {.key = keys::Tab, .descriptionID = kScoreBoard},
+    {.key = keys::Return, .descriptionID = kChat},
+    {.key = keys::Escape, .descriptionID = kMenu},
+    {.key = '[', .descriptionID = kSensitivity},
+    {.key = ']', .descriptionID = kSensitivity},
+    {.key = '-', .descriptionID = kZoomMap},
+    {.key = '=', .descriptionID = kZoomMap},
+    {.key = keys::F11, .descriptionID = kFullScreen},
 };
 
 }  // namespace
@@ -113,10 +117,15 @@ std::span<const MatchKey> MatchKeys() { return kKeys; }
 
 // Keys with a letter or a sign are named after it, other keys have a text.
 std::string KeyName(int key) {
-    static const std::map<int, int> kTextByKey = {
-        {keys::Space, kSpaceKeyName},     {keys::LeftShift, kShiftKeyName}, {keys::Tab, kTabKeyName},
-        {keys::Return, kReturnKeyName},   {keys::Escape, kEscapeKeyName},   {keys::Mouse0, kLeftButtonName},
-        {keys::Mouse1, kRightButtonName}, {kWheelKey, kWheelName},          {kMouseKey, kMouseName}};
+    static const std::map<int, int> kTextByKey = {{keys::Space, kSpaceTextID},
+                                                  {keys::LeftShift, kShiftTextID},
+                                                  {keys::Tab, kTabTextID},
+                                                  {keys::Return, kReturnTextID},
+                                                  {keys::Escape, kEscapeTextID},
+                                                  {keys::Mouse0, kLeftButtonTextID},
+                                                  {keys::Mouse1, kRightButtonTextID},
+                                                  {kWheelKey, kWheelTextID},
+                                                  {kMouseKey, kMouseTextID}};
     if (const auto text = kTextByKey.find(key); text != kTextByKey.end())
         return UILabelEx::GetString(text->second);
     if (key >= keys::F1 && key <= keys::F11) return "F" + std::to_string(key - keys::F1 + 1);

@@ -7,12 +7,13 @@
 
 class GamePlayer;
 
-// Not real keys: they only have names for the list.
+// Not real keys: they stand for the wheel and the movement of the mouse in the list of keys that the settings
+// show.
 inline constexpr int kWheelKey = -1, kMouseKey = -2;
 
 struct MatchKey {
-    int key;       // see engine/input/keys.h
-    int text = 0;  // the text that says what the key does; 0: the key isn't listed
+    int key;                // see engine/input/keys.h; each key has only one row in the table
+    int descriptionID = 0;  // id of the text that says what the key does; 0: the key isn't listed
 
     // What the key does: in the frame in which it is pressed, in every frame while it is down, and in the
     // frame in which it is released. Keys without any of these are handled by other classes.
@@ -20,7 +21,7 @@ struct MatchKey {
     void (*held)(GamePlayer& player) = nullptr;
     void (*released)(GamePlayer& player) = nullptr;
 
-    // The order in which such keys are pressed matters, see Controls::orderedKeys.
+    // Whether it matters if this key was pressed before or after others, see Controls::orderedKeys.
     bool dependsOnOrder = false;
 };
 

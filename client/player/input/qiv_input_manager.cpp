@@ -57,6 +57,25 @@ void OnMouseSensitiveDown() { ChangeSensitivity(-kSensitivityStep, "MouseSensiti
 
 }  // namespace
 
+namespace {
+
+struct CommandKey {
+    Command command;
+    int key;
+};
+constexpr CommandKey kCommandKeys[] = {{Command::ESC, keys::Escape},      {Command::Jump, keys::Space},
+                                       {Command::StatusBoard, keys::Tab},  // shows the scores of the match
+                                       {Command::MouseSensitiveUp, ']'},  {Command::MouseSensitiveDown, '['},
+                                       {Command::Chat, keys::Return},     {Command::DevModeWeaponList, 'i'},
+                                       {Command::Key_F2, keys::F2},       {Command::Key_F5, keys::F5},
+                                       {Command::Key_Option, '`'},        {Command::Key_O, 'o'},
+                                       {Command::RadioMessageZ, 'z'},     {Command::RadioMessageX, 'x'},
+                                       {Command::RadioMessageC, 'c'},     {Command::RadioSound1, '1'},
+                                       {Command::RadioSound2, '2'},       {Command::RadioSound3, '3'},
+                                       {Command::RadioSound4, '4'},       {Command::RadioSound5, '5'}};
+
+}  // namespace
+
 struct QivInputManager::State {
     bool init = false;
     UserKey userKey;
@@ -66,30 +85,11 @@ struct QivInputManager::State {
     void BindKeys();
 };
 
-// Gives each command its key, and forgets the functions that were registered for it.
+// Gives each command its key, and forgets the functions that were registered for it. A command does nothing
+// until another class registers a function.
 void QivInputManager::State::BindKeys() {
     inputCommandMap.clear();
-    for (const auto& [command, key] :
-         std::initializer_list<std::pair<Command, int>>{{Command::ESC, keys::Escape},
-                                                        {Command::Jump, keys::Space},
-                                                        {Command::StatusBoard, keys::Tab},
-                                                        {Command::MouseSensitiveUp, ']'},
-                                                        {Command::MouseSensitiveDown, '['},
-                                                        {Command::Chat, keys::Return},
-                                                        {Command::DevModeWeaponList, 'i'},
-                                                        {Command::Key_F2, keys::F2},
-                                                        {Command::Key_F5, keys::F5},
-                                                        {Command::Key_Option, '`'},
-                                                        {Command::Key_O, 'o'},
-                                                        {Command::RadioMessageZ, 'z'},
-                                                        {Command::RadioMessageX, 'x'},
-                                                        {Command::RadioMessageC, 'c'},
-                                                        {Command::RadioSound1, '1'},
-                                                        {Command::RadioSound2, '2'},
-                                                        {Command::RadioSound3, '3'},
-                                                        {Command::RadioSound4, '4'},
-                                                        {Command::RadioSound5, '5'}})
-        inputCommandMap[command].key = key;
+    for (const auto& [command, key] : kCommandKeys) inputCommandMap[command].key = key;
 }
 
 void QivInputManager::Init() {

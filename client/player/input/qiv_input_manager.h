@@ -59,7 +59,7 @@ enum class QivInputCommand : int {
 
 class QivInputManager {
 public:
-    // Kept for the player, but not used: match_keys.h has the keys that work.
+    // Numbers of keys that can be set and read, but have no effect: match_keys.h has the keys that work.
     struct UserKey {
         short nKeyUp = 'w', nKeyDown = 's', nKeyLeft = 'a', nKeyRight = 'd';
         short nKeyWalk = 306, nKeyDuck = 304, nKeyJump = ' ';
@@ -70,19 +70,21 @@ public:
     };
     struct State;
 
-    static void Init();      // called whenever a world is entered, but only works while init() is false
+    // Binds the keys. This is called whenever a world is entered, but does nothing once the keys are bound.
+    static void Init();
     static void OnUpdate();  // in every frame
-    static bool& init();
+    static bool& init();     // whether the keys are bound
 
     static void RegKeyEvent(QivInputCommand Com, ButtonState BState, engine::Handler<> EventFunc);
     static ButtonState GetButtonState(QivInputCommand command);
     static bool IsCommandOn(QivInputCommand command);
     static float GetAxis(InputAxis axis);
 
-    // Both are 0 to 1. Touch and mouse have their own, and those of the device that the player uses count.
+    // The sensitivities, normal and while aiming, are 0 to 1. Touch and mouse have different ones. These are
+    // those of the device that the player uses now.
     static float MouseSensitivity();
     static void SetMouseSensitivity(float sensitivity);
-    static float& ZoomMouseSensitivity();                 // the same while aiming
+    static float& ZoomMouseSensitivity();                 // while aiming
     static float RadiansPerMouseStep(float sensitivity);  // how far one step of the mouse turns the view
     static const UserKey& GetUserKey();
     static void SetUserKey(const UserKey& keys);

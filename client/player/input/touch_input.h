@@ -7,8 +7,9 @@
 struct TouchInput {
     glm::vec2 _stickDir{0, 0};  // x is to the right, y is forward
     float _stickPower = 0;      // how far the stick is pulled, 0 to 1
-    // How far fingers were dragged over the screen to turn the view, since GamePlayer last read it: a whole
-    // screen is 120 to the right, and 2.5 up.
+    // How far fingers were dragged over the screen to turn the view, since GamePlayer last read it. x grows
+    // by 120 over the width of the screen, and the sensitivity decides how far that turns the view. y is in
+    // radians, and grows by 2.5 over the height of the screen.
     glm::vec2 AngleDelta{0, 0};
     bool IsFire = false;            // the fire button is down
     bool IsCancelFire = false;      // the fire button was released

@@ -53,14 +53,14 @@ Ref<Animator> Game3rdPlayer::CharacterAnimator() const {
 // ---- joining and leaving the match ----
 
 // Fills the record of a player who joins the match. Without `equipWeaponInfos` he keeps his weapons.
-void Game3rdPlayer::Init(const std::string& uKey, int index, int teamNumber, int characterItemID,
+void Game3rdPlayer::Init(const std::string& userKey, int index, int teamNumber, int characterItemID,
                          const std::string& userName, const WeaponList* equipWeaponInfos) {
-    ukey = uKey;
+    ukey = userKey;
     playerIndex = index;
     team = teamNumber;
     characterID = characterItemID;
     strUserName = userName;
-    const auto* user = GameRoom::sData().Find(uKey);
+    const auto* user = GameRoom::sData().Find(userKey);
     exp = user ? user->TE : 0;  // total experience
     characterPassive = std::make_shared<ActionManager::Passive>(characterID);
     ShootedPlayer = -1;  // no player has hit this one yet
@@ -71,7 +71,7 @@ void Game3rdPlayer::Init(const std::string& uKey, int index, int teamNumber, int
     if (!equipWeaponInfos) return;
     weaponSlotMgr->Clear();
     weaponSlotMgr->InitByServerData(*equipWeaponInfos);
-    weaponSlotMgr->RestoreToOriginal();
+    weaponSlotMgr->RestoreToOriginal();  // puts these weapons into the slots
 }
 
 void Game3rdPlayer::CreateGvViewer() {
@@ -86,23 +86,27 @@ void Game3rdPlayer::InitGvViewer() {
     if (const auto head = model ? model->GetSocket("head") : nullptr) head->SetLocalScale(glm::vec3(1));
 }
 
-// Creates the character model, in the clothes that the player wears. With `checkCreatingList` the game mode
-// waits for the model before the match starts: until it has been shown for a frame or, if it has to be
-// downloaded, only until the download has begun.
-void Game3rdPlayer::CreateModel(bool checkCreatingList) {
-    const bool isCreated =
+// Creates the character model, in the clothes that the player wears. With `isMatchWaiting` the match only
+// starts after that: when the model has been shown for a frame or, if it has to be downloaded, as soon as the
+// download has begun.
+void Game3rdPlayer::CreateModel(bool isMatchWaiting) {
+    const bool isLoaded =
         gv_Viewer->CreateModel(characterID, team, playerIndex, {this, &Game3rdPlayer::QivOnModelKey},
                                {this, &Game3rdPlayer::OnAnimationSoundEvent});
     if (_gameMode.HasTeams()) gv_Viewer->SetTeamOutfit(team);
+    WearCostumes();
+    if (!isMatchWaiting) return;
+    const auto stopWaiting = [this] { _gameMode.RemoveCreatingList(ukey, characterID); };
+    if (isLoaded)
+        gv_Viewer->CallLater(0, {this, stopWaiting});
+    else
+        stopWaiting();
+}
+
+void Game3rdPlayer::WearCostumes() {
     std::vector<int> costumes;
     for (const auto& [slot, itemID] : GameMode::playerDatas()[ukey]._armors) costumes.push_back(itemID);
     gv_Viewer->WearCostumes(costumes);
-    if (!checkCreatingList) return;
-    const auto confirmCreation = [this] { _gameMode.RemoveCreatingList(ukey, characterID); };
-    if (isCreated)
-        gv_Viewer->CallLater(0, {this, confirmCreation});
-    else
-        confirmCreation();
 }
 
 void Game3rdPlayer::ExitWorld() {
@@ -123,18 +127,20 @@ std::string Game3rdPlayer::VoiceSoundName(VoiceType type) const {
 
 // Looks up what the player's character calls out, by itself (Voices) or for radio messages (RadioVoices).
 void Game3rdPlayer::InitVoice() {
-    for (const auto& [voice, column] :
+    for (const auto& [callout, column] :
          {std::pair(PlayerVoiceType::KillEnemy, VoiceType::KillEnemy),
           std::pair(PlayerVoiceType::LocateEnemy, VoiceType::LocateEnemy),
           std::pair(PlayerVoiceType::Reload, VoiceType::Reload),
           std::pair(PlayerVoiceType::EnemyMachineGun, VoiceType::EnemyMachinegun),
           std::pair(PlayerVoiceType::EnemySniper, VoiceType::EnemySniper)})
-        Voices.emplace(voice, VoiceSoundName(column));
+        Voices.emplace(callout, VoiceSoundName(column));
 
-    constexpr int kFirstRadioColumn = static_cast<int>(VoiceType::R_Rogerthat);  // in the order of eVoiceType
-    for (int i = 0; i < static_cast<int>(eVoiceType::Max); ++i)
-        RadioVoices.emplace(static_cast<eVoiceType>(i),
-                            VoiceSoundName(static_cast<VoiceType>(kFirstRadioColumn + i)));
+    // The columns for radio messages follow each other in the order of eVoiceType.
+    constexpr int kFirstRadioColumn = static_cast<int>(VoiceType::R_Rogerthat);
+    for (int message = 0; message < static_cast<int>(eVoiceType::Max); ++message) {
+        const auto column = static_cast<VoiceType>(kFirstRadioColumn + message);
+        RadioVoices.emplace(static_cast<eVoiceType>(message), VoiceSoundName(column));
+    }
 }
 
 // Lets the player call something out, but not more often than every five seconds. Values that the server
@@ -145,7 +151,8 @@ void Game3rdPlayer::PlayVoice(PlayerVoiceType voiceType) {
     static constexpr const char* kNames[] = {"LocateEnemy", "Reload",          "KillEnemy",
                                              "EnemySniper", "EnemyMachineGun", "C4Deplite"};
     const auto index = static_cast<std::size_t>(voiceType);
-    if (index >= std::size(kNames)) return;
+    const bool isKnown = index < std::size(kNames);
+    if (!isKnown) return;
     const double now = World::current->clock.realTime;
     if (now - LastVoicePlayed < kMinInterval) return;
     LastVoicePlayed = now;
@@ -187,9 +194,17 @@ void Game3rdPlayer::PlayAnimation(GVAnimType type, float speed) {
     if (const auto model = CharacterModel()) GVModelAnimController::PlayAnim(*model, type, speed);
 }
 
-// Plays an animation that the player's own client has announced, so that the others see what he does. Each
-// GVSync_* is the number of such an announcement.
-void Game3rdPlayer::OnGvAnimSync(int animation) {
+// The player's own client has announced an animation, so that the others see what he does.
+void Game3rdPlayer::OnGvAnimSync(int announcement) {
+    if (IsDead) return;
+    if (announcement == GamePlayer::GVSync_ZoomIn) SetZoomed(true);
+    if (announcement == GamePlayer::GVSync_ZoomOut) SetZoomed(false);
+    PlayAnnouncedAnimation(announcement);
+}
+
+// The values of GVSyncIndex are the numbers of the announcements. Those that aren't in this table show
+// nothing here.
+void Game3rdPlayer::PlayAnnouncedAnimation(int announcement) {
     using Sync = GamePlayer;
     using enum GVAnimType;
     static constexpr struct {
@@ -210,11 +225,8 @@ void Game3rdPlayer::OnGvAnimSync(int animation) {
         {Sync::GVSync_ChargeBegin, Charge},
         {Sync::GVSync_Custom_A, Custom_A},
     };
-    if (IsDead) return;
-    if (animation == Sync::GVSync_ZoomIn) SetZoomed(true);
-    if (animation == Sync::GVSync_ZoomOut) SetZoomed(false);
     for (const auto& row : kAnimations) {
-        if (row.announced != animation) continue;
+        if (row.announced != announcement) continue;
         if (row.sound) Define::SoundMgr().PlaySound(row.sound, GetPos());
         PlayAnimation(row.played, 1);
     }
@@ -225,33 +237,37 @@ void Game3rdPlayer::SetZoomed(bool isZoomed) {
     if (const auto animator = CharacterAnimator()) animator->SetBool("zoom", isZoomed);
 }
 
-// Shows a shot of the player: muzzle flash, tracers, and marks on the walls, for which each pellet is traced
-// here again. Whom the shot has hurt is up to the server.
+// Shows a shot of the player. `directions` has the direction of each pellet.
 void Game3rdPlayer::OnMsgFire(int weaponItemID, const std::vector<glm::vec3>& directions) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
     // The two weapons of a pair fire in turn, so the number of rounds left tells which one it is.
-    auto& roundsLeft = ammoPerMagazine;
+    const int roundsLeft = ammoPerMagazine;
     const bool isLeftOfPair = weapon && weapon->bPairWeapon && roundsLeft % 2 != 0;
-    --roundsLeft;
+    --ammoPerMagazine;                                                 // the rounds left in the magazine
     if (IsDead || IsLocalPlayer() || IsViewedInFirstPerson()) return;  // the arms show the shot
     if (!weapon || !gv_Viewer || !gv_Viewer->gv_WeaponModel()) return;
     const auto weaponModel = isLeftOfPair ? gv_Viewer->gv_DualWeaponModel() : gv_Viewer->gv_WeaponModel();
     const auto muzzle = weaponModel ? weaponModel->GetSocket("gunfire") : nullptr;
     if (!muzzle) return;
+    for (const glm::vec3& direction : directions) ShowPellet(*weapon, muzzle, direction);
+}
+
+// Shows one pellet of a shot: muzzle flash, tracer and the mark on the wall, for which the pellet is traced
+// here again. Whom it has hurt is up to the server.
+void Game3rdPlayer::ShowPellet(const WEAPONINFO& weapon, const Ref<SceneObject>& muzzle,
+                               const glm::vec3& direction) {
     constexpr float kTracerDuration = 1, kFlashDuration = 0.5f;  // seconds
     constexpr glm::vec3 kFlashAngles{0, 90, 0};                  // degrees, relative to the weapon
     auto& effects = Define::EffectManager();
-    for (const glm::vec3& direction : directions) {
-        const glm::vec3 start = muzzle->Global().position;
-        const auto hit = _gameMode.ProcFire(*weapon, start, direction, GetEnemyHitBoxLayer(), false);
-        const glm::vec3 end = hit.IsHit ? hit.point : start + direction * weapon->fRange;
-        PlayBulletFlyby(start, end);
-        if (hit.IsHit)
-            effects.Spawn(eEventName::BulletTracer, start, RotationFacing(end - start), kTracerDuration);
-        PlayAnimation(isZoom ? GVAnimType::ZoomFire : GVAnimType::Fire, 1);
-        muzzle->SetLocalRotation(FromEuler(kFlashAngles));
-        effects.Spawn(eEventName::GVMuzzle_Target, muzzle, kFlashDuration);
-    }
+    const glm::vec3 start = muzzle->Global().position;
+    const auto hit = _gameMode.ProcFire(weapon, start, direction, GetEnemyHitBoxLayer(), /*isMyShoot=*/false);
+    const glm::vec3 end = hit.IsHit ? hit.point : start + direction * weapon.fRange;
+    PlayBulletFlyby(start, end);
+    if (hit.IsHit)
+        effects.Spawn(eEventName::BulletTracer, start, RotationFacing(end - start), kTracerDuration);
+    PlayAnimation(isZoom ? GVAnimType::ZoomFire : GVAnimType::Fire, 1);
+    muzzle->SetLocalRotation(FromEuler(kFlashAngles));
+    effects.Spawn(eEventName::GVMuzzle_Target, muzzle, kFlashDuration);
 }
 
 void Game3rdPlayer::OnReload() {

@@ -75,21 +75,21 @@ public:
 
     // ---- joining and leaving the match ----
 
-    virtual void Init(const std::string& uKey, int index, int teamNumber, int characterItemID,
+    virtual void Init(const std::string& userKey, int index, int teamNumber, int characterItemID,
                       const std::string& userName, const WeaponList* equipWeaponInfos);
     virtual void CreateGvViewer();
-    virtual void CreateModel(bool checkCreatingList);
+    virtual void CreateModel(bool isMatchWaiting);
     void ExitWorld();
 
     // ---- messages from the server ----
 
     void Teleport(const glm::vec3& pos, const glm::quat& rot, CharPoseState pose);
     virtual void OnRespawn(const glm::vec3& pos, const glm::quat& rot);
-    virtual void OnDie(const glm::vec3& attackPos, int attackWeaponIndex, int HitNode);
+    virtual void OnDie(const glm::vec3& attackPos, int attackWeaponIndex, int bodyPart);
     // The player is at this position now. His character model moves there smoothly.
     virtual void SetGoalPos(const glm::vec3& position, const glm::vec3& velocity);
     void SetLookRot(const glm::quat& rot, bool forceClampLowerBody);
-    void OnHit(const glm::vec3& attackPos, int hitNodeIndex);
+    void OnHit(const glm::vec3& attackPos, int bodyPart);
     void OnMsgFire(int weaponItemID, const std::vector<glm::vec3>& directions);
     void OnKnifeAttack(int attackerIndex, int weaponItemID, int attackType);
     void OnThrowGrenade(int throwerIndex, int weaponItemID, const glm::vec3& position,
@@ -97,7 +97,7 @@ public:
     void PlayGrenadeWarning() const;  // the player's voice warns of a grenade
     void OnFireLauncher(int shooterIndex, int weaponItemID, const glm::vec3& start, const glm::vec3& target);
     void OnReload();
-    void OnGvAnimSync(int animation);  // a GamePlayer::GVSyncIndex
+    void OnGvAnimSync(int announcement);  // a GamePlayer::GVSyncIndex
     void SetPoseState(CharPoseState state);
     void SetCurZoomStep(std::int16_t zoomStep);
     void ChangeWeapon(int weaponItemID);
@@ -107,7 +107,8 @@ public:
 
     // ---- the character model that shows the player to the others ----
 
-    virtual void SetTeam(int team);  // which marker the model wears: 0 that of enemies, -1 none
+    // The marker that the model wears, as the local player sees it: 0 is that of enemies, -1 is none.
+    virtual void SetTeam(int team);
     virtual void SetHitBoxActiveCollider(bool isActive);
     void SetGVModelRender(bool shown);
     void SetGVWeaponRender(bool shown);
@@ -124,8 +125,9 @@ public:
     glm::quat Gv_Rotation() const;  // where the legs point
     glm::quat Gv_LookRot() const;
     engine::Ref<HitBox> GetGvHitBox(eHitBoxType type) const;
-    virtual int GetEnemyHitBoxLayer() const;              // in spite of its name a mask of layers
-    float GetBuffedValue(ItemFuncType type) const;        // a value of the current weapon, see ActionManager
+    virtual int GetEnemyHitBoxLayer() const;  // in spite of its name a mask of layers
+    // A value of the current weapon after all buffs of the player, see ActionManager::GetBuffedWeaponValue.
+    float GetBuffedValue(ItemFuncType type) const;
     engine::Ref<engine::SceneObject> Gv_InfoPos() const;  // the HUD shows name and health there
     glm::vec3 Gv_LookAtOffset() const;  // from the model's feet to where a camera looks at it
     bool IsSuperMode() const;           // protected for the first seconds after a respawn
@@ -153,7 +155,8 @@ public:
     glm::vec3 deathFallDirection{0, 0, 1};  // to which side the player fell when he died
     ReplicationData replicationData;
     std::shared_ptr<ActionManager::Passive> characterPassive;
-    std::map<PlayerVoiceType, std::string> Voices;  // names of sounds, like the next
+    // The names of the sounds for what the player calls out by himself, and for his radio messages.
+    std::map<PlayerVoiceType, std::string> Voices;
     std::map<eVoiceType, std::string> RadioVoices;
     engine::Owned<GameWeaponSlotMgr> weaponSlotMgr;
 
@@ -167,7 +170,7 @@ protected:
     static constexpr float _MOVESOUNDGAP = 0.25f;  // seconds between two footsteps
 
     virtual void InitVoice();
-    virtual void PlayDieAnim(float targetDeg, int HitNode);
+    virtual void PlayDieAnim(float targetDeg, int bodyPart);
     void InitGvViewer();
     void PlayAnimation(GVAnimType type, float speed);
     void SetPos(const glm::vec3& position);
@@ -183,14 +186,22 @@ private:
     std::string VoiceSoundName(QivData::CharacterInfoTable::VoiceType type) const;
     void QivOnModelKey(QivModelObject& model, KeyType type);
     void OnAnimationSoundEvent(QivModelObject& model, eAnimationSoundEvent event);
+    void PlayAnnouncedAnimation(int announcement);
     void SetZoomed(bool isZoomed);
+    void WearCostumes();
+    void ShowPellet(const WEAPONINFO& weapon, const engine::Ref<engine::SceneObject>& muzzle,
+                    const glm::vec3& direction);
     float AngleTo(const glm::vec3& position) const;
     void SpawnBloodDecals(const glm::vec3& point, const glm::vec3& shotDirection, bool isBody);
     void _ProcessVelocityY(const glm::vec3& vecDir);
     void PlaySound(float deltaTime, bool isMoving);
     bool HasJustSpawned() const;
     void UpdateInterpolationTime(float sinceLastUpdate);
+    void StartInterpolation(const glm::vec3& position, const glm::vec3& velocity);
+    void InterpolatePosition(float deltaTime, bool isUpToDate);
     void MoveTowardsGoal(float deltaTime);
+    void UpdateHasMoved(bool isMoving);
+    bool IsFootstepAudible() const;
     void AnimateLegs(float deltaTime, const glm::vec3& velocity);
     void OnFootSound(bool isLeft);
     void FadeNearCamera();
@@ -206,19 +217,19 @@ private:
 
     // ---- movement: each update from the server gives a goal, and the model moves there smoothly ----
 
-    double m_nLastTime = 0;  // when the last update came, in real time
-    // A message that the player stands still, which came so soon after his respawn that it may be older than
-    // that.
+    double m_nLastTime = 0;  // when the server last sent the player's position, in real time
+    // Where the player stands still, by an update that came right after his respawn. It may have been sent
+    // before the respawn, so it is only used a little later.
     std::optional<glm::vec3> _pendingStopPosition;
-    bool _isInterpolating = false;  // the goal hasn't been reached yet
+    bool _isInterpolating = false;  // the model is still on its way to the position that the server has sent
     bool _wasUpdated = false;       // false until the first frame has put the model in its place
     static constexpr float kMinInterpolationTime = 0.1f;
     float _interpolationTime = kMinInterpolationTime;  // seconds that the model takes to each goal
     std::array<float, 16> _updateIntervals{};          // seconds between the last updates of a moving player
     std::size_t _updateIntervalCount = 0;
     glm::vec3 m_vGoalPos{0}, m_vCurPos{0};
-    glm::vec3 m_vGoalDelta{0};     // velocity that reaches the goal in time
-    glm::vec3 m_vCurGoalDelta{0};  // the same, smoothed
+    glm::vec3 m_vGoalDelta{0};     // velocity at which the model reaches the goal after _interpolationTime
+    glm::vec3 m_vCurGoalDelta{0};  // m_vGoalDelta, smoothed over several frames
     glm::vec3 m_vVel{0};           // velocity that the server has sent
     glm::quat lookRotation{1, 0, 0, 0};
 
@@ -229,8 +240,8 @@ private:
     GVAnimType _climbAnimation{};  // up or down
     bool _isLeftFoot = false;
     float _curMoveSoundTime = 0;  // seconds since the last footstep
-    bool m_bHasMoved = false;     // more than one unit since the player last stood still
-    glm::vec3 m_vOldPos{0};       // where he last stood still
+    bool m_bHasMoved = false;  // the player is more than one world unit away from where he last stood still
+    glm::vec3 m_vOldPos{0};    // where he last stood still
     ChracFxVelocityState m_eVelState = ChracFxVelocityState::CHARAC_Y_VELOCITY_ZERO;
 
     engine::CoroutineHandle discoveredCoroutine;

@@ -33,6 +33,14 @@ float HorizontalSpeed(const glm::vec3& velocity) { return std::hypot(velocity.x,
 
 LayerMask Obstacles() { return World::current->layers.Mask({"WorldModel", "Character_Collider"}); }
 
+// Changes a velocity towards a target, but not by more than `maxChange`.
+glm::vec3 MoveTowards(const glm::vec3& velocity, const glm::vec3& target, float maxChange) {
+    constexpr float kMinLength = 1e-5f;  // avoids a division by zero
+    const glm::vec3 change = target - velocity;
+    const float fraction = maxChange / std::max(glm::length(change), kMinLength);
+    return velocity + change * std::min(fraction, 1.0f);
+}
+
 }  // namespace
 
 float Game3rdPlayer::GetTargetDeg(const glm::vec3& vForward, const glm::vec3& vDir) {
@@ -53,26 +61,31 @@ bool Game3rdPlayer::HasJustSpawned() const {
     return World::current->clock.gameTime - LastRecvSpawnTime <= kDuration;
 }
 
-// The server has sent a new position of the player. m_vGoalDelta becomes the velocity at which the character
-// model gets there in time. The player's own velocity, m_vVel, animates the legs.
+// The server has sent a new position of the player.
 //
 // Updates right after a respawn are ignored, because a slow connection may have delayed them from before it.
-// But a player who stands still sends no more updates, so that his last position is used a little later.
+// A player who stands still sends no more updates, though, so Update() uses his last position a little later.
 void Game3rdPlayer::SetGoalPos(const glm::vec3& position, const glm::vec3& velocity) {
     if (IsDead) return;
     const bool isStanding = velocity == glm::vec3(0);
     _pendingStopPosition.reset();
-    if (HasJustSpawned()) {
-        if (isStanding) _pendingStopPosition = position;
-        return;
-    }
+    if (!HasJustSpawned())
+        StartInterpolation(position, velocity);
+    else if (isStanding)
+        _pendingStopPosition = position;
+}
+
+// Lets the character model move to a new position, and get there when the next update is due. `velocity` is
+// the player's own, and animates the legs.
+void Game3rdPlayer::StartInterpolation(const glm::vec3& position, const glm::vec3& velocity) {
     const double now = World::current->clock.realTime;
-    UpdateInterpolationTime(static_cast<float>(now - m_nLastTime));
-    m_nLastTime = now;  // time of the last update
+    const auto sinceLastUpdate = static_cast<float>(now - m_nLastTime);
+    UpdateInterpolationTime(sinceLastUpdate);
+    m_nLastTime = now;
     m_vGoalPos = position;
-    _isInterpolating = true;
-    m_vGoalDelta = (position - m_vCurPos) / _interpolationTime;
+    m_vGoalDelta = (position - m_vCurPos) / _interpolationTime;  // the model's velocity on its way there
     m_vVel = velocity;
+    _isInterpolating = true;
 }
 
 // Adapts the time that the character model takes to each goal to the quality of the connection. If updates
@@ -94,16 +107,14 @@ void Game3rdPlayer::UpdateInterpolationTime(float sinceLastUpdate) {
 // frame, because the character also turns.
 void Game3rdPlayer::AnimateLegs(float deltaTime, const glm::vec3& velocity) {
     constexpr float kAcceleration = 5;  // from standing to running in a fifth of a second
-    constexpr float kMinLength = 1e-5f;
     if (!gv_Viewer) return;
     const glm::vec3 horizontal(velocity.x, 0, velocity.z);
-    const float speed =
-        std::min(glm::length(horizontal), gv_Viewer->MaxVelocity()) / gv_Viewer->VelocityRate();
-    const glm::vec3 change = Normalised(horizontal) * speed - _animatedVelocity;
-    const float changeFraction = kAcceleration * deltaTime / std::max(glm::length(change), kMinLength);
-    _animatedVelocity += change * std::min(changeFraction, 1.0f);
-    const glm::vec3 relative = glm::clamp(glm::inverse(Gv_Rotation()) * _animatedVelocity, -1.0f, 1.0f);
-    gv_Viewer->SetMoveVelocity(relative.x, relative.z);
+    const float speedOfRunning = gv_Viewer->VelocityRate();
+    const float speed = std::min(glm::length(horizontal), gv_Viewer->MaxVelocity()) / speedOfRunning;
+    _animatedVelocity =
+        MoveTowards(_animatedVelocity, Normalised(horizontal) * speed, kAcceleration * deltaTime);
+    const glm::vec3 localVelocity = glm::clamp(glm::inverse(Gv_Rotation()) * _animatedVelocity, -1.0f, 1.0f);
+    gv_Viewer->SetMoveVelocity(/*right=*/localVelocity.x, /*forward=*/localVelocity.z);
 }
 
 // Turns the character to where the player looks. Messages that arrive after the player's death are ignored,
@@ -119,10 +130,10 @@ void Game3rdPlayer::SetPos(const glm::vec3& position) {
     if (gv_Viewer) gv_Viewer->SetPos(position);
 }
 
-// Runs in every frame. If no update has come for too long, the character model stops at its last goal.
+// Runs in every frame. If the server hasn't sent a position for too long, the character model stops.
 void Game3rdPlayer::Update(float deltaTime) {
     constexpr float kTolerance = 0.08f;  // seconds that an update may be late
-    constexpr float kMinSpeed = 0.05f, kMinDistance = 1;
+    constexpr float kMinSpeed = 0.05f;   // world units per second
     FadeNearCamera();
     if (IsDead) return FallAfterDeath(deltaTime);
     // SetGoalPos has put off this position, because it came too soon after the respawn.
@@ -132,33 +143,46 @@ void Game3rdPlayer::Update(float deltaTime) {
     const bool isUpToDate = World::current->clock.realTime < m_nLastTime + _interpolationTime + kTolerance;
     const glm::vec3 velocity = isUpToDate ? m_vVel : glm::vec3(0);
     AnimateLegs(deltaTime, velocity);
+    InterpolatePosition(deltaTime, isUpToDate);
+    const bool isMoving = HorizontalSpeed(velocity) > kMinSpeed;
+    UpdateHasMoved(isMoving);
+    PlaySound(deltaTime, isMoving);  // footsteps
+    ClimbLadders(velocity);
+}
+
+// Moves the character model on its way to the position that the server has sent. If the time for that has
+// ended before the model got there, because a frame took long, it jumps there.
+void Game3rdPlayer::InterpolatePosition(float deltaTime, bool isUpToDate) {
     if (isUpToDate) {
         MoveTowardsGoal(deltaTime);
-    } else if (_isInterpolating) {  // frames were too long to reach the goal in steps
+    } else if (_isInterpolating) {
         _isInterpolating = false;
         SetPos(m_vGoalPos);
     }
     _wasUpdated = true;
-
-    const bool isMoving = HorizontalSpeed(velocity) > kMinSpeed;
-    glm::vec3& lastStandingPosition = m_vOldPos;
-    if (!isMoving) lastStandingPosition = m_vCurPos;
-    m_bHasMoved = glm::distance(m_vCurPos, lastStandingPosition) > kMinDistance;
-    PlaySound(deltaTime, isMoving);
-    ClimbLadders(velocity);
 }
 
-// Moves the character model by one frame, but not beyond the goal. In its first frame it is put there at
-// once.
+// Finds out whether the player is far enough from where he last stood still. Smaller movements make no
+// footsteps.
+void Game3rdPlayer::UpdateHasMoved(bool isMoving) {
+    constexpr float kMinDistance = 1;      // world units
+    if (!isMoving) m_vOldPos = m_vCurPos;  // where the player last stood still
+    m_bHasMoved = glm::distance(m_vCurPos, m_vOldPos) > kMinDistance;
+}
+
+// Moves the character model by one frame towards the position that the server has sent, but not beyond it. In
+// its first frame the model is put there at once.
 void Game3rdPlayer::MoveTowardsGoal(float deltaTime) {
     constexpr float kSmoothing = 40, kMinSmoothing = 0.05f, kMaxSmoothing = 0.3f;
     const glm::vec3 toGoal = m_vGoalPos - m_vCurPos;
     const float smoothing = std::clamp(deltaTime * kSmoothing, kMinSmoothing, kMaxSmoothing);
     m_vCurGoalDelta = Lerp(m_vCurGoalDelta, m_vGoalDelta, smoothing);
-    const float step = glm::length(m_vCurGoalDelta) * deltaTime, distance = glm::length(toGoal);
-    _ProcessVelocityY(Normalised(toGoal));
-    const bool isGoalInReach = !_wasUpdated || distance <= step;
-    SetPos(isGoalInReach ? m_vGoalPos : m_vCurPos + toGoal * (step / distance));
+    const float modelSpeed = glm::length(m_vCurGoalDelta);
+    const float step = modelSpeed * deltaTime, distance = glm::length(toGoal);
+    _ProcessVelocityY(Normalised(toGoal));  // for the footsteps
+    const bool isFirstFrame = !_wasUpdated;
+    const bool reachesGoal = isFirstFrame || distance <= step;
+    SetPos(reachesGoal ? m_vGoalPos : m_vCurPos + toGoal * (step / distance));
 }
 
 // Makes a teammate transparent who stands close to the camera, so that he doesn't block the view.
@@ -167,9 +191,10 @@ void Game3rdPlayer::FadeNearCamera() {
     constexpr float kInvisibleDistance = 2.5f, kOpaqueDistance = 6;
     const auto model = CharacterModel();
     if (!model) return;
-    const auto viewer = _gameMode.Get3rdPlayer(Cameras::Instance().currentPlayer);
-    const bool areBothAlive = viewer && !viewer->IsDead && !IsDead;
-    const bool isTeammate = areBothAlive && viewer != this && _gameMode.IsSameTeam(*viewer, *this);
+    const auto watchedPlayer = _gameMode.Get3rdPlayer(Cameras::Instance().currentPlayer);
+    const bool areBothAlive = watchedPlayer && !watchedPlayer->IsDead && !IsDead;
+    const bool isTeammate =
+        areBothAlive && watchedPlayer != this && _gameMode.IsSameTeam(*watchedPlayer, *this);
     float opacity = 1;
     if (isTeammate) {
         const glm::vec3 eyes = m_vCurPos + Cameras::PV_STAND_POSITION;
@@ -185,7 +210,8 @@ void Game3rdPlayer::FadeNearCamera() {
 
 namespace {
 
-constexpr float kMinClimbSpeed = 1, kMaxClimbSpeed = 8;  // units per second; players who fall are faster
+// World units per second. Players who fall are faster than kMaxClimbSpeed.
+constexpr float kMinClimbSpeed = 1, kMaxClimbSpeed = 8;
 
 bool MovesUpOrDown(const glm::vec3& velocity) {
     return std::abs(velocity.y) > std::max(HorizontalSpeed(velocity), kMinClimbSpeed);
@@ -263,18 +289,23 @@ void Game3rdPlayer::PlaySound(float deltaTime, bool isMoving) {
     OnFootSound(_isLeftFoot);
 }
 
+// Slow players are silent. On a ladder the speed tells nothing, so there the posture decides: players who
+// duck or aim are silent.
+bool Game3rdPlayer::IsFootstepAudible() const {
+    if (_isClimbing) return PoseState == CharPoseState::Pose_Stand;
+    const float weaponPenalty = curWeaponInfo ? curWeaponInfo->fMoveSpeedPenalty : 0;
+    const float modelSpeed = glm::length(m_vCurGoalDelta);
+    return modelSpeed >= MIN_MOVE_VELOCITY * (1 - weaponPenalty);
+}
+
 // Plays the sound of a step, by which others can hear the player come. Both PlaySound and the animation clips
-// call this, so that two calls close together are one step. Slow players are silent. On a ladder all have the
-// same speed, and those who duck or aim are silent there.
+// call this, so the second of two calls within kMinInterval is ignored.
 void Game3rdPlayer::OnFootSound(bool isLeft) {
     constexpr double kMinInterval = 0.15;  // seconds
-    _curMoveSoundTime = 0;
-    const float penalty = curWeaponInfo ? curWeaponInfo->fMoveSpeedPenalty : 0;
+    _curMoveSoundTime = 0;                 // PlaySound waits for a whole interval after each step
     const double now = World::current->clock.gameTime;
-    const glm::vec3& modelVelocity = m_vCurGoalDelta;
-    const bool isAudible = _isClimbing ? PoseState == CharPoseState::Pose_Stand
-                                       : glm::length(modelVelocity) >= MIN_MOVE_VELOCITY * (1 - penalty);
-    if (IsLocalPlayer() || !isAudible || now - _lastStepTime < kMinInterval) return;
+    const bool isSameStep = now - _lastStepTime < kMinInterval;
+    if (IsLocalPlayer() || !IsFootstepAudible() || isSameStep) return;
     _lastStepTime = now;
     const std::string sound =
         _isClimbing ? FootstepSoundOn("metal", isLeft) : FootstepSoundAt(GetPos(), isLeft);
@@ -310,7 +341,7 @@ void Game3rdPlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     const Hit ground = CastRay(pos + glm::vec3(0, 1, 0), {0, -1, 0}, kUnlimited, Obstacles());
     Teleport(ground ? ground.point : GetPos(), rot, CharPoseState::Pose_Stand);
     if (team == OBSERVER_TEAM) return;
-    if (model) model->SetSuperMode(Define::SUPERMODE_TIME);
+    if (model) model->SetSuperMode(Define::SUPERMODE_TIME);  // highlights the character
     SetGVWeaponRender(true);
     PlayAnimation(GVAnimType::Select, 1);
 }
@@ -329,16 +360,16 @@ GVAnimType DamageAnimation(float attackAngle) {
 
 }  // namespace
 
-// Shows that the player was hit, at most twice per second: he flinches and bleeds. `hitNodeIndex` is the part
-// of his body that was hit, an eHitBoxType.
-void Game3rdPlayer::OnHit(const glm::vec3& attackPos, int hitNodeIndex) {
+// Shows that the player was hit, at most twice per second: he flinches and bleeds. `bodyPart` is the part of
+// his body that was hit, an eHitBoxType.
+void Game3rdPlayer::OnHit(const glm::vec3& attackPos, int bodyPart) {
     constexpr double kMinInterval = 0.5;  // seconds
     constexpr float kBloodSeconds = 3;
     const double now = World::current->clock.realTime;
     if (IsDead || now - _lastHitTime < kMinInterval) return;
     _lastHitTime = now;
     PlayAnimation(DamageAnimation(AngleTo(attackPos)), 1);
-    const auto hitBoxType = static_cast<eHitBoxType>(hitNodeIndex);
+    const auto hitBoxType = static_cast<eHitBoxType>(bodyPart);
     const auto hitBox = GetGvHitBox(hitBoxType);
     const glm::vec3 point = hitBox ? hitBox->Owner().Global().position : GetPos();
     const glm::vec3 shotDirection = point - attackPos;
@@ -386,19 +417,18 @@ void Game3rdPlayer::SpawnBloodDecals(const glm::vec3& point, const glm::vec3& sh
 
 // ---- dying ----
 
-// Lets the character fall to the ground, without his weapon. Shots don't hit the body any more. The upper
-// body has no animation of its own any more, and doesn't turn to where the player looked (LookIK).
-void Game3rdPlayer::OnDie(const glm::vec3& attackPos, int /*attackWeaponIndex*/, int HitNode) {
+// Lets the character fall to the ground, without his weapon. `bodyPart` is the part of the body that was hit.
+void Game3rdPlayer::OnDie(const glm::vec3& attackPos, int /*attackWeaponIndex*/, int bodyPart) {
     IsDead = true;
     _isClimbing = false;
     SetGVWeaponRender(false);
-    SetAnimLayerWeight(kUpperBodyLayer, 0);
-    Set_Gv_EnableLookIK(false);
+    SetAnimLayerWeight(kUpperBodyLayer, 0);  // the death animation moves the whole body
+    Set_Gv_EnableLookIK(false);              // the upper body no longer turns to where the player looked
     const Hit ground = CastRay(m_vCurPos + glm::vec3(0, 0.5f, 0), {0, -1, 0}, kUnlimited, Obstacles());
-    m_vGoalPos = ground ? ground.point : m_vCurPos;
+    m_vGoalPos = ground ? ground.point : m_vCurPos;  // FallAfterDeath moves the body there
     m_vVel = glm::vec3(0);
-    PlayDieAnim(AngleTo(attackPos), HitNode);
-    SetHitBoxActiveCollider(false);
+    PlayDieAnim(AngleTo(attackPos), bodyPart);
+    SetHitBoxActiveCollider(false);  // shots no longer hit the body
     if (IsLocalPlayer())
         Define::SoundMgr().PlaySound(VoiceSoundName(VoiceType::Die), nullptr, true);
     else
@@ -427,20 +457,21 @@ bool Game3rdPlayer::HasRoomToFall(const glm::vec3& direction) const {
     return bool(CastRay(bodyCentre, {0, -1, 0}, 1 + kMaxStep, Obstacles()));
 }
 
-// Players fall on their backs, and those who duck on their faces. Without room for that, a player falls to
-// the other side, or sinks to the ground where he stands. Most clips are named after the side from which the
-// shot came, so that DieFrontBody falls on the back. `HitNode` is the part of the body that was hit.
-void Game3rdPlayer::PlayDieAnim(float /*targetDeg*/, int HitNode) {
+// A standing player falls on his back or, without room for that, on his face. A ducking player falls on his
+// face. If there is no room for that either, the player sinks to the ground where he is. `bodyPart` is the
+// part of the body that was hit.
+void Game3rdPlayer::PlayDieAnim(float /*targetDeg*/, int bodyPart) {
+    // Most clips are named after the side from which the shot came: DieFrontBody falls on the back.
     using enum GVAnimType;
-    const bool isHeadShot = HitNode == static_cast<int>(eHitBoxType::Head);
+    const bool isHeadShot = bodyPart == static_cast<int>(eHitBoxType::Head);
     const bool isDucking = PoseState == CharPoseState::Pose_Sit;
     const glm::vec3 forward = Gv_Rotation() * glm::vec3(0, 0, 1);
     const bool fallsOnBack = !isDucking && HasRoomToFall(-forward);
+    const bool fallsOnFace = !fallsOnBack && HasRoomToFall(forward);
     deathFallDirection = fallsOnBack ? -forward : forward;
+
     GVAnimType animation = DieFrontUnder;  // sinks to the ground
-    if (fallsOnBack)
-        animation = isHeadShot ? DieFrontHead : DieFrontBody;
-    else if (HasRoomToFall(forward))
-        animation = isDucking ? DieFrontCrouch : DieBackBody;
+    if (fallsOnBack) animation = isHeadShot ? DieFrontHead : DieFrontBody;
+    if (fallsOnFace) animation = isDucking ? DieFrontCrouch : DieBackBody;
     PlayAnimation(animation, 1);
 }

@@ -18,33 +18,39 @@ void GvPlayerViewer::OnCreated() {
 // ---- the model ----
 
 // Creates the character model at once, or after downloading it. `index` is the player's number in the match.
-// Answers whether the model exists already.
-bool GvPlayerViewer::CreateModel(int characterID, int team, int index, const OnKey& modelKeyFunc,
-                                 const OnSound& animSoundEvt) {
+// Returns whether the model exists already.
+bool GvPlayerViewer::CreateModel(int characterID, int team, int index, const OnKey& onAnimationEvent,
+                                 const OnSound& onSoundEvent) {
     const auto acquireModel = [=, this] {
-        return AcquireModel(characterID, team, index, modelKeyFunc, animSoundEvt);
+        return AcquireModel(characterID, team, index, onAnimationEvent, onSoundEvent);
     };
     if (acquireModel()) return true;
     Define::QivGVModelFactory().DownloadCharacterAsset(characterID, {this, acquireModel});
     return false;
 }
 
-// Gets the model from the factory, and applies all calls that had to wait for it. Answers false if the model
-// hasn't been downloaded yet.
-bool GvPlayerViewer::AcquireModel(int characterID, int team, int index, const OnKey& modelKeyFunc,
-                                  const OnSound& animSoundEvt) {
+// Gets the model from the factory, and applies all calls that had to wait for it. `index` is the player's
+// number in the match. Returns false if the model hasn't been downloaded yet.
+bool GvPlayerViewer::AcquireModel(int characterID, int team, int index, const OnKey& onAnimationEvent,
+                                  const OnSound& onSoundEvent) {
     gv_CharacterModel = Define::QivGVModelFactory().GetCharacterGVModel(characterID);
     if (!gv_CharacterModel) return false;
-    gv_CharacterModel->_OnModelKeyFunc = modelKeyFunc;
-    gv_CharacterModel->_onAnimationSoundEvent = animSoundEvt;
+    gv_CharacterModel->_OnModelKeyFunc = onAnimationEvent;
+    gv_CharacterModel->_onAnimationSoundEvent = onSoundEvent;
     gv_CharacterModel->Owner().SetPosition(Owner().Global().position);
     gv_HitboxMgr.Init(&gv_CharacterModel->Owner(), index, team, characterID);
     gv_AssistColMgr.Init(index, gv_HitboxMgr);  // for aim assist
-    for (const auto& action : std::exchange(gv_DownloadCallback, {})) action();
-    gv_HitboxMgr.SetActiveCollider(_canBeHit);
-    SetLookRot(_lookRotation, true);
-    SetPose(_pose);
+    ApplyWaitingCalls();
     return true;
+}
+
+// Gives the new model everything that was set while it was being downloaded.
+void GvPlayerViewer::ApplyWaitingCalls() {
+    const auto waitingCalls = std::exchange(gv_DownloadCallback, {});
+    for (const auto& call : waitingCalls) call();
+    gv_HitboxMgr.SetActiveCollider(_canBeHit);
+    SetLookRot(_lookRotation, /*forceClampLowerBody=*/true);  // turns the legs at once, too
+    SetPose(_pose);
 }
 
 // Runs the action at once if the model is loaded, otherwise when it has been.
@@ -107,7 +113,7 @@ void GvPlayerViewer::ChangeWeapon(int weaponID) {
     });
 }
 
-// Attaches the player's current weapon, which may have changed since its download began. Answers false if its
+// Attaches the player's current weapon, which may have changed since its download began. Returns false if its
 // animations haven't been downloaded.
 bool GvPlayerViewer::AttachWeapon() {
     if (!gv_CharacterModel) return false;

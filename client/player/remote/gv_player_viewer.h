@@ -22,9 +22,9 @@ public:
 
     // ---- the model ----
 
-    // Answers false if the model has to be downloaded first, and creates it after that.
-    bool CreateModel(int characterID, int team, int index, const OnKey& modelKeyFunc,
-                     const OnSound& animSoundEvt);
+    // Returns false if the model has to be downloaded first, and creates it after that.
+    bool CreateModel(int characterID, int team, int index, const OnKey& onAnimationEvent,
+                     const OnSound& onSoundEvent);
     void RemoveGvModel();
     void SetGV_ModelRender(bool render);
     void SetTeamOutfit(int team);  // clothes in the team's colours
@@ -60,14 +60,16 @@ public:
     const glm::quat& UpperRotation() const;
     Ref<engine::SceneObject> Model_InfoPos() const;  // where the HUD shows name and health
     glm::vec3 Model_LookAtOffset() const;
-    // The leg animation is at its fastest at MaxVelocity, and runs at normal speed at VelocityRate.
+    // Speeds for the leg animation, in world units per second: players who are faster than MaxVelocity move
+    // their legs no faster, and at VelocityRate the animation counts as running (1 in SetMoveVelocity).
     float MaxVelocity() const { return gv_CharacterModel ? 4 : 1; }
     float VelocityRate() const { return gv_CharacterModel ? 3 : 1; }
 
 private:
     void OnCreated() override;
-    bool AcquireModel(int characterID, int team, int index, const OnKey& modelKeyFunc,
-                      const OnSound& animSoundEvt);
+    bool AcquireModel(int characterID, int team, int index, const OnKey& onAnimationEvent,
+                      const OnSound& onSoundEvent);
+    void ApplyWaitingCalls();
     void RunWhenLoaded(std::function<void()> action);
     bool AttachWeapon();
     void ShowWeapon();

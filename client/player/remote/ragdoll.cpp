@@ -69,13 +69,13 @@ void SetAnimated(RigidBody& limb, bool isAnimated) {
 // hit, animations move the limbs.
 void Game3rdPlayerRagdollController::Init() {
     const int layer = World::current->layers.IndexOf("RagDoll_Collider");
-    auto& limbs = HitinfoDictonary;
+    auto& limbs = HitinfoDictonary;  // LHip and RHip are the thighs, Hip is the pelvis
     limbs = {{RagdollInfo::Hip, Hip},   {RagdollInfo::Head, Head}, {RagdollInfo::Body, Body},
              {LUpperArm, LeftUpperArm}, {LForeArm, LeftForeArm},   {RUpperArm, RightUpperArm},
              {RForeArm, RightForeArm},  {LHip, LeftHip},           {LCalf, LeftCalf},
              {RHip, RightHip},          {RCalf, RightCalf}};
     std::erase_if(limbs, [](const auto& entry) { return !entry.second; });
-    for (const auto& [info, limb] : limbs) {
+    for (const auto& [name, limb] : limbs) {
         limb->Owner().layer = layer;
         limb->isInterpolated = limb->hasContinuousCollision = limb->hasGravity = true;
         limb->drag = drag;
@@ -87,7 +87,7 @@ void Game3rdPlayerRagdollController::Init() {
 
 // Lets animations move the whole body; with false, physics moves it.
 void Game3rdPlayerRagdollController::ResetAllBody(bool isAnimated) {
-    for (const auto& [info, limb] : HitinfoDictonary) {
+    for (const auto& [name, limb] : HitinfoDictonary) {
         SetAnimated(*limb, isAnimated);
         if (const auto joint = limb->Owner().Get<CharacterJoint>()) joint->enableCollision = isAnimated;
     }
@@ -107,22 +107,25 @@ void Game3rdPlayerRagdollController::SetForceVector(const glm::vec3& attackPosit
 // Lets physics take over the whole body, which is thrown away from the attacker. With false, the character is
 // alive again, and animations move his body.
 void Game3rdPlayerRagdollController::SetDead(bool isDying) {
-    constexpr float kBodyForce = 300, kHeadForce = 150, kLimbForce = 100;
     StopCoroutines();
-    CheckDeadAnimationCollider();
+    CheckDeadAnimationCollider();  // watches for walls
     if (Anima) Anima->SetEnabled(!isDying);
     ResetAllBody(/*isAnimated=*/!isDying);
-    bool& isAttackerKnown = isVectorSet;  // since the last call of SetForceVector
+    const bool isAttackerKnown = isVectorSet;  // SetForceVector was called for this death
     if (!isDying || !isAttackerKnown) return;
-    isAttackerKnown = false;
-    if (IsRaid()) return;  // in raids, the dead only collapse
+    isVectorSet = false;
     const glm::vec3 attackPosition = ForceVector;
+    if (!IsRaid()) ThrowBodyAwayFrom(attackPosition);  // in raids, the dead only collapse
+}
+
+void Game3rdPlayerRagdollController::ThrowBodyAwayFrom(const glm::vec3& attackPosition) {
+    constexpr float kBodyForce = 300, kHeadForce = 150, kLimbForce = 100;
     glm::vec3 direction = Normalised(Owner().Global().position - attackPosition);
     direction.y = 0;
-    for (const auto& [info, limb] : HitinfoDictonary) {
+    for (const auto& [name, limb] : HitinfoDictonary) {
         float force = kLimbForce;
-        if (info == RagdollInfo::Body) force = kBodyForce;
-        if (info == RagdollInfo::Head) force = kHeadForce;
+        if (name == RagdollInfo::Body) force = kBodyForce;
+        if (name == RagdollInfo::Head) force = kHeadForce;
         limb->AddForce(direction * force);
     }
 }
@@ -130,30 +133,30 @@ void Game3rdPlayerRagdollController::SetDead(bool isDying) {
 // ---- hits ----
 
 // Lets physics move a limb, and pushes it.
-void Game3rdPlayerRagdollController::Free(RagdollInfo info, const glm::vec3& force) {
-    const auto limb = HitinfoDictonary.find(info);
-    if (limb == HitinfoDictonary.end()) return;
-    SetAnimated(*limb->second, false);
-    limb->second->AddForce(force);
+void Game3rdPlayerRagdollController::Free(RagdollInfo limb, const glm::vec3& force) {
+    const auto found = HitinfoDictonary.find(limb);
+    if (found == HitinfoDictonary.end()) return;
+    SetAnimated(*found->second, false);
+    found->second->AddForce(force);
 }
 
 // Pushes the limb that was hit. In raids, hits are half as strong.
-void Game3rdPlayerRagdollController::OnHit(RagdollInfo info, const glm::vec3& direction, float force) {
-    if (!isDead) RunCoroutine(Hit(info, direction, IsRaid() ? force / 2 : force));
+void Game3rdPlayerRagdollController::OnHit(RagdollInfo limb, const glm::vec3& direction, float force) {
+    if (!isDead) RunCoroutine(Hit(limb, direction, IsRaid() ? force / 2 : force));
 }
 
 // Lets physics move the limb that was hit for a moment, and gives the body back to its animations. The moment
-// is longer while several clips are being blended.
-Coroutine Game3rdPlayerRagdollController::Hit(RagdollInfo info, glm::vec3 direction, float force) {
+// is longer while several clips are being blended. The limb is pushed against `direction`.
+Coroutine Game3rdPlayerRagdollController::Hit(RagdollInfo limb, glm::vec3 direction, float force) {
     constexpr double kSecondsPerClip = 0.2;
     constexpr float kConnectedLimbFraction = 0.5f;  // the connected limb swings back with half the force
-    const int animationLayer = IsLowerBody(info) ? 1 : 0;
+    const int animationLayer = IsLowerBody(limb) ? 1 : 0;
     const std::size_t clipCount = Anima ? Anima->ClipsPlaying(animationLayer).size() : 0;
     if (Anima) Anima->SetEnabled(false);
-    Free(info, -direction * force);
-    Free(ConnectedLimb(info), direction * force * kConnectedLimbFraction);
+    Free(limb, -direction * force);
+    Free(ConnectedLimb(limb), direction * force * kConnectedLimbFraction);
     co_await Seconds(kSecondsPerClip * static_cast<double>(clipCount));
-    StoreBodyParts();
+    StoreBodyParts();  // OnLateFrame moves the limbs from here to their animation
     if (Anima) Anima->SetEnabled(true);
     ResetAllBody(/*isAnimated=*/true);
     ragdollingEndTime = World::current->clock.gameTime;

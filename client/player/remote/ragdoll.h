@@ -44,7 +44,7 @@ struct BodyPart {
 class WallCheckCollider : public engine::Component {
 public:
     bool isHitWall = false;     // a wall was touched since isHitWall was last reset
-    bool isCheckStart = false;  // walls are ignored otherwise
+    bool isCheckStart = false;  // true while walls count, that is while a death animation plays
     HAS_FIELDS(WallCheckCollider)
 
     void SetCheck(bool TF) { isCheckStart = TF; }
@@ -66,7 +66,7 @@ public:
     Limb Hip, Head, Body, LeftUpperArm, LeftForeArm, RightUpperArm, RightForeArm, LeftHip, LeftCalf, RightHip,
         RightCalf;
     std::vector<BodyPart> Parts;  // limbs that move back to their animation smoothly
-    bool UseMotionBlend = false;  // false: they jump back to it
+    bool UseMotionBlend = false;  // false: limbs that were hit jump back to their animation
     bool IsMyModel = false;       // the model is the local player's
     engine::Ref<WallCheckCollider> WallcheckCollider;
     HAS_FIELDS(Game3rdPlayerRagdollController)
@@ -75,8 +75,8 @@ public:
     void ResetAllBody(bool isAnimated);                    // moves the body by animations; false: by physics
     void SetForceVector(const glm::vec3& attackPosition);  // the next death throws the body away from there
     void SetDead(bool isDying);
-    void OnHit(RagdollInfo info, const glm::vec3& direction, float force);  // starts Hit() on a living body
-    engine::Coroutine Hit(RagdollInfo info, glm::vec3 direction, float force);
+    void OnHit(RagdollInfo limb, const glm::vec3& direction, float force);  // starts Hit() on a living body
+    engine::Coroutine Hit(RagdollInfo limb, glm::vec3 direction, float force);
 
     // From now on physics takes over as soon as the body touches a wall, so that a death animation doesn't
     // move it into the wall.
@@ -88,7 +88,8 @@ public:
 
 private:
     void OnLateFrame() override;
-    void Free(RagdollInfo info, const glm::vec3& force);
+    void ThrowBodyAwayFrom(const glm::vec3& attackPosition);
+    void Free(RagdollInfo limb, const glm::vec3& force);
     void StoreBodyParts();
     engine::Coroutine Check();
 

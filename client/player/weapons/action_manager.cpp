@@ -17,7 +17,7 @@ struct RevivalTarget {
     int characterIndex = -1;
 };
 
-// What a message of the match says has been used.
+// The kinds of supplies that a player can use. The messages to the server contain these numbers.
 enum SupplyType : int { kHeal = 1, kRevival = 2 };
 
 int LocalPlayerIndex() {
@@ -38,30 +38,58 @@ void ActionManager::Passive::InitValue(int itemID) {
         buffValue[type] = buffs->EffectValue(item->BuffList, static_cast<ItemFuncType>(type));
 }
 
-// A value of the weapon with the buffs of the player's character and items: magazine size, reserve
-// ammunition, reload speed as a factor, or milliseconds between two shots. -1 for any other type.
+namespace {
+
+using Buffs = std::initializer_list<const ActionManager::Passive*>;
+
+float SumOfBuffs(ItemFuncType type, Buffs buffs) {
+    float sum = 0;
+    for (const ActionManager::Passive* buff : buffs)
+        if (buff) sum += static_cast<float>(buff->buffValue[static_cast<std::size_t>(type)]);
+    return sum;
+}
+
+float BuffedMagazineSize(const WEAPONINFO& weapon, Buffs buffs) {
+    const float addedRounds = SumOfBuffs(ItemFuncType::AdditionalAmmo_Absolute, buffs);
+    return static_cast<float>(weapon.u16AmmoPerMagazine) + addedRounds;
+}
+
+// All rounds at the start of a match, magazine included. Buffs add whole magazines.
+float BuffedTotalAmmo(const WEAPONINFO& weapon, Buffs buffs) {
+    const float addedMagazines = SumOfBuffs(ItemFuncType::AdditionalMaxAmmo_Absolute, buffs);
+    const auto allRounds = static_cast<float>(weapon.u16MaxAmmo);
+    const auto magazineSize = static_cast<float>(weapon.u16AmmoPerMagazine);
+    if (addedMagazines == 0 || magazineSize == 0) return allRounds;
+    return (allRounds / magazineSize + addedMagazines) * BuffedMagazineSize(weapon, buffs);
+}
+
+// The reload speed as a factor.
+float BuffedReloadSpeed(const WEAPONINFO& weapon, Buffs buffs) {
+    const float addedPercent = SumOfBuffs(ItemFuncType::AddReloadSpeed_Percent, buffs);
+    return (1 + addedPercent / 100) * weapon.ReloadRate;
+}
+
+// The milliseconds between two shots. In spite of its name, fShootPerMilliseconds is that time, too.
+float BuffedShotInterval(const WEAPONINFO& weapon, Buffs buffs) {
+    const float addedPercent = SumOfBuffs(ItemFuncType::AddFirerate_Percent, buffs);
+    const float shotsPerMinute = weapon.fShootPerMin_Save;
+    if (addedPercent == 0 || shotsPerMinute == 0) return weapon.fShootPerMilliseconds;
+    return 60 / ((addedPercent / 100 + 1) * shotsPerMinute) * 1000;
+}
+
+}  // namespace
+
 float ActionManager::GetBuffedWeaponValue(ItemFuncType type, const WEAPONINFO& weapon,
                                           std::initializer_list<const Passive*> passives) {
-    float buff = 0;
-    for (const Passive* passive : passives)
-        if (passive) buff += static_cast<float>(passive->buffValue[static_cast<std::size_t>(type)]);
-    const auto magazineSize = static_cast<float>(weapon.u16AmmoPerMagazine);
     switch (type) {
         case ItemFuncType::AdditionalAmmo_Absolute:
-            return magazineSize + buff;
-        case ItemFuncType::AdditionalMaxAmmo_Absolute: {
-            const auto reserve = static_cast<float>(weapon.u16MaxAmmo);
-            if (buff == 0 || magazineSize == 0) return reserve;
-            return (reserve / magazineSize + buff) *  // the buff adds whole magazines
-                   GetBuffedWeaponValue(ItemFuncType::AdditionalAmmo_Absolute, weapon, passives);
-        }
+            return BuffedMagazineSize(weapon, passives);
+        case ItemFuncType::AdditionalMaxAmmo_Absolute:
+            return BuffedTotalAmmo(weapon, passives);
         case ItemFuncType::AddReloadSpeed_Percent:
-            return (1 + buff / 100) * weapon.ReloadRate;
+            return BuffedReloadSpeed(weapon, passives);
         case ItemFuncType::AddFirerate_Percent:
-            // In spite of its name, fShootPerMilliseconds is the time between two shots, too.
-            if (buff == 0 || weapon.fShootPerMin_Save == 0) return weapon.fShootPerMilliseconds;
-            // From shots per minute to milliseconds between two shots.
-            return 60 / ((buff / 100 + 1) * weapon.fShootPerMin_Save) * 1000;
+            return BuffedShotInterval(weapon, passives);
         default:
             return -1;
     }
@@ -75,22 +103,24 @@ bool ActionManager::IsPossible(WeaponActionType type, int value) {
     return items.GetFixedItemCountByIdx(ItemManager::GetFixedItemIndexByItemID(value)) > 0;
 }
 
-// Uses one of the player's items, like a first-aid kit. Answers whether the request was sent.
-bool ActionManager::DoWeaponAction(WeaponActionType type, int value, const std::function<void()>& /*done*/) {
-    if (type != WeaponActionType::UseItem || !IsPossible(type, value)) return false;
-    const int itemID = value;
+namespace {
+
+// Uses one of the player's items that heal or revive. Returns whether the request was sent to the server.
+bool UseSupplyItem(int itemID) {
     const auto item = ItemManager::Instance().GetItemByID(itemID);
     const auto* consumable = GameData::FindConsumable(itemID);
     if (!item || !consumable) return false;
     const std::int64_t uniqueItemID = item->UID;
-    switch (static_cast<ItemFuncType>(consumable->FuncType)) {
-        case ItemFuncType::RevivalPlayer:
-            return Func_RevivalPlayer(uniqueItemID);
-        case ItemFuncType::HealPlayer_Absolute:
-            return Func_Heal_Absolute(uniqueItemID);
-        default:
-            return false;
-    }
+    const auto effect = static_cast<ItemFuncType>(consumable->FuncType);
+    if (effect == ItemFuncType::RevivalPlayer) return ActionManager::Func_RevivalPlayer(uniqueItemID);
+    if (effect == ItemFuncType::HealPlayer_Absolute) return ActionManager::Func_Heal_Absolute(uniqueItemID);
+    return false;
+}
+
+}  // namespace
+
+bool ActionManager::DoWeaponAction(WeaponActionType type, int value, const std::function<void()>& /*done*/) {
+    return type == WeaponActionType::UseItem && IsPossible(type, value) && UseSupplyItem(value);
 }
 
 bool ActionManager::Func_Heal_Absolute(std::int64_t uid) {

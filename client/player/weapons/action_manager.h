@@ -25,8 +25,8 @@ public:
     // Character index of the player that the next revival item is used on. -1: the local player.
     static int& revivalTarget();
 
-    // A value of the weapon with all buffs added: magazine size, reserve ammunition, reload speed as a
-    // factor, or milliseconds between two shots. -1 for any other type.
+    // A value of the weapon with all buffs added: magazine size, all rounds at the start of a match, reload
+    // speed as a factor, or milliseconds between two shots. -1 for any other type.
     static float GetBuffedWeaponValue(ItemFuncType type, const WEAPONINFO& weapon,
                                       std::initializer_list<const Passive*> passives);
 

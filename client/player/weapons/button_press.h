@@ -10,8 +10,8 @@ public:
     }
     void Release() { _state = State::Released; }
 
-    // This press has started something. What needs a press each time, like a pistol's shot, waits for the
-    // next.
+    // This press has started an action. Actions that need a press each time, like a pistol's shot, can only
+    // start again when the button has been released and pressed anew.
     void Consume() {
         if (_state == State::Pending) _state = State::Consumed;
     }

@@ -111,20 +111,20 @@ GameWeaponSlotMgr::Weapon GameWeaponSlotMgr::SetEnable(bool value, eEquipSlot sl
     return weapon;
 }
 
-// Puts a weapon into a slot, in place of the one that was there. `maxAmmo` is the ammunition in reserve.
-GameWeaponSlotMgr::Weapon GameWeaponSlotMgr::Replace(eEquipSlot slot, int weaponItemID, int maxAmmo,
-                                                     int curAmmo, int magazine) {
-    auto& content = _currentEquipWeapons[slot];
-    if (!content) {
-        content = Owned<PlayerWeapon>(new PlayerWeapon);
-        content->OnAmmoChange.Add({this, [this](eEquipSlot changedSlot, int current, int reserve) {
-                                       OnAmmoChange(changedSlot, current, reserve);
-                                   }});
+// Puts a weapon into a slot, in place of the one that was there.
+GameWeaponSlotMgr::Weapon GameWeaponSlotMgr::Replace(eEquipSlot slot, int weaponItemID, int reserveAmmo,
+                                                     int roundsInMagazine, int magazineSize) {
+    auto& slotWeapon = _currentEquipWeapons[slot];
+    if (!slotWeapon) {
+        slotWeapon = Owned<PlayerWeapon>(new PlayerWeapon);
+        slotWeapon->OnAmmoChange.Add({this, [this](eEquipSlot changedSlot, int current, int reserve) {
+                                          OnAmmoChange(changedSlot, current, reserve);
+                                      }});
     }
-    const Weapon weapon = content.get();  // stays valid if a listener empties the slot
+    const Weapon weapon = slotWeapon.get();  // stays valid if a listener empties the slot
     weapon->Initialize(weaponItemID);
     weapon->CurrentEquipedSlot = slot;
-    weapon->SetAmmo(maxAmmo, curAmmo, magazine);
+    weapon->SetAmmo(reserveAmmo, roundsInMagazine, magazineSize);
     OnSlotDataChange(slot);
     return weapon;
 }

@@ -20,7 +20,8 @@ public:
 
     Weapon GetPlayerWeapon(eEquipSlot slot) const;  // null for an empty slot
     Weapon GetCurPlayerWeapon() const { return GetPlayerWeapon(curSlot); }
-    // What the slot's weapon had at the start of the round. 0 if that was another weapon.
+    // Rounds in reserve that the slot's weapon had at the start of the round. 0 if the slot held another
+    // weapon then.
     int InitialReserveAmmo(eEquipSlot slot) const;
     eEquipSlot GetFirstEquipSlot() const;
     eEquipSlot GetFirstEquipSlot_Bullet() const;       // the first gun with ammunition, otherwise the knife
@@ -28,10 +29,11 @@ public:
     bool IsEnableTargetSlot(eEquipSlot slot) const;    // whether the player can change to it
 
     void SelectSlot(eEquipSlot slot);
-    // Disabled weapons can't be selected, like a grenade that was thrown. Without a slot it is the current
-    // one.
+    // Enables or disables the weapon of a slot, and returns that weapon. A disabled one can't be selected,
+    // like a grenade that was thrown. None stands for the current slot.
     Weapon SetEnable(bool value, eEquipSlot slot = eEquipSlot::None);
-    Weapon Replace(eEquipSlot slot, int weaponItemID, int maxAmmo, int curAmmo, int magazine);
+    Weapon Replace(eEquipSlot slot, int weaponItemID, int reserveAmmo, int roundsInMagazine,
+                   int magazineSize);
     void Remove(eEquipSlot slot);
 
     eEquipSlot curSlot = eEquipSlot::None, prevSlot = eEquipSlot::None;

@@ -40,16 +40,15 @@ Coroutine WaitRealSeconds(double seconds) {
 
 }  // namespace
 
-void Grenade::Throw(int throwIndex, int weaponItemID, const glm::vec3& pos, const glm::vec3& vel) {
+void Grenade::Throw(int throwerIndex, int weaponItemID, const glm::vec3& pos, const glm::vec3& force) {
     constexpr float kFuse = 3;  // seconds
     if (WeaponButeManager::GetWeaponInfo(weaponItemID))
-        engine::Create("grenade")->Add<Grenade>()->Create(throwIndex, weaponItemID, pos, vel, kFuse);
+        engine::Create("grenade")->Add<Grenade>()->Create(throwerIndex, weaponItemID, pos, force, kFuse);
 }
 
-// Throws the grenade with a model from the pool. `throwIndex` is the character index of the thrower, `vel`
-// the velocity of the throw, and `fuse` the seconds until an explosive grenade goes off.
-void Grenade::Create(int throwIndex, int itemID, const glm::vec3& pos, const glm::vec3& vel, float fuse) {
-    m_nThrowIndex = throwIndex;
+// Throws the grenade with a model from the pool. `fuse` is the seconds until an explosive grenade goes off.
+void Grenade::Create(int throwerIndex, int itemID, const glm::vec3& pos, const glm::vec3& force, float fuse) {
+    m_nThrowIndex = throwerIndex;
     weaponItemID = itemID;
     _WeaponInfo = WeaponButeManager::GetWeaponInfo(itemID);
     _ModelObj = Define::QivGVModelFactory().GetWeaponObject(*_WeaponInfo);
@@ -60,9 +59,9 @@ void Grenade::Create(int throwIndex, int itemID, const glm::vec3& pos, const glm
     model.layer = World::current->layers.IndexOf("Default");
     _flight = model.Get<QivGVGrenadeObject>();
     if (!_flight) _flight = model.Add<QivGVGrenadeObject>();
-    _flight->Throw(pos, vel);
+    _flight->Throw(pos, force);
     Define::SoundMgr().PlaySound("throw_grenade", pos);
-    Mode().IgnoreOwnsHitBoxes(throwIndex, _flight->GetCollider());  // the grenade flies through the thrower
+    Mode().IgnoreOwnsHitBoxes(throwerIndex, _flight->GetCollider());  // the grenade flies through the thrower
     StartEffect(fuse);
 }
 
@@ -139,23 +138,40 @@ Coroutine Grenade::WarnLocalPlayer() {
     }
 }
 
-// Tells the server whom the explosion has hit: monsters, or players in modes without monsters. Objects that
-// can break are damaged here.
+// Finds out what the explosion has hit. Only the thrower's client does that.
 void Grenade::CheckBoom(const glm::vec3& position) {
-    constexpr bool kIsKill = false;  // the server tells later who was killed
     QivBreakableObject::ApplyExplosion(*_WeaponInfo, position);
-    if (Mode().HasMonsters()) {
-        const bool hasHit = !Mode().CheckAIBomb(m_nThrowIndex, *_WeaponInfo, position).empty();
-        if (hasHit) MatchEvents::Instance().hitConfirmed(kIsKill);
-        return;
-    }
+    if (Mode().HasMonsters())
+        HitMonsters(position);  // instead of players
+    else
+        HitPlayers(position);
+}
+
+namespace {
+
+// Shows the player that he has hit somebody. The server tells later who was killed.
+void ConfirmBlastHit() {
+    constexpr bool kIsKill = false;
+    MatchEvents::Instance().hitConfirmed(kIsKill);
+}
+
+}  // namespace
+
+void Grenade::HitMonsters(const glm::vec3& position) {
+    const auto hitMonsters = Mode().CheckAIBomb(m_nThrowIndex, *_WeaponInfo, position);
+    if (!hitMonsters.empty()) ConfirmBlastHit();
+}
+
+// Tells the server which players are in the range of the explosion, and not covered.
+void Grenade::HitPlayers(const glm::vec3& position) {
     const auto players = Mode().Get3rdPlayerDictionary();
     for (const auto& [index, player] : players) {
-        if (!player || player->IsDead || !player->isParticipate) continue;  // dead, or not spawned yet
+        const bool isAlive = player && !player->IsDead && player->isParticipate;  // has spawned in this round
+        if (!isAlive) continue;
         const float distance = glm::distance(position, player->GetEyePos());
         const bool isInRange = distance <= _WeaponInfo->fRange && DealsBlastDamage(*_WeaponInfo, distance);
         if (!isInRange || !CanHitGrenade(position, *player)) continue;
-        MatchEvents::Instance().hitConfirmed(kIsKill);
+        ConfirmBlastHit();
         Mode().SendHitGrenade(m_nThrowIndex, position, weaponItemID, index);
     }
 }
@@ -172,8 +188,8 @@ bool Grenade::CanHitGrenade(const glm::vec3& position, const Game3rdPlayer& play
 
 // ---- smoke and flash ----
 
-// Waits until the grenade is close above the ground, but for the shortest flight at least, so that it doesn't
-// go off in the thrower's hand.
+// Waits until the grenade is close above the ground, and at least kShortestFlight, so that it doesn't go off
+// in the thrower's hand.
 Coroutine Grenade::WaitUntilLanded() {
     constexpr double kShortestFlight = 1.8;  // seconds
     constexpr float kHeightAboveGround = 0.5f, kLowestPoint = -50;
@@ -197,17 +213,16 @@ Coroutine Grenade::SmokeThrow() {
 
 // The nearer the flash, the longer it blinds. A player who looked away is blinded half as long.
 float Grenade::GetBlindSeconds(float squaredDistance, float range, bool isSeen) {
-    // Each row is for squared distances of more than that fraction of the squared range.
+    constexpr float kLongestTime = 8.5f;  // seconds
+    // A row applies to players who are further away. Distance and range are squared: 0.8 is 89 % of the
+    // range.
     static constexpr struct {
-        float rangeFraction, seconds;
-    } kRows[] = {{1, 0}, {0.8f, 1}, {0.6f, 3.4f}, {0.4f, 5.1f}, {0.2f, 6.8f}, {0, 8.5f}};
+        float squaredRangeFraction, seconds;
+    } kRows[] = {{1, 0}, {0.8f, 1}, {0.6f, 3.4f}, {0.4f, 5.1f}, {0.2f, 6.8f}};
     const float squaredRange = range * range;
-    float seconds = kRows[std::size(kRows) - 1].seconds;
-    for (const auto& row : kRows)
-        if (squaredDistance > row.rangeFraction * squaredRange) {
-            seconds = row.seconds;
-            break;
-        }
+    const auto* const found = std::ranges::find_if(
+        kRows, [&](const auto& row) { return squaredDistance > row.squaredRangeFraction * squaredRange; });
+    const float seconds = found == std::end(kRows) ? kLongestTime : found->seconds;
     const bool isHalved = !isSeen && seconds > 1;  // a single second isn't halved
     return isHalved ? seconds / 2 : seconds;
 }
@@ -216,15 +231,17 @@ float Grenade::GetBlindSeconds(float squaredDistance, float range, bool isSeen) 
 Coroutine Grenade::FlashBang() {
     constexpr float kExplosionSeconds = 3;
     constexpr glm::quat kNoRotation{1, 0, 0, 0};
-    constexpr double kSecondsUntilBlind = 0.02;
+    constexpr double kSecondsUntilBlind = 0.02;  // shows the explosion for a moment before the white screen
     co_await WaitUntilLanded();
     const glm::vec3 position = GetPosition();
     const auto player = Mode().GetGamePlayer();
     const auto local = player ? player->GetMy3rdPlayer() : nullptr;
     float blindSeconds = 0;
     if (local && !local->IsDead && CanHitGrenade(position, *local)) {
-        const glm::vec3 offset = (local->GetPos() - position) * glm::vec3(1, 0, 1);  // on the ground
-        blindSeconds = GetBlindSeconds(glm::dot(offset, offset), _WeaponInfo->fRange, _ModelObj->IsVisible());
+        const glm::vec3 horizontalOffset = (local->GetPos() - position) * glm::vec3(1, 0, 1);
+        const float squaredDistance = glm::dot(horizontalOffset, horizontalOffset);
+        const bool isSeen = _ModelObj->IsVisible();  // the player was looking at the grenade
+        blindSeconds = GetBlindSeconds(squaredDistance, _WeaponInfo->fRange, isSeen);
     }
     Define::EffectManager().Spawn(eEventName::FlashBangExplosion, position, kNoRotation, kExplosionSeconds);
     Define::SoundMgr().PlaySound("sound_exp_drum", position);

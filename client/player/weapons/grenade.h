@@ -15,9 +15,10 @@ struct WEAPONINFO;
 
 class Grenade : public engine::Component {
 public:
-    static void Throw(int throwIndex, int weaponItemID, const glm::vec3& pos, const glm::vec3& vel);
+    // `throwerIndex` is the character index of the thrower, `force` what accelerates the grenade.
+    static void Throw(int throwerIndex, int weaponItemID, const glm::vec3& pos, const glm::vec3& force);
 
-    void Create(int throwIndex, int weaponItemID, const glm::vec3& pos, const glm::vec3& vel, float fuse);
+    void Create(int throwerIndex, int weaponItemID, const glm::vec3& pos, const glm::vec3& force, float fuse);
 
     // How long a flash bang blinds a player. `isSeen`: the grenade was on his screen.
     static float GetBlindSeconds(float squaredDistance, float range, bool isSeen);
@@ -35,6 +36,8 @@ private:
     glm::vec3 GetPosition() const;
     void ShakeCamera(const glm::vec3& position) const;
     void CheckBoom(const glm::vec3& position);
+    void HitMonsters(const glm::vec3& position);
+    void HitPlayers(const glm::vec3& position);
     void End();
     void OnDestroyed() override;
 

@@ -9,6 +9,21 @@
 
 using namespace engine;
 
+namespace {
+
+// The full ammunition of a weapon with its buffs, as at the start of a match.
+QivData::WeaponInfo::Ammo FullAmmo(const WEAPONINFO& weapon) {
+    const auto buffedValue = [&](ItemFuncType type) {
+        return static_cast<int>(
+            ActionManager::GetBuffedWeaponValue(type, weapon, {weapon.weaponPassive.get()}));
+    };
+    const int allRounds = buffedValue(ItemFuncType::AdditionalMaxAmmo_Absolute);  // magazine included
+    const int magazineSize = buffedValue(ItemFuncType::AdditionalAmmo_Absolute);
+    return {allRounds, magazineSize};
+}
+
+}  // namespace
+
 void PlayerWeapon::Initialize(int itemID) {
     weaponItemID = itemID;
     weaponInfo = WeaponButeManager::GetWeaponInfo(itemID);
@@ -16,10 +31,10 @@ void PlayerWeapon::Initialize(int itemID) {
     m_dwShootTime = 0;
 }
 
-void PlayerWeapon::SetAmmo(int maxAmmo, int curAmmo, int magazine) {
-    CurMaxAmmo = maxAmmo;
-    CurAmmo = curAmmo;
-    Magazine = magazine;
+void PlayerWeapon::SetAmmo(int reserveAmmo, int roundsInMagazine, int magazineSize) {
+    CurMaxAmmo = reserveAmmo;
+    CurAmmo = roundsInMagazine;
+    Magazine = magazineSize;
     SyncAmmoHud();
 }
 
@@ -31,7 +46,7 @@ void PlayerWeapon::ProcFire() {
     SyncAmmoHud();
 }
 
-// Moves ammunition from the reserve into the magazine, or the next grenade into the hand. Answers false if
+// Moves ammunition from the reserve into the magazine, or the next grenade into the hand. Returns false if
 // that isn't possible.
 bool PlayerWeapon::ProcReload() {
     if (!CanReload()) return false;
@@ -39,28 +54,21 @@ bool PlayerWeapon::ProcReload() {
     constexpr int kShellByShell = GUN_RELOAD::eHasPreReload | GUN_RELOAD::eHasPostReload;
     const bool isShellByShell =
         weaponInfo && (weaponInfo->GetGunAttribute(eGunTypeReload) & kShellByShell) == kShellByShell;
-    int &reserve = CurMaxAmmo, &roundsInMagazine = CurAmmo;
-    const int magazineSize = Magazine;
-    const int loaded = isShellByShell ? 1 : std::min(reserve, magazineSize - roundsInMagazine);
-    reserve -= loaded;
-    roundsInMagazine += loaded;
+    const int reserveAmmo = CurMaxAmmo, missingRounds = Magazine - CurAmmo;
+    const int loadedRounds = isShellByShell ? 1 : std::min(reserveAmmo, missingRounds);
+    CurMaxAmmo -= loadedRounds;
+    CurAmmo += loadedRounds;
     const auto client = Define::QivClient();
     const auto* mode = client ? client->GetGameMode() : nullptr;
-    // SetAmmoByLocalData only works the numbers out. This fills the reserve up again.
-    if (mode && mode->HasInfiniteReserveAmmo() && weaponInfo)
-        SetAmmoByLocalData(*weaponInfo, [&reserve](int fullReserve, int, int) { reserve = fullReserve; });
+    const bool isReserveInfinite = mode && mode->HasInfiniteReserveAmmo();
+    if (isReserveInfinite && weaponInfo) CurMaxAmmo = FullAmmo(*weaponInfo).reserve;
     SyncAmmoHud();
     return true;
 }
 
-// Works out the full ammunition of a weapon, with its buffs, and passes it to the callback.
 void PlayerWeapon::SetAmmoByLocalData(
-    const WEAPONINFO& weapon, const std::function<void(int maxAmmo, int curAmmo, int magazine)>& OnSetAmmo) {
-    const auto buffedValue = [&](ItemFuncType type) {
-        return static_cast<int>(
-            ActionManager::GetBuffedWeaponValue(type, weapon, {weapon.weaponPassive.get()}));
-    };
-    const QivData::WeaponInfo::Ammo rounds(buffedValue(ItemFuncType::AdditionalMaxAmmo_Absolute),
-                                           buffedValue(ItemFuncType::AdditionalAmmo_Absolute));
-    OnSetAmmo(rounds.reserve, rounds.magazine, rounds.magazine);
+    const WEAPONINFO& weapon,
+    const std::function<void(int reserveAmmo, int roundsInMagazine, int magazineSize)>& OnSetAmmo) {
+    const QivData::WeaponInfo::Ammo full = FullAmmo(weapon);
+    OnSetAmmo(full.reserve, full.magazine, full.magazine);
 }

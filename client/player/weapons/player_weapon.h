@@ -11,7 +11,7 @@ struct WEAPONINFO;
 class PlayerWeapon : public engine::Object {
 public:
     void Initialize(int itemID);
-    void SetAmmo(int maxAmmo, int curAmmo, int magazine);
+    void SetAmmo(int reserveAmmo, int roundsInMagazine, int magazineSize);
     void SyncAmmoHud();
 
     bool IsExistAmmo() const { return CurAmmo > 0; }         // in the magazine
@@ -22,10 +22,10 @@ public:
     void ProcFire();    // uses up one round
     bool ProcReload();  // fills the magazine, or adds one shell; false if it is full or nothing is in reserve
 
-    // Works out the ammunition that a weapon has at the start of a match.
+    // Works out the ammunition that a weapon has at the start of a match, and passes it to the callback.
     static void SetAmmoByLocalData(
         const WEAPONINFO& weapon,
-        const std::function<void(int maxAmmo, int curAmmo, int magazine)>& OnSetAmmo);
+        const std::function<void(int reserveAmmo, int roundsInMagazine, int magazineSize)>& OnSetAmmo);
 
     int weaponItemID = 0;
     const WEAPONINFO* weaponInfo = nullptr;

@@ -31,20 +31,22 @@ glm::vec3 ParseVector(const std::string& list) {
     return {numbers[0], numbers[1], numbers[2]};
 }
 
-// Fills a table from columns of the weapon's row. Each column holds one row of that table as a list.
+// Fills one of the weapon's small tables, like that of its spread. Each of these columns of the weapon file
+// holds a list with the numbers of one row of the small table.
 template <class Table>
 void ReadRows(const Row& row, std::initializer_list<Column> columns, Table& table) {
     std::size_t index = 0;
     for (const Column column : columns) JsonLoader::SetArrData(row.*column, table[index++]);
 }
 
-// The last shot that a recoil entry applies to. 255 is as good as all further ones.
+// The number of the last shot to which a recoil entry applies. Larger numbers become 255, because no burst is
+// longer.
 std::uint8_t ParseShotNumber(float number) {
     return static_cast<std::uint8_t>(std::clamp(number, 0.0f, 255.0f));
 }
 
-// Fills the recoil of one zoom step. Each column holds an entry: its last shot, then the speeds at which
-// recoil fades and builds up.
+// Fills the recoil of one zoom step. Each column holds an entry: the number of the last shot to which it
+// applies, then the speeds at which recoil fades and builds up.
 void ReadShotReact(const Row& row, std::initializer_list<Column> columns,
                    std::array<SHOTREACT, 13>& entries) {
     std::size_t index = 0;
@@ -105,7 +107,7 @@ void ReadAnimationSounds(const Row& row, WEAPONINFO& weapon) {
     }
 }
 
-// Answers how many names the list had.
+// Returns how many names the list had.
 int ParseFireSounds(const std::string& list, std::array<std::string, 4>& names) {
     std::size_t count = 0;
     for (std::string& name : DataUtil::StringToList(list))
@@ -119,10 +121,10 @@ void ReadFireSounds(const Row& row, WEAPONINFO& weapon) {
     weapon._soundCount = firstPersonCount == 0 || thirdPersonCount == 0 ? 0 : thirdPersonCount - 1;
 }
 
-// Reads how fast recoil turns the gun sideways (yaw) and up (pitch) during a burst, because a long burst is
-// harder to control than single shots. ShotReactYaw1_2 is the column for the normal view (1) and the second
-// part of a burst (2). Columns that begin with 2 or 3 are for the zoom steps. They have no effect: those of
-// the normal view are used at every zoom step.
+// Reads how fast recoil turns the gun sideways (yaw) and up (pitch) during a burst. The name of a column ends
+// with two numbers: ShotReactYaw1_2 is for the normal view (1) and the second part of a burst (2). The
+// columns for the zoom steps (2 and 3) are read, too, but the game uses those of the normal view at every
+// zoom step.
 void ReadBurstRecoil(const Row& row, WEAPONINFO& weapon) {
     constexpr std::size_t kFirstZoomStep = 1, kSecondZoomStep = 2;
     auto &yaw = weapon.ShotReactYaw, &pitch = weapon.ShotReactPitch;
@@ -141,8 +143,9 @@ void ReadBurstRecoil(const Row& row, WEAPONINFO& weapon) {
 }
 
 // Reads how far shots spread ("Perturb") and how the gun kicks ("React"): with each shot ("DetailReact"), at
-// most ("FullReact"), and to which side ("SideReact"). Most values are arrays with a row for each zoom step.
-// In the weapon table, each such row is a column whose name ends with the row's number.
+// most ("FullReact"), and to which side ("SideReact"). These values are arrays with a row for each zoom step,
+// or for each part of a burst ("SideReact"). The weapon table has a column for each of these rows:
+// PerturbMin1 is the first row of fMinPerturb.
 void ReadSpreadAndRecoil(const Row& row, WEAPONINFO& weapon) {
     ReadRows(row, {&Row::PerturbMin1, &Row::PerturbMin2, &Row::PerturbMin3}, weapon.fMinPerturb);
     ReadRows(row, {&Row::PerturbMax1, &Row::PerturbMax2, &Row::PerturbMax3}, weapon.fMaxPerturb);
@@ -165,7 +168,8 @@ void ReadSpreadAndRecoil(const Row& row, WEAPONINFO& weapon) {
 }
 
 // Reads the models, animations and icons of the weapon. "PV" stands for the view of the player who holds it,
-// "GV" for what the others see. An "AnimController" is the name of a set of animation clips.
+// "GV" for what the others see. An "AnimController" is the name of a set of animation clips. The positions,
+// rotations and the scale without PV or GV are those of the first-person model.
 void ReadModels(const Row& row, WEAPONINFO& weapon) {
     weapon.szKillLogIcon = row.KillLogIcon;
     weapon.szHudIcon = row.HudIcon;
@@ -234,9 +238,8 @@ void ReadKnife(const Row& row, WEAPONINFO& weapon) {
     weapon.fKnifeBigshotRange = {ParseVector(row.KnifeBigshotRange).x, 0, 0};
 }
 
-// Parses a row of the weapon table.
-WEAPONINFO ReadWeapon(const Row& row) {
-    WEAPONINFO weapon;
+// Reads what kind of weapon it is, and what its buttons do.
+void ReadKind(const Row& row, WEAPONINFO& weapon) {
     JsonLoader::SetGunAttributeType(weapon.tGunAttributes, row.GunAttributeType_LeftClick,
                                     row.GunAttributeType_RightClick, row.GunAttributeType_Zoom,
                                     row.GunAttributeType_Reload);
@@ -248,28 +251,42 @@ WEAPONINFO ReadWeapon(const Row& row) {
     weapon.equipSlot = static_cast<eEquipSlot>(row.TargetSlot);
     weapon.grenadeType = static_cast<GRENADE_TYPE_e>(row.grenadeType);
     weapon.bPairWeapon = row.PairWeapon;
+    weapon.isZoomAnimationAction = row.IsZoomAnimationAction;
+    weapon.ActionType = row.ActionType;
+    weapon.ActionValue = row.ActionValue;
+}
+
+// Reads the numbers that the inventory shows to describe the weapon.
+void ReadStatus(const Row& row, WEAPONINFO& weapon) {
     weapon.WeaponStatus_Damage = row.Status_Damage;
     weapon.WeaponStatus_RapidSpeed = row.Status_Speed;
     weapon.WeaponStatus_RecoilControl = row.Status_Recoil;
     weapon.WeaponStatus_Accuracy = row.Status_Accuracy;
-    weapon.ActionType = row.ActionType;
-    weapon.ActionValue = row.ActionValue;
-    weapon.ReloadRate = row.ReloadSpeed;
-    weapon.isZoomAnimationAction = row.IsZoomAnimationAction;
+}
 
+// Reads how much ammunition the weapon has, and what a shot does to its target.
+void ReadAmmoAndDamage(const Row& row, WEAPONINFO& weapon) {
+    weapon.ReloadRate = row.ReloadSpeed;
     weapon.fRange = static_cast<float>(row.Range);
     weapon.u16MaxAmmo = row.MaxAmmo;
     weapon.u16AmmoPerMagazine = row.AmmoPerMagazine;
     weapon.fAmmoDamage = static_cast<float>(row.AmmoDamage);
     weapon.shotsPerAmmo = static_cast<std::uint8_t>(std::clamp(row.ShotsPerAmmo, 0, 255));
-    weapon.fZoomInMoveSpeedPenalty = row.ZoomInMoveSpeedPenalty;
-    weapon.fMoveSpeedPenalty = row.MoveSpeedPenalty;
     weapon.fDamageFactorByDistance = row.DamageFactorByDistance;
     weapon.fDamageVariantionFactor = row.DamageVariantionFactor;
     weapon.fDamageCameraPenalty = row.DamageCameraPenalty;
-
     JsonLoader::SetArrData(row.Knockback, weapon.fKnockback);
     JsonLoader::SetArrData(row.SimpleDamageRatioPerNode, weapon.fDamageRatioPerNode);
+}
+
+// Parses a row of the weapon table.
+WEAPONINFO ReadWeapon(const Row& row) {
+    WEAPONINFO weapon;
+    ReadKind(row, weapon);
+    ReadStatus(row, weapon);
+    ReadAmmoAndDamage(row, weapon);
+    weapon.fZoomInMoveSpeedPenalty = row.ZoomInMoveSpeedPenalty;
+    weapon.fMoveSpeedPenalty = row.MoveSpeedPenalty;
     JsonLoader::SetArrData(row.PVModelFov, weapon._pvModelFov);
     JsonLoader::SetArrData(row.ZoomReactRate, weapon._zoomReactRate);
     constexpr float kFractionPerPercent = 0.01f;

@@ -6,7 +6,8 @@ bool WEAPONINFO::CheckGunAttribute(GunAttributeType type, int bits) const {
     return GetGunAttribute(type) & bits;
 }
 
-// The flags that describe how a gun fires, zooms or reloads. -1 for an unknown type.
+// The flags that describe how a gun fires (LeftClick), what its second button does (RightClick), and how it
+// zooms and reloads. -1 for an unknown type.
 int WEAPONINFO::GetGunAttribute(GunAttributeType type) const {
     switch (type) {
         case eGunTypeLeftClick:

@@ -75,7 +75,7 @@ struct WEAPONINFO {
     glm::vec3 vModelPos{0}, ZoomPos{0}, vModelScale{0};
     glm::quat qModelRot{1, 0, 0, 0}, ZoomRot{1, 0, 0, 0};
 
-    int _soundCount = -1;  // index of the last third-person fire sound
+    int _soundCount = -1;  // highest index in use in _GVGunSoundName; -1: the weapon table hasn't been read
     std::array<std::string, 4> _PVGunSoundName, _GVGunSoundName;
     std::array<std::string, 14> soundNameByEvent;  // by eAnimationSoundEvent
 
@@ -103,7 +103,7 @@ struct WEAPONINFO {
 
     float fShootPerMin_Save = 0;          // shots per minute
     float fShootPerMilliseconds = 0;      // milliseconds between two shots
-    float fZoomShootPerMilliseconds = 0;  // the same through the scope, for weapons whose rate differs there
+    float fZoomShootPerMilliseconds = 0;  // milliseconds between two shots through the scope
     std::uint32_t dwDelayOneShootTimeMin = 0, dwDelayOneShootNum = 0;
     std::uint32_t dwDelayOneShootTimeMax = 0;  // within so many milliseconds, a new press continues the burst
     std::uint32_t dwContinuousShotKeyInterval = 0, dwContinuousShotInterval = 0;
@@ -113,7 +113,8 @@ struct WEAPONINFO {
     // A row for each zoom step (see ZoomTableRow), a column for each CrossHairState::m_nCurDetailMoveIndex.
     static constexpr std::size_t kNormalView = 0;    // the row without zoom
     Grid<float, 3, 5> fMinPerturb{}, fMaxPerturb{};  // smallest and largest spread, per unit of distance
-    Grid<float, 3, 5> fDetailPerturbShotRatio{};     // 1 minus the least that the cross-hair is open
+    // The cross-hair is never less open than 1 minus this value (0 is closed, 1 fully open).
+    Grid<float, 3, 5> fDetailPerturbShotRatio{};
     // Recoil of one shot, and the limit that the recoil of many reaches, in radians.
     Grid<float, 3, 5> fDetailReactPitchShotRatio{}, fDetailReactYawShotRatio{};
     Grid<float, 3, 5> fFullReactPitch{}, fFullReactYaw{};
@@ -128,9 +129,10 @@ struct WEAPONINFO {
 
     // ---- the cross-hair ----
 
-    std::array<float, 3> fChangeMovingRealSizeIncrease{};  // the first: how much a shot opens it
-    float fChangeMovingRealSizeDecrease = 0;               // how much it closes per second
-    float fChangeMovingRealSizeMin = 0;                    // the widest that it opens, in spite of the name
+    std::array<float, 3>
+        fChangeMovingRealSizeIncrease{};      // first number: how much a shot opens the cross-hair
+    float fChangeMovingRealSizeDecrease = 0;  // how much the cross-hair closes per second
+    float fChangeMovingRealSizeMin = 0;       // how far shots can open it at most, in spite of the name
     std::array<float, 5> fCrossHairSizeRatioPerRealSize{};
 
     // ---- grenades, and knives by combo step ----
