@@ -59,7 +59,7 @@ protected:
     Props GetUserProps(const char* rootName);
 
     // Fills the rows with players, and hides the others. The flags are for the first player's marks.
-    static void SetupUserProp(const Users& users, const Props& rows, bool isBestPlayer, bool isAce);
+    static void SetupUserProp(const Users& users, const Props& rows, bool isFirstBestPlayer, bool isFirstAce);
 };
 
 class TDResultViewer : public ResultViewerBase {
@@ -95,7 +95,7 @@ public:
 
 private:
     engine::Ref<UILabelEx> FindLabel(const char* name);
-    void ShowGrade(const Users& sortedUsers, bool hasWon);
+    void ShowRankOrStage(const Users& sortedUsers, bool hasWon);
 
     Props _userProps;
     engine::Ref<engine::SceneObject> _rewardRoot, _rewardGrid;
@@ -123,7 +123,7 @@ private:
     bool ShowResult();
     static void ApplyRewards(const QivServerCommon::GameProtocol::SYNC_GAME_END& result);
     engine::Ref<ResultViewerBase> FindResultViewer(eModeIndex mode) const;
-    engine::Coroutine WaitForEndDispose(bool continuesToLobby);
+    engine::Coroutine UnloadMatch(bool continuesToLobby);
 
     bool CanGotoLobby = false;  // the match's assets are unloaded
     engine::Ref<ResultViewerBase> _currentResultViewer;
