@@ -368,7 +368,8 @@ void Game_Interwork::update_UPDATE_RAID_FIRE(int shooterIndex, int weaponItemID,
     SendToGameServer(update);
 }
 
-// Tells the game server that the local player has used a supply of the map.
+// Tells the game server that the local player has used one of the supplies on the map of a raid, which give
+// ammunition or a special weapon.
 void Game_Interwork::update_UPDATE_SUPLY(int type, int supplyNumber, int weaponItemID) {
     UPDATE_RAID_SUPPLY update;
     update.T = static_cast<std::uint8_t>(type);

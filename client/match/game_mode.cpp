@@ -251,8 +251,25 @@ void GameMode::SetGameHudRootAlpha(bool isShow, float /*duration*/) {
 
 // ---- lifetime of the match, and its frames ----
 
-// Creates the local player with both cameras, once the map is loaded: one camera for the first-person arms
-// and weapon, and one for everything else. The HUD stays hidden until EnterWorld().
+namespace {
+
+// Hands the two cameras of the local player's object to the camera manager: one shows the first-person arms
+// and the weapon, the other one the world.
+void SetUpCameras(SceneObject& playerObject) {
+    const auto findCamera = [&](const char* name) {
+        const auto cameraObject = playerObject.FindDescendant(name);
+        return cameraObject ? cameraObject->Get<Camera>() : nullptr;
+    };
+    const auto armsCamera = findCamera("PVCamera"), worldCamera = findCamera("GameCamera");
+    auto& cameras = GameCameraManager::Instance();
+    cameras.Initialize(armsCamera, worldCamera);
+    cameras.SetCameraMode(GameCameraManager::CameraState::WorldCamera);
+}
+
+}  // namespace
+
+// Creates the local player with both cameras, once the map is loaded. The HUD stays hidden until
+// EnterWorld().
 void GameMode::Initialize() {
     // The match goes on while another window is in front, because the other players don't wait.
     Application::Instance().runsInBackground = true;
@@ -265,16 +282,9 @@ void GameMode::Initialize() {
     const auto& playerTemplate = client->_playableObject;
     const auto playerObject = Copy(playerTemplate.Get());
     playerObject->SetActive(true);
-    const auto findCamera = [&](const char* name) {
-        const auto cameraObject = playerObject->FindDescendant(name);
-        return cameraObject ? cameraObject->Get<Camera>() : nullptr;
-    };
-    auto& cameras = GameCameraManager::Instance();
-    const auto firstPersonCamera = findCamera("PVCamera"), worldCamera = findCamera("GameCamera");
-    cameras.Initialize(firstPersonCamera, worldCamera);
-    cameras.SetCameraMode(GameCameraManager::CameraState::WorldCamera);
+    SetUpCameras(*playerObject);
 
-    _pvPlayerViewer = Owned<PvPlayerViewer>(new PvPlayerViewer);
+    _pvPlayerViewer = Owned<PvPlayerViewer>(new PvPlayerViewer);  // the arms and the weapon
     _pvPlayerViewer->Initialize();
     AddGamePlayerComponent(*playerObject);
     _gamePlayer->Initialize();

@@ -39,6 +39,7 @@ struct Info;
 }
 class Game3rdPlayer;
 class GamePlayer;
+class GameWeaponSlotMgr;
 class NHUDManager;
 class PvPlayerViewer;
 struct WEAPONINFO;
@@ -295,7 +296,8 @@ protected:
     }
     void SubscribeToCommonPushes();  // messages of all modes, raids included
     void SubscribeToMovementPushes();
-    void SubscribeToCombatPushes();
+    void SubscribeToShotPushes();
+    void SubscribeToDamagePushes();
     void SubscribeToItemPushes();
     void SubscribeToPlayerPushes();
     void SubscribeToPlayerActionPushes();
@@ -342,10 +344,14 @@ protected:
     void ShowHitOnModel(Game3rdPlayer& victim, const Player& attacker, int weaponItemID,
                         int hitBoxType) const;
     void ReportEnemyOnRadar(const Player& victim, const Player& attacker) const;
+    void ShowDeath(const Player& victim, const Player& killer, int weaponItemID, int hitBoxType);
     void PlayKillVoices(const Game3rdPlayer& victim, const Game3rdPlayer& killer);
     void CountMultiKill();
     bool HasOpponents() const;
     void FinishPickup(int itemUid, bool isGranted);  // the server has granted or refused the item
+    void RequestPickup(const engine::Ref<GameWeaponSlotMgr>& slots, int itemUid, eEquipSlot slot,
+                       bool takeInHand, int points);
+    void RemoveDroppedWeapon(eEquipSlot slot, int droppedItemUid);
     void RequestDroppedWeaponBack(const PendingPickup& pickup);
     virtual void SpendPoints(int /*points*/) {}  // pays for an item that the local player has received
 

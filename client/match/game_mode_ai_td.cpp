@@ -158,7 +158,7 @@ SYNC_PLAYER_IN PlayerInMessage(const std::string& userKey, std::size_t playerInd
     message.charID = playerData._characterID;
     message.team = user.TI;
     message.nickName = user.NN;
-    message.respawnTime = QivServerCommon::Protocol::Define::GameDefine::TD_RespawnTime;  // seconds
+    message.respawnTime = QivServerCommon::Protocol::Define::GameDefine::TD_RespawnTime;
     message.equipWeaponInfos = WeaponsWithAmmo(playerData);
     return message;
 }

@@ -87,7 +87,8 @@ void GameMode::Subscribe(const std::string& messageName, void (GameMode::*handle
 // match ends.
 void GameMode::SubscribeToCommonPushes() {
     SubscribeToMovementPushes();
-    SubscribeToCombatPushes();
+    SubscribeToShotPushes();
+    SubscribeToDamagePushes();
     SubscribeToItemPushes();
     Listen(
         "SYNC_GAME_REPLICATION_INFO", +[](GameMode& mode, const SYNC_GAME_REPLICATION_INFO& message) {
@@ -130,10 +131,10 @@ void GameMode::SubscribeToMovementPushes() {
         });
 }
 
-// Subscribes to messages about shots, explosions, damage and deaths. The camera manager gets shots first: if
-// the shooter is watched in first person, it shows them with the arms and the weapon. It doesn't need thrown
+// Subscribes to messages about shots, grenades and rockets. The camera manager gets shots first: if the
+// shooter is watched in first person, it shows them with the arms and the weapon. It doesn't need thrown
 // grenades, because it gets the throw as an animation.
-void GameMode::SubscribeToCombatPushes() {
+void GameMode::SubscribeToShotPushes() {
     Listen(
         "SYNC_FIRE", +[](GameMode& mode, const SYNC_FIRE& message) {
             const int shooterIndex = message.charIndex, weaponItemID = message.weaponIndex;
@@ -163,6 +164,9 @@ void GameMode::SubscribeToCombatPushes() {
             const std::vector<int> shooterIndices{shooterIndex};  // the function takes several
             mode.OnRecevieSetExplosionLauncher(shooterIndices, explosionPoint);
         });
+}
+
+void GameMode::SubscribeToDamagePushes() {
     Listen(
         "SYNC_DAMAGE", +[](GameMode& mode, const SYNC_DAMAGE& message) {
             const int weaponItemID = message.WID, hitBoxType = message.hitNodeType;
@@ -365,11 +369,11 @@ void GameMode::OnMsgSCPlayerIn(Hub&, const Push& push) {
 // already, only the weapons are renewed.
 void GameMode::AddPlayerFromSnapshot(const PlayerSnapshotInfo& snapshot) {
     const int playerIndex = snapshot.CI, characterItemID = snapshot.CID, team = snapshot.T;
-    const int respawnSeconds = snapshot.RT;
+    const int respawnMilliseconds = snapshot.RT;
     const std::string& nickname = snapshot.NN;
     const WeaponList& weapons = snapshot.PWI;
     const bool hasJoinedBefore = _3rdPlayers.contains(playerIndex);
-    OnRecevieSetPlayerIn(snapshot.UKey, playerIndex, characterItemID, team, nickname, respawnSeconds,
+    OnRecevieSetPlayerIn(snapshot.UKey, playerIndex, characterItemID, team, nickname, respawnMilliseconds,
                          weapons);
     const Player player = Get3rdPlayer(snapshot.UKey);
     const bool isInMatch = player && player->playerIndex == playerIndex;  // false: the message was invalid
@@ -415,6 +419,13 @@ void ReplaceWeapons(GameWeaponSlotMgr& slots, const GameMode::WeaponList& weapon
     slots.RestoreToOriginal();
 }
 
+// Creates the model that others see of a player. The match doesn't start before the model is there.
+void CreateThirdPersonModel(Game3rdPlayer& player) {
+    constexpr bool kMatchWaitsForModel = true;
+    player.CreateGvViewer();
+    player.CreateModel(kMatchWaitsForModel);
+}
+
 }  // namespace
 
 // A player joins the match: sets the player's name and team, and creates the character model. The player's
@@ -436,10 +447,8 @@ void GameMode::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int 
             std::to_string(charIndex));
 
     player->Init(uKey, charIndex, team, characterID, nickName, nullptr);
-    player->CreateGvViewer();
-    constexpr bool kMatchWaitsForModel = true;
-    player->CreateModel(kMatchWaitsForModel);
-    SetTeam(*player);
+    CreateThirdPersonModel(*player);
+    SetTeam(*player);  // updates the enemy marker
     player->respawnTime = static_cast<float>(respawnTime);
     InitDone3rdPlayer(charIndex, player);  // enters the player in the list by character index
     if (IsLocalPlayer(charIndex)) SetUpLocalPlayer(player);
@@ -774,25 +783,29 @@ void GameMode::OnMsgSCDie(Hub&, const Push& push) {
     UpdateUserRank();
 }
 
-// A player has died: informs the HUD and the cameras, plays the voices of the team and lets the body fall.
 void GameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponItemID, int hitBoxType) {
     const Player victim = Get3rdPlayer(charIndex), killer = Get3rdPlayer(killerIndex);
-    if (!victim || !killer) return;
-    victim->lastKillerIndex = killerIndex;
-    if (IsLocalPlayer(charIndex)) {
+    if (victim && killer) ShowDeath(victim, killer, killWeaponItemID, hitBoxType);
+}
+
+// Shows that a player has died: informs the HUD and the cameras, plays the voices of the team and lets the
+// body fall.
+void GameMode::ShowDeath(const Player& victim, const Player& killer, int weaponItemID, int hitBoxType) {
+    victim->lastKillerIndex = killer->playerIndex;
+    if (IsLocalPlayer(victim->playerIndex)) {
         _gamePlayer->OnDie();
         constexpr bool kIsCrossHairVisible = false;
-        MatchEvents::Instance().crossHairVisibilityChanged(kIsCrossHairVisible, killWeaponItemID);
-        MatchEvents::Instance().localPlayerDied(killer->strUserName, killWeaponItemID);
+        MatchEvents::Instance().crossHairVisibilityChanged(kIsCrossHairVisible, weaponItemID);
+        MatchEvents::Instance().localPlayerDied(killer->strUserName, weaponItemID);
     }
-    const bool isWatched = Cameras::Instance().currentPlayer == charIndex;
-    if (isWatched && !Cameras::isObserverTeam()) StartDieCamera(killer);
+    const bool isFollowedByCamera = Cameras::Instance().currentPlayer == victim->playerIndex;
+    if (isFollowedByCamera && !Cameras::isObserverTeam()) StartDieCamera(killer);
     const bool isSuicide = victim == killer;
     if (!isSuicide) PlayKillVoices(*victim, *killer);
-    const bool hasLocalPlayerKilled = IsLocalPlayer(killerIndex) && !isSuicide;
+    const bool hasLocalPlayerKilled = IsLocalPlayer(killer->playerIndex) && !isSuicide;
     if (hasLocalPlayerKilled && !IsSameTeam(*victim, *killer)) CountMultiKill();
     UpdateEnemyMarker(*victim);
-    victim->OnDie(killer->GetPos(), killWeaponItemID, hitBoxType);
+    victim->OnDie(killer->GetPos(), weaponItemID, hitBoxType);
 }
 
 namespace {
@@ -849,21 +862,24 @@ void GameMode::OnRecevieSetWeaponInfo(int charIndex, int weaponItemID, int slot,
     if (equip && !IsLocalPlayer(charIndex)) player->ChangeWeapon(weaponItemID);
 }
 
-// A player has dropped the weapon of slot `dropSlot`, which now lies on the ground. If the local player has
-// dropped it to make room for another weapon, its uid is kept, because the player gets it back if the server
-// refuses the other weapon.
+// A player has dropped the weapon of slot `dropSlot`, which now lies on the ground.
 void GameMode::OnRecevieSetDropItem(int charIndex, int dropSlot, const DropItem& drop) {
     const Player player = Get3rdPlayer(charIndex);
-    const auto slot = static_cast<eEquipSlot>(dropSlot);
     const bool isLocalPlayer = player && _gamePlayer && _gamePlayer->GetMy3rdPlayer() == player;
-    if (isLocalPlayer) {
-        const bool makesRoomForPickup = _pendingPickup && _pendingPickup->slot == slot;
-        if (makesRoomForPickup) _pendingPickup->droppedItemUid = drop.GUID;
-        _gamePlayer->UpdateDropWeaponSlot(slot);  // empties the slot
-    } else if (player) {
+    if (isLocalPlayer)
+        RemoveDroppedWeapon(static_cast<eEquipSlot>(dropSlot), drop.GUID);
+    else if (player)
         player->RemoveWeapon();  // from the model's hand; the server's message also names the next weapon
-    }
     DropItemElement::Create(drop);
+}
+
+// Empties the slot of a weapon that the local player has dropped. If that was to make room for another
+// weapon, the dropped weapon's uid is kept, because the player gets it back if the server refuses the other
+// one.
+void GameMode::RemoveDroppedWeapon(eEquipSlot slot, int droppedItemUid) {
+    const bool makesRoomForPickup = _pendingPickup && _pendingPickup->slot == slot;
+    if (makesRoomForPickup) _pendingPickup->droppedItemUid = droppedItemUid;
+    _gamePlayer->UpdateDropWeaponSlot(slot);  // empties the slot
 }
 
 // A player has died: shows the dropped weapon on the ground.

@@ -64,14 +64,18 @@ bool GoesInHand(const GameWeaponSlotMgr& slots, eEquipSlot pickupSlot, bool want
 
 }  // namespace
 
-// Asks the server for a weapon on the ground, and puts it into the player's slot when the answer arrives.
-// `takeInHand` says whether it goes into the player's hands, too. `points` is its price. Returns false, and
-// asks for nothing, while the answer to an earlier request is missing.
 bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int itemUid, eEquipSlot slot, bool takeInHand,
                                int points) {
     if (_pendingPickup) return false;
+    RequestPickup(sender.weaponSlotMgr.get(), itemUid, slot, takeInHand, points);
+    return true;
+}
+
+// Asks the server for a weapon on the ground, and puts it into the player's slot when the answer arrives.
+// `takeInHand` says whether it goes into the player's hands, too. `points` is its price.
+void GameMode::RequestPickup(const Ref<GameWeaponSlotMgr>& slots, int itemUid, eEquipSlot slot,
+                             bool takeInHand, int points) {
     const Ref<GameMode> mode = this;
-    const Ref<GameWeaponSlotMgr> slots = sender.weaponSlotMgr.get();
     const int selectionCount = slots->selectionCount;  // grows whenever the player selects a weapon
     _pendingPickup = {.uid = itemUid, .points = points, .slot = slot, .selectionCount = selectionCount};
     const auto onAnswer = [mode, itemUid, slots, selectionCount](
@@ -86,7 +90,6 @@ bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int itemUid, eEquipSlot sl
                                       magazineSize, goesInHand);
     };
     Game_Interwork::req_get_drop_item(itemUid, static_cast<int>(slot), takeInHand, onAnswer);
-    return true;
 }
 
 // Ends the wait for an item that the local player has asked for. A granted item is paid. After a refusal, the
@@ -144,14 +147,14 @@ void GameMode::PlayVoiceSound(int charIndex, PlayerVoiceType voiceType) {
     constexpr double kMinSecondsBetweenRepeats = 6;
     const auto entry = _3rdPlayers.find(charIndex);
     if (entry == _3rdPlayers.end() || !_gamePlayer) return;
-    const Player& player = entry->second;
+    const Player& speaker = entry->second;
     const bool isForEverybody = voiceType == PlayerVoiceType::C4Deplite;  // a call about the bomb
-    if (!isForEverybody && !IsSameTeam(*_gamePlayer, *player)) return;
+    if (!isForEverybody && !IsSameTeam(*_gamePlayer, *speaker)) return;
 
     const double now = World::current->clock.realTime;
     const auto [lastTime, isFirst] = _lastVoiceTimes.try_emplace(voiceType, now);
     const bool isRepeated = !isFirst && now - lastTime->second < kMinSecondsBetweenRepeats;
     if (isRepeated) return;
     lastTime->second = now;
-    player->PlayVoice(voiceType);
+    speaker->PlayVoice(voiceType);
 }

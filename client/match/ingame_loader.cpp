@@ -136,7 +136,7 @@ void IngameLoader::DownLoadWeaponDatas(int weaponItemID) {
     if (!weapon) return;
     const bool isNew = _weapons.insert(weaponItemID).second;
     if (!isNew) return;
-    WeaponButeManager::InitBuffs(weaponItemID);
+    WeaponButeManager::InitBuffs(weaponItemID);  // ammunition and reload times depend on these buffs
     const auto* weaponRow = GameData::FindWeapon(weaponItemID);
     if (!weaponRow) return QivLog::LogError("WeaponData is Null!");
     Define::TextureMgr().DownloadBundle(weaponRow->HudBundleName, weapon->szHudIcon, {});

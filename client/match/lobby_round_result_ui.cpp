@@ -90,10 +90,22 @@ std::string RankText(int rank) { return Format("{0}nd", rank); }
 
 }  // namespace
 
-// Shows a player's statistics, rewards and marks. Arrows mark rewards that a bonus has increased.
 void LobbyRoundResultProp::Set(const UserGameResult& user, int rank, bool isBestPlayer, bool isAce) {
+    ShowTexts(user, rank);
+    ShowBonusArrows(user);
+    const bool hasReachedNewLevel = user.ISLVUP, wearsPremiumItem = user.IV;
+    ::Show(levelUpMark, hasReachedNewLevel);
+    ::Show(BestPlayerMark, isBestPlayer);
+    ::Show(AceMark, isAce);
+    if (vipMark) vipMark->Owner().SetActive(wearsPremiumItem);
+    const int totalExperience = user.TE;
+    if (_RankUi) _RankUi->UpdateUI(totalExperience);
+}
+
+// Shows a player's name, statistics and rewards. The local player's row has another colour.
+void LobbyRoundResultProp::ShowTexts(const UserGameResult& user, int rank) {
     const int kills = user.K, deaths = user.D, score = user.S;
-    const int gainedGold = user.GG, gainedExperience = user.GE, totalExperience = user.TE;
+    const int gainedGold = user.GG, gainedExperience = user.GE;
     const std::string &nickname = user.nn, &clan = user.CN;
     SetText(NameLable, nickname);
     SetText(ClanName, clan);
@@ -103,18 +115,15 @@ void LobbyRoundResultProp::Set(const UserGameResult& user, int rank, bool isBest
     SetText(ScoreLabel, Format("{0:N0}", score));
     SetText(RankLable, RankText(rank));
     SetColor(IsLocalUser(user) ? kLocalPlayerColour : kOtherPlayerColour);
+}
 
+// Marks with an arrow which of a player's rewards were higher because of a bonus.
+void LobbyRoundResultProp::ShowBonusArrows(const UserGameResult& user) {
+    const int gainedGold = user.GG, gainedExperience = user.GE;
     const RewardBonus bonus = FindRewardBonus();
     const auto &experienceArrow = buffExp, &goldArrow = buffGold;
     ::Show(experienceArrow, gainedExperience > 0 && bonus.hasMoreExperience);
     ::Show(goldArrow, gainedGold > 0 && bonus.hasMoreGold);
-
-    const bool hasReachedNewLevel = user.ISLVUP, wearsPremiumItem = user.IV;
-    ::Show(levelUpMark, hasReachedNewLevel);
-    ::Show(BestPlayerMark, isBestPlayer);
-    ::Show(AceMark, isAce);
-    if (vipMark) vipMark->Owner().SetActive(wearsPremiumItem);
-    if (_RankUi) _RankUi->UpdateUI(totalExperience);
 }
 
 void LobbyRoundResultProp::SetColor(const Colour& colour) {
@@ -191,9 +200,16 @@ void ShowWinningTeam(const SceneObject& resultTable, int winTeam) {
 
 }  // namespace
 
+void TDResultViewer::SetupResultProp(const Users& users, int winTeam) {
+    FillTeamTables(users);
+    ShowTeamScores();
+    ShowTitle(users, winTeam);
+    ShowWinningTeam(Owner(), winTeam);
+}
+
 // Fills both teams' tables. The best player of each team gets a mark, and the better of these two a second
 // one. If a team is empty, nobody gets a mark.
-void TDResultViewer::SetupResultProp(const Users& users, int winTeam) {
+void TDResultViewer::FillTeamTables(const Users& users) {
     Users redTeam, blueTeam;
     for (const UserGameResult& user : users) {
         const int team = user.T;
@@ -208,9 +224,6 @@ void TDResultViewer::SetupResultProp(const Users& users, int winTeam) {
     const bool isAceRed = comparison == 1, isAceBlue = comparison == -1;
     SetupUserProp(redTeam, _redTeamProps, areBestPlayersMarked, isAceRed);
     SetupUserProp(blueTeam, _blueTeamProps, areBestPlayersMarked, isAceBlue);
-    ShowTeamScores();
-    ShowTitle(users, winTeam);
-    ShowWinningTeam(Owner(), winTeam);
 }
 
 // Shows how many points each team has. The labels are found by name, because the layout doesn't refer to
@@ -241,8 +254,7 @@ void TDResultViewer::ShowTitle(const Users& users, int winTeam) {
 
 void DMResultViewer::Setup() { _userProps = GetUserProps("userRoot"); }
 
-// Fills the table of a deathmatch. It has two columns. If the first one is enough for all players, the second
-// is hidden and the first one centred. After a draw, or if the player was alone, nobody is marked.
+// Fills the table of a deathmatch. After a draw, or if the player was alone, nobody is marked.
 void DMResultViewer::SetupResultProp(const Users& users, int winTeam) {
     Users sortedUsers = users;
     SortByUserRank(sortedUsers);
@@ -250,11 +262,16 @@ void DMResultViewer::SetupResultProp(const Users& users, int winTeam) {
     const bool isBestPlayerMarked = !isDraw && sortedUsers.size() > 1;
     const bool isAceMarked = isBestPlayerMarked;  // without teams, the best player is also the ace
     SetupUserProp(sortedUsers, _userProps, isBestPlayerMarked, isAceMarked);
+    HideUnusedColumn(sortedUsers.size());
+}
 
+// The table of a deathmatch has two columns. If the first one is enough for all players, the second is hidden
+// and the first one centred.
+void DMResultViewer::HideUnusedColumn(std::size_t playerCount) {
     const auto firstColumn = Owner().FindDescendant("first"), secondColumn = Owner().FindDescendant("then");
     const bool isOneColumnEnough =
         firstColumn && secondColumn &&
-        sortedUsers.size() <= firstColumn->FindAllInDescendants<LobbyRoundResultProp>().size();
+        playerCount <= firstColumn->FindAllInDescendants<LobbyRoundResultProp>().size();
     ::Show(secondColumn, !isOneColumnEnough);
     if (isOneColumnEnough) firstColumn->SetLocalPosition({0, firstColumn->Local().position.y, 0});
 }

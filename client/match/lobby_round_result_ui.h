@@ -31,9 +31,11 @@ public:
     engine::Ref<RankUI> _RankUi;
     HAS_FIELDS(LobbyRoundResultProp)
 
-    void Set(const UserGameResult& user, int rank, bool isBestPlayer, bool isAce);
+    void Set(const UserGameResult& user, int rank, bool isBestPlayer, bool isAce);  // shows a player
 
 private:
+    void ShowTexts(const UserGameResult& user, int rank);
+    void ShowBonusArrows(const UserGameResult& user);
     void SetColor(const engine::Colour& colour);
 };
 
@@ -71,6 +73,7 @@ public:
     static int FindAcePlayer(const UserGameResult& a, const UserGameResult& b);
 
 private:
+    void FillTeamTables(const Users& users);
     void ShowTeamScores();
     void ShowTitle(const Users& users, int winTeam);
 
@@ -83,6 +86,8 @@ public:
     void SetupResultProp(const Users& users, int winTeam) override;
 
 private:
+    void HideUnusedColumn(std::size_t playerCount);
+
     Props _userProps;
 };
 
