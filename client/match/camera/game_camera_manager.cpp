@@ -141,13 +141,15 @@ void UpdateModelVisibility(GameMode& mode, const Ref<Game3rdPlayer>& previousPla
 
 }  // namespace
 
-// Follows another player, or the same one in another camera mode.
 void GameCameraManager::SetPlayer(int characterIndex, CameraState cameraState) {
-    const auto player = FindPlayer(characterIndex);
-    if (!player) return;
+    if (const auto player = FindPlayer(characterIndex)) FollowPlayer(player, cameraState);
+}
+
+// Lets the cameras follow another player, or the same one in another camera mode.
+void GameCameraManager::FollowPlayer(const Ref<Game3rdPlayer>& player, CameraState cameraState) {
     GameMode& mode = *CurrentMode();
     const auto previousPlayer = FindPlayer(currentPlayer);
-    currentPlayer = characterIndex;
+    currentPlayer = player->playerIndex;
     const bool isOtherPlayer = previousPlayer != player;
     // The HUD also has to know when the same player is watched again after a respawn.
     if (isOtherPlayer || currentState == CameraState::DeadCam) MatchEvents::Instance().viewedPlayerChanged();

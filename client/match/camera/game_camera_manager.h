@@ -90,7 +90,8 @@ public:
     glm::vec2 thirdCameraRotation{0};   // pitch and yaw that an observer has added to the third-person view
 
 private:
-    void FollowObservedPlayer();
+    void FollowPlayer(const engine::Ref<Game3rdPlayer>& player, CameraState cameraState);
+    void FollowObservedPlayer();  // each frame, in the mode ObservePV
     void OnChangePVObserver();
     void StopFirstPersonView();
     void ShowFirstPersonViewOf(const engine::Ref<Game3rdPlayer>& player);
