@@ -120,6 +120,52 @@ void BombGameMode::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, 
 
 // ---- messages from the server ----
 
+// The handlers of messages about the bomb.
+struct BombGameMode::BombPushHandlers {
+    // Keeps the bomb's state for ApplySnapshot(), because it arrives before the snapshot of the match.
+    static void OnBombStateReceived(BombGameMode& mode, const SYNC_BLASTING_MODE_STATE_INFO& message) {
+        mode._bombState = std::make_unique<BombState>(message);
+    }
+
+    static void OnBombPickedUp(BombGameMode& mode, const SYNC_GET_DROP_C4& message) {
+        const int newCarrierIndex = message.CI;
+        mode.OnGetC4(newCarrierIndex);
+    }
+
+    static void OnBombDropped(BombGameMode& mode, const SYNC_DROP_C4_POS& message) {
+        const int throwerIndex = message.CI;
+        const glm::vec3 position = message.Pos.vP, velocity = message.Pos.vVel;
+        const bool isThrown = velocity != glm::vec3(0);
+        if (isThrown) mode.c4HavePlayerIndex = NOBODY;
+        mode.OnC4Dropped(position, velocity, throwerIndex);
+    }
+
+    static void OnBombPlanted(BombGameMode& mode, const SYNC_FINISH_SETUP_C4& message) {
+        const int bombSite = message.SI;
+        const glm::vec3 position = message.Pos;
+        const float secondsLeft = message.bombTime;
+        mode.OnSetC4(position, secondsLeft, bombSite);
+    }
+
+    static void OnBombDefused(BombGameMode& mode, const SYNC_FINISH_DEFUSE_C4&) { mode.OnDefuseC4(); }
+
+    // A player has seen the planted bomb. A late message about the bomb of the last round has no effect.
+    static void OnBombDiscovered(BombGameMode& mode, const SYNC_FIND_OUT_C4&) {
+        const bool isPlanted = mode._curBombSite != BOBMSITE_NONE;
+        mode.IsReceiveFindOutC4 = isPlanted;  // the bomb is discovered
+    }
+
+    static void OnDefusingStarted(BombGameMode& mode, const SYNC_START_DEFUSE_C4&) {
+        const auto& plantedBomb = mode.dropedC4;
+        if (plantedBomb) plantedBomb->PlayDiffuseSound();
+    }
+
+    static void OnDefusingCancelled(BombGameMode& mode, const SYNC_CANCEL_DEFUSE_C4&) {
+        const auto& plantedBomb = mode.dropedC4;
+        if (plantedBomb) plantedBomb->StopDiffuseSound();
+    }
+};
+
 // Subscribes to the messages of all modes, and to those about the bomb. When the local player joins late, the
 // bomb's state arrives before the snapshot of the match, so it is kept until ApplySnapshot().
 void BombGameMode::RegisterPacketMessages() {
@@ -127,59 +173,23 @@ void BombGameMode::RegisterPacketMessages() {
     SubscribeToCarryingPushes();
     SubscribeToPlantingPushes();
     Listen("SYNC_ROUND_END", &BombGameMode::OnRoundEndMessage);
-    Listen(
-        "SYNC_BLASTING_MODE_STATE_INFO",
-        +[](BombGameMode& mode, const SYNC_BLASTING_MODE_STATE_INFO& message) {
-            mode._bombState = std::make_unique<BombState>(message);
-        });
+    Listen("SYNC_BLASTING_MODE_STATE_INFO", &BombPushHandlers::OnBombStateReceived);
 }
 
 // Subscribes to messages about who carries the bomb, and where it is dropped.
 void BombGameMode::SubscribeToCarryingPushes() {
-    Listen(
-        "SYNC_GET_DROP_C4", +[](BombGameMode& mode, const SYNC_GET_DROP_C4& message) {
-            const int newCarrierIndex = message.CI;
-            mode.OnGetC4(newCarrierIndex);
-        });
-    Listen(
-        "SYNC_DROP_C4_POS", +[](BombGameMode& mode, const SYNC_DROP_C4_POS& message) {
-            const int throwerIndex = message.CI;
-            const glm::vec3 position = message.Pos.vP, velocity = message.Pos.vVel;
-            const bool isThrown = velocity != glm::vec3(0);
-            if (isThrown) mode.c4HavePlayerIndex = NOBODY;
-            mode.OnC4Dropped(position, velocity, throwerIndex);
-        });
+    Listen("SYNC_GET_DROP_C4", &BombPushHandlers::OnBombPickedUp);
+    Listen("SYNC_DROP_C4_POS", &BombPushHandlers::OnBombDropped);
 }
 
 // Subscribes to messages about the bomb being planted, discovered and defused. The bomb is discovered when a
 // player has seen it; after that, no client reports it again.
 void BombGameMode::SubscribeToPlantingPushes() {
-    Listen(
-        "SYNC_FINISH_SETUP_C4", +[](BombGameMode& mode, const SYNC_FINISH_SETUP_C4& message) {
-            const int bombSite = message.SI;
-            const glm::vec3 position = message.Pos;
-            const float secondsLeft = message.bombTime;
-            mode.OnSetC4(position, secondsLeft, bombSite);
-        });
-    Listen(
-        "SYNC_FINISH_DEFUSE_C4",
-        +[](BombGameMode& mode, const SYNC_FINISH_DEFUSE_C4&) { mode.OnDefuseC4(); });
-    Listen(
-        "SYNC_FIND_OUT_C4", +[](BombGameMode& mode, const SYNC_FIND_OUT_C4&) {
-            // A late message about the bomb of the last round has no effect.
-            const bool isPlanted = mode._curBombSite != BOBMSITE_NONE;
-            mode.IsReceiveFindOutC4 = isPlanted;  // the bomb is discovered
-        });
-    Listen(
-        "SYNC_START_DEFUSE_C4", +[](BombGameMode& mode, const SYNC_START_DEFUSE_C4&) {
-            const auto& plantedBomb = mode.dropedC4;
-            if (plantedBomb) plantedBomb->PlayDiffuseSound();
-        });
-    Listen(
-        "SYNC_CANCEL_DEFUSE_C4", +[](BombGameMode& mode, const SYNC_CANCEL_DEFUSE_C4&) {
-            const auto& plantedBomb = mode.dropedC4;
-            if (plantedBomb) plantedBomb->StopDiffuseSound();
-        });
+    Listen("SYNC_FINISH_SETUP_C4", &BombPushHandlers::OnBombPlanted);
+    Listen("SYNC_FINISH_DEFUSE_C4", &BombPushHandlers::OnBombDefused);
+    Listen("SYNC_FIND_OUT_C4", &BombPushHandlers::OnBombDiscovered);
+    Listen("SYNC_START_DEFUSE_C4", &BombPushHandlers::OnDefusingStarted);
+    Listen("SYNC_CANCEL_DEFUSE_C4", &BombPushHandlers::OnDefusingCancelled);
 }
 
 // ---- the bomb is carried, dropped or thrown ----

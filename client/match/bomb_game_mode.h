@@ -65,6 +65,7 @@ public:
     int currentAttackTeam = 0;               // the team that plants
 
 private:
+    struct BombPushHandlers;  // unpack messages and pass their values on
     void SubscribeToCarryingPushes();
     void SubscribeToPlantingPushes();
     void OnGetC4(int playerIndex) { GiveBombTo(playerIndex); }

@@ -294,6 +294,7 @@ protected:
             handler(static_cast<Mode&>(*this), QivSignalR::ReadPush<Message>(push));
         });
     }
+    struct PushHandlers;             // unpack messages and pass their values to the functions above
     void SubscribeToCommonPushes();  // messages of all modes, raids included
     void SubscribeToMovementPushes();
     void SubscribeToShotPushes();

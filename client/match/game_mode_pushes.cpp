@@ -81,6 +81,166 @@ void GameMode::Subscribe(const std::string& messageName, void (GameMode::*handle
     Subscribe(messageName, [this, handler](Hub& hub, const Push& push) { (this->*handler)(hub, push); });
 }
 
+// The handlers of messages that modes have in common. Each unpacks its message, and passes the values to a
+// function that modes can override. Some also inform the camera manager, which shows the event with the arms
+// and the weapon if the player is watched in first person.
+struct GameMode::PushHandlers {
+    static void OnTeamScoreChanged(GameMode& mode, const SYNC_GAME_REPLICATION_INFO& message) {
+        const int scoreType = message.type;  // an eGameReplicationType: whose score has changed
+        mode.OnRecevieSetGameReplicationInfo(scoreType, message.value1, message.value2);
+    }
+
+    static void OnPlayerLeft(GameMode& mode, const SYNC_PLAYER_OUT& message) {
+        const int leavingPlayerIndex = message.charIndex;
+        mode.OnRecevieSetPlayerOut(leavingPlayerIndex);
+    }
+
+    static void OnPlayerMoved(GameMode& mode, const SYNC_VELOCITY_ROTATION& message) {
+        const glm::vec3 position = message.vPos, velocity = message.vVel;
+        const glm::quat viewRotation = message.rot;
+        mode.OnRecevieSetSyncPack(message.charIndex, position, velocity, viewRotation);
+    }
+
+    static void OnPlayerSpawned(GameMode& mode, const SYNC_RESPAWN& message) {
+        const glm::vec3 spawnPoint = message.vPos;
+        const float invulnerableSeconds = message.superModeTime;
+        mode.OnRecevieSetRespawn(message.charIndex, spawnPoint, invulnerableSeconds);
+    }
+
+    static void OnAnimationStarted(GameMode& mode, const SYNC_SYNC_GV_ANIM_TYPE& message) {
+        const int playerIndex = message.charIndex, animation = message.animType;
+        Cameras::Instance().OnAnimSync(playerIndex, animation);
+        mode.OnRecevieSetGVSync(playerIndex, animation);
+    }
+
+    static void OnShotFired(GameMode& mode, const SYNC_FIRE& message) {
+        const int shooterIndex = message.charIndex, weaponItemID = message.weaponIndex;
+        const auto bulletDirections = ToVectors(message.shotDirList);
+        Cameras::Instance().OnFire(shooterIndex, bulletDirections);
+        mode.OnRecevieSetFire(shooterIndex, weaponItemID, bulletDirections);
+    }
+
+    // The camera manager doesn't need this message, because it gets the throw as an animation.
+    static void OnGrenadeThrown(GameMode& mode, const SYNC_THROW_GRENADE& message) {
+        const int throwerIndex = message.charIndex, weaponItemID = message.weaponIndex;
+        const glm::vec3 position = message.shotPos, velocity = message.shotVel;
+        mode.OnRecevieSetThrowGrenade(throwerIndex, weaponItemID, position, velocity);
+    }
+
+    // A player has fired a rocket. The camera manager gets no bullets, because the rocket flies as an object.
+    static void OnRocketFired(GameMode& mode, const SYNC_FIRE_LAUNCHER& message) {
+        const int shooterIndex = message.CI, weaponItemID = message.WI;
+        const glm::vec3 start = message.SP, target = message.DP;
+        Cameras::Instance().OnFire(shooterIndex, {});
+        mode.OnRecevieSetFireLauncher(shooterIndex, weaponItemID, start, target);
+    }
+
+    // A player's rocket has exploded. That of the local player has been shown already.
+    static void OnRocketExploded(GameMode& mode, const SYNC_EXPLOSION_LAUNCHER& message) {
+        const int shooterIndex = message.CI;
+        const glm::vec3 explosionPoint = message.EP;
+        if (mode.IsLocalPlayer(shooterIndex)) return;
+        const std::vector<int> shooterIndices{shooterIndex};  // the function takes several
+        mode.OnRecevieSetExplosionLauncher(shooterIndices, explosionPoint);
+    }
+
+    static void OnPlayerHit(GameMode& mode, const SYNC_DAMAGE& message) {
+        const int weaponItemID = message.WID, hitBoxType = message.hitNodeType;
+        const int newHealth = message.health, newArmour = message.AC;
+        mode.OnRecevieSetDamage(message.victimCharIndex, message.attackerIndex, message.damage, hitBoxType,
+                                newHealth, weaponItemID, newArmour);
+    }
+
+    static void OnWeaponTakenInHand(GameMode& mode, const SYNC_WEAPON_INFO& message) {
+        const int playerIndex = message.charIndex, weaponItemID = message.weaponIndex, slot = message.WS;
+        Cameras::Instance().OnChangeWeapon(playerIndex, weaponItemID);
+        mode.OnRecevieSetWeaponInfo(playerIndex, weaponItemID, slot, kTakesInHand);
+    }
+
+    // A player has dropped a weapon, and takes the one of another slot in hand.
+    static void OnWeaponDropped(GameMode& mode, const SYNC_DROP_ITEM& message) {
+        const int playerIndex = message.charIndex, droppedFromSlot = message.dropWSI;
+        const int nextWeaponItemID = message.WID, nextSlot = message.NEWSI;
+        const DropItem& droppedWeapon = message.dp;
+        mode.OnRecevieSetDropItem(playerIndex, droppedFromSlot, droppedWeapon);
+        Cameras::Instance().OnChangeWeapon(playerIndex, nextWeaponItemID);
+        mode.OnRecevieSetWeaponInfo(playerIndex, nextWeaponItemID, nextSlot, kTakesInHand);
+        MatchEvents::Instance().weaponSlotsChanged();
+    }
+
+    static void OnObjectBroken(GameMode&, const SYNC_BREAK_OBJECT& message) {
+        const int objectNumber = message.ON;
+        if (const auto object = QivBreakableObject::FindIntact(objectNumber)) object->Breake();
+    }
+
+    static void OnObjectUsed(GameMode&, const SYNC_USE_OBJECT& message) {
+        const int objectNumber = message.ON, newState = message.S;
+        if (const auto world = QivWorld::instance()) world->DoInteractionEvent(objectNumber, newState);
+    }
+
+    // The server has sent the user keys of all players, so that they can be created.
+    static void OnPlayersKnown(GameMode& mode, const SYNC_ENTER_WORLD& message) {
+        const std::vector<std::string>& userKeys = message.RUI;
+        mode.OnRecevieSetEnterWorld(userKeys);
+    }
+
+    // The server has given the local player an index and a team.
+    static void OnLocalPlayerAssigned(GameMode& mode, const SYNC_ENTER_MY_INFO& message) {
+        const int localPlayerIndex = message.charIndex, team = message.team;
+        mode.OnRecevieSetEnterMyInfo(localPlayerIndex, team, message.nickName);
+    }
+
+    static void OnPlayerJoinedLate(GameMode& mode, const SYNC_INTRUSION_START_PLAYER_INFO& message) {
+        mode.OnPlayerJoinedLate(message);
+    }
+
+    // The camera manager doesn't need this message, because it gets the attack as an animation.
+    static void OnKnifeAttack(GameMode& mode, const SYNC_KNIFE_ATTACK& message) {
+        const int weaponItemID = message.weaponIndex;
+        mode.OnRecevieSetKnifeAttack(message.charIndex, message.attackType, weaponItemID);
+    }
+
+    static void OnReloadStarted(GameMode& mode, const SYNC_RELOAD& message) {
+        Cameras::Instance().OnReload(message.charIndex);
+        mode.OnRecevieSetReload(message.charIndex);
+    }
+
+    static void OnReloadFinished(GameMode& mode, const SYNC_RELOAD_FINISH& message) {
+        Cameras::Instance().OnReloadFinish(message.characterIndex);
+        if (mode.IsLocalPlayer(message.characterIndex)) mode._gamePlayer->OnMessageReloadFinish();
+    }
+
+    static void OnPoseChanged(GameMode& mode, const SYNC_PLAYER_POS_STATE& message) {
+        const int playerIndex = message.charIndex, pose = message.state;  // standing, crouching …
+        Cameras::Instance().OnPoseStateChange(playerIndex, pose);
+        mode.OnRecevieSetPlayerPoseState(playerIndex, pose);
+    }
+
+    static void OnVoicePlayed(GameMode& mode, const SYNC_PLAYER_VOICE& message) {
+        const int speakerIndex = message.charIndex;
+        if (mode.IsLocalPlayer(speakerIndex)) return;
+        mode.PlayVoiceSound(speakerIndex, static_cast<PlayerVoiceType>(message.VoiceType));
+    }
+
+    static void OnZoomChanged(GameMode& mode, const SYNC_USER_ZOOM_STEP& message) {
+        Cameras::Instance().OnChangeZoom(message.charIndex, message.zoomStep);
+        mode.OnRecevieSetUserZoomStep(message.charIndex, message.zoomStep);
+    }
+
+    static void OnRoundStarted(GameMode& mode, const SYNC_ROUND_START&) { mode.OnRecevieSetRoundStart(); }
+
+    // The match waits for more players. While this client loads, the phase stays Loading, because
+    // OnMsgSCForcedExitWorld() depends on it.
+    static void OnWaitingForPlayers(GameMode& mode, const SYNC_WAIT_OTHER_PLAYER&) {
+        if (mode.phase != Phase::Loading) mode.phase = Phase::Waiting;
+    }
+
+    static void OnScoresReceived(GameMode& mode, const SYNC_GAME_REPLICATION_INFO_ALL& message) {
+        const int redScore = message.blScore, blueScore = message.grScore;
+        mode.OnRecevieSetGameReplicationInfoAll(redScore, blueScore);
+    }
+};
+
 // Subscribes to the server's messages that all modes have in common, raids included. Listen() parses a
 // message for its handler; Subscribe() is for handlers that parse it themselves. Missions, a second login and
 // the ping also matter outside of matches, so their handlers are added with OnSyncAdd(), and stay when the
@@ -90,11 +250,7 @@ void GameMode::SubscribeToCommonPushes() {
     SubscribeToShotPushes();
     SubscribeToDamagePushes();
     SubscribeToItemPushes();
-    Listen(
-        "SYNC_GAME_REPLICATION_INFO", +[](GameMode& mode, const SYNC_GAME_REPLICATION_INFO& message) {
-            const int scoreType = message.type;  // an eGameReplicationType: whose score has changed
-            mode.OnRecevieSetGameReplicationInfo(scoreType, message.value1, message.value2);
-        });
+    Listen("SYNC_GAME_REPLICATION_INFO", &PushHandlers::OnTeamScoreChanged);
     Subscribe("SYNC_USER_REPLICATION_INFO", &GameMode::OnMsgSCReplicationInfo);
     Listen("SYNC_GAME_END", &GameMode::OnGameEndMessage);
     Manager::OnSyncAdd(eHubType::game, "SYNC_MISSION_DATA", &MissionUI::FUNC_SYNC_MISSION_DATA);
@@ -103,116 +259,35 @@ void GameMode::SubscribeToCommonPushes() {
     Subscribe("SYNC_FORCED_EXIT_WORLD", &GameMode::OnMsgSCForcedExitWorld);
 }
 
-// Subscribes to messages about players who move, spawn and leave. The camera manager gets animations, too: if
-// the player is watched in first person, it plays them with the arms and the weapon.
+// Subscribes to messages about players who move, spawn and leave.
 void GameMode::SubscribeToMovementPushes() {
-    Listen(
-        "SYNC_PLAYER_OUT", +[](GameMode& mode, const SYNC_PLAYER_OUT& message) {
-            const int leavingPlayerIndex = message.charIndex;
-            mode.OnRecevieSetPlayerOut(leavingPlayerIndex);
-        });
-    Listen(
-        "SYNC_VELOCITY_ROTATION", +[](GameMode& mode, const SYNC_VELOCITY_ROTATION& message) {
-            const glm::vec3 position = message.vPos, velocity = message.vVel;
-            const glm::quat viewRotation = message.rot;
-            mode.OnRecevieSetSyncPack(message.charIndex, position, velocity, viewRotation);
-        });
-    Listen(
-        "SYNC_RESPAWN", +[](GameMode& mode, const SYNC_RESPAWN& message) {
-            const glm::vec3 spawnPoint = message.vPos;
-            const float invulnerableSeconds = message.superModeTime;
-            mode.OnRecevieSetRespawn(message.charIndex, spawnPoint, invulnerableSeconds);
-        });
-    Listen(
-        "SYNC_SYNC_GV_ANIM_TYPE", +[](GameMode& mode, const SYNC_SYNC_GV_ANIM_TYPE& message) {
-            const int playerIndex = message.charIndex, animation = message.animType;
-            Cameras::Instance().OnAnimSync(playerIndex, animation);
-            mode.OnRecevieSetGVSync(playerIndex, animation);
-        });
+    Listen("SYNC_PLAYER_OUT", &PushHandlers::OnPlayerLeft);
+    Listen("SYNC_VELOCITY_ROTATION", &PushHandlers::OnPlayerMoved);
+    Listen("SYNC_RESPAWN", &PushHandlers::OnPlayerSpawned);
+    Listen("SYNC_SYNC_GV_ANIM_TYPE", &PushHandlers::OnAnimationStarted);
 }
 
-// Subscribes to messages about shots, grenades and rockets. The camera manager gets shots first: if the
-// shooter is watched in first person, it shows them with the arms and the weapon. It doesn't need thrown
-// grenades, because it gets the throw as an animation.
+// Subscribes to messages about shots, grenades and rockets.
 void GameMode::SubscribeToShotPushes() {
-    Listen(
-        "SYNC_FIRE", +[](GameMode& mode, const SYNC_FIRE& message) {
-            const int shooterIndex = message.charIndex, weaponItemID = message.weaponIndex;
-            const auto bulletDirections = ToVectors(message.shotDirList);
-            Cameras::Instance().OnFire(shooterIndex, bulletDirections);
-            mode.OnRecevieSetFire(shooterIndex, weaponItemID, bulletDirections);
-        });
-    Listen(
-        "SYNC_THROW_GRENADE", +[](GameMode& mode, const SYNC_THROW_GRENADE& message) {
-            const int throwerIndex = message.charIndex, weaponItemID = message.weaponIndex;
-            const glm::vec3 position = message.shotPos, velocity = message.shotVel;
-            mode.OnRecevieSetThrowGrenade(throwerIndex, weaponItemID, position, velocity);
-        });
-    Listen(
-        "SYNC_FIRE_LAUNCHER", +[](GameMode& mode, const SYNC_FIRE_LAUNCHER& message) {
-            const int shooterIndex = message.CI, weaponItemID = message.WI;
-            const glm::vec3 start = message.SP, target = message.DP;
-            // No bullets: the arms and the weapon only show the shot, and the rocket flies as an object.
-            Cameras::Instance().OnFire(shooterIndex, {});
-            mode.OnRecevieSetFireLauncher(shooterIndex, weaponItemID, start, target);
-        });
-    Listen(
-        "SYNC_EXPLOSION_LAUNCHER", +[](GameMode& mode, const SYNC_EXPLOSION_LAUNCHER& message) {
-            const int shooterIndex = message.CI;
-            const glm::vec3 explosionPoint = message.EP;
-            if (mode.IsLocalPlayer(shooterIndex)) return;  // the player's own rocket has exploded already
-            const std::vector<int> shooterIndices{shooterIndex};  // the function takes several
-            mode.OnRecevieSetExplosionLauncher(shooterIndices, explosionPoint);
-        });
+    Listen("SYNC_FIRE", &PushHandlers::OnShotFired);
+    Listen("SYNC_THROW_GRENADE", &PushHandlers::OnGrenadeThrown);
+    Listen("SYNC_FIRE_LAUNCHER", &PushHandlers::OnRocketFired);
+    Listen("SYNC_EXPLOSION_LAUNCHER", &PushHandlers::OnRocketExploded);
 }
 
 void GameMode::SubscribeToDamagePushes() {
-    Listen(
-        "SYNC_DAMAGE", +[](GameMode& mode, const SYNC_DAMAGE& message) {
-            const int weaponItemID = message.WID, hitBoxType = message.hitNodeType;
-            const int newHealth = message.health, newArmour = message.AC;
-            mode.OnRecevieSetDamage(message.victimCharIndex, message.attackerIndex, message.damage,
-                                    hitBoxType, newHealth, weaponItemID, newArmour);
-        });
+    Listen("SYNC_DAMAGE", &PushHandlers::OnPlayerHit);
     Subscribe("SYNC_DIE", &GameMode::OnMsgSCDie);
 }
-
-namespace {
-
-// A player has dropped a weapon, and takes the one of another slot in hand.
-void OnWeaponDropped(GameMode& mode, const SYNC_DROP_ITEM& message) {
-    const int playerIndex = message.charIndex, droppedFromSlot = message.dropWSI;
-    const int nextWeaponItemID = message.WID, nextSlot = message.NEWSI;
-    const GameMode::DropItem& droppedWeapon = message.dp;
-    mode.OnRecevieSetDropItem(playerIndex, droppedFromSlot, droppedWeapon);
-    Cameras::Instance().OnChangeWeapon(playerIndex, nextWeaponItemID);
-    mode.OnRecevieSetWeaponInfo(playerIndex, nextWeaponItemID, nextSlot, kTakesInHand);
-    MatchEvents::Instance().weaponSlotsChanged();
-}
-
-}  // namespace
 
 // Subscribes to messages about weapons in the players' hands and on the ground, and about objects of the map
 // that players break or use, like doors. The map numbers these objects.
 void GameMode::SubscribeToItemPushes() {
-    Listen(
-        "SYNC_WEAPON_INFO", +[](GameMode& mode, const SYNC_WEAPON_INFO& message) {
-            const int playerIndex = message.charIndex, weaponItemID = message.weaponIndex, slot = message.WS;
-            Cameras::Instance().OnChangeWeapon(playerIndex, weaponItemID);
-            mode.OnRecevieSetWeaponInfo(playerIndex, weaponItemID, slot, kTakesInHand);
-        });
-    Listen("SYNC_DROP_ITEM", &OnWeaponDropped);
+    Listen("SYNC_WEAPON_INFO", &PushHandlers::OnWeaponTakenInHand);
+    Listen("SYNC_DROP_ITEM", &PushHandlers::OnWeaponDropped);
     Subscribe("SYNC_REMOVE_DROP_ITEM", &GameMode::OnSYNC_REMOVE_DROP_ITEM);
-    Listen(
-        "SYNC_BREAK_OBJECT", +[](GameMode&, const SYNC_BREAK_OBJECT& message) {
-            const int objectNumber = message.ON;
-            if (const auto object = QivBreakableObject::FindIntact(objectNumber)) object->Breake();
-        });
-    Listen(
-        "SYNC_USE_OBJECT", +[](GameMode&, const SYNC_USE_OBJECT& message) {
-            const int objectNumber = message.ON, newState = message.S;
-            if (const auto world = QivWorld::instance()) world->DoInteractionEvent(objectNumber, newState);
-        });
+    Listen("SYNC_BREAK_OBJECT", &PushHandlers::OnObjectBroken);
+    Listen("SYNC_USE_OBJECT", &PushHandlers::OnObjectUsed);
 }
 
 // Subscribes to all messages of a match with rounds. The handlers of the waiting room are removed first; the
@@ -227,81 +302,31 @@ void GameMode::RegisterPacketMessages() {
 
 // Subscribes to messages about players who join at the start or late, and about their equipment and scores.
 void GameMode::SubscribeToPlayerPushes() {
-    Listen(
-        "SYNC_ENTER_WORLD", +[](GameMode& mode, const SYNC_ENTER_WORLD& message) {
-            const std::vector<std::string>& userKeys = message.RUI;
-            mode.OnRecevieSetEnterWorld(userKeys);
-        });
-    Listen(
-        "SYNC_ENTER_MY_INFO", +[](GameMode& mode, const SYNC_ENTER_MY_INFO& message) {
-            const int localPlayerIndex = message.charIndex, team = message.team;
-            mode.OnRecevieSetEnterMyInfo(localPlayerIndex, team, message.nickName);
-        });
+    Listen("SYNC_ENTER_WORLD", &PushHandlers::OnPlayersKnown);
+    Listen("SYNC_ENTER_MY_INFO", &PushHandlers::OnLocalPlayerAssigned);
     Subscribe("SYNC_PLAYER_IN", &GameMode::OnMsgSCPlayerIn);
-    Listen(
-        "SYNC_INTRUSION_START_PLAYER_INFO",
-        +[](GameMode& mode, const SYNC_INTRUSION_START_PLAYER_INFO& message) {
-            mode.OnPlayerJoinedLate(message);
-        });
+    Listen("SYNC_INTRUSION_START_PLAYER_INFO", &PushHandlers::OnPlayerJoinedLate);
     Subscribe("SYNC_SACK_INFO_ALL", &GameMode::OnMsgSCAllSackInfo);  // for modes that override the handler
     // The server's name for this message has no underscore in REPLICATIONINFO, unlike the message's type.
     Subscribe("SYNC_USER_REPLICATIONINFO_ALL", &GameMode::OnMsgSCReplicationInfoAll);
 }
 
-// Subscribes to messages about what players do. The camera manager gets those that change the first-person
-// view: if the player is watched in first person, it shows the action with the arms and the weapon. Knife
-// attacks reach it as animations.
+// Subscribes to messages about what players do, apart from moving and shooting.
 void GameMode::SubscribeToPlayerActionPushes() {
-    Listen(
-        "SYNC_KNIFE_ATTACK", +[](GameMode& mode, const SYNC_KNIFE_ATTACK& message) {
-            const int weaponItemID = message.weaponIndex;
-            mode.OnRecevieSetKnifeAttack(message.charIndex, message.attackType, weaponItemID);
-        });
-    Listen(
-        "SYNC_RELOAD", +[](GameMode& mode, const SYNC_RELOAD& message) {
-            Cameras::Instance().OnReload(message.charIndex);
-            mode.OnRecevieSetReload(message.charIndex);
-        });
-    Listen(
-        "SYNC_RELOAD_FINISH", +[](GameMode& mode, const SYNC_RELOAD_FINISH& message) {
-            Cameras::Instance().OnReloadFinish(message.characterIndex);
-            if (mode.IsLocalPlayer(message.characterIndex)) mode._gamePlayer->OnMessageReloadFinish();
-        });
-    Listen(
-        "SYNC_PLAYER_POS_STATE", +[](GameMode& mode, const SYNC_PLAYER_POS_STATE& message) {
-            const int playerIndex = message.charIndex, pose = message.state;  // standing, crouching …
-            Cameras::Instance().OnPoseStateChange(playerIndex, pose);
-            mode.OnRecevieSetPlayerPoseState(playerIndex, pose);
-        });
-    Listen(
-        "SYNC_PLAYER_VOICE", +[](GameMode& mode, const SYNC_PLAYER_VOICE& message) {
-            const int speakerIndex = message.charIndex;
-            if (mode.IsLocalPlayer(speakerIndex)) return;
-            mode.PlayVoiceSound(speakerIndex, static_cast<PlayerVoiceType>(message.VoiceType));
-        });
-    Listen(
-        "SYNC_USER_ZOOM_STEP", +[](GameMode& mode, const SYNC_USER_ZOOM_STEP& message) {
-            Cameras::Instance().OnChangeZoom(message.charIndex, message.zoomStep);
-            mode.OnRecevieSetUserZoomStep(message.charIndex, message.zoomStep);
-        });
+    Listen("SYNC_KNIFE_ATTACK", &PushHandlers::OnKnifeAttack);
+    Listen("SYNC_RELOAD", &PushHandlers::OnReloadStarted);
+    Listen("SYNC_RELOAD_FINISH", &PushHandlers::OnReloadFinished);
+    Listen("SYNC_PLAYER_POS_STATE", &PushHandlers::OnPoseChanged);
+    Listen("SYNC_PLAYER_VOICE", &PushHandlers::OnVoicePlayed);
+    Listen("SYNC_USER_ZOOM_STEP", &PushHandlers::OnZoomChanged);
 }
 
 // Subscribes to messages about the phase of the match and the teams' scores.
 void GameMode::SubscribeToRoundPushes() {
     Subscribe("SYNC_ROUND_START_READY", &GameMode::OnMsgSCRoundStartReady);
-    Listen(
-        "SYNC_ROUND_START", +[](GameMode& mode, const SYNC_ROUND_START&) { mode.OnRecevieSetRoundStart(); });
-    Listen(
-        "SYNC_WAIT_OTHER_PLAYER", +[](GameMode& mode, const SYNC_WAIT_OTHER_PLAYER&) {
-            // While this client loads, the phase stays Loading, because OnMsgSCForcedExitWorld() depends on
-            // it.
-            if (mode.phase != Phase::Loading) mode.phase = Phase::Waiting;
-        });
-    Listen(
-        "SYNC_GAME_REPLICATION_INFO_ALL", +[](GameMode& mode, const SYNC_GAME_REPLICATION_INFO_ALL& message) {
-            const int redScore = message.blScore, blueScore = message.grScore;
-            mode.OnRecevieSetGameReplicationInfoAll(redScore, blueScore);
-        });
+    Listen("SYNC_ROUND_START", &PushHandlers::OnRoundStarted);
+    Listen("SYNC_WAIT_OTHER_PLAYER", &PushHandlers::OnWaitingForPlayers);
+    Listen("SYNC_GAME_REPLICATION_INFO_ALL", &PushHandlers::OnScoresReceived);
 }
 
 // The match is over: keeps the result for the screen that shows it.
