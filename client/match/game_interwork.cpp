@@ -127,7 +127,7 @@ void Game_Interwork::REQ_INTRUSION_LOADING_END(engine::Handler<const std::string
                      {&AnswerHandlers::Instance(), onAnswer}, kBlocksInput);
 }
 
-// "World" means the match with its map.
+// These tell the game server that the local player has entered or left the match, or has loaded all models.
 void Game_Interwork::update_ENTER_WORLD() { SendToGameServer(UPDATE_ENTER_WORLD()); }
 void Game_Interwork::update_EXIT_WORLD() { SendToGameServer(UPDATE_EXIT_WORLD()); }
 void Game_Interwork::update_LOADING_END() { SendToGameServer(UPDATE_LOADING_END()); }

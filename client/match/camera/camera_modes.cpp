@@ -125,7 +125,7 @@ void DeadCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, con
     auto& deadPlayer = _diePlayer;
     deadPlayer = WatchedPlayer();
     _enterTime = World::current->clock.gameTime;
-    if (deadPlayer) Define::QivClient()->GetGameMode()->OnVisibleGVModel(deadPlayer, true);
+    if (deadPlayer) Define::QivClient()->GetGameMode()->SetPlayerModelVisible(deadPlayer, true);
 }
 
 namespace {
