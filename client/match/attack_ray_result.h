@@ -17,5 +17,5 @@ struct AttackRayResult {
     std::string hitTag;                          // the object's tag: "Metal", "Wood" or "Stone" for a wall
     std::int16_t hitCharIndex = NOBODY;          // character index of the hit player
     eHitBoxType hitNodeType = eHitBoxType::Max;  // part of the player's body
-    RagdollInfo Relative{};                      // the ragdoll's bone at that place
+    RagdollInfo Relative{};                      // the limb of the ragdoll that was hit
 };

@@ -81,12 +81,12 @@ void BombGameMode::ExitWorld() {
 void BombGameMode::Update() {
     GameMode::Update();
     const bool isPlayerAlive = _gamePlayer && !_gamePlayer->GetDeadState();
-    bool& isBombDiscovered = IsReceiveFindOutC4;
+    const bool isBombDiscovered = IsReceiveFindOutC4;
     const auto& bomb = dropedC4;
     if (isBombDiscovered || !isPlayerAlive) return;
     const bool isBombInView = bomb && bomb->IsPlanted() && bomb->IsVisible();
     if (!isBombInView) return;
-    isBombDiscovered = true;
+    IsReceiveFindOutC4 = true;  // the bomb is discovered now, so that only one message is sent
     const Pose& pose = bomb->Owner().Global();
     Game_Interwork::update_FIND_OUT_C4(_curBombSite, pose.position, ToEuler(pose.rotation));
 }
@@ -120,6 +120,52 @@ void BombGameMode::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, 
 
 // ---- messages from the server ----
 
+// The handlers of messages about the bomb.
+struct BombGameMode::BombPushHandlers {
+    // Keeps the bomb's state for ApplySnapshot(), because it arrives before the snapshot of the match.
+    static void OnBombStateReceived(BombGameMode& mode, const SYNC_BLASTING_MODE_STATE_INFO& message) {
+        mode._bombState = std::make_unique<BombState>(message);
+    }
+
+    static void OnBombPickedUp(BombGameMode& mode, const SYNC_GET_DROP_C4& message) {
+        const int newCarrierIndex = message.CI;
+        mode.OnGetC4(newCarrierIndex);
+    }
+
+    static void OnBombDropped(BombGameMode& mode, const SYNC_DROP_C4_POS& message) {
+        const int throwerIndex = message.CI;
+        const glm::vec3 position = message.Pos.vP, velocity = message.Pos.vVel;
+        const bool isThrown = velocity != glm::vec3(0);
+        if (isThrown) mode.c4HavePlayerIndex = NOBODY;
+        mode.OnC4Dropped(position, velocity, throwerIndex);
+    }
+
+    static void OnBombPlanted(BombGameMode& mode, const SYNC_FINISH_SETUP_C4& message) {
+        const int bombSite = message.SI;
+        const glm::vec3 position = message.Pos;
+        const float secondsLeft = message.bombTime;
+        mode.OnSetC4(position, secondsLeft, bombSite);
+    }
+
+    static void OnBombDefused(BombGameMode& mode, const SYNC_FINISH_DEFUSE_C4&) { mode.OnDefuseC4(); }
+
+    // A player has seen the planted bomb. A late message about the bomb of the last round has no effect.
+    static void OnBombDiscovered(BombGameMode& mode, const SYNC_FIND_OUT_C4&) {
+        const bool isPlanted = mode._curBombSite != BOBMSITE_NONE;
+        mode.IsReceiveFindOutC4 = isPlanted;  // the bomb is discovered
+    }
+
+    static void OnDefusingStarted(BombGameMode& mode, const SYNC_START_DEFUSE_C4&) {
+        const auto& plantedBomb = mode.dropedC4;
+        if (plantedBomb) plantedBomb->PlayDiffuseSound();
+    }
+
+    static void OnDefusingCancelled(BombGameMode& mode, const SYNC_CANCEL_DEFUSE_C4&) {
+        const auto& plantedBomb = mode.dropedC4;
+        if (plantedBomb) plantedBomb->StopDiffuseSound();
+    }
+};
+
 // Subscribes to the messages of all modes, and to those about the bomb. When the local player joins late, the
 // bomb's state arrives before the snapshot of the match, so it is kept until ApplySnapshot().
 void BombGameMode::RegisterPacketMessages() {
@@ -127,54 +173,23 @@ void BombGameMode::RegisterPacketMessages() {
     SubscribeToCarryingPushes();
     SubscribeToPlantingPushes();
     Listen("SYNC_ROUND_END", &BombGameMode::OnRoundEndMessage);
-    Listen(
-        "SYNC_BLASTING_MODE_STATE_INFO",
-        +[](BombGameMode& mode, const SYNC_BLASTING_MODE_STATE_INFO& message) {
-            mode._bombState = std::make_unique<BombState>(message);
-        });
+    Listen("SYNC_BLASTING_MODE_STATE_INFO", &BombPushHandlers::OnBombStateReceived);
 }
 
 // Subscribes to messages about who carries the bomb, and where it is dropped.
 void BombGameMode::SubscribeToCarryingPushes() {
-    Listen(
-        "SYNC_GET_DROP_C4", +[](BombGameMode& mode, const SYNC_GET_DROP_C4& message) {
-            const int newCarrierIndex = message.CI;
-            mode.OnGetC4(newCarrierIndex);
-        });
-    Listen(
-        "SYNC_DROP_C4_POS", +[](BombGameMode& mode, const SYNC_DROP_C4_POS& message) {
-            const int throwerIndex = message.CI;
-            const glm::vec3 position = message.Pos.vP, velocity = message.Pos.vVel;
-            const bool isThrown = velocity != glm::vec3(0);
-            if (isThrown) mode.c4HavePlayerIndex = NOBODY;
-            mode.OnC4Dropped(position, velocity, throwerIndex);
-        });
+    Listen("SYNC_GET_DROP_C4", &BombPushHandlers::OnBombPickedUp);
+    Listen("SYNC_DROP_C4_POS", &BombPushHandlers::OnBombDropped);
 }
 
-// Subscribes to messages about the bomb being planted, discovered and defused.
+// Subscribes to messages about the bomb being planted, discovered and defused. The bomb is discovered when a
+// player has seen it; after that, no client reports it again.
 void BombGameMode::SubscribeToPlantingPushes() {
-    Listen(
-        "SYNC_FINISH_SETUP_C4", +[](BombGameMode& mode, const SYNC_FINISH_SETUP_C4& message) {
-            const int bombSite = message.SI;
-            mode.OnSetC4(message.Pos, message.bombTime, bombSite);
-        });
-    Listen(
-        "SYNC_FINISH_DEFUSE_C4",
-        +[](BombGameMode& mode, const SYNC_FINISH_DEFUSE_C4&) { mode.OnDefuseC4(); });
-    Listen(
-        "SYNC_FIND_OUT_C4", +[](BombGameMode& mode, const SYNC_FIND_OUT_C4&) {
-            // A late message about the bomb of the last round has no effect.
-            const bool isPlanted = mode._curBombSite != BOBMSITE_NONE;
-            mode.IsReceiveFindOutC4 = isPlanted;
-        });
-    Listen(
-        "SYNC_START_DEFUSE_C4", +[](BombGameMode& mode, const SYNC_START_DEFUSE_C4&) {
-            if (mode.dropedC4) mode.dropedC4->PlayDiffuseSound();
-        });
-    Listen(
-        "SYNC_CANCEL_DEFUSE_C4", +[](BombGameMode& mode, const SYNC_CANCEL_DEFUSE_C4&) {
-            if (mode.dropedC4) mode.dropedC4->StopDiffuseSound();
-        });
+    Listen("SYNC_FINISH_SETUP_C4", &BombPushHandlers::OnBombPlanted);
+    Listen("SYNC_FINISH_DEFUSE_C4", &BombPushHandlers::OnBombDefused);
+    Listen("SYNC_FIND_OUT_C4", &BombPushHandlers::OnBombDiscovered);
+    Listen("SYNC_START_DEFUSE_C4", &BombPushHandlers::OnDefusingStarted);
+    Listen("SYNC_CANCEL_DEFUSE_C4", &BombPushHandlers::OnDefusingCancelled);
 }
 
 // ---- the bomb is carried, dropped or thrown ----
@@ -198,14 +213,14 @@ void BombGameMode::UpdateC4Slot() {
 }
 
 // A player has picked up the bomb, or got it at the start of the round, and takes it in hand.
-void BombGameMode::OnGetC4(int playerIndex) {
+void BombGameMode::GiveBombTo(int playerIndex) {
     SetCarrier(playerIndex);
     const Player carrier = Get3rdPlayer(playerIndex);
     if (!carrier) return;
     if (!IsLocalPlayer(playerIndex)) return carrier->ChangeWeapon(C4Item());
 
     GetBombPlayer()->SendChangeWeaponSlot(kC4Slot);
-    OnVisibleGVModel(carrier, false);  // the local player's own body would be in front of the camera
+    SetPlayerModelVisible(carrier, false);  // the local player's own body would be in front of the camera
 }
 
 void BombGameMode::SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, const glm::vec3& position,
@@ -247,20 +262,30 @@ void MarkPlantedBomb(eBombSite bombSite) {
 
 }  // namespace
 
-// The bomb is planted and will explode in `secondsLeft`: starts the countdown, shows the bomb on the ground,
-// takes it from the player who has carried it, and plays other music until it is defused or explodes.
 void BombGameMode::OnSetC4(const glm::vec3& position, float secondsLeft, int bombSite) {
+    ShowPlantedBomb(position, secondsLeft, static_cast<eBombSite>(bombSite));
+}
+
+// A player has planted the bomb, which will explode in `secondsLeft`: takes it from the player who has
+// carried it, shows it on the ground, and starts the countdown and the music that plays until the bomb is
+// defused or explodes.
+void BombGameMode::ShowPlantedBomb(const glm::vec3& position, float secondsLeft, eBombSite bombSite) {
     MatchEvents::Instance().bombCarryingChanged(false);
-    c4HavePlayerIndex = NOBODY;  // the bomb lies on the ground
-    _curBombSite = static_cast<eBombSite>(bombSite);
+    c4HavePlayerIndex = NOBODY;  // nobody carries the bomb any more
+    _curBombSite = bombSite;
     UpdateC4Slot();
-    _explosionTime = std::numeric_limits<double>::infinity();  // lets UpdateBombTimer() accept any time
-    UpdateBombTimer(secondsLeft);
+    StartBombTimer(secondsLeft);
     if (dropedC4) dropedC4->Setup(position);
-    const auto player = GetBombPlayer();
-    if (player) player->PutAwayC4();  // the player may have selected the bomb again before this message came
-    if (IsAttacker()) MarkPlantedBomb(_curBombSite);
-    _c4PlacedBGM = Define::SoundMgr().PlayBgm("eu_defeat");
+    const auto localPlayer = GetBombPlayer();
+    if (localPlayer) localPlayer->PutAwayC4();  // the bomb can have been selected again meanwhile
+    if (IsAttacker()) MarkPlantedBomb(bombSite);
+    constexpr const char* kPlantedBombMusic = "eu_defeat";
+    _c4PlacedBGM = Define::SoundMgr().PlayBgm(kPlantedBombMusic);
+}
+
+void BombGameMode::StartBombTimer(float secondsLeft) {
+    _explosionTime = World::current->clock.realTime + secondsLeft;
+    MatchEvents::Instance().bombTimerStarted(secondsLeft);
 }
 
 // Corrects the countdown to the explosion. A message with the remaining time can be delayed, and then
@@ -268,9 +293,8 @@ void BombGameMode::OnSetC4(const glm::vec3& position, float secondsLeft, int bom
 void BombGameMode::UpdateBombTimer(float secondsLeft) {
     constexpr double kMinCorrection = 0.1;  // seconds
     const double explosionTime = World::current->clock.realTime + secondsLeft;
-    if (explosionTime > _explosionTime - kMinCorrection) return;
-    _explosionTime = explosionTime;
-    MatchEvents::Instance().bombTimerStarted(secondsLeft);
+    const bool bringsExplosionNearer = !(explosionTime > _explosionTime - kMinCorrection);
+    if (bringsExplosionNearer) StartBombTimer(secondsLeft);
 }
 
 void BombGameMode::OnRecevieSetGameReplicationInfo(int type, int value1, int value2) {
@@ -282,7 +306,7 @@ void BombGameMode::OnRecevieSetGameReplicationInfo(int type, int value1, int val
 void BombGameMode::ResetBomb() {
     if (dropedC4) dropedC4->Hide();
     _curBombSite = BOBMSITE_NONE;
-    IsReceiveFindOutC4 = false;  // the next planted bomb has to be discovered anew
+    IsReceiveFindOutC4 = false;  // the next planted bomb isn't discovered yet
     const auto music = _c4PlacedBGM;
     _c4PlacedBGM = nullptr;
     if (music) music->_audioSource->Stop();
@@ -298,7 +322,7 @@ void BombGameMode::OnDefuseC4() {
 void BombGameMode::OnMsgSCRoundStartReady(Hub& hub, const Push& push) {
     GameMode::OnMsgSCRoundStartReady(hub, push);
     const int carrierIndex = QivSignalR::ReadPush<SYNC_ROUND_START_READY>(push).HBCI;
-    OnGetC4(carrierIndex);
+    GiveBombTo(carrierIndex);
 }
 
 // The server has ended the round, because the bomb has exploded or was defused, for example.
@@ -320,7 +344,7 @@ void BombGameMode::OnRoundEnd(int winTeam, bool hasBombExploded, int nextAttackT
     ResetBomb();
     const bool areSidesChanging = currentAttackTeam != nextAttackTeam;
     currentAttackTeam = nextAttackTeam;
-    if (areSidesChanging) ChangeRule();  // updates the local player's role
+    if (areSidesChanging) ChangeRule();
 
     MatchEvents& events = MatchEvents::Instance();
     events.bombTimerStopped();
@@ -350,9 +374,9 @@ void BombGameMode::StopBombActions() {
     if (wasPlanting) player->ChangePreWeapon();
 }
 
-// Sets whether the local player plants or defuses the bomb. The given names call this role a rule. Observers
+// Sets whether the local player plants or defuses the bomb. The code also calls this role a rule. Observers
 // have none.
-void BombGameMode::ChangeRule() {
+void BombGameMode::UpdateRole() {
     using enum BombGamePlayer::BombRule;
     const auto player = GetBombPlayer();
     if (!player) return;
@@ -367,7 +391,7 @@ void BombGameMode::ChangeRule() {
 
 void BombGameMode::OnRecevieSetEnterMyInfo(int charIndex, int team, const std::string& nickName) {
     GameMode::OnRecevieSetEnterMyInfo(charIndex, team, nickName);
-    ChangeRule();  // the local player's team is known now
+    UpdateRole();  // the local player's team is known now
 }
 
 // A respawn restores all slots that the player joined with, the bomb's included. So the bomb's slot has to be
@@ -377,11 +401,12 @@ void BombGameMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& position,
     if (IsLocalPlayer(charIndex)) UpdateC4Slot();
 }
 
-// Maps define where attackers and defenders look after spawning. The teams change sides, so the team's number
-// alone doesn't tell.
+// Maps define where attackers and defenders look after spawning. Because the teams change sides, the point is
+// chosen by the team's role instead of its number.
 glm::vec3 BombGameMode::GetLookPosOnSpawn(int team, int index) const {
     constexpr int kAttackers = 0, kDefenders = 1;
-    return GameMode::GetLookPosOnSpawn(team == currentAttackTeam ? kAttackers : kDefenders, index);
+    const int role = team == currentAttackTeam ? kAttackers : kDefenders;
+    return GameMode::GetLookPosOnSpawn(role, index);
 }
 
 void BombGameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponItemID, int hitBoxType) {
@@ -400,12 +425,12 @@ void BombGameMode::ObserveAfterDeath(const Player&) {
     MatchEvents::Instance().nobodyToObserve();
 }
 
-// Shows a late player where the bomb is. The server has sent its state before the snapshot, but only during a
-// round, because there is no bomb between rounds.
+// Shows the match to a player who joins while it is running, with the bomb. The server has sent the bomb's
+// state before the snapshot, but only during a round, because there is no bomb between rounds.
 void BombGameMode::ApplySnapshot(const GameSnapshotInfo& snapshot) {
     const bool isSecondTeamAttacking = snapshot.TS;
     currentAttackTeam = isSecondTeamAttacking ? 1 : 0;
-    ChangeRule();
+    UpdateRole();
     GameMode::ApplySnapshot(snapshot);
     SetCarrier(NOBODY);
     const std::unique_ptr<BombState> bomb = std::move(_bombState);
@@ -420,12 +445,12 @@ void BombGameMode::ApplyBombState(const BombState& bomb) {
     const bool isPlanted = bombSite >= BOBMSITE_A && bombSite <= BOBMSITE_C;
     if (isPlanted) {
         const auto secondsLeft = static_cast<float>(bomb.RBT);
-        OnSetC4(position, secondsLeft, bombSite);
+        ShowPlantedBomb(position, secondsLeft, static_cast<eBombSite>(bombSite));
         IsReceiveFindOutC4 = isDiscovered;  // a discovered bomb needn't be reported again
         return;
     }
-    const bool isSiteUnknown = bombSite != BOBMSITE_NONE;
-    if (isSiteUnknown) return;
+    const bool isInvalidSite = bombSite != BOBMSITE_NONE;
+    if (isInvalidSite) return;
     constexpr glm::vec3 kFalling{0, -1, 0};  // a velocity that lets the bomb fall to the ground
     const bool isCarried = carrierIndex >= 0;
     if (isCarried)

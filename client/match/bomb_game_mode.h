@@ -65,13 +65,17 @@ public:
     int currentAttackTeam = 0;               // the team that plants
 
 private:
+    struct BombPushHandlers;  // unpack messages and pass their values on
     void SubscribeToCarryingPushes();
     void SubscribeToPlantingPushes();
-    void OnGetC4(int playerIndex);
+    void OnGetC4(int playerIndex) { GiveBombTo(playerIndex); }
+    void GiveBombTo(int playerIndex);
     void SetCarrier(int playerIndex);
     void UpdateC4Slot();
     void OnSetC4(const glm::vec3& position, float secondsLeft, int bombSite);
-    void UpdateBombTimer(float secondsLeft);
+    void ShowPlantedBomb(const glm::vec3& position, float secondsLeft, eBombSite bombSite);
+    void StartBombTimer(float secondsLeft);
+    void UpdateBombTimer(float secondsLeft);  // corrects the running timer
     void OnDefuseC4();
     void OnC4Dropped(const glm::vec3& position, const glm::vec3& velocity, int throwerIndex);
     static void OnRoundEndMessage(BombGameMode& mode,
@@ -80,12 +84,15 @@ private:
     void ShowExplosion() const;
     void StopBombActions();
     void ResetBomb();
-    void ChangeRule();
+    void ChangeRule() { UpdateRole(); }
+    void UpdateRole();  // sets whether the local player attacks or defends
     bool IsAttacker() const;
     void ApplyBombState(const BombState& bomb);
     void ObserveAfterDeath(const Player& killer) override;
 
     engine::Ref<SoundObject> _c4PlacedBGM;  // music while the bomb is planted
     double _explosionTime = 0;              // when the bomb explodes, in seconds on the real-time clock
-    std::unique_ptr<BombState> _bombState;  // for a late player, kept until the match's snapshot arrives
+
+    // The bomb's state when the local player joins a running match, kept until the match's snapshot arrives.
+    std::unique_ptr<BombState> _bombState;
 };

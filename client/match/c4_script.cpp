@@ -44,14 +44,15 @@ void ShowPart(const Ref<QivModelObject>& model, const char* partName, bool isSho
 // Creates the collider and the visible model.
 void C4Script::Init() {
     _collider = Owner().Add<SphereCollider>();
-    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(ItemManager::GetFixedItemID(eFixedItem::C4));
+    const int bombItemID = ItemManager::GetFixedItemID(eFixedItem::C4);
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(bombItemID);
     _c4Obj = weapon ? Define::QivGVModelFactory().GetWeaponObject(*weapon) : nullptr;
     if (_c4Obj) {
         SceneObject& model = _c4Obj->Owner();
         model.SetParent(&Owner());
         model.SetLocal({{0, 0, 0}, {1, 0, 0, 0}, glm::vec3(kModelScale)});
         SetObjectLayer(model, "Default");
-        _c4Obj->Show();
+        _c4Obj->Show();  // the model is always shown; Hide() deactivates the object that contains it
     }
     Hide();
 }
@@ -110,7 +111,8 @@ void C4Script::Drop(const glm::vec3& pos) {
 Coroutine C4Script::EnablePickupAfterDrop() {
     co_await Seconds(kPickupDelay);
     waitForDropedTime = true;  // the bomb can be picked up
-    // The larger trigger also reports players who have been standing next to the bomb.
+    // Enlarging the trigger calls OnTriggerEnter() also for a player who stands next to the bomb already, and
+    // who gets it without moving.
     SetTrigger(true, kInteractionRadius);
 }
 
@@ -227,7 +229,9 @@ void C4Direction::OnTriggerExit(Collider& other) {
     const auto player = FindLocalPlayer(other);
     if (!player) return;
     player->SetCanInterectC4(false);
-    player->SetPlayerInBombsite(true, BombSite);  // the message about the cancelled planting names this site
-    player->SetToCancleState();                   // stops planting or defusing
+    // `true` although the player is leaving, because the message about the cancelled planting names this
+    // site.
+    player->SetPlayerInBombsite(true, BombSite);
+    player->SetToCancleState();  // stops planting or defusing
     MatchEvents::Instance().promptHidden();
 }

@@ -23,9 +23,16 @@ namespace {
 
 constexpr bool kBlocksInput = true;  // the player can do nothing else until the answer arrives
 
+// Finds an item that req_use_supply_item() has named by its index or by its uid. An index is tried first.
+ItemManager::Item FindItemByIndexOrUid(int indexOrUid) {
+    const auto& items = ItemManager::Instance();
+    const auto fixedItem = items.GetFixedItemBaseByIdx(indexOrUid);
+    return fixedItem ? fixedItem : items.GetItem(indexOrUid);
+}
+
 // Handlers of the answers that a match waits for.
 struct AnswerHandlers : engine::Object {
-    engine::Handler<> onLogin, onLoginRefused;                   // for the last login
+    engine::Handler<> onLogin, onLoginRefused;                   // for the last match that was entered
     Game_Interwork::OnRecevieSuccessGetDropItemFunc onDropItem;  // for the last item that was requested
     engine::Handler<int, int, std::int64_t> onLifeChange;
     engine::Handler<int, int, int> onRevival;
@@ -48,19 +55,18 @@ struct AnswerHandlers : engine::Object {
         handler(resultCode, itemUid, weaponItemID, slot, reserveAmmo, ammo, magazineSize, takeInHand);
     }
 
-    // The answer to req_use_supply_item: updates how many of the item are left, and reports its effect.
+    // The answer to req_use_supply_item: updates how many of the item are left, and reports its effect. Who
+    // revives a player also hears of a refusal.
     void OnUseSupplyItem(const ANS_USE_SUPPLY_ITEM& answer) {
         enum ActionType { Heal = 1, Revive };
-        auto& items = ItemManager::Instance();
-        const auto itemIndexOrUid = answer.GI;
-        auto item = items.GetFixedItemBaseByIdx(itemIndexOrUid);
-        if (!item) item = items.GetItem(itemIndexOrUid);
+        const auto item = FindItemByIndexOrUid(answer.GI);
         if (!item) return;
         const int itemsLeft = answer.C;
         item->ItemCount = itemsLeft;
-        const int actionType = answer.T, resultCode = answer.RS, characterIndex = answer.CI, value = answer.V;
-        if (actionType == Heal && resultCode == 0) onLifeChange(characterIndex, value, item->UID);
-        if (actionType == Revive) onRevival(characterIndex, resultCode, value);
+        const int actionType = answer.T, resultCode = answer.RS;
+        const int playerIndex = answer.CI, newHealth = answer.V;
+        if (actionType == Heal && resultCode == 0) onLifeChange(playerIndex, newHealth, item->UID);
+        if (actionType == Revive) onRevival(playerIndex, resultCode, newHealth);
     }
 };
 
@@ -89,21 +95,23 @@ InGamePos MakeInGamePos(const glm::vec3& position, const glm::vec3& velocity, co
 
 // ---- entering and leaving the match ----
 
-// Enters the match of a room. Without a room, as in the training match, nothing is sent.
+// Asks the game server to let the local player into the match of a room. Without a room number, nothing is
+// sent and no handler is called. GameRoom starts training matches without this request.
 void Game_Interwork::request_Login(const std::string& nickname, int mapIndex, eModeIndex mode, int team,
                                    int roomNumber, int characterID, engine::Handler<> onSuccess,
                                    engine::Handler<> onRefused) {
     AnswerHandlers& handlers = AnswerHandlers::Instance();
     handlers.onLogin = std::move(onSuccess);
     handlers.onLoginRefused = std::move(onRefused);
-    REQ_LOGIN login;
+    REQ_LOGIN login;  // enters a match; the account is logged in before
     login.nickName = nickname;
     login.mapIndex = static_cast<std::int16_t>(mapIndex);
     login.MT = mode;  // the game mode
     login.team = static_cast<std::uint8_t>(team);
     login.roomID = static_cast<std::int16_t>(roomNumber);
     login.characterID = characterID;
-    if (login.roomID > 0)
+    const bool isInRoom = login.roomID > 0;
+    if (isInRoom)
         Manager::Request<ANS_LOGIN>(eHubType::game, login, {&handlers, &AnswerHandlers::OnLogin},
                                     kBlocksInput);
 }
@@ -119,6 +127,7 @@ void Game_Interwork::REQ_INTRUSION_LOADING_END(engine::Handler<const std::string
                      {&AnswerHandlers::Instance(), onAnswer}, kBlocksInput);
 }
 
+// These tell the game server that the local player has entered or left the match, or has loaded all models.
 void Game_Interwork::update_ENTER_WORLD() { SendToGameServer(UPDATE_ENTER_WORLD()); }
 void Game_Interwork::update_EXIT_WORLD() { SendToGameServer(UPDATE_EXIT_WORLD()); }
 void Game_Interwork::update_LOADING_END() { SendToGameServer(UPDATE_LOADING_END()); }
@@ -303,8 +312,9 @@ void Game_Interwork::req_get_drop_item(int itemUid, int slot, bool takeInHand,
     Manager::Request<ANS_GET_DROP_ITEM>(eHubType::game, request, {&handlers, &AnswerHandlers::OnGetDropItem});
 }
 
-// Uses an item that heals or revives a player. Fixed items are those of which every account has a count, like
-// revival coins. The server knows them by their index, and others by their uid.
+// Uses an item that heals or revives a player. Fixed items, like revival coins, exist once in every account,
+// with a number of pieces that can be 0. The server knows them by their index, and all other items by their
+// uid.
 void Game_Interwork::req_use_supply_item(int actionType, std::int64_t itemUid, int playerIndex) {
     auto& items = ItemManager::Instance();
     const auto item = items.GetItem(itemUid);
@@ -358,7 +368,8 @@ void Game_Interwork::update_UPDATE_RAID_FIRE(int shooterIndex, int weaponItemID,
     SendToGameServer(update);
 }
 
-// Tells the game server that the local player has used a supply of the map.
+// Tells the game server that the local player has used one of the supplies on the map of a raid, which give
+// ammunition or a special weapon.
 void Game_Interwork::update_UPDATE_SUPLY(int type, int supplyNumber, int weaponItemID) {
     UPDATE_RAID_SUPPLY update;
     update.T = static_cast<std::uint8_t>(type);
@@ -380,8 +391,8 @@ void SendBombSite(int bombSite) {
     SendToGameServer(update);
 }
 
-// Sends such a message that also contains where the bomb lies. It can also say that the local player has seen
-// the planted bomb.
+// Sends a message about something that the local player has done at a bomb site, with the position of the
+// bomb. Is also used to report that the local player has seen the planted bomb.
 template <class Update>
 void SendBombSiteAndPosition(int bombSite, const glm::vec3& position, const glm::vec3& rotation) {
     Update update;

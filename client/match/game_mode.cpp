@@ -74,11 +74,12 @@ void GameMode::SetPlayerEquipData(const std::vector<UserEquipData>& list) {
 // Stores a user's character, weapons and costumes. The server sends one list of item ids: first the weapons,
 // in the order of their slots, then the costumes, whose slot is in the costume table.
 GameMode::PlayerData& GameMode::SetPlayerEquipData(const UserEquipData& user) {
+    const int characterItemID = user.CID;
+    const std::vector<int>& itemIds = user.BID;
     PlayerData& data = playerDatas()[user.UKey];
     auto& costumeIdBySlot = data._armors;
     costumeIdBySlot.clear();
-    data._characterID = user.CID;  // item id of the character
-    const std::vector<int>& itemIds = user.BID;
+    data._characterID = characterItemID;
     for (std::size_t i = 0; i < itemIds.size(); ++i) {
         if (i < ItemManager::MaxWeaponSlot) {
             data._weaponIDs[i] = std::max(itemIds[i], 0);  // an empty slot can also be -1
@@ -94,13 +95,14 @@ void GameMode::UpdateModeItem(const std::vector<UserEquipData>& list) {
     for (const UserEquipData& user : list) UpdateModeItem(user);
 }
 
-// Removes the weapons that the room's rules don't allow, and empties the slot for items of the mode.
+// Removes the weapons that the room's rules don't allow, and empties the slot for the item that only some
+// modes hand out, like the bomb.
 GameMode::PlayerData& GameMode::UpdateModeItem(const UserEquipData& user) {
     PlayerData& data = playerDatas()[user.UKey];
     const auto& rules = GameRoom::currentRoomInfo().RO;
     const bool allowsOneWeaponClass = rules.SPW;
     const int allowedWeaponClass = rules.SPWT;
-    if (allowsOneWeaponClass) CalcItem(allowedWeaponClass, data._weaponIDs);
+    if (allowsOneWeaponClass) CalcItem(allowedWeaponClass, data._weaponIDs);  // empties the slots of others
     data._weaponIDs[static_cast<std::size_t>(eEquipSlot::MODEITEMSLOT1)] = 0;
     return data;
 }
@@ -174,7 +176,7 @@ bool GameMode::IsTeamMatch() const {
 
 // Shows the enemy marker above a player who has spawned, if the player whom the camera follows is of another
 // team. Otherwise hides it.
-void GameMode::SetTeam(Game3rdPlayer& player) {
+void GameMode::UpdateEnemyMarker(Game3rdPlayer& player) {
     constexpr int kEnemyMarker = 0, kNoMarker = -1;
     const Player watched = Get3rdPlayer(GameCameraManager::Instance().currentPlayer);
     const bool isPlaying = player.isParticipate && player.team != Game3rdPlayer::OBSERVER_TEAM;
@@ -183,14 +185,15 @@ void GameMode::SetTeam(Game3rdPlayer& player) {
 }
 
 void GameMode::SetTeamBeacon() {
-    for (const auto& [index, player] : _3rdPlayers) SetTeam(*player);
+    for (const auto& [index, player] : _3rdPlayers) UpdateEnemyMarker(*player);
 }
 
 // Shows or hides a player's third-person model, with its weapon and hit boxes. Before the first spawn the
 // model has no position, so it stays hidden.
-void GameMode::OnVisibleGVModel(const Player& player, bool visible) {
+void GameMode::SetPlayerModelVisible(const Player& player, bool isVisible) {
     if (!player) return;
-    const bool showsModel = visible && player->isParticipate;
+    const bool hasSpawned = player->isParticipate;
+    const bool showsModel = isVisible && hasSpawned;
     const bool showsLivingPlayer = showsModel && !player->IsDead;  // the dead have dropped their weapon
     player->SetGVModelRender(showsModel);
     player->SetGVWeaponRender(showsLivingPlayer);
@@ -248,27 +251,40 @@ void GameMode::SetGameHudRootAlpha(bool isShow, float /*duration*/) {
 
 // ---- lifetime of the match, and its frames ----
 
-// Creates the local player with both cameras, once the map is loaded: one camera for the first-person arms
-// and weapon, and one for everything else. The HUD stays hidden until EnterWorld().
+namespace {
+
+// Hands the two cameras of the local player's object to the camera manager: one shows the first-person arms
+// and the weapon, the other one the world.
+void SetUpCameras(SceneObject& playerObject) {
+    const auto findCamera = [&](const char* name) {
+        const auto cameraObject = playerObject.FindDescendant(name);
+        return cameraObject ? cameraObject->Get<Camera>() : nullptr;
+    };
+    const auto armsCamera = findCamera("PVCamera"), worldCamera = findCamera("GameCamera");
+    auto& cameras = GameCameraManager::Instance();
+    cameras.Initialize(armsCamera, worldCamera);
+    cameras.SetCameraMode(GameCameraManager::CameraState::WorldCamera);
+}
+
+}  // namespace
+
+// Creates the local player with both cameras, once the map is loaded. The HUD stays hidden until
+// EnterWorld().
 void GameMode::Initialize() {
-    Application::Instance().runsInBackground = true;  // the other players don't wait for this one
+    // The match goes on while another window is in front, because the other players don't wait.
+    Application::Instance().runsInBackground = true;
     const auto client = Define::QivClient();
     const int mapIndex = client->QivSceneManager().curMapIndex;
     const auto* mapTable = GameData::getMapInfoTable();
     if (!mapTable || !mapTable->GetItem(mapIndex))
         return QivLog::LogError("GameMode.Initialize MapTable Error Index - " + std::to_string(mapIndex));
 
-    const auto playerObject = Copy(client->_playableObject.Get());
+    const auto& playerTemplate = client->_playableObject;
+    const auto playerObject = Copy(playerTemplate.Get());
     playerObject->SetActive(true);
-    const auto findCamera = [&](const char* name) {
-        const auto cameraObject = playerObject->FindDescendant(name);
-        return cameraObject ? cameraObject->Get<Camera>() : nullptr;
-    };
-    auto& cameras = GameCameraManager::Instance();
-    cameras.Initialize(findCamera("PVCamera"), findCamera("GameCamera"));
-    cameras.SetCameraMode(GameCameraManager::CameraState::WorldCamera);
+    SetUpCameras(*playerObject);
 
-    _pvPlayerViewer = Owned<PvPlayerViewer>(new PvPlayerViewer);
+    _pvPlayerViewer = Owned<PvPlayerViewer>(new PvPlayerViewer);  // the arms and the weapon
     _pvPlayerViewer->Initialize();
     AddGamePlayerComponent(*playerObject);
     _gamePlayer->Initialize();
@@ -290,30 +306,35 @@ void GameMode::EnterWorld() {
         MatchEvents::Instance().worldEntered();
         MatchEvents::Instance().startCameraToggled(false);
     }
-    SetShowGameHudRoot(true);
-    SetGameHudRootAlpha(false, 0);  // the loading screen shows it when it fades out
-    const bool joinsRunningMatch = GameRoom::ans_intrusion_start() != nullptr;
-    if (joinsRunningMatch)
+    HideHudUntilFadeOut();
+    if (IsJoiningRunningMatch())
         SendIntrusionLoadingEnd();
     else
         SendEnterWorld();
     UpdateUserRank();
 }
 
+// Activates the HUD, but leaves it invisible. It appears when the loading screen fades out.
+void GameMode::HideHudUntilFadeOut() {
+    constexpr bool kIsVisible = false;
+    SetShowGameHudRoot(true);
+    SetGameHudRootAlpha(kIsVisible, 0);
+}
+
 // Leaves the match: removes its message handlers, objects and players. The result of the match can still
 // arrive afterwards, so that message gets another handler, which only applies the player's rewards.
 void GameMode::ExitWorld() {
     _subscriptionOwner = nullptr;  // ends the subscriptions to messages
-    sPlayRoomUserList().clear();   // character models that were still being created
+    UnfinishedModels().clear();    // character models that were still being created
     QivSignalR::Manager::OnSyncAdd(QivSignalR::eHubType::game, "SYNC_GAME_END",
                                    &LobbyRoundResultUI::FUNC_SYNC_GAME_END);
     _coDieCamera.Stop();
-    DropItemElement::ClearManagedElement();
+    DropItemElement::ClearManagedElement();  // removes the weapons on the ground
     InteractItemElement::RemoveAll();
     if (const auto objects = Define::QivWorldObjMgr()) objects->ExitWorld();
     if (_gameHud) MatchEvents::Instance().worldLeft();
     if (_pvPlayerViewer) _pvPlayerViewer->OnExitWorld();
-    // The list is copied, so that it may change meanwhile.
+    // The loop uses a copy of the list, because players can be removed meanwhile.
     for (const auto& [index, player] : std::map(_3rdPlayers)) player->ExitWorld();
     GameCameraManager::Instance().OnExitWorld();
 }
@@ -328,7 +349,7 @@ void GameMode::OnKeyInputUpdate() { QivInputManager::OnUpdate(); }
 void GameMode::Update() {
     const auto delta = static_cast<float>(World::current->clock.deltaTime);
     if (_gamePlayer) _gamePlayer->OnUpdate(delta);
-    // The list is copied, so that it may change meanwhile.
+    // The loop uses a copy of the list, because players can be removed meanwhile.
     for (const auto& [index, player] : std::map(_3rdPlayers))
         if (player) player->Update(delta);
     GameCameraManager::Instance().Update();  // after the players, because the camera follows one of them

@@ -23,6 +23,7 @@ namespace BaseProtocol {
 struct EquipWeaponInfo;
 }
 namespace GameProtocol {
+struct ANS_INTRUSION_LOADING_END;
 struct DropItem;
 struct GameSnapshotInfo;
 struct PlayerSnapshotInfo;
@@ -38,6 +39,7 @@ struct Info;
 }
 class Game3rdPlayer;
 class GamePlayer;
+class GameWeaponSlotMgr;
 class NHUDManager;
 class PvPlayerViewer;
 struct WEAPONINFO;
@@ -75,6 +77,7 @@ public:
 
     // The result of the last match, null if there is none.
     static std::unique_ptr<QivServerCommon::GameProtocol::SYNC_GAME_END>& sync_game_end();
+    static auto& LastMatchResult() { return sync_game_end(); }
 
     // ---- lifetime of the match, and its frames ----
 
@@ -93,7 +96,8 @@ public:
     virtual engine::Owned<Game3rdPlayer> Create3rdPlayer();
     Player Create3rdPlayer(const std::string& ukey, int playerIndex);
     void Add3rdPlayer(const std::string& ukey, engine::Owned<Game3rdPlayer> player);
-    void InitDone3rdPlayer(int idx, const Player& player);  // from here on, found by its character index
+    // Enters the player in the list by character index, when the player has been initialised.
+    void InitDone3rdPlayer(int idx, const Player& player);
     Player Get3rdPlayer(int index) const;
     Player Get3rdPlayer(const std::string& ukey) const;
     void Remove3rdplayer(int idx, const std::string& ukey);
@@ -108,10 +112,12 @@ public:
     virtual bool IsSameTeam(const Game3rdPlayer& a, const Game3rdPlayer& b) const;
     virtual bool IsSameTeam(const GamePlayer& a, const Game3rdPlayer& b) const;
     bool IsTeamMatch() const;
-    virtual bool HasTeams() const { return true; }              // false: everybody fights everybody
-    void SetTeam(Game3rdPlayer& player);                        // shows or hides the player's enemy marker
-    void SetTeamBeacon();                                       // calls SetTeam() for all players
-    void OnVisibleGVModel(const Player& player, bool visible);  // shows or hides the third-person model
+    virtual bool HasTeams() const { return true; }  // false: everybody fights everybody
+    void UpdateEnemyMarker(Game3rdPlayer& player);  // the marker above the player's head
+    void SetTeam(Game3rdPlayer& player) { UpdateEnemyMarker(player); }
+    void SetTeamBeacon();  // updates the enemy markers of all players
+    void SetPlayerModelVisible(const Player& player, bool isVisible);  // the third-person model
+    void OnVisibleGVModel(const Player& player, bool visible) { SetPlayerModelVisible(player, visible); }
     // Lets a projectile pass through the hit boxes of the player who fired it.
     void IgnoreOwnsHitBoxes(int characterIndex, const engine::Ref<engine::Collider>& collider);
 
@@ -134,7 +140,7 @@ public:
 
     // Character models that are being created. Once all are done, the server is told that loading has ended.
     static void AddCreatingModelList(const std::string& ukey, int id);
-    void RemoveCreatingList(const std::string& ukey, int id);
+    void RemoveCreatingList(const std::string& ukey, int id) { OnModelFinished(ukey, id); }
 
     // ---- messages from the server: each is parsed, then passed to a function that modes can override ----
 
@@ -147,8 +153,7 @@ public:
     virtual void OnMsgSCDie(Hub& hub, const Push& push);
     virtual void OnMsgSCRoundStartReady(Hub& hub, const Push& push);
     void OnMsgSCForcedExitWorld(Hub& hub, const Push& push);
-    void OnIntrusionStartPlayerInfo(
-        const QivServerCommon::GameProtocol::SYNC_INTRUSION_START_PLAYER_INFO& info);
+    void OnPlayerJoinedLate(const QivServerCommon::GameProtocol::SYNC_INTRUSION_START_PLAYER_INFO& message);
 
     virtual void OnRecevieSetEnterWorld(const std::vector<std::string>& ukeys);
     virtual void OnRecevieSetEnterMyInfo(int charIndex, int team, const std::string& nickName);
@@ -230,7 +235,7 @@ public:
     void PlayRoundEndBGM(int winTeam);
     void PlayGameEndBGM(int winTeam);
     bool AllowsRespawn() const;  // within a round; otherwise the dead wait for the next one
-    engine::Wait WaitForRespawn(const Player& deadPlayer) const;  // ends after some seconds in any case
+    engine::Wait WaitForRespawn(const Player& deadPlayer) const;  // at most some seconds
     void StartDieCamera(const Player& killer);
     bool ObserveNextPlayer();
     bool ObserveNextPlayer(int index);
@@ -265,6 +270,18 @@ public:
     Phase phase = Phase::Loading;
 
 protected:
+    // An item that the local player has asked for, until the server has answered.
+    struct PendingPickup {
+        int uid = 0;
+        int points = 0;        // price of the item
+        bool isWeapon = true;  // false: a consumable of a raid, which the server grants with a push
+
+        // The weapon that the player dropped to make room. It is requested back if the new one was refused.
+        eEquipSlot slot = eEquipSlot::None;
+        int droppedItemUid = 0;
+        int selectionCount = 0;  // GameWeaponSlotMgr::selectionCount at the time of the request
+    };
+
     // Handles a message of the server until the match is left. Some messages still arrive while the next
     // scene loads, and must not reach a match that is over.
     void Subscribe(const std::string& messageName, std::function<void(Hub& hub, const Push& push)> handler);
@@ -277,17 +294,32 @@ protected:
             handler(static_cast<Mode&>(*this), QivSignalR::ReadPush<Message>(push));
         });
     }
+    struct PushHandlers;             // unpack messages and pass their values to the functions above
     void SubscribeToCommonPushes();  // messages of all modes, raids included
     void SubscribeToMovementPushes();
-    void SubscribeToCombatPushes();
+    void SubscribeToShotPushes();
+    void SubscribeToDamagePushes();
     void SubscribeToItemPushes();
     void SubscribeToPlayerPushes();
     void SubscribeToPlayerActionPushes();
     void SubscribeToRoundPushes();
     static void OnGameEndMessage(GameMode& mode, const QivServerCommon::GameProtocol::SYNC_GAME_END& message);
 
+    // ---- loading: the match begins when all character models exist ----
+
+    static auto& UnfinishedModels() { return sPlayRoomUserList(); }
+    void OnModelFinished(const std::string& userKey, int characterItemID);
+    void StopWaitingForModels(const std::string& userKey);
+
     // ---- joining: at the start of the match, late, or after a lost connection ----
 
+    static bool IsJoiningRunningMatch();  // whether the local player joins a match that has already begun
+    void JoinRunningMatch(const QivServerCommon::GameProtocol::ANS_INTRUSION_LOADING_END& answer);
+    void ShowWithFirstWeapon(const Player& player);
+    void ShowPresentState(const Player& player,
+                          const QivServerCommon::GameProtocol::PlayerSnapshotInfo& snapshot);
+    void RemovePlayer(const Player& player);
+    void HideHudUntilFadeOut();
     // Adds a player with the present score, health, weapon and position.
     void AddPlayerFromSnapshot(const QivServerCommon::GameProtocol::PlayerSnapshotInfo& snapshot);
     void ApplyStats(Game3rdPlayer& player, const QivServerCommon::GameProtocol::PlayerSnapshotInfo& snapshot);
@@ -308,30 +340,26 @@ protected:
 
     bool IsLocalPlayer(int charIndex) const;
     void SetUpLocalPlayer(const Player& player);
+    void RespawnPlayer(const Player& player, const glm::vec3& position);
     void RespawnLocalPlayer(Game3rdPlayer& player, const glm::vec3& position, const glm::quat& rotation);
+    void ShowHitOnModel(Game3rdPlayer& victim, const Player& attacker, int weaponItemID,
+                        int hitBoxType) const;
     void ReportEnemyOnRadar(const Player& victim, const Player& attacker) const;
+    void ShowDeath(const Player& victim, const Player& killer, int weaponItemID, int hitBoxType);
     void PlayKillVoices(const Game3rdPlayer& victim, const Game3rdPlayer& killer);
     void CountMultiKill();
     bool HasOpponents() const;
-    void FinishPickup(int uid, bool hasIt);
+    void FinishPickup(int itemUid, bool isGranted);  // the server has granted or refused the item
+    void RequestPickup(const engine::Ref<GameWeaponSlotMgr>& slots, int itemUid, eEquipSlot slot,
+                       bool takeInHand, int points);
+    void RemoveDroppedWeapon(eEquipSlot slot, int droppedItemUid);
+    void RequestDroppedWeaponBack(const PendingPickup& pickup);
     virtual void SpendPoints(int /*points*/) {}  // pays for an item that the local player has received
-
-    // An item that the local player has asked for, until the server has answered.
-    struct PendingPickup {
-        int uid = 0;
-        int points = 0;        // price of the item
-        bool isWeapon = true;  // false: a consumable of a raid, which the server grants with a push
-
-        // The weapon that the player dropped to make room. It is requested back if the new one was refused.
-        eEquipSlot slot = eEquipSlot::None;
-        int droppedItemUid = 0;
-        int selectionCount = 0;  // GameWeaponSlotMgr::selectionCount at the time of the request
-    };
 
     engine::Owned<engine::Object> _subscriptionOwner;  // message handlers end with it
     std::map<std::string, engine::Owned<Game3rdPlayer>> _3rdPlayersByUkey;
     std::map<int, Player> _3rdPlayers;                  // by character index, once they have joined
-    std::map<PlayerVoiceType, double> _lastVoiceTimes;  // when the team last said it, in real time
+    std::map<PlayerVoiceType, double> _lastVoiceTimes;  // when the team last called it out, in real time
     std::vector<Player> _UserRankTaeamA, _UserRankTaeamB;
     engine::Ref<GamePlayer> _gamePlayer;  // the local player
     engine::Ref<NHUDManager> _gameHud;

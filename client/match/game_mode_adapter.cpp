@@ -15,7 +15,7 @@ GameModeAdapter::~GameModeAdapter() = default;
 // Creates the object with the rules of a game mode. Returns null for modes that have no match.
 GameMode* GameModeAdapter::CreateMode(eModeIndex modeType) {
     Clear();
-    ::GameMode::sync_game_end() = nullptr;  // the result of the last match
+    ::GameMode::LastMatchResult() = nullptr;
     switch (modeType) {
         case ModeIndex_Tutorial:
         case ModeIndex_DevMode:
@@ -38,7 +38,7 @@ GameMode* GameModeAdapter::CreateMode(eModeIndex modeType) {
         case ModeIndex_AIRaid:
             _gameMode.reset(new PVE::PVEMode);
             break;
-        default:
+        default:  // team deathmatch, and modes that no room offers
             _gameMode.reset(new ::GameMode);
     }
     _gameMode->SetModeIndex(modeType);

@@ -100,8 +100,8 @@ void GameMode_AI_TD::SendEnterWorld() {
     _aiLocalServer->Send(message);
 }
 
-// All players are known. A game server would now tell the local player's index and team, so the replacement
-// for the server sends the same message.
+// All players are known. A game server would now send the local player's index and team. This match has none,
+// so the client builds the same message and lets AIBotLocalServer deliver it.
 void GameMode_AI_TD::OnRecevieSetEnterWorld(const std::vector<std::string>& userKeys) {
     GameMode::OnRecevieSetEnterWorld(userKeys);
     _playMembers = userKeys;
@@ -116,6 +116,20 @@ void GameMode_AI_TD::OnRecevieSetEnterWorld(const std::vector<std::string>& user
 
 namespace {
 
+struct Ammo {
+    int reserve = 0, magazineSize = 0;
+};
+
+// The ammunition of a weapon that hasn't been fired yet.
+Ammo FullAmmo(const WEAPONINFO& weapon) {
+    Ammo ammo;
+    const auto storeAmmo = [&ammo](int reserve, int /*loaded*/, int magazineSize) {
+        ammo = {reserve, magazineSize};
+    };
+    PlayerWeapon::SetAmmoByLocalData(weapon, storeAmmo);  // calls storeAmmo at once
+    return ammo;
+}
+
 // The weapons that a player brings along, with full ammunition.
 GameMode::WeaponList WeaponsWithAmmo(const GameMode::PlayerData& playerData) {
     GameMode::WeaponList weapons;
@@ -123,20 +137,18 @@ GameMode::WeaponList WeaponsWithAmmo(const GameMode::PlayerData& playerData) {
         const int weaponId = playerData._weaponIDs[slot];
         const WEAPONINFO* weaponInfo = WeaponButeManager::GetWeaponInfo(weaponId);
         if (!weaponInfo) continue;
+        const Ammo ammo = FullAmmo(*weaponInfo);
         auto& weapon = weapons.emplace_back();
         weapon.ES = static_cast<int>(slot);
         weapon.WID = weaponId;  // item id
-        const auto setAmmo = [&weapon](int reserveAmmo, int /*loadedAmmo*/, int magazineSize) {
-            weapon.CMA = reserveAmmo;
-            weapon.MG = magazineSize;
-        };
-        PlayerWeapon::SetAmmoByLocalData(*weaponInfo, setAmmo);  // calls setAmmo with full ammunition
+        weapon.CMA = ammo.reserve;
+        weapon.MG = ammo.magazineSize;
     }
     return weapons;
 }
 
-// The message by which a game server announces a player of the match. `playerIndex` is the index that the
-// player gets in the match.
+// The message by which a game server announces a player of the match. The client builds it for a match
+// against bots, which has no server. `playerIndex` is the index that the player gets in the match.
 SYNC_PLAYER_IN PlayerInMessage(const std::string& userKey, std::size_t playerIndex) {
     const auto user = GameRoom::sData().Get(userKey);
     const GameMode::PlayerData& playerData = GameMode::playerDatas()[userKey];
@@ -160,8 +172,9 @@ void GameMode_AI_TD::OnRecevieSetEnterMyInfo(int charIndex, int team, const std:
         _aiLocalServer->PacketSendTimer(kStepDelay, PlayerInMessage(_playMembers[i], i));
 }
 
-// Bots attack the players in their list of enemies. So a new player and everybody of the other team are added
-// to each other's lists.
+// A player joins the match. Bots attack the players in their list of enemies, so the new player and everybody
+// of the other team are added to each other's lists. The local player has such a list, too, because all
+// players of this mode have the same class.
 void GameMode_AI_TD::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int characterID, int team,
                                           const std::string& nickName, int respawnTime,
                                           const WeaponList& equipWeaponList) {
@@ -285,22 +298,32 @@ REQ_TRAINING_GAME_END MakeRewardRequest(const Game3rdPlayer& localPlayer, double
 }  // namespace
 
 // Ends the match and asks the game server for the player's rewards, once, because the server grants them for
-// each request. If there is no answer in time, the result is shown without rewards.
+// each request.
 void GameMode_AI_TD::req_training_end() {
-    constexpr double kMaxWaitSeconds = 5;
     const Player localPlayer = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
     if (!localPlayer || _isResultRequested) return;
     _isResultRequested = true;
     phase = Phase::Over;
+    ShowResultAfterTimeout();
+    RequestRewards(*localPlayer);
+}
+
+// If the server doesn't answer in time, the result is shown without rewards. If it does, the result is on the
+// screen already, and OnGameEnd() ignores this second call.
+void GameMode_AI_TD::ShowResultAfterTimeout() {
+    constexpr double kMaxWaitSeconds = 5;
     const auto showResultWithoutRewards = [this] {
         ANS_TRAINING_GAME_END noAnswer;
         noAnswer.RS = QivSignalR::kNoAnswer;  // result code
         OnGameEnd(noAnswer);
     };
     _aiLocalServer->CallLater(kMaxWaitSeconds, {this, showResultWithoutRewards});
+}
 
-    const REQ_TRAINING_GAME_END request = MakeRewardRequest(*localPlayer, _aiLocalServer->MatchTime());
-    // If the player leaves before the answer arrives, `showResult` does nothing, but the rewards are applied.
+// Asks the server for the local player's rewards. They are applied even if the player has left the match
+// before the answer arrives; `showResult` does nothing then, because it belongs to the match.
+void GameMode_AI_TD::RequestRewards(const Game3rdPlayer& localPlayer) {
+    const REQ_TRAINING_GAME_END request = MakeRewardRequest(localPlayer, _aiLocalServer->MatchTime());
     const Handler<const ANS_TRAINING_GAME_END&> showResult(this, &GameMode_AI_TD::OnGameEnd);
     const auto onAnswer = [showResult](const ANS_TRAINING_GAME_END& answer) {
         const int resultCode = answer.RS;
@@ -344,27 +367,37 @@ void AddRewards(UserGameResult& result, const ANS_TRAINING_GAME_END& answer) {
 
 }  // namespace
 
-// Sends the result of the match as a game server would, with the rewards of the real server's answer. Only
-// the first call counts: after a timeout, the answer can still arrive.
+// The result of the match, as a game server would send it, with the rewards of the real server's answer.
+SYNC_GAME_END GameMode_AI_TD::MakeMatchResult(const ANS_TRAINING_GAME_END& answer) const {
+    constexpr int kNoWinner = -1;
+    const bool isDraw = RedTeamScore == BlueTeamScore;
+    const int leadingTeam = BlueTeamScore > RedTeamScore ? 1 : 0;
+    SYNC_GAME_END result;
+    result.winTeam = isDraw ? kNoWinner : leadingTeam;
+    result.teamAScore = RedTeamScore;
+    result.teamBScore = BlueTeamScore;
+    std::vector<UserGameResult>& playerResults = result.ugrl;
+    for (const auto& [index, player] : _3rdPlayers) {
+        UserGameResult& playerResult = playerResults.emplace_back(ResultOf(*player));
+        if (IsLocalPlayer(index)) AddRewards(playerResult, answer);
+    }
+    LobbyEventManager::SetEventInfo(result.ES);  // fills the list with the lobby's events
+    return result;
+}
+
+// Ends the match with its result, and adapts the skill of the next match's bots to it. Only the first call
+// counts: after a timeout, the server's answer can still arrive.
 void GameMode_AI_TD::OnGameEnd(const ANS_TRAINING_GAME_END& answer) {
-    constexpr int kMessageSeconds = 4, kDraw = -1;
+    constexpr int kMessageSeconds = 4;
     if (!_aiLocalServer || _hasResult) return;
     _hasResult = true;
     const int resultCode = answer.RS;
     if (resultCode == eRtn_Server_Exception) MessageManager::AddMessage(kRewardNotSaved, kMessageSeconds);
 
+    const SYNC_GAME_END result = MakeMatchResult(answer);
     const bool isDraw = RedTeamScore == BlueTeamScore;
-    const int leadingTeam = BlueTeamScore > RedTeamScore ? 1 : 0;
-    SYNC_GAME_END result;
-    result.winTeam = isDraw ? kDraw : leadingTeam;
-    result.teamAScore = RedTeamScore;
-    result.teamBScore = BlueTeamScore;
-    for (const auto& [index, player] : _3rdPlayers) {
-        UserGameResult& playerResult = result.ugrl.emplace_back(ResultOf(*player));
-        if (IsLocalPlayer(index)) AddRewards(playerResult, answer);
-    }
     const Player localPlayer = _gamePlayer->GetMy3rdPlayer();
-    if (localPlayer && !isDraw) UpdateStoredSkill(localPlayer->team == result.winTeam);
-    LobbyEventManager::SetEventInfo(result.ES);  // adds the current events
-    _aiLocalServer->PacketSendTimer(0, result);
+    if (localPlayer && !isDraw) UpdateStoredSkill(/*hasWon=*/localPlayer->team == result.winTeam);
+    constexpr double kNoDelay = 0;
+    _aiLocalServer->PacketSendTimer(kNoDelay, result);
 }

@@ -56,6 +56,10 @@ public:
 
 private:
     void req_training_end();
+    void ShowResultAfterTimeout();
+    void RequestRewards(const Game3rdPlayer& localPlayer);
+    QivServerCommon::GameProtocol::SYNC_GAME_END MakeMatchResult(
+        const QivServerCommon::GameProtocol::ANS_TRAINING_GAME_END& answer) const;
     void OnGameEnd(const QivServerCommon::GameProtocol::ANS_TRAINING_GAME_END& answer);
 
     engine::Ref<AIBotLocalServer> _aiLocalServer;

@@ -53,7 +53,7 @@ namespace {
 constexpr int kPlayerLeft = 110672;     // "{0} has left the match."
 constexpr int kOpponentsLeft = 110673;  // "Your opponents have left the match."
 constexpr int kFullHealth = 100, kFullArmour = 100;
-constexpr bool kTakesInHand = true;                // for OnRecevieSetWeaponInfo()
+constexpr bool kTakesInHand = true;                // OnRecevieSetWeaponInfo(): the player holds the weapon
 constexpr const char* kUninitialisedKey = "none";  // Game3rdPlayer::ukey before Init()
 
 std::vector<glm::vec3> ToVectors(const std::vector<QivServerCommon::BaseProtocol::float3>& list) {
@@ -81,16 +81,176 @@ void GameMode::Subscribe(const std::string& messageName, void (GameMode::*handle
     Subscribe(messageName, [this, handler](Hub& hub, const Push& push) { (this->*handler)(hub, push); });
 }
 
-// Subscribes to the server's messages that all modes have in common, raids included. Missions, a second login
-// and the ping also matter outside of matches, so their handlers don't end with this one.
+// The handlers of messages that modes have in common. Each unpacks its message, and passes the values to a
+// function that modes can override. Some also inform the camera manager, which shows the event with the arms
+// and the weapon if the player is watched in first person.
+struct GameMode::PushHandlers {
+    static void OnTeamScoreChanged(GameMode& mode, const SYNC_GAME_REPLICATION_INFO& message) {
+        const int scoreType = message.type;  // an eGameReplicationType: whose score has changed
+        mode.OnRecevieSetGameReplicationInfo(scoreType, message.value1, message.value2);
+    }
+
+    static void OnPlayerLeft(GameMode& mode, const SYNC_PLAYER_OUT& message) {
+        const int leavingPlayerIndex = message.charIndex;
+        mode.OnRecevieSetPlayerOut(leavingPlayerIndex);
+    }
+
+    static void OnPlayerMoved(GameMode& mode, const SYNC_VELOCITY_ROTATION& message) {
+        const glm::vec3 position = message.vPos, velocity = message.vVel;
+        const glm::quat viewRotation = message.rot;
+        mode.OnRecevieSetSyncPack(message.charIndex, position, velocity, viewRotation);
+    }
+
+    static void OnPlayerSpawned(GameMode& mode, const SYNC_RESPAWN& message) {
+        const glm::vec3 spawnPoint = message.vPos;
+        const float invulnerableSeconds = message.superModeTime;
+        mode.OnRecevieSetRespawn(message.charIndex, spawnPoint, invulnerableSeconds);
+    }
+
+    static void OnAnimationStarted(GameMode& mode, const SYNC_SYNC_GV_ANIM_TYPE& message) {
+        const int playerIndex = message.charIndex, animation = message.animType;
+        Cameras::Instance().OnAnimSync(playerIndex, animation);
+        mode.OnRecevieSetGVSync(playerIndex, animation);
+    }
+
+    static void OnShotFired(GameMode& mode, const SYNC_FIRE& message) {
+        const int shooterIndex = message.charIndex, weaponItemID = message.weaponIndex;
+        const auto bulletDirections = ToVectors(message.shotDirList);
+        Cameras::Instance().OnFire(shooterIndex, bulletDirections);
+        mode.OnRecevieSetFire(shooterIndex, weaponItemID, bulletDirections);
+    }
+
+    // The camera manager doesn't need this message, because it gets the throw as an animation.
+    static void OnGrenadeThrown(GameMode& mode, const SYNC_THROW_GRENADE& message) {
+        const int throwerIndex = message.charIndex, weaponItemID = message.weaponIndex;
+        const glm::vec3 position = message.shotPos, velocity = message.shotVel;
+        mode.OnRecevieSetThrowGrenade(throwerIndex, weaponItemID, position, velocity);
+    }
+
+    // A player has fired a rocket. The camera manager gets no bullets, because the rocket flies as an object.
+    static void OnRocketFired(GameMode& mode, const SYNC_FIRE_LAUNCHER& message) {
+        const int shooterIndex = message.CI, weaponItemID = message.WI;
+        const glm::vec3 start = message.SP, target = message.DP;
+        Cameras::Instance().OnFire(shooterIndex, {});
+        mode.OnRecevieSetFireLauncher(shooterIndex, weaponItemID, start, target);
+    }
+
+    // A player's rocket has exploded. That of the local player has been shown already.
+    static void OnRocketExploded(GameMode& mode, const SYNC_EXPLOSION_LAUNCHER& message) {
+        const int shooterIndex = message.CI;
+        const glm::vec3 explosionPoint = message.EP;
+        if (mode.IsLocalPlayer(shooterIndex)) return;
+        const std::vector<int> shooterIndices{shooterIndex};  // the function takes several
+        mode.OnRecevieSetExplosionLauncher(shooterIndices, explosionPoint);
+    }
+
+    static void OnPlayerHit(GameMode& mode, const SYNC_DAMAGE& message) {
+        const int weaponItemID = message.WID, hitBoxType = message.hitNodeType;
+        const int newHealth = message.health, newArmour = message.AC;
+        mode.OnRecevieSetDamage(message.victimCharIndex, message.attackerIndex, message.damage, hitBoxType,
+                                newHealth, weaponItemID, newArmour);
+    }
+
+    static void OnWeaponTakenInHand(GameMode& mode, const SYNC_WEAPON_INFO& message) {
+        const int playerIndex = message.charIndex, weaponItemID = message.weaponIndex, slot = message.WS;
+        Cameras::Instance().OnChangeWeapon(playerIndex, weaponItemID);
+        mode.OnRecevieSetWeaponInfo(playerIndex, weaponItemID, slot, kTakesInHand);
+    }
+
+    // A player has dropped a weapon, and takes the one of another slot in hand.
+    static void OnWeaponDropped(GameMode& mode, const SYNC_DROP_ITEM& message) {
+        const int playerIndex = message.charIndex, droppedFromSlot = message.dropWSI;
+        const int nextWeaponItemID = message.WID, nextSlot = message.NEWSI;
+        const DropItem& droppedWeapon = message.dp;
+        mode.OnRecevieSetDropItem(playerIndex, droppedFromSlot, droppedWeapon);
+        Cameras::Instance().OnChangeWeapon(playerIndex, nextWeaponItemID);
+        mode.OnRecevieSetWeaponInfo(playerIndex, nextWeaponItemID, nextSlot, kTakesInHand);
+        MatchEvents::Instance().weaponSlotsChanged();
+    }
+
+    static void OnObjectBroken(GameMode&, const SYNC_BREAK_OBJECT& message) {
+        const int objectNumber = message.ON;
+        if (const auto object = QivBreakableObject::FindIntact(objectNumber)) object->Breake();
+    }
+
+    static void OnObjectUsed(GameMode&, const SYNC_USE_OBJECT& message) {
+        const int objectNumber = message.ON, newState = message.S;
+        if (const auto world = QivWorld::instance()) world->DoInteractionEvent(objectNumber, newState);
+    }
+
+    // The server has sent the user keys of all players, so that they can be created.
+    static void OnPlayersKnown(GameMode& mode, const SYNC_ENTER_WORLD& message) {
+        const std::vector<std::string>& userKeys = message.RUI;
+        mode.OnRecevieSetEnterWorld(userKeys);
+    }
+
+    // The server has given the local player an index and a team.
+    static void OnLocalPlayerAssigned(GameMode& mode, const SYNC_ENTER_MY_INFO& message) {
+        const int localPlayerIndex = message.charIndex, team = message.team;
+        mode.OnRecevieSetEnterMyInfo(localPlayerIndex, team, message.nickName);
+    }
+
+    static void OnPlayerJoinedLate(GameMode& mode, const SYNC_INTRUSION_START_PLAYER_INFO& message) {
+        mode.OnPlayerJoinedLate(message);
+    }
+
+    // The camera manager doesn't need this message, because it gets the attack as an animation.
+    static void OnKnifeAttack(GameMode& mode, const SYNC_KNIFE_ATTACK& message) {
+        const int weaponItemID = message.weaponIndex;
+        mode.OnRecevieSetKnifeAttack(message.charIndex, message.attackType, weaponItemID);
+    }
+
+    static void OnReloadStarted(GameMode& mode, const SYNC_RELOAD& message) {
+        Cameras::Instance().OnReload(message.charIndex);
+        mode.OnRecevieSetReload(message.charIndex);
+    }
+
+    static void OnReloadFinished(GameMode& mode, const SYNC_RELOAD_FINISH& message) {
+        Cameras::Instance().OnReloadFinish(message.characterIndex);
+        if (mode.IsLocalPlayer(message.characterIndex)) mode._gamePlayer->OnMessageReloadFinish();
+    }
+
+    static void OnPoseChanged(GameMode& mode, const SYNC_PLAYER_POS_STATE& message) {
+        const int playerIndex = message.charIndex, pose = message.state;  // standing, crouching …
+        Cameras::Instance().OnPoseStateChange(playerIndex, pose);
+        mode.OnRecevieSetPlayerPoseState(playerIndex, pose);
+    }
+
+    static void OnVoicePlayed(GameMode& mode, const SYNC_PLAYER_VOICE& message) {
+        const int speakerIndex = message.charIndex;
+        if (mode.IsLocalPlayer(speakerIndex)) return;
+        mode.PlayVoiceSound(speakerIndex, static_cast<PlayerVoiceType>(message.VoiceType));
+    }
+
+    static void OnZoomChanged(GameMode& mode, const SYNC_USER_ZOOM_STEP& message) {
+        Cameras::Instance().OnChangeZoom(message.charIndex, message.zoomStep);
+        mode.OnRecevieSetUserZoomStep(message.charIndex, message.zoomStep);
+    }
+
+    static void OnRoundStarted(GameMode& mode, const SYNC_ROUND_START&) { mode.OnRecevieSetRoundStart(); }
+
+    // The match waits for more players. While this client loads, the phase stays Loading, because
+    // OnMsgSCForcedExitWorld() depends on it.
+    static void OnWaitingForPlayers(GameMode& mode, const SYNC_WAIT_OTHER_PLAYER&) {
+        if (mode.phase != Phase::Loading) mode.phase = Phase::Waiting;
+    }
+
+    static void OnScoresReceived(GameMode& mode, const SYNC_GAME_REPLICATION_INFO_ALL& message) {
+        const int redScore = message.blScore, blueScore = message.grScore;
+        mode.OnRecevieSetGameReplicationInfoAll(redScore, blueScore);
+    }
+};
+
+// Subscribes to the server's messages that all modes have in common, raids included. Listen() parses a
+// message for its handler; Subscribe() is for handlers that parse it themselves. Missions, a second login and
+// the ping also matter outside of matches, so their handlers are added with OnSyncAdd(), and stay when the
+// match ends.
 void GameMode::SubscribeToCommonPushes() {
     SubscribeToMovementPushes();
-    SubscribeToCombatPushes();
+    SubscribeToShotPushes();
+    SubscribeToDamagePushes();
     SubscribeToItemPushes();
-    Listen(
-        "SYNC_GAME_REPLICATION_INFO", +[](GameMode& mode, const SYNC_GAME_REPLICATION_INFO& message) {
-            mode.OnRecevieSetGameReplicationInfo(message.type, message.value1, message.value2);
-        });
+    Listen("SYNC_GAME_REPLICATION_INFO", &PushHandlers::OnTeamScoreChanged);
     Subscribe("SYNC_USER_REPLICATION_INFO", &GameMode::OnMsgSCReplicationInfo);
     Listen("SYNC_GAME_END", &GameMode::OnGameEndMessage);
     Manager::OnSyncAdd(eHubType::game, "SYNC_MISSION_DATA", &MissionUI::FUNC_SYNC_MISSION_DATA);
@@ -99,94 +259,35 @@ void GameMode::SubscribeToCommonPushes() {
     Subscribe("SYNC_FORCED_EXIT_WORLD", &GameMode::OnMsgSCForcedExitWorld);
 }
 
-// Subscribes to messages about players who move, spawn and leave. The camera manager gets animations, too: if
-// the player is watched in first person, it plays them with the arms and the weapon.
+// Subscribes to messages about players who move, spawn and leave.
 void GameMode::SubscribeToMovementPushes() {
-    Listen(
-        "SYNC_PLAYER_OUT", +[](GameMode& mode, const SYNC_PLAYER_OUT& message) {
-            mode.OnRecevieSetPlayerOut(message.charIndex);
-        });
-    Listen(
-        "SYNC_VELOCITY_ROTATION", +[](GameMode& mode, const SYNC_VELOCITY_ROTATION& message) {
-            mode.OnRecevieSetSyncPack(message.charIndex, message.vPos, message.vVel, message.rot);
-        });
-    Listen(
-        "SYNC_RESPAWN", +[](GameMode& mode, const SYNC_RESPAWN& message) {
-            mode.OnRecevieSetRespawn(message.charIndex, message.vPos, message.superModeTime);
-        });
-    Listen(
-        "SYNC_SYNC_GV_ANIM_TYPE", +[](GameMode& mode, const SYNC_SYNC_GV_ANIM_TYPE& message) {
-            Cameras::Instance().OnAnimSync(message.charIndex, message.animType);
-            mode.OnRecevieSetGVSync(message.charIndex, message.animType);
-        });
+    Listen("SYNC_PLAYER_OUT", &PushHandlers::OnPlayerLeft);
+    Listen("SYNC_VELOCITY_ROTATION", &PushHandlers::OnPlayerMoved);
+    Listen("SYNC_RESPAWN", &PushHandlers::OnPlayerSpawned);
+    Listen("SYNC_SYNC_GV_ANIM_TYPE", &PushHandlers::OnAnimationStarted);
 }
 
-// Subscribes to messages about shots, explosions, damage and deaths. The camera manager gets shots first: if
-// the shooter is watched in first person, it shows them with the arms and the weapon.
-void GameMode::SubscribeToCombatPushes() {
-    Listen(
-        "SYNC_FIRE", +[](GameMode& mode, const SYNC_FIRE& message) {
-            const auto directions = ToVectors(message.shotDirList);
-            Cameras::Instance().OnFire(message.charIndex, directions);
-            mode.OnRecevieSetFire(message.charIndex, message.weaponIndex, directions);
-        });
-    Listen(
-        "SYNC_THROW_GRENADE", +[](GameMode& mode, const SYNC_THROW_GRENADE& message) {
-            mode.OnRecevieSetThrowGrenade(message.charIndex, message.weaponIndex, message.shotPos,
-                                          message.shotVel);
-        });
-    Listen(
-        "SYNC_FIRE_LAUNCHER", +[](GameMode& mode, const SYNC_FIRE_LAUNCHER& message) {
-            const int shooterIndex = message.CI, weaponItemID = message.WI;
-            const glm::vec3 start = message.SP, target = message.DP;
-            Cameras::Instance().OnFire(shooterIndex, {});  // without bullets: the rocket is an object
-            mode.OnRecevieSetFireLauncher(shooterIndex, weaponItemID, start, target);
-        });
-    Listen(
-        "SYNC_EXPLOSION_LAUNCHER", +[](GameMode& mode, const SYNC_EXPLOSION_LAUNCHER& message) {
-            const int shooterIndex = message.CI;
-            const glm::vec3 explosionPoint = message.EP;
-            if (mode.IsLocalPlayer(shooterIndex)) return;  // the player's own rocket has exploded already
-            mode.OnRecevieSetExplosionLauncher({shooterIndex}, explosionPoint);
-        });
-    Listen(
-        "SYNC_DAMAGE", +[](GameMode& mode, const SYNC_DAMAGE& message) {
-            const int weaponItemID = message.WID, armour = message.AC;
-            mode.OnRecevieSetDamage(message.victimCharIndex, message.attackerIndex, message.damage,
-                                    message.hitNodeType, message.health, weaponItemID, armour);
-        });
+// Subscribes to messages about shots, grenades and rockets.
+void GameMode::SubscribeToShotPushes() {
+    Listen("SYNC_FIRE", &PushHandlers::OnShotFired);
+    Listen("SYNC_THROW_GRENADE", &PushHandlers::OnGrenadeThrown);
+    Listen("SYNC_FIRE_LAUNCHER", &PushHandlers::OnRocketFired);
+    Listen("SYNC_EXPLOSION_LAUNCHER", &PushHandlers::OnRocketExploded);
+}
+
+void GameMode::SubscribeToDamagePushes() {
+    Listen("SYNC_DAMAGE", &PushHandlers::OnPlayerHit);
     Subscribe("SYNC_DIE", &GameMode::OnMsgSCDie);
 }
 
 // Subscribes to messages about weapons in the players' hands and on the ground, and about objects of the map
 // that players break or use, like doors. The map numbers these objects.
 void GameMode::SubscribeToItemPushes() {
-    Listen(
-        "SYNC_WEAPON_INFO", +[](GameMode& mode, const SYNC_WEAPON_INFO& message) {
-            const int slot = message.WS;
-            Cameras::Instance().OnChangeWeapon(message.charIndex, message.weaponIndex);
-            mode.OnRecevieSetWeaponInfo(message.charIndex, message.weaponIndex, slot, kTakesInHand);
-        });
-    Listen(
-        "SYNC_DROP_ITEM", +[](GameMode& mode, const SYNC_DROP_ITEM& message) {
-            const int droppedFromSlot = message.dropWSI;
-            const int newWeaponItemID = message.WID, newSlot = message.NEWSI;
-            mode.OnRecevieSetDropItem(message.charIndex, droppedFromSlot, message.dp);
-            Cameras::Instance().OnChangeWeapon(message.charIndex, newWeaponItemID);
-            mode.OnRecevieSetWeaponInfo(message.charIndex, newWeaponItemID, newSlot, kTakesInHand);
-            MatchEvents::Instance().weaponSlotsChanged();
-        });
+    Listen("SYNC_WEAPON_INFO", &PushHandlers::OnWeaponTakenInHand);
+    Listen("SYNC_DROP_ITEM", &PushHandlers::OnWeaponDropped);
     Subscribe("SYNC_REMOVE_DROP_ITEM", &GameMode::OnSYNC_REMOVE_DROP_ITEM);
-    Listen(
-        "SYNC_BREAK_OBJECT", +[](GameMode&, const SYNC_BREAK_OBJECT& message) {
-            const int objectNumber = message.ON;
-            if (const auto object = QivBreakableObject::FindIntact(objectNumber)) object->Breake();
-        });
-    Listen(
-        "SYNC_USE_OBJECT", +[](GameMode&, const SYNC_USE_OBJECT& message) {
-            const int objectNumber = message.ON, newState = message.S;
-            if (const auto world = QivWorld::instance()) world->DoInteractionEvent(objectNumber, newState);
-        });
+    Listen("SYNC_BREAK_OBJECT", &PushHandlers::OnObjectBroken);
+    Listen("SYNC_USE_OBJECT", &PushHandlers::OnObjectUsed);
 }
 
 // Subscribes to all messages of a match with rounds. The handlers of the waiting room are removed first; the
@@ -201,78 +302,36 @@ void GameMode::RegisterPacketMessages() {
 
 // Subscribes to messages about players who join at the start or late, and about their equipment and scores.
 void GameMode::SubscribeToPlayerPushes() {
-    Listen(
-        "SYNC_ENTER_WORLD", +[](GameMode& mode, const SYNC_ENTER_WORLD& message) {
-            const std::vector<std::string>& userKeys = message.RUI;
-            mode.OnRecevieSetEnterWorld(userKeys);
-        });
-    Listen(
-        "SYNC_ENTER_MY_INFO", +[](GameMode& mode, const SYNC_ENTER_MY_INFO& message) {
-            mode.OnRecevieSetEnterMyInfo(message.charIndex, message.team, message.nickName);
-        });
+    Listen("SYNC_ENTER_WORLD", &PushHandlers::OnPlayersKnown);
+    Listen("SYNC_ENTER_MY_INFO", &PushHandlers::OnLocalPlayerAssigned);
     Subscribe("SYNC_PLAYER_IN", &GameMode::OnMsgSCPlayerIn);
-    Listen(
-        "SYNC_INTRUSION_START_PLAYER_INFO",
-        +[](GameMode& mode, const SYNC_INTRUSION_START_PLAYER_INFO& message) {
-            mode.OnIntrusionStartPlayerInfo(message);
-        });
-    Subscribe("SYNC_SACK_INFO_ALL", &GameMode::OnMsgSCAllSackInfo);  // ignored
-    Subscribe("SYNC_USER_REPLICATIONINFO_ALL",  // the server sends it without the last underscore
-              &GameMode::OnMsgSCReplicationInfoAll);
+    Listen("SYNC_INTRUSION_START_PLAYER_INFO", &PushHandlers::OnPlayerJoinedLate);
+    Subscribe("SYNC_SACK_INFO_ALL", &GameMode::OnMsgSCAllSackInfo);  // for modes that override the handler
+    // The server's name for this message has no underscore in REPLICATIONINFO, unlike the message's type.
+    Subscribe("SYNC_USER_REPLICATIONINFO_ALL", &GameMode::OnMsgSCReplicationInfoAll);
 }
 
-// Subscribes to messages about what players do. The camera manager gets them as well: if the player is
-// watched in first person, it shows the action with the arms and the weapon.
+// Subscribes to messages about what players do, apart from moving and shooting.
 void GameMode::SubscribeToPlayerActionPushes() {
-    Listen(
-        "SYNC_KNIFE_ATTACK", +[](GameMode& mode, const SYNC_KNIFE_ATTACK& message) {
-            mode.OnRecevieSetKnifeAttack(message.charIndex, message.attackType, message.weaponIndex);
-        });
-    Listen(
-        "SYNC_RELOAD", +[](GameMode& mode, const SYNC_RELOAD& message) {
-            Cameras::Instance().OnReload(message.charIndex);
-            mode.OnRecevieSetReload(message.charIndex);
-        });
-    Listen(
-        "SYNC_RELOAD_FINISH", +[](GameMode& mode, const SYNC_RELOAD_FINISH& message) {
-            Cameras::Instance().OnReloadFinish(message.characterIndex);
-            if (mode.IsLocalPlayer(message.characterIndex)) mode._gamePlayer->OnMessageReloadFinish();
-        });
-    Listen(
-        "SYNC_PLAYER_POS_STATE", +[](GameMode& mode, const SYNC_PLAYER_POS_STATE& message) {
-            Cameras::Instance().OnPoseStateChange(message.charIndex, message.state);
-            mode.OnRecevieSetPlayerPoseState(message.charIndex, message.state);
-        });
-    Listen(
-        "SYNC_PLAYER_VOICE", +[](GameMode& mode, const SYNC_PLAYER_VOICE& message) {
-            if (!mode.IsLocalPlayer(message.charIndex))
-                mode.PlayVoiceSound(message.charIndex, static_cast<PlayerVoiceType>(message.VoiceType));
-        });
-    Listen(
-        "SYNC_USER_ZOOM_STEP", +[](GameMode& mode, const SYNC_USER_ZOOM_STEP& message) {
-            Cameras::Instance().OnChangeZoom(message.charIndex, message.zoomStep);
-            mode.OnRecevieSetUserZoomStep(message.charIndex, message.zoomStep);
-        });
+    Listen("SYNC_KNIFE_ATTACK", &PushHandlers::OnKnifeAttack);
+    Listen("SYNC_RELOAD", &PushHandlers::OnReloadStarted);
+    Listen("SYNC_RELOAD_FINISH", &PushHandlers::OnReloadFinished);
+    Listen("SYNC_PLAYER_POS_STATE", &PushHandlers::OnPoseChanged);
+    Listen("SYNC_PLAYER_VOICE", &PushHandlers::OnVoicePlayed);
+    Listen("SYNC_USER_ZOOM_STEP", &PushHandlers::OnZoomChanged);
 }
 
 // Subscribes to messages about the phase of the match and the teams' scores.
 void GameMode::SubscribeToRoundPushes() {
     Subscribe("SYNC_ROUND_START_READY", &GameMode::OnMsgSCRoundStartReady);
-    Listen(
-        "SYNC_ROUND_START", +[](GameMode& mode, const SYNC_ROUND_START&) { mode.OnRecevieSetRoundStart(); });
-    Listen(
-        "SYNC_WAIT_OTHER_PLAYER", +[](GameMode& mode, const SYNC_WAIT_OTHER_PLAYER&) {
-            if (mode.phase != Phase::Loading) mode.phase = Phase::Waiting;
-        });
-    Listen(
-        "SYNC_GAME_REPLICATION_INFO_ALL", +[](GameMode& mode, const SYNC_GAME_REPLICATION_INFO_ALL& message) {
-            mode.OnRecevieSetGameReplicationInfoAll(message.blScore, message.grScore);
-        });
+    Listen("SYNC_ROUND_START", &PushHandlers::OnRoundStarted);
+    Listen("SYNC_WAIT_OTHER_PLAYER", &PushHandlers::OnWaitingForPlayers);
+    Listen("SYNC_GAME_REPLICATION_INFO_ALL", &PushHandlers::OnScoresReceived);
 }
 
 // The match is over: keeps the result for the screen that shows it.
 void GameMode::OnGameEndMessage(GameMode& mode, const SYNC_GAME_END& message) {
-    sync_game_end() = std::make_unique<SYNC_GAME_END>(message);
+    LastMatchResult() = std::make_unique<SYNC_GAME_END>(message);
     mode.OnRecevieSetRoundEnd();
     mode.phase = Phase::Over;
     mode.OnReceiveGameEnd(message.winTeam);
@@ -283,12 +342,11 @@ void GameMode::OnGameEndMessage(GameMode& mode, const SYNC_GAME_END& message) {
 }
 
 // The server has removed the local player from the match. While the match is loading, this means that it has
-// begun without this client, which then joins it like a late player.
+// begun without this client, which then joins it like somebody who comes later.
 void GameMode::OnMsgSCForcedExitWorld(Hub&, const Push&) {
     const auto client = Define::QivClient();
     if (phase != Phase::Loading) return client->EndSession("", text_id::kAwayTooLong);
-    const bool isJoiningLate = GameRoom::ans_intrusion_start() != nullptr;
-    if (isJoiningLate) return;
+    if (IsJoiningRunningMatch()) return;
     GameRoom::ans_intrusion_start() = std::make_unique<GameRoom::IntrusionStart>();
     const bool isMapLoaded = client->UserSceneStays == QivClient::eGame;
     if (isMapLoaded) SendIntrusionLoadingEnd();
@@ -308,11 +366,11 @@ namespace {
 
 // The snapshot of a player who joins at the start of the match. All players are dead until the first round
 // begins.
-PlayerSnapshotInfo SnapshotOfNewPlayer(const SYNC_PLAYER_IN& message, int characterID) {
+PlayerSnapshotInfo SnapshotOfNewPlayer(const SYNC_PLAYER_IN& message, int characterItemID) {
     PlayerSnapshotInfo player;
     player.UKey = message.UKey;
     player.CI = message.charIndex;  // index in the match
-    player.CID = characterID;       // item id of the character
+    player.CID = characterItemID;
     player.T = message.team;
     player.NN = message.nickName;
     player.RT = message.respawnTime;
@@ -324,38 +382,46 @@ PlayerSnapshotInfo SnapshotOfNewPlayer(const SYNC_PLAYER_IN& message, int charac
 
 }  // namespace
 
-// A player joins at the start of the match. The message is turned into a snapshot, as late players have one,
-// so that both are added in the same way.
+// A player joins at the start of the match. Players who join later come with a snapshot, so this message is
+// turned into one, too, and all players are added in the same way.
 void GameMode::OnMsgSCPlayerIn(Hub&, const Push& push) {
     const auto message = QivSignalR::ReadPush<SYNC_PLAYER_IN>(push);
-    const int characterID = playerDatas()[message.UKey]._characterID;
-    AddPlayerFromSnapshot(SnapshotOfNewPlayer(message, characterID));
+    const int characterItemID = playerDatas()[message.UKey]._characterID;
+    AddPlayerFromSnapshot(SnapshotOfNewPlayer(message, characterItemID));
 }
 
 // Adds a player who joins the match, and shows the player's present state. If the player is in the match
 // already, only the weapons are renewed.
 void GameMode::AddPlayerFromSnapshot(const PlayerSnapshotInfo& snapshot) {
-    const int characterIndex = snapshot.CI, characterID = snapshot.CID, team = snapshot.T;
-    const int respawnTime = snapshot.RT;
+    const int playerIndex = snapshot.CI, characterItemID = snapshot.CID, team = snapshot.T;
+    const int respawnMilliseconds = snapshot.RT;
     const std::string& nickname = snapshot.NN;
     const WeaponList& weapons = snapshot.PWI;
-    const bool hasJoinedBefore = _3rdPlayers.contains(characterIndex);
-    OnRecevieSetPlayerIn(snapshot.UKey, characterIndex, characterID, team, nickname, respawnTime, weapons);
+    const bool hasJoinedBefore = _3rdPlayers.contains(playerIndex);
+    OnRecevieSetPlayerIn(snapshot.UKey, playerIndex, characterItemID, team, nickname, respawnMilliseconds,
+                         weapons);
     const Player player = Get3rdPlayer(snapshot.UKey);
-    const bool isAdded = player && player->playerIndex == characterIndex;
-    if (hasJoinedBefore || !isAdded) return;
+    const bool isInMatch = player && player->playerIndex == playerIndex;  // false: the message was invalid
+    if (hasJoinedBefore || !isInMatch) return;
+    ShowPresentState(player, snapshot);
+    MatchEvents::Instance().playerJoined(playerIndex, team);
+    UpdateUserRank();
+}
 
-    for (const auto& weapon : weapons)  // includes weapons that the player found during the match
-        IngameLoader::Instance().DownloadDuringMatch(weapon.WID);  // item id
-    const int currentWeaponID = snapshot.CWID, currentSlot = snapshot.CWS;
-    OnRecevieSetWeaponInfo(characterIndex, currentWeaponID, currentSlot, kTakesInHand);
+// Shows a player who has just been added with the weapon, position, pose and health of the snapshot.
+void GameMode::ShowPresentState(const Player& player, const PlayerSnapshotInfo& snapshot) {
+    const int playerIndex = snapshot.CI;
+    const WeaponList& weapons = snapshot.PWI;
+    for (const auto& weapon : weapons) {
+        const int weaponItemID = weapon.WID;  // can be a weapon that the player has found during the match
+        IngameLoader::Instance().DownloadDuringMatch(weaponItemID);
+    }
+    const int currentWeaponItemID = snapshot.CWID, currentSlot = snapshot.CWS;
+    OnRecevieSetWeaponInfo(playerIndex, currentWeaponItemID, currentSlot, kTakesInHand);
     player->Teleport(snapshot.vPos, snapshot.rot, static_cast<CharPoseState>(snapshot.state));
     ApplyStats(*player, snapshot);
-    const bool isVisible =
-        !player->IsDead && !IsLocalPlayer(characterIndex) && team != Game3rdPlayer::OBSERVER_TEAM;
-    OnVisibleGVModel(player, isVisible);
-    MatchEvents::Instance().playerJoined(characterIndex, team);
-    UpdateUserRank();
+    const bool isObserver = snapshot.T == Game3rdPlayer::OBSERVER_TEAM;  // T is the team
+    SetPlayerModelVisible(player, !player->IsDead && !IsLocalPlayer(playerIndex) && !isObserver);
 }
 
 // Shows a player's score, health and armour.
@@ -378,10 +444,18 @@ void ReplaceWeapons(GameWeaponSlotMgr& slots, const GameMode::WeaponList& weapon
     slots.RestoreToOriginal();
 }
 
+// Creates the model that others see of a player. The match doesn't start before the model is there.
+void CreateThirdPersonModel(Game3rdPlayer& player) {
+    constexpr bool kMatchWaitsForModel = true;
+    player.CreateGvViewer();
+    player.CreateModel(kMatchWaitsForModel);
+}
+
 }  // namespace
 
-// Initialises a player who joins the match: name and team, character model, weapons and enemy marker. If it
-// is the local player, who has been initialised before, only the weapons are renewed.
+// A player joins the match: sets the player's name and team, and creates the character model. The player's
+// object exists already, because OnRecevieSetEnterWorld() or OnPlayerJoinedLate() has created it. If the
+// local player has been initialised before, only the weapons are renewed.
 void GameMode::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int characterID, int team,
                                     const std::string& nickName, int respawnTime,
                                     const WeaponList& equipWeaponList) {
@@ -398,17 +472,21 @@ void GameMode::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int 
             std::to_string(charIndex));
 
     player->Init(uKey, charIndex, team, characterID, nickName, nullptr);
-    player->CreateGvViewer();
-    player->CreateModel(true);
-    SetTeam(*player);
+    CreateThirdPersonModel(*player);
+    SetTeam(*player);  // updates the enemy marker
     player->respawnTime = static_cast<float>(respawnTime);
-    InitDone3rdPlayer(charIndex, player);
+    InitDone3rdPlayer(charIndex, player);  // enters the player in the list by character index
+    if (IsLocalPlayer(charIndex)) SetUpLocalPlayer(player);
+    ShowWithFirstWeapon(player);
+}
 
-    const bool isLocalPlayer = IsLocalPlayer(charIndex);
-    if (isLocalPlayer) SetUpLocalPlayer(player);
-    if (team == Game3rdPlayer::OBSERVER_TEAM) return OnVisibleGVModel(player, false);
-    OnVisibleGVModel(player, !isLocalPlayer);
-    if (const int weapon = playerDatas()[uKey].GetEquipFirstWeapon()) player->ChangeWeapon(weapon);
+// Shows a player who has joined, with the first weapon in hand. Observers have no visible model, and the
+// local player's own model would be in front of the camera.
+void GameMode::ShowWithFirstWeapon(const Player& player) {
+    if (player->team == Game3rdPlayer::OBSERVER_TEAM) return SetPlayerModelVisible(player, false);
+    SetPlayerModelVisible(player, !IsLocalPlayer(player->playerIndex));
+    const int firstWeaponItemID = playerDatas()[player->ukey].GetEquipFirstWeapon();
+    if (firstWeaponItemID != 0) player->ChangeWeapon(firstWeaponItemID);
     UpdateUserRank();
 }
 
@@ -423,21 +501,29 @@ void GameMode::SetUpLocalPlayer(const Player& player) {
             _pvPlayerViewer->SetWeaponModel(weapon->weaponItemID);
 }
 
-// A player has left the match. If the player's character model was still being created, the match no longer
-// waits for it.
 void GameMode::OnRecevieSetPlayerOut(int charIndex) {
-    const Player player = Get3rdPlayer(charIndex);
-    if (!player) return;
-    if (player->team != Game3rdPlayer::OBSERVER_TEAM) AddSystemChatMessage(kPlayerLeft, player->strUserName);
-    const std::string ukey = player->ukey;
-    player->ExitWorld();
-    Remove3rdplayer(charIndex, ukey);
-    UpdateUserRank();
-    if (Cameras::Instance().IsPVObserve(charIndex)) OnObservedPlayerLeft();
+    if (const Player player = Get3rdPlayer(charIndex)) RemovePlayer(player);
+}
 
-    const auto unfinishedModels = sPlayRoomUserList().find(ukey);
-    if (unfinishedModels == sPlayRoomUserList().end()) return;
-    for (const int model : std::vector(unfinishedModels->second)) RemoveCreatingList(ukey, model);
+// Removes a player who has left the match, and tells the others in the chat. If the camera followed the
+// player, it moves on to another one.
+void GameMode::RemovePlayer(const Player& player) {
+    const int playerIndex = player->playerIndex;
+    const std::string userKey = player->ukey;
+    if (player->team != Game3rdPlayer::OBSERVER_TEAM) AddSystemChatMessage(kPlayerLeft, player->strUserName);
+    player->ExitWorld();
+    Remove3rdplayer(playerIndex, userKey);
+    UpdateUserRank();
+    if (Cameras::Instance().IsPVObserve(playerIndex)) OnObservedPlayerLeft();
+    StopWaitingForModels(userKey);
+}
+
+// The match begins when all character models exist. It no longer waits for those of a player who has left.
+void GameMode::StopWaitingForModels(const std::string& userKey) {
+    const auto entry = UnfinishedModels().find(userKey);
+    if (entry == UnfinishedModels().end()) return;
+    const std::vector<int> models = entry->second;  // a copy, because OnModelFinished() changes the list
+    for (const int characterItemID : models) OnModelFinished(userKey, characterItemID);
 }
 
 void GameMode::AddSystemChatMessage(int textID, const std::string& name) {
@@ -527,19 +613,26 @@ glm::vec3 FindOpenDirection(const glm::vec3& position, glm::vec3 towardsFight) {
 
 }  // namespace
 
-// A player appears at a spawn point, alive and with full health.
+// A player respawns. The time of the spawn protection isn't needed, because the server prevents the damage,
+// and the arms of the first-person view glow for a fixed time.
 void GameMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& position, float /*superModeTime*/) {
     const Player player = Get3rdPlayer(charIndex);
-    if (!player || player->team == Game3rdPlayer::OBSERVER_TEAM) return;
-    const glm::vec3 towardsFight = GetLookPosOnSpawn(player->team, charIndex) - position;
+    if (player && player->team != Game3rdPlayer::OBSERVER_TEAM) RespawnPlayer(player, position);
+}
+
+// Shows a player at a spawn point, alive and with full health. The enemy marker is updated, because players
+// have none before their first spawn.
+void GameMode::RespawnPlayer(const Player& player, const glm::vec3& position) {
+    const int playerIndex = player->playerIndex;
+    const glm::vec3 towardsFight = GetLookPosOnSpawn(player->team, playerIndex) - position;
     const glm::quat rotation = RotationFacing(FindOpenDirection(position, towardsFight));
-    if (IsLocalPlayer(charIndex)) {
+    if (IsLocalPlayer(playerIndex)) {
         RespawnLocalPlayer(*player, position, rotation);
     } else {
         player->OnRespawn(position, rotation);
-        OnVisibleGVModel(player, true);
+        SetPlayerModelVisible(player, true);
     }
-    SetTeam(*player);
+    UpdateEnemyMarker(*player);
     player->replicationData._hp = kFullHealth;
     player->replicationData._ap = WearsArmour(playerDatas()[player->ukey]._armors) ? kFullArmour : 0;
 }
@@ -663,24 +756,34 @@ const char* HitSoundName(const WEAPONINFO& weapon, int hitBoxType) {
 // A player was hit: updates the victim's health and armour, and shows the hit with its sound and effects.
 void GameMode::OnRecevieSetDamage(int victimIndex, int attackerIndex, int /*damage*/, int hitBoxType,
                                   int health, int weaponID, int armour) {
-    const auto& cameras = Cameras::Instance();
     const Player victim = Get3rdPlayer(victimIndex), attacker = Get3rdPlayer(attackerIndex);
-    if (cameras.currentPlayer == victimIndex && _gamePlayer) _gamePlayer->OnDamage(weaponID, attacker);
+    const bool isFollowedByCamera = Cameras::Instance().currentPlayer == victimIndex;
+    if (isFollowedByCamera && _gamePlayer) _gamePlayer->OnDamage(weaponID, attacker);
     if (!victim) return;
     victim->replicationData._hp = health;
     victim->replicationData._ap = armour;
-    if (victimIndex == attackerIndex) return;
+    const bool isOwnDamage = victimIndex == attackerIndex;
+    if (isOwnDamage) return;
 
     // The attacker calls out that an enemy is there, but not again with each further hit.
-    const int previousAttackerIndex = std::exchange(victim->ShootedPlayer, attackerIndex);
-    if (previousAttackerIndex != attackerIndex) PlayVoiceSound(attackerIndex, PlayerVoiceType::LocateEnemy);
+    const bool isNewAttacker = victim->ShootedPlayer != attackerIndex;
+    victim->ShootedPlayer = attackerIndex;  // the last attacker
+    if (isNewAttacker) PlayVoiceSound(attackerIndex, PlayerVoiceType::LocateEnemy);
     if (attacker) ReportEnemyOnRadar(victim, attacker);
+    ShowHitOnModel(*victim, attacker, weaponID, hitBoxType);
+}
 
-    const bool isSeenInFirstPerson = cameras.IsPVObserve(victimIndex) || IsLocalPlayer(victimIndex);
-    if (isSeenInFirstPerson) return;  // OnDamage has shown the hit
-    if (const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID))
-        Define::SoundMgr().PlaySound(HitSoundName(*weapon, hitBoxType), victim->GetPos());
-    if (attacker) victim->OnHit(attacker->GetEyePos(), hitBoxType);
+// Plays the sound and the effects of a hit at the victim's third-person model. Nothing is shown if the camera
+// looks through the victim's eyes.
+void GameMode::ShowHitOnModel(Game3rdPlayer& victim, const Player& attacker, int weaponItemID,
+                              int hitBoxType) const {
+    const int victimIndex = victim.playerIndex;
+    const bool isSeenInFirstPerson =
+        Cameras::Instance().IsPVObserve(victimIndex) || IsLocalPlayer(victimIndex);
+    if (isSeenInFirstPerson) return;
+    if (const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID))
+        Define::SoundMgr().PlaySound(HitSoundName(*weapon, hitBoxType), victim.GetPos());
+    if (attacker) victim.OnHit(attacker->GetEyePos(), hitBoxType);
 }
 
 // A fight betrays the enemy: the map of the player whom the camera follows shows who has hit that player, and
@@ -698,28 +801,36 @@ void GameMode::ReportEnemyOnRadar(const Player& victim, const Player& attacker) 
 
 void GameMode::OnMsgSCDie(Hub&, const Push& push) {
     const auto message = QivSignalR::ReadPush<SYNC_DIE>(push);
-    OnRecevieSetDie(message.charIndex, message.killerIndex, message.killWeaponIndex, message.hitNode);
-    OnRecevieSetDieDropItem(message.dp);
+    const int victimIndex = message.charIndex, weaponItemID = message.killWeaponIndex;
+    const DropItem& droppedWeapon = message.dp;
+    OnRecevieSetDie(victimIndex, message.killerIndex, weaponItemID, message.hitNode);
+    OnRecevieSetDieDropItem(droppedWeapon);
     UpdateUserRank();
 }
 
-// A player has died: informs the HUD and the cameras, plays the voices of the team and lets the body fall.
 void GameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponItemID, int hitBoxType) {
     const Player victim = Get3rdPlayer(charIndex), killer = Get3rdPlayer(killerIndex);
-    if (!victim || !killer) return;
-    victim->lastKillerIndex = killerIndex;
-    if (IsLocalPlayer(charIndex)) {
+    if (victim && killer) ShowDeath(victim, killer, killWeaponItemID, hitBoxType);
+}
+
+// Shows that a player has died: informs the HUD and the cameras, plays the voices of the team and lets the
+// body fall.
+void GameMode::ShowDeath(const Player& victim, const Player& killer, int weaponItemID, int hitBoxType) {
+    victim->lastKillerIndex = killer->playerIndex;
+    if (IsLocalPlayer(victim->playerIndex)) {
         _gamePlayer->OnDie();
-        MatchEvents::Instance().crossHairVisibilityChanged(false, killWeaponItemID);
-        MatchEvents::Instance().localPlayerDied(killer->strUserName, killWeaponItemID);
+        constexpr bool kIsCrossHairVisible = false;
+        MatchEvents::Instance().crossHairVisibilityChanged(kIsCrossHairVisible, weaponItemID);
+        MatchEvents::Instance().localPlayerDied(killer->strUserName, weaponItemID);
     }
-    const bool isWatched = Cameras::Instance().currentPlayer == charIndex;
-    if (isWatched && !Cameras::isObserverTeam()) StartDieCamera(killer);
+    const bool isFollowedByCamera = Cameras::Instance().currentPlayer == victim->playerIndex;
+    if (isFollowedByCamera && !Cameras::isObserverTeam()) StartDieCamera(killer);
     const bool isSuicide = victim == killer;
     if (!isSuicide) PlayKillVoices(*victim, *killer);
-    if (IsLocalPlayer(killerIndex) && !isSuicide && !IsSameTeam(*victim, *killer)) CountMultiKill();
-    SetTeam(*victim);
-    victim->OnDie(killer->GetPos(), killWeaponItemID, hitBoxType);
+    const bool hasLocalPlayerKilled = IsLocalPlayer(killer->playerIndex) && !isSuicide;
+    if (hasLocalPlayerKilled && !IsSameTeam(*victim, *killer)) CountMultiKill();
+    UpdateEnemyMarker(*victim);
+    victim->OnDie(killer->GetPos(), weaponItemID, hitBoxType);
 }
 
 namespace {
@@ -776,24 +887,27 @@ void GameMode::OnRecevieSetWeaponInfo(int charIndex, int weaponItemID, int slot,
     if (equip && !IsLocalPlayer(charIndex)) player->ChangeWeapon(weaponItemID);
 }
 
-// A player has dropped the weapon of slot `dropSlot`. It lies on the ground now. If the local player has
-// dropped it to make room for another weapon, it is remembered: if the server refuses the other one, the
-// player gets it back.
+// A player has dropped the weapon of slot `dropSlot`, which now lies on the ground.
 void GameMode::OnRecevieSetDropItem(int charIndex, int dropSlot, const DropItem& drop) {
     const Player player = Get3rdPlayer(charIndex);
-    const auto slot = static_cast<eEquipSlot>(dropSlot);
     const bool isLocalPlayer = player && _gamePlayer && _gamePlayer->GetMy3rdPlayer() == player;
-    if (isLocalPlayer) {
-        const bool makesRoomForPickup = _pendingPickup && _pendingPickup->slot == slot;
-        if (makesRoomForPickup) _pendingPickup->droppedItemUid = drop.GUID;
-        _gamePlayer->UpdateDropWeaponSlot(slot);  // empties the slot
-    } else if (player) {
-        player->RemoveWeapon();
-    }
+    if (isLocalPlayer)
+        RemoveDroppedWeapon(static_cast<eEquipSlot>(dropSlot), drop.GUID);
+    else if (player)
+        player->RemoveWeapon();  // from the model's hand; the server's message also names the next weapon
     DropItemElement::Create(drop);
 }
 
-// Puts the weapon of a player who has died on the ground.
+// Empties the slot of a weapon that the local player has dropped. If that was to make room for another
+// weapon, the dropped weapon's uid is kept, because the player gets it back if the server refuses the other
+// one.
+void GameMode::RemoveDroppedWeapon(eEquipSlot slot, int droppedItemUid) {
+    const bool makesRoomForPickup = _pendingPickup && _pendingPickup->slot == slot;
+    if (makesRoomForPickup) _pendingPickup->droppedItemUid = droppedItemUid;
+    _gamePlayer->UpdateDropWeaponSlot(slot);  // empties the slot
+}
+
+// A player has died: shows the dropped weapon on the ground.
 void GameMode::OnRecevieSetDieDropItem(const DropItem& drop) {
     const bool hasDroppedWeapon = drop.ID != 0;  // item id
     if (hasDroppedWeapon) DropItemElement::Create(drop);

@@ -1,4 +1,5 @@
-// The course of a match: waiting until everybody has loaded, late players, rounds, and whom the dead watch.
+// The course of a match: waiting until everybody has loaded, players who join later, rounds, and whom the
+// dead watch.
 #include <algorithm>
 
 #include "client/core/define.h"
@@ -45,7 +46,7 @@ constexpr int kDraw = -1;              // in place of the team that has won
 // ---- loading: the match begins when all character models exist ----
 
 void GameMode::AddCreatingModelList(const std::string& ukey, int id) {
-    sPlayRoomUserList()[ukey].push_back(id);
+    UnfinishedModels()[ukey].push_back(id);
 }
 
 namespace {
@@ -67,25 +68,23 @@ bool RemoveUnfinishedModel(std::map<std::string, std::vector<int>>& modelsByUser
 }  // namespace
 
 // A character model is finished, or its player has left. After the last model, the server is told that
-// loading has ended, because the match begins when all clients have said so. If a player joins late, the
-// match runs already, and nothing is sent.
-void GameMode::RemoveCreatingList(const std::string& ukey, int id) {
-    auto& unfinishedModels = sPlayRoomUserList();
-    const bool wasLastModel = RemoveUnfinishedModel(unfinishedModels, ukey, id);
+// loading has ended, because the match begins when all clients have said so. If the last model belongs to
+// somebody who joins a running match, nothing is sent.
+void GameMode::OnModelFinished(const std::string& userKey, int characterItemID) {
+    const bool wasLastModel = RemoveUnfinishedModel(UnfinishedModels(), userKey, characterItemID);
     if (!wasLastModel) return;
-    const bool hasLocalPlayerJoinedLate = GameRoom::ans_intrusion_start() != nullptr;
     const bool hasOtherPlayerJoinedLate = _sync_intrusion_start_player_info != nullptr;
-    if (hasLocalPlayerJoinedLate)
-        GameRoom::ans_intrusion_start() = nullptr;
+    if (IsJoiningRunningMatch())
+        GameRoom::ans_intrusion_start() = nullptr;  // the local player has joined now
     else if (hasOtherPlayerJoinedLate)
-        _sync_intrusion_start_player_info = nullptr;
+        _sync_intrusion_start_player_info = nullptr;  // the other player has joined now
     else
         SendLoadingEnd();
 }
 
-// Creates all players of the match. Their character models follow later; RemoveCreatingList() counts them.
+// Creates all players of the match. Their character models follow later; OnModelFinished() counts them.
 void GameMode::OnRecevieSetEnterWorld(const std::vector<std::string>& userKeys) {
-    sPlayRoomUserList().clear();  // no model is being created yet
+    UnfinishedModels().clear();  // no model is being created yet
     for (const std::string& ukey : userKeys) {
         AddCreatingModelList(ukey, playerDatas()[ukey]._characterID);
         Add3rdPlayer(ukey, Create3rdPlayer());
@@ -131,10 +130,16 @@ int JoinErrorText(int resultCode) {
 
 }  // namespace
 
-// The server's answer when the local player has loaded a match that is already running: all players and the
-// present state. Without an own entry among the players, the local player can't take part and leaves.
+bool GameMode::IsJoiningRunningMatch() { return GameRoom::ans_intrusion_start() != nullptr; }
+
 void GameMode::OnReceiveIntrusionLoadingEnd(const std::string& json) {
-    const auto answer = QivSignalR::ReadAnswer<ANS_INTRUSION_LOADING_END>(json);
+    JoinRunningMatch(QivSignalR::ReadAnswer<ANS_INTRUSION_LOADING_END>(json));
+}
+
+// The local player has loaded a match that is already running, and the server has answered with all players
+// and the present state. If the local player isn't among the players, taking part is impossible, and the
+// player leaves.
+void GameMode::JoinRunningMatch(const ANS_INTRUSION_LOADING_END& answer) {
     const int resultCode = answer.RS;
     const std::vector<PlayerSnapshotInfo>& players = answer.PSIL;
     const GameSnapshotInfo& match = answer.GSI;
@@ -144,11 +149,10 @@ void GameMode::OnReceiveIntrusionLoadingEnd(const std::string& json) {
 
     const int localPlayerIndex = localPlayer->CI, team = localPlayer->T;
     const std::string& nickname = localPlayer->NN;
-    OnRecevieSetEnterMyInfo(localPlayerIndex, team, nickname);
+    OnRecevieSetEnterMyInfo(localPlayerIndex, team, nickname);  // stores them in the local player
     AddPlayersOfRunningMatch(players);
     ApplySnapshot(match);
-    SetShowGameHudRoot(true);
-    SetGameHudRootAlpha(false, 0);          // the loading screen shows the HUD when it fades out
+    HideHudUntilFadeOut();
     if (Cameras::isObserverTeam()) return;  // for observers, the HUD's observer menu sets the camera
     // Until the next spawn, the player watches the match like somebody who has died.
     Cameras::Instance().SetPlayer(localPlayerIndex, Cameras::CameraState::DeadCam);
@@ -160,8 +164,9 @@ void GameMode::AddPlayersOfRunningMatch(const std::vector<PlayerSnapshotInfo>& p
     std::vector<std::string> userKeys;
     for (const PlayerSnapshotInfo& player : players) {
         userKeys.push_back(player.UKey);
+        // The equipment is only unknown if the player has joined while this client was loading.
         const bool isEquipmentKnown = playerDatas().contains(player.UKey);
-        if (isEquipmentKnown) continue;  // otherwise the player joined while this client was loading
+        if (isEquipmentKnown) continue;
         SetPlayerEquipData(EquipmentOf(player));
         IngameLoader::Instance().DownloadDuringMatch(player.UKey);
     }
@@ -174,7 +179,7 @@ void GameMode::ApplySnapshot(const GameSnapshotInfo& snapshot) {
     const int redScore = snapshot.ATS, blueScore = snapshot.BTS;
     const std::vector<DropItem>& itemsOnGround = snapshot.DI;
     phase = snapshot.PH;
-    OnRecevieSetGameReplicationInfoAll(redScore, blueScore);
+    OnRecevieSetGameReplicationInfoAll(redScore, blueScore);  // sets the scores
     for (const DropItem& item : itemsOnGround) {
         IngameLoader::Instance().DownloadDuringMatch(item.ID);
         const int secondsUntilRemoved = item.RM;  // 0: an item of the map, which the map creates itself
@@ -185,7 +190,8 @@ void GameMode::ApplySnapshot(const GameSnapshotInfo& snapshot) {
     events.joinedInProgress();
     const auto secondsLeft = static_cast<float>(snapshot.LT);  // until the round starts or ends
     if (phase == Phase::Ready) events.roundCountdownStarted(secondsLeft);
-    if (Cameras::isObserverTeam()) return;
+    if (Cameras::isObserverTeam()) return;  // observers have a HUD of their own
+    // The local player watches the match until the next spawn, like somebody who has died.
     constexpr int kNoWeapon = 0;
     events.crossHairVisibilityChanged(false, kNoWeapon);
     events.observingStarted();
@@ -202,14 +208,16 @@ void GameMode::ApplyMapSnapshot(const GameSnapshotInfo& snapshot) {
 }
 
 // Another player joins the running match: adds the player to the room's list and to the match. Equipment and
-// character model are loaded meanwhile. The local player's own entry is ignored.
-void GameMode::OnIntrusionStartPlayerInfo(const SYNC_INTRUSION_START_PLAYER_INFO& info) {
-    const PlayerSnapshotInfo& player = info.PSI;
+// character model are loaded meanwhile. A message about the local player is ignored.
+void GameMode::OnPlayerJoinedLate(const SYNC_INTRUSION_START_PLAYER_INFO& message) {
+    const PlayerSnapshotInfo& player = message.PSI;
     const int characterID = player.CID, team = player.T;
     const std::string& nickname = player.NN;
-    if (player.UKey == MyInfo::Instance().UKey) return;
-    // Tells RemoveCreatingList() that the next finished model belongs to a late player.
-    _sync_intrusion_start_player_info = std::make_unique<SYNC_INTRUSION_START_PLAYER_INFO>(info);
+    const bool isLocalPlayer = player.UKey == MyInfo::Instance().UKey;
+    if (isLocalPlayer) return;
+    // Tells OnModelFinished() that the next model belongs to a player who joins a running match, so that it
+    // doesn't report the end of loading to the server.
+    _sync_intrusion_start_player_info = std::make_unique<SYNC_INTRUSION_START_PLAYER_INFO>(message);
 
     GameRoom::sData().Set(player.UKey, RoomUserOf(player));
     SetPlayerEquipData(EquipmentOf(player));
@@ -273,8 +281,8 @@ void GameMode::OnRecevieSetGameReplicationInfoAll(int redScore, int blueScore) {
     BlueTeamScore = blueScore;
 }
 
-// The score of one or both teams has changed, as `type` says, which is an eGameReplicationType. For both
-// teams, `value1` is the red team's score and `value2` the blue team's.
+// The score of one or both teams has changed. `type`, an eGameReplicationType, says which. If it is both,
+// `value1` is the red team's score and `value2` the blue team's.
 void GameMode::OnRecevieSetGameReplicationInfo(int type, int value1, int value2) {
     if (type == eChangeATeamScore || type == eChangeBothTeamScore) RedTeamScore = value1;
     if (type == eChangeBTeamScore) BlueTeamScore = value1;

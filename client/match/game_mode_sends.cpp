@@ -51,15 +51,32 @@ void GameMode::SendDropItem(Game3rdPlayer&, eEquipSlot nextSlot, eEquipSlot drop
                                      velocity, rotation, reserveAmmo, ammo);
 }
 
-// Asks the server for a weapon on the ground, and puts it into the player's slot when the answer arrives.
-// `takeInHand` says whether it goes into the player's hands, too. `points` is its price. Returns false, and
-// asks for nothing, while the answer to an earlier request is missing.
+namespace {
+
+// Whether a weapon that the player has picked up goes into the player's hands. If the player has selected
+// another weapon since the request, that one stays in hand, unless the new weapon replaces it.
+bool GoesInHand(const GameWeaponSlotMgr& slots, eEquipSlot pickupSlot, bool wantsInHand,
+                int selectionCountAtRequest) {
+    const bool hasSelectedOther = slots.selectionCount != selectionCountAtRequest;
+    const bool replacesCurrentWeapon = slots.curSlot == pickupSlot;
+    return (wantsInHand && !hasSelectedOther) || replacesCurrentWeapon;
+}
+
+}  // namespace
+
 bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int itemUid, eEquipSlot slot, bool takeInHand,
                                int points) {
     if (_pendingPickup) return false;
+    RequestPickup(sender.weaponSlotMgr.get(), itemUid, slot, takeInHand, points);
+    return true;
+}
+
+// Asks the server for a weapon on the ground, and puts it into the player's slot when the answer arrives.
+// `takeInHand` says whether it goes into the player's hands, too. `points` is its price.
+void GameMode::RequestPickup(const Ref<GameWeaponSlotMgr>& slots, int itemUid, eEquipSlot slot,
+                             bool takeInHand, int points) {
     const Ref<GameMode> mode = this;
-    const Ref<GameWeaponSlotMgr> slots = sender.weaponSlotMgr.get();
-    const int selectionCount = slots->selectionCount;
+    const int selectionCount = slots->selectionCount;  // grows whenever the player selects a weapon
     _pendingPickup = {.uid = itemUid, .points = points, .slot = slot, .selectionCount = selectionCount};
     const auto onAnswer = [mode, itemUid, slots, selectionCount](
                               int resultCode, int grantedUid, int weaponItemID, int weaponSlot,
@@ -67,33 +84,34 @@ bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int itemUid, eEquipSlot sl
         const bool isGranted = resultCode == 0;
         if (mode) mode->FinishPickup(itemUid, isGranted);
         if (!mode || !slots) return;
-        // If the player has selected another weapon since the request, that one stays in hand, unless the new
-        // weapon replaces it.
-        const bool hasSelectedOther = slots->selectionCount != selectionCount;
-        const bool replacesCurrentWeapon = slots->curSlot == static_cast<eEquipSlot>(weaponSlot);
-        const bool goesInHand = (wantsInHand && !hasSelectedOther) || replacesCurrentWeapon;
+        const bool goesInHand =
+            GoesInHand(*slots, static_cast<eEquipSlot>(weaponSlot), wantsInHand, selectionCount);
         mode->OnRecevieSetGetDropItem(resultCode, grantedUid, weaponItemID, weaponSlot, reserveAmmo, ammo,
                                       magazineSize, goesInHand);
     };
     Game_Interwork::req_get_drop_item(itemUid, static_cast<int>(slot), takeInHand, onAnswer);
-    return true;
 }
 
-// The server has granted or refused an item, as `hasIt` says. After a refusal, the player requests the weapon
-// back that was dropped to make room, and can ask for the item again if it is still there.
-void GameMode::FinishPickup(int uid, bool hasIt) {
-    if (!_pendingPickup || _pendingPickup->uid != uid) return;
+// Ends the wait for an item that the local player has asked for. A granted item is paid. After a refusal, the
+// player can ask for the item again if it is still there.
+void GameMode::FinishPickup(int itemUid, bool isGranted) {
+    if (!_pendingPickup || _pendingPickup->uid != itemUid) return;
     const PendingPickup pickup = *_pendingPickup;
     _pendingPickup.reset();
-    if (hasIt) return SpendPoints(pickup.points);
+    if (isGranted) return SpendPoints(pickup.points);
+    RequestDroppedWeaponBack(pickup);
+    // The uid belongs either to a weapon on the ground or to a box of a raid; the other call has no effect.
+    DropItemElement::AllowPickupAgain(itemUid);
+    InteractItemElement::AllowPickupAgain(itemUid);
+}
 
+// The server has refused a weapon. If the player has dropped another one to make room, requests that one
+// back. It goes into the player's hands unless the player has selected a different weapon in the meantime.
+void GameMode::RequestDroppedWeaponBack(const PendingPickup& pickup) {
     const auto localPlayer = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
-    if (localPlayer && pickup.droppedItemUid != 0) {
-        const bool hasSelectedOther = localPlayer->weaponSlotMgr->selectionCount != pickup.selectionCount;
-        SendGetDropItem(*localPlayer, pickup.droppedItemUid, pickup.slot, !hasSelectedOther);
-    }
-    DropItemElement::AllowPickupAgain(uid);
-    InteractItemElement::AllowPickupAgain(uid);
+    if (!localPlayer || pickup.droppedItemUid == 0) return;
+    const bool hasSelectedOther = localPlayer->weaponSlotMgr->selectionCount != pickup.selectionCount;
+    SendGetDropItem(*localPlayer, pickup.droppedItemUid, pickup.slot, !hasSelectedOther);
 }
 
 void GameMode::SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, const glm::vec3& position,
@@ -129,14 +147,14 @@ void GameMode::PlayVoiceSound(int charIndex, PlayerVoiceType voiceType) {
     constexpr double kMinSecondsBetweenRepeats = 6;
     const auto entry = _3rdPlayers.find(charIndex);
     if (entry == _3rdPlayers.end() || !_gamePlayer) return;
-    const Player& player = entry->second;
-    const bool isForEverybody = voiceType == PlayerVoiceType::C4Deplite;
-    if (!isForEverybody && !IsSameTeam(*_gamePlayer, *player)) return;
+    const Player& speaker = entry->second;
+    const bool isForEverybody = voiceType == PlayerVoiceType::C4Deplite;  // a call about the bomb
+    if (!isForEverybody && !IsSameTeam(*_gamePlayer, *speaker)) return;
 
     const double now = World::current->clock.realTime;
     const auto [lastTime, isFirst] = _lastVoiceTimes.try_emplace(voiceType, now);
     const bool isRepeated = !isFirst && now - lastTime->second < kMinSecondsBetweenRepeats;
     if (isRepeated) return;
     lastTime->second = now;
-    player->PlayVoice(voiceType);
+    speaker->PlayVoice(voiceType);
 }

@@ -20,6 +20,7 @@ using namespace engine;
 namespace {
 
 constexpr float kMarkOffset = 0.01f;  // distance of a decal from its wall, so that the wall doesn't cover it
+constexpr float kBodyRadius = 0.9f;   // of the local player, for bullets that come near
 
 // Each team's hit boxes have a layer of their own, so that shots can ignore those of teammates.
 bool IsHitBox(const SceneObject& object) {
@@ -49,7 +50,7 @@ AttackRayResult GameMode::CheckAttackRay(const glm::vec3& start, const glm::vec3
     if (const auto hitBox = object.Get<HitBox>()) {
         result.hitCharIndex = static_cast<std::int16_t>(hitBox->ParentCharacterIndex);
         result.hitNodeType = hitBox->type;
-        result.Relative = hitBox->RelativeRagdoll;
+        result.Relative = hitBox->RelativeRagdoll;  // the limb of the ragdoll that was hit
     }
     return result;
 }
@@ -102,43 +103,48 @@ void GameMode::LeaveKnifeMark(const AttackRayResult& ray, float angle) {
 namespace {
 
 // The point at which a bullet comes nearest to the local player's camera, seen from above.
-struct NearestApproach {
-    float fraction = 0;  // distance from the bullet's start to the point, in lengths of its direction vector
-    float distance = 0;  // horizontal distance between the point and the camera
+struct NearestPoint {
+    float alongDirection = 0;      // the point is the bullet's start + alongDirection * direction
+    float horizontalDistance = 0;  // between the point and the camera
     glm::vec3 point{0};
 };
 
-// Finds that point by projecting the vector to the camera onto the bullet's direction. Returns null if the
-// bullet flies vertically.
-std::optional<NearestApproach> ApproachToCamera(const glm::vec3& start, const glm::vec3& direction,
-                                                const glm::vec3& camera) {
+// Finds the point at which a bullet comes nearest to the camera, by projecting the vector from the bullet's
+// start to the camera onto the bullet's direction. Heights are ignored, because PassesThroughLocalPlayer()
+// checks them. Returns null if the bullet flies vertically.
+std::optional<NearestPoint> FindNearestPointToCamera(const glm::vec3& start, const glm::vec3& direction,
+                                                     const glm::vec3& camera) {
     const glm::vec2 flatDirection(direction.x, direction.z);
     const glm::vec2 toCamera(camera.x - start.x, camera.z - start.z);
     const float flatLength = glm::length(flatDirection);
     const bool isVertical = flatLength < 1e-3f;
     if (isVertical) return std::nullopt;
-    NearestApproach nearest;
-    nearest.fraction = glm::dot(toCamera, flatDirection) / (flatLength * flatLength);
-    nearest.distance = glm::distance(toCamera, flatDirection * nearest.fraction);
-    nearest.point = start + direction * nearest.fraction;
+    NearestPoint nearest;
+    nearest.alongDirection = glm::dot(toCamera, flatDirection) / (flatLength * flatLength);
+    nearest.horizontalDistance = glm::distance(toCamera, flatDirection * nearest.alongDirection);
+    nearest.point = start + direction * nearest.alongDirection;
     return nearest;
 }
 
-// Ends a ray at the local player's body if it passes through it. The body has no hit boxes while the player
-// sees through its eyes, so an enemy's bullet would also hit the wall behind, and sound louder than it
-// should.
-bool StopAtLocalPlayer(AttackRayResult& ray, const glm::vec3& start, const glm::vec3& direction) {
-    constexpr float kBodyRadius = 0.9f, kHeightAboveEyes = 0.4f, kHeightBelowEyes = 4;
-    const glm::vec3 eyes = GameCameraManager::ViewPosition();
-    const auto nearest = ApproachToCamera(start, direction, eyes);
-    if (!nearest) return false;
-    const bool comesFromOutside = nearest->fraction > kBodyRadius;
-    const bool isNearBody = comesFromOutside && nearest->distance < kBodyRadius;
+// Whether a bullet passes through the local player's body, which is an upright cylinder around the eyes.
+bool PassesThroughLocalPlayer(const NearestPoint& nearest, const glm::vec3& eyes) {
+    constexpr float kHeightAboveEyes = 0.4f, kHeightBelowEyes = 4;
+    const bool comesFromOutside = nearest.alongDirection > kBodyRadius;
+    const bool isNearBody = comesFromOutside && nearest.horizontalDistance < kBodyRadius;
     const bool isAtBodyHeight =
-        nearest->point.y < eyes.y + kHeightAboveEyes && nearest->point.y > eyes.y - kHeightBelowEyes;
-    if (!isNearBody || !isAtBodyHeight) return false;
-    const bool endsBeforeBody =
-        ray.IsHit && nearest->fraction * glm::length(direction) >= glm::distance(start, ray.point);
+        nearest.point.y < eyes.y + kHeightAboveEyes && nearest.point.y > eyes.y - kHeightBelowEyes;
+    return isNearBody && isAtBodyHeight;
+}
+
+// Ends a bullet's ray at the local player's body if the ray passes through it, and returns whether it does.
+// In first person the body has no hit boxes, so the bullet would fly on to the wall behind the player, who
+// would hear that impact, too.
+bool StopAtLocalPlayer(AttackRayResult& ray, const glm::vec3& start, const glm::vec3& direction) {
+    const glm::vec3 eyes = GameCameraManager::ViewPosition();
+    const auto nearest = FindNearestPointToCamera(start, direction, eyes);
+    if (!nearest || !PassesThroughLocalPlayer(*nearest, eyes)) return false;
+    const float distanceToBody = nearest->alongDirection * glm::length(direction);
+    const bool endsBeforeBody = ray.IsHit && distanceToBody >= glm::distance(start, ray.point);
     if (endsBeforeBody) return false;
     ray = {};
     ray.IsHit = true;
@@ -180,7 +186,8 @@ AttackRayResult GameMode::ProcFire(const WEAPONINFO& weaponInfo, const glm::vec3
         breakable->GetHit(weaponInfo, direction);
 
     const Player localPlayer = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
-    const bool canHitLocalPlayer = !isMyShoot && localPlayer && !localPlayer->IsDead &&
+    const bool isLocalPlayersShot = isMyShoot;
+    const bool canHitLocalPlayer = !isLocalPlayersShot && localPlayer && !localPlayer->IsDead &&
                                    IsEnemyOfLocalPlayer(*localPlayer, enemyHitBoxLayer);
     if (canHitLocalPlayer && StopAtLocalPlayer(ray, start, direction)) return ray;
     if (IsWall(ray)) ShowBulletImpact(ray);
@@ -188,7 +195,7 @@ AttackRayResult GameMode::ProcFire(const WEAPONINFO& weaponInfo, const glm::vec3
 }
 
 // Attacks with a knife of any player: damages a breakable object in reach, or leaves a mark on a wall. Heavy
-// attacks, which the given names call big shots, have a range and an angle of their own.
+// attacks, called "Bigshot" in the weapon table, have a range and an angle of their own.
 void GameMode::ProcKnifeAttack(const WEAPONINFO& weaponInfo, int attackType, const glm::vec3& start,
                                const glm::vec3& direction, int enemyHitBoxLayer, int /*comboCount*/) {
     const bool isHeavy = attackType == QivData::WeaponInfo::kHeavyMeleeAttack;

@@ -31,7 +31,9 @@ REGISTER_COMPONENT(InGameLoadingScene)
 
 namespace {
 
-constexpr double kMaxLightBakingSeconds = 2;  // slow phones show the map without its full light
+// The loading screen doesn't wait longer for the map's light. Slow phones then show the map without its full
+// light.
+constexpr double kMaxLightBakingSeconds = 2;
 constexpr int kFirstTip = 48, kLastTip = 73;  // numbers of the texts with tips
 
 struct CurrentLoadingScene {
@@ -103,22 +105,26 @@ void InGameLoadingScene::OnDownloadDoneThumbnail() {
     RunCoroutine(WaitLoadingTexture(LongestTween()));
 }
 
-// Creates the match's game mode as soon as the picture has faded in, and starts to download what the match
-// needs.
+// Starts to load the match when the map's picture has faded in.
 Coroutine InGameLoadingScene::WaitLoadingTexture(float tweenLength) {
     co_await Seconds(tweenLength);
+    StartLoadingMatch();
+}
+
+// Creates the match's game mode, and starts to download what the mode, the players and the map need.
+void InGameLoadingScene::StartLoadingMatch() {
     const auto modeIndex = static_cast<eModeIndex>(GameRoom::currentRoomInfo().eMI);
     GameMode* const mode = GameModeAdapter::Instance().CreateMode(modeIndex);
     if (!mode) {
         QivLog::LogError("unknown game mode: " + std::to_string(modeIndex));
-        Define::QivClient()->LeaveMatch(text_id::kConnectionFailed);
-        co_return;
+        return Define::QivClient()->LeaveMatch(text_id::kConnectionFailed);
     }
     AssetBundles::AssetBundleManager::ClearErrors();  // earlier errors must not end this match
     mode->RegisterPacketMessages();
-    GameMode::SetPlayerEquipData(GameRoom::GetUEDList());  // characters and weapons of all players
-    mode->UpdateModeItem(GameRoom::GetUEDList());          // adds and removes weapons by the mode's rules
-    mode->DownloadResource(*loadMapInfo);
+    const auto& equipmentOfAll = GameRoom::GetUEDList();  // characters and weapons of all players
+    GameMode::SetPlayerEquipData(equipmentOfAll);
+    mode->UpdateModeItem(equipmentOfAll);  // adds and removes weapons by the mode's rules
+    mode->DownloadResource(*loadMapInfo);  // only what this mode needs in addition to the players' equipment
     IngameLoader::Instance().StartLoading(modeIndex, *loadMapInfo);
     if (!_coUpdateLoadingPer.IsRunning()) _coUpdateLoadingPer = RunCoroutine(ShowProgress());
 }
@@ -156,9 +162,12 @@ Coroutine InGameLoadingScene::FadeOut(Handler<> callback) {
     for (const auto& tween : Tweens) tween->SetEnabled(true);
     HideMapNamePanel();
     co_await EndOfFrame();
-    for (const auto& tween : Tweens) tween->Play(false);  // backwards, because they have faded the picture in
+    constexpr bool kIsForward =
+        false;  // the tweens have faded the picture in, and backwards they fade it out
+    for (const auto& tween : Tweens) tween->Play(kIsForward);
     co_await Seconds(LongestTween());
-    if (auto* mode = Define::QivClient()->GetGameMode()) mode->SetGameHudRootAlpha(true, 0);
+    constexpr bool kIsHudVisible = true;
+    if (auto* mode = Define::QivClient()->GetGameMode()) mode->SetGameHudRootAlpha(kIsHudVisible, 0);
     Destroy(UIRoot);
     callback();
     if (UIRoot != &Owner()) Destroy(&Owner());

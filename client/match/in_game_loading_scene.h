@@ -28,13 +28,14 @@ private:
     void OnDownloadDoneThumbnail();
     void PreloadMap();
     engine::Coroutine WaitLoadingTexture(float tweenLength);
+    void StartLoadingMatch();
     engine::Coroutine ShowProgress();
     engine::Coroutine WarmUpShaders();
     engine::Coroutine FadeOut(engine::Handler<> callback);
     void HideMapNamePanel();
     float LongestTween() const;
 
-    std::vector<engine::Ref<engine::Tween>> Tweens;  // fade the picture in, and backwards out
+    std::vector<engine::Ref<engine::Tween>> Tweens;  // fade the picture in; backwards, they fade it out
     engine::Ref<engine::SceneObject> UIRoot;
     const QivData::MapInfoTable::Info* loadMapInfo = nullptr;
     engine::CoroutineHandle _coUpdateLoadingPer;  // ShowProgress

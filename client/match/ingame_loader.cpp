@@ -51,8 +51,8 @@ void IngameLoader::StartLoading(eModeIndex mode, const QivData::MapInfoTable::In
 
 namespace {
 
-// Whether something that the match needs is missing when the waiting for downloads has ended: because it
-// couldn't be downloaded, or because there wasn't enough time.
+// Called after waiting for the downloads: whether something that the match needs is still missing, because of
+// an error or because the download takes too long.
 bool HasDownloadFailed(const QivDataLoader& loader) {
     const bool hasTimedOut = loader.IsDownloading();
     const int errorCount = AssetBundles::AssetBundleManager::GetErrorKey() + (hasTimedOut ? 1 : 0);
@@ -62,10 +62,8 @@ bool HasDownloadFailed(const QivDataLoader& loader) {
 
 }  // namespace
 
-// Requests all downloads, waits for them and loads the map. If something can't be downloaded, the player
-// leaves the match.
-Coroutine IngameLoader::Loading(eModeIndex mode, int mapIndex, int weaponSpawnRow) {
-    co_await EndOfFrame();
+// Requests the downloads for a match: all players' equipment, the weapons on the ground and all sounds.
+void IngameLoader::RequestDownloads(eModeIndex mode, int weaponSpawnRow) {
     Define::EffectManager().SetUp();
     Define::QivPVModelFactory().DownloadBaseController();
     Define::QivGVModelFactory().DownloadBaseController();
@@ -77,12 +75,18 @@ Coroutine IngameLoader::Loading(eModeIndex mode, int mapIndex, int weaponSpawnRo
     const bool hasWeaponsOnGround = mode == ModeIndex_Eliminate;
     if (hasWeaponsOnGround) SetDownLoadMapWeaponSpawnItem(weaponSpawnRow);
     DownloadWeaponSounds();
+}
 
+// Downloads what a match needs, then loads the map. If something can't be downloaded in time, the player
+// leaves the match.
+Coroutine IngameLoader::Loading(eModeIndex mode, int mapIndex, int weaponSpawnRow) {
+    co_await EndOfFrame();
+    RequestDownloads(mode, weaponSpawnRow);
     const double startTime = World::current->clock.realTime;
     const auto* loader = Define::QivDataLoader();
     while (loader->IsDownloading() && World::current->clock.realTime - startTime < kMaxDownloadSeconds)
         co_await EndOfFrame();
-    if (HasDownloadFailed(*loader)) {
+    if (HasDownloadFailed(*loader)) {  // by an error, or because the time is over
         Define::QivClient()->LeaveMatch(text_id::kConnectionFailed);
         co_return;
     }
@@ -112,7 +116,12 @@ void IngameLoader::SetDownLoadResourcesData(const std::string& ukey) {
     const auto* item = GameData::FindItem(characterID);
     if (!item) return;
     Define::TextureMgr().DownloadBundle(item->BundleName, item->LobbyIcon, {});
-    const auto* character = GameData::FindCharacter(characterID);
+    DownloadVoices(characterID);
+}
+
+// Downloads what a character can say. The character's row in the table lists the names of these sounds.
+void IngameLoader::DownloadVoices(int characterItemID) {
+    const auto* character = GameData::FindCharacter(characterItemID);
     const auto* soundTable = GameData::getSoundTableInfo();
     if (!character || !soundTable) return;
     for (const std::string& voiceName : DataUtil::StringToList(character->soundlist))
@@ -127,7 +136,7 @@ void IngameLoader::DownLoadWeaponDatas(int weaponItemID) {
     if (!weapon) return;
     const bool isNew = _weapons.insert(weaponItemID).second;
     if (!isNew) return;
-    WeaponButeManager::InitBuffs(weaponItemID);
+    WeaponButeManager::InitBuffs(weaponItemID);  // ammunition and reload times depend on these buffs
     const auto* weaponRow = GameData::FindWeapon(weaponItemID);
     if (!weaponRow) return QivLog::LogError("WeaponData is Null!");
     Define::TextureMgr().DownloadBundle(weaponRow->HudBundleName, weapon->szHudIcon, {});

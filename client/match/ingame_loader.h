@@ -27,7 +27,9 @@ public:
 
 private:
     engine::Coroutine Loading(eModeIndex mode, int mapIndex, int weaponSpawnRow);
-    void SetDownLoadResourcesData(const std::string& ukey);
+    void RequestDownloads(eModeIndex mode, int weaponSpawnRow);
+    void SetDownLoadResourcesData(const std::string& ukey);  // downloads all that a player brings along
+    static void DownloadVoices(int characterItemID);
     void SetDownLoadMapWeaponSpawnItem(int weaponSpawnRow);
     void AddWeaponSounds(const WEAPONINFO& weapon, const std::string& weaponSoundBundle);
     void DownloadWeaponSounds();

@@ -72,25 +72,40 @@ QivClient::ExitGameReason& LobbyRoundResultUI::CurrentExitReason() { return Last
 
 namespace {
 
-// What has increased in the last match.
+// Which rewards of the last match were higher than usual, because of a bonus.
 struct RewardBonus {
     bool hasMoreExperience = false, hasMoreGold = false;
 };
 
-// Finds out whether a current event or the room has increased what players gain.
+// Finds out whether an event of the lobby or the room has increased the rewards.
 RewardBonus FindRewardBonus() {
-    const auto& result = GameMode::sync_game_end();
+    const auto& result = GameMode::LastMatchResult();
     const bool isBonusEvent = LobbyEventManager::CheckBurningEvent(LobbyEventManager::eEventType::Burnning);
     return {.hasMoreExperience = isBonusEvent || (result && result->buffRoomExpRate > 0),
             .hasMoreGold = isBonusEvent || (result && result->buffRoomGoldRate > 0)};
 }
 
+// The ending is "nd" for every rank.
+std::string RankText(int rank) { return Format("{0}nd", rank); }
+
 }  // namespace
 
-// Shows a player's statistics, rewards and marks. Arrows mark rewards that a bonus has increased.
 void LobbyRoundResultProp::Set(const UserGameResult& user, int rank, bool isBestPlayer, bool isAce) {
+    ShowTexts(user, rank);
+    ShowBonusArrows(user);
+    const bool hasReachedNewLevel = user.ISLVUP, wearsPremiumItem = user.IV;
+    ::Show(levelUpMark, hasReachedNewLevel);
+    ::Show(BestPlayerMark, isBestPlayer);
+    ::Show(AceMark, isAce);
+    if (vipMark) vipMark->Owner().SetActive(wearsPremiumItem);
+    const int totalExperience = user.TE;
+    if (_RankUi) _RankUi->UpdateUI(totalExperience);
+}
+
+// Shows a player's name, statistics and rewards. The local player's row has another colour.
+void LobbyRoundResultProp::ShowTexts(const UserGameResult& user, int rank) {
     const int kills = user.K, deaths = user.D, score = user.S;
-    const int gainedGold = user.GG, gainedExperience = user.GE, totalExperience = user.TE;
+    const int gainedGold = user.GG, gainedExperience = user.GE;
     const std::string &nickname = user.nn, &clan = user.CN;
     SetText(NameLable, nickname);
     SetText(ClanName, clan);
@@ -98,19 +113,17 @@ void LobbyRoundResultProp::Set(const UserGameResult& user, int rank, bool isBest
     SetText(GoldLable, Format("{0:N0}", gainedGold));
     SetText(ExpLable, Format("{0:N0}", gainedExperience));
     SetText(ScoreLabel, Format("{0:N0}", score));
-    SetText(RankLable, Format("{0}nd", rank));
+    SetText(RankLable, RankText(rank));
     SetColor(IsLocalUser(user) ? kLocalPlayerColour : kOtherPlayerColour);
+}
 
+// Marks with an arrow which of a player's rewards were higher because of a bonus.
+void LobbyRoundResultProp::ShowBonusArrows(const UserGameResult& user) {
+    const int gainedGold = user.GG, gainedExperience = user.GE;
     const RewardBonus bonus = FindRewardBonus();
-    ::Show(buffExp, gainedExperience > 0 && bonus.hasMoreExperience);
-    ::Show(buffGold, gainedGold > 0 && bonus.hasMoreGold);
-
-    const bool hasReachedNewLevel = user.ISLVUP, wearsPremiumItem = user.IV;
-    ::Show(levelUpMark, hasReachedNewLevel);
-    ::Show(BestPlayerMark, isBestPlayer);
-    ::Show(AceMark, isAce);
-    if (vipMark) vipMark->Owner().SetActive(wearsPremiumItem);
-    if (_RankUi) _RankUi->UpdateUI(totalExperience);
+    const auto &experienceArrow = buffExp, &goldArrow = buffGold;
+    ::Show(experienceArrow, gainedExperience > 0 && bonus.hasMoreExperience);
+    ::Show(goldArrow, gainedGold > 0 && bonus.hasMoreGold);
 }
 
 void LobbyRoundResultProp::SetColor(const Colour& colour) {
@@ -134,8 +147,7 @@ void ResultViewerBase::SortByUserRank(Users& users) {
     std::ranges::sort(users, {}, sortKey);
 }
 
-// Returns the rows of a result table, which are below the object `rootName`. The given names call a row a
-// "prop".
+// Returns the rows of the result table below the object `rootName`. The code also calls a row a "prop".
 ResultViewerBase::Props ResultViewerBase::GetUserProps(const char* rootName) {
     const auto root = Owner().Child(rootName);
     Props rows = root ? root->FindAllInDescendants<LobbyRoundResultProp>() : Props();
@@ -146,15 +158,16 @@ ResultViewerBase::Props ResultViewerBase::GetUserProps(const char* rootName) {
     return rows;
 }
 
-// Fills the rows with players, who are sorted by rank, and hides the rows that are left. Only the first
-// player can be marked as the best one or as the ace, the best of both teams.
-void ResultViewerBase::SetupUserProp(const Users& users, const Props& rows, bool isBestPlayer, bool isAce) {
+// Fills the rows with players, who are sorted by rank, and hides the rows that are left. The first player can
+// get two marks: as the best player of the team, and as the ace, who is the best player of the match.
+void ResultViewerBase::SetupUserProp(const Users& users, const Props& rows, bool isFirstBestPlayer,
+                                     bool isFirstAce) {
     for (std::size_t i = 0; i < rows.size(); ++i) {
         const bool hasUser = i < users.size(), isFirst = i == 0;
         rows[i]->Owner().SetActive(hasUser);
         if (!hasUser) continue;
         const int rank = static_cast<int>(i) + 1;
-        rows[i]->Set(users[i], rank, isFirst && isBestPlayer, isFirst && isAce);
+        rows[i]->Set(users[i], rank, isFirst && isFirstBestPlayer, isFirst && isFirstAce);
     }
 }
 
@@ -187,9 +200,16 @@ void ShowWinningTeam(const SceneObject& resultTable, int winTeam) {
 
 }  // namespace
 
+void TDResultViewer::SetupResultProp(const Users& users, int winTeam) {
+    FillTeamTables(users);
+    ShowTeamScores();
+    ShowTitle(users, winTeam);
+    ShowWinningTeam(Owner(), winTeam);
+}
+
 // Fills both teams' tables. The best player of each team gets a mark, and the better of these two a second
 // one. If a team is empty, nobody gets a mark.
-void TDResultViewer::SetupResultProp(const Users& users, int winTeam) {
+void TDResultViewer::FillTeamTables(const Users& users) {
     Users redTeam, blueTeam;
     for (const UserGameResult& user : users) {
         const int team = user.T;
@@ -199,19 +219,17 @@ void TDResultViewer::SetupResultProp(const Users& users, int winTeam) {
     SortByUserRank(redTeam);
     SortByUserRank(blueTeam);
     const bool hasBothTeams = !redTeam.empty() && !blueTeam.empty();
+    const bool areBestPlayersMarked = hasBothTeams;
     const int comparison = hasBothTeams ? FindAcePlayer(redTeam[0], blueTeam[0]) : 0;
-    const bool isBestPlayerRed = comparison == 1, isBestPlayerBlue = comparison == -1;
-    SetupUserProp(redTeam, _redTeamProps, hasBothTeams, isBestPlayerRed);
-    SetupUserProp(blueTeam, _blueTeamProps, hasBothTeams, isBestPlayerBlue);
-    ShowTeamScores();
-    ShowTitle(users, winTeam);
-    ShowWinningTeam(Owner(), winTeam);
+    const bool isAceRed = comparison == 1, isAceBlue = comparison == -1;
+    SetupUserProp(redTeam, _redTeamProps, areBestPlayersMarked, isAceRed);
+    SetupUserProp(blueTeam, _blueTeamProps, areBestPlayersMarked, isAceBlue);
 }
 
 // Shows how many points each team has. The labels are found by name, because the layout doesn't refer to
 // them.
 void TDResultViewer::ShowTeamScores() {
-    const auto& result = GameMode::sync_game_end();
+    const auto& result = GameMode::LastMatchResult();
     if (!result) return;
     const auto showScore = [this](const char* labelName, int score) {
         if (const auto label = Owner().Child(labelName)) label->Get<Label>()->text = std::to_string(score);
@@ -236,19 +254,24 @@ void TDResultViewer::ShowTitle(const Users& users, int winTeam) {
 
 void DMResultViewer::Setup() { _userProps = GetUserProps("userRoot"); }
 
-// Fills the table of a deathmatch. It has two columns. If the first one is enough for all players, the second
-// is hidden and the first one centred.
+// Fills the table of a deathmatch. After a draw, or if the player was alone, nobody is marked.
 void DMResultViewer::SetupResultProp(const Users& users, int winTeam) {
     Users sortedUsers = users;
     SortByUserRank(sortedUsers);
-    const bool isBestPlayerMarked = winTeam != kNoWinner && sortedUsers.size() > 1;
+    const bool isDraw = winTeam == kNoWinner;
+    const bool isBestPlayerMarked = !isDraw && sortedUsers.size() > 1;
     const bool isAceMarked = isBestPlayerMarked;  // without teams, the best player is also the ace
     SetupUserProp(sortedUsers, _userProps, isBestPlayerMarked, isAceMarked);
+    HideUnusedColumn(sortedUsers.size());
+}
 
+// The table of a deathmatch has two columns. If the first one is enough for all players, the second is hidden
+// and the first one centred.
+void DMResultViewer::HideUnusedColumn(std::size_t playerCount) {
     const auto firstColumn = Owner().FindDescendant("first"), secondColumn = Owner().FindDescendant("then");
     const bool isOneColumnEnough =
         firstColumn && secondColumn &&
-        sortedUsers.size() <= firstColumn->FindAllInDescendants<LobbyRoundResultProp>().size();
+        playerCount <= firstColumn->FindAllInDescendants<LobbyRoundResultProp>().size();
     ::Show(secondColumn, !isOneColumnEnough);
     if (isOneColumnEnough) firstColumn->SetLocalPosition({0, firstColumn->Local().position.y, 0});
 }
@@ -288,22 +311,23 @@ void AiRaidResultViewer::SetupResultProp(const Users& users, int winTeam) {
     const bool isBestPlayerMarked = hasWon && sortedUsers.size() > 1;
     const bool isAceMarked = isBestPlayerMarked;  // in a single team, the best player is also the ace
     SetupUserProp(sortedUsers, _userProps, isBestPlayerMarked, isAceMarked);
-    ShowGrade(sortedUsers, hasWon);
+    ShowRankOrStage(sortedUsers, hasWon);
 }
 
 // After a victory, shows the local player's rank among the players; after a defeat, how far they got.
-void AiRaidResultViewer::ShowGrade(const Users& sortedUsers, bool hasWon) {
+void AiRaidResultViewer::ShowRankOrStage(const Users& sortedUsers, bool hasWon) {
     if (!_gradeText) return;
+    UILabelEx& rankOrStageText = *_gradeText;
     const auto localUser = std::ranges::find_if(sortedUsers, &IsLocalUser);
     const bool hasRank = hasWon && sortedUsers.size() > 1 && localUser != sortedUsers.end();
     const LastMatch& lastMatch = LastMatch::Instance();
     const bool hasReachedStage = !hasWon && lastMatch.reachedStage > 0;
-    _gradeText->Owner().SetActive(hasRank || hasReachedStage);
+    rankOrStageText.Owner().SetActive(hasRank || hasReachedStage);
     if (hasRank) {
         const auto rank = localUser - sortedUsers.begin() + 1;
-        _gradeText->SetText(Format(UILabelEx::GetString(text_id::kRank), rank));
+        rankOrStageText.SetText(Format(UILabelEx::GetString(text_id::kRank), rank));
     } else {
-        _gradeText->SetText(
+        rankOrStageText.SetText(
             Format(UILabelEx::GetString(kReachedStage), lastMatch.reachedStage, lastMatch.stageCount));
     }
 }
@@ -321,8 +345,9 @@ void AiRaidResultViewer::SetupRewardView(const Rewards& rewards) {
             Format(UILabelEx::GetString(kDifficultyReward),
                    AIRaidGameSetting::DifficultyNames()[static_cast<std::size_t>(difficulty)]));
     while (_rewardGrid->ChildCount() < rewards.size()) Copy(_rewardGrid->Child(0), _rewardGrid);
-    const auto slots = _rewardGrid->FindAllInDescendants<LevelUpUIItem>();
-    for (std::size_t i = 0; i < slots.size(); ++i) slots[i]->Show(i < rewards.size() ? &rewards[i] : nullptr);
+    const auto rewardSlots = _rewardGrid->FindAllInDescendants<LevelUpUIItem>();
+    for (std::size_t i = 0; i < rewardSlots.size(); ++i)
+        rewardSlots[i]->Show(i < rewards.size() ? &rewards[i] : nullptr);  // null empties the slot
 }
 
 // ---- the screen ----
@@ -333,27 +358,29 @@ void LobbyRoundResultUI::OnStart() {
     NotificationManager::SetCurrent(notificationManager);
     ItemManager::RequestExpiredItemRemoval({});
     if (notificationManager) notificationManager->CheckNotifications();
-    const bool hasPlayed = CurrentExitReason() != QivClient::eReaonExit_Max;
-    if (!hasPlayed) return;
-    const auto& result = GameMode::sync_game_end();
+    constexpr auto kNoMatchPlayed = QivClient::eReaonExit_Max;
+    if (CurrentExitReason() == kNoMatchPlayed) return;
+    const auto& result = GameMode::LastMatchResult();
     if (result) ApplyRewards(*result);
-    const bool isResultShown = CurrentExitReason() == QivClient::eReasonExit_Result && ShowResult();
+    bool isResultShown = false;
+    const bool hasStayedUntilEnd = CurrentExitReason() == QivClient::eReasonExit_Result;
+    if (hasStayedUntilEnd) isResultShown = ShowResult();
     Show(LoadingUI, !isResultShown);
     Show(OkButton, false);
     Show(ButtonLoading, isResultShown);  // in place of the button, until the match's assets are unloaded
-    GameMode::sync_game_end() = nullptr;
+    GameMode::LastMatchResult() = nullptr;
     const bool continuesToLobby = !isResultShown;
-    RunCoroutine(WaitForEndDispose(continuesToLobby));
+    RunCoroutine(UnloadMatch(continuesToLobby));
 }
 
 // Shows the table that belongs to the last match's mode. Returns false if there is no result or no table.
 bool LobbyRoundResultUI::ShowResult() {
-    const auto& result = GameMode::sync_game_end();
+    const auto& result = GameMode::LastMatchResult();
     if (!result) return false;
     const std::vector<UserGameResult>& users = result->ugrl;
     const auto& rewards = result->nrl;
     if (users.empty()) QivLog::LogError(" *** [ LobbyRoundResult.Show ] ugrl Count is Zero ");
-    LobbyEventManager::SetGameEventInfo(result->ES);  // current events
+    LobbyEventManager::SetGameEventInfo(result->ES);  // events of the lobby, like more experience for a match
     _currentResultViewer = FindResultViewer(LastMatch::Instance().mode);
     if (!_currentResultViewer) return false;
     _currentResultViewer->Setup();
@@ -362,6 +389,21 @@ bool LobbyRoundResultUI::ShowResult() {
     Show(_uiRoot, true);
     return true;
 }
+
+namespace {
+
+// Adds the tickets, coins and the like among a match's rewards to the player's account. Gold and experience
+// are skipped, because ApplyRewards() sets them to the totals that the server has sent.
+void AddCurrencies(const std::vector<QivServerCommon::LobbyProtocol::InventoryItem>& rewards) {
+    constexpr int kLastWithTotal = static_cast<int>(eFixedItem::Point1);  // experience, then gold
+    for (const auto& reward : rewards) {
+        const int currencyIndex = ItemManager::GetFixedItemIndexByItemID(reward.ID);  // -1: another item
+        const auto count = reward.C;
+        if (currencyIndex > kLastWithTotal) MyInfo::Instance().AddFixedItemByIndex(currencyIndex, count);
+    }
+}
+
+}  // namespace
 
 // Updates the local player's gold, experience and items.
 void LobbyRoundResultUI::ApplyRewards(const SYNC_GAME_END& result) {
@@ -375,14 +417,7 @@ void LobbyRoundResultUI::ApplyRewards(const SYNC_GAME_END& result) {
     const auto& receivedItems = result.cil;
     for (const auto& item : receivedItems)
         if (item.UID != 0) ItemManager::ApplyReceivedItem(item);
-    // Fixed items are currencies and supplies. Coins and tickets are only in the list of rewards. Gold
-    // is there, too, but already in the total.
-    const auto& rewards = result.nrl;
-    for (const auto& reward : rewards) {
-        const int fixedItemIndex = ItemManager::GetFixedItemIndexByItemID(reward.ID);
-        const auto count = reward.C;
-        if (fixedItemIndex > kGoldIndex) MyInfo::Instance().AddFixedItemByIndex(fixedItemIndex, count);
-    }
+    AddCurrencies(result.nrl);  // the player's rewards
     const bool hasReachedNewLevel = localUser->ISLVUP;
     if (hasReachedNewLevel) RewardManager::Instance().LevelUpRewardExist();
 }
@@ -400,11 +435,12 @@ Ref<ResultViewerBase> LobbyRoundResultUI::FindResultViewer(eModeIndex mode) cons
 }
 
 // Unloads the match's assets before the player can go on to the lobby.
-Coroutine LobbyRoundResultUI::WaitForEndDispose(bool continuesToLobby) {
+Coroutine LobbyRoundResultUI::UnloadMatch(bool continuesToLobby) {
     constexpr double kSecondsBeforeUnloading = 1;
     co_await Seconds(kSecondsBeforeUnloading);
     Define::QivDataLoader()->UnLoadAllAssets();
-    co_await Seconds(STATIC_WAITTIME_FORDISPOSE);
+    const double secondsAfterUnloading = STATIC_WAITTIME_FORDISPOSE;
+    co_await Seconds(secondsAfterUnloading);
     CanGotoLobby = true;
     if (continuesToLobby) {
         BackToLobby();
@@ -414,17 +450,29 @@ Coroutine LobbyRoundResultUI::WaitForEndDispose(bool continuesToLobby) {
     Show(ButtonLoading, false);
 }
 
-// Leaves the room and opens the lobby. If the match ended with an error, a popup tells the player first.
+namespace {
+
+// Leaves the room of the match. GameRoom::onExitRoom() is set as long as the player is in a room. The server
+// doesn't know the room of a training match, so leaving that room sends no message.
+void LeaveRoom() {
+    const bool isInRoom = GameRoom::onExitRoom().IsValid();
+    if (!isInRoom) return;
+    const int roomNumber = GameRoom::currentRoomInfo().RN;
+    const bool isTrainingRoom = roomNumber == GameRoom::sAIRoomNo;
+    if (isTrainingRoom)
+        GameRoom::update_training_mode(eStartType::eGameEnd, ModeIndex_Training);
+    else
+        GameRoom::update_leave_waiting_room();
+}
+
+}  // namespace
+
+// Leaves the room and opens the lobby. If the match ended with an error, a popup tells the player instead,
+// and its button leads to the login.
 void LobbyRoundResultUI::BackToLobby() {
     if (!CanGotoLobby) return;
     CanGotoLobby = false;  // further clicks have no effect
-    const bool hasToLeaveRoom = GameRoom::onExitRoom().IsValid();
-    const int roomNumber = GameRoom::currentRoomInfo().RN;
-    const bool isTrainingRoom = roomNumber == GameRoom::sAIRoomNo;
-    if (hasToLeaveRoom && isTrainingRoom)
-        GameRoom::update_training_mode(eStartType::eGameEnd, ModeIndex_Training);
-    if (hasToLeaveRoom && !isTrainingRoom) GameRoom::update_leave_waiting_room();
-
+    LeaveRoom();
     const bool hasFailed = CurrentExitReason() == QivClient::eReasonExit_Error;
     if (_currentResultViewer) _currentResultViewer->Hide();
     Show(LoadingUI, !hasFailed);
@@ -435,7 +483,7 @@ void LobbyRoundResultUI::BackToLobby() {
 }
 
 // Escape and Return do the same as the visible button. The screen also closes by itself when the player has
-// accepted an opponent whom MatchFinder has found, because the lobby leads there.
+// accepted an opponent whom MatchFinder has found, because the new match is entered from the lobby.
 void LobbyRoundResultUI::OnFrame() {
     const Controls& controls = Controls::Instance();
     const bool closesScreen = controls.WasPressed(keys::Escape) || controls.WasPressed(keys::Return) ||

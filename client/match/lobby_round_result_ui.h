@@ -31,9 +31,11 @@ public:
     engine::Ref<RankUI> _RankUi;
     HAS_FIELDS(LobbyRoundResultProp)
 
-    void Set(const UserGameResult& user, int rank, bool isBestPlayer, bool isAce);
+    void Set(const UserGameResult& user, int rank, bool isBestPlayer, bool isAce);  // shows a player
 
 private:
+    void ShowTexts(const UserGameResult& user, int rank);
+    void ShowBonusArrows(const UserGameResult& user);
     void SetColor(const engine::Colour& colour);
 };
 
@@ -59,7 +61,7 @@ protected:
     Props GetUserProps(const char* rootName);
 
     // Fills the rows with players, and hides the others. The flags are for the first player's marks.
-    static void SetupUserProp(const Users& users, const Props& rows, bool isBestPlayer, bool isAce);
+    static void SetupUserProp(const Users& users, const Props& rows, bool isFirstBestPlayer, bool isFirstAce);
 };
 
 class TDResultViewer : public ResultViewerBase {
@@ -71,6 +73,7 @@ public:
     static int FindAcePlayer(const UserGameResult& a, const UserGameResult& b);
 
 private:
+    void FillTeamTables(const Users& users);
     void ShowTeamScores();
     void ShowTitle(const Users& users, int winTeam);
 
@@ -83,6 +86,8 @@ public:
     void SetupResultProp(const Users& users, int winTeam) override;
 
 private:
+    void HideUnusedColumn(std::size_t playerCount);
+
     Props _userProps;
 };
 
@@ -95,7 +100,7 @@ public:
 
 private:
     engine::Ref<UILabelEx> FindLabel(const char* name);
-    void ShowGrade(const Users& sortedUsers, bool hasWon);
+    void ShowRankOrStage(const Users& sortedUsers, bool hasWon);
 
     Props _userProps;
     engine::Ref<engine::SceneObject> _rewardRoot, _rewardGrid;
@@ -123,7 +128,7 @@ private:
     bool ShowResult();
     static void ApplyRewards(const QivServerCommon::GameProtocol::SYNC_GAME_END& result);
     engine::Ref<ResultViewerBase> FindResultViewer(eModeIndex mode) const;
-    engine::Coroutine WaitForEndDispose(bool continuesToLobby);
+    engine::Coroutine UnloadMatch(bool continuesToLobby);
 
     bool CanGotoLobby = false;  // the match's assets are unloaded
     engine::Ref<ResultViewerBase> _currentResultViewer;

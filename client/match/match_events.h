@@ -39,8 +39,10 @@ public:
 
     Signal<> matchInitialised;  // the local player exists, and the HUD can initialise itself
     Signal<> worldEntered;
-    Signal<> worldLeft;                   // the match's world is left
-    Signal<bool> startCameraToggled;      // the first view begins, and some HUD elements have to be hidden
+    Signal<> worldLeft;  // the match's world is left
+    // The local player enters the match (false), or the loading screen has gone (true). Both times, the HUD
+    // elements that are hidden at the start of a match have to be hidden.
+    Signal<bool> startCameraToggled;
     Signal<bool> hudActiveChanged;        // whether the HUD is active at all
     Signal<bool> hudVisibilityChanged;    // false while the loading screen covers the match
     Signal<float> roundCountdownStarted;  // seconds until the round starts

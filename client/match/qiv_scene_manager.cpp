@@ -27,7 +27,8 @@ constexpr double kMaxWorldSeconds = 20;  // until a loaded map must have created
 
 }  // namespace
 
-// Downloads a map's scene. A later call or Stop() makes this one's answer invalid.
+// Downloads a map's scene and then loads it. If LoadMap() or Stop() is called before the download has ended,
+// its result is ignored.
 void QivSceneManager::LoadMap(eModeIndex mode, int mapIndex) {
     const auto* mapTable = GameData::getMapInfoTable();
     const auto* map = mapTable ? mapTable->GetItem(mapIndex) : nullptr;
@@ -37,28 +38,30 @@ void QivSceneManager::LoadMap(eModeIndex mode, int mapIndex) {
     }
     curModeType = mode;
     curMapIndex = mapIndex;
-    curMapName = map->MapData;
+    const std::string& sceneName = map->MapData;
+    curMapName = sceneName;
     qivWorld = nullptr;
-    ++loadCount;
-    const auto onDownloaded = [this, requestNumber = loadCount] {
-        const bool isLatestRequest = requestNumber == loadCount;
+    ++latestRequest;
+    const auto onDownloaded = [this, requestNumber = latestRequest] {
+        const bool isLatestRequest = requestNumber == latestRequest;
         if (isLatestRequest) OnSceneBundleDownloaded();
     };
     Define::QivDataLoader()->LoadSceneBundle(curMapName, {this, onDownloaded});
 }
 
 void QivSceneManager::Stop() {
-    ++loadCount;
+    ++latestRequest;  // the answer to the request before is ignored
     waitForSceneLoadDone.Stop();
 }
 
 void QivSceneManager::LeaveMatchWithError() { Define::QivClient()->LeaveMatch(text_id::kConnectionFailed); }
 
-// Starts to load the map's scene from the downloaded bundle. Without it, the player leaves the match.
+// Starts to load the map's scene from the downloaded bundle. If the bundle doesn't contain the scene, the
+// player leaves the match.
 void QivSceneManager::OnSceneBundleDownloaded() {
     const auto* resourceTable = GameData::getResourcesTable();
     const auto* mapResource = resourceTable ? resourceTable->GetData(curMapName) : nullptr;
-    const auto sceneLoad = mapResource ? SceneLoad::Begin(mapResource->LocalData) : nullptr;
+    const auto sceneLoad = mapResource ? SceneLoad::Begin(/*scenePath=*/mapResource->LocalData) : nullptr;
     if (!sceneLoad) {
         QivLog::LogError("[QivSceneManager::OnSceneBundleDownloaded] Scene data is null. scene name : " +
                          curMapName);
@@ -68,8 +71,8 @@ void QivSceneManager::OnSceneBundleDownloaded() {
     waitForSceneLoadDone = Define::QivClient()->RunCoroutine(WaitForSceneLoadDone(sceneLoad));
 }
 
-// Shows the map as soon as it is loaded, then loads the HUD and starts the match. If the map's QivWorld or
-// the HUD is missing, the player leaves the match with an error.
+// Shows the map as soon as it is loaded, then loads the HUD and starts the match. QivWorld is the component
+// that each map has to contain. A map without one would never create it, so the wait for it is limited.
 Coroutine QivSceneManager::WaitForSceneLoadDone(std::shared_ptr<SceneLoad> sceneLoad) {
     constexpr float kReadyToActivate = 0.9f;  // the rest of the progress is the activation itself
     while (sceneLoad->Progress() < kReadyToActivate) co_await NextFrame();
@@ -82,18 +85,25 @@ Coroutine QivSceneManager::WaitForSceneLoadDone(std::shared_ptr<SceneLoad> scene
     qivWorld = QivWorld::instance();
 
     auto& loader = *Define::QivDataLoader();
-    const auto isHudLoaded = std::make_shared<bool>(false);  // shared, because the handler can outlive this
+    // Shared, because the handler can be called after this coroutine has been stopped.
+    const auto isHudLoaded = std::make_shared<bool>(false);
     loader.LoadResourceBundle(kHudName, {this, [isHudLoaded] { *isHudLoaded = true; }}, kHudLoadPriority);
     while (!*isHudLoaded) co_await NextFrame();
     if (const auto hud = loader.GetAsset<Template>(kHudName)) hud->Copy();
-    if (!qivWorld || !MatchEvents::Instance().hud) {
+    StartMatch();
+}
+
+// Starts the match, now that the map and the HUD should be there. If one is missing, or if something fails,
+// the player leaves the match with an error.
+void QivSceneManager::StartMatch() {
+    const bool hasHud = bool(MatchEvents::Instance().hud);
+    if (!qivWorld || !hasHud) {
         const std::string missingPart = qivWorld ? "HUD" : "world";
         QivLog::LogError("the map has no " + missingPart + " : " + curMapName);
-        LeaveMatchWithError();
-        co_return;
+        return LeaveMatchWithError();
     }
     MatchEvents::Instance().hudActiveChanged(false);  // GameMode::EnterWorld shows the HUD
-    loader.StopLoadCoroutine();
+    Define::QivDataLoader()->StopLoadCoroutine();     // no new downloads start
     try {
         DoAfterSceneLoad();
     } catch (...) {  // the player must not be left behind the loading screen

@@ -28,9 +28,10 @@ public:
 private:
     void OnSceneBundleDownloaded();
     engine::Coroutine WaitForSceneLoadDone(std::shared_ptr<engine::SceneLoad> sceneLoad);
+    void StartMatch();
     void DoAfterSceneLoad();
     static void LeaveMatchWithError();  // tells the player that the connection has failed
 
-    int loadCount = 0;  // the number of the last request, so that answers to earlier ones can be ignored
+    int latestRequest = 0;  // its number; answers to earlier requests are ignored
     engine::CoroutineHandle waitForSceneLoadDone;
 };

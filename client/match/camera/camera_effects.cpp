@@ -43,7 +43,8 @@ void LookCamera::OnStart() {
     if (const auto body = Owner().Get<RigidBody>()) body->isRotationLocked = true;
 }
 
-// Turns the camera while the mouse button is held. The key U lifts it high above the map, for an overview.
+// Turns the camera while the right mouse button is held. The key U lifts it high above the map, for an
+// overview.
 void LookCamera::OnFrame() {
     constexpr float kMaxPitch = 89.5f;  // degrees; at 90 the yaw would have no meaning
     constexpr glm::vec3 kPositionAboveMap{0, 3500, 0};

@@ -14,8 +14,8 @@ public:
     float Update();  // returns the value of the present frame
 
 private:
-    glm::vec2 seed;  // position in the noise
-    float speed;     // how far that position moves in a second
+    glm::vec2 seed;  // the point at which the two-dimensional noise function is read
+    float speed;     // how far that point moves in a second
 };
 
 // Lets the camera drift around its position: slowly by the big radius, and faster by the small one.

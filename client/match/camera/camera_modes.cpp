@@ -22,10 +22,15 @@ namespace {
 
 using CameraRef = Ref<Camera>;
 
-void EnableCameras(const CameraRef& pvCamera, bool isPvEnabled, const CameraRef& gameCamera,
-                   bool isGameEnabled) {
-    pvCamera->SetEnabled(isPvEnabled);
-    gameCamera->SetEnabled(isGameEnabled);
+// The first-person view needs both cameras: one for the arms and the weapon, and one for the world.
+void EnableBothCameras(const CameraRef& armsCamera, const CameraRef& worldCamera) {
+    armsCamera->SetEnabled(true);
+    worldCamera->SetEnabled(true);
+}
+
+void EnableOnlyWorldCamera(const CameraRef& armsCamera, const CameraRef& worldCamera) {
+    armsCamera->SetEnabled(false);
+    worldCamera->SetEnabled(true);
 }
 
 void AttachAtEyeHeight(const CameraRef& camera, const Ref<SceneObject>& parent) {
@@ -38,8 +43,8 @@ Ref<Game3rdPlayer> WatchedPlayer() {
     return mode ? mode->Get3rdPlayer(GameCameraManager::Instance().currentPlayer) : nullptr;
 }
 
-// Places a camera at the eyes of the first-person view. `heightOffset` lowers it: after a step, the view
-// follows the player smoothly instead of jumping.
+// Places a camera at the eyes of the first-person view. `heightOffset` lowers it: when the player climbs a
+// stair, the body jumps up, and the view follows smoothly.
 void UpdateFirstPersonCamera(const CameraRef& camera, const glm::quat& rotation, float heightOffset = 0) {
     const auto& viewer = Define::QivClient()->GetGameMode()->GetPvPlayerViewer();
     const glm::vec3& shakeOffset = GameCameraManager::Instance().cameraPositionOffset;
@@ -53,7 +58,7 @@ void UpdateFirstPersonCamera(const CameraRef& camera, const glm::quat& rotation,
 
 // PlayCam: the game camera moves with the local player.
 void GameCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, const Parent& parent) {
-    EnableCameras(pvCamera, true, camera, true);
+    EnableBothCameras(pvCamera, camera);
     AttachAtEyeHeight(camera, parent);
 }
 void GameCameraMode::Update(const Camera&, const Camera& gameCamera) {
@@ -64,7 +69,7 @@ void GameCameraMode::Update(const Camera&, const Camera& gameCamera) {
 }
 
 void PvObserverCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, const Parent& parent) {
-    EnableCameras(pvCamera, true, camera, true);
+    EnableBothCameras(pvCamera, camera);
     AttachAtEyeHeight(camera, parent);
 }
 void PvObserverCameraMode::Update(const Camera&, const Camera& gameCamera) {
@@ -90,7 +95,7 @@ glm::vec3 GvObserverCameraMode::GetObserverCameraPos(const glm::vec3& playerPos,
 // Starts behind the watched player. The camera isn't attached to the player, because the observer can turn
 // it.
 void GvObserverCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, const Parent&) {
-    EnableCameras(pvCamera, false, camera, true);
+    EnableOnlyWorldCamera(pvCamera, camera);
     _targetPlayer = WatchedPlayer();
     camera->Owner().SetParent({});
     if (!_targetPlayer) return;
@@ -115,12 +120,12 @@ void GvObserverCameraMode::Update(const Camera&, const Camera& gameCamera) {
 
 // Shows the model of the player who has just died, because a first-person view hides it.
 void DeadCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, const Parent&) {
-    EnableCameras(pvCamera, false, camera, true);
+    EnableOnlyWorldCamera(pvCamera, camera);
     camera->Owner().SetParent({});
     auto& deadPlayer = _diePlayer;
     deadPlayer = WatchedPlayer();
     _enterTime = World::current->clock.gameTime;
-    if (deadPlayer) Define::QivClient()->GetGameMode()->OnVisibleGVModel(deadPlayer, true);
+    if (deadPlayer) Define::QivClient()->GetGameMode()->SetPlayerModelVisible(deadPlayer, true);
 }
 
 namespace {
@@ -135,8 +140,7 @@ glm::quat RotationToFallingBody(const glm::vec3& toBody, const glm::vec3& fallDi
 
 }  // namespace
 
-// The camera stays where the player's eyes were, and looks at the falling body. The body is hidden as long as
-// its head is around the camera, but it has to fall meanwhile.
+// Keeps the camera at the height of the player's eyes, and lets it look at the falling body.
 void DeadCameraMode::Update(const Camera&, const Camera& gameCamera) {
     const auto& deadPlayer = _diePlayer;
     if (!deadPlayer) return;
@@ -146,10 +150,15 @@ void DeadCameraMode::Update(const Camera&, const Camera& gameCamera) {
     gameCamera->Owner().SetPosition(eyePosition);
     const glm::vec3 toBody = body ? body->Global().position - eyePosition : glm::vec3(0);
     gameCamera->Owner().SetRotation(RotationToFallingBody(toBody, deadPlayer->deathFallDirection));
+    UpdateBodyVisibility(gameCamera->Owner().Global().position);
+}
 
-    const bool isBodyVisible = IsHeadAwayFromCamera(gameCamera->Owner().Global().position);
-    deadPlayer->SetGVModelRender(isBodyVisible);
-    const auto model = deadPlayer->GetTrans();
+// Hides the body as long as its head is around the camera. Its animation goes on meanwhile, because otherwise
+// the invisible body would stop falling.
+void DeadCameraMode::UpdateBodyVisibility(const glm::vec3& cameraPosition) {
+    const bool isBodyVisible = IsHeadAwayFromCamera(cameraPosition);
+    _diePlayer->SetGVModelRender(isBodyVisible);
+    const auto model = _diePlayer->GetTrans();
     if (const auto animator = model ? model->FindInDescendants<Animator>() : nullptr)
         animator->animateWhenInvisible = !isBodyVisible;
 }
@@ -167,14 +176,15 @@ bool DeadCameraMode::IsHeadAwayFromCamera(const glm::vec3& cameraPosition) const
 
 // Moves the game camera to the viewpoint that the map has for the bomb site, or to the map's start camera.
 void BombCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, const Parent&) {
-    EnableCameras(pvCamera, false, camera, true);
+    EnableOnlyWorldCamera(pvCamera, camera);
     camera->Owner().SetParent({});
     const auto client = Define::QivClient();
     const auto& world = client->QivSceneManager().qivWorld;
     const int bombSite = client->GetGameMode() ? client->GetGameMode()->CurrentBombSite() : 0;
-    const bool hasSiteCamera =
+    // The map has one viewpoint for each bomb site. The sites are numbered from 1.
+    const bool hasSiteViewpoint =
         world && bombSite >= 1 && bombSite <= static_cast<int>(world->BombSiteCamera.size());
-    const Ref<SceneObject> viewpoint = hasSiteCamera
+    const Ref<SceneObject> viewpoint = hasSiteViewpoint
                                            ? world->BombSiteCamera[static_cast<std::size_t>(bombSite - 1)]
                                            : World::current->Find("StartCamera");
     if (!viewpoint) return;
@@ -183,5 +193,6 @@ void BombCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, con
 }
 
 void WorldCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, const Parent&) {
-    EnableCameras(pvCamera, false, camera, false);
+    pvCamera->SetEnabled(false);
+    camera->SetEnabled(false);
 }

@@ -41,6 +41,7 @@ public:
     void Update(const Camera& pvCamera, const Camera& gameCamera) override;
 
 private:
+    void UpdateBodyVisibility(const glm::vec3& cameraPosition);
     bool IsHeadAwayFromCamera(const glm::vec3& cameraPosition) const;
 
     engine::Ref<Game3rdPlayer> _diePlayer;

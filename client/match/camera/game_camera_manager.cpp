@@ -43,7 +43,7 @@ void GameCameraManager::Initialize(const Camera& pvCamera, const Camera& gameCam
     _gameCamera = gameCamera;
     if (const auto startCamera = World::current->Find("StartCamera")) startCamera->SetActive(false);
     // The first-person arms ("PV") and ejected shells have a camera of their own, so that walls don't cover
-    // them.
+    // them. "GVModel" is the layer of the players' third-person models.
     _gameCamera->layers = {"Default", "WorldModel", "Model", "Particle", "GVModel", "C4"};
     _pvCamera->layers = {"PV", "Shell"};
     const auto setMode = [this](CameraState state, ICameraMode* mode) {
@@ -85,7 +85,7 @@ Ref<SceneObject> GameCameraManager::GetCameraParent(CameraState state) const {
 
 // Changes the mode. The new one is updated at once, otherwise the next frame would still show the old view.
 void GameCameraManager::SetCameraMode(CameraState state) {
-    if (currentState == CameraState::ObservePV && state != currentState) OnLeavePVObserver();
+    if (currentState == CameraState::ObservePV && state != currentState) StopFirstPersonView();
     if (state == CameraState::ObservePV) OnChangePVObserver();
     if (const auto& mode = cameraModes.at(static_cast<std::size_t>(state))) {
         mode->EnterMode(_pvCamera, _gameCamera, GetCameraParent(state));
@@ -99,7 +99,8 @@ void GameCameraManager::SetCameraMode(CameraState state) {
 void GameCameraManager::Update() {
     if (!_isInitialized) return;
     SetGameCameraFov(_gameFov);  // the vertical field of view depends on the window, which can be resized
-    if (currentState != CameraState::Max) {
+    const bool hasCameraMode = currentState != CameraState::Max;
+    if (hasCameraMode) {
         const auto& mode = cameraModes[static_cast<std::size_t>(currentState)];
         if (!mode)
             return QivLog::LogError(" *** [GameCameraManager] CameraMode " +
@@ -123,28 +124,44 @@ void GameCameraManager::FollowObservedPlayer() {
     viewpoint->SetPosition(player->GetPos());
 }
 
-// Follows another player. The third-person model of a player is hidden while the camera looks through that
-// player's eyes, and shown again afterwards.
+namespace {
+
+// The third-person model of a player is shown again when the camera leaves that player's eyes, and whenever
+// the player is watched from behind. The local player's own model is hidden in first person;
+// OnChangePVObserver() hides that of another player.
+void UpdateModelVisibility(GameMode& mode, const Ref<Game3rdPlayer>& previousPlayer,
+                           const Ref<Game3rdPlayer>& player, GameCameraManager::CameraState cameraState) {
+    using CameraState = GameCameraManager::CameraState;
+    const bool isFirstPerson = cameraState == CameraState::ObservePV || cameraState == CameraState::PlayCam;
+    const bool leavesPreviousPlayer = previousPlayer && previousPlayer != player;
+    if (cameraState == CameraState::ObserveGV) mode.SetPlayerModelVisible(player, true);
+    if (isFirstPerson && leavesPreviousPlayer) mode.SetPlayerModelVisible(previousPlayer, true);
+    if (cameraState == CameraState::PlayCam) mode.SetPlayerModelVisible(player, false);
+}
+
+}  // namespace
+
 void GameCameraManager::SetPlayer(int characterIndex, CameraState cameraState) {
-    const auto player = FindPlayer(characterIndex);
-    if (!player) return;
+    if (const auto player = FindPlayer(characterIndex)) FollowPlayer(player, cameraState);
+}
+
+// Lets the cameras follow another player, or the same one in another camera mode.
+void GameCameraManager::FollowPlayer(const Ref<Game3rdPlayer>& player, CameraState cameraState) {
     GameMode& mode = *CurrentMode();
     const auto previousPlayer = FindPlayer(currentPlayer);
-    currentPlayer = characterIndex;
+    currentPlayer = player->playerIndex;
     const bool isOtherPlayer = previousPlayer != player;
     // The HUD also has to know when the same player is watched again after a respawn.
     if (isOtherPlayer || currentState == CameraState::DeadCam) MatchEvents::Instance().viewedPlayerChanged();
     ResetCameraFov();
-    if (cameraState == CameraState::ObserveGV) mode.OnVisibleGVModel(player, true);
-    const bool isFirstPerson = cameraState == CameraState::ObservePV || cameraState == CameraState::PlayCam;
-    if (isFirstPerson && previousPlayer && isOtherPlayer) mode.OnVisibleGVModel(previousPlayer, true);
+    UpdateModelVisibility(mode, previousPlayer, player, cameraState);
     if (cameraState == CameraState::PlayCam) {
-        mode.OnVisibleGVModel(player, false);
-        mode.GetPvPlayerViewer().ChangePVModel(player->characterID);
-        mode.GetPvPlayerViewer().SetWeaponModel(player->curWeaponItemID);
+        PvPlayerViewer& firstPersonView = mode.GetPvPlayerViewer();
+        firstPersonView.ChangePVModel(player->characterID);  // the arms
+        firstPersonView.SetWeaponModel(player->curWeaponItemID);
     }
     SetCameraMode(cameraState);
-    mode.SetTeamBeacon();
+    mode.SetTeamBeacon();  // the enemy markers depend on the team of the followed player
 }
 
 bool GameCameraManager::IsPVObserve(int callerIndex) const {
@@ -172,8 +189,8 @@ float GameCameraManager::GetCameraFov(CameraType type) const {
 void GameCameraManager::SetCameraFov(CameraType type, float toFov) {
     if (const auto& camera = CameraOf(type)) camera->fieldOfView = toFov;
 }
-// Sets the horizontal field of view. It is the same in all windows, but in one that is narrower than 4:3,
-// less is visible at the sides, because otherwise the vertical field of view would grow too large.
+// Sets the horizontal field of view. It applies to all windows that are at least as wide as 4:3. In narrower
+// ones, less is visible at the sides, because otherwise the vertical field of view would grow too large.
 void GameCameraManager::SetGameCameraFov(float horizontalFov) {
     constexpr float kMinAspectRatio = 4.0f / 3;
     _gameFov = horizontalFov;
@@ -182,23 +199,29 @@ void GameCameraManager::SetGameCameraFov(float horizontalFov) {
     SetCameraFov(CameraType::GameCamera, glm::degrees(horizontalFov / aspectRatio));
 }
 
-// Moves the near clip plane as far from the camera as possible, because that makes depth more precise:
-// through a scope, distant edges would flicker. But a ceiling just above a jumping player must not be
-// clipped, so the plane comes nearer if the upper edge of the view rises steeply.
+namespace {
+
+// How far the upper edge of the view rises for each unit of distance along the view direction. It is above
+// the view direction by half the height of the view, measured along the camera's up vector.
+float TopEdgeSlope(float viewDirectionY, float verticalFov) {
+    const float halfViewHeight = std::tan(glm::radians(verticalFov / 2));
+    const float upVectorY = std::sqrt(std::max(1 - viewDirectionY * viewDirectionY, 0.0f));
+    return viewDirectionY + halfViewHeight * upVectorY;
+}
+
+}  // namespace
+
+// Moves the near clip plane as far from the camera as possible, because that makes depth more precise.
+// Otherwise distant edges would flicker when seen through a scope. But a ceiling just above a jumping player
+// must not be clipped, so the plane comes nearer if the upper edge of the view rises steeply.
 void GameCameraManager::UpdateNearClipPlane() {
-    constexpr float kMinDistance = 0.06f;  // also the height of the eyes below a ceiling
-    constexpr float kMaxDistance = 0.15f;
+    constexpr float kMinDistance = 0.06f, kMaxDistance = 0.15f;
+    constexpr float kMinCeilingHeight = 0.06f;  // the ceiling's smallest height above a jumping player's eyes
     if (!_gameCamera) return;
     const float zoomedDistance = std::min(kMinDistance * Define::_DEFAULT_FOV / _gameFov, kMaxDistance);
-
-    // How far the upper edge of the view rises for each unit of distance from the camera.
-    const float viewDirectionY = ViewDirection().y;
-    const float halfViewHeight = std::tan(glm::radians(_gameCamera->fieldOfView / 2));
-    const float upVectorY = std::sqrt(std::max(1 - viewDirectionY * viewDirectionY, 0.0f));
-    const float slope = viewDirectionY + halfViewHeight * upVectorY;
-
-    const bool wouldClipCeiling = slope * zoomedDistance > kMinDistance;
-    const float distance = wouldClipCeiling ? kMinDistance / slope : zoomedDistance;
+    const float slope = TopEdgeSlope(ViewDirection().y, _gameCamera->fieldOfView);
+    const bool wouldClipCeiling = slope * zoomedDistance > kMinCeilingHeight;
+    const float distance = wouldClipCeiling ? kMinCeilingHeight / slope : zoomedDistance;
     _gameCamera->nearPlane = std::max(distance, kMinDistance);
 }
 
@@ -258,13 +281,13 @@ void GameCameraManager::ShakeGameCamera(std::vector<float> valuesX, std::vector<
         Define::QivClient()->RunCoroutine(Shake(std::move(valuesX), std::move(valuesY), intervalTime));
 }
 
-// Moves the camera from offset to offset. If there are more X than Y offsets, the camera rests at the end,
-// one interval for each missing Y offset.
+// Moves the camera from offset to offset. If there are more X than Y offsets, the camera rests at the end for
+// one interval for each missing Y offset. All present shakes have as many X as Y offsets.
 Coroutine GameCameraManager::Shake(std::vector<float> offsetsX, std::vector<float> offsetsY,
                                    float intervalTime) {
     const std::size_t countX = offsetsX.size(), countY = offsetsY.size();
-    const std::size_t difference = countX > countY ? countX - countY : countY - countX;
-    const std::size_t stepCount = countX + difference;
+    const std::size_t restCount = countX > countY ? countX - countY : 0;
+    const std::size_t stepCount = std::max(countX, countY) + restCount;
     const auto offsetAt = [](const std::vector<float>& offsets, std::size_t step) {
         return step < offsets.size() ? offsets[step] : 0;
     };

@@ -17,6 +17,8 @@ class Camera;
 class Texture;
 }  // namespace engine
 
+class Game3rdPlayer;
+
 class GameCameraManager : public engine::Object {
 public:
     enum class CameraState : int { PlayCam, ObservePV, ObserveGV, DeadCam, BombCam, WorldCamera, Max };
@@ -82,16 +84,18 @@ public:
     std::shared_ptr<engine::Texture> GetScreenCapture() const;
     void ShakeGameCamera(std::vector<float> valuesX, std::vector<float> valuesY, float intervalTime);
 
-    CameraState currentState = CameraState::Max, prevState = CameraState::Max;
+    CameraState currentState = CameraState::Max, prevState = CameraState::Max;  // Max: no camera mode yet
     int currentPlayer = -1;             // character index of the player whom the cameras follow
     glm::vec3 cameraPositionOffset{0};  // displacement by shaking
     glm::vec2 thirdCameraRotation{0};   // pitch and yaw that an observer has added to the third-person view
 
 private:
-    void FollowObservedPlayer();
+    void FollowPlayer(const engine::Ref<Game3rdPlayer>& player, CameraState cameraState);
+    void FollowObservedPlayer();  // each frame, in the mode ObservePV
     void OnChangePVObserver();
-    void OnLeavePVObserver();
-    void CheckPVObserverKnifeAttack(int attackNumber);
+    void StopFirstPersonView();
+    void ShowFirstPersonViewOf(const engine::Ref<Game3rdPlayer>& player);
+    void CheckPVObserverKnifeAttack(int knifeAttack);
     engine::Coroutine Shake(std::vector<float> offsetsX, std::vector<float> offsetsY, float intervalTime);
     const Camera& CameraOf(CameraType type) const;
     void UpdateNearClipPlane();

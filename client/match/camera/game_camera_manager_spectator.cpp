@@ -25,61 +25,70 @@ GameMode& CurrentMode() { return *Define::QivClient()->GetGameMode(); }
 // The arms and the weapon of the first-person view.
 PvPlayerViewer& Viewer() { return CurrentMode().GetPvPlayerViewer(); }
 
-// Repeats the reload animation of a weapon that is loaded cartridge by cartridge. It ends when the server
-// says that the player has finished.
-void LoadNextCartridge() {
-    // Such a weapon has one animation before the first cartridge and one after the last.
-    constexpr int kLoadsSingleCartridges = GUN_RELOAD::eHasPreReload | GUN_RELOAD::eHasPostReload;
+// Repeats the reload animation of a weapon that is loaded shell by shell. It ends when the server says that
+// the player has finished.
+void ReloadNextShell() {
+    // Such a weapon has one animation before the first shell and one after the last.
+    constexpr int kLoadsSingleShells = GUN_RELOAD::eHasPreReload | GUN_RELOAD::eHasPostReload;
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(Viewer().currentWeapon);
     const auto player = CurrentMode().Get3rdPlayer(GameCameraManager::Instance().currentPlayer);
     if (!player || !weapon) return;
     const int reloadFlags = weapon->GetGunAttribute(eGunTypeReload);
-    if ((reloadFlags & kLoadsSingleCartridges) != kLoadsSingleCartridges) return;
+    if ((reloadFlags & kLoadsSingleShells) != kLoadsSingleShells) return;
     const float reloadSpeed = player->GetBuffedValue(ItemFuncType::AddReloadSpeed_Percent);
     Viewer().PlayPVAnimation(PV_ANIM_IDX_RELOAD, reloadSpeed);
 }
 
-// Shows the zoom and the posture in which the player is at the moment. Neither is animated (`true`), because
-// the player took them before the camera came.
+// Shows the watched player's present zoom and posture at once, without animation, because the player had them
+// already when the camera switched to this player.
 void ShowPresentPose(const Game3rdPlayer& player) {
+    constexpr bool kIsImmediate = true;
     PvPlayerViewer& viewer = Viewer();
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(viewer.currentWeapon);
-    // The steps are applied one after the other, because a later one only changes the magnification.
+    // All steps up to the current one are applied: step 1 raises the weapon or shows the scope, and step 2
+    // only changes the magnification.
     for (int step = 0; weapon && step <= player.curZoomStep; ++step)
-        viewer.SetZoom(*weapon, step, step - 1, true);
+        viewer.SetZoom(*weapon, step, step - 1, kIsImmediate);
     if (player.curZoomStep <= 0 || !weapon)
         viewer.PlayPVAnimation(PV_ANIM_IDX_IDLE, 1);
     else if (weapon->isZoomAnimationAction)
         viewer.PlayPVAnimation(PV_ANIM_IDX_ZOOM, 1);
-    viewer.SetSitDown(player.PoseState == CharPoseState::Pose_Sit, true);
+    const bool isCrouching = player.PoseState == CharPoseState::Pose_Sit;
+    viewer.SetSitDown(isCrouching, kIsImmediate);
 }
 
 }  // namespace
 
-// Begins to watch the current player in first person. The player can be missing after leaving during a cut
-// scene.
+// Begins to watch the current player in first person. If the local player has just joined a running match,
+// the loading screen is still there and has to go. The watched player can be missing after leaving during a
+// cut scene.
 void GameCameraManager::OnChangePVObserver() {
     QivSceneManager::UnLoadInGameLoadingScene({});
-    const auto player = CurrentMode().Get3rdPlayer(currentPlayer);
-    if (!player) return;
+    if (const auto player = CurrentMode().Get3rdPlayer(currentPlayer)) ShowFirstPersonViewOf(player);
+}
+
+// Shows what a player sees: the arms and the weapon instead of the third-person model.
+void GameCameraManager::ShowFirstPersonViewOf(const Ref<Game3rdPlayer>& player) {
     PvPlayerViewer& viewer = Viewer();
     viewer.ChangePVModel(player->characterID);
     viewer.SetWeaponModel(player->curWeaponItemID);
     // The values of KeyType are events of animations, not keys.
     const auto onAnimationEvent = [this](QivModelObject&, KeyType event) {
-        if (event == KeyType::Reload && currentState == CameraState::ObservePV) LoadNextCartridge();
+        if (event == KeyType::Reload && currentState == CameraState::ObservePV) ReloadNextShell();
     };
     viewer.SetOnAnimationKeyEvent({this, onAnimationEvent});
-    CurrentMode().OnVisibleGVModel(player, false);
+    CurrentMode().SetPlayerModelVisible(player, false);
     ShowPresentPose(*player);
-    pvObserveObject->SetPosition(player->GetPos());
+    const auto& viewpoint = pvObserveObject;  // the camera is attached to it
+    viewpoint->SetPosition(player->GetPos());
 }
 
 // Ends the zoom and hides the cross-hair of the player who is no longer watched.
-void GameCameraManager::OnLeavePVObserver() {
+void GameCameraManager::StopFirstPersonView() {
+    constexpr int kNoZoom = 0, kNoWeapon = 0;
     if (const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(Viewer().currentWeapon))
-        Viewer().SetZoom(*weapon, 0, 0, true);
-    MatchEvents::Instance().crossHairVisibilityChanged(false, 0);
+        Viewer().SetZoom(*weapon, kNoZoom, kNoZoom, true);
+    MatchEvents::Instance().crossHairVisibilityChanged(false, kNoWeapon);
 }
 
 // Shows the watched player's new zoom step. This has to happen before Game3rdPlayer::SetCurZoomStep, because
@@ -90,13 +99,14 @@ void GameCameraManager::OnChangeZoom(int charIndex, int toZoomStep) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(Viewer().currentWeapon);
     if (!player || !weapon) return;
     const bool hasZoomAnimation = weapon->isZoomAnimationAction;
+    const int currentStep = player->curZoomStep, stepBefore = player->prevZoomStep;
     // Only raising and lowering the weapon is animated, not a change of the scope's magnification.
-    const bool endsZoom = toZoomStep == 0 && player->curZoomStep != player->prevZoomStep;
-    constexpr int kHighMagnification = 2;
-    const bool beginsZoom = toZoomStep == 1 && player->prevZoomStep != kHighMagnification;
+    constexpr int kNoZoom = 0, kLowMagnification = 1, kHighMagnification = 2;
+    const bool endsZoom = toZoomStep == kNoZoom && currentStep != stepBefore;
+    const bool beginsZoom = toZoomStep == kLowMagnification && stepBefore != kHighMagnification;
     if (hasZoomAnimation && endsZoom) PlayPVAnimation(GamePlayer::GVSync_ZoomOut);
     if (hasZoomAnimation && beginsZoom) PlayPVAnimation(GamePlayer::GVSync_ZoomIn);
-    Viewer().SetZoom(*weapon, toZoomStep, player->curZoomStep, !hasZoomAnimation);
+    Viewer().SetZoom(*weapon, toZoomStep, currentStep, /*isImmediate=*/!hasZoomAnimation);
 }
 
 void GameCameraManager::OnPoseStateChange(int charIndex, int state) {
@@ -140,8 +150,10 @@ void GameCameraManager::OnFire(int charIndex, const std::vector<glm::vec3>& dire
     if (!weapon) return;
     const bool isZoomed = player->curZoomStep > 0 && weapon->isZoomAnimationAction;
     // The two weapons of a pair fire alternately: the left one if an even number of rounds is left.
-    const bool firesLeftWeapon = weapon->bPairWeapon && player->ammoPerMagazine % 2 == 0;
-    PV_ANIM_IDX animation = firesLeftWeapon ? PV_ANIM_IDX_DUAL_FIRE : PV_ANIM_IDX_FIRE;
+    const int roundsLeft = player->ammoPerMagazine;
+    const bool firesLeftWeapon = weapon->bPairWeapon && roundsLeft % 2 == 0;
+    constexpr PV_ANIM_IDX kFireLeft = PV_ANIM_IDX_DUAL_FIRE, kFireRight = PV_ANIM_IDX_FIRE;
+    PV_ANIM_IDX animation = firesLeftWeapon ? kFireLeft : kFireRight;
     if (isZoomed) animation = PV_ANIM_IDX_ZOOM_FIRE;
     Viewer().PlayPVAnimation(animation, 1);
     Define::SoundMgr().PlayLocalPlayerShot(weapon->_PVGunSoundName[0]);
@@ -199,19 +211,27 @@ void GameCameraManager::PlayPVAnimation(int animType) {
     }
 }
 
-// Leaves the mark of the watched player's knife on the wall in front of the camera.
-void GameCameraManager::CheckPVObserverKnifeAttack(int attackNumber) {
+namespace {
+
+// Leaves the mark of a knife on the wall in front of the camera, if the wall is in reach.
+void LeaveKnifeMarkInView(const WEAPONINFO& knife, float markAngle) {
+    const float range = knife.fKnifeNormalRange[0];
+    constexpr int kNoHitBoxes = 0;  // only walls get marks
+    const AttackRayResult hit = CurrentMode().CheckAttackRay(
+        GameCameraManager::ViewPosition(), GameCameraManager::ViewDirection(), range, kNoHitBoxes);
+    CurrentMode().LeaveKnifeMark(hit, markAngle);
+}
+
+}  // namespace
+
+// The watched player has attacked with a knife: leaves its mark. `knifeAttack` is one of the two slashes or
+// the heavy attack, and its mark has the angle of that movement.
+void GameCameraManager::CheckPVObserverKnifeAttack(int knifeAttack) {
     const auto player = CurrentMode().Get3rdPlayer(currentPlayer);
     if (!player)
         return QivLog::LogError(
             " *** [GameCameraManager.Observe.CheckPVObserverKnifeAttack] current 3rdPlayer is null : " +
             std::to_string(currentPlayer));
     const WEAPONINFO* weapon = player->curWeaponInfo;
-    if (!weapon) return;
-    const float range = weapon->fKnifeNormalRange[0];
-    const float markAngle = weapon->fKnifeMarkAngle[static_cast<std::size_t>(attackNumber)];
-    constexpr int kNoHitBoxes = 0;  // only walls get marks
-    const AttackRayResult hit =
-        CurrentMode().CheckAttackRay(ViewPosition(), ViewDirection(), range, kNoHitBoxes);
-    CurrentMode().LeaveKnifeMark(hit, markAngle);
+    if (weapon) LeaveKnifeMarkInView(*weapon, weapon->fKnifeMarkAngle[static_cast<std::size_t>(knifeAttack)]);
 }
