@@ -52,6 +52,7 @@ private:
 
     void OnActivated() override;
     engine::Coroutine ProcessQueue();
+    void ShowNext();
     static void SkipToNewest();
 
     engine::CoroutineHandle queueCoroutine;
@@ -73,6 +74,8 @@ public:
     int Uid() const { return _info.uid; }
 
 private:
+    void EndPreviousMessage();
+    void HideRankBadgeAndButton();
     void OnFinishShow();
     void OnHidden();
     void NotifyHidden();

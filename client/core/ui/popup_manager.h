@@ -63,9 +63,9 @@ public:
         void AcquireWithKeyboard();  // also takes the focus away from text inputs until the token is released
         void Release();
         // Whether the key was pressed in this frame and is meant for this popup. Other popups don't receive
-        // that press any more. `always`: also while touches are blocked.
-        bool TryConsumeBackKey(bool always = false) const;
-        bool TryConsumeKey(int key, bool always = false) const;
+        // that press any more. `worksWhileBlocked`: also while touches are blocked.
+        bool TryConsumeBackKey(bool worksWhileBlocked = false) const;
+        bool TryConsumeKey(int key, bool worksWhileBlocked = false) const;
 
     private:
         int _number = -1;                               // -1: not acquired. Later tokens have higher numbers.

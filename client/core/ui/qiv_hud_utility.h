@@ -20,11 +20,13 @@ struct QivHudUtility {
     static engine::CoroutineHandle WaitForStartFuction(engine::Component& component, float waitTime,
                                                        Function func);
 
-    // Changes the opacity of a widget from its current value to `alpha` within `time` seconds. 0 seconds:
-    // does nothing.
+    // Fades a widget out or in: changes its opacity from its current value to `targetAlpha` within `duration`
+    // seconds. 0 seconds: does nothing.
     static engine::CoroutineHandle StartFadeOut(engine::Component& component,
-                                                engine::Ref<engine::Widget> widget, float alpha, float time);
-    static engine::Coroutine StartFadeOut(engine::Ref<engine::Widget> widget, float alpha, float time);
+                                                engine::Ref<engine::Widget> widget, float targetAlpha,
+                                                float duration);
+    static engine::Coroutine StartFadeOut(engine::Ref<engine::Widget> widget, float targetAlpha,
+                                          float duration);
 
     // Interpolates between two angles in the direction of the shorter rotation. Returns a value from 0 to
     // 360.
