@@ -134,6 +134,7 @@ Coroutine FirstScene::SetUp() {
     patcher.onRetryCountdown.Add({this, &FirstScene::OnRetryCountdown});
     ShowConnectingIfSlow();
     patcher.Init(configPath);
+    // The scene changes when the texts and the list of assets have been downloaded, too.
     const auto readConfig = [this](const std::string& json) { OnFinishDownloadConfig(json); };
     patcher.StartDownloadConfig(this, {this, &FirstScene::MoveToPatchScene}, readConfig);
 }

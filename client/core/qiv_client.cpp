@@ -172,13 +172,26 @@ void QivClient::LeaveGameRoom() { GameRoom::onExitRoom() = &RestoreRoomPushes; }
 
 // ---- exits ----
 
-// Stops the match, whether it is still loading or already running, and keeps nothing of it but its result.
-// Its objects stay visible until the scene changes.
-void QivClient::EndMatch() {
-    constexpr int kLobbyLoaders = 10;  // bundles that load at the same time
+namespace {
+
+// The loader of assets stops when a map is entered, but the lobby needs it again.
+void RestartAssetLoader() {
+    constexpr int kParallelLoads = 10;  // bundles that load at the same time
+    if (auto* loader = Define::QivDataLoader()) loader->StartLoadCoroutine(kParallelLoads);
+}
+
+}  // namespace
+
+void QivClient::StopLoadingMatch() {
     IngameLoader::Instance().Stop();
     QivSceneManager().Stop();
     if (const auto loading = World::current->Find<InGameLoadingScene>()) loading->KeepOnlyPicture();
+}
+
+// Stops the match, whether it is still loading or already running, and keeps nothing of it but its result.
+// Its objects stay visible until the scene changes.
+void QivClient::EndMatch() {
+    StopLoadingMatch();
     IsStart = false;  // from now on, OnFrame no longer updates the match
     Define::EffectManager().OnExitWorld();
     GameModeAdapter::Instance().OnExitWorld();
@@ -186,8 +199,7 @@ void QivClient::EndMatch() {
         mode->SetShowGameHudRoot(false);
         LastMatch::Instance().mode = mode->gameModeIndex;
     }
-    // The loader of assets stops when a map is entered, but the lobby needs it again.
-    if (auto* loader = Define::QivDataLoader()) loader->StartLoadCoroutine(kLobbyLoaders);
+    RestartAssetLoader();
     GameRoom::ans_intrusion_start() = nullptr;  // the state of a match that the player joined while it ran
 }
 
@@ -309,7 +321,8 @@ void QivClient::OnApplicationPause(bool paused) {
     }
     const double secondsAway = now - _pausedAt;
     _pausedAt = now;  // some phones report the return twice
-    const bool canEndSession = UserSceneStays != eNone && UserSceneStays != eGame;
+    const auto currentScene = UserSceneStays;
+    const bool canEndSession = currentScene != eNone && currentScene != eGame;
     if (secondsAway >= MAX_PAUSED_TIME && canEndSession) EndSession("", text_id::kAwayTooLong);
 }
 

@@ -69,7 +69,7 @@ public:
 
     void Set(MessageManager::MessageInfo info);
     void Hide();                         // fades the message out
-    void Renew_Release(float holdTime);  // hides the message after so many seconds
+    void Renew_Release(float holdTime);  // hides the message after `holdTime` seconds
     bool IsShown() const { return isIng; }
     int Uid() const { return _info.uid; }
 

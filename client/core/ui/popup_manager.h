@@ -39,7 +39,7 @@ public:
     static void ShowCommonPopup(ePopupType popupType, const PopupText& content, Action confirm,
                                 Action cancel);
     static void ShowError(const PopupText& title, const PopupText& content);  // with the error sound
-    // With the sound of a purchase.
+    // Shows what the player has received, with the sound of a purchase.
     static void ShowReward(const PopupText& title, const PopupText& content, Action confirm = {});
     static void HideCommomPopup();
     static bool IsShowingPopup();

@@ -16,7 +16,7 @@ struct QivHudUtility {
     // to the left. Both parameters are directions from the player.
     static float GetRidianAngle(const glm::vec3& attackerDir, const glm::vec3& playerForward);
 
-    // Calls a function after so many seconds.
+    // Calls a function after `waitTime` seconds.
     static engine::CoroutineHandle WaitForStartFuction(engine::Component& component, float waitTime,
                                                        Function func);
 
