@@ -109,7 +109,8 @@ void AuthHub::SyncMethodOn() { BindPushHandlers(*this, eHubType::auth); }
 // ---- accounts that belong to a device ----
 
 // Asks whether this device has an account, because the login then uses it instead of creating one. `onExists`
-// receives 1 or 0, but only if the request succeeds; `onResult` then receives the result code in any case.
+// receives 1 or 0, but only if the request succeeds; `onResult` then receives the result code in any case. If
+// the request is repeated before its answer, the new callbacks receive both answers.
 void AuthHub::RequestIsExistsAccount(const std::string& deviceId, Handler<int> onResult,
                                      Handler<int> onExists) {
     onRequestResult = std::move(onResult);
@@ -183,7 +184,7 @@ engine::Coroutine AuthHub::WaitForCreateAccount(std::string deviceId, Handler<in
     onResult(*result);
 }
 
-// Like WaitForCreateAccount, but also passes the device's id to the callback.
+// Creates an account like WaitForCreateAccount, and also passes the device's id to the callback.
 engine::Coroutine AuthHub::CreateAccount(std::string deviceId, Handler<const std::string&, int> onResult) {
     const auto result = std::make_shared<int>(0);
     co_await WaitForCreateAccount(deviceId, {this, [result](int code) { *result = code; }});

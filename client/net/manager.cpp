@@ -144,6 +144,21 @@ struct Manager::State : engine::Object {
         request.onAnswer(hub, sentMessage, resultCode == kNoAnswer ? kNoAnswerText : answer);
     }
 
+    // Calls the method of the server that belongs to a request. EndRequest() receives the answer, which is
+    // empty if the call fails. Returns false if the call can't be sent.
+    bool CallServer(Hub& server, std::uint64_t requestId, const std::string& method, std::string json) {
+        const auto onResult = [this, requestId](engine::HubProxy&, const engine::HubMessage& sentMessage,
+                                                const std::string& answer) {
+            EndRequest(requestId, sentMessage, answer);
+        };
+        const auto onFailure = [this, requestId](engine::HubProxy& hub, const engine::HubMessage& sentMessage,
+                                                 const std::string& error) {
+            QivLog::LogError("Hub Name : " + hub.Name() + " error : " + error);
+            EndRequest(requestId, sentMessage, "");
+        };
+        return server.Call(method, {std::move(json)}, {this, onResult}, {this, onFailure});
+    }
+
     // Ends requests that have timed out. A request always lasts until the next frame, also if it couldn't be
     // sent, because callers don't expect their handler to be called at once.
     void EndOverdueRequests() {
@@ -282,18 +297,8 @@ bool Manager::Send(eHubType hubType, std::string answerName, std::string json, s
     if (blocksInput)
         request.inputBlock = IgnoreUiEventManager::BlockInput("request " + std::string(requestName));
 
-    const auto onResult = [&state, id](engine::HubProxy&, const engine::HubMessage& sentMessage,
-                                       const std::string& answer) {
-        state.EndRequest(id, sentMessage, answer);
-    };
-    const auto onFailure = [&state, id](engine::HubProxy& hub, const engine::HubMessage& sentMessage,
-                                        const std::string& error) {
-        QivLog::LogError("Hub Name : " + hub.Name() + " error : " + error);
-        state.EndRequest(id, sentMessage, "");
-    };
-    // The name of the server's method contains the name of its answer.
-    const bool isSent =
-        hub && hub->Call("FUNC_" + answerName, {std::move(json)}, {&state, onResult}, {&state, onFailure});
+    const std::string method = "FUNC_" + answerName;  // the server's methods are named after their answers
+    const bool isSent = hub && state.CallServer(*hub, id, method, std::move(json));
     // `request` still exists, because the hub delivers answers and failures in a later frame.
     request.UpdateTimeout(isSent, isSent && hub->IsConnected());
     return isSent;
